@@ -1,0 +1,32 @@
+# Compiler settings that hold for the whole house.
+
+find_program(CCACHE ccache)
+if(CCACHE)
+    # Relative paths in the cache's keys, so that other build folders and clones hit too.
+    set(CMAKE_CXX_COMPILER_LAUNCHER
+        ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
+endif()
+
+add_compile_options(-Wall -Wextra -Wnon-virtual-dtor -Woverloaded-virtual)
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+    # g++ 12 warns of ordinary std::string code.
+    add_compile_options(-Wno-restrict -Wno-dangling-pointer)
+endif()
+if(MAILER_WERROR)
+    add_compile_options(-Werror)
+endif()
+
+set(CMAKE_CXX_FLAGS_RELEASE "-O2")
+set(CMAKE_CXX_FLAGS_DEBUG "-Og -g")
+set(CMAKE_CXX_FLAGS_SANITIZE "-O1 -g1 -fno-omit-frame-pointer")
+if(CMAKE_BUILD_TYPE STREQUAL Sanitize OR CMAKE_BUILD_TYPE STREQUAL Debug)
+    add_compile_definitions(_GLIBCXX_ASSERTIONS)
+endif()
+
+if(MAILER_FUZZ)
+    add_compile_options(-fsanitize=fuzzer-no-link,address,undefined -fno-sanitize-recover=undefined)
+    add_link_options(-fsanitize=address,undefined)
+elseif(MAILER_SANITIZE)
+    add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined)
+    add_link_options(-fsanitize=address,undefined)
+endif()

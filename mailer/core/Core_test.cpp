@@ -1,0 +1,150 @@
+#include <gtest/gtest.h>
+
+#include "core/DataContainer.h"
+#include "core/IniFile.h"
+#include "core/KeywordHash.h"
+#include "core/NameTable.h"
+#include "core/Pcre.h"
+#include "core/StringContainer.h"
+#include "core/TestData.h"
+#include "core/Texts.h"
+#include "core/Unicode.h"
+
+namespace mailer {
+namespace {
+
+TEST(DataContainer, ComesBackFromItsStoredFormAndRefusesAnyCut) {
+    TDataContainer bag;
+    bag.SetValue(7, std::string("Grüße"));
+    bag.SetValue(3, std::int32_t{-5});
+    bag.SetValue(900, std::int64_t{1} << 40);
+    bag.SetValue(4, true);
+    bag.SetValue(5, 2.5);
+    bag.SetValue(6, Binary{std::string("\0\1", 2)});
+    const std::string bytes = bag.ToBytes();
+    TDataContainer copy;
+    ASSERT_TRUE(copy.FromBytes(bytes));
+    EXPECT_TRUE(copy.SameProperties(bag));
+    for (std::size_t size = 0; size < bytes.size(); ++size) {
+        EXPECT_FALSE(copy.FromBytes(std::string_view(bytes).substr(0, size))) << size;
+        EXPECT_EQ(copy.Count(), 0u);
+    }
+}
+
+TEST(DataContainer, ConvertsBetweenKinds) {
+    TDataContainer bag;
+    bag.SetValue(1, std::string("42"));
+    bag.SetValue(2, std::int32_t{7});
+    bag.SetValue(3, std::string("yes"));
+    EXPECT_EQ(bag.GetInteger(1), 42);
+    EXPECT_EQ(bag.GetText(2), "7");
+    EXPECT_TRUE(bag.GetBoolean(3));
+    bag.SetFromText(2, "12.9");
+    EXPECT_EQ(std::get<std::int32_t>(*bag.Find(2)), 12);
+}
+
+TEST(StringContainer, KeepsRecordsThroughItsStoredForm) {
+    TStringContainer texts;
+    texts.Set(5, "five");
+    texts.Set(1, "one");
+    texts.Set(5, "");
+    const std::uint32_t added = texts.Add("six");
+    std::string bytes = texts.ToBytes() + "rest";
+    std::string_view rest = bytes;
+    TStringContainer copy;
+    ASSERT_TRUE(copy.FromBytes(rest));
+    EXPECT_EQ(rest, "rest");
+    EXPECT_EQ(copy.Get(1), "one");
+    EXPECT_EQ(copy.Get(5), "");
+    EXPECT_EQ(copy.Get(added), "six");
+}
+
+TEST(IniFile, KeepsEveryValueAndRemark) {
+    const TestFolder folder;
+    PlainFiles files;
+    const std::string odd[] = {"a=b", " blanks ", "two\nlines", "\"quoted\"", "C:\\new\\folder", "ü\\n",
+                               "\"",  ""};
+    {
+        std::ofstream(folder / "x.ini") << "; remark\n[One]\nA=0x1F\n";
+        TBigIniFile ini(files, folder / "x.ini");
+        EXPECT_EQ(ini.ReadInteger("one", "a"), 31);
+        for (std::size_t i = 0; i < std::size(odd); ++i) ini.WriteString("Odd", std::to_string(i), odd[i]);
+        ASSERT_TRUE(ini.Store());
+    }
+    const TBigIniFile ini(files, folder / "x.ini");
+    for (std::size_t i = 0; i < std::size(odd); ++i)
+        EXPECT_EQ(ini.ReadString("Odd", std::to_string(i)), odd[i]);
+    EXPECT_TRUE((*files.Read(folder / "x.ini")).starts_with("; remark\n"));
+}
+
+TEST(IniFile, PutsADamagedFileAsideAndTakesThePreviousOne) {
+    const TestFolder folder;
+    PlainFiles files;
+    for (const char* value : {"1", "2"}) {
+        TBigIniFile ini(files, folder / "x.ini");
+        ini.WriteString("S", "K", value);
+        ASSERT_TRUE(ini.Store());
+    }
+    std::ofstream(folder / "x.ini") << std::string(100, '\0');
+    const TBigIniFile ini(files, folder / "x.ini");
+    EXPECT_EQ(ini.ReadString("S", "K"), "1");
+    int aside = 0;
+    for (const auto& entry : std::filesystem::directory_iterator(folder.Path()))
+        aside += entry.path().string().find(".damaged-") != std::string::npos;
+    EXPECT_EQ(aside, 1);
+}
+
+TEST(Texts, PutsValuesIntoPlaces) {
+    const struct {
+        const char* pattern;
+        std::initializer_list<TextValue> values;
+        const char* expected;
+    } cases[] = {
+        {"%s of %d", {"a", 3}, "a of 3"},
+        {"%2.2d:%2.2d", {7, 5}, "07:05"},
+        {"%s (%s%%)", {"x", "50"}, "x (50%)"},
+        {"%1:s %0:s", {"a", "b"}, "b a"},
+        {"%s %s", {"only"}, "only %s"},
+        {"%8.8x", {255}, "000000FF"},
+        {"100% sure %s", {"%s"}, "100% sure %s"},
+        {"%.2f", {1.005}, "1.00"},
+        {"%d", {"text"}, "text"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(FormatPattern(c.pattern, c.values), c.expected) << c.pattern;
+}
+
+TEST(Texts, ALanguageFileReplacesByNumberAndName) {
+    const TestFolder folder;
+    std::ofstream(folder / "de.lng") << "30=Neuer\\nOrdner\nAddTags=Marken\n";
+    ASSERT_TRUE(LoadLanguageFile(folder / "de.lng"));
+    EXPECT_EQ(GetLng(Text::NewFolder), "Neuer\nOrdner");
+    EXPECT_EQ(GetLng(NamedText::AddTags), "Marken");
+    ASSERT_TRUE(LoadLanguageFile({}));
+    EXPECT_EQ(GetLng(Text::NewFolder), "New folder");
+}
+
+TEST(Unicode, NeverLosesTextAndNeverGivesInvalidText) {
+    EXPECT_EQ(CleanUtf8("a\xC3(b\xF0\x9F"), "a\xEF\xBF\xBD(b\xEF\xBF\xBD");
+    EXPECT_EQ(Utf8Of(Utf16Of("a\xF0\x9F\x98\x80ß")), "a\xF0\x9F\x98\x80ß");
+    EXPECT_EQ(TextOfBytes("Gr\xFC\xDF"
+                          "e"),
+              "Grüße");
+    EXPECT_EQ(CutUtf8("aß", 2), "a");
+    EXPECT_EQ(FoldCase("Straße"), "strasse");
+    EXPECT_LT(CompareText("Mail 9", "mail 10"), 0);
+    EXPECT_EQ(SortKey("a") < SortKey("B"), true);
+}
+
+TEST(Pcre, FindsGroupsAndGivesUpOnRunawayPatterns) {
+    TPcre words("(\\w+)@(\\w+)", TPcre::Utf8);
+    const std::string text = "to: jörg@example";
+    ASSERT_EQ(words.Match(text), 3);
+    EXPECT_EQ(words.GetMatch(1), "jörg");
+    EXPECT_EQ(words.GetMatchPos(0), 4u);
+    EXPECT_FALSE(TPcre("(").GetStatus());
+    EXPECT_THROW(TPcre("(").Match("x"), ERegExp);
+    EXPECT_EQ(TPcre("(a+)+$").Match(std::string(5000, 'a') + "b"), 0);
+}
+
+}
+}

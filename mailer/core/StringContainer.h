@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace mailer {
+
+// Byte strings by 32-bit key in one block of memory: compact where thousands of objects hold a few short
+// texts each.
+class TStringContainer {
+public:
+    // Empty when the key is absent; valid until the next change.
+    std::string_view Get(std::uint32_t key) const;
+    // An empty value removes the key.
+    void Set(std::uint32_t key, std::string_view value);
+    // Under the next unused key, which comes back.
+    std::uint32_t Add(std::string_view value);
+    std::vector<std::uint32_t> Keys() const;
+    void Clear();
+
+    // Stored form: used size, capacity and next key, 32 bits each, then the records {key, length, bytes}.
+    std::string ToBytes() const;
+    // Takes all or nothing, as far as the bytes reach; gives what is left behind it, and false for nonsense.
+    bool FromBytes(std::string_view& bytes);
+
+private:
+    std::size_t FindRecord(std::uint32_t key) const;
+
+    std::string records_;
+    std::uint32_t nextKey_ = 0;
+};
+
+}

@@ -1,0 +1,46 @@
+# Shared by ./run and ./test: installs missing packages, configures and builds.
+# Every function ends the script with one clear line when it can't do its job.
+
+fail() {
+    echo "$(basename "$0"): $*" >&2
+    exit 1
+}
+
+# install_packages GROUP...: installs what packages.txt lists under these groups and dpkg doesn't know.
+install_packages() {
+    local wanted missing=() package root=()
+    command -v dpkg-query >/dev/null || fail "this needs Debian or a system derived from it (dpkg is missing)"
+    wanted=$(awk -v groups=" $* " '
+        /^#/ || NF == 0 { next }
+        /^\[/ { group = substr($1, 2, length($1) - 2); next }
+        index(groups, " " group " ") { print $1 }' packages.txt)
+    for package in $wanted; do
+        [ "$(dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || missing+=("$package")
+    done
+    [ ${#missing[@]} -eq 0 ] && return
+    if [ "$(id -u)" -ne 0 ]; then
+        command -v sudo >/dev/null || fail "please install these packages first: ${missing[*]}"
+        root=(sudo)
+    fi
+    echo "Installing ${missing[*]}"
+    local log
+    log=$(mktemp)
+    if ! { "${root[@]}" apt-get update &&
+           "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y --no-install-recommends "${missing[@]}"; } \
+           >"$log" 2>&1 </dev/null; then
+        tail -n 15 "$log" >&2
+        rm -f "$log"
+        fail "these packages could not be installed: ${missing[*]}"
+    fi
+    rm -f "$log"
+}
+
+# build PRESET [TARGET]: configures and builds incrementally into build/PRESET.
+build() {
+    local preset=$1 target=${2:-all} log=build/$1/last-build.log
+    mkdir -p "build/$preset"
+    cmake --preset "$preset" -DMAILER_WERROR="${MAILER_WERROR:-OFF}" >"$log" 2>&1 ||
+        { tail -n 30 "$log" >&2; fail "configuring the build failed; the lines above say why"; }
+    cmake --build "build/$preset" --target "$target" >"$log" 2>&1 ||
+        { grep -E -A6 'error|FAILED' "$log" | head -n 80 >&2; fail "the build failed; all its output is in $log"; }
+}
