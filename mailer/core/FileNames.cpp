@@ -1,0 +1,72 @@
+#include "core/FileNames.h"
+
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/Unicode.h"
+
+namespace mailer {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::size_t kMaxName = 200; // file systems take 255 bytes; a number may be added
+
+bool IsAllowed(char c) {
+    return static_cast<unsigned char>(c) >= 0x20 && c != 0x7F &&
+           std::string_view("\"*/:<>?\\|").find(c) == std::string_view::npos;
+}
+
+bool IsDeviceName(std::string_view name) {
+    const std::string_view base = Trim(name.substr(0, name.find('.')));
+    for (const std::string_view device : {"CON", "PRN", "AUX", "NUL", "CLOCK$", "CONIN$", "CONOUT$", "LPT"})
+        if (EqualNoCase(base, device)) return true;
+    return base.size() == 4 && (StartsWithNoCase(base, "COM") || StartsWithNoCase(base, "LPT")) &&
+           base[3] >= '1' && base[3] <= '9';
+}
+
+}
+
+bool IsValidFileName(std::string_view name) {
+    return !name.empty() && name.front() != '.' && name.back() != '.' &&
+           std::all_of(name.begin(), name.end(), IsAllowed) && !IsDeviceName(name);
+}
+
+std::string CleanFileName(std::string_view anyText) {
+    std::string_view name = Trim(anyText.substr(anyText.find_last_of("/\\") + 1));
+    if (name.size() > 1 && name.front() == '"' && name.back() == '"') name = name.substr(1, name.size() - 2);
+    std::string clean = CleanUtf8(name);
+    for (char& c : clean)
+        if (!IsAllowed(c)) c = '_';
+    const auto isEdge = [](char c) { return c == '.' || c == ' '; };
+    while (!clean.empty() && isEdge(clean.back())) clean.pop_back();
+    clean.erase(clean.begin(), std::find_if_not(clean.begin(), clean.end(), isEdge));
+    if (clean.size() > kMaxName) {
+        const std::size_t dot = clean.rfind('.');
+        const std::string extension =
+            dot != std::string::npos && clean.size() - dot <= 20 ? clean.substr(dot) : "";
+        clean = std::string(CutUtf8(clean, kMaxName - extension.size())) + extension;
+    }
+    if (clean.empty()) return "FILE.DAT";
+    return IsDeviceName(clean) ? "#" + clean : clean;
+}
+
+fs::path FreshPathIn(const fs::path& folder, std::string_view nameFromOutside) {
+    const fs::path name = CleanFileName(nameFromOutside);
+    fs::path path = folder / name;
+    for (int n = 2; fs::exists(fs::symlink_status(path)); ++n)
+        path = folder / (name.stem().string() + "(" + std::to_string(n) + ")" + name.extension().string());
+    return path;
+}
+
+bool LiesIn(const fs::path& folder, const fs::path& path) {
+    std::error_code failure;
+    const fs::path inner = fs::weakly_canonical(path, failure);
+    if (failure) return false;
+    const fs::path outer = fs::weakly_canonical(folder, failure);
+    if (failure || outer.empty()) return false;
+    return std::mismatch(outer.begin(), outer.end(), inner.begin(), inner.end()).first == outer.end();
+}
+
+}

@@ -1,0 +1,80 @@
+#include "core/LocalTime.h"
+
+#include <unicode/calendar.h>
+#include <unicode/datefmt.h>
+#include <unicode/timezone.h>
+
+#include <cstdio>
+#include <memory>
+
+namespace mailer {
+
+using namespace std::chrono;
+
+namespace {
+
+std::string Utf8(const icu::UnicodeString& text) {
+    std::string bytes;
+    return text.toUTF8String(bytes);
+}
+
+icu::DateFormat::EStyle StyleOf(DateStyle style) {
+    switch (style) {
+        case DateStyle::Short:
+            return icu::DateFormat::kShort;
+        case DateStyle::Medium:
+            return icu::DateFormat::kMedium;
+        case DateStyle::Long:
+            return icu::DateFormat::kLong;
+        case DateStyle::Full:
+            return icu::DateFormat::kFull;
+        default:
+            return icu::DateFormat::kNone;
+    }
+}
+
+milliseconds OffsetAt(double time, bool timeIsLocal) {
+    const std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createDefault());
+    std::int32_t raw = 0, saving = 0;
+    UErrorCode status = U_ZERO_ERROR;
+    zone->getOffset(time, timeIsLocal, raw, saving, status);
+    return milliseconds(raw + saving);
+}
+
+}
+
+LocalTime ToLocal(sys_seconds time) {
+    const milliseconds offset = OffsetAt(static_cast<double>(time.time_since_epoch().count()) * 1000, false);
+    const sys_seconds local = time + duration_cast<seconds>(offset);
+    const sys_days day = floor<days>(local);
+    return {year_month_day(day), local - day, duration_cast<minutes>(offset)};
+}
+
+sys_seconds FromLocal(year_month_day date, seconds sinceMidnight) {
+    const sys_seconds local = sys_days(date) + sinceMidnight;
+    return local - duration_cast<seconds>(
+                       OffsetAt(static_cast<double>(local.time_since_epoch().count()) * 1000, true));
+}
+
+std::string FormatLocalTime(sys_seconds time, DateStyle date, DateStyle timeOfDay) {
+    const std::unique_ptr<icu::DateFormat> format(
+        icu::DateFormat::createDateTimeInstance(StyleOf(date), StyleOf(timeOfDay)));
+    if (!format) return {};
+    icu::UnicodeString text;
+    return Utf8(format->format(static_cast<double>(time.time_since_epoch().count()) * 1000, text));
+}
+
+std::string FormatByteSize(std::uint64_t bytes) {
+    if (bytes < 1024) return std::to_string(bytes) + " bytes";
+    char text[32];
+    const double value = static_cast<double>(bytes);
+    if (bytes < (1u << 20))
+        std::snprintf(text, sizeof text, "%.1f KB", value / 1024);
+    else if (bytes < (1u << 30))
+        std::snprintf(text, sizeof text, "%.1f MB", value / (1 << 20));
+    else
+        std::snprintf(text, sizeof text, "%.1f GB", value / (1 << 30));
+    return text;
+}
+
+}

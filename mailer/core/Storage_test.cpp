@@ -1,0 +1,152 @@
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "core/DataFiles.h"
+#include "core/FileNames.h"
+#include "core/Log.h"
+#include "core/StoredObjects.h"
+#include "core/TestData.h"
+
+namespace mailer {
+namespace {
+
+constexpr Property<std::string> kName{1, "Name"};
+
+class Item : public TStoredDC {
+public:
+    std::uint32_t ClassId() const override { return 7; }
+};
+
+class Items : public TDCStorageAbstract {
+public:
+    using TDCStorageAbstract::TDCStorageAbstract;
+    std::set<std::string> Names() const {
+        std::set<std::string> names;
+        for (const TStoredDC* item : Objects()) names.insert(item->Get(kName));
+        return names;
+    }
+    TStoredDC* AddNamed(const std::string& name) {
+        auto item = std::make_unique<Item>();
+        item->Set(kName, name);
+        return *Add(std::move(item));
+    }
+
+protected:
+    std::unique_ptr<TStoredDC> CreateByClassId(std::uint32_t classId) override {
+        return classId == 7 ? std::make_unique<Item>() : nullptr;
+    }
+};
+
+using Names = std::set<std::string>;
+
+TEST(StoredObjects, AFileCutAnywhereGivesAnEarlierState) {
+    const TestFolder folder;
+    PlainFiles files;
+    std::vector<std::pair<std::uintmax_t, Names>> states; // what is there once the file has that size
+    {
+        Items items(files, folder / "a.cdb");
+        ASSERT_TRUE(items.Load());
+        states.push_back({0, {}});
+        const auto note = [&] {
+            states.push_back({std::filesystem::file_size(folder / "a.cdb"), items.Names()});
+        };
+        TStoredDC* first = items.AddNamed("one");
+        note();
+        items.AddNamed("two");
+        note();
+        first->Set(kName, "uno");
+        ASSERT_TRUE(items.WriteChanged());
+        note();
+        ASSERT_TRUE(items.Delete(first->StorageId()));
+        note();
+    }
+    const std::string whole = *files.Read(folder / "a.cdb");
+    for (std::size_t size = 128; size <= whole.size(); ++size) {
+        ASSERT_TRUE(files.Replace(folder / "cut.cdb", std::string_view(whole).substr(0, size),
+                                  platform::Previous::Drop));
+        Items cut(files, folder / "cut.cdb");
+        ASSERT_TRUE(cut.Load());
+        Names expected;
+        for (const auto& [end, names] : states)
+            if (end <= size) expected = names;
+        // Only the zeros after a record may be missing.
+        if (cut.Names() != expected) {
+            for (const auto& [end, names] : states)
+                if (end <= size + 15) expected = names;
+            EXPECT_EQ(cut.Names(), expected) << size;
+        }
+        cut.AddNamed("new");
+        Items again(files, folder / "cut.cdb");
+        ASSERT_TRUE(again.Load());
+        expected.insert("new");
+        EXPECT_EQ(again.Names(), expected) << size;
+    }
+    TakeNotices();
+}
+
+TEST(StoredObjects, AFileOfNoiseIsPutAsideAndNeverWrittenOver) {
+    const TestFolder folder;
+    PlainFiles files;
+    const std::string noise(5000, 'x');
+    ASSERT_TRUE(files.Replace(folder / "a.cdb", noise));
+    Items items(files, folder / "a.cdb");
+    ASSERT_TRUE(items.Load());
+    items.AddNamed("one");
+    bool kept = false;
+    for (const auto& entry : std::filesystem::directory_iterator(folder.Path()))
+        kept |= *files.Read(entry.path()) == noise;
+    EXPECT_TRUE(kept);
+    EXPECT_EQ(TakeNotices().size(), 1u);
+}
+
+TEST(StoredObjects, CompactingKeepsObjectsAndIds) {
+    const TestFolder folder;
+    PlainFiles files;
+    Items items(files, folder / "a.cdb");
+    ASSERT_TRUE(items.Load());
+    TStoredDC* item = items.AddNamed(std::string(1000, 'a'));
+    for (int i = 0; i < 200; ++i) {
+        item->Set(kName, std::string(1000, 'a') + std::to_string(i));
+        ASSERT_TRUE(items.Write(*item));
+    }
+    const std::uint32_t gone = items.AddNamed("gone")->StorageId();
+    ASSERT_TRUE(items.Delete(gone));
+    ASSERT_TRUE(items.Compact());
+    EXPECT_LT(std::filesystem::file_size(folder / "a.cdb"), 3000u);
+    Items again(files, folder / "a.cdb");
+    ASSERT_TRUE(again.Load());
+    EXPECT_EQ(again.Names(), items.Names());
+    EXPECT_GT(again.AddNamed("next")->StorageId(), gone);
+}
+
+TEST(FileNames, NoNameFromOutsideLeavesItsFolder) {
+    const struct {
+        const char* name;
+        const char* clean;
+    } cases[] = {
+        {"../../etc/passwd", "passwd"}, {"..", "FILE.DAT"},     {"", "FILE.DAT"},
+        {"C:\\x\\a.txt", "a.txt"},      {".bashrc", "bashrc"},  {"nul.txt", "#nul.txt"},
+        {"a:b?.txt", "a_b_.txt"},       {"\"q.txt\"", "q.txt"}, {"a\nb", "a_b"},
+        {"Grüße .pdf. ", "Grüße .pdf"},
+    };
+    const TestFolder folder;
+    for (const auto& c : cases) {
+        EXPECT_EQ(CleanFileName(c.name), c.clean) << c.name;
+        EXPECT_TRUE(LiesIn(folder.Path(), FreshPathIn(folder.Path(), c.name))) << c.name;
+    }
+    EXPECT_LE(CleanFileName(std::string(999, 'x') + ".pdf").size(), 200u);
+    std::ofstream(folder / "a.txt") << "";
+    EXPECT_EQ(FreshPathIn(folder.Path(), "a.txt").filename(), "a(2).txt");
+}
+
+TEST(PathMacros, CompactAndExpandAreInverse) {
+    const PathMacros macros("/data/MAIL");
+    EXPECT_EQ(macros.Compact("/data/MAIL/Ann/Inbox"), "%WDIR%\\Ann\\Inbox");
+    EXPECT_EQ(macros.Expand("%WDIR%\\Ann\\Inbox"), "/data/MAIL/Ann/Inbox");
+    EXPECT_EQ(macros.Expand("Ann"), "/data/MAIL/Ann");
+    EXPECT_EQ(macros.Expand(macros.Compact("/data/MAILER/x")), "/data/MAILER/x");
+}
+
+}
+}
