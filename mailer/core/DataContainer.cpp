@@ -36,6 +36,8 @@ template <class... Functions>
 struct Overloaded : Functions... {
     using Functions::operator()...;
 };
+template <class... Functions>
+Overloaded(Functions...) -> Overloaded<Functions...>;
 
 PropertyKind KindOfValue(const TDataContainer::Value& value) {
     return static_cast<PropertyKind>(value.index() + 1);

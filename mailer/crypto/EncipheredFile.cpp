@@ -1,0 +1,272 @@
+#include "crypto/EncipheredFile.h"
+
+#include <openssl/evp.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "core/Ascii.h"
+#include "core/ByteReader.h"
+#include "crypto/Hash.h"
+
+namespace mailer::crypto {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view kMark = "Velora\x1A\x01"; // the last byte is the version
+constexpr std::size_t kSaltSize = 32, kCheckSize = 32;
+constexpr std::size_t kUnit = 4096;
+constexpr std::size_t kBlock = 256 * 1024; // read or written at once
+
+constexpr std::uint64_t CellFloor(std::uint64_t at) {
+    return at / EncipheredFile::kCell * EncipheredFile::kCell;
+}
+constexpr std::uint64_t CellCeiling(std::uint64_t at) { return CellFloor(at + EncipheredFile::kCell - 1); }
+
+// How large the file on disk is for a length, and back; see the class comment.
+constexpr std::uint64_t SizeOnDisk(std::uint64_t length) {
+    return EncipheredFile::kHeaderSize + CellCeiling(length) + length % EncipheredFile::kCell;
+}
+constexpr std::uint64_t LengthOf(std::uint64_t sizeOnDisk) {
+    if (sizeOnDisk <= EncipheredFile::kHeaderSize) return 0;
+    const std::uint64_t body = sizeOnDisk - EncipheredFile::kHeaderSize;
+    if (body % EncipheredFile::kCell == 0) return body;
+    return body < EncipheredFile::kCell ? 0 : body - EncipheredFile::kCell;
+}
+static_assert(LengthOf(SizeOnDisk(0)) == 0 && LengthOf(SizeOnDisk(5)) == 5 &&
+              LengthOf(SizeOnDisk(32)) == 32 && LengthOf(SizeOnDisk(47)) == 47);
+
+std::string MakeHeader(const MasterKey& key, std::string_view salt) {
+    std::string header(kMark);
+    header += salt;
+    header += key.Derive("file check", salt).substr(0, kCheckSize);
+    header += Hash(HashKind::Sha256, header); // without the key: tells damage from another key
+    header.resize(EncipheredFile::kHeaderSize, '\0');
+    return header;
+}
+
+}
+
+// AES-XTS over units of the file. Several threads may use it at once: each takes a context of its own.
+class EncipheredFile::Cipher {
+public:
+    explicit Cipher(std::string key) : key_(std::move(key)) {}
+    ~Cipher() {
+        for (EVP_CIPHER_CTX* context : idle_[0]) EVP_CIPHER_CTX_free(context);
+        for (EVP_CIPHER_CTX* context : idle_[1]) EVP_CIPHER_CTX_free(context);
+        Wipe(key_);
+    }
+
+    // From one place to another, or within one; both begin at the start of the unit and hold whole cells.
+    bool Run(bool encipher, std::uint64_t unit, const char* from, char* to, std::size_t size) const {
+        EVP_CIPHER_CTX* context = Take(encipher);
+        for (bool done = context != nullptr; size > 0; ++unit) {
+            const std::size_t part = std::min(size, kUnit);
+            unsigned char tweak[16] = {};
+            for (int i = 0; i < 8; ++i) tweak[i] = static_cast<unsigned char>(unit >> (8 * i));
+            int got = 0;
+            done =
+                done && EVP_CipherInit_ex(context, nullptr, nullptr, nullptr, tweak, -1) == 1 &&
+                EVP_CipherUpdate(context, reinterpret_cast<unsigned char*>(to), &got,
+                                 reinterpret_cast<const unsigned char*>(from), static_cast<int>(part)) == 1;
+            if (!done) {
+                EVP_CIPHER_CTX_free(context);
+                return false;
+            }
+            from += part;
+            to += part;
+            size -= part;
+        }
+        const std::lock_guard lock(mutex_);
+        idle_[encipher].push_back(context);
+        return true;
+    }
+
+private:
+    EVP_CIPHER_CTX* Take(bool encipher) const {
+        {
+            const std::lock_guard lock(mutex_);
+            if (!idle_[encipher].empty()) {
+                EVP_CIPHER_CTX* context = idle_[encipher].back();
+                idle_[encipher].pop_back();
+                return context;
+            }
+        }
+        EVP_CIPHER_CTX* context = EVP_CIPHER_CTX_new();
+        if (context &&
+            EVP_CipherInit_ex(context, EVP_aes_256_xts(), nullptr,
+                              reinterpret_cast<const unsigned char*>(key_.data()), nullptr, encipher) == 1)
+            return context;
+        EVP_CIPHER_CTX_free(context);
+        return nullptr;
+    }
+
+    std::string key_;
+    mutable std::mutex mutex_; // guards the idle contexts
+    mutable std::vector<EVP_CIPHER_CTX*> idle_[2];
+};
+
+EncipheredFile::EncipheredFile(std::unique_ptr<ByteFile> file, const MasterKey& key, std::string_view salt)
+    : file_(std::move(file)), cipher_(std::make_unique<Cipher>(key.Derive("file", salt))) {}
+EncipheredFile::~EncipheredFile() = default;
+
+Result<std::unique_ptr<EncipheredFile>> EncipheredFile::Create(std::unique_ptr<ByteFile> file,
+                                                               const MasterKey& key) {
+    const std::string salt = RandomBytes(kSaltSize);
+    if (auto written = file->WriteAt(0, MakeHeader(key, salt)); !written) return written.error();
+    return std::unique_ptr<EncipheredFile>(new EncipheredFile(std::move(file), key, salt));
+}
+
+Result<std::unique_ptr<EncipheredFile>> EncipheredFile::Open(std::unique_ptr<ByteFile> file,
+                                                             const MasterKey& key) {
+    std::string header(kHeaderSize, '\0');
+    const auto got = file->ReadAt(0, header.data(), header.size());
+    if (!got) return got.error();
+    constexpr std::size_t kBody = kMark.size() + kSaltSize + kCheckSize;
+    const std::string_view body = std::string_view(header).substr(0, kBody);
+    if (*got != kHeaderSize || !header.starts_with(kMark) ||
+        !std::string_view(header).substr(kBody).starts_with(Hash(HashKind::Sha256, body)))
+        return Error(ErrorKind::Damaged, "The beginning of an enciphered file is damaged");
+    const std::string_view salt = body.substr(kMark.size(), kSaltSize);
+    if (!SameSecret(body.substr(kMark.size() + kSaltSize),
+                    key.Derive("file check", salt).substr(0, kCheckSize)))
+        return Error(ErrorKind::WrongKey, "A file was enciphered under another master key");
+    return std::unique_ptr<EncipheredFile>(new EncipheredFile(std::move(file), key, salt));
+}
+
+Result<std::uint64_t> EncipheredFile::Size() const {
+    auto size = file_->Size();
+    if (size) *size = LengthOf(*size);
+    return size;
+}
+
+Result<std::size_t> EncipheredFile::ReadAt(std::uint64_t offset, char* data, std::size_t size) const {
+    const auto length = Size();
+    if (!length) return length.error();
+    if (offset >= *length) return std::size_t{0};
+    size = static_cast<std::size_t>(std::min<std::uint64_t>(size, *length - offset));
+    std::string buffer;
+    for (std::size_t done = 0; done < size;) {
+        const std::uint64_t from = offset + done, unit = from / kUnit;
+        const std::size_t skip = static_cast<std::size_t>(from % kUnit);
+        const std::size_t part = std::min(size - done, kBlock - skip);
+        const std::size_t cells = static_cast<std::size_t>(CellCeiling(skip + part));
+        // Whole units go straight to their place.
+        const bool direct = skip == 0 && cells == part;
+        if (!direct) buffer.resize(cells);
+        char* target = direct ? data + done : buffer.data();
+        const auto got = file_->ReadAt(kHeaderSize + unit * kUnit, target, cells);
+        if (!got) return got.error();
+        if (*got < cells || !cipher_->Run(false, unit, target, target, cells))
+            return Error(ErrorKind::Damaged, "An enciphered file can't be read");
+        if (!direct) std::memcpy(data + done, buffer.data() + skip, part);
+        done += part;
+    }
+    return size;
+}
+
+Status EncipheredFile::WriteRange(std::uint64_t offset, std::string_view bytes, std::uint64_t oldSize) {
+    const std::uint64_t end = offset + bytes.size(), first = CellFloor(offset), last = CellCeiling(end);
+    const std::uint64_t unit = first / kUnit;
+    const std::size_t skip = static_cast<std::size_t>(first % kUnit);
+
+    if (skip == 0 && offset == first && end == last &&
+        SizeOnDisk(oldSize) <= SizeOnDisk(std::max(end, oldSize))) {
+        // Whole cells from the start of a unit, as large writes mostly are: no copy in between.
+        thread_local const auto enciphered = std::make_unique_for_overwrite<char[]>(kBlock);
+        if (!cipher_->Run(true, unit, bytes.data(), enciphered.get(), bytes.size()))
+            return Error("Enciphering failed");
+        return file_->WriteAt(kHeaderSize + first, {enciphered.get(), bytes.size()});
+    }
+
+    // The cells as they will be, behind room for those of the first unit that stay as they are.
+    std::string buffer(skip + static_cast<std::size_t>(last - first), '\0');
+    const auto keep = [&](std::uint64_t cell) -> Status {
+        if (cell >= oldSize) return {};
+        const auto got = ReadAt(cell, buffer.data() + skip + (cell - first),
+                                static_cast<std::size_t>(std::min<std::uint64_t>(kCell, oldSize - cell)));
+        return got ? Status() : Status(got.error());
+    };
+    if (offset != first)
+        if (auto kept = keep(first); !kept) return kept;
+    if (end != last && end < oldSize)
+        if (auto kept = keep(last - kCell); !kept) return kept;
+    std::memcpy(buffer.data() + skip + (offset - first), bytes.data(), bytes.size());
+    if (!cipher_->Run(true, unit, buffer.data(), buffer.data(), buffer.size()))
+        return Error("Enciphering failed");
+
+    if (end <= oldSize) return file_->WriteAt(kHeaderSize + first, std::string_view(buffer).substr(skip));
+    buffer.append(static_cast<std::size_t>(end % kCell), '\0'); // says how much of the last cell counts
+    if (auto written = file_->WriteAt(kHeaderSize + first, std::string_view(buffer).substr(skip)); !written)
+        return written;
+    return SizeOnDisk(end) < SizeOnDisk(oldSize) ? file_->Resize(SizeOnDisk(end)) : Status();
+}
+
+Status EncipheredFile::WriteAt(std::uint64_t offset, std::string_view bytes) {
+    auto size = Size();
+    if (!size) return size.error();
+    if (offset > *size) {
+        if (auto grown = Resize(offset); !grown) return grown;
+        *size = offset;
+    }
+    while (!bytes.empty()) {
+        const std::string_view part = bytes.substr(0, kBlock - offset % kUnit);
+        if (auto written = WriteRange(offset, part, *size); !written) return written;
+        offset += part.size();
+        *size = std::max(*size, offset);
+        bytes.remove_prefix(part.size());
+    }
+    return {};
+}
+
+Status EncipheredFile::Resize(std::uint64_t size) {
+    auto present = Size();
+    if (!present) return present.error();
+    const std::string zeros(
+        static_cast<std::size_t>(std::min<std::uint64_t>(kBlock, size > *present ? size - *present : 0)),
+        '\0');
+    while (*present < size) {
+        const std::size_t part =
+            static_cast<std::size_t>(std::min<std::uint64_t>(zeros.size(), size - *present));
+        if (auto written = WriteRange(*present, std::string_view(zeros).substr(0, part), *present); !written)
+            return written;
+        *present += part;
+    }
+    return *present == size ? Status() : file_->Resize(SizeOnDisk(size));
+}
+
+Result<std::unique_ptr<ByteFile>> EncipheredFiles::Open(const fs::path& path, platform::OpenMode mode) {
+    const auto upcast =
+        [](Result<std::unique_ptr<EncipheredFile>> file) -> Result<std::unique_ptr<ByteFile>> {
+        if (!file) return file.error();
+        return std::unique_ptr<ByteFile>(std::move(*file));
+    };
+    if (mode == platform::OpenMode::CreateNew) {
+        auto file = platform::File::Open(path, mode);
+        if (!file) return file.error();
+        return upcast(EncipheredFile::Create(std::move(*file), *key_));
+    }
+    auto file =
+        platform::File::Open(path, mode == platform::OpenMode::Create ? platform::OpenMode::Write : mode);
+    if (!file && (mode != platform::OpenMode::Create || file.error().kind != ErrorKind::NotFound))
+        return file.error();
+    if (!file) {
+        // The file gets its name only when its first block is safe, so that a crash leaves no file without
+        // one.
+        const fs::path fresh = path.string() + ".making";
+        std::error_code ignored;
+        fs::remove(fresh, ignored);
+        auto made = Open(fresh, platform::OpenMode::CreateNew);
+        if (!made) return made;
+        Status done = (*made)->Sync();
+        if (done) done = platform::RenameReplacing(fresh, path);
+        if (!done) return done.error();
+        return made;
+    }
+    return upcast(EncipheredFile::Open(std::move(*file), *key_));
+}
+
+}
