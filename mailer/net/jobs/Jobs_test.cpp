@@ -1,0 +1,178 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+#include "net/jobs/ConnectionCentre.h"
+#include "net/jobs/MailAction.h"
+#include "net/jobs/TaskExecutor.h"
+
+namespace mailer {
+namespace {
+
+using namespace std::chrono_literals;
+
+class FunctionTask : public TSmallTask {
+public:
+    explicit FunctionTask(std::function<void(FunctionTask&)> work) : work_(std::move(work)) {}
+    void Execute() override { work_(*this); }
+    using TSmallTask::ShouldStop;
+
+private:
+    std::function<void(FunctionTask&)> work_;
+};
+
+TEST(TaskExecutor, RunsInOrderAndReportsOnTheMainThread) {
+    platform::RequestQueue main;
+    TaskExecutor executor(main);
+    std::vector<int> order;
+    TaskExecutor::Tasks tasks;
+    for (int i = 0; i < 3; ++i)
+        tasks.push_back(std::make_shared<FunctionTask>([&order, i](FunctionTask&) { order.push_back(i); }));
+    tasks.push_back(std::make_shared<FunctionTask>(
+        [](FunctionTask&) { throw std::runtime_error("expected in this test"); }));
+    bool done = false;
+    const auto run = executor.Execute(tasks, {}, [&] { done = true; });
+    ASSERT_TRUE(run->Wait());
+    EXPECT_EQ(order, (std::vector{0, 1, 2}));
+    EXPECT_FALSE(done);
+    main.Drain();
+    EXPECT_TRUE(done);
+}
+
+TEST(TaskExecutor, CancellingEndsThePresentTaskAndSkipsTheRest) {
+    platform::RequestQueue main;
+    TaskExecutor executor(main);
+    std::atomic<bool> entered = false;
+    bool skipped = true;
+    const auto run =
+        executor.Execute({std::make_shared<FunctionTask>([&](FunctionTask& task) {
+                              entered = true;
+                              while (!task.ShouldStop()) std::this_thread::yield();
+                          }),
+                          std::make_shared<FunctionTask>([&](FunctionTask&) { skipped = false; })});
+    while (!entered) std::this_thread::yield();
+    run->Cancel();
+    ASSERT_TRUE(run->Wait());
+    EXPECT_TRUE(skipped);
+}
+
+class CommandAction : public TAbstractMailAction {
+public:
+    std::shared_ptr<TProtocolCmdTask> command = std::make_shared<TProtocolCmdTask>();
+    void Execute() override { AddCmdTask(command); }
+};
+
+TEST(MailAction, EndsWithItsServerCommandAlsoWhenThatWasAbsorbed) {
+    platform::RequestQueue main;
+    TaskExecutor executor(main);
+    const auto action = std::make_shared<CommandAction>();
+    const auto session = std::make_shared<TProtocolCmdTask>();
+    session->Absorb(action->command);
+    const auto run = executor.Execute({action});
+    platform::Thread server("server", [&](std::stop_token) { session->ProtocolCmdTaskFinished(); });
+    ASSERT_TRUE(run->Wait());
+    EXPECT_TRUE(action->IsFinished());
+}
+
+TEST(MailAction, ShutdownFreesARunWhoseServerNeverAnswers) {
+    platform::RequestQueue main;
+    {
+        const auto action = std::make_shared<CommandAction>();
+        TaskExecutor executor(main);
+        const auto run = executor.Execute({action});
+        executor.Shutdown();
+        EXPECT_TRUE(run->Finished());
+    }
+    EXPECT_EQ(ReportLeftActions(), 0u);
+}
+
+// A job that runs until the test lets it end.
+class TestJob : public TMailConnectionCentreTask {
+public:
+    explicit TestJob(std::uint32_t account, std::string_view kind = "pop3")
+        : TMailConnectionCentreTask(account, "Ann"), kind_(kind) {}
+    std::string_view Kind() const override { return kind_; }
+    void Run(std::stop_token stop) override {
+        std::unique_lock lock(mutex_);
+        changed_.wait(lock, stop, [this] { return released_; });
+        if (!stop.stop_requested()) SetState(JobState::Finished);
+    }
+    void Release() {
+        {
+            const std::lock_guard lock(mutex_);
+            released_ = true;
+        }
+        changed_.notify_all();
+    }
+    Conflict ConflictWith(TMailConnectionCentreTask& other) override {
+        return other.Account() == Account() && other.Kind() == Kind() ? Conflict::Duplicate : Conflict::None;
+    }
+
+private:
+    std::string_view kind_;
+    std::mutex mutex_;
+    std::condition_variable_any changed_;
+    bool released_ = false;
+};
+
+struct Centre {
+    platform::RequestQueue main;
+    platform::FakeClock clock{platform::SystemTime(0ms)};
+    ConnectionCentre centre{main, clock};
+
+    void DrainUntil(const std::function<bool()>& condition) {
+        while (!condition()) {
+            main.Drain();
+            std::this_thread::yield();
+        }
+    }
+};
+
+TEST(ConnectionCentre, MergesEqualJobsAndKeepsTheLimit) {
+    Centre c;
+    c.centre.SetLimit(2);
+    std::vector<std::shared_ptr<TestJob>> jobs;
+    for (const std::uint32_t account : {1, 1, 2, 3}) {
+        jobs.push_back(std::make_shared<TestJob>(account));
+        c.centre.Add(jobs.back());
+    }
+    c.main.Drain();
+    EXPECT_EQ(c.centre.Jobs().size(), 3u); // the second check of account 1 vanished
+    EXPECT_TRUE(jobs[0]->IsBusy() && jobs[2]->IsBusy());
+    EXPECT_EQ(jobs[3]->State(), JobState::Queued);
+    jobs[0]->Release();
+    c.DrainUntil([&] { return jobs[3]->IsBusy(); });
+    EXPECT_EQ(jobs[0]->State(), JobState::Finished);
+}
+
+TEST(ConnectionCentre, AFailureStaysInSightForAWhile) {
+    Centre c;
+    const auto job = std::make_shared<TestJob>(1);
+    c.centre.Add(job);
+    c.main.Drain();
+    c.centre.Disconnect(*job, DisconnectKind::Abort);
+    c.DrainUntil([&] { return job->State() == JobState::EndedEarly; });
+    c.main.Drain();
+    ASSERT_EQ(c.centre.Jobs().size(), 1u);
+    ASSERT_TRUE(c.centre.NextUpdate());
+    c.clock.Advance(ConnectionCentre::kShowFailure);
+    c.centre.Update();
+    EXPECT_TRUE(c.centre.Jobs().empty());
+}
+
+TEST(ConnectionCentre, ShutdownEndsRunningAndWaitingJobs) {
+    const auto running = std::make_shared<TestJob>(1), waiting = std::make_shared<TestJob>(2);
+    {
+        Centre c;
+        c.centre.SetLimit(1);
+        c.centre.Add(running);
+        c.centre.Add(waiting);
+        c.main.Drain();
+    }
+    EXPECT_TRUE(running->HasEnded() && waiting->HasEnded());
+    EXPECT_EQ(running.use_count(), 1); // nobody holds it any more
+    running->SetStatus([](auto& status) { status.text = "late"; });
+}
+
+}
+}
