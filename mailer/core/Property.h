@@ -50,7 +50,7 @@ constexpr PropertyKind KindOf() {
 //     namespace AccountProperty {
 //     inline constexpr Property<std::string> SmtpHost{33182, "SmtpHost"};
 //     inline constexpr Property<std::int32_t> SmtpPort{33152, "SmtpPort", 25};
-//     inline constexpr std::array kAll{PropertyInfo(SmtpHost), PropertyInfo(SmtpPort)};
+//     inline constexpr auto kAll = PropertyTable(SmtpHost, SmtpPort);
 //     }
 template <class T>
 struct Property {
@@ -77,5 +77,10 @@ struct PropertyInfo {
         if constexpr (std::is_same_v<T, std::string>) defaultText = property.defaultValue;
     }
 };
+
+template <class... Types>
+constexpr std::array<PropertyInfo, sizeof...(Types)> PropertyTable(const Property<Types>&... properties) {
+    return {PropertyInfo(properties)...};
+}
 
 }
