@@ -1,0 +1,37 @@
+#pragma once
+
+#include <string>
+
+namespace mailer {
+
+enum class Buttons { Ok, OkCancel, YesNo, YesNoCancel };
+enum class PromptIcon { Information, Question, Warning, Error };
+enum class Answer { Cancel, Ok, Yes, No };
+
+struct Prompt {
+    std::string caption;
+    std::string text;
+    Buttons buttons = Buttons::Ok;
+    PromptIcon icon = PromptIcon::Information;
+    Answer preset = Answer::Ok; // the button that Enter presses
+    std::string checkText;      // of a check box below the text; empty for none
+};
+
+// How the engine asks the person in front of the screen. The windows fill it in and see to it that the
+// question appears on the main thread; as it stands here, nobody is there and every answer is the careful
+// one.
+class UserPrompts {
+public:
+    virtual ~UserPrompts() = default;
+    // `checked` is the state of the check box before and after.
+    virtual Answer Ask(const Prompt&, bool& checked) {
+        (void)checked;
+        return Answer::Cancel;
+    }
+    Answer Ask(const Prompt& prompt) {
+        bool ignored = false;
+        return Ask(prompt, ignored);
+    }
+};
+
+}
