@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/Ref.h"
+#include "core/StringContainer.h"
+#include "store/msgbase/MessageRecord.h"
+
+namespace mailer {
+
+// One stored message as lists, actions and windows hand it round: its record and the texts that the index
+// keeps, not the message itself. It is a copy: changes are made through the message base, and whoever needs
+// fresh data asks the base again.
+//
+// Used by one thread at a time. Whoever gives one to another thread gives a Clone().
+class TMailMessage final : public Counted {
+public:
+    TMailMessage() = default;
+    TMailMessage(std::uint32_t folderNumber, const MessageRecord& itsRecord, TStringContainer fields)
+        : folder(folderNumber), record(itsRecord), fields_(std::move(fields)) {}
+
+    std::uint32_t folder = 0; // its folder's number for this run
+    MessageRecord record;
+
+    Ref<TMailMessage> Clone() const;
+
+    // Tells messages of all folders apart; stays the same for as long as the program runs.
+    std::uint64_t GetMessageKey() const {
+        return std::uint64_t{folder} << 32 | static_cast<std::uint32_t>(record.number);
+    }
+
+    // As stored; valid until the next change.
+    std::string_view Get(MessageField field) const { return fields_.Get(static_cast<std::uint32_t>(field)); }
+    void Set(MessageField field, std::string_view value);
+    const TStringContainer& Fields() const { return fields_; }
+
+    // Texts for people, decoded on first use.
+    const std::string& Subject() const;
+    const std::string& SenderName() const; // the address when there is no name
+    const std::string& RecipientNames() const;
+    const std::string& ReplyToName() const;
+    // The subject without "Re:" and its like.
+    std::string SortSubject() const;
+
+    std::string Memo() const;
+    std::string MemoFirstLine() const;
+
+    // Equal keys are the same message in another base: Message-ID, recipients, sender and date.
+    std::string GetIdentityKey() const;
+    // "|FLAGS|high|low|memo|": the state that a backup keeps beside the messages.
+    std::string GetFlagLine() const;
+
+private:
+    const std::string& Decoded(std::optional<std::string>& cache, MessageField raw) const;
+
+    TStringContainer fields_;
+    mutable std::optional<std::string> subject_, sender_, recipients_, replyTo_;
+};
+
+}

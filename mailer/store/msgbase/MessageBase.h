@@ -1,0 +1,220 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/Ref.h"
+#include "core/Result.h"
+#include "core/SmallTask.h"
+#include "core/StoredFiles.h"
+#include "store/msgbase/MailMessage.h"
+#include "store/msgbase/MessageRecord.h"
+
+namespace mailer {
+
+class SharedBase;
+
+// What one change did to a base.
+struct MessageBaseChange {
+    std::vector<MessageNumber> added, changed, removed;
+    bool everything = false; // the lists don't say it all: load the folder anew
+    MessageCounters before, after;
+};
+
+// What a message base asks of the folder it belongs to. The folder outlives its TUnixMsgBase objects.
+class MessageBaseOwner {
+public:
+    virtual ~MessageBaseOwner() = default;
+
+    virtual std::string DisplayName() const { return {}; }
+    // The folder's number for this run, for the keys of its messages.
+    virtual std::uint32_t FolderNumber() const { return 0; }
+    // Loads bodies of which only a part is stored, through TUnixMsgBase::StoreBody. False when they can't be
+    // had now.
+    virtual bool FetchBodies(std::span<const MessageNumber>) { return false; }
+    // After every change, on the changing thread, when no lock is held any more.
+    virtual void BaseChanged(const MessageBaseChange&) {}
+};
+
+// A message to be stored.
+struct NewMessage {
+    // Its bytes, stored exactly as they are. An empty message is refused.
+    std::shared_ptr<const ByteFile> raw;
+
+    std::string serverId; // a decimal number is the IMAP UID too
+    std::uint32_t flags = 0;
+    std::uint64_t extendedFlags = 0;
+    std::optional<std::uint32_t> charset; // unset: chosen by what its subject looks like
+    std::int32_t colour = 0;
+    std::string memo;
+    std::string tags; // those of its own header when empty
+    std::string extra;
+    std::chrono::sys_seconds received{}; // unset: now
+    bool flagsFromMozillaStatus = false; // take the flags from the X-Mozilla-Status header when it has one
+
+    static NewMessage FromBytes(std::string bytes);
+};
+
+enum class BodyPart { Whole, Header, SomeParts };
+
+// Where a message's text lies. Holding it keeps the file, whatever happens to the base meanwhile.
+struct StoredBody {
+    std::shared_ptr<const ByteFile> file;
+    std::uint64_t offset = 0;
+    std::uint64_t size = 0;
+
+    std::unique_ptr<InputStream> Stream() const { return std::make_unique<FileInput>(file, offset, size); }
+    Result<std::string> Bytes() const { return file->ReadExactly(offset, static_cast<std::size_t>(size)); }
+};
+
+// One message in a walk over the base; valid only during the call.
+class MessageRow {
+public:
+    virtual const MessageRecord& Record() const = 0;
+    virtual int Position() const = 0;
+    // Read from the disk when the first one is asked for.
+    virtual std::string_view Text(MessageField field) const = 0;
+    virtual Ref<TMailMessage> Message() const = 0;
+
+protected:
+    ~MessageRow() = default;
+};
+
+struct RowSelection {
+    std::uint32_t require = 0; // flags that must all be set
+    std::uint32_t exclude = MessageFlag::Deleted;
+    int first = 0; // positions
+    int last = -1; // -1: to the end
+    std::function<bool(const MessageRecord&)> accept;
+
+    static RowSelection All() { return {.exclude = 0}; }
+};
+
+// What is set for many messages at once; what is left out stays.
+struct MessageValues {
+    std::uint32_t setFlags = 0;
+    std::uint32_t clearFlags = 0;
+    std::optional<std::uint64_t> extendedFlags;
+    std::optional<std::int32_t> colour;
+    std::optional<std::int32_t> priority;
+    std::optional<std::uint32_t> charset;
+    std::optional<std::uint32_t> received;
+    std::optional<std::string> serverId; // with the IMAP UID
+    std::optional<std::string> tags;
+    std::optional<std::string> memo;
+};
+
+struct DeletedMessage {
+    MessageNumber number;
+    std::string serverId;
+};
+
+struct CopyOptions {
+    bool move = false;     // delete the source once the copy is safe
+    bool force = false;    // parked messages too
+    bool unpark = false;   // the copy is not parked
+    bool markRead = false; // the copy is read
+    bool asNew = false;    // the copy knows nothing of the server
+    bool mark = false;     // the copy gets MessageFlag::MarkedCopy
+};
+
+struct BaseReport {
+    int messages = 0;
+    std::vector<MessageNumber> damaged; // their stored text is not what was stored
+    std::uint64_t strayBytes = 0;       // of the data file that belong to no message
+    std::vector<std::filesystem::path> savedParts;
+
+    bool Whole() const { return damaged.empty(); }
+};
+
+// A folder's messages: a data file that grows at its end and an index beside it.
+//
+// Objects are cheap and short-lived; all those for one data file share what is open. Every operation may run
+// on any thread. Readers wait neither for a writer nor for compaction, and see each change whole. Messages
+// are named by their numbers, which stay.
+//
+// What was reported as stored survives the end of the program and of the power at any moment.
+class TUnixMsgBase {
+public:
+    // The files are made when the first message is stored.
+    TUnixMsgBase(StoredFiles& files, std::filesystem::path dataFile, MessageBaseOwner* owner = nullptr);
+
+    // Every operation opens the base by itself. This one says beforehand whether it can be opened, and puts
+    // right what an interrupted run left behind.
+    Status Open();
+    const std::filesystem::path& DataFile() const { return dataFile_; }
+    std::filesystem::path IndexFile() const;
+    // Both name the same files.
+    bool IsSameBase(const TUnixMsgBase& other) const;
+
+    // Storing. Comes back when all are safe on the disk; they share the syncs. All or none are stored.
+    Result<std::vector<MessageNumber>> AddMessages(std::span<const NewMessage> messages);
+    Result<MessageNumber> AddMessage(const NewMessage& message);
+    // The text, or a larger part of it, of a message that was not stored whole.
+    Status StoreBody(MessageNumber number, std::shared_ptr<const ByteFile> raw, BodyPart part);
+
+    // Reading. NotFound when there is no such message or its text is not stored; a text of which only a
+    // part is stored is given only when asked for.
+    enum class Need { WholeText, WhatIsThere };
+    Result<StoredBody> FindBody(MessageNumber number, Need need = Need::WholeText);
+    Result<std::unique_ptr<InputStream>> OpenMessageStream(MessageNumber number, Need need = Need::WholeText);
+    Result<Ref<TMailMessage>> GetMessage(MessageNumber number);
+    Result<MessageRecord> GetRecord(MessageNumber number);
+    Result<MessageCounters> GetCounters();
+    // Bytes on disk, both files.
+    std::uint64_t GetBaseSize();
+
+    // Walks over the messages in the order they were stored. The visitor says false to end it.
+    Status ForEach(const RowSelection& selection, const std::function<bool(const MessageRow&)>& visit);
+
+    // Lookups. 0 when there is none.
+    Result<int> Count(); // positions, those of deleted messages too
+    Result<MessageNumber> NumberAt(int position);
+    Result<MessageNumber> FindByMessageID(std::string_view messageId); // with or without its brackets
+    Result<MessageNumber> FindByUid(std::uint32_t imapUid);
+    // The message with this number when it has that Message-ID, else the one that has it; null when none.
+    Result<Ref<TMailMessage>> FindMessage(std::string_view messageId, MessageNumber number);
+
+    // Changing. Numbers that are not there are passed over. Gives how many changed.
+    Result<int> Change(std::span<const MessageNumber> numbers, const MessageValues& values);
+    // Parked messages stay unless forced. Gives those deleted, so that the server can be told.
+    Result<std::vector<DeletedMessage>> DeleteMessages(std::span<const MessageNumber> numbers,
+                                                       bool force = false);
+    // Gives the numbers of the copies, in order. A message of which only a part is stored is fetched
+    // first (MessageBaseOwner::FetchBodies); without its text nothing is copied and no source deleted.
+    Result<std::vector<MessageNumber>> CopyMessagesFrom(TUnixMsgBase& source,
+                                                        std::span<const MessageNumber> numbers,
+                                                        const CopyOptions& options = {});
+
+    // Upkeep. Each may take long, and reading and storing go on meanwhile.
+    // Takes deleted messages out of the files. Gives the bytes saved.
+    Result<std::uint64_t> Compress(TTaskUpdater* updater = nullptr);
+    // Reads every stored text. Nothing is changed but an index that can't be read.
+    Result<BaseReport> Check(TTaskUpdater* updater = nullptr);
+    // Writes a base that Check finds damaged anew from all that can be read. The old files stay beside it.
+    Result<BaseReport> Repair(TTaskUpdater* updater = nullptr);
+
+private:
+    void Tell(MessageBaseChange change);
+    Error Explain(Error error, std::string_view what) const;
+
+    StoredFiles& files_;
+    std::filesystem::path dataFile_;
+    MessageBaseOwner* owner_;
+    std::shared_ptr<SharedBase> shared_;
+};
+
+// The index beside a data file: "MESSAGES.EBN" for "MESSAGES.EBB", "MESSAGES.KVN" for any other.
+std::filesystem::path NewIndexFileName(const std::filesystem::path& dataFile);
+// The index of older versions: "MESSAGES.EBI", "MESSAGES.KVI".
+std::filesystem::path OldIndexFileName(const std::filesystem::path& dataFile);
+
+}

@@ -1,0 +1,113 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+
+// What a message base knows of each message without reading its text.
+namespace mailer {
+
+// Unique in its folder, never used twice, larger for every later message; it survives compaction. 0 is none.
+using MessageNumber = std::int32_t;
+
+// The stored flag word. Bits without a name belong to others and are carried along.
+namespace MessageFlag {
+inline constexpr std::uint32_t Deleted = 1u << 0; // until the base is compacted
+inline constexpr std::uint32_t Read = 1u << 1;
+inline constexpr std::uint32_t Replied = 1u << 2;
+inline constexpr std::uint32_t Parked = 1u << 3; // protected against deletion
+inline constexpr std::uint32_t Attachments = 1u << 4;
+inline constexpr std::uint32_t AttachmentsHidden = 1u << 5; // takes back what bit 4 says
+inline constexpr std::uint32_t Flagged = 1u << 6;
+inline constexpr std::uint32_t Forwarded = 1u << 7;
+inline constexpr std::uint32_t Partial = 1u << 8; // one piece of a message that was sent in several
+inline constexpr std::uint32_t MarkedCopy = 1u << 9;
+inline constexpr std::uint32_t Memo = 1u << 10;
+inline constexpr std::uint32_t Signed = 1u << 11;
+inline constexpr std::uint32_t SMime = 1u << 14;
+inline constexpr std::uint32_t NoBody = 1u << 16;     // only the index knows it
+inline constexpr std::uint32_t HeaderOnly = 1u << 17; // only its header is stored
+inline constexpr std::uint32_t Chat = 1u << 21;
+inline constexpr std::uint32_t SomeParts = 1u << 22; // some parts of the body are missing
+inline constexpr std::uint32_t ConfirmReading = 1u << 23;
+inline constexpr std::uint32_t CharsetChosen = 1u << 25;
+inline constexpr std::uint32_t GoneFromServer = 1u << 26;
+inline constexpr std::uint32_t UtcTimes = 1u << 27; // of index records alone
+inline constexpr std::uint32_t TagsChanged = 1u << 28;
+
+inline constexpr std::uint32_t Incomplete = NoBody | HeaderOnly | SomeParts;
+}
+
+struct MessageRecord {
+    std::uint64_t fieldsOffset = 0; // of the texts, in the index file
+    std::uint64_t dataOffset = 0;   // of the record in the data file, behind that file's header
+    std::uint64_t extendedFlags = 0;
+    MessageNumber number = 0;
+    std::uint32_t flags = 0;
+    std::uint32_t charset = 0; // keyword hash of its name; 0: the folder's
+    std::int32_t colour = 0;
+    std::int32_t priority = 0; // 2 highest ... -2 lowest
+    std::uint32_t size = 0;
+    std::uint32_t date = 0; // seconds since 1970 in UTC, as the three below; 0 when there is none
+    std::uint32_t received = 0;
+    std::uint32_t changed = 0;
+    std::uint32_t imapUid = 0; // 0 when it has none
+
+    bool operator==(const MessageRecord&) const = default;
+
+    bool Is(std::uint32_t flag) const { return (flags & flag) != 0; }
+    bool Live() const { return !Is(MessageFlag::Deleted); }
+    bool Unread() const { return !Is(MessageFlag::Read); }
+    bool HasAttachments() const {
+        return Is(MessageFlag::Attachments) && !Is(MessageFlag::AttachmentsHidden);
+    }
+    // The whole text is stored here.
+    bool Complete() const { return !Is(MessageFlag::Incomplete); }
+};
+
+constexpr std::chrono::sys_seconds TimeOf(std::uint32_t stored) {
+    return std::chrono::sys_seconds(std::chrono::seconds(stored));
+}
+
+// Texts that the index keeps of a message, by their stored numbers. Those named raw are as the header has
+// them, encoded words included.
+enum class MessageField : std::uint32_t {
+    AttachmentNames = 1, // one a line
+    SenderAddress = 5,
+    RawSenderName = 6,
+    MessageId = 7, // "<...>"; without the brackets in older records
+    InReplyTo = 9,
+    ReplyToAddress = 11,
+    RawReplyToName = 12,
+    RawSubject = 13,
+    RecipientAddresses = 14, // of To, Cc and Bcc, joined by ", "
+    RawRecipientNames = 15,  // in the same order
+    ServerId = 20,           // the identifier that the POP3 or IMAP server gave it
+    ExternalFiles = 21,
+    ExternalMessages = 22,
+    PartialId = 24,
+    PartialNumber = 25,
+    PartialTotal = 26,
+    RawOrganization = 27,
+    References = 32,
+    Memo = 36,
+    RawComments = 38,
+    Extra = 41, // bytes that only the one who stored the message understands
+    AddressLists = 43,
+    HeaderText = 44,
+    ConfirmReadingTo = 50,
+    Tags = 60, // joined by "; "
+    ReferredMessage = 71,
+};
+
+struct MessageCounters {
+    std::int32_t live = 0;
+    std::int32_t unread = 0; // this one and the next two count live messages only
+    std::int32_t parked = 0;
+    std::int32_t flagged = 0;
+    std::int32_t deleted = 0;
+    std::uint64_t deletedBytes = 0;
+
+    bool operator==(const MessageCounters&) const = default;
+};
+
+}
