@@ -1,0 +1,55 @@
+#include <gtest/gtest.h>
+
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTest>
+
+#include "app/MainThread.h"
+#include "app/MasterPasswordDialog.h"
+#include "core/TestData.h"
+#include "platform/Thread.h"
+
+namespace mailer {
+namespace {
+
+TEST(MasterPasswordDialog, MakesAKeyOnceAndOpensItWithThePassword) {
+    const TestFolder folder;
+    const crypto::PasswordToken token(folder.Path());
+    const auto type = [](QWidget& dialog, const char* field, const char* text) {
+        auto* edit = dialog.findChild<QLineEdit*>(field);
+        edit->clear();
+        QTest::keyClicks(edit, text);
+    };
+    {
+        MasterPasswordDialog dialog(token);
+        auto* confirm = dialog.findChild<QPushButton*>("bConfirm");
+        type(dialog, "ePassword", "correct horse");
+        type(dialog, "eRepeated", "correct hearse");
+        EXPECT_FALSE(confirm->isEnabled());
+        type(dialog, "eRepeated", "correct horse");
+        QTest::mouseClick(confirm, Qt::LeftButton);
+        EXPECT_EQ(dialog.result(), QDialog::Accepted);
+        EXPECT_TRUE(dialog.Key());
+    }
+    MasterPasswordDialog dialog(token);
+    dialog.show();
+    type(dialog, "ePassword", "wrong");
+    QTest::keyClick(&dialog, Qt::Key_Return);
+    EXPECT_FALSE(dialog.Key());
+    EXPECT_FALSE(dialog.findChild<QLabel*>("lMessage")->text().isEmpty());
+    type(dialog, "ePassword", "correct horse");
+    QTest::keyClick(&dialog, Qt::Key_Return);
+    EXPECT_TRUE(dialog.Key());
+}
+
+TEST(MainThread, ServesRequestsFromTheEventLoop) {
+    MainThread main;
+    bool ran = false;
+    platform::Thread other("other", [&](std::stop_token) { main.Queue().Call([&] { ran = true; }); });
+    while (!ran) QTest::qWait(1);
+    other.Join();
+}
+
+}
+}

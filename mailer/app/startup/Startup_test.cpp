@@ -1,0 +1,75 @@
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "app/startup/LifeCycle.h"
+#include "app/startup/SingleInstance.h"
+#include "app/startup/StartOptions.h"
+#include "core/Ascii.h"
+#include "core/TestData.h"
+
+namespace mailer {
+namespace {
+
+using namespace std::chrono_literals;
+
+TEST(LifeCycle, StopsBackwardsWhatHadStarted) {
+    std::string order;
+    LifeCycle life;
+    const auto step = [&](char name, bool works) {
+        life.Add({std::string(1, name),
+                  [&order, name, works]() -> Status {
+                      order += name;
+                      if (!works) return Error("no");
+                      return {};
+                  },
+                  [&order, name] { order += ToUpperAscii(std::string(1, name)); }});
+    };
+    step('a', true);
+    step('b', true);
+    step('c', false);
+    step('d', true);
+    EXPECT_FALSE(life.Start());
+    EXPECT_EQ(order, "abcBA");
+    life.Stop();
+    EXPECT_EQ(order, "abcBA");
+}
+
+TEST(StartOptions, ReadsSwitchesInAnyCase) {
+    const StartOptions options =
+        ReadStartOptions({"/reg:work", "/NOLOGO", "/LNG=ab", "-lng=123", "/Delay:", "/checkall"});
+    EXPECT_EQ(options.instanceSuffix, "work");
+    EXPECT_EQ(options.language, 12);
+    EXPECT_EQ(options.delay, 1000ms);
+    EXPECT_TRUE(options.minimised && options.exitWhenIdle && options.noLogo);
+    EXPECT_EQ(options.lines.size(), 5u);
+    EXPECT_EQ(ReadStartOptions({"/NOLOGO"}).lines, std::vector<std::string>{"/ACTIVATE"});
+    EXPECT_EQ(LanguageNumber("de_AT.UTF-8"), 8);
+    EXPECT_EQ(LanguageNumber("en_GB"), 0);
+    EXPECT_EQ(LanguageNumber("C"), 41);
+}
+
+TEST(SingleInstance, TheSecondHandsOverAndALaterOneIsFirst) {
+    const TestFolder folder;
+    const std::vector<std::string> lines{"mailto:ann@example.org?body=" + std::string(500'000, 'x'),
+                                         "/OPEN:a b"};
+    {
+        SingleInstance first(folder.Path());
+        ASSERT_EQ(*first.Enter({}), SingleInstance::Outcome::First);
+        std::promise<std::vector<std::string>> received;
+        ASSERT_TRUE(first.Listen([&](std::vector<std::string> got) { received.set_value(std::move(got)); }));
+        SingleInstance second(folder.Path());
+        EXPECT_EQ(*second.Enter(lines), SingleInstance::Outcome::HandedOver);
+        EXPECT_EQ(received.get_future().get(), lines);
+
+        // While the first one ends it answers no more but still holds the folder.
+        first.Close();
+        SingleInstance third(folder.Path());
+        EXPECT_EQ(third.Enter(lines, 0ms).error().kind, ErrorKind::Busy);
+    }
+    SingleInstance last(folder.Path());
+    EXPECT_EQ(*last.Enter(lines), SingleInstance::Outcome::First);
+}
+
+}
+}
