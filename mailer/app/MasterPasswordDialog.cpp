@@ -61,7 +61,6 @@ MasterPasswordDialog::MasterPasswordDialog(const crypto::PasswordToken& token, Q
         isNew_ ? Lng(NamedText::MasterPasswordCreate) : Lng(NamedText::MasterPasswordUnlock),
         QDialogButtonBox::AcceptRole);
     confirm_->setObjectName("bConfirm");
-    confirm_->setDefault(true);
 
     auto* texts = new QVBoxLayout;
     texts->addWidget(MakeText(
@@ -78,6 +77,7 @@ MasterPasswordDialog::MasterPasswordDialog(const crypto::PasswordToken& token, Q
     all->addLayout(top);
     all->addStretch();
     all->addWidget(buttons);
+    confirm_->setDefault(true); // counts only inside the dialog
 
     connect(show, &QCheckBox::toggled, this, [this](bool plain) {
         for (QLineEdit* field : {password_, repeated_})
