@@ -1,0 +1,200 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "ui/definitions/Source.h"
+
+// The live side of the definitions. Each window has its own instance of a collection; its menus, toolbars and
+// program code meet in the values of that instance. A click sets a property, the instance tells its clients,
+// and the window runs the command. Everything here belongs to the main thread.
+namespace mailer {
+
+class TProperty;
+class TPropertyCollection;
+class TPropertyManager;
+
+// Sub-values of a font; 0 is the value itself.
+namespace FontPart {
+inline constexpr NameId Name = "Name"_id;
+inline constexpr NameId Size = "Size"_id;
+inline constexpr NameId Bold = "Bold"_id;
+inline constexpr NameId Italic = "Italic"_id;
+inline constexpr NameId Underline = "Underline"_id;
+inline constexpr NameId StrikeOut = "StrikeOut"_id;
+}
+
+struct FontValue {
+    std::optional<std::string> name;
+    std::optional<std::int32_t> size;
+    std::optional<bool> bold, italic, underline, strikeOut;
+    bool operator==(const FontValue&) const = default;
+};
+
+// 0xRRGGBB
+struct ColorValue {
+    std::uint32_t rgb = 0;
+    bool operator==(const ColorValue&) const = default;
+};
+
+enum class StateChange { Enabled, Visible, List, TextSelection, Refresh };
+
+class IPropertyClient {
+public:
+    virtual ~IPropertyClient() = default;
+    // `subValue` is a part of a font, otherwise 0.
+    virtual void PropertyChanged(TProperty& property, NameId subValue) = 0;
+    virtual void PropertyStateChanged(TProperty&, StateChange) {}
+
+    // For a selection in which more can be typed than the list offers ("75 %"): the text of a value and the
+    // value of a text.
+    virtual std::optional<std::string> TextOfValue(const TProperty&) { return std::nullopt; }
+    virtual std::optional<PropertyValue> ValueOfText(const TProperty&, std::string_view) {
+        return std::nullopt;
+    }
+};
+
+// One entry of a menu that the program fills while it runs.
+struct DynamicItem {
+    PropertyValue value = 0;
+    std::string caption;
+    std::string hint;
+    std::string shortcut;
+    NameId image = 0;
+    std::optional<ColorValue> color; // shown as a small square when there is no image
+    int level = 0;                   // deeper than the one before: in its submenu
+    bool isSeparator = false;
+};
+
+class IDynamicItemProvider {
+public:
+    virtual ~IDynamicItemProvider() = default;
+    virtual std::vector<DynamicItem> Items(NameId query) = 0;
+};
+
+class TProperty {
+public:
+    using Value = std::variant<std::monostate, bool, PropertyValue, std::string, std::vector<PropertyValue>,
+                               FontValue, ColorValue>;
+
+    TProperty(TPropertyCollection& collection, const PropertyDefinition& definition);
+
+    NameId Id() const { return definition_.id; }
+    PropertyKind Kind() const { return definition_.kind; }
+    ChangeMode Mode() const { return definition_.changeMode; }
+    const TGuiTag& Tag() const { return definition_.tag; }
+    const PropertyDefinition& Definition() const { return definition_; }
+    TPropertyCollection& Collection() const { return collection_; }
+
+    // What does not suit the kind reads as false, 0 or nothing, and writing it changes nothing. Of a
+    // selection the integer is the first chosen value, -1 when there is none.
+    bool GetBool(NameId subValue = 0) const;
+    PropertyValue GetInt(NameId subValue = 0) const;
+    std::string GetText(NameId subValue = 0) const;
+    // As people read it: a client may have its own words for a value.
+    std::string GetDisplayText(NameId subValue = 0) const;
+    std::optional<ColorValue> GetColor() const;
+    const std::vector<PropertyValue>& Selection() const;
+    bool IsSelected(PropertyValue value) const;
+    PropertyValue LastSelectionChange() const { return lastSelectionChange_; }
+    bool IsUnset(NameId subValue = 0) const;
+
+    // A client that sets a value itself passes itself as `except` and is not told of it.
+    void SetBool(bool value, NameId subValue = 0, const IPropertyClient* except = nullptr);
+    void SetInt(PropertyValue value, NameId subValue = 0, const IPropertyClient* except = nullptr);
+    void SetText(std::string_view value, NameId subValue = 0, const IPropertyClient* except = nullptr);
+    void SetColor(std::optional<ColorValue> value, const IPropertyClient* except = nullptr);
+    void SetSelected(PropertyValue value, bool selected, const IPropertyClient* except = nullptr);
+    void SetSelection(std::vector<PropertyValue> values, const IPropertyClient* except = nullptr);
+    void ClearValue(NameId subValue = 0);
+    // Runs the command: clients always hear of it.
+    void Fire(PropertyValue value = 0);
+
+    bool IsEnabled() const { return isEnabled_; }
+    // Never while its window isn't built (see TPropertyManager::HideUnbuilt).
+    bool IsVisible() const { return isVisible_ && isBuilt_; }
+    void SetEnabled(bool enabled);
+    void SetVisible(bool visible);
+
+    // The values it offers at this moment, the program's own among them.
+    std::vector<DynamicItem> Choices() const;
+    bool DrawsOn(NameId query) const;
+
+    void SetTextSelection(int start, int length);
+    std::pair<int, int> TextSelection() const { return textSelection_; }
+
+    // Between these nobody hears of changes.
+    void BeginUpdate() { ++updating_; }
+    void EndUpdate() { --updating_; }
+    void Changed(NameId subValue = 0, const IPropertyClient* except = nullptr);
+    void StateChanged(StateChange change);
+
+private:
+    void Store(Value value, const IPropertyClient* except);
+    template <class Part, class Given>
+    void StoreFontPart(std::optional<Part> FontValue::*part, Given value, NameId subValue,
+                       const IPropertyClient* except);
+    bool IsSelect() const { return Kind() == PropertyKind::Select || Kind() == PropertyKind::MultiSelect; }
+
+    TPropertyCollection& collection_;
+    const PropertyDefinition& definition_;
+    Value value_, previous_;
+    PropertyValue lastSelectionChange_ = 0;
+    std::pair<int, int> textSelection_;
+    int updating_ = 0;
+    bool isEnabled_ = true, isVisible_ = true;
+    const bool isBuilt_;
+};
+
+// A window's own copy of a collection. All access by id tolerates a property that is not there.
+class TPropertyCollection {
+public:
+    ~TPropertyCollection();
+    TPropertyCollection(const TPropertyCollection&) = delete;
+
+    NameId Id() const { return definition_->id; }
+    const CollectionDefinition& Definition() const { return *definition_; }
+    TPropertyManager& Manager() const { return manager_; }
+
+    TProperty* FindProperty(NameId id) const;
+    const std::vector<std::unique_ptr<TProperty>>& Properties() const { return properties_; }
+
+    // The caller keeps clients and providers alive until it removes them or destroys the collection.
+    void AddClient(IPropertyClient* client);
+    void RemoveClient(IPropertyClient* client);
+    void AddDynamicProvider(NameId query, IDynamicItemProvider* provider);
+    void RemoveDynamicProvider(NameId query);
+    // Tells those who show values of the query that there are others now.
+    void RefreshDynamic(NameId query);
+
+    bool GetBool(NameId id) const;
+    PropertyValue GetInt(NameId id) const;
+    std::string GetText(NameId id) const;
+    void SetBool(NameId id, bool value, const IPropertyClient* except = nullptr);
+    void SetInt(NameId id, PropertyValue value, const IPropertyClient* except = nullptr);
+    void SetText(NameId id, std::string_view value, const IPropertyClient* except = nullptr);
+    void SetEnabled(std::initializer_list<NameId> ids, bool enabled);
+    void SetVisible(std::initializer_list<NameId> ids, bool visible);
+
+private:
+    friend class TPropertyManager;
+    friend class TProperty;
+    TPropertyCollection(TPropertyManager& manager, std::shared_ptr<const CollectionDefinition> definition);
+    // Calls every client that is still there when its turn comes.
+    template <class Call>
+    void ForEachClient(const IPropertyClient* except, Call call);
+    std::vector<DynamicItem> ItemsOf(NameId query) const;
+
+    TPropertyManager& manager_;
+    std::shared_ptr<const CollectionDefinition> definition_;
+    std::vector<std::unique_ptr<TProperty>> properties_;
+    std::map<NameId, TProperty*> byId_;
+    std::vector<IPropertyClient*> clients_;
+    std::map<NameId, IDynamicItemProvider*> providers_;
+};
+
+}

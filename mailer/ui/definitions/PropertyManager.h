@@ -1,0 +1,104 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "ui/definitions/Properties.h"
+
+namespace mailer {
+
+// What a layout node stands for, with everything that it inherits.
+struct BoundItem {
+    ItemReference property; // no item: a plain submenu or a control
+    NameId subValue = 0;
+    std::optional<PropertyValue> with; // what a click hands over
+    std::string control;
+    ItemAttributes attributes;
+};
+
+// Everything in which the user's windows differ from the built-in definitions. This is what is stored.
+struct UserChanges {
+    std::map<NameId, TPropertyLayout> layouts;      // toolbars of the user's own
+    std::map<NameId, TPropertyLayoutMod> edits;     // by layout
+    std::map<NameId, TLayoutCollection> placements; // only the entries that differ
+    std::string theme;
+    bool toolbarCaptions = false;
+    bool simpleShortcutAssign = false;
+    bool simpleToolbarIcons = false;
+};
+
+// All definitions of the program, and the instances that windows made of them.
+class TPropertyManager {
+public:
+    static constexpr NameId kBuiltInContext = "kvmain"_id;
+    static constexpr NameId kUserContext = 0x4810DA78;
+
+    TPropertyManager() = default;
+    TPropertyManager(const TPropertyManager&) = delete;
+
+    // Both change nothing when the source has a syntax error. What else is wrong stands in Messages().
+    Status CompileBuiltIn(std::string_view rootName, const SourceReader& readSource);
+    // The user's own text, in place of everything that an earlier one brought.
+    Status CompileUser(std::string_view text);
+    const std::vector<std::string>& Messages() const { return messages_; }
+
+    // Commands, as "Collection.Name" on lines of their own, that no window carries out yet. They are never
+    // shown. A name is that of a property or of an item linked to one.
+    void HideUnbuilt(std::string_view names);
+    bool IsBuilt(const ItemReference& command) const;
+    const std::set<std::pair<NameId, NameId>>& Unbuilt() const { return unbuilt_; }
+
+    const CollectionDefinition* FindCollection(NameId id) const;
+    // nullptr when there is no such collection. The instance must go before the manager does.
+    std::unique_ptr<TPropertyCollection> CreateInstance(NameId id);
+    std::vector<TPropertyCollection*> InstancesOf(NameId id) const;
+    std::string GroupCaption(NameId group) const;
+
+    // For queries that a window's collection doesn't answer itself.
+    void AddDynamicProvider(NameId query, IDynamicItemProvider* provider) { providers_[query] = provider; }
+    void RemoveDynamicProvider(NameId query) { providers_.erase(query); }
+    IDynamicItemProvider* FindDynamicProvider(NameId query) const;
+    // In every window.
+    void RefreshDynamic(NameId query) const;
+
+    // The layout as the user has it, or without the user's edits; nothing when there is none.
+    std::optional<TPropertyLayout> GetLayout(NameId id, bool withEdits = true) const;
+    std::optional<TLayoutCollection> FindLayoutCollection(NameId id, bool withUserPlacements = true) const;
+    std::vector<NameId> LayoutIds() const;
+    // Remembers where the user put a bar; the built-in place is no difference and is forgotten.
+    void Place(NameId layoutCollection, const TLayoutCollection::Entry& entry);
+
+    // Nothing when the node names something that isn't there.
+    std::optional<BoundItem> Bind(const LayoutNode& node) const;
+
+    UserChanges& User() { return user_; }
+    const UserChanges& User() const { return user_; }
+    TIdentCache& Names() { return names_; }
+    const TIdentCache& Names() const { return names_; }
+
+private:
+    friend class TPropertyCollection;
+    void Forget(TPropertyCollection* instance) { std::erase(instances_, instance); }
+    void Take(DefinitionStatement statement);
+    void CollectContainers(const std::vector<LayoutNode>& nodes);
+    void Expand(std::vector<LayoutNode>& nodes, int depth = 0) const;
+    void ReportUnbound(const TPropertyLayout& layout, const std::vector<LayoutNode>& nodes);
+
+    TIdentCache names_;
+    std::vector<std::string> messages_;
+    std::map<NameId, std::shared_ptr<const CollectionDefinition>> collections_;
+    std::map<NameId, TPropertyLayout> layouts_;
+    std::map<NameId, TLayoutCollection> layoutCollections_;
+    std::map<NameId, PropertyGroup> groups_;
+    // Submenus by name: an item of that name shows the same one elsewhere.
+    std::map<std::pair<NameId, NameId>, LayoutNode> containers_;
+    std::set<std::pair<NameId, NameId>> unbuilt_;
+    UserChanges user_;
+    std::vector<TPropertyCollection*> instances_;
+    std::map<NameId, IDynamicItemProvider*> providers_;
+};
+
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+namespace mailer {
+
+struct DefinitionToken {
+    enum class Kind { End, Keyword, Identifier, Integer, String };
+    Kind kind = Kind::End;
+    std::string text; // without brackets or quotes
+    std::int32_t number = 0;
+    int line = 1;
+};
+
+// Takes a text of the definition language apart.
+class DefinitionScanner {
+public:
+    using Complaint = std::function<void(int line, std::string_view what)>;
+    DefinitionScanner(std::string_view text, Complaint complain)
+        : rest_(text), complain_(std::move(complain)) {}
+
+    DefinitionToken Next();
+
+private:
+    void SkipBlanks();
+    void SkipComment();
+    char Take();
+    DefinitionToken TakeString();
+    DefinitionToken TakeInteger();
+    bool TakeBracketedName(DefinitionToken& token);
+
+    std::string_view rest_;
+    int line_ = 1;
+    Complaint complain_;
+};
+
+}

@@ -1,0 +1,96 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "core/Result.h"
+#include "ui/definitions/Layout.h"
+
+// The definition language, as values. A source declares commands and settings ("property collection"), the
+// menus, toolbars and shortcuts that show them ("property layout"), which of those a window has ("layout
+// collection"), and changes to layouts of another source ("update property layout").
+namespace mailer {
+
+enum class PropertyKind { Undefined, Boolean, Integer, String, Select, MultiSelect, Trigger, Font, Color };
+
+// When clients hear of a value that was set again.
+enum class ChangeMode { OnChange, Always, Never }; // Never: told each time, and menus show no check mark
+
+// Names in the place of values: `with crc32("MsgReply")` gives the keyword hash, never a negative number.
+using PropertyValue = std::int64_t;
+
+// The values that a "select" property offers: written ones, and queries that the program answers.
+struct SelectionList {
+    struct Entry {
+        NameId query = 0; // 0 for a written value
+        PropertyValue value = 0;
+        ItemAttributes attributes;
+        bool operator==(const Entry&) const = default;
+    };
+    std::vector<Entry> entries;
+};
+
+struct PropertyDefinition {
+    NameId id = 0;
+    PropertyKind kind = PropertyKind::Undefined;
+    ChangeMode changeMode = ChangeMode::OnChange;
+    TGuiTag tag;
+    std::vector<NameId> groups;
+    NameId listId = 0; // the collection's named list, otherwise `list`
+    SelectionList list;
+    std::variant<std::monostate, bool, PropertyValue, std::string> defaultValue;
+};
+
+struct ItemDefinition {
+    NameId id = 0;
+    ItemAttributes attributes;
+    NameId property = 0;
+    NameId subValue = 0;               // "Name", "Size", "Bold", "Italic", "Underline", "StrikeOut" of a font
+    std::optional<PropertyValue> with; // what a click hands over
+    std::string control;               // this control of the window stands there instead
+};
+
+struct CollectionDefinition {
+    NameId id = 0;
+    GuiText caption;
+    std::vector<PropertyDefinition> properties;
+    std::map<NameId, SelectionList> lists;
+    std::map<NameId, ItemDefinition> items;
+    std::vector<NameId> rejected; // properties that go back to their value after telling it
+
+    const PropertyDefinition* FindProperty(NameId property) const;
+    const ItemDefinition* FindItem(NameId item) const;
+    const SelectionList& ListOf(const PropertyDefinition& property) const;
+};
+
+struct PropertyGroup {
+    NameId id = 0;
+    GuiText caption;
+};
+
+// "user context": an option of the whole program.
+struct UserOption {
+    NameId key = 0;
+    std::string value;
+};
+
+// All statements of a source and the ones it includes, in their order.
+using DefinitionStatement = std::variant<CollectionDefinition, TPropertyLayout, TLayoutCollection,
+                                         TPropertyLayoutMod, PropertyGroup, UserOption>;
+
+// Gives the text of a source by the name in its "include", or nothing.
+using SourceReader = std::function<std::optional<std::string>(std::string_view name)>;
+
+// Reads a source with everything that it includes. The names go into `names`. A syntax error anywhere gives
+// an error, and nothing else; what can be passed over (a missing include, a stray character) becomes a line
+// in `messages`. Both say source, line and what is wrong.
+Result<std::vector<DefinitionStatement>> ParseDefinitions(std::string_view rootName,
+                                                          const SourceReader& readSource, TIdentCache& names,
+                                                          std::vector<std::string>& messages);
+
+}
