@@ -22,8 +22,11 @@ public:
 
     template <class T>
     T Get(const Property<T>& property) const {
-        const Value* value = Find(property.number);
-        return value ? Convert<T>(*value) : T(property.defaultValue);
+        if (const Value* value = Find(property.number)) return Convert<T>(*value);
+        if constexpr (std::is_same_v<T, Binary>)
+            return Binary{std::string(property.defaultValue)};
+        else
+            return T(property.defaultValue);
     }
     template <class T>
     void Set(const Property<T>& property, std::type_identity_t<T> value) {
