@@ -1,0 +1,150 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "core/Texts.h"
+
+// The built-in list of character sets. For this folder alone; everybody else uses Charset.h.
+namespace mailer::detail {
+
+struct CharsetRow {
+    std::string_view name;
+    NamedText display;
+    std::uint16_t codePage;
+    // The Windows code page of the same script.
+    std::uint16_t scriptCodePage;
+    // What ICU calls it. Empty when ICU lacks it; kReadsUnlabelled when senders put the name on anything.
+    // `writes` is empty when it is the same.
+    const char* reads;
+    const char* writes;
+    // Parted by blanks. When two rows share an alias, the later one has it.
+    std::string_view aliases;
+};
+
+inline constexpr std::string_view kReadsUnlabelled = "default";
+
+// clang-format off
+inline constexpr CharsetRow kCharsetRows[] = {
+    {"us-ascii", NamedText::CSet_usascii, 0, 0, "default", "US-ASCII", ""},
+    {"ASMO-708", NamedText::CSet_ASMO708, 708, 1256, "ASMO-708", "", ""},
+    {"DOS-720", NamedText::CSet_DOS720, 720, 1256, "ibm-720", "", ""},
+    {"iso-8859-6", NamedText::CSet_iso88596, 28596, 1256, "iso-8859-6", "", "arabic csISOLatinArabic ECMA-114 ISO_8859-6 ISO_8859-6:1987 iso-ir-127"},
+    {"macarabic", NamedText::CSet_macarabic, 10004, 1256, "", "", "x-mac-arabic mac-arabic"},
+    {"windows-1256", NamedText::CSet_windows1256, 1256, 1256, "windows-1256", "", "cp1256 cp-1256"},
+    {"ibm775", NamedText::CSet_ibm775, 775, 1257, "ibm-775", "", "CP500"},
+    {"iso-8859-4", NamedText::CSet_iso88594, 28594, 1257, "iso-8859-4", "", "csISOLatin4 ISO_8859-4 ISO_8859-4:1988 iso-ir-110 l4 latin4"},
+    {"iso-8859-13", NamedText::CSet_iso885913, 28603, 1257, "iso-8859-13", "", "ISO_8859-13 ISO_8859-13:1998"},
+    {"windows-1257", NamedText::CSet_windows1257, 1257, 1257, "windows-1257", "", "CP1257 cp-1257"},
+    {"ibm852", NamedText::CSet_ibm852, 852, 1250, "ibm-852", "", "cp852"},
+    {"iso-8859-2", NamedText::CSet_iso88592, 28592, 1250, "iso-8859-2", "", "csISOLatin2 iso_8859-2 iso_8859-2:1987 iso8859-2 iso-ir-101 l2 latin2"},
+    {"maccentraleurope", NamedText::CSet_maccentraleurope, 10029, 1250, "x-mac-ce", "", "x-mac-ce"},
+    {"windows-1250", NamedText::CSet_windows1250, 1250, 1250, "windows-1250", "", "x-cp1250 cp1250 cp-1250"},
+    {"EUC-CN", NamedText::CSet_EUCCN, 51936, 936, "gb18030", "EUC-CN", "x-euc-cn"},
+    {"gb2312", NamedText::CSet_gb2312, 936, 936, "gb18030", "windows-936", "chinese CN-GB csGB2312 csGB231280 csISO58GB231280 GB_2312-80 GB231280 GB2312-80 GBK iso-ir-58"},
+    {"hz-gb-2312", NamedText::CSet_hzgb2312, 52936, 936, "HZ", "", ""},
+    {"x-mac-chinesesimp", NamedText::CSet_xmacchinesesimp, 10008, 936, "", "", ""},
+    {"big5", NamedText::CSet_big5, 950, 950, "windows-950", "", "cn-big5 csbig5 x-x-big5"},
+    {"x-Chinese-CNS", NamedText::CSet_xChineseCNS, 20000, 950, "", "", ""},
+    {"x-Chinese-Eten", NamedText::CSet_xChineseEten, 20002, 950, "", "", ""},
+    {"x-mac-chinesetrad", NamedText::CSet_xmacchinesetrad, 10002, 950, "", "", ""},
+    {"cp866", NamedText::CSet_cp866, 866, 1251, "ibm-866", "", "ibm866 rus866"},
+    {"iso-8859-5", NamedText::CSet_iso88595, 28595, 1251, "iso-8859-5", "", "csISOLatin5 csISOLatinCyrillic cyrillic ISO_8859-5 ISO_8859-5:1988 iso-ir-144 l5"},
+    {"koi8-r", NamedText::CSet_koi8r, 20866, 1251, "koi8-r", "", "csKOI8R koi koi8 koi8r koi8_r"},
+    {"koi8-u", NamedText::CSet_koi8u, 21866, 1251, "koi8-u", "", "koi8-ru"},
+    {"maccyrillic", NamedText::CSet_maccyrillic, 10007, 1251, "x-mac-cyrillic", "", "x-mac-cyrillic mac-cyrillic"},
+    {"windows-1251", NamedText::CSet_windows1251, 1251, 1251, "windows-1251", "", "x-cp1251 cp1251 cp-1251"},
+    {"x-Europa", NamedText::CSet_xEuropa, 29001, 1252, "", "", "Europa"},
+    {"x-IA5-German", NamedText::CSet_xIA5German, 20106, 1252, "", "", ""},
+    {"ibm737", NamedText::CSet_ibm737, 737, 1253, "ibm-737", "", ""},
+    {"iso-8859-7", NamedText::CSet_iso88597, 28597, 1253, "iso-8859-7", "", "csISOLatinGreek ECMA-118 ELOT_928 greek greek8 ISO_8859-7 ISO_8859-7:1987 iso-ir-126"},
+    {"macgreek", NamedText::CSet_macgreek, 10006, 1253, "x-mac-greek", "", "x-mac-greek mac-greek"},
+    {"windows-1253", NamedText::CSet_windows1253, 1253, 1253, "windows-1253", "", "cp1253 cp-1253"},
+    {"ibm869", NamedText::CSet_ibm869, 869, 1253, "ibm-869", "", ""},
+    {"cp862", NamedText::CSet_cp862, 862, 1255, "ibm-862", "", "DOS-862"},
+    {"iso-8859-8-i", NamedText::CSet_iso88598i, 38598, 1255, "iso-8859-8", "", "logical"},
+    {"iso-8859-8", NamedText::CSet_iso88598, 28598, 1255, "iso-8859-8", "", "csISOLatinHebrew hebrew ISO_8859-8 ISO_8859-8:1988 iso-ir-138 visual"},
+    {"machebrew", NamedText::CSet_machebrew, 10005, 1255, "", "", "x-mac-hebrew mac-hebrew"},
+    {"windows-1255", NamedText::CSet_windows1255, 1255, 1255, "windows-1255", "", "cp1255 cp-1255"},
+    {"x-EBCDIC-Arabic", NamedText::CSet_xEBCDICArabic, 20420, 1256, "ibm-420", "", "EBCDIC-Arabic"},
+    {"x-EBCDIC-CyrillicRussian", NamedText::CSet_xEBCDICCyrillicRussian, 20880, 1251, "", "", "EBCDIC-CyrillicRussian"},
+    {"x-EBCDIC-CyrillicSerbianBulgarian", NamedText::CSet_xEBCDICCyrillicSerbianBulgarian, 21025, 1251, "ibm-1025", "", "EBCDIC-CyrillicSerbianBulgarian"},
+    {"x-EBCDIC-DenmarkNorway", NamedText::CSet_xEBCDICDenmarkNorway, 20277, 1252, "ibm-277", "", "EBCDIC-DenmarkNorway"},
+    {"x-ebcdic-denmarknorway-euro", NamedText::CSet_xebcdicdenmarknorwayeuro, 1142, 1252, "ibm-1142", "", "ebcdic-denmarknorway-euro"},
+    {"x-EBCDIC-FinlandSweden", NamedText::CSet_xEBCDICFinlandSweden, 20278, 1252, "ibm-278", "", "EBCDIC-FinlandSweden"},
+    {"x-ebcdic-finlandsweden-euro", NamedText::CSet_xebcdicfinlandswedeneuro, 1143, 1252, "ibm-1143", "", "ebcdic-finlandsweden-euro"},
+    {"x-ebcdic-france-euro", NamedText::CSet_xebcdicfranceeuro, 1147, 1252, "ibm-1147", "", ""},
+    {"x-EBCDIC-Germany", NamedText::CSet_xEBCDICGermany, 20273, 1252, "ibm-273", "", "EBCDIC-Germany"},
+    {"x-ebcdic-germany-euro", NamedText::CSet_xebcdicgermanyeuro, 1141, 1252, "ibm-1141", "", "ebcdic-germany-euro"},
+    {"x-EBCDIC-GreekModern", NamedText::CSet_xEBCDICGreekModern, 875, 1253, "ibm-875", "", "EBCDIC-GreekModern"},
+    {"x-EBCDIC-Greek", NamedText::CSet_xEBCDICGreek, 20423, 1253, "", "", ""},
+    {"x-EBCDIC-Hebrew", NamedText::CSet_xEBCDICHebrew, 20424, 1255, "ibm-424", "", "EBCDIC-Hebrew"},
+    {"x-EBCDIC-Icelandic", NamedText::CSet_xEBCDICIcelandic, 20871, 1252, "ibm-871", "", "EBCDIC-Icelandic"},
+    {"x-ebcdic-icelandic-euro", NamedText::CSet_xebcdicicelandiceuro, 1149, 1252, "ibm-1149", "", "ebcdic-icelandic-euro"},
+    {"x-ebcdic-international-euro", NamedText::CSet_xebcdicinternationaleuro, 1148, 1252, "ibm-1148", "", "ebcdic-international-euro"},
+    {"x-EBCDIC-Italy", NamedText::CSet_xEBCDICItaly, 20280, 1252, "ibm-280", "", "EBCDIC-Italy"},
+    {"x-ebcdic-italy-euro", NamedText::CSet_xebcdicitalyeuro, 1144, 1252, "ibm-1144", "", "ebcdic-italy-euro"},
+    {"x-EBCDIC-JapaneseAndKana", NamedText::CSet_xEBCDICJapaneseAndKana, 50930, 932, "ibm-930", "", "EBCDIC-JapaneseAndKana"},
+    {"x-EBCDIC-JapaneseAndJapaneseLatin", NamedText::CSet_xEBCDICJapaneseAndJapaneseLatin, 50939, 932, "ibm-939", "", "EBCDIC-JapaneseAndJapaneseLatin"},
+    {"x-EBCDIC-JapaneseAndUSCanada", NamedText::CSet_xEBCDICJapaneseAndUSCanada, 50931, 932, "ibm-931", "", "EBCDIC-JapaneseAndUSCanada"},
+    {"x-EBCDIC-JapaneseKatakana", NamedText::CSet_xEBCDICJapaneseKatakana, 20290, 932, "ibm-290", "", ""},
+    {"x-EBCDIC-KoreanAndKoreanExtended", NamedText::CSet_xEBCDICKoreanAndKoreanExtended, 50933, 949, "ibm-933", "", ""},
+    {"x-EBCDIC-KoreanExtended", NamedText::CSet_xEBCDICKoreanExtended, 20833, 949, "", "", ""},
+    {"CP870", NamedText::CSet_CP870, 870, 1250, "ibm-870", "", ""},
+    {"x-EBCDIC-SimplifiedChinese", NamedText::CSet_xEBCDICSimplifiedChinese, 50935, 936, "ibm-935", "", "EBCDIC-SimplifiedChinese"},
+    {"X-EBCDIC-Spain", NamedText::CSet_XEBCDICSpain, 20284, 1252, "ibm-284", "", "EBCDIC-Spain"},
+    {"x-ebcdic-spain-euro", NamedText::CSet_xebcdicspaineuro, 1145, 1252, "ibm-1145", "", "ebcdic-spain-euro"},
+    {"x-EBCDIC-Thai", NamedText::CSet_xEBCDICThai, 20838, 874, "ibm-838", "", ""},
+    {"x-EBCDIC-TraditionalChinese", NamedText::CSet_xEBCDICTraditionalChinese, 50937, 950, "ibm-937", "", "EBCDIC-TraditionalChinese"},
+    {"CP1026", NamedText::CSet_CP1026, 1026, 1254, "ibm-1026", "", ""},
+    {"x-EBCDIC-Turkish", NamedText::CSet_xEBCDICTurkish, 20905, 1254, "", "", "EBCDIC-Turkish"},
+    {"x-EBCDIC-UK", NamedText::CSet_xEBCDICUK, 20285, 1252, "ibm-285", "", "EBCDIC-UK"},
+    {"x-ebcdic-uk-euro", NamedText::CSet_xebcdicukeuro, 1146, 1252, "ibm-1146", "", "ebcdic-uk-euro"},
+    {"ebcdic-cp-us", NamedText::CSet_ebcdiccpus, 37, 1252, "ibm-37", "", ""},
+    {"x-ebcdic-cp-us-euro", NamedText::CSet_xebcdiccpuseuro, 1140, 1252, "ibm-1140", "", "ebcdic-cp-us-euro"},
+    {"ibm861", NamedText::CSet_ibm861, 861, 1252, "ibm-861", "", ""},
+    {"maciceland", NamedText::CSet_maciceland, 10079, 1252, "", "", "x-mac-icelandic mac-icelandic"},
+    {"x-iscii-as", NamedText::CSet_xisciias, 57006, 57006, "x-iscii-as", "", "iscii-as"},
+    {"x-iscii-be", NamedText::CSet_xisciibe, 57003, 57003, "x-iscii-be", "", "iscii-be"},
+    {"x-iscii-de", NamedText::CSet_xisciide, 57002, 57002, "x-iscii-de", "", "iscii-de"},
+    {"x-iscii-gu", NamedText::CSet_xisciigu, 57010, 57010, "x-iscii-gu", "", "iscii-gu"},
+    {"x-iscii-ka", NamedText::CSet_xisciika, 57008, 57008, "x-iscii-ka", "", "iscii-ka"},
+    {"x-iscii-ma", NamedText::CSet_xisciima, 57009, 57009, "x-iscii-ma", "", "iscii-ma"},
+    {"x-iscii-or", NamedText::CSet_xisciior, 57007, 57007, "x-iscii-or", "", "iscii-or"},
+    {"x-iscii-pa", NamedText::CSet_xisciipa, 57011, 57011, "x-iscii-pa", "", "iscii-pa"},
+    {"x-iscii-ta", NamedText::CSet_xisciita, 57004, 57004, "x-iscii-ta", "", "iscii-ta"},
+    {"x-iscii-te", NamedText::CSet_xisciite, 57005, 57005, "x-iscii-te", "", "iscii-te"},
+    {"euc-jp", NamedText::CSet_eucjp, 51932, 932, "euc-jp", "", "csEUCPkdFmtJapanese Extended_UNIX_Code_Packed_Format_for_Japanese x-euc x-euc-jp"},
+    {"iso-2022-jp", NamedText::CSet_iso2022jp, 50220, 932, "iso-2022-jp", "", "_iso-2022-jp$SIO iso-2022-jp-1 iso-2022-jp-2 csISO2022JP _iso-2022-jp"},
+    {"x-mac-japanese", NamedText::CSet_xmacjapanese, 10001, 932, "", "", "mac-japanese"},
+    {"shift_jis", NamedText::CSet_shiftjis, 932, 932, "windows-31j", "", "csShiftJIS csWindows31J ms_Kanji shift-jis x-ms-cp932 x-sjis"},
+    {"ks_c_5601-1987", NamedText::CSet_ksc56011987, 949, 949, "windows-949", "", "csKSC56011987 euc-kr iso-ir-149 korean ks_c_5601 ks_c_5601_1987 ks_c_5601-1989 KSC_5601 KSC5601"},
+    {"euc-kr", NamedText::CSet_euckr, 51949, 949, "windows-949", "euc-kr", "csEUCKR"},
+    {"iso-2022-kr", NamedText::CSet_iso2022kr, 50225, 949, "iso-2022-kr", "", "csISO2022KR"},
+    {"Johab", NamedText::CSet_Johab, 1361, 1361, "", "", ""},
+    {"x-mac-korean", NamedText::CSet_xmackorean, 10003, 949, "", "", ""},
+    {"iso-8859-3", NamedText::CSet_iso88593, 28593, 1254, "iso-8859-3", "", "csISO Latin3 ISO_8859-3 ISO_8859-3:1988 iso-ir-109 l3"},
+    {"iso-8859-15", NamedText::CSet_iso885915, 28605, 1252, "iso-8859-15", "", "csISO Latin9 ISO_8859-15 l9"},
+    {"x-IA5-Norwegian", NamedText::CSet_xIA5Norwegian, 20108, 1252, "", "", ""},
+    {"IBM437", NamedText::CSet_IBM437, 437, 1252, "ibm-437", "", "437 cp437 csPC8 CodePage437"},
+    {"x-IA5-Swedish", NamedText::CSet_xIA5Swedish, 20107, 1252, "", "", ""},
+    {"windows-874", NamedText::CSet_windows874, 874, 874, "windows-874", "", "DOS-874 iso-8859-11 TIS-620 cp874 cp-874"},
+    {"ibm857", NamedText::CSet_ibm857, 857, 1254, "ibm-857", "", ""},
+    {"iso-8859-9", NamedText::CSet_iso88599, 28599, 1254, "windows-1254", "iso-8859-9", "csISO Latin5 ISO_8859-9 ISO_8859-9:1989 iso-ir-148 l5"},
+    {"x-mac-turkish", NamedText::CSet_xmacturkish, 10081, 1254, "x-mac-turkish", "", ""},
+    {"windows-1254", NamedText::CSet_windows1254, 1254, 1254, "windows-1254", "", "ISO_8859-9 ISO_8859-9:1989 iso-8859-9 iso-ir-148 latin5 cp1254 cp-1254"},
+    {"unicode", NamedText::CSet_unicode, 1200, 1200, "utf-16le", "", "utf-16 cp-1200 cp1200"},
+    {"unicodeFFFE", NamedText::CSet_unicodeFFFE, 1201, 1201, "utf-16be", "", ""},
+    {"utf-7", NamedText::CSet_utf7, 65000, 1200, "utf-7", "", "csUnicode11UTF7 unicode-1-1-utf-7 x-unicode-2-0-utf-7 utf7"},
+    {"utf-8", NamedText::CSet_utf8, 65001, 1200, "utf-8", "", "unicode-1-1-utf-8 unicode-2-0-utf-8 x-unicode-2-0-utf-8 utf8"},
+    {"ascii", NamedText::CSet_ascii, 20127, 0, "default", "US-ASCII", "ANSI_X3.4-1968 ANSI_X3.4-1986 cp367 csASCII IBM367 ISO_646.irv:1991 ISO646-US iso-ir-6us iso-ir-6 us"},
+    {"windows-1258", NamedText::CSet_windows1258, 1258, 1258, "windows-1258", "", "cp1258 cp-1258"},
+    {"ibm850", NamedText::CSet_ibm850, 850, 1252, "ibm-850", "", ""},
+    {"windows-1252", NamedText::CSet_windows1252, 1252, 1252, "windows-1252", "", "win1252 windows1252 cp1252 cp-1252"},
+    {"x-IA5", NamedText::CSet_xIA5, 20105, 1252, "US-ASCII", "", ""},
+    {"iso-8859-1", NamedText::CSet_iso88591, 28591, 1252, "windows-1252", "iso-8859-1", "cp819 csISO Latin1 ibm819 iso_8859-1 iso_8859-1:1987 iso8859-1 iso-ir-100 l1 x-ansi"},
+    {"macintosh", NamedText::CSet_macintosh, 10000, 1252, "macintosh", "", ""},
+};
+// clang-format on
+
+}

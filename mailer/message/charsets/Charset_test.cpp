@@ -1,0 +1,125 @@
+#include "message/charsets/Charset.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "core/KeywordHash.h"
+#include "message/charsets/UserCharsets.h"
+
+namespace mailer {
+namespace {
+
+TEST(Charset, IsFoundByEveryNameNumberAndKey) {
+    const struct {
+        const char *name, *expected;
+    } cases[] = {
+        {" Latin1 ", "iso-8859-1"},   {"latin5", "windows-1254"}, {"l5", "iso-8859-9"},
+        {"iso-8859-9", "iso-8859-9"}, {"\"KOI8-R\"", "koi8-r"},   {"UTF8", "utf-8"},
+        {"cp936", "gb2312"},          {"GB18030", "gb18030"},     {"iso8859-15", "iso-8859-15"},
+    };
+    for (const auto& c : cases) {
+        const Charset* charset = FindCharset(c.name);
+        ASSERT_TRUE(charset) << c.name;
+        EXPECT_EQ(charset->Name(), c.expected);
+        EXPECT_EQ(FindCharsetByKey(CharsetKey(c.expected)), charset);
+    }
+    for (const Charset* charset : AllCharsets()) {
+        EXPECT_TRUE(FindCharset(charset->Name())) << charset->Name();
+        EXPECT_FALSE(charset->DisplayText().empty()) << charset->Name();
+        EXPECT_TRUE(FindCharsetByKey(charset->Key())) << charset->Name();
+        if (charset->CodePage() != 0) {
+            EXPECT_EQ(FindCharsetByCodePage(charset->CodePage()), charset);
+        }
+        const std::string text = "Text 1 <a=b?>";
+        const auto encoded = charset->Encode(text);
+        ASSERT_EQ(encoded.has_value(), charset->IsAvailable()) << charset->Name();
+        if (encoded) {
+            EXPECT_EQ(charset->Decode(*encoded), text) << charset->Name();
+        }
+    }
+    EXPECT_FALSE(FindCharset("../../etc/passwd"));
+    EXPECT_FALSE(FindCharset("x-unknown"));
+    EXPECT_EQ(CharsetOf("x-unknown").Key(), 0u);
+}
+
+TEST(Charset, ReadsNamesAsSendersMeanThem) {
+    const struct {
+        const char* name;
+        std::string_view raw;
+        const char* expected;
+    } cases[] = {
+        {"koi8-r", "\xD4\xC5\xD3\xD4", "тест"},
+        {"gb2312", "\xB2\xE2\x94\x39\xFC\x36", "测😀"},
+        {"gb2312", "\xE9\x46", "镕"},         // not in GB 2312 itself
+        {"ks_c_5601-1987", "\x8C\x63", "똠"}, // only in code page 949
+        {"euc-kr", "\x8C\x63", "똠"},
+        {"iso-8859-1", "\x80\x93", "€“"},
+        {"us-ascii", "\xC3\xA4", "ä"},
+        {"ANSI_X3.4-1968", "\xE4", "ä"},
+        {"shift_jis", "\x87\x40", "①"},
+        {"iso-2022-jp", "\x1B$B-!%F\x1B(Ba", "①テa"},
+        {"iso-2022-jp", "\x1B$B%F", "テ"},
+        {"big5", "\xB4\xFA", "測"},
+        {"utf-16",
+         std::string_view("\xFF\xFE"
+                          "a\0",
+                          4),
+         "a"},
+        {"utf-8",
+         "\xEF\xBB\xBF"
+         "a\xE4",
+         "aä"},
+        {"utf-8", "\xC3\xA4\xE4", "ä\uFFFD"},
+        {"utf-7", "a+AOQ-", "aä"},
+        {"x-Europa", "a\xE4", "a\uFFFD"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(CharsetOf(c.name).Decode(c.raw), c.expected) << c.name;
+}
+
+TEST(Charset, WritesOnlyWhatTheNameAllows) {
+    EXPECT_EQ(CharsetOf("iso-8859-1").Encode("ä"), "\xE4");
+    EXPECT_EQ(CharsetOf("iso-8859-1").Encode("€"), std::nullopt);
+    EXPECT_EQ(CharsetOf("iso-8859-1").EncodeLossy("a€b"), "a?b");
+    EXPECT_EQ(CharsetOf("us-ascii").Encode("ä"), std::nullopt);
+    EXPECT_EQ(CharsetOf("gb2312").Encode("😀"), std::nullopt);
+    EXPECT_EQ(CharsetOf("iso-2022-jp").Encode("テa"), "\x1B$B%F\x1B(Ba");
+    EXPECT_EQ(CharsetOf("iso-2022-jp").EncodeLossy("テ😀"), "\x1B$B%F\x1B(B?");
+}
+
+TEST(Charset, ConvertsLongTextOnManyThreads) {
+    std::string text;
+    for (int i = 0; i < 3000; ++i) text += "日本語😀 ";
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i)
+        threads.emplace_back([&] {
+            const Charset& charset = CharsetOf("gb18030");
+            for (int round = 0; round < 5; ++round) EXPECT_EQ(charset.Decode(*charset.Encode(text)), text);
+        });
+    for (std::thread& thread : threads) thread.join();
+}
+
+TEST(Charset, TakesTheUsersTables) {
+    UserCharset table{.name = "x-mine", .description = "Mine", .id = 77, .codePage = 1251};
+    table.decode.emplace();
+    for (unsigned i = 0; i < 256; ++i) (*table.decode)[i] = static_cast<unsigned char>(i);
+    std::swap((*table.decode)[0xC0], (*table.decode)[0xE0]);
+    TDataContainer bag;
+    StoreUserCharset(table, bag);
+    SetUserCharsets({UserCharsetFrom(bag), {.name = "utf-8", .description = "no"}, {.name = "x-silent"}});
+    const Charset* charset = FindCharset("X-Mine");
+    ASSERT_TRUE(charset);
+    EXPECT_EQ(charset->Decode("\xC0"), "а");
+    EXPECT_EQ(charset->Encode("а"), "\xC0");
+    EXPECT_EQ(charset->Encode("日"), std::nullopt);
+    EXPECT_EQ(FindCharsetByKey(77), charset);
+    EXPECT_EQ(FindCharsetByKey(charset->Key()), charset);
+    EXPECT_FALSE(FindCharset("utf-8")->IsUserTable());
+    EXPECT_FALSE(FindCharset("x-silent"));
+    SetUserCharsets({});
+    EXPECT_FALSE(FindCharset("x-mine"));
+    EXPECT_EQ(charset->Decode("\xC0"), "а"); // whoever reads through it goes on
+}
+
+}
+}

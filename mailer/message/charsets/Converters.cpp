@@ -1,0 +1,440 @@
+#include "message/charsets/Converters.h"
+
+#include <unicode/ucnv.h>
+#include <unicode/utf16.h>
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <vector>
+
+#include "core/Ascii.h"
+#include "core/KeywordHash.h"
+#include "core/Unicode.h"
+#include "message/charsets/CharsetCatalogue.h"
+
+namespace mailer {
+
+namespace {
+
+using Byte = unsigned char;
+
+constexpr char16_t kByteOrderMark = 0xFEFF;
+constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF";
+
+struct CloseConverter {
+    void operator()(UConverter* converter) const { ucnv_close(converter); }
+};
+using ConverterHandle = std::unique_ptr<UConverter, CloseConverter>;
+
+ConverterHandle OpenConverter(const char* name) {
+    UErrorCode status = U_ZERO_ERROR;
+    ConverterHandle converter(*name ? ucnv_open(name, &status) : nullptr);
+    if (converter) ucnv_setSubstString(converter.get(), u"?", 1, &status);
+    return converter;
+}
+
+void AppendUtf16(std::string& text, const char16_t* units, std::size_t count) {
+    const std::size_t old = text.size();
+    text.resize(old + count * 3);
+    char* out = text.data() + old;
+    for (std::size_t i = 0; i < count; ++i) {
+        const char32_t unit = units[i];
+        if (unit < 0x80) {
+            *out++ = static_cast<char>(unit);
+        } else if (unit < 0x800) {
+            *out++ = static_cast<char>(0xC0 | unit >> 6);
+            *out++ = static_cast<char>(0x80 | (unit & 63));
+        } else if (U16_IS_LEAD(unit) && i + 1 < count && U16_IS_TRAIL(units[i + 1])) {
+            const auto character = static_cast<char32_t>(U16_GET_SUPPLEMENTARY(unit, units[++i]));
+            *out++ = static_cast<char>(0xF0 | character >> 18);
+            *out++ = static_cast<char>(0x80 | (character >> 12 & 63));
+            *out++ = static_cast<char>(0x80 | (character >> 6 & 63));
+            *out++ = static_cast<char>(0x80 | (character & 63));
+        } else {
+            const char32_t character = U16_IS_SURROGATE(unit) ? 0xFFFD : unit;
+            *out++ = static_cast<char>(0xE0 | character >> 12);
+            *out++ = static_cast<char>(0x80 | (character >> 6 & 63));
+            *out++ = static_cast<char>(0x80 | (character & 63));
+        }
+    }
+    text.resize(static_cast<std::size_t>(out - text.data()));
+}
+
+// Charsets of the catalogue, and those that ICU knows beside them.
+class NamedCharset : public Charset {
+public:
+    std::string DisplayText() const override { return display_ ? GetLng(*display_) : Name(); }
+
+    NamedCharset(std::string name, std::uint32_t codePage, std::optional<NamedText> display)
+        : Charset(name, KeywordHash(name), codePage), display_(display) {}
+
+private:
+    std::optional<NamedText> display_;
+};
+
+class Utf8 final : public NamedCharset {
+public:
+    using NamedCharset::NamedCharset;
+
+    void DecodeTo(std::string& text, std::string_view rawText) const override {
+        if (rawText.starts_with(kUtf8Mark)) rawText.remove_prefix(kUtf8Mark.size());
+        if (IsValidUtf8(rawText))
+            text += rawText;
+        else
+            text += HasMultiByte(rawText) ? CleanUtf8(rawText) : TextOfBytes(rawText);
+    }
+
+private:
+    // Text that holds not one character of several bytes is 8-bit text with the wrong name on it.
+    static bool HasMultiByte(std::string_view rawText) {
+        while (!rawText.empty())
+            if (const std::size_t before = rawText.size();
+                TakeCharacter(rawText) != 0xFFFD && before - rawText.size() > 1)
+                return true;
+        return false;
+    }
+    bool EncodeTo(std::string& rawText, std::string_view text) const override {
+        rawText += text;
+        return true;
+    }
+};
+
+// Text without a name: `ascii` where only ASCII may be written under the name that it has.
+class Unlabelled final : public Charset {
+public:
+    Unlabelled(std::string name, std::uint32_t key, std::uint32_t codePage, std::optional<NamedText> display,
+               bool ascii)
+        : Charset(std::move(name), key, codePage), display_(display), ascii_(ascii) {}
+
+    std::string DisplayText() const override {
+        return display_ ? GetLng(*display_) : GetLng(NamedText::CSet_usascii);
+    }
+    void DecodeTo(std::string& text, std::string_view rawText) const override {
+        if (rawText.starts_with(kUtf8Mark)) rawText.remove_prefix(kUtf8Mark.size());
+        if (IsValidUtf8(rawText))
+            text += rawText;
+        else
+            text += TextOfBytes(rawText);
+    }
+
+private:
+    bool EncodeTo(std::string& rawText, std::string_view text) const override {
+        bool complete = true;
+        if (!ascii_) {
+            rawText += text;
+            return true;
+        }
+        while (!text.empty()) {
+            const char32_t character = TakeCharacter(text);
+            complete = complete && character < 0x80;
+            rawText += character < 0x80 ? static_cast<char>(character) : '?';
+        }
+        return complete;
+    }
+
+    std::optional<NamedText> display_;
+    bool ascii_;
+};
+
+// One byte for each character: tables made once from ICU's, and no converter to keep for each thread.
+class SingleByte final : public NamedCharset {
+public:
+    SingleByte(std::string name, std::uint32_t codePage, std::optional<NamedText> display, UConverter* reads,
+               UConverter* writes)
+        : NamedCharset(std::move(name), codePage, display) {
+        for (unsigned byte = 0; byte < 256; ++byte) {
+            const char32_t character = CharacterOf(reads, static_cast<char>(byte));
+            std::string text;
+            AppendUtf8(text, character);
+            text.copy(decoded_[byte].bytes, text.size());
+            decoded_[byte].size = static_cast<std::uint8_t>(text.size());
+            if (byte >= ' ' && byte < 127) compatible_ = compatible_ && character == byte;
+            if (const char32_t written = CharacterOf(writes, static_cast<char>(byte)); written != 0xFFFD)
+                encoded_.push_back({written, static_cast<char>(byte)});
+        }
+        std::sort(encoded_.begin(), encoded_.end());
+    }
+
+    bool IsAsciiCompatible() const override { return compatible_; }
+
+    void DecodeTo(std::string& text, std::string_view rawText) const override {
+        constexpr std::size_t kBlock = 4096;
+        char block[kBlock * 3 + 1];
+        text.reserve(text.size() + rawText.size());
+        while (!rawText.empty()) {
+            char* out = block;
+            for (char c : rawText.substr(0, kBlock)) {
+                const Character& character = decoded_[static_cast<Byte>(c)];
+                std::memcpy(out, character.bytes, sizeof character.bytes);
+                out += character.size;
+            }
+            text.append(block, static_cast<std::size_t>(out - block));
+            rawText.remove_prefix(std::min(kBlock, rawText.size()));
+        }
+    }
+
+private:
+    struct Character {
+        char bytes[3] = {};
+        std::uint8_t size = 0;
+    };
+
+    static char32_t CharacterOf(UConverter* converter, char byte) {
+        char16_t units[4];
+        UErrorCode status = U_ZERO_ERROR;
+        return ucnv_toUChars(converter, units, 4, &byte, 1, &status) == 1 ? units[0] : 0xFFFD;
+    }
+
+    bool EncodeTo(std::string& rawText, std::string_view text) const override {
+        bool complete = true;
+        while (!text.empty()) {
+            const std::pair<char32_t, char> wanted{TakeCharacter(text), '\0'};
+            auto at = std::lower_bound(encoded_.begin(), encoded_.end(), wanted,
+                                       [](const auto& a, const auto& b) { return a.first < b.first; });
+            const bool found = at != encoded_.end() && at->first == wanted.first;
+            complete = complete && found;
+            rawText += found ? at->second : '?';
+        }
+        return complete;
+    }
+
+    std::array<Character, 256> decoded_;
+    std::vector<std::pair<char32_t, char>> encoded_;
+    bool compatible_ = true;
+};
+
+// Everything else goes through ICU's converters, which hold a state and so belong to one thread each.
+class MultiByte final : public NamedCharset {
+public:
+    MultiByte(std::string name, std::uint32_t codePage, std::optional<NamedText> display, std::string reads,
+              std::string writes)
+        : NamedCharset(std::move(name), codePage, display),
+          reads_(std::move(reads)),
+          writes_(std::move(writes)) {
+        constexpr std::string_view sample = "Az09 <=?>\r\n";
+        std::string text;
+        Convert(text, sample);
+        compatible_ = text == sample;
+    }
+
+    bool IsAsciiCompatible() const override { return compatible_; }
+
+    void DecodeTo(std::string& text, std::string_view rawText) const override {
+        if (compatible_) {
+            const std::size_t plain = PlainLength(rawText);
+            text += rawText.substr(0, plain);
+            rawText.remove_prefix(plain);
+        }
+        if (!rawText.empty()) Convert(text, rawText);
+    }
+
+private:
+    // The beginning that reads as ASCII whatever the charset: no shifts and escapes of any.
+    static std::size_t PlainLength(std::string_view rawText) {
+        const auto special = [](char c) {
+            return c >= '~' || c == '+' || (c < ' ' && c != '\r' && c != '\n' && c != '\t');
+        };
+        return static_cast<std::size_t>(std::find_if(rawText.begin(), rawText.end(), special) -
+                                        rawText.begin());
+    }
+
+    static UConverter* OfThisThread(const std::string& name) {
+        thread_local std::vector<std::pair<std::string, ConverterHandle>> converters;
+        for (const auto& [known, converter] : converters)
+            if (known == name) return converter.get();
+        return converters.emplace_back(name, OpenConverter(name.c_str())).second.get();
+    }
+
+    void Convert(std::string& text, std::string_view rawText) const {
+        UConverter* converter = OfThisThread(reads_);
+        if (!converter) return;
+        ucnv_resetToUnicode(converter);
+        const char* in = rawText.data();
+        const char* const end = in + rawText.size();
+        bool first = true;
+        for (UErrorCode status = U_BUFFER_OVERFLOW_ERROR; status == U_BUFFER_OVERFLOW_ERROR;) {
+            status = U_ZERO_ERROR;
+            char16_t units[4096];
+            char16_t* out = units;
+            // One unit stays free: a pair that the block's end cuts is put together again.
+            ucnv_toUnicode(converter, &out, units + std::size(units) - 1, &in, end, nullptr, true, &status);
+            if (out != units && U16_IS_LEAD(out[-1]) && status == U_BUFFER_OVERFLOW_ERROR) {
+                UErrorCode rest = U_ZERO_ERROR;
+                ucnv_toUnicode(converter, &out, out + 1, &in, end, nullptr, true, &rest);
+            }
+            const bool marked = first && out != units && units[0] == kByteOrderMark;
+            AppendUtf16(text, units + marked, static_cast<std::size_t>(out - units) - marked);
+            first = false;
+        }
+    }
+
+    static void Missing(const void* context, UConverterFromUnicodeArgs* arguments, const char16_t* units,
+                        std::int32_t length, UChar32 character, UConverterCallbackReason reason,
+                        UErrorCode* status) {
+        if (reason <= UCNV_IRREGULAR) *static_cast<bool*>(const_cast<void*>(context)) = false;
+        UCNV_FROM_U_CALLBACK_SUBSTITUTE(nullptr, arguments, units, length, character, reason, status);
+    }
+
+    bool EncodeTo(std::string& rawText, std::string_view text) const override {
+        UConverter* converter = OfThisThread(writes_);
+        if (!converter) return false;
+        bool complete = true;
+        UErrorCode status = U_ZERO_ERROR;
+        ucnv_resetFromUnicode(converter);
+        ucnv_setFromUCallBack(converter, &MultiByte::Missing, &complete, nullptr, nullptr, &status);
+        const std::u16string units = Utf16Of(text);
+        const char16_t* in = units.data();
+        do {
+            status = U_ZERO_ERROR;
+            char block[4096];
+            char* out = block;
+            ucnv_fromUnicode(converter, &out, block + sizeof block, &in, units.data() + units.size(), nullptr,
+                             true, &status);
+            rawText.append(block, static_cast<std::size_t>(out - block));
+        } while (status == U_BUFFER_OVERFLOW_ERROR);
+        ucnv_setFromUCallBack(converter, UCNV_FROM_U_CALLBACK_SUBSTITUTE, nullptr, nullptr, nullptr, &status);
+        return complete;
+    }
+
+    std::string reads_, writes_;
+    bool compatible_ = true;
+};
+
+class Unavailable final : public NamedCharset {
+public:
+    using NamedCharset::NamedCharset;
+
+    bool IsAvailable() const override { return false; }
+    void DecodeTo(std::string& text, std::string_view rawText) const override {
+        for (char c : rawText)
+            AppendUtf8(text, static_cast<Byte>(c) < 0x80 ? static_cast<char32_t>(c) : 0xFFFD);
+    }
+
+private:
+    bool EncodeTo(std::string& rawText, std::string_view text) const override {
+        for (; !text.empty(); TakeCharacter(text)) rawText += '?';
+        return false;
+    }
+};
+
+class UserTable final : public Charset {
+public:
+    explicit UserTable(UserCharset table)
+        : Charset(table.name, KeywordHash(table.name), 0), description_(std::move(table.description)) {
+        const std::uint32_t page =
+            table.codePage != 0 ? table.codePage : FontCharsetToCodePage(table.fontCharset);
+        const Charset* base = FindCharsetByCodePage(page);
+        base_ = base ? base : FindCharsetByCodePage(1252);
+        for (unsigned i = 0; i < 256; ++i) decode_[i] = encode_[i] = static_cast<Byte>(i);
+        decode_[0] = encode_[0] = ' ';
+        if (table.decode) decode_ = *table.decode;
+        for (unsigned i = 32; i < 256; ++i)
+            if (decode_[i] != i) encode_[decode_[i]] = static_cast<Byte>(i);
+        if (table.encode) encode_ = *table.encode;
+    }
+
+    std::string DisplayText() const override { return description_; }
+    bool IsUserTable() const override { return true; }
+    bool IsAsciiCompatible() const override { return Decode(kAscii) == kAscii; }
+    void DecodeTo(std::string& text, std::string_view rawText) const override {
+        base_->DecodeTo(text, Mapped(rawText, decode_));
+    }
+
+private:
+    static constexpr std::string_view kAscii = "AZaz09 <=?>\"";
+
+    static std::string Mapped(std::string_view bytes, const UserCharset::Map& map) {
+        std::string mapped(bytes);
+        for (char& c : mapped) c = static_cast<char>(map[static_cast<Byte>(c)]);
+        return mapped;
+    }
+    bool EncodeTo(std::string& rawText, std::string_view text) const override {
+        const std::string bytes = Mapped(base_->EncodeLossy(text), encode_);
+        rawText += bytes;
+        return Decode(bytes) == text;
+    }
+
+    std::string description_;
+    const Charset* base_;
+    UserCharset::Map decode_, encode_;
+};
+
+}
+
+const Charset& DefaultCharset() {
+    static const Unlabelled charset("utf-8", 0, 65001, std::nullopt, false);
+    return charset;
+}
+
+std::uint32_t FontCharsetToCodePage(std::int32_t fontCharset) {
+    constexpr std::pair<std::int32_t, std::uint32_t> pages[] = {
+        {0, 1252},   {128, 932},  {129, 949},  {134, 936},  {136, 950}, {161, 1253}, {162, 1254},
+        {177, 1255}, {178, 1256}, {186, 1257}, {204, 1251}, {222, 874}, {238, 1250},
+    };
+    for (const auto& [font, page] : pages)
+        if (font == fontCharset) return page;
+    return 0;
+}
+
+UserCharset UserCharsetFrom(const TDataContainer& bag) {
+    namespace P = UserCharsetProperty;
+    const auto map = [&](const Property<bool>& has,
+                         const Property<Binary>& bytes) -> std::optional<UserCharset::Map> {
+        const std::string stored = bag.GetBinary(bytes.number);
+        UserCharset::Map table;
+        if (!bag.Get(has) || stored.size() != table.size()) return std::nullopt;
+        std::copy(stored.begin(), stored.end(), table.begin());
+        return table;
+    };
+    UserCharset table;
+    table.name = ToLowerAscii(Trim(bag.Get(P::Name)));
+    table.description = bag.Get(P::Description);
+    table.id = static_cast<std::uint32_t>(std::max(bag.Get(P::Id), 0));
+    table.fontCharset = bag.Get(P::FontCharset);
+    table.codePage = static_cast<std::uint32_t>(std::max(bag.Get(P::CodePage), 0));
+    table.decode = map(P::HasDecode, P::Decode);
+    table.encode = map(P::HasEncode, P::Encode);
+    return table;
+}
+
+void StoreUserCharset(const UserCharset& table, TDataContainer& bag) {
+    namespace P = UserCharsetProperty;
+    const auto bytes = [](const std::optional<UserCharset::Map>& map) {
+        return Binary{map ? std::string(map->begin(), map->end()) : std::string()};
+    };
+    bag.Set(P::Name, table.name);
+    bag.Set(P::Description, table.description);
+    bag.Set(P::Id, static_cast<std::int32_t>(table.id));
+    bag.Set(P::FontCharset, table.fontCharset);
+    bag.Set(P::CodePage, static_cast<std::int32_t>(table.codePage));
+    bag.Set(P::HasDecode, table.decode.has_value());
+    bag.Set(P::HasEncode, table.encode.has_value());
+    bag.Set(P::Decode, bytes(table.decode));
+    bag.Set(P::Encode, bytes(table.encode));
+}
+
+namespace detail {
+
+std::unique_ptr<const Charset> MakeCharset(std::string name, std::uint32_t codePage, const char* reads,
+                                           const char* writes, std::optional<NamedText> display) {
+    if (reads == kReadsUnlabelled) {
+        const std::uint32_t key = KeywordHash(name);
+        return std::make_unique<Unlabelled>(std::move(name), key, codePage, display, true);
+    }
+    const ConverterHandle reader = OpenConverter(reads), writer = OpenConverter(writes);
+    if (!reader || !writer) return std::make_unique<Unavailable>(std::move(name), codePage, display);
+    if (ucnv_getType(reader.get()) == UCNV_UTF8)
+        return std::make_unique<Utf8>(std::move(name), codePage, display);
+    if (ucnv_getMaxCharSize(reader.get()) == 1 && ucnv_getMaxCharSize(writer.get()) == 1)
+        return std::make_unique<SingleByte>(std::move(name), codePage, display, reader.get(), writer.get());
+    return std::make_unique<MultiByte>(std::move(name), codePage, display, reads, writes);
+}
+
+std::unique_ptr<const Charset> MakeUserCharset(UserCharset table) {
+    return std::make_unique<UserTable>(std::move(table));
+}
+
+}
+
+}

@@ -1,0 +1,402 @@
+#include "message/charsets/HeaderText.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <vector>
+
+#include "core/Ascii.h"
+#include "core/Unicode.h"
+#include "message/charsets/MimeCoder.h"
+#include "message/charsets/TransferCoders.h"
+
+namespace mailer {
+
+namespace {
+
+using Byte = unsigned char;
+
+constexpr std::size_t kMaxCharsetName = 60;
+
+constexpr int HexValue(char c) {
+    return IsDigit(c)             ? c - '0'
+           : c >= 'A' && c <= 'F' ? c - 'A' + 10
+           : c >= 'a' && c <= 'f' ? c - 'a' + 10
+                                  : -1;
+}
+
+bool IsPlain(char c) { return c >= ' ' && c < 127; }
+
+// One line: a fold and the blanks around it are one blank, tabs and NULs are blanks.
+std::string Unfold(std::string_view rawValue) {
+    rawValue = Trim(rawValue);
+    std::string line;
+    line.reserve(rawValue.size());
+    for (std::size_t i = 0; i < rawValue.size(); ++i) {
+        const char c = rawValue[i];
+        if (c == '\r' || c == '\n') {
+            while (i + 1 < rawValue.size() && IsSpace(rawValue[i + 1])) ++i;
+            if (line.back() != ' ') line += ' ';
+        } else {
+            line += c == '\t' || c == '\0' ? ' ' : c;
+        }
+    }
+    return line;
+}
+
+// Decoded text may hold what would end or cut a header line once it is written again.
+void BlankControls(std::string& text, std::size_t from = 0) {
+    for (std::size_t i = from; i < text.size(); ++i)
+        if (text[i] == '\r' || text[i] == '\n' || text[i] == '\0') text[i] = ' ';
+}
+
+void AppendUnlabelled(std::string& text, std::string_view rawText, const Charset* charset) {
+    // Japanese mail of the nineties: 7-bit text with escapes, and no name on it.
+    static const Charset* const japanese = FindCharset("iso-2022-jp");
+    if (rawText.find("\x1B$") != std::string_view::npos)
+        (charset ? charset : japanese)->DecodeTo(text, rawText);
+    else if (!charset || IsValidUtf8(rawText))
+        text += TextOfBytes(rawText);
+    else
+        charset->DecodeTo(text, rawText);
+}
+
+std::string DecodeQ(std::string_view text) {
+    std::string bytes;
+    bytes.reserve(text.size());
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        if (text[i] == '=' && i + 2 < text.size() + 0 && HexValue(text[i + 1]) >= 0 &&
+            HexValue(text[i + 2]) >= 0) {
+            bytes += static_cast<char>(HexValue(text[i + 1]) << 4 | HexValue(text[i + 2]));
+            i += 2;
+        } else {
+            bytes += text[i] == '_' ? ' ' : text[i];
+        }
+    }
+    return bytes;
+}
+
+struct EncodedWord {
+    std::string_view charset; // without a language
+    char encoding = 0;        // upper case
+    std::string_view text;
+    std::size_t length = 0;
+};
+
+// The encoded word at the front of a text that begins with "=?". One that the value's end cuts is taken too.
+std::optional<EncodedWord> TakeWord(std::string_view value) {
+    const std::size_t nameEnd = value.substr(0, kMaxCharsetName + 3).find('?', 2);
+    if (nameEnd == std::string_view::npos) return std::nullopt;
+    const std::size_t textStart = value.substr(0, nameEnd + 5).find('?', nameEnd + 1);
+    if (textStart == std::string_view::npos) return std::nullopt;
+    const std::string_view name = value.substr(2, nameEnd - 2);
+    const std::string_view letter = Trim(value.substr(nameEnd + 1, textStart - nameEnd - 1));
+    if (name.find(' ') != std::string_view::npos || letter.size() > 1) return std::nullopt;
+    EncodedWord word;
+    word.charset = name.substr(0, name.find('*'));
+    word.encoding = letter.empty() ? '\0' : ToUpperAscii(letter[0]);
+    const std::size_t end = value.find("?=", textStart + 1);
+    word.text = value.substr(textStart + 1, end == std::string_view::npos ? end : end - textStart - 1);
+    word.length = end == std::string_view::npos ? value.size() : end + 2;
+    return word;
+}
+
+class HeaderDecoder {
+public:
+    HeaderDecoder(const Charset* unlabelled, HeaderUse use) : unlabelled_(unlabelled), use_(use) {}
+
+    std::string Decode(std::string_view value) {
+        std::size_t plainStart = 0;
+        for (std::size_t at = value.find("=?"); at != std::string_view::npos; at = value.find("=?", at)) {
+            const auto word = TakeWord(value.substr(at));
+            if (!word) {
+                at += 2;
+                continue;
+            }
+            const std::string_view plain = value.substr(plainStart, at - plainStart);
+            const bool adjacent = any_ && plain.find_first_not_of(' ') == std::string_view::npos;
+            if (!adjacent) AddPlain(plain);
+            AddWord(*word);
+            plainStart = at += word->length;
+        }
+        AddPlain(value.substr(plainStart));
+        return std::move(text_);
+    }
+
+private:
+    void AddPlain(std::string_view plain) {
+        EndWords();
+        AppendUnlabelled(text_, plain, unlabelled_);
+        if (use_ != HeaderUse::Phrase) return;
+        for (std::size_t i = 0; i < plain.size(); ++i) {
+            if (plain[i] == '"') quoted_ = !quoted_;
+            if (plain[i] == '\\') ++i;
+        }
+    }
+
+    // Words of one charset and encoding are one text: senders cut them inside of characters.
+    void AddWord(const EncodedWord& word) {
+        if (any_ && (word.encoding != encoding_ || !EqualNoCase(word.charset, charset_))) EndWords();
+        any_ = true;
+        encoding_ = word.encoding;
+        charset_ = word.charset;
+        if (encoding_ == 'B')
+            base64_ += word.text;
+        else
+            bytes_ += encoding_ == 'Q' ? DecodeQ(word.text) : word.text;
+    }
+
+    void EndWords() {
+        if (!any_) return;
+        any_ = false;
+        if (!base64_.empty()) bytes_ = DecodeTransfer(TransferEncoding::Base64, base64_);
+        std::string word = CharsetOf(charset_).Decode(bytes_);
+        base64_.clear();
+        bytes_.clear();
+        while (word.ends_with('\0')) word.pop_back();
+        BlankControls(word);
+        if (use_ == HeaderUse::Phrase && word.find_first_of("\",;<>") != std::string::npos) {
+            word = ReplaceAll(ReplaceAll(std::move(word), "\\", "\\\\"), "\"", "\\\"");
+            if (!quoted_) word = '"' + word + '"';
+        }
+        text_ += word;
+    }
+
+    const Charset* unlabelled_;
+    HeaderUse use_;
+    std::string text_;
+    bool quoted_ = false; // inside a quoted string of the plain text
+
+    // The words collected so far.
+    bool any_ = false;
+    char encoding_ = 0;
+    std::string_view charset_;
+    std::string base64_, bytes_;
+};
+
+// Characters that stand for themselves in a Q word. In a phrase the standard leaves few of them.
+bool IsSafeInQ(char c, HeaderUse use) {
+    if (use == HeaderUse::Phrase)
+        return IsDigit(c) || IsAsciiLetter(c) || std::string_view("!*+-/").find(c) != std::string_view::npos;
+    return IsPlain(c) && std::string_view("\",;=?\\_").find(c) == std::string_view::npos;
+}
+
+class WordEncoder {
+public:
+    WordEncoder(const Charset& charset, const HeaderEncodeOptions& options, std::string_view rawText)
+        : charset_(charset), options_(options), mode_(options.mode) {
+        if (mode_ != HeaderEncoding::QWords && mode_ != HeaderEncoding::BWords &&
+            mode_ != HeaderEncoding::MarkedWords) {
+            const std::size_t lengthB = (rawText.size() * 8 + 27) / 6; // (n + 3) * 4 / 3, rounded
+            mode_ = lengthB < QLength(rawText) ? HeaderEncoding::BWords : HeaderEncoding::QWords;
+        }
+        prefix_ = "=?" + charset.Name() + (mode_ == HeaderEncoding::BWords ? "?B?" : "?Q?");
+    }
+
+    std::string Encode(std::string_view text) const {
+        std::string words;
+        while (!text.empty()) {
+            const std::size_t overhead = prefix_.size() + 2;
+            std::size_t room = kMaxWord - std::min(overhead, kMaxWord - kMinText);
+            if (words.empty())
+                room = std::max(room - std::min(room, options_.column), kMinText);
+            else
+                words += options_.separator;
+            words += prefix_ + TakePiece(text, room) + "?=";
+        }
+        return words;
+    }
+
+private:
+    static constexpr std::size_t kMaxWord = 75, kMinText = 16;
+
+    std::size_t QLength(std::string_view rawText) const {
+        std::size_t length = rawText.size();
+        for (char c : rawText) length += c == ' ' || IsSafeInQ(c, options_.use) ? 0 : 2;
+        return length;
+    }
+
+    std::string EncodeBytes(std::string_view rawText) const {
+        if (mode_ == HeaderEncoding::BWords) return Base64Coder.EncodeString(rawText);
+        const bool marked = mode_ == HeaderEncoding::MarkedWords;
+        std::string word;
+        for (char c : rawText) {
+            if (marked ? c != '=' && c != '?' && c != '_' : IsSafeInQ(c, options_.use)) {
+                word += c;
+            } else if (c == ' ') {
+                word += '_';
+            } else {
+                word += '=';
+                word += HexOfBytes({&c, 1});
+            }
+        }
+        return word;
+    }
+
+    // Encodes the longest beginning that fits, at least one character, and takes it off the text. Each piece
+    // is converted alone, so that charsets with shifts begin and end each word in their first state.
+    std::string TakePiece(std::string_view& text, std::size_t room) const {
+        std::size_t fits = 0, tooLong = room * 4; // a character has at most four bytes here
+        std::string best;
+        while (fits + 1 < tooLong) {
+            const std::size_t middle = (fits + tooLong) / 2;
+            std::string_view piece = CutUtf8(text, middle);
+            if (piece.empty()) piece = FirstCharacter(text);
+            std::string word = EncodeBytes(charset_.EncodeLossy(piece));
+            if (word.size() <= room || piece.size() == FirstCharacter(text).size()) {
+                best = std::move(word);
+                fits = std::max(middle, piece.size());
+                if (piece.size() == text.size()) break;
+            } else {
+                tooLong = middle;
+            }
+        }
+        text.remove_prefix(std::max(CutUtf8(text, fits).size(), FirstCharacter(text).size()));
+        return best;
+    }
+
+    static std::string_view FirstCharacter(std::string_view text) {
+        std::string_view rest = text;
+        TakeCharacter(rest);
+        return text.substr(0, text.size() - rest.size());
+    }
+
+    const Charset& charset_;
+    const HeaderEncodeOptions& options_;
+    HeaderEncoding mode_;
+    std::string prefix_;
+};
+
+// Whether a text can stand in a header as it is: it reads back as itself, and can be folded.
+bool NeedsNoWords(std::string_view text) {
+    constexpr std::size_t kMaxUnbroken = 900;
+    std::size_t unbroken = 0;
+    for (char c : text) {
+        if (!IsPlain(c)) return false;
+        unbroken = c == ' ' ? 0 : unbroken + 1;
+        if (unbroken > kMaxUnbroken) return false;
+    }
+    return text.find("=?") == std::string_view::npos;
+}
+
+bool IsAttributeCharacter(char c) {
+    return IsPlain(c) && std::string_view(" *'%()<>@,;:\\\"/[]?=").find(c) == std::string_view::npos;
+}
+
+std::string DecodePercent(std::string_view text) {
+    std::string bytes;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        if (text[i] == '%' && i + 2 < text.size() && HexValue(text[i + 1]) >= 0 &&
+            HexValue(text[i + 2]) >= 0) {
+            bytes += static_cast<char>(HexValue(text[i + 1]) << 4 | HexValue(text[i + 2]));
+            i += 2;
+        } else {
+            bytes += text[i];
+        }
+    }
+    return bytes;
+}
+
+}
+
+std::string DecodeHeaderText(std::string_view rawValue, const Charset* unlabelled, HeaderUse use) {
+    rawValue = Trim(rawValue);
+    if (std::all_of(rawValue.begin(), rawValue.end(), IsPlain) &&
+        rawValue.find("=?") == std::string_view::npos)
+        return std::string(rawValue);
+    return HeaderDecoder(unlabelled, use).Decode(Unfold(rawValue));
+}
+
+std::string EncodeHeaderText(std::string_view text, const Charset& charset,
+                             const HeaderEncodeOptions& options) {
+    std::string line = CleanUtf8(text);
+    BlankControls(line);
+    if (NeedsNoWords(line)) return line;
+    auto rawText = charset.IsAsciiCompatible() ? charset.Encode(line) : std::nullopt;
+    const Charset& used = rawText ? charset : Utf8Charset();
+    if (!rawText) rawText = line;
+    if (options.mode == HeaderEncoding::Plain) return *rawText;
+    return WordEncoder(used, options, *rawText).Encode(line);
+}
+
+ParameterName SplitParameterName(std::string_view rawName) {
+    ParameterName name{Trim(rawName), std::nullopt, false};
+    if (name.name.ends_with('*')) {
+        name.extended = true;
+        name.name.remove_suffix(1);
+    }
+    const std::size_t star = name.name.rfind('*');
+    if (star == std::string_view::npos) return name;
+    const std::string_view digits = name.name.substr(star + 1);
+    std::uint32_t piece = 0;
+    const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), piece);
+    if (error == std::errc() && end == digits.data() + digits.size()) {
+        name.piece = piece;
+        name.name = name.name.substr(0, star);
+    }
+    return name;
+}
+
+std::string DecodeParameter(std::span<const ParameterPiece> pieces, const Charset* unlabelled) {
+    std::vector<ParameterPiece> sorted(pieces.begin(), pieces.end());
+    std::stable_sort(sorted.begin(), sorted.end(),
+                     [](const ParameterPiece& a, const ParameterPiece& b) { return a.number < b.number; });
+    std::string bytes;
+    std::string_view charset;
+    bool extended = false;
+    for (std::size_t i = 0; i < sorted.size(); ++i) {
+        std::string_view value = sorted[i].rawValue;
+        if (!sorted[i].extended) {
+            bytes += value;
+            continue;
+        }
+        extended = true;
+        const std::size_t language = value.find('\'');
+        const std::size_t start =
+            language == std::string_view::npos ? language : value.find('\'', language + 1);
+        if (i == 0 && start != std::string_view::npos) {
+            charset = value.substr(0, language);
+            value.remove_prefix(start + 1);
+        }
+        bytes += DecodePercent(value);
+    }
+    if (!extended) return DecodeHeaderText(bytes, unlabelled);
+    std::string text;
+    if (const Charset* known = FindCharset(charset))
+        known->DecodeTo(text, bytes);
+    else
+        AppendUnlabelled(text, bytes, unlabelled);
+    BlankControls(text);
+    return text;
+}
+
+std::string EncodeParameter(std::string_view name, std::string_view text, std::string_view separator) {
+    constexpr std::size_t kMaxPlain = 200, kMaxLine = 75;
+    std::string value = CleanUtf8(text);
+    BlankControls(value);
+    const std::string start = ";" + std::string(separator) + std::string(name);
+    const bool plain = value.size() <= kMaxPlain && NeedsNoWords(value);
+    const HeaderEncodeOptions words{
+        .use = HeaderUse::Phrase, .separator = separator, .column = name.size() + 3};
+    std::string parameter = start + "=\"" +
+                            (plain ? ReplaceAll(ReplaceAll(value, "\\", "\\\\"), "\"", "\\\"")
+                                   : EncodeHeaderText(value, Utf8Charset(), words)) +
+                            '"';
+    if (plain) return parameter;
+
+    std::vector<std::string> pieces{"utf-8''"};
+    for (std::string_view rest = value; !rest.empty();) {
+        const std::string_view before = rest;
+        TakeCharacter(rest);
+        std::string character;
+        for (char c : before.substr(0, before.size() - rest.size()))
+            character += IsAttributeCharacter(c) ? std::string(1, c) : '%' + HexOfBytes({&c, 1});
+        if (name.size() + 8 + pieces.back().size() + character.size() > kMaxLine) pieces.emplace_back();
+        pieces.back() += character;
+    }
+    for (std::size_t i = 0; i < pieces.size(); ++i)
+        parameter += start + (pieces.size() > 1 ? '*' + std::to_string(i) : "") + "*=" + pieces[i];
+    return parameter;
+}
+
+}
