@@ -161,19 +161,31 @@ Status TDCStorageAbstract::Append(std::string_view records) {
 }
 
 Result<TStoredDC*> TDCStorageAbstract::Add(std::unique_ptr<TStoredDC> object) {
-    TStoredDC* added = object.get();
+    std::vector<std::unique_ptr<TStoredDC>> one;
+    one.push_back(std::move(object));
+    const auto added = AddAll(std::move(one));
+    if (!added) return added.error();
+    return added->front();
+}
+
+Result<std::vector<TStoredDC*>> TDCStorageAbstract::AddAll(std::vector<std::unique_ptr<TStoredDC>> objects) {
+    std::vector<TStoredDC*> added;
     {
         const std::lock_guard lock(mutex_);
-        const std::uint32_t id = lastId_ + 1;
-        if (auto written = Append(MakeRecord(Written, id, added->ClassId(), 1, added->ToBytes())); !written)
-            return written.error();
-        lastId_ = id;
-        added->storageId_ = id;
-        added->changeStamp_ = 1;
-        added->SetModified(false);
-        objects_[id] = std::move(object);
+        std::string records;
+        std::uint32_t id = lastId_;
+        for (const auto& object : objects)
+            records += MakeRecord(Written, ++id, object->ClassId(), 1, object->ToBytes());
+        if (auto written = Append(records); !written) return written.error();
+        for (auto& object : objects) {
+            object->storageId_ = ++lastId_;
+            object->changeStamp_ = 1;
+            object->SetModified(false);
+            added.push_back(object.get());
+            objects_[lastId_] = std::move(object);
+        }
     }
-    ObjectsAdded({added});
+    if (!added.empty()) ObjectsAdded(added);
     return added;
 }
 
@@ -192,21 +204,36 @@ Status TDCStorageAbstract::Write(TStoredDC& object) {
 }
 
 Result<std::unique_ptr<TStoredDC>> TDCStorageAbstract::Delete(std::uint32_t storageId) {
-    std::unique_ptr<TStoredDC> object;
+    auto deleted = DeleteAll({storageId});
+    if (!deleted) return deleted.error();
+    if (deleted->empty())
+        return Error(ErrorKind::NotFound, "The object is not in " + path_.filename().string());
+    return std::move(deleted->front());
+}
+
+Result<std::vector<std::unique_ptr<TStoredDC>>> TDCStorageAbstract::DeleteAll(
+    const std::vector<std::uint32_t>& storageIds) {
+    std::vector<std::unique_ptr<TStoredDC>> objects;
+    std::vector<TStoredDC*> told;
     {
         const std::lock_guard lock(mutex_);
-        const auto found = objects_.find(storageId);
-        if (found == objects_.end())
-            return Error(ErrorKind::NotFound, "The object is not in " + path_.filename().string());
-        if (auto written = Append(MakeRecord(Deleted, storageId, 0, found->second->changeStamp_ + 1, {}));
-            !written)
-            return written.error();
-        object = std::move(found->second);
-        objects_.erase(found);
-        object->storageId_ = TStoredDC::kNotStored;
+        std::string records;
+        for (const std::uint32_t id : storageIds)
+            if (const auto found = objects_.find(id); found != objects_.end())
+                records += MakeRecord(Deleted, id, 0, found->second->changeStamp_ + 1, {});
+        if (records.empty()) return objects;
+        if (auto written = Append(records); !written) return written.error();
+        for (const std::uint32_t id : storageIds) {
+            const auto found = objects_.find(id);
+            if (found == objects_.end()) continue;
+            found->second->storageId_ = TStoredDC::kNotStored;
+            told.push_back(found->second.get());
+            objects.push_back(std::move(found->second));
+            objects_.erase(found);
+        }
     }
-    ObjectsDeleted({object.get()});
-    return object;
+    ObjectsDeleted(told);
+    return objects;
 }
 
 Status TDCStorageAbstract::WriteChanged() {
@@ -268,6 +295,12 @@ Status TDCStorageAbstract::Compact() {
     if (unreadable_) return *unreadable_;
     if (end_ < 65536 || Image().size() * 2 > end_) return {};
     return Rewrite();
+}
+
+void TDCStorageAbstract::MovedTo(std::filesystem::path path) {
+    const std::lock_guard lock(mutex_);
+    file_.reset();
+    path_ = std::move(path);
 }
 
 }

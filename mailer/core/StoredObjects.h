@@ -54,12 +54,15 @@ public:
     // over it.
     Status Load();
 
-    // Takes an object in under a new id. The storage owns it.
+    // Takes an object in under a new id. The storage owns it. Many share one sync.
     Result<TStoredDC*> Add(std::unique_ptr<TStoredDC> object);
+    Result<std::vector<TStoredDC*>> AddAll(std::vector<std::unique_ptr<TStoredDC>> objects);
     // Writes an object's present state.
     Status Write(TStoredDC& object);
-    // Removes the object from storage and file, tells ObjectsDeleted and gives it back.
+    // Removes the object from storage and file, tells ObjectsDeleted and gives it back. Of many, a crash can
+    // leave only the later ones in the file; ids that aren't there are passed over.
     Result<std::unique_ptr<TStoredDC>> Delete(std::uint32_t storageId);
+    Result<std::vector<std::unique_ptr<TStoredDC>>> DeleteAll(const std::vector<std::uint32_t>& storageIds);
     // Writes every object whose modified mark is set, under one sync.
     Status WriteChanged();
 
@@ -71,6 +74,8 @@ public:
     Status Compact();
 
     const std::filesystem::path& Path() const { return path_; }
+    // The file was moved there as it is. Nothing else may use the storage meanwhile.
+    void MovedTo(std::filesystem::path path);
 
 protected:
     // Nothing for a class id that this version doesn't know: such records are kept in the file untouched.
