@@ -1,0 +1,294 @@
+#include "store/accounts/AccountList.h"
+
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/FileNames.h"
+#include "core/IniFile.h"
+#include "core/Log.h"
+#include "core/Texts.h"
+#include "core/Unicode.h"
+#include "store/accounts/AccountFiles.h"
+#include "store/accounts/MoveFolder.h"
+
+namespace mailer {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view kSection = "Users", kCount = "Count", kDefault = "Default mailto User",
+                           kDeleting = "Deleting";
+
+std::string NameKey(std::size_t number) { return "User #" + std::to_string(number); }
+std::string FolderKey(std::size_t number) { return "Dir #" + std::to_string(number); }
+
+bool SameName(std::string_view a, std::string_view b) { return FoldCase(a) == FoldCase(b); }
+
+}
+
+AccountList::AccountList(const StoreContext& context)
+    : context_(context),
+      path_(context.dataFolder / DataFiles::UserDepot.Name(context.files.Enciphered())),
+      root_(MakeRef<TUser>(context, TUser::Role::Root, context.dataFolder)) {}
+
+Status AccountList::Load() {
+    root_->LoadSettings();
+    const TBigIniFile depot(context_.files, path_);
+    if (!depot.GetStatus()) {
+        mayWrite_ = false;
+        return depot.GetStatus().error();
+    }
+    const PathMacros macros(context_.dataFolder);
+    const auto count =
+        static_cast<std::size_t>(std::clamp<std::int64_t>(depot.ReadInteger(kSection, kCount), 0, 10'000));
+    bool complete = depot.Has(kSection, kCount);
+    for (std::size_t i = 1; i <= count; ++i) {
+        const std::string name = depot.ReadString(kSection, NameKey(i));
+        const std::string stored = depot.ReadString(kSection, FolderKey(i));
+        if (stored.empty()) {
+            complete = false;
+            continue;
+        }
+        if (auto put = Put(name, macros.Expand(stored)); !put) LogError("Records", put.error().text);
+    }
+    if (!complete) FindUnlisted();
+    if (const auto account = FindUser(depot.ReadString(kSection, kDefault)); account && !account->IsRoot())
+        SetDefault(*account);
+
+    // The program ended while it was deleting an account.
+    if (const std::string stored = depot.ReadString(kSection, kDeleting); !stored.empty()) {
+        const fs::path home = macros.Expand(stored);
+        const bool listed =
+            std::ranges::any_of(accounts_, [&](const auto& a) { return a->GetHomeDir() == home; });
+        if (!listed && !DeleteHome(home)) LogError("Records", "an account's folder could not be deleted");
+        changed_ = true;
+    }
+    return {};
+}
+
+Status AccountList::Put(const std::string& name, const fs::path& home) {
+    std::error_code ignored;
+    if (home.lexically_normal() == context_.dataFolder.lexically_normal() ||
+        fs::equivalent(home, context_.dataFolder, ignored))
+        return Error(ErrorKind::Invalid, "An account's folder is the data folder itself: " + name);
+    auto account = MakeRef<TUser>(context_, TUser::Role::Account, home);
+    if (fs::is_directory(home, ignored)) {
+        account->LoadSettings();
+    } else {
+        account->availability_ = TUser::Availability::FolderMissing;
+        LogError("Records", "folder of account " + name + " is missing: " + home.string());
+    }
+    if (account->GetName().empty()) {
+        account->Set(AccountProperty::Name, name.empty() ? home.filename().string() : name);
+    }
+    const std::lock_guard lock(mutex_);
+    accounts_.push_back(std::move(account));
+    return {};
+}
+
+// The list is new, lost or cut: accounts are the folders that hold settings or a folder tree.
+void AccountList::FindUnlisted() {
+    std::error_code failure;
+    std::vector<fs::path> homes;
+    for (const auto& entry : fs::directory_iterator(context_.dataFolder, failure)) {
+        const auto holds = [&](const DataFile& file) {
+            return fs::exists(entry.path() / file.Name(context_.files.Enciphered()), failure);
+        };
+        if (entry.is_directory(failure) && !entry.is_symlink(failure) &&
+            (holds(DataFiles::AccountSettings) || holds(DataFiles::AccountFolders)))
+            homes.push_back(entry.path());
+    }
+    std::ranges::sort(homes);
+    for (const fs::path& home : homes) {
+        const bool listed =
+            std::ranges::any_of(accounts_, [&](const auto& a) { return a->GetHomeDir() == home; });
+        if (listed) continue;
+        if (auto put = Put({}, home); !put) LogError("Records", put.error().text);
+        changed_ = true;
+    }
+}
+
+Status AccountList::Store() {
+    if (!changed_) return {};
+    return Write({});
+}
+
+Status AccountList::Write(const fs::path& deleting) {
+    if (!mayWrite_)
+        return Error(ErrorKind::NoAccess, "The list of accounts could not be read and is not written");
+    TBigIniFile depot(context_.files, path_);
+    if (!depot.GetStatus()) return depot.GetStatus().error();
+    const PathMacros macros(context_.dataFolder);
+    const auto accounts = All();
+    const auto standard =
+        std::ranges::find_if(accounts, [](const auto& a) { return a->Get(AccountProperty::DefaultAccount); });
+    depot.EraseSection(kSection);
+    depot.WriteInteger(kSection, kCount, static_cast<std::int64_t>(accounts.size()));
+    depot.WriteString(kSection, kDefault, standard == accounts.end() ? "" : (*standard)->GetName());
+    for (std::size_t i = 0; i < accounts.size(); ++i) {
+        depot.WriteString(kSection, NameKey(i + 1), accounts[i]->GetName());
+        depot.WriteString(kSection, FolderKey(i + 1), macros.Compact(accounts[i]->GetHomeDir()));
+    }
+    if (!deleting.empty()) depot.WriteString(kSection, kDeleting, macros.Compact(deleting));
+    const Status stored = depot.Store();
+    changed_ = !stored || !deleting.empty();
+    return stored;
+}
+
+void AccountList::StoreSettings() {
+    auto accounts = All();
+    accounts.push_back(root_);
+    for (const auto& account : accounts) {
+        if (!account->IsAvailable()) continue;
+        if (auto saved = account->SaveSettings(); !saved) TellUser(saved.error().text);
+    }
+}
+
+std::vector<Ref<TUser>> AccountList::All() const {
+    const std::lock_guard lock(mutex_);
+    return accounts_;
+}
+
+Ref<TUser> AccountList::FindUser(std::string_view name) const {
+    if (name.empty() || name == "\x01") return root_;
+    for (const auto& account : All())
+        if (SameName(account->GetName(), name)) return account;
+    return nullptr;
+}
+
+Ref<TUser> AccountList::FindUserById(std::int64_t accountId) const {
+    if (root_->GetAccountId() == accountId) return root_;
+    for (const auto& account : All())
+        if (account->GetAccountId() == accountId) return account;
+    return nullptr;
+}
+
+Ref<TUser> AccountList::FindByNumber(std::uint32_t number) const {
+    if (root_->Number() == number) return root_;
+    for (const auto& account : All())
+        if (account->Number() == number) return account;
+    return nullptr;
+}
+
+Status AccountList::CheckName(std::string_view name, const TUser* account) const {
+    // A "\" would end the name inside folder paths.
+    const bool valid = !name.empty() && Trim(name) == name && std::ranges::none_of(name, [](char c) {
+        return c == '\\' || static_cast<unsigned char>(c) < ' ';
+    });
+    if (!valid) return Error(ErrorKind::Invalid, "This is no name for an account: " + std::string(name));
+    const auto other = FindUser(name);
+    if (other && other.get() != account)
+        return Error(ErrorKind::Exists, "There is an account with this name: " + std::string(name));
+    return {};
+}
+
+Result<Ref<TUser>> AccountList::Add(std::string_view name, MailProtocol protocol) {
+    if (auto checked = CheckName(name, nullptr); !checked) return checked.error();
+    const fs::path home = FreshPathIn(context_.dataFolder, ReplaceAll(std::string(name), "/", "_"));
+    auto account = MakeRef<TUser>(context_, TUser::Role::Account, home);
+    account->Set(AccountProperty::Name, std::string(name));
+    account->Set(AccountProperty::Protocol, static_cast<std::int32_t>(protocol));
+    account->Set(AccountProperty::ReceiveConnection, static_cast<std::int32_t>(ConnectionSecurity::Tls));
+    account->Set(AccountProperty::SendConnection, static_cast<std::int32_t>(ConnectionSecurity::Tls));
+    account->ConvertOldForms();
+    account->ResetTemplates(true);
+    account->GetAccountId();
+    if (auto saved = account->SaveSettings(); !saved) return saved.error();
+    {
+        const std::lock_guard lock(mutex_);
+        accounts_.push_back(account);
+    }
+    if (auto written = Write({}); !written) {
+        const std::lock_guard lock(mutex_);
+        std::erase(accounts_, account);
+        return written.error();
+    }
+    return account;
+}
+
+Status AccountList::Rename(TUser& account, std::string_view name) {
+    if (auto checked = CheckName(name, &account); !checked) return checked;
+    account.Set(AccountProperty::Name, std::string(name));
+    if (auto saved = account.SaveSettings(); !saved) return saved;
+    return Write({});
+}
+
+void AccountList::SetOrder(const std::vector<Ref<TUser>>& accounts) {
+    const std::lock_guard lock(mutex_);
+    const auto place = [&](const Ref<TUser>& account) {
+        return std::ranges::find(accounts, account) - accounts.begin();
+    };
+    std::ranges::stable_sort(accounts_, {}, place);
+    changed_ = true;
+}
+
+Status AccountList::Remove(TUser& account, Files files) {
+    const Ref<TUser> kept(&account);
+    std::vector<Ref<TUser>> before = All();
+    {
+        const std::lock_guard lock(mutex_);
+        std::erase(accounts_, kept);
+    }
+    const fs::path home = account.GetHomeDir();
+    if (auto written = Write(files == Files::Delete ? home : fs::path()); !written) {
+        const std::lock_guard lock(mutex_);
+        accounts_ = std::move(before);
+        return written;
+    }
+    account.removed_ = true;
+    if (files == Files::Keep) return {};
+    if (auto deleted = DeleteHome(home); !deleted) return deleted;
+    return Write({});
+}
+
+// What lies in the data folder is all the program's own; elsewhere only the files that it made go.
+Status AccountList::DeleteHome(const fs::path& home) const {
+    std::error_code failure;
+    if (LiesIn(context_.dataFolder, home) && !fs::equivalent(home, context_.dataFolder, failure)) {
+        fs::remove_all(home, failure);
+    } else {
+        for (const DataFile& file : kAccountFiles)
+            for (const fs::path& path : {home / file.plain, home / file.enciphered})
+                for (const fs::path& copy : {path, platform::PreviousName(path)}) fs::remove(copy, failure);
+        if (fs::is_empty(home, failure)) fs::remove(home, failure);
+    }
+    if (failure) return Error("The folder " + home.string() + " could not be deleted: " + failure.message());
+    return {};
+}
+
+void AccountList::SetDefault(TUser& account) {
+    for (const auto& other : All()) {
+        const bool is = other.get() == &account;
+        if (other->Get(AccountProperty::DefaultAccount) == is) continue;
+        other->Set(AccountProperty::DefaultAccount, is);
+        changed_ = true;
+    }
+}
+
+Ref<TUser> AccountList::Default() const {
+    const auto accounts = All();
+    for (const auto& account : accounts)
+        if (account->IsAccessible() && account->Get(AccountProperty::DefaultAccount)) return account;
+    for (const auto& account : accounts)
+        if (account->IsAccessible()) return account;
+    return nullptr;
+}
+
+Status AccountList::MoveHome(TUser& account, const fs::path& newHome) {
+    const fs::path oldHome = account.GetHomeDir();
+    if (LiesIn(oldHome, newHome) || LiesIn(newHome, context_.dataFolder))
+        return Error(ErrorKind::Invalid, "An account can't be moved to " + newHome.string());
+    const auto use = [&](const fs::path& home) {
+        const std::lock_guard lock(account.mutex_);
+        account.home_ = home;
+    };
+    return MoveFolder(oldHome, newHome, [&] {
+        use(newHome);
+        Status written = Write({});
+        if (!written) use(oldHome);
+        return written;
+    });
+}
+
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <mutex>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/Result.h"
+#include "core/StoredFiles.h"
+
+namespace mailer {
+
+// Identifiers that a mail server gave its messages, in a text file with one on each line. What was added is
+// on the disk when Add() comes back, at the cost of the new lines alone. Safe from any thread.
+class IdList {
+public:
+    IdList(StoredFiles& files, std::function<std::filesystem::path()> path)
+        : files_(files), path_(std::move(path)) {}
+
+    bool Contains(std::string_view id) const;
+    std::vector<std::string> All() const;
+    // Ids that are there or empty are passed over.
+    Status Add(const std::vector<std::string>& ids);
+    // Forgets all ids for which `keep` says no: those that the server doesn't list any more.
+    Status Keep(const std::function<bool(const std::string&)>& keep);
+
+private:
+    Status Load() const;
+
+    StoredFiles& files_;
+    const std::function<std::filesystem::path()> path_; // the account's folder may move
+    mutable std::mutex mutex_; // guards everything below, also while the file is written
+    mutable std::set<std::string, std::less<>> ids_;
+    mutable std::uint64_t end_ = 0; // of the last whole line
+    mutable bool loaded_ = false;
+};
+
+}

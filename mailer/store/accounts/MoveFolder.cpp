@@ -1,0 +1,78 @@
+#include "store/accounts/MoveFolder.h"
+
+#include <vector>
+
+#include "platform/File.h"
+
+namespace mailer {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+Status CopyOne(const fs::path& from, const fs::path& to) {
+    constexpr std::size_t kBlock = 1 << 20;
+    const auto source = platform::File::Open(from, platform::OpenMode::Read);
+    if (!source) return source.error();
+    const auto target = platform::File::Open(to, platform::OpenMode::CreateNew);
+    if (!target) return target.error();
+    std::string bytes(kBlock, '\0'), written(kBlock, '\0');
+    for (std::uint64_t at = 0;; at += kBlock) {
+        const auto size = (*source)->ReadAt(at, bytes.data(), kBlock);
+        if (!size) return size.error();
+        const std::string_view block(bytes.data(), *size);
+        if (auto done = (*target)->WriteAt(at, block); !done) return done;
+        const auto back = (*target)->ReadAt(at, written.data(), kBlock);
+        if (!back) return back.error();
+        if (std::string_view(written.data(), *back) != block)
+            return Error(ErrorKind::Damaged, "The copy differs from the original: " + to.string());
+        if (*size < kBlock) return (*target)->Sync();
+    }
+}
+
+}
+
+Status MoveFolder(const fs::path& from, const fs::path& to, const std::function<Status()>& switchOver) {
+    std::vector<fs::path> made, copied; // parents first
+    const auto drop = [](std::vector<fs::path>& paths) {
+        std::error_code ignored;
+        for (; !paths.empty(); paths.pop_back()) fs::remove(paths.back(), ignored);
+    };
+    const auto copyAll = [&]() -> Status {
+        std::error_code failure;
+        const bool existed = fs::exists(to, failure);
+        if (auto done = platform::MakeFolders(to); !done) return done;
+        if (!existed) made.push_back(to);
+        for (fs::recursive_directory_iterator entry(from, failure), end; !failure && entry != end;
+             entry.increment(failure)) {
+            const fs::path target = to / entry->path().lexically_relative(from);
+            if (fs::exists(fs::symlink_status(target)))
+                return Error(ErrorKind::Exists, "There is something at " + target.string());
+            made.push_back(target);
+            if (entry->is_symlink())
+                fs::copy_symlink(entry->path(), target, failure);
+            else if (entry->is_directory()) {
+                if (auto done = platform::MakeFolders(target); !done) return done;
+            } else if (auto done = CopyOne(entry->path(), target); !done)
+                return done;
+            copied.push_back(entry->path());
+        }
+        if (failure)
+            return Error("The folder " + from.string() + " could not be copied: " + failure.message());
+        for (const fs::path& path : made)
+            if (fs::is_directory(fs::symlink_status(path)))
+                if (auto synced = platform::SyncFolder(path); !synced) return synced;
+        return {};
+    };
+    Status done = copyAll();
+    if (done) done = switchOver();
+    if (!done) {
+        drop(made);
+        return done;
+    }
+    copied.insert(copied.begin(), from);
+    drop(copied);
+    return {};
+}
+
+}

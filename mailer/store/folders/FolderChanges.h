@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "core/AccountEvents.h"
+#include "platform/RequestQueue.h"
+#include "store/msgbase/MessageBase.h"
+
+namespace mailer {
+
+// What happened to one folder since its watchers were told last.
+struct FolderChange {
+    std::uint32_t folder = 0; // its number for this run; 0: the list of accounts and top folders
+    bool subfolders = false;  // some came, went or changed their order
+    bool settings = false;    // its name among them
+    bool loading = false;     // began or ended to be filled
+    bool counts = false;      // its own or those of the folders below it
+    MessageBaseChange messages;
+};
+
+// Carries what happens to folders, on whatever thread, to those who show it, on the main thread. Many changes
+// of one folder arrive as one.
+class FolderChanges {
+public:
+    using Watcher = std::function<void(const FolderChange&)>;
+
+    explicit FolderChanges(platform::RequestQueue& mainQueue);
+
+    // Main thread. The watcher may ask anything of the store, and may begin and end watching.
+    [[nodiscard]] EventWatcher Watch(Watcher watcher);
+    // Any thread.
+    void Tell(FolderChange change);
+
+    // Called with the changes before the watchers are; it may add some. For MailStore alone.
+    void SetFirst(std::function<void(std::vector<FolderChange>&)> first);
+
+private:
+    struct State;
+    std::shared_ptr<State> state_; // requests in the queue may outlive this object
+};
+
+}

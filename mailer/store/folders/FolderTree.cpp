@@ -1,0 +1,625 @@
+#include "store/folders/FolderTree.h"
+
+#include <algorithm>
+#include <set>
+
+#include "core/Ascii.h"
+#include "core/ByteReader.h"
+#include "core/FileNames.h"
+#include "core/Log.h"
+#include "core/Texts.h"
+#include "core/Unicode.h"
+#include "crypto/Hash.h"
+#include "store/accounts/MoveFolder.h"
+#include "store/folders/MailStore.h"
+
+namespace mailer {
+
+namespace fs = std::filesystem;
+using namespace FolderProperty;
+
+namespace {
+
+// A base folder gets this at the end of its name before its folder is deleted from the tree, and is deleted
+// after that. What the next start finds by such a name is put back or deleted, by what the tree says.
+constexpr std::string_view kGone = ".gone";
+
+struct StandardName {
+    StandardFolder kind;
+    std::string_view name;
+};
+constexpr StandardName kNames[] = {
+    {StandardFolder::Inbox, "Inbox"},   {StandardFolder::Outbox, "Outbox"},
+    {StandardFolder::Sent, "Sent"},     {StandardFolder::Trash, "Trash"},
+    {StandardFolder::Known, "$KNOWN$"}, {StandardFolder::Names, "$NAME$"},
+    {StandardFolder::Junk, "$JUNK$"},   {StandardFolder::Quarantine, "$QRNTN$"},
+    {StandardFolder::Chats, "$CHAT$"},  {StandardFolder::Ticker, "$TICKER$"},
+};
+
+void Collect(const TMailFolder& folder, std::vector<TMailFolder*>& all) {
+    for (TMailFolder* below : folder.Subfolders()) {
+        all.push_back(below);
+        Collect(*below, all);
+    }
+}
+
+}
+
+class FolderTree::Storage final : public TDCStorageAbstract {
+public:
+    Storage(const TFolderCreator& creator, StoredFiles& files, fs::path path)
+        : TDCStorageAbstract(files, std::move(path)), creator_(creator) {}
+
+    std::vector<TMailFolder*> Folders() const {
+        std::vector<TMailFolder*> folders;
+        for (TStoredDC* object : Objects()) folders.push_back(static_cast<TMailFolder*>(object));
+        return folders;
+    }
+
+protected:
+    std::unique_ptr<TStoredDC> CreateByClassId(std::uint32_t classId) override {
+        return creator_.CreateFolder(classId);
+    }
+
+private:
+    const TFolderCreator& creator_;
+};
+
+bool TFolderCreator::RegisterFolderClass(std::uint32_t classId, Factory factory) {
+    const bool isNew = factories_.try_emplace(classId, std::move(factory)).second;
+    if (!isNew)
+        LogError("Records",
+                 "Folder class with such flags (" + std::to_string(classId) + ") already registered");
+    return isNew;
+}
+
+std::unique_ptr<TMailFolder> TFolderCreator::CreateFolder(std::uint32_t classId) const {
+    const auto found = factories_.find(classId);
+    return found == factories_.end() ? std::make_unique<TMailFolder>(classId) : found->second();
+}
+
+FolderTree::FolderTree(MailStore& store, Ref<TUser> account) : store_(store), account_(std::move(account)) {}
+FolderTree::~FolderTree() = default;
+
+void FolderTree::Load() {
+    if (account_->IsAvailable()) {
+        auto storage = std::make_unique<Storage>(store_.creator_, store_.context_.files,
+                                                 account_->GetFile(DataFiles::AccountFolders));
+        if (auto loaded = storage->Load(); loaded) {
+            storage_ = std::move(storage);
+            Load(*storage_);
+        } else {
+            TellUser(loaded.error().text);
+        }
+    }
+    if (root_) return;
+    unstoredRoot_ = std::make_unique<TMailFolder>();
+    root_ = unstoredRoot_.get();
+    Adopt(*root_);
+}
+
+void FolderTree::Load(Storage& storage) {
+    if (storage.Objects().empty() && !RestoreFromBackup(storage))
+        LogStartupTiming("new folders of " + account_->GetName());
+    // The dated copies are younger than the one that the storage keeps when it writes its file anew.
+    std::error_code ignored;
+    fs::remove(platform::PreviousName(storage.Path()), ignored);
+
+    const Folders folders = storage.Folders();
+    for (TMailFolder* folder : folders) Adopt(*folder);
+    Link(folders);
+    if (!root_) return;
+    FindLostFolders(folders);
+    FindLostBases();
+    if (!account_->IsRoot()) MakeStandardFolders();
+    BackUp();
+
+    Place(*root_);
+    const Folders all = All();
+    for (auto folder = all.rbegin(); folder != all.rend(); ++folder) { // those below before those above
+        (*folder)->applied_ = (*folder)->GetCounts();
+        if (!(*folder)->PropagatesCounters()) continue;
+        (*folder)->parent_->below_ += (*folder)->applied_;
+        (*folder)->parent_->below_ += (*folder)->below_;
+    }
+}
+
+void FolderTree::Adopt(TMailFolder& folder) {
+    folder.tree_ = this;
+    if (!folder.handle_) {
+        folder.handle_ = MakeRef<FolderHandle>(store_.context_.files, store_.changes_, account_);
+        folder.handle_->PutStoredCounts({folder.Get(TotalCount), folder.Get(UnreadCount)},
+                                        folder.Get(CountersKnown));
+    }
+    store_.Register(folder);
+}
+
+void FolderTree::Link(const Folders& folders) {
+    std::map<std::uint32_t, TMailFolder*> byId;
+    for (TMailFolder* folder : folders) {
+        byId[folder->StorageId()] = folder;
+        if (!root_ && folder->Get(Parent) == 0 && folder->GetName().empty()) root_ = folder;
+    }
+    const bool rootIsNew = !root_;
+    if (rootIsNew) {
+        auto stored = Put(std::make_unique<TMailFolder>(), nullptr, kAtEnd);
+        if (!stored) return TellUser(stored.error().text);
+        root_ = *stored;
+    }
+    for (TMailFolder* folder : folders) {
+        if (folder == root_) continue;
+        const auto parent = byId.find(static_cast<std::uint32_t>(folder->Get(Parent)));
+        // When the root folder itself was lost, the top folders are those whose parent nobody knows.
+        folder->parent_ = parent != byId.end() ? parent->second : rootIsNew ? root_ : nullptr;
+        if (folder->parent_) folder->parent_->subfolders_.push_back(folder);
+    }
+    for (TMailFolder* folder : folders)
+        std::ranges::stable_sort(folder->subfolders_, {}, [](const TMailFolder* below) {
+            const std::int32_t position = below->Get(Position);
+            return position > 0 ? position : INT32_MAX;
+        });
+}
+
+// Folders whose parent is gone, or that lie below themselves.
+void FolderTree::FindLostFolders(const Folders& folders) {
+    std::set<const TMailFolder*> reached;
+    const auto reach = [&](const TMailFolder& top, auto& self) -> void {
+        if (!reached.insert(&top).second) return;
+        for (const TMailFolder* below : top.subfolders_) self(*below, self);
+    };
+    reach(*root_, reach);
+    const auto isLost = [&](const TMailFolder* folder) { return !reached.contains(folder); };
+    if (std::ranges::none_of(folders, isLost)) return;
+    TMailFolder* recovered = RecoveredFolder();
+    if (!recovered) return;
+    for (const bool inCircle : {false, true}) // first those that can bring others with them
+        for (TMailFolder* folder : folders) {
+            if (!isLost(folder) || (folder->parent_ && !inCircle)) continue;
+            if (folder->parent_) std::erase(folder->parent_->subfolders_, folder);
+            Attach(*folder, *recovered, kAtEnd);
+            reach(*folder, reach);
+        }
+    if (auto written = storage_->WriteChanged(); !written) TellUser(written.error().text);
+}
+
+// Message bases in the account's folder that no folder of the tree leads to: the tree is older than they are.
+void FolderTree::FindLostBases() {
+    std::set<std::string> used;
+    for (const TMailFolder* folder : All()) used.insert(folder->Get(BaseName));
+    const fs::path home = account_->GetHomeDir();
+    const std::string_view messages = DataFiles::Messages.Name(store_.context_.files.Enciphered());
+    std::error_code failure;
+    std::vector<std::string> lost;
+    for (const auto& entry : fs::directory_iterator(home, failure)) {
+        if (!entry.is_directory(failure) || entry.is_symlink(failure)) continue;
+        const std::string name = entry.path().filename().string();
+        if (name.ends_with(kGone)) {
+            const std::string base = name.substr(0, name.size() - kGone.size());
+            if (used.contains(base) && !fs::exists(home / base, failure))
+                fs::rename(entry.path(), home / base, failure);
+            else
+                fs::remove_all(entry.path(), failure);
+        } else if (!used.contains(name) && fs::exists(entry.path() / messages, failure)) {
+            lost.push_back(name);
+        }
+    }
+    TMailFolder* recovered = lost.empty() ? nullptr : RecoveredFolder();
+    if (!recovered) return;
+    for (const std::string& name : lost) {
+        auto folder = store_.creator_.CreateFolder(0);
+        folder->Set(Name, name);
+        folder->Set(BaseName, name);
+        if (auto stored = Put(std::move(folder), recovered, kAtEnd); !stored)
+            return TellUser(stored.error().text);
+    }
+}
+
+TMailFolder* FolderTree::RecoveredFolder() {
+    const std::string name = GetLng(NamedText::RecoveredMail);
+    TellUser(FormatText(NamedText::FoldersRecovered, account_->GetName(), name));
+    for (TMailFolder* folder : root_->subfolders_)
+        if (folder->GetName() == name) return folder;
+    auto added = Add(*root_, name);
+    if (added) return *added;
+    TellUser(added.error().text);
+    return nullptr;
+}
+
+void FolderTree::MakeStandardFolders() {
+    std::vector<StandardFolder> needed{StandardFolder::Inbox};
+    if (account_->GetProtocol() != MailProtocol::Imap)
+        needed.insert(needed.end(), {StandardFolder::Outbox, StandardFolder::Sent, StandardFolder::Trash});
+    for (const StandardFolder kind : needed) {
+        if (Standard(kind)) continue;
+        auto made = Ensure(kind);
+        if (!made) return TellUser(made.error().text);
+    }
+}
+
+std::vector<fs::path> FolderTree::Backups() const {
+    const fs::path path = account_->GetFile(DataFiles::AccountFoldersBackup);
+    const std::string start = path.filename().string() + ".";
+    std::vector<fs::path> backups;
+    std::error_code failure;
+    for (const auto& entry : fs::directory_iterator(path.parent_path(), failure)) {
+        const std::string name = entry.path().filename().string();
+        if (name.starts_with(start) && name.size() == start.size() + 8) backups.push_back(entry.path());
+    }
+    std::ranges::sort(backups); // the date is the last part of the name
+    return backups;
+}
+
+bool FolderTree::RestoreFromBackup(Storage& storage) {
+    auto backups = Backups();
+    for (; !backups.empty(); backups.pop_back()) {
+        std::error_code failure;
+        fs::copy_file(backups.back(), storage.Path(), fs::copy_options::overwrite_existing, failure);
+        if (failure || !storage.Load() || storage.Objects().empty()) continue;
+        TellUser(FormatText(NamedText::FilePreviousUsed, storage.Path().filename().string()));
+        return true;
+    }
+    return false;
+}
+
+// One copy for each day on which the program was started; the last kCopies stay.
+void FolderTree::BackUp() const {
+    constexpr std::size_t kCopies = 5;
+    const std::chrono::year_month_day today(
+        std::chrono::floor<std::chrono::days>(store_.context_.clock.Now()));
+    const std::string date = FormatPattern(
+        "%4.4d%2.2d%2.2d", {static_cast<int>(today.year()), static_cast<unsigned>(today.month()),
+                            static_cast<unsigned>(today.day())});
+    const fs::path backup = account_->GetFile(DataFiles::AccountFoldersBackup).string() + "." + date;
+    std::error_code failure;
+    if (fs::exists(backup, failure)) return;
+    const fs::path fresh = backup.string() + ".new";
+    fs::copy_file(storage_->Path(), fresh, fs::copy_options::overwrite_existing, failure);
+    if (!failure) fs::rename(fresh, backup, failure);
+    if (failure)
+        return LogError("Records", "no copy of " + storage_->Path().string() + ": " + failure.message());
+    const auto backups = Backups();
+    for (std::size_t i = 0; i + kCopies < backups.size(); ++i) fs::remove(backups[i], failure);
+}
+
+Status FolderTree::Save() {
+    if (!storage_) return {};
+    for (TMailFolder* folder : storage_->Folders()) {
+        const FolderCounts counts = folder->GetCounts();
+        if (folder->Get(TotalCount) != counts.total) folder->Set(TotalCount, counts.total);
+        if (folder->Get(UnreadCount) != counts.unread) folder->Set(UnreadCount, counts.unread);
+        if (folder->Get(CountersKnown) != folder->handle_->CountsKnown())
+            folder->Set(CountersKnown, folder->handle_->CountsKnown());
+    }
+    if (auto written = storage_->WriteChanged(); !written) return written;
+    return storage_->Compact();
+}
+
+std::vector<TMailFolder*> FolderTree::All() const {
+    Folders all;
+    Collect(*root_, all);
+    return all;
+}
+
+TMailFolder* FolderTree::Standard(StandardFolder kind) const {
+    const auto found = std::ranges::find_if(root_->subfolders_, [&](const TMailFolder* folder) {
+        return StandardFolderOf(folder->GetName()) == kind;
+    });
+    return found == root_->subfolders_.end() ? nullptr : *found;
+}
+
+Result<TMailFolder*> FolderTree::Ensure(StandardFolder kind) {
+    if (TMailFolder* folder = Standard(kind)) return folder;
+    const auto name = std::ranges::find(kNames, kind, &StandardName::kind);
+    if (name == std::end(kNames)) return Error(ErrorKind::Invalid, "There is no such standard folder");
+    auto made = Add(*root_, name->name);
+    if (made && kind == StandardFolder::Inbox) {
+        (*made)->Set(CompressInMaintenance, true);
+        if (auto written = storage_->Write(**made); !written) return written.error();
+    }
+    return made;
+}
+
+TMailFolder* FolderTree::FindByPath(std::string_view path) const {
+    const TMailFolder* above = root_;
+    TMailFolder* found = nullptr;
+    for (std::string_view piece : Split(path, '\\')) {
+        piece = Trim(piece);
+        if (piece.empty()) continue;
+        found = nullptr;
+        const std::string folded = FoldCase(piece);
+        for (TMailFolder* folder : above->subfolders_) {
+            const std::string name = folder->GetName();
+            if (name == piece) {
+                found = folder;
+                break;
+            }
+            if (!found && FoldCase(name) == folded) found = folder;
+        }
+        if (!found) return nullptr;
+        above = found;
+    }
+    return found;
+}
+
+TMailFolder* FolderTree::FindFolder(std::string_view path) const {
+    return path.starts_with("\\\\") ? store_.FindFolder(path) : FindByPath(path);
+}
+
+TMailFolder* FolderTree::FindByIds(std::int64_t folderId, std::int64_t uniqueId) const {
+    for (TMailFolder* folder : All())
+        if (folder->GetFolderId() == folderId && folder->GetUniqueId() == uniqueId) return folder;
+    return nullptr;
+}
+
+Status FolderTree::CheckName(const TMailFolder& parent, std::string_view name,
+                             const TMailFolder* folder) const {
+    // A "\" ends a name inside paths.
+    const bool valid = !name.empty() && Trim(name) == name && std::ranges::none_of(name, [](char c) {
+        return c == '\\' || static_cast<unsigned char>(c) < ' ';
+    });
+    if (!valid) return Error(ErrorKind::Invalid, "This is no name for a folder: " + std::string(name));
+    for (const TMailFolder* other : parent.subfolders_) {
+        // Servers may tell "Mail" from "mail".
+        const bool same =
+            other->IsImap() ? other->GetName() == name : FoldCase(other->GetName()) == FoldCase(name);
+        if (same && other != folder)
+            return Error(ErrorKind::Exists, "There is a folder with this name: " + other->GetPath());
+    }
+    return {};
+}
+
+Result<TMailFolder*> FolderTree::Add(TMailFolder& parent, std::string_view name, std::uint32_t classId,
+                                     std::size_t place) {
+    if (auto checked = CheckName(parent, name, nullptr); !checked) return checked.error();
+    auto folder = store_.creator_.CreateFolder(classId);
+    folder->Set(Name, std::string(name));
+    folder->Set(CountersKnown, true);
+    if (!folder->ShowsInTickerAtFirst()) folder->Set(ShowInTicker, false);
+    return Put(std::move(folder), &parent, place);
+}
+
+// Gives the folder its ids and its place for messages, and stores it below its parent.
+Result<TMailFolder*> FolderTree::Put(std::unique_ptr<TMailFolder> folder, TMailFolder* parent,
+                                     std::size_t place) {
+    if (!storage_)
+        return Error(ErrorKind::NoAccess, "The folders of " + account_->GetName() + " can't be changed now");
+    if (folder->GetFolderId() == 0) {
+        folder->Set(FolderId, store_.context_.clock.Now().time_since_epoch().count() * 10'000 + 1);
+        folder->Set(UniqueId, std::int64_t{ByteReader(crypto::RandomBytes(4)).U32() >> 1} + 1);
+    }
+    if (parent) {
+        folder->Set(Parent, static_cast<std::int32_t>(parent->StorageId()));
+        folder->Set(Position, static_cast<std::int32_t>(std::min(place, parent->subfolders_.size())) + 1);
+        if (folder->HasMessageBase() && folder->Get(BaseName).empty()) folder->Set(BaseName, FreshBaseName());
+    }
+    auto added = storage_->Add(std::move(folder));
+    if (!added) return added.error();
+    auto* stored = static_cast<TMailFolder*>(*added);
+    Adopt(*stored);
+    if (!parent) return stored;
+    Attach(*stored, *parent, place);
+    if (auto written = storage_->WriteChanged(); !written) TellUser(written.error().text);
+    store_.changes_.Tell({.folder = parent->Number(), .subfolders = true});
+    return stored;
+}
+
+// Puts a folder into its place in memory, with its messages in the counts above it.
+void FolderTree::Attach(TMailFolder& folder, TMailFolder& parent, std::size_t place) {
+    auto& siblings = parent.subfolders_;
+    siblings.insert(siblings.begin() + static_cast<std::ptrdiff_t>(std::min(place, siblings.size())),
+                    &folder);
+    folder.parent_ = &parent;
+    folder.Set(Parent, static_cast<std::int32_t>(parent.StorageId()));
+    Renumber(parent);
+    Place(folder);
+    if (!folder.PropagatesCounters()) return;
+    for (TMailFolder* above = &parent; above; above = above->parent_) {
+        above->below_ += folder.applied_;
+        above->below_ += folder.below_;
+    }
+}
+
+void FolderTree::Detach(TMailFolder& folder) {
+    if (folder.PropagatesCounters())
+        for (TMailFolder* above = folder.parent_; above; above = above->parent_)
+            above->below_ = above->below_ - folder.applied_ - folder.below_;
+    std::erase(folder.parent_->subfolders_, &folder);
+    Renumber(*folder.parent_);
+    store_.changes_.Tell({.folder = folder.parent_->Number(), .subfolders = true, .counts = true});
+    folder.parent_ = nullptr;
+}
+
+void FolderTree::Renumber(const TMailFolder& parent) {
+    std::int32_t position = 0;
+    for (TMailFolder* folder : parent.subfolders_) folder->Set(Position, ++position);
+}
+
+Status FolderTree::Rename(TMailFolder& folder, std::string_view name) {
+    if (folder.GetName() == name) return {};
+    if (!CanBeDeleted(folder)) return Error(ErrorKind::Refused, GetLng(Text::YouCannotDeleteADefault));
+    if (auto checked = CheckName(*folder.parent_, name, &folder); !checked) return checked;
+    const std::string oldName = folder.GetName(), oldPath = folder.GetPath();
+    folder.Set(Name, std::string(name));
+    if (auto written = storage_->Write(folder); !written) {
+        folder.Set(Name, oldName);
+        return written;
+    }
+    Place(folder);
+    store_.PathChanged(oldPath, folder.GetPath());
+    store_.changes_.Tell({.folder = folder.Number(), .settings = true});
+    return {};
+}
+
+Result<TMailFolder*> FolderTree::Move(TMailFolder& folder, TMailFolder& newParent, std::size_t place) {
+    if (newParent.IsSelfOrBelow(folder) || (&newParent != folder.parent_ && !CanBeDeleted(folder)))
+        return Error(ErrorKind::Refused, "This folder can't be moved there: " + folder.GetPath());
+    if (auto checked = CheckName(newParent, folder.GetName(), &folder); !checked) return checked.error();
+    const std::string oldPath = folder.GetPath();
+    TMailFolder* moved = &folder;
+    if (newParent.tree_ != this) {
+        auto there = newParent.tree_->MoveHere(folder, newParent, place);
+        if (!there) return there.error();
+        moved = *there;
+    } else {
+        Detach(folder);
+        Attach(folder, newParent, place);
+        if (auto written = storage_->WriteChanged(); !written) return written.error();
+        store_.changes_.Tell({.folder = newParent.Number(), .subfolders = true, .counts = true});
+    }
+    store_.PathChanged(oldPath, moved->GetPath());
+    return moved;
+}
+
+// From another account, with everything below it. A crash on the way leaves messages at one of the two
+// places, where the next start finds them.
+Result<TMailFolder*> FolderTree::MoveHere(TMailFolder& folder, TMailFolder& newParent, std::size_t place) {
+    FolderTree& old = *folder.tree_;
+    auto copy = store_.creator_.CreateFolder(folder.ClassId());
+    copy->AssignProperties(folder);
+    if (!folder.Get(BaseName).empty() && folder.Get(BaseFolder).empty()) {
+        copy->Set(BaseName, FreshBaseName());
+        const fs::path from = old.BaseDir(folder), to = account_->GetHomeDir() / copy->Get(BaseName);
+        std::error_code failure;
+        if (fs::exists(from, failure)) {
+            fs::rename(from, to, failure);
+            if (failure) // another file system
+                if (auto moved = MoveFolder(from, to, [] { return Status(); }); !moved) return moved.error();
+        }
+    }
+    copy->handle_ = MakeRef<FolderHandle>(store_.context_.files, store_.changes_, account_, folder.Number());
+    copy->handle_->PutStoredCounts(folder.GetCounts(), folder.handle_->CountsKnown());
+    copy->applied_ = folder.GetCounts();
+    auto stored = Put(std::move(copy), &newParent, place);
+    if (!stored) return stored;
+    for (TMailFolder* below : Folders(folder.subfolders_))
+        if (auto moved = MoveHere(*below, **stored, kAtEnd); !moved) return moved;
+    old.Detach(folder);
+    folder.handle_->removal_.request_stop();
+    if (auto deleted = old.storage_->Delete(folder.StorageId()); !deleted) return deleted.error();
+    return stored;
+}
+
+Status FolderTree::SortSubfolders(TMailFolder& folder) {
+    std::ranges::stable_sort(folder.subfolders_, {},
+                             [](const TMailFolder* below) { return SortKey(below->GetDisplayName()); });
+    Renumber(folder);
+    store_.changes_.Tell({.folder = folder.Number(), .subfolders = true});
+    return storage_ ? storage_->WriteChanged() : Status();
+}
+
+bool FolderTree::CanBeDeleted(const TMailFolder& folder) {
+    if (folder.IsRoot()) return false;
+    if (folder.Account().IsRoot()) return true;
+    const StandardFolder kind = folder.GetStandardFolder();
+    const bool needed = kind == StandardFolder::Inbox || kind == StandardFolder::Outbox ||
+                        kind == StandardFolder::Sent || kind == StandardFolder::Trash;
+    return !needed || folder.tree_->Standard(kind) != &folder;
+}
+
+Status FolderTree::Remove(TMailFolder& folder) {
+    if (!CanBeDeleted(folder)) return Error(ErrorKind::Refused, GetLng(Text::CannotDeleteASystemFolder));
+    if (!storage_)
+        return Error(ErrorKind::NoAccess, "The folders of " + account_->GetName() + " can't be changed now");
+    Folders doomed{&folder};
+    Collect(folder, doomed);
+    std::ranges::reverse(doomed); // those below first: what a crash leaves is a tree
+
+    std::error_code failure;
+    std::vector<std::uint32_t> ids;
+    std::vector<std::pair<fs::path, fs::path>> renamed;
+    std::vector<fs::path> elsewhere; // data files at places that the user chose
+    for (const TMailFolder* each : doomed) {
+        ids.push_back(each->StorageId());
+        const fs::path base = BaseDir(*each), gone = base.string() + std::string(kGone);
+        if (base.empty() || !fs::exists(base, failure)) continue;
+        if (!each->Get(BaseFolder).empty()) {
+            elsewhere.push_back(each->handle_->BaseFile());
+            continue;
+        }
+        fs::rename(base, gone, failure);
+        if (!failure) renamed.emplace_back(base, gone);
+    }
+    const std::string path = folder.GetPath();
+    auto deleted = storage_->DeleteAll(ids);
+    if (!deleted) {
+        for (const auto& [base, gone] : renamed) fs::rename(gone, base, failure);
+        return deleted.error();
+    }
+    Detach(folder);
+    for (const TMailFolder* each : doomed) {
+        each->handle_->removal_.request_stop();
+        store_.Forget(each->Number());
+    }
+    store_.PathChanged(path, {});
+    for (const auto& [base, gone] : renamed) fs::remove_all(gone, failure);
+    for (const fs::path& file : elsewhere) {
+        for (const fs::path& each : {file, NewIndexFileName(file)}) fs::remove(each, failure);
+        if (fs::is_empty(file.parent_path(), failure)) fs::remove(file.parent_path(), failure);
+    }
+    return storage_->WriteChanged(); // the places of its siblings
+}
+
+DeleteTarget FolderTree::TrashTarget() {
+    if (TMailFolder* trash = Trash()) return {mailer::DeleteMode::ToTrash, trash};
+    if (account_->GetProtocol() == MailProtocol::Imap && account_->Get(AccountProperty::ImapServerTrash))
+        return {};
+    const auto made = Ensure(StandardFolder::Trash);
+    return made ? DeleteTarget{mailer::DeleteMode::ToTrash, *made} : DeleteTarget{};
+}
+
+DeleteTarget FolderTree::GetDeleteTarget(bool alternative) {
+    const auto mode = mailer::DeleteMode(
+        account_->Get(alternative ? AccountProperty::AltDeleteMode : AccountProperty::DeleteMode));
+    if (mode == mailer::DeleteMode::MarkOnly) return {};
+    if (mode == mailer::DeleteMode::ToFolder) {
+        const std::string path = account_->Get(alternative ? AccountProperty::AltDeleteFolderPath
+                                                           : AccountProperty::DeleteFolderPath);
+        if (TMailFolder* folder = FindFolder(path)) return {mode, folder};
+    }
+    return TrashTarget();
+}
+
+// Where its message base lies; empty for folders without one.
+fs::path FolderTree::BaseDir(const TMailFolder& folder) const {
+    if (!folder.HasMessageBase()) return {};
+    const std::string chosen = folder.Get(BaseFolder);
+    if (!chosen.empty()) return PathMacros(store_.context_.dataFolder).Expand(chosen);
+    const std::string name = folder.Get(BaseName);
+    return name.empty() ? fs::path() : account_->GetHomeDir() / name;
+}
+
+std::string FolderTree::FreshBaseName() const {
+    const fs::path home = account_->GetHomeDir();
+    std::string name;
+    std::error_code failure;
+    do {
+        name = HexOfBytes(crypto::RandomBytes(6));
+        name[8] = '.';
+    } while (fs::exists(home / name, failure));
+    return name;
+}
+
+// Tells the handles of a folder and those below it what depends on its place.
+void FolderTree::Place(TMailFolder& folder) {
+    const fs::path dir = BaseDir(folder);
+    folder.handle_->Place(
+        dir.empty() ? dir : dir / DataFiles::Messages.Name(store_.context_.files.Enciphered()),
+        folder.GetDisplayPath());
+    for (TMailFolder* below : folder.subfolders_) Place(*below);
+}
+
+void FolderTree::HomeMoved() {
+    if (storage_) storage_->MovedTo(account_->GetFile(DataFiles::AccountFolders));
+    Place(*root_);
+}
+
+void FolderTree::EndAll() {
+    Folders all = All();
+    all.push_back(root_);
+    for (const TMailFolder* folder : all) {
+        folder->handle_->removal_.request_stop();
+        store_.Forget(folder->Number());
+    }
+}
+
+}

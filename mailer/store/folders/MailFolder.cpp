@@ -1,0 +1,185 @@
+#include "store/folders/MailFolder.h"
+
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/Texts.h"
+#include "core/Unicode.h"
+#include "message/rfc822/AddressList.h"
+#include "store/folders/FolderTree.h"
+#include "store/folders/MailStore.h"
+
+namespace mailer {
+
+using namespace FolderProperty;
+
+namespace {
+
+struct StandardName {
+    std::string_view stored;
+    StandardFolder kind;
+    std::optional<Text> shown; // the stored name without one
+};
+constexpr StandardName kStandardNames[] = {
+    {"INBOX", StandardFolder::Inbox, Text::Inbox},
+    {"OUTBOX", StandardFolder::Outbox, Text::Outbox},
+    {"TRASH", StandardFolder::Trash, Text::Trash},
+    {"SENT", StandardFolder::Sent, Text::SentMail},
+    {"SENT MAIL", StandardFolder::Sent, Text::SentMail},
+    {"$KNOWN$", StandardFolder::Known, Text::InboxKnown},
+    {"$NAME$", StandardFolder::Names, Text::Names},
+    {"$QRNTN$", StandardFolder::Quarantine, Text::Quarantine},
+    {"$JUNK$", StandardFolder::Junk, Text::JunkMail},
+    {"$CHAT$", StandardFolder::Chats, Text::Chats},
+    {"$TICKER$", StandardFolder::Ticker, std::nullopt},
+};
+
+const StandardName* FindStandardName(std::string_view storedName) {
+    const auto found = std::ranges::find_if(kStandardNames,
+                                            [&](const auto& n) { return EqualNoCase(n.stored, storedName); });
+    return found == std::end(kStandardNames) ? nullptr : found;
+}
+
+std::string Hex(std::int64_t number) { return FormatPattern("%x", {number}); }
+
+}
+
+StandardFolder StandardFolderOf(std::string_view storedName) {
+    const StandardName* name = FindStandardName(storedName);
+    return name ? name->kind : StandardFolder::None;
+}
+
+MailStore& TMailFolder::Store() const { return tree_->Store(); }
+
+bool TMailFolder::IsSelfOrBelow(const TMailFolder& other) const {
+    for (const TMailFolder* folder = this; folder; folder = folder->parent_)
+        if (folder == &other) return true;
+    return false;
+}
+
+StandardFolder TMailFolder::GetStandardFolder() const {
+    return IsTopFolder() ? StandardFolderOf(GetName()) : StandardFolder::None;
+}
+
+std::string TMailFolder::GetDisplayName() const {
+    const StandardName* name = IsTopFolder() ? FindStandardName(GetName()) : nullptr;
+    return name && name->shown ? GetLng(*name->shown) : GetTitle();
+}
+
+std::string TMailFolder::GetRelativePath() const {
+    if (IsRoot()) return {};
+    const std::string above = parent_->GetRelativePath();
+    return above.empty() ? GetName() : above + "\\" + GetName();
+}
+
+std::string TMailFolder::GetPath() const {
+    return "\\\\" + (Account().IsRoot() ? "" : Account().GetName()) + "\\" + GetRelativePath();
+}
+
+std::string TMailFolder::GetDisplayPath() const {
+    if (IsRoot()) return "\\\\" + Account().GetName();
+    return parent_->GetDisplayPath() + "\\" + GetDisplayName();
+}
+
+std::string TMailFolder::GetIdText() const {
+    return Hex(GetFolderId()) + ":" + Hex(GetUniqueId()) + ":" + GetPath();
+}
+
+Status TMailFolder::Save() {
+    if (!Modified()) return {};
+    Status saved = tree_->Save();
+    tree_->Place(*this);
+    Store().Changes().Tell({.folder = Number(), .settings = true});
+    return saved;
+}
+
+std::shared_ptr<TSmallTask> TMailFolder::CreateAction(std::string_view name) {
+    return Store().Actions().Create(name, *this);
+}
+
+DeleteTarget TMailFolder::GetDeleteTarget(bool alternative) const {
+    DeleteTarget target;
+    if (Get(OwnDeletion)) {
+        target.mode = mailer::DeleteMode(Get(alternative ? AltDeleteMode : FolderProperty::DeleteMode));
+        if (target.mode == mailer::DeleteMode::ToFolder)
+            target.folder = tree_->FindFolder(Get(alternative ? AltDeleteFolderPath : DeleteFolderPath));
+        if (target.mode != mailer::DeleteMode::MarkOnly && !target.folder) target = tree_->TrashTarget();
+    } else {
+        target = tree_->GetDeleteTarget(alternative);
+    }
+    // What is deleted where deleted messages are kept is deleted for good.
+    if (target.folder == this) return {};
+    return target;
+}
+
+PurgeLimits TMailFolder::GetPurgeLimits() const {
+    return {.alternative =
+                Get(OwnDeletion) ? Get(AltDeletePurge) : Account().Get(AccountProperty::AltDeletePurge),
+            .unreadToo = Account().Get(AccountProperty::PurgeUnread),
+            .days = Get(KeepDays) ? Get(MaxDays) : -1,
+            .count = Get(KeepMessages) ? Get(MaxMessages) : -1};
+}
+
+bool TMailFolder::GetCompressAfterEmpty() const {
+    return Get(OwnDeletion) ? Get(CompressAfterEmpty)
+                            : Account().Get(AccountProperty::CompressAfterEmptyTrash);
+}
+
+std::int32_t TMailFolder::GetConfirmationAction() const {
+    return Get(OwnConfirmation) ? Get(ConfirmationAction)
+                                : Account().Get(AccountProperty::ReadingConfirmationAction);
+}
+
+bool TMailFolder::GetAskBeforeConfirmation() const {
+    return Get(OwnConfirmation) ? Get(AskBeforeConfirmation)
+                                : Account().Get(AccountProperty::AskBeforeReadingConfirmation);
+}
+
+std::string TMailFolder::TemplateOr(const Property<std::string>& own, const Property<std::string>& old,
+                                    const Property<std::string>& account) const {
+    std::string text = Get(own);
+    if (text.empty()) text = TextOfBytes(Get(old));
+    return text.empty() ? Account().GetTemplate(account) : text;
+}
+
+std::string TMailFolder::GetNewMessageTemplate() const {
+    return TemplateOr(NewMessageTemplate, OldNewMessageTemplate, AccountProperty::NewMessageTemplate);
+}
+
+std::string TMailFolder::GetReplyTemplate() const {
+    const std::string text = Get(ReplyTemplate);
+    return text.empty() ? TextOfBytes(Get(OldReplyTemplate)) : text;
+}
+
+std::string TMailFolder::GetForwardTemplate() const {
+    return TemplateOr(ForwardTemplate, OldForwardTemplate, AccountProperty::ForwardTemplate);
+}
+
+std::string TMailFolder::GetConfirmationTemplate() const {
+    if (!Get(OwnConfirmation)) return Account().GetTemplate(AccountProperty::ConfirmationTemplate);
+    return TemplateOr(ConfirmationTemplate, OldConfirmationTemplate, AccountProperty::ConfirmationTemplate);
+}
+
+std::string TMailFolder::GetSaveTemplate() const {
+    return TemplateOr(SaveTemplate, OldSaveTemplate, AccountProperty::SaveTemplate);
+}
+
+TMailFolder::Identity TMailFolder::GetIdentity() const {
+    const auto either = [&](const Property<std::string>& own, const Property<std::string>& account) {
+        const std::string text(Trim(Get(own)));
+        return text.empty() ? std::string(Trim(Account().Get(account))) : text;
+    };
+    const auto full = [](std::string_view name, const std::string& address) -> std::string {
+        if (address.empty()) return {};
+        TRFCAddressList list(address);
+        if (!list.empty() && !name.empty() && name != address) list.begin()->SetDisplayName(name);
+        return list.ToText();
+    };
+    return {.from = full(either(FromName, AccountProperty::FromName),
+                         either(FromAddress, AccountProperty::FromAddress)),
+            .replyTo = full(either(ReplyName, AccountProperty::ReplyName),
+                            either(ReplyAddress, AccountProperty::ReplyAddress)),
+            .organization = either(Organization, AccountProperty::Organization)};
+}
+
+}

@@ -1,0 +1,147 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/SmallTask.h"
+#include "core/StoredObjects.h"
+#include "store/folders/FolderHandle.h"
+#include "store/folders/FolderProperty.h"
+
+namespace mailer {
+
+class FolderTree;
+class MailStore;
+class TMailFolder;
+
+// The parts that top folders play, by their names. The numbers are stored with view settings.
+enum class StandardFolder : int {
+    None = 0,
+    Inbox = 1,
+    Outbox = 2,
+    Trash = 3,
+    Sent = 4,
+    Known = 5,
+    Names = 6,
+    Quarantine = 8,
+    Junk = 9,
+    Chats = 10,
+    Ticker = 11,
+};
+
+// The kind that a top folder with this stored name has.
+StandardFolder StandardFolderOf(std::string_view storedName);
+
+// What deleting a message means.
+enum class DeleteMode : std::int32_t { ToTrash = 0, MarkOnly = 1, ToFolder = 2 };
+struct DeleteTarget {
+    DeleteMode mode = DeleteMode::MarkOnly;
+    TMailFolder* folder = nullptr; // null for MarkOnly
+};
+
+// Which messages a purge spares.
+struct PurgeLimits {
+    bool alternative = false; // it deletes by the alternative settings
+    bool unreadToo = false;
+    std::int32_t days = -1;  // -1: however old
+    std::int32_t count = -1; // -1: however many
+};
+
+// One mail folder: its settings, and its place in its account's tree. Folders and trees belong to the main
+// thread; everybody else holds the folder's Handle(). The tree makes, moves and deletes folders.
+//
+// Settings that were changed with Set() are on the disk after Save().
+class TMailFolder : public TStoredDC {
+public:
+    // The class id is stored; a folder of a class that nobody registered keeps it and acts as a local one.
+    explicit TMailFolder(std::uint32_t classId = 0) : classId_(classId) {}
+
+    // What special folders answer differently.
+    std::uint32_t ClassId() const override { return classId_; }
+    virtual bool IsVirtual() const { return false; }
+    virtual bool IsImap() const { return false; }
+    virtual bool HasMessageBase() const { return true; }
+    // Whether its messages count in the folders above and in the account.
+    virtual bool PropagatesCounters() const { return true; }
+    // Which implementation of the named actions serves it: 0 local, 1 IMAP, 6 local disk.
+    virtual int GetActionKind() const { return 0; }
+    // The stored name as people read it.
+    virtual std::string GetTitle() const { return GetName(); }
+    virtual bool ShowsInTickerAtFirst() const { return true; }
+
+    std::uint32_t Number() const { return handle_->FolderNumber(); }
+    const Ref<FolderHandle>& Handle() const { return handle_; }
+    TUser& Account() const { return handle_->Account(); }
+    FolderTree& Tree() const { return *tree_; }
+    MailStore& Store() const;
+
+    // Null for an account's root folder, which has no name and is never shown.
+    TMailFolder* Parent() const { return parent_; }
+    const std::vector<TMailFolder*>& Subfolders() const { return subfolders_; }
+    bool IsRoot() const { return parent_ == nullptr; }
+    bool IsTopFolder() const { return parent_ && parent_->IsRoot(); }
+    bool IsSelfOrBelow(const TMailFolder& other) const;
+    StandardFolder GetStandardFolder() const;
+
+    std::string GetName() const { return Get(FolderProperty::Name); }
+    // The text of its part for a standard folder, else its title.
+    std::string GetDisplayName() const;
+    // Names from the top folder down, joined by "\".
+    std::string GetRelativePath() const;
+    // "\\Account\Inbox\Friends": what settings store; MailStore::FindFolder takes it. The root user has no
+    // name there.
+    std::string GetPath() const;
+    // The same in the names that people know.
+    std::string GetDisplayPath() const;
+    // Ids that stay when it is renamed or moved.
+    std::int64_t GetFolderId() const { return Get(FolderProperty::FolderId); }
+    std::int64_t GetUniqueId() const { return Get(FolderProperty::UniqueId); }
+    // Both ids and the path, for texts that leave the program; MailStore::FindFolderByLink takes it.
+    std::string GetIdText() const;
+
+    FolderCounts GetCounts() const { return handle_->GetCounts(); }
+    // Of all folders below it. An account's sums are those of its root folder.
+    FolderCounts GetSubfolderCounts() const { return below_; }
+
+    // Writes changed settings and tells those who show the folder.
+    Status Save();
+
+    // Null when no such action is registered for its kind.
+    std::shared_ptr<TSmallTask> CreateAction(std::string_view name);
+
+    // Settings of the folder, or of its account where it has none.
+    DeleteTarget GetDeleteTarget(bool alternative = false) const;
+    PurgeLimits GetPurgeLimits() const;
+    bool GetCompressAfterEmpty() const;
+    std::int32_t GetConfirmationAction() const;
+    bool GetAskBeforeConfirmation() const;
+    std::string GetNewMessageTemplate() const;
+    std::string GetReplyTemplate() const; // empty: the account's is looked for by who asks
+    std::string GetForwardTemplate() const;
+    std::string GetConfirmationTemplate() const;
+    std::string GetSaveTemplate() const;
+    // "Name <address>" of sender and reply-to.
+    struct Identity {
+        std::string from, replyTo, organization;
+    };
+    Identity GetIdentity() const;
+
+private:
+    friend class FolderTree;
+    friend class MailStore;
+    std::string TemplateOr(const Property<std::string>& own, const Property<std::string>& old,
+                           const Property<std::string>& account) const;
+
+    const std::uint32_t classId_;
+    FolderTree* tree_ = nullptr;
+    TMailFolder* parent_ = nullptr;
+    std::vector<TMailFolder*> subfolders_;
+    Ref<FolderHandle> handle_;
+    FolderCounts below_;
+    FolderCounts applied_; // what the folders above have counted of its own messages
+};
+
+}

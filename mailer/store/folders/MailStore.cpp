@@ -1,0 +1,290 @@
+#include "store/folders/MailStore.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "core/Ascii.h"
+#include "core/Log.h"
+#include "core/Unicode.h"
+
+namespace mailer {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Stands in the data folder while a store is in use. When it is there at the start, the last run ended by
+// force, and the counters of folders may be older than their messages.
+constexpr std::string_view kInUse = "store.inuse";
+
+constexpr std::string_view kFolderLine = "\\\\\\", kAccountLine = "\\\\"; // of the order file
+
+}
+
+MailStore::MailStore(const StoreContext& context)
+    : context_(context), changes_(context.mainQueue), accounts_(context_) {
+    changes_.SetFirst([this](std::vector<FolderChange>& changes) { ApplyCounts(changes); });
+}
+
+MailStore::~MailStore() {
+    counter_ = {};
+    changes_.SetFirst({});
+}
+
+Status MailStore::Load() {
+    if (auto made = platform::MakeFolders(context_.dataFolder); !made) return made;
+    const fs::path mark = context_.dataFolder / kInUse;
+    const bool endedByForce = fs::exists(mark);
+    if (auto file = platform::File::Open(mark, platform::OpenMode::Create); !file) return file.error();
+
+    const Status listed = accounts_.Load();
+    const auto load = [this](const Ref<TUser>& account) {
+        trees_[account->Number()] = std::make_unique<FolderTree>(*this, account);
+        trees_[account->Number()]->Load();
+        LogStartupTiming("LoadFolders " + account->GetName());
+    };
+    load(Ref(&accounts_.Root()));
+    for (const auto& account : accounts_.All()) load(account);
+
+    const auto lines = context_.files.ReadOrRecover(
+        accounts_.Root().GetFile(DataFiles::AccountOrder),
+        [](std::string_view text) { return IsValidUtf8(text) && text.find('\0') == text.npos; });
+    if (lines)
+        for (const std::string_view line : SplitLines(*lines)) order_.emplace_back(line);
+    loaded_ = true;
+    CountAgain(endedByForce);
+    return listed;
+}
+
+void MailStore::CountAgain(bool all) {
+    std::vector<Ref<FolderHandle>> folders;
+    for (const auto& [number, handle] : handles_)
+        if (handle->HasBase() && (all || !handle->CountsKnown())) folders.push_back(handle);
+    if (folders.empty()) return;
+    counter_ = platform::Thread("count", [folders = std::move(folders)](std::stop_token stop) {
+        for (const auto& folder : folders) {
+            if (stop.stop_requested()) return;
+            if (auto counted = folder->Recount(); !counted)
+                LogError("Records", "counting " + folder->DisplayName() + ": " + counted.error().text);
+        }
+    });
+}
+
+void MailStore::Save() {
+    if (!loaded_) return;
+    accounts_.StoreSettings();
+    if (auto stored = accounts_.Store(); !stored) TellUser(stored.error().text);
+    for (const auto& [number, tree] : trees_)
+        if (auto saved = tree->Save(); !saved) TellUser(saved.error().text);
+}
+
+void MailStore::Close() {
+    counter_ = {};
+    Save();
+    std::error_code ignored;
+    // Folders that were not counted to the end are counted by the next run.
+    const bool counted = std::ranges::all_of(
+        handles_, [](const auto& h) { return !h.second->HasBase() || h.second->CountsKnown(); });
+    if (loaded_ && counted) fs::remove(context_.dataFolder / kInUse, ignored);
+    loaded_ = false;
+}
+
+FolderTree& MailStore::Folders(const TUser& account) const { return *trees_.at(account.Number()); }
+
+Result<Ref<TUser>> MailStore::AddAccount(std::string_view name, MailProtocol protocol) {
+    auto account = accounts_.Add(name, protocol);
+    if (!account) return account;
+    auto& tree = trees_[(*account)->Number()] = std::make_unique<FolderTree>(*this, *account);
+    tree->Load();
+    changes_.Tell({.subfolders = true});
+    return account;
+}
+
+Status MailStore::RenameAccount(TUser& account, std::string_view name) {
+    const std::string oldPath = std::string(kAccountLine) + account.GetName();
+    if (auto renamed = accounts_.Rename(account, name); !renamed) return renamed;
+    Folders(account).Place(Folders(account).Root());
+    std::ranges::replace(order_, oldPath, std::string(kAccountLine) + std::string(name));
+    PathChanged(oldPath, std::string(kAccountLine) + std::string(name));
+    changes_.Tell({.subfolders = true});
+    return {};
+}
+
+Status MailStore::RemoveAccount(TUser& account, AccountList::Files files) {
+    const Ref<TUser> kept(&account);
+    if (auto saved = Folders(account).Save(); !saved && files == AccountList::Files::Keep) return saved;
+    Status removed = accounts_.Remove(account, files);
+    if (accounts_.FindByNumber(account.Number())) return removed;
+    const auto tree = std::move(trees_.extract(account.Number()).mapped());
+    tree->EndAll();
+    PathChanged(std::string(kAccountLine) + account.GetName(), {});
+    changes_.Tell({.subfolders = true});
+    return removed;
+}
+
+Status MailStore::MoveAccount(TUser& account, const fs::path& newHome) {
+    FolderTree& tree = Folders(account);
+    if (auto saved = tree.Save(); !saved) return saved;
+    if (auto moved = accounts_.MoveHome(account, newHome); !moved) return moved;
+    tree.HomeMoved();
+    return {};
+}
+
+std::vector<MailStore::TopEntry> MailStore::GetOrder() const {
+    std::vector<TopEntry> known, order;
+    for (const auto& account : accounts_.All()) known.emplace_back(account);
+    for (TMailFolder* folder : Folders(Root()).Root().Subfolders()) known.emplace_back(folder);
+    for (const std::string& line : order_) {
+        const auto found =
+            std::ranges::find_if(known, [&](const TopEntry& entry) { return LineOf(entry) == line; });
+        if (found == known.end()) continue;
+        order.push_back(std::move(*found));
+        known.erase(found);
+    }
+    std::ranges::move(known, std::back_inserter(order));
+    return order;
+}
+
+std::string MailStore::LineOf(const TopEntry& entry) {
+    if (const auto* account = std::get_if<Ref<TUser>>(&entry))
+        return std::string(kAccountLine) + (*account)->GetName();
+    return std::string(kFolderLine) + std::get<TMailFolder*>(entry)->GetName();
+}
+
+Status MailStore::SetOrder(const std::vector<TopEntry>& order) {
+    std::vector<Ref<TUser>> accounts;
+    std::vector<std::string> lines;
+    for (const TopEntry& entry : order) {
+        lines.push_back(LineOf(entry));
+        if (const auto* account = std::get_if<Ref<TUser>>(&entry)) accounts.push_back(*account);
+    }
+    if (auto written = context_.files.Replace(Root().GetFile(DataFiles::AccountOrder), Join(lines, "\r\n"));
+        !written)
+        return written;
+    order_ = std::move(lines);
+    accounts_.SetOrder(accounts);
+    changes_.Tell({.subfolders = true});
+    return accounts_.Store();
+}
+
+TMailFolder* MailStore::FindFolder(std::string_view path) const {
+    if (!path.starts_with("\\\\")) return nullptr;
+    path.remove_prefix(2);
+    const auto account = accounts_.FindUser(CutToken(path, '\\'));
+    return account ? Folders(*account).FindByPath(path) : nullptr;
+}
+
+TMailFolder* MailStore::FindFolderByIds(std::int64_t folderId, std::int64_t uniqueId) const {
+    for (const auto& [number, folder] : folders_)
+        if (!folder->IsRoot() && folder->GetFolderId() == folderId && folder->GetUniqueId() == uniqueId)
+            return folder;
+    return nullptr;
+}
+
+TMailFolder* MailStore::FindFolderByLink(std::string_view idText) const {
+    const auto number = [&] {
+        std::int64_t value = 0;
+        const std::string_view digits = CutToken(idText, ':');
+        std::from_chars(digits.data(), digits.data() + digits.size(), value, 16);
+        return value;
+    };
+    const std::int64_t folderId = number(), uniqueId = number();
+    TMailFolder* folder = FindFolderByIds(folderId, uniqueId);
+    return folder ? folder : FindFolder(idText);
+}
+
+TMailFolder* MailStore::FindFolderByNumber(std::uint32_t number) const {
+    const auto found = folders_.find(number);
+    return found == folders_.end() ? nullptr : found->second;
+}
+
+Ref<FolderHandle> MailStore::FindHandle(std::uint32_t number) const {
+    const std::lock_guard lock(mutex_);
+    const auto found = handles_.find(number);
+    return found == handles_.end() ? nullptr : found->second;
+}
+
+Result<TMailFolder*> MailStore::MakeFolder(std::string_view path, const TUser& account) {
+    Ref<TUser> owner(const_cast<TUser*>(&account));
+    if (path.starts_with("\\\\")) {
+        path.remove_prefix(2);
+        const std::string name(Trim(CutToken(path, '\\')));
+        owner = accounts_.FindUser(name);
+        if (!owner) return Error(ErrorKind::NotFound, "There is no account with this name: " + name);
+    }
+    FolderTree& tree = Folders(*owner);
+    TMailFolder* folder = &tree.Root();
+    std::string below;
+    for (std::string_view name : Split(path, '\\')) {
+        name = Trim(name);
+        if (name.empty()) continue;
+        below += "\\" + std::string(name);
+        TMailFolder* next = tree.FindByPath(below);
+        if (!next) {
+            auto added = tree.Add(*folder, name);
+            if (!added) return added;
+            next = *added;
+        }
+        folder = next;
+    }
+    if (!folder->IsRoot()) return folder;
+    return tree.Ensure(StandardFolder::Inbox);
+}
+
+// Brings what changed in a folder to those above it, so that one new message costs one addition for each.
+void MailStore::ApplyCounts(std::vector<FolderChange>& changes) {
+    std::map<std::uint32_t, bool> above;
+    for (const FolderChange& change : changes) {
+        TMailFolder* folder = change.counts ? FindFolderByNumber(change.folder) : nullptr;
+        if (!folder) continue;
+        const FolderCounts now = folder->GetCounts(), difference = now - folder->applied_;
+        folder->applied_ = now;
+        if (difference == FolderCounts{} || !folder->PropagatesCounters()) continue;
+        for (TMailFolder* parent = folder->parent_; parent; parent = parent->parent_) {
+            parent->below_ += difference;
+            above[parent->Number()] = true;
+        }
+    }
+    for (FolderChange& change : changes)
+        if (above.erase(change.folder) != 0) change.counts = true;
+    for (const auto& [number, changed] : above) changes.push_back({.folder = number, .counts = changed});
+}
+
+void MailStore::Register(TMailFolder& folder) {
+    folders_[folder.Number()] = &folder;
+    const std::lock_guard lock(mutex_);
+    handles_[folder.Number()] = folder.Handle();
+}
+
+void MailStore::Forget(std::uint32_t number) {
+    folders_.erase(number);
+    const std::lock_guard lock(mutex_);
+    handles_.erase(number);
+}
+
+void MailStore::PathChanged(std::string_view oldPath, std::string_view newPath) {
+    const auto follow = [&](const TUser& account, std::string stored) {
+        if (stored.empty()) return stored;
+        const std::string full = stored.starts_with("\\\\")
+                                     ? stored
+                                     : std::string(kAccountLine) + account.GetName() + "\\" + stored;
+        const bool meant = StartsWithNoCase(full, oldPath) &&
+                           (full.size() == oldPath.size() || full[oldPath.size()] == '\\');
+        if (!meant) return stored;
+        return newPath.empty() ? std::string() : std::string(newPath) + full.substr(oldPath.size());
+    };
+    const auto update = [&](const TUser& account, auto& owner, const Property<std::string>& property) {
+        const std::string stored = owner.Get(property), followed = follow(account, stored);
+        if (stored != followed) owner.Set(property, followed);
+    };
+    for (const auto& [number, tree] : trees_) {
+        update(tree->Account(), tree->Account(), AccountProperty::DeleteFolderPath);
+        update(tree->Account(), tree->Account(), AccountProperty::AltDeleteFolderPath);
+        for (TMailFolder* folder : tree->All()) {
+            update(tree->Account(), *folder, FolderProperty::DeleteFolderPath);
+            update(tree->Account(), *folder, FolderProperty::AltDeleteFolderPath);
+        }
+    }
+}
+
+}

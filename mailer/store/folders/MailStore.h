@@ -1,0 +1,100 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "platform/Thread.h"
+#include "store/accounts/AccountList.h"
+#include "store/folders/FolderActions.h"
+#include "store/folders/FolderChanges.h"
+#include "store/folders/FolderTree.h"
+
+namespace mailer {
+
+// All accounts with all their folders, for one run of the program. Whoever needs mail is given this object.
+//
+// It belongs to the main thread, where its queue is served. What other threads may use says so: accounts
+// (TUser) and folder handles.
+class MailStore {
+public:
+    explicit MailStore(const StoreContext& context);
+    // Without Close() it is as if the program had been ended by force: what was reported as stored is there
+    // at the next start.
+    ~MailStore();
+
+    const StoreContext& Context() const { return context_; }
+    // Before Load: the classes of special folders.
+    TFolderCreator& Creator() { return creator_; }
+    // May stay unset; outlives the store.
+    void SetActions(FolderActions* actions) { actions_ = actions ? actions : &noActions_; }
+    FolderActions& Actions() const { return *actions_; }
+    FolderChanges& Changes() { return changes_; }
+
+    // Reads everything. When the list of accounts can't be read now, the error says why; then nothing of it
+    // is written either.
+    Status Load();
+    // Writes what changed: called from time to time, and by Close().
+    void Save();
+    // The last call, when all threads that use the store have ended.
+    void Close();
+
+    // Accounts. Looking things up in the list is open to every thread; it is changed through the store.
+    const AccountList& Accounts() const { return accounts_; }
+    TUser& Root() const { return accounts_.Root(); }
+    FolderTree& Folders(const TUser& account) const;
+    Result<Ref<TUser>> AddAccount(std::string_view name, MailProtocol protocol = MailProtocol::Pop3);
+    Status RenameAccount(TUser& account, std::string_view name);
+    Status RemoveAccount(TUser& account, AccountList::Files files);
+    // Moves all files of an account to another folder. Its jobs must have ended.
+    Status MoveAccount(TUser& account, const std::filesystem::path& newHome);
+    void SetDefaultAccount(TUser& account) { accounts_.SetDefault(account); }
+
+    // The top of the folder tree: accounts, and folders of the root user, in the user's order.
+    using TopEntry = std::variant<Ref<TUser>, TMailFolder*>;
+    std::vector<TopEntry> GetOrder() const;
+    Status SetOrder(const std::vector<TopEntry>& order);
+
+    // Folders of all accounts; null when there is none.
+    TMailFolder* FindFolder(std::string_view path) const;
+    TMailFolder* FindFolderByIds(std::int64_t folderId, std::int64_t uniqueId) const;
+    TMailFolder* FindFolderByLink(std::string_view idText) const;
+    TMailFolder* FindFolderByNumber(std::uint32_t number) const;
+    // Makes what is missing of the path. One without an account begins at `account`.
+    Result<TMailFolder*> MakeFolder(std::string_view path, const TUser& account);
+    // Any thread.
+    Ref<FolderHandle> FindHandle(std::uint32_t number) const;
+
+private:
+    friend class FolderTree;
+    void ApplyCounts(std::vector<FolderChange>& changes);
+    void Register(TMailFolder& folder);
+    void Forget(std::uint32_t number);
+    // Settings that name a folder by its path follow it.
+    void PathChanged(std::string_view oldPath, std::string_view newPath);
+    // In the background: all folders, or those that were never counted.
+    void CountAgain(bool all);
+    static std::string LineOf(const TopEntry& entry);
+
+    const StoreContext context_;
+    FolderActions noActions_;
+    FolderActions* actions_ = &noActions_;
+    TFolderCreator creator_;
+    FolderChanges changes_;
+    AccountList accounts_;
+    std::map<std::uint32_t, std::unique_ptr<FolderTree>> trees_; // by account number
+    std::vector<std::string> order_;                             // the lines of the order file
+    bool loaded_ = false;
+    std::map<std::uint32_t, TMailFolder*> folders_; // by number
+    mutable std::mutex mutex_;                      // guards the next one
+    std::map<std::uint32_t, Ref<FolderHandle>> handles_;
+    platform::Thread counter_; // counts again after a run that ended by force
+};
+
+}
