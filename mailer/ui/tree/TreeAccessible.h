@@ -1,0 +1,17 @@
+#pragma once
+
+#include "ui/tree/TreeNodes.h"
+
+// Tree views for screen readers: a tree, table or list whose cells come into being when they are asked for.
+namespace mailer {
+
+class TXTreeView;
+
+void InstallTreeAccessibility();
+
+// These cost nothing while no screen reader runs.
+void TellFocusToAccessibility(TXTreeView& view);
+void TellExpandedToAccessibility(TXTreeView& view, TreeNode node);
+void TellRowsToAccessibility(TXTreeView& view);
+
+}

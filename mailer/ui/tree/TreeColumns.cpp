@@ -1,0 +1,135 @@
+#include "ui/tree/TreeColumns.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "ui/tree/InplaceEditor.h"
+#include "ui/tree/XTreeView.h"
+
+namespace mailer {
+
+void TXTVColumns::SetView(TXTreeView* view) {
+    view_ = view;
+    if (view_) fontRowHeight_ = std::max(16, view_->fontMetrics().height() + 6);
+}
+
+std::unique_ptr<TXTInplaceEditor> TXTVColumns::GetEditor(QWidget&, TreeNode, NodeData, int) {
+    return nullptr;
+}
+
+QString TXTVColumns::GetCaption(int columnId) const {
+    const std::string caption = layout_.GetText(kFirstCaption + columnId);
+    return caption.empty() ? QString("Column #%1").arg(columnId) : QString::fromStdString(caption);
+}
+
+void TXTVColumns::SetCaption(int columnId, const QString& caption) {
+    layout_.SetValue(kFirstCaption + columnId, caption.toStdString());
+    if (view_) view_->ScheduleLayout();
+}
+
+int TXTVColumns::FindColumn(int columnId) const {
+    const auto found =
+        std::find_if(columns_.begin(), columns_.end(), [&](const Column& c) { return c.id == columnId; });
+    return found == columns_.end() ? -1 : static_cast<int>(found - columns_.begin());
+}
+
+void TXTVColumns::SetWidth(int position, int width) {
+    width = std::max(width, 0);
+    if (!InRange(position) || columns_[position].width == width) return;
+    columns_[position].width = width;
+    Changed();
+}
+
+void TXTVColumns::AddColumn(int columnId, int width, const QString& caption) {
+    BeginLayoutUpdate();
+    SetCaption(columnId, caption);
+    AddColumn(columnId, width);
+    EndLayoutUpdate();
+}
+
+void TXTVColumns::InsertColumn(int position, int columnId, int width) {
+    if (Count() >= kMaxColumns) return;
+    columns_.insert(columns_.begin() + std::clamp(position, 0, Count()),
+                    {columnId, std::max(width < 0 ? DefaultWidth(columnId) : width, 0)});
+    Changed();
+}
+
+void TXTVColumns::MoveColumn(int from, int to) {
+    if (!InRange(from) || !InRange(to) || from == to) return;
+    const auto begin = columns_.begin();
+    if (from < to)
+        std::rotate(begin + from, begin + from + 1, begin + to + 1);
+    else
+        std::rotate(begin + to, begin + from, begin + from + 1);
+    Changed();
+}
+
+void TXTVColumns::RemoveColumns() {
+    columns_.clear();
+    Changed();
+}
+
+void TXTVColumns::SetStretchedColumn(int columnId) {
+    stretched_ = columnId;
+    if (view_) view_->ScheduleLayout();
+}
+
+void TXTVColumns::LoadLayout() {
+    columns_.clear();
+    const int count = std::clamp(layout_.GetInteger(kColumnCount), 0, kMaxColumns);
+    for (int i = 0; i < count; ++i)
+        columns_.push_back(
+            {layout_.GetInteger(kFirstId + i), std::max(layout_.GetInteger(kFirstWidth + i), 0)});
+    sortKeys_.clear();
+    const int keys = std::clamp(layout_.GetInteger(kSortKeyCount), 0, kMaxColumns);
+    for (int i = 0; i < keys; ++i) sortKeys_.push_back(layout_.GetInteger(kFirstSortKey + i));
+    if (view_) view_->ScheduleLayout();
+}
+
+void TXTVColumns::EndLayoutUpdate() {
+    if (updating_ > 0) --updating_;
+    Changed();
+}
+
+void TXTVColumns::Changed() {
+    if (view_) view_->ScheduleLayout();
+    if (updating_ > 0) return;
+    layout_.SetValue(kColumnCount, std::int32_t(Count()));
+    for (int i = 0; i < Count(); ++i) {
+        layout_.SetValue(kFirstId + i, std::int32_t(columns_[i].id));
+        layout_.SetValue(kFirstWidth + i, std::int32_t(columns_[i].width));
+    }
+    if (onLayoutChange) onLayoutChange();
+}
+
+void TXTVColumns::SetSortOrderQuiet(std::vector<int> keys) {
+    sortKeys_ = std::move(keys);
+    if (view_) view_->ScheduleLayout();
+}
+
+void TXTVColumns::SetSortOrder(std::vector<int> keys) {
+    SetSortOrderQuiet(std::move(keys));
+    if (onSortChanged) onSortChanged(sortKeys_);
+}
+
+void TXTVColumns::HeaderClickSort(int columnId, Qt::KeyboardModifiers modifiers, bool multiSort) {
+    std::vector<int> keys = sortKeys_;
+    const auto key = std::find_if(keys.begin(), keys.end(), [&](int k) { return std::abs(k) == columnId; });
+    if (multiSort && modifiers & Qt::ControlModifier) {
+        if (key == keys.end())
+            keys.push_back(columnId);
+        else
+            *key = -*key;
+        return SetSortOrder(std::move(keys));
+    }
+    const auto place = key - keys.begin();
+    if (key == keys.end() || place == 1) return SetSortOrder({columnId});
+    SetSortOrder({place == 0 ? -*key : *key});
+}
+
+QString TBagColumns::GetText(TreeNode node, NodeData data, int columnId) const {
+    if (!data) return QString("Item #%1/%2").arg(node).arg(columnId);
+    return QString::fromStdString(data.To<const TDataContainer>()->GetText(columnId));
+}
+
+}

@@ -1,0 +1,159 @@
+#pragma once
+
+#include <QColor>
+#include <QIcon>
+#include <QString>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "core/DataContainer.h"
+#include "ui/tree/TreeNodes.h"
+
+class QPainter;
+class QFont;
+class QWidget;
+
+namespace mailer {
+
+class TXTInplaceEditor;
+class TXTreeView;
+
+enum TXTVDrawState : std::uint16_t {
+    xdsSelected = 1 << 0,
+    xdsFocused = 1 << 1,
+    xdsDisabled = 1 << 2,
+    xdsFocusOn = 1 << 4, // the view has the keyboard: strong colours
+    xdsRTL = 1 << 5,
+    xdsHotTrack = 1 << 8,
+    xdsExpanded = 1 << 10,
+    xdsHasChildren = 1 << 11,
+    xdsOddRow = 1 << 13,
+};
+Q_DECLARE_FLAGS(TXTVDrawStates, TXTVDrawState)
+
+// How a row or a cell looks, beside its text. What is left as it is follows the desktop.
+struct TreeLook {
+    QIcon glyph; // before the text
+    QColor color;
+    QColor background;
+    bool bold = false;
+    bool italic = false;
+    bool strikeOut = false;
+    Qt::Alignment alignment = Qt::AlignLeading; // AlignTrailing for numbers, AlignHCenter
+    Qt::TextElideMode elide = Qt::ElideRight;   // ElideMiddle for paths
+};
+
+// One cell at the moment it is painted.
+struct TreeCell {
+    TreeNode node;
+    NodeData data;
+    int columnId;
+    QRect rect; // what is left of the cell after tree lines and check box
+    TXTVDrawStates states;
+    QColor color; // of the text, with selection and greying already in it
+    const TreeLook& look;
+};
+
+// The columns of a tree view, and the source of all that it shows: a window derives a class and answers for
+// the nodes that come into view, so nothing needs to exist for the others.
+//
+// Positions, widths and captions also stand in a property bag, Layout(); a window stores that, and calls
+// LoadLayout() after reading it back.
+class TXTVColumns {
+public:
+    virtual ~TXTVColumns() = default;
+
+    // Numbers of the stored layout.
+    static constexpr std::uint32_t kSortKeyCount = 309997, kColumnCount = 309999, kFirstId = 310000,
+                                   kFirstWidth = 320000, kFirstSortKey = 330000, kFirstCaption = 440000;
+    static constexpr int kMaxColumns = 1024;
+
+    // What the owner answers. `columnId` is the number that the column was added with.
+    virtual QString GetText(TreeNode node, NodeData data, int columnId) const = 0;
+    virtual void GetRowLook(TreeNode, NodeData, TreeLook&) const {}
+    virtual void GetCellLook(TreeNode, NodeData, int /*columnId*/, TreeLook&) const {} // begins as the row's
+    // Paints a cell in its own way; the default paints glyph and text.
+    virtual void DrawCell(QPainter& painter, const TreeCell& cell) const;
+    virtual QString GetCaption(int columnId) const; // SetCaption's, unless overridden
+    virtual QIcon GetCaptionGlyph(int /*columnId*/) const { return {}; }
+    // Shown while the mouse rests on a cell; the default shows a text that is cut.
+    virtual QString GetHint(TreeNode, NodeData, int /*columnId*/) const { return {}; }
+    virtual int DefaultWidth(int /*columnId*/) const { return 70; }
+    virtual int FixedWidth(int /*columnId*/) const { return -1; } // above 0: the result of AutoSizeColumn
+    // Asked only for rows in view. The default is one line of text.
+    virtual int GetRowHeight(TreeNode, NodeData) const { return FontRowHeight(); }
+    // True when its values are best seen from the largest down (dates, sizes): turns the sort mark.
+    virtual bool IsDescending(int /*columnId*/) const { return false; }
+    virtual bool AllowDblClickExpand() const { return true; }
+    // The editor that opens over the cell; nothing when it can't be edited.
+    virtual std::unique_ptr<TXTInplaceEditor> GetEditor(QWidget& parent, TreeNode node, NodeData data,
+                                                        int columnId);
+
+    // Columns stand at positions from 0, which carries the tree. A width of 0 hides one.
+    int Count() const { return static_cast<int>(columns_.size()); }
+    int GetColumnKey(int position) const { return InRange(position) ? columns_[position].id : 0; }
+    int FindColumn(int columnId) const; // -1 when there is none
+    int GetWidth(int position) const { return InRange(position) ? columns_[position].width : 0; }
+    void SetWidth(int position, int width);
+    // A width below 0 stands for DefaultWidth.
+    void AddColumn(int columnId, int width = -1) { InsertColumn(Count(), columnId, width); }
+    void AddColumn(int columnId, int width, const QString& caption);
+    void InsertColumn(int position, int columnId, int width = -1);
+    void MoveColumn(int from, int to);
+    void RemoveColumns();
+    void SetCaption(int columnId, const QString& caption);
+    // This column fills what room the others leave; 0 for none.
+    void SetStretchedColumn(int columnId);
+    int GetStretchedColumn() const { return stretched_; }
+
+    TDataContainer& Layout() { return layout_; }
+    // Takes columns and sort keys from the bag.
+    void LoadLayout();
+    // Between the two the layout is neither stored in the bag nor told.
+    void BeginLayoutUpdate() { ++updating_; }
+    void EndLayoutUpdate();
+    std::function<void()> onLayoutChange;
+
+    // Sort keys are column numbers, the chief one first, negative for descending. The set only keeps and
+    // shows them; the owner sorts.
+    const std::vector<int>& GetSortOrder() const { return sortKeys_; }
+    void SetSortOrder(std::vector<int> keys);
+    void SetSortOrderQuiet(std::vector<int> keys); // without onSortChanged
+    int PrimarySortKey() const { return sortKeys_.empty() ? 0 : sortKeys_.front(); }
+    // What a click on the caption does: sorts by the column or turns its order. With Ctrl, where several keys
+    // are allowed, it adds or turns one key and leaves the others.
+    void HeaderClickSort(int columnId, Qt::KeyboardModifiers keys, bool multiSort);
+    std::function<void(const std::vector<int>&)> onSortChanged;
+
+    TXTreeView* View() const { return view_; }
+    int FontRowHeight() const { return fontRowHeight_; }
+
+private:
+    friend class TXTreeView;
+    struct Column {
+        int id;
+        int width;
+    };
+    bool InRange(int position) const { return position >= 0 && position < Count(); }
+    void SetView(TXTreeView* view);
+    void Changed();
+
+    TDataContainer layout_;
+    TXTreeView* view_ = nullptr;
+    std::vector<Column> columns_;
+    std::vector<int> sortKeys_;
+    int stretched_ = 0;
+    int fontRowHeight_ = 16;
+    int updating_ = 0;
+};
+
+Q_DECLARE_OPERATORS_FOR_FLAGS(TXTVDrawStates)
+
+// For nodes whose data is a TDataContainer: a column shows the property of its number.
+class TBagColumns : public TXTVColumns {
+public:
+    QString GetText(TreeNode node, NodeData data, int columnId) const override;
+};
+
+}

@@ -1,0 +1,100 @@
+#include <QDrag>
+#include <QDropEvent>
+#include <QMimeData>
+#include <QScrollBar>
+#include <QUrl>
+#include <algorithm>
+
+#include "ui/tree/XTreeView.h"
+
+// Rows dragged out of a tree view, and what is dropped on it.
+namespace mailer {
+
+namespace {
+
+constexpr int kHoverPause = 500;  // ms until a node under the mouse opens
+constexpr int kScrollPause = 100; // ms for each row at the upper and lower edge
+constexpr int kPictureWidth = 320;
+
+}
+
+void TXTreeView::StartDragging() {
+    const QRect row = GetCellRect(press_.hit.node, -1);
+    press_ = {};
+    std::unique_ptr<QMimeData> data = makeDragData ? makeDragData() : std::make_unique<QMimeData>();
+    if (!data) return;
+    if (data->formats().isEmpty())
+        data->setData("application/x-tree-nodes", "\n"); // an empty drag never starts
+    auto* drag = new QDrag(this);
+    drag->setMimeData(data.release());
+    drag->setPixmap(viewport()->grab(row.intersected({0, 0, kPictureWidth, viewport()->height()})));
+    drag->exec(Qt::CopyAction | Qt::MoveAction | Qt::LinkAction, Qt::MoveAction);
+}
+
+TreeDrop TXTreeView::DropAt(const QDropEvent& event) {
+    TreeDrop at;
+    const QPoint point = event.position().toPoint();
+    at.node = GetNodeAt(point).node;
+    at.source = qobject_cast<TXTreeView*>(event.source());
+    at.data = event.mimeData();
+    at.keys = event.modifiers();
+    for (const QUrl& url : event.mimeData()->urls())
+        if (url.isLocalFile()) at.files << url.toLocalFile();
+    at.proposed = at.source && !(at.keys & Qt::ControlModifier) ? Qt::MoveAction : Qt::CopyAction;
+    if (reordering_ && at.node) {
+        const QRect row = GetCellRect(at.node, -1);
+        const int edge = std::max(2, row.height() / 4);
+        if (point.y() < row.top() + edge) at.place = TreeDrop::Place::Before;
+        if (point.y() > row.bottom() - edge) at.place = TreeDrop::Place::After;
+    }
+    return at;
+}
+
+void TXTreeView::AskDrop(QDropEvent& event) {
+    TreeDrop at = DropAt(event);
+    const Qt::DropAction action = acceptDrop ? acceptDrop(at) : Qt::IgnoreAction;
+    event.setDropAction(action);
+    event.setAccepted(action != Qt::IgnoreAction);
+    if (at.node != dropTarget_.node || !dropActive_) hoverTimer_.start(kHoverPause, this);
+    if (!dragScrollTimer_.isActive()) dragScrollTimer_.start(kScrollPause, this);
+    dropActive_ = action != Qt::IgnoreAction;
+    dropTarget_ = at;
+    dropTarget_.data = nullptr; // lives no longer than the event
+    viewport()->update();
+}
+
+void TXTreeView::EndDragOver() {
+    hoverTimer_.stop();
+    dragScrollTimer_.stop();
+    dropActive_ = false;
+    dropTarget_ = {};
+    viewport()->update();
+}
+
+void TXTreeView::dragEnterEvent(QDragEnterEvent* event) {
+    if (!acceptDrop) return event->ignore();
+    AskDrop(*event);
+    event->accept(); // the movements that follow say where it may be dropped
+}
+
+void TXTreeView::dragMoveEvent(QDragMoveEvent* event) { AskDrop(*event); }
+void TXTreeView::dragLeaveEvent(QDragLeaveEvent*) { EndDragOver(); }
+
+void TXTreeView::dropEvent(QDropEvent* event) {
+    const TreeDrop at = DropAt(*event);
+    EndDragOver();
+    const Qt::DropAction action = acceptDrop ? acceptDrop(at) : Qt::IgnoreAction;
+    event->setDropAction(action);
+    event->setAccepted(action != Qt::IgnoreAction);
+    if (event->isAccepted() && drop) drop(at, action);
+}
+
+void TXTreeView::ScrollWhileDragging() {
+    const QPoint point = viewport()->mapFromGlobal(QCursor::pos());
+    const int row = GetNodeAt(point).row, last = TopRow() + VisibleRows() - 1;
+    if (row < 0) return;
+    if (row == TopRow()) verticalScrollBar()->triggerAction(QAbstractSlider::SliderSingleStepSub);
+    if (row >= last) verticalScrollBar()->triggerAction(QAbstractSlider::SliderSingleStepAdd);
+}
+
+}

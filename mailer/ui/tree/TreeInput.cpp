@@ -1,0 +1,310 @@
+#include <QContextMenuEvent>
+#include <QGuiApplication>
+#include <QHelpEvent>
+#include <QKeyEvent>
+#include <QMetaMethod>
+#include <QMouseEvent>
+#include <QScrollBar>
+#include <QStyleHints>
+#include <QToolTip>
+#include <algorithm>
+#include <utility>
+
+#include "ui/tree/TreeAccessible.h"
+#include "ui/tree/TreeHeader.h"
+#include "ui/tree/XTreeView.h"
+
+// What keys and mouse do to a tree view.
+namespace mailer {
+
+namespace {
+
+constexpr int kSearchPause = 2000; // ms, after which typing begins a new word
+constexpr auto kSelectionKeys = Qt::ShiftModifier | Qt::ControlModifier;
+
+}
+
+// Keyboard
+
+void TXTreeView::keyPressEvent(QKeyEvent* event) { event->setAccepted(HandleKey(*event)); }
+
+bool TXTreeView::HandleKey(QKeyEvent& event) {
+    const auto keys = event.modifiers();
+    if (keys & Qt::AltModifier) return false;
+    const TreeNode focused = GetFocused();
+    const bool forwards = (event.key() == Qt::Key_Right) != (layoutDirection() == Qt::RightToLeft);
+    const bool searching = !searchText_.isEmpty();
+    const int page = std::max(1, VisibleRows());
+
+    switch (event.key()) {
+        case Qt::Key_Up:
+            MoveFocusRows(-1, keys);
+            return true;
+        case Qt::Key_Down:
+            MoveFocusRows(1, keys);
+            return true;
+        case Qt::Key_PageUp:
+            focused ? MoveFocusRows(-page, keys) : ScrollToRow(TopRow() - page);
+            return true;
+        case Qt::Key_PageDown:
+            focused ? MoveFocusRows(page, keys) : ScrollToRow(TopRow() + page);
+            return true;
+        case Qt::Key_Home:
+            MoveFocusRows(-nodes_->RowCount(), keys);
+            return true;
+        case Qt::Key_End:
+            MoveFocusRows(nodes_->RowCount(), keys);
+            return true;
+        case Qt::Key_Left:
+        case Qt::Key_Right:
+            keys& Qt::ShiftModifier ? ScrollSideways(forwards, keys) : MoveSideways(forwards, keys);
+            return true;
+        case Qt::Key_Return:
+        case Qt::Key_Enter:
+            if (nodes_->HasChildren(focused)) {
+                nodes_->IsExpanded(focused) ? nodes_->Collapse(focused) : nodes_->Expand(focused);
+                return true;
+            }
+            // Unless somebody wants it, the key belongs to the dialog's default button.
+            if (!focused || !isSignalConnected(QMetaMethod::fromSignal(&TXTreeView::ItemActivated)))
+                return false;
+            emit ItemActivated(focused, columns_->GetColumnKey(0));
+            return true;
+        case Qt::Key_F2:
+            for (int column = 0; column < columns_->Count(); ++column)
+                if (EditCell(focused, column)) return true;
+            return false;
+        case Qt::Key_A:
+            if (!(keys & Qt::ControlModifier) || !nodes_->IsMultiSelect()) break;
+            nodes_->SelectAll();
+            return true;
+        case Qt::Key_Backspace:
+            if (!searching) return false;
+            searchText_.chop(1);
+            searchTimer_.start(kSearchPause, this);
+            return true;
+        case Qt::Key_Space:
+            if (searching && !(keys & Qt::ControlModifier)) break;
+            if (checkboxes_ && nodes_->HasCheckBox(focused))
+                ToggleCheck(focused, keys);
+            else
+                nodes_->SelectRow(nodes_->NodeToRow(focused), TXTVNodes::Select::SelectAndFocus,
+                                  keys & kSelectionKeys);
+            return true;
+        case Qt::Key_Asterisk:
+            if (searching) break;
+            nodes_->ToggleExpandAll();
+            ScrollToFocused();
+            return true;
+        case Qt::Key_Plus:
+            if (searching) break;
+            nodes_->Expand(focused, keys & Qt::ControlModifier);
+            return true;
+        case Qt::Key_Minus:
+            if (searching) break;
+            nodes_->Collapse(focused, keys & Qt::ControlModifier);
+            return true;
+        default:
+            break;
+    }
+    if (keys & Qt::ControlModifier || event.text().isEmpty() || !event.text().front().isPrint()) return false;
+    return QuickSearch(event.text());
+}
+
+// The row `delta` away, past disabled ones.
+void TXTreeView::MoveFocusRows(int delta, Qt::KeyboardModifiers keys) {
+    const int rows = nodes_->RowCount(), from = nodes_->NodeToRow(GetFocused());
+    const int step = delta < 0 ? -1 : 1;
+    const auto disabled = [&](int row) { return nodes_->IsDisabled(nodes_->RowToNode(row)); };
+    int row = std::clamp(from < 0 ? 0 : from + delta, 0, std::max(rows - 1, 0));
+    while (row >= 0 && row < rows && disabled(row)) row += step;
+    if (row < 0 || row >= rows) // nothing but disabled ones up to the end
+        for (row = std::clamp(row, 0, std::max(rows - 1, 0)); row != from && disabled(row);) row -= step;
+    if (rows == 0 || row < 0 || row >= rows) return;
+
+    const bool focusOnly = (keys & kSelectionKeys) == Qt::ControlModifier;
+    nodes_->SelectRow(row, focusOnly ? TXTVNodes::Select::FocusOnly : TXTVNodes::Select::SelectAndFocus,
+                      keys & kSelectionKeys);
+    ScrollToFocused();
+}
+
+void TXTreeView::ScrollSideways(bool forwards, Qt::KeyboardModifiers keys) {
+    QScrollBar* bar = horizontalScrollBar();
+    const int distance = keys & Qt::ControlModifier ? bar->pageStep() : bar->singleStep();
+    bar->setValue(bar->value() + (forwards ? distance : -distance));
+}
+
+void TXTreeView::MoveSideways(bool forwards, Qt::KeyboardModifiers keys) {
+    const TreeNode node = GetFocused();
+    const bool parent = nodes_->HasChildren(node), expanded = parent && nodes_->IsExpanded(node);
+    if (forwards) {
+        const bool down = parent ? expanded || (nodes_->Expand(node) && rightMovesDown_) : rightMovesDown_;
+        if (down)
+            MoveFocusRows(1, {});
+        else if (!parent)
+            ScrollSideways(true, keys);
+        return;
+    }
+    if (expanded && nodes_->Collapse(node)) return;
+    nodes_->GetParent(node) ? SelectNode(nodes_->GetParent(node)) : ScrollSideways(false, keys);
+}
+
+bool TXTreeView::QuickSearch(const QString& typed) {
+    if (!(options_ & xtoQuickSearch)) return false;
+    const QString wanted = searchText_ + typed;
+    const int id = columns_->GetColumnKey(0);
+    const TreeNode found = nodes_->SearchRows(GetFocused(), false, false, [&](TreeNode node) {
+        const NodeData data = nodes_->GetData(node);
+        const QString text = columns_->GetText(node, data, id);
+        return (searchAnywhere_ ? text.contains(wanted, Qt::CaseInsensitive)
+                                : text.startsWith(wanted, Qt::CaseInsensitive)) &&
+               !nodes_->IsDisabled(node) && (!allowFound || allowFound(node, data));
+    });
+    if (found) {
+        searchText_ = wanted;
+        SelectNode(found);
+    }
+    if (!searchText_.isEmpty()) searchTimer_.start(kSearchPause, this);
+    return true;
+}
+
+void TXTreeView::inputMethodEvent(QInputMethodEvent* event) {
+    if (!event->commitString().isEmpty()) QuickSearch(event->commitString());
+}
+
+// Menus opened by key appear at the focused row.
+QVariant TXTreeView::inputMethodQuery(Qt::InputMethodQuery query) const {
+    if (query != Qt::ImCursorRectangle) return QAbstractScrollArea::inputMethodQuery(query);
+    const QRect row = const_cast<TXTreeView*>(this)->GetCellRect(GetFocused(), -1);
+    return row.translated(viewport()->pos());
+}
+
+void TXTreeView::ToggleCheck(TreeNode node, Qt::KeyboardModifiers keys) {
+    if (nodes_->IsDisabled(node)) return;
+    const bool checked = !nodes_->IsChecked(node);
+    if (bool(keys & Qt::ControlModifier) != bool(options_ & xtoCheckChildren))
+        nodes_->SetCheckedTree(node, checked);
+    else
+        nodes_->SetChecked(node, checked);
+    emit CheckClicked();
+}
+
+void TXTreeView::ClickCaption(int columnId, Qt::KeyboardModifiers keys) {
+    emit HeaderClicked(columnId);
+    if (options_ & xtoHeaderClickSort && (!allowSort || allowSort(columnId)))
+        columns_->HeaderClickSort(columnId, keys, options_ & xtoMultiSort);
+}
+
+// Mouse
+
+void TXTreeView::mousePressEvent(QMouseEvent* event) {
+    SetHot({});
+    press_ = {};
+    if (!EndEdit()) return;
+    const QPoint point = event->position().toPoint();
+    const auto keys = event->modifiers() & kSelectionKeys;
+    const TreeHit hit = GetNodeAt(point);
+    if (!hit.node || nodes_->IsDisabled(hit.node)) return;
+
+    if (event->button() == Qt::LeftButton) press_ = {hit, point, keys, true, hit.node == GetFocused(), false};
+    if (hit.part == TreePart::CheckBox) return; // on release
+    if (hit.part == TreePart::Expander && event->button() == Qt::LeftButton) {
+        nodes_->IsExpanded(hit.node) ? nodes_->Collapse(hit.node) : nodes_->Expand(hit.node);
+    } else if (nodes_->IsMultiSelect() && nodes_->IsSelected(hit.node) && !keys) {
+        press_.selectLater = event->button() == Qt::LeftButton;
+        nodes_->SetFocused(hit.node);
+    } else {
+        nodes_->SelectRow(hit.row, TXTVNodes::Select::SelectAndFocus, keys);
+    }
+}
+
+void TXTreeView::mouseMoveEvent(QMouseEvent* event) {
+    const QPoint point = event->position().toPoint();
+    if (event->buttons() & Qt::LeftButton) {
+        const bool allowed = dragAllowed_ || (options_ & xtoAltDrag && event->modifiers() & Qt::AltModifier);
+        if (allowed && press_.active && press_.hit.part == TreePart::Text &&
+            (point - press_.point).manhattanLength() >= QGuiApplication::styleHints()->startDragDistance())
+            StartDragging();
+        return;
+    }
+    const TreeHit hit = GetNodeAt(point);
+    SetHot(hit.part == TreePart::Text && IsHotTracked(event->modifiers()) ? hit : TreeHit());
+}
+
+void TXTreeView::mouseReleaseEvent(QMouseEvent* event) {
+    if (event->button() != Qt::LeftButton || !press_.active) return;
+    const Press press = std::exchange(press_, {});
+    const TreeNode node = press.hit.node;
+    if (press.selectLater) nodes_->SelectNode(node);
+
+    const TreeHit hit = GetNodeAt(event->position().toPoint());
+    if (hit.node != node || hit.column != press.hit.column || hit.part != press.hit.part) return;
+    if (hit.part == TreePart::CheckBox) {
+        nodes_->SelectNode(node);
+        ToggleCheck(node, press.keys);
+    } else if (press.keys || (hit.part == TreePart::Text && !press.hadFocus)) {
+        return;
+    }
+    emit ItemClicked(node, columns_->GetColumnKey(hit.column), hit.part);
+}
+
+void TXTreeView::mouseDoubleClickEvent(QMouseEvent* event) {
+    const TreeHit hit = GetNodeAt(event->position().toPoint());
+    if (hit.part != TreePart::Text || event->button() != Qt::LeftButton) return mousePressEvent(event);
+    if (nodes_->IsDisabled(hit.node)) return;
+    press_ = {};
+    if (nodes_->HasChildren(hit.node) && columns_->AllowDblClickExpand())
+        nodes_->IsExpanded(hit.node) ? nodes_->Collapse(hit.node) : nodes_->Expand(hit.node);
+    emit ItemActivated(hit.node, columns_->GetColumnKey(hit.column));
+}
+
+void TXTreeView::contextMenuEvent(QContextMenuEvent* event) {
+    if (!isSignalConnected(QMetaMethod::fromSignal(&TXTreeView::MenuRequested))) return event->ignore();
+    const bool byMouse = event->reason() == QContextMenuEvent::Mouse;
+    const TreeNode node = byMouse ? GetNodeAt(event->pos()).node : GetFocused();
+    emit MenuRequested(event->globalPos(), node);
+}
+
+bool TXTreeView::IsHotTracked(Qt::KeyboardModifiers keys) const {
+    return options_ & xtoHotTrack || (options_ & xtoCtrlHotTrack && keys == Qt::ControlModifier) ||
+           (options_ & xtoAltHotTrack && keys == Qt::AltModifier);
+}
+
+void TXTreeView::SetHot(const TreeHit& hit) {
+    if (hit.node == hot_.node && hit.column == hot_.column) return;
+    hot_ = hit;
+    viewport()->setCursor(hit.node ? Qt::PointingHandCursor : Qt::ArrowCursor);
+    viewport()->update();
+}
+
+bool TXTreeView::viewportEvent(QEvent* event) {
+    if (event->type() == QEvent::Leave) SetHot({});
+    if (event->type() != QEvent::ToolTip) return QAbstractScrollArea::viewportEvent(event);
+
+    const auto* help = static_cast<QHelpEvent*>(event);
+    const TreeHit hit = GetNodeAt(help->pos());
+    if (hit.part != TreePart::Text || hit.column < 0) {
+        QToolTip::hideText();
+        return true;
+    }
+    const int id = columns_->GetColumnKey(hit.column);
+    const NodeData data = nodes_->GetData(hit.node);
+    QString hint = columns_->GetHint(hit.node, data, id);
+    const Prefix prefix = hit.column == 0 ? GetPrefix(hit.node) : Prefix();
+    if (hint.isEmpty() &&
+        CellWidth(hit.node, hit.column) > DisplayWidth(hit.column) - prefix.indent - prefix.check)
+        hint = columns_->GetText(hit.node, data, id);
+    // Texts come from outside: shown as they are, never as markup.
+    QToolTip::showText(help->globalPos(), hint.isEmpty() ? hint : "<p>" + hint.toHtmlEscaped() + "</p>",
+                       viewport(), GetCellRect(hit.node, hit.column));
+    return true;
+}
+
+void TXTreeView::focusInEvent(QFocusEvent*) {
+    viewport()->update();
+    TellFocusToAccessibility(*this);
+}
+
+void TXTreeView::focusOutEvent(QFocusEvent*) { viewport()->update(); }
+
+}

@@ -1,0 +1,201 @@
+#include <QPaintEvent>
+#include <QPainter>
+#include <QScrollBar>
+#include <QStyleOption>
+#include <algorithm>
+
+#include "ui/tree/BlendColors.h"
+#include "ui/tree/XTreeView.h"
+
+namespace mailer {
+
+namespace {
+
+constexpr int kMargin = 4;               // beside the text
+constexpr int kMaxShownText = 500;       // characters; no cell shows more
+constexpr double kQuietSelection = 0.16; // how far the selection stands out while the keyboard is elsewhere
+
+QFont FontOf(const TreeLook& look, QFont font, bool underlined = false) {
+    font.setBold(look.bold || font.bold());
+    font.setItalic(look.italic || font.italic());
+    font.setStrikeOut(look.strikeOut);
+    font.setUnderline(underlined);
+    return font;
+}
+
+int GlyphSize(const QWidget* view) {
+    return view->style()->pixelMetric(QStyle::PM_SmallIconSize, nullptr, view);
+}
+
+}
+
+void TXTVColumns::DrawCell(QPainter& painter, const TreeCell& cell) const {
+    const Qt::LayoutDirection direction = cell.states & xdsRTL ? Qt::RightToLeft : Qt::LeftToRight;
+    QRect room = cell.rect.adjusted(kMargin, 0, -kMargin, 0); // from the leading edge
+    if (!cell.look.glyph.isNull()) {
+        const int size = GlyphSize(View());
+        QRect glyph(room.left(), room.top() + (room.height() - size) / 2, size, size);
+        room.setLeft(glyph.right() + 1 + kMargin);
+        if (cell.rect.contains(glyph))
+            cell.look.glyph.paint(&painter, QStyle::visualRect(direction, cell.rect, glyph), Qt::AlignCenter,
+                                  cell.states & xdsDisabled ? QIcon::Disabled : QIcon::Normal);
+    }
+    if (room.width() <= 0) return;
+
+    const QString text = GetText(cell.node, cell.data, cell.columnId).left(kMaxShownText);
+    const QString shown =
+        painter.fontMetrics().elidedText(text, cell.look.elide, room.width(), Qt::TextSingleLine);
+    // A cut text begins at the leading edge, so that its beginning is seen.
+    const Qt::Alignment wanted = shown == text ? cell.look.alignment : Qt::AlignLeading;
+    const auto alignment = QStyle::visualAlignment(direction, wanted | Qt::AlignVCenter);
+    painter.setPen(cell.color);
+    painter.drawText(QStyle::visualRect(direction, cell.rect, room),
+                     int(alignment | Qt::AlignAbsolute) | Qt::TextSingleLine, shown);
+}
+
+int TXTreeView::CellWidth(TreeNode node, int column) const {
+    const int id = columns_->GetColumnKey(column);
+    const NodeData data = nodes_->GetData(node);
+    TreeLook look;
+    columns_->GetRowLook(node, data, look);
+    columns_->GetCellLook(node, data, id, look);
+    const QString text = columns_->GetText(node, data, id).left(kMaxShownText);
+    return QFontMetrics(FontOf(look, font())).size(Qt::TextSingleLine, text).width() + 2 * kMargin + 1 +
+           (look.glyph.isNull() ? 0 : GlyphSize(this) + kMargin);
+}
+
+void TXTreeView::paintEvent(QPaintEvent* event) {
+    EnsureLayout();
+    QPainter painter(viewport());
+    // Each text runs in its own direction, whatever that of the window is.
+    painter.setLayoutDirection(Qt::LayoutDirectionAuto);
+    const QRect dirty = event->rect();
+    int y = 0;
+    for (int row = TopRow(); row < nodes_->RowCount() && y <= dirty.bottom(); ++row) {
+        const QRect rect(0, y, viewport()->width(), RowHeight(row));
+        y += rect.height();
+        if (rect.bottom() >= dirty.top()) PaintRow(painter, row, rect);
+    }
+    if (dropActive_) PaintDropMark(painter);
+}
+
+void TXTreeView::PaintRow(QPainter& painter, int row, const QRect& rect) {
+    const TreeNode node = nodes_->RowToNode(row);
+    const NodeData data = nodes_->GetData(node);
+    const bool isTarget = dropActive_ && dropTarget_.node == node && dropTarget_.place == TreeDrop::Place::On;
+    const bool strong = hasFocus() || selectionAsFocused_ || isTarget || editor_;
+
+    TXTVDrawStates states;
+    states.setFlag(xdsSelected, nodes_->IsSelected(node) || isTarget);
+    states.setFlag(xdsFocused, node == GetFocused() || isTarget);
+    states.setFlag(xdsFocusOn, strong);
+    states.setFlag(xdsDisabled, nodes_->IsDisabled(node) || !isEnabled());
+    states.setFlag(xdsRTL, layoutDirection() == Qt::RightToLeft);
+    states.setFlag(xdsHasChildren, nodes_->HasChildren(node));
+    states.setFlag(xdsExpanded, nodes_->HasChildren(node) && nodes_->IsExpanded(node));
+    states.setFlag(xdsOddRow, rowShading_ > 0 && row % 2 == 1);
+
+    const QPalette& colors = palette();
+    const QColor base = colors.color(QPalette::Base), text = colors.color(QPalette::Text);
+    const QColor selection = strong ? colors.color(QPalette::Active, QPalette::Highlight)
+                                    : BlendColors(base, text, kQuietSelection);
+    const QColor selectedText = strong ? colors.color(QPalette::Active, QPalette::HighlightedText) : text;
+
+    TreeLook rowLook;
+    columns_->GetRowLook(node, data, rowLook);
+    if (states & xdsSelected)
+        painter.fillRect(rect, selection);
+    else if (rowLook.background.isValid())
+        painter.fillRect(rect, rowLook.background);
+    else if (states & xdsOddRow)
+        painter.fillRect(rect, BlendColors(base, selection, rowShading_ / 100.0));
+
+    const bool full = nodes_->IsFullRow(node);
+    int x = ColumnStart(0);
+    for (int column = 0; column < (full ? 1 : columns_->Count()); ++column) {
+        const int width = full ? std::max(TotalWidth(), rect.width()) : DisplayWidth(column);
+        QRect cell(x, rect.top(), width, rect.height()); // from the leading edge until it is drawn
+        x += width;
+        if (width <= 0 || cell.right() < 0 || cell.left() > rect.right()) continue;
+
+        TreeLook look = rowLook;
+        columns_->GetCellLook(node, data, columns_->GetColumnKey(column), look);
+        TreeCell drawn{node, data, columns_->GetColumnKey(column), {}, states, {}, look};
+        const bool hot = hot_.node == node && hot_.column == column;
+        drawn.states.setFlag(xdsHotTrack, hot);
+        drawn.color = states & xdsSelected   ? selectedText
+                      : states & xdsDisabled ? colors.color(QPalette::Disabled, QPalette::Text)
+                      : hot                  ? colors.color(QPalette::Link)
+                      : look.color.isValid() ? look.color
+                                             : text;
+        painter.save();
+        painter.setClipRect(Mirrored(cell));
+        if (!(states & xdsSelected) && look.background.isValid() && look.background != rowLook.background)
+            painter.fillRect(Mirrored(cell), look.background);
+        if (column == 0) {
+            PaintPrefix(painter, node, cell, drawn.color, states);
+            const Prefix prefix = GetPrefix(node);
+            cell.setLeft(cell.left() + prefix.indent + prefix.check);
+        }
+        painter.setFont(FontOf(look, font(), hot));
+        drawn.rect = Mirrored(cell);
+        columns_->DrawCell(painter, drawn);
+        painter.restore();
+    }
+
+    // The selection already shows where the keyboard is, unless it is larger or elsewhere.
+    if (states & xdsFocused && strong && (!(states & xdsSelected) || nodes_->SelectedCount() > 1)) {
+        QStyleOptionFocusRect option;
+        option.initFrom(this);
+        option.rect = rect.adjusted(0, 0, -1, 0);
+        option.backgroundColor = states & xdsSelected ? selection : base;
+        option.state |= QStyle::State_KeyboardFocusChange;
+        style()->drawPrimitive(QStyle::PE_FrameFocusRect, &option, &painter, this);
+    }
+}
+
+// Tree lines as the desktop's style has them, the button to expand, and the check box.
+void TXTreeView::PaintPrefix(QPainter& painter, TreeNode node, const QRect& cell, const QColor& color,
+                             TXTVDrawStates states) {
+    const Prefix prefix = GetPrefix(node);
+    QStyleOptionViewItem option;
+    option.initFrom(this);
+    for (const auto role : {QPalette::Text, QPalette::WindowText, QPalette::ButtonText})
+        option.palette.setColor(role, color);
+    const QStyle::State base = option.state & ~(QStyle::State_MouseOver | QStyle::State_HasFocus);
+
+    const int step = IndentStep();
+    TreeNode level = node;
+    for (int x = prefix.indent - step; x >= 0 && level; x -= step, level = nodes_->GetParent(level)) {
+        option.rect = Mirrored(QRect(cell.left() + x, cell.top(), step, cell.height()));
+        option.state = base;
+        // The top level stands without lines.
+        if (nodes_->GetLevel(level) > 1 && nodes_->GetNextSibling(level))
+            option.state |= QStyle::State_Sibling;
+        if (level == node && nodes_->GetLevel(node) > 1) option.state |= QStyle::State_Item;
+        if (level == node && states & xdsHasChildren) option.state |= QStyle::State_Children;
+        if (level == node && states & xdsExpanded) option.state |= QStyle::State_Open;
+        style()->drawPrimitive(QStyle::PE_IndicatorBranch, &option, &painter, this);
+    }
+
+    if (prefix.check == 0) return;
+    const int width = style()->pixelMetric(QStyle::PM_IndicatorWidth, nullptr, this);
+    const int height = style()->pixelMetric(QStyle::PM_IndicatorHeight, nullptr, this);
+    QStyleOptionViewItem check;
+    check.initFrom(this);
+    check.rect = Mirrored(QRect(cell.left() + prefix.indent + kMargin,
+                                cell.top() + (cell.height() - height) / 2, width, height));
+    check.state &= ~(QStyle::State_MouseOver | QStyle::State_HasFocus);
+    check.state.setFlag(QStyle::State_Enabled, !(states & xdsDisabled));
+    check.state |= nodes_->IsChecked(node) ? QStyle::State_On : QStyle::State_Off;
+    style()->drawPrimitive(QStyle::PE_IndicatorItemViewItemCheck, &check, &painter, this);
+}
+
+void TXTreeView::PaintDropMark(QPainter& painter) {
+    if (dropTarget_.place == TreeDrop::Place::On) return; // shown as selected
+    const QRect row = GetCellRect(dropTarget_.node, -1);
+    const int y = dropTarget_.place == TreeDrop::Place::Before ? row.top() : row.bottom();
+    painter.fillRect(QRect(0, std::max(0, y - 1), row.width(), 2), palette().color(QPalette::Highlight));
+}
+
+}

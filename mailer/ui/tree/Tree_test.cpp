@@ -1,0 +1,411 @@
+#include <gtest/gtest.h>
+
+#include <QAccessible>
+#include <QApplication>
+#include <QLineEdit>
+#include <QScrollBar>
+#include <QSignalSpy>
+#include <QTest>
+#include <algorithm>
+
+#include "ui/tree/XTreeView.h"
+
+namespace mailer {
+namespace {
+
+std::string Rows(const TXTVNodes& nodes) {
+    std::string text;
+    for (int row = 0; row < nodes.RowCount(); ++row) {
+        const TreeNode node = nodes.RowToNode(row);
+        text += std::string(nodes.GetLevel(node) - 1, '.') + char(nodes.GetData(node).Key());
+        if (nodes.IsSelected(node)) text += '+';
+        if (nodes.GetFocused() == node) text += '*';
+    }
+    return text;
+}
+
+// "a.b.c" as the rows: a with the children b and c; "ab" side by side.
+void Fill(TXTVNodes& nodes, std::string_view tree) {
+    TreeUpdate update(nodes);
+    nodes.Clear();
+    std::vector<TreeNode> parents{kNoNode};
+    std::size_t level = 0;
+    for (const char c : tree) {
+        if (c == '.') {
+            ++level;
+            continue;
+        }
+        parents.resize(level + 1);
+        parents.push_back(nodes.AddChild(parents[level], NodeData(std::uint64_t(c))));
+        level = 0;
+    }
+    nodes.Expand(kNoNode);
+}
+
+TreeNode Node(const TXTVNodes& nodes, char name) {
+    return nodes.FindNodeByData(NodeData(std::uint64_t(name)));
+}
+
+TEST(TreeNodes, ChangesKeepRowsLevelsFocusAndSelection) {
+    using Change = void (*)(TXTVNodes&);
+    const struct {
+        const char* name;
+        const char* before;
+        char selected;
+        Change change;
+        const char* after;
+    } cases[] = {
+        {"insert in the middle", "a.bc", 'c',
+         [](TXTVNodes& n) { n.InsertBefore(Node(n, 'c'), NodeData(std::uint64_t('x'))); }, "a.bxc+*"},
+        {"insert after a subtree", "a.bc", 'a',
+         [](TXTVNodes& n) { n.InsertAfter(Node(n, 'a'), NodeData(std::uint64_t('x'))); }, "a+*.bxc"},
+        {"delete the focused", "abc", 'b', [](TXTVNodes& n) { n.DeleteNode(Node(n, 'b')); }, "ac+*"},
+        {"delete the last", "a.b.cd", 'd', [](TXTVNodes& n) { n.DeleteNode(Node(n, 'd')); }, "a.b.c+*"},
+        {"delete around the focus", "a.b..cd", 'c', [](TXTVNodes& n) { n.DeleteNode(Node(n, 'a')); }, "d+*"},
+        {"delete everything", "a", 'a', [](TXTVNodes& n) { n.DeleteNode(Node(n, 'a')); }, ""},
+        {"collapse over the focus", "a.b..cd", 'c', [](TXTVNodes& n) { n.Collapse(Node(n, 'a')); }, "a+*d"},
+        {"exchange different depths, then collapse", "a.b..cd.e", 'e',
+         [](TXTVNodes& n) {
+             EXPECT_TRUE(n.ExchangeNodes(Node(n, 'b'), Node(n, 'd')));
+             EXPECT_EQ(Rows(n), "a.d..e+*b.c");
+             n.Collapse(Node(n, 'd'));
+         },
+         "a.d+*b.c"},
+        {"exchange neighbours", "abc", 'b',
+         [](TXTVNodes& n) { EXPECT_TRUE(n.ExchangeNodes(Node(n, 'c'), Node(n, 'b'))); }, "acb+*"},
+        {"no exchange with an ancestor", "a.b", 'b',
+         [](TXTVNodes& n) { EXPECT_FALSE(n.ExchangeNodes(Node(n, 'a'), Node(n, 'b'))); }, "a.b+*"},
+        {"move under another", "a.bcd", 'b',
+         [](TXTVNodes& n) {
+             EXPECT_TRUE(n.MoveNode(Node(n, 'a'), Node(n, 'c'), TXTVNodes::MoveAs::Child));
+             EXPECT_FALSE(n.MoveNode(Node(n, 'c'), Node(n, 'b'), TXTVNodes::MoveAs::Child));
+         },
+         "c.a..b+*d"},
+        {"move up and down", "abcd", 'a',
+         [](TXTVNodes& n) {
+             n.MoveNode(Node(n, 'a'), Node(n, 'c'), TXTVNodes::MoveAs::Sibling);
+             EXPECT_EQ(Rows(n), "bca+*d");
+             n.MoveNode(Node(n, 'd'), Node(n, 'b'), TXTVNodes::MoveAs::Sibling);
+         },
+         "dbca+*"},
+        {"sort all levels", "c.z.ya", 'z',
+         [](TXTVNodes& n) {
+             n.SortChildren(kNoNode, true, [](NodeData a, NodeData b) { return a.Key() < b.Key(); });
+         },
+         "ac.y.z+*"},
+        {"assign a new list", "a.bcde", 'd',
+         [](TXTVNodes& n) {
+             std::vector<NodeData> list;
+             for (const char c : {'d', 'x', 'a'}) list.push_back(NodeData(std::uint64_t(c)));
+             n.AssignChildren(kNoNode, list);
+         },
+         "d+*xa.b"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        TXTVNodes nodes;
+        Fill(nodes, c.before);
+        nodes.SelectNode(Node(nodes, c.selected));
+        c.change(nodes);
+        EXPECT_EQ(Rows(nodes), c.after);
+        std::size_t selected = 0;
+        nodes.ForEachNode([&](TreeNode node) { return selected += nodes.IsSelected(node), true; });
+        EXPECT_EQ(nodes.SelectedCount(), selected);
+    }
+}
+
+TEST(TreeNodes, RefusedExpansionChangesNothing) {
+    TXTVNodes nodes;
+    Fill(nodes, "a.bc");
+    nodes.Collapse(kNoNode);
+    nodes.allowExpand = [](TreeNode, NodeData) { return false; };
+    EXPECT_FALSE(nodes.Expand(Node(nodes, 'a')));
+    EXPECT_EQ(Rows(nodes), "ac");
+}
+
+TEST(TreeNodes, SearchGoesOnceRound) {
+    TXTVNodes nodes;
+    Fill(nodes, "a.bcd");
+    const auto order = [&](char start, bool backwards, bool skip) {
+        std::string seen;
+        nodes.SearchRows(Node(nodes, start), backwards, skip, [&](TreeNode node) {
+            seen += char(nodes.GetData(node).Key());
+            return false;
+        });
+        return seen;
+    };
+    EXPECT_EQ(order('c', false, false), "cdab");
+    EXPECT_EQ(order('d', false, true), "abcd");
+    EXPECT_EQ(order('b', true, true), "adcb");
+    EXPECT_EQ(order('?', true, true), "dcba");
+}
+
+class WordColumns : public TXTVColumns {
+public:
+    explicit WordColumns(std::vector<QString>& words) : words_(words) {}
+    QString GetText(TreeNode, NodeData data, int columnId) const override {
+        return columnId == 1 ? words_[data.Key()] : QString::number(data.Key());
+    }
+    std::unique_ptr<TXTInplaceEditor> GetEditor(QWidget& parent, TreeNode, NodeData data,
+                                                int columnId) override {
+        if (columnId != 1) return nullptr;
+        return std::make_unique<TXTInplaceTextEditor>(parent, words_[data.Key()],
+                                                      [this, data](const QString& text) {
+                                                          if (!text.isEmpty()) words_[data.Key()] = text;
+                                                          return !text.isEmpty();
+                                                      });
+    }
+
+private:
+    std::vector<QString>& words_;
+};
+
+class TreeView : public testing::Test {
+protected:
+    void SetUp() override {
+        view.setObjectName("words");
+        view.SetColumns(std::make_unique<WordColumns>(words));
+        view.Columns().AddColumn(1, 200, "Word");
+        view.Columns().AddColumn(2, 80, "Number");
+        view.resize(400, 200);
+        view.show();
+        view.activateWindow();
+        view.setFocus();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&view));
+    }
+    void Add(std::initializer_list<const char*> list) {
+        TreeUpdate update(view.Nodes());
+        for (const char* word : list) {
+            words.push_back(word);
+            view.Nodes().AddChild(kNoNode, NodeData(words.size() - 1));
+        }
+        view.SelectNode(view.Nodes().RowToNode(0));
+    }
+    QPoint At(int row, int column = 0) {
+        return view.GetCellRect(view.Nodes().RowToNode(row), column).center();
+    }
+    void Click(int row, Qt::KeyboardModifiers keys = {}) {
+        QTest::mouseClick(view.viewport(), Qt::LeftButton, keys, At(row));
+    }
+    std::string Selected() const {
+        std::string rows;
+        for (const TreeNode node : view.Nodes().GetSelected())
+            rows += std::to_string(view.Nodes().NodeToRow(node));
+        return rows;
+    }
+
+    std::vector<QString> words;
+    TXTreeView view;
+};
+
+TEST_F(TreeView, KeysAndClicksSelect) {
+    Add({"a", "b", "c", "d", "e"});
+    view.Nodes().SetDisabled(view.Nodes().RowToNode(3), true);
+    const struct {
+        Qt::Key key;
+        Qt::KeyboardModifiers modifiers;
+        const char* selected;
+    } keys[] = {
+        {Qt::Key_Down, {}, "1"},
+        {Qt::Key_Down, Qt::ShiftModifier, "12"},
+        {Qt::Key_Up, Qt::ShiftModifier, "1"},
+        {Qt::Key_Up, Qt::ShiftModifier, "01"},
+        {Qt::Key_Down, {}, "1"},
+        {Qt::Key_Down, {}, "2"},
+        {Qt::Key_Down, {}, "4"}, // past the disabled one
+        {Qt::Key_Home, Qt::ControlModifier, "4"},
+        {Qt::Key_Space, Qt::ControlModifier, "04"},
+        {Qt::Key_A, Qt::ControlModifier, "01234"},
+        {Qt::Key_End, {}, "4"},
+    };
+    for (const auto& k : keys) {
+        QTest::keyClick(&view, k.key, k.modifiers);
+        EXPECT_EQ(Selected(), k.selected) << k.key;
+    }
+    Click(1);
+    Click(2, Qt::ControlModifier);
+    EXPECT_EQ(Selected(), "12");
+    Click(4, Qt::ShiftModifier);
+    EXPECT_EQ(Selected(), "234");
+
+    // A selected row may be dragged with the others, so a click on it counts when the button is released.
+    QTest::mousePress(view.viewport(), Qt::LeftButton, {}, At(4));
+    EXPECT_EQ(Selected(), "234");
+    QTest::mouseRelease(view.viewport(), Qt::LeftButton, {}, At(4));
+    EXPECT_EQ(Selected(), "4");
+}
+
+TEST_F(TreeView, ReportsTheFocusedItemWhereTheMovementStops) {
+    Add({"a", "b", "c"});
+    view.FocusItemNow();
+    std::vector<std::uint64_t> reported;
+    QObject::connect(&view, &TXTreeView::FocusedItemChanged,
+                     [&](NodeData data) { reported.push_back(data.Key()); });
+    QTest::keyClick(&view, Qt::Key_Down);
+    QTest::keyClick(&view, Qt::Key_Down);
+    QTRY_VERIFY_WITH_TIMEOUT(!reported.empty(), 5000);
+    EXPECT_EQ(reported, std::vector<std::uint64_t>{2});
+}
+
+TEST_F(TreeView, TypingSearches) {
+    Add({"Alpha", "About", "Beta", "e-mail"});
+    QTest::keyClicks(&view, "b");
+    EXPECT_EQ(Selected(), "0"); // off until the option is set
+    view.SetOption(xtoQuickSearch);
+    QTest::keyClicks(&view, "a");
+    EXPECT_EQ(Selected(), "0");
+    QTest::keyClicks(&view, "bx"); // no word goes on with x
+    EXPECT_EQ(Selected(), "1");
+    QTest::keyClick(&view, Qt::Key_Backspace);
+    QTest::keyClick(&view, Qt::Key_Backspace);
+    QTest::keyClicks(&view, "E-M");
+    EXPECT_EQ(Selected(), "3");
+}
+
+TEST_F(TreeView, TreeOpensByKeyAndButton) {
+    Add({"parent", "other"});
+    words.push_back("child");
+    const TreeNode parent = view.Nodes().RowToNode(0);
+    view.Nodes().AddChild(parent, NodeData(2));
+    QTest::keyClick(&view, Qt::Key_Right);
+    EXPECT_EQ(view.Nodes().RowCount(), 3);
+    QTest::keyClick(&view, Qt::Key_Right);
+    EXPECT_EQ(Selected(), "1");
+    QTest::keyClick(&view, Qt::Key_Left);
+    EXPECT_EQ(Selected(), "0");
+    QTest::keyClick(&view, Qt::Key_Left);
+    EXPECT_EQ(view.Nodes().RowCount(), 2);
+
+    for (const auto direction : {Qt::LeftToRight, Qt::RightToLeft}) {
+        view.setLayoutDirection(direction);
+        QPoint point = view.GetCellRect(parent, 0).center();
+        int parts = 0;
+        for (point.setX(0); point.x() < view.viewport()->width(); ++point.rx())
+            if (view.GetNodeAt(point).part == TreePart::Expander && parts++ == 3)
+                QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, point);
+        EXPECT_EQ(view.Nodes().IsExpanded(parent), direction == Qt::LeftToRight);
+    }
+}
+
+TEST_F(TreeView, CheckBoxes) {
+    Add({"a", "b"});
+    view.SetCheckboxes(true);
+    const TreeNode a = view.Nodes().RowToNode(0), b = view.Nodes().RowToNode(1);
+    words.push_back("child");
+    const TreeNode child = view.Nodes().AddChild(b, NodeData(2));
+    for (const TreeNode node : {a, b, child}) view.Nodes().SetHasCheckBox(node, true);
+    QTest::keyClick(&view, Qt::Key_Space);
+    EXPECT_TRUE(view.Nodes().IsChecked(a));
+    view.Nodes().allowCheck = [](TreeNode, NodeData, bool) { return false; };
+    QTest::keyClick(&view, Qt::Key_Space);
+    EXPECT_TRUE(view.Nodes().IsChecked(a));
+
+    QPoint point = At(1);
+    for (point.setX(0); view.GetNodeAt(point).part != TreePart::CheckBox && point.x() < 400;) ++point.rx();
+    QTest::mouseClick(view.viewport(), Qt::LeftButton, Qt::ControlModifier, point + QPoint(3, 0));
+    EXPECT_TRUE(view.Nodes().IsChecked(b) && view.Nodes().IsChecked(child));
+    EXPECT_EQ(view.Nodes().GetCheckedList().size(), 3u);
+}
+
+TEST_F(TreeView, EditsInPlace) {
+    Add({"a", "b"});
+    const auto editor = [&] { return view.findChild<QLineEdit*>("cellEditor"); };
+    const auto edit = [&](const char* text, Qt::Key end) {
+        QTest::keyClick(&view, Qt::Key_F2);
+        QLineEdit* line = editor();
+        if (!line) return false;
+        line->setText(text);
+        QTest::keyClick(line, end);
+        const bool open = view.Editor();
+        view.EndEdit(true);
+        QApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        return open;
+    };
+    EXPECT_FALSE(edit("x", Qt::Key_Return));
+    EXPECT_EQ(words[0], "x");
+    EXPECT_FALSE(edit("y", Qt::Key_Escape));
+    EXPECT_EQ(words[0], "x");
+    EXPECT_TRUE(edit("", Qt::Key_Return)) << "a refused text leaves the editor open";
+    EXPECT_FALSE(view.EditCell(view.Nodes().RowToNode(0), 1));
+}
+
+TEST_F(TreeView, HeaderSortsSizesAndHides) {
+    QWidget* header = view.findChild<QWidget*>("header");
+    const QPoint second(240, 5), border(200, 5);
+    std::vector<std::vector<int>> orders;
+    view.Columns().onSortChanged = [&](const std::vector<int>& keys) { orders.push_back(keys); };
+    QTest::mouseClick(header, Qt::LeftButton, {}, {20, 5});
+    QTest::mouseClick(header, Qt::LeftButton, {}, {20, 5});
+    QTest::mouseClick(header, Qt::LeftButton, Qt::ControlModifier, second);
+    QTest::mouseClick(header, Qt::LeftButton, Qt::ControlModifier, {20, 5});
+    QTest::mouseClick(header, Qt::LeftButton, {}, second);
+    EXPECT_EQ(orders, (std::vector<std::vector<int>>{{1}, {-1}, {-1, 2}, {1, 2}, {2}}));
+
+    const auto drag = [&](QPoint from, QPoint to) {
+        QTest::mousePress(header, Qt::LeftButton, {}, from);
+        QTest::mouseMove(header, to);
+        QTest::mouseRelease(header, Qt::LeftButton, {}, to);
+    };
+    drag(border, {120, 5});
+    EXPECT_EQ(view.Columns().GetWidth(0), 120);
+    EXPECT_EQ(view.Columns().Layout().GetInteger(TXTVColumns::kFirstWidth), 120);
+    drag({120, 5}, {4, 5});
+    EXPECT_EQ(view.Columns().GetWidth(0), 0);
+    drag({1, 5}, {90, 5}); // a hidden column can be dragged open
+    EXPECT_EQ(view.Columns().GetWidth(0), 90);
+    view.SetOption(xtoMoveColumns);
+    drag({20, 5}, {160, 5});
+    EXPECT_EQ(view.Columns().GetColumnKey(0), 2);
+
+    WordColumns restored(words);
+    ASSERT_TRUE(restored.Layout().FromBytes(view.Columns().Layout().ToBytes()));
+    restored.LoadLayout();
+    EXPECT_EQ(restored.GetColumnKey(0), 2);
+    EXPECT_EQ(restored.GetWidth(1), 90);
+    EXPECT_EQ(restored.GetCaption(1), "Word");
+}
+
+TEST_F(TreeView, ScrollsToWhatIsSelected) {
+    words.assign(100'000, "row");
+    const auto isSeen = [&] {
+        const QRect rect = view.GetCellRect(view.GetFocused(), -1);
+        return !rect.isEmpty() && view.viewport()->rect().contains(rect);
+    };
+    {
+        TreeUpdate update(view.Nodes());
+        for (std::size_t i = 0; i < words.size(); ++i) view.Nodes().AddChild(kNoNode, NodeData(i));
+        view.SelectNode(view.Nodes().RowToNode(70'000));
+    }
+    EXPECT_TRUE(isSeen()) << "selected before the list was complete";
+    for (const int row : {99'999, 50'000, 3, 0}) {
+        view.SelectNode(view.Nodes().RowToNode(row));
+        EXPECT_TRUE(isSeen()) << row;
+    }
+}
+
+TEST_F(TreeView, ScreenReadersFindCells) {
+    Add({"parent", "other"});
+    words.push_back("child");
+    view.Nodes().AddChild(view.Nodes().RowToNode(0), NodeData(2));
+    QAccessibleInterface* tree = QAccessible::queryAccessibleInterface(&view);
+    ASSERT_TRUE(tree && tree->tableInterface());
+    QAccessibleTableInterface* table = tree->tableInterface();
+    EXPECT_EQ(table->rowCount(), 2);
+    EXPECT_EQ(table->cellAt(0, 0)->text(QAccessible::Name), "parent, has children, collapsed");
+    EXPECT_EQ(table->cellAt(1, 1)->text(QAccessible::Name), "1");
+    EXPECT_EQ(table->columnDescription(1), "Number");
+    EXPECT_TRUE(table->cellAt(0, 0)->state().expandable);
+    for (int i = 0; i < tree->childCount(); ++i) EXPECT_EQ(tree->indexOfChild(tree->child(i)), i);
+
+    const QPoint other = view.viewport()->mapToGlobal(At(1));
+    EXPECT_EQ(tree->childAt(other.x(), other.y()), table->cellAt(1, 0));
+    EXPECT_TRUE(table->selectRow(1));
+    EXPECT_EQ(Selected(), "1");
+
+    QAccessibleInterface* gone = table->cellAt(1, 0);
+    view.Nodes().DeleteNode(view.Nodes().RowToNode(1));
+    EXPECT_FALSE(gone->isValid());
+}
+
+}
+}

@@ -1,0 +1,462 @@
+#include "ui/tree/XTreeView.h"
+
+#include <QEvent>
+#include <QKeyEvent>
+#include <QScrollBar>
+#include <QStyle>
+#include <QTimerEvent>
+#include <algorithm>
+
+#include "ui/tree/TreeAccessible.h"
+#include "ui/tree/TreeHeader.h"
+
+namespace mailer {
+
+namespace {
+
+constexpr int kFocusDelay = 50;     // ms
+constexpr int kMeasuredRows = 5000; // at most, for the width of a column
+constexpr int kSmallestAutoWidth = 50;
+
+}
+
+TXTreeView::TXTreeView(QWidget* parent)
+    : QAbstractScrollArea(parent),
+      header_(new TreeHeader(*this)),
+      options_(xtoMultiSelect | xtoDrawTreeLines | xtoHeaderHotTrack | xtoHeaderClickSort | xtoMultiSort) {
+    InstallTreeAccessibility();
+    setFocusPolicy(Qt::StrongFocus);
+    viewport()->setMouseTracking(true);
+    viewport()->setAcceptDrops(true);
+    viewport()->setBackgroundRole(QPalette::Base);
+    SetNodes(std::make_unique<TXTVNodes>());
+    SetColumns(std::make_unique<TBagColumns>());
+}
+
+TXTreeView::~TXTreeView() {
+    editor_.reset();
+    nodes_->SetWatcher(nullptr);
+}
+
+void TXTreeView::SetNodes(std::unique_ptr<TXTVNodes> nodes) {
+    EndEdit(true);
+    if (nodes_) nodes_->SetWatcher(nullptr);
+    nodes_ = std::move(nodes);
+    nodes_->SetWatcher(this);
+    nodes_->SetMultiSelect(options_ & xtoMultiSelect);
+    OnNodesChanged();
+    OnFocusChanged();
+}
+
+void TXTreeView::SetColumns(std::unique_ptr<TXTVColumns> columns) {
+    EndEdit(true);
+    columns_ = std::move(columns);
+    Recalc();
+    horizontalScrollBar()->setValue(0);
+}
+
+void TXTreeView::SetOptions(TXTVOptions options) {
+    options_ = options;
+    nodes_->SetMultiSelect(options_ & xtoMultiSelect);
+    setAttribute(Qt::WA_InputMethodEnabled, options_ & xtoQuickSearch);
+    ScheduleLayout();
+}
+
+void TXTreeView::SetShowHeader(bool on) {
+    header_->setVisible(on);
+    PlaceHeader();
+    ScheduleLayout();
+}
+
+void TXTreeView::SetCheckboxes(bool on) {
+    checkboxes_ = on;
+    ScheduleLayout();
+}
+
+void TXTreeView::SetMaxAutoLevel(int levels) {
+    maxAutoLevel_ = levels;
+    ScheduleLayout();
+}
+
+void TXTreeView::SetRowShading(int percent) {
+    rowShading_ = std::clamp(percent, 0, 100);
+    viewport()->update();
+}
+
+void TXTreeView::SetShowSelectionAsFocused(bool on) {
+    selectionAsFocused_ = on;
+    viewport()->update();
+}
+
+// What the nodes tell
+
+void TXTreeView::OnNodesChanged() { ScheduleLayout(); }
+
+void TXTreeView::OnNodeChanged(TreeNode node) {
+    if (!layoutTimer_.isActive()) viewport()->update(GetCellRect(node, -1));
+}
+
+void TXTreeView::OnFocusChanged() {
+    focusTimer_.start(kFocusDelay, this);
+    viewport()->update();
+}
+
+void TXTreeView::OnSelectionChanged() {
+    focusTimer_.start(kFocusDelay, this);
+    viewport()->update();
+    emit SelectionChanged();
+}
+
+void TXTreeView::OnExpanded(TreeNode node, bool expanded) {
+    TellExpandedToAccessibility(*this, node);
+    emit ItemExpanded(node, expanded);
+}
+
+void TXTreeView::OnChecked(TreeNode node, bool checked) { emit ItemChecked(node, checked); }
+
+void TXTreeView::FocusItemNow() {
+    focusTimer_.stop();
+    if (hasFocus()) TellFocusToAccessibility(*this);
+    emit FocusedItemChanged(GetFocusedData());
+}
+
+// Layout. Changes only note that it is due, so that filling a list costs one.
+
+void TXTreeView::ScheduleLayout() {
+    if (!layoutTimer_.isActive()) layoutTimer_.start(0, this);
+    viewport()->update();
+    header_->update();
+}
+
+void TXTreeView::EnsureLayout() {
+    if (!layoutTimer_.isActive()) return;
+    layoutTimer_.stop();
+    UpdateScrollBars();
+    PlaceEditor();
+    TellRowsToAccessibility(*this);
+    if (scrollLater_ && !nodes_->IsUpdating()) ScrollToFocused();
+}
+
+void TXTreeView::Recalc() {
+    columns_->SetView(this);
+    PlaceHeader();
+    ScheduleLayout();
+}
+
+void TXTreeView::UpdateScrollBars() {
+    const int rows = nodes_->RowCount();
+    QScrollBar* vertical = verticalScrollBar();
+    vertical->setRange(0, rows - std::min(rows, std::max(1, RowsFitting(rows - 1, -1))));
+    vertical->setPageStep(std::max(1, RowsFitting(vertical->value(), 1)));
+    QScrollBar* horizontal = horizontalScrollBar();
+    horizontal->setRange(0, std::max(0, TotalWidth() - viewport()->width()));
+    horizontal->setPageStep(viewport()->width());
+    horizontal->setSingleStep(IndentStep());
+}
+
+void TXTreeView::PlaceHeader() {
+    const int height = header_->isVisibleTo(this) ? header_->sizeHint().height() : 0;
+    if (viewportMargins().top() != height) setViewportMargins(0, height, 0, 0);
+    header_->setGeometry(viewport()->x(), viewport()->y() - height, viewport()->width(), height);
+}
+
+void TXTreeView::resizeEvent(QResizeEvent*) {
+    PlaceHeader();
+    UpdateScrollBars();
+    PlaceEditor();
+}
+
+void TXTreeView::scrollContentsBy(int, int) {
+    hot_ = {};
+    viewport()->update();
+    header_->update();
+    PlaceEditor();
+}
+
+void TXTreeView::changeEvent(QEvent* event) {
+    QAbstractScrollArea::changeEvent(event);
+    if (event->type() == QEvent::FontChange || event->type() == QEvent::StyleChange ||
+        event->type() == QEvent::LayoutDirectionChange)
+        Recalc();
+}
+
+QSize TXTreeView::sizeHint() const { return {360, 12 * columns_->FontRowHeight()}; }
+
+// Geometry
+
+int TXTreeView::RowHeight(int row) const {
+    const TreeNode node = nodes_->RowToNode(row);
+    return std::max(1, columns_->GetRowHeight(node, nodes_->GetData(node)));
+}
+
+int TXTreeView::RowsFitting(int row, int step) const {
+    const int rows = nodes_->RowCount();
+    int fitting = 0;
+    for (int room = viewport()->height(); row >= 0 && row < rows; row += step, ++fitting)
+        if ((room -= RowHeight(row)) < 0) break;
+    return fitting;
+}
+
+int TXTreeView::GetContentHeight() const {
+    int height = viewportMargins().top();
+    for (int row = 0; row < nodes_->RowCount(); ++row) height += RowHeight(row);
+    return height;
+}
+
+int TXTreeView::TopRow() {
+    EnsureLayout();
+    return verticalScrollBar()->value();
+}
+
+int TXTreeView::VisibleRows() { return RowsFitting(TopRow(), 1); }
+
+int TXTreeView::IndentStep() const {
+    return std::max(16, style()->pixelMetric(QStyle::PM_TreeViewIndentation, nullptr, this));
+}
+
+int TXTreeView::CheckWidth() const {
+    return style()->pixelMetric(QStyle::PM_IndicatorWidth, nullptr, this) + 6;
+}
+
+// The room that tree and check boxes add to the first column. A list without any children gets no indent.
+int TXTreeView::AutoIndentWidth() const {
+    const bool tree = options_ & xtoDrawTreeLines && nodes_->AnyChildren();
+    return (tree ? IndentStep() * std::min(maxAutoLevel_, nodes_->GetMaxShownLevel()) : 0) +
+           (checkboxes_ ? CheckWidth() : 0);
+}
+
+int TXTreeView::DisplayWidth(int column) const {
+    const int width = columns_->GetWidth(column);
+    if (width == 0) return 0;
+    int shown = width + (column == 0 ? AutoIndentWidth() : 0);
+    if (columns_->GetStretchedColumn() && columns_->GetColumnKey(column) == columns_->GetStretchedColumn()) {
+        int room = viewport()->width() - (column == 0 ? 0 : AutoIndentWidth());
+        for (int other = 0; other < columns_->Count(); ++other)
+            if (other != column) room -= columns_->GetWidth(other);
+        shown = std::max(shown, room);
+    }
+    return shown;
+}
+
+int TXTreeView::TotalWidth() const {
+    int width = 0;
+    for (int column = 0; column < columns_->Count(); ++column) width += DisplayWidth(column);
+    return width;
+}
+
+int TXTreeView::ColumnStart(int column) const {
+    int start = -horizontalScrollBar()->value();
+    for (int before = 0; before < column; ++before) start += DisplayWidth(before);
+    return start;
+}
+
+TXTreeView::Prefix TXTreeView::GetPrefix(TreeNode node) const {
+    Prefix prefix;
+    prefix.expander = -1;
+    if (options_ & xtoDrawTreeLines && nodes_->AnyChildren()) {
+        prefix.indent = IndentStep() * nodes_->GetLevel(node);
+        if (nodes_->HasChildren(node)) prefix.expander = prefix.indent - IndentStep();
+    }
+    if (checkboxes_ && nodes_->HasCheckBox(node)) prefix.check = CheckWidth();
+    return prefix;
+}
+
+QRect TXTreeView::Mirrored(const QRect& rect) const {
+    return QStyle::visualRect(layoutDirection(), viewport()->rect(), rect);
+}
+
+QPoint TXTreeView::Mirrored(QPoint point) const {
+    return QStyle::visualPos(layoutDirection(), viewport()->rect(), point);
+}
+
+QRect TXTreeView::RowRect(int row) {
+    const int top = TopRow();
+    int y = 0;
+    if (row < top || row >= nodes_->RowCount()) return {};
+    for (int above = top; above < row; ++above)
+        if ((y += RowHeight(above)) >= viewport()->height()) return {};
+    return {0, y, viewport()->width(), RowHeight(row)};
+}
+
+QRect TXTreeView::GetCellRect(TreeNode node, int column) {
+    const int header = viewportMargins().top();
+    QRect rect = nodes_->IsValidNode(node) ? RowRect(nodes_->NodeToRow(node))
+                                           : QRect(0, -header, viewport()->width(), header);
+    if (column < 0 || rect.isEmpty()) return rect;
+    rect.setLeft(ColumnStart(column));
+    rect.setWidth(DisplayWidth(column));
+    return Mirrored(rect);
+}
+
+TreeHit TXTreeView::GetNodeAt(QPoint point) {
+    point = Mirrored(point);
+    TreeHit hit;
+    int column = 0, x = ColumnStart(0);
+    for (; column < columns_->Count(); x += DisplayWidth(column++))
+        if (point.x() >= x && point.x() < x + DisplayWidth(column)) break;
+    if (column < columns_->Count()) hit.column = column;
+
+    int row = TopRow();
+    for (int y = 0; row < nodes_->RowCount(); ++row)
+        if ((y += RowHeight(row)) > point.y()) break;
+    hit.node = point.y() < 0 ? kNoNode : nodes_->RowToNode(row);
+    if (!hit.node) return hit;
+    hit.row = row;
+    hit.part = TreePart::Text;
+    if (hit.column != 0 || nodes_->IsFullRow(hit.node)) return hit;
+
+    const Prefix prefix = GetPrefix(hit.node);
+    const int offset = point.x() - x;
+    if (offset < prefix.indent)
+        hit.part = prefix.expander >= 0 && offset >= prefix.expander ? TreePart::Expander : TreePart::Indent;
+    else if (offset < prefix.indent + prefix.check)
+        hit.part = TreePart::CheckBox;
+    return hit;
+}
+
+void TXTreeView::AutoSizeColumn(int column) {
+    const int id = columns_->GetColumnKey(column);
+    int width = columns_->FixedWidth(id);
+    if (width <= 0) {
+        width = kSmallestAutoWidth;
+        const int first =
+            std::max(0, std::min(TopRow() - kMeasuredRows / 2, nodes_->RowCount() - kMeasuredRows));
+        for (int row = first; row < std::min(first + kMeasuredRows, nodes_->RowCount()); ++row) {
+            const TreeNode node = nodes_->RowToNode(row);
+            if (!nodes_->IsFullRow(node)) width = std::max(width, CellWidth(node, column));
+        }
+    }
+    columns_->SetWidth(column, width);
+}
+
+// Scrolling and selecting
+
+void TXTreeView::ScrollToRow(int row) {
+    EnsureLayout();
+    verticalScrollBar()->setValue(row);
+}
+
+void TXTreeView::ScrollToFocused(bool center) {
+    scrollLater_ = nodes_->IsUpdating();
+    if (scrollLater_) return ScheduleLayout();
+    const int row = nodes_->NodeToRow(GetFocused());
+    if (row < 0) return;
+    const int top = TopRow();
+    if (row < top || row >= top + std::max(1, VisibleRows())) {
+        const int above = std::max(1, RowsFitting(row, -1)); // with the row itself
+        ScrollToRow(center ? row - above / 2 : row < top ? row : row - above + 1);
+    }
+    // Deep nodes come into view sideways as well.
+    const int indent = GetPrefix(GetFocused()).indent;
+    if (indent - horizontalScrollBar()->value() > viewport()->width() / 2)
+        horizontalScrollBar()->setValue(indent - viewport()->width() / 2);
+}
+
+void TXTreeView::SelectNode(TreeNode node, bool center) {
+    if (nodes_->SelectNode(node)) ScrollToFocused(center);
+}
+
+bool TXTreeView::FindNode(bool backwards, const std::function<bool(TreeNode, NodeData)>& matches) {
+    const TreeNode found = nodes_->SearchRows(
+        GetFocused(), backwards, true, [&](TreeNode node) { return matches(node, nodes_->GetData(node)); });
+    SelectNode(found);
+    return found != kNoNode;
+}
+
+// Editing in place
+
+bool TXTreeView::EditCell(TreeNode node, int column) {
+    if (!EndEdit() || !nodes_->IsValidNode(node) || nodes_->IsDisabled(node)) return false;
+    const int id = columns_->GetColumnKey(column);
+    SelectNode(node);
+    editor_ = columns_->GetEditor(*viewport(), node, nodes_->GetData(node), id);
+    if (!editor_) return false;
+    editedNode_ = node;
+    editedColumn_ = id;
+    const int start = ColumnStart(column), width = DisplayWidth(column);
+    if (start < 0 || start + width > viewport()->width())
+        horizontalScrollBar()->setValue(horizontalScrollBar()->value() + start);
+    PlaceEditor();
+    editor_->Widget().installEventFilter(this);
+    editor_->Widget().show();
+    editor_->Widget().setFocus();
+    return true;
+}
+
+bool TXTreeView::EndEdit(bool cancel) {
+    if (!editor_) return true;
+    if (closingEditor_) return false; // storing the value opened a window that took the focus
+    closingEditor_ = true;
+    const bool stored = cancel || editor_->CommitEdit();
+    closingEditor_ = false;
+    if (!stored) return false;
+    const auto editor = std::move(editor_);
+    const bool hadFocus = editor->Widget().hasFocus();
+    editor->Widget().hide();
+    if (hadFocus) setFocus();
+    nodes_->NodeChanged(editedNode_);
+    return true;
+}
+
+void TXTreeView::PlaceEditor() {
+    if (!editor_) return;
+    const int column = columns_->FindColumn(editedColumn_);
+    QRect rect = Mirrored(GetCellRect(editedNode_, column));
+    if (column == 0) rect.setLeft(rect.left() + GetPrefix(editedNode_).indent + GetPrefix(editedNode_).check);
+    editor_->Widget().setGeometry(Mirrored(rect));
+}
+
+bool TXTreeView::eventFilter(QObject* watched, QEvent* event) {
+    if (!editor_ || watched != &editor_->Widget()) return QAbstractScrollArea::eventFilter(watched, event);
+    if (event->type() == QEvent::FocusOut) {
+        const auto reason = static_cast<QFocusEvent*>(event)->reason();
+        if (reason != Qt::PopupFocusReason && reason != Qt::ActiveWindowFocusReason) EndEdit();
+        return false;
+    }
+    if (event->type() != QEvent::KeyPress) return false;
+    switch (static_cast<QKeyEvent*>(event)->key()) {
+        case Qt::Key_Escape:
+            EndEdit(true);
+            return true;
+        case Qt::Key_Return:
+        case Qt::Key_Enter:
+            EndEdit();
+            return true;
+        case Qt::Key_Tab:
+        case Qt::Key_Backtab:
+            EditNextCell(static_cast<QKeyEvent*>(event)->key() == Qt::Key_Tab);
+            return true;
+        default:
+            return false;
+    }
+}
+
+// The next cell of the row that has an editor.
+void TXTreeView::EditNextCell(bool forwards) {
+    const TreeNode node = editedNode_;
+    const int step = forwards ? 1 : -1;
+    int column = columns_->FindColumn(editedColumn_) + step;
+    if (!EndEdit()) return;
+    for (; column >= 0 && column < columns_->Count(); column += step)
+        if (DisplayWidth(column) > 0 && EditCell(node, column)) return;
+}
+
+void TXTreeView::timerEvent(QTimerEvent* event) {
+    if (event->timerId() == layoutTimer_.timerId()) {
+        EnsureLayout();
+    } else if (event->timerId() == focusTimer_.timerId()) {
+        FocusItemNow();
+    } else if (event->timerId() == searchTimer_.timerId()) {
+        searchTimer_.stop();
+        searchText_.clear();
+    } else if (event->timerId() == hoverTimer_.timerId()) {
+        hoverTimer_.stop();
+        if (nodes_->HasChildren(dropTarget_.node)) nodes_->Expand(dropTarget_.node);
+    } else if (event->timerId() == dragScrollTimer_.timerId()) {
+        ScrollWhileDragging();
+    } else {
+        QAbstractScrollArea::timerEvent(event);
+    }
+}
+
+}

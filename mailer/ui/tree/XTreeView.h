@@ -1,0 +1,277 @@
+#pragma once
+
+#include <QAbstractScrollArea>
+#include <QBasicTimer>
+#include <QPointer>
+#include <QStringList>
+#include <functional>
+#include <memory>
+
+#include "ui/tree/InplaceEditor.h"
+#include "ui/tree/TreeColumns.h"
+#include "ui/tree/TreeNodes.h"
+
+class QMimeData;
+
+namespace mailer {
+
+class TreeHeader;
+
+enum TXTVOption : std::uint16_t {
+    xtoMultiSelect = 1 << 0,
+    xtoQuickSearch = 1 << 1,   // typing selects the first node that begins so
+    xtoDrawTreeLines = 1 << 2, // the first column is indented by level, with buttons to expand
+    xtoHotTrack = 1 << 4,      // the cell under the mouse looks like a link
+    xtoCtrlHotTrack = 1 << 5,  // the same while Ctrl alone is held
+    xtoAltHotTrack = 1 << 6,
+    xtoHeaderHotTrack = 1 << 7,
+    xtoHeaderClickSort = 1 << 9,
+    xtoMultiSort = 1 << 10,     // Ctrl+click on a caption adds a sort key
+    xtoCheckChildren = 1 << 11, // a check counts for everything under the node; Ctrl turns this round
+    xtoAltDrag = 1 << 12,       // Alt+drag works where dragging is off
+    xtoMoveColumns = 1 << 13,   // captions can be dragged, and columns chosen in the header's menu
+};
+Q_DECLARE_FLAGS(TXTVOptions, TXTVOption)
+Q_DECLARE_OPERATORS_FOR_FLAGS(TXTVOptions)
+
+enum class TreePart { None, Indent, Expander, CheckBox, Glyph, Text };
+
+// What lies at a point.
+struct TreeHit {
+    int row = -1;
+    TreeNode node = kNoNode;
+    int column = -1; // position; -1 right of the last one
+    TreePart part = TreePart::None;
+};
+
+// Something dragged over or dropped on a view.
+struct TreeDrop {
+    enum class Place { On, Before, After };
+    TreeNode node = kNoNode;      // under the mouse; none below the last row
+    Place place = Place::On;      // Before and After only where reordering is on
+    TXTreeView* source = nullptr; // the view of this program that nodes come from
+    QStringList files;            // local files, from other programs too
+    const QMimeData* data = nullptr;
+    Qt::KeyboardModifiers keys;
+    Qt::DropAction proposed = Qt::MoveAction; // nodes move and files are copied, unless keys say otherwise
+};
+
+// The tree and list of all windows: columns and texts come from a TXTVColumns, the nodes stand in a
+// TXTVNodes.
+//
+//     class TaskColumns : public TXTVColumns { QString GetText(...) const override { ... } };
+//     auto* tasks = new TXTreeView(parent);
+//     tasks->SetColumns(std::make_unique<TaskColumns>());
+//     tasks->Columns().AddColumn(kName, 200, tr("Name"));
+//     TreeUpdate update(tasks->Nodes());
+//     for (Task& task : list) tasks->Nodes().AddChild(kNoNode, &task);
+//
+// It scrolls by rows, asks only for the texts of rows in view, and is as quick with a million rows as with
+// ten. Keys: arrows, Page Up and Down, Home and End move (with Shift selecting, with Ctrl not); Left and
+// Right also collapse and expand, as do - and +, with Ctrl for everything below, and * for all; Space checks
+// or selects; F2 edits; typing searches.
+class TXTreeView : public QAbstractScrollArea, private TreeNodesWatcher {
+    Q_OBJECT
+
+public:
+    explicit TXTreeView(QWidget* parent = nullptr);
+    ~TXTreeView() override;
+
+    TXTVNodes& Nodes() { return *nodes_; }
+    const TXTVNodes& Nodes() const { return *nodes_; }
+    void SetNodes(std::unique_ptr<TXTVNodes> nodes);
+    TXTVColumns& Columns() { return *columns_; }
+    const TXTVColumns& Columns() const { return *columns_; }
+    void SetColumns(std::unique_ptr<TXTVColumns> columns);
+
+    TXTVOptions Options() const { return options_; }
+    void SetOptions(TXTVOptions options);
+    void SetOption(TXTVOption option, bool on = true) { SetOptions(options_.setFlag(option, on)); }
+    void SetShowHeader(bool on);
+    void SetCheckboxes(bool on);             // makes room for them; the nodes say which have one
+    void SetMaxAutoLevel(int levels);        // the first column grows by the indent of so many levels; 5
+    void SetRowShading(int percent);         // every second row, towards the selection's colour; 0 is off
+    void SetShowSelectionAsFocused(bool on); // for lists that work while the keyboard is elsewhere
+    void SetRightArrowMovesDown(bool on) { rightMovesDown_ = on; } // on nodes without children
+    void SetSearchAnywhere(bool on) { searchAnywhere_ = on; }      // typing finds text inside, too
+
+    // Selecting; each scrolls the node into view.
+    void SelectNode(TreeNode node, bool center = false);
+    void SelectData(NodeData data) { SelectNode(nodes_->FindNodeByData(data)); }
+    TreeNode GetFocused() const { return nodes_->GetFocused(); }
+    NodeData GetFocusedData() const { return nodes_->GetFocusedData(); }
+    // FocusedItemChanged comes 50 ms after the last movement, so that holding an arrow key loads nothing on
+    // the way; this sends it now.
+    void FocusItemNow();
+
+    // Selects the next node whose data matches, seen from the focused one, and says whether there is one.
+    bool FindNode(bool backwards, const std::function<bool(TreeNode, NodeData)>& matches);
+
+    // Geometry, in the coordinates of viewport().
+    TreeHit GetNodeAt(QPoint point);
+    QRect GetCellRect(TreeNode node, int column); // column -1: the row; no node: the caption
+    int GetContentHeight() const;                 // of header and all rows
+    int TopRow();
+    int VisibleRows(); // that fit completely
+    void ScrollToRow(int row);
+    void ScrollToFocused(bool center = false);
+    int DisplayWidth(int column) const; // the first one with indent and check box
+    void AutoSizeColumn(int column);
+    // The rows' heights, the font or what the columns answer changed.
+    void Recalc();
+
+    // Editing in place. False when the cell can't be edited or an open editor refuses to close.
+    bool EditCell(TreeNode node, int column);
+    bool EndEdit(bool cancel = false);
+    TXTInplaceEditor* Editor() const { return editor_.get(); }
+
+    // Dragging out. Without a maker of data the nodes can be dropped only on views of this program.
+    void SetDragAllowed(bool on) { dragAllowed_ = on; }
+    std::function<std::unique_ptr<QMimeData>()> makeDragData;
+    // Dropping in: what would happen here (Qt::IgnoreAction: nothing), and the drop itself.
+    std::function<Qt::DropAction(const TreeDrop&)> acceptDrop;
+    std::function<void(const TreeDrop&, Qt::DropAction)> drop;
+    void SetReordering(bool on) { reordering_ = on; } // drops between rows, too
+
+    // Questions to the owner; unset means yes.
+    std::function<bool(int columnId)> allowSort;
+    std::function<bool(TreeNode, NodeData)> allowFound; // by the quick search
+
+signals:
+    // The data of the focused node, if it is selected. Delayed, see FocusItemNow.
+    void FocusedItemChanged(mailer::NodeData data);
+    void SelectionChanged();
+    // A double click, or Return on a node without children.
+    void ItemActivated(mailer::TreeNode node, int columnId);
+    // A click on a special part, or on the text of the node that had the focus before.
+    void ItemClicked(mailer::TreeNode node, int columnId, mailer::TreePart part);
+    void ItemExpanded(mailer::TreeNode node, bool expanded);
+    void ItemChecked(mailer::TreeNode node, bool checked); // one by one, not by SetCheckedTree
+    void CheckClicked();                                   // after every check by the user
+    void HeaderClicked(int columnId);
+    // By mouse or by key, after the row under the mouse was selected.
+    void MenuRequested(QPoint globalPosition, mailer::TreeNode node);
+
+protected:
+    bool viewportEvent(QEvent* event) override;
+    void changeEvent(QEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+    void scrollContentsBy(int dx, int dy) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void inputMethodEvent(QInputMethodEvent* event) override;
+    QVariant inputMethodQuery(Qt::InputMethodQuery query) const override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
+    void focusOutEvent(QFocusEvent* event) override;
+    void timerEvent(QTimerEvent* event) override;
+    void dragEnterEvent(QDragEnterEvent* event) override;
+    void dragMoveEvent(QDragMoveEvent* event) override;
+    void dragLeaveEvent(QDragLeaveEvent* event) override;
+    void dropEvent(QDropEvent* event) override;
+    bool eventFilter(QObject* watched, QEvent* event) override; // of the open editor
+    QSize sizeHint() const override;
+
+private:
+    friend class TreeHeader;
+    friend class TXTVColumns;
+
+    // The parts of the first column in one row, from its leading edge.
+    struct Prefix {
+        int indent = 0;
+        int check = 0;
+        int expander = 0; // where its button begins; -1 without one
+    };
+    struct Press {
+        TreeHit hit;
+        QPoint point;
+        Qt::KeyboardModifiers keys;
+        bool active = false;
+        bool hadFocus = false;    // the node, before the press
+        bool selectLater = false; // a selected row was pressed: it may be dragged with the others
+    };
+
+    void OnNodesChanged() override;
+    void OnNodeChanged(TreeNode node) override;
+    void OnFocusChanged() override;
+    void OnSelectionChanged() override;
+    void OnExpanded(TreeNode node, bool expanded) override;
+    void OnChecked(TreeNode node, bool checked) override;
+
+    // Geometry. Everything is computed from the leading edge and mirrored last.
+    void ScheduleLayout();
+    void EnsureLayout();
+    void UpdateScrollBars();
+    void PlaceHeader();
+    int RowHeight(int row) const;
+    int RowsFitting(int fromRow, int step) const; // completely, downwards (1) or upwards (-1)
+    int IndentStep() const;
+    int CheckWidth() const;
+    int AutoIndentWidth() const;
+    int TotalWidth() const;
+    int ColumnStart(int column) const;
+    Prefix GetPrefix(TreeNode node) const;
+    QRect RowRect(int row);
+    QRect Mirrored(const QRect& rect) const;
+    QPoint Mirrored(QPoint point) const;
+    int CellWidth(TreeNode node, int column) const; // that shows all of it, without the indent
+    void PlaceEditor();
+    void EditNextCell(bool forwards);
+
+    // Painting.
+    void PaintRow(QPainter& painter, int row, const QRect& rect);
+    void PaintPrefix(QPainter& painter, TreeNode node, const QRect& cell, const QColor& color,
+                     TXTVDrawStates states);
+    void PaintDropMark(QPainter& painter);
+
+    // Keyboard and mouse.
+    void MoveFocusRows(int delta, Qt::KeyboardModifiers keys);
+    void MoveSideways(bool forwards, Qt::KeyboardModifiers keys);
+    void ScrollSideways(bool forwards, Qt::KeyboardModifiers keys);
+    bool HandleKey(QKeyEvent& event);
+    bool QuickSearch(const QString& typed);
+    void ToggleCheck(TreeNode node, Qt::KeyboardModifiers keys);
+    void ClickCaption(int columnId, Qt::KeyboardModifiers keys);
+    void SetHot(const TreeHit& hit);
+    bool IsHotTracked(Qt::KeyboardModifiers keys) const;
+
+    // Dragging.
+    void StartDragging();
+    TreeDrop DropAt(const QDropEvent& event);
+    void AskDrop(QDropEvent& event);
+    void EndDragOver();
+    void ScrollWhileDragging();
+
+    std::unique_ptr<TXTVNodes> nodes_;
+    std::unique_ptr<TXTVColumns> columns_;
+    TreeHeader* header_;
+    TXTVOptions options_;
+    bool checkboxes_ = false;
+    bool selectionAsFocused_ = false;
+    bool rightMovesDown_ = false;
+    bool dragAllowed_ = false;
+    bool reordering_ = false;
+    bool searchAnywhere_ = false;
+    int maxAutoLevel_ = 5;
+    int rowShading_ = 0;
+
+    std::unique_ptr<TXTInplaceEditor> editor_;
+    TreeNode editedNode_ = kNoNode;
+    int editedColumn_ = 0; // its number, since columns may move meanwhile
+    bool closingEditor_ = false;
+
+    Press press_;
+    TreeHit hot_;
+    QString searchText_;
+    TreeDrop dropTarget_;
+    bool dropActive_ = false;
+
+    bool scrollLater_ = false; // the selected row, once the nodes are complete
+    QBasicTimer layoutTimer_, focusTimer_, searchTimer_, hoverTimer_, dragScrollTimer_;
+};
+
+}
