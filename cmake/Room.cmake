@@ -1,10 +1,11 @@
-# mailer_room([WINDOWS] [DEPENDS room...] [LIBRARIES target...])
+# mailer_room([WINDOWS] [DEPENDS room...] [LIBRARIES target...] [TEST_DEPENDS room...])
 #
 # Makes the folder it is called in a room of the house: a static library of all its *.cpp files, one test
 # program of its *_test.cpp files, and one fuzz target for each *_fuzz.cpp file. DEPENDS names rooms by their
-# folder below mailer/ (message/rfc822), LIBRARIES anything else. WINDOWS rooms get Qt; no other room does.
+# folder below mailer/ (message/rfc822), LIBRARIES anything else, TEST_DEPENDS rooms that only the tests use.
+# WINDOWS rooms get Qt; no other room does.
 function(mailer_room)
-    cmake_parse_arguments(ROOM "WINDOWS" "" "DEPENDS;LIBRARIES" ${ARGN})
+    cmake_parse_arguments(ROOM "WINDOWS" "" "DEPENDS;LIBRARIES;TEST_DEPENDS" ${ARGN})
     if(ROOM_WINDOWS AND NOT MAILER_WINDOWS)
         return()
     endif()
@@ -12,6 +13,7 @@ function(mailer_room)
                OUTPUT_VARIABLE folder)
     string(REPLACE "/" "_" room ${folder})
     list(TRANSFORM ROOM_DEPENDS REPLACE "/" "_")
+    list(TRANSFORM ROOM_TEST_DEPENDS REPLACE "/" "_")
 
     file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp ${CMAKE_CURRENT_SOURCE_DIR}/*.h)
     set(tests ${sources})
@@ -44,7 +46,8 @@ function(mailer_room)
         if(ROOM_WINDOWS)
             set(windows WINDOWS)
         endif()
-        mailer_test_program(${room}_test ${windows} FOLDER mailer/${folder} SOURCES ${tests} LIBRARIES ${room})
+        mailer_test_program(${room}_test ${windows} FOLDER mailer/${folder} SOURCES ${tests}
+                            LIBRARIES ${room} ${ROOM_TEST_DEPENDS})
     endif()
 endfunction()
 
