@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <string>
+
+#include "core/Result.h"
+
+namespace mailer::net {
+
+// Moves bytes over a connected socket without ever waiting: as they are, or through TLS.
+class Channel {
+public:
+    struct Outcome {
+        enum Kind { Moved, WantsInput, WantsOutput, Closed, Failed } kind;
+        std::size_t count = 0;
+        std::string reason{}; // when it failed, for people
+    };
+
+    virtual ~Channel() = default;
+    virtual Outcome TryRead(char* data, std::size_t size) = 0;
+    virtual Outcome TryWrite(const char* data, std::size_t size) = 0;
+    // Tells the other side, as far as that goes without waiting.
+    virtual void Close() {}
+};
+
+class PlainChannel final : public Channel {
+public:
+    explicit PlainChannel(int socket) : socket_(socket) {}
+    Outcome TryRead(char* data, std::size_t size) override;
+    Outcome TryWrite(const char* data, std::size_t size) override;
+
+private:
+    int socket_;
+};
+
+}

@@ -1,0 +1,55 @@
+#include "net/ProtocolLog.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstdio>
+
+#include "core/IniFile.h"
+#include "core/LocalTime.h"
+
+namespace mailer::net {
+
+std::shared_ptr<ProtocolLog> ProtocolLog::Open(const std::filesystem::path& file) {
+    const int handle = ::open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600);
+    if (handle < 0) return nullptr;
+    ::fchmod(handle, 0600); // one that was made otherwise holds the same mail
+    return std::shared_ptr<ProtocolLog>(new ProtocolLog(handle));
+}
+
+ProtocolLog::~ProtocolLog() { ::close(handle_); }
+
+void ProtocolLog::Write(char side, std::string_view bytes) {
+    using namespace std::chrono;
+    const auto time = ToLocal(floor<seconds>(system_clock::now())).sinceMidnight;
+    char prefix[32];
+    std::snprintf(prefix, sizeof prefix, "\r\n[%02d:%02d:%02d]  %c: ", static_cast<int>(time / hours(1)),
+                  static_cast<int>(time % hours(1) / minutes(1)),
+                  static_cast<int>(time % minutes(1) / seconds(1)), side);
+    std::string text;
+    do {
+        const std::size_t end = bytes.find('\r');
+        text += prefix;
+        text += bytes.substr(0, end);
+        bytes.remove_prefix(end == bytes.npos ? bytes.size() : end + 1);
+        if (bytes.starts_with('\n')) bytes.remove_prefix(1);
+    } while (!bytes.empty());
+    // One call, so that connections that share the file do not mix their lines. A full disk stops no mail.
+    [[maybe_unused]] const auto written = ::write(handle_, text.data(), text.size());
+}
+
+std::optional<std::filesystem::path> ProtocolLogFile(StoredFiles& files,
+                                                     const std::filesystem::path& accountFolder,
+                                                     std::string_view protocol, const PathMacros& macros) {
+    const TBigIniFile settings(files, accountFolder / DataFiles::AccountProtocol.Name(files.Enciphered()));
+    if (!settings.ReadBool(protocol, "Logging")) return std::nullopt;
+    std::string path = settings.ReadString(protocol, "Log Relative");
+    if (path.empty()) path = settings.ReadString(protocol, "Log");
+    if (path.empty()) return std::nullopt;
+    const bool onlyName = path.find_first_of("\\/") == path.npos;
+    return onlyName ? accountFolder / path : macros.Expand(path);
+}
+
+}
