@@ -16,7 +16,7 @@ struct TRFCAddressItem {
     std::string domain;    // after it
     std::string comment;   // with its parentheses
 
-    // For people: decoded, without quotes.
+    // For people: decoded, without quotes. The comment stands in for a missing name, "j@x.y (John)".
     std::string GetDisplayName() const;
     std::string GetCommentText() const;
     // "ann@example.org"; "Postmaster" stands for a missing local part.

@@ -16,7 +16,7 @@ namespace mailer {
 
 enum class AddressField { From, To, Cc, Bcc, ReplyTo, Sender, XSender };
 
-// Where a field stands in the bytes of its block.
+// Where a field stands in the bytes of its block; the end is behind its last line end.
 struct FieldPosition {
     std::uint32_t begin, colon, end;
 };
@@ -35,6 +35,11 @@ public:
     std::string_view Name(std::size_t index) const;
     // Still folded and encoded, without the white space at its ends.
     std::string_view RawValue(std::size_t index) const;
+
+    // The whole field as it stands in the message, with its line ends.
+    std::string_view RawField(std::size_t index) const;
+    // Counted from the first byte of the block.
+    FieldPosition Position(std::size_t index) const { return fields_[index]; }
 
     bool Has(std::string_view name) const { return Find(name) < Count(); }
     // Empty when there is no such field.
@@ -72,7 +77,7 @@ private:
 class HeaderBlock {
 public:
     // A block that is longer is known by its first part.
-    static constexpr std::size_t kMaxSize = 1024 * 1024;
+    static constexpr std::size_t kMaxSize = 4 * 1024 * 1024;
     static constexpr std::size_t kMaxFields = 50'000;
 
     // The bytes must stay as long as Fields() is used. CR LF, LF and CR end lines. True when the end of the

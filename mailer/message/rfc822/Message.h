@@ -101,6 +101,8 @@ public:
     // All parts in the order of the text, the root first, those of attached messages too.
     TRFCMessagePart GetPart(std::size_t index) const;
     std::uint64_t Size() const;
+    // The bytes as they stand in the file.
+    std::unique_ptr<InputStream> Raw(std::uint64_t offset = 0, std::uint64_t size = FileInput::kToEnd) const;
 
     bool HasAttachments() const { return Root().HasAttachments(); }
     bool IsSigned() const { return Root().IsSigned(); }

@@ -1,0 +1,201 @@
+#include "message/rfc822/AddressList.h"
+
+#include <span>
+#include <unordered_map>
+
+#include "core/Ascii.h"
+#include "message/charsets/HeaderText.h"
+#include "message/rfc822/Tokens.h"
+
+namespace mailer {
+
+namespace {
+
+using Tokens = std::span<const TRFCToken>;
+
+// The tokens as they stand in a header, without the comments. A phrase keeps the blanks between its words.
+std::string JoinTokens(Tokens tokens, bool isPhrase = false) {
+    std::string text;
+    for (const TRFCToken& token : tokens) {
+        if (token.kind != TRFCToken::Comment) text += token.HeaderForm();
+        if (isPhrase && token.spaceAfter && !text.empty() && text.back() != ' ') text += ' ';
+    }
+    return std::string(Trim(text));
+}
+
+std::size_t FindSpecial(Tokens tokens, char special) {
+    for (std::size_t i = 0; i < tokens.size(); ++i)
+        if (tokens[i].Is(special)) return i;
+    return tokens.size();
+}
+
+std::size_t FindLastSpecial(Tokens tokens, char special) {
+    for (std::size_t i = tokens.size(); i-- > 0;)
+        if (tokens[i].Is(special)) return i;
+    return tokens.size();
+}
+
+TRFCAddressItem ReadEntry(Tokens tokens) {
+    TRFCAddressItem item;
+    for (const TRFCToken& token : tokens)
+        if (token.kind == TRFCToken::Comment) item.comment += token.HeaderForm();
+    Tokens address = tokens;
+    if (const std::size_t open = FindSpecial(tokens, '<'); open < tokens.size()) {
+        item.name = JoinTokens(tokens.first(open), true);
+        address = tokens.subspan(open + 1);
+        address = address.first(FindSpecial(address, '>'));
+        if (const std::size_t colon = FindLastSpecial(address, ':'); colon < address.size()) {
+            item.route = JoinTokens(address.first(colon));
+            address = address.subspan(colon + 1);
+        }
+    }
+    const std::size_t at = FindLastSpecial(address, '@');
+    item.localPart = JoinTokens(address.first(at), at == address.size());
+    if (at < address.size()) item.domain = JoinTokens(address.subspan(at + 1));
+    return item;
+}
+
+std::size_t Weight(const TRFCAddressItem& item) { return item.name.size() + item.comment.size(); }
+
+std::string WithoutParentheses(std::string_view comment) {
+    return comment.size() >= 2 && comment.front() == '(' ? std::string(comment.substr(1, comment.size() - 2))
+                                                         : std::string(comment);
+}
+
+}
+
+std::string TRFCAddressItem::GetDisplayName() const {
+    if (name.empty()) return GetCommentText();
+    // Quotes go before decoding, so that those which an encoded word brings along stay.
+    return DecodeHeaderText(UnquoteText(name));
+}
+
+std::string TRFCAddressItem::GetCommentText() const {
+    return DecodeHeaderText(UnquoteText(WithoutParentheses(comment)));
+}
+
+std::string TRFCAddressItem::GetAddress() const {
+    std::string address = route.empty() ? "" : route + ':';
+    address += localPart.empty() ? "Postmaster" : localPart;
+    if (!domain.empty()) address += '@' + domain;
+    return route.empty() && domain.empty() && localPart.find("=?") != std::string::npos
+               ? DecodeHeaderText(address)
+               : address;
+}
+
+std::string TRFCAddressItem::GetFullAddress() const {
+    std::string text = name.empty() ? "" : name + ' ';
+    text += text.empty() && route.empty() ? GetAddress() : '<' + GetAddress() + '>';
+    if (!comment.empty()) text += ' ' + comment;
+    return text;
+}
+
+std::string TRFCAddressItem::GetFullText() const {
+    const std::string display = name.empty() ? "" : QuotePhraseIfNeeded(GetDisplayName());
+    std::string text = display.empty() ? GetAddress() : display + " <" + GetAddress() + '>';
+    if (!comment.empty()) text += " (" + GetCommentText() + ')';
+    return text;
+}
+
+void TRFCAddressItem::SetDisplayName(std::string_view text) {
+    const std::string encoded =
+        EncodeHeaderText(text, DefaultCharset(), {.use = HeaderUse::Phrase, .separator = " "});
+    name = encoded == text ? QuotePhraseIfNeeded(text) : encoded;
+}
+
+void TRFCAddressList::Parse(std::string_view rawLine) {
+    const std::vector<TRFCToken> all = TokenizeRFC822(rawLine);
+    const Tokens tokens = all;
+    std::size_t start = 0;
+    bool inBrackets = false;
+    for (std::size_t i = 0; i <= tokens.size() && items_.size() < kMaxEntries; ++i) {
+        if (i < tokens.size()) {
+            if (tokens[i].Is('<')) inBrackets = true;
+            if (tokens[i].Is('>')) inBrackets = false;
+            if (tokens[i].Is(':') && !inBrackets) start = i + 1; // behind the name of a group
+            if (!tokens[i].Is(',') && !tokens[i].Is(';')) continue;
+            // The commas of "<@a,@b:c@d>" part the hosts of a route.
+            if (inBrackets && tokens[i].Is(',') && i + 1 < tokens.size() && tokens[i + 1].Is('@')) continue;
+        }
+        TRFCAddressItem item = ReadEntry(tokens.subspan(start, i - start));
+        if (!item.name.empty() || !item.localPart.empty() || !item.domain.empty())
+            items_.push_back(std::move(item));
+        start = i + 1;
+        inBrackets = false;
+    }
+}
+
+void TRFCAddressList::RemoveDuplicates() {
+    std::unordered_map<std::string, std::size_t> places;
+    std::vector<TRFCAddressItem> kept;
+    for (TRFCAddressItem& item : items_) {
+        const auto [place, isNew] =
+            places.emplace(item.route + '\n' + item.localPart + '\n' + item.domain, kept.size());
+        if (isNew)
+            kept.push_back(std::move(item));
+        else if (Weight(item) > Weight(kept[place->second]))
+            kept[place->second] = std::move(item);
+    }
+    items_ = std::move(kept);
+}
+
+std::string TRFCAddressList::ToHeaderText() const {
+    std::string text;
+    for (const TRFCAddressItem& item : items_) text += (text.empty() ? "" : ", ") + item.GetFullAddress();
+    return text;
+}
+
+std::string TRFCAddressList::ToText() const {
+    std::string text;
+    for (const TRFCAddressItem& item : items_) text += (text.empty() ? "" : ", ") + item.GetFullText();
+    return text;
+}
+
+const TRFCAddressItem& TRFCAddressList::operator[](std::size_t index) const {
+    static const TRFCAddressItem none;
+    return index < items_.size() ? items_[index] : none;
+}
+
+void TRFCAddressList::Delete(std::size_t index) {
+    if (index < items_.size()) items_.erase(items_.begin() + static_cast<std::ptrdiff_t>(index));
+}
+
+NameAndAddress ExtractAddrInfo(std::string_view value) {
+    const TRFCAddressList list(value);
+    if (list.empty()) return {};
+    const TRFCAddressItem& item = list[0];
+    NameAndAddress info;
+    info.name = item.name.empty() ? WithoutParentheses(item.comment) : item.name;
+    if (info.name.starts_with('"')) info.name = UnquoteText(info.name);
+    info.address = (item.route.empty() ? "" : item.route + ':') + item.localPart +
+                   (item.domain.empty() ? "" : '@' + item.domain);
+    if (info.address.empty()) info.address = info.name;
+    if (info.name.empty()) info.name = info.address;
+    return info;
+}
+
+std::string ExtractAddress(std::string_view value) { return ExtractAddrInfo(value).address; }
+
+std::vector<std::string> SplitAddressList(std::string_view text) {
+    std::vector<std::string> pieces;
+    bool quoted = false, comment = false;
+    std::size_t start = 0;
+    for (std::size_t i = 0; i <= text.size(); ++i) {
+        const char c = i < text.size() ? text[i] : ',';
+        if (i < text.size()) {
+            if (c == '\\') {
+                if (i + 1 < text.size()) ++i;
+                continue;
+            }
+            if (c == '"' && !comment) quoted = !quoted;
+            if (!quoted && (c == '(' || c == ')')) comment = c == '(';
+            if (quoted || comment || (c != ',' && c != ';')) continue;
+        }
+        const std::string_view piece = Trim(text.substr(start, i - start));
+        if (!piece.empty()) pieces.emplace_back(piece);
+        start = i + 1;
+    }
+    return pieces;
+}
+
+}

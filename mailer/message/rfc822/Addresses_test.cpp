@@ -1,0 +1,95 @@
+#include <gtest/gtest.h>
+
+#include "message/rfc822/AddressList.h"
+#include "message/rfc822/HeaderDate.h"
+
+namespace mailer {
+namespace {
+
+TEST(AddressList, TakesLinesApart) {
+    using List = std::vector<NameAndAddress>;
+    const struct {
+        const char* line;
+        List expected;
+    } cases[] = {
+        {"Ann <ann@example.org>, bob@example.org", {{"Ann", "ann@example.org"}, {"", "bob@example.org"}}},
+        {"undisclosed-recipients:;", {}},
+        {"Friends: a@b, \"C\" <c@d>; e@f", {{"", "a@b"}, {"C", "c@d"}, {"", "e@f"}}},
+        {"\"Smith, J\" <j@x.y>", {{"Smith, J", "j@x.y"}}},
+        {"J. Q.  Public <j@x.y> (at home)", {{"J. Q. Public", "j@x.y"}}},
+        {"j@x.y (John (Q) Public)", {{"John (Q) Public", "j@x.y"}}},
+        {"=?utf-8?Q?L=C3=B6we,_Ann?= <ann@x.y>; b@c", {{"Löwe, Ann", "ann@x.y"}, {"", "b@c"}}},
+        {"Löwe <l@x.y>", {{"Löwe", "l@x.y"}}},
+        {"\"a@b\"@c.d, <@r1,@r2:x@y>", {{"", "\"a@b\"@c.d"}, {"", "@r1,@r2:x@y"}}},
+        {"x@[127.0.0.1], nobody, (only a comment), ,", {{"", "x@[127.0.0.1]"}, {"", "nobody"}}},
+        {"\"never closed <a@b>", {{"", "\"never closed <a@b>\""}}},
+        {"<>", {}},
+    };
+    for (const auto& c : cases) {
+        List found;
+        for (const TRFCAddressItem& item : TRFCAddressList(c.line))
+            found.push_back({item.GetDisplayName(), item.GetAddress()});
+        EXPECT_EQ(found, c.expected) << c.line;
+        // What it writes reads as the same.
+        const TRFCAddressList list(c.line);
+        EXPECT_EQ(TRFCAddressList(list.ToHeaderText()), list) << list.ToHeaderText();
+    }
+}
+
+TEST(AddressList, KeepsTheEntryThatSaysMost) {
+    TRFCAddressList list("a@b, Ann <a@b>, A@b, a@b");
+    list.RemoveDuplicates();
+    EXPECT_EQ(list.ToText(), "Ann <a@b>, A@b");
+}
+
+TEST(AddressList, GivesNameAndAddress) {
+    EXPECT_EQ(ExtractAddrInfo("x@y (Sales Desk)"), (NameAndAddress{"Sales Desk", "x@y"}));
+    EXPECT_EQ(ExtractAddrInfo("x@y"), (NameAndAddress{"x@y", "x@y"}));
+    EXPECT_EQ(ExtractAddrInfo("(nothing)"), (NameAndAddress{}));
+    EXPECT_EQ(SplitAddressList("a, \"b,c\" <d>; (e;f) g\\,h,"),
+              (std::vector<std::string>{"a", "\"b,c\" <d>", "(e;f) g\\,h"}));
+}
+
+TEST(HeaderDate, ReadsEveryForm) {
+    const struct {
+        const char* text;
+        const char* expected; // empty: no date
+    } cases[] = {
+        {"Tue, 1 Nov 2005 10:11:12 +0300", "2005-11-01T10:11:12+03:00"},
+        {"1 Nov 05 10:11 EST", "2005-11-01T10:11:00-05:00"},
+        {"1 Nov 99", "1999-11-01T00:00:00+00:00"},
+        {"Tue Nov  1 10:11:12 2005", "2005-11-01T10:11:12+00:00"},
+        {"Tue Nov  1 10:11:12 PST 2005", "2005-11-01T10:11:12-08:00"},
+        {"05.06.2005 10:00 +0300", "2005-06-05T10:00:00+03:00"},
+        {"05.06.2005 10:00 -0500", "2005-05-06T10:00:00-05:00"},
+        {"31.12.2005 10:00 -0500", "2005-12-31T10:00:00-05:00"},
+        {"1-Nov-2005 1011", "2005-11-01T10:11:00+00:00"},
+        {"1 Nov 2005 10:11 PM", "2005-11-01T22:11:00+00:00"},
+        {"1 Nov 2005 12:30 AM", "2005-11-01T00:30:00+00:00"},
+        {"2005-11-01T10:11:12Z", "2005-11-01T10:11:12+00:00"},
+        {"Fri, 1 Jan 2100 00:00:00 CEST", "2100-01-01T00:00:00+02:00"},
+        {"1 Nov 2005 10:11 K", "2005-11-01T10:11:00-10:00"},
+        {"1 Nov 2005 10:11 EET", "2005-11-01T10:11:00+00:00"},
+        {"Tue, 1 Nov 2005 10:11:12 -0930 (some (odd) zone 7)", "2005-11-01T10:11:12-09:30"},
+        {"31 Feb 2005 10:00", ""},
+        {"yesterday", ""},
+        {"", ""},
+    };
+    for (const auto& c : cases) {
+        const std::optional<HeaderDate> date = ParseRFCDate(c.text);
+        EXPECT_EQ(date ? FormatIsoDate(*date) : "", c.expected) << c.text;
+        if (date) {
+            EXPECT_EQ(ParseRFCDate(FormatRFCDate(*date)), date) << c.text;
+        }
+    }
+    EXPECT_EQ(FormatRFCDate(*ParseRFCDate("1 Nov 2005 10:11:12 -0330")), "Tue, 1 Nov 2005 10:11:12 -0330");
+}
+
+TEST(HeaderDate, IsStoredUntil2106) {
+    const HeaderDate date = *ParseRFCDate("1 Jan 2050 00:00:00 GMT");
+    EXPECT_EQ(FromStoredSeconds(ToStoredSeconds(date.time)), date.time);
+    EXPECT_EQ(ToStoredSeconds(ParseRFCDate("1 Jan 1969 00:00 GMT")->time), 0u);
+}
+
+}
+}

@@ -1,0 +1,119 @@
+#include "message/rfc822/ContentField.h"
+
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "message/charsets/HeaderText.h"
+#include "message/rfc822/HeaderFields.h"
+#include "message/rfc822/Tokens.h"
+
+namespace mailer {
+
+namespace {
+
+constexpr std::size_t kMaxPieces = 1000;
+
+struct Piece {
+    std::string name; // lower case
+    std::string value;
+    ParameterPiece place;
+};
+
+void SkipSpaceAndComments(std::string_view& rest) {
+    while (!rest.empty()) {
+        if (rest[0] == '(') {
+            std::size_t depth = 0, at = 0;
+            for (; at < rest.size(); ++at) {
+                if (rest[at] == '\\')
+                    ++at;
+                else if (rest[at] == '(')
+                    ++depth;
+                else if (rest[at] == ')' && --depth == 0)
+                    break;
+            }
+            rest.remove_prefix(std::min(at + 1, rest.size()));
+        } else if (IsSpace(rest[0])) {
+            rest.remove_prefix(1);
+        } else {
+            return;
+        }
+    }
+}
+
+// Where the first value ends: at the ";", or where parameters follow without one.
+std::size_t ValueEnd(std::string_view rest) {
+    const std::size_t end = std::min(rest.find_first_of(";("), rest.size());
+    const std::size_t equals = rest.substr(0, end).find('=');
+    if (equals == std::string_view::npos) return end;
+    const std::size_t blank = rest.substr(0, equals).find_last_of(" \t\r\n");
+    return blank == std::string_view::npos ? end : blank;
+}
+
+// Takes a value off the front, and everything to the ";" behind it.
+std::string TakeValue(std::string_view& rest) {
+    SkipSpaceAndComments(rest);
+    std::string value;
+    if (rest.starts_with('"')) {
+        std::size_t at = 1;
+        for (; at < rest.size() && rest[at] != '"'; ++at) {
+            // Windows programs forget to double the backslashes of a path.
+            if (rest[at] == '\\' && at + 1 < rest.size() && (rest[at + 1] == '"' || rest[at + 1] == '\\'))
+                ++at;
+            value += rest[at];
+        }
+        rest.remove_prefix(std::min(at + 1, rest.size()));
+        SkipSpaceAndComments(rest);
+        if (rest.starts_with(';')) rest.remove_prefix(1);
+        return UnfoldHeader(value);
+    }
+    return UnfoldHeader(CutToken(rest, ';'));
+}
+
+}
+
+ContentField::ContentField(std::string_view rawValue) {
+    std::string_view rest = rawValue;
+    SkipSpaceAndComments(rest);
+    const std::size_t valueEnd = ValueEnd(rest);
+    for (char c : rest.substr(0, valueEnd))
+        if (!IsSpace(c) && c != '"') value_ += ToLowerAscii(c);
+    rest.remove_prefix(valueEnd);
+    SkipSpaceAndComments(rest);
+    if (rest.starts_with(';')) rest.remove_prefix(1);
+
+    std::vector<Piece> pieces;
+    while (pieces.size() < kMaxPieces) {
+        SkipSpaceAndComments(rest);
+        if (rest.empty()) break;
+        const std::size_t nameEnd = rest.find_first_of("=;");
+        if (nameEnd == std::string_view::npos) break;
+        const std::string_view rawName = Trim(rest.substr(0, nameEnd));
+        const bool hasValue = rest[nameEnd] == '=';
+        rest.remove_prefix(nameEnd + 1);
+        if (!hasValue) continue;
+        const ParameterName name = SplitParameterName(rawName);
+        Piece& piece = pieces.emplace_back();
+        piece.name = ToLowerAscii(name.name);
+        piece.value = TakeValue(rest);
+        piece.place.number = name.piece.value_or(0);
+        piece.place.extended = name.extended;
+    }
+    for (Piece& piece : pieces) piece.place.rawValue = piece.value;
+    std::stable_sort(pieces.begin(), pieces.end(),
+                     [](const Piece& a, const Piece& b) { return a.name < b.name; });
+    for (std::size_t i = 0; i < pieces.size();) {
+        std::vector<ParameterPiece> same;
+        const std::string& name = pieces[i].name;
+        for (; i < pieces.size() && pieces[i].name == name; ++i) same.push_back(pieces[i].place);
+        parameters_.push_back({name, DecodeParameter(same)});
+    }
+}
+
+const std::string& ContentField::operator[](std::string_view name) const {
+    static const std::string none;
+    for (const Parameter& parameter : parameters_)
+        if (parameter.name == name) return parameter.value;
+    return none;
+}
+
+}

@@ -1,0 +1,204 @@
+#include "message/rfc822/Message.h"
+
+#include <gtest/gtest.h>
+
+#include "core/Ascii.h"
+#include "message/rfc822/LocalFiles.h"
+
+namespace mailer {
+namespace {
+
+std::string BodyOf(const TRFCMessagePart& part) { return *ReadAll(*part.Body()); }
+
+// "multipart/mixed(text/plain[one]message/rfc822(text/plain[two]))"
+std::string Outline(const TRFCMessagePart& part) {
+    std::string text = part.MediaType();
+    if (!part.GetPart(0)) return text + '[' + BodyOf(part) + ']';
+    text += '(';
+    for (TRFCMessagePart below = part.GetPart(0); below; below = below.NextPart()) text += Outline(below);
+    return text + ')';
+}
+
+TEST(Message, FindsItsParts) {
+    const struct {
+        const char* message;
+        const char* outline;
+    } cases[] = {
+        {"Subject: x\n\none", "text/plain[one]"},
+        {"", "text/plain[]"},
+        {"\n\n\nSubject: x\n\none", "text/plain[one]"},
+        {"no header at all\n\nmore", "text/plain[no header at all\n\nmore]"},
+        {"Content-Type: multipart/mixed; boundary=b\n\npreamble\n--b\n\none\n--b \n\ntwo\n\n--b--\nepilogue",
+         "multipart/mixed(text/plain[one]text/plain[two\n])"},
+        // The last part of a cut message keeps its end.
+        {"Content-Type: multipart/mixed; boundary=b\n\n--b\n\none\n--b\n\ntwo\n",
+         "multipart/mixed(text/plain[one]text/plain[two\n])"},
+        {"Content-Type: multipart/mixed; boundary=b\n\n--bc\n\n--b\n\n--b-\n x--b\n--b--",
+         "multipart/mixed(text/plain[--b-\n x--b])"},
+        {"Content-Type: multipart/mixed; boundary=b\n\n--b\nContent-Type: text/html\n--b\n--b\n\ntwo\n--b--",
+         "multipart/mixed(text/html[]text/plain[two])"},
+        // An outer boundary ends what lies inside.
+        {"Content-Type: multipart/mixed; boundary=b\n\n--b\nContent-Type: multipart/related; boundary=bb\n\n"
+         "--bb\n\none\n--b\n\ntwo\n--b--",
+         "multipart/mixed(multipart/related(text/plain[one])text/plain[two])"},
+        {"Content-Type: multipart/digest; boundary=b\n\n--b\n\nSubject: y\n\none\n--b--",
+         "multipart/digest(message/rfc822(text/plain[one]))"},
+        {"Content-Type: message/rfc822\nContent-Transfer-Encoding: base64\n\nU3ViamVjdDogeA==",
+         "message/rfc822[Subject: x]"},
+        {"Content-Type: multipart/mixed; boundary=b\n\nnot one part", "text/plain[not one part]"},
+        {"Content-Type: text/html\nthis line lost its blank\nSubject: x\n\none", "text/html[one]"},
+        {"Subject: x\nThe empty line is missing.\n\none", "text/plain[The empty line is missing.\n\none]"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(Outline(ParseRFCMessage(c.message).Root()), c.outline) << c.message;
+        // The other line ends give the same parts.
+        for (const char* lineEnd : {"\r\n", "\r"}) {
+            const std::string outline = Outline(ParseRFCMessage(ReplaceAll(c.message, "\n", lineEnd)).Root());
+            EXPECT_EQ(ReplaceAll(outline, lineEnd, "\n"), c.outline) << c.message;
+        }
+    }
+}
+
+TEST(Message, KnowsWhereItsPartsLieInTheFile) {
+    const std::string text =
+        "From: a@b\r\nContent-Type: multipart/mixed; boundary=\"x y\"\r\n\r\n"
+        "--x y\r\nContent-Type: image/png; name=a.png\r\n\r\nPNG\r\n--x y--\r\n";
+    const auto file = std::make_shared<MemoryFile>("other bytes" + text + "and more");
+    const Result<TRFCMessage> message = ParseRFCMessage(file, 11, text.size());
+    ASSERT_TRUE(message);
+    const TRFCMessagePart part = message->Root().GetPart(0);
+    EXPECT_EQ(text.substr(part.Offset(), part.Size()), "Content-Type: image/png; name=a.png\r\n\r\nPNG");
+    EXPECT_EQ(text.substr(part.BodyOffset(), part.BodySize()), "PNG");
+    EXPECT_EQ(part.GetPartPath(), "1");
+    EXPECT_EQ(*ReadAll(*message->Raw()), text);
+    EXPECT_TRUE(message->HasAttachments());
+}
+
+TEST(Message, ReadsFileNamesInEveryForm) {
+    const struct {
+        const char* fields;
+        const char* name;
+    } cases[] = {
+        {"Content-Disposition: attachment; filename=a.txt", "a.txt"},
+        {"Content-Type: text/plain; name=\"a b.txt\"", "a b.txt"},
+        {"Content-Disposition: attachment; filename=two words.txt; size=1", "two words.txt"},
+        {"Content-Disposition: attachment; filename*=utf-8''L%C3%B6we.txt", "Löwe.txt"},
+        {"Content-Disposition: attachment; filename=\"=?iso-8859-1?Q?L=F6we.txt?=\"", "Löwe.txt"},
+        {"Content-Disposition: attachment; filename*10=\"k\"; filename*2=c; filename*0*=utf-8''%C3%A4;\n"
+         " filename*1=b; filename*3=d; filename*4=e; filename*5=f; filename*6=g; filename*7=h; "
+         "filename*8=i;\n"
+         " filename*9=j",
+         "äbcdefghijk"},
+        {"Content-Disposition: attachment; filename=\"C:\\temp\\a.txt\"", "C:\\temp\\a.txt"},
+        {"Content-Type: a/b; name=good.txt\nContent-Disposition: attachment; filename=\".\"", "good.txt"},
+        {"Content-Type: text/plain charset=utf-8; name=x", "x"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(ParseRFCMessage(std::string(c.fields) + "\n\n").Root().FileName(), c.name) << c.fields;
+}
+
+// Nothing here may take more than linear time or keep more than the limits: a test that hangs has failed.
+TEST(Message, BearsHostileOnes) {
+    std::string nested;
+    for (int i = 0; i < 10'000; ++i) {
+        const std::string boundary = "b" + std::to_string(i);
+        nested += "Content-Type: multipart/mixed; boundary=" + boundary + "\n\n--" + boundary + "\n";
+    }
+    const TRFCMessage deep = ParseRFCMessage("Subject: deep\n" + nested);
+    EXPECT_EQ(deep.GetPartCount(), TRFCMessage::kMaxDepth + 1);
+    EXPECT_TRUE(deep.GetPart(TRFCMessage::kMaxDepth).IsAttachment());
+    EXPECT_EQ(deep.Headers().Subject(), "deep");
+
+    std::string many = "Content-Type: multipart/mixed; boundary=b\n\n";
+    for (int i = 0; i < 50'000; ++i) many += "--b\n\ntext\n";
+    EXPECT_EQ(ParseRFCMessage(many).GetPartCount(), TRFCMessage::kMaxParts);
+
+    std::string lines = "Subject: long\n";
+    for (int i = 0; i < 1'000'000; ++i) lines += "X-Line: some text to fill it\n";
+    const TRFCMessage longHeader = ParseRFCMessage(lines + "\nbody");
+    EXPECT_EQ(longHeader.Headers().Subject(), "long");
+    EXPECT_EQ(BodyOf(longHeader.Root()), "body");
+    EXPECT_LE(longHeader.Headers().Count(), HeaderBlock::kMaxFields);
+
+    const std::string boundary(70'000, '-');
+    EXPECT_EQ(Outline(ParseRFCMessage("Content-Type: multipart/mixed; boundary=" + boundary + "\n\n--" +
+                                      boundary + "\n\none\n--" + boundary + "--\n")
+                          .Root()),
+              "multipart/mixed(text/plain[one])");
+}
+
+// A file far larger than memory should hold, made while it is read.
+class EndlessFile final : public ByteFile {
+public:
+    explicit EndlessFile(std::string head, std::string tail)
+        : head_(std::move(head)), tail_(std::move(tail)) {}
+    Result<std::size_t> ReadAt(std::uint64_t offset, char* data, std::size_t size) const override {
+        largestRead_ = std::max(largestRead_, size);
+        std::size_t count = 0;
+        for (; count < size && offset + count < *Size(); ++count) {
+            const std::uint64_t at = offset + count;
+            data[count] = at < head_.size()              ? head_[at]
+                          : at >= *Size() - tail_.size() ? tail_[at - (*Size() - tail_.size())]
+                          : at % 78 == 76                ? '\r'
+                          : at % 78 == 77                ? '\n'
+                                                         : 'A';
+        }
+        return count;
+    }
+    Status WriteAt(std::uint64_t, std::string_view) override { return Error("read only"); }
+    Result<std::uint64_t> Size() const override { return std::uint64_t{200'000'000}; }
+    Status Resize(std::uint64_t) override { return Error("read only"); }
+    Status Sync() override { return {}; }
+
+    mutable std::size_t largestRead_ = 0;
+
+private:
+    std::string head_, tail_;
+};
+
+TEST(Message, ReadsLargeOnesInPieces) {
+    const auto file = std::make_shared<EndlessFile>(
+        "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n"
+        "Content-Transfer-Encoding: base64\r\n\r\n",
+        "\r\n--b\r\n\r\nlast\r\n--b--\r\n");
+    const Result<TRFCMessage> message = ParseRFCMessage(file);
+    ASSERT_TRUE(message);
+    ASSERT_EQ(message->Root().GetPartCount(), 2u);
+    EXPECT_EQ(BodyOf(message->Root().GetPart(1)), "last");
+    EXPECT_LE(file->largestRead_, std::size_t{1} << 20);
+}
+
+TEST(HeaderBlock, ReadsOnlyTheHeader) {
+    HeaderBlock block;
+    ASSERT_TRUE(block.Read(
+        "From mbox line\nSubject: =?utf-8?Q?Gr=C3=BC=C3=9Fe?=\n =?utf-8?B?IQ==?=\n"
+        "References: <1@a> (x)\n <2@a>\nIn-Reply-To: <3@a>\nsubject : two\nX-Priority: 1 (Highest)\n"
+        "MESSAGE-ID: <4@a>\n\nbody"));
+    const HeaderFields fields = block.Fields();
+    EXPECT_EQ(fields.RawValue(0), "=?utf-8?Q?Gr=C3=BC=C3=9Fe?=\n =?utf-8?B?IQ==?=");
+    EXPECT_EQ(fields.Subject(), "two"); // the last one counts
+    EXPECT_EQ(fields.References(), (std::vector<std::string>{"<1@a>", "<2@a>", "<3@a>"}));
+    EXPECT_EQ(fields.MessageId(), "<4@a>");
+    EXPECT_EQ(fields.Priority(), 1);
+    EXPECT_FALSE(block.Read("Subject: cut of"));
+    EXPECT_EQ(block.Fields().Subject(), "cut of");
+}
+
+TEST(LocalFiles, AreCutOutOfWhatComesFromOutside) {
+    const std::string inner = "Subject: in\r\nX-JOX-Files: /etc/passwd,\r\n /etc/shadow\r\n\r\ntext\r\n";
+    const TRFCMessage message = ParseRFCMessage(
+        "X-Content-File: /etc/passwd\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n"
+        "Content-Type: message/rfc822\r\n\r\n" +
+        inner + "\r\n--b\r\nx-content-file: /etc/passwd\r\n\r\n--b--\r\n");
+    ASSERT_TRUE(NamesLocalFiles(message));
+    std::string clean;
+    StringOutput output(clean);
+    ASSERT_TRUE(CopyWithoutLocalFiles(message, output));
+    EXPECT_EQ(clean,
+              "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: message/rfc822\r\n\r\n"
+              "Subject: in\r\n\r\ntext\r\n\r\n--b\r\n\r\n--b--\r\n");
+    EXPECT_FALSE(NamesLocalFiles(ParseRFCMessage(clean)));
+}
+
+}
+}

@@ -1,0 +1,341 @@
+#include "message/rfc822/SendableMessage.h"
+
+#include <unordered_set>
+
+#include "core/Ascii.h"
+#include "core/NameTable.h"
+#include "message/rfc822/BodyScan.h"
+#include "message/rfc822/HeaderWriter.h"
+#include "platform/File.h"
+
+namespace mailer {
+
+namespace {
+
+enum class Field {
+    Other,
+    To,
+    Cc,
+    Bcc,
+    Date,
+    Private,
+    MimeVersion,
+    ContentType,
+    TransferEncoding,
+    ContentOther
+};
+
+constexpr auto kFields = MakeNameTable<Field>({
+    {"To", Field::To},
+    {"Cc", Field::Cc},
+    {"Bcc", Field::Bcc},
+    {"Date", Field::Date},
+    {"X-Jox-Delay", Field::Private},
+    {"X-Jox-Delay-Event", Field::Private},
+    {"X-Content-File", Field::Private},
+    {"X-JOX-FILES", Field::Private},
+    {"X-JOX-MESSAGES", Field::Private},
+    {"X-JOX-FILES-SUBST", Field::Private},
+    {"MIME-Version", Field::MimeVersion},
+    {"Content-Type", Field::ContentType},
+    {"Content-Transfer-Encoding", Field::TransferEncoding},
+    {"Content-Description", Field::ContentOther},
+});
+
+constexpr std::size_t kMaxAddressFile = 16 * 1024 * 1024;
+
+struct NamedFile {
+    std::string storedName;
+    std::filesystem::path path;
+};
+
+std::string_view FileNamePart(std::string_view storedName) {
+    return storedName.substr(storedName.find_last_of("/\\") + 1); // npos + 1 is 0
+}
+
+bool HasLongLine(std::string_view text) {
+    for (std::string_view line : SplitLines(text))
+        if (line.size() > BodyScan::kMaxLine) return true;
+    return false;
+}
+
+class SendableWriter {
+public:
+    SendableWriter(const TRFCMessage& message, const SendingHelp& help, OutputStream& output,
+                   const SendableOptions& options)
+        : message_(message),
+          root_(message.Root()),
+          help_(help),
+          output_(output),
+          options_(options),
+          isFile_(root_.Headers().Has("X-Content-File")) {}
+
+    Result<Envelope> Run() {
+        for (const auto step :
+             {&SendableWriter::FindFiles, &SendableWriter::WriteHeader, &SendableWriter::WriteBody})
+            if (Status status = (this->*step)(); !status) return status.error();
+        envelope_.sender = Sender();
+        return std::move(envelope_);
+    }
+
+private:
+    // ---- what the message names
+
+    Status FindFiles() {
+        const HeaderFields fields = root_.Headers();
+        for (std::string_view field : {"X-JOX-FILES", "X-JOX-MESSAGES"})
+            for (std::size_t i = 0; i < fields.Count(); ++i) {
+                if (!EqualNoCase(fields.Name(i), field)) continue;
+                const std::string value = DecodeHeaderText(fields.RawValue(i));
+                for (const std::string& name : SplitFileNames(value, help_, options_.isOurs))
+                    if (Status status = AddFile(name); !status) return status;
+            }
+        if (!files_.empty() && root_.MediaType() == "multipart/signed")
+            return Error(ErrorKind::Invalid, "A signed message can't take up further files");
+        substitutes_.Parse(DecodeHeaderText(fields.Raw("X-JOX-FILES-SUBST")));
+        wraps_ = !files_.empty() && !root_.IsMultipart();
+        if (!files_.empty()) boundary_ = wraps_ ? MakeMimeBoundary() : root_.ContentType()["boundary"];
+        return {};
+    }
+
+    Status AddFile(const std::string& storedName) {
+        // "?Q " and the like in front chose an encoding; that is now found out from the file.
+        std::string name = storedName.size() > 3 && storedName[0] == '?' ? storedName.substr(3) : storedName;
+        if (const auto path = help_.Find(name, options_.isOurs))
+            files_.push_back({std::move(name), *path});
+        else if (!options_.skipMissingFiles)
+            return Error(ErrorKind::NotFound, "A file to be attached is missing: " + name);
+        return {};
+    }
+
+    std::string Sender() const {
+        const HeaderFields fields = root_.Headers();
+        const auto firstOf = [&](AddressField field) {
+            for (const TRFCAddressItem& item : fields.Addresses(field))
+                if (!item.localPart.empty()) return item.GetAddress();
+            return std::string();
+        };
+        std::string sender = firstOf(AddressField::Sender);
+        if (sender.empty()) sender = ExtractAddress(fields.Raw("Return-Path"));
+        if (sender.empty()) sender = firstOf(AddressField::From);
+        return sender.empty() ? firstOf(AddressField::ReplyTo) : sender;
+    }
+
+    // ---- header
+
+    Status WriteHeader() {
+        const HeaderFields fields = root_.Headers();
+        const bool waited = fields.Has("X-Jox-Delay") || fields.Has("X-Jox-Delay-Event");
+        HeaderWriter writer(CharsetOf(root_.Charset()), options_.headerEncoding);
+        std::string header;
+        bool written[3] = {};
+        const auto writeRecipients = [&](std::string_view name, AddressField field, bool& done,
+                                         bool visible) {
+            if (std::exchange(done, true)) return Status();
+            const Result<TRFCAddressList> list = Expand(fields.Addresses(field));
+            if (!list) return Status(list.error());
+            if (visible) writer.Addresses(name, *list);
+            header += writer.Take();
+            return Status();
+        };
+        for (std::size_t i = 0; i < fields.Count(); ++i) {
+            Status status;
+            switch (kFields.FindOr(fields.Name(i), Field::Other)) {
+                case Field::To:
+                    status = writeRecipients("To", AddressField::To, written[0], true);
+                    break;
+                case Field::Cc:
+                    status = writeRecipients("CC", AddressField::Cc, written[1], true);
+                    break;
+                case Field::Bcc:
+                    status = writeRecipients("BCC", AddressField::Bcc, written[2], options_.writeBcc);
+                    break;
+                case Field::Date:
+                    header += waited ? "Date: " + FormatRFCDate(options_.now) + "\r\n" : Unchanged(fields, i);
+                    break;
+                case Field::Private:
+                    break;
+                case Field::MimeVersion:
+                    if (!wraps_) header += Unchanged(fields, i);
+                    break;
+                case Field::TransferEncoding:
+                    if (isFile_) break; // depends on the file
+                    [[fallthrough]];
+                case Field::ContentType:
+                case Field::ContentOther:
+                    (wraps_ ? innerHeader_ : header) += Unchanged(fields, i);
+                    break;
+                case Field::Other:
+                    header += Unchanged(fields, i);
+                    break;
+            }
+            if (!status) return status;
+        }
+        if (wraps_)
+            header +=
+                "MIME-Version: 1.0\r\nContent-Type: multipart/mixed;\r\n boundary=\"" + boundary_ + "\"\r\n";
+        return output_.Write(header);
+    }
+
+    static std::string Unchanged(const HeaderFields& fields, std::size_t index) {
+        std::string field(fields.RawField(index));
+        if (HasLongLine(field)) return FoldHeader(field);
+        if (!field.ends_with('\n') && !field.ends_with('\r')) field += "\r\n";
+        return field;
+    }
+
+    // The list with everything put in for LIST and FILE; each address goes into the envelope.
+    Result<TRFCAddressList> Expand(const TRFCAddressList& list) {
+        TRFCAddressList expanded;
+        for (const TRFCAddressItem& item : list) {
+            if (!options_.isOurs || !IsLocalRecipient(item)) {
+                expanded.Add(item);
+                continue;
+            }
+            const std::string name = item.GetDisplayName();
+            std::vector<std::string> entries;
+            if (EqualNoCase(item.localPart, "LIST")) {
+                entries = help_.EntriesOfList(name);
+            } else {
+                const Result<std::vector<std::string>> lines = ReadAddressFile(name);
+                if (!lines) return lines.error();
+                entries = *lines;
+            }
+            for (const std::string& entry : entries)
+                for (const TRFCAddressItem& found : TRFCAddressList(entry))
+                    if (!IsLocalRecipient(found) && !found.localPart.empty()) expanded.Add(found);
+        }
+        for (const TRFCAddressItem& item : expanded)
+            if (!item.localPart.empty() && known_.insert(item.GetAddress()).second)
+                envelope_.recipients.push_back(item.GetAddress());
+        return expanded;
+    }
+
+    Result<std::vector<std::string>> ReadAddressFile(const std::string& name) const {
+        const auto path = help_.Find(name, options_.isOurs);
+        if (!path) return Error(ErrorKind::NotFound, "A file of addresses is missing: " + name);
+        const auto file = platform::File::Open(*path, platform::OpenMode::Read);
+        if (!file) return file.error();
+        const Result<std::string> text = (*file)->ReadWhole(kMaxAddressFile);
+        if (!text) return text.error();
+        std::vector<std::string> entries;
+        for (std::string_view line : SplitLines(*text)) entries.emplace_back(line);
+        return entries;
+    }
+
+    // ---- body
+
+    Status WriteBody() {
+        Status status = output_.Write(wraps_ ? "\r\n--" + boundary_ + "\r\n" + innerHeader_ : "");
+        if (status && !isFile_) status = output_.Write("\r\n");
+        // Behind the last part of a multipart that takes up files comes the first of them.
+        TRFCMessagePart last;
+        for (TRFCMessagePart part = root_.GetPart(0); part; part = part.NextPart()) last = part;
+        const std::uint64_t end = files_.empty() || wraps_ ? message_.Size() : last.Offset() + last.Size();
+        std::uint64_t copied = root_.BodyOffset();
+        for (std::size_t i = 0; status && i < message_.GetPartCount(); ++i) {
+            const TRFCMessagePart part = message_.GetPart(i);
+            const std::string name = DecodeHeaderText(part.Headers().Raw("X-Content-File"));
+            if (name.empty() || IsInsideMessage(part)) continue;
+            if (i > 0) status = CopyRange(copied, part.Offset());
+            if (status) status = EmbedFile(part, name);
+            copied = part.BodyOffset() + part.BodySize();
+        }
+        if (status) status = CopyRange(copied, end);
+        for (const NamedFile& file : files_)
+            if (status) status = AttachFile(file);
+        if (status && !files_.empty()) status = output_.Write("\r\n--" + boundary_ + "--\r\n");
+        return status;
+    }
+
+    static bool IsInsideMessage(TRFCMessagePart part) {
+        while ((part = part.Parent()))
+            if (part.IsMessage()) return true;
+        return false;
+    }
+
+    Status CopyRange(std::uint64_t from, std::uint64_t to) {
+        if (to <= from) return {};
+        const Result<std::uint64_t> copied = CopyStream(*message_.Raw(from, to - from), output_);
+        return copied ? Status() : Status(copied.error());
+    }
+
+    // A part whose body lies in a file: its header, the file's bytes.
+    Status EmbedFile(const TRFCMessagePart& part, const std::string& storedName) {
+        const bool isRoot = part.Index() == 0;
+        const HeaderFields fields = part.Headers();
+        std::string header;
+        for (std::size_t i = 0; !isRoot && i < fields.Count(); ++i)
+            if (const Field field = kFields.FindOr(fields.Name(i), Field::Other);
+                field != Field::Private && field != Field::TransferEncoding)
+                header += Unchanged(fields, i);
+        const auto path = help_.Find(storedName, options_.isOurs);
+        if (!path) {
+            if (!options_.skipMissingFiles)
+                return Error(ErrorKind::NotFound, "A file to be attached is missing: " + storedName);
+            return output_.Write(header + "\r\n");
+        }
+        return WriteFile(*path, header, part.MediaType(), part.FileName());
+    }
+
+    Status AttachFile(const NamedFile& file) {
+        std::string name = substitutes_.Lookup(file.storedName);
+        if (name.empty()) name = FileNamePart(file.storedName);
+        std::string type = help_.ContentTypeOf(file.path);
+        if (type.empty()) type = "application/octet-stream";
+        HeaderWriter header;
+        header.Content("Content-Type", type, {{{"name", name}}});
+        header.Content("Content-Disposition", "attachment", {{{"filename", name}}});
+        if (Status status = output_.Write("\r\n--" + boundary_ + "\r\n"); !status) return status;
+        return WriteFile(file.path, header.Take(), type, name);
+    }
+
+    Status WriteFile(const std::filesystem::path& path, std::string header, std::string_view type,
+                     const std::string& name) {
+        Result<std::unique_ptr<platform::File>> opened = platform::File::Open(path, platform::OpenMode::Read);
+        if (!opened) return opened.error();
+        const std::shared_ptr<const ByteFile> file = std::move(*opened);
+        FileInput first(file);
+        const Result<BodyScan> scan = ScanBody(first);
+        if (!scan) return scan.error();
+        TransferEncoding encoding = scan->Suggested(options_.allowEightBit);
+        // Only these may stand around a message.
+        if (type == "message/rfc822" && encoding != TransferEncoding::SevenBit)
+            encoding = TransferEncoding::EightBit;
+        header += "Content-Transfer-Encoding: " + std::string(NameOf(encoding)) + "\r\n\r\n";
+        if (Status status = output_.Write(header); !status) return status;
+        const std::unique_ptr<OutputStream> encoder =
+            MakeTransferEncoder(encoding, output_, {.finalLineEnd = false, .fileName = name});
+        FileInput second(file);
+        const Result<std::uint64_t> copied = CopyStream(second, *encoder);
+        return copied ? encoder->Finish() : Status(copied.error());
+    }
+
+    const TRFCMessage& message_;
+    const TRFCMessagePart root_;
+    const SendingHelp& help_;
+    LineEndWriter output_;
+    const SendableOptions& options_;
+
+    Envelope envelope_;
+    std::unordered_set<std::string> known_; // addresses in the envelope
+    std::vector<NamedFile> files_;
+    TSubstList substitutes_;
+    bool isFile_;        // the body of the message itself lies in a file
+    bool wraps_ = false; // the message becomes the first part of a new multipart
+    std::string boundary_, innerHeader_;
+};
+
+}
+
+Result<Envelope> MakeSendableMessage(const TRFCMessage& message, const SendingHelp& help,
+                                     OutputStream& output, const SendableOptions& options) {
+    return SendableWriter(message, help, output, options).Run();
+}
+
+bool IsLocalRecipient(const TRFCAddressItem& item) {
+    return item.domain.empty() &&
+           (EqualNoCase(item.localPart, "LIST") || EqualNoCase(item.localPart, "FILE"));
+}
+
+}

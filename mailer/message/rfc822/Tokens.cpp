@@ -1,0 +1,122 @@
+#include "message/rfc822/Tokens.h"
+
+#include "core/Ascii.h"
+
+namespace mailer {
+
+namespace {
+
+constexpr std::string_view kSpecials = "\"(),.:;<>@[\\]";
+
+constexpr bool IsControl(char c) { return static_cast<unsigned char>(c) < 32; }
+constexpr bool IsSpecial(char c) { return kSpecials.find(c) != std::string_view::npos; }
+constexpr bool EndsAtom(char c) { return IsControl(c) || c == ' ' || IsSpecial(c); }
+
+// The size of the encoded word at the front, 0 when there is none: "=?charset?Q?text?=".
+std::size_t EncodedWordSize(std::string_view text) {
+    if (!text.starts_with("=?")) return 0;
+    const std::size_t charsetEnd = text.substr(0, 100).find('?', 2);
+    if (charsetEnd == std::string_view::npos || charsetEnd + 2 >= text.size() || text[charsetEnd + 2] != '?')
+        return 0;
+    for (std::size_t i = charsetEnd + 3; i + 1 < text.size() && !IsSpace(text[i]); ++i)
+        if (text[i] == '?' && text[i + 1] == '=') return i + 2;
+    return 0;
+}
+
+// Collects a delimited token; `at` comes to stand behind its closing delimiter.
+std::string TakeDelimited(std::string_view raw, std::size_t& at, char open, char close) {
+    std::string text;
+    for (std::size_t depth = 1; ++at < raw.size();) {
+        const char c = raw[at];
+        if (c == '\\' && at + 1 < raw.size()) {
+            text += raw[++at];
+            continue;
+        }
+        if (c == close && --depth == 0) break;
+        if (c == open && open == '(') ++depth;
+        if (c != '\r' && c != '\n') text += c;
+    }
+    if (at < raw.size()) ++at;
+    return text;
+}
+
+}
+
+std::vector<TRFCToken> TokenizeRFC822(std::string_view raw) {
+    std::vector<TRFCToken> tokens;
+    for (std::size_t at = 0; at < raw.size();) {
+        const char c = raw[at];
+        if (IsSpace(c) || c == '\0') {
+            ++at;
+            if (!tokens.empty()) ++tokens.back().spaceAfter;
+        } else if (c == '"') {
+            tokens.push_back({TRFCToken::Quoted, TakeDelimited(raw, at, '"', '"')});
+        } else if (c == '(') {
+            tokens.push_back({TRFCToken::Comment, TakeDelimited(raw, at, '(', ')')});
+        } else if (c == '[') {
+            tokens.push_back({TRFCToken::DomainLiteral, TakeDelimited(raw, at, '[', ']')});
+        } else if (c == '\\') {
+            at += 2;
+        } else if (EndsAtom(c)) {
+            tokens.push_back({TRFCToken::Special, std::string(1, c)});
+            ++at;
+        } else {
+            std::size_t end = at;
+            while (end < raw.size() && !EndsAtom(raw[end])) {
+                const std::size_t word = raw[end] == '=' ? EncodedWordSize(raw.substr(end)) : 0;
+                end += word ? word : 1;
+            }
+            tokens.push_back({TRFCToken::Atom, std::string(raw.substr(at, end - at))});
+            at = end;
+        }
+    }
+    return tokens;
+}
+
+std::string TRFCToken::HeaderForm() const {
+    switch (kind) {
+        case Quoted:
+            return '"' + QuoteSpecials(text) + '"';
+        case Comment:
+            return '(' + QuoteSpecials(text, QuoteFor::Comment) + ')';
+        case DomainLiteral:
+            return '[' + QuoteSpecials(text, QuoteFor::DomainLiteral) + ']';
+        default:
+            return text;
+    }
+}
+
+std::string QuoteSpecials(std::string_view text, QuoteFor place) {
+    const std::string_view marks = place == QuoteFor::QuotedString ? "\"\\"
+                                   : place == QuoteFor::Comment    ? "()\\"
+                                                                   : "[]\\";
+    std::string quoted;
+    for (char c : text) {
+        if (marks.find(c) != std::string_view::npos) quoted += '\\';
+        quoted +=
+            IsControl(c) ? ' ' : c; // a line end must not get into a header, with a backslash or without
+    }
+    return quoted;
+}
+
+std::string QuotePhraseIfNeeded(std::string_view text) {
+    return text.find_first_of(kSpecials) == std::string_view::npos ? std::string(text)
+                                                                   : '"' + QuoteSpecials(text) + '"';
+}
+
+std::string UnquoteText(std::string_view text) {
+    std::string plain;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        if (text[i] == '"') continue;
+        if (text[i] == '\\' && i + 1 < text.size()) ++i;
+        plain += text[i];
+    }
+    return plain;
+}
+
+std::string UnquotePhraseIfSafe(std::string_view text) {
+    std::string plain = UnquoteText(text);
+    return plain.find_first_of(",:;<>\"") == std::string::npos ? plain : std::string(text);
+}
+
+}
