@@ -42,17 +42,13 @@ Status AccountList::Load() {
     const PathMacros macros(context_.dataFolder);
     const auto count =
         static_cast<std::size_t>(std::clamp<std::int64_t>(depot.ReadInteger(kSection, kCount), 0, 10'000));
-    bool complete = depot.Has(kSection, kCount);
     for (std::size_t i = 1; i <= count; ++i) {
         const std::string name = depot.ReadString(kSection, NameKey(i));
         const std::string stored = depot.ReadString(kSection, FolderKey(i));
-        if (stored.empty()) {
-            complete = false;
-            continue;
-        }
+        if (stored.empty()) continue;
         if (auto put = Put(name, macros.Expand(stored)); !put) LogError("Records", put.error().text);
     }
-    if (!complete) FindUnlisted();
+    FindUnlisted();
     if (const auto account = FindUser(depot.ReadString(kSection, kDefault)); account && !account->IsRoot())
         SetDefault(*account);
 
@@ -87,7 +83,7 @@ Status AccountList::Put(const std::string& name, const fs::path& home) {
     return {};
 }
 
-// The list is new, lost or cut: accounts are the folders that hold settings or a folder tree.
+// Accounts are the folders that hold settings or a folder tree.
 void AccountList::FindUnlisted() {
     std::error_code failure;
     std::vector<fs::path> homes;
@@ -105,7 +101,10 @@ void AccountList::FindUnlisted() {
             std::ranges::any_of(accounts_, [&](const auto& a) { return a->GetHomeDir() == home; });
         if (listed) continue;
         if (auto put = Put({}, home); !put) LogError("Records", put.error().text);
-        changed_ = true;
+        if (accounts_.back()->Get(AccountProperty::TakenOut))
+            accounts_.pop_back();
+        else
+            changed_ = true;
     }
 }
 
@@ -226,14 +225,24 @@ void AccountList::SetOrder(const std::vector<Ref<TUser>>& accounts) {
 Status AccountList::Remove(TUser& account, Files files) {
     const Ref<TUser> kept(&account);
     std::vector<Ref<TUser>> before = All();
+    const auto mark = [&](bool takenOut) {
+        account.Set(AccountProperty::TakenOut, takenOut);
+        return account.SaveSettings();
+    };
+    if (files == Files::Keep && account.IsAvailable())
+        if (auto marked = mark(true); !marked) return marked;
     {
         const std::lock_guard lock(mutex_);
         std::erase(accounts_, kept);
     }
     const fs::path home = account.GetHomeDir();
     if (auto written = Write(files == Files::Delete ? home : fs::path()); !written) {
-        const std::lock_guard lock(mutex_);
-        accounts_ = std::move(before);
+        {
+            const std::lock_guard lock(mutex_);
+            accounts_ = std::move(before);
+        }
+        if (files == Files::Keep && account.IsAvailable() && !mark(false))
+            LogError("Records", account.GetName() + " may be missing at the next start");
         return written;
     }
     account.removed_ = true;

@@ -18,7 +18,7 @@ public:
     explicit AccountList(const StoreContext& context);
 
     // Reads the list and the settings of each account in it. An account whose folder is missing stays in the
-    // list, unavailable. When the list itself is lost, the accounts are found again by their folders.
+    // list, unavailable. Accounts in the data folder that a lost or older list doesn't name are found again.
     Status Load();
     // Writes the list when it changed.
     Status Store();

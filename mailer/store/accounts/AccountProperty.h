@@ -253,6 +253,8 @@ inline constexpr Property<std::string> QuickReplyTemplate{33240, "QuickReplyTemp
 inline constexpr Property<bool> NewSortingOffices{50000, "NewSortingOffices", true};
 // The user agreed to send passwords over a connection that is not protected.
 inline constexpr Property<bool> PlainLoginAllowed{33300, "PlainLoginAllowed"};
+// Taken out of the list with its files kept; otherwise the next start would find it again by them.
+inline constexpr Property<bool> TakenOut{33301, "TakenOut"};
 
 inline constexpr auto kAll = PropertyTable(
     BodyEncoding, SendRestriction, AltDeleteMode, AltDeletePurge, AskPassword, AttachmentEncoding,
@@ -288,7 +290,7 @@ inline constexpr auto kAll = PropertyTable(
     NewMessageTemplate, SaveTemplate, PostponedSendingChoices, ConfirmUnencrypted, ImapConnectMode,
     NoImapSortingOffices, ImapNoIdle, SmtpServerCount, SeveralSmtpServers, ImapUpdateSubscription,
     FolderIconKind, ImapResendIdle, DoNotForceAscii, QuickReplySendTemplate, QuickReplyTemplate,
-    NewSortingOffices, PlainLoginAllowed);
+    NewSortingOffices, PlainLoginAllowed, TakenOut);
 
 }
 

@@ -20,10 +20,6 @@ using namespace FolderProperty;
 
 namespace {
 
-// A base folder gets this at the end of its name before its folder is deleted from the tree, and is deleted
-// after that. What the next start finds by such a name is put back or deleted, by what the tree says.
-constexpr std::string_view kGone = ".gone";
-
 struct StandardName {
     StandardFolder kind;
     std::string_view name;
@@ -45,84 +41,8 @@ void Collect(const TMailFolder& folder, std::vector<TMailFolder*>& all) {
 
 }
 
-class FolderTree::Storage final : public TDCStorageAbstract {
-public:
-    Storage(const TFolderCreator& creator, StoredFiles& files, fs::path path)
-        : TDCStorageAbstract(files, std::move(path)), creator_(creator) {}
-
-    std::vector<TMailFolder*> Folders() const {
-        std::vector<TMailFolder*> folders;
-        for (TStoredDC* object : Objects()) folders.push_back(static_cast<TMailFolder*>(object));
-        return folders;
-    }
-
-protected:
-    std::unique_ptr<TStoredDC> CreateByClassId(std::uint32_t classId) override {
-        return creator_.CreateFolder(classId);
-    }
-
-private:
-    const TFolderCreator& creator_;
-};
-
-bool TFolderCreator::RegisterFolderClass(std::uint32_t classId, Factory factory) {
-    const bool isNew = factories_.try_emplace(classId, std::move(factory)).second;
-    if (!isNew)
-        LogError("Records",
-                 "Folder class with such flags (" + std::to_string(classId) + ") already registered");
-    return isNew;
-}
-
-std::unique_ptr<TMailFolder> TFolderCreator::CreateFolder(std::uint32_t classId) const {
-    const auto found = factories_.find(classId);
-    return found == factories_.end() ? std::make_unique<TMailFolder>(classId) : found->second();
-}
-
 FolderTree::FolderTree(MailStore& store, Ref<TUser> account) : store_(store), account_(std::move(account)) {}
 FolderTree::~FolderTree() = default;
-
-void FolderTree::Load() {
-    if (account_->IsAvailable()) {
-        auto storage = std::make_unique<Storage>(store_.creator_, store_.context_.files,
-                                                 account_->GetFile(DataFiles::AccountFolders));
-        if (auto loaded = storage->Load(); loaded) {
-            storage_ = std::move(storage);
-            Load(*storage_);
-        } else {
-            TellUser(loaded.error().text);
-        }
-    }
-    if (root_) return;
-    unstoredRoot_ = std::make_unique<TMailFolder>();
-    root_ = unstoredRoot_.get();
-    Adopt(*root_);
-}
-
-void FolderTree::Load(Storage& storage) {
-    if (storage.Objects().empty() && !RestoreFromBackup(storage))
-        LogStartupTiming("new folders of " + account_->GetName());
-    // The dated copies are younger than the one that the storage keeps when it writes its file anew.
-    std::error_code ignored;
-    fs::remove(platform::PreviousName(storage.Path()), ignored);
-
-    const Folders folders = storage.Folders();
-    for (TMailFolder* folder : folders) Adopt(*folder);
-    Link(folders);
-    if (!root_) return;
-    FindLostFolders(folders);
-    FindLostBases();
-    if (!account_->IsRoot()) MakeStandardFolders();
-    BackUp();
-
-    Place(*root_);
-    const Folders all = All();
-    for (auto folder = all.rbegin(); folder != all.rend(); ++folder) { // those below before those above
-        (*folder)->applied_ = (*folder)->GetCounts();
-        if (!(*folder)->PropagatesCounters()) continue;
-        (*folder)->parent_->below_ += (*folder)->applied_;
-        (*folder)->parent_->below_ += (*folder)->below_;
-    }
-}
 
 void FolderTree::Adopt(TMailFolder& folder) {
     folder.tree_ = this;
@@ -132,153 +52,6 @@ void FolderTree::Adopt(TMailFolder& folder) {
                                         folder.Get(CountersKnown));
     }
     store_.Register(folder);
-}
-
-void FolderTree::Link(const Folders& folders) {
-    std::map<std::uint32_t, TMailFolder*> byId;
-    for (TMailFolder* folder : folders) {
-        byId[folder->StorageId()] = folder;
-        if (!root_ && folder->Get(Parent) == 0 && folder->GetName().empty()) root_ = folder;
-    }
-    const bool rootIsNew = !root_;
-    if (rootIsNew) {
-        auto stored = Put(std::make_unique<TMailFolder>(), nullptr, kAtEnd);
-        if (!stored) return TellUser(stored.error().text);
-        root_ = *stored;
-    }
-    for (TMailFolder* folder : folders) {
-        if (folder == root_) continue;
-        const auto parent = byId.find(static_cast<std::uint32_t>(folder->Get(Parent)));
-        // When the root folder itself was lost, the top folders are those whose parent nobody knows.
-        folder->parent_ = parent != byId.end() ? parent->second : rootIsNew ? root_ : nullptr;
-        if (folder->parent_) folder->parent_->subfolders_.push_back(folder);
-    }
-    for (TMailFolder* folder : folders)
-        std::ranges::stable_sort(folder->subfolders_, {}, [](const TMailFolder* below) {
-            const std::int32_t position = below->Get(Position);
-            return position > 0 ? position : INT32_MAX;
-        });
-}
-
-// Folders whose parent is gone, or that lie below themselves.
-void FolderTree::FindLostFolders(const Folders& folders) {
-    std::set<const TMailFolder*> reached;
-    const auto reach = [&](const TMailFolder& top, auto& self) -> void {
-        if (!reached.insert(&top).second) return;
-        for (const TMailFolder* below : top.subfolders_) self(*below, self);
-    };
-    reach(*root_, reach);
-    const auto isLost = [&](const TMailFolder* folder) { return !reached.contains(folder); };
-    if (std::ranges::none_of(folders, isLost)) return;
-    TMailFolder* recovered = RecoveredFolder();
-    if (!recovered) return;
-    for (const bool inCircle : {false, true}) // first those that can bring others with them
-        for (TMailFolder* folder : folders) {
-            if (!isLost(folder) || (folder->parent_ && !inCircle)) continue;
-            if (folder->parent_) std::erase(folder->parent_->subfolders_, folder);
-            Attach(*folder, *recovered, kAtEnd);
-            reach(*folder, reach);
-        }
-    if (auto written = storage_->WriteChanged(); !written) TellUser(written.error().text);
-}
-
-// Message bases in the account's folder that no folder of the tree leads to: the tree is older than they are.
-void FolderTree::FindLostBases() {
-    std::set<std::string> used;
-    for (const TMailFolder* folder : All()) used.insert(folder->Get(BaseName));
-    const fs::path home = account_->GetHomeDir();
-    const std::string_view messages = DataFiles::Messages.Name(store_.context_.files.Enciphered());
-    std::error_code failure;
-    std::vector<std::string> lost;
-    for (const auto& entry : fs::directory_iterator(home, failure)) {
-        if (!entry.is_directory(failure) || entry.is_symlink(failure)) continue;
-        const std::string name = entry.path().filename().string();
-        if (name.ends_with(kGone)) {
-            const std::string base = name.substr(0, name.size() - kGone.size());
-            if (used.contains(base) && !fs::exists(home / base, failure))
-                fs::rename(entry.path(), home / base, failure);
-            else
-                fs::remove_all(entry.path(), failure);
-        } else if (!used.contains(name) && fs::exists(entry.path() / messages, failure)) {
-            lost.push_back(name);
-        }
-    }
-    TMailFolder* recovered = lost.empty() ? nullptr : RecoveredFolder();
-    if (!recovered) return;
-    for (const std::string& name : lost) {
-        auto folder = store_.creator_.CreateFolder(0);
-        folder->Set(Name, name);
-        folder->Set(BaseName, name);
-        if (auto stored = Put(std::move(folder), recovered, kAtEnd); !stored)
-            return TellUser(stored.error().text);
-    }
-}
-
-TMailFolder* FolderTree::RecoveredFolder() {
-    const std::string name = GetLng(NamedText::RecoveredMail);
-    TellUser(FormatText(NamedText::FoldersRecovered, account_->GetName(), name));
-    for (TMailFolder* folder : root_->subfolders_)
-        if (folder->GetName() == name) return folder;
-    auto added = Add(*root_, name);
-    if (added) return *added;
-    TellUser(added.error().text);
-    return nullptr;
-}
-
-void FolderTree::MakeStandardFolders() {
-    std::vector<StandardFolder> needed{StandardFolder::Inbox};
-    if (account_->GetProtocol() != MailProtocol::Imap)
-        needed.insert(needed.end(), {StandardFolder::Outbox, StandardFolder::Sent, StandardFolder::Trash});
-    for (const StandardFolder kind : needed) {
-        if (Standard(kind)) continue;
-        auto made = Ensure(kind);
-        if (!made) return TellUser(made.error().text);
-    }
-}
-
-std::vector<fs::path> FolderTree::Backups() const {
-    const fs::path path = account_->GetFile(DataFiles::AccountFoldersBackup);
-    const std::string start = path.filename().string() + ".";
-    std::vector<fs::path> backups;
-    std::error_code failure;
-    for (const auto& entry : fs::directory_iterator(path.parent_path(), failure)) {
-        const std::string name = entry.path().filename().string();
-        if (name.starts_with(start) && name.size() == start.size() + 8) backups.push_back(entry.path());
-    }
-    std::ranges::sort(backups); // the date is the last part of the name
-    return backups;
-}
-
-bool FolderTree::RestoreFromBackup(Storage& storage) {
-    auto backups = Backups();
-    for (; !backups.empty(); backups.pop_back()) {
-        std::error_code failure;
-        fs::copy_file(backups.back(), storage.Path(), fs::copy_options::overwrite_existing, failure);
-        if (failure || !storage.Load() || storage.Objects().empty()) continue;
-        TellUser(FormatText(NamedText::FilePreviousUsed, storage.Path().filename().string()));
-        return true;
-    }
-    return false;
-}
-
-// One copy for each day on which the program was started; the last kCopies stay.
-void FolderTree::BackUp() const {
-    constexpr std::size_t kCopies = 5;
-    const std::chrono::year_month_day today(
-        std::chrono::floor<std::chrono::days>(store_.context_.clock.Now()));
-    const std::string date = FormatPattern(
-        "%4.4d%2.2d%2.2d", {static_cast<int>(today.year()), static_cast<unsigned>(today.month()),
-                            static_cast<unsigned>(today.day())});
-    const fs::path backup = account_->GetFile(DataFiles::AccountFoldersBackup).string() + "." + date;
-    std::error_code failure;
-    if (fs::exists(backup, failure)) return;
-    const fs::path fresh = backup.string() + ".new";
-    fs::copy_file(storage_->Path(), fresh, fs::copy_options::overwrite_existing, failure);
-    if (!failure) fs::rename(fresh, backup, failure);
-    if (failure)
-        return LogError("Records", "no copy of " + storage_->Path().string() + ": " + failure.message());
-    const auto backups = Backups();
-    for (std::size_t i = 0; i + kCopies < backups.size(); ++i) fs::remove(backups[i], failure);
 }
 
 Status FolderTree::Save() {
@@ -530,7 +303,7 @@ Status FolderTree::Remove(TMailFolder& folder) {
     std::vector<fs::path> elsewhere; // data files at places that the user chose
     for (const TMailFolder* each : doomed) {
         ids.push_back(each->StorageId());
-        const fs::path base = BaseDir(*each), gone = base.string() + std::string(kGone);
+        const fs::path base = BaseDir(*each), gone = base.string() + std::string(kGoneBase);
         if (base.empty() || !fs::exists(base, failure)) continue;
         if (!each->Get(BaseFolder).empty()) {
             elsewhere.push_back(each->handle_->BaseFile());

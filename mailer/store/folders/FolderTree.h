@@ -1,30 +1,15 @@
 #pragma once
 
 #include <filesystem>
-#include <functional>
-#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "core/StoredObjects.h"
+#include "store/folders/FolderStorage.h"
 #include "store/folders/MailFolder.h"
 
 namespace mailer {
-
-// Makes folders by the class id that is stored with them.
-class TFolderCreator {
-public:
-    using Factory = std::function<std::unique_ptr<TMailFolder>()>;
-
-    // False, and logged, when the id is taken.
-    bool RegisterFolderClass(std::uint32_t classId, Factory factory);
-    std::unique_ptr<TMailFolder> CreateFolder(std::uint32_t classId) const;
-
-private:
-    std::map<std::uint32_t, Factory> factories_;
-};
 
 // All folders of one account. Every change of the tree is on the disk when it comes back. Main thread.
 class FolderTree {
@@ -82,17 +67,16 @@ public:
 private:
     friend class MailStore;
     friend class TMailFolder;
-    class Storage;
 
     using Folders = std::vector<TMailFolder*>;
 
-    void Load(Storage& storage);
+    void Load(TFolderStorage& storage);
     void Link(const Folders& folders);
     void FindLostFolders(const Folders& folders);
     void FindLostBases();
     TMailFolder* RecoveredFolder();
     void MakeStandardFolders();
-    bool RestoreFromBackup(Storage& storage);
+    bool RestoreFromBackup(TFolderStorage& storage);
     void BackUp() const;
     std::vector<std::filesystem::path> Backups() const;
 
@@ -112,7 +96,7 @@ private:
 
     MailStore& store_;
     const Ref<TUser> account_;
-    std::unique_ptr<Storage> storage_;
+    std::unique_ptr<TFolderStorage> storage_;
     TMailFolder* root_ = nullptr;
     std::unique_ptr<TMailFolder> unstoredRoot_; // when the tree can't be read or the account can't be used
 };

@@ -1,0 +1,192 @@
+#include <gtest/gtest.h>
+
+#include "core/IniFile.h"
+#include "core/Log.h"
+#include "store/accounts/AccountList.h"
+#include "store/accounts/TestContext.h"
+
+namespace mailer {
+namespace {
+
+using namespace AccountProperty;
+
+std::vector<std::string> Names(const AccountList& accounts) {
+    std::vector<std::string> names;
+    for (const auto& account : accounts.All()) names.push_back(account->GetName());
+    return names;
+}
+using Strings = std::vector<std::string>;
+
+TEST(Accounts, ANewOneIsSafeFromTheStart) {
+    TestContext test;
+    AccountList accounts(test.context);
+    ASSERT_TRUE(accounts.Load());
+    const auto ann = accounts.Add("Ann / Büro");
+    ASSERT_TRUE(ann);
+    EXPECT_TRUE(std::filesystem::is_directory((*ann)->GetHomeDir()));
+    EXPECT_EQ((*ann)->GetHomeDir().parent_path(), test.context.dataFolder);
+    EXPECT_EQ((*ann)->GetReceivePort(), 995);
+    EXPECT_EQ((*ann)->GetSmtpPort(), 465);
+    EXPECT_FALSE((*ann)->Get(PlainLoginAllowed));
+    (*ann)->Set(Protocol, static_cast<std::int32_t>(MailProtocol::Imap));
+    EXPECT_EQ((*ann)->GetReceivePort(), 993);
+
+    for (const char* name : {"", "a\\b", " a", "ANN / BÜRO", "a\nb"})
+        EXPECT_FALSE(accounts.Add(name)) << name;
+}
+
+TEST(Accounts, SecretsAreSealedAndOldOnesBecomeSo) {
+    TestContext test;
+    const auto account = MakeRef<TUser>(test.context, TUser::Role::Account, test.folder / "x");
+    account->SetPassword("hush-1");
+    EXPECT_EQ(account->GetPassword(), "hush-1");
+    EXPECT_EQ(account->GetSettings().ToBytes().find("hush"), std::string::npos);
+
+    TDataContainer old;
+    old.Set(OldPassword, "hush-2");
+    old.Set(OldUserName, "ann");
+    old.Set(OldImapConnectAtStart, true);
+    old.Set(OldReplyTemplate,
+            "Gr\xFC\xDF"
+            "e");
+    ASSERT_TRUE(platform::MakeFolders(test.folder / "y"));
+    const auto converted = MakeRef<TUser>(test.context, TUser::Role::Account, test.folder / "y");
+    ASSERT_TRUE(test.files.Replace(converted->GetFile(DataFiles::AccountSettings), old.ToBytes()));
+    converted->LoadSettings();
+    EXPECT_EQ(converted->GetPassword(), "hush-2");
+    EXPECT_EQ(converted->GetUserName(), "ann");
+    EXPECT_EQ(converted->GetTemplate(ReplyTemplate), "Grüße");
+    EXPECT_TRUE(converted->AllowsImapConnect(TUser::ConnectTrigger::ProgramStart));
+    EXPECT_EQ(converted->GetSettings().ToBytes().find("hush"), std::string::npos);
+}
+
+TEST(Accounts, TheListIsFoundAgainWhateverHappenedToItsFiles) {
+    for (const Damage damage : kAllDamage)
+        for (const bool previousToo : {false, true})
+            for (const DataFile& file : {DataFiles::UserDepot, DataFiles::AccountSettings}) {
+                SCOPED_TRACE(std::string(file.plain) + " " + std::to_string(static_cast<int>(damage)) +
+                             (previousToo ? " twice" : ""));
+                TestContext test;
+                std::filesystem::path harmed;
+                {
+                    AccountList accounts(test.context);
+                    ASSERT_TRUE(accounts.Load());
+                    const auto ann = accounts.Add("Ann");
+                    ASSERT_TRUE(ann && accounts.Add("Bob"));
+                    (*ann)->Set(FromAddress, "ann@example.org");
+                    accounts.StoreSettings();
+                    harmed = file.plain == DataFiles::UserDepot.plain
+                                 ? test.context.dataFolder / file.enciphered
+                                 : (*ann)->GetFile(file);
+                }
+                Harm(harmed, damage);
+                if (previousToo) std::filesystem::remove(platform::PreviousName(harmed));
+                TakeNotices();
+                AccountList accounts(test.context);
+                ASSERT_TRUE(accounts.Load());
+                EXPECT_EQ(Names(accounts).front(), "Ann");
+                EXPECT_TRUE(!TakeNotices().empty() || damage != Damage::Noise);
+                if (file.plain == DataFiles::UserDepot.plain) {
+                    EXPECT_EQ(accounts.All()[0]->Get(FromAddress), "ann@example.org");
+                    EXPECT_EQ(Names(accounts), (Strings{"Ann", "Bob"}));
+                }
+            }
+}
+
+TEST(Accounts, OneWhoseFolderIsMissingStaysInTheList) {
+    TestContext test;
+    const auto away = test.folder / "away";
+    std::filesystem::path home;
+    {
+        AccountList accounts(test.context);
+        ASSERT_TRUE(accounts.Load());
+        home = (*accounts.Add("Ann"))->GetHomeDir();
+        ASSERT_TRUE(accounts.Add("Bob"));
+    }
+    std::filesystem::rename(home, away);
+    {
+        AccountList accounts(test.context);
+        ASSERT_TRUE(accounts.Load());
+        EXPECT_EQ(Names(accounts), (Strings{"Ann", "Bob"}));
+        EXPECT_EQ(accounts.All()[0]->GetAvailability(), TUser::Availability::FolderMissing);
+        accounts.StoreSettings();
+        EXPECT_FALSE(std::filesystem::exists(home));
+        accounts.SetDefault(*accounts.All()[1]);
+        ASSERT_TRUE(accounts.Store());
+    }
+    std::filesystem::rename(away, home);
+    AccountList accounts(test.context);
+    ASSERT_TRUE(accounts.Load());
+    EXPECT_TRUE(accounts.All()[0]->IsAvailable());
+    EXPECT_EQ(accounts.Default()->GetName(), "Bob");
+    TakeNotices();
+}
+
+TEST(Accounts, WhatWasRemovedStaysAway) {
+    TestContext test;
+    std::filesystem::path ann, bob;
+    {
+        AccountList accounts(test.context);
+        ASSERT_TRUE(accounts.Load());
+        for (const char* name : {"Ann", "Bob", "Cid"}) ASSERT_TRUE(accounts.Add(name));
+        ann = accounts.All()[0]->GetHomeDir();
+        bob = accounts.All()[1]->GetHomeDir();
+        ASSERT_TRUE(accounts.Remove(*accounts.All()[0], AccountList::Files::Keep));
+        ASSERT_TRUE(accounts.Remove(*accounts.All()[0], AccountList::Files::Delete));
+    }
+    EXPECT_TRUE(std::filesystem::exists(ann));
+    EXPECT_FALSE(std::filesystem::exists(bob));
+    AccountList accounts(test.context);
+    ASSERT_TRUE(accounts.Load());
+    EXPECT_EQ(Names(accounts), Strings{"Cid"});
+}
+
+TEST(Accounts, MovingCopiesAllOrStays) {
+    TestContext test;
+    AccountList accounts(test.context);
+    ASSERT_TRUE(accounts.Load());
+    const auto ann = *accounts.Add("Ann");
+    const auto home = ann->GetHomeDir(), target = test.folder / "other";
+    std::filesystem::create_directories(home / "ABC" / "deep");
+    std::ofstream(home / "ABC" / "deep" / "MESSAGES") << std::string(3'000'000, 'm');
+
+    std::filesystem::create_directories(target / "ABC" / "deep");
+    std::ofstream(target / "ABC" / "deep" / "MESSAGES") << "another one's";
+    EXPECT_FALSE(accounts.MoveHome(*ann, target));
+    EXPECT_EQ(ann->GetHomeDir(), home);
+    EXPECT_TRUE(std::filesystem::exists(home / "ABC" / "deep" / "MESSAGES"));
+    EXPECT_EQ(std::filesystem::file_size(target / "ABC" / "deep" / "MESSAGES"), 13u);
+
+    const auto free = test.folder / "free";
+    ASSERT_TRUE(accounts.MoveHome(*ann, free));
+    EXPECT_FALSE(std::filesystem::exists(home));
+    EXPECT_EQ(std::filesystem::file_size(free / "ABC" / "deep" / "MESSAGES"), 3'000'000u);
+    AccountList again(test.context);
+    ASSERT_TRUE(again.Load());
+    EXPECT_EQ(again.All()[0]->GetHomeDir(), free);
+    EXPECT_TRUE(again.All()[0]->IsAvailable());
+}
+
+TEST(IdList, KeepsWholeLinesOfAFileCutAnywhere) {
+    TestContext test;
+    const auto path = test.folder / "ids";
+    {
+        IdList ids(test.files, [&] { return path; });
+        ASSERT_TRUE(ids.Add({"one", "two", "", "x\r\ny"}));
+        ASSERT_TRUE(ids.Add({"two", "three"}));
+        EXPECT_EQ(ids.All(), (Strings{"one", "three", "two"}));
+    }
+    const std::string whole = *test.files.Read(path);
+    for (std::size_t size = 0; size <= whole.size(); ++size) {
+        ASSERT_TRUE(test.files.Replace(path, whole.substr(0, size)));
+        IdList ids(test.files, [&] { return path; });
+        EXPECT_EQ(ids.Contains("one"), size >= 5) << size;
+        EXPECT_EQ(ids.Contains("thre"), false) << size;
+        ASSERT_TRUE(ids.Add({"four"}));
+        IdList again(test.files, [&] { return path; });
+        EXPECT_EQ(again.All(), ids.All()) << size;
+    }
+}
+
+}
+}
