@@ -26,6 +26,26 @@ bool IsDeviceName(std::string_view name) {
            base[3] >= '1' && base[3] <= '9';
 }
 
+// "*" stands for any text, "?" for one character.
+bool MatchWildcards(std::u16string_view text, std::u16string_view pattern) {
+    std::size_t at = 0, p = 0, star = pattern.npos, retry = 0;
+    while (at < text.size()) {
+        if (p < pattern.size() && pattern[p] == u'*') {
+            star = p++;
+            retry = at;
+        } else if (p < pattern.size() && (pattern[p] == u'?' || pattern[p] == text[at])) {
+            ++p;
+            ++at;
+        } else if (star != pattern.npos) {
+            p = star + 1;
+            at = ++retry;
+        } else {
+            return false;
+        }
+    }
+    return pattern.find_first_not_of(u'*', p) == pattern.npos;
+}
+
 }
 
 bool IsValidFileName(std::string_view name) {
@@ -50,6 +70,13 @@ std::string CleanFileName(std::string_view anyText) {
     }
     if (clean.empty()) return "FILE.DAT";
     return IsDeviceName(clean) ? "#" + clean : clean;
+}
+
+bool MatchFileMasks(std::string_view name, std::string_view masks) {
+    const std::u16string folded = Utf16Of(FoldCase(name));
+    for (const std::string_view mask : Split(masks, ','))
+        if (Trim(mask) == "*.*" || MatchWildcards(folded, Utf16Of(FoldCase(Trim(mask))))) return true;
+    return false;
 }
 
 fs::path FreshPathIn(const fs::path& folder, std::string_view nameFromOutside) {

@@ -19,6 +19,10 @@ bool IsValidFileName(std::string_view name);
 // and blanks at the ends removed, at most 200 bytes with the extension kept. "FILE.DAT" when nothing is left.
 std::string CleanFileName(std::string_view anyText);
 
+// Whether a name matches one of the masks ("*.JPG, report?.*"), whatever the case of its letters. "*.*"
+// matches every name.
+bool MatchFileMasks(std::string_view name, std::string_view masks);
+
 // The path for a name from outside in a chosen folder. It never leads out of the folder and names no file
 // that exists: "name(2).txt" follows "name.txt".
 std::filesystem::path FreshPathIn(const std::filesystem::path& folder, std::string_view nameFromOutside);

@@ -140,6 +140,19 @@ TEST(FileNames, NoNameFromOutsideLeavesItsFolder) {
     EXPECT_EQ(FreshPathIn(folder.Path(), "a.txt").filename(), "a(2).txt");
 }
 
+TEST(FileNames, MasksMatchWholeNames) {
+    const struct {
+        const char* name;
+        const char* masks;
+        bool matches;
+    } cases[] = {
+        {"a.JPG", "*.png, *.jpg", true}, {"a.jpg.exe", "*.jpg", false}, {"README", "*.*", true},
+        {"ä.txt", "?.txt", true},        {"ab.txt", "?.txt", false},    {"aXbXc", "a*b*c", true},
+        {"a.pdf.exe", "*.?*.?*", true},  {"a.pdf", "*.?*.?*", false},   {"x", "", false},
+    };
+    for (const auto& c : cases) EXPECT_EQ(MatchFileMasks(c.name, c.masks), c.matches) << c.name << c.masks;
+}
+
 TEST(PathMacros, CompactAndExpandAreInverse) {
     const PathMacros macros("/data/MAIL");
     EXPECT_EQ(macros.Compact("/data/MAIL/Ann/Inbox"), "%WDIR%\\Ann\\Inbox");
