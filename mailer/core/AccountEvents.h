@@ -23,6 +23,8 @@ enum class LogCategory : int {
     Http = 8
 };
 enum class LogLevel : int { Error = 1, Warning = 2, Information = 4 };
+// What a line of the account log begins with, so that the eye finds mail that came and went.
+enum class LogMark : char { None = ' ', Error = '!', Sent = '<', Received = '>' };
 
 struct TLogEvent {
     std::chrono::sys_seconds time;
@@ -31,7 +33,8 @@ struct TLogEvent {
     std::uint32_t task = 0; // the network job it belongs to; 0 when none
     LogLevel level = LogLevel::Information;
     LogCategory category = LogCategory::User;
-    std::string text; // ready for people, without secrets
+    std::string text;             // ready for people, without secrets
+    LogMark mark = LogMark::None; // errors have theirs without this
 };
 
 // The prefix of a category in the account log: "FETCH - ".
