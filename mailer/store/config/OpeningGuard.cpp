@@ -1,0 +1,119 @@
+#include "store/config/OpeningGuard.h"
+
+#include <algorithm>
+
+#include "core/FileNames.h"
+#include "core/Product.h"
+#include "core/Texts.h"
+
+namespace mailer {
+
+namespace {
+
+// Blocked besides the user's own list, which may come from a time when it named programs of another system
+// alone.
+constexpr std::string_view kProgramNames =
+    "*.DESKTOP,*.SH,*.BASH,*.CSH,*.KSH,*.ZSH,*.FISH,*.PY,*.PYC,*.PYZ,*.PYW,*.RB,*.TCL,*.LUA,*.AWK,*.PHP,*."
+    "PHAR,"
+    "*.APPIMAGE,*.RUN,*.BIN,*.ELF,*.SO,*.SO.*,*.OUT,*.JAR,*.JNLP,*.FLATPAKREF,*.MSI,*.HTA,*.WSF,*.WSH,*.JSE,"
+    "*.VBE,*.PS1,*.MJS,*.SERVICE";
+
+constexpr std::string_view kProgramTypes[] = {
+    "application/x-desktop",
+    "application/x-shellscript",
+    "application/x-sh",
+    "application/x-csh",
+    "text/x-sh",
+    "text/x-shellscript",
+    "text/x-python",
+    "text/x-python3",
+    "text/x-script.python",
+    "application/x-python",
+    "application/x-python-code",
+    "application/x-perl",
+    "text/x-perl",
+    "application/x-ruby",
+    "application/x-php",
+    "application/javascript",
+    "application/x-javascript",
+    "text/javascript",
+    "application/vnd.appimage",
+    "application/x-appimage",
+    "application/x-iso9660-appimage",
+    "application/x-executable",
+    "application/x-pie-executable",
+    "application/x-sharedlib",
+    "application/x-elf",
+    "application/x-dosexec",
+    "application/x-msdos-program",
+    "application/x-msdownload",
+    "application/x-ms-dos-executable",
+    "application/vnd.microsoft.portable-executable",
+    "application/x-msi",
+    "application/hta",
+    "application/java-archive",
+    "application/x-java-archive",
+    "application/x-java-jnlp-file",
+};
+
+bool IsProgramType(std::string_view contentType) {
+    const std::string_view type = Trim(CutToken(contentType, ';'));
+    return std::any_of(std::begin(kProgramTypes), std::end(kProgramTypes),
+                       [&](std::string_view program) { return EqualNoCase(program, type); });
+}
+
+std::string ExtensionOf(const std::string& name) {
+    const std::size_t dot = name.rfind('.');
+    return dot == std::string::npos ? std::string() : name.substr(dot);
+}
+
+}
+
+OpenDecision CheckOpenAttachment(std::string_view fileName, std::string_view contentType,
+                                 const Settings& settings, UserPrompts& prompts, bool withoutWarning) {
+    std::string name(fileName);
+    std::replace_if(
+        name.begin(), name.end(), [](unsigned char c) { return c < ' '; }, '_');
+    const std::string warning = GetLng(Text::Warning);
+
+    if (settings.Get<"ProtectDoubleExt">() && MatchFileMasks(name, "*.?*.?*")) {
+        const Prompt question{warning,        FormatText(NamedText::OpenTwoExtensions, ExtensionOf(name)),
+                              Buttons::YesNo, PromptIcon::Error,
+                              Answer::No,     {}};
+        if (prompts.Ask(question) != Answer::Yes) return OpenDecision::No;
+    }
+
+    const std::string blocked = settings.Get<"ProtectDisableOpen">();
+    const bool isProgram = MatchFileMasks(name, kProgramNames) || IsProgramType(contentType);
+    // Who has emptied the list wants to open everything.
+    if (!Trim(blocked).empty() && (isProgram || MatchFileMasks(name, blocked))) {
+        prompts.Ask(
+            {warning, GetLng(NamedText::OpenBlocked), Buttons::Ok, PromptIcon::Error, Answer::Ok, {}});
+        return OpenDecision::No;
+    }
+
+    if (withoutWarning || MatchFileMasks(name, settings.Get<"ProtectAllowOpen">()) ||
+        !MatchFileMasks(name, settings.Get<"ProtectWarnOpen">()))
+        return OpenDecision::Open;
+    const Prompt question{
+        warning,
+        FormatText(Text::FileExtensionIs, ExtensionOf(name)) + "\n\n" + GetLng(NamedText::OpenOrSave),
+        Buttons::YesNoCancel,
+        PromptIcon::Warning,
+        Answer::No,
+        {}};
+    switch (prompts.Ask(question)) {
+        case Answer::Yes:
+            return OpenDecision::Save;
+        case Answer::No:
+            return OpenDecision::Open;
+        default:
+            return OpenDecision::No;
+    }
+}
+
+std::string GetProgramTitle() {
+    return std::string(kProductName) + " (v" + std::string(kProductVersion) + ")";
+}
+
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "core/UserPrompts.h"
+#include "store/config/Settings.h"
+
+namespace mailer {
+
+enum class OpenDecision { No, Open, Save };
+
+// Whether an attachment may be opened with the program that the desktop has for it. `fileName` is the name
+// under which the file lies on disk, because that is the one that decides which program it is. With
+// `withoutWarning` (the user holds Shift) only what is blocked, and names with two extensions, keep from
+// opening.
+OpenDecision CheckOpenAttachment(std::string_view fileName, std::string_view contentType,
+                                 const Settings& settings, UserPrompts& prompts, bool withoutWarning = false);
+
+// "Velora (v1.0.0)"
+std::string GetProgramTitle();
+
+}
