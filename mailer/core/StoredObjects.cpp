@@ -168,7 +168,8 @@ Result<TStoredDC*> TDCStorageAbstract::Add(std::unique_ptr<TStoredDC> object) {
     return added->front();
 }
 
-Result<std::vector<TStoredDC*>> TDCStorageAbstract::AddAll(std::vector<std::unique_ptr<TStoredDC>> objects) {
+Result<std::vector<TStoredDC*>> TDCStorageAbstract::AddAll(
+    std::vector<std::unique_ptr<TStoredDC>>&& objects) {
     std::vector<TStoredDC*> added;
     {
         const std::lock_guard lock(mutex_);

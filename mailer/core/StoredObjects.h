@@ -54,9 +54,10 @@ public:
     // over it.
     Status Load();
 
-    // Takes an object in under a new id. The storage owns it. Many share one sync.
+    // Takes an object in under a new id. The storage owns it. Many share one sync; after an error they are
+    // still the caller's.
     Result<TStoredDC*> Add(std::unique_ptr<TStoredDC> object);
-    Result<std::vector<TStoredDC*>> AddAll(std::vector<std::unique_ptr<TStoredDC>> objects);
+    Result<std::vector<TStoredDC*>> AddAll(std::vector<std::unique_ptr<TStoredDC>>&& objects);
     // Writes an object's present state.
     Status Write(TStoredDC& object);
     // Removes the object from storage and file, tells ObjectsDeleted and gives it back. Of many, a crash can
