@@ -105,7 +105,8 @@ Status TConfigDB::Open() {
 }
 
 void TConfigDB::PutAll(std::vector<std::unique_ptr<TStoredDC>> objects) {
-    if (auto added = AddAll(objects); !added) {
+    if (objects.empty()) return;
+    if (auto added = AddAll(std::move(objects)); !added) {
         LogError("Config", added.error().text);
         std::move(objects.begin(), objects.end(), std::back_inserter(unstored_));
     }
@@ -315,7 +316,8 @@ Status TConfigDB::Import(StoredFiles& files, const std::filesystem::path& file) 
         present->SetModified(true);
     }
     if (auto written = WriteChanged(); !written) return written;
-    auto stored = AddAll(added);
+    if (added.empty()) return {};
+    auto stored = AddAll(std::move(added));
     return stored ? Status() : stored.error();
 }
 
