@@ -19,6 +19,11 @@ std::string Quote(const std::string& value) {
     return "\"" + ReplaceAll(ReplaceAll(ReplaceAll(value, "\\", "\\\\"), "\"", "\\\""), "\n", "\\n") + "\"";
 }
 
+// "#1=..." is an entry of a list.
+bool IsRemark(std::string_view line) {
+    return line[0] == ';' || (line[0] == '#' && !(line.size() > 1 && IsDigit(line[1])));
+}
+
 std::string Unquote(std::string_view value) {
     if (value.size() < 2 || value.front() != '"' || value.back() != '"') return std::string(value);
     value = value.substr(1, value.size() - 2);
@@ -54,7 +59,7 @@ void TBigIniFile::Parse(std::string_view text) {
         }
         const std::size_t equals = trimmed.find('=');
         Line entry;
-        if (equals == std::string_view::npos || equals == 0 || trimmed[0] == ';' || trimmed[0] == '#') {
+        if (equals == std::string_view::npos || equals == 0 || IsRemark(trimmed)) {
             entry.text = line;
         } else {
             entry.key = Trim(trimmed.substr(0, equals));
