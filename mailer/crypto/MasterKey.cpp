@@ -197,9 +197,11 @@ std::string SecretBox::Seal(std::string_view secret) const {
     return secret.empty() ? std::string() : std::string(kSealedMark) + Base64(Encipher(key_, secret));
 }
 
+bool SecretBox::IsSealed(std::string_view text) { return text.starts_with(kSealedMark); }
+
 Result<std::string> SecretBox::Open(std::string_view sealed) const {
     if (sealed.empty()) return std::string();
-    if (!sealed.starts_with(kSealedMark)) return Error(ErrorKind::Damaged, "A stored password can't be read");
+    if (!IsSealed(sealed)) return Error(ErrorKind::Damaged, "A stored password can't be read");
     const auto bytes = BytesOfBase64(sealed.substr(kSealedMark.size()));
     auto secret = bytes ? Decipher(key_, *bytes) : std::nullopt;
     if (!secret) return Error(ErrorKind::WrongKey, "A stored password can't be read with this master key");

@@ -69,6 +69,8 @@ public:
     // Text for a settings file; the same secret gives another one each time. An empty secret stays empty.
     std::string Seal(std::string_view secret) const;
     Result<std::string> Open(std::string_view sealed) const;
+    // Tells a sealed secret from one that an older program stored in the clear.
+    static bool IsSealed(std::string_view text);
 
 private:
     std::string key_;
