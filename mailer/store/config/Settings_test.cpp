@@ -50,6 +50,7 @@ TEST(Settings, EveryKindComesBackFromTheFile) {
         settings.Set<"CC Columns">(Binary{std::string(88, '\0')});
         settings.Set<"LDAP Search/Advanced">("one\n\ntwo");
         settings.Set<"Mail Dispatcher/Header #%d">(77, 10);
+        settings.Set<"Message Preview/#%d Font">("Serif", 12);
         settings.Set<"Headers/Finder.ShowSize">(true);
         settings.SetSecret<"SOCKS Proxy Password">(box, "swordfish");
         TConfigStorageIni storage = file.Open();
@@ -74,6 +75,7 @@ TEST(Settings, EveryKindComesBackFromTheFile) {
     EXPECT_EQ(settings.Get<"CC Columns">().bytes.size(), 88u);
     EXPECT_EQ(settings.Get<"LDAP Search/Advanced">(), "one\ntwo");
     EXPECT_EQ(settings.Get<"Mail Dispatcher/Header #%d">(10), 77);
+    EXPECT_EQ(settings.Get<"Message Preview/#%d Font">(12), "Serif");
     EXPECT_TRUE(settings.Get<"Headers/Finder.ShowSize">());
     EXPECT_FALSE(settings.Get<"Headers/Inplace.ShowSize">());
     EXPECT_EQ(*settings.GetSecret<"SOCKS Proxy Password">(box), "swordfish");
