@@ -27,6 +27,9 @@ void AddPeople(std::vector<Person>& people, InternetAddressList* list) {
     }
 }
 
+// GMime writes attached messages anew, with the line ends that it is told.
+GMimeFormatOptions* writing = nullptr;
+
 MessageFacts GMimeFacts(GMimeMessage* message);
 
 void AddBytes(PartFacts& facts, GMimeStream* memory) {
@@ -59,7 +62,7 @@ void AddLeaves(std::vector<PartFacts>& parts, GMimeObject* object) {
     } else if (GMIME_IS_MESSAGE_PART(object)) {
         facts.name = TextOf(g_mime_object_get_content_disposition_parameter(object, "filename"));
         if (GMimeMessage* message = g_mime_message_part_get_message(GMIME_MESSAGE_PART(object))) {
-            g_mime_object_write_to_stream(GMIME_OBJECT(message), nullptr, memory);
+            g_mime_object_write_to_stream(GMIME_OBJECT(message), writing, memory);
             facts.message = std::make_shared<MessageFacts>(GMimeFacts(message));
         }
     }
@@ -70,7 +73,8 @@ void AddLeaves(std::vector<PartFacts>& parts, GMimeObject* object) {
 
 MessageFacts GMimeFacts(GMimeMessage* message) {
     MessageFacts facts;
-    facts.subject = TextOf(g_mime_message_get_subject(message));
+    // It leaves the tabs of folded lines in.
+    facts.subject = ReplaceAll(TextOf(g_mime_message_get_subject(message)), "\t", " ");
     AddPeople(facts.from, g_mime_message_get_from(message));
     AddPeople(facts.to, g_mime_message_get_to(message));
     AddPeople(facts.cc, g_mime_message_get_cc(message));
@@ -143,6 +147,10 @@ void Compare(const std::vector<std::string>& paths) {
     for (const std::string& path : paths) {
         const Result<TRFCMessage> parsed = ParseFile(path);
         GMimeMessage* message = ParseWithGMime(path);
+        const bool hasCrLf =
+            parsed && ReadAll(*parsed->Raw(0, 1000)).ValueOr("").find("\r\n") != std::string::npos;
+        g_mime_format_options_set_newline_format(
+            writing, hasCrLf ? GMIME_NEWLINE_FORMAT_DOS : GMIME_NEWLINE_FORMAT_UNIX);
         const std::string ours = parsed ? JsonMembers(DescribeMessage(parsed->Root())) : "unreadable";
         const std::string theirs = message ? JsonMembers(GMimeFacts(message)) : "unreadable";
         if (message) g_object_unref(message);
@@ -175,6 +183,7 @@ void Measure(const std::vector<std::string>& paths) {
 
 int main(int count, char** arguments) {
     g_mime_init();
+    mailer::bench::writing = g_mime_format_options_new();
     std::vector<std::string> paths;
     for (std::string path; std::getline(std::cin, path);)
         if (!path.empty()) paths.push_back(path);

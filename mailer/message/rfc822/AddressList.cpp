@@ -55,6 +55,13 @@ TRFCAddressItem ReadEntry(Tokens tokens) {
     return item;
 }
 
+std::string AddressAsWritten(const TRFCAddressItem& item) {
+    std::string address = item.route.empty() ? "" : item.route + ':';
+    address += item.localPart.empty() ? "Postmaster" : item.localPart;
+    if (!item.domain.empty()) address += '@' + item.domain;
+    return address;
+}
+
 std::size_t Weight(const TRFCAddressItem& item) { return item.name.size() + item.comment.size(); }
 
 std::string WithoutParentheses(std::string_view comment) {
@@ -75,17 +82,16 @@ std::string TRFCAddressItem::GetCommentText() const {
 }
 
 std::string TRFCAddressItem::GetAddress() const {
-    std::string address = route.empty() ? "" : route + ':';
-    address += localPart.empty() ? "Postmaster" : localPart;
-    if (!domain.empty()) address += '@' + domain;
-    return route.empty() && domain.empty() && localPart.find("=?") != std::string::npos
-               ? DecodeHeaderText(address)
-               : address;
+    const std::string address = AddressAsWritten(*this);
+    // Some programs encode what they take for a name.
+    const bool isText = route.empty() && domain.empty() && localPart.find("=?") != std::string::npos;
+    return isText ? DecodeHeaderText(address) : address;
 }
 
 std::string TRFCAddressItem::GetFullAddress() const {
     std::string text = name.empty() ? "" : name + ' ';
-    text += text.empty() && route.empty() ? GetAddress() : '<' + GetAddress() + '>';
+    const std::string address = AddressAsWritten(*this);
+    text += text.empty() && route.empty() ? address : '<' + address + '>';
     if (!comment.empty()) text += ' ' + comment;
     return text;
 }

@@ -1,11 +1,12 @@
 #include "message/rfc822/ContentField.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "core/Ascii.h"
 #include "message/charsets/HeaderText.h"
 #include "message/rfc822/HeaderFields.h"
-#include "message/rfc822/Tokens.h"
+#include "message/rfc822/Lines.h"
 
 namespace mailer {
 
@@ -13,8 +14,12 @@ namespace {
 
 constexpr std::size_t kMaxPieces = 1000;
 
+// Senders write a parameter in several forms side by side, for old readers and new ones.
+enum class Form { Plain, Pieces, Extended };
+
 struct Piece {
     std::string name; // lower case
+    Form form = Form::Plain;
     std::string value;
     ParameterPiece place;
 };
@@ -59,12 +64,12 @@ std::string TakeValue(std::string_view& rest) {
             // Windows programs forget to double the backslashes of a path.
             if (rest[at] == '\\' && at + 1 < rest.size() && (rest[at + 1] == '"' || rest[at + 1] == '\\'))
                 ++at;
-            value += rest[at];
+            if (!IsLineEnd(rest[at])) value += rest[at];
         }
         rest.remove_prefix(std::min(at + 1, rest.size()));
         SkipSpaceAndComments(rest);
         if (rest.starts_with(';')) rest.remove_prefix(1);
-        return UnfoldHeader(value);
+        return value;
     }
     return UnfoldHeader(CutToken(rest, ';'));
 }
@@ -95,17 +100,23 @@ ContentField::ContentField(std::string_view rawValue) {
         Piece& piece = pieces.emplace_back();
         piece.name = ToLowerAscii(name.name);
         piece.value = TakeValue(rest);
+        piece.form = name.piece ? Form::Pieces : name.extended ? Form::Extended : Form::Plain;
         piece.place.number = name.piece.value_or(0);
         piece.place.extended = name.extended;
     }
     for (Piece& piece : pieces) piece.place.rawValue = piece.value;
-    std::stable_sort(pieces.begin(), pieces.end(),
-                     [](const Piece& a, const Piece& b) { return a.name < b.name; });
+    std::stable_sort(pieces.begin(), pieces.end(), [](const Piece& a, const Piece& b) {
+        return std::tie(a.name, a.form) < std::tie(b.name, b.form);
+    });
     for (std::size_t i = 0; i < pieces.size();) {
-        std::vector<ParameterPiece> same;
+        // The last form is the best one, and of several whole values the last one counts.
+        std::vector<ParameterPiece> best;
         const std::string& name = pieces[i].name;
-        for (; i < pieces.size() && pieces[i].name == name; ++i) same.push_back(pieces[i].place);
-        parameters_.push_back({name, DecodeParameter(same)});
+        for (; i < pieces.size() && pieces[i].name == name; ++i) {
+            if (pieces[i].form != Form::Pieces || (i > 0 && pieces[i - 1].form != Form::Pieces)) best.clear();
+            best.push_back(pieces[i].place);
+        }
+        parameters_.push_back({name, DecodeParameter(best)});
     }
 }
 

@@ -1,0 +1,23 @@
+#include <cstdlib>
+
+#include "message/rfc822/AddressList.h"
+#include "message/rfc822/HeaderWriter.h"
+
+// What the parser made of any line can be written and read again, and no header that holds it is broken.
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+    using namespace mailer;
+    const std::string_view line(reinterpret_cast<const char*>(data), size);
+    TRFCAddressList list(line);
+    const std::string text = list.ToHeaderText();
+    if (TRFCAddressList(text).size() != list.size()) std::abort();
+    list.ToText();
+    list.RemoveDuplicates();
+    ExtractAddrInfo(line);
+    SplitAddressList(line);
+    HeaderWriter writer;
+    writer.Addresses("To", list);
+    const std::string header = writer.Take();
+    for (std::size_t at = 0; (at = header.find('\n', at)) != std::string::npos && ++at < header.size();)
+        if (header[at] != ' ') std::abort();
+    return 0;
+}

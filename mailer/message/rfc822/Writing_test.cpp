@@ -1,0 +1,163 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "core/Ascii.h"
+#include "core/TestData.h"
+#include "message/rfc822/BodyScan.h"
+#include "message/rfc822/HeaderWriter.h"
+#include "message/rfc822/SendableMessage.h"
+
+namespace mailer {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+std::size_t LongestLine(std::string_view text) {
+    std::size_t longest = 0;
+    for (std::string_view line : SplitLines(text)) longest = std::max(longest, line.size());
+    return longest;
+}
+
+TEST(HeaderWriter, WritesWhatReadsTheSame) {
+    std::string words;
+    for (int i = 0; i < 100; ++i) words += "Grüße 日本語 " + std::to_string(i) + " ";
+    words.pop_back();
+    const TRFCAddressList people("\"Löwe, Ann\" <ann@x.y>, b@c (zu Hause bei Jürgen), Carl <carl@x.y>");
+    HeaderWriter writer;
+    writer.Text("Subject", words);
+    writer.Addresses("To", people);
+    writer.Text("X-Blob", std::string(5000, 'x'));
+    const std::vector<HeaderWriter::Parameter> name = {{"filename", "Grüße; \"2\".txt"}, {"size", ""}};
+    writer.Content("Content-Disposition", "attachment", name);
+    const std::string header = writer.Take();
+    EXPECT_LE(LongestLine(header), BodyScan::kMaxLine);
+    EXPECT_LE(LongestLine(header.substr(0, header.find("X-Blob"))), 76u);
+    EXPECT_TRUE(std::all_of(header.begin(), header.end(),
+                            [](char c) { return static_cast<unsigned char>(c) < 128; }));
+
+    HeaderBlock block;
+    block.Read(header);
+    EXPECT_EQ(block.Fields().Subject(), words);
+    EXPECT_EQ(block.Fields().Addresses(AddressField::To).ToText(), people.ToText());
+    EXPECT_EQ(ContentField(block.Fields().Raw("Content-Disposition"))["filename"], "Grüße; \"2\".txt");
+}
+
+TEST(HeaderWriter, LetsNothingBeginAnotherField) {
+    for (HeaderEncoding mode : {HeaderEncoding::Automatic, HeaderEncoding::QWords, HeaderEncoding::BWords,
+                                HeaderEncoding::MarkedWords, HeaderEncoding::Plain}) {
+        HeaderWriter writer(Utf8Charset(), mode);
+        writer.Text("Subject", "x\r\nBcc: evil@x.y\n\nbödy");
+        TRFCAddressItem item{.localPart = "a", .domain = "b"};
+        item.SetDisplayName("Ann\r\nBcc: evil@x.y\rö");
+        TRFCAddressList list;
+        list.Add(item);
+        writer.Addresses("To", list);
+        HeaderBlock block;
+        block.Read(writer.Take());
+        EXPECT_EQ(block.Fields().Count(), 2u);
+        EXPECT_EQ(block.Fields().Addresses(AddressField::To).size(), 1u);
+    }
+}
+
+TEST(BodyScan, FindsAnEncodingThatKeepsEveryByte) {
+    const struct {
+        std::string body;
+        TransferEncoding detected, suggested;
+    } cases[] = {
+        {"text\r\nmore", TransferEncoding::SevenBit, TransferEncoding::SevenBit},
+        {"a Linux text\n", TransferEncoding::Binary, TransferEncoding::Base64},
+        {"Grüße, sagte er zu allen, die noch da waren\r\n", TransferEncoding::EightBit,
+         TransferEncoding::QuotedPrintable},
+        {"日本語\r\n", TransferEncoding::EightBit, TransferEncoding::Base64},
+        {std::string("a\0b", 3), TransferEncoding::Binary, TransferEncoding::Base64},
+        {std::string(999, 'x'), TransferEncoding::Binary, TransferEncoding::Base64},
+        {std::string(998, 'x') + "\r\n", TransferEncoding::SevenBit, TransferEncoding::SevenBit},
+        {"cut\r", TransferEncoding::Binary, TransferEncoding::Base64},
+    };
+    for (const auto& c : cases) {
+        StringInput input(c.body);
+        const Result<BodyScan> scan = ScanBody(input);
+        EXPECT_EQ(scan->Detected(), c.detected) << c.body;
+        EXPECT_EQ(scan->Suggested(false), c.suggested) << c.body;
+    }
+}
+
+class Sendable : public testing::Test, public SendingHelp {
+protected:
+    std::optional<std::filesystem::path> Find(std::string_view name, bool isOurs) const override {
+        const std::filesystem::path path = folder_ / name;
+        return isOurs && exists(path) ? std::optional(path) : std::nullopt;
+    }
+    std::vector<std::string> EntriesOfList(std::string_view name) const override {
+        if (name != "Friends") return {};
+        return {"Jürgen <j@x.y>", "b@x.y"};
+    }
+    void Put(std::string_view name, std::string_view bytes) {
+        std::ofstream(folder_ / name, std::ios::binary) << bytes;
+    }
+    Result<Envelope> Send(std::string message, SendableOptions options = {.isOurs = true}) {
+        sent_.clear();
+        StringOutput output(sent_);
+        return MakeSendableMessage(ParseRFCMessage(std::move(message)), *this, output, options);
+    }
+
+    const TestFolder folder_;
+    std::string sent_;
+};
+
+TEST_F(Sendable, PutsInListsAndHidesBlindCopies) {
+    Put("more.txt", "Carl <c@x.y>\nno address here:\n");
+    const std::string message =
+        "From: Me <me@x.y>\nTo: Friends <LIST>\nSubject: x\nBcc: blind@x.y, b@x.y\n"
+        "To: \"more.txt\" <FILE>\nX-Jox-Delay: 5\nDate: 1 Jan 2000 00:00 GMT\n\none\n";
+    const Result<Envelope> envelope = Send(message, {.isOurs = true, .now = FromStoredSeconds(0)});
+    ASSERT_TRUE(envelope);
+    EXPECT_EQ(envelope->sender, "me@x.y");
+    EXPECT_THAT(envelope->recipients, ElementsAre("j@x.y", "b@x.y", "c@x.y", "blind@x.y"));
+    EXPECT_THAT(sent_, testing::StartsWith("From: Me <me@x.y>\r\nTo: =?utf-8?"));
+    EXPECT_THAT(sent_, HasSubstr("Carl <c@x.y>\r\nSubject: x\r\nDate: Thu, 1 Jan 1970 "));
+    EXPECT_THAT(sent_, testing::EndsWith("\r\n\r\none\r\n"));
+    EXPECT_THAT(sent_, Not(HasSubstr("blind")));
+    // From outside they are addresses like all others.
+    ASSERT_TRUE(Send(message, {}));
+    EXPECT_THAT(sent_, HasSubstr("<LIST>"));
+}
+
+TEST_F(Sendable, PutsInTheFilesThatItNames) {
+    Put("a, b.txt", "Linux\ntext\n");
+    Put("pic.png", std::string("\x89PNG\0", 5));
+    for (const char* message :
+         {"Content-Type: text/plain; charset=utf-8\nX-JOX-FILES: a, b.txt, pic.png\n\nhello",
+          "Content-Type: multipart/mixed; boundary=b\nX-JOX-FILES: \"a, b.txt\"; "
+          "pic.png\n\n--b\n\nhello\n--b--\n",
+          "Content-Type: multipart/mixed; boundary=b\nX-JOX-FILES: pic.png\n\n--b\n\nhello\n--b\n"
+          "Content-Type: text/plain; name=\"a, b.txt\"\nX-Content-File: a, b.txt\n\n--b--\n"}) {
+        ASSERT_TRUE(Send(message)) << message;
+        const TRFCMessage parsed = ParseRFCMessage(sent_);
+        ASSERT_EQ(parsed.Root().GetPartCount(), 3u) << sent_;
+        EXPECT_EQ(*ReadAll(*parsed.GetPart(1).Body()), "hello");
+        EXPECT_EQ(parsed.GetPart(2).FileName(), "a, b.txt");
+        EXPECT_EQ(*ReadAll(*parsed.GetPart(2).Body()), "Linux\ntext\n");
+        EXPECT_EQ(*ReadAll(*parsed.GetPart(3).Body()), std::string("\x89PNG\0", 5));
+        EXPECT_FALSE(NamesLocalFiles(parsed));
+    }
+    ASSERT_TRUE(
+        Send("Content-Type: image/png\nContent-Transfer-Encoding: 7bit\nX-Content-File: pic.png\n\n"));
+    EXPECT_EQ(*ReadAll(*ParseRFCMessage(sent_).Root().Body()), std::string("\x89PNG\0", 5));
+}
+
+TEST_F(Sendable, NeverLeavesWithoutItsAttachment) {
+    EXPECT_EQ(Send("X-JOX-FILES: gone.txt\n\nhello").error().kind, ErrorKind::NotFound);
+    EXPECT_FALSE(Send("X-Content-File: gone.txt\n\n"));
+    EXPECT_TRUE(Send("X-JOX-FILES: gone.txt\n\nhello", {.isOurs = true, .skipMissingFiles = true}));
+    Put("there.txt", "secret");
+    EXPECT_FALSE(Send("X-JOX-FILES: there.txt\n\nhello", {.isOurs = false}));
+    EXPECT_THAT(sent_, Not(HasSubstr("secret")));
+}
+
+}
+}
