@@ -60,7 +60,7 @@ public:
     std::stop_token GetRemovalToken() const { return removal_.get_token(); }
 
     FolderCounts GetCounts() const;
-    // False until the messages were counted once.
+    // False while the stored counts may be older than the messages.
     bool CountsKnown() const { return countsKnown_; }
     // Asks the message base. Needed only when the last run of the program did not end well.
     Status Recount();
@@ -80,6 +80,7 @@ public:
 
 private:
     friend class FolderTree;
+    friend class MailStore;
     void Place(std::filesystem::path baseFile, std::string displayName);
     void PutStoredCounts(FolderCounts counts, bool known);
 

@@ -61,6 +61,7 @@ void MailStore::CountAgain(bool all) {
     for (const auto& [number, handle] : handles_)
         if (handle->HasBase() && (all || !handle->CountsKnown())) folders.push_back(handle);
     if (folders.empty()) return;
+    for (const auto& folder : folders) folder->countsKnown_ = false;
     counter_ = platform::Thread("count", [folders = std::move(folders)](std::stop_token stop) {
         for (const auto& folder : folders) {
             if (stop.stop_requested()) return;
