@@ -31,27 +31,38 @@ constexpr std::size_t kRows = std::size(kCharsetRows);
 constexpr std::size_t kMaxName = 60;
 
 struct Name {
+    std::uint32_t key;
     std::string_view name;
     std::size_t row;
 };
 
-// Every name and alias of the catalogue, sorted.
+// Every name and alias of the catalogue, sorted by the keys.
 const std::vector<Name>& CatalogueNames() {
     static const std::vector<Name> names = [] {
         std::vector<Name> all;
+        const auto add = [&](std::string_view name, std::size_t row) {
+            all.push_back({KeywordHash(name), name, row});
+        };
         // Of equal names the first one stays: a charset's own before an alias, the later row's before the
         // other's.
-        for (std::size_t row = kRows; row-- > 0;) all.push_back({kCharsetRows[row].name, row});
+        for (std::size_t row = kRows; row-- > 0;) add(kCharsetRows[row].name, row);
         for (std::size_t row = kRows; row-- > 0;)
-            for (std::string_view alias : Split(kCharsetRows[row].aliases, ' ')) all.push_back({alias, row});
-        std::stable_sort(all.begin(), all.end(),
-                         [](const Name& a, const Name& b) { return CompareNoCase(a.name, b.name) < 0; });
-        all.erase(std::unique(all.begin(), all.end(),
-                              [](const Name& a, const Name& b) { return EqualNoCase(a.name, b.name); }),
-                  all.end());
+            for (std::string_view alias : Split(kCharsetRows[row].aliases, ' ')) add(alias, row);
+        std::stable_sort(all.begin(), all.end(), [](const Name& a, const Name& b) { return a.key < b.key; });
+        all.erase(
+            std::unique(all.begin(), all.end(), [](const Name& a, const Name& b) { return a.key == b.key; }),
+            all.end());
         return all;
     }();
     return names;
+}
+
+const Name* FindName(std::uint32_t key) {
+    const auto& names = CatalogueNames();
+    const auto at =
+        std::lower_bound(names.begin(), names.end(), key,
+                         [](const Name& entry, std::uint32_t value) { return entry.key < value; });
+    return at != names.end() && at->key == key ? &*at : nullptr;
 }
 
 std::string_view CleanName(std::string_view name) {
@@ -147,11 +158,8 @@ public:
     }
 
     const Charset* FindInCatalogue(std::string_view name) {
-        const auto& names = CatalogueNames();
-        const auto at = std::lower_bound(
-            names.begin(), names.end(), name,
-            [](const Name& entry, std::string_view value) { return CompareNoCase(entry.name, value) < 0; });
-        return at != names.end() && EqualNoCase(at->name, name) ? &OfRow(at->row) : nullptr;
+        const Name* known = FindName(KeywordHash(name));
+        return known && EqualNoCase(known->name, name) ? &OfRow(known->row) : nullptr;
     }
 
 private:
@@ -170,11 +178,10 @@ Registry& TheRegistry() {
     return registry;
 }
 
-// The names behind stored keys: the catalogue's, and those that ICU knows beside them.
-const std::unordered_map<std::uint32_t, std::string_view>& NamesByKey() {
+// The keys of the names that ICU knows, most of them beside the catalogue.
+const std::unordered_map<std::uint32_t, const char*>& IcuNamesByKey() {
     static const auto names = [] {
-        std::unordered_map<std::uint32_t, std::string_view> byKey;
-        for (const Name& name : CatalogueNames()) byKey.emplace(KeywordHash(name.name), name.name);
+        std::unordered_map<std::uint32_t, const char*> byKey;
         for (std::int32_t i = 0; i < ucnv_countAvailable(); ++i) {
             UErrorCode status = U_ZERO_ERROR;
             const char* converter = ucnv_getAvailableName(i);
@@ -202,9 +209,11 @@ const Charset* FindCharset(std::string_view name) {
 
 const Charset* FindCharsetByKey(std::uint32_t key) {
     if (key == 0) return nullptr;
-    if (const auto& names = NamesByKey(); names.contains(key)) return FindCharset(names.at(key));
+    if (const Name* name = FindName(key)) return &TheRegistry().OfRow(name->row);
     if (const Charset* charset = FindCharsetByCodePage(key)) return charset;
-    return TheRegistry().OfUserNumber(key);
+    if (const Charset* charset = TheRegistry().OfUserNumber(key)) return charset;
+    const auto icuName = IcuNamesByKey().find(key);
+    return icuName == IcuNamesByKey().end() ? nullptr : FindCharset(icuName->second);
 }
 
 const Charset* FindCharsetByCodePage(std::uint32_t codePage) {

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "core/KeywordHash.h"
+#include "message/charsets/CharsetNames.h"
 #include "message/charsets/UserCharsets.h"
 
 namespace mailer {
@@ -85,6 +86,36 @@ TEST(Charset, WritesOnlyWhatTheNameAllows) {
     EXPECT_EQ(CharsetOf("gb2312").Encode("😀"), std::nullopt);
     EXPECT_EQ(CharsetOf("iso-2022-jp").Encode("テa"), "\x1B$B%F\x1B(Ba");
     EXPECT_EQ(CharsetOf("iso-2022-jp").EncodeLossy("テ😀"), "\x1B$B%F\x1B(B?");
+}
+
+TEST(CharsetNames, ListCharsetsForMenusAndOtherPrograms) {
+    const auto items = BuildCharsetMenuList("utf-8\\iso-8859-1\\x-nobody\\big5\\x-Europa\\");
+    std::string texts;
+    for (const CharsetMenuItem& item : items)
+        texts += item.text + (item.charset->IsAvailable() ? "\n" : " -\n");
+    EXPECT_EQ(texts, "Chinese Traditional (Big5)\nEuropa -\nUnicode (UTF-8)\nWestern European (ISO)\n");
+
+    EXPECT_EQ(SuggestCharset("plain").Name(), "us-ascii");
+    EXPECT_EQ(SuggestCharset("Привет").Name(), "windows-1251");
+    EXPECT_EQ(SuggestCharset("Привет, Ωμέγα").Name(), "utf-8");
+
+    const struct {
+        const char* name;
+        std::uint32_t codePage;
+        const char* nameOfPage;
+    } cases[] = {
+        {"KOI8-R", 20866, "koi8-r"},
+        {"ISO8859-1", 28591, "iso-8859-1"},
+        {"iso-8859-8", 1255, "Windows-1255"},
+        {"euc-kr", 949, "ks_c_5601-1987"},
+        {"ascii", 20127, "us-ascii"},
+        {"iso-2022-jp", 50222, "iso-2022-jp"},
+        {"x-nobody", 0, "CP0"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(CharsetNameToCodePage(c.name), c.codePage) << c.name;
+        EXPECT_EQ(CodePageToCharsetName(c.codePage), c.nameOfPage);
+    }
 }
 
 TEST(Charset, ConvertsLongTextOnManyThreads) {

@@ -7,6 +7,7 @@
 
 #include "core/Ascii.h"
 #include "core/Unicode.h"
+#include "message/charsets/HexDigits.h"
 #include "message/charsets/MimeCoder.h"
 #include "message/charsets/TransferCoders.h"
 
@@ -18,24 +19,31 @@ using Byte = unsigned char;
 
 constexpr std::size_t kMaxCharsetName = 60;
 
-constexpr int HexValue(char c) {
-    return IsDigit(c)             ? c - '0'
-           : c >= 'A' && c <= 'F' ? c - 'A' + 10
-           : c >= 'a' && c <= 'f' ? c - 'a' + 10
-                                  : -1;
-}
+constexpr bool IsPlain(char c) { return c >= ' ' && c < 127; }
 
-bool IsPlain(char c) { return c >= ' ' && c < 127; }
+// A value and not a function, so that algorithms take it in.
+constexpr auto IsControl = [](char c) { return c >= '\0' && c < ' '; };
+
+bool IsPlainText(std::string_view text) {
+    bool plain = true; // no early end: so the compiler takes many characters at once
+    for (char c : text) plain &= IsPlain(c);
+    return plain;
+}
 
 // One line: a fold and the blanks around it are one blank, tabs and NULs are blanks.
 std::string Unfold(std::string_view rawValue) {
     rawValue = Trim(rawValue);
     std::string line;
     line.reserve(rawValue.size());
-    for (std::size_t i = 0; i < rawValue.size(); ++i) {
-        const char c = rawValue[i];
+    while (!rawValue.empty()) {
+        const auto control = std::find_if(rawValue.begin(), rawValue.end(), IsControl);
+        const auto length = static_cast<std::size_t>(control - rawValue.begin());
+        line += rawValue.substr(0, length);
+        if (length == rawValue.size()) break;
+        const char c = *control;
+        rawValue.remove_prefix(length + 1);
         if (c == '\r' || c == '\n') {
-            while (i + 1 < rawValue.size() && IsSpace(rawValue[i + 1])) ++i;
+            while (IsSpace(rawValue.front())) rawValue.remove_prefix(1);
             if (line.back() != ' ') line += ' ';
         } else {
             line += c == '\t' || c == '\0' ? ' ' : c;
@@ -51,29 +59,33 @@ void BlankControls(std::string& text, std::size_t from = 0) {
 }
 
 void AppendUnlabelled(std::string& text, std::string_view rawText, const Charset* charset) {
+    if (IsPlainText(rawText)) {
+        text += rawText;
+        return;
+    }
     // Japanese mail of the nineties: 7-bit text with escapes, and no name on it.
-    static const Charset* const japanese = FindCharset("iso-2022-jp");
-    if (rawText.find("\x1B$") != std::string_view::npos)
-        (charset ? charset : japanese)->DecodeTo(text, rawText);
-    else if (!charset || IsValidUtf8(rawText))
+    static const Charset& japanese = CharsetOf("iso-2022-jp");
+    if (rawText.find("\x1B$B") != std::string_view::npos || rawText.find("\x1B$@") != std::string_view::npos)
+        japanese.DecodeTo(text, rawText);
+    else if (!charset || !charset->IsAsciiCompatible() || IsValidUtf8(rawText))
         text += TextOfBytes(rawText);
     else
         charset->DecodeTo(text, rawText);
 }
 
-std::string DecodeQ(std::string_view text) {
-    std::string bytes;
-    bytes.reserve(text.size());
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        if (text[i] == '=' && i + 2 < text.size() + 0 && HexValue(text[i + 1]) >= 0 &&
-            HexValue(text[i + 2]) >= 0) {
-            bytes += static_cast<char>(HexValue(text[i + 1]) << 4 | HexValue(text[i + 2]));
-            i += 2;
-        } else {
-            bytes += text[i] == '_' ? ' ' : text[i];
-        }
+// Appends the text with the bytes that are spelled as two digits behind `escape`, and blanks for "_" in Q
+// words.
+void AppendUnescaped(std::string& bytes, std::string_view text, char escape) {
+    const char blank = escape == '=' ? '_' : ' ';
+    const std::size_t old = bytes.size();
+    bytes.resize(old + text.size());
+    char* out = bytes.data() + old;
+    for (const char* in = text.data(), *end = in + text.size(); in != end; ++in) {
+        const int byte = *in == escape && end - in > 2 ? detail::ByteOfHex(in + 1) : -1;
+        *out++ = byte >= 0 ? static_cast<char>(byte) : *in == blank ? ' ' : *in;
+        if (byte >= 0) in += 2;
     }
-    return bytes;
+    bytes.resize(static_cast<std::size_t>(out - bytes.data()));
 }
 
 struct EncodedWord {
@@ -142,8 +154,10 @@ private:
         charset_ = word.charset;
         if (encoding_ == 'B')
             base64_ += word.text;
+        else if (encoding_ == 'Q')
+            AppendUnescaped(bytes_, word.text, '=');
         else
-            bytes_ += encoding_ == 'Q' ? DecodeQ(word.text) : word.text;
+            bytes_ += word.text;
     }
 
     void EndWords() {
@@ -283,28 +297,14 @@ bool IsAttributeCharacter(char c) {
     return IsPlain(c) && std::string_view(" *'%()<>@,;:\\\"/[]?=").find(c) == std::string_view::npos;
 }
 
-std::string DecodePercent(std::string_view text) {
-    std::string bytes;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        if (text[i] == '%' && i + 2 < text.size() && HexValue(text[i + 1]) >= 0 &&
-            HexValue(text[i + 2]) >= 0) {
-            bytes += static_cast<char>(HexValue(text[i + 1]) << 4 | HexValue(text[i + 2]));
-            i += 2;
-        } else {
-            bytes += text[i];
-        }
-    }
-    return bytes;
-}
-
 }
 
 std::string DecodeHeaderText(std::string_view rawValue, const Charset* unlabelled, HeaderUse use) {
     rawValue = Trim(rawValue);
-    if (std::all_of(rawValue.begin(), rawValue.end(), IsPlain) &&
-        rawValue.find("=?") == std::string_view::npos)
-        return std::string(rawValue);
-    return HeaderDecoder(unlabelled, use).Decode(Unfold(rawValue));
+    if (IsPlainText(rawValue) && rawValue.find("=?") == std::string_view::npos) return std::string(rawValue);
+    const bool oneLine = std::none_of(rawValue.begin(), rawValue.end(), IsControl);
+    HeaderDecoder decoder(unlabelled, use);
+    return oneLine ? decoder.Decode(rawValue) : decoder.Decode(Unfold(rawValue));
 }
 
 std::string EncodeHeaderText(std::string_view text, const Charset& charset,
@@ -358,7 +358,7 @@ std::string DecodeParameter(std::span<const ParameterPiece> pieces, const Charse
             charset = value.substr(0, language);
             value.remove_prefix(start + 1);
         }
-        bytes += DecodePercent(value);
+        AppendUnescaped(bytes, value, '%');
     }
     if (!extended) return DecodeHeaderText(bytes, unlabelled);
     std::string text;

@@ -3,6 +3,8 @@
 #include <bit>
 #include <cstring>
 
+#include "message/charsets/Base64Blocks.h"
+#include "message/charsets/HexDigits.h"
 #include "message/charsets/TransferCoders.h"
 
 namespace mailer {
@@ -89,6 +91,9 @@ private:
         const auto& place = kBase64.place;
         while (in != end) {
             if (digits_ == 0) {
+                const char* const start = in;
+                detail::DecodeBase64Blocks(in, end, out);
+                padded_ = padded_ && in == start;
                 for (; end - in >= 4; in += 4, out += 3) {
                     const std::uint32_t group =
                         place[0][static_cast<Byte>(in[0])] | place[1][static_cast<Byte>(in[1])] |
@@ -174,15 +179,23 @@ private:
     std::size_t lineStart_ = 0;
 };
 
-constexpr std::array<std::int8_t, 256> kHexValue = [] {
-    std::array<std::int8_t, 256> values{};
-    values.fill(-1);
-    for (int i = 0; i < 10; ++i) values[static_cast<std::size_t>('0' + i)] = static_cast<std::int8_t>(i);
-    for (int i = 0; i < 6; ++i)
-        values[static_cast<std::size_t>('a' + i)] = values[static_cast<std::size_t>('A' + i)] =
-            static_cast<std::int8_t>(10 + i);
-    return values;
-}();
+// Copies up to the next "=", eight bytes at once, because it is seldom far.
+void CopyToEquals(const char*& in, const char* end, char*& out) {
+    constexpr std::uint64_t kOnes = 0x0101010101010101, kLow = 0x7F * kOnes;
+    while (end - in >= 8) {
+        std::uint64_t bytes;
+        std::memcpy(&bytes, in, 8);
+        std::memcpy(out, &bytes, 8);
+        const std::uint64_t other = bytes ^ '=' * kOnes;
+        const std::uint64_t found = ~(((other & kLow) + kLow) | other | kLow); // the top bit of each "="
+        const int bits =
+            std::endian::native == std::endian::little ? std::countr_zero(found) : std::countl_zero(found);
+        in += bits / 8;
+        out += bits / 8;
+        if (found != 0) return;
+    }
+    while (in != end && *in != '=') *out++ = *in++;
+}
 
 class QuotedPrintableDecoder final : public TransferDecoder {
 public:
@@ -212,17 +225,12 @@ private:
         const char* const end = in + raw.size();
         while (in != end) {
             if (*in != '=') {
-                const void* found = std::memchr(in, '=', static_cast<std::size_t>(end - in));
-                const char* stop = found ? static_cast<const char*>(found) : end;
-                out = Copy({in, stop}, out);
-                in = stop;
+                CopyToEquals(in, end, out);
                 continue;
             }
             if (end - in >= 3) {
-                const int high = kHexValue[static_cast<Byte>(in[1])],
-                          low = kHexValue[static_cast<Byte>(in[2])];
-                if ((high | low) >= 0) {
-                    *out++ = static_cast<char>(high << 4 | low);
+                if (const int byte = detail::ByteOfHex(in + 1); byte >= 0) {
+                    *out++ = static_cast<char>(byte);
                     in += 3;
                     continue;
                 }
@@ -247,7 +255,7 @@ private:
         if (at == raw.size()) return kOpen;
         if (raw[at] == '\n') return at + 1;
         if (raw[at] == '\r') return at + 1 == raw.size() ? kOpen : raw[at + 1] == '\n' ? at + 2 : at + 1;
-        return at == 1 && raw.size() == 2 && kHexValue[static_cast<Byte>(raw[1])] >= 0 ? kOpen : 0;
+        return at == 1 && raw.size() == 2 && detail::kHexValue[static_cast<Byte>(raw[1])] >= 0 ? kOpen : 0;
     }
 
     std::string held_; // an "=" whose meaning the next piece decides, and what follows it
@@ -283,9 +291,9 @@ private:
     enum class State { Before, Data, Done };
     static constexpr std::size_t kMaxLine = 128; // a data line has at most 85 characters
 
-    static bool IsLineEnd(char c) { return c == '\r' || c == '\n'; }
+    static constexpr auto IsLineEnd = [](char c) { return c == '\r' || c == '\n'; };
     static unsigned ValueOf(char c) { return (static_cast<Byte>(c) - 32u) & 63; }
-    static std::size_t DigitsFor(unsigned count) { return (count + 2) / 3 * 4; }
+    static constexpr std::size_t DigitsFor(std::size_t count) { return (count + 2) / 3 * 4; }
 
     // Whether a line without "begin" before it can only be data: its length fits and all its digits are ones.
     static bool IsData(std::string_view line) {
@@ -309,8 +317,10 @@ private:
         return out;
     }
 
-    // Blanks at the end of a line are digits too; what cut them off on the way is undone here.
-    static char* DecodeLine(std::string_view digits, unsigned count, char* out) {
+    // Blanks at the end of a line are digits too, and get lost on the way: they are put back. But no line
+    // gives more bytes than it has characters, or a body of short lines would grow without limit.
+    static char* DecodeLine(std::string_view digits, std::size_t count, char* out) {
+        count = std::min(count, digits.size() + 2);
         char padded[DigitsFor(63)];
         if (digits.size() < DigitsFor(count)) {
             std::memset(padded, ' ', sizeof padded);
