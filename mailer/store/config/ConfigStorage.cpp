@@ -15,7 +15,12 @@ constexpr std::string_view kOldPathKey = "Relative";
 }
 
 TConfigStorageIni::TConfigStorageIni(StoredFiles& files, std::filesystem::path path, const PathMacros& macros)
-    : ini_(files, std::move(path)), macros_(macros) {}
+    : folder_(path.parent_path()), ini_(files, std::move(path)), macros_(macros) {}
+
+Status TConfigStorageIni::Store() {
+    if (auto made = platform::MakeFolders(folder_); !made) return made;
+    return ini_.Store();
+}
 
 void TConfigStorageIni::OpenSection(std::string_view section, std::string_view variant) {
     section_ = section;

@@ -22,7 +22,8 @@ public:
 
     // See TBigIniFile: after an error nothing is written over the file.
     const Status& GetStatus() const { return ini_.GetStatus(); }
-    Status Store() { return ini_.Store(); }
+    // Makes the file's folder when that is missing.
+    Status Store();
 
     // The section for everything below. With a variant, such as a screen, it is "SECTION__VARIANT".
     void OpenSection(std::string_view section = "General", std::string_view variant = {});
@@ -58,6 +59,7 @@ public:
     void WriteBytes(std::string_view key, std::string_view bytes);
 
 private:
+    const std::filesystem::path folder_;
     TBigIniFile ini_;
     const PathMacros& macros_;
     std::string section_ = "General";

@@ -1,0 +1,135 @@
+#include "store/config/MessageDate.h"
+
+#include <unicode/smpdtfmt.h>
+
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/LocalTime.h"
+#include "store/config/Settings.h"
+
+namespace mailer {
+
+using namespace std::chrono;
+
+namespace {
+
+using Formatter = std::unique_ptr<icu::DateFormat>;
+
+// The user writes "ddd, d MMM yyyy H:mm tt"; ICU has other letters for some of it.
+std::string IcuPattern(std::string_view picture) {
+    std::string pattern;
+    while (!picture.empty()) {
+        const char c = picture.front();
+        if (c == '\'') { // quoted text is the same in both
+            const std::size_t end = std::min(picture.find('\'', 1), picture.size() - 1);
+            pattern.append(picture.substr(0, end + 1)).append(end == 0 ? "'" : "");
+            picture.remove_prefix(end + 1);
+            continue;
+        }
+        const std::size_t count = std::min(picture.find_first_not_of(c), picture.size());
+        picture.remove_prefix(count);
+        if (c == 'd' && count > 2)
+            pattern.append(count == 3 ? "EEE" : "EEEE");
+        else if (c == 'y')
+            pattern.append(count < 3 ? "yy" : "yyyy");
+        else if (c == 't')
+            pattern += 'a';
+        else if (c == 'd' || c == 'M' || c == 'h' || c == 'H' || c == 'm' || c == 's')
+            pattern.append(std::min<std::size_t>(count, 4), c);
+        else if (IsAsciiLetter(c))
+            pattern.append("'").append(count, c).append("'");
+        else
+            pattern.append(count, c);
+    }
+    return pattern;
+}
+
+Formatter FromPicture(const std::string& picture, const icu::Locale& locale) {
+    UErrorCode status = U_ZERO_ERROR;
+    auto format = std::make_unique<icu::SimpleDateFormat>(icu::UnicodeString::fromUTF8(IcuPattern(picture)),
+                                                          locale, status);
+    return U_SUCCESS(status) ? std::move(format) : nullptr;
+}
+
+std::string FormatWith(const Formatter& format, sys_seconds time) {
+    std::string bytes;
+    if (!format) return bytes;
+    icu::UnicodeString text;
+    format->format(static_cast<double>(time.time_since_epoch().count()) * 1000, text);
+    return text.toUTF8String(bytes);
+}
+
+}
+
+struct MessageDateFormat::State {
+    Formatter date, weekDate, timeOfDay;
+    std::string separator;
+    bool showTime = true, onlyTimeToday = true;
+    unsigned firstWeekday = 1; // 0 is Sunday
+    sys_seconds today, tomorrow, weekStart, weekEnd;
+
+    void Follow(sys_seconds now) {
+        if (now >= today && now < tomorrow) return;
+        const sys_days day{ToLocal(now).date};
+        const unsigned sinceWeekStart = (weekday(day).c_encoding() + 7 - firstWeekday) % 7;
+        const auto midnight = [](sys_days of) { return FromLocal(of, seconds(0)); };
+        today = midnight(day);
+        tomorrow = midnight(day + days(1));
+        weekStart = midnight(day - days(sinceWeekStart));
+        weekEnd = midnight(day + days(7 - sinceWeekStart));
+    }
+};
+
+MessageDateFormat::MessageDateFormat(const TDataContainer& settings, std::string_view interfaceLanguage)
+    : state_(std::make_unique<State>()) {
+    const auto get = [&](const auto& property) { return settings.Get(property); };
+    const bool systemLanguage = get(kSetting<"DTLanguageKind">) != 0 || interfaceLanguage.empty();
+    const icu::Locale locale =
+        systemLanguage ? icu::Locale() : icu::Locale(std::string(interfaceLanguage).c_str());
+
+    const std::int32_t dateKind = get(kSetting<"DTLongDateFormatKind">);
+    if (dateKind == 0 || dateKind == 1)
+        state_->date.reset(icu::DateFormat::createDateInstance(
+            dateKind == 0 ? icu::DateFormat::kLong : icu::DateFormat::kShort, locale));
+    else
+        state_->date = FromPicture(get(kSetting<"DTDateFormat">), locale);
+    if (get(kSetting<"DTUseCustomWeekMsg">))
+        state_->weekDate = FromPicture(get(kSetting<"DTCustomWeekMessageFormat">), locale);
+
+    if (get(kSetting<"DTTimeFormatKind">) != 0)
+        state_->timeOfDay = FromPicture(get(kSetting<"DTCustomTimeFormat">), locale);
+    else if (get(kSetting<"DTForce24HourTime">))
+        state_->timeOfDay = FromPicture("H:mm", locale);
+    else
+        state_->timeOfDay.reset(icu::DateFormat::createTimeInstance(icu::DateFormat::kShort, locale));
+
+    state_->separator = get(kSetting<"DTDateTimeSeparator">);
+    state_->showTime = !get(kSetting<"DTDontShowTime">);
+    state_->onlyTimeToday = get(kSetting<"DTOnlyTimeForTodaysMsg">);
+
+    const std::int32_t weekStart = get(kSetting<"First day of week">); // 1 is Monday, 0 that of the region
+    if (weekStart >= 1 && weekStart <= 7) {
+        state_->firstWeekday = static_cast<unsigned>(weekStart % 7);
+    } else {
+        UErrorCode status = U_ZERO_ERROR;
+        const std::unique_ptr<icu::Calendar> calendar(icu::Calendar::createInstance(status));
+        if (U_SUCCESS(status))
+            state_->firstWeekday = static_cast<unsigned>(calendar->getFirstDayOfWeek(status)) - 1;
+    }
+}
+
+MessageDateFormat::~MessageDateFormat() = default;
+MessageDateFormat::MessageDateFormat(MessageDateFormat&&) noexcept = default;
+
+std::string MessageDateFormat::Format(sys_seconds time, sys_seconds now) {
+    state_->Follow(now);
+    const bool isToday = time >= state_->today && time < state_->tomorrow;
+    if (isToday && state_->onlyTimeToday && state_->showTime) return FormatWith(state_->timeOfDay, time);
+    const bool isThisWeek = time >= state_->weekStart && time < state_->weekEnd;
+    const std::string date =
+        FormatWith(isThisWeek && state_->weekDate ? state_->weekDate : state_->date, time);
+    return state_->showTime ? date + state_->separator + FormatWith(state_->timeOfDay, time) : date;
+}
+
+}

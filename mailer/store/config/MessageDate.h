@@ -1,0 +1,29 @@
+#pragma once
+
+#include <chrono>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "core/DataContainer.h"
+
+namespace mailer {
+
+// How the user wants message dates to look. Made once for a whole list; used by one thread at a time.
+class MessageDateFormat {
+public:
+    // `settings` is what Settings::Copy() gives, or a dialog's edited copy of it. The interface's language,
+    // such as "de", counts unless the user prefers that of the system.
+    MessageDateFormat(const TDataContainer& settings, std::string_view interfaceLanguage);
+    ~MessageDateFormat();
+    MessageDateFormat(MessageDateFormat&&) noexcept;
+
+    // Today's messages, and those of this week, can have a form of their own; so it depends on `now`.
+    std::string Format(std::chrono::sys_seconds time, std::chrono::sys_seconds now);
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+}

@@ -1,0 +1,176 @@
+#include "store/config/Workplace.h"
+
+#include <cstdlib>
+
+#include "core/Product.h"
+#include "core/Texts.h"
+
+namespace mailer {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::uint32_t kMovable = LastFolders | Selection | Preferences | Environment | EditorSettings |
+                                   TickerSettings | HeaderPanels | Charsets;
+constexpr std::int32_t kMessageBaseVersion = 3;
+
+struct SecurityFile {
+    DataFile name;
+    std::uint32_t group;
+};
+constexpr SecurityFile kSecurityFiles[] = {{DataFiles::Pgp, PgpSettings}, {DataFiles::SMime, SMimeSettings}};
+
+std::string CharsetSection(std::string_view name) { return "XLT\\" + std::string(name); }
+
+std::optional<UserCharset::Map> ReadMap(const TConfigStorageIni& storage, std::string_view key) {
+    const auto bytes = storage.ReadBytes(key, 256);
+    if (!bytes) return std::nullopt;
+    UserCharset::Map map;
+    std::copy(bytes->begin(), bytes->end(), map.begin());
+    return map;
+}
+
+}
+
+Workplace::Workplace(StoredFiles& plainFiles, fs::path globalIni)
+    : plainFiles_(plainFiles), globalIni_(std::move(globalIni)) {}
+
+Status Workplace::LoadStartup() {
+    const PathMacros macros(DefaultDataFolder()); // no setting of this group needs the chosen one
+    TConfigStorageIni storage(plainFiles_, globalIni_, macros);
+    settings_.Load(storage, Startup | Environment);
+    hasOldMessageBases_ =
+        !settings_.Get<"Version">().empty() && settings_.Get<"MessageBaseVersion">() < kMessageBaseVersion;
+    return storage.GetStatus();
+}
+
+Status Workplace::Load(StoredFiles& files, const Screen& screen) {
+    const PathMacros macros(GetDataFolder());
+    TConfigStorageIni storage(plainFiles_, globalIni_, macros);
+    settings_.Load(storage, kMovable);
+    settings_.LoadWindows(storage, screen);
+    Status status = storage.GetStatus();
+    for (const SecurityFile& file : kSecurityFiles) {
+        TConfigStorageIni security(files, GetDataFolder() / file.name.Name(files.Enciphered()), macros);
+        settings_.Load(security, file.group);
+        if (status) status = security.GetStatus();
+    }
+    ChooseKeyFiles();
+    return status;
+}
+
+Status Workplace::Store(StoredFiles& files, const Screen& screen) {
+    settings_.Set<"Version">(std::string(kProductVersion));
+    settings_.Set<"MessageBaseVersion">(kMessageBaseVersion);
+    settings_.Set<"EncryptedLayerMode">(6);
+    settings_.Set<"Associations Stored">(1);
+
+    const PathMacros macros(GetDataFolder());
+    TConfigStorageIni storage(plainFiles_, globalIni_, macros);
+    settings_.Store(storage, Startup | kMovable);
+    settings_.StoreWindows(storage, screen);
+    Status status = storage.Store();
+    for (const SecurityFile& file : kSecurityFiles) {
+        TConfigStorageIni security(files, GetDataFolder() / file.name.Name(files.Enciphered()), macros);
+        settings_.Store(security, file.group);
+        if (auto stored = security.Store(); status) status = std::move(stored);
+    }
+    return status;
+}
+
+fs::path Workplace::GetDataFolder() const {
+    const std::string chosen = settings_.Get<"Working Directory">();
+    return chosen.empty() ? DefaultDataFolder() : fs::path(chosen);
+}
+
+Status Workplace::PrepareDataFolder() const {
+    const fs::path folder = GetDataFolder();
+    const fs::path probe = folder / "test.tmp";
+    Status done = platform::MakeFolders(folder);
+    std::error_code ignored;
+    fs::remove(probe, ignored);
+    if (done)
+        if (auto file = platform::File::Open(probe, platform::OpenMode::CreateNew); !file)
+            done = file.error();
+    fs::remove(probe, ignored);
+    if (done) return {};
+    return Error(done.error().kind, FormatText(Text::FailedToCreateWorkingDirectory, folder.string()) + "\n" +
+                                        done.error().text);
+}
+
+// Where OpenPGP and S/MIME keep their keys and random numbers, until the user says otherwise.
+void Workplace::ChooseKeyFiles() {
+    const char* variable = std::getenv("PGPPATH");
+    std::error_code ignored;
+    const fs::path folder = variable && fs::is_directory(variable, ignored) ? variable : GetDataFolder();
+    if (settings_.Get<"PGP/PubringW">().empty())
+        settings_.Set<"PGP/PubringW">((folder / "pubring.pgp").string());
+    if (settings_.Get<"PGP/SecringW">().empty())
+        settings_.Set<"PGP/SecringW">((folder / "secring.pgp").string());
+    if (settings_.Get<"PGP/RandSeedW">().empty())
+        settings_.Set<"PGP/RandSeedW">((folder / "randseed.bin").string());
+    if (settings_.Get<"S/MIME/RandSeedW">().empty())
+        settings_.Set<"S/MIME/RandSeedW">((GetDataFolder() / "smimernd.bin").string());
+}
+
+std::vector<UserCharset> Workplace::LoadUserCharsets() const {
+    const PathMacros macros(GetDataFolder());
+    TConfigStorageIni storage(plainFiles_, globalIni_, macros);
+    std::vector<UserCharset> charsets;
+    const std::string names = settings_.Get<"XLT/List">();
+    for (const std::string_view name : Split(names, ',')) {
+        storage.OpenSection(CharsetSection(name));
+        UserCharset charset;
+        charset.name = name;
+        charset.description = storage.ReadString("Default");
+        charset.id = static_cast<std::uint32_t>(storage.ReadInteger("Order"));
+        charset.fontCharset = static_cast<std::int32_t>(storage.ReadInteger("Script"));
+        charset.codePage = static_cast<std::uint32_t>(storage.ReadInteger("CodePage"));
+        charset.decode = ReadMap(storage, "Table");
+        charset.encode = ReadMap(storage, "Reverse Table");
+        if (!charset.description.empty()) charsets.push_back(std::move(charset));
+    }
+    return charsets;
+}
+
+Status Workplace::StoreUserCharsets(const std::vector<UserCharset>& charsets) {
+    const PathMacros macros(GetDataFolder());
+    TConfigStorageIni storage(plainFiles_, globalIni_, macros);
+    const std::string before = settings_.Get<"XLT/List">();
+    for (const std::string_view name : Split(before, ',')) {
+        storage.OpenSection(CharsetSection(name));
+        storage.EraseSection();
+    }
+    std::vector<std::string> names;
+    for (const UserCharset& charset : charsets) {
+        names.push_back(charset.name);
+        storage.OpenSection(CharsetSection(charset.name));
+        storage.WriteString("Default", charset.description);
+        storage.WriteInteger("Order", charset.id);
+        storage.WriteInteger("Script", charset.fontCharset);
+        if (charset.codePage) storage.WriteInteger("CodePage", charset.codePage);
+        for (const auto& [key, map] :
+             {std::pair("Table", &charset.decode), {"Reverse Table", &charset.encode}})
+            if (*map) storage.WriteBytes(key, std::string((*map)->begin(), (*map)->end()));
+    }
+    settings_.Set<"XLT/List">(Join(names, ","));
+    settings_.Store(storage, Charsets);
+    return storage.Store();
+}
+
+Status Workplace::LoadFrom(StoredFiles& files, const fs::path& file) {
+    const PathMacros macros(GetDataFolder());
+    TConfigStorageIni storage(files, file, macros);
+    settings_.Load(storage, kMovable);
+    return storage.GetStatus();
+}
+
+Status Workplace::StoreTo(StoredFiles& files, const fs::path& file) const {
+    const PathMacros macros(GetDataFolder());
+    TConfigStorageIni storage(files, file, macros);
+    settings_.Store(storage, kMovable);
+    return storage.Store();
+}
+
+}

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <filesystem>
+#include <vector>
+
+#include "message/charsets/UserCharsets.h"
+#include "store/config/Settings.h"
+
+namespace mailer {
+
+// The settings together with the files they stand in: "global.ini", which anybody may read, and those for
+// OpenPGP and S/MIME in the data folder.
+//
+//     Workplace workplace(plainFiles, DefaultGlobalIni());
+//     workplace.LoadStartup();               // the language and the data folder, before the master password
+//     workplace.PrepareDataFolder();
+//     workplace.Load(files, screen);         // everything else
+//     workplace.Store(files, screen);        // at the end, and after a dialog
+class Workplace {
+public:
+    Workplace(StoredFiles& plainFiles, std::filesystem::path globalIni);
+
+    Settings& GetSettings() { return settings_; }
+    const Settings& GetSettings() const { return settings_; }
+
+    // A missing file is no error: it is the first start. After an error everything has its default, and
+    // nothing is written over the file.
+    Status LoadStartup();
+    Status Load(StoredFiles& files, const Screen& screen);
+    Status Store(StoredFiles& files, const Screen& screen);
+
+    // The folder that the user chose, otherwise the usual one.
+    std::filesystem::path GetDataFolder() const;
+    // Makes the data folder when it is missing, and sees whether it takes files.
+    Status PrepareDataFolder() const;
+    // Whether the mail was last stored by a version whose indexes are converted before use.
+    bool HasOldMessageBases() const { return hasOldMessageBases_; }
+
+    // For SetUserCharsets.
+    std::vector<UserCharset> LoadUserCharsets() const;
+    Status StoreUserCharsets(const std::vector<UserCharset>& charsets);
+
+    // For backups: all settings but the place of the data folder, in one file.
+    Status LoadFrom(StoredFiles& files, const std::filesystem::path& file);
+    Status StoreTo(StoredFiles& files, const std::filesystem::path& file) const;
+
+private:
+    void ChooseKeyFiles();
+
+    StoredFiles& plainFiles_;
+    const std::filesystem::path globalIni_;
+    Settings settings_;
+    bool hasOldMessageBases_ = false;
+};
+
+}
