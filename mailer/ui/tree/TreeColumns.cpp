@@ -10,7 +10,7 @@ namespace mailer {
 
 void TXTVColumns::SetView(TXTreeView* view) {
     view_ = view;
-    if (view_) fontRowHeight_ = std::max(16, view_->fontMetrics().height() + 6);
+    if (view_) fontRowHeight_ = std::max(16, view_->fontMetrics().height() + 8);
 }
 
 std::unique_ptr<TXTInplaceEditor> TXTVColumns::GetEditor(QWidget&, TreeNode, NodeData, int) {

@@ -79,12 +79,14 @@ void TreeHeader::PaintCell(QPainter& painter, int column) {
     option.initFrom(this);
     option.rect = CellRect(column);
     option.section = column;
+    option.orientation = Qt::Horizontal;
     option.text = columns.GetCaption(id);
     option.icon = columns.GetCaptionGlyph(id);
     option.iconAlignment = Qt::AlignVCenter;
     option.textAlignment = QStyle::visualAlignment(layoutDirection(), Qt::AlignLeading | Qt::AlignVCenter);
     option.position = column == 0 ? QStyleOptionHeader::Beginning : QStyleOptionHeader::Middle;
     option.state &= ~(QStyle::State_MouseOver | QStyle::State_HasFocus);
+    option.state |= QStyle::State_Horizontal;
     if (column == column_ && action_ == Action::Press)
         option.state |= QStyle::State_Sunken;
     else if (column == hot_)
@@ -126,6 +128,7 @@ void TreeHeader::paintEvent(QPaintEvent*) {
     QStyleOptionHeader empty;
     empty.initFrom(this);
     empty.state &= ~QStyle::State_MouseOver;
+    empty.state |= QStyle::State_Horizontal;
     empty.rect = rect().adjusted(-2, 0, 2, 0); // its end lines lie outside
     style()->drawControl(QStyle::CE_HeaderSection, &empty, &painter, this);
     for (int column = 0; column < view_.Columns().Count(); ++column)

@@ -175,6 +175,11 @@ TreeNode TXTVNodes::AddChild(TreeNode parent, NodeData data) {
     return node;
 }
 
+// With some room to spare, so that the next node does not move them all.
+void TXTVNodes::Reserve(std::size_t nodes) {
+    if (nodes >= nodes_.capacity()) nodes_.reserve(nodes + nodes / 8 + 1);
+}
+
 void TXTVNodes::AddChildren(TreeNode parent, std::span<const NodeData> data) {
     TreeUpdate update(*this);
     Reserve(count_ + data.size());

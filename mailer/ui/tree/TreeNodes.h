@@ -68,7 +68,7 @@ public:
     TreeNode InsertChild(TreeNode parent, std::size_t position, NodeData data);
     TreeNode InsertBefore(TreeNode node, NodeData data);
     TreeNode InsertAfter(TreeNode node, NodeData data);
-    void Reserve(std::size_t nodes) { nodes_.reserve(nodes + 1); }
+    void Reserve(std::size_t nodes); // when the number is known before many are added
 
     // Gives the parent exactly these children in this order. A child whose data is in the list again keeps
     // its number, selection, check, expansion and own children; the others are deleted.

@@ -23,6 +23,19 @@ QFont FontOf(const TreeLook& look, QFont font, bool underlined = false) {
     return font;
 }
 
+// A glyph of one grey, as many icon themes have them, takes the colour of the text, so that it is seen on the
+// selection too. Coloured ones stay as they are.
+void RecolorGrey(QImage& image, const QColor& color) {
+    for (int y = 0; y < image.height(); ++y)
+        for (int x = 0; x < image.width(); ++x) {
+            const QColor pixel = image.pixelColor(x, y);
+            if (pixel.alpha() > 60 && pixel.saturation() > 40 && pixel.value() > 60) return;
+        }
+    QPainter painter(&image);
+    painter.setCompositionMode(QPainter::CompositionMode_SourceIn);
+    painter.fillRect(image.rect(), color);
+}
+
 int GlyphSize(const QWidget* view) {
     return view->style()->pixelMetric(QStyle::PM_SmallIconSize, nullptr, view);
 }
@@ -36,9 +49,18 @@ void TXTVColumns::DrawCell(QPainter& painter, const TreeCell& cell) const {
         const int size = GlyphSize(View());
         QRect glyph(room.left(), room.top() + (room.height() - size) / 2, size, size);
         room.setLeft(glyph.right() + 1 + kMargin);
-        if (cell.rect.contains(glyph))
-            cell.look.glyph.paint(&painter, QStyle::visualRect(direction, cell.rect, glyph), Qt::AlignCenter,
-                                  cell.states & xdsDisabled ? QIcon::Disabled : QIcon::Normal);
+        if (cell.rect.contains(glyph)) {
+            glyph = QStyle::visualRect(direction, cell.rect, glyph);
+            const QIcon::Mode mode = cell.states & xdsDisabled ? QIcon::Disabled : QIcon::Normal;
+            if (cell.states & xdsSelected && cell.states & xdsFocusOn) {
+                QImage image =
+                    cell.look.glyph.pixmap(glyph.size(), View()->devicePixelRatioF(), mode).toImage();
+                RecolorGrey(image, cell.color);
+                painter.drawImage(glyph, image);
+            } else {
+                cell.look.glyph.paint(&painter, glyph, Qt::AlignCenter, mode);
+            }
+        }
     }
     if (room.width() <= 0) return;
 
@@ -187,6 +209,9 @@ void TXTreeView::PaintPrefix(QPainter& painter, TreeNode node, const QRect& cell
                                 cell.top() + (cell.height() - height) / 2, width, height));
     check.state &= ~(QStyle::State_MouseOver | QStyle::State_HasFocus);
     check.state.setFlag(QStyle::State_Enabled, !(states & xdsDisabled));
+    // Styles take the frame from the window's colour, which vanishes on a dark list.
+    check.palette.setColor(QPalette::Window, BlendColors(palette().color(QPalette::Base),
+                                                         palette().color(QPalette::Text), 0.45));
     check.state |= nodes_->IsChecked(node) ? QStyle::State_On : QStyle::State_Off;
     style()->drawPrimitive(QStyle::PE_IndicatorItemViewItemCheck, &check, &painter, this);
 }
