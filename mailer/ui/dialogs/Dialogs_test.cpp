@@ -1,0 +1,160 @@
+#include <gtest/gtest.h>
+
+#include <QAbstractButton>
+#include <QApplication>
+#include <QCheckBox>
+#include <QFileDialog>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QScreen>
+#include <QTest>
+#include <QTimer>
+#include <thread>
+
+#include "core/StoredFiles.h"
+#include "core/TestData.h"
+#include "ui/dialogs/FileDialogs.h"
+#include "ui/dialogs/FormPlacement.h"
+#include "ui/dialogs/MessageBoxes.h"
+
+namespace mailer {
+namespace {
+
+// Does something with the modal window that opens next.
+template <class F>
+void WhenOpen(F act) {
+    QTimer::singleShot(0, [act] {
+        QWidget* window = QApplication::activeModalWidget();
+        window ? act(*window) : WhenOpen(act);
+    });
+}
+
+TEST(MessageBoxes, AnswersAndCheckBox) {
+    const struct {
+        ButtonSet buttons;
+        int defaultButton;
+        Qt::Key key;
+        ButtonResult result;
+        bool checked;
+    } cases[] = {
+        {ButtonSet::YesNoCancel, 1, Qt::Key_Return, ButtonResult::No, false},
+        {ButtonSet::YesNoCancel, 0, Qt::Key_Escape, ButtonResult::Cancel, true},
+        {ButtonSet::YesNo, 0, Qt::Key_Escape, ButtonResult::Cancel, true},
+        {ButtonSet::OverwriteAppendCancel, 1, Qt::Key_Return, ButtonResult::Yes, false},
+        {ButtonSet::AbortSkipCancel, 2, Qt::Key_Return, ButtonResult::Cancel, true},
+        {ButtonSet::Ok, 0, Qt::Key_Return, ButtonResult::Ok, false},
+    };
+    for (const auto& c : cases) {
+        bool checked = true;
+        WhenOpen([&](QWidget& box) {
+            EXPECT_EQ(static_cast<QMessageBox&>(box).text(), "<b>Really?</b>");
+            EXPECT_EQ(static_cast<QMessageBox&>(box).textFormat(), Qt::PlainText);
+            box.findChild<QCheckBox*>("CBox")->setChecked(false);
+            QTest::keyClick(&box, c.key);
+        });
+        EXPECT_EQ(ShowConfirmation(nullptr,
+                                   {.text = "<b>Really?</b>",
+                                    .buttons = c.buttons,
+                                    .defaultButton = c.defaultButton,
+                                    .checkText = "Always confirm"},
+                                   &checked),
+                  c.result);
+        EXPECT_EQ(checked, c.checked);
+    }
+}
+
+TEST(MessageBoxes, OwnerMayGoWhileItsQuestionIsOpen) {
+    auto* owner = new QWidget;
+    WhenOpen([owner](QWidget&) { delete owner; });
+    EXPECT_EQ(ShowConfirmation(owner, {.text = "?"}), ButtonResult::Cancel);
+}
+
+TEST(MessageBoxes, ThreadsAskThroughTheMainThread) {
+    platform::RequestQueue mainThread;
+    WindowPrompts prompts(mainThread);
+    Answer answer = Answer::Cancel;
+    bool checked = true;
+    std::thread asking([&] {
+        answer = prompts.Ask(
+            {"Caption", "Question", Buttons::YesNo, PromptIcon::Question, Answer::Yes, "Box"}, checked);
+    });
+    WhenOpen([](QWidget& box) {
+        box.findChild<QCheckBox*>("CBox")->click();
+        box.findChild<QAbstractButton*>("b1")->click();
+    });
+    while (mainThread.Drain() == 0) std::this_thread::yield();
+    asking.join();
+    EXPECT_EQ(answer, Answer::Yes);
+    EXPECT_FALSE(checked);
+
+    mainThread.Close();
+    std::thread late([&] { answer = prompts.Ask({"Caption", "Question"}); });
+    late.join();
+    EXPECT_EQ(answer, Answer::Cancel);
+}
+
+// Types a name into the dialog and confirms it.
+void Type(QWidget& window, const QString& name) {
+    window.findChild<QLineEdit*>("fileNameEdit")->setText(name);
+    QMetaObject::invokeMethod(&window, "accept");
+}
+
+TEST(FileDialogs, SaveAddsTheExtensionAndAsksBeforeWritingOver) {
+    TestFolder folder;
+    std::ofstream(folder / "taken.eml") << "x";
+    TSaveDialog dialog;
+    dialog.filter = "Messages (*.eml)|*.eml|All files|*.*";
+    dialog.defaultExtension = "msg";
+    dialog.initialDir = QString::fromStdString(folder.Path().string());
+
+    int questions = 0;
+    WhenOpen([&](QWidget& window) {
+        EXPECT_EQ(static_cast<QFileDialog&>(window).nameFilters(),
+                  QStringList({"Messages (*.eml)", "All files (*)"}));
+        WhenOpen([&](QWidget& question) { // over the dialog that is still there
+            ++questions;
+            WhenOpen([&](QWidget& again) { Type(again, "free"); });
+            question.findChild<QAbstractButton*>("b2")->click();
+        });
+        Type(window, "taken");
+    });
+    ASSERT_TRUE(dialog.Execute(nullptr));
+    EXPECT_EQ(questions, 1);
+    EXPECT_EQ(dialog.fileName.toStdString(), (folder / "free.eml").string());
+
+    WhenOpen([](QWidget& window) { static_cast<QFileDialog&>(window).reject(); });
+    EXPECT_FALSE(dialog.Execute(nullptr));
+    EXPECT_EQ(dialog.fileName.toStdString(), (folder / "free.eml").string());
+}
+
+TEST(FormPlacement, ComesBackWhereAMonitorShowsIt) {
+    TestFolder folder;
+    PlainFiles files;
+    OpenFormSizes(files, folder.Path());
+    const auto keepDetails = [](int& details, bool load) {
+        return [&details, load](FormIntegers& more) {
+            load ? void(details = more.Read("Details", 0)) : more.Write("Details", details);
+        };
+    };
+    int details = 7;
+    QWidget closed;
+    closed.setGeometry(40, 30, 500, 300);
+    SaveFormSizes(closed, "\\Window", keepDetails(details, false));
+
+    OpenFormSizes(files, folder.Path()); // as after a restart
+    details = 0;
+    QWidget opened;
+    LoadFormSizes(opened, "\\Window", keepDetails(details, true));
+    EXPECT_EQ(opened.geometry(), closed.geometry());
+    EXPECT_EQ(details, 7);
+
+    const QRect screen = opened.screen()->geometry();
+    EXPECT_FALSE(PlaceFormOnScreen(opened, {screen.right() + 500, 10, 320, 200})) << "the monitor is gone";
+    EXPECT_EQ(opened.geometry(), QRect(closed.pos(), QSize(320, 200)));
+    EXPECT_FALSE(PlaceFormOnScreen(opened, {-32000, -32000, 160, 20}));
+    EXPECT_EQ(opened.size(), QSize(320, 200));
+    CloseFormSizes();
+}
+
+}
+}

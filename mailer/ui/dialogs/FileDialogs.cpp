@@ -1,0 +1,96 @@
+#include "ui/dialogs/FileDialogs.h"
+
+#include <QFileDialog>
+#include <QFileInfo>
+#include <QPointer>
+#include <QStandardPaths>
+#include <tuple>
+
+#include "core/Texts.h"
+#include "ui/dialogs/MessageBoxes.h"
+
+namespace mailer {
+
+namespace {
+
+// "Text files (*.txt)|*.txt;*.log" as "Text files (*.txt *.log)".
+QStringList NameFilters(const QString& filter) {
+    const QStringList parts = filter.split('|');
+    QStringList filters;
+    for (int i = 0; i + 1 < parts.size(); i += 2) {
+        QString description = parts[i];
+        if (description.endsWith(')')) description.truncate(description.lastIndexOf('('));
+        QStringList masks = parts[i + 1].split(';', Qt::SkipEmptyParts);
+        for (QString& mask : masks) {
+            mask = mask.trimmed();
+            if (mask == "*.*") mask = "*"; // many files have no extension here
+        }
+        filters << QString("%1 (%2)").arg(description.trimmed(), masks.join(' '));
+    }
+    return filters;
+}
+
+// "txt" of "*.txt;*.log"; nothing when the masks leave the extension open.
+QString FirstExtension(const QString& filter, int filterIndex) {
+    const QString mask = filter.section('|', 2 * filterIndex - 1, 2 * filterIndex - 1).section(';', 0, 0);
+    const QString extension = mask.trimmed().mid(2);
+    return mask.trimmed().startsWith("*.") && !extension.contains('*') && !extension.contains('?')
+               ? extension
+               : QString();
+}
+
+}
+
+bool TOpenDialog::Execute(QWidget* parent) {
+    static QString lastFolder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+
+    const QStringList filters = NameFilters(filter);
+    // The window may go while the dialog is open, and takes it along.
+    const QPointer<QFileDialog> dialog =
+        new QFileDialog(parent, title, initialDir.isEmpty() ? lastFolder : initialDir);
+    dialog->setObjectName("fileDialog");
+    dialog->setAcceptMode(Saves() ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+    dialog->setFileMode(Saves()            ? QFileDialog::AnyFile
+                        : allowMultiSelect ? QFileDialog::ExistingFiles
+                                           : QFileDialog::ExistingFile);
+    if (!filters.isEmpty()) {
+        dialog->setNameFilters(filters);
+        dialog->selectNameFilter(filters.value(filterIndex - 1));
+    }
+    if (!fileName.isEmpty()) dialog->selectFile(fileName);
+    QObject::connect(dialog, &QFileDialog::filterSelected, [&](const QString& chosen) {
+        const int index = static_cast<int>(filters.indexOf(chosen)) + 1;
+        if (index == 0 || index == filterIndex) return;
+        filterIndex = index;
+        if (onTypeChange) onTypeChange();
+    });
+
+    const auto before = std::tuple(files, fileName, filterIndex);
+    while (dialog && dialog->exec() == QDialog::Accepted && dialog) {
+        files = dialog->selectedFiles();
+        if (files.isEmpty() || (Saves() && !CompleteName(*dialog))) continue;
+        fileName = files[0];
+        if (onCanClose && !onCanClose()) continue;
+        lastFolder = QFileInfo(fileName).absolutePath();
+        dialog->deleteLater();
+        return true;
+    }
+    if (dialog) dialog->deleteLater();
+    std::tie(files, fileName, filterIndex) = before;
+    return false;
+}
+
+// Adds the extension that a typed name lacks. False when that names another file, which must stay.
+bool TOpenDialog::CompleteName(QWidget& dialog) {
+    if (!QFileInfo(files[0]).suffix().isEmpty() || defaultExtension.isEmpty()) return true;
+    const QString chosen = FirstExtension(filter, filterIndex);
+    files[0] += '.' + (chosen.isEmpty() ? defaultExtension : chosen);
+    if (!QFileInfo::exists(files[0])) return true;
+    const std::string question = FormatText(Text::TheFileAlreadyExistsDo, files[0].toStdString());
+    return ShowConfirmation(&dialog, {.text = QString::fromStdString(question),
+                                      .buttons = ButtonSet::YesNo,
+                                      .icon = PromptIcon::Warning,
+                                      .defaultButton = 1}) == ButtonResult::Yes;
+}
+
+}

@@ -1,0 +1,103 @@
+#include "ui/dialogs/FormPlacement.h"
+
+#include <QGuiApplication>
+#include <QScreen>
+#include <QWidget>
+#include <algorithm>
+#include <memory>
+
+#include "core/IniFile.h"
+#include "core/Log.h"
+
+namespace mailer {
+
+namespace {
+
+constexpr std::string_view kFileName = "integers.ini";
+constexpr int kMinimisedPlace = -10000; // windows that were minimised have been stored so far out
+constexpr QSize kGrip(48, 16);          // of a window must be seen
+enum State { kNormal = 0, kMaximised = 1, kMinimised = 2 };
+
+std::unique_ptr<TBigIniFile> theFile; // the main thread's alone
+
+class Section final : public FormIntegers {
+public:
+    Section(std::string_view section, std::string_view prefix) : section_(section), prefix_(prefix) {}
+    int Read(std::string_view key, int other) const override {
+        const auto value = theFile->ReadInteger(section_, prefix_ + std::string(key), other);
+        return static_cast<int>(std::clamp<std::int64_t>(value, INT_MIN, INT_MAX));
+    }
+    void Write(std::string_view key, int value) override {
+        theFile->WriteInteger(section_, prefix_ + std::string(key), value);
+    }
+
+private:
+    std::string section_, prefix_;
+};
+
+QSize Resolution(const QWidget& form) {
+    return {qRound(form.screen()->logicalDotsPerInchX()), qRound(form.screen()->logicalDotsPerInchY())};
+}
+
+}
+
+void OpenFormSizes(StoredFiles& files, const std::filesystem::path& dataFolder) {
+    theFile = std::make_unique<TBigIniFile>(files, dataFolder / kFileName);
+}
+
+void CloseFormSizes() { theFile.reset(); }
+
+bool PlaceFormOnScreen(QWidget& form, const QRect& place) {
+    if (place.left() < kMinimisedPlace && place.top() < kMinimisedPlace) return false;
+    const QRect target = place.isEmpty() ? QRect(place.topLeft(), form.size()) : place;
+    if (!place.isEmpty()) form.resize(place.size());
+    for (const QScreen* screen : QGuiApplication::screens()) {
+        const QRect seen = screen->availableGeometry().intersected(target);
+        if (seen.width() < std::min(kGrip.width(), target.width()) ||
+            seen.height() < std::min(kGrip.height(), target.height()))
+            continue;
+        form.move(target.topLeft());
+        return true;
+    }
+    return false;
+}
+
+void LoadFormSizes(QWidget& form, std::string_view section, const FormExtras& extras, FormKeeps keeps,
+                   std::string_view prefix) {
+    if (!theFile) return;
+    Section stored(section, prefix);
+    QRect place(stored.Read("Left", form.x()), stored.Read("Top", form.y()), 0, 0);
+    const bool sized = keeps == FormKeeps::SizeAndPosition;
+    const QSize resolution(stored.Read("DpiX", 0), stored.Read("DpiY", 0));
+    if (sized && (resolution.isEmpty() || resolution == Resolution(form)))
+        place.setSize({stored.Read("Width", form.width()), stored.Read("Height", form.height())});
+    if (place != QRect(form.pos(), sized ? form.size() : QSize())) PlaceFormOnScreen(form, place);
+
+    const int state = sized ? stored.Read("State", kNormal) : kNormal;
+    if (state == kMaximised) form.setWindowState(form.windowState() | Qt::WindowMaximized);
+    if (state == kMinimised) form.setWindowState(form.windowState() | Qt::WindowMinimized);
+    if (extras) extras(stored);
+}
+
+void SaveFormSizes(const QWidget& form, std::string_view section, const FormExtras& extras, FormKeeps keeps,
+                   std::string_view prefix) {
+    if (!theFile) return;
+    Section stored(section, prefix);
+    const bool normal =
+        !(form.windowState() & (Qt::WindowMaximized | Qt::WindowMinimized | Qt::WindowFullScreen));
+    const QRect place =
+        normal || form.normalGeometry().isEmpty() ? QRect(form.pos(), form.size()) : form.normalGeometry();
+    stored.Write("Left", place.left());
+    stored.Write("Top", place.top());
+    if (keeps == FormKeeps::SizeAndPosition) {
+        stored.Write("Width", place.width());
+        stored.Write("Height", place.height());
+        stored.Write("DpiX", Resolution(form).width());
+        stored.Write("DpiY", Resolution(form).height());
+        stored.Write("State", form.isMaximized() ? kMaximised : form.isMinimized() ? kMinimised : kNormal);
+    }
+    if (extras) extras(stored);
+    if (const Status written = theFile->Store(); !written) LogError("FormSizes", written.error().text);
+}
+
+}
