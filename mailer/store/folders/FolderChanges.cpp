@@ -20,6 +20,7 @@ void Merge(FolderChange& to, const FolderChange& from) {
     to.settings |= from.settings;
     to.loading |= from.loading;
     to.counts |= from.counts;
+    to.log |= from.log;
     Append(to.messages.added, from.messages.added);
     Append(to.messages.changed, from.messages.changed);
     Append(to.messages.removed, from.messages.removed);

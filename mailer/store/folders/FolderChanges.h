@@ -18,6 +18,7 @@ struct FolderChange {
     bool settings = false;    // its name among them
     bool loading = false;     // began or ended to be filled
     bool counts = false;      // its own or those of the folders below it
+    bool log = false;         // of an account's root folder: there are new lines in the account's log
     MessageBaseChange messages;
 };
 

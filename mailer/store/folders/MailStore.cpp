@@ -28,6 +28,7 @@ MailStore::MailStore(const StoreContext& context)
 
 MailStore::~MailStore() {
     counter_ = {};
+    log_.reset();
     changes_.SetFirst({});
 }
 
@@ -38,13 +39,13 @@ Status MailStore::Load() {
     if (auto file = platform::File::Open(mark, platform::OpenMode::Create); !file) return file.error();
 
     const Status listed = accounts_.Load();
-    const auto load = [this](const Ref<TUser>& account) {
-        trees_[account->Number()] = std::make_unique<FolderTree>(*this, account);
-        trees_[account->Number()]->Load();
-        LogStartupTiming("LoadFolders " + account->GetName());
-    };
-    load(Ref(&accounts_.Root()));
-    for (const auto& account : accounts_.All()) load(account);
+    log_ = std::make_unique<TLogThread>(context_.files, [this](std::uint32_t number, bool) {
+        const std::lock_guard lock(mutex_);
+        if (const auto root = rootFolders_.find(number); root != rootFolders_.end())
+            changes_.Tell({.folder = root->second, .log = true});
+    });
+    LoadAccount(Ref(&accounts_.Root()));
+    for (const auto& account : accounts_.All()) LoadAccount(account);
 
     const auto lines = context_.files.ReadOrRecover(
         accounts_.Root().GetFile(DataFiles::AccountOrder),
@@ -54,6 +55,33 @@ Status MailStore::Load() {
     loaded_ = true;
     CountAgain(endedByForce);
     return listed;
+}
+
+void MailStore::LoadAccount(const Ref<TUser>& account) {
+    auto& tree = trees_[account->Number()] = std::make_unique<FolderTree>(*this, account);
+    tree->Load();
+    {
+        const std::lock_guard lock(mutex_);
+        rootFolders_[account->Number()] = tree->Root().Number();
+    }
+    auto& templates = templates_[account->Number()] =
+        std::make_unique<TQTStorage>(context_.files, account->GetHomeDir());
+    if (auto loaded = templates->Load(); !loaded && account->IsAvailable()) TellUser(loaded.error().text);
+    if (account->IsAvailable()) StartLog(*account);
+    LogStartupTiming("LoadFolders " + account->GetName());
+}
+
+void MailStore::StartLog(const TUser& account) {
+    log_->AddAccount(account.Number(), account.GetHomeDir(), account.Get(AccountProperty::LogSizeLimit));
+}
+
+TQTStorage& MailStore::QuickTemplates(const TUser& account) const { return *templates_.at(account.Number()); }
+
+std::optional<std::string> MailStore::FindQuickTemplate(const TUser& account, std::string_view handle) const {
+    std::vector<const TQTStorage*> others;
+    for (const auto& [number, templates] : templates_)
+        if (number != account.Number() && number != Root().Number()) others.push_back(templates.get());
+    return FindQuickTemplateText(handle, &QuickTemplates(account), &QuickTemplates(Root()), others);
 }
 
 void MailStore::CountAgain(bool all) {
@@ -81,6 +109,7 @@ void MailStore::Save() {
 
 void MailStore::Close() {
     counter_ = {};
+    log_.reset(); // writes what is waiting
     Save();
     std::error_code ignored;
     // Folders that were not counted to the end are counted by the next run.
@@ -95,8 +124,7 @@ FolderTree& MailStore::Folders(const TUser& account) const { return *trees_.at(a
 Result<Ref<TUser>> MailStore::AddAccount(std::string_view name, MailProtocol protocol) {
     auto account = accounts_.Add(name, protocol);
     if (!account) return account;
-    auto& tree = trees_[(*account)->Number()] = std::make_unique<FolderTree>(*this, *account);
-    tree->Load();
+    LoadAccount(*account);
     changes_.Tell({.subfolders = true});
     return account;
 }
@@ -114,8 +142,13 @@ Status MailStore::RenameAccount(TUser& account, std::string_view name) {
 Status MailStore::RemoveAccount(TUser& account, AccountList::Files files) {
     const Ref<TUser> kept(&account);
     if (auto saved = Folders(account).Save(); !saved && files == AccountList::Files::Keep) return saved;
+    log_->RemoveAccount(account.Number());
     Status removed = accounts_.Remove(account, files);
-    if (accounts_.FindByNumber(account.Number())) return removed;
+    if (accounts_.FindByNumber(account.Number())) {
+        StartLog(account);
+        return removed;
+    }
+    templates_.erase(account.Number());
     const auto tree = std::move(trees_.extract(account.Number()).mapped());
     tree->EndAll();
     PathChanged(std::string(kAccountLine) + account.GetName(), {});
@@ -126,9 +159,15 @@ Status MailStore::RemoveAccount(TUser& account, AccountList::Files files) {
 Status MailStore::MoveAccount(TUser& account, const fs::path& newHome) {
     FolderTree& tree = Folders(account);
     if (auto saved = tree.Save(); !saved) return saved;
-    if (auto moved = accounts_.MoveHome(account, newHome); !moved) return moved;
-    tree.HomeMoved();
-    return {};
+    log_->RemoveAccount(account.Number());
+    Status moved = accounts_.MoveHome(account, newHome);
+    if (moved) {
+        tree.HomeMoved();
+        TQTStorage& templates = QuickTemplates(account);
+        templates.MovedTo(account.GetHomeDir() / templates.Path().filename());
+    }
+    StartLog(account);
+    return moved;
 }
 
 std::vector<MailStore::TopEntry> MailStore::GetOrder() const {

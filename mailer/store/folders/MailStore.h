@@ -12,6 +12,8 @@
 
 #include "platform/Thread.h"
 #include "store/accounts/AccountList.h"
+#include "store/config/AccountLog.h"
+#include "store/config/QuickTemplates.h"
 #include "store/folders/FolderActions.h"
 #include "store/folders/FolderChanges.h"
 #include "store/folders/FolderTree.h"
@@ -49,6 +51,12 @@ public:
     const AccountList& Accounts() const { return accounts_; }
     TUser& Root() const { return accounts_.Root(); }
     FolderTree& Folders(const TUser& account) const;
+    // Its own; those of the root user are common to all.
+    TQTStorage& QuickTemplates(const TUser& account) const;
+    // The text behind a handle: the account's own, a common one, or one that another account shares.
+    std::optional<std::string> FindQuickTemplate(const TUser& account, std::string_view handle) const;
+    // What happened on the accounts, as PostLogEvent() was told. Between Load and Close.
+    TLogThread& Log() const { return *log_; }
     Result<Ref<TUser>> AddAccount(std::string_view name, MailProtocol protocol = MailProtocol::Pop3);
     Status RenameAccount(TUser& account, std::string_view name);
     Status RemoveAccount(TUser& account, AccountList::Files files);
@@ -74,6 +82,8 @@ public:
 private:
     friend class FolderTree;
     void ApplyCounts(std::vector<FolderChange>& changes);
+    void LoadAccount(const Ref<TUser>& account);
+    void StartLog(const TUser& account);
     void Register(TMailFolder& folder);
     void Forget(std::uint32_t number);
     // Settings that name a folder by its path follow it.
@@ -89,12 +99,15 @@ private:
     FolderChanges changes_;
     AccountList accounts_;
     std::map<std::uint32_t, std::unique_ptr<FolderTree>> trees_; // by account number
-    std::vector<std::string> order_;                             // the lines of the order file
+    std::map<std::uint32_t, std::unique_ptr<TQTStorage>> templates_;
+    std::unique_ptr<TLogThread> log_;
+    std::vector<std::string> order_; // the lines of the order file
     bool loaded_ = false;
     std::map<std::uint32_t, TMailFolder*> folders_; // by number
-    mutable std::mutex mutex_;                      // guards the next one
+    mutable std::mutex mutex_;                      // guards the next two
     std::map<std::uint32_t, Ref<FolderHandle>> handles_;
-    platform::Thread counter_; // counts again after a run that ended by force
+    std::map<std::uint32_t, std::uint32_t> rootFolders_; // their numbers by those of their accounts
+    platform::Thread counter_;                           // counts again after a run that ended by force
 };
 
 }
