@@ -218,13 +218,16 @@ std::string TextOfBytes(std::string_view rawText) {
         const std::lock_guard lock(TheLanguage().mutex);
         page = TheLanguage().legacyPage;
     }
-    const Converter legacy(page.c_str());
-    if (!legacy.converter) return CleanUtf8(rawText);
+    // Opening a converter takes longer than most texts; it holds a state, so each thread has its own.
+    thread_local std::string openPage;
+    thread_local std::unique_ptr<Converter> legacy;
+    if (!legacy || openPage != page) legacy = std::make_unique<Converter>((openPage = page).c_str());
+    if (!legacy->converter) return CleanUtf8(rawText);
     std::u16string units(rawText.size() * 2 + 1, u'\0');
     UErrorCode status = U_ZERO_ERROR;
     const std::int32_t length =
-        ucnv_toUChars(legacy.converter, units.data(), static_cast<std::int32_t>(units.size()), rawText.data(),
-                      static_cast<std::int32_t>(rawText.size()), &status);
+        ucnv_toUChars(legacy->converter, units.data(), static_cast<std::int32_t>(units.size()),
+                      rawText.data(), static_cast<std::int32_t>(rawText.size()), &status);
     if (U_FAILURE(status)) return CleanUtf8(rawText);
     return Utf8Of(std::u16string_view(units).substr(0, static_cast<std::size_t>(length)));
 }

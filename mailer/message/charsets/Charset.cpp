@@ -242,6 +242,10 @@ std::vector<const Charset*> AllCharsets() {
     return all;
 }
 
+bool Charset::IsValid(std::string_view rawText) const {
+    return Decode(rawText).find("\uFFFD") == std::string::npos;
+}
+
 std::optional<std::string> Charset::Encode(std::string_view text) const {
     std::string rawText;
     if (!EncodeTo(rawText, text)) return std::nullopt;

@@ -44,6 +44,10 @@ public:
     // The same, appended.
     virtual void DecodeTo(std::string& text, std::string_view rawText) const = 0;
 
+    // Whether the bytes are text in this charset to the last one: for finding out what badly labelled text
+    // is.
+    virtual bool IsValid(std::string_view rawText) const;
+
     // Text to bytes, or nothing when the charset lacks one of its characters.
     std::optional<std::string> Encode(std::string_view text) const;
     // The same with "?" for every missing character.

@@ -78,6 +78,19 @@ TEST(Charset, ReadsNamesAsSendersMeanThem) {
     for (const auto& c : cases) EXPECT_EQ(CharsetOf(c.name).Decode(c.raw), c.expected) << c.name;
 }
 
+TEST(Charset, TellsWhatItsTextIsNot) {
+    const struct {
+        const char* name;
+        std::string_view raw;
+        bool expected;
+    } cases[] = {
+        {"utf-8", "\xC3\xA4", true},     {"utf-8", "\xE4", false},        {"us-ascii", "a", true},
+        {"us-ascii", "\xE4", false},     {"shift_jis", "\x83\x65", true}, {"shift_jis", "\x83\x20", false},
+        {"windows-1253", "\xD2", false},
+    };
+    for (const auto& c : cases) EXPECT_EQ(CharsetOf(c.name).IsValid(c.raw), c.expected) << c.name;
+}
+
 TEST(Charset, WritesOnlyWhatTheNameAllows) {
     EXPECT_EQ(CharsetOf("iso-8859-1").Encode("ä"), "\xE4");
     EXPECT_EQ(CharsetOf("iso-8859-1").Encode("€"), std::nullopt);

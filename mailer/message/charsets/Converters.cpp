@@ -77,6 +77,7 @@ class Utf8 final : public NamedCharset {
 public:
     using NamedCharset::NamedCharset;
 
+    bool IsValid(std::string_view rawText) const override { return IsValidUtf8(rawText); }
     void DecodeTo(std::string& text, std::string_view rawText) const override {
         if (rawText.starts_with(kUtf8Mark)) rawText.remove_prefix(kUtf8Mark.size());
         if (IsValidUtf8(rawText))
@@ -109,6 +110,11 @@ public:
 
     std::string DisplayText() const override {
         return display_ ? GetLng(*display_) : GetLng(NamedText::CSet_usascii);
+    }
+    bool IsValid(std::string_view rawText) const override {
+        return ascii_ ? std::all_of(rawText.begin(), rawText.end(),
+                                    [](char c) { return static_cast<Byte>(c) < 0x80; })
+                      : IsValidUtf8(rawText);
     }
     void DecodeTo(std::string& text, std::string_view rawText) const override {
         if (rawText.starts_with(kUtf8Mark)) rawText.remove_prefix(kUtf8Mark.size());
