@@ -118,6 +118,7 @@ public:
     HeaderDecoder(const Charset* unlabelled, HeaderUse use) : unlabelled_(unlabelled), use_(use) {}
 
     std::string Decode(std::string_view value) {
+        text_.reserve(value.size());
         std::size_t plainStart = 0;
         for (std::size_t at = value.find("=?"); at != std::string_view::npos; at = value.find("=?", at)) {
             const auto word = TakeWord(value.substr(at));
@@ -164,16 +165,19 @@ private:
         if (!any_) return;
         any_ = false;
         if (!base64_.empty()) bytes_ = DecodeTransfer(TransferEncoding::Base64, base64_);
-        std::string word = CharsetOf(charset_).Decode(bytes_);
+        const std::size_t start = text_.size();
+        CharsetOf(charset_).DecodeTo(text_, bytes_);
         base64_.clear();
         bytes_.clear();
-        while (word.ends_with('\0')) word.pop_back();
-        BlankControls(word);
-        if (use_ == HeaderUse::Phrase && word.find_first_of("\",;<>") != std::string::npos) {
-            word = ReplaceAll(ReplaceAll(std::move(word), "\\", "\\\\"), "\"", "\\\"");
-            if (!quoted_) word = '"' + word + '"';
-        }
-        text_ += word;
+        while (text_.size() > start && text_.back() == '\0') text_.pop_back();
+        BlankControls(text_, start);
+        if (use_ == HeaderUse::Phrase) QuoteFrom(start);
+    }
+
+    void QuoteFrom(std::size_t start) {
+        if (text_.find_first_of("\",;<>", start) == std::string::npos) return;
+        const std::string word = ReplaceAll(ReplaceAll(text_.substr(start), "\\", "\\\\"), "\"", "\\\"");
+        text_.replace(start, std::string::npos, quoted_ ? word : '"' + word + '"');
     }
 
     const Charset* unlabelled_;

@@ -400,13 +400,23 @@ Result<std::size_t> DecodedInput::Next(char* data, std::size_t size) {
 }
 
 std::string DecodeTransfer(TransferEncoding encoding, std::string_view raw) {
-    if (!Encodes(encoding)) return std::string(raw);
-    const auto decoder = MakeTransferDecoder(encoding);
-    std::string bytes(raw.size() + 2 * TransferDecoder::kMargin, '\0');
-    std::size_t size = decoder->Decode(raw, bytes.data());
-    size += decoder->Finish(bytes.data() + size);
-    bytes.resize(size);
-    return bytes;
+    const auto decode = [&](TransferDecoder&& decoder) {
+        std::string bytes(raw.size() + 2 * TransferDecoder::kMargin, '\0');
+        std::size_t size = decoder.Decode(raw, bytes.data());
+        size += decoder.Finish(bytes.data() + size);
+        bytes.resize(size);
+        return bytes;
+    };
+    switch (encoding) {
+        case TransferEncoding::Base64:
+            return decode(Base64Decoder());
+        case TransferEncoding::QuotedPrintable:
+            return decode(QuotedPrintableDecoder());
+        case TransferEncoding::Uuencode:
+            return decode(UuDecoder());
+        default:
+            return std::string(raw);
+    }
 }
 
 }
