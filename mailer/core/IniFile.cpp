@@ -40,9 +40,9 @@ std::string Unquote(std::string_view value) {
 
 TBigIniFile::TBigIniFile(StoredFiles& files, std::filesystem::path path)
     : files_(files), path_(std::move(path)) {
-    // NUL never stands in a text file, but fills what a power cut left unwritten.
+    // What a power cut left unwritten is missing or filled with NUL.
     const auto text = files_.ReadOrRecover(
-        path_, [](std::string_view bytes) { return bytes.find('\0') == std::string_view::npos; });
+        path_, [](std::string_view bytes) { return !bytes.empty() && bytes.find('\0') == bytes.npos; });
     if (text)
         Parse(TextOfBytes(text->starts_with("\xEF\xBB\xBF") ? std::string_view(*text).substr(3) : *text));
     else

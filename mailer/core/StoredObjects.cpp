@@ -97,23 +97,16 @@ Status TDCStorageAbstract::Load() {
         unknown_.clear();
         file_.reset();
         unreadable_.reset();
+        const auto isContainer = [](std::string_view content) {
+            return ByteReader(content).U32() == kFileMark;
+        };
         auto bytes = files_.Read(path_);
-        if (!bytes && bytes.error().kind == ErrorKind::Damaged) {
-            bytes = files_.ReadOrRecover(
-                path_, [](std::string_view previous) { return ByteReader(previous).U32() == kFileMark; });
-        }
+        if (bytes ? !isContainer(*bytes) : bytes.error().kind == ErrorKind::Damaged)
+            bytes = files_.ReadOrRecover(path_, isContainer);
         if (!bytes && bytes.error().kind == ErrorKind::NotFound) bytes = std::string();
         if (!bytes) {
             unreadable_ = bytes.error();
             return bytes.error();
-        }
-        if (!bytes->empty() && ByteReader(*bytes).U32() != kFileMark) {
-            bytes = files_.ReadOrRecover(
-                path_, [](std::string_view previous) { return ByteReader(previous).U32() == kFileMark; });
-            if (!bytes) {
-                unreadable_ = bytes.error();
-                return bytes.error();
-            }
         }
         end_ = bytes->size() < kHeader ? 0 : Replay(*bytes);
         // What follows the last good record is the torn end of one write, or damage that hides later records.
