@@ -135,8 +135,8 @@ TTagManager::TTagManager(StoredFiles& files, const std::filesystem::path& dataFo
       file_(dataFolder / DataFiles::TagStatistics.Name(files.Enciphered())),
       clock_(clock),
       tags_(1) {
-    const auto text =
-        files_.ReadOrRecover(file_, [](std::string_view bytes) { return bytes.find('\0') == bytes.npos; });
+    const auto text = files_.ReadOrRecover(
+        file_, [](std::string_view bytes) { return !bytes.empty() && bytes.find('\0') == bytes.npos; });
     if (text)
         ReadStatistics(*text);
     else
