@@ -238,7 +238,7 @@ bool TreeHeader::event(QEvent* event) {
     const QString caption = view_.Columns().GetCaption(view_.Columns().GetColumnKey(column));
     const bool cut =
         column >= 0 && fontMetrics().horizontalAdvance(caption) + 24 > view_.DisplayWidth(column);
-    QToolTip::showText(help->globalPos(), cut ? caption : QString(), this);
+    QToolTip::showText(help->globalPos(), cut ? "<p>" + caption.toHtmlEscaped() + "</p>" : QString(), this);
     return true;
 }
 

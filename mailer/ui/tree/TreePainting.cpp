@@ -75,15 +75,22 @@ void TXTVColumns::DrawCell(QPainter& painter, const TreeCell& cell) const {
                      int(alignment | Qt::AlignAbsolute) | Qt::TextSingleLine, shown);
 }
 
+TreeLook TXTreeView::LookOf(TreeNode node, int columnId) const {
+    TreeLook look;
+    columns_->GetRowLook(node, nodes_->GetData(node), look);
+    columns_->GetCellLook(node, nodes_->GetData(node), columnId, look);
+    return look;
+}
+
+int TXTreeView::GlyphRoom(TreeNode node, int columnId) const {
+    return LookOf(node, columnId).glyph.isNull() ? 0 : GlyphSize(this) + kMargin;
+}
+
 int TXTreeView::CellWidth(TreeNode node, int column) const {
     const int id = columns_->GetColumnKey(column);
-    const NodeData data = nodes_->GetData(node);
-    TreeLook look;
-    columns_->GetRowLook(node, data, look);
-    columns_->GetCellLook(node, data, id, look);
-    const QString text = columns_->GetText(node, data, id).left(kMaxShownText);
-    return QFontMetrics(FontOf(look, font())).size(Qt::TextSingleLine, text).width() + 2 * kMargin + 1 +
-           (look.glyph.isNull() ? 0 : GlyphSize(this) + kMargin);
+    const QString text = columns_->GetText(node, nodes_->GetData(node), id).left(kMaxShownText);
+    return QFontMetrics(FontOf(LookOf(node, id), font())).size(Qt::TextSingleLine, text).width() +
+           2 * kMargin + 1 + GlyphRoom(node, id);
 }
 
 void TXTreeView::paintEvent(QPaintEvent* event) {

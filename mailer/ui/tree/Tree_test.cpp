@@ -2,10 +2,13 @@
 
 #include <QAccessible>
 #include <QApplication>
+#include <QDropEvent>
 #include <QLineEdit>
+#include <QMimeData>
 #include <QScrollBar>
 #include <QSignalSpy>
 #include <QTest>
+#include <QUrl>
 #include <algorithm>
 
 #include "ui/tree/XTreeView.h"
@@ -381,6 +384,33 @@ TEST_F(TreeView, ScrollsToWhatIsSelected) {
         view.SelectNode(view.Nodes().RowToNode(row));
         EXPECT_TRUE(isSeen()) << row;
     }
+}
+
+TEST_F(TreeView, TakesFilesAndRowsThatAreDropped) {
+    Add({"a", "b", "c"});
+    view.SetReordering(true);
+    std::vector<TreeDrop> drops;
+    const auto dropAt = [&](QPoint point, const QMimeData& data) {
+        QDragEnterEvent enter(point, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(view.viewport(), &enter);
+        QDropEvent event(point, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(view.viewport(), &event);
+        return event.isAccepted();
+    };
+    QMimeData files;
+    files.setUrls({QUrl("file:///tmp/one%20file.txt"), QUrl("https://example.org/other")});
+    EXPECT_FALSE(dropAt(At(1), files)) << "nobody takes drops";
+
+    view.acceptDrop = [](const TreeDrop& at) { return at.node ? at.proposed : Qt::IgnoreAction; };
+    view.drop = [&](const TreeDrop& at, Qt::DropAction) { drops.push_back(at); };
+    EXPECT_TRUE(dropAt(At(1), files));
+    EXPECT_TRUE(dropAt(view.GetCellRect(view.Nodes().RowToNode(1), 0).topLeft(), files));
+    EXPECT_FALSE(dropAt({10, view.viewport()->height() - 2}, files)) << "below the last row";
+    ASSERT_EQ(drops.size(), 2u);
+    EXPECT_EQ(drops[0].files, QStringList("/tmp/one file.txt"));
+    EXPECT_EQ(drops[0].place, TreeDrop::Place::On);
+    EXPECT_EQ(drops[1].place, TreeDrop::Place::Before);
+    EXPECT_EQ(drops[1].node, view.Nodes().RowToNode(1));
 }
 
 TEST_F(TreeView, ScreenReadersFindCells) {

@@ -6,6 +6,7 @@
 #include <QStyle>
 #include <QTimerEvent>
 #include <algorithm>
+#include <utility>
 
 #include "ui/tree/TreeAccessible.h"
 #include "ui/tree/TreeHeader.h"
@@ -90,7 +91,10 @@ void TXTreeView::SetShowSelectionAsFocused(bool on) {
 
 // What the nodes tell
 
-void TXTreeView::OnNodesChanged() { ScheduleLayout(); }
+void TXTreeView::OnNodesChanged() {
+    rowsChanged_ = true;
+    ScheduleLayout();
+}
 
 void TXTreeView::OnNodeChanged(TreeNode node) {
     if (!layoutTimer_.isActive()) viewport()->update(GetCellRect(node, -1));
@@ -133,7 +137,7 @@ void TXTreeView::EnsureLayout() {
     layoutTimer_.stop();
     UpdateScrollBars();
     PlaceEditor();
-    TellRowsToAccessibility(*this);
+    if (std::exchange(rowsChanged_, false)) TellRowsToAccessibility(*this);
     if (scrollLater_ && !nodes_->IsUpdating()) ScrollToFocused();
 }
 
@@ -402,7 +406,8 @@ void TXTreeView::PlaceEditor() {
     if (!editor_) return;
     const int column = columns_->FindColumn(editedColumn_);
     QRect rect = Mirrored(GetCellRect(editedNode_, column));
-    if (column == 0) rect.setLeft(rect.left() + GetPrefix(editedNode_).indent + GetPrefix(editedNode_).check);
+    const Prefix prefix = column == 0 ? GetPrefix(editedNode_) : Prefix();
+    rect.setLeft(rect.left() + prefix.indent + prefix.check + GlyphRoom(editedNode_, editedColumn_));
     editor_->Widget().setGeometry(Mirrored(rect));
 }
 

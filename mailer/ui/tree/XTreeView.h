@@ -218,6 +218,8 @@ private:
     QRect RowRect(int row);
     QRect Mirrored(const QRect& rect) const;
     QPoint Mirrored(QPoint point) const;
+    TreeLook LookOf(TreeNode node, int columnId) const;
+    int GlyphRoom(TreeNode node, int columnId) const;
     int CellWidth(TreeNode node, int column) const; // that shows all of it, without the indent
     void PlaceEditor();
     void EditNextCell(bool forwards);
@@ -270,6 +272,7 @@ private:
     TreeDrop dropTarget_;
     bool dropActive_ = false;
 
+    bool rowsChanged_ = false; // since the last layout
     bool scrollLater_ = false; // the selected row, once the nodes are complete
     QBasicTimer layoutTimer_, focusTimer_, searchTimer_, hoverTimer_, dragScrollTimer_;
 };
