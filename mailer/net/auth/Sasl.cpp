@@ -1,0 +1,154 @@
+#include "net/auth/Sasl.h"
+
+#include "core/NameTable.h"
+#include "core/Texts.h"
+#include "crypto/Hash.h"
+#include "net/auth/Rpa.h"
+
+namespace mailer::net {
+
+namespace {
+
+constexpr auto kMethods = MakeNameTable<SaslMethod>({
+    {"LOGIN", SaslMethod::Login},
+    {"PLAIN", SaslMethod::Plain},
+    {"MSN", SaslMethod::Msn},
+    {"NTLM", SaslMethod::Ntlm},
+    {"CRAM-MD5", SaslMethod::CramMd5},
+    {"RPA", SaslMethod::Rpa},
+});
+
+// More than any honest login takes.
+constexpr int kMaxChallenges = 10;
+
+class PlainExchange final : public SaslExchange {
+public:
+    explicit PlainExchange(Login login) : login_(std::move(login)) {}
+    Result<std::string> Answer(std::string_view) override {
+        return std::string(1, '\0') + login_.user + std::string(1, '\0') + login_.password;
+    }
+
+private:
+    Login login_;
+};
+
+// The challenges are questions in words ("Username:"), which servers spell as they like.
+class LoginExchange final : public SaslExchange {
+public:
+    explicit LoginExchange(Login login) : login_(std::move(login)) {}
+    Result<std::string> Answer(std::string_view) override {
+        return asked_++ == 0 ? login_.user : login_.password;
+    }
+
+private:
+    Login login_;
+    int asked_ = 0;
+};
+
+class CramMd5Exchange final : public SaslExchange {
+public:
+    explicit CramMd5Exchange(Login login) : login_(std::move(login)) {}
+    Result<std::string> Answer(std::string_view challenge) override {
+        // An empty challenge would give away the same answer every time.
+        if (challenge.empty()) return Error(ErrorKind::Invalid, GetLng(NamedText::NetNoChallenge));
+        return login_.user + " " +
+               crypto::LowerHex(crypto::Hmac(crypto::HashKind::Md5, login_.password, challenge));
+    }
+
+private:
+    Login login_;
+};
+
+class NtlmExchange final : public SaslExchange {
+public:
+    NtlmExchange(Login login, int level) : login_(std::move(login)), client_(level) {}
+    Result<std::string> Answer(std::string_view challenge) override {
+        if (!std::exchange(begun_, true)) return TNTLM_Client::MakeNegotiate();
+        if (!client_.ParseChallenge(challenge))
+            return Error(ErrorKind::Invalid, GetLng(NamedText::NetNoChallenge));
+        return client_.MakeAuthenticate(login_.user, login_.password);
+    }
+
+private:
+    Login login_;
+    TNTLM_Client client_;
+    bool begun_ = false;
+};
+
+class RpaExchange final : public SaslExchange {
+public:
+    explicit RpaExchange(Login login) : login_(std::move(login)) {}
+    Result<std::string> Answer(std::string_view challenge) override {
+        switch (step_++) {
+            case 0:
+                return RpaLogin::MakeToken1();
+            case 1:
+                if (!rpa_.ParseToken2(challenge)) return Fail(NamedText::RpaInvalidToken2);
+                if (!rpa_.SelectRealm(login_.user)) return Fail(NamedText::RpaNoRealm);
+                return rpa_.MakeToken3(ToLowerAscii(HexOfBytes(crypto::RandomBytes(16))), login_.password);
+            default:
+                return Finish(challenge);
+        }
+    }
+
+private:
+    static Error Fail(NamedText reason) { return {ErrorKind::Invalid, GetLng(reason)}; }
+    Result<std::string> Finish(std::string_view token) {
+        const auto mark = rpa_.ParseToken4(token);
+        if (!mark) return Fail(NamedText::RpaInvalidToken4);
+        if (*mark == RpaLogin::Restricted) return Fail(NamedText::RpaRestricted);
+        if (*mark == RpaLogin::WrongLogin) return Fail(NamedText::RpaWrongLogin);
+        if (*mark == RpaLogin::DeityError) return Fail(NamedText::RpaDeityError);
+        if (!rpa_.VerifyServer()) return Fail(NamedText::RpaFakedServer);
+        return RpaLogin::MakeToken5();
+    }
+
+    Login login_;
+    RpaLogin rpa_;
+    int step_ = 0;
+};
+
+}
+
+std::optional<SaslMethod> SaslMethodOf(std::string_view name) { return kMethods.Find(name); }
+std::string_view NameOf(SaslMethod method) { return kMethods.NameOf(method); }
+
+bool RevealsPassword(SaslMethod method) { return method == SaslMethod::Login || method == SaslMethod::Plain; }
+
+std::unique_ptr<SaslExchange> BeginSasl(SaslMethod method, const Login& login, int ntlmLevel) {
+    switch (method) {
+        case SaslMethod::Login:
+            return std::make_unique<LoginExchange>(login);
+        case SaslMethod::Plain:
+            return std::make_unique<PlainExchange>(login);
+        case SaslMethod::CramMd5:
+            return std::make_unique<CramMd5Exchange>(login);
+        case SaslMethod::Rpa:
+            return std::make_unique<RpaExchange>(login);
+        default:
+            return std::make_unique<NtlmExchange>(login, ntlmLevel);
+    }
+}
+
+Result<SaslCarrier::Reply> RunSasl(std::string_view command, SaslExchange& exchange, SaslCarrier& carrier) {
+    auto reply = carrier.Exchange(command, command);
+    for (int round = 0; reply && reply->says == SaslCarrier::Says::Continue; ++round) {
+        // Some servers ask for a name or password in plain words. Who needs the challenge refuses an empty
+        // one.
+        const std::string challenge = crypto::BytesOfBase64(Trim(reply->text)).value_or("");
+        const auto answer = round < kMaxChallenges
+                                ? exchange.Answer(challenge)
+                                : Error(ErrorKind::Invalid, GetLng(NamedText::NetNoChallenge));
+        if (answer) {
+            reply = carrier.Exchange(crypto::Base64(*answer), "********");
+            continue;
+        }
+        // A single star ends the login without a result.
+        reply = carrier.Exchange("*", "*");
+        if (!reply) return reply;
+        return SaslCarrier::Reply{SaslCarrier::Says::No, answer.error().text};
+    }
+    return reply;
+}
+
+}
