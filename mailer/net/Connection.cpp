@@ -282,6 +282,7 @@ Status Connection::Open() { return impl_->Open(); }
 
 Status Connection::StartTls() { return impl_->StartTls(); }
 bool Connection::IsEncrypted() const { return impl_->encrypted; }
+bool Connection::WasReached() const { return impl_->channel != nullptr; }
 void Connection::Abort() { impl_->waiter.Abort(); }
 void Connection::Wake() { impl_->waiter.Wake(); }
 

@@ -35,6 +35,9 @@ public:
     virtual ~ConnectionEvents() = default;
     virtual void OnLogLine(LogLevel level, const std::string& text) = 0;
 
+    // What is being done now, for the window that shows it.
+    virtual void OnStatus(const std::string& text) { (void)text; }
+
     // Hands a text on as the one line that it has to be, whatever a server has written into it.
     void Tell(LogLevel level, std::string text);
 };
@@ -85,6 +88,8 @@ public:
     // was learnt from earlier answers is the caller's to forget.
     Status StartTls();
     bool IsEncrypted() const;
+    // True once the server has been reached, whatever came of it then.
+    bool WasReached() const;
 
     // Ends every present and later wait at once, with an error of kind Cancelled. From any thread, as long as
     // the object lives.

@@ -1,0 +1,475 @@
+#include "net/pop3/Pop3Session.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "core/Texts.h"
+#include "crypto/Hash.h"
+#include "net/pop3/DotText.h"
+
+namespace mailer::net {
+
+namespace {
+
+// What may be on its way while a message arrives. It bounds what has to be thrown away when a check is
+// stopped.
+constexpr std::size_t kMaxAhead = 50;
+constexpr std::uint64_t kMaxBytesAhead = 512 * 1024;
+
+constexpr std::size_t kMaxText = std::size_t{64} << 20;
+
+// Text of an answer that has to fit into memory.
+class LimitedOutput final : public OutputStream {
+public:
+    explicit LimitedOutput(std::string& target) : target_(target) {}
+    Status Write(std::string_view bytes) override {
+        if (target_.size() + bytes.size() > kMaxText)
+            return Error(ErrorKind::Invalid, GetLng(NamedText::NetAnswerTooLong));
+        target_ += bytes;
+        return {};
+    }
+
+private:
+    std::string& target_;
+};
+
+// The first number that stands in a reply; 0 when there is none.
+std::size_t FirstNumber(std::string_view text) {
+    const auto digit = std::find_if(text.begin(), text.end(), IsDigit);
+    std::size_t number = 0;
+    std::from_chars(text.data() + (digit - text.begin()), text.data() + text.size(), number);
+    return number;
+}
+
+ConnectionOptions WithTls(ConnectionOptions options, bool tls) {
+    options.tls = tls;
+    return options;
+}
+
+Error ServerError(const std::string& reply) {
+    return {ErrorKind::Refused, FormatText(Text::ServerReportsErrorTheResponse, reply)};
+}
+
+}
+
+class TPopSession::Carrier final : public SaslCarrier {
+public:
+    explicit Carrier(TPopSession& session) : session_(session) {}
+    Result<SaslCarrier::Reply> Exchange(std::string_view line, std::string_view logged) override {
+        if (const Status sent = session_.Send(line, logged); !sent) return sent.error();
+        const auto answer = session_.connection_.ReadLine();
+        if (!answer) return answer.error();
+        if (answer->starts_with("+OK")) return SaslCarrier::Reply{Says::Yes, std::string(*answer)};
+        if (answer->starts_with("+"))
+            return SaslCarrier::Reply{Says::Continue, std::string(answer->substr(1))};
+        return SaslCarrier::Reply{Says::No, std::string(*answer)};
+    }
+
+private:
+    TPopSession& session_;
+};
+
+TPopSession::TPopSession(Pop3Options options)
+    : options_(std::move(options)),
+      events_(options_.connection.events),
+      connection_(WithTls(options_.connection, options_.security == Security::Tls)) {}
+
+TPopSession::~TPopSession() = default;
+
+void TPopSession::Tell(LogLevel level, const std::string& text) {
+    if (events_) events_->Tell(level, text);
+}
+
+void TPopSession::ShowStatus(const std::string& text) {
+    if (events_) events_->OnStatus(text);
+}
+
+Error TPopSession::Fail(Error error) {
+    if (std::exchange(failed_, true) || error.kind == ErrorKind::Cancelled) return error;
+    if (error.kind != ErrorKind::Refused)
+        Tell(LogLevel::Error, FormatText(NamedText::LogConnectionBroken, previousCommand_, lastCommand_));
+    Tell(LogLevel::Error, error.text);
+    return error;
+}
+
+Status TPopSession::Send(std::string_view command, std::string_view logged) {
+    previousCommand_ = std::exchange(lastCommand_, std::string(logged));
+    return connection_.WriteLine(command, logged);
+}
+
+Result<TPopSession::Reply> TPopSession::ReadReply() {
+    for (;;) {
+        const auto line = connection_.ReadLine();
+        if (!line) return line.error();
+        if (!line->empty()) return Reply{line->starts_with("+OK"), std::string(*line)};
+    }
+}
+
+Result<TPopSession::Reply> TPopSession::Command(std::string_view command) {
+    if (const Status sent = Send(command); !sent) return sent.error();
+    auto reply = ReadReply();
+    if (reply && !reply->positive) return ServerError(reply->text);
+    return reply;
+}
+
+Result<std::string> TPopSession::ReadText() {
+    std::string text;
+    LimitedOutput target(text);
+    const Status read = ReadDotText(connection_, &target);
+    return read ? Result<std::string>(std::move(text)) : read.error();
+}
+
+Status TPopSession::Open() {
+    ShowStatus(GetLng(Text::ConnectingToHost));
+    Tell(LogLevel::Information,
+         FormatText(NamedText::LogPop3Connecting, options_.connection.host, options_.connection.port));
+    if (const Status opened = connection_.Open(); !opened) {
+        failed_ = true; // a failed handshake has told its own story
+        if (!connection_.WasReached() && opened.error().kind != ErrorKind::Cancelled)
+            Tell(LogLevel::Error, FormatText(NamedText::LogCouldNotConnect, opened.error().text));
+        return opened;
+    }
+    Status status = Greet();
+    if (status) status = ReadCapabilities();
+    if (status) status = LogIn();
+    return status ? status : Fail(status.error());
+}
+
+Status TPopSession::Greet() {
+    const auto greeting = ReadReply();
+    if (!greeting) return greeting.error();
+    if (!greeting->positive) return ServerError(greeting->text);
+    // A server gives no other one after the handshake. Whoever has put a false one in gets to see no answer.
+    const std::size_t begin = greeting->text.find('<');
+    const std::size_t end = greeting->text.find('>', std::min(begin, greeting->text.size()));
+    if (end != greeting->text.npos) timeStamp_ = greeting->text.substr(begin, end + 1 - begin);
+    if (options_.security == Security::StartTls) {
+        if (const auto reply = Command("STLS"); !reply) return reply.error();
+        if (const Status secured = connection_.StartTls(); !secured) {
+            failed_ = true;
+            return secured;
+        }
+    }
+    Tell(LogLevel::Information, GetLng(NamedText::LogPop3Connected));
+    return {};
+}
+
+Status TPopSession::ReadCapabilities() {
+    if (const Status sent = Send("CAPA"); !sent) return sent;
+    const auto reply = ReadReply();
+    if (!reply) return reply.error();
+    if (!reply->positive) return {}; // an old server
+    const auto text = ReadText();
+    if (!text) return text.error();
+    for (const std::string_view line : SplitLines(*text)) capabilities_.push_back(ToUpperAscii(line));
+    pipelining_ = Offers("PIPELINING");
+    return {};
+}
+
+bool TPopSession::Offers(std::string_view capability) const {
+    return std::find(capabilities_.begin(), capabilities_.end(), capability) != capabilities_.end();
+}
+
+Status TPopSession::LogIn() {
+    ShowStatus(GetLng(Text::LoggingOnToServer));
+    Login login = options_.login;
+    for (;;) {
+        if (login.password.empty()) {
+            const auto given = options_.prompt ? options_.prompt->AskLogin(login) : std::nullopt;
+            if (!given || given->password.empty())
+                return Error(ErrorKind::Cancelled, GetLng(NamedText::NetNoPassword));
+            login = *given;
+        }
+        const auto reply = TryLogin(login);
+        if (!reply) return reply.error();
+        if (reply->positive) return {};
+        const Error refused = ServerError(reply->text);
+        if (options_.passwordConfirmed || !options_.prompt) return refused;
+        Tell(LogLevel::Error, refused.text);
+        login.password.clear();
+    }
+}
+
+Result<TPopSession::Reply> TPopSession::TryLogin(const Login& login) {
+    switch (options_.method) {
+        case Pop3Method::Apop:
+            return LogInApop(login);
+        case Pop3Method::CramMd5:
+            return LogInSasl(SaslMethod::CramMd5, login);
+        case Pop3Method::TokenCramMd5:
+            return Error(ErrorKind::Refused, GetLng(NamedText::LogNoToken));
+        case Pop3Method::Ntlm: {
+            const auto method = ChooseNtlm();
+            return method ? LogInSasl(*method, login) : method.error();
+        }
+        case Pop3Method::Rpa:
+            return LogInSasl(SaslMethod::Rpa, login);
+        default:
+            return LogInPlain(login);
+    }
+}
+
+Result<TPopSession::Reply> TPopSession::LogInApop(const Login& login) {
+    // Without a time stamp the digest would be that of the bare password.
+    if (timeStamp_.empty()) return Error(ErrorKind::Refused, GetLng(NamedText::LogNoApop));
+    const std::string command = "APOP " + login.user + " ";
+    const std::string digest =
+        crypto::LowerHex(crypto::Hash(crypto::HashKind::Md5, timeStamp_ + login.password));
+    if (const Status sent = Send(command + digest, command + std::string(ProtocolLog::kSecret)); !sent)
+        return sent.error();
+    auto reply = ReadReply();
+    if (reply && reply->positive) Tell(LogLevel::Information, GetLng(NamedText::LogAuthenticatedApop));
+    return reply;
+}
+
+Result<TPopSession::Reply> TPopSession::LogInPlain(const Login& login) {
+    if (const Status sent = Send("USER " + login.user); !sent) return sent.error();
+    auto reply = ReadReply();
+    if (!reply || !reply->positive) return reply;
+    const Status sent = Send("PASS " + login.password, "PASS " + std::string(ProtocolLog::kSecret));
+    if (!sent) return sent.error();
+    reply = ReadReply();
+    if (reply && reply->positive) Tell(LogLevel::Information, GetLng(NamedText::LogAuthenticatedPlain));
+    return reply;
+}
+
+Result<SaslMethod> TPopSession::ChooseNtlm() {
+    // Servers that know it are mostly older than CAPA, and list their mechanisms after a bare AUTH.
+    std::string names;
+    for (const std::string& line : capabilities_)
+        if (line.starts_with("SASL ")) names = line;
+    if (names.empty()) {
+        if (const Status sent = Send("AUTH"); !sent) return sent.error();
+        const auto reply = ReadReply();
+        if (!reply) return reply.error();
+        auto text = reply->positive ? ReadText() : std::string();
+        if (!text) return text.error();
+        names = ToUpperAscii(ReplaceAll(*text, "\r\n", " "));
+    }
+    const auto words = Split(names, ' ');
+    for (const SaslMethod method : {SaslMethod::Ntlm, SaslMethod::Msn})
+        if (std::find(words.begin(), words.end(), NameOf(method)) != words.end()) return method;
+    return Error(ErrorKind::Refused, GetLng(NamedText::LogNoNtlm));
+}
+
+Result<TPopSession::Reply> TPopSession::LogInSasl(SaslMethod method, const Login& login) {
+    Carrier carrier(*this);
+    const auto exchange = BeginSasl(method, login, options_.ntlmLevel);
+    const auto reply = RunSasl("AUTH " + std::string(NameOf(method)), *exchange, carrier);
+    if (!reply) return reply.error();
+    const bool accepted = reply->says == SaslCarrier::Says::Yes;
+    if (accepted)
+        Tell(LogLevel::Information, GetLng(method == SaslMethod::CramMd5 ? NamedText::LogAuthenticatedCramMd5
+                                           : method == SaslMethod::Rpa   ? NamedText::LogAuthenticatedRpa
+                                                                         : NamedText::LogAuthenticatedNtlm));
+    return Reply{accepted, reply->text};
+}
+
+Result<std::size_t> TPopSession::CountMessages() {
+    ShowStatus(GetLng(Text::GettingNumberOfMessages));
+    const auto reply = Command("STAT");
+    if (!reply) return Fail(reply.error());
+    return FirstNumber(reply->text);
+}
+
+Status TPopSession::ReadList(TPopMsgList& list, int headerLines) {
+    // All three at once where that goes; an empty mailbox costs the server two empty answers then.
+    ShowStatus(GetLng(Text::GettingNumberOfMessages));
+    if (pipelining_)
+        for (const char* command : {"STAT", "LIST", "UIDL"})
+            if (const Status sent = Send(command); !sent) return Fail(sent.error());
+    const auto ask = [&](const char* command) {
+        if (!pipelining_)
+            if (const Status sent = Send(command); !sent) return Result<Reply>(sent.error());
+        return ReadReply();
+    };
+
+    const auto stat = ask("STAT");
+    if (!stat) return Fail(stat.error());
+    if (!stat->positive) return Fail(ServerError(stat->text));
+    const std::size_t count = FirstNumber(stat->text);
+    list.Reset(0);
+    if (count == 0 && !pipelining_) return {};
+
+    const auto sizes = ask("LIST");
+    if (!sizes) return Fail(sizes.error());
+    if (!sizes->positive) return Fail(ServerError(sizes->text));
+    const auto sizeText = ReadText();
+    if (!sizeText) return Fail(sizeText.error());
+    // What the server says of its number costs nothing; the lines that it has really sent do.
+    const auto lines = static_cast<std::size_t>(std::count(sizeText->begin(), sizeText->end(), '\n'));
+    list.Reset(std::min({count, lines, TPopMsgList::kMaxMessages}));
+    list.ParseList(*sizeText);
+
+    const auto ids = ask("UIDL");
+    if (!ids) return Fail(ids.error());
+    if (!ids->positive) return MakeIds(list, headerLines);
+    const auto idText = ReadText();
+    if (!idText) return Fail(idText.error());
+    list.ParseUidl(*idText);
+    return {};
+}
+
+namespace {
+
+// Gathers headers and hands each over as a text.
+class HeaderReceiver final : public Pop3Receiver {
+public:
+    using Take = std::function<void(TPopMsgRecord&, std::string, bool given)>;
+    HeaderReceiver(TPopMsgList& list, Take take) : list_(list), take_(std::move(take)) {}
+
+    Result<OutputStream*> Begin(const Request&) override {
+        text_.clear();
+        return &output_;
+    }
+    Status Complete(const Request& request) override {
+        take_(RecordOf(request), std::move(text_), true);
+        return {};
+    }
+    void Refused(const Request& request, const std::string& reply) override {
+        take_(RecordOf(request), reply, false);
+    }
+
+private:
+    TPopMsgRecord& RecordOf(const Request& request) {
+        return list_.records[static_cast<std::size_t>(request.number - 1)];
+    }
+
+    TPopMsgList& list_;
+    Take take_;
+    std::string text_;
+    LimitedOutput output_{text_};
+};
+
+}
+
+Status TPopSession::MakeIds(TPopMsgList& list, int headerLines) {
+    std::vector<Pop3Receiver::Request> requests;
+    for (std::size_t i = 0; i < list.records.size(); ++i)
+        requests.push_back({static_cast<int>(i + 1), headerLines + 1, 0});
+    HeaderReceiver receiver(list, [](TPopMsgRecord& record, std::string text, bool given) {
+        if (!given) return; // without an id it is fetched every time
+        record.uidl = MakeUidl(text, record.size);
+        record.oldUidl = MakeOldUidl(text);
+        record.header = std::move(text);
+        record.Set(TPopMsgRecord::HeaderPresent);
+    });
+    return Retrieve(requests, receiver);
+}
+
+Status TPopSession::ReadHeaders(TPopMsgList& list, std::span<const std::size_t> indexes, int lines) {
+    std::vector<Pop3Receiver::Request> requests;
+    for (const std::size_t index : indexes)
+        if (index < list.records.size() && !list.records[index].Has(TPopMsgRecord::HeaderPresent))
+            requests.push_back({static_cast<int>(index + 1), lines, 0});
+    HeaderReceiver receiver(list, [](TPopMsgRecord& record, std::string text, bool given) {
+        record.header = given ? std::move(text)
+                              : "From: Address Unknown\r\n"
+                                "X-Information: Could not retrieve the message header\r\n"
+                                "X-Server-Response: " +
+                                    text + "\r\n";
+        record.Set(TPopMsgRecord::HeaderPresent);
+    });
+    return Retrieve(requests, receiver);
+}
+
+Status TPopSession::Retrieve(std::span<const Pop3Receiver::Request> requests, Pop3Receiver& receiver) {
+    struct Asked {
+        const Pop3Receiver::Request* request; // null for a deletion
+        int number;
+    };
+    std::deque<Asked> asked;
+    std::deque<int> deletions;
+    std::size_t next = 0;
+    std::uint64_t bytesAhead = 0;
+    bool stopping = false;
+    const auto mayAsk = [&] {
+        return asked.empty() || (pipelining_ && asked.size() < kMaxAhead && bytesAhead < kMaxBytesAhead);
+    };
+    for (;;) {
+        stopping = stopping || receiver.ShouldStop();
+        for (const int number : receiver.TakeDeletions()) deletions.push_back(number);
+        while (!deletions.empty() && mayAsk()) {
+            const int number = deletions.front();
+            deletions.pop_front();
+            ShowStatus(FormatText(Text::DeletingMessage, number));
+            if (const Status sent = Send("DELE " + std::to_string(number)); !sent) return Fail(sent.error());
+            asked.push_back({nullptr, number});
+        }
+        while (!stopping && next < requests.size() && mayAsk()) {
+            const auto& request = requests[next++];
+            const std::string number = std::to_string(request.number);
+            const Status sent = Send(request.lines ? "TOP " + number + " " + std::to_string(*request.lines)
+                                                   : "RETR " + number);
+            if (!sent) return Fail(sent.error());
+            asked.push_back({&request, request.number});
+            bytesAhead += request.size;
+        }
+        if (asked.empty()) return {};
+
+        const Asked answered = asked.front();
+        asked.pop_front();
+        const auto reply = ReadReply();
+        if (!reply) return Fail(reply.error());
+        if (!answered.request) {
+            if (reply->positive) {
+                ++deleted_;
+                receiver.Deleted(answered.number);
+            } else {
+                Tell(LogLevel::Warning, ServerError(reply->text).text);
+            }
+            continue;
+        }
+        const auto& request = *answered.request;
+        bytesAhead -= request.size;
+        if (!reply->positive) {
+            if (!stopping) receiver.Refused(request, reply->text);
+            continue;
+        }
+        if (stopping) { // asked for before the user had enough
+            if (const Status skipped = ReadDotText(connection_, nullptr); !skipped)
+                return Fail(skipped.error());
+            continue;
+        }
+        const auto target = receiver.Begin(request);
+        if (!target) return Fail(target.error());
+        if (const Status read = ReadDotText(connection_, *target); !read) return Fail(read.error());
+        if (const Status taken = receiver.Complete(request); !taken) return Fail(taken.error());
+    }
+}
+
+Status TPopSession::Delete(std::span<const int> numbers) {
+    class Deletions final : public Pop3Receiver {
+    public:
+        explicit Deletions(std::span<const int> numbers) : numbers_(numbers.begin(), numbers.end()) {}
+        Result<OutputStream*> Begin(const Request&) override { return nullptr; }
+        Status Complete(const Request&) override { return {}; }
+        std::vector<int> TakeDeletions() override { return std::exchange(numbers_, {}); }
+
+    private:
+        std::vector<int> numbers_;
+    } deletions(numbers);
+    return Retrieve({}, deletions);
+}
+
+Result<bool> TPopSession::WaitIdle(std::chrono::milliseconds limit) {
+    const auto waited = connection_.WaitForInput(limit);
+    if (!waited) return Fail(waited.error());
+    if (*waited == Connection::Waited::Woken) return true;
+    if (*waited == Connection::Waited::Input) {
+        const auto reply = ReadReply();
+        return Fail(reply ? Error(ErrorKind::Invalid, FormatText(NamedText::NetUnexpectedReply, reply->text))
+                          : reply.error());
+    }
+    if (const auto reply = Command("NOOP"); !reply) return Fail(reply.error());
+    return false;
+}
+
+Status TPopSession::Quit() {
+    ShowStatus(GetLng(Text::LoggingOffFromServer));
+    if (const auto reply = Command("QUIT"); !reply) return deleted_ > 0 ? Fail(reply.error()) : reply.error();
+    if (deleted_ > 0) Tell(LogLevel::Information, FormatText(NamedText::LogMessagesDeleted, deleted_));
+    return {};
+}
+
+}
