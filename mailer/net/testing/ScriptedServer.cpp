@@ -1,6 +1,7 @@
 #include "net/testing/ScriptedServer.h"
 
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <openssl/err.h>
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
@@ -174,6 +175,8 @@ public:
         const int room = 64 * 1024;
         ::setsockopt(listener_, SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
         ::setsockopt(listener_, SOL_SOCKET, SO_SNDBUF, &room, sizeof room);
+        const int on = 1; // each line goes out at once
+        ::setsockopt(listener_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
         sockaddr_in address = Loopback(0);
         socklen_t size = sizeof address;
         if (::bind(listener_, reinterpret_cast<sockaddr*>(&address), size) != 0 ||

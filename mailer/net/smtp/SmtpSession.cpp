@@ -1,0 +1,421 @@
+#include "net/smtp/SmtpSession.h"
+
+#include <unicode/uidna.h>
+
+#include <algorithm>
+#include <charconv>
+
+#include "core/NameTable.h"
+#include "core/Texts.h"
+#include "net/smtp/SmtpText.h"
+
+namespace mailer::net {
+
+namespace {
+
+// The strongest first. Nothing else that a server may offer is tried.
+constexpr SaslMethod kMethods[] = {SaslMethod::CramMd5, SaslMethod::Ntlm, SaslMethod::Msn, SaslMethod::Plain,
+                                   SaslMethod::Login};
+
+constexpr std::size_t kMaxReplyLines = 1000;
+constexpr std::size_t kBlock = 64 * 1024;
+
+enum class Extension { Size, Auth, Pipelining, Dsn, EightBitMime, Utf8 };
+constexpr auto kExtensions = MakeNameTable<Extension>({
+    {"SIZE", Extension::Size},
+    {"AUTH", Extension::Auth},
+    {"PIPELINING", Extension::Pipelining},
+    {"DSN", Extension::Dsn},
+    {"8BITMIME", Extension::EightBitMime},
+    {"SMTPUTF8", Extension::Utf8},
+});
+
+ConnectionOptions WithTls(ConnectionOptions options, bool tls) {
+    options.tls = tls;
+    return options;
+}
+
+bool IsAscii(std::string_view text) {
+    return std::all_of(text.begin(), text.end(), [](char c) { return static_cast<signed char>(c) >= 0; });
+}
+
+// Domains in other scripts have a form in plain letters, which every server understands.
+std::string WithPlainDomain(const std::string& address) {
+    const std::size_t at = address.rfind('@');
+    if (at == address.npos || IsAscii(address.substr(at))) return address;
+    UErrorCode error = U_ZERO_ERROR;
+    UIDNA* converter = uidna_openUTS46(UIDNA_NONTRANSITIONAL_TO_ASCII, &error);
+    UIDNAInfo info = UIDNA_INFO_INITIALIZER;
+    char plain[256];
+    const int length =
+        uidna_nameToASCII_UTF8(converter, address.c_str() + at + 1, static_cast<int>(address.size() - at - 1),
+                               plain, sizeof plain, &info, &error);
+    uidna_close(converter);
+    if (U_FAILURE(error) || info.errors || length > static_cast<int>(sizeof plain)) return address;
+    return address.substr(0, at + 1) + std::string(plain, static_cast<std::size_t>(length));
+}
+
+// A command's argument, and not the end of one.
+bool IsEnvelopeAddress(std::string_view address) {
+    return std::none_of(address.begin(), address.end(),
+                        [](unsigned char c) { return c < ' ' || c == 0x7F || c == '<' || c == '>'; });
+}
+
+}
+
+std::vector<std::string> SmtpReport::With(State state) const {
+    std::vector<std::string> addresses;
+    for (const Recipient& recipient : recipients)
+        if (recipient.state == state) addresses.push_back(recipient.address);
+    return addresses;
+}
+
+class TSmtpSession::Carrier final : public SaslCarrier {
+public:
+    explicit Carrier(TSmtpSession& session) : session_(session) {}
+    Result<SaslCarrier::Reply> Exchange(std::string_view line, std::string_view logged) override {
+        if (const Status sent = session_.Send(line, logged); !sent) return sent.error();
+        const auto reply = session_.ReadReply();
+        if (!reply) return reply.error();
+        const Says says = reply->code == 334 ? Says::Continue : reply->Positive() ? Says::Yes : Says::No;
+        return SaslCarrier::Reply{says, reply->text};
+    }
+
+private:
+    TSmtpSession& session_;
+};
+
+TSmtpSession::TSmtpSession(SmtpOptions options)
+    : options_(std::move(options)),
+      events_(options_.connection.events),
+      connection_(WithTls(options_.connection, options_.security == Security::Tls)) {}
+
+TSmtpSession::~TSmtpSession() = default;
+
+void TSmtpSession::Tell(LogLevel level, const std::string& text) {
+    if (events_) events_->Tell(level, text);
+}
+
+void TSmtpSession::ShowStatus(const std::string& text) {
+    if (events_) events_->OnStatus(text);
+}
+
+// For errors that end the connection.
+Error TSmtpSession::Fail(Error error) {
+    if (std::exchange(alive_, false) && error.kind != ErrorKind::Cancelled) {
+        Tell(LogLevel::Error, FormatText(NamedText::LogConnectionBroken, previousCommand_, lastCommand_));
+        Tell(LogLevel::Error, error.text);
+    }
+    return error;
+}
+
+Status TSmtpSession::Send(std::string_view command, std::string_view logged) {
+    previousCommand_ = std::exchange(lastCommand_, std::string(logged));
+    return connection_.WriteLine(command, logged);
+}
+
+Result<TSmtpSession::Reply> TSmtpSession::ReadReply() {
+    Reply reply;
+    while (reply.lines.size() < kMaxReplyLines) {
+        const auto line = connection_.ReadLine();
+        if (!line) return line.error();
+        int code = 0;
+        const auto parsed =
+            std::from_chars(line->data(), line->data() + std::min<std::size_t>(line->size(), 3), code);
+        const bool valid = line->size() >= 3 && parsed.ptr == line->data() + 3 && code >= 200 && code < 600 &&
+                           (line->size() == 3 || (*line)[3] == ' ' || (*line)[3] == '-');
+        if (!valid) return Error(ErrorKind::Invalid, FormatText(NamedText::NetUnexpectedReply, *line));
+        reply.text = line->size() > 4 ? line->substr(4) : "";
+        reply.lines.push_back(reply.text);
+        if (line->size() > 3 && (*line)[3] == '-') continue;
+        reply.code = code;
+        // The server goes away, whatever it was asked.
+        if (code == 421)
+            return Error(ErrorKind::Refused, FormatText(Text::ServerReportsErrorTheResponse, reply.text));
+        return reply;
+    }
+    return Error(ErrorKind::Invalid, GetLng(NamedText::NetAnswerTooLong));
+}
+
+Result<TSmtpSession::Reply> TSmtpSession::Command(std::string_view command) {
+    if (const Status sent = Send(command); !sent) return sent.error();
+    return ReadReply();
+}
+
+Status TSmtpSession::Open() {
+    ShowStatus(GetLng(Text::ConnectingToHost));
+    Tell(LogLevel::Information,
+         FormatText(NamedText::LogSmtpConnecting, options_.connection.host, options_.connection.port));
+    if (const Status opened = connection_.Open(); !opened) {
+        if (!connection_.WasReached() && opened.error().kind != ErrorKind::Cancelled)
+            Tell(LogLevel::Error, FormatText(NamedText::LogCouldNotConnect, opened.error().text));
+        return opened;
+    }
+    alive_ = true;
+    Status status = Greet();
+    if (status && options_.authenticate) status = Authenticate();
+    return status ? status : Fail(status.error());
+}
+
+Status TSmtpSession::Greet() {
+    const auto greeting = ReadReply();
+    if (!greeting) return greeting.error();
+    if (!greeting->Positive())
+        return Error(ErrorKind::Refused, FormatText(NamedText::LogSmtpNotReady, greeting->text));
+    if (const Status hello = SayHello(); !hello) return hello;
+    if (options_.security == Security::StartTls) {
+        const auto reply = Command("STARTTLS");
+        if (!reply) return reply.error();
+        if (!reply->Positive())
+            return Error(ErrorKind::Refused, FormatText(Text::ServerReportsErrorTheResponse, reply->text));
+        if (const Status secured = connection_.StartTls(); !secured) return secured;
+        if (const Status hello = SayHello(); !hello) return hello;
+    }
+    Tell(LogLevel::Information, GetLng(NamedText::LogSmtpConnected));
+    return {};
+}
+
+Status TSmtpSession::SayHello() {
+    extensions_ = {}; // nothing that was heard in the clear holds inside TLS
+    ShowStatus(GetLng(Text::LoggingOnToServer));
+    const std::string name = connection_.LocalName();
+    auto reply = Command("EHLO " + name);
+    if (!reply) return reply.error();
+    if (reply->Positive()) {
+        ReadExtensions(reply->lines);
+        return {};
+    }
+    reply = Command("HELO " + name);
+    if (!reply) return reply.error();
+    if (reply->Positive()) return {};
+    return Error(ErrorKind::Refused, FormatText(Text::ServerReportsErrorTheResponse, reply->text));
+}
+
+void TSmtpSession::ReadExtensions(const std::vector<std::string>& lines) {
+    for (const std::string& line : lines) {
+        std::string_view rest = Trim(line);
+        const std::size_t end = rest.find_first_of(" \t=");
+        const auto extension = kExtensions.Find(rest.substr(0, end));
+        rest = end == rest.npos ? "" : rest.substr(end + 1);
+        if (!extension) continue;
+        switch (*extension) {
+            case Extension::Size:
+                extensions_.size = true;
+                break;
+            case Extension::Pipelining:
+                extensions_.pipelining = true;
+                break;
+            case Extension::Dsn:
+                extensions_.dsn = true;
+                break;
+            case Extension::EightBitMime:
+                extensions_.eightBitMime = true;
+                break;
+            case Extension::Utf8:
+                extensions_.utf8 = true;
+                break;
+            case Extension::Auth:
+                for (const std::string_view word : Split(rest, ' '))
+                    if (const auto method = SaslMethodOf(word)) extensions_.methods.push_back(*method);
+                break;
+        }
+    }
+}
+
+Status TSmtpSession::Authenticate() {
+    Login login = options_.login;
+    if (login.user.empty() || login.password.empty()) {
+        const auto given = options_.prompt ? options_.prompt->AskLogin(login) : std::nullopt;
+        if (!given || given->password.empty())
+            return Error(ErrorKind::Cancelled, GetLng(NamedText::NetNoPassword));
+        login = *given;
+    }
+    return TryMethods(login);
+}
+
+Status TSmtpSession::TryMethods(const Login& login) {
+    Carrier carrier(*this);
+    bool refused = false;
+    for (const SaslMethod method : kMethods) {
+        const auto& offered = extensions_.methods;
+        if (std::find(offered.begin(), offered.end(), method) == offered.end()) continue;
+        if (options_.onlySecureMethods && method != SaslMethod::CramMd5) continue;
+        // Whoever can make a strong method fail would only have to listen to the next one.
+        if (refused && RevealsPassword(method) && !connection_.IsEncrypted()) {
+            Tell(LogLevel::Warning, GetLng(NamedText::LogSmtpNoFallback));
+            return {};
+        }
+        Tell(LogLevel::Information, FormatText(NamedText::LogSmtpAuthenticating, NameOf(method)));
+        const auto exchange = BeginSasl(method, login, options_.ntlmLevel);
+        const auto reply = RunSasl("AUTH " + std::string(NameOf(method)), *exchange, carrier);
+        if (!reply) return reply.error();
+        if (reply->says == SaslCarrier::Says::Yes) return {};
+        Tell(LogLevel::Warning, FormatText(Text::ServerReportsErrorTheResponse, reply->text));
+        refused = true;
+    }
+    Tell(LogLevel::Warning, GetLng(refused ? NamedText::LogSmtpLoginFailed : NamedText::LogSmtpNoMethod));
+    return {};
+}
+
+std::string TSmtpSession::MailCommand(const SmtpMessage& message, bool first) const {
+    std::string command = "MAIL FROM:<" + WithPlainDomain(message.sender) + ">";
+    if (first && extensions_.size) command += " SIZE=" + std::to_string(message.size);
+    if (message.eightBit && extensions_.eightBitMime) command += " BODY=8BITMIME";
+    const auto needsUtf8 = [](const std::string& address) { return !IsAscii(WithPlainDomain(address)); };
+    if (extensions_.utf8 && (needsUtf8(message.sender) ||
+                             std::any_of(message.recipients.begin(), message.recipients.end(), needsUtf8)))
+        command += " SMTPUTF8";
+    return command;
+}
+
+std::string TSmtpSession::RecipientCommand(const SmtpMessage& message, const std::string& address) const {
+    const bool reports = message.deliveryStatus && extensions_.dsn;
+    return "RCPT TO:<" + WithPlainDomain(address) + ">" + (reports ? " NOTIFY=SUCCESS,FAILURE" : "");
+}
+
+SmtpReport TSmtpSession::Send(const SmtpMessage& message) {
+    SmtpReport report;
+    Group open;
+    for (const std::string& address : message.recipients) report.recipients.push_back({address});
+    for (SmtpReport::Recipient& recipient : report.recipients) open.push_back(&recipient);
+    Tell(LogLevel::Information, FormatText(NamedText::LogSmtpSending, Join(message.recipients, ", ")));
+
+    const auto badAddress = [&](const std::string& address) {
+        return !IsEnvelopeAddress(address) || (!extensions_.utf8 && !IsAscii(WithPlainDomain(address)));
+    };
+    for (SmtpReport::Recipient& recipient : report.recipients)
+        if (recipient.address.empty() || badAddress(recipient.address))
+            report.problem =
+                Error(ErrorKind::Invalid, FormatText(NamedText::NetBadAddress, recipient.address));
+    if (badAddress(message.sender))
+        report.problem = Error(ErrorKind::Invalid, FormatText(NamedText::NetBadAddress, message.sender));
+    if (open.empty()) report.problem = Error(ErrorKind::Invalid, GetLng(NamedText::NetNoRecipient));
+
+    for (bool first = true; !report.problem && !open.empty(); first = false) {
+        const auto group = Address(message, open, first);
+        Status sent = group ? Status() : Status(group.error());
+        if (group && !group->empty()) sent = SendText(message, *group);
+        if (!sent) report.problem = sent.error();
+    }
+    if (report.problem && report.problem->kind != ErrorKind::Cancelled)
+        Tell(LogLevel::Error, FormatText(NamedText::LogSmtpNotSent, report.problem->text));
+    for (const SmtpReport::Recipient& recipient : report.recipients)
+        if (!report.problem && recipient.state == SmtpReport::State::Refused)
+            report.problem = Error(ErrorKind::Refused, recipient.reply);
+    return report;
+}
+
+Result<TSmtpSession::Group> TSmtpSession::Address(const SmtpMessage& message, Group& open, bool first) {
+    ShowStatus(GetLng(Text::SendingMessageHeader));
+    if (std::exchange(transactionOpen_, false))
+        if (const auto reset = Command("RSET"); !reset) return Fail(reset.error());
+
+    // Where the server allows it, sender and recipients go out together.
+    const std::string mail = MailCommand(message, first);
+    if (const Status sent = Send(mail); !sent) return Fail(sent.error());
+    std::size_t asked = 0;
+    const auto askNext = [&] { return Send(RecipientCommand(message, open[asked++]->address)); };
+    while (extensions_.pipelining && asked < open.size())
+        if (const Status sent = askNext(); !sent) return Fail(sent.error());
+
+    auto sender = ReadReply();
+    if (!sender) return Fail(sender.error());
+    Group accepted, waiting;
+    std::optional<Error> refusal;
+    if (!sender->Positive()) refusal = Error(ErrorKind::Refused, sender->text);
+    transactionOpen_ = true;
+    for (std::size_t answered = 0; answered < open.size(); ++answered) {
+        SmtpReport::Recipient& recipient = *open[answered];
+        if (asked == answered) {
+            if (refusal || !waiting.empty()) { // nobody further is asked
+                waiting.push_back(&recipient);
+                ++asked;
+                continue;
+            }
+            if (const Status sent = askNext(); !sent) return Fail(sent.error());
+        }
+        const auto reply = ReadReply();
+        if (!reply) return Fail(reply.error());
+        if (reply->Positive()) {
+            accepted.push_back(&recipient);
+            continue;
+        }
+        if (refusal) continue;
+        Tell(LogLevel::Information, FormatText(NamedText::LogSmtpLastAddress, recipient.address));
+        const bool many = reply->code == 451 || reply->code == 452 || reply->code == 552;
+        if (many && !accepted.empty() && FindNoCase(reply->text, "many") != std::string::npos) {
+            waiting.push_back(&recipient);
+            continue;
+        }
+        recipient.state = SmtpReport::State::Refused;
+        recipient.reply = reply->text;
+        if (reply->code != 552) refusal = Error(ErrorKind::Refused, reply->text);
+    }
+    if (!refusal) {
+        open = std::move(waiting);
+        return accepted;
+    }
+    if (sender->code == 503 && first) { // it believes that another message is still under way
+        const auto reset = Command("RSET");
+        if (!reset) return Fail(reset.error());
+        transactionOpen_ = false;
+        if (reset->Positive()) return Address(message, open, false);
+    }
+    return *refusal;
+}
+
+Status TSmtpSession::SendText(const SmtpMessage& message, const Group& group) {
+    ShowStatus(GetLng(Text::SendingMessageText));
+    const auto input = message.open();
+    if (!input) return input.error(); // the server's transaction is reset with the next message
+    const auto ready = Command("DATA");
+    if (!ready) return Fail(ready.error());
+    if (ready->code != 354) return Error(ErrorKind::Refused, ready->text);
+
+    // From here on, only the whole text or the end of the connection gets us out.
+    const auto giveUp = [&](Error error) {
+        connection_.Abort();
+        return Fail(std::move(error));
+    };
+    SmtpText text;
+    std::string block(kBlock, '\0'), wire;
+    for (;;) {
+        const auto got = (*input)->Read(block.data(), block.size());
+        if (!got) return giveUp(got.error());
+        if (*got == 0) break;
+        wire.clear();
+        text.Feed(std::string_view(block).substr(0, *got), wire);
+        if (connection_.Log()) connection_.Log()->Client(wire);
+        if (const Status sent = connection_.Write(wire); !sent) return Fail(sent.error());
+    }
+    wire.clear();
+    text.Finish(wire);
+    wire += ".\r\n";
+    Status sent = connection_.Write(wire);
+    if (sent) sent = connection_.Flush();
+    if (!sent) return Fail(sent.error()); // without its end the server keeps nothing
+
+    const auto silence = connection_.Silence();
+    connection_.SetSilence(std::max(silence, options_.storing));
+    const auto taken = ReadReply();
+    connection_.SetSilence(silence);
+    for (SmtpReport::Recipient* recipient : group) {
+        if (taken && taken->Positive())
+            recipient->state = SmtpReport::State::Delivered;
+        else if (!taken && taken.error().kind != ErrorKind::Refused) // a clear no is no doubt
+            recipient->state = SmtpReport::State::Unknown;
+    }
+    if (!taken) return Fail(taken.error());
+    transactionOpen_ = false;
+    return taken->Positive() ? Status() : Status(Error(ErrorKind::Refused, taken->text));
+}
+
+Status TSmtpSession::Quit() {
+    if (!alive_) return {};
+    ShowStatus(GetLng(Text::LoggingOffFromServer));
+    alive_ = false;
+    const auto reply = Command("QUIT");
+    return reply ? Status() : reply.error();
+}
+
+}
