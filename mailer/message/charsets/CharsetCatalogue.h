@@ -113,7 +113,7 @@ inline constexpr CharsetRow kCharsetRows[] = {
     {"x-iscii-ta", NamedText::CSet_xisciita, 57004, "x-iscii-ta", "", "iscii-ta"},
     {"x-iscii-te", NamedText::CSet_xisciite, 57005, "x-iscii-te", "", "iscii-te"},
     {"euc-jp", NamedText::CSet_eucjp, 51932, "euc-jp", "", "csEUCPkdFmtJapanese Extended_UNIX_Code_Packed_Format_for_Japanese x-euc x-euc-jp"},
-    {"iso-2022-jp", NamedText::CSet_iso2022jp, 50220, "iso-2022-jp", "", "_iso-2022-jp$SIO iso-2022-jp-1 iso-2022-jp-2 csISO2022JP _iso-2022-jp"},
+    {"iso-2022-jp", NamedText::CSet_iso2022jp, 50220, "iso-2022-jp-2", "iso-2022-jp", "_iso-2022-jp$SIO iso-2022-jp-1 iso-2022-jp-2 csISO2022JP _iso-2022-jp"},
     {"x-mac-japanese", NamedText::CSet_xmacjapanese, 10001, "", "", "mac-japanese"},
     {"shift_jis", NamedText::CSet_shiftjis, 932, "windows-31j", "", "csShiftJIS csWindows31J ms_Kanji shift-jis x-ms-cp932 x-sjis"},
     {"ks_c_5601-1987", NamedText::CSet_ksc56011987, 949, "windows-949", "", "csKSC56011987 euc-kr iso-ir-149 korean ks_c_5601 ks_c_5601_1987 ks_c_5601-1989 KSC_5601 KSC5601"},

@@ -72,6 +72,10 @@ TEST(Charset, ReadsNamesAsSendersMeanThem) {
          "a\xE4",
          "aä"},
         {"utf-8", "\xC3\xA4\xE4", "ä\uFFFD"},
+        {"utf-16", std::string_view("\xFE\xFF\0a", 4), "a"},
+        {"utf-16", std::string_view("\0a\0b", 4), "ab"},
+        {"utf-16be", std::string_view("\x30\xC6", 2), "テ"},
+        {"iso-2022-jp", "\x1B$(D0\"\x1B(B", "丄"},
         {"utf-7", "a+AOQ-", "aä"},
         {"x-Europa", "a\xE4", "a\uFFFD"},
     };

@@ -210,6 +210,46 @@ private:
     bool compatible_ = true;
 };
 
+// Two bytes for each unit. Senders write the units in either order, whatever the name says: a byte order mark
+// decides, or else which half of most units is empty.
+class Utf16 final : public NamedCharset {
+public:
+    Utf16(std::string name, std::uint32_t codePage, std::optional<NamedText> display, bool bigEndian)
+        : NamedCharset(std::move(name), codePage, display), bigEndian_(bigEndian) {}
+
+    bool IsAsciiCompatible() const override { return false; }
+
+    void DecodeTo(std::string& text, std::string_view rawText) const override {
+        const bool littleMark = rawText.starts_with("\xFF\xFE"), bigMark = rawText.starts_with("\xFE\xFF");
+        const bool bigEndian = bigMark || (!littleMark && GuessBigEndian(rawText));
+        if (littleMark || bigMark) rawText.remove_prefix(2);
+        text += Utf8OfUtf16Bytes(rawText, bigEndian);
+        if (rawText.size() % 2 != 0) AppendUtf8(text, 0xFFFD);
+    }
+
+private:
+    bool GuessBigEndian(std::string_view rawText) const {
+        rawText = rawText.substr(0, 128);
+        std::size_t emptyFirst = 0, emptySecond = 0;
+        for (std::size_t i = 0; i + 1 < rawText.size(); i += 2) {
+            emptyFirst += rawText[i] == '\0';
+            emptySecond += rawText[i + 1] == '\0';
+        }
+        if (std::max(emptyFirst, emptySecond) * 4 <= rawText.size()) return bigEndian_;
+        return emptyFirst > emptySecond;
+    }
+    bool EncodeTo(std::string& rawText, std::string_view text) const override {
+        for (char16_t unit : Utf16Of(text)) {
+            const char high = static_cast<char>(unit >> 8), low = static_cast<char>(unit);
+            rawText += bigEndian_ ? high : low;
+            rawText += bigEndian_ ? low : high;
+        }
+        return true;
+    }
+
+    bool bigEndian_;
+};
+
 // Everything else goes through ICU's converters, which hold a state and so belong to one thread each.
 class MultiByte final : public NamedCharset {
 public:
@@ -430,8 +470,10 @@ std::unique_ptr<const Charset> MakeCharset(std::string name, std::uint32_t codeP
     }
     const ConverterHandle reader = OpenConverter(reads), writer = OpenConverter(writes);
     if (!reader || !writer) return std::make_unique<Unavailable>(std::move(name), codePage, display);
-    if (ucnv_getType(reader.get()) == UCNV_UTF8)
-        return std::make_unique<Utf8>(std::move(name), codePage, display);
+    const UConverterType type = ucnv_getType(reader.get());
+    if (type == UCNV_UTF8) return std::make_unique<Utf8>(std::move(name), codePage, display);
+    if (type == UCNV_UTF16_LittleEndian || type == UCNV_UTF16_BigEndian)
+        return std::make_unique<Utf16>(std::move(name), codePage, display, type == UCNV_UTF16_BigEndian);
     if (ucnv_getMaxCharSize(reader.get()) == 1 && ucnv_getMaxCharSize(writer.get()) == 1)
         return std::make_unique<SingleByte>(std::move(name), codePage, display, reader.get(), writer.get());
     return std::make_unique<MultiByte>(std::move(name), codePage, display, reads, writes);
