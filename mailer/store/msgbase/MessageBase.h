@@ -21,6 +21,8 @@
 namespace mailer {
 
 class SharedBase;
+struct IndexEntry;
+struct OpenFiles;
 
 // What one change did to a base.
 struct MessageBaseChange {
@@ -59,6 +61,10 @@ struct NewMessage {
     std::string extra;
     std::chrono::sys_seconds received{}; // unset: now
     bool flagsFromMozillaStatus = false; // take the flags from the X-Mozilla-Status header when it has one
+    // Set for whatever comes from outside: header fields that name files of this machine are cut out first.
+    bool withoutLocalFiles = false;
+    // Written by this program itself, which may name files of this machine in it; see LocalFiles.h.
+    bool isOurs = false;
 
     static NewMessage FromBytes(std::string bytes);
 };
@@ -82,6 +88,8 @@ public:
     virtual int Position() const = 0;
     // Read from the disk when the first one is asked for.
     virtual std::string_view Text(MessageField field) const = 0;
+    // The same decoded, for people.
+    std::string Display(MessageField field) const;
     virtual Ref<TMailMessage> Message() const = 0;
 
 protected:
@@ -118,19 +126,19 @@ struct DeletedMessage {
 };
 
 struct CopyOptions {
-    bool move = false;     // delete the source once the copy is safe
-    bool force = false;    // parked messages too
-    bool unpark = false;   // the copy is not parked
-    bool markRead = false; // the copy is read
-    bool asNew = false;    // the copy knows nothing of the server
-    bool mark = false;     // the copy gets MessageFlag::MarkedCopy
+    bool move = false;       // delete the source once the copy is safe
+    bool force = false;      // parked messages too
+    bool unpark = false;     // the copy is not parked
+    bool markRead = false;   // the copy is read
+    bool asNew = false;      // the copy knows nothing of the server
+    bool mark = false;       // the copy gets MessageFlag::MarkedCopy
+    bool incomplete = false; // copy what is there of messages that are not stored whole; never when moving
 };
 
 struct BaseReport {
     int messages = 0;
     std::vector<MessageNumber> damaged; // their stored text is not what was stored
     std::uint64_t strayBytes = 0;       // of the data file that belong to no message
-    std::vector<std::filesystem::path> savedParts;
 
     bool Whole() const { return damaged.empty(); }
 };
@@ -199,12 +207,25 @@ public:
     Result<std::uint64_t> Compress(TTaskUpdater* updater = nullptr);
     // Reads every stored text. Nothing is changed but an index that can't be read.
     Result<BaseReport> Check(TTaskUpdater* updater = nullptr);
-    // Writes a base that Check finds damaged anew from all that can be read. The old files stay beside it.
+    // Writes a base in which Check finds damage or stray bytes anew, from all that can be read. The old files
+    // stay beside it as "MESSAGES.BCK" and "MESSAGES.IBK". Gives what Check found.
     Result<BaseReport> Repair(TTaskUpdater* updater = nullptr);
 
 private:
-    void Tell(MessageBaseChange change);
-    Error Explain(Error error, std::string_view what) const;
+    struct Prepared; // a message on its way into the files
+    Result<Prepared> Prepare(const NewMessage& message) const;
+    Result<Prepared> PrepareCopy(TUnixMsgBase& source, MessageNumber number,
+                                 const CopyOptions& options) const;
+    Result<std::vector<MessageNumber>> Store(std::vector<Prepared> messages);
+    Result<std::shared_ptr<OpenFiles>> SoundFiles();
+    // With `all`, deleted messages are taken along.
+    Status Rewrite(const std::shared_ptr<OpenFiles>& old, bool all, TTaskUpdater* updater);
+    Status Walk(const OpenFiles& files, const RowSelection& selection,
+                const std::function<bool(const MessageRow&)>& visit) const;
+    Status FillLookups(OpenFiles& files) const;
+    void Tell(MessageBaseChange change) const;
+    // The error with the folder's name and file, for people.
+    Error Explain(const Error& error) const;
 
     StoredFiles& files_;
     std::filesystem::path dataFile_;

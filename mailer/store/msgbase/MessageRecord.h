@@ -97,6 +97,7 @@ enum class MessageField : std::uint32_t {
     ConfirmReadingTo = 50,
     Tags = 60, // joined by "; "
     ReferredMessage = 71,
+    IsOurs = 101, // not empty: this program wrote the message, and not somebody else
 };
 
 struct MessageCounters {

@@ -1,0 +1,145 @@
+#include "store/msgbase/DataRecord.h"
+
+#include <zlib.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "core/ByteReader.h"
+
+namespace mailer {
+
+using namespace DataLayout;
+
+namespace {
+
+constexpr std::size_t kBlock = 256 * 1024;
+
+std::optional<DataRecord> Decode(std::string_view bytes) {
+    ByteReader in(bytes);
+    if (in.U32() != kRecordMagic) return std::nullopt;
+    DataRecord record;
+    record.headerSize = in.U32();
+    record.bodyCrc = in.U32();
+    record.stored = in.U32();
+    record.number = in.I32();
+    record.flags = in.U32();
+    record.charset = in.U32();
+    record.colour = in.I32();
+    record.priority = in.I32();
+    record.bodySize = in.U32();
+    if (!in.Ok() || record.headerSize < kSmallestRecordHeader || record.headerSize > kLargestRecordHeader)
+        return std::nullopt;
+    return record;
+}
+
+}
+
+std::string MakeDataFileHeader(std::uint32_t size) {
+    std::string header;
+    ByteWriter out(header);
+    out.U32(kFileMagic);
+    out.U32(size);
+    header.resize(size, '\0');
+    return header;
+}
+
+Result<std::optional<std::uint32_t>> ReadDataFileHeader(const ByteFile& file) {
+    char bytes[8];
+    const auto got = file.ReadAt(0, bytes, sizeof bytes);
+    if (!got) return got.error();
+    ByteReader in({bytes, *got});
+    const std::uint32_t magic = in.U32(), size = in.U32();
+    if (!in.Ok() || magic != kFileMagic || size < sizeof bytes) return std::optional<std::uint32_t>();
+    return std::optional(size);
+}
+
+std::string EncodeDataRecord(const DataRecord& record) {
+    std::string bytes;
+    ByteWriter out(bytes);
+    out.U32(kRecordMagic);
+    out.U32(kRecordHeaderSize);
+    out.U32(record.bodyCrc);
+    out.U32(record.stored);
+    out.I32(record.number);
+    out.U32(record.flags);
+    out.U32(record.charset);
+    out.I32(record.colour);
+    out.I32(record.priority);
+    out.U32(record.bodySize);
+    out.Zeros(8);
+    return bytes;
+}
+
+Result<std::optional<DataRecord>> ReadDataRecord(const ByteFile& file, std::uint64_t position) {
+    char bytes[kSmallestRecordHeader];
+    const auto got = file.ReadAt(position, bytes, sizeof bytes);
+    if (!got) return got.error();
+    std::optional<DataRecord> record = Decode({bytes, *got});
+    if (!record) return record;
+    const auto size = file.Size();
+    if (!size) return size.error();
+    if (*size - position < record->Size()) record.reset();
+    return record;
+}
+
+Status WriteDataFlags(ByteFile& file, std::uint64_t position, std::uint32_t flags) {
+    std::string word;
+    ByteWriter(word).U32(flags);
+    return file.WriteAt(position + kFlagsAt, word);
+}
+
+std::uint32_t BodyCrc(std::string_view bytes, std::uint32_t start) {
+    return ~static_cast<std::uint32_t>(
+        ::crc32_z(~start, reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size()));
+}
+
+Result<std::uint32_t> BodyCrc(const ByteFile& file, std::uint64_t offset, std::uint64_t size) {
+    std::uint32_t crc = 0xFFFFFFFF;
+    std::vector<char> block(static_cast<std::size_t>(std::min<std::uint64_t>(size, kBlock)));
+    while (size > 0) {
+        const std::size_t part = static_cast<std::size_t>(std::min<std::uint64_t>(size, kBlock));
+        const auto got = file.ReadAt(offset, block.data(), part);
+        if (!got) return got.error();
+        if (*got != part) return Error(ErrorKind::Damaged, "A stored message ends before it should");
+        crc = BodyCrc({block.data(), part}, crc);
+        offset += part;
+        size -= part;
+    }
+    return crc;
+}
+
+Result<bool> IsIntact(const ByteFile& file, std::uint64_t position, const DataRecord& record) {
+    const auto crc = BodyCrc(file, position + record.headerSize, record.bodySize);
+    if (!crc) return crc.error();
+    return *crc == record.bodyCrc;
+}
+
+Result<std::optional<FoundRecord>> FindDataRecord(const ByteFile& file, std::uint64_t from) {
+    constexpr std::string_view kMagicBytes("\x21\x09\x70\x19", 4);
+    std::vector<char> block;
+    for (;;) {
+        const auto record = ReadDataRecord(file, from);
+        if (!record) return record.error();
+        if (*record && (*record)->bodySize > 0) {
+            const auto intact = IsIntact(file, from, **record);
+            if (!intact) return intact.error();
+            if (*intact) return std::optional(FoundRecord{from, **record});
+        }
+        // On to the next place where the mark of a record stands.
+        for (++from;;) {
+            block.resize(block.empty() ? 4096 : kBlock); // mostly a few zeros lie between two records
+            const auto got = file.ReadAt(from, block.data(), block.size());
+            if (!got) return got.error();
+            if (*got < kRecordHeaderSize) return std::optional<FoundRecord>();
+            const std::size_t at = std::string_view(block.data(), *got).find(kMagicBytes);
+            if (at != std::string_view::npos) {
+                from += at;
+                break;
+            }
+            from += *got - kMagicBytes.size() + 1;
+        }
+    }
+}
+
+}

@@ -1,0 +1,75 @@
+#include "store/msgbase/MailMessage.h"
+
+#include <cstdio>
+
+#include "core/Ascii.h"
+#include "core/Unicode.h"
+#include "store/msgbase/MessageTexts.h"
+
+namespace mailer {
+
+Ref<TMailMessage> TMailMessage::Clone() const { return MakeRef<TMailMessage>(folder, record, fields_); }
+
+void TMailMessage::Set(MessageField field, std::string_view value) {
+    fields_.Set(static_cast<std::uint32_t>(field), value);
+    subject_.reset();
+    sender_.reset();
+    recipients_.reset();
+    replyTo_.reset();
+}
+
+const std::string& TMailMessage::Decoded(std::optional<std::string>& cache, MessageField raw) const {
+    if (!cache) cache = DecodeStored(Get(raw), record.charset);
+    return *cache;
+}
+
+const std::string& TMailMessage::Subject() const { return Decoded(subject_, MessageField::RawSubject); }
+
+const std::string& TMailMessage::SenderName() const {
+    if (!sender_ && Decoded(sender_, MessageField::RawSenderName).empty())
+        sender_ = Get(MessageField::SenderAddress);
+    return *sender_;
+}
+
+const std::string& TMailMessage::RecipientNames() const {
+    if (!recipients_ && Decoded(recipients_, MessageField::RawRecipientNames).empty())
+        recipients_ = Get(MessageField::RecipientAddresses);
+    return *recipients_;
+}
+
+const std::string& TMailMessage::ReplyToName() const {
+    return Decoded(replyTo_, MessageField::RawReplyToName);
+}
+
+std::string TMailMessage::SortSubject() const { return std::string(StripReplyPrefixes(Subject())); }
+
+std::string TMailMessage::Memo() const { return UnpackText(Get(MessageField::Memo)); }
+
+std::string TMailMessage::MemoFirstLine() const {
+    const std::string memo = Memo();
+    for (std::string_view line : SplitLines(memo))
+        if (const std::string_view text = Trim(line); !text.empty()) return std::string(text);
+    return {};
+}
+
+std::string TMailMessage::GetIdentityKey() const {
+    std::string_view id = Get(MessageField::MessageId);
+    if (id.starts_with('<')) id.remove_prefix(1);
+    if (id.ends_with('>')) id.remove_suffix(1);
+    std::string key(id);
+    for (MessageField field : {MessageField::RecipientAddresses, MessageField::SenderAddress}) {
+        key += '\1';
+        key += Get(field);
+    }
+    return UpperCase(key) + '\1' + std::to_string(record.date);
+}
+
+std::string TMailMessage::GetFlagLine() const {
+    char numbers[64];
+    std::snprintf(numbers, sizeof numbers, "|%8.8x|%x|%x|", record.flags,
+                  static_cast<unsigned>(record.extendedFlags >> 32),
+                  static_cast<unsigned>(record.extendedFlags));
+    return numbers + ReplaceAll(ReplaceAll(Memo(), "`", "``"), "|", "`/") + "|";
+}
+
+}

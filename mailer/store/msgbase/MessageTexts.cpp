@@ -1,0 +1,194 @@
+#include "store/msgbase/MessageTexts.h"
+
+#include <zlib.h>
+
+#include <algorithm>
+#include <charconv>
+
+#include "core/Ascii.h"
+#include "crypto/Hash.h"
+#include "message/charsets/Charset.h"
+#include "message/charsets/HeaderText.h"
+#include "message/rfc822/Message.h"
+#include "message/rfc822/Tokens.h"
+
+namespace mailer {
+
+namespace {
+
+// What one message may put into the index of its folder, so that a header of megabytes doesn't slow down
+// every walk over the folder.
+constexpr std::size_t kMaxText = 16 * 1024;
+
+class Filer {
+public:
+    explicit Filer(const TRFCMessage& message) : root_(message.Root()), headers_(message.Headers()) {}
+
+    FiledMessage File() {
+        MessageRecord& record = filed_.record;
+        record.priority = 3 - headers_.Priority();
+        if (const auto date = headers_.Date()) record.date = ToStoredSeconds(date->time);
+        if (const Charset* charset = FindCharset(root_.Charset()); charset && !root_.Charset().empty())
+            record.charset = charset->Key();
+        record.flags = Flags();
+
+        AddAddresses({AddressField::From}, MessageField::SenderAddress, MessageField::RawSenderName);
+        AddAddresses({AddressField::ReplyTo}, MessageField::ReplyToAddress, MessageField::RawReplyToName);
+        AddAddresses({AddressField::To, AddressField::Cc, AddressField::Bcc},
+                     MessageField::RecipientAddresses, MessageField::RawRecipientNames);
+        const std::string subject = headers_.Value("Subject");
+        filed_.subjectIsRaw = subject.find("=?") == std::string::npos &&
+                              std::any_of(subject.begin(), subject.end(), [](char c) { return c < 0; });
+        Set(MessageField::RawSubject, subject);
+        Set(MessageField::MessageId, headers_.MessageId());
+        AddReferences();
+        Set(MessageField::RawOrganization, headers_.Value("Organization"));
+        Set(MessageField::RawComments, headers_.Value("Comments"));
+        Set(MessageField::Tags, Either("X-Message-Tags", "Message-Tags"));
+        Set(MessageField::ReferredMessage, Either("X-Jox-Referred-Message", "Jox-Referred-Message"));
+        Set(MessageField::ConfirmReadingTo, Either("Disposition-Notification-To", "X-Confirm-Reading-To"));
+        if (record.Is(MessageFlag::Partial)) {
+            const ContentField type = root_.ContentType();
+            Set(MessageField::PartialId, type["id"].empty() ? root_.ContentId() : type["id"]);
+            Set(MessageField::PartialNumber, type["number"]);
+            Set(MessageField::PartialTotal, type["total"]);
+        }
+        if (record.HasAttachments()) AddAttachmentNames(root_);
+        Set(MessageField::AttachmentNames, attachments_);
+        filed_.mozillaStatus = headers_.Value("X-Mozilla-Status");
+        return std::move(filed_);
+    }
+
+private:
+    void Set(MessageField field, std::string_view value) {
+        if (value.size() > kMaxText) value = value.substr(0, kMaxText);
+        filed_.fields.Set(static_cast<std::uint32_t>(field), value);
+    }
+
+    std::string Either(std::string_view name, std::string_view otherName) const {
+        std::string value = headers_.Value(name);
+        return value.empty() ? headers_.Value(otherName) : value;
+    }
+
+    std::uint32_t Flags() const {
+        std::uint32_t flags = 0;
+        const std::string type = root_.MediaType();
+        if (root_.HasAttachments()) flags |= MessageFlag::Attachments;
+        if (root_.IsSigned()) flags |= MessageFlag::Signed;
+        if (type == "application/pkcs7-mime" || type == "application/x-pkcs7-mime")
+            flags |= MessageFlag::SMime;
+        if (type == "message/partial") flags |= MessageFlag::Partial;
+        if (EqualNoCase(Either("X-Mail-Chat", "Mail-Chat"), "YES") &&
+            Either("X-Mailing-List", "Mailing-List").empty())
+            flags |= MessageFlag::Chat;
+        if (!Either("Disposition-Notification-To", "X-Confirm-Reading-To").empty())
+            flags |= MessageFlag::ConfirmReading;
+        return flags;
+    }
+
+    // Names and addresses in the same order; a name that holds a comma keeps its quotes.
+    void AddAddresses(std::initializer_list<AddressField> from, MessageField addresses, MessageField names) {
+        std::string allAddresses, allNames;
+        for (AddressField field : from)
+            for (const TRFCAddressItem& item : headers_.Addresses(field)) {
+                if (allAddresses.size() + allNames.size() > kMaxText) break;
+                allAddresses += (allAddresses.empty() ? "" : ", ") + item.GetAddress();
+                const std::string name =
+                    item.name.empty() ? item.GetCommentText() : UnquotePhraseIfSafe(item.name);
+                allNames += (allNames.empty() ? "" : ", ") + (name.empty() ? item.GetAddress() : name);
+            }
+        Set(addresses, allAddresses);
+        Set(names, allNames);
+    }
+
+    void AddReferences() {
+        const std::vector<std::string> references = headers_.References();
+        const std::string answered = ExtractMessageID(headers_.Raw("In-Reply-To"));
+        Set(MessageField::InReplyTo, !answered.empty()    ? answered
+                                     : references.empty() ? std::string()
+                                                          : references.back());
+        std::string list;
+        for (std::size_t i = 0; i < references.size() && list.size() < kMaxText; ++i)
+            list += references[i] + "\r\n";
+        Set(MessageField::References, PackText(list));
+    }
+
+    void AddAttachmentNames(const TRFCMessagePart& part) {
+        if (attachments_.size() > kMaxText) return;
+        if (const std::string name = part.IsMultipart() ? std::string() : part.FileName(); !name.empty())
+            attachments_ += ReplaceAll(ReplaceAll(name, "\r", " "), "\n", " ") + "\n";
+        if (part.IsMultipart())
+            for (std::size_t i = 0; i < part.GetPartCount(); ++i) AddAttachmentNames(part.GetPart(i));
+    }
+
+    const TRFCMessagePart root_;
+    const HeaderFields headers_;
+    FiledMessage filed_;
+    std::string attachments_;
+};
+
+}
+
+Result<FiledMessage> FileMessage(std::shared_ptr<const ByteFile> file, std::uint64_t offset,
+                                 std::uint64_t size) {
+    const auto message = ParseRFCMessage(std::move(file), offset, size);
+    if (!message) return message.error();
+    FiledMessage filed = Filer(*message).File();
+    filed.record.size = static_cast<std::uint32_t>(size);
+    return filed;
+}
+
+std::string DecodeStored(std::string_view raw, std::uint32_t charset) {
+    return DecodeHeaderText(raw, charset == 0 ? nullptr : FindCharsetByKey(charset));
+}
+
+std::string_view StripReplyPrefixes(std::string_view subject) {
+    for (;;) {
+        subject = Trim(subject);
+        std::string_view rest;
+        for (std::string_view prefix : {"re", "fwd", "fw", "aw", "wg", "sv", "vs", "antw"}) {
+            if (!StartsWithNoCase(subject, prefix)) continue;
+            const std::size_t colon = subject.find_first_not_of(" ()[]0123456789^", prefix.size());
+            if (colon != std::string_view::npos && subject[colon] == ':') rest = subject.substr(colon + 1);
+        }
+        if (rest.data() == nullptr) return subject;
+        subject = rest;
+    }
+}
+
+std::string PackText(std::string_view text) {
+    if (text.empty()) return {};
+    std::string packed(::compressBound(text.size()), '\0');
+    uLongf size = packed.size();
+    if (::compress(reinterpret_cast<Bytef*>(packed.data()), &size,
+                   reinterpret_cast<const Bytef*>(text.data()), text.size()) == Z_OK &&
+        size * 4 < text.size() * 3) {
+        packed.resize(size);
+        char digits[16];
+        const auto end = std::to_chars(digits, digits + sizeof digits, text.size(), 16).ptr;
+        return "$" + ToUpperAscii(std::string_view(digits, end)) + "$" + crypto::Base64(packed);
+    }
+    return " " + std::string(text);
+}
+
+std::string UnpackText(std::string_view packed) {
+    constexpr std::size_t kLongest = 64u << 20;
+    if (packed.empty()) return {};
+    if (packed[0] != '$') return std::string(packed.substr(1));
+    packed.remove_prefix(1);
+    const std::string_view digits = CutToken(packed, '$');
+    std::size_t size = 0;
+    const auto parsed = std::from_chars(digits.data(), digits.data() + digits.size(), size, 16);
+    const auto bytes = crypto::BytesOfBase64(packed);
+    // No text is packed to less than a thousandth.
+    if (parsed.ec != std::errc() || !bytes || size > kLongest || size / 1100 > bytes->size()) return {};
+    std::string text(size, '\0');
+    uLongf got = size;
+    if (::uncompress(reinterpret_cast<Bytef*>(text.data()), &got,
+                     reinterpret_cast<const Bytef*>(bytes->data()), bytes->size()) != Z_OK ||
+        got != size)
+        return {};
+    return text;
+}
+
+}

@@ -1,0 +1,7 @@
+#include "store/msgbase/SharedBase.h"
+
+namespace mailer {
+
+Result<bool> ConvertOldIndex(SharedBase&, OpenFiles&) { return false; }
+
+}

@@ -1,0 +1,366 @@
+#include "store/msgbase/SharedBase.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <deque>
+#include <map>
+#include <thread>
+
+#include "core/Ascii.h"
+#include "core/Log.h"
+#include "core/Texts.h"
+#include "crypto/EncipheredFile.h"
+#include "store/msgbase/DataRecord.h"
+#include "store/msgbase/MessageBase.h"
+
+namespace mailer {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using platform::OpenMode;
+
+namespace {
+
+constexpr auto kWriterPatience = 30s;
+constexpr auto kReaderPatience = 5s;
+
+// Bases stay open for a while after their last user, because the next one mostly comes soon.
+constexpr std::size_t kKeptOpen = 4;
+
+struct Registry {
+    std::mutex mutex; // guards both
+    std::map<std::pair<std::string, StoredFiles*>, std::weak_ptr<SharedBase>> all;
+    std::deque<std::shared_ptr<SharedBase>> recent;
+};
+
+Registry& TheRegistry() {
+    static Registry registry;
+    return registry;
+}
+
+fs::path WithExtension(const fs::path& dataFile, const char* enciphered, const char* plain) {
+    const bool isEnciphered = EqualNoCase(dataFile.extension().string(), ".EBB");
+    return fs::path(dataFile).replace_extension(isEnciphered ? enciphered : plain);
+}
+
+bool Exists(const fs::path& path) {
+    std::error_code ignored;
+    return fs::exists(path, ignored);
+}
+
+void Remove(const fs::path& path) {
+    std::error_code ignored;
+    fs::remove(path, ignored);
+}
+
+// New folders last only when those above them are on the disk.
+Status MakeLastingFolders(const fs::path& folder) {
+    fs::path present = folder;
+    while (!present.empty() && !Exists(present)) present = present.parent_path();
+    if (present == folder) return {};
+    if (auto made = platform::MakeFolders(folder); !made) return made;
+    for (fs::path above = folder.parent_path();; above = above.parent_path()) {
+        if (auto synced = platform::SyncFolder(above); !synced) return synced;
+        if (above == present || !above.has_relative_path()) return {};
+    }
+}
+
+}
+
+fs::path NewIndexFileName(const fs::path& dataFile) { return WithExtension(dataFile, "EBN", "KVN"); }
+fs::path OldIndexFileName(const fs::path& dataFile) { return WithExtension(dataFile, "EBI", "KVI"); }
+
+BasePaths::BasePaths(const fs::path& dataFile)
+    : data(dataFile),
+      index(NewIndexFileName(dataFile)),
+      oldIndex(OldIndexFileName(dataFile)),
+      newData(data.string() + ".new"),
+      newIndex(index.string() + ".new"),
+      readyIndex(index.string() + ".ready"),
+      lock(fs::path(dataFile).replace_extension("LCK")) {}
+
+std::shared_ptr<SharedBase> SharedBase::For(StoredFiles& files, const fs::path& dataFile) {
+    std::error_code ignored;
+    const fs::path path = fs::absolute(dataFile, ignored).lexically_normal();
+    Registry& registry = TheRegistry();
+    std::shared_ptr<SharedBase> dropped; // closes its files after the lock is gone
+    const std::lock_guard lock(registry.mutex);
+    std::weak_ptr<SharedBase>& known = registry.all[{path.string(), &files}];
+    std::shared_ptr<SharedBase> base = known.lock();
+    if (!base) {
+        std::erase_if(registry.all,
+                      [&](const auto& entry) { return &entry.second != &known && entry.second.expired(); });
+        known = base = std::make_shared<SharedBase>(files, path);
+    }
+    auto& recent = registry.recent;
+    if (const auto at = std::find(recent.begin(), recent.end(), base); at != recent.end()) recent.erase(at);
+    recent.push_front(base);
+    if (recent.size() > kKeptOpen) {
+        dropped = std::move(recent.back());
+        recent.pop_back();
+    }
+    return base;
+}
+
+SharedBase::Stamp SharedBase::TakeStamp() const {
+    const auto take = [](const fs::path& path) -> Stamp::One {
+        struct stat info;
+        if (::stat(path.c_str(), &info) != 0) return {};
+        return {info.st_ino, info.st_size,
+                std::int64_t{info.st_mtim.tv_sec} * 1'000'000'000 + info.st_mtim.tv_nsec};
+    };
+    return {take(paths_.data), take(paths_.index)};
+}
+
+std::shared_ptr<OpenFiles> SharedBase::Valid() {
+    const std::lock_guard lock(mutex_);
+    return now_ && (busy_ || TakeStamp() == stamp_) ? now_ : nullptr;
+}
+
+Result<std::shared_ptr<OpenFiles>> SharedBase::Current() {
+    if (auto files = Valid()) return files;
+    const std::lock_guard order(writing_);
+    if (auto files = Valid()) return files;
+    const auto lock = Lock(0ms);
+    return Load(static_cast<bool>(lock));
+}
+
+Result<std::shared_ptr<platform::FileLock>> SharedBase::Lock(std::chrono::milliseconds wait) {
+    if (auto held = lock_.lock()) return held;
+    auto lock = platform::FileLock::Take(paths_.lock, wait);
+    if (!lock) return lock.error();
+    auto shared = std::make_shared<platform::FileLock>(std::move(*lock));
+    lock_ = shared;
+    return shared;
+}
+
+Result<SharedBase::Writing> SharedBase::BeginWriting() {
+    Writing writing(*this, std::unique_lock(writing_));
+    if (auto made = MakeLastingFolders(paths_.data.parent_path()); !made) return made.error();
+    auto lock = Lock(kWriterPatience);
+    if (!lock) return lock.error();
+    writing.lock_ = std::move(*lock);
+    writing.files_ = Valid();
+    if (!writing.files_) {
+        auto loaded = Load(true);
+        if (!loaded) return loaded.error();
+        writing.files_ = std::move(*loaded);
+    }
+    const bool missing = !writing.files_->data;
+    {
+        const std::lock_guard guard(mutex_);
+        busy_ = true;
+    }
+    if (missing) {
+        auto made = std::make_shared<OpenFiles>();
+        if (auto done = MakeFiles(*made); !done) return done.error();
+        writing.Replace(std::move(made));
+    }
+    return writing;
+}
+
+SharedBase::Writing::~Writing() {
+    if (!order_.owns_lock() || !files_) return;
+    const std::lock_guard guard(base_->mutex_);
+    base_->busy_ = false;
+    base_->stamp_ = base_->TakeStamp();
+}
+
+void SharedBase::Writing::Doubt() {
+    const std::lock_guard guard(base_->mutex_);
+    base_->now_ = nullptr;
+}
+
+void SharedBase::Writing::Replace(std::shared_ptr<OpenFiles> files) {
+    files_ = std::move(files);
+    const std::lock_guard guard(base_->mutex_);
+    base_->now_ = files_;
+}
+
+Result<std::shared_ptr<OpenFiles>> SharedBase::Load(bool mayWrite) {
+    // Without the lock, another instance may be putting new files in place: what looks broken now is whole
+    // a moment later.
+    const auto end = std::chrono::steady_clock::now() + (mayWrite ? 0s : kReaderPatience);
+    for (;; std::this_thread::sleep_for(20ms)) {
+        if (mayWrite) {
+            if (auto finished = FinishSwap(); !finished) return finished.error();
+            DropNewFiles();
+        }
+        const Stamp before = TakeStamp();
+        auto loaded = LoadOnce(mayWrite);
+        const Stamp after = TakeStamp();
+        const bool mixed = !mayWrite && (Exists(paths_.readyIndex) || before.data.file != after.data.file ||
+                                         before.index.file != after.index.file);
+        if (loaded && !mixed) {
+            const std::lock_guard guard(mutex_);
+            now_ = *loaded;
+            stamp_ = after;
+            return loaded;
+        }
+        if (!loaded && (loaded.error().kind == ErrorKind::WrongKey || mayWrite)) return loaded;
+        if (std::chrono::steady_clock::now() >= end)
+            return loaded ? Error(ErrorKind::Busy, "Another instance is changing " + paths_.data.string())
+                          : loaded.error();
+    }
+}
+
+Result<std::shared_ptr<OpenFiles>> SharedBase::LoadOnce(bool mayWrite) {
+    auto files = std::make_shared<OpenFiles>();
+    auto data = OpenData(mayWrite);
+    if (!data) return data.error();
+    files->data = std::move(*data);
+    if (!files->data) return files;
+    if (auto found = FindHeader(*files, mayWrite); !found) return found.error();
+    if (auto opened = OpenIndex(*files, mayWrite); !opened) return opened.error();
+    if (!mayWrite) return files;
+
+    if (!files->index->CountersKnown())
+        if (auto counted = files->index->Recount(); !counted) return counted.error();
+    const auto sound = EndIsSound(*files);
+    if (!sound) return sound.error();
+    if (!*sound)
+        if (auto built = RebuildIndex(*this, *files); !built) return built.error();
+    if (auto taken = IndexLateRecords(*files); !taken) return taken.error();
+    return files;
+}
+
+Result<std::shared_ptr<ByteFile>> SharedBase::OpenData(bool mayWrite) {
+    auto file = files_.Open(paths_.data, mayWrite ? OpenMode::Write : OpenMode::Read);
+    if (!file && mayWrite && file.error().kind == ErrorKind::NoAccess)
+        file = files_.Open(paths_.data, OpenMode::Read);
+    if (file) return std::shared_ptr<ByteFile>(std::move(*file));
+    if (file.error().kind == ErrorKind::NotFound)
+        return Exists(paths_.index) && mayWrite ? MakeData() : std::shared_ptr<ByteFile>();
+    // A file cut so short that it holds no message makes way for a new one.
+    std::error_code ignored;
+    if (file.error().kind != ErrorKind::Damaged || !mayWrite || !files_.Enciphered() ||
+        fs::file_size(paths_.data, ignored) > crypto::EncipheredFile::kHeaderSize)
+        return file.error();
+    const auto aside = platform::SetAside(paths_.data);
+    if (!aside) return aside.error();
+    TellUser(FormatText(NamedText::FilePutAside, paths_.data.string(), aside->string()));
+    return MakeData();
+}
+
+Result<std::shared_ptr<ByteFile>> SharedBase::MakeData() {
+    auto file = files_.Open(paths_.data, OpenMode::Create);
+    if (!file) return file.error();
+    const auto size = (*file)->Size();
+    if (!size) return size.error();
+    if (*size == 0)
+        if (auto written = (*file)->WriteAt(0, MakeDataFileHeader()); !written) return written.error();
+    return std::shared_ptr<ByteFile>(std::move(*file));
+}
+
+// Where the file's header is lost, its size follows from where the first record stands. Nothing is ever
+// written over a record.
+Status SharedBase::FindHeader(OpenFiles& files, bool mayWrite) {
+    const auto header = ReadDataFileHeader(*files.data);
+    if (!header) return header.error();
+    if (*header) {
+        files.headerSize = **header;
+        return {};
+    }
+    const auto size = files.data->Size();
+    if (!size) return size.error();
+    files.headerSize = DataLayout::kFileHeaderSize;
+    if (*size < 8) return mayWrite ? files.data->WriteAt(0, MakeDataFileHeader()) : Status();
+
+    const auto first = FindDataRecord(*files.data, 0);
+    if (!first) return first.error();
+    if (!*first || (*first)->position < 8)
+        return Error(ErrorKind::Damaged,
+                     "No message can be found in " + paths_.data.string() + "; nothing was changed");
+    const std::uint64_t position = (*first)->position;
+    if (position < files.headerSize) files.headerSize = static_cast<std::uint32_t>(position);
+    if (auto file = files_.Open(paths_.index, OpenMode::Read)) {
+        if (const auto index = IndexFile::Open(std::move(*file))) {
+            const auto at = (*index)->Find((*first)->record.number);
+            const auto record = at && *at >= 0 ? (*index)->At(*at) : Result<MessageRecord>(Error(""));
+            if (record && record->dataOffset + 8 <= position && position - record->dataOffset <= 65536)
+                files.headerSize = static_cast<std::uint32_t>(position - record->dataOffset);
+        }
+    }
+    return mayWrite ? files.data->WriteAt(0, MakeDataFileHeader(files.headerSize).substr(0, 8)) : Status();
+}
+
+Status SharedBase::OpenIndex(OpenFiles& files, bool mayWrite) {
+    Status reason;
+    for (int attempt = 0; attempt < 2; ++attempt) { // a fault of the moment must not cost a rebuild
+        auto file = files_.Open(paths_.index, mayWrite ? OpenMode::Write : OpenMode::Read);
+        if (!file && mayWrite && file.error().kind == ErrorKind::NoAccess)
+            file = files_.Open(paths_.index, OpenMode::Read);
+        auto index =
+            file ? IndexFile::Open(std::move(*file)) : Result<std::shared_ptr<IndexFile>>(file.error());
+        if (index) {
+            files.index = std::move(*index);
+            if (mayWrite && Exists(paths_.oldIndex))
+                if (auto aside = platform::SetAside(paths_.oldIndex); !aside)
+                    LogError("MBase", "old index: " + aside.error().text);
+            return {};
+        }
+        reason = index.error();
+        if (reason.error().kind == ErrorKind::NotFound) break;
+    }
+    const ErrorKind kind = reason.error().kind;
+    if (!mayWrite || (kind != ErrorKind::NotFound && kind != ErrorKind::Damaged)) return reason;
+    if (kind == ErrorKind::NotFound && Exists(paths_.oldIndex)) {
+        const auto converted = ConvertOldIndex(*this, files);
+        if (!converted) return converted.error();
+        if (*converted) return {};
+    }
+    return RebuildIndex(*this, files);
+}
+
+Status SharedBase::MakeFiles(OpenFiles& files) {
+    auto data = MakeData();
+    if (!data) return data.error();
+    files.data = std::move(*data);
+    files.headerSize = DataLayout::kFileHeaderSize;
+    const auto fresh = MakeNewFiles(false);
+    if (!fresh) return fresh.error();
+    files.index = fresh->index;
+    return Swap(*fresh);
+}
+
+Result<SharedBase::NewFiles> SharedBase::MakeNewFiles(bool withData) {
+    DropNewFiles();
+    NewFiles fresh;
+    if (withData) {
+        auto data = files_.Open(paths_.newData, OpenMode::CreateNew);
+        if (!data) return data.error();
+        fresh.data = std::move(*data);
+    }
+    auto file = files_.Open(paths_.newIndex, OpenMode::CreateNew);
+    if (!file) return file.error();
+    auto index = IndexFile::Create(std::move(*file));
+    if (!index) return index.error();
+    fresh.index = std::move(*index);
+    return fresh;
+}
+
+void SharedBase::DropNewFiles() {
+    if (Exists(paths_.readyIndex)) return; // they are the base from now on
+    Remove(paths_.newData);
+    Remove(paths_.newIndex);
+}
+
+Status SharedBase::Swap(const NewFiles& fresh) {
+    if (fresh.data)
+        if (auto synced = fresh.data->Sync(); !synced) return synced;
+    if (auto synced = fresh.index->Sync(); !synced) return synced;
+    if (!fresh.data) return platform::RenameReplacing(paths_.newIndex, paths_.index);
+    if (auto renamed = platform::RenameReplacing(paths_.newIndex, paths_.readyIndex); !renamed)
+        return renamed;
+    return FinishSwap();
+}
+
+Status SharedBase::FinishSwap() {
+    if (!Exists(paths_.readyIndex)) return {};
+    if (Exists(paths_.newData))
+        if (auto renamed = platform::RenameReplacing(paths_.newData, paths_.data); !renamed) return renamed;
+    return platform::RenameReplacing(paths_.readyIndex, paths_.index);
+}
+
+}

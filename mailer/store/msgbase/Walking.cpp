@@ -1,0 +1,274 @@
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/ByteReader.h"
+#include "store/msgbase/IndexFile.h"
+#include "store/msgbase/MessageBase.h"
+#include "store/msgbase/MessageTexts.h"
+#include "store/msgbase/SharedBase.h"
+
+namespace mailer {
+
+namespace {
+
+// Texts lie in the index in the order of the messages, mostly: they are read in large pieces, in small ones
+// when somebody picks single messages.
+class TextWindow {
+public:
+    explicit TextWindow(const IndexFile& index) : index_(index) {}
+
+    // The records {key, length, bytes} of a message's texts; empty when they are damaged.
+    std::string_view Read(std::uint64_t offset) {
+        constexpr std::size_t kHead = 12;
+        const std::string_view head = Bytes(offset, kHead);
+        const std::uint32_t used = ByteReader(head).U32();
+        return head.size() == kHead && used <= IndexFile::kMaxFields ? Bytes(offset + kHead, used)
+                                                                     : std::string_view();
+    }
+
+private:
+    static constexpr std::size_t kSmall = 4096, kLarge = 512 * 1024;
+
+    std::string_view Bytes(std::uint64_t offset, std::size_t size) {
+        if (offset < start_ || offset - start_ > bytes_.size() || bytes_.size() - (offset - start_) < size) {
+            const bool goesOn =
+                !bytes_.empty() && offset >= start_ && offset - start_ < bytes_.size() + kLarge;
+            const std::size_t wanted = std::max(size, goesOn ? kLarge : kSmall);
+            bytes_.resize(wanted);
+            bytes_.resize(index_.ReadAt(offset, bytes_.data(), wanted).ValueOr(0));
+            start_ = offset;
+            if (bytes_.size() < size) return {};
+        }
+        return std::string_view(bytes_).substr(static_cast<std::size_t>(offset - start_), size);
+    }
+
+    const IndexFile& index_;
+    std::string bytes_;
+    std::uint64_t start_ = 0;
+};
+
+class Row final : public MessageRow {
+public:
+    Row(TextWindow& texts, std::uint32_t folder) : texts_(texts), folder_(folder) {}
+
+    void Set(int position, const MessageRecord& record) {
+        position_ = position;
+        record_ = &record;
+        read_ = false;
+    }
+
+    const MessageRecord& Record() const override { return *record_; }
+    int Position() const override { return position_; }
+    std::string_view Text(MessageField field) const override {
+        Read();
+        for (ByteReader in(fields_); in.Remaining() > 0;) {
+            const std::uint32_t key = in.U32();
+            const std::string_view value = in.Bytes(in.U32());
+            if (key == static_cast<std::uint32_t>(field)) return value;
+        }
+        return {};
+    }
+    Ref<TMailMessage> Message() const override {
+        Read();
+        TStringContainer fields;
+        for (ByteReader in(fields_); in.Remaining() > 0;) {
+            const std::uint32_t key = in.U32();
+            fields.Set(key, in.Bytes(in.U32()));
+        }
+        return MakeRef<TMailMessage>(folder_, *record_, std::move(fields));
+    }
+
+private:
+    void Read() const {
+        if (!read_) fields_ = texts_.Read(record_->fieldsOffset);
+        read_ = true;
+    }
+
+    TextWindow& texts_;
+    std::uint32_t folder_;
+    int position_ = 0;
+    const MessageRecord* record_ = nullptr;
+    mutable std::string_view fields_;
+    mutable bool read_ = false;
+};
+
+std::string_view WithoutBrackets(std::string_view messageId) {
+    messageId = Trim(messageId);
+    if (messageId.starts_with('<')) messageId.remove_prefix(1);
+    if (messageId.ends_with('>')) messageId.remove_suffix(1);
+    return messageId;
+}
+
+std::uint64_t HashOfId(std::string_view messageId) {
+    return std::hash<std::string>()(ToLowerAscii(WithoutBrackets(messageId)));
+}
+
+// Older records have the UID only as text.
+std::uint32_t UidOfText(std::string_view serverId) {
+    std::uint64_t uid = 0;
+    for (char c : serverId) {
+        if (!IsDigit(c) || uid >= UINT32_MAX) return 0;
+        uid = uid * 10 + static_cast<std::uint64_t>(c - '0');
+    }
+    return uid < UINT32_MAX ? static_cast<std::uint32_t>(uid) : 0;
+}
+
+}
+
+std::string MessageRow::Display(MessageField field) const {
+    return DecodeStored(Text(field), Record().charset);
+}
+
+Result<std::shared_ptr<OpenFiles>> TUnixMsgBase::SoundFiles() {
+    const auto files = shared_->Current();
+    if (!files) return Explain(files.error());
+    if (!(*files)->index || (*files)->checked.exchange(true)) return files;
+    const auto sound = IndexIsSound(**files);
+    if (sound && *sound) return files;
+
+    auto writing = shared_->BeginWriting();
+    if (!writing) return files; // whoever writes now will see to it
+    if (writing->Files() != *files) return writing->Files();
+    if (auto counted = (*files)->index->Recount(); counted) {
+        const auto again = IndexIsSound(**files);
+        if (again && *again) return files;
+    }
+    auto fresh = std::make_shared<OpenFiles>();
+    fresh->data = (*files)->data;
+    fresh->headerSize = (*files)->headerSize;
+    if (auto built = RebuildIndex(*shared_, *fresh); !built) return Explain(built.error());
+    fresh->checked = true;
+    writing->Replace(fresh);
+    return fresh;
+}
+
+Status TUnixMsgBase::ForEach(const RowSelection& selection,
+                             const std::function<bool(const MessageRow&)>& visit) {
+    const auto files = selection.first == 0 && selection.last < 0 ? SoundFiles() : shared_->Current();
+    if (!files) return files.error();
+    return Walk(**files, selection, visit);
+}
+
+Status TUnixMsgBase::Walk(const OpenFiles& files, const RowSelection& selection,
+                          const std::function<bool(const MessageRow&)>& visit) const {
+    if (!files.index) return {};
+    const class IndexFile& index = *files.index;
+    TextWindow texts(index);
+    Row row(texts, owner_ ? owner_->FolderNumber() : 0);
+    const int count = index.Count();
+    const int end = selection.last < 0 || selection.last >= count ? count : selection.last + 1;
+    for (int first = std::max(0, selection.first); first < end;) {
+        const auto records = index.Range(first, std::min(end - first, int{IndexFile::kBlockRecords}));
+        if (!records) return Explain(records.error());
+        if (records->empty()) break;
+        for (std::size_t i = 0; i < records->size(); ++i) {
+            const MessageRecord& record = (*records)[i];
+            if ((record.flags & selection.require) != selection.require || record.flags & selection.exclude)
+                continue;
+            if (selection.accept && !selection.accept(record)) continue;
+            row.Set(first + static_cast<int>(i), record);
+            if (!visit(row)) return {};
+        }
+        first += static_cast<int>(records->size());
+    }
+    return {};
+}
+
+// With the lock of the lookups held.
+Status TUnixMsgBase::FillLookups(OpenFiles& files) const {
+    if (files.lookups) return {};
+    OpenFiles::Lookups fresh;
+    const auto walked = Walk(files, RowSelection::All(), [&](const MessageRow& row) {
+        const MessageRecord& record = row.Record();
+        fresh.byMessageId.emplace(HashOfId(row.Text(MessageField::MessageId)), record.number);
+        const std::uint32_t uid =
+            record.imapUid ? record.imapUid : UidOfText(row.Text(MessageField::ServerId));
+        if (uid != 0) fresh.byUid.emplace(uid, record.number);
+        return true;
+    });
+    if (walked) files.lookups = std::move(fresh);
+    return walked;
+}
+
+void AddLookups(OpenFiles& files, std::span<const IndexEntry> entries) {
+    const std::lock_guard lock(files.lookupsMutex);
+    if (!files.lookups) return;
+    for (const IndexEntry& entry : entries) {
+        TStringContainer fields;
+        std::string_view bytes = entry.fields;
+        if (!fields.FromBytes(bytes)) continue;
+        files.lookups->byMessageId.emplace(
+            HashOfId(fields.Get(static_cast<std::uint32_t>(MessageField::MessageId))), entry.record.number);
+        if (entry.record.imapUid != 0)
+            files.lookups->byUid.emplace(entry.record.imapUid, entry.record.number);
+    }
+}
+
+namespace {
+
+template <class Map, class Key>
+std::vector<MessageNumber> Candidates(const Map& map, Key key) {
+    std::vector<MessageNumber> numbers;
+    const auto [first, last] = map.equal_range(key);
+    for (auto at = first; at != last; ++at) numbers.push_back(at->second);
+    std::sort(numbers.begin(), numbers.end());
+    return numbers;
+}
+
+}
+
+Result<MessageNumber> TUnixMsgBase::FindByMessageID(std::string_view messageId) {
+    if (WithoutBrackets(messageId).empty()) return 0;
+    const auto files = SoundFiles();
+    if (!files) return files.error();
+    std::vector<MessageNumber> candidates;
+    {
+        const std::lock_guard lock((*files)->lookupsMutex);
+        if (auto filled = FillLookups(**files); !filled) return filled.error();
+        candidates = Candidates((*files)->lookups->byMessageId, HashOfId(messageId));
+    }
+    for (const MessageNumber number : candidates) {
+        const auto message = GetMessage(number);
+        if (message && (*message)->record.Live() &&
+            EqualNoCase(WithoutBrackets((*message)->Get(MessageField::MessageId)),
+                        WithoutBrackets(messageId)))
+            return number;
+    }
+    return 0;
+}
+
+Result<MessageNumber> TUnixMsgBase::FindByUid(std::uint32_t imapUid) {
+    if (imapUid == 0) return 0;
+    const auto files = SoundFiles();
+    if (!files) return files.error();
+    std::vector<MessageNumber> candidates;
+    {
+        const std::lock_guard lock((*files)->lookupsMutex);
+        if (auto filled = FillLookups(**files); !filled) return filled.error();
+        candidates = Candidates((*files)->lookups->byUid, imapUid);
+    }
+    MessageNumber found = 0;
+    for (const MessageNumber number : candidates) {
+        const auto message = GetMessage(number);
+        if (!message) continue;
+        const MessageRecord& record = (*message)->record;
+        if ((record.imapUid ? record.imapUid : UidOfText((*message)->Get(MessageField::ServerId))) != imapUid)
+            continue;
+        found = number;
+        if (record.Live()) break;
+    }
+    return found;
+}
+
+Result<Ref<TMailMessage>> TUnixMsgBase::FindMessage(std::string_view messageId, MessageNumber number) {
+    if (auto message = GetMessage(number);
+        message &&
+        EqualNoCase(WithoutBrackets((*message)->Get(MessageField::MessageId)), WithoutBrackets(messageId)))
+        return message;
+    const auto found = FindByMessageID(messageId);
+    if (!found) return found.error();
+    if (*found == 0) return Ref<TMailMessage>();
+    return GetMessage(*found);
+}
+
+}
