@@ -11,6 +11,7 @@
 #include <QUrl>
 #include <algorithm>
 
+#include "ui/tree/CheckListBox.h"
 #include "ui/tree/XTreeView.h"
 
 namespace mailer {
@@ -435,6 +436,31 @@ TEST_F(TreeView, ScreenReadersFindCells) {
     QAccessibleInterface* gone = table->cellAt(1, 0);
     view.Nodes().DeleteNode(view.Nodes().RowToNode(1));
     EXPECT_FALSE(gone->isValid());
+}
+
+TEST(CheckListBox, LinesKeepTextAndTickWhileTheyMove) {
+    TXTVCheckListBox box;
+    const auto lines = [&] {
+        std::string text;
+        for (int i = 0; i < box.Count(); ++i)
+            text += box.GetItemText(i).toStdString() + (box.IsChecked(i) ? "+" : "") +
+                    (i == box.ItemIndex() ? "*" : "");
+        return text;
+    };
+    for (const char* text : {"a", "b", "c"}) box.AddItem(text, NodeData(std::uint64_t(*text)), *text == 'a');
+    box.InsertItem(1, "x");
+    EXPECT_EQ(lines(), "a+xbc");
+    box.MoveLine(0, 2);
+    EXPECT_EQ(lines(), "xba+*c");
+    box.MoveDown();
+    box.MoveDown(); // already the last
+    box.RemoveItem(0);
+    EXPECT_EQ(lines(), "bca+*");
+    box.CheckByList({NodeData(std::uint64_t('c'))});
+    EXPECT_EQ(lines(), "bc+a*");
+    EXPECT_EQ(box.GetCheckedObjects(), std::vector{NodeData(std::uint64_t('c'))});
+    box.Clear();
+    EXPECT_EQ(box.ItemIndex(), -1);
 }
 
 }

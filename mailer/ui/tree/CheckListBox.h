@@ -1,0 +1,48 @@
+#pragma once
+
+#include <unordered_map>
+#include <vector>
+
+#include "ui/tree/XTreeView.h"
+
+namespace mailer {
+
+// A plain list of lines to tick, which the user may also put in order. Lines are counted from 0; a number
+// that names no line is harmless. ItemChecked and CheckClicked tell of ticks, FocusedItemChanged, with the
+// line's object, of another line.
+class TXTVCheckListBox : public TXTreeView {
+public:
+    explicit TXTVCheckListBox(QWidget* parent = nullptr);
+
+    int AddItem(const QString& text, NodeData object = {}, bool checked = false);
+    void InsertItem(int index, const QString& text, NodeData object = {});
+    void RemoveItem(int index);
+    void Clear();
+    int Count() const { return Nodes().RowCount(); }
+    QString GetItemText(int index) const;
+    void SetItemText(int index, const QString& text);
+    NodeData GetObject(int index) const { return Nodes().GetData(Nodes().RowToNode(index)); }
+
+    int ItemIndex() const { return Nodes().NodeToRow(GetFocused()); } // -1 without one
+    void SetItemIndex(int index) { SelectNode(Nodes().RowToNode(index)); }
+
+    bool IsChecked(int index) const { return Nodes().IsChecked(Nodes().RowToNode(index)); }
+    void SetChecked(int index, bool checked) { Nodes().SetChecked(Nodes().RowToNode(index), checked); }
+    void CheckAll(bool checked);
+    void CheckByList(const std::vector<NodeData>& objects) { Nodes().CheckDataList(objects, true); }
+    std::vector<NodeData> GetCheckedObjects() const { return Nodes().GetCheckedList(); }
+    bool HasCheckBox(int index) const { return Nodes().HasCheckBox(Nodes().RowToNode(index)); }
+    void SetHasCheckBox(int index, bool on) { Nodes().SetHasCheckBox(Nodes().RowToNode(index), on); }
+
+    // A moved line keeps its tick, and is selected.
+    void MoveLine(int from, int to);
+    void MoveUp() { MoveLine(ItemIndex(), ItemIndex() - 1); }
+    void MoveDown() { MoveLine(ItemIndex(), ItemIndex() + 1); }
+    void SetManualSort(bool on); // lines can be dragged
+
+private:
+    class Lines;
+    std::unordered_map<TreeNode, QString> texts_;
+};
+
+}
