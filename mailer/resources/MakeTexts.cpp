@@ -1,5 +1,5 @@
-// Makes the constants and tables of the language texts from the two files beside this one:
-//   maketexts LANGUAGE-TEXTS NAMED-TEXTS OUTPUT-FOLDER
+// Makes the constants and tables of the language texts from the files beside this one:
+//   maketexts OUTPUT-FOLDER LANGUAGE-TEXTS NAMED-TEXTS...
 // A line that is no entry, or an entry that stands twice, ends the build.
 
 #include <cctype>
@@ -66,10 +66,10 @@ std::string Literal(const std::string& text) {
     return literal + "\"";
 }
 
-std::vector<Entry> Read(const std::string& path, bool numbered) {
-    std::vector<Entry> entries;
+void Read(const std::string& path, bool numbered, std::vector<Entry>& entries) {
     std::set<std::string> constants;
     std::set<unsigned> numbers;
+    for (const Entry& entry : entries) constants.insert(entry.constant);
     std::ifstream file(path);
     if (!file) Complain(path, 0, "the table is missing");
     int lineNumber = 0;
@@ -97,7 +97,6 @@ std::vector<Entry> Read(const std::string& path, bool numbered) {
             Complain(path, lineNumber, "the number " + columns[0] + " is wrong or stands twice");
         entries.push_back(entry);
     }
-    return entries;
 }
 
 void WriteEnum(std::ostream& out, const char* name, const std::vector<Entry>& entries) {
@@ -116,10 +115,12 @@ void WriteTable(std::ostream& out, const char* name, const std::vector<Entry>& e
 }
 
 int main(int argc, char** argv) {
-    if (argc != 4) return 2;
-    const std::vector<Entry> numbered = Read(argv[1], true), named = Read(argv[2], false);
+    if (argc < 4) return 2;
+    std::vector<Entry> numbered, named;
+    Read(argv[2], true, numbered);
+    for (int i = 3; i < argc; ++i) Read(argv[i], false, named);
     if (mistakes) return 1;
-    const std::string folder = argv[3];
+    const std::string folder = argv[1];
     std::ofstream header(folder + "/TextNames.h");
     header << "#pragma once\n\n#include <cstdint>\n\nnamespace mailer {\n\n";
     WriteEnum(header, "Text", numbered);

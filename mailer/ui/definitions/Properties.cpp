@@ -85,6 +85,12 @@ std::string TProperty::GetDisplayText(NameId subValue) const {
     return GetText(subValue);
 }
 
+std::optional<PropertyValue> TProperty::ValueOfText(std::string_view text) const {
+    for (IPropertyClient* client : collection_.clients_)
+        if (const auto value = client->ValueOfText(*this, text)) return value;
+    return NumberIn(text);
+}
+
 std::optional<ColorValue> TProperty::GetColor() const {
     const auto* color = std::get_if<ColorValue>(&value_);
     return color ? std::optional(*color) : std::nullopt;
@@ -262,7 +268,10 @@ TPropertyCollection::TPropertyCollection(TPropertyManager& manager,
     }
 }
 
-TPropertyCollection::~TPropertyCollection() { manager_.Forget(this); }
+TPropertyCollection::~TPropertyCollection() {
+    ForEachClient(nullptr, [this](IPropertyClient& client) { client.CollectionDestroyed(*this); });
+    manager_.Forget(this);
+}
 
 TProperty* TPropertyCollection::FindProperty(NameId id) const {
     const auto found = byId_.find(id);

@@ -49,6 +49,8 @@ public:
     // `subValue` is a part of a font, otherwise 0.
     virtual void PropertyChanged(TProperty& property, NameId subValue) = 0;
     virtual void PropertyStateChanged(TProperty&, StateChange) {}
+    // Its properties go now; the client need not remove itself.
+    virtual void CollectionDestroyed(TPropertyCollection&) {}
 
     // For a selection in which more can be typed than the list offers ("75 %"): the text of a value and the
     // value of a text.
@@ -97,6 +99,7 @@ public:
     std::string GetText(NameId subValue = 0) const;
     // As people read it: a client may have its own words for a value.
     std::string GetDisplayText(NameId subValue = 0) const;
+    std::optional<PropertyValue> ValueOfText(std::string_view text) const;
     std::optional<ColorValue> GetColor() const;
     const std::vector<PropertyValue>& Selection() const;
     bool IsSelected(PropertyValue value) const;

@@ -206,6 +206,7 @@ void TPropertyManager::Expand(std::vector<LayoutNode>& nodes, int depth) const {
 
 std::optional<BoundItem> TPropertyManager::Bind(const LayoutNode& node) const {
     BoundItem bound;
+    bound.name = node.reference.item;
     bound.attributes = node.attributes;
     const CollectionDefinition* collection = FindCollection(node.reference.collection);
     const ItemDefinition* item = collection ? collection->FindItem(node.reference.item) : nullptr;

@@ -12,6 +12,7 @@ namespace mailer {
 
 // What a layout node stands for, with everything that it inherits.
 struct BoundItem {
+    NameId name = 0;        // of the item itself
     ItemReference property; // no item: a plain submenu or a control
     NameId subValue = 0;
     std::optional<PropertyValue> with; // what a click hands over

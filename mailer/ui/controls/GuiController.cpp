@@ -1,0 +1,74 @@
+#include "ui/controls/GuiController.h"
+
+#include <QMenu>
+#include <QWidget>
+
+#include "ui/controls/CustomizeWindow.h"
+#include "ui/controls/WindowLayouts.h"
+
+namespace mailer {
+namespace {
+
+constexpr int kSaveDelay = 2000; // ms after the last change
+
+}
+
+TGUIController::TGUIController(TPropertyManager& manager, std::function<void()> store)
+    : manager_(manager), store_(std::move(store)) {
+    for (QTimer* timer : {&saveTimer_, &rebuildTimer_}) timer->setSingleShot(true);
+    saveTimer_.setInterval(kSaveDelay);
+    rebuildTimer_.setInterval(0);
+    connect(&saveTimer_, &QTimer::timeout, this, [this] {
+        if (store_) store_();
+    });
+    connect(&rebuildTimer_, &QTimer::timeout, this, [this] {
+        for (const auto& layouts : std::vector(windows_))
+            if (layouts) layouts->Build();
+    });
+}
+
+TGUIController::~TGUIController() {
+    SaveIfPending();
+    for (const auto& layouts : std::vector(windows_))
+        if (layouts) ReleaseLayoutCollection(layouts->Id(), layouts->Window());
+}
+
+void TGUIController::ApplyLayoutCollection(NameId layoutCollection, QWidget* window,
+                                           std::vector<TPropertyCollection*> collections) {
+    std::erase_if(windows_, [](const auto& layouts) { return !layouts; });
+    for (const auto& layouts : windows_)
+        if (layouts->Window() == window && layouts->Id() == layoutCollection) return;
+    if (!manager_.FindLayoutCollection(layoutCollection)) return;
+    windows_.push_back(new WindowLayouts(*this, layoutCollection, window, std::move(collections)));
+    windows_.back()->Build();
+}
+
+void TGUIController::ReleaseLayoutCollection(NameId layoutCollection, QWidget* window) {
+    for (const auto& layouts : std::vector(windows_)) {
+        if (!layouts || layouts->Window() != window || layouts->Id() != layoutCollection) continue;
+        layouts->Clear();
+        delete layouts;
+    }
+}
+
+QMenu* TGUIController::PopupMenu(const QWidget* window, NameId layout) const {
+    for (const auto& layouts : windows_)
+        if (layouts && layouts->Window() == window)
+            if (QMenu* menu = layouts->PopupMenu(layout)) return menu;
+    return nullptr;
+}
+
+void TGUIController::RequestRebuild() { rebuildTimer_.start(); }
+void TGUIController::ScheduleSave() { saveTimer_.start(); }
+
+void TGUIController::SaveIfPending() {
+    if (!saveTimer_.isActive()) return;
+    saveTimer_.stop();
+    if (store_) store_();
+}
+
+void TGUIController::Customize(QWidget* window, NameId layout) {
+    CustomizeWindow(*this, window, layout).exec();
+}
+
+}

@@ -1,0 +1,52 @@
+#include "ui/controls/ImageChooser.h"
+
+#include <QDialog>
+#include <QDialogButtonBox>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QVBoxLayout>
+
+#include "ui/controls/Glyphs.h"
+#include "ui/controls/Lng.h"
+#include "ui/definitions/Layout.h"
+
+namespace mailer {
+
+std::optional<NameId> SelectImage(QWidget* parent, NameId current, TIdentCache& names) {
+    QDialog dialog(parent);
+    dialog.setObjectName(QStringLiteral("frmSelectImage"));
+    dialog.setWindowTitle(Lng(NamedText::CstImages));
+    auto* filter = new QLineEdit;
+    filter->setClearButtonEnabled(true);
+    auto* list = new QListWidget;
+    list->setObjectName(QStringLiteral("xtvImages"));
+    list->setIconSize({22, 22});
+    list->setUniformItemSizes(true);
+    list->addItem(Lng(NamedText::CstImageDefault));
+    list->addItem(Lng(NamedText::CstImageNone));
+    for (const QString& name : GlyphNames()) {
+        list->addItem(new QListWidgetItem(Glyph(name.toStdString()), QString(name).replace(u'_', u'-')));
+        list->item(list->count() - 1)->setData(Qt::UserRole, name);
+        if (KeywordHash(name.toStdString()) == current) list->setCurrentRow(list->count() - 1);
+    }
+    if (!list->currentItem()) list->setCurrentRow(current == TGuiTag::kNoImage ? 1 : 0);
+    auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
+    auto* all = new QVBoxLayout(&dialog);
+    all->addWidget(filter);
+    all->addWidget(list);
+    all->addWidget(buttons);
+    dialog.resize(420, 520);
+
+    QObject::connect(filter, &QLineEdit::textChanged, list, [list](const QString& text) {
+        for (int i = 2; i < list->count(); ++i)
+            list->item(i)->setHidden(!list->item(i)->text().contains(text));
+    });
+    QObject::connect(list, &QListWidget::itemDoubleClicked, &dialog, &QDialog::accept);
+    QObject::connect(buttons, &QDialogButtonBox::accepted, &dialog, &QDialog::accept);
+    QObject::connect(buttons, &QDialogButtonBox::rejected, &dialog, &QDialog::reject);
+    if (dialog.exec() != QDialog::Accepted || !list->currentItem()) return std::nullopt;
+    if (list->currentRow() < 2) return list->currentRow() == 0 ? 0 : TGuiTag::kNoImage;
+    return names.RegisterName(list->currentItem()->data(Qt::UserRole).toString().toStdString());
+}
+
+}

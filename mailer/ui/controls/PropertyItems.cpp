@@ -1,0 +1,233 @@
+#include "ui/controls/PropertyItems.h"
+
+#include <QMenu>
+#include <QToolBar>
+#include <QToolButton>
+
+#include "ui/controls/Glyphs.h"
+#include "ui/controls/PropertyWidgets.h"
+#include "ui/controls/Shortcuts.h"
+
+namespace mailer {
+namespace {
+
+QString WithoutMarks(QString caption) {
+    const QChar keep(0xFFFF);
+    return caption.replace(QStringLiteral("&&"), QString(keep)).remove(u'&').replace(keep, u'&');
+}
+
+QIcon IconOf(const DynamicItem& choice, const TIdentCache& names) {
+    if (choice.image || !choice.color) return Glyph(choice.image, names);
+    return ColorIcon(QColor::fromRgb(choice.color->rgb));
+}
+
+bool IsFontStyle(NameId subValue) {
+    return subValue == FontPart::Bold || subValue == FontPart::Italic || subValue == FontPart::Underline ||
+           subValue == FontPart::StrikeOut;
+}
+
+std::optional<PropertyValue> ValueOf(const BoundItem& item) {
+    return item.attributes.value ? item.attributes.value : item.with;
+}
+
+// One entry that is clicked: a command, a switch, or one value of a selection.
+class ClickItem final : public PropertyItem {
+public:
+    ClickItem(QWidget* bar, BarKind kind, TProperty& property, const BoundItem& item)
+        : PropertyItem(bar, property, item), kind_(kind), action_(new QAction(this)) {
+        action_->setObjectName(QString::fromStdString(names_.NameOf(item.name)));
+        const bool tells = property.Mode() != ChangeMode::Never;
+        action_->setCheckable(property.Kind() != PropertyKind::Trigger && tells);
+        bar->addAction(action_);
+        ShowList();
+        connect(action_, &QAction::triggered, this,
+                [this] { Do([this](TProperty& clicked) { Activate(clicked, item_); }); });
+    }
+
+    void ShowValue() override {
+        if (!action_->isCheckable()) return;
+        action_->setChecked(item_.subValue ? property_->GetBool(item_.subValue)
+                            : property_->Kind() == PropertyKind::Boolean
+                                ? property_->GetBool()
+                                : property_->IsSelected(*ValueOf(item_)));
+    }
+    void ShowList() override {
+        ItemAttributes attributes = item_.attributes;
+        if (!attributes.tag.caption.IsSet() && ValueOf(item_))
+            for (const DynamicItem& choice : property_->Choices())
+                if (choice.value == *ValueOf(item_))
+                    attributes.tag.caption = {GuiText::Kind::Literal, choice.caption};
+        DressAction(*action_, attributes, kind_, names_);
+    }
+
+private:
+    std::vector<QAction*> Actions() const override { return {action_}; }
+
+    const BarKind kind_;
+    QAction* action_;
+};
+
+// All values of a selection, one after the other in the menu; the deeper ones in submenus.
+class ChoicesItem final : public PropertyItem {
+public:
+    ChoicesItem(QMenu* menu, TProperty& property, const BoundItem& item)
+        : PropertyItem(menu, property, item), menu_(menu), end_(new QAction(this)) {
+        end_->setVisible(false);
+        menu->addAction(end_);
+        ShowList();
+    }
+    void ShowValue() override {
+        for (const auto& [action, value] : values_)
+            if (action->isCheckable()) action->setChecked(property_->IsSelected(value));
+    }
+
+    void ShowList() override {
+        Clear();
+        std::vector<QMenu*> parents;
+        const std::vector<DynamicItem> choices = property_->Choices();
+        for (std::size_t i = 0; i < choices.size(); ++i) {
+            const DynamicItem& choice = choices[i];
+            while (!parents.empty() && static_cast<int>(parents.size()) > choice.level) parents.pop_back();
+            QMenu* parent = parents.empty() ? nullptr : parents.back();
+            if (i + 1 < choices.size() && choices[i + 1].level > choice.level) {
+                auto* submenu = new QMenu(menu_);
+                submenus_.push_back(submenu);
+                Insert(parent, submenu->menuAction(), choice);
+                parents.push_back(submenu);
+                continue;
+            }
+            auto* action = new QAction(this);
+            actions_.push_back(action);
+            action->setSeparator(choice.isSeparator);
+            Insert(parent, action, choice);
+            if (choice.isSeparator) continue;
+            action->setCheckable(property_->Mode() != ChangeMode::Never);
+            values_.emplace_back(action, choice.value);
+            connect(action, &QAction::triggered, this, [this, value = choice.value] { Choose(value); });
+        }
+        ShowValue();
+        ShowState();
+    }
+
+private:
+    void Insert(QMenu* submenu, QAction* action, const DynamicItem& choice) {
+        ItemAttributes attributes;
+        attributes.tag.caption = {GuiText::Kind::Literal, choice.caption};
+        attributes.tag.hint = {GuiText::Kind::Literal, choice.hint};
+        if (!choice.shortcut.empty()) attributes.shortcuts = {choice.shortcut};
+        DressAction(*action, attributes, BarKind::Menu, names_);
+        action->setIcon(IconOf(choice, names_));
+        if (submenu)
+            submenu->addAction(action);
+        else
+            menu_->insertAction(end_, action);
+    }
+    // Later, because a click on one of them may have made the list anew.
+    void Clear() {
+        for (QAction* action : Actions()) action->setVisible(false);
+        for (QAction* action : actions_) action->deleteLater();
+        for (QMenu* submenu : submenus_) submenu->deleteLater();
+        actions_.clear();
+        submenus_.clear();
+        values_.clear();
+    }
+    void Choose(PropertyValue value) {
+        Do([value](TProperty& property) {
+            property.SetSelected(value,
+                                 property.Kind() == PropertyKind::Select || !property.IsSelected(value));
+        });
+    }
+    std::vector<QAction*> Actions() const override {
+        std::vector<QAction*> actions = actions_;
+        for (const QMenu* submenu : submenus_) actions.push_back(submenu->menuAction());
+        return actions;
+    }
+
+    QMenu* menu_;
+    QAction* end_;
+    std::vector<QAction*> actions_;
+    std::vector<QMenu*> submenus_;
+    std::vector<std::pair<QAction*, PropertyValue>> values_;
+};
+
+}
+
+void Activate(TProperty& property, const BoundItem& item) {
+    if (IsFontStyle(item.subValue)) return property.SetBool(!property.GetBool(item.subValue), item.subValue);
+    const auto value = ValueOf(item);
+    switch (property.Kind()) {
+        case PropertyKind::Trigger:
+            return property.Fire(value.value_or(0));
+        case PropertyKind::Boolean:
+            return property.SetBool(!property.GetBool());
+        case PropertyKind::Select:
+        case PropertyKind::Integer:
+            if (value) property.SetInt(*value);
+            return;
+        case PropertyKind::MultiSelect:
+            if (value) property.SetSelected(*value, !property.IsSelected(*value));
+            return;
+        default:
+            return;
+    }
+}
+
+void DressAction(QAction& action, const ItemAttributes& attributes, BarKind kind, const TIdentCache& names) {
+    const QKeySequence key =
+        attributes.shortcuts.empty() ? QKeySequence() : KeyOf(attributes.shortcuts.front());
+    const QString keyText = key.toString(QKeySequence::NativeText);
+    const QString hint = WithoutMarks(QString::fromStdString(attributes.tag.Hint()));
+    action.setIcon(Glyph(attributes.tag.image, names));
+    if (kind == BarKind::Menu) {
+        const QString caption = QString::fromStdString(attributes.tag.MenuCaption());
+        // The keys themselves belong to the ShortcutMap, so the action only shows them.
+        action.setText(keyText.isEmpty() ? caption : caption + u'\t' + keyText);
+        action.setStatusTip(hint);
+        if (attributes.isDefault) {
+            QFont font = action.font();
+            font.setBold(true);
+            action.setFont(font);
+        }
+        return;
+    }
+    const QString caption = WithoutMarks(QString::fromStdString(attributes.tag.Caption()));
+    action.setText(caption);
+    action.setPriority(attributes.isDefault ? QAction::NormalPriority : QAction::LowPriority);
+    const QString tip = hint.isEmpty() ? QString(caption).remove(QStringLiteral("...")) : hint;
+    action.setToolTip(keyText.isEmpty() ? tip : QStringLiteral("%1 (%2)").arg(tip, keyText));
+}
+
+PropertyItem* PropertyItem::Add(QWidget* bar, BarKind kind, TProperty& property, const BoundItem& item) {
+    const bool isSelect =
+        property.Kind() == PropertyKind::Select || property.Kind() == PropertyKind::MultiSelect;
+    const bool isClicked = property.Kind() == PropertyKind::Trigger ||
+                           property.Kind() == PropertyKind::Boolean || IsFontStyle(item.subValue) ||
+                           (isSelect && ValueOf(item));
+    if (isClicked) return new ClickItem(bar, kind, property, item);
+    if (!isSelect || (property.Kind() == PropertyKind::Select && item.attributes.combo))
+        return AddPropertyWidget(bar, property, item);
+    if (kind == BarKind::Menu) return new ChoicesItem(static_cast<QMenu*>(bar), property, item);
+
+    auto* menu = new QMenu(bar);
+    DressAction(*menu->menuAction(), item.attributes, kind, property.Collection().Manager().Names());
+    bar->addAction(menu->menuAction());
+    if (auto* button =
+            qobject_cast<QToolButton*>(static_cast<QToolBar*>(bar)->widgetForAction(menu->menuAction())))
+        button->setPopupMode(QToolButton::InstantPopup);
+    return new ChoicesItem(menu, property, item);
+}
+
+void PropertyItem::Detach() {
+    property_ = nullptr;
+    for (QAction* action : Actions()) action->setEnabled(false);
+}
+
+void PropertyItem::ShowState() {
+    const bool visible = property_->IsVisible() && !item_.attributes.hidden;
+    for (QAction* action : Actions()) {
+        action->setEnabled(property_->IsEnabled());
+        action->setVisible(visible);
+    }
+}
+
+}

@@ -1,0 +1,56 @@
+#include "ui/controls/Themes.h"
+
+#include <QApplication>
+#include <QPalette>
+#include <QStyle>
+#include <QStyleFactory>
+
+namespace mailer {
+namespace {
+
+struct Colors {
+    QRgb window, text, base, alternate, button, muted, highlight, highlighted, link, tip;
+};
+
+constexpr Colors kLight{0xffeff0f1, 0xff232629, 0xffffffff, 0xfff7f7f7, 0xfffcfcfc,
+                        0xff8a8d90, 0xff2f8fc9, 0xffffffff, 0xff1d6fa5, 0xfff7f7f7};
+constexpr Colors kDark{0xff2a2e32, 0xfffcfcfc, 0xff1b1e20, 0xff232629, 0xff31363b,
+                       0xff8a9094, 0xff2f7fb0, 0xfffcfcfc, 0xff4fb0e8, 0xff31363b};
+
+QPalette PaletteOf(const Colors& colors) {
+    QPalette palette(QColor::fromRgb(colors.button), QColor::fromRgb(colors.window));
+    const auto set = [&](QPalette::ColorRole role, QRgb color) {
+        palette.setColor(role, QColor::fromRgb(color));
+    };
+    set(QPalette::WindowText, colors.text);
+    set(QPalette::Text, colors.text);
+    set(QPalette::ButtonText, colors.text);
+    set(QPalette::ToolTipText, colors.text);
+    set(QPalette::ToolTipBase, colors.tip);
+    set(QPalette::Base, colors.base);
+    set(QPalette::AlternateBase, colors.alternate);
+    set(QPalette::PlaceholderText, colors.muted);
+    set(QPalette::Highlight, colors.highlight);
+    set(QPalette::HighlightedText, colors.highlighted);
+    set(QPalette::Link, colors.link);
+    for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText})
+        palette.setColor(QPalette::Disabled, role, QColor::fromRgb(colors.muted));
+    return palette;
+}
+
+}
+
+const std::vector<std::string>& ThemeNames() {
+    static const std::vector<std::string> kNames{"Default", "Light", "Dark"};
+    return kNames;
+}
+
+void ApplyTheme(const std::string& name) {
+    static const QString kDesktopStyle = QApplication::style()->name();
+    const bool isOwn = name == "Light" || name == "Dark";
+    // The desktop's own style may paint with colours of its own.
+    QApplication::setStyle(QStyleFactory::create(isOwn ? QStringLiteral("Fusion") : kDesktopStyle));
+    QApplication::setPalette(isOwn ? PaletteOf(name == "Dark" ? kDark : kLight) : QPalette());
+}
+
+}
