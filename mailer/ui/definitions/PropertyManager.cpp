@@ -27,6 +27,7 @@ bool IsOn(const std::string& option) {
 Status TPropertyManager::CompileBuiltIn(std::string_view rootName, const SourceReader& readSource) {
     messages_.clear();
     auto statements = ParseDefinitions(rootName, readSource, names_, messages_);
+    for (const std::string& message : messages_) LogError("GUIDEF Compiler", message);
     if (!statements) return statements.error();
     for (DefinitionStatement& statement : *statements) Take(std::move(statement));
     for (const auto& [id, layout] : layouts_) CollectContainers(layout.nodes);
@@ -34,7 +35,6 @@ Status TPropertyManager::CompileBuiltIn(std::string_view rootName, const SourceR
         Expand(layout.nodes);
         ReportUnbound(layout, layout.nodes);
     }
-    for (const std::string& message : messages_) LogError("GUIDEF Compiler", message);
     return {};
 }
 
@@ -185,7 +185,11 @@ void TPropertyManager::Place(NameId layoutCollection, const TLayoutCollection::E
 void TPropertyManager::CollectContainers(const std::vector<LayoutNode>& nodes) {
     for (const LayoutNode& node : nodes) {
         if (node.children.empty()) continue;
-        containers_.try_emplace(KeyOf(node.reference), node);
+        // One named like a command is a button with a menu, and the command elsewhere stays a plain one.
+        const CollectionDefinition* collection = FindCollection(node.reference.collection);
+        if (collection && !collection->FindItem(node.reference.item) &&
+            !collection->FindProperty(node.reference.item))
+            containers_.try_emplace(KeyOf(node.reference), node);
         CollectContainers(node.children);
     }
 }
@@ -230,10 +234,12 @@ std::optional<BoundItem> TPropertyManager::Bind(const LayoutNode& node) const {
 
 void TPropertyManager::ReportUnbound(const TPropertyLayout& layout, const std::vector<LayoutNode>& nodes) {
     for (const LayoutNode& node : nodes) {
-        if (!node.IsMark() && node.kind != LayoutNode::Kind::System && !Bind(node))
+        if (!node.IsMark() && node.kind != LayoutNode::Kind::System && !Bind(node)) {
             messages_.push_back("Cannot bind layout item [" + names_.NameOf(node.reference.collection) +
                                 "].[" + names_.NameOf(node.reference.item) + "] in [" +
                                 names_.NameOf(layout.id) + "]");
+            LogError("GUIDEF", messages_.back());
+        }
         ReportUnbound(layout, node.children);
     }
 }

@@ -1,0 +1,42 @@
+#include "resources/definitions/Definitions.h"
+
+#include <algorithm>
+
+namespace mailer {
+
+Status LoadBuiltInDefinitions(TPropertyManager& manager) {
+    const auto read = [](std::string_view name) -> std::optional<std::string> {
+        const auto found = kDefinitionTexts.find(name);
+        return found == kDefinitionTexts.end() ? std::nullopt : std::optional(std::string(found->second));
+    };
+    manager.HideUnbuilt(kDefinitionTexts.at("unbuilt-commands.txt"));
+    return manager.CompileBuiltIn("kvmain.def", read);
+}
+
+std::vector<std::string> CheckCommands(const TPropertyManager& manager, NameId collection,
+                                       const std::vector<NameId>& handled) {
+    std::vector<std::string> wrong;
+    const auto complain = [&](NameId name, const char* what) {
+        wrong.push_back(manager.Names().NameOf(collection) + "." + manager.Names().NameOf(name) + what);
+    };
+    const auto isHandled = [&](NameId id) {
+        return std::find(handled.begin(), handled.end(), id) != handled.end();
+    };
+    const CollectionDefinition* definition = manager.FindCollection(collection);
+    for (const NameId id : handled)
+        if (!definition || !definition->FindProperty(id)) complain(id, " is carried out but not declared");
+    if (!definition) return wrong;
+    for (const PropertyDefinition& property : definition->properties) {
+        const bool isBuilt = manager.IsBuilt({collection, property.id});
+        if (isHandled(property.id) && !isBuilt)
+            complain(property.id, " is carried out and need not be hidden");
+        if (!isHandled(property.id) && isBuilt)
+            complain(property.id, " is declared but nobody carries it out");
+    }
+    for (const auto& [owner, name] : manager.Unbuilt())
+        if (owner == collection && !definition->FindProperty(name) && !definition->FindItem(name))
+            complain(name, " is hidden but not declared");
+    return wrong;
+}
+
+}

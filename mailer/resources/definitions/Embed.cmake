@@ -1,0 +1,17 @@
+# Writes the files named after "--" as a table of texts:
+#   cmake -D OUTPUT=file.cpp -P Embed.cmake -- FILE...
+set(code "#include \"resources/definitions/Definitions.h\"\n\nnamespace mailer {\n\n")
+string(APPEND code "const std::map<std::string_view, std::string_view> kDefinitionTexts{\n")
+set(is_file FALSE)
+math(EXPR last "${CMAKE_ARGC} - 1")
+foreach(i RANGE ${last})
+    if(is_file)
+        get_filename_component(name "${CMAKE_ARGV${i}}" NAME)
+        file(READ "${CMAKE_ARGV${i}}" text)
+        string(APPEND code "{\"${name}\", R\"~~~(${text})~~~\"},\n")
+    elseif("${CMAKE_ARGV${i}}" STREQUAL "--")
+        set(is_file TRUE)
+    endif()
+endforeach()
+string(APPEND code "};\n\n}\n")
+file(WRITE ${OUTPUT} "${code}")
