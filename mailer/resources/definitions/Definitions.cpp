@@ -4,13 +4,14 @@
 
 namespace mailer {
 
+std::optional<std::string> ReadBuiltInSource(std::string_view name) {
+    const auto found = kDefinitionTexts.find(name);
+    return found == kDefinitionTexts.end() ? std::nullopt : std::optional(std::string(found->second));
+}
+
 Status LoadBuiltInDefinitions(TPropertyManager& manager) {
-    const auto read = [](std::string_view name) -> std::optional<std::string> {
-        const auto found = kDefinitionTexts.find(name);
-        return found == kDefinitionTexts.end() ? std::nullopt : std::optional(std::string(found->second));
-    };
     manager.HideUnbuilt(kDefinitionTexts.at("unbuilt-commands.txt"));
-    return manager.CompileBuiltIn("kvmain.def", read);
+    return manager.CompileBuiltIn("kvmain.def", ReadBuiltInSource);
 }
 
 std::vector<std::string> CheckCommands(const TPropertyManager& manager, NameId collection,

@@ -29,6 +29,15 @@ constexpr int kBar = Qt::UserRole;        // number in bars_
 constexpr int kCollection = Qt::UserRole; // of a command
 constexpr int kItem = Qt::UserRole + 1;
 
+const char* GlyphOf(NameId layoutType) {
+    switch (layoutType) {
+        case LayoutType::MenuBar: return "application_menu";
+        case LayoutType::ToolBar: return "configure_toolbars";
+        case LayoutType::PopupMenu: return "view_list_text";
+        default: return "configure_shortcuts";
+    }
+}
+
 QString Plain(const std::string& caption) { return QString::fromStdString(caption).remove(u'&'); }
 
 QTreeWidget* MakeTree(const char* name, const QStringList& columns) {
@@ -219,6 +228,7 @@ void CustomizeWindow::FillBars(NameId focused) {
                 const std::string name = layout->caption.Get();
                 auto* item = new QTreeWidgetItem(
                     root, {Plain(name.empty() ? manager_.Names().NameOf(entry.layout) : name)});
+                item->setIcon(0, Glyph(GlyphOf(entry.type)));
                 item->setData(0, kBar, static_cast<int>(bars_.size()));
                 bars_.push_back({layouts->Id(), entry});
                 if (!barTree_->currentItem() || entry.layout == focused) barTree_->setCurrentItem(item);

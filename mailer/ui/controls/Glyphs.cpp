@@ -5,6 +5,7 @@
 #include <QEvent>
 #include <QPalette>
 #include <QRegularExpression>
+#include <QStandardPaths>
 
 #include "core/NameTable.h"
 
@@ -147,6 +148,12 @@ QStringList GlyphNames() {
 }
 
 void FollowApplicationColors() {
+    // Not every platform knows where the system keeps its icon themes.
+    QStringList paths = QIcon::themeSearchPaths();
+    paths += QStandardPaths::locateAll(QStandardPaths::GenericDataLocation, QStringLiteral("icons"),
+                                       QStandardPaths::LocateDirectory);
+    paths.removeDuplicates();
+    QIcon::setThemeSearchPaths(paths);
     auto* follower = new ColorFollower(qApp);
     follower->Take();
     qApp->installEventFilter(follower);

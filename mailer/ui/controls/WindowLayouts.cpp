@@ -133,7 +133,8 @@ void WindowLayouts::Build() {
                 break;
             case LayoutType::Shortcuts:
             case LayoutType::GlobalShortcuts:
-                BuildShortcuts(layout->nodes, window_);
+                if (QWidget* scope = placement.dock.empty() ? window_ : FindControl(placement.dock))
+                    BuildShortcuts(layout->nodes, scope);
                 break;
             default:
                 break;
@@ -280,6 +281,10 @@ void WindowLayouts::AddNodes(QWidget* bar, BarKind kind, const std::vector<Layou
             auto* separator = new QAction(bar);
             separator->setSeparator(true);
             bar->addAction(separator);
+        } else if (node.kind == LayoutNode::Kind::Tab && kind == BarKind::ToolBar) {
+            auto* space = new QWidget;
+            space->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+            static_cast<QToolBar*>(bar)->addWidget(space);
         } else if (node.kind == LayoutNode::Kind::System) {
             if (node.reference.item == "TOOLBAR_MENU"_id) bar->addAction(toolBarsMenu_->menuAction());
         } else if (!node.IsMark()) {

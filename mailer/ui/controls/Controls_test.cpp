@@ -1,0 +1,218 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <QLineEdit>
+#include <QListWidget>
+#include <QMainWindow>
+#include <QMenu>
+#include <QMenuBar>
+#include <QSplitter>
+#include <QStatusBar>
+#include <QTest>
+#include <QToolBar>
+#include <QTreeWidget>
+#include <QVBoxLayout>
+
+#include "../../../tests/support/Picture.h"
+#include "resources/definitions/Definitions.h"
+#include "ui/controls/Accelerators.h"
+#include "ui/controls/CustomizeWindow.h"
+#include "ui/controls/Glyphs.h"
+#include "ui/controls/GuiController.h"
+#include "ui/controls/Themes.h"
+#include "ui/definitions/UserDefinitions.h"
+
+namespace mailer {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+
+TEST(Accelerators, GiveEachEntryALetterOfItsOwn) {
+    const struct {
+        QStringList captions, expected;
+    } cases[] = {
+        {{"&Open", "Options"}, {"&Open", "O&ptions"}},
+        {{"Save && Exit"}, {"&Save && Exit"}},
+        {{"Info"}, {"I&nfo"}},
+        {{"list"}, {"li&st"}},
+        {{"Copy", "Cut"}, {"&Copy", "C&ut"}},
+        {{QString::fromUtf8("École")}, {QString::fromUtf8("É&cole")}},
+        {{"..."}, {"..."}},
+        {{"ab", "a"}, {"a&b", "&a"}},      // the second has no other letter
+        {{"&a", "&a"}, {"&a", "&a"}},      // neither has: they share it
+        {{"&Find", "F"}, {"Fi&nd", "&F"}}, // its own mark gives way when that serves more entries
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(AssignAccelerators(c.captions), c.expected) << c.captions[0].toStdString();
+}
+
+// The main window's menus and bars, with empty panes under the names that the definitions know.
+class MenuWindow : public QMainWindow, public IPropertyClient {
+public:
+    MenuWindow(TPropertyManager& manager, TGUIController& controller) {
+        setWindowTitle(QStringLiteral("Velora"));
+        resize(1180, 720);
+        for (const NameId id : {"MailerForm"_id, "MsgCtl"_id, "ViewFrame"_id}) {
+            collections.push_back(manager.CreateInstance(id));
+            collections.back()->AddClient(this);
+        }
+        auto* folders = new QTreeWidget;
+        folders->setObjectName(QStringLiteral("xtFolders"));
+        folders->setHeaderHidden(true);
+        auto* list = new QTreeWidget;
+        list->setObjectName(QStringLiteral("XMLV"));
+        list->setHeaderLabels(
+            {QStringLiteral("From"), QStringLiteral("Subject"), QStringLiteral("Received")});
+        auto* across = new QSplitter;
+        across->addWidget(Named("ffFolders", folders));
+        across->addWidget(Named("LFrame", list));
+        across->setSizes({260, 900});
+        setCentralWidget(across);
+        statusBar()->showMessage(QStringLiteral("Ready"));
+        std::vector<TPropertyCollection*> all;
+        for (const auto& collection : collections) all.push_back(collection.get());
+        controller.ApplyLayoutCollection("MailerForm"_id, this, all);
+    }
+
+    void PropertyChanged(TProperty& property, NameId) override { told.push_back(property.Id()); }
+
+    std::vector<std::unique_ptr<TPropertyCollection>> collections;
+    std::vector<NameId> told;
+
+private:
+    static QWidget* Named(const char* name, QWidget* inner) {
+        auto* frame = new QWidget;
+        frame->setObjectName(QString::fromLatin1(name));
+        auto* layout = new QVBoxLayout(frame);
+        layout->setContentsMargins(0, 0, 0, 0);
+        layout->addWidget(inner);
+        return frame;
+    }
+};
+
+class Controls : public ::testing::Test {
+protected:
+    void SetUp() override {
+        static const bool kFollows = (FollowApplicationColors(), true);
+        ASSERT_TRUE(kFollows && manager_.CompileBuiltIn("kvmain.def", ReadBuiltInSource));
+        controller_ = std::make_unique<TGUIController>(manager_);
+    }
+    std::unique_ptr<MenuWindow> Show() {
+        auto window = std::make_unique<MenuWindow>(manager_, *controller_);
+        window->show();
+        window->activateWindow();
+        EXPECT_TRUE(QTest::qWaitForWindowActive(window.get()));
+        return window;
+    }
+
+    TPropertyManager manager_;
+    std::unique_ptr<TGUIController> controller_;
+};
+
+TEST_F(Controls, AMenuEntryRunsItsCommand) {
+    const auto window = Show();
+    auto* message = window->findChild<QMenu*>(QStringLiteral("MenuMessage"));
+    ASSERT_TRUE(message);
+    message->popup({0, 0});
+    QTest::keyClick(message, Qt::Key_R); // Reply
+    EXPECT_THAT(window->told, ElementsAre("MessageAction"_id));
+    EXPECT_EQ(window->collections[1]->GetInt("MessageAction"_id), "MsgReply"_id);
+
+    auto* pane = window->findChild<QAction*>(QStringLiteral("ViewMsgAuto"));
+    EXPECT_TRUE(pane->isChecked());
+    window->collections[0]->SetBool("ViewMsgAuto"_id, false);
+    EXPECT_FALSE(pane->isChecked());
+}
+
+TEST_F(Controls, EveryEntryOfTheMenusIsReachedByAKey) {
+    const auto window = Show();
+    for (QMenu* menu : window->menuBar()->findChildren<QMenu*>() + window->findChildren<QMenu*>()) {
+        emit menu->aboutToShow();
+        for (const QAction* action : menu->actions()) {
+            const QString text = action->text().section(u'\t', 0, 0);
+            EXPECT_TRUE(!action->isVisible() || action->isSeparator() || text.contains(u'&'))
+                << menu->objectName().toStdString() << ": " << text.toStdString();
+        }
+    }
+}
+
+TEST_F(Controls, TheInnermostPartAroundTheFocusGetsAKey) {
+    const auto window = Show();
+    const auto press = [&](const char* control) {
+        auto* widget = window->findChild<QWidget*>(QString::fromLatin1(control));
+        widget->setFocus();
+        QTest::keyClick(widget, Qt::Key_Delete);
+        return std::exchange(window->told, {});
+    };
+    EXPECT_THAT(press("xtFolders"), ElementsAre("FolderDelete"_id));
+    EXPECT_THAT(press("XMLV"), ElementsAre("MessageDelete"_id));
+    EXPECT_THAT(press("QuickSearch"), IsEmpty()); // it deletes a letter
+}
+
+TEST_F(Controls, AMovedBarIsThereAfterARestart) {
+    {
+        const auto window = Show();
+        auto* bar = window->findChild<QToolBar*>(QStringLiteral("MailerForm_Main"));
+        QTest::qWait(600); // until the places of a new window are known
+        window->addToolBar(Qt::LeftToolBarArea, bar);
+        window->findChild<QToolBar*>(QStringLiteral("MailerForm_Go"))->show();
+        QTest::qWait(600);
+    }
+    TPropertyManager later;
+    ASSERT_TRUE(later.CompileBuiltIn("kvmain.def", ReadBuiltInSource));
+    ASSERT_TRUE(later.CompileUser(WriteUserChanges(manager_)));
+    TGUIController controller(later);
+    MenuWindow window(later, controller);
+    window.show();
+    auto* bar = window.findChild<QToolBar*>(QStringLiteral("MailerForm_Main"));
+    EXPECT_EQ(window.toolBarArea(bar), Qt::LeftToolBarArea);
+    EXPECT_TRUE(window.findChild<QToolBar*>(QStringLiteral("MailerForm_Go"))->isVisible());
+    EXPECT_TRUE(window.findChild<QToolBar*>(QStringLiteral("MailerForm_Tools"))->isHidden());
+}
+
+TEST_F(Controls, EveryGlyphOfTheDefinitionsIsInTheIconTheme) {
+    const auto check = [&](const TGuiTag& tag) {
+        if (tag.image <= TGuiTag::kNoImage) return;
+        EXPECT_FALSE(Glyph(tag.image, manager_.Names()).isNull()) << manager_.Names().NameOf(tag.image);
+    };
+    const std::function<void(const std::vector<LayoutNode>&)> checkNodes = [&](const auto& nodes) {
+        for (const LayoutNode& node : nodes) {
+            check(node.attributes.tag);
+            checkNodes(node.children);
+        }
+    };
+    for (const NameId id : manager_.LayoutIds()) checkNodes(manager_.GetLayout(id)->nodes);
+    for (const NameId id : {"MailerForm"_id, "MsgCtl"_id, "ViewFrame"_id}) {
+        for (const PropertyDefinition& property : manager_.FindCollection(id)->properties) {
+            check(property.tag);
+            for (const auto& entry : property.list.entries) check(entry.attributes.tag);
+        }
+        for (const auto& [name, item] : manager_.FindCollection(id)->items) check(item.attributes.tag);
+    }
+}
+
+TEST_F(Controls, LookRightInLightAndDark) {
+    for (const char* theme : {"Light", "Dark"}) {
+        ApplyTheme(theme);
+        const auto window = Show();
+        const QString suffix = u'-' + QString::fromLatin1(theme);
+        SavePicture(*window, QStringLiteral("menus") + suffix);
+        for (const char* name :
+             {"MenuFile", "MenuView", "MenuMessage", "MenuTools", "MarkMenu", "MailerForm_ListPopupPopup"}) {
+            auto* menu = window->findChild<QMenu*>(QString::fromLatin1(name));
+            ASSERT_TRUE(menu) << name;
+            menu->popup({0, 0});
+            EXPECT_LT(menu->height(), 768) << name;
+            SavePicture(*menu, QString::fromLatin1(name) + suffix);
+            menu->close();
+        }
+        CustomizeWindow customize(*controller_, window.get(), "MailerForm_Main"_id);
+        customize.show();
+        SavePicture(customize, QStringLiteral("customize") + suffix);
+    }
+    ApplyTheme("Default");
+}
+
+}
+}
