@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/Texts.h"
 
 namespace mailer {
 namespace {

@@ -199,7 +199,8 @@ TEST_F(Controls, LookRightInLightAndDark) {
         const QString suffix = u'-' + QString::fromLatin1(theme);
         SavePicture(*window, QStringLiteral("menus") + suffix);
         for (const char* name :
-             {"MenuFile", "MenuView", "MenuMessage", "MenuTools", "MarkMenu", "MailerForm_ListPopupPopup"}) {
+             {"MenuFile", "MenuEdit", "MenuView", "MenuGo", "MenuMessage", "MenuFolder", "MenuAccount",
+              "MenuTools", "MenuOptions", "MenuHelp", "MarkMenu", "MailerForm_ListPopupPopup"}) {
             auto* menu = window->findChild<QMenu*>(QString::fromLatin1(name));
             ASSERT_TRUE(menu) << name;
             menu->popup({0, 0});
