@@ -16,6 +16,7 @@
 #include "../../../tests/support/Picture.h"
 #include "resources/definitions/Definitions.h"
 #include "ui/controls/Accelerators.h"
+#include "ui/controls/CommandTable.h"
 #include "ui/controls/CustomizeWindow.h"
 #include "ui/controls/Glyphs.h"
 #include "ui/controls/GuiController.h"
@@ -123,6 +124,26 @@ TEST_F(Controls, AMenuEntryRunsItsCommand) {
     EXPECT_TRUE(pane->isChecked());
     window->collections[0]->SetBool("ViewMsgAuto"_id, false);
     EXPECT_FALSE(pane->isChecked());
+}
+
+TEST_F(Controls, AWindowRunsOneCommandAtATime) {
+    struct Window : QWidget {
+        void Ask(TProperty& property) {
+            ran.push_back("Ask");
+            property.Collection()
+                .FindProperty("Exit"_id)
+                ->Fire(); // as from a menu while the question is open
+        }
+        void Quit(TProperty&) { ran.push_back("Quit"); }
+        std::vector<std::string> ran;
+    } window;
+    static constexpr Command<Window> kCommands[] = {{"About"_id, &Window::Ask}, {"Exit"_id, &Window::Quit}};
+    const auto collection = manager_.CreateInstance("MailerForm"_id);
+    const CommandRunner<Window> runner(window, *collection, kCommands);
+    collection->FindProperty("About"_id)->Fire();
+    EXPECT_THAT(window.ran, ElementsAre("Ask"));
+    collection->FindProperty("Exit"_id)->Fire();
+    EXPECT_THAT(window.ran, ElementsAre("Ask", "Quit"));
 }
 
 TEST_F(Controls, EveryEntryOfTheMenusIsReachedByAKey) {

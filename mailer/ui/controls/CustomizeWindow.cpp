@@ -21,6 +21,7 @@
 #include "ui/controls/ShortcutEditor.h"
 #include "ui/controls/WindowLayouts.h"
 #include "ui/definitions/Placement.h"
+#include "ui/dialogs/FormPlacement.h"
 
 namespace mailer {
 namespace {
@@ -31,10 +32,14 @@ constexpr int kItem = Qt::UserRole + 1;
 
 const char* GlyphOf(NameId layoutType) {
     switch (layoutType) {
-        case LayoutType::MenuBar: return "application_menu";
-        case LayoutType::ToolBar: return "configure_toolbars";
-        case LayoutType::PopupMenu: return "view_list_text";
-        default: return "configure_shortcuts";
+        case LayoutType::MenuBar:
+            return "application_menu";
+        case LayoutType::ToolBar:
+            return "configure_toolbars";
+        case LayoutType::PopupMenu:
+            return "view_list_text";
+        default:
+            return "configure_shortcuts";
     }
 }
 
@@ -75,6 +80,7 @@ CustomizeWindow::CustomizeWindow(TGUIController& controller, QWidget* window, Na
     all->addWidget(tabs);
     all->addWidget(buttons);
     resize(960, 620);
+    LoadFormSizes(*this, "\\Customizer2");
 
     FillCommands();
     FillBars(layout);
@@ -498,6 +504,11 @@ bool CustomizeWindow::HasChanges() const {
         return true;
     return std::any_of(editors_.begin(), editors_.end(),
                        [](const auto& entry) { return entry.second.IsChanged(); });
+}
+
+void CustomizeWindow::done(int result) {
+    SaveFormSizes(*this, "\\Customizer2");
+    QDialog::done(result);
 }
 
 void CustomizeWindow::accept() {

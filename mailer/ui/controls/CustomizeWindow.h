@@ -25,6 +25,7 @@ public:
     CustomizeWindow(TGUIController& controller, QWidget* window, NameId layout);
 
     void accept() override;
+    void done(int result) override;
     void reject() override;
 
 protected:

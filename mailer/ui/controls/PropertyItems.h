@@ -2,8 +2,8 @@
 
 #include <QAction>
 #include <QObject>
-#include <QWidget>
 #include <QPointer>
+#include <QWidget>
 
 #include "ui/definitions/PropertyManager.h"
 
