@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <QBuffer>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMainWindow>
@@ -20,6 +21,7 @@
 #include "ui/controls/CustomizeWindow.h"
 #include "ui/controls/Glyphs.h"
 #include "ui/controls/GuiController.h"
+#include "ui/controls/Pictures.h"
 #include "ui/controls/Themes.h"
 #include "ui/definitions/UserDefinitions.h"
 
@@ -46,6 +48,26 @@ TEST(Accelerators, GiveEachEntryALetterOfItsOwn) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(AssignAccelerators(c.captions), c.expected) << c.captions[0].toStdString();
+}
+
+TEST(Pictures, LargeOnesAreMadeSmallAndHugeOnesRefused) {
+    const auto encode = [](QSize size, const char* format) {
+        QImage image(size, QImage::Format_RGB32);
+        image.fill(Qt::red);
+        QByteArray bytes;
+        QBuffer buffer(&bytes);
+        image.save(&buffer, format);
+        return bytes;
+    };
+    EXPECT_EQ(DecodePicture(encode({800, 400}, "JPEG"), {100, 100})->size(), QSize(100, 50));
+    EXPECT_EQ(DecodePicture(encode({8, 4}, "PNG"), {100, 100})->size(), QSize(8, 4));
+
+    QByteArray huge = encode({8, 4}, "BMP");
+    huge.replace(18, 8, QByteArray::fromHex("ffff0000ffff0000")); // width and height in its header
+    const auto refused = DecodePicture(huge);
+    ASSERT_FALSE(refused);
+    EXPECT_EQ(refused.error().kind, ErrorKind::Invalid);
+    EXPECT_FALSE(DecodePicture(encode({80, 40}, "JPEG").left(100)));
 }
 
 // The main window's menus and bars, with empty panes under the names that the definitions know.

@@ -3,6 +3,7 @@
 
 #include "core/Log.h"
 #include "core/TestData.h"
+#include "ui/definitions/LayoutEditor.h"
 #include "ui/definitions/Placement.h"
 #include "ui/definitions/UserDefinitions.h"
 
@@ -197,6 +198,40 @@ TEST(UserChanges, EditsOutliveANewVersionOfTheLayout) {
     EXPECT_EQ(updated->User().edits, manager->User().edits);
     EXPECT_THAT(Outline(*updated, "Menu"_id), HasSubstr("File(Mine(Open) Open Save Ring - Close) More"));
     EXPECT_FALSE(updated->CompileUser("property collection [Window] {}"));
+}
+
+TEST(LayoutEditor, KeepsOnlyWhatMakesADifference) {
+    const auto manager = Compiled();
+    ASSERT_TRUE(manager->CompileUser("update property layout [Menu] { select [Window].[Gone] delete }"));
+    const auto kept = manager->User().edits;
+    const auto place = [](const LayoutEditor& editor, NodeAddress address) {
+        return *const_cast<LayoutEditor&>(editor).Layout().Find(address);
+    };
+    const NodeAddress kind{{.reference = {"Window"_id, "Kind"_id}}};
+    const NodeAddress save{{.reference = {"Window"_id, "File"_id}}, {.reference = {"Window"_id, "Save"_id}}};
+
+    LayoutEditor idle(*manager, "Menu"_id);
+    LayoutNode close;
+    close.reference = {"Window"_id, "Close"_id};
+    idle.Delete(idle.InsertAfter(place(idle, kind), close));
+    idle.Move(idle.Move(place(idle, save), -2), 2);
+    ItemAttributes hidden;
+    hidden.hidden = true;
+    idle.SetAttributes(place(idle, kind), hidden);
+    idle.SetAttributes(place(idle, kind), {});
+    idle.StoreIn(*manager);
+    EXPECT_EQ(manager->User().edits, kept); // of a version that had more
+
+    LayoutEditor busy(*manager, "Menu"_id);
+    busy.InsertInto(place(busy, kind), close);
+    busy.Move(busy.Move(busy.Move(place(busy, save), -1), -1), 1);
+    busy.SetAttributes(place(busy, kind), hidden);
+    busy.StoreIn(*manager);
+    EXPECT_EQ(Outline(*manager, "Menu"_id).substr(0, 35), "File(Open Save - Close) Kind(Close)");
+    EXPECT_TRUE(manager->GetLayout("Menu"_id)->nodes[1].attributes.hidden);
+    EXPECT_EQ(manager->User().edits["Menu"_id].steps.size(), 8u); // each with the selection before it
+    ASSERT_TRUE(manager->CompileUser(WriteUserChanges(*manager)));
+    EXPECT_EQ(manager->GetLayout("Menu"_id)->nodes, busy.Layout().nodes);
 }
 
 TEST(UserChanges, OnlyMovedBarsAreWritten) {
