@@ -169,17 +169,18 @@ TMailFolder::Identity TMailFolder::GetIdentity() const {
         const std::string text(Trim(Get(own)));
         return text.empty() ? std::string(Trim(Account().Get(account))) : text;
     };
-    const auto full = [](std::string_view name, const std::string& address) -> std::string {
-        if (address.empty()) return {};
-        TRFCAddressList list(address);
-        if (!list.empty() && !name.empty() && name != address) list.begin()->SetDisplayName(name);
-        return list.ToText();
-    };
-    return {.from = full(either(FromName, AccountProperty::FromName),
-                         either(FromAddress, AccountProperty::FromAddress)),
-            .replyTo = full(either(ReplyName, AccountProperty::ReplyName),
-                            either(ReplyAddress, AccountProperty::ReplyAddress)),
+    return {.from = FullAddress(either(FromName, AccountProperty::FromName),
+                                either(FromAddress, AccountProperty::FromAddress)),
+            .replyTo = FullAddress(either(ReplyName, AccountProperty::ReplyName),
+                                   either(ReplyAddress, AccountProperty::ReplyAddress)),
             .organization = either(Organization, AccountProperty::Organization)};
+}
+
+std::string FullAddress(std::string_view name, std::string_view address) {
+    if (Trim(address).empty()) return {};
+    TRFCAddressList list(address);
+    if (!list.empty() && !name.empty() && name != address) list.begin()->SetDisplayName(name);
+    return list.ToText();
 }
 
 }

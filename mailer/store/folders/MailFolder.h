@@ -144,4 +144,7 @@ private:
     FolderCounts applied_; // what the folders above have counted of its own messages
 };
 
+// "Name <address>" for people; the address alone without a name, and nothing without an address.
+std::string FullAddress(std::string_view name, std::string_view address);
+
 }

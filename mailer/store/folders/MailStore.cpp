@@ -6,6 +6,7 @@
 #include "core/Ascii.h"
 #include "core/Log.h"
 #include "core/Unicode.h"
+#include "store/folders/ContactsFolder.h"
 
 namespace mailer {
 
@@ -24,6 +25,8 @@ constexpr std::string_view kFolderLine = "\\\\\\", kAccountLine = "\\\\"; // of 
 MailStore::MailStore(const StoreContext& context)
     : context_(context), changes_(context.mainQueue), accounts_(context_) {
     changes_.SetFirst([this](std::vector<FolderChange>& changes) { ApplyCounts(changes); });
+    creator_.RegisterFolderClass(TMyContactsFolder::kClassId,
+                                 [] { return std::make_unique<TMyContactsFolder>(); });
 }
 
 MailStore::~MailStore() {
@@ -269,6 +272,13 @@ Result<TMailFolder*> MailStore::MakeFolder(std::string_view path, const TUser& a
     }
     if (!folder->IsRoot()) return folder;
     return tree.Ensure(StandardFolder::Inbox);
+}
+
+Result<TMailFolder*> MailStore::GetContactsFolder() {
+    FolderTree& tree = Folders(Root());
+    for (TMailFolder* folder : tree.Root().Subfolders())
+        if (folder->ClassId() == TMyContactsFolder::kClassId) return folder;
+    return tree.Add(tree.Root(), TMyContactsFolder::kName, TMyContactsFolder::kClassId);
 }
 
 // Brings what changed in a folder to those above it, so that one new message costs one addition for each.

@@ -76,6 +76,8 @@ public:
     TMailFolder* FindFolderByNumber(std::uint32_t number) const;
     // Makes what is missing of the path. One without an account begins at `account`.
     Result<TMailFolder*> MakeFolder(std::string_view path, const TUser& account);
+    // Made on first use.
+    Result<TMailFolder*> GetContactsFolder();
     // Any thread.
     Ref<FolderHandle> FindHandle(std::uint32_t number) const;
 
