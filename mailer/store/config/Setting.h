@@ -8,7 +8,8 @@
 namespace mailer {
 
 // Sets of settings that are read and written together. The numbers are bits of a mask.
-enum SettingGroup : std::uint32_t {
+namespace SettingGroup {
+enum : std::uint32_t {
     Startup = 0x001,
     WindowPlaces = 0x002, // kept for each screen; see Settings::LoadWindows
     LastFolders = 0x004,
@@ -22,6 +23,7 @@ enum SettingGroup : std::uint32_t {
     PgpSettings = 0x1000,  // in a file of their own
     SMimeSettings = 0x2000 // in a file of their own
 };
+}
 
 enum class SettingKind : std::uint8_t {
     Boolean,

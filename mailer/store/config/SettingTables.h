@@ -7,6 +7,7 @@
 namespace mailer::setting_tables {
 
 using namespace std::string_view_literals;
+using namespace SettingGroup;
 
 // Of a place on the screen or a size: not known yet.
 inline constexpr int kUnset = -2147483647;

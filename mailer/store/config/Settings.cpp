@@ -2,6 +2,8 @@
 
 namespace mailer {
 
+using namespace SettingGroup;
+
 namespace {
 
 std::string NameOf(const SettingBlock& block, const Setting& setting) {
@@ -158,6 +160,8 @@ void Settings::Load(TConfigStorageIni& storage, std::uint32_t groups) {
             if (minutes > 0 && minutes < 100'000)
                 values_.Set(kSetting<"Redial delay">, static_cast<std::int32_t>(minutes * 60));
         }
+        if (const std::string order = storage.ReadString("MslOrder"); !storage.Has("MslOrder2"))
+            values_.Set(kSetting<"MslOrder2">, Join(SplitLines(order), "*"));
     }
     if (groups & EditorSettings) {
         storage.OpenSection("Editor");

@@ -114,7 +114,7 @@ public:
     TDataContainer Copy() const;
     void Apply(const TDataContainer& edited);
 
-    // A key that the file lacks leaves the present value alone. `groups` are bits of SettingGroup other than
+    // A key that the file lacks leaves the present value alone. `groups` are bits of SettingGroup, other than
     // WindowPlaces.
     void Load(TConfigStorageIni& storage, std::uint32_t groups);
     // Hands the values over to the storage, whose Store() writes the file.

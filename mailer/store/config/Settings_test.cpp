@@ -6,6 +6,8 @@
 #include "store/config/Settings.h"
 
 namespace mailer {
+
+using namespace SettingGroup;
 namespace {
 
 constexpr std::uint32_t kAllGroups = 0xFFFF & ~WindowPlaces;

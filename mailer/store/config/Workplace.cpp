@@ -7,6 +7,8 @@
 
 namespace mailer {
 
+using namespace SettingGroup;
+
 namespace fs = std::filesystem;
 
 namespace {
