@@ -62,9 +62,7 @@ TEST(Pictures, LargeOnesAreMadeSmallAndHugeOnesRefused) {
     EXPECT_EQ(DecodePicture(encode({800, 400}, "JPEG"), {100, 100})->size(), QSize(100, 50));
     EXPECT_EQ(DecodePicture(encode({8, 4}, "PNG"), {100, 100})->size(), QSize(8, 4));
 
-    QByteArray huge = encode({8, 4}, "BMP");
-    huge.replace(18, 8, QByteArray::fromHex("ffff0000ffff0000")); // width and height in its header
-    const auto refused = DecodePicture(huge);
+    const auto refused = DecodePicture("P6 30000 30000 255\n..."); // a header and nothing behind it
     ASSERT_FALSE(refused);
     EXPECT_EQ(refused.error().kind, ErrorKind::Invalid);
     EXPECT_FALSE(DecodePicture(encode({80, 40}, "JPEG").left(100)));
