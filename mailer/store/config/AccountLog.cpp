@@ -5,6 +5,7 @@
 #include <deque>
 #include <map>
 #include <mutex>
+#include <utility>
 
 #include "core/Ascii.h"
 #include "core/DataFiles.h"
@@ -144,8 +145,7 @@ TLogThread::TLogThread(StoredFiles& files, Listener listener)
 
 TLogThread::~TLogThread() {
     watcher_ = {};
-    const std::lock_guard lock(state_->mutex); // what is posted from here on belongs to no account
-    thread_.RequestStop();
+    thread_.RequestStop(); // it ends when nothing waits any more
 }
 
 void TLogThread::AddAccount(std::uint32_t account, const std::filesystem::path& folder,

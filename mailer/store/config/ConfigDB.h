@@ -83,7 +83,7 @@ public:
     Status StoreTagLabel(std::string_view name, const TTagLabel& label);
 
     // Takes over the header fields, view modes, tabs, card-file links and confirmations of another
-    // configuration file, such as one from a backup. That file stays as it is.
+    // configuration file, such as one unpacked from a backup. Removing that file is left to the caller.
     Status Import(StoredFiles& files, const std::filesystem::path& file);
 
 protected:
