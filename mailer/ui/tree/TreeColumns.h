@@ -1,17 +1,18 @@
 #pragma once
 
 #include <QColor>
+#include <QFont>
 #include <QIcon>
 #include <QString>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "core/DataContainer.h"
 #include "ui/tree/TreeNodes.h"
 
 class QPainter;
-class QFont;
 class QWidget;
 
 namespace mailer {
@@ -34,9 +35,13 @@ Q_DECLARE_FLAGS(TXTVDrawStates, TXTVDrawState)
 
 // How a row or a cell looks, beside its text. What is left as it is follows the desktop.
 struct TreeLook {
-    QIcon glyph; // before the text
+    TXTVDrawStates states; // given: what the row is at this moment
+    QIcon glyph;           // before the text
     QColor color;
     QColor background;
+    QColor selectedColor; // while the row is selected
+    QColor selectedBackground;
+    std::optional<QFont> font; // in place of the view's
     bool bold = false;
     bool italic = false;
     bool strikeOut = false;
@@ -69,13 +74,15 @@ public:
                                    kFirstWidth = 320000, kFirstSortKey = 330000, kFirstCaption = 440000;
     static constexpr int kMaxColumns = 1024;
 
-    // What the owner answers. `columnId` is the number that the column was added with.
+    // What the owner answers. `columnId` is the number that the column was added with. The text also serves
+    // searching and screen readers, so a cell that is painted as a picture has one too.
     virtual QString GetText(TreeNode node, NodeData data, int columnId) const = 0;
     virtual void GetRowLook(TreeNode, NodeData, TreeLook&) const {}
     virtual void GetCellLook(TreeNode, NodeData, int /*columnId*/, TreeLook&) const {} // begins as the row's
     // Paints a cell in its own way; the default paints glyph and text.
     virtual void DrawCell(QPainter& painter, const TreeCell& cell) const;
     virtual QString GetCaption(int columnId) const; // SetCaption's, unless overridden
+    // Shown alone where the caption does not fit beside it.
     virtual QIcon GetCaptionGlyph(int /*columnId*/) const { return {}; }
     // Shown while the mouse rests on a cell; the default shows a text that is cut.
     virtual QString GetHint(TreeNode, NodeData, int /*columnId*/) const { return {}; }

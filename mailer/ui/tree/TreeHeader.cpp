@@ -4,6 +4,7 @@
 #include <QContextMenuEvent>
 #include <QHelpEvent>
 #include <QMenu>
+#include <QMetaMethod>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QStyleOptionHeader>
@@ -105,6 +106,7 @@ void TreeHeader::PaintCell(QPainter& painter, int column) {
     const int room = option.rect.width() - 2 * style()->pixelMetric(QStyle::PM_HeaderMargin, &option, this) -
                      (option.icon.isNull() ? 0 : 20) - (key == keys.end() ? 0 : 16) -
                      fontMetrics().horizontalAdvance(place);
+    if (!option.icon.isNull() && fontMetrics().horizontalAdvance(option.text) > room) option.text.clear();
     option.text = fontMetrics().elidedText(option.text, Qt::ElideRight, std::max(room, 0));
     painter.save();
     painter.setClipRect(option.rect);
@@ -206,7 +208,10 @@ void TreeHeader::leaveEvent(QEvent*) {
 }
 
 void TreeHeader::contextMenuEvent(QContextMenuEvent* event) {
-    if (view_.Options() & xtoMoveColumns) OpenMenu(event->globalPos());
+    if (view_.isSignalConnected(QMetaMethod::fromSignal(&TXTreeView::HeaderMenuRequested)))
+        emit view_.HeaderMenuRequested(event->globalPos());
+    else if (view_.Options() & xtoMoveColumns)
+        OpenMenu(event->globalPos());
 }
 
 void TreeHeader::OpenMenu(QPoint globalPosition) {

@@ -242,7 +242,7 @@ void TXTreeView::mouseReleaseEvent(QMouseEvent* event) {
     if (hit.part == TreePart::CheckBox) {
         nodes_->SelectNode(node);
         ToggleCheck(node, press.keys);
-    } else if (press.keys || (hit.part == TreePart::Text && !press.hadFocus)) {
+    } else if (press.keys || (hit.part == TreePart::Text && !press.hadFocus && !everyClickCounts_)) {
         return;
     }
     emit ItemClicked(node, columns_->GetColumnKey(hit.column), hit.part);

@@ -15,7 +15,8 @@ constexpr int kMargin = 4;               // beside the text
 constexpr int kMaxShownText = 500;       // characters; no cell shows more
 constexpr double kQuietSelection = 0.16; // how far the selection stands out while the keyboard is elsewhere
 
-QFont FontOf(const TreeLook& look, QFont font, bool underlined = false) {
+QFont FontOf(const TreeLook& look, const QFont& ofView, bool underlined = false) {
+    QFont font = look.font.value_or(ofView);
     font.setBold(look.bold || font.bold());
     font.setItalic(look.italic || font.italic());
     font.setStrikeOut(look.strikeOut);
@@ -126,12 +127,14 @@ void TXTreeView::PaintRow(QPainter& painter, int row, const QRect& rect) {
 
     const QPalette& colors = palette();
     const QColor base = colors.color(QPalette::Base), text = colors.color(QPalette::Text);
-    const QColor selection = strong ? colors.color(QPalette::Active, QPalette::Highlight)
-                                    : BlendColors(base, text, kQuietSelection);
+    QColor selection = strong ? colors.color(QPalette::Active, QPalette::Highlight)
+                              : BlendColors(base, text, kQuietSelection);
     const QColor selectedText = strong ? colors.color(QPalette::Active, QPalette::HighlightedText) : text;
 
     TreeLook rowLook;
+    rowLook.states = states;
     columns_->GetRowLook(node, data, rowLook);
+    if (states & xdsSelected && rowLook.selectedBackground.isValid()) selection = rowLook.selectedBackground;
     if (states & xdsSelected)
         painter.fillRect(rect, selection);
     else if (rowLook.background.isValid())
@@ -152,7 +155,8 @@ void TXTreeView::PaintRow(QPainter& painter, int row, const QRect& rect) {
         TreeCell drawn{node, data, columns_->GetColumnKey(column), {}, states, {}, look};
         const bool hot = hot_.node == node && hot_.column == column;
         drawn.states.setFlag(xdsHotTrack, hot);
-        drawn.color = states & xdsSelected   ? selectedText
+        const QColor marked = look.selectedColor.isValid() ? look.selectedColor : selectedText;
+        drawn.color = states & xdsSelected   ? marked
                       : states & xdsDisabled ? colors.color(QPalette::Disabled, QPalette::Text)
                       : hot                  ? colors.color(QPalette::Link)
                       : look.color.isValid() ? look.color

@@ -34,7 +34,7 @@ enum TXTVOption : std::uint16_t {
 Q_DECLARE_FLAGS(TXTVOptions, TXTVOption)
 Q_DECLARE_OPERATORS_FOR_FLAGS(TXTVOptions)
 
-enum class TreePart { None, Indent, Expander, CheckBox, Glyph, Text };
+enum class TreePart { None, Indent, Expander, CheckBox, Text }; // a glyph belongs to the text
 
 // What lies at a point.
 struct TreeHit {
@@ -95,6 +95,8 @@ public:
     void SetRightArrowMovesDown(bool on) { rightMovesDown_ = on; } // on nodes without children
     void SetSearchAnywhere(bool on) { searchAnywhere_ = on; }      // typing finds text inside, too
 
+    void SetEveryClickCounts(bool on) { everyClickCounts_ = on; } // see ItemClicked
+
     // Selecting; each scrolls the node into view.
     void SelectNode(TreeNode node, bool center = false);
     void SelectData(NodeData data) { SelectNode(nodes_->FindNodeByData(data)); }
@@ -143,12 +145,14 @@ signals:
     void SelectionChanged();
     // A double click, or Return on a node without children.
     void ItemActivated(mailer::TreeNode node, int columnId);
-    // A click on a special part, or on the text of the node that had the focus before.
+    // A click without Shift and Ctrl on a special part, or on the text of the node that had the focus before.
     void ItemClicked(mailer::TreeNode node, int columnId, mailer::TreePart part);
     void ItemExpanded(mailer::TreeNode node, bool expanded);
     void ItemChecked(mailer::TreeNode node, bool checked); // one by one, not by SetCheckedTree
     void CheckClicked();                                   // after every check by the user
     void HeaderClicked(int columnId);
+    // In place of the menu that xtoMoveColumns brings.
+    void HeaderMenuRequested(QPoint globalPosition);
     // By mouse or by key, after the row under the mouse was selected.
     void MenuRequested(QPoint globalPosition, mailer::TreeNode node);
 
@@ -258,6 +262,7 @@ private:
     bool dragAllowed_ = false;
     bool reordering_ = false;
     bool searchAnywhere_ = false;
+    bool everyClickCounts_ = false;
     int maxAutoLevel_ = 5;
     int rowShading_ = 0;
 
