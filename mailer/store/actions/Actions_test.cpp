@@ -5,7 +5,9 @@
 #include <set>
 
 #include "store/accounts/TestContext.h"
+#include "store/actions/FolderJobs.h"
 #include "store/actions/MailActions.h"
+#include "store/services/FolderMaintenance.h"
 
 namespace mailer {
 namespace {
@@ -135,6 +137,41 @@ TEST(MailActions, NamesFindTheFirstRegistrationForTheFoldersKindAndAliasesFollow
     const auto actions = office.actions.CreateFolderActionsForMessages("flag", messages);
     ASSERT_EQ(actions.size(), 2u);
     EXPECT_EQ(actions[0]->MessageCount(), 2u);
+}
+
+TEST(FolderJobs, ReportWhatReallyHappened) {
+    TestContext test;
+    Office office(test);
+    FolderJobs jobs(office.store, office.actions);
+    const auto run = [&](const char* name, TMailFolder* folder, const FolderJobSettings& settings = {}) {
+        const auto actions = jobs.CreateFolderActions(name, {folder}, false, settings);
+        EXPECT_EQ(actions.size(), 1u) << name;
+        FolderJobResult result;
+        jobs.Run(actions, [&](const FolderJobResult& all) { result = all; })->Wait();
+        test.mainQueue.Drain();
+        return result;
+    };
+    office.Fill(*office.inbox, 3);
+    office.Fill(*office.inbox, 2); // the same two again
+    EXPECT_EQ(run("undupe", office.inbox).removed, 2u);
+    const auto found = run("search.replied", office.inbox, {.messageId = "<1@x.org>"});
+    ASSERT_TRUE(found.found);
+    EXPECT_EQ(found.found->folder, office.inbox->Number());
+    run("mark.all.read", office.inbox);
+    EXPECT_EQ(office.inbox->Handle()->GetCounts(), (FolderCounts{3, 0}));
+
+    // Parked messages stay where they are, and only what is gone for good makes room.
+    const auto numbers = FindMessagesToEmpty(*office.inbox->Handle());
+    MessageValues park;
+    park.setFlags = MessageFlag::Parked;
+    office.Do(office.actions.SetValues(*office.inbox, {numbers->data(), 1}, park));
+    EXPECT_EQ(run("empty", office.inbox).removed, 2u);
+    EXPECT_EQ(office.inbox->Handle()->GetCounts().total, 1);
+    const auto emptied = run("empty.compress", office.trash);
+    EXPECT_EQ(emptied.removed, 4u); // the duplicates too
+    EXPECT_GT(emptied.bytesGained, 0);
+    EXPECT_EQ(run("check.integrity", office.inbox).problems, 0u);
+    EXPECT_TRUE(jobs.CreateFolderActions("no.such.job", {}, true).empty());
 }
 
 TEST(MailActions, AMoveEndedByForceLosesNothing) {

@@ -153,11 +153,7 @@ Result<MailActions::Action> MailActions::CreateMsgDeleteAction(TMailFolder& fold
     const bool markRead = !folder.Account().Get(AccountProperty::KeepDeletedUnread);
     DeleteTarget target = folder.GetDeleteTarget(how == DeleteHow::Alternative);
     if (how == DeleteHow::MarkOnly) target = {DeleteMode::MarkOnly, nullptr};
-    if (how == DeleteHow::ToTrash) {
-        target = {DeleteMode::ToTrash, nullptr};
-        for (TMailFolder* candidate : folder.Tree().Root().Subfolders())
-            if (candidate->GetStandardFolder() == StandardFolder::Trash) target.folder = candidate;
-    }
+    if (how == DeleteHow::ToTrash) target = folder.Tree().TrashTarget();
     if (target.mode == DeleteMode::MarkOnly || target.folder == &folder) {
         MessageValues values;
         values.setFlags = MessageFlag::Deleted | (markRead ? MessageFlag::Read : 0);
