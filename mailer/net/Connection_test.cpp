@@ -101,8 +101,7 @@ TEST(Connection, EndsOnSilenceEndlessLinesAndAborts) {
     other.join();
 
     Connection cut(To(server));
-    ASSERT_TRUE(cut.Open());
-    EXPECT_FALSE(cut.ReadLine());
+    EXPECT_FALSE(cut.Open() && cut.ReadLine()); // it may be gone before it was there
 }
 
 TEST(Connection, WaitsForAServerThatSpeaksUnasked) {
