@@ -68,6 +68,7 @@ public:
           help_(help),
           output_(output),
           options_(options),
+          resentFields_(options.isOurs ? CountResentFields(root_.Headers()) : 0),
           isFile_(root_.Headers().Has("X-Content-File")) {}
 
     Result<Envelope> Run() {
@@ -79,6 +80,14 @@ public:
     }
 
 private:
+    // A redirected message goes to the people in the block that was put in front of its header. The fields of
+    // earlier redirections stand further down.
+    static std::size_t CountResentFields(const HeaderFields& fields) {
+        std::size_t count = 0;
+        while (count < fields.Count() && StartsWithNoCase(fields.Name(count), "Resent-")) ++count;
+        return count;
+    }
+
     // ---- what the message names
 
     Status FindFiles() {
@@ -110,6 +119,11 @@ private:
 
     std::string Sender() const {
         const HeaderFields fields = root_.Headers();
+        // A report must not be answered by another one.
+        if (options_.isOurs && root_.MediaType() == "multipart/report") return {};
+        for (std::string_view name : {"Resent-Sender", "Resent-From"})
+            for (std::size_t i = 0; i < resentFields_; ++i)
+                if (EqualNoCase(fields.Name(i), name)) return ExtractAddress(fields.RawValue(i));
         const auto firstOf = [&](AddressField field) {
             for (const TRFCAddressItem& item : fields.Addresses(field))
                 if (!item.localPart.empty()) return item.GetAddress();
@@ -138,9 +152,24 @@ private:
             header += writer.Take();
             return Status();
         };
-        for (std::size_t i = 0; i < fields.Count(); ++i) {
+        for (std::size_t i = 0; i < resentFields_; ++i) {
+            const std::string_view name = fields.Name(i);
+            const bool isBlind = EqualNoCase(name, "Resent-Bcc");
+            if (!isBlind && !EqualNoCase(name, "Resent-To") && !EqualNoCase(name, "Resent-Cc")) {
+                header += Unchanged(fields, i);
+                continue;
+            }
+            const Result<TRFCAddressList> list = Expand(TRFCAddressList(UnfoldHeader(fields.RawValue(i))));
+            if (!list) return list.error();
+            if (!isBlind || options_.writeBcc) writer.Addresses(name, *list);
+            header += writer.Take();
+        }
+        for (std::size_t i = resentFields_; i < fields.Count(); ++i) {
             Status status;
-            switch (kFields.FindOr(fields.Name(i), Field::Other)) {
+            Field field = kFields.FindOr(fields.Name(i), Field::Other);
+            if (resentFields_ > 0 && (field == Field::To || field == Field::Cc)) field = Field::Other;
+            if (resentFields_ > 0 && field == Field::Bcc) field = Field::Private;
+            switch (field) {
                 case Field::To:
                     status = writeRecipients("To", AddressField::To, written[0], true);
                     break;
@@ -321,6 +350,7 @@ private:
     std::unordered_set<std::string> known_; // addresses in the envelope
     std::vector<NamedFile> files_;
     TSubstList substitutes_;
+    const std::size_t resentFields_;
     bool isFile_;        // the body of the message itself lies in a file
     bool wraps_ = false; // the message becomes the first part of a new multipart
     std::string boundary_, innerHeader_;

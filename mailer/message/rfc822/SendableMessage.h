@@ -31,13 +31,14 @@ struct SendableOptions {
 };
 
 struct Envelope {
-    std::string sender;
+    std::string sender; // empty for reports
     std::vector<std::string> recipients; // each address once
 };
 
 // Writes a stored message as it goes to the server: recipients in full, files that it only names put in,
 // fields that are for this program alone left out, CR LF at the end of every line. Everything else stays as
-// it was stored. On an error what was written is not to be sent.
+// it was stored. A redirected message, one of ours that begins with Resent- fields, goes to those whom they
+// name and to nobody else. On an error what was written is not to be sent.
 Result<Envelope> MakeSendableMessage(const TRFCMessage& message, const SendingHelp& help,
                                      OutputStream& output, const SendableOptions& options);
 

@@ -127,6 +127,21 @@ TEST_F(Sendable, PutsInListsAndHidesBlindCopies) {
     EXPECT_THAT(sent_, HasSubstr("<LIST>"));
 }
 
+TEST_F(Sendable, SendsARedirectedMessageOnlyToItsNewRecipients) {
+    const std::string message =
+        "Resent-From: Me <me@x.y>\r\nResent-To: new@x.y\r\nResent-Bcc: blind@x.y\r\nReceived: by x\r\n"
+        "Resent-To: earlier@x.y\r\nFrom: ann@x.y\r\nTo: me@x.y\r\nBcc: secret@x.y\r\n\r\ntext\r\n";
+    const Result<Envelope> envelope = Send(message);
+    ASSERT_TRUE(envelope);
+    EXPECT_EQ(envelope->sender, "me@x.y");
+    EXPECT_THAT(envelope->recipients, ElementsAre("new@x.y", "blind@x.y"));
+    EXPECT_EQ(sent_,
+              "Resent-From: Me <me@x.y>\r\nResent-To: new@x.y\r\nReceived: by x\r\n"
+              "Resent-To: earlier@x.y\r\nFrom: ann@x.y\r\nTo: me@x.y\r\n\r\ntext\r\n");
+    // From outside these fields are history.
+    EXPECT_THAT(Send(message, {})->recipients, ElementsAre("me@x.y", "secret@x.y"));
+}
+
 TEST_F(Sendable, PutsInTheFilesThatItNames) {
     Put("a, b.txt", "Linux\ntext\n");
     Put("pic.png", std::string("\x89PNG\0", 5));
