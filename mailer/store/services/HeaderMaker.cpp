@@ -47,17 +47,18 @@ std::string MakeMessageID(const TUser* account, const platform::Clock& clock) {
          time.seconds().count(), account ? DomainOf(*account) : std::string(kNoDomain)});
 }
 
-TMsgHeaderMaker::TMsgHeaderMaker(const TUser& account, const platform::Clock& clock)
+TMsgHeaderMaker::TMsgHeaderMaker(const TUser& account, const platform::Clock& clock,
+                                 const mailer::Charset* charset)
     : account_(account),
       clock_(clock),
-      writer_(CharsetOf(account),
+      writer_(charset ? *charset : CharsetOf(account),
               static_cast<mailer::HeaderEncoding>(account.Get(AccountProperty::HeaderEncoding))) {}
 
-void TMsgHeaderMaker::Text(std::string_view name, std::string_view text) {
+void TMsgHeaderMaker::AddText(std::string_view name, std::string_view text) {
     if (!Trim(text).empty()) writer_.Text(name, Trim(text));
 }
 
-void TMsgHeaderMaker::Addresses(std::string_view name, std::string_view text) {
+void TMsgHeaderMaker::AddAddresses(std::string_view name, std::string_view text) {
     writer_.Addresses(name, TRFCAddressList(text));
 }
 
@@ -66,12 +67,12 @@ void TMsgHeaderMaker::AddOriginator(const Originator& originator) {
     if (const std::string path = ExtractAddress(originator.returnPath); !path.empty())
         writer_.Raw("Return-Path", path);
     writer_.Raw("Date", FormatRFCDate(clock_.NowSeconds()));
-    Addresses("From", originator.from);
+    AddAddresses("From", originator.from);
     if (originator.nameProgram)
-        Text("X-Mailer", std::string(kProductName) + " (v" + std::string(kProductVersion) + ")");
-    Addresses("Reply-To", originator.replyTo);
-    Text("Organization", originator.organization);
-    writer_.Raw("X-Priority", kPriorities[static_cast<int>(originator.priority)]);
+        AddText("X-Mailer", std::string(kProductName) + " (v" + std::string(kProductVersion) + ")");
+    AddAddresses("Reply-To", originator.replyTo);
+    AddText("Organization", originator.organization);
+    if (originator.priority) writer_.Raw("X-Priority", kPriorities[static_cast<int>(*originator.priority)]);
 }
 
 std::string TMsgHeaderMaker::AddMessageID() {
@@ -83,11 +84,11 @@ std::string TMsgHeaderMaker::AddMessageID() {
 }
 
 void TMsgHeaderMaker::AddRecipients(const Recipients& recipients) {
-    Addresses("To", recipients.to);
-    Addresses("CC", recipients.cc);
-    Addresses("BCC", recipients.bcc);
-    Text("Subject", recipients.subject);
-    Text("Comments", recipients.comments);
+    AddAddresses("To", recipients.to);
+    AddAddresses("CC", recipients.cc);
+    AddAddresses("BCC", recipients.bcc);
+    AddText("Subject", recipients.subject);
+    AddText("Comments", recipients.comments);
     const std::string_view references = Trim(recipients.references);
     if (references.empty()) return;
     const std::size_t start = references.rfind('<'), end = references.find('>', start);

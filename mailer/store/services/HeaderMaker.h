@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -16,13 +17,14 @@ std::string MakeMessageID(const TUser* account, const platform::Clock& clock);
 // wants. Empty texts write nothing.
 class TMsgHeaderMaker {
 public:
-    TMsgHeaderMaker(const TUser& account, const platform::Clock& clock);
+    // Another charset than the account's may be given; it lives as long as this object.
+    TMsgHeaderMaker(const TUser& account, const platform::Clock& clock, const Charset* charset = nullptr);
 
     enum class Priority { High = 0, Normal = 1, Low = 2 };
     struct Originator {
         std::string_view from, replyTo, returnPath, organization;
-        Priority priority = Priority::Normal;
-        bool nameProgram = false; // an X-Mailer field
+        std::optional<Priority> priority = Priority::Normal; // without one nothing is said of it
+        bool nameProgram = false;                            // an X-Mailer field
     };
     void AddOriginator(const Originator& originator);
     // The same id however often it is called.
@@ -36,13 +38,14 @@ public:
     // Asks that a confirmation goes to the address, or to the account's own when it is empty.
     void AddConfirmationRequests(std::string_view address, bool returnReceipt, bool readingConfirmation);
 
+    // Any other field.
+    void AddAddresses(std::string_view name, std::string_view text);
+    void AddText(std::string_view name, std::string_view text);
+
     // What was added so far, each line with its end.
     std::string Take() { return writer_.Take(); }
 
 private:
-    void Addresses(std::string_view name, std::string_view text);
-    void Text(std::string_view name, std::string_view text);
-
     const TUser& account_;
     const platform::Clock& clock_;
     HeaderWriter writer_;
