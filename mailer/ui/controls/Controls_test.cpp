@@ -11,6 +11,7 @@
 #include <QStatusBar>
 #include <QTest>
 #include <QToolBar>
+#include <QToolButton>
 #include <QTreeWidget>
 #include <QVBoxLayout>
 
@@ -210,6 +211,28 @@ TEST_F(Controls, AMovedBarIsThereAfterARestart) {
     EXPECT_EQ(window.toolBarArea(bar), Qt::LeftToolBarArea);
     EXPECT_TRUE(window.findChild<QToolBar*>(QStringLiteral("MailerForm_Go"))->isVisible());
     EXPECT_TRUE(window.findChild<QToolBar*>(QStringLiteral("MailerForm_Tools"))->isHidden());
+}
+
+TEST_F(Controls, AButtonMovedInTheCustomisationWindowMovesOnTheBar) {
+    const auto window = Show();
+    const auto buttons = [&] {
+        QStringList names;
+        for (const QAction* action : window->findChild<QToolBar*>(QStringLiteral("MailerForm_Go"))->actions())
+            names += action->isSeparator() ? QStringLiteral("-") : action->objectName();
+        return names.first(4);
+    };
+    ASSERT_EQ(buttons(), QStringList({"GoBack", "GoForward", "-", "GoPreviousUnread"}));
+    {
+        CustomizeWindow customize(*controller_, window.get(), "MailerForm_Go"_id);
+        auto* layout = customize.findChild<QTreeWidget*>(QStringLiteral("xtvLayout"));
+        layout->setCurrentItem(layout->topLevelItem(0));
+        for (int i = 0; i < 2; ++i) customize.findChild<QToolButton*>(QStringLiteral("btMoveDown"))->click();
+        customize.accept();
+    }
+    QCoreApplication::processEvents();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); // of the old bars
+    EXPECT_EQ(buttons(), QStringList({"GoForward", "-", "GoBack", "GoPreviousUnread"}));
+    EXPECT_EQ(manager_.User().edits.size(), 1u);
 }
 
 TEST_F(Controls, EveryGlyphOfTheDefinitionsIsInTheIconTheme) {
