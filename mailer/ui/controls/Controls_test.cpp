@@ -256,6 +256,24 @@ TEST_F(Controls, EveryGlyphOfTheDefinitionsIsInTheIconTheme) {
     }
 }
 
+TEST_F(Controls, EveryShortcutOfTheDefinitionsIsAKey) {
+    const std::function<void(const std::vector<LayoutNode>&)> checkNodes = [&](const auto& nodes) {
+        for (const LayoutNode& node : nodes) {
+            checkNodes(node.children);
+            const auto item = node.IsMark() ? std::nullopt : manager_.Bind(node);
+            if (!item) continue;
+            for (const std::string& shortcut : item->attributes.shortcuts) {
+                EXPECT_FALSE(KeyOf(shortcut).isEmpty()) << shortcut;
+                EXPECT_EQ(KeyOf(ShortcutOf(KeyOf(shortcut))), KeyOf(shortcut)) << shortcut;
+            }
+        }
+    };
+    for (const NameId id : manager_.LayoutIds()) checkNodes(manager_.GetLayout(id)->nodes);
+    EXPECT_EQ(KeyOf("Ctrl+Num +"),
+              QKeySequence(QKeyCombination(Qt::ControlModifier | Qt::KeypadModifier, Qt::Key_Plus)));
+    EXPECT_EQ(ShortcutOf(QKeySequence(Qt::ALT | Qt::SHIFT | Qt::Key_Return)), "Shift+Alt+Enter");
+}
+
 TEST_F(Controls, LookRightInLightAndDark) {
     for (const char* theme : {"Light", "Dark"}) {
         ApplyTheme(theme);

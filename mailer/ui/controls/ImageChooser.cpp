@@ -18,6 +18,7 @@ std::optional<NameId> SelectImage(QWidget* parent, NameId current, TIdentCache& 
     dialog.setWindowTitle(Lng(NamedText::CstImages));
     auto* filter = new QLineEdit;
     filter->setClearButtonEnabled(true);
+    filter->setPlaceholderText(Lng(NamedText::CstSearchImages));
     auto* list = new QListWidget;
     list->setObjectName(QStringLiteral("xtvImages"));
     list->setIconSize({22, 22});
