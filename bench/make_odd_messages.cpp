@@ -16,76 +16,124 @@
 
 namespace {
 
-using namespace std::string_view_literals;
-
 constexpr std::string_view kSubjects[] = {
-    "Plain words"sv,
-    "=?utf-8?Q?Gr=C3=BC=C3=9Fe_aus_K=C3=B6ln?="sv,
-    "=?UTF-8?B?0J/RgNC40LLQtdGC?= =?UTF-8?B?LCDQvNC40YA=?="sv,
-    "=?utf-8?B?w?= =?utf-8?Q?=C3?= =?utf-8?Q?=A9t=C3=A9?="sv, // a character cut in two
-    "=?iso-8859-1?Q?a?= b =?iso-8859-1?Q?c=E9?="sv,
-    "=?koi8-r?B?8NLJ18XU?="sv,
-    "=?iso-2022-jp?B?GyRCRnxLXBsoQg==?="sv,
-    "=?gb2312?B?xOO6ww==?="sv,
-    "=?windows-1251?Q?=CF=F0=E8=E2=E5=F2?= and more"sv,
-    "Raw UTF-8: Grüße"sv,
-    "Raw Latin-1: Gr\xFC\xDF"sv,
-    "=?utf-8?q?lower_case=3f?="sv,
-    "=?utf-8*de?Q?With_a_language?="sv,
-    "=?utf-8?Q?never ended"sv,
-    "=?nowhere-1?Q?unknown_set?="sv,
-    "a long one that goes on\n and on\n\tover some lines"sv,
-    ""sv,
-    "Re: [list] =?utf-8?Q?glued?=to the next"sv,
+    "Plain words",
+    "=?utf-8?Q?Gr=C3=BC=C3=9Fe_aus_K=C3=B6ln?=",
+    "=?UTF-8?B?0J/RgNC40LLQtdGC?= =?UTF-8?B?LCDQvNC40YA=?=",
+    "=?utf-8?B?w?= =?utf-8?Q?=C3?= =?utf-8?Q?=A9t=C3=A9?=", // a character cut in two
+    "=?iso-8859-1?Q?a?= b =?iso-8859-1?Q?c=E9?=",
+    "=?koi8-r?B?8NLJ18XU?=",
+    "=?iso-2022-jp?B?GyRCRnxLXBsoQg==?=",
+    "=?gb2312?B?xOO6ww==?=",
+    "=?windows-1251?Q?=CF=F0=E8=E2=E5=F2?= and more",
+    "Raw UTF-8: Grüße",
+    "Raw Latin-1: Gr\xFC\xDF",
+    "=?utf-8?q?lower_case=3f?=",
+    "=?utf-8*de?Q?With_a_language?=",
+    "=?utf-8?Q?never ended",
+    "=?nowhere-1?Q?unknown_set?=",
+    "a long one that goes on\n and on\n\tover some lines",
+    "",
+    "Re: [list] =?utf-8?Q?glued?=to the next",
+    "\"=?utf-8?Q?in_quotes?=\"",
+    "=?utf-8?Q?two?==?utf-8?Q?_at_once?=",
+    "=?utf-8?Q?blanks in it=C3=A9?=",
+    "=?utf-8?B?w6k?= unpadded",
+    "=?UTF-8?Q?=F0=9F=98=80_emoji?=",
 };
 
 constexpr std::string_view kAddresses[] = {
-    "ann@example.org"sv,
-    "Ann Example <ann@example.org>"sv,
-    "\"Example, Ann\" <ann@example.org>"sv,
-    "ann@example.org (Ann Example)"sv,
-    "=?utf-8?Q?J=C3=BCrgen?= <j@example.org>, Bob <bob@example.org>"sv,
-    "=?utf-8?B?TMO2d2UsIEFubg==?= <loewe@example.org>"sv,
-    "<bare@example.org>"sv,
-    "Friends: a@example.org, Bea <b@example.org>;"sv,
-    "undisclosed-recipients:;"sv,
-    "J. Q. Public <jqp@example.org>"sv,
-    "\"Quoted \\\"inner\\\" name\" <q@example.org>"sv,
-    "Jürgen <j@example.org>"sv,
-    "one@example.org,\n two@example.org,\n\tThree <three@example.org>"sv,
-    "x@[192.168.0.1]"sv,
-    "\"odd local\"@example.org"sv,
-    "Somebody"sv,
+    "ann@example.org",
+    "Ann Example <ann@example.org>",
+    "\"Example, Ann\" <ann@example.org>",
+    "ann@example.org (Ann Example)",
+    "=?utf-8?Q?J=C3=BCrgen?= <j@example.org>, Bob <bob@example.org>",
+    "=?utf-8?B?TMO2d2UsIEFubg==?= <loewe@example.org>",
+    "<bare@example.org>",
+    "Friends: a@example.org, Bea <b@example.org>;",
+    "undisclosed-recipients:;",
+    "J. Q. Public <jqp@example.org>",
+    "\"Quoted \\\"inner\\\" name\" <q@example.org>",
+    "Jürgen <j@example.org>",
+    "one@example.org,\n two@example.org,\n\tThree <three@example.org>",
+    "x@[192.168.0.1]",
+    "\"odd local\"@example.org",
+    "Somebody",
+    "\"=?utf-8?Q?J=C3=BCrgen?=\" <j@example.org>",
+    "Ann<ann@example.org>",
+    "'Ann' <ann@example.org>",
+    "ann@example.org <ann@example.org>",
+    "Ann (at work) Example <ann@example.org> (the second)",
+    "<@relay.example.org:ann@example.org>",
+    "Ann Example ann@example.org",
+    "Ann <ann@example.org>, , Bob <bob@example.org>,",
+    "ann@example.org; bob@example.org",
+    "Ann, Example <ann@example.org>",
+    "Ann <ann @ example . org>",
+    "Ann <ann@example.org",
+    "=?utf-8?Q?Ann?= =?utf-8?Q?_Example?= <ann@example.org>",
+    "ANN@EXAMPLE.ORG",
 };
 
 constexpr std::string_view kDates[] = {
-    "Tue, 01 Nov 2005 10:11:12 +0300"sv, "1 Nov 2005 10:11:12 GMT"sv,
-    "Tue, 1 Nov 05 10:11 EST"sv,         "Tue, 1 Nov 2005 10:11:12 -0800 (PST)"sv,
-    "Tue Nov  1 10:11:12 2005"sv,        "Fri, 31 Dec 1999 23:59:59 +0000"sv,
-    "Wed, 5 Jun 2041 08:00:00 +0200"sv,  "not a date"sv,
+    "Tue, 01 Nov 2005 10:11:12 +0300", "1 Nov 2005 10:11:12 GMT",
+    "Tue, 1 Nov 05 10:11 EST",         "Tue, 1 Nov 2005 10:11:12 -0800 (PST)",
+    "Tue Nov  1 10:11:12 2005",        "Fri, 31 Dec 1999 23:59:59 +0000",
+    "Wed, 5 Jun 2041 08:00:00 +0200",  "not a date",
+    "Tue, 1 Nov 2005 10:11:12",        "Tue, 1 Nov 2005 10:11:12 +03:00",
+    "Tue,1 Nov 2005 10:11:12+0300",    "Tuesday, 01-Nov-05 10:11:12 GMT",
+    "2005-11-01 10:11:12 +0000",       "Tue, 1 Nov 2005 9:01:02 -0330",
+    "Thu, 01 Jan 1970 00:00:00 +0000",
+
+};
+
+constexpr std::string_view kTypes[] = {
+    "text/plain; charset=utf-8",
+    "text/html; charset=\"iso-8859-1\"",
+    "TEXT/PLAIN; charset=US-ASCII",
+    "application/octet-stream",
+    "image/png",
+    "text/plain; format=flowed",
+    "text/plain;\n charset=\"koi8-r\"",
+    "application/pdf",
+    "text/plain;; charset=utf-8",
+    "text/plain; charset = utf-8",
+    "text/plain (words); charset=utf-8",
+    "text",
+    "Text / Html",
+    "text/plain charset=utf-8",
+    "text/x-a.b+c; Charset='utf-8'",
 };
 
 constexpr std::string_view kNames[] = {
-    "name=plain.txt"sv,
-    "name=\"two words.txt\""sv,
-    "name=\"=?utf-8?Q?L=C3=B6we.txt?=\""sv,
-    "name*=utf-8''L%C3%B6we.txt"sv,
-    "name*=iso-8859-1'de'L%F6we.txt"sv,
-    "name*0=\"a long \"; name*1=\"name.txt\""sv,
-    "name*0*=utf-8''L%C3%B6; name*1*=we.txt"sv,
-    "name=\"semi;colon.txt\""sv,
-    "name=Grüße.txt"sv,
+    "name=plain.txt",
+    "name=\"two words.txt\"",
+    "name=\"=?utf-8?Q?L=C3=B6we.txt?=\"",
+    "name*=utf-8''L%C3%B6we.txt",
+    "name*=iso-8859-1'de'L%F6we.txt",
+    "name*0=\"a long \"; name*1=\"name.txt\"",
+    "name*0*=utf-8''L%C3%B6; name*1*=we.txt",
+    "name=\"semi;colon.txt\"",
+    "name=Grüße.txt",
+    "name = \"blanks.txt\"",
+    "name=first.txt; name=second.txt",
+    "name=\"C:\\dir\\file.txt\"",
+    "name=\"a\\\"b.txt\"",
+    "name=old.txt; name*=utf-8''n%C3%A9w.txt",
+    "name==?utf-8?B?TMO2d2UudHh0?=",
+    "name=\"=?utf-8?Q?L=C3=B6?= =?utf-8?Q?we.txt?=\"",
+    "name=unquoted words.txt",
 };
 
 constexpr std::string_view kTexts[] = {
-    "Hello,\n\nsome words.\n"sv,
-    "One line without an end"sv,
-    ""sv,
-    "\n\nempty lines around\n\n"sv,
-    "-- \nsignature\n--\n--- not a boundary\n"sv,
-    "Grüße aus Köln\n"sv,
-    "trailing blanks   \nand tabs\t\n"sv,
-    "a = b, c == d, =3D =zz\n"sv,
+    "Hello,\n\nsome words.\n",
+    "One line without an end",
+    "",
+    "\n\nempty lines around\n\n",
+    "-- \nsignature\n--\n--- not a boundary\n",
+    "Grüße aus Köln\n",
+    "trailing blanks   \nand tabs\t\n",
+    "a = b, c == d, =3D =zz\n",
 };
 
 class Writer {
@@ -124,8 +172,7 @@ private:
     }
 
     std::string Multipart(int depth) {
-        constexpr std::string_view subtypes[] = {"mixed"sv, "alternative"sv, "related"sv, "signed"sv,
-                                                 "x-own"sv};
+        constexpr std::string_view subtypes[] = {"mixed", "alternative", "related", "signed", "x-own"};
         const std::string boundary = (Chance(20) ? "=_b " : "b") + std::to_string(Number(3) + 10 * depth);
         std::string text = "Content-Type: multipart/" + Pick(subtypes) + ";" + (Chance(50) ? "\n\t" : " ") +
                            "boundary=\"" + boundary + "\"\n\n";
@@ -138,17 +185,9 @@ private:
     }
 
     std::string Leaf() {
-        constexpr std::string_view types[] = {"text/plain; charset=utf-8"sv,
-                                              "text/html; charset=\"iso-8859-1\""sv,
-                                              "TEXT/PLAIN; charset=US-ASCII"sv,
-                                              "application/octet-stream"sv,
-                                              "image/png"sv,
-                                              "text/plain; format=flowed"sv,
-                                              "text/plain;\n charset=\"koi8-r\""sv,
-                                              "application/pdf"sv};
         std::string header;
         if (Chance(90)) {
-            header = "Content-Type: " + Pick(types);
+            header = "Content-Type: " + Pick(kTypes);
             if (Chance(40)) header += "; " + Pick(kNames);
             header += '\n';
         }
@@ -158,7 +197,7 @@ private:
             header += '\n';
         }
         if (Chance(20)) header += "Content-ID: <part" + std::to_string(Number(100)) + "@example.org>\n";
-        switch (Number(5)) {
+        switch (Number(7)) {
             case 0:
                 return header + "Content-Transfer-Encoding: base64\n\n" + Base64Text();
             case 1:
@@ -167,6 +206,11 @@ private:
                 return header + "Content-Transfer-Encoding: quoted-printable\n\n" + QuotedText();
             case 3:
                 return header + "Content-Transfer-Encoding: 8bit\n\n" + Pick(kTexts);
+            case 4:
+                return header + "Content-Transfer-Encoding: \"base64\"\n\n" + Base64Text();
+            case 5:
+                return header +
+                       "Content-Transfer-Encoding: x-uuencode\n\nbegin 644 a.txt\n%:&5L;&\\\n`\nend\n";
             default:
                 return header + '\n' + Pick(kTexts);
         }

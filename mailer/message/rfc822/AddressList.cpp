@@ -17,7 +17,8 @@ using Tokens = std::span<const TRFCToken>;
 std::string JoinTokens(Tokens tokens, bool isPhrase = false) {
     std::string text;
     for (const TRFCToken& token : tokens) {
-        if (token.kind != TRFCToken::Comment) text += token.HeaderForm();
+        // An angle bracket that belongs to nothing would be taken for the address's own.
+        if (token.kind != TRFCToken::Comment && !token.Is('<') && !token.Is('>')) text += token.HeaderForm();
         if (isPhrase && token.spaceAfter && !text.empty() && text.back() != ' ') text += ' ';
     }
     return std::string(Trim(text));
@@ -35,6 +36,19 @@ std::size_t FindLastSpecial(Tokens tokens, char special) {
     return tokens.size();
 }
 
+// Where the mailbox before the "@" begins: words in front of it are a name whose brackets are missing.
+std::size_t MailboxStart(Tokens beforeAt) {
+    std::size_t start = beforeAt.size();
+    bool wantsDot = false;
+    for (std::size_t i = beforeAt.size(); i-- > 0;) {
+        if (beforeAt[i].kind == TRFCToken::Comment) continue;
+        if (beforeAt[i].kind != TRFCToken::Special && wantsDot && beforeAt[i].spaceAfter) break;
+        wantsDot = beforeAt[i].kind != TRFCToken::Special;
+        start = i;
+    }
+    return start;
+}
+
 TRFCAddressItem ReadEntry(Tokens tokens) {
     TRFCAddressItem item;
     for (const TRFCToken& token : tokens)
@@ -49,7 +63,13 @@ TRFCAddressItem ReadEntry(Tokens tokens) {
             address = address.subspan(colon + 1);
         }
     }
-    const std::size_t at = FindLastSpecial(address, '@');
+    std::size_t at = FindLastSpecial(address, '@');
+    if (at + 1 == address.size()) at = address.size(); // nothing behind it
+    if (const std::size_t start = MailboxStart(address.first(at)); start > 0 && at < address.size()) {
+        if (item.name.empty()) item.name = JoinTokens(address.first(start), true);
+        address = address.subspan(start);
+        at -= start;
+    }
     item.localPart = JoinTokens(address.first(at), at == address.size());
     if (at < address.size()) item.domain = JoinTokens(address.subspan(at + 1));
     return item;
@@ -60,6 +80,15 @@ std::string AddressAsWritten(const TRFCAddressItem& item) {
     address += item.localPart.empty() ? "Postmaster" : item.localPart;
     if (!item.domain.empty()) address += '@' + item.domain;
     return address;
+}
+
+// The hosts of "<@a,@b:c@d>" up to the colon; their commas part no addresses.
+std::size_t RouteSize(Tokens tokens) {
+    std::size_t size = 0;
+    if (tokens.empty() || !tokens[0].Is('@')) return 0;
+    while (size < tokens.size() && !tokens[size].Is('<') && !tokens[size].Is('>') && !tokens[size].Is(':'))
+        ++size;
+    return size < tokens.size() && tokens[size].Is(':') ? size : 0;
 }
 
 std::size_t Weight(const TRFCAddressItem& item) { return item.name.size() + item.comment.size(); }
@@ -116,12 +145,13 @@ void TRFCAddressList::Parse(std::string_view rawLine) {
     bool inBrackets = false;
     for (std::size_t i = 0; i <= tokens.size() && items_.size() < kMaxEntries; ++i) {
         if (i < tokens.size()) {
-            if (tokens[i].Is('<')) inBrackets = true;
+            if (tokens[i].Is('<')) {
+                inBrackets = true;
+                i += RouteSize(tokens.subspan(i + 1));
+            }
             if (tokens[i].Is('>')) inBrackets = false;
             if (tokens[i].Is(':') && !inBrackets) start = i + 1; // behind the name of a group
             if (!tokens[i].Is(',') && !tokens[i].Is(';')) continue;
-            // The commas of "<@a,@b:c@d>" part the hosts of a route.
-            if (inBrackets && tokens[i].Is(',') && i + 1 < tokens.size() && tokens[i + 1].Is('@')) continue;
         }
         TRFCAddressItem item = ReadEntry(tokens.subspan(start, i - start));
         if (!item.name.empty() || !item.localPart.empty() || !item.domain.empty())

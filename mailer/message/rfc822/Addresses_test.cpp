@@ -23,6 +23,7 @@ TEST(AddressList, TakesLinesApart) {
         {"\"a@b\"@c.d, <@r1,@r2:x@y>", {{"", "\"a@b\"@c.d"}, {"", "@r1,@r2:x@y"}}},
         {"x@[127.0.0.1], nobody, (only a comment), ,", {{"", "x@[127.0.0.1]"}, {"", "nobody"}}},
         {"\"never closed <a@b>", {{"", "\"never closed <a@b>\""}}},
+        {"Ann (x) Example ann.e@example.org", {{"Ann Example", "ann.e@example.org"}}},
         {"<>", {}},
     };
     for (const auto& c : cases) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <concepts>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -84,6 +85,9 @@ public:
     // block was among them; otherwise the last field may be cut. A line that is no field ends the block too,
     // unless the header plainly goes on behind it.
     bool Read(std::string_view message);
+    template <class Temporary>
+    requires std::same_as<Temporary, std::string>
+    bool Read(Temporary&&) = delete; // would be gone too early
 
     HeaderFields Fields() const { return {bytes_, fields_}; }
     // Where the body begins, behind the empty line.

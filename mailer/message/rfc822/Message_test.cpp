@@ -4,6 +4,7 @@
 
 #include "core/Ascii.h"
 #include "message/rfc822/LocalFiles.h"
+#include "message/rfc822/MessageRecords.h"
 
 namespace mailer {
 namespace {
@@ -182,6 +183,23 @@ TEST(HeaderBlock, ReadsOnlyTheHeader) {
     EXPECT_EQ(fields.Priority(), 1);
     EXPECT_FALSE(block.Read("Subject: cut of"));
     EXPECT_EQ(block.Fields().Subject(), "cut of");
+}
+
+TEST(MessageRecords, AnswerByNumber) {
+    const TRFCMessage message = ParseRFCMessage(
+        "From: Ann <ann@x.y>\nTo: b@x.y\nTo: c@x.y\nReferences: <1@a>\nReferences: <2@a>\n"
+        "Content-Type: multipart/mixed; boundary=b\n\n--b\n"
+        "Content-Type: text/plain; charset=utf-8; name=a.txt\n\n\n--b\n"
+        "Content-Type: message/rfc822\n\nSubject: x\n\n\n--b--\n");
+    const std::pair<std::uint32_t, const char*> expected[] = {
+        {24, "<2@a>"},        {57, "<1@a> <2@a>"}, {70, "Ann <ann@x.y>"}, {73, "b@x.y and others"},
+        {75, "b@x.y, c@x.y"},
+    };
+    for (const auto& [number, value] : expected)
+        EXPECT_EQ(GetMessageRecord(message, number), value) << number;
+    EXPECT_EQ(GetPartRecord(message.GetPart(1), 9), "PLAIN");
+    EXPECT_EQ(GetPartRecord(message.GetPart(1), 18), "UTF-8");
+    EXPECT_EQ(AttachmentNames(message), (std::vector<std::string>{"a.txt", "01.EML"}));
 }
 
 TEST(LocalFiles, AreCutOutOfWhatComesFromOutside) {

@@ -57,7 +57,8 @@ TEST(HeaderWriter, LetsNothingBeginAnotherField) {
         list.Add(item);
         writer.Addresses("To", list);
         HeaderBlock block;
-        block.Read(writer.Take());
+        const std::string header = writer.Take();
+        block.Read(header);
         EXPECT_EQ(block.Fields().Count(), 2u);
         EXPECT_EQ(block.Fields().Addresses(AddressField::To).size(), 1u);
     }
