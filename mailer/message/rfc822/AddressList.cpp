@@ -17,8 +17,14 @@ using Tokens = std::span<const TRFCToken>;
 std::string JoinTokens(Tokens tokens, bool isPhrase = false) {
     std::string text;
     for (const TRFCToken& token : tokens) {
-        // An angle bracket that belongs to nothing would be taken for the address's own.
-        if (token.kind != TRFCToken::Comment && !token.Is('<') && !token.Is('>')) text += token.HeaderForm();
+        // An encoded word has no place in an address; the specials in it would take that apart.
+        const bool isForeign =
+            !isPhrase && token.kind == TRFCToken::Atom && token.text.find("=?") != std::string::npos;
+        // Nor has an angle bracket that belongs to nothing.
+        if (isForeign)
+            text += '"' + QuoteSpecials(token.text) + '"';
+        else if (token.kind != TRFCToken::Comment && !token.Is('<') && !token.Is('>'))
+            text += token.HeaderForm();
         if (isPhrase && token.spaceAfter && !text.empty() && text.back() != ' ') text += ' ';
     }
     return std::string(Trim(text));
@@ -34,6 +40,15 @@ std::size_t FindLastSpecial(Tokens tokens, char special) {
     for (std::size_t i = tokens.size(); i-- > 0;)
         if (tokens[i].Is(special)) return i;
     return tokens.size();
+}
+
+// The hosts of "<@a,@b:c@d>" up to the colon; their commas part no addresses.
+std::size_t RouteSize(Tokens tokens) {
+    std::size_t size = 0;
+    if (tokens.empty() || !tokens[0].Is('@')) return 0;
+    while (size < tokens.size() && !tokens[size].Is('<') && !tokens[size].Is('>') && !tokens[size].Is(':'))
+        ++size;
+    return size < tokens.size() && tokens[size].Is(':') ? size : 0;
 }
 
 // Where the mailbox before the "@" begins: words in front of it are a name whose brackets are missing.
@@ -58,20 +73,20 @@ TRFCAddressItem ReadEntry(Tokens tokens) {
         item.name = JoinTokens(tokens.first(open), true);
         address = tokens.subspan(open + 1);
         address = address.first(FindSpecial(address, '>'));
-        if (const std::size_t colon = FindLastSpecial(address, ':'); colon < address.size()) {
-            item.route = JoinTokens(address.first(colon));
+        item.route = JoinTokens(address.first(RouteSize(address)));
+        // Other words before a colon are no part of it: "<mailto:a@b>".
+        if (const std::size_t colon = FindLastSpecial(address, ':'); colon < address.size())
             address = address.subspan(colon + 1);
-        }
     }
-    std::size_t at = FindLastSpecial(address, '@');
-    if (at + 1 == address.size()) at = address.size(); // nothing behind it
-    if (const std::size_t start = MailboxStart(address.first(at)); start > 0 && at < address.size()) {
-        if (item.name.empty()) item.name = JoinTokens(address.first(start), true);
-        address = address.subspan(start);
-        at -= start;
-    }
-    item.localPart = JoinTokens(address.first(at), at == address.size());
+    const std::size_t at = FindLastSpecial(address, '@');
     if (at < address.size()) item.domain = JoinTokens(address.subspan(at + 1));
+    if (item.domain.empty()) {
+        item.localPart = JoinTokens(address, true);
+        return item;
+    }
+    const std::size_t start = MailboxStart(address.first(at));
+    if (item.name.empty()) item.name = JoinTokens(address.first(start), true);
+    item.localPart = JoinTokens(address.subspan(start, at - start));
     return item;
 }
 
@@ -80,15 +95,6 @@ std::string AddressAsWritten(const TRFCAddressItem& item) {
     address += item.localPart.empty() ? "Postmaster" : item.localPart;
     if (!item.domain.empty()) address += '@' + item.domain;
     return address;
-}
-
-// The hosts of "<@a,@b:c@d>" up to the colon; their commas part no addresses.
-std::size_t RouteSize(Tokens tokens) {
-    std::size_t size = 0;
-    if (tokens.empty() || !tokens[0].Is('@')) return 0;
-    while (size < tokens.size() && !tokens[size].Is('<') && !tokens[size].Is('>') && !tokens[size].Is(':'))
-        ++size;
-    return size < tokens.size() && tokens[size].Is(':') ? size : 0;
 }
 
 std::size_t Weight(const TRFCAddressItem& item) { return item.name.size() + item.comment.size(); }
@@ -142,12 +148,12 @@ void TRFCAddressList::Parse(std::string_view rawLine) {
     const std::vector<TRFCToken> all = TokenizeRFC822(rawLine);
     const Tokens tokens = all;
     std::size_t start = 0;
-    bool inBrackets = false;
+    bool hasBrackets = false, inBrackets = false;
     for (std::size_t i = 0; i <= tokens.size() && items_.size() < kMaxEntries; ++i) {
         if (i < tokens.size()) {
-            if (tokens[i].Is('<')) {
-                inBrackets = true;
-                i += RouteSize(tokens.subspan(i + 1));
+            if (tokens[i].Is('<') && !hasBrackets) {
+                hasBrackets = inBrackets = true;
+                if (const std::size_t route = RouteSize(tokens.subspan(i + 1))) i += route + 1;
             }
             if (tokens[i].Is('>')) inBrackets = false;
             if (tokens[i].Is(':') && !inBrackets) start = i + 1; // behind the name of a group
@@ -157,7 +163,7 @@ void TRFCAddressList::Parse(std::string_view rawLine) {
         if (!item.name.empty() || !item.localPart.empty() || !item.domain.empty())
             items_.push_back(std::move(item));
         start = i + 1;
-        inBrackets = false;
+        hasBrackets = inBrackets = false;
     }
 }
 

@@ -24,6 +24,7 @@ TEST(AddressList, TakesLinesApart) {
         {"x@[127.0.0.1], nobody, (only a comment), ,", {{"", "x@[127.0.0.1]"}, {"", "nobody"}}},
         {"\"never closed <a@b>", {{"", "\"never closed <a@b>\""}}},
         {"Ann (x) Example ann.e@example.org", {{"Ann Example", "ann.e@example.org"}}},
+        {"Ann <mailto:a@b>", {{"Ann", "a@b"}}},
         {"<>", {}},
     };
     for (const auto& c : cases) {

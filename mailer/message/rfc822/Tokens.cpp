@@ -15,10 +15,10 @@ constexpr bool EndsAtom(char c) { return IsControl(c) || c == ' ' || IsSpecial(c
 // The size of the encoded word at the front, 0 when there is none: "=?charset?Q?text?=".
 std::size_t EncodedWordSize(std::string_view text) {
     if (!text.starts_with("=?")) return 0;
-    const std::size_t charsetEnd = text.substr(0, 100).find('?', 2);
-    if (charsetEnd == std::string_view::npos || charsetEnd + 2 >= text.size() || text[charsetEnd + 2] != '?')
-        return 0;
-    for (std::size_t i = charsetEnd + 3; i + 1 < text.size() && !IsSpace(text[i]); ++i)
+    std::size_t charsetEnd = 2;
+    while (charsetEnd < text.size() && text[charsetEnd] != '?' && !EndsAtom(text[charsetEnd])) ++charsetEnd;
+    if (charsetEnd + 2 >= text.size() || text[charsetEnd] != '?' || text[charsetEnd + 2] != '?') return 0;
+    for (std::size_t i = charsetEnd + 3; i + 1 < text.size() && !IsSpace(text[i]) && text[i] != '"'; ++i)
         if (text[i] == '?' && text[i + 1] == '=') return i + 2;
     return 0;
 }
