@@ -319,10 +319,10 @@ void CustomizeWindow::AddNodes(QTreeWidgetItem* parent, const std::vector<Layout
     for (const LayoutNode& node : nodes) {
         auto* item = new QTreeWidgetItem(parent);
         if (node.IsMark() || node.kind == LayoutNode::Kind::System) {
-            item->setText(
-                0, node.IsMark()
-                       ? QStringLiteral("\u2014\u2014 %1 \u2014\u2014").arg(Lng(NamedText::CstSeparatorItem))
-                       : u'[' + Lng(Text::Toolbars) + u']');
+            const auto text =
+                node.kind == LayoutNode::Kind::Tab ? NamedText::CstSpace : NamedText::CstSeparatorItem;
+            item->setText(0, node.IsMark() ? QStringLiteral("\u2014\u2014 %1 \u2014\u2014").arg(Lng(text))
+                                           : u'[' + Lng(Text::Toolbars) + u']');
             continue;
         }
         const auto bound = manager_.Bind(node);

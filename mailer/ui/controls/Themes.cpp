@@ -1,9 +1,11 @@
 #include "ui/controls/Themes.h"
 
 #include <QApplication>
+#include <QPainter>
 #include <QPalette>
-#include <QStyle>
+#include <QProxyStyle>
 #include <QStyleFactory>
+#include <QStyleOption>
 
 namespace mailer {
 namespace {
@@ -16,6 +18,19 @@ constexpr Colors kLight{0xffeff0f1, 0xff232629, 0xffffffff, 0xfff7f7f7, 0xfffcfc
                         0xff8a8d90, 0xff2f8fc9, 0xffffffff, 0xff1d6fa5, 0xfff7f7f7};
 constexpr Colors kDark{0xff2a2e32, 0xfffcfcfc, 0xff1b1e20, 0xff232629, 0xff31363b,
                        0xff8a9094, 0xff2f7fb0, 0xfffcfcfc, 0xff4fb0e8, 0xff31363b};
+
+// Toolbars without the bright edge that looks like a scratch on dark windows.
+class FlatBars final : public QProxyStyle {
+public:
+    FlatBars() : QProxyStyle(QStringLiteral("Fusion")) {}
+    void drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
+                     const QWidget* widget) const override {
+        if (element == CE_ToolBar)
+            painter->fillRect(option->rect, option->palette.window());
+        else
+            QProxyStyle::drawControl(element, option, painter, widget);
+    }
+};
 
 QPalette PaletteOf(const Colors& colors) {
     QPalette palette(QColor::fromRgb(colors.button), QColor::fromRgb(colors.window));
@@ -49,7 +64,7 @@ void ApplyTheme(const std::string& name) {
     static const QString kDesktopStyle = QApplication::style()->name();
     const bool isOwn = name == "Light" || name == "Dark";
     // The desktop's own style may paint with colours of its own.
-    QApplication::setStyle(QStyleFactory::create(isOwn ? QStringLiteral("Fusion") : kDesktopStyle));
+    QApplication::setStyle(isOwn ? new FlatBars : QStyleFactory::create(kDesktopStyle));
     QApplication::setPalette(isOwn ? PaletteOf(name == "Dark" ? kDark : kLight) : QPalette());
 }
 
