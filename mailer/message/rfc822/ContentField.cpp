@@ -104,10 +104,10 @@ ContentField::ContentField(std::string_view rawValue) {
         piece.place.number = name.piece.value_or(0);
         piece.place.extended = name.extended;
     }
-    for (Piece& piece : pieces) piece.place.rawValue = piece.value;
     std::stable_sort(pieces.begin(), pieces.end(), [](const Piece& a, const Piece& b) {
         return std::tie(a.name, a.form) < std::tie(b.name, b.form);
     });
+    for (Piece& piece : pieces) piece.place.rawValue = piece.value; // short texts move with their pieces
     for (std::size_t i = 0; i < pieces.size();) {
         // The last form is the best one, and of several whole values the last one counts.
         std::vector<ParameterPiece> best;

@@ -60,6 +60,11 @@ TEST(Message, FindsItsParts) {
     }
 }
 
+TEST(Message, ReadsShortParametersInAnyOrder) {
+    const ContentField field("text/plain; format=flowed; charset=utf-8; boundary=b");
+    EXPECT_EQ(field["format"] + "|" + field["charset"] + "|" + field["boundary"], "flowed|utf-8|b");
+}
+
 TEST(Message, KnowsWhereItsPartsLieInTheFile) {
     const std::string text =
         "From: a@b\r\nContent-Type: multipart/mixed; boundary=\"x y\"\r\n\r\n"
