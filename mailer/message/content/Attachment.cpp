@@ -1,0 +1,249 @@
+#include "message/content/Attachment.h"
+
+#include <algorithm>
+#include <array>
+
+#include "core/Ascii.h"
+#include "core/LocalTime.h"
+#include "core/Texts.h"
+#include "message/content/ContentTypes.h"
+#include "message/content/HtmlText.h"
+#include "platform/File.h"
+
+namespace mailer {
+
+namespace {
+
+// So many bytes, and not the rest.
+class LimitedInput final : public InputStream {
+public:
+    LimitedInput(std::unique_ptr<InputStream> whole, std::uint64_t size)
+        : whole_(std::move(whole)), rest_(size) {}
+
+    Result<std::size_t> Read(char* data, std::size_t size) override {
+        Result<std::size_t> read =
+            whole_->Read(data, static_cast<std::size_t>(std::min<std::uint64_t>(size, rest_)));
+        if (read) rest_ -= *read;
+        return read;
+    }
+
+private:
+    std::unique_ptr<InputStream> whole_;
+    std::uint64_t rest_;
+};
+
+class FileBody final : public BodySource {
+public:
+    FileBody(std::shared_ptr<const ByteFile> file, std::uint64_t offset, std::uint64_t size)
+        : file_(std::move(file)), offset_(offset), size_(size) {}
+
+    Result<std::unique_ptr<InputStream>> Open() const override {
+        return std::make_unique<FileInput>(file_, offset_, size_);
+    }
+    Size GetSize() const override {
+        const Result<std::uint64_t> end = file_->Size();
+        return {end && *end > offset_ ? std::min(size_, *end - offset_) : 0, true};
+    }
+
+private:
+    std::shared_ptr<const ByteFile> file_;
+    std::uint64_t offset_, size_;
+};
+
+class PathBody final : public BodySource {
+public:
+    explicit PathBody(std::filesystem::path path) : path_(std::move(path)) {}
+
+    Result<std::unique_ptr<InputStream>> Open() const override {
+        Result<std::unique_ptr<platform::File>> file = platform::File::Open(path_, platform::OpenMode::Read);
+        if (!file) return file.error();
+        return std::make_unique<FileInput>(std::move(*file));
+    }
+    Size GetSize() const override {
+        std::error_code error;
+        const std::uintmax_t size = std::filesystem::file_size(path_, error);
+        return {error ? 0 : size, true};
+    }
+
+private:
+    std::filesystem::path path_;
+};
+
+class PartBody final : public BodySource {
+public:
+    PartBody(const TRFCMessage& message, const TRFCMessagePart& part)
+        : message_(message), part_(part), encoding_(part.Encoding()) {
+        if (part.IsMultipart() || part.IsMessage()) encoding_ = TransferEncoding::Binary;
+    }
+
+    Result<std::unique_ptr<InputStream>> Open() const override { return part_.Body(); }
+    Size GetSize() const override { return DecodedSize(encoding_, part_.BodySize()); }
+    TransferEncoding RemainingEncoding() const override {
+        return CanDecode(encoding_) ? TransferEncoding::Binary : encoding_;
+    }
+
+private:
+    static Size DecodedSize(TransferEncoding encoding, std::uint64_t raw) {
+        switch (encoding) {
+            case TransferEncoding::Base64:
+                return {(raw - raw / 38) * 3 / 4, false}; // two of 78 bytes end a line
+            case TransferEncoding::Uuencode:
+                return {raw * 45 / 63, false};
+            case TransferEncoding::QuotedPrintable:
+                return {raw, false};
+            default:
+                return {raw, true};
+        }
+    }
+
+    TRFCMessage message_; // keeps the part
+    TRFCMessagePart part_;
+    TransferEncoding encoding_;
+};
+
+class InnerBody final : public BodySource {
+public:
+    InnerBody(BodyRef whole, std::uint64_t offset, std::uint64_t size)
+        : whole_(std::move(whole)), offset_(offset), size_(size) {}
+
+    Result<std::unique_ptr<InputStream>> Open() const override {
+        Result<std::unique_ptr<InputStream>> input = whole_->Open();
+        if (!input) return input;
+        std::array<char, 65536> skipped;
+        for (std::uint64_t rest = offset_; rest > 0;) {
+            const Result<std::size_t> read =
+                (*input)->Read(skipped.data(), std::min<std::uint64_t>(rest, skipped.size()));
+            if (!read) return read.error();
+            if (*read == 0) break;
+            rest -= *read;
+        }
+        return std::make_unique<LimitedInput>(std::move(*input), size_);
+    }
+    Size GetSize() const override { return {size_, true}; }
+
+private:
+    BodyRef whole_;
+    std::uint64_t offset_, size_;
+};
+
+// Half of the digits of a reckoned size say nothing.
+std::uint64_t RoundReckoned(std::uint64_t size) {
+    std::uint64_t unit = 1;
+    for (std::uint64_t rest = size; rest > 100; rest /= 100) unit *= 10;
+    return size / unit * unit;
+}
+
+enum class DefaultName { Rtf, VCard, Html, None, Report, Headers };
+constexpr auto kDefaultNames = MakeNameTable<DefaultName>({
+    {"text/rtf", DefaultName::Rtf},
+    {"text/x-rtf", DefaultName::Rtf},
+    {"text/richtext", DefaultName::Rtf},
+    {"text/x-richtext", DefaultName::Rtf},
+    {"text/ms-rtf", DefaultName::Rtf},
+    {"text/x-ms-rtf", DefaultName::Rtf},
+    {"text/vcard", DefaultName::VCard},
+    {"text/x-vcard", DefaultName::VCard},
+    {"text/html", DefaultName::Html},
+    {"text/x-html", DefaultName::Html},
+    {"text/enriched", DefaultName::None},
+    {"message/delivery-status", DefaultName::Report},
+    {"message/disposition-notification", DefaultName::Report},
+    {"message/rfc822-headers", DefaultName::Headers},
+    {"text/rfc822-headers", DefaultName::Headers},
+});
+
+}
+
+BodyRef BodyOfBytes(std::string bytes) { return BodyOfFile(std::make_shared<MemoryFile>(std::move(bytes))); }
+BodyRef BodyOfFile(std::shared_ptr<const ByteFile> file, std::uint64_t offset, std::uint64_t size) {
+    return std::make_shared<FileBody>(std::move(file), offset, size);
+}
+BodyRef BodyOfPath(std::filesystem::path path) { return std::make_shared<PathBody>(std::move(path)); }
+BodyRef BodyOfPart(const TRFCMessage& message, const TRFCMessagePart& part) {
+    return std::make_shared<PartBody>(message, part);
+}
+BodyRef BodyWithin(BodyRef whole, std::uint64_t offset, std::uint64_t size) {
+    return std::make_shared<InnerBody>(std::move(whole), offset, size);
+}
+
+TAttach::TAttach(AttachFields fields) : AttachFields(std::move(fields)) {}
+TAttach::TAttach(BodyRef itsBody, Origin itsOrigin) {
+    body = std::move(itsBody);
+    origin = itsOrigin;
+}
+
+Ref<TAttach> TAttach::FromFile(const std::filesystem::path& path, Origin origin) {
+    Ref<TAttach> attachment = MakeRef<TAttach>(BodyOfPath(path), origin);
+    attachment->fileName = path.filename().string();
+    attachment->contentType = ContentTypeOfFileName(attachment->fileName);
+    return attachment;
+}
+
+Result<std::unique_ptr<InputStream>> TAttach::Open() const {
+    if (!body) return Error(ErrorKind::NotFound, FormatText(Text::ContentsOfTheAttachmentIs, fileName));
+    return body->Open();
+}
+
+Status TAttach::WriteTo(OutputStream& output) const {
+    const Result<std::unique_ptr<InputStream>> input = Open();
+    if (!input) return input.error();
+    const Result<std::uint64_t> copied = CopyStream(**input, output);
+    return copied ? Status() : Status(copied.error());
+}
+
+Result<std::string> TAttach::ReadText() const {
+    Result<std::unique_ptr<InputStream>> input = Open();
+    if (!input) return input.error();
+    LimitedInput limited(std::move(*input), kMaxText);
+    const Result<std::string> raw = ReadAll(limited);
+    if (!raw) return raw;
+    const Charset* used = charset;
+    if (!used && charsetName.empty() && IsHtml()) used = FindCharset(CharsetOfHtml(*raw));
+    return (used ? *used : DefaultCharset()).Decode(*raw);
+}
+
+Result<std::string> TAttach::ReadPlainText() const {
+    Result<std::string> text = ReadText();
+    if (!text || !(IsHtml() || LooksLikeHtml(*text))) return text;
+    return TextOfHtml(*text);
+}
+
+std::string TAttach::GetSizeText() const {
+    if (!body) return {};
+    const BodySource::Size size = GetSize();
+    return size.isExact ? FormatByteSize(size.bytes) : "~" + FormatByteSize(RoundReckoned(size.bytes));
+}
+
+std::string TAttach::GetDisplayName() const {
+    return std::string(Trim(std::string(Trim(fileName)) + " " + GetSizeText()));
+}
+
+std::string TAttach::GetDefaultName() const {
+    if (const auto name = kDefaultNames.Find(contentType)) switch (*name) {
+            case DefaultName::Rtf:
+                return GetLng(Text::MessageTf);
+            case DefaultName::VCard:
+                return GetLng(Text::VcardCf);
+            case DefaultName::Html:
+                return GetLng(Text::MessageTml);
+            case DefaultName::Report:
+                return GetLng(Text::ReportXt);
+            case DefaultName::Headers:
+                return GetLng(Text::HeadersXt);
+            case DefaultName::None:
+                return {};
+        }
+    if (IsText()) return GetLng(Text::PartXt);
+    if (contentType.starts_with("message/")) return GetLng(Text::Sg);
+    const std::string extension = ExtensionOfContentType(contentType);
+    return GetLng(Text::Part2076) + "." + (extension.empty() ? "att" : extension);
+}
+
+bool LooksLikeHtml(std::string_view text) {
+    while (!text.empty() && IsSpace(text.front())) text.remove_prefix(1);
+    for (std::string_view start : {"<html>", "<html ", "<x-html>", "<!doctype html"})
+        if (StartsWithNoCase(text, start)) return true;
+    return false;
+}
+
+}

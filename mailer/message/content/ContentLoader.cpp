@@ -1,0 +1,441 @@
+#include "message/content/ContentLoader.h"
+
+#include <algorithm>
+#include <charconv>
+#include <map>
+
+#include "core/Ascii.h"
+#include "core/Texts.h"
+#include "message/charsets/HeaderText.h"
+#include "message/content/ContentTypes.h"
+#include "message/content/HtmlText.h"
+#include "message/content/Tnef.h"
+#include "platform/File.h"
+
+namespace mailer {
+
+namespace {
+
+// Protected parts in protected parts in ...
+constexpr int kMaxSecureDepth = 5;
+
+// A part whose body is still on the server. The message tells its size there: "2048/1".
+class RemoteBody final : public BodySource {
+public:
+    RemoteBody(std::shared_ptr<const RemoteParts> parts, const TMsgContent& content,
+               const TRFCMessagePart& part)
+        : parts_(std::move(parts)),
+          folder_(content.folder),
+          record_(content.record),
+          path_(part.GetPartPath()),
+          encoding_(part.Encoding()) {
+        const std::string size = part.Headers().Value("X-IMAP-Size");
+        std::from_chars(size.data(), size.data() + size.size(), size_);
+    }
+
+    Result<std::unique_ptr<InputStream>> Open() const override {
+        if (!parts_ || !folder_)
+            return Error(ErrorKind::NotFound, FormatText(Text::ContentsOfTheAttachmentIs, path_));
+        Result<std::unique_ptr<InputStream>> raw = parts_->Fetch(*folder_, record_, path_);
+        if (!raw) return raw;
+        return std::make_unique<DecodedInput>(encoding_, std::move(*raw));
+    }
+    Size GetSize() const override {
+        const bool isDense = encoding_ == TransferEncoding::Base64 || encoding_ == TransferEncoding::Uuencode;
+        return {isDense ? size_ / 4 * 3 : size_, false};
+    }
+
+private:
+    std::shared_ptr<const RemoteParts> parts_;
+    Ref<FolderHandle> folder_;
+    MessageRecord record_;
+    std::string path_;
+    TransferEncoding encoding_;
+    std::uint64_t size_ = 0;
+};
+
+// The plain text of an HTML body, made when somebody reads it.
+class HtmlAsText final : public BodySource {
+public:
+    explicit HtmlAsText(Ref<TAttach> html) : html_(std::move(html)) {}
+
+    Result<std::unique_ptr<InputStream>> Open() const override {
+        Result<std::string> html = html_->ReadText();
+        if (!html) return html.error();
+        return BodyOfBytes(TextOfHtml(*html))->Open();
+    }
+    Size GetSize() const override { return {html_->GetSize().bytes, false}; }
+
+private:
+    Ref<TAttach> html_;
+};
+
+std::string WithoutBrackets(std::string_view value) {
+    value = Trim(value);
+    if (value.size() > 1 && value.starts_with('<')) value.remove_prefix(1);
+    if (value.size() > 1 && value.ends_with('>')) value.remove_suffix(1);
+    return std::string(value);
+}
+
+bool IsProtected(const TRFCMessagePart& part, const std::string& type) {
+    return type == "multipart/signed" || type == "multipart/encrypted" || type == "application/pkcs7-mime" ||
+           type == "application/x-pkcs7-mime" ||
+           (type == kUnknownContentType && EqualNoCase(part.FileName(), "smime.p7m"));
+}
+
+// Makes the parts of a content out of those of a message.
+class PartCollector {
+public:
+    PartCollector(TMsgContent& content, const ContentOptions& options, const ContentHelp& help)
+        : content_(content), options_(options), help_(help) {}
+
+    void Run() {
+        Walk(content_.message, content_.message.Root());
+        AddListedFiles();
+    }
+
+private:
+    void Walk(const TRFCMessage& message, const TRFCMessagePart& part) {
+        const std::string type = part.MediaType();
+        if (IsProtected(part, type) && AddProtected(message, part, type)) return;
+        if (part.IsMultipart())
+            WalkMultipart(message, part, type == "multipart/alternative");
+        else if (type == "message/partial")
+            AddPieceNotice(message, part);
+        else
+            AddLeaf(message, part, type);
+    }
+
+    void WalkMultipart(const TRFCMessage& message, const TRFCMessagePart& part, bool isAlternative) {
+        const std::size_t first = content_.Parts().size();
+        for (TRFCMessagePart child = part.GetPart(0); child; child = child.NextPart()) Walk(message, child);
+        if (!isAlternative) return;
+        // All versions of the text are the text when nothing stands before them.
+        for (std::size_t i = first; i < content_.Parts().size(); ++i) {
+            TAttach& member = *content_.Parts()[i];
+            member.isAlternative = true;
+            member.isBodyText = first == 0 && MayBeBody(member);
+        }
+    }
+
+    void AddLeaf(const TRFCMessage& message, const TRFCMessagePart& part, const std::string& type) {
+        Ref<TAttach> attachment = MakeRef<TAttach>(BodyOf(message, part), Origin::Received);
+        Describe(*attachment, message, part);
+        attachment->contentType = type;
+        if (content_.isOurs && part.Headers().Has("X-Content-File")) attachment->origin = Origin::ChosenFile;
+        if (IsTnef(*attachment))
+            for (Ref<TAttach>& file : FilesInTnef(attachment->body)) Add(std::move(file));
+        Add(std::move(attachment));
+    }
+
+    BodyRef BodyOf(const TRFCMessage& message, const TRFCMessagePart& part) const {
+        const HeaderFields fields = part.Headers();
+        if (fields.Has("X-Content-File")) {
+            const std::string name = DecodeHeaderText(fields.Value("X-Content-File"));
+            const auto path = help_.files ? help_.files->Find(name, content_.isOurs) : std::nullopt;
+            if (path) return BodyOfPath(*path);
+            if (part.BodySize() == 0) return nullptr;
+        }
+        if (content_.record.Is(MessageFlag::SomeParts) && fields.Has("X-IMAP-Size"))
+            return std::make_shared<RemoteBody>(help_.remote, content_, part);
+        return BodyOfPart(message, part);
+    }
+
+    void Describe(TAttach& attachment, const TRFCMessage& message, const TRFCMessagePart& part) const {
+        attachment.message = message;
+        attachment.part = part;
+        attachment.partPath = part.GetPartPath();
+        attachment.fileName = part.FileName();
+        attachment.charsetName = part.Charset();
+        attachment.charset = FindCharset(attachment.charsetName);
+        attachment.contentId = part.ContentId();
+        attachment.contentLocation = WithoutBrackets(part.Headers().Value("Content-Location"));
+        attachment.isInline = part.ContentDisposition().Value() == "inline";
+    }
+
+    static bool MayBeBody(const TAttach& attachment) {
+        const TRFCMessagePart& part = attachment.part;
+        return part && attachment.IsText() &&
+               (!part.Parent() || part.ContentDisposition().Value() != "attachment");
+    }
+
+    void Add(Ref<TAttach> attachment) {
+        if (!hasText_ && MayBeBody(*attachment)) hasText_ = attachment->isBodyText = true;
+        for (const Ref<TMailSecurityObject>& object : security_) attachment->security.push_back(object);
+        content_.Add(std::move(attachment));
+    }
+
+    void AddNotice(const TRFCMessage& message, const TRFCMessagePart& part, std::string text) {
+        Ref<TAttach> notice = MakeRef<TAttach>(BodyOfBytes(std::move(text)), Origin::Template);
+        notice->message = message;
+        notice->part = part;
+        notice->contentType = "text/plain";
+        notice->charsetName = "utf-8";
+        notice->charset = &Utf8Charset();
+        notice->isCharsetFixed = true;
+        hasText_ = hasText_ || content_.Parts().empty();
+        notice->isBodyText = content_.Parts().empty();
+        for (const Ref<TMailSecurityObject>& object : security_) notice->security.push_back(object);
+        content_.Add(std::move(notice));
+    }
+
+    void AddPieceNotice(const TRFCMessage& message, const TRFCMessagePart& part) {
+        const ContentField type = part.ContentType();
+        const std::string which = type["total"].empty()
+                                      ? FormatText(Text::Part, type["number"])
+                                      : FormatText(Text::PartOf, type["number"], type["total"]);
+        AddNotice(message, part, FormatText(Text::ThisIsOfAMultipart, which) + "\n");
+        AddLeaf(message, part, part.MediaType());
+    }
+
+    // False when the part is to be shown like any other.
+    bool AddProtected(const TRFCMessage& message, const TRFCMessagePart& part, const std::string& type) {
+        std::optional<SecurePartDecoder::Answer> answer;
+        if (help_.security && secureDepth_ < kMaxSecureDepth)
+            answer = help_.security->Open({message, part, content_.account.get(), options_.decrypt});
+        if (answer && answer->security) security_.push_back(answer->security);
+        ++secureDepth_;
+        bool isAdded = true;
+        if (answer && answer->inner) {
+            Walk(*answer->inner, answer->inner->Root());
+        } else if (type == "multipart/signed") {
+            // The text can be read without its signature, which stays as an attachment.
+            WalkMultipart(message, part, false);
+            isAdded = part.IsMultipart();
+        } else {
+            std::string notice = answer ? answer->notice : std::string();
+            if (notice.empty()) notice = GetLng(NamedText::ProtectedPart);
+            AddNotice(message, part, notice + "\n");
+            if (part.IsMultipart())
+                WalkMultipart(message, part, false);
+            else
+                AddLeaf(message, part, type);
+        }
+        --secureDepth_;
+        if (answer && answer->security) security_.pop_back();
+        return isAdded;
+    }
+
+    // Files that the header names: those of messages that wait to be sent, and of older records.
+    void AddListedFiles() {
+        if (!help_.files) return;
+        const HeaderFields fields = content_.message.Headers();
+        for (std::size_t i = 0; i < fields.Count(); ++i) {
+            const bool isMessages = EqualNoCase(fields.Name(i), "X-JOX-MESSAGES");
+            if (!isMessages && !EqualNoCase(fields.Name(i), "X-JOX-FILES")) continue;
+            const std::string names = DecodeHeaderText(fields.RawValue(i));
+            for (const std::string& name : SplitFileNames(names, *help_.files, content_.isOurs)) {
+                const auto path = help_.files->Find(name, content_.isOurs);
+                Ref<TAttach> file = TAttach::FromFile(
+                    path.value_or(std::filesystem::path(ReplaceAll(name, "\\", "/")).filename()),
+                    content_.isOurs ? Origin::ChosenFile : Origin::Received);
+                if (!path) file->body = nullptr;
+                if (isMessages) file->contentType = "message/rfc822";
+                Add(std::move(file));
+            }
+        }
+    }
+
+    TMsgContent& content_;
+    const ContentOptions& options_;
+    const ContentHelp& help_;
+    std::vector<Ref<TMailSecurityObject>> security_; // of the protected parts around the present one
+    int secureDepth_ = 0;
+    bool hasText_ = false;
+};
+
+// Chooses what of the text is shown, and puts that in front.
+class BodyChooser {
+public:
+    BodyChooser(TMsgContent& content, const ContentOptions& options) : content_(content), options_(options) {}
+
+    void Run() {
+        std::vector<Ref<TAttach>> versions;
+        for (const Ref<TAttach>& part : content_.Parts())
+            if (part->isBodyText) versions.push_back(part);
+        if (versions.size() == 1 && !versions[0]->IsHtml()) CorrectType(*versions[0]);
+        const auto take = [&](const auto& fits) {
+            const auto found = std::find_if(versions.begin(), versions.end(),
+                                            [&](const Ref<TAttach>& part) { return fits(*part); });
+            return found == versions.end() ? Ref<TAttach>() : content_.Remove(found->get());
+        };
+        Ref<TAttach> html = take([](const TAttach& part) { return part.IsHtml(); });
+        Ref<TAttach> text = take([](const TAttach& part) { return part.contentType == "text/plain"; });
+        if (!html && !text) text = take([](const TAttach&) { return true; });
+        for (const Ref<TAttach>& part : versions) part->isBodyText = part == html || part == text;
+
+        if (html && html->description.empty()) html->description = "HTML";
+        if (text && text->description.empty()) text->description = GetLng(Text::Text1881);
+
+        BodyView view = options_.both;
+        if (html && !text) {
+            view = options_.onlyHtml;
+            if (view != BodyView::Html || options_.keepBoth) text = MakeText(html);
+        }
+        if (!html) view = BodyView::Text;
+        Place(view, std::move(html), std::move(text));
+    }
+
+private:
+    // Some programs send HTML and call it plain text.
+    static void CorrectType(TAttach& part) {
+        const Result<std::unique_ptr<InputStream>> body = part.Open();
+        char start[256];
+        if (!body) return;
+        if (const Result<std::size_t> read = (*body)->Read(start, sizeof start);
+            read && LooksLikeHtml({start, *read}))
+            part.contentType = "text/html";
+    }
+
+    static Ref<TAttach> MakeText(const Ref<TAttach>& html) {
+        Ref<TAttach> text = html->Clone();
+        text->body = std::make_shared<HtmlAsText>(html);
+        text->contentType = "text/plain";
+        text->charsetName = "utf-8";
+        text->charset = &Utf8Charset();
+        text->isCharsetFixed = true;
+        text->fileName.clear();
+        text->description = GetLng(Text::Text1881);
+        return text;
+    }
+
+    void Place(BodyView view, Ref<TAttach> html, Ref<TAttach> text) {
+        std::vector<Ref<TAttach>> chosen;
+        if (options_.keepBoth && html && text && (view == BodyView::Html || view == BodyView::Text)) {
+            html->isBodyText = false;
+            chosen = {text, html};
+        } else if (view == BodyView::Html) {
+            chosen = {html};
+        } else if (view == BodyView::Text) {
+            chosen = {text};
+        } else {
+            chosen = {html, text};
+            if (view == BodyView::TextAndHtml) std::swap(chosen[0], chosen[1]);
+        }
+        std::size_t place = 0;
+        for (Ref<TAttach>& part : chosen)
+            if (part) content_.Insert(place++, std::move(part));
+    }
+
+    TMsgContent& content_;
+    const ContentOptions& options_;
+};
+
+// Parts without a name get one by their type; where several would have the same, they are numbered.
+void NameParts(const TMsgContent& content) {
+    std::map<std::string, std::vector<TAttach*>> byName;
+    for (const Ref<TAttach>& part : content.Parts())
+        if (part->fileName.empty() && (part->description.empty() || part->IsHtml()))
+            byName[part->GetDefaultName()].push_back(part.get());
+    for (const auto& [pattern, parts] : byName) {
+        const std::size_t place = pattern.find('%');
+        for (std::size_t i = 0; i < parts.size(); ++i) {
+            std::string number;
+            if (parts.size() > 1)
+                number = (place == 0 ? "" : "_") + std::string(i < 9 ? "0" : "") + std::to_string(i + 1);
+            else if (place == 0)
+                number = "1";
+            parts[i]->fileName = pattern;
+            if (place != std::string::npos) parts[i]->fileName.replace(place, 1, number);
+        }
+    }
+}
+
+// Small ones in memory, others in a file without a name.
+Result<std::shared_ptr<const ByteFile>> MakeFile(InputStream& input) {
+    constexpr std::size_t kInMemory = 1024 * 1024;
+    std::string start(kInMemory, '\0');
+    std::size_t size = 0;
+    while (size < start.size()) {
+        const Result<std::size_t> read = input.Read(start.data() + size, start.size() - size);
+        if (!read) return read.error();
+        if (*read == 0) break;
+        size += *read;
+    }
+    const bool isWhole = size < start.size();
+    start.resize(size);
+    if (isWhole) return std::make_shared<MemoryFile>(std::move(start));
+
+    Result<std::unique_ptr<platform::File>> file = platform::File::Temporary();
+    if (!file) return file.error();
+    FileOutput output(**file);
+    Status status = output.Write(start);
+    if (status) {
+        const Result<std::uint64_t> copied = CopyStream(input, output);
+        status = copied ? output.Finish() : Status(copied.error());
+    }
+    if (!status) return status.error();
+    return std::shared_ptr<const ByteFile>(std::move(*file));
+}
+
+}
+
+ContentOptions ContentOptions::ForViewer(const Settings& settings) {
+    const auto viewOf = [](std::int32_t stored) {
+        return stored >= 0 && stored <= 3 ? static_cast<BodyView>(stored) : BodyView::Html;
+    };
+    return {.both = viewOf(settings.Get<"Text-HTML View Mode">()),
+            .onlyHtml = viewOf(settings.Get<"HTML View Mode">())};
+}
+
+void TMsgContentLoader::Build(TMsgContent& content) const {
+    const MessageRecord& record = content.record;
+    PartCollector(content, options_, help_).Run();
+    const Charset* named = FindCharset(content.message.Root().Charset());
+    content.SetDefaultCharset(named ? named : FindCharsetByKey(record.charset));
+    if (record.Is(MessageFlag::CharsetChosen)) content.SetCharset(FindCharsetByKey(record.charset));
+    BodyChooser(content, options_).Run();
+    NameParts(content);
+}
+
+Result<Ref<TMsgContent>> TMsgContentLoader::LoadFromFolder(FolderHandle& folder, MessageNumber number) const {
+    FolderBase base = folder.OpenBase();
+    Result<MessageRecord> record = base->GetRecord(number);
+    if (!record) return record.error();
+    if (record->Is(MessageFlag::NoBody | MessageFlag::HeaderOnly) && folder.FetchBodies({{number}}))
+        record = base->GetRecord(number);
+    const Result<Ref<TMailMessage>> message = base->GetMessage(number);
+    if (!message) return message.error();
+    const Result<StoredBody> body = base->FindBody(number, TUnixMsgBase::Need::WhatIsThere);
+    if (!body) return body.error();
+    const Result<TRFCMessage> parsed = ParseRFCMessage(body->file, body->offset, body->size);
+    if (!parsed) return parsed.error();
+
+    Ref<TMsgContent> content = MakeRef<TMsgContent>(*parsed);
+    content->folder = Ref<FolderHandle>(&folder);
+    content->account = Ref<TUser>(&folder.Account());
+    content->record = (*message)->record;
+    content->tags = (*message)->Get(MessageField::Tags);
+    content->isOurs = !(*message)->Get(MessageField::IsOurs).empty();
+    Build(*content);
+    return content;
+}
+
+Result<Ref<TMsgContent>> TMsgContentLoader::LoadFromFile(const std::filesystem::path& path) const {
+    Result<std::unique_ptr<platform::File>> file = platform::File::Open(path, platform::OpenMode::Read);
+    if (!file) return file.error();
+    const Result<TRFCMessage> parsed = ParseRFCMessage(std::move(*file));
+    if (!parsed) return parsed.error();
+    Ref<TMsgContent> content = MakeRef<TMsgContent>(*parsed);
+    content->file = path;
+    Build(*content);
+    return content;
+}
+
+Result<Ref<TMsgContent>> TMsgContentLoader::LoadFromAttachment(const TAttach& attachment) const {
+    const Result<std::unique_ptr<InputStream>> body = attachment.Open();
+    if (!body) return body.error();
+    Result<std::shared_ptr<const ByteFile>> file = MakeFile(**body);
+    if (!file) return file.error();
+    const Result<TRFCMessage> parsed = ParseRFCMessage(std::move(*file));
+    if (!parsed) return parsed.error();
+    return LoadFromMessage(*parsed);
+}
+
+Ref<TMsgContent> TMsgContentLoader::LoadFromMessage(const TRFCMessage& message) const {
+    Ref<TMsgContent> content = MakeRef<TMsgContent>(message);
+    Build(*content);
+    return content;
+}
+
+}

@@ -1,0 +1,217 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "core/Ascii.h"
+#include "core/TestData.h"
+#include "core/Texts.h"
+#include "message/content/ContentLoader.h"
+#include "message/content/ContentTypes.h"
+#include "message/content/HtmlText.h"
+#include "message/content/PartWriter.h"
+#include "message/rfc822/HeaderWriter.h"
+
+namespace mailer {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// Lines are written with "\n" and read with "\r\n".
+TRFCMessage Message(std::string_view text) {
+    return ParseRFCMessage(ReplaceAll(std::string(text), "\n", "\r\n"));
+}
+
+std::string Bytes(const TAttach& part) {
+    std::string bytes;
+    StringOutput output(bytes);
+    const Status status = part.WriteTo(output);
+    return status ? bytes : "error: " + status.error().text;
+}
+
+// "*text/plain Text: Hello" for a version of the text, "image/png a.png: ..." for anything else.
+std::vector<std::string> Shown(const TMsgContent& content) {
+    std::vector<std::string> parts;
+    for (const Ref<TAttach>& part : content.Parts())
+        parts.push_back(
+            (part->isBodyText ? "*" : "") + part->contentType + " " + part->GetDescription() + ": " +
+            std::string(Trim(part->IsText() ? part->ReadText().ValueOr("nothing") : Bytes(*part))));
+    return parts;
+}
+
+constexpr std::string_view kBothVersions =
+    "Content-Type: multipart/alternative; boundary=b\n\n"
+    "--b\nContent-Type: text/plain; charset=koi8-r\nContent-Transfer-Encoding: quoted-printable\n\n=D0=D2\n"
+    "--b\nContent-Type: multipart/related; boundary=r\n\n"
+    "--r\nContent-Type: text/html; charset=utf-8\n\n<b>Hi</b>\n"
+    "--r\nContent-Type: image/png\nContent-ID: <pic@x>\nContent-Transfer-Encoding: base64\n\nAAEC\n"
+    "--r--\n--b--\n";
+
+TEST(Content, ChoosesTheVersionsOfTheText) {
+    const std::string text = "*text/plain Text: пр", html = "*text/html HTML: <b>Hi</b>",
+                      picture = std::string("image/png Part.png: \0\1\2", 23);
+    const std::string made = "*text/plain Text: Hi", alone = "Content-Type: text/html\n\n<b>Hi</b>";
+    const struct {
+        std::string_view message;
+        ContentOptions options;
+        std::vector<std::string> shown;
+    } cases[] = {
+        {kBothVersions, {}, {html, picture}},
+        {kBothVersions, {.both = BodyView::TextAndHtml}, {text, html, picture}},
+        {kBothVersions, {.both = BodyView::HtmlAndText}, {html, text, picture}},
+        {kBothVersions, ContentOptions::PlainText(), {text, picture}},
+        {kBothVersions, {.keepBoth = true}, {text, html.substr(1), picture}},
+        {alone, {}, {html}},
+        {alone, {.onlyHtml = BodyView::TextAndHtml}, {made, html}},
+        {alone, ContentOptions::PlainText(), {made}},
+        {"Subject: x\n\n<html><b>Hi</b></html>", ContentOptions::PlainText(), {made}},
+        {"Subject: x\n\nHello", {}, {"*text/plain Text: Hello"}},
+        {"", {}, {"*text/plain Text: "}},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(Shown(*TMsgContentLoader(c.options).LoadFromMessage(Message(c.message))), c.shown)
+            << c.message << int(c.options.both) << int(c.options.onlyHtml) << c.options.keepBoth;
+}
+
+TEST(Content, FindsPartsByTheLinksOfItsHtml) {
+    const auto content = TMsgContentLoader().LoadFromMessage(Message(kBothVersions));
+    for (const char* link : {"cid:pic@x", "CID:pic@x", "cid:PIC@x", "images/part.png"})
+        EXPECT_EQ(content->FindByCID(link), content->Parts()[1].get()) << link;
+    EXPECT_EQ(content->FindByCID("cid:other@x"), nullptr);
+    EXPECT_EQ(content->FindByCID(""), nullptr);
+}
+
+TEST(Content, NumbersPartsWithoutNames) {
+    const auto content = TMsgContentLoader().LoadFromMessage(
+        Message("Content-Type: multipart/mixed; boundary=b\n\n--b\n\nHi\n"
+                "--b\nContent-Type: application/pdf\n\n1\n--b\nContent-Type: application/pdf\n\n2\n"
+                "--b\nContent-Type: message/rfc822\n\nSubject: inner\n\nInside\n--b--\n"));
+    std::vector<std::string> names;
+    for (const Ref<TAttach>& part : content->Parts()) names.push_back(part->fileName);
+    EXPECT_THAT(names, ElementsAre("", "Part_01.pdf", "Part_02.pdf", "1.msg"));
+
+    const auto inner = TMsgContentLoader().LoadFromAttachment(*content->Parts()[3]);
+    ASSERT_TRUE(inner);
+    EXPECT_EQ((*inner)->GetHeaderText("Subject"), "inner");
+    EXPECT_EQ(*(*inner)->GetText(), "Inside");
+}
+
+TEST(Content, SaysHonestlyWhatNothingHereCanOpen) {
+    const auto encrypted = TMsgContentLoader().LoadFromMessage(Message(
+        "Content-Type: multipart/encrypted; protocol=\"application/pgp-encrypted\"; boundary=b\n\n"
+        "--b\nContent-Type: application/pgp-encrypted\n\nVersion: 1\n"
+        "--b\nContent-Type: application/octet-stream; name=m.asc\n\n-----BEGIN PGP MESSAGE-----\n--b--\n"));
+    ASSERT_EQ(encrypted->Parts().size(), 3u);
+    EXPECT_EQ(*encrypted->GetText(), GetLng(NamedText::ProtectedPart) + "\n");
+    EXPECT_EQ(encrypted->Parts()[0]->origin, Origin::Template);
+    EXPECT_EQ(Bytes(*encrypted->Parts()[2]), "-----BEGIN PGP MESSAGE-----");
+
+    const auto isSigned = TMsgContentLoader().LoadFromMessage(
+        Message("Content-Type: multipart/signed; protocol=\"application/pgp-signature\"; boundary=b\n\n"
+                "--b\n\nHello\n--b\nContent-Type: application/pgp-signature; name=s.asc\n\nxyz\n--b--\n"));
+    EXPECT_THAT(Shown(*isSigned),
+                ElementsAre("*text/plain Text: Hello", "application/pgp-signature s.asc: xyz"));
+}
+
+// A file reference in a message from outside leads nowhere.
+TEST(Content, ReadsNoFileThatAMessageNames) {
+    const TestFolder folder;
+    std::ofstream(folder / "secret.txt") << "secret";
+    struct : LocalFileFinder {
+        std::optional<std::filesystem::path> Find(std::string_view name, bool isOurs) const override {
+            return isOurs ? std::optional<std::filesystem::path>(name) : std::nullopt;
+        }
+    } finder;
+    const std::string path = (folder / "secret.txt").string();
+    const TRFCMessage message = Message("X-JOX-FILES: " + path + "\nX-Content-File: " + path + "\n\n");
+    for (const auto& files : {std::shared_ptr<const LocalFileFinder>(),
+                              std::shared_ptr<const LocalFileFinder>(&finder, [](auto*) {})})
+        for (const std::string& part :
+             Shown(*TMsgContentLoader({}, {.files = files}).LoadFromMessage(message)))
+            EXPECT_THAT(part, testing::Not(HasSubstr(": secret")));
+}
+
+TEST(HtmlText, IsWhatAPersonReads) {
+    const struct {
+        const char* html;
+        const char* text;
+    } cases[] = {
+        {"<html><head><title>T</title><style>p{}</style></head><body>Hello\r\n  <b>you</b></body>",
+         "Hello you\n"},
+        {"<p>One</p><p>Two<br>Three</p>", "One\n\nTwo\nThree\n"},
+        {"<p class=MsoNormal>One</p><p class=MsoNormal>Two</p>", "One\nTwo\n"},
+        {"<div>a</div><div><br></div><div>b</div>", "a\n\nb\n"},
+        {"<ul><li>x<li>y</ul>z", "* x\n* y\nz\n"},
+        {"<table><tr><td>a</td><td>b</td></tr><tr><td>c</td></tr></table>", "a b\nc\n"},
+        {"<pre>  x\n   y</pre>", "  x\n   y\n"},
+        {"a &lt; b &amp;amp; &#8364;&#x20AC;&nbsp;&eacute; &unknown; 1 < 2",
+         "a < b &amp; €€ é &unknown; 1 < 2\n"},
+        {"<script>alert('</b>')</script>x<!-- <b> -->y<a href=\"a>b\">z</a>", "xyz\n"},
+        {"text <unclosed", "text\n"},
+        {"", ""},
+    };
+    for (const auto& c : cases) EXPECT_EQ(TextOfHtml(c.html), c.text) << c.html;
+    EXPECT_EQ(CharsetOfHtml("<meta http-equiv=Content-Type content=\"text/html; charset=koi8-r\">"),
+              "koi8-r");
+    EXPECT_EQ(CharsetOfHtml("<META CHARSET='utf-8'><body>"), "utf-8");
+    EXPECT_EQ(CharsetOfHtml("<body>charset=x"), "");
+}
+
+TEST(ContentTypes, AreThoseOfTheSharedDatabase) {
+    for (const char* extension : {"jpg", ".JPG", "Jpeg"})
+        EXPECT_EQ(ContentTypeOfExtension(extension), "image/jpeg");
+    const struct {
+        const char *name, *type;
+    } names[] = {{"a.tar.gz", "application/x-compressed-tar"},
+                 {"/x/Report.PDF", "application/pdf"},
+                 {"Makefile", "text/x-makefile"},
+                 {"noextension", "application/octet-stream"},
+                 {"x.nothing-known", "application/octet-stream"},
+                 {"", "application/octet-stream"}};
+    for (const auto& c : names) EXPECT_EQ(ContentTypeOfFileName(c.name), c.type) << c.name;
+    const struct {
+        const char *type, *extension;
+    } types[] = {{"image/jpeg", "jpg"},    {"IMAGE/JPEG ", "jpg"},   {"text/x-vcard", "vcf"},
+                 {"text/calendar", "ics"}, {"../../etc/passwd", ""}, {"application/x-zip-compressed", "zip"},
+                 {"message/rfc822", "eml"}};
+    for (const auto& c : types) EXPECT_EQ(ExtensionOfContentType(c.type), c.extension) << c.type;
+}
+
+// Whatever is attached comes back the same to the byte.
+TEST(PartWriter, WritesWhatIsReadAgain) {
+    std::string noise;
+    for (int i = 0; i < 3000; ++i) noise += static_cast<char>(i * 7 + i / 256);
+    const struct {
+        std::string bytes, name;
+        TransferEncoding encoding;
+    } cases[] = {
+        {"plain\r\ntext\r\n", "a.txt", TransferEncoding::SevenBit},
+        {"no last line end", "Bericht März.txt", TransferEncoding::SevenBit},
+        {"bare\nline\nends\n", "отчёт за год, часть \"1\".txt", TransferEncoding::Base64},
+        {std::string(3000, 'x'), "日本語のとても長い名前のファイルは一行に収まりません.txt",
+         TransferEncoding::Base64},
+        {noise, "x.bin", TransferEncoding::Base64},
+        {"", "empty", TransferEncoding::SevenBit},
+    };
+    std::string message = "Content-Type: multipart/mixed; boundary=b\r\n\r\n";
+    StringOutput output(message);
+    for (const auto& c : cases) {
+        const auto part = MakeRef<TAttach>(BodyOfBytes(c.bytes), Origin::ChosenFile);
+        part->fileName = c.name;
+        const Result<PartWriter> writer = PartWriter::Make(*part);
+        ASSERT_TRUE(writer);
+        EXPECT_EQ(writer->Encoding(), c.encoding) << c.name;
+        message += "\r\n--b\r\n" + writer->Header() + "\r\n";
+        ASSERT_TRUE(writer->WriteBody(output));
+    }
+    message += "\r\n--b--\r\n";
+    const auto content = TMsgContentLoader().LoadFromMessage(ParseRFCMessage(message));
+    ASSERT_EQ(content->Parts().size(), std::size(cases));
+    for (std::size_t i = 0; i < std::size(cases); ++i) {
+        EXPECT_EQ(content->Parts()[i]->fileName, cases[i].name);
+        EXPECT_EQ(Bytes(*content->Parts()[i]), cases[i].bytes) << cases[i].name;
+    }
+    EXPECT_FALSE(PartWriter::Make(*TAttach::FromFile("/nowhere/x.txt")));
+}
+
+}
+}
