@@ -9,6 +9,7 @@
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "crypto/Hash.h"
+#include "store/accounts/OldSettings.h"
 
 namespace mailer {
 
@@ -194,7 +195,12 @@ void TUser::LoadSettings() {
         TellUser(bytes.error().text);
         return;
     }
-    if (!bytes->empty()) {
+    if (bytes->empty()) {
+        const auto old = platform::File::Open(GetHomeDir() / kOldSettingsFile, platform::OpenMode::Read);
+        const auto text = old ? (*old)->ReadWhole() : Result<std::string>(old.error());
+        if (text) settings = ReadOldSettings(*text);
+    }
+    if (settings.Count() != 0) {
         const std::lock_guard lock(mutex_);
         settings_ = std::move(settings);
     }
@@ -228,7 +234,7 @@ Status TUser::SaveSettings() {
     std::string bytes;
     {
         const std::lock_guard lock(mutex_);
-        if (!settings_.Modified() || removed_) return {};
+        if (!settings_.Modified() || removal_.stop_requested()) return {};
         if (!IsAvailable())
             return Error(ErrorKind::NoAccess, "The settings of the account can't be stored now");
         bytes = settings_.ToBytes();

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <memory>
 #include <mutex>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -21,12 +22,15 @@ namespace mailer {
 // One mail account: its settings and the files in its folder. Its mail folders are in FolderTree. The root
 // user is no account: it holds the program-wide values of the same settings and lives in the data folder.
 //
-// Everything here may be called from any thread. Jobs hold a Ref; an account that the user removed meanwhile
-// stores nothing any more.
+// Everything here may be called from any thread. Jobs hold a Ref.
 class TUser final : public Counted {
 public:
     enum class Role { Account, Root };
     TUser(const StoreContext& context, Role role, std::filesystem::path home);
+
+    // Stop is asked for when the user removes the account: its jobs end, and nothing of it is stored any
+    // more.
+    std::stop_token GetRemovalToken() const { return removal_.get_token(); }
 
     // For this run; what log events and lists name it by.
     std::uint32_t Number() const { return number_; }
@@ -116,11 +120,12 @@ private:
     bool IsLocked() const;
     void ConvertOldForms();
 
-    const StoreContext& context_;
+    const StoreContext context_; // of its own: jobs may hold an account longer than the store lives
     const Role role_;
     const std::uint32_t number_;
     std::atomic<Availability> availability_ = Availability::Available;
-    std::atomic<bool> connectionChanged_ = false, backupRunning_ = false, unlocked_ = false, removed_ = false;
+    std::atomic<bool> connectionChanged_ = false, backupRunning_ = false, unlocked_ = false;
+    std::stop_source removal_;
     IdList retrieved_, deleteFromServer_;
     std::mutex saving_;        // held while the settings file is written; taken before mutex_
     mutable std::mutex mutex_; // guards everything below

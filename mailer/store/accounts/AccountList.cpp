@@ -222,7 +222,7 @@ void AccountList::SetOrder(const std::vector<Ref<TUser>>& accounts) {
     changed_ = true;
 }
 
-Status AccountList::Remove(TUser& account, Files files) {
+Status AccountList::Remove(TUser& account, Files files, const std::function<void()>& beforeDeleting) {
     const Ref<TUser> kept(&account);
     std::vector<Ref<TUser>> before = All();
     const auto mark = [&](bool takenOut) {
@@ -245,7 +245,8 @@ Status AccountList::Remove(TUser& account, Files files) {
             LogError("Records", account.GetName() + " may be missing at the next start");
         return written;
     }
-    account.removed_ = true;
+    account.removal_.request_stop();
+    if (beforeDeleting) beforeDeleting();
     if (files == Files::Keep) return {};
     if (auto deleted = DeleteHome(home); !deleted) return deleted;
     return Write({});

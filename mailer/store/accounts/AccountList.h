@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -38,9 +39,10 @@ public:
     Result<Ref<TUser>> Add(std::string_view name, MailProtocol protocol = MailProtocol::Pop3);
     Status Rename(TUser& account, std::string_view name);
     void SetOrder(const std::vector<Ref<TUser>>& accounts);
-    // Takes it out of the list and, when asked, deletes everything in its folder.
+    // Takes it out of the list and, when asked, deletes everything in its folder. What works on the account
+    // is asked to end in between.
     enum class Files { Keep, Delete };
-    Status Remove(TUser& account, Files files);
+    Status Remove(TUser& account, Files files, const std::function<void()>& beforeDeleting = {});
     // Makes it the only default account.
     void SetDefault(TUser& account);
     // The one that answers when none is given: the default account, else the first that can be used, else

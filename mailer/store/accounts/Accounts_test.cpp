@@ -1,8 +1,9 @@
 #include <gtest/gtest.h>
 
-#include "core/IniFile.h"
+#include "core/ByteReader.h"
 #include "core/Log.h"
 #include "store/accounts/AccountList.h"
+#include "store/accounts/OldSettings.h"
 #include "store/accounts/TestContext.h"
 
 namespace mailer {
@@ -58,6 +59,38 @@ TEST(Accounts, SecretsAreSealedAndOldOnesBecomeSo) {
     EXPECT_EQ(converted->GetTemplate(ReplyTemplate), "Grüße");
     EXPECT_TRUE(converted->AllowsImapConnect(TUser::ConnectTrigger::ProgramStart));
     EXPECT_EQ(converted->GetSettings().ToBytes().find("hush"), std::string::npos);
+}
+
+TEST(Accounts, SettingsOfOlderProgramsAreReadAsFarAsTheyGo) {
+    const auto record = [](std::int32_t tag, const std::string& payload) {
+        std::string bytes;
+        ByteWriter out(bytes);
+        out.I32(tag);
+        out.U32(static_cast<std::uint32_t>(payload.size()));
+        out.Bytes(payload);
+        return bytes;
+    };
+    const auto text = [](const std::string& value) {
+        std::string bytes;
+        ByteWriter(bytes).U32(static_cast<std::uint32_t>(value.size()));
+        return bytes + value;
+    };
+    using namespace std::string_literals;
+    const std::string bytes = record(1, text("J\xF6rg")) + record(34, "what is this") +
+                              record(13, "\0\0\0\0"s) + record(24, text("\xFE\xFF%Œuvre")) +
+                              record(14, "\x40\0\0\0"s) + record(16, text("secret")) + record(-1, "") +
+                              record(1, text("behind the end"));
+    const TDataContainer settings = ReadOldSettings(bytes);
+    EXPECT_EQ(settings.Get(FromName), "Jörg");
+    EXPECT_EQ(settings.Get(ReplyTemplate), "%Œuvre");
+    EXPECT_EQ(settings.Get(Pop3Port), 110);
+    EXPECT_EQ(settings.Get(ImapPort), 64);
+    EXPECT_EQ(settings.Get(ReceiveConnection), 0);
+    EXPECT_EQ(settings.ToBytes().find("secret"), std::string::npos);
+    for (std::size_t size = 0; size < bytes.size(); ++size)
+        EXPECT_EQ(ReadOldSettings(std::string_view(bytes).substr(0, size)).Get(FromName),
+                  size < 16 ? "" : "Jörg")
+            << size;
 }
 
 TEST(Accounts, TheListIsFoundAgainWhateverHappenedToItsFiles) {

@@ -23,7 +23,7 @@ struct FolderChange {
 };
 
 // Carries what happens to folders, on whatever thread, to those who show it, on the main thread. Many changes
-// of one folder arrive as one.
+// of one folder arrive as one. Copies are the same carrier.
 class FolderChanges {
 public:
     using Watcher = std::function<void(const FolderChange&)>;

@@ -9,10 +9,10 @@ namespace {
 std::atomic<std::uint32_t> lastNumber = 0;
 }
 
-FolderHandle::FolderHandle(StoredFiles& files, FolderChanges& changes, Ref<TUser> account,
+FolderHandle::FolderHandle(StoredFiles& files, FolderChanges changes, Ref<TUser> account,
                            std::uint32_t number)
     : files_(files),
-      changes_(changes),
+      changes_(std::move(changes)),
       account_(std::move(account)),
       number_(number != 0 ? number : ++lastNumber) {}
 
@@ -54,6 +54,7 @@ Status FolderHandle::Recount() {
     if (!std::filesystem::exists(path, ignored)) return SetCounts({}), Status(); // no message came yet
     const auto counters = TUnixMsgBase(files_, path).GetCounters();
     if (!counters) return counters.error();
+    deleted_ = counters->deleted;
     SetCounts({counters->live, counters->unread});
     return {};
 }

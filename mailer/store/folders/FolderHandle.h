@@ -45,7 +45,7 @@ struct FolderBase {
 // that one belongs to the main thread and goes when the user deletes the folder.
 class FolderHandle final : public Counted, public MessageBaseOwner {
 public:
-    FolderHandle(StoredFiles& files, FolderChanges& changes, Ref<TUser> account, std::uint32_t number = 0);
+    FolderHandle(StoredFiles& files, FolderChanges changes, Ref<TUser> account, std::uint32_t number = 0);
 
     std::uint32_t FolderNumber() const override { return number_; }
     // With its account, as people know it.
@@ -60,6 +60,8 @@ public:
     std::stop_token GetRemovalToken() const { return removal_.get_token(); }
 
     FolderCounts GetCounts() const;
+    // Messages that are deleted, but not yet taken out of the base.
+    std::int32_t GetDeletedCount() const { return deleted_; }
     // False while the stored counts may be older than the messages.
     bool CountsKnown() const { return countsKnown_; }
     // Asks the message base. Needed only when the last run of the program did not end well.
@@ -85,12 +87,13 @@ private:
     void PutStoredCounts(FolderCounts counts, bool known);
 
     StoredFiles& files_;
-    FolderChanges& changes_;
+    FolderChanges changes_; // of its own: jobs may hold a folder longer than the store lives
     const Ref<TUser> account_;
     const std::uint32_t number_;
     std::stop_source removal_;
     std::atomic<int> loading_ = 0;
     std::atomic<bool> countsKnown_ = false;
+    std::atomic<std::int32_t> deleted_ = 0;
     std::mutex counting_;      // held while the base is asked, so that the last answer counts; before mutex_
     mutable std::mutex mutex_; // guards everything below
     std::filesystem::path baseFile_;

@@ -48,6 +48,7 @@ void FolderTree::Adopt(TMailFolder& folder) {
     folder.tree_ = this;
     if (!folder.handle_) {
         folder.handle_ = MakeRef<FolderHandle>(store_.context_.files, store_.changes_, account_);
+        folder.handle_->deleted_ = folder.Get(DeletedCount);
         folder.handle_->PutStoredCounts({folder.Get(TotalCount), folder.Get(UnreadCount)},
                                         folder.Get(CountersKnown));
     }
@@ -60,11 +61,15 @@ Status FolderTree::Save() {
         const FolderCounts counts = folder->GetCounts();
         if (folder->Get(TotalCount) != counts.total) folder->Set(TotalCount, counts.total);
         if (folder->Get(UnreadCount) != counts.unread) folder->Set(UnreadCount, counts.unread);
+        if (folder->Get(DeletedCount) != folder->handle_->GetDeletedCount())
+            folder->Set(DeletedCount, folder->handle_->GetDeletedCount());
         if (folder->Get(CountersKnown) != folder->handle_->CountsKnown())
             folder->Set(CountersKnown, folder->handle_->CountsKnown());
     }
     if (auto written = storage_->WriteChanged(); !written) return written;
-    return storage_->Compact();
+    const Status compacted = storage_->Compact();
+    DropPrevious();
+    return compacted;
 }
 
 std::vector<TMailFolder*> FolderTree::All() const {

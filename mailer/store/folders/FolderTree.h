@@ -78,6 +78,7 @@ private:
     void MakeStandardFolders();
     bool RestoreFromBackup(TFolderStorage& storage);
     void BackUp() const;
+    void DropPrevious() const;
     std::vector<std::filesystem::path> Backups() const;
 
     void Adopt(TMailFolder& folder);

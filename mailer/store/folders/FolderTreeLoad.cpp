@@ -33,9 +33,7 @@ void FolderTree::Load() {
 void FolderTree::Load(TFolderStorage& storage) {
     if (storage.Objects().empty() && !RestoreFromBackup(storage))
         LogStartupTiming("new folders of " + account_->GetName());
-    // The dated copies are younger than the one that the storage keeps when it writes its file anew.
-    std::error_code ignored;
-    fs::remove(platform::PreviousName(storage.Path()), ignored);
+    DropPrevious();
 
     const Folders folders = storage.Folders();
     for (TMailFolder* folder : folders) Adopt(*folder);
@@ -156,6 +154,12 @@ void FolderTree::MakeStandardFolders() {
         auto made = Ensure(kind);
         if (!made) return TellUser(made.error().text);
     }
+}
+
+// The dated copies are younger than the one that the storage keeps when it writes its file anew.
+void FolderTree::DropPrevious() const {
+    std::error_code ignored;
+    fs::remove(platform::PreviousName(storage_->Path()), ignored);
 }
 
 std::vector<fs::path> FolderTree::Backups() const {

@@ -146,14 +146,15 @@ Status MailStore::RemoveAccount(TUser& account, AccountList::Files files) {
     const Ref<TUser> kept(&account);
     if (auto saved = Folders(account).Save(); !saved && files == AccountList::Files::Keep) return saved;
     log_->RemoveAccount(account.Number());
-    Status removed = accounts_.Remove(account, files);
-    if (accounts_.FindByNumber(account.Number())) {
+    const Status removed = accounts_.Remove(account, files, [&] {
+        Folders(account).EndAll();
+        templates_.erase(account.Number());
+        trees_.erase(account.Number());
+    });
+    if (trees_.contains(account.Number())) { // it stays
         StartLog(account);
         return removed;
     }
-    templates_.erase(account.Number());
-    const auto tree = std::move(trees_.extract(account.Number()).mapped());
-    tree->EndAll();
     PathChanged(std::string(kAccountLine) + account.GetName(), {});
     changes_.Tell({.subfolders = true});
     return removed;

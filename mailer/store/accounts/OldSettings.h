@@ -1,0 +1,16 @@
+#pragma once
+
+#include <string_view>
+
+#include "core/DataContainer.h"
+
+namespace mailer {
+
+// The settings file "ACCOUNT.CFG" of older programs, where it is plain. Passwords and user names are not
+// taken over: they were scrambled there, and the user enters them again.
+inline constexpr std::string_view kOldSettingsFile = "ACCOUNT.CFG";
+
+// Never fails; gives what can be read.
+TDataContainer ReadOldSettings(std::string_view bytes);
+
+}
