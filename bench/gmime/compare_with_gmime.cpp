@@ -1,5 +1,19 @@
 // Reads names of message files, one on each line, and shows where this program and GMime differ about them.
 // With -q it measures both on the same files instead: time in turns, memory in a process for each.
+//
+// Where they differ on purpose:
+//   - A multipart without parts, a message without a header and text in place of a part's header are shown as
+//     text here; GMime gives no part, no message, or drops the lines.
+//   - A type without a subtype is text/plain here, as the standard says, and application/octet-stream there.
+//   - A quoted or commented transfer encoding counts here. So do Base64 groups that miss their padding, and
+//     Base64 lines behind a padding.
+//   - Of two parameters of the same name the last one counts here; an extended one before both.
+//   - Backslashes of a Windows path in quotes stay.
+//   - An unquoted comma or a semicolon always parts addresses, and an entry without an address stays.
+//   - Dates with a zone that touches the time ("10:11:12+0300"), in ISO form or without a zone are read.
+//   - An encoded word that was cut off is decoded as far as it goes.
+//   - Attached messages are as they were received here; GMime writes them anew, without the blanks behind
+//     boundaries, for instance.
 
 #include <gmime/gmime.h>
 #include <sys/resource.h>

@@ -91,12 +91,8 @@ std::string_view HeaderFields::RawField(std::size_t index) const {
 }
 
 std::size_t HeaderFields::Find(std::string_view name) const {
-    for (std::size_t i = fields_.size(); i-- > 0;) {
-        const FieldPosition& field = fields_[i];
-        if (field.colon - field.begin >= name.size() &&
-            ToLowerAscii(bytes_[field.begin]) == ToLowerAscii(name[0]) && EqualNoCase(Name(i), name))
-            return i;
-    }
+    for (std::size_t i = fields_.size(); i-- > 0;)
+        if (EqualNoCase(Name(i), name)) return i;
     return fields_.size();
 }
 

@@ -80,7 +80,12 @@ class Parser {
 public:
     explicit Parser(ParsedMessage& message)
         : message_(message), window_(*message.file, message.base, message.size) {
-        header_.SetBoundaryTest([this](std::string_view line) { return MatchBoundary(line).has_value(); });
+        header_.SetBoundaryTest([this](std::string_view line) {
+            // The line may be cut where the block's bytes end, but not where the window does.
+            const std::string_view shown = window_.From(at_);
+            return MatchBoundary(shown.substr(static_cast<std::size_t>(line.data() - shown.data())))
+                .has_value();
+        });
     }
 
     Status Run() {
@@ -179,12 +184,11 @@ private:
     Status ReadHeader(PartRecord& part) {
         std::string_view bytes;
         bool complete = false;
-        for (std::size_t wanted = 16 * 1024; !complete; wanted *= 4) {
-            if (Status status = window_.Show(at_, std::min(wanted, HeaderBlock::kMaxSize)); !status)
-                return status;
-            bytes = window_.From(at_).substr(0, HeaderBlock::kMaxSize);
+        for (std::size_t wanted = 16 * 1024;; wanted *= 4) {
+            if (Status status = window_.Show(at_, wanted + BoundaryReach()); !status) return status;
+            bytes = window_.From(at_).substr(0, wanted);
             complete = header_.Read(bytes);
-            if (window_.AtEnd() || bytes.size() == HeaderBlock::kMaxSize) break;
+            if (complete || bytes.size() < wanted || wanted >= HeaderBlock::kMaxSize) break;
         }
         KeepFields(part, bytes.substr(0, header_.Size()));
         at_ += header_.Size();
@@ -225,6 +229,14 @@ private:
         }
     }
 
+    // So much must be in memory from the start of a line on to compare it with every boundary.
+    std::size_t BoundaryReach() const {
+        std::size_t reach = kBoundaryTail;
+        for (const Boundary& boundary : boundaries_)
+            reach = std::max(reach, boundary.text.size() + kBoundaryTail);
+        return reach;
+    }
+
     // `line` begins with two hyphens at the start of a line.
     std::optional<Match> MatchBoundary(std::string_view line) const {
         for (std::size_t level = boundaries_.size(); level-- > 0;) {
@@ -243,9 +255,7 @@ private:
 
     // Goes behind the next boundary line of an open multipart.
     Result<std::optional<Delimiter>> NextDelimiter() {
-        std::size_t reach = kBoundaryTail; // a boundary line is compared when all of it is in memory
-        for (const Boundary& boundary : boundaries_)
-            reach = std::max(reach, boundary.text.size() + kBoundaryTail);
+        const std::size_t reach = BoundaryReach();
         for (const std::uint64_t textStart = at_;;) {
             const std::uint64_t from = at_ - std::min<std::uint64_t>(2, at_ - textStart);
             if (Status status = window_.Show(from, reach + 3); !status) return status.error();
