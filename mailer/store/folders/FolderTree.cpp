@@ -32,6 +32,13 @@ constexpr StandardName kNames[] = {
     {StandardFolder::Chats, "$CHAT$"},  {StandardFolder::Ticker, "$TICKER$"},
 };
 
+Status MoveBase(const fs::path& from, const fs::path& to) {
+    std::error_code failure;
+    if (from == to || !fs::exists(from, failure)) return {};
+    fs::rename(from, to, failure);
+    return failure ? MoveFolder(from, to, [] { return Status(); }) : Status(); // another file system
+}
+
 void Collect(const TMailFolder& folder, std::vector<TMailFolder*>& all) {
     for (TMailFolder* below : folder.Subfolders()) {
         all.push_back(below);
@@ -239,9 +246,16 @@ Result<TMailFolder*> FolderTree::Move(TMailFolder& folder, TMailFolder& newParen
         if (!there) return there.error();
         moved = *there;
     } else {
+        TMailFolder& oldParent = *folder.parent_;
+        const auto oldPlace = static_cast<std::size_t>(std::ranges::find(oldParent.subfolders_, &folder) -
+                                                       oldParent.subfolders_.begin());
         Detach(folder);
         Attach(folder, newParent, place);
-        if (auto written = storage_->WriteChanged(); !written) return written.error();
+        if (auto written = storage_->WriteChanged(); !written) {
+            Detach(folder);
+            Attach(folder, oldParent, oldPlace);
+            return written.error();
+        }
         store_.changes_.Tell({.folder = newParent.Number(), .subfolders = true, .counts = true});
     }
     store_.PathChanged(oldPath, moved->GetPath());
@@ -254,21 +268,21 @@ Result<TMailFolder*> FolderTree::MoveHere(TMailFolder& folder, TMailFolder& newP
     FolderTree& old = *folder.tree_;
     auto copy = store_.creator_.CreateFolder(folder.ClassId());
     copy->AssignProperties(folder);
+    const fs::path oldBase = old.BaseDir(folder);
+    fs::path newBase = oldBase;
     if (!folder.Get(BaseName).empty() && folder.Get(BaseFolder).empty()) {
         copy->Set(BaseName, FreshBaseName());
-        const fs::path from = old.BaseDir(folder), to = account_->GetHomeDir() / copy->Get(BaseName);
-        std::error_code failure;
-        if (fs::exists(from, failure)) {
-            fs::rename(from, to, failure);
-            if (failure) // another file system
-                if (auto moved = MoveFolder(from, to, [] { return Status(); }); !moved) return moved.error();
-        }
+        newBase = account_->GetHomeDir() / copy->Get(BaseName);
+        if (auto moved = MoveBase(oldBase, newBase); !moved) return moved.error();
     }
     copy->handle_ = MakeRef<FolderHandle>(store_.context_.files, store_.changes_, account_, folder.Number());
     copy->handle_->PutStoredCounts(folder.GetCounts(), folder.handle_->CountsKnown());
     copy->applied_ = folder.GetCounts();
     auto stored = Put(std::move(copy), &newParent, place);
-    if (!stored) return stored;
+    if (!stored) {
+        if (auto back = MoveBase(newBase, oldBase); !back) TellUser(back.error().text);
+        return stored;
+    }
     for (TMailFolder* below : Folders(folder.subfolders_))
         if (auto moved = MoveHere(*below, **stored, kAtEnd); !moved) return moved;
     old.Detach(folder);
@@ -278,8 +292,7 @@ Result<TMailFolder*> FolderTree::MoveHere(TMailFolder& folder, TMailFolder& newP
 }
 
 Status FolderTree::SortSubfolders(TMailFolder& folder) {
-    std::ranges::stable_sort(folder.subfolders_, {},
-                             [](const TMailFolder* below) { return SortKey(below->GetDisplayName()); });
+    SortByName(folder.subfolders_);
     Renumber(folder);
     store_.changes_.Tell({.folder = folder.Number(), .subfolders = true});
     return storage_ ? storage_->WriteChanged() : Status();

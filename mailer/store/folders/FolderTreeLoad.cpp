@@ -2,6 +2,7 @@
 #include <map>
 #include <set>
 
+#include "core/Ascii.h"
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "store/folders/FolderTree.h"
@@ -102,6 +103,12 @@ void FolderTree::FindLostFolders(const Folders& folders) {
     if (auto written = storage_->WriteChanged(); !written) TellUser(written.error().text);
 }
 
+// The form of FreshBaseName: what has another one was never made, nor is deleted, by this program.
+static bool IsBaseName(std::string_view name) {
+    return name.size() == 12 && name[8] == '.' &&
+           std::ranges::all_of(name, [](char c) { return IsDigit(c) || (c >= 'A' && c <= 'F') || c == '.'; });
+}
+
 // Message bases in the account's folder that no folder of the tree leads to: the tree is older than they are.
 void FolderTree::FindLostBases() {
     std::set<std::string> used;
@@ -113,8 +120,8 @@ void FolderTree::FindLostBases() {
     for (const auto& entry : fs::directory_iterator(home, failure)) {
         if (!entry.is_directory(failure) || entry.is_symlink(failure)) continue;
         const std::string name = entry.path().filename().string();
-        if (name.ends_with(kGoneBase)) {
-            const std::string base = name.substr(0, name.size() - kGoneBase.size());
+        const std::string base = name.substr(0, name.size() - std::min(name.size(), kGoneBase.size()));
+        if (name.ends_with(kGoneBase) && IsBaseName(base)) {
             if (used.contains(base) && !fs::exists(home / base, failure))
                 fs::rename(entry.path(), home / base, failure);
             else
@@ -126,9 +133,15 @@ void FolderTree::FindLostBases() {
     TMailFolder* recovered = lost.empty() ? nullptr : RecoveredFolder();
     if (!recovered) return;
     for (const std::string& name : lost) {
+        std::string base = name;
+        if (!IsBaseName(base)) {
+            const std::string fresh = FreshBaseName();
+            fs::rename(home / name, home / fresh, failure);
+            if (!failure) base = fresh;
+        }
         auto folder = store_.creator_.CreateFolder(0);
         folder->Set(Name, name);
-        folder->Set(BaseName, name);
+        folder->Set(BaseName, base);
         if (auto stored = Put(std::move(folder), recovered, kAtEnd); !stored)
             return TellUser(stored.error().text);
     }

@@ -166,6 +166,29 @@ TEST(FolderTree, FoldersThatLostTheirPlaceComeBack) {
     }
 }
 
+TEST(FolderTree, ADeletionCutShortIsFinishedOrUndone) {
+    TestContext test;
+    fs::path kept, gone, account;
+    {
+        MailStore store(test.context);
+        ASSERT_TRUE(store.Load());
+        account = (*store.AddAccount("Mail.gone"))->GetHomeDir();
+        FolderTree& ann = store.Folders(**store.AddAccount("Ann"));
+        File(*ann.Inbox(), "one");
+        kept = ann.Inbox()->Handle()->BaseFile().parent_path();
+        gone = ann.Account().GetHomeDir() / "0123ABCD.EF0.gone";
+        store.Close();
+    }
+    fs::copy(kept, gone);
+    fs::rename(kept, kept.string() + ".gone");
+    MailStore store(test.context);
+    ASSERT_TRUE(store.Load());
+    EXPECT_TRUE(fs::exists(kept));
+    EXPECT_FALSE(fs::exists(gone));
+    EXPECT_TRUE(fs::exists(account));
+    EXPECT_EQ(TakeNotices(), Strings());
+}
+
 TEST(FolderTree, CountersRiseByDifferenceAndWatchersHearOnce) {
     TestContext test;
     MailStore store(test.context);

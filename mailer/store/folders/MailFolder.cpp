@@ -176,6 +176,13 @@ TMailFolder::Identity TMailFolder::GetIdentity() const {
             .organization = either(Organization, AccountProperty::Organization)};
 }
 
+void SortByName(std::vector<TMailFolder*>& folders) {
+    std::vector<std::pair<std::string, TMailFolder*>> keyed;
+    for (TMailFolder* folder : folders) keyed.emplace_back(SortKey(folder->GetDisplayName()), folder);
+    std::ranges::stable_sort(keyed, {}, [](const auto& entry) -> const std::string& { return entry.first; });
+    std::ranges::transform(keyed, folders.begin(), [](const auto& entry) { return entry.second; });
+}
+
 std::string FullAddress(std::string_view name, std::string_view address) {
     if (Trim(address).empty()) return {};
     TRFCAddressList list(address);

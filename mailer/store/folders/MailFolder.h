@@ -144,6 +144,9 @@ private:
     FolderCounts applied_; // what the folders above have counted of its own messages
 };
 
+// As people sort their display names.
+void SortByName(std::vector<TMailFolder*>& folders);
+
 // "Name <address>" for people; the address alone without a name, and nothing without an address.
 std::string FullAddress(std::string_view name, std::string_view address);
 

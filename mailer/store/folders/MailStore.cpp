@@ -248,8 +248,8 @@ Ref<FolderHandle> MailStore::FindHandle(std::uint32_t number) const {
     return found == handles_.end() ? nullptr : found->second;
 }
 
-Result<TMailFolder*> MailStore::MakeFolder(std::string_view path, const TUser& account) {
-    Ref<TUser> owner(const_cast<TUser*>(&account));
+Result<TMailFolder*> MailStore::MakeFolder(std::string_view path, TUser& account) {
+    Ref<TUser> owner(&account);
     if (path.starts_with("\\\\")) {
         path.remove_prefix(2);
         const std::string name(Trim(CutToken(path, '\\')));

@@ -75,7 +75,7 @@ public:
     TMailFolder* FindFolderByLink(std::string_view idText) const;
     TMailFolder* FindFolderByNumber(std::uint32_t number) const;
     // Makes what is missing of the path. One without an account begins at `account`.
-    Result<TMailFolder*> MakeFolder(std::string_view path, const TUser& account);
+    Result<TMailFolder*> MakeFolder(std::string_view path, TUser& account);
     // Made on first use.
     Result<TMailFolder*> GetContactsFolder();
     // Any thread.

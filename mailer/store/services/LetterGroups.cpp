@@ -4,7 +4,6 @@
 #include <map>
 
 #include "core/Ascii.h"
-#include "core/Unicode.h"
 
 namespace mailer {
 
@@ -44,8 +43,7 @@ std::vector<FolderGroup> GroupByLetters(const std::vector<TMailFolder*>& folders
     }
     std::vector<FolderGroup> groups;
     for (auto& [letter, members] : byLetter) {
-        std::ranges::stable_sort(members, {},
-                                 [](const TMailFolder* folder) { return SortKey(folder->GetName()); });
+        SortByName(members);
         FolderGroup group{.name = letter.empty() ? std::string(kOther) : letter};
         if (members.size() <= kMostInMenu)
             group.folders = std::move(members);
