@@ -4,6 +4,7 @@
 
 #include "core/Ascii.h"
 #include "crypto/Hash.h"
+#include "message/rfc822/BodyScan.h"
 #include "message/rfc822/HeaderFields.h"
 #include "message/rfc822/Tokens.h"
 
@@ -52,6 +53,14 @@ std::string FoldHeader(std::string_view field) {
         if (rest[0] != ' ') folded += ' ';
     }
     return folded;
+}
+
+std::string TakeOverField(std::string_view rawField) {
+    for (std::string_view line : SplitLines(rawField))
+        if (line.size() > BodyScan::kMaxLine) return FoldHeader(rawField);
+    std::string field(rawField);
+    if (!field.ends_with('\n') && !field.ends_with('\r')) field += "\r\n";
+    return field;
 }
 
 std::string HeaderWriter::Encoded(std::string_view text, HeaderUse use, std::size_t column) const {

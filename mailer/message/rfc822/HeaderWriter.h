@@ -51,6 +51,8 @@ private:
 
 // One field, "Name: value", on as many lines as it needs, with the last CR LF. Line ends that were in it go.
 std::string FoldHeader(std::string_view field);
+// A field of another message as it was received; on other lines only when one is too long for servers.
+std::string TakeOverField(std::string_view rawField);
 
 // "----------" and random digits: no text holds it by chance.
 std::string MakeMimeBoundary();

@@ -15,11 +15,6 @@ namespace {
 constexpr std::array<std::string_view, 4> kLocalFields = {"X-Content-File", "X-JOX-FILES", "X-JOX-MESSAGES",
                                                           "X-JOX-FILES-SUBST"};
 
-bool IsLocalField(std::string_view name) {
-    return std::any_of(kLocalFields.begin(), kLocalFields.end(),
-                       [&](std::string_view local) { return EqualNoCase(name, local); });
-}
-
 struct NamePiece {
     std::size_t begin, end;
     std::string text;
@@ -48,6 +43,11 @@ std::vector<NamePiece> CutNames(std::string_view value) {
     return pieces;
 }
 
+}
+
+bool IsLocalField(std::string_view name) {
+    return std::any_of(kLocalFields.begin(), kLocalFields.end(),
+                       [&](std::string_view local) { return EqualNoCase(name, local); });
 }
 
 bool NamesLocalFiles(const TRFCMessage& message) {

@@ -17,6 +17,8 @@
 // whatever comes from outside before it is stored.
 namespace mailer {
 
+// Whether this is the name of such a field.
+bool IsLocalField(std::string_view name);
 // True when a field of the message, or of anything in it, names local files.
 bool NamesLocalFiles(const TRFCMessage& message);
 // The message without those fields, otherwise the same to the byte.

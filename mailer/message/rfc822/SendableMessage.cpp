@@ -53,12 +53,6 @@ std::string_view FileNamePart(std::string_view storedName) {
     return storedName.substr(storedName.find_last_of("/\\") + 1); // npos + 1 is 0
 }
 
-bool HasLongLine(std::string_view text) {
-    for (std::string_view line : SplitLines(text))
-        if (line.size() > BodyScan::kMaxLine) return true;
-    return false;
-}
-
 class SendableWriter {
 public:
     SendableWriter(const TRFCMessage& message, const SendingHelp& help, OutputStream& output,
@@ -207,10 +201,7 @@ private:
     }
 
     static std::string Unchanged(const HeaderFields& fields, std::size_t index) {
-        std::string field(fields.RawField(index));
-        if (HasLongLine(field)) return FoldHeader(field);
-        if (!field.ends_with('\n') && !field.ends_with('\r')) field += "\r\n";
-        return field;
+        return TakeOverField(fields.RawField(index));
     }
 
     // The list with everything put in for LIST and FILE; each address goes into the envelope.
