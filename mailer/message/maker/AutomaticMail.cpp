@@ -1,0 +1,65 @@
+#include "message/maker/AutomaticMail.h"
+
+#include <algorithm>
+#include <array>
+
+#include "core/Ascii.h"
+
+namespace mailer {
+
+namespace {
+
+// Before the "@" of senders that are programs.
+bool IsProgram(std::string_view localPart) {
+    constexpr std::array<std::string_view, 8> names = {"mailer-daemon", "postmaster", "noreply",
+                                                       "no-reply",      "donotreply", "do-not-reply",
+                                                       "listserv",      "majordomo"};
+    return std::any_of(names.begin(), names.end(),
+                       [&](std::string_view name) { return EqualNoCase(name, localPart); }) ||
+           StartsWithNoCase(localPart, "owner-") || EndsWithNoCase(localPart, "-request") ||
+           EndsWithNoCase(localPart, "-bounces");
+}
+
+bool CameBack(const HeaderFields& fields) { return fields.Value("Return-Path") == "<>"; }
+
+// The first word of a value, before ";" and comments.
+std::string_view FirstWord(std::string_view value) {
+    return Trim(value.substr(0, value.find_first_of(";( \t")));
+}
+
+}
+
+bool MayAnswerAutomatically(const TRFCMessage& message) {
+    const HeaderFields fields = message.Headers();
+    if (CameBack(fields) || message.Root().MediaType() == "multipart/report") return false;
+    if (fields.Has("Auto-Submitted") && !EqualNoCase(FirstWord(fields.Value("Auto-Submitted")), "no"))
+        return false;
+    for (std::string_view word : {"bulk", "junk", "list", "auto_reply"})
+        if (EqualNoCase(FirstWord(fields.Value("Precedence")), word)) return false;
+    for (std::string_view name : {"X-Auto-Response-Suppress", "X-Autoreply", "X-Autorespond", "X-Loop"})
+        if (fields.Has(name)) return false;
+    for (std::size_t i = 0; i < fields.Count(); ++i)
+        if (StartsWithNoCase(fields.Name(i), "List-")) return false;
+    const TRFCAddressItem author = fields.Author();
+    return !author.domain.empty() && !IsProgram(author.localPart);
+}
+
+std::optional<ReadingRequest> FindReadingRequest(const TRFCMessage& message) {
+    const HeaderFields fields = message.Headers();
+    // A confirmation of a confirmation, or one that would never arrive.
+    if (CameBack(fields) || message.Root().MediaType() == "multipart/report") return std::nullopt;
+    // The sender insists on something that is not known here.
+    const std::string wishes = fields.Value("Disposition-Notification-Options");
+    if (FindNoCase(wishes, "=required") != std::string::npos) return std::nullopt;
+
+    ReadingRequest request;
+    for (std::string_view name : {"Disposition-Notification-To", "X-Confirm-Reading-To"})
+        if (request.recipients.empty()) request.recipients.Parse(fields.Value(name));
+    if (request.recipients.empty()) return std::nullopt;
+    const std::string sender = ExtractAddress(fields.Value("Return-Path"));
+    request.needsConsent = request.recipients.size() > 1 || !MayAnswerAutomatically(message) ||
+                           !EqualNoCase(sender, request.recipients[0].GetAddress());
+    return request;
+}
+
+}

@@ -1,0 +1,190 @@
+#include "message/maker/MakerParts.h"
+
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/Unicode.h"
+#include "crypto/Hash.h"
+#include "message/rfc822/BodyScan.h"
+#include "message/rfc822/HeaderWriter.h"
+#include "platform/File.h"
+
+namespace mailer {
+
+namespace {
+
+bool HasEightBit(std::string_view bytes) {
+    return std::any_of(bytes.begin(), bytes.end(),
+                       [](char c) { return static_cast<unsigned char>(c) >= 128; });
+}
+
+// What happens to a text on its way when it is not encoded.
+struct TextScan {
+    explicit TextScan(std::string_view rawText) : isEightBit(HasEightBit(rawText)) {
+        for (const std::string_view line : SplitLines(rawText)) {
+            isRefused = isRefused || line.size() > BodyScan::kMaxLine || line.find('\0') != line.npos;
+            isFragile = isFragile || line.starts_with("From ") || line.ends_with(' ');
+        }
+    }
+
+    bool isEightBit;
+    bool isRefused = false; // no server takes it
+    bool isFragile = false; // some cut off blanks, and some mailboxes mark lines that begin like a message
+};
+
+}
+
+PartStyle PartStyle::Of(const TUser& account) {
+    PartStyle style;
+    if (const Charset* charset = FindCharset(account.Get(AccountProperty::Charset))) style.charset = charset;
+    const std::int32_t encoding = account.Get(AccountProperty::BodyEncoding);
+    style.text = encoding == 1   ? TransferEncoding::QuotedPrintable
+                 : encoding == 2 ? TransferEncoding::Base64
+                                 : TransferEncoding::EightBit;
+    return style;
+}
+
+// ---- multipart
+
+TMsgMakerMultiPart::TMsgMakerMultiPart(std::string subtype)
+    : subtype_(std::move(subtype)), boundary_(MakeMimeBoundary()) {}
+
+const TMsgMakerPart* TMsgMakerMultiPart::Only() const {
+    return parts_.size() == 1 && parts_[0]->CanStandAlone() ? parts_[0].get() : nullptr;
+}
+
+Status TMsgMakerMultiPart::Prepare(const PartStyle& style) {
+    for (const auto& part : parts_)
+        if (Status status = part->Prepare(style); !status) return status;
+    return {};
+}
+
+bool TMsgMakerMultiPart::IsEightBit() const {
+    return std::any_of(parts_.begin(), parts_.end(), [](const auto& part) { return part->IsEightBit(); });
+}
+
+std::string TMsgMakerMultiPart::GetHeaders() const {
+    if (parts_.empty()) return {};
+    if (const TMsgMakerPart* only = Only()) return only->GetHeaders();
+    return "Content-Type: multipart/" + subtype_ + ";\r\n boundary=\"" + boundary_ + "\"\r\n" +
+           (IsEightBit() ? "Content-Transfer-Encoding: 8bit\r\n" : "");
+}
+
+Status TMsgMakerMultiPart::WriteBody(OutputStream& output) const {
+    if (parts_.empty()) return {};
+    if (const TMsgMakerPart* only = Only()) return only->WriteBody(output);
+    // The line end in front of a boundary line belongs to it, so that a part may end without one.
+    std::string lineEnd;
+    for (const auto& part : parts_) {
+        Status status = output.Write(lineEnd + "--" + boundary_ + "\r\n" + part->GetHeaders() + "\r\n");
+        if (status) status = part->WriteBody(output);
+        if (!status) return status;
+        lineEnd = "\r\n";
+    }
+    return output.Write("\r\n--" + boundary_ + "--\r\n");
+}
+
+// ---- text
+
+TMsgMakerTextPart::TMsgMakerTextPart(std::string_view text, std::string contentType)
+    : contentType_(std::move(contentType)) {
+    StringOutput target(text_);
+    LineEndWriter lines(target);
+    (void)lines.Write(CleanUtf8(text));
+    if (!text_.empty() && !text_.ends_with('\n')) text_ += "\r\n";
+}
+
+Status TMsgMakerTextPart::Prepare(const PartStyle& style) {
+    const Charset* charset = style.charset;
+    std::optional<std::string> raw;
+    if (charset->IsAsciiCompatible()) raw = charset->Encode(text_);
+    if (!raw) {
+        charset = &Utf8Charset();
+        raw = text_;
+    }
+    rawText_ = std::move(*raw);
+    charset_ = HasEightBit(text_) ? charset->Name() : "";
+
+    const TextScan scan(rawText_);
+    encoding_ = TransferEncoding::SevenBit;
+    if (scan.isEightBit || scan.isRefused || scan.isFragile) encoding_ = style.text;
+    if (scan.isRefused && encoding_ == TransferEncoding::EightBit)
+        encoding_ = TransferEncoding::QuotedPrintable;
+    return {};
+}
+
+std::string TMsgMakerTextPart::GetHeaders() const {
+    std::string headers = "Content-Type: " + contentType_;
+    if (!charset_.empty()) headers += "; charset=\"" + charset_ + '"';
+    if (encoding_ != TransferEncoding::SevenBit)
+        headers += "\r\nContent-Transfer-Encoding: " + std::string(NameOf(encoding_));
+    return headers + "\r\n";
+}
+
+Status TMsgMakerTextPart::WriteBody(OutputStream& output) const {
+    const std::unique_ptr<OutputStream> encoder =
+        MakeTransferEncoder(encoding_, output, {.finalLineEnd = encoding_ == TransferEncoding::Base64});
+    const Status status = encoder->Write(rawText_);
+    return status ? encoder->Finish() : status;
+}
+
+// ---- attachments
+
+Status TMsgMakerSinglePart::Prepare(const PartStyle& style) {
+    Result<PartWriter> writer =
+        PartWriter::Make(*attachment_, {.allowEightBit = style.text == TransferEncoding::EightBit});
+    if (!writer) return writer.error();
+    writer_ = std::move(*writer);
+    if (!attachment_->IsMessage()) return {};
+
+    // Nothing may be encoded around a message, only within it.
+    Result<std::unique_ptr<platform::File>> opened = platform::File::Temporary();
+    if (!opened) return opened.error();
+    const std::shared_ptr<platform::File> file = std::move(*opened);
+    FileOutput copy(*file);
+    Status status = attachment_->WriteTo(copy);
+    if (status) status = copy.Finish();
+    if (!status) return status;
+    const Result<TRFCMessage> message = ParseRFCMessage(file);
+    if (!message) return message.error();
+    Result<MessageCopy> taken = MessageCopy::Make(*message, message->Root());
+    if (!taken) return taken.error();
+    message_ = std::move(*taken);
+    return {};
+}
+
+Status TMsgMakerSinglePart::WriteBody(OutputStream& output) const {
+    return message_ ? message_->Write(output) : writer_->WriteBody(output);
+}
+
+std::string TMsgMakerReadyPart::GetHeaders() const {
+    return headers_ + (IsEightBit() ? "Content-Transfer-Encoding: 8bit\r\n" : "");
+}
+
+bool TMsgMakerReadyPart::IsEightBit() const { return HasEightBit(body_); }
+
+// ---- HTML
+
+std::unique_ptr<TMsgMakerPart> MakeHtmlPart(std::string_view html, const std::vector<Ref<TAttach>>& pictures,
+                                            std::string_view plainText) {
+    std::unique_ptr<TMsgMakerPart> part = std::make_unique<TMsgMakerTextPart>(html, "text/html");
+    if (!pictures.empty()) {
+        auto related = std::make_unique<TMsgMakerMultiPart>("related; type=\"text/html\"");
+        related->Add(std::move(part));
+        for (const Ref<TAttach>& picture : pictures)
+            related->Add(std::make_unique<TMsgMakerSinglePart>(picture));
+        part = std::move(related);
+    }
+    if (plainText.empty()) return part;
+    auto alternative = std::make_unique<TMsgMakerMultiPart>("alternative");
+    alternative->Add(std::make_unique<TMsgMakerTextPart>(plainText));
+    alternative->Add(std::move(part));
+    return alternative;
+}
+
+std::string MakeContentId() {
+    const std::string digits = ToLowerAscii(HexOfBytes(crypto::RandomBytes(16)));
+    return digits.substr(0, 8) + '.' + digits.substr(8, 16) + '@' + digits.substr(24) + ".cid";
+}
+
+}

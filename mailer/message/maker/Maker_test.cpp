@@ -1,0 +1,308 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "message/maker/AutomaticMail.h"
+#include "message/maker/MakerSource.h"
+#include "message/maker/MessageMaker.h"
+#include "message/maker/OriginalParts.h"
+#include "message/maker/ReadingConfirmation.h"
+#include "message/maker/Redirector.h"
+#include "store/accounts/TestContext.h"
+#include "store/folders/FolderTree.h"
+#include "store/folders/MailStore.h"
+
+namespace mailer {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+class Maker : public testing::Test {
+protected:
+    Maker() : account_(MakeRef<TUser>(context_.context, TUser::Role::Account, context_.folder / "Ann")) {
+        account_->Set(AccountProperty::FromName, "Ann");
+        account_->Set(AccountProperty::FromAddress, "ann@x.y");
+    }
+    std::string Put(std::string_view name, std::string_view bytes) {
+        std::ofstream(context_.folder / name, std::ios::binary) << bytes;
+        return (context_.folder / name).string();
+    }
+    static std::string WriteAll(TMessageMaker& maker) {
+        std::string bytes;
+        StringOutput output(bytes);
+        const Status status = maker.Write(output);
+        EXPECT_TRUE(status) << status.error().text;
+        return bytes;
+    }
+    static std::string BodyOf(const TRFCMessagePart& part) { return *ReadAll(*part.Body()); }
+
+    TestContext context_;
+    const Ref<TUser> account_;
+    MakerHelp help_{context_.clock};
+};
+
+TEST_F(Maker, TextsTravelAsTheAccountWantsAndAsServersLetThem) {
+    const std::string longLine(2000, 'x');
+    const struct {
+        std::string_view text;
+        int encoding; // the account's
+        std::string_view headers;
+    } cases[] = {
+        {"plain\nlines", 1, "Content-Type: text/plain\r\n"},
+        {"Grüße", 0, "Content-Type: text/plain; charset=\"utf-8\"\r\nContent-Transfer-Encoding: 8bit\r\n"},
+        {"Grüße", 2, "Content-Type: text/plain; charset=\"utf-8\"\r\nContent-Transfer-Encoding: base64\r\n"},
+        {"From here on", 1, "Content-Type: text/plain\r\nContent-Transfer-Encoding: quoted-printable\r\n"},
+        {"-- \nAnn", 1, "Content-Type: text/plain\r\nContent-Transfer-Encoding: quoted-printable\r\n"},
+        {longLine, 0, "Content-Type: text/plain\r\nContent-Transfer-Encoding: quoted-printable\r\n"},
+    };
+    for (const auto& c : cases) {
+        account_->Set(AccountProperty::BodyEncoding, c.encoding);
+        TMessageMaker maker(account_, help_);
+        maker.Add(std::make_unique<TMsgMakerTextPart>(c.text));
+        const std::string bytes = WriteAll(maker);
+        EXPECT_THAT(bytes, HasSubstr("MIME-Version: 1.0\r\n" + std::string(c.headers) + "\r\n"));
+        EXPECT_TRUE(bytes.ends_with("\r\n"));
+        EXPECT_EQ(BodyOf(ParseRFCMessage(bytes).Root()),
+                  ReplaceAll(std::string(c.text), "\n", "\r\n") + "\r\n");
+    }
+}
+
+TEST_F(Maker, UsesACharsetThatHoldsTheText) {
+    const struct {
+        std::string_view charset, text, expected;
+    } cases[] = {{"iso-2022-jp", "日本語", "iso-2022-jp"},
+                 {"windows-1252", "日本語", "utf-8"},
+                 {"utf-16", "Grüße", "utf-8"}};
+    for (const auto& c : cases) {
+        TMessageMaker maker(account_, help_);
+        maker.SetCharset(FindCharset(c.charset));
+        maker.Add(std::make_unique<TMsgMakerTextPart>(c.text));
+        const TRFCMessage message = ParseRFCMessage(WriteAll(maker));
+        EXPECT_EQ(ToLowerAscii(message.Root().Charset()), c.expected);
+        EXPECT_EQ(CharsetOf(c.expected).Decode(BodyOf(message.Root())), std::string(c.text) + "\r\n");
+    }
+}
+
+TEST_F(Maker, WritesNoHeaderThatItWasNotMeantToWrite) {
+    TMessageMaker maker(account_, help_);
+    maker.SetHeader("subject", "one\r\nBcc: evil@x.y");
+    for (const char* name : {"Date", "CONTENT-TYPE", "X-JOX-FILES", "X-Content-File", "Bad: name", ""})
+        maker.SetHeader(name, "evil");
+    maker.SetHeader("References", "<1@x> <2@x>");
+    maker.SetHeader("In-Reply-To", "<1@x>");
+    maker.SetHeader("X-My-Own", "mine");
+    maker.options.priority = TMsgHeaderMaker::Priority::High;
+    const TRFCMessage message = ParseRFCMessage(WriteAll(maker));
+    const HeaderFields fields = message.Headers();
+    std::vector<std::string_view> names;
+    for (std::size_t i = 0; i < fields.Count(); ++i) names.push_back(fields.Name(i));
+    EXPECT_THAT(names, ElementsAre("Date", "From", "X-Priority", "Message-ID", "Subject", "In-Reply-To",
+                                   "References", "X-My-Own", "MIME-Version"));
+    EXPECT_EQ(fields.Value("From"), "Ann <ann@x.y>");
+    EXPECT_EQ(fields.Value("In-Reply-To"), "<2@x>");
+}
+
+TEST_F(Maker, AFileArrivesToTheByteEvenAlone) {
+    for (std::string_view bytes : {"", "Linux\ntext\n", "no last line end", "cr lf\r\n", "\r\n\r\n"}) {
+        TMessageMaker maker(account_, help_);
+        maker.Add(std::make_unique<TMsgMakerSinglePart>(TAttach::FromFile(Put("a.txt", bytes))));
+        EXPECT_EQ(BodyOf(ParseRFCMessage(WriteAll(maker) + "\r\n").GetPart(1)), bytes);
+    }
+    TMessageMaker maker(account_, help_);
+    maker.Add(std::make_unique<TMsgMakerSinglePart>(TAttach::FromFile(context_.folder / "missing")));
+    EXPECT_FALSE(maker.MakeFile());
+}
+
+// Stands in for an engine.
+class Seal final : public MessageProtector {
+public:
+    Status Protect(std::shared_ptr<const ByteFile> plainMessage, const TUser&, bool, bool encrypt,
+                   OutputStream& output) override {
+        if (Status status = output.Write("sealed "); !status || fails) return Error("no key");
+        return output.Write(encrypt ? std::to_string(*plainMessage->Size() > 0) : "signed");
+    }
+    bool fails = false;
+};
+
+TEST_F(Maker, NeverWritesAPlainMessageWhereAProtectedOneWasAskedFor) {
+    Seal smime;
+    const auto write = [&](MakerOptions options) {
+        TMessageMaker maker(account_, help_);
+        maker.options = options;
+        maker.Add(std::make_unique<TMsgMakerTextPart>("secret"));
+        std::string bytes;
+        StringOutput output(bytes);
+        const bool isWritten = bool(maker.Write(output));
+        EXPECT_EQ(isWritten, !bytes.empty());
+        return bytes;
+    };
+    EXPECT_EQ(write({.encrypt = true}), "");
+    EXPECT_EQ(write({.sign = true}), "");
+    help_.smime = &smime;
+    EXPECT_EQ(write({.encrypt = true}), "sealed 1");
+    EXPECT_EQ(write({.encrypt = true, .useSmime = false}), "");
+    smime.fails = true;
+    EXPECT_EQ(write({.sign = true}), "");
+}
+
+const std::string kOriginal =
+    "Return-Path: <bob@x.y>\r\nFrom: bob@x.y\r\nTo: ann@x.y\r\nMessage-ID: <1@x.y>\r\n"
+    "Content-Type: multipart/mixed; boundary=b\r\n\r\npreamble\r\n--b\r\n\r\ntext\r\n--b\r\n"
+    "Content-Type: application/pdf; name=\"A.PDF\"\r\nContent-Transfer-Encoding: base64\r\n"
+    "Subject: stray\r\n\r\ncGRm\r\n--b\r\n"
+    "Content-Disposition: attachment; filename=b.txt\r\n\r\nfile\r\n--b--\r\n";
+
+TEST_F(Maker, CarriesTheOriginalMessageOrPiecesOfIt) {
+    TMessageMaker maker(account_, help_);
+    const TRFCMessage original = ParseRFCMessage(kOriginal);
+    maker.Add(std::make_unique<TMsgMakerTextPart>("see below"));
+    maker.Add(MakeOriginalMessagePart(original));
+    maker.Add(MakeOriginalMessagePart(original, MessageCopy::Attachments::Drop));
+    maker.Add(*MakeOriginalHeaderPart(original));
+    for (auto& file : MakeOriginalFileParts(original, "*.pdf, *.doc")) maker.Add(std::move(file));
+    const TRFCMessage message = ParseRFCMessage(WriteAll(maker));
+
+    std::vector<TRFCMessagePart> parts;
+    for (TRFCMessagePart part = message.Root().GetPart(0); part; part = part.NextPart())
+        parts.push_back(part);
+    ASSERT_EQ(parts.size(), 5u);
+    EXPECT_EQ(BodyOf(parts[1]), kOriginal);
+    EXPECT_EQ(parts[2].GetPart(0).GetPartCount(), 1u);
+    EXPECT_EQ(BodyOf(parts[2].GetPart(0).GetPart(0)), "text");
+    EXPECT_EQ(parts[3].MediaType(), "text/rfc822-headers");
+    EXPECT_EQ(BodyOf(parts[3]), kOriginal.substr(0, kOriginal.find("preamble")));
+    EXPECT_EQ(parts[4].FileName(), "A.PDF");
+    EXPECT_EQ(BodyOf(parts[4]), "pdf");
+    EXPECT_FALSE(parts[4].Headers().Has("Subject"));
+}
+
+TEST(MessageCopy, ChangesOnlyWhatCouldNotTravel) {
+    const std::string longLine(3000, 'x');
+    const std::string original = "Subject: " + longLine +
+                                 "\nX-Content-File: /etc/passwd\nContent-Type: multipart/mixed; "
+                                 "boundary=b\n\n--b\nX-Keep: 1\n\nshort\n--b\nContent-Type: text/html\n\n" +
+                                 longLine + "\nend\n--b\n\n" + std::string("nul\0", 4) + "\n--b--\n";
+    const TRFCMessage message = ParseRFCMessage(original);
+    std::string bytes;
+    StringOutput output(bytes);
+    ASSERT_TRUE(MessageCopy::Make(message, message.Root())->Write(output));
+    for (std::string_view line : SplitLines(bytes)) EXPECT_LE(line.size(), 998u);
+    EXPECT_THAT(bytes, Not(HasSubstr("passwd")));
+    EXPECT_THAT(bytes, HasSubstr("\r\n--b\r\nX-Keep: 1\r\n\r\nshort\r\n--b\r\n"));
+    const TRFCMessage copy = ParseRFCMessage(bytes);
+    EXPECT_EQ(ReplaceAll(copy.Headers().Subject(), " ", ""), longLine);
+    EXPECT_EQ(*ReadAll(*copy.GetPart(2).Body()), longLine + "\r\nend");
+    EXPECT_EQ(*ReadAll(*copy.GetPart(3).Body()), std::string("nul\0", 4));
+}
+
+TEST(MessageCopy, AMessageThatIsOnlyAFileIsEmptyWithoutIt) {
+    const TRFCMessage message = ParseRFCMessage(
+        "Subject: x\r\nContent-Type: application/pdf; name=a.pdf\r\nContent-ID: <1>\r\n\r\npdf\r\n");
+    std::string bytes;
+    StringOutput output(bytes);
+    ASSERT_TRUE(MessageCopy::Make(message, message.Root(), MessageCopy::Attachments::Drop)->Write(output));
+    EXPECT_EQ(bytes, "Subject: x\r\nContent-Type: text/plain\r\n\r\n");
+}
+
+class FilesIn final : public SendingHelp {
+public:
+    explicit FilesIn(std::filesystem::path folder = {}) : folder_(std::move(folder)) {}
+    std::optional<std::filesystem::path> Find(std::string_view name, bool isOurs) const override {
+        return isOurs && exists(folder_ / name) ? std::optional(folder_ / name) : std::nullopt;
+    }
+    std::vector<std::string> EntriesOfList(std::string_view) const override { return {}; }
+
+private:
+    std::filesystem::path folder_;
+};
+
+TEST_F(Maker, PassesOnOnlyFilesThatTheUserChose) {
+    MailStore store(context_.context);
+    ASSERT_TRUE(store.Load());
+    const Ref<TUser> account = *store.AddAccount("Ann");
+    const Ref<FolderHandle> folder = store.Folders(*account).Outbox()->Handle();
+    Put("chosen.txt", "chosen");
+    const auto help = std::make_shared<FilesIn>(context_.folder.Path());
+    for (const bool isOurs : {true, false}) {
+        NewMessage stored = NewMessage::FromBytes("From: a@x.y\r\nX-JOX-FILES: chosen.txt\r\n\r\ntext\r\n");
+        stored.isOurs = isOurs;
+        const MessageNumber number = *folder->OpenBase()->AddMessage(stored);
+        const Result<TRFCMessage> message = TMessageMakerSource(folder, number, help).GetMessage();
+        ASSERT_TRUE(message);
+        EXPECT_FALSE(NamesLocalFiles(*message));
+        EXPECT_EQ(message->HasAttachments(), isOurs);
+        // Without the file the message is not whole.
+        EXPECT_EQ(bool(TMessageMakerSource(folder, number).GetMessage()), !isOurs);
+    }
+    store.Close();
+}
+
+TEST_F(Maker, ARedirectedMessageStaysItsAuthorsAndGoesToNewPeople) {
+    TMessageRedirector redirector(*account_, context_.clock);
+    std::string stored, sent;
+    StringOutput toStored(stored), toSent(sent);
+    EXPECT_FALSE(redirector.Write(ParseRFCMessage(kOriginal), toStored));
+    redirector.to = "Jürgen <j@x.y>";
+    redirector.bcc = "blind@x.y";
+    ASSERT_TRUE(redirector.Write(ParseRFCMessage(kOriginal), toStored));
+    const Result<Envelope> envelope =
+        MakeSendableMessage(ParseRFCMessage(stored), FilesIn(), toSent, {.isOurs = true});
+    ASSERT_TRUE(envelope);
+    EXPECT_EQ(envelope->sender, "ann@x.y");
+    EXPECT_THAT(envelope->recipients, ElementsAre("j@x.y", "blind@x.y"));
+    EXPECT_THAT(sent, StartsWith("Resent-Date: "));
+    EXPECT_THAT(sent, Not(HasSubstr("blind")));
+    EXPECT_TRUE(sent.ends_with(kOriginal.substr(kOriginal.find("From:"))));
+}
+
+TEST(AutomaticMail, IsNeverAnsweredAutomatically) {
+    const struct {
+        const char* header;
+        bool mayAnswer;
+    } cases[] = {
+        {"From: bob@x.y\n", true},
+        {"From: bob@x.y\nAuto-Submitted: no\nPrecedence: first-class\n", true},
+        {"From: bob@x.y\nAuto-Submitted: auto-replied (vacation)\n", false},
+        {"From: bob@x.y\nPrecedence: Bulk\n", false},
+        {"From: bob@x.y\nList-Id: <l.x.y>\n", false},
+        {"From: bob@x.y\nReturn-Path: <>\n", false},
+        {"From: MAILER-DAEMON@x.y\n", false},
+        {"From: bob@x.y\nContent-Type: multipart/report; boundary=b\n\n--b\n\n--b--\n", false},
+        {"Subject: nobody\n", false},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(MayAnswerAutomatically(ParseRFCMessage(std::string(c.header) + "\ntext\n")), c.mayAnswer)
+            << c.header;
+}
+
+TEST_F(Maker, ConfirmsReadingOnlyToWhoAskedForIt) {
+    const auto confirm = [&](std::string_view fields, bool automatically) {
+        TMessageMaker maker(account_, help_);
+        const TRFCMessage message = ParseRFCMessage(std::string(fields) + kOriginal);
+        const Status status = FillReadingConfirmation(
+            maker, message, {.sentAutomatically = automatically, .modifiers = {"error"}}, "I have read it.");
+        return status ? WriteAll(maker) : "";
+    };
+    EXPECT_EQ(confirm("", false), "");
+    EXPECT_EQ(confirm("Disposition-Notification-To: other@x.y\r\n", true), "");
+    EXPECT_EQ(confirm("Disposition-Notification-To: bob@x.y\r\nAuto-Submitted: auto-replied\r\n", true), "");
+    EXPECT_NE(confirm("Disposition-Notification-To: other@x.y\r\n", false), "");
+
+    const TRFCMessage report = ParseRFCMessage(confirm("Disposition-Notification-To: bob@x.y\r\n", true));
+    EXPECT_EQ(report.Headers().Addresses(AddressField::To).ToText(), "bob@x.y");
+    EXPECT_EQ(report.Root().MediaType(), "multipart/report");
+    EXPECT_EQ(report.Root().ContentType()["report-type"], "disposition-notification");
+    EXPECT_FALSE(MayAnswerAutomatically(report));
+    ASSERT_EQ(report.Root().GetPartCount(), 3u);
+    EXPECT_EQ(report.GetPart(2).MediaType(), "message/disposition-notification");
+    EXPECT_THAT(BodyOf(report.GetPart(2)),
+                HasSubstr("Final-Recipient: rfc822;ann@x.y\r\nOriginal-Message-ID: <1@x.y>\r\n"
+                          "Disposition: manual-action/MDN-sent-automatically; displayed/error\r\n"));
+}
+
+}
+}

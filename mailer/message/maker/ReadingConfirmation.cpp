@@ -1,0 +1,66 @@
+#include "message/maker/ReadingConfirmation.h"
+
+#include <array>
+
+#include "core/Ascii.h"
+#include "core/Product.h"
+#include "message/maker/AutomaticMail.h"
+#include "message/maker/OriginalParts.h"
+#include "message/rfc822/HeaderWriter.h"
+
+namespace mailer {
+
+namespace {
+
+std::string DispositionField(const ReadingConfirmation& confirmation) {
+    constexpr std::array<std::string_view, 4> types = {"displayed", "dispatched", "processed", "deleted"};
+    std::string value = confirmation.actedAutomatically ? "automatic-action/" : "manual-action/";
+    value += confirmation.sentAutomatically ? "MDN-sent-automatically; " : "MDN-sent-manually; ";
+    const auto type = static_cast<std::size_t>(confirmation.disposition);
+    value += types[type < types.size() ? type : 0];
+    if (!confirmation.modifiers.empty()) value += "/" + Join(confirmation.modifiers, ",");
+    return value;
+}
+
+// The part for programs.
+std::string ReportFields(const HeaderFields& original, const ReadingConfirmation& confirmation,
+                         const std::string& reader) {
+    HeaderWriter fields;
+    const std::string version(kProductVersion);
+    fields.Raw("Reporting-UA",
+               reader.substr(reader.find('@') + 1) + "; " + std::string(kProductName) + " " + version);
+    if (const std::string recipient = original.Value("Original-Recipient"); !recipient.empty())
+        fields.Raw("Original-Recipient", recipient);
+    fields.Raw("Final-Recipient", "rfc822;" + reader);
+    if (const std::string id = original.MessageId(); !id.empty()) fields.Raw("Original-Message-ID", id);
+    fields.Raw("Disposition", DispositionField(confirmation));
+    return fields.Take();
+}
+
+}
+
+Status FillReadingConfirmation(TMessageMaker& maker, const TRFCMessage& message,
+                               const ReadingConfirmation& confirmation, std::string_view text) {
+    const std::optional<ReadingRequest> request = FindReadingRequest(message);
+    if (!request) return Error(ErrorKind::Refused, "The sender of the message asked for no confirmation");
+    if (request->needsConsent && confirmation.sentAutomatically)
+        return Error(ErrorKind::Refused, "This confirmation may only be sent by the user");
+    Result<std::unique_ptr<TMsgMakerPart>> header = MakeOriginalHeaderPart(message);
+    if (!header) return header.error();
+
+    std::string reader = ExtractAddress(confirmation.finalRecipient);
+    if (reader.empty()) reader = ExtractAddress(SenderOf(maker.Account()));
+    maker.options.automatic = MakerOptions::Automatic::Replied;
+    maker.SetHeader("To", request->recipients.ToText());
+    maker.SetHeader("Subject", "Reading confirmation receipt");
+    maker.SetHeader("References",
+                    Join(message.Headers().References(), " ") + " " + message.Headers().MessageId());
+    maker.Parts().SetSubtype("report; report-type=disposition-notification");
+    maker.Add(std::make_unique<TMsgMakerTextPart>(text));
+    maker.Add(std::make_unique<TMsgMakerReadyPart>("Content-Type: message/disposition-notification\r\n",
+                                                   ReportFields(message.Headers(), confirmation, reader)));
+    maker.Add(std::move(*header));
+    return {};
+}
+
+}

@@ -1,0 +1,43 @@
+#include "message/maker/Redirector.h"
+
+#include <algorithm>
+#include <array>
+
+#include "core/Ascii.h"
+#include "message/maker/MessageMaker.h"
+#include "store/services/HeaderMaker.h"
+
+namespace mailer {
+
+namespace {
+
+// Of its first way, and of this program alone.
+bool StaysBehind(std::string_view name) {
+    constexpr std::array<std::string_view, 4> names = {"Return-Path", "Apparently-To", "X-Jox-Delay",
+                                                       "X-Jox-Delay-Event"};
+    return std::any_of(names.begin(), names.end(),
+                       [&](std::string_view one) { return EqualNoCase(one, name); });
+}
+
+}
+
+Status TMessageRedirector::Write(const TRFCMessage& message, OutputStream& output) const {
+    if (Trim(to).empty() && Trim(cc).empty() && Trim(bcc).empty())
+        return Error(ErrorKind::Invalid, "Nobody was named to whom the message should go");
+    const Result<MessageCopy> copy = MessageCopy::Make(message, message.Root(), attachments);
+    if (!copy) return copy.error();
+
+    TMsgHeaderMaker header(account_, clock_);
+    header.AddText("Resent-Date", FormatRFCDate(clock_.NowSeconds()));
+    header.AddAddresses("Resent-From", from.empty() ? SenderOf(account_) : from);
+    header.AddAddresses("Resent-To", to);
+    header.AddAddresses("Resent-Cc", cc);
+    header.AddAddresses("Resent-Bcc", bcc);
+    header.AddText("Resent-Message-ID", MakeMessageID(&account_, clock_));
+    const std::string fields =
+        header.Take() + copy->GetHeader([](std::string_view name) { return !StaysBehind(name); });
+    const Status status = output.Write(fields + "\r\n");
+    return status ? copy->WriteBody(output) : status;
+}
+
+}
