@@ -6,9 +6,12 @@
 //   list                        one JSON object a message
 //   read N                      the stored bytes
 //   flag N +read|-read|+flagged|-flagged
-//   delete N
+//   delete N                    here and for `flag`, N may be a range: 1-10000
 //   compact
 //   check                       exit status 0 when the base is whole
+//   measure [COUNT]             COUNT messages stored one by one, each reported when it is safe, against
+//   plain
+//                               appends of the same bytes with as many syncs; and 10,000 marked as read
 
 #include <poll.h>
 #include <unistd.h>
@@ -137,17 +140,120 @@ int Read(TUnixMsgBase& base, MessageNumber number) {
     }
 }
 
-int Flag(TUnixMsgBase& base, MessageNumber number, std::string_view change) {
+int Flag(TUnixMsgBase& base, const std::vector<MessageNumber>& numbers, std::string_view change) {
     const std::uint32_t flag = change.ends_with("read")      ? MessageFlag::Read
                                : change.ends_with("flagged") ? MessageFlag::Flagged
                                                              : 0;
     if (flag == 0 || (change[0] != '+' && change[0] != '-'))
         return Fail(Error("Flags are +read, -read, +flagged and -flagged"));
-    if (auto record = base.GetRecord(number); !record) return Fail(record.error());
+    if (auto record = base.GetRecord(numbers.front()); !record) return Fail(record.error());
     MessageValues values;
     (change[0] == '+' ? values.setFlags : values.clearFlags) = flag;
-    const auto changed = base.Change({&number, 1}, values);
+    const auto changed = base.Change(numbers, values);
     return changed ? 0 : Fail(changed.error());
+}
+
+double Seconds(auto work) {
+    const auto start = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+std::string SampleMail(int id) {
+    std::string mail = "From: Ann <ann@example.org>\r\nTo: Bob <bob@example.org>\r\nSubject: Letter " +
+                       std::to_string(id) + "\r\nMessage-ID: <" + std::to_string(id) +
+                       "@example.org>\r\n\r\n";
+    while (mail.size() < 3000 + static_cast<std::size_t>(id) * 7919 % 20000)
+        mail += "Some more of the text.\r\n";
+    return mail;
+}
+
+// Counts the syncs that storing takes.
+class CountedFiles final : public StoredFiles {
+public:
+    explicit CountedFiles(StoredFiles& files) : files_(files) {}
+    bool Enciphered() const override { return true; }
+    Result<std::unique_ptr<ByteFile>> Open(const std::filesystem::path& path,
+                                           platform::OpenMode mode) override {
+        auto file = files_.Open(path, mode);
+        if (!file) return file;
+        return std::unique_ptr<ByteFile>(std::make_unique<Counted>(std::move(*file), syncs));
+    }
+    int syncs = 0;
+
+private:
+    struct Counted final : ByteFile {
+        Counted(std::unique_ptr<ByteFile> itsFile, int& counter) : file(std::move(itsFile)), syncs(counter) {}
+        Result<std::size_t> ReadAt(std::uint64_t offset, char* data, std::size_t size) const override {
+            return file->ReadAt(offset, data, size);
+        }
+        Status WriteAt(std::uint64_t offset, std::string_view bytes) override {
+            return file->WriteAt(offset, bytes);
+        }
+        Result<std::uint64_t> Size() const override { return file->Size(); }
+        Status Resize(std::uint64_t size) override { return file->Resize(size); }
+        Status Sync() override {
+            ++syncs;
+            return file->Sync();
+        }
+        std::unique_ptr<ByteFile> file;
+        int& syncs;
+    };
+    StoredFiles& files_;
+};
+
+int Measure(StoredFiles& enciphered, const std::filesystem::path& folder, int count) {
+    CountedFiles files(enciphered);
+    std::vector<std::string> mails;
+    for (int i = 0; i < count; ++i) mails.push_back(SampleMail(i));
+    double stored = 0, plain = 0;
+    const std::filesystem::path baseFile = folder / "measure" / "MESSAGES.EBB", plainFile = folder / "plain";
+    TUnixMsgBase base(files, baseFile);
+    if (auto made = base.AddMessage(NewMessage::FromBytes(mails[0])); !made) return Fail(made.error());
+    auto file = platform::File::Open(plainFile, platform::OpenMode::Create);
+    if (!file) return Fail(file.error());
+    // In turns, so that both meet the same disk.
+    constexpr int kTurn = 100;
+    std::uint64_t end = 0;
+    for (int first = 0; first < count; first += kTurn) {
+        const int last = std::min(count, first + kTurn);
+        const int before = files.syncs;
+        stored += Seconds([&] {
+            for (int i = first; i < last; ++i)
+                if (auto done = base.AddMessage(NewMessage::FromBytes(mails[static_cast<std::size_t>(i)]));
+                    !done)
+                    std::exit(Fail(done.error()));
+        });
+        const int syncs = files.syncs - before;
+        int syncsDone = 0;
+        plain += Seconds([&] {
+            for (int i = first; i < last; ++i) {
+                const std::string& mail = mails[static_cast<std::size_t>(i)];
+                Status done = (*file)->WriteAt(end, mail);
+                end += mail.size();
+                // As many as storing took, spread evenly.
+                for (; done && syncsDone < syncs * (i + 1 - first) / (last - first); ++syncsDone)
+                    done = (*file)->Sync();
+                if (!done) std::exit(Fail(done.error()));
+            }
+        });
+    }
+    std::printf(
+        "%d messages: %.2f s, plain appends %.2f s, ratio %.2f (at most 1.5 wanted), %.3f syncs each\n",
+        count, stored, plain, stored / plain, static_cast<double>(files.syncs) / count);
+
+    std::vector<NewMessage> more;
+    for (int i = 0; i < 10000; ++i) more.push_back(NewMessage::FromBytes("Subject: x\r\n\r\nx"));
+    const auto numbers = base.AddMessages(more);
+    if (!numbers) return Fail(numbers.error());
+    const double marked = Seconds([&] {
+        if (auto done = base.Change(*numbers, {.setFlags = MessageFlag::Read}); !done)
+            std::exit(Fail(done.error()));
+    });
+    std::printf("10,000 marked as read: %.3f s\n", marked);
+    std::filesystem::remove_all(baseFile.parent_path());
+    std::filesystem::remove(plainFile);
+    return 0;
 }
 
 int Check(TUnixMsgBase& base) {
@@ -175,21 +281,30 @@ int main(int argc, char** argv) {
     TUnixMsgBase base(files, std::filesystem::path(argv[3]) / "MESSAGES.EBB");
 
     const std::string_view command = argv[4];
-    MessageNumber number = 0;
-    if (argc > 5) std::from_chars(argv[5], argv[5] + std::string_view(argv[5]).size(), number);
+    MessageNumber number = 0, last = 0;
+    if (argc > 5) {
+        const std::string_view text = argv[5];
+        const char* end = std::from_chars(text.data(), text.data() + text.size(), number).ptr;
+        last = number;
+        if (*end == '-') std::from_chars(end + 1, text.data() + text.size(), last);
+    }
+    std::vector<MessageNumber> numbers;
+    for (; number > 0 && number + static_cast<int>(numbers.size()) <= last;)
+        numbers.push_back(number + static_cast<int>(numbers.size()));
     int status = 64;
     if (command == "append") status = Append(base);
     if (command == "list") status = List(base);
     if (command == "read" && argc > 5) status = Read(base, number);
-    if (command == "flag" && argc > 6) status = Flag(base, number, argv[6]);
+    if (command == "flag" && argc > 6 && !numbers.empty()) status = Flag(base, numbers, argv[6]);
     if (command == "delete" && argc > 5) {
-        const auto deleted = base.DeleteMessages({&number, 1});
+        const auto deleted = base.DeleteMessages(numbers);
         status = deleted ? (deleted->empty() ? 1 : 0) : Fail(deleted.error());
     }
     if (command == "compact") {
         const auto saved = base.Compress();
         status = saved ? 0 : Fail(saved.error());
     }
+    if (command == "measure") status = Measure(files, argv[3], argc > 5 ? number : 5000);
     if (command == "check") status = Check(base);
     for (const std::string& notice : TakeNotices()) std::fprintf(stderr, "%s\n", notice.c_str());
     if (status == 64) std::fprintf(stderr, "There is no such command\n");

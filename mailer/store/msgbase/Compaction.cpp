@@ -20,8 +20,9 @@ public:
 
     Status Begin() { return out_.Write(MakeDataFileHeader()); }
 
-    // Gives the new offset. An error of kind Damaged when the message is not what was stored.
-    Result<std::uint64_t> Copy(const MessageRecord& message) {
+    // Gives the new offset. An error of kind Damaged when the message is not what was stored, unless it is
+    // taken as it is.
+    Result<std::uint64_t> Copy(const MessageRecord& message, bool asItIs = false) {
         const std::uint64_t position = from_.PositionOf(message);
         const auto stored = ReadDataRecord(*from_.data, position);
         if (!stored) return stored.error();
@@ -44,7 +45,7 @@ public:
             crc = BodyCrc(*bytes, crc);
             if (auto written = out_.Write(*bytes); !written) return written.error();
         }
-        if (crc != record.bodyCrc)
+        if (crc != record.bodyCrc && !asItIs)
             return Error(ErrorKind::Damaged, "A stored message is damaged; repair the folder first");
         return offset;
     }
@@ -67,6 +68,9 @@ private:
 }
 
 Result<std::uint64_t> TUnixMsgBase::Compress(TTaskUpdater* updater) {
+    const auto counters = GetCounters();
+    if (!counters) return counters.error();
+    if (counters->deleted == 0) return std::uint64_t{0};
     const std::lock_guard alone(shared_->compacting);
     const std::uint64_t before = GetBaseSize();
     std::shared_ptr<platform::FileLock> lock; // other instances stay out until the end
@@ -77,7 +81,6 @@ Result<std::uint64_t> TUnixMsgBase::Compress(TTaskUpdater* updater) {
         lock = writing->Lock();
         old = writing->Files();
     }
-    if (old->index->Counters().deleted == 0) return std::uint64_t{0};
     if (auto done = Rewrite(old, false, updater); !done) {
         const std::string name = owner_ ? owner_->DisplayName() : dataFile_.string();
         return Error(done.error().kind,
@@ -209,6 +212,60 @@ Status TUnixMsgBase::Rewrite(const std::shared_ptr<OpenFiles>& old, bool all, TT
         const std::lock_guard lock(old->lookupsMutex);
         files->lookups = std::move(old->lookups); // numbers stay
         old->lookups.reset();
+    }
+    writing->Replace(files);
+    change.after = files->index->Counters();
+    change.everything = true;
+    { const auto finished = std::move(*writing); }
+    Tell(std::move(change));
+    return {};
+}
+
+Status TUnixMsgBase::BecomeCopyOf(TUnixMsgBase& source) {
+    if (IsSameBase(source)) return {};
+    const auto from = source.SoundFiles();
+    if (!from) return from.error();
+    const std::lock_guard alone(shared_->compacting);
+    auto writing = shared_->BeginWriting();
+    if (!writing) return Explain(writing.error());
+    MessageBaseChange change;
+    change.before = writing->Files()->index->Counters();
+    auto files = std::make_shared<OpenFiles>();
+    const Status done = [&]() -> Status {
+        const auto fresh = shared_->MakeNewFiles(true);
+        if (!fresh) return fresh.error();
+        files->data = fresh->data;
+        files->headerSize = DataLayout::kFileHeaderSize;
+        files->index = fresh->index;
+        RecordCopier copier(**from, *fresh->data);
+        if (auto begun = copier.Begin(); !begun) return begun;
+        for (int first = 0; (*from)->index; first += IndexFile::kBlockRecords) {
+            const auto records = (*from)->index->Range(first, IndexFile::kBlockRecords);
+            if (!records) return records.error();
+            if (records->empty()) break;
+            std::vector<IndexEntry> batch;
+            for (MessageRecord record : *records) {
+                auto fields = (*from)->index->Fields(record);
+                if (!fields) return fields.error();
+                if (!record.Is(MessageFlag::NoBody)) {
+                    const auto offset = copier.Copy(record, true);
+                    if (!offset) return offset.error();
+                    record.dataOffset = *offset;
+                }
+                batch.push_back({record, std::move(*fields)});
+            }
+            if (auto written = fresh->index->Append(batch); !written) return written;
+        }
+        if ((*from)->index)
+            if (auto written = fresh->index->SetNextNumber((*from)->index->NextNumber()); !written)
+                return written;
+        if (auto written = copier.Finish(); !written) return written;
+        return shared_->Swap(*fresh);
+    }();
+    if (!done) {
+        shared_->DropNewFiles();
+        writing->Doubt();
+        return Explain(done.error());
     }
     writing->Replace(files);
     change.after = files->index->Counters();

@@ -44,6 +44,11 @@ public:
         auto guarded = std::make_unique<Guarded>(*this, state);
         auto opened = isNew ? crypto::EncipheredFile::Create(std::move(guarded), *key_)
                             : crypto::EncipheredFile::Open(std::move(guarded), *key_);
+        // A file gets its name only when its first block is safe.
+        if (isNew && mode == platform::OpenMode::Create) {
+            state->unsynced.clear();
+            if (!opened) std::filesystem::remove(path);
+        }
         if (!opened) return opened.error();
         return std::unique_ptr<ByteFile>(std::move(*opened));
     }

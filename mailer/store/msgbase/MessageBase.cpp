@@ -28,14 +28,6 @@ std::uint32_t StoredTime(std::chrono::sys_seconds time) {
         std::clamp<std::int64_t>(time.time_since_epoch().count(), 0, UINT32_MAX));
 }
 
-// A server's identifier that is a number is the IMAP UID.
-std::uint32_t UidOf(std::string_view serverId) {
-    std::uint32_t uid = 0;
-    const auto parsed = std::from_chars(serverId.data(), serverId.data() + serverId.size(), uid);
-    const bool whole = parsed.ec == std::errc() && parsed.ptr == serverId.data() + serverId.size();
-    return whole && uid != UINT32_MAX ? uid : 0;
-}
-
 void SetField(TStringContainer& fields, MessageField field, std::string_view value) {
     fields.Set(static_cast<std::uint32_t>(field), value);
 }
@@ -211,7 +203,7 @@ Result<TUnixMsgBase::Prepared> TUnixMsgBase::Prepare(const NewMessage& message) 
     record.received = message.received.time_since_epoch().count() == 0 ? Now() : StoredTime(message.received);
     if (record.date == 0) record.date = record.received;
     record.changed = Now();
-    record.imapUid = UidOf(message.serverId);
+    record.imapUid = UidOfText(message.serverId);
     if (!message.serverId.empty()) SetField(prepared.fields, MessageField::ServerId, message.serverId);
     if (!message.extra.empty()) SetField(prepared.fields, MessageField::Extra, message.extra);
     if (const std::string tags = CleanTags(message.tags); !tags.empty())
@@ -435,9 +427,20 @@ Result<MessageNumber> TUnixMsgBase::NumberAt(int position) {
 // --- Changing
 
 Result<int> TUnixMsgBase::Change(std::span<const MessageNumber> numbers, const MessageValues& values) {
-    if (values.setFlags == kNoFlags || values.clearFlags == kNoFlags)
-        return Error(ErrorKind::Invalid, "These flags make no sense");
-    const bool changesTexts = values.serverId || values.tags || values.memo;
+    return ChangeThose(numbers, [&](std::size_t) -> const MessageValues& { return values; });
+}
+
+Result<int> TUnixMsgBase::ChangeEach(std::span<const std::pair<MessageNumber, MessageValues>> changes) {
+    std::vector<MessageNumber> numbers;
+    for (const auto& [number, values] : changes) numbers.push_back(number);
+    return ChangeThose(numbers, [&](std::size_t i) -> const MessageValues& { return changes[i].second; });
+}
+
+Result<int> TUnixMsgBase::ChangeThose(std::span<const MessageNumber> numbers,
+                                      const std::function<const MessageValues&(std::size_t)>& valuesOf) {
+    const auto present = shared_->Current();
+    if (!present) return Explain(present.error());
+    if (numbers.empty() || !(*present)->index) return 0;
     auto writing = shared_->BeginWriting();
     if (!writing) return Explain(writing.error());
     OpenFiles& files = *writing->Files();
@@ -446,9 +449,14 @@ Result<int> TUnixMsgBase::Change(std::span<const MessageNumber> numbers, const M
     std::vector<IndexUpdate> updates;
     std::vector<std::pair<std::uint64_t, std::uint32_t>> dataFlags; // position and flag word
     std::vector<IndexEntry> newIds;
+    bool newTexts = false;
 
     const Status done = [&]() -> Status {
-        for (const MessageNumber number : numbers) {
+        for (std::size_t i = 0; i < numbers.size(); ++i) {
+            const MessageNumber number = numbers[i];
+            const MessageValues& values = valuesOf(i);
+            if (values.setFlags == kNoFlags || values.clearFlags == kNoFlags)
+                return Error(ErrorKind::Invalid, "These flags make no sense");
             const auto at = files.index->Find(number);
             if (!at) return at.error();
             if (*at < 0) continue;
@@ -461,13 +469,13 @@ Result<int> TUnixMsgBase::Change(std::span<const MessageNumber> numbers, const M
             record.priority = values.priority.value_or(record.priority);
             record.charset = values.charset.value_or(record.charset);
             record.received = values.received.value_or(record.received);
-            if (changesTexts) {
+            if (values.serverId || values.tags || values.memo) {
                 auto fields = FieldsOf(*files.index, record);
                 if (!fields) return fields.error();
                 const std::string before = fields->ToBytes();
                 if (values.serverId) {
                     SetField(*fields, MessageField::ServerId, *values.serverId);
-                    record.imapUid = UidOf(*values.serverId);
+                    record.imapUid = UidOfText(*values.serverId);
                 }
                 if (values.tags && CleanTags(*values.tags) != FieldIn(*fields, MessageField::Tags)) {
                     SetField(*fields, MessageField::Tags, CleanTags(*values.tags));
@@ -482,6 +490,7 @@ Result<int> TUnixMsgBase::Change(std::span<const MessageNumber> numbers, const M
                     const auto offset = files.index->AddFields(after);
                     if (!offset) return offset.error();
                     record.fieldsOffset = *offset;
+                    newTexts = true;
                     if (values.serverId) newIds.push_back({record, after});
                 }
             }
@@ -501,7 +510,7 @@ Result<int> TUnixMsgBase::Change(std::span<const MessageNumber> numbers, const M
         updates.erase(std::unique(updates.begin(), updates.end(),
                                   [](const auto& a, const auto& b) { return a.position == b.position; }),
                       updates.end());
-        if (changesTexts) // the texts before the records that point to them
+        if (newTexts) // the texts before the records that point to them
             if (auto synced = files.index->Sync(); !synced) return synced;
         if (auto written = files.index->Update(updates); !written) return written;
         // The data file repeats the flags for recovery alone: no need to wait until they are on the disk.

@@ -9,6 +9,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "core/Ref.h"
@@ -193,6 +194,8 @@ public:
 
     // Changing. Numbers that are not there are passed over. Gives how many changed.
     Result<int> Change(std::span<const MessageNumber> numbers, const MessageValues& values);
+    // The same with values for each.
+    Result<int> ChangeEach(std::span<const std::pair<MessageNumber, MessageValues>> changes);
     // Parked messages stay unless forced. Gives those deleted, so that the server can be told.
     Result<std::vector<DeletedMessage>> DeleteMessages(std::span<const MessageNumber> numbers,
                                                        bool force = false);
@@ -201,6 +204,10 @@ public:
     Result<std::vector<MessageNumber>> CopyMessagesFrom(TUnixMsgBase& source,
                                                         std::span<const MessageNumber> numbers,
                                                         const CopyOptions& options = {});
+
+    // Takes everything from another base, deleted messages and numbers too, in place of what is here. That
+    // stays until the copy is complete.
+    Status BecomeCopyOf(TUnixMsgBase& source);
 
     // Upkeep. Each may take long, and reading and storing go on meanwhile.
     // Takes deleted messages out of the files. Gives the bytes saved.
@@ -212,6 +219,9 @@ public:
     Result<BaseReport> Repair(TTaskUpdater* updater = nullptr);
 
 private:
+    // `valuesOf` gives what is set for the n-th of `numbers`.
+    Result<int> ChangeThose(std::span<const MessageNumber> numbers,
+                            const std::function<const MessageValues&(std::size_t)>& valuesOf);
     struct Prepared; // a message on its way into the files
     Result<Prepared> Prepare(const NewMessage& message) const;
     Result<Prepared> PrepareCopy(TUnixMsgBase& source, MessageNumber number,

@@ -1,172 +1,361 @@
 #include "store/msgbase/MessageBase.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <map>
-#include <set>
+#include <atomic>
 #include <thread>
 
+#include "core/ByteReader.h"
+#include "core/KeywordHash.h"
 #include "core/Log.h"
+#include "core/StringContainer.h"
 #include "core/TestData.h"
-#include "store/msgbase/CrashFiles.h"
+#include "crypto/EncipheredFile.h"
+#include "store/msgbase/BaseBackup.h"
+#include "store/msgbase/DataRecord.h"
+#include "store/msgbase/Selecting.h"
 
 namespace mailer {
 namespace {
 
 namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::IsEmpty;
 
-std::string MakeMail(int id, std::size_t size = 300) {
-    std::string mail = "From: Ann <ann@example.org>\r\nSubject: Letter " + std::to_string(id) +
-                       "\r\nMessage-ID: <" + std::to_string(id) + "@example.org>\r\n\r\n";
-    std::mt19937 random(static_cast<unsigned>(id));
-    while (mail.size() < size) mail += static_cast<char>('a' + random() % 26);
-    return mail;
-}
+struct Mail {
+    std::string id, body = "text";
+
+    std::string Bytes() const {
+        return "From: Ann <ann@example.org>\r\nTo: bob@example.org\r\n"
+               "Date: Tue, 1 Nov 2005 10:11:12 +0000\r\nSubject: =?utf-8?q?L=C3=B6we?=\r\n" +
+               (id.empty() ? "" : "Message-ID: <" + id + ">\r\n") + "\r\n" + body;
+    }
+    NewMessage New() const { return NewMessage::FromBytes(Bytes()); }
+};
+
+class Folder final : public MessageBaseOwner {
+public:
+    std::string DisplayName() const override { return "Letters"; }
+    std::uint32_t FolderNumber() const override { return 7; }
+    void BaseChanged(const MessageBaseChange& change) override { last = change; }
+    bool FetchBodies(std::span<const MessageNumber> numbers) override {
+        return fetch && fetch(numbers.front());
+    }
+    MessageBaseChange last;
+    std::function<bool(MessageNumber)> fetch;
+};
 
 class MessageBaseTest : public testing::Test {
 protected:
     MessageBaseTest() { SetLogFile(folder / "log"); }
     ~MessageBaseTest() override { TakeNotices(); }
 
-    std::string TextOf(TUnixMsgBase& base, MessageNumber number) {
-        const auto body = base.FindBody(number);
-        if (!body) return "error: " + body.error().text;
-        return std::move(*body->Bytes());
+    static std::string TextOf(TUnixMsgBase& base, MessageNumber number) {
+        const auto body = base.FindBody(number, TUnixMsgBase::Need::WhatIsThere);
+        return body ? *body->Bytes() : "error: " + body.error().text;
+    }
+    std::string FileBytes(const fs::path& path) {
+        return *(*plain.Open(path, platform::OpenMode::Read))->ReadWhole();
     }
 
     TestFolder folder;
-    std::shared_ptr<const crypto::MasterKey> key = crypto::MasterKey::Random();
-    crypto::EncipheredFiles files{key};
-    fs::path data = folder / "MESSAGES.EBB";
+    PlainFiles plain;
+    crypto::EncipheredFiles files{crypto::MasterKey::Random()};
+    Folder owner;
+    TUnixMsgBase base{files, folder / "MESSAGES.EBB", &owner};
 };
 
-// A folder in use: what was reported must be there after every kind of end.
-class Story {
-public:
-    explicit Story(fs::path data, unsigned seed) : data_(std::move(data)), random_(seed) {}
+TEST_F(MessageBaseTest, FindsAndChangesMessages) {
+    NewMessage second = Mail{"two@x"}.New();
+    second.serverId = "4711";
+    second.memo = "first line\nsecond";
+    const auto numbers =
+        base.AddMessages(std::vector{Mail{"one@x"}.New(), std::move(second), Mail{"three@x"}.New()});
+    ASSERT_THAT(*numbers, ElementsAre(1, 2, 3));
+    EXPECT_THAT(owner.last.added, ElementsAre(1, 2, 3));
 
-    // Works until something fails. What was asked for and not reported may have happened or not.
-    void Work(StoredFiles& files, int steps) {
-        TUnixMsgBase base(files, data_);
-        for (int i = 0; i < steps; ++i)
-            if (!Step(base)) return;
-    }
+    EXPECT_EQ(*base.FindByMessageID("TWO@x"), 2);
+    EXPECT_EQ(*base.FindByMessageID("<three@x>"), 3);
+    EXPECT_EQ(*base.FindByUid(4711), 2);
+    EXPECT_EQ(*base.NumberAt(2), 3);
+    EXPECT_EQ(*base.AddMessage(Mail{"four@x"}.New()), 4);
+    EXPECT_EQ(*base.FindByMessageID("four@x"), 4);
+    EXPECT_EQ((*base.FindMessage("one@x", 3))->record.number, 1); // another message has that number
 
-    void Verify(StoredFiles& files) {
-        TUnixMsgBase base(files, data_);
-        std::map<MessageNumber, std::uint32_t> found;
-        std::map<std::string, int> unreported;
-        for (const std::string& mail : pending_) ++unreported[mail];
-        const auto walked = base.ForEach({}, [&](const MessageRow& row) {
-            found[row.Record().number] = row.Record().flags;
-            return true;
-        });
-        ASSERT_TRUE(walked) << walked.error().text;
-        for (const auto& [number, message] : stored_) {
-            if (!found.contains(number)) {
-                ASSERT_TRUE(message.mayBeGone) << "message " << number << " is lost";
-                continue;
-            }
-            ASSERT_FALSE(message.gone) << "message " << number << " came back";
-            const auto body = base.FindBody(number);
-            ASSERT_TRUE(body) << body.error().text;
-            ASSERT_EQ(*body->Bytes(), message.text) << number;
-            if (!message.serverId.empty()) {
-                ASSERT_EQ((*base.GetMessage(number))->Get(MessageField::ServerId), message.serverId);
-            }
-            if (!message.mayBeRead) {
-                ASSERT_EQ((found[number] & MessageFlag::Read) != 0, message.read) << number;
-            }
-        }
-        for (const auto& [number, flags] : found) {
-            if (stored_.contains(number)) continue;
-            const std::string text = *base.FindBody(number)->Bytes();
-            ASSERT_GT(unreported[text]--, 0) << "message " << number << " is nobody's";
-            stored_[number] = {.text = text, .read = (flags & MessageFlag::Read) != 0};
-        }
-        pending_.clear();
-        std::erase_if(stored_, [&](const auto& entry) { return !found.contains(entry.first); });
-        for (auto& [number, message] : stored_) {
-            message.mayBeGone = message.mayBeRead = false;
-            message.read = (found[number] & MessageFlag::Read) != 0;
-        }
-        const auto report = base.Check();
-        ASSERT_TRUE(report) << report.error().text;
-        ASSERT_TRUE(report->Whole());
-        ASSERT_EQ(base.GetCounters()->live, static_cast<int>(stored_.size()));
-    }
+    const auto message = *base.GetMessage(2);
+    EXPECT_EQ(message->Subject(), "Löwe");
+    EXPECT_EQ(message->SenderName(), "Ann");
+    EXPECT_EQ(message->MemoFirstLine(), "first line");
+    EXPECT_EQ(message->GetMessageKey(), 7ull << 32 | 2);
+    EXPECT_EQ(TimeOf(message->record.date), std::chrono::sys_seconds(std::chrono::seconds(1130839872)));
 
-private:
-    struct Message {
-        std::string text, serverId;
-        bool read = false, mayBeRead = false, gone = false, mayBeGone = false;
-    };
+    const std::vector<MessageNumber> two{1, 2};
+    EXPECT_EQ(*base.Change(two, {.setFlags = MessageFlag::Read | MessageFlag::Parked, .tags = " urgent "}),
+              2);
+    EXPECT_EQ(*base.Change(two, {.setFlags = MessageFlag::Read}), 0);
+    EXPECT_EQ((*base.GetMessage(1))->Get(MessageField::Tags), "urgent");
+    EXPECT_TRUE(base.Change(two, {.tags = " \xC2\xA0"}));
+    EXPECT_EQ((*base.GetMessage(1))->Get(MessageField::Tags), "");
+    EXPECT_FALSE(base.Change(two, {.clearFlags = 0xFFFFFFFF}));
 
-    bool Step(TUnixMsgBase& base) {
-        const unsigned what = random_() % 10;
-        if (what < 5 || stored_.empty()) return Add(base, 1 + random_() % 3);
-        if (what == 9) return static_cast<bool>(base.Compress());
-        auto at = std::next(stored_.begin(), static_cast<std::ptrdiff_t>(random_() % stored_.size()));
-        const MessageNumber number = at->first;
-        if (what < 8) {
-            at->second.mayBeRead = true;
-            if (!base.Change({&number, 1}, {.setFlags = MessageFlag::Read})) return false;
-            at->second.mayBeRead = false;
-            at->second.read = true;
-            return true;
-        }
-        at->second.mayBeGone = true;
-        if (!base.DeleteMessages({&number, 1})) return false;
-        at->second.gone = true;
-        return true;
-    }
-
-    bool Add(TUnixMsgBase& base, std::size_t count) {
-        std::vector<NewMessage> messages;
-        pending_.clear();
-        for (std::size_t i = 0; i < count; ++i) {
-            pending_.push_back(MakeMail(++made_, 100 + random_() % 3000));
-            messages.push_back(NewMessage::FromBytes(pending_.back()));
-            if (made_ % 3 == 0) messages.back().serverId = "id" + std::to_string(made_);
-        }
-        const auto numbers = base.AddMessages(messages);
-        if (!numbers) return false;
-        for (std::size_t i = 0; i < count; ++i)
-            stored_[(*numbers)[i]] = {.text = pending_[i], .serverId = messages[i].serverId};
-        pending_.clear();
-        return true;
-    }
-
-    fs::path data_;
-    std::mt19937 random_;
-    int made_ = 0;
-    std::map<MessageNumber, Message> stored_;
-    std::vector<std::string> pending_;
-};
-
-TEST_F(MessageBaseTest, SurvivesWritesCutAtEverySector) {
-    std::vector<std::unique_ptr<CrashFiles>> ended; // the addresses stay taken
-    for (std::uint64_t sectors = 1; sectors < 400 && !HasFatalFailure(); sectors += 3) {
-        TestFolder place;
-        Story story(place / "MESSAGES.EBB", 7);
-        ended.push_back(std::make_unique<CrashFiles>(key, sectors * CrashFiles::kSector));
-        story.Work(*ended.back(), 100);
-        SCOPED_TRACE(sectors);
-        story.Verify(files);
-    }
+    const std::vector<MessageNumber> all{1, 2, 3, 4, 99};
+    EXPECT_EQ(base.DeleteMessages(all)->size(), 2u); // parked ones stay
+    EXPECT_THAT(owner.last.removed, ElementsAre(3, 4));
+    EXPECT_EQ(base.DeleteMessages(all, true)->at(1).serverId, "4711");
+    EXPECT_EQ(*base.GetCounters(),
+              (MessageCounters{.deleted = 4, .deletedBytes = owner.last.after.deletedBytes}));
+    EXPECT_EQ(*base.FindByMessageID("two@x"), 0);
+    EXPECT_GT(*base.Compress(), 0u);
+    EXPECT_EQ(*base.Count(), 0);
+    EXPECT_EQ(*base.AddMessage(Mail{"five@x"}.New()), 5);
 }
 
-TEST_F(MessageBaseTest, SurvivesPowerCuts) {
-    std::vector<std::unique_ptr<CrashFiles>> ended;
-    std::mt19937 random(1);
-    Story story(data, 3);
-    for (int round = 0; round < 50 && !HasFatalFailure(); ++round) {
-        ended.push_back(std::make_unique<CrashFiles>(key, (1 + random() % 600) * CrashFiles::kSector));
-        story.Work(*ended.back(), 30);
-        ended.back()->CutPower(random);
-        SCOPED_TRACE(round);
-        story.Verify(files);
+// Bases written today are read in twenty years: these are their bytes.
+TEST_F(MessageBaseTest, WritesTheDescribedBytes) {
+    TUnixMsgBase open(plain, folder / "plain/MESSAGES.KVB");
+    const std::string mail = Mail{"one@x"}.Bytes();
+    NewMessage message = Mail{"one@x"}.New();
+    message.flags = MessageFlag::Flagged;
+    message.received = std::chrono::sys_seconds(std::chrono::seconds(0x11223344));
+    ASSERT_TRUE(open.AddMessage(message));
+
+    const std::string data = FileBytes(folder / "plain/MESSAGES.KVB");
+    ByteReader head(data);
+    EXPECT_EQ(head.U32(), 0x19790620u);
+    EXPECT_EQ(head.U32(), 3080u);
+    ByteReader record(std::string_view(data).substr(3088));
+    EXPECT_EQ(record.U32(), 0x19700921u);
+    EXPECT_EQ(record.U32(), 48u);
+    EXPECT_EQ(record.U32(), BufCrc32(mail));
+    EXPECT_EQ(record.U32(), 0x11223344u);
+    EXPECT_EQ(record.U32(), 1u);
+    EXPECT_EQ(record.U32(), 0x40u);
+    record.Skip(12);
+    EXPECT_EQ(record.U32(), mail.size());
+    record.Skip(8);
+    EXPECT_EQ(record.Bytes(mail.size()), mail);
+
+    const std::string index = FileBytes(folder / "plain/MESSAGES.KVN");
+    EXPECT_EQ(ByteReader(index).U32(), 0x204201FFu);
+    ByteReader counters(std::string_view(index).substr(280));
+    EXPECT_EQ(counters.U32(), 1u);
+    ByteReader entry(std::string_view(index).substr(4932));
+    const std::uint64_t texts = entry.U64();
+    EXPECT_GE(texts, 37700u);
+    EXPECT_EQ(entry.U64(), 8u); // behind the header of the data file
+    EXPECT_EQ(entry.U64(), 0u);
+    EXPECT_EQ(entry.U32(), 1u);
+    EXPECT_EQ(entry.U32(), 0x08000040u);
+    std::string_view stored = std::string_view(index).substr(texts);
+    TStringContainer fields;
+    ASSERT_TRUE(fields.FromBytes(stored));
+    EXPECT_EQ(fields.Get(7), "<one@x>");
+}
+
+TEST_F(MessageBaseTest, ReadsTheIndexOfOlderVersions) {
+    const fs::path data = folder / "old.KVB", oldIndex = folder / "old.KVI";
+    {
+        TUnixMsgBase before(plain, data);
+        ASSERT_TRUE(before.AddMessages(std::vector{Mail{"one@x"}.New(), Mail{"two@x"}.New()}));
+        fs::remove(NewIndexFileName(data));
     }
+    TStringContainer fields;
+    fields.Set(13, "Old subject");
+    fields.Set(20, "815");
+    std::string bytes, texts;
+    ByteWriter text(texts);
+    for (std::uint32_t number : {2u, 1000u, 2000u}) text.U32(number); // two times: received, date
+    text.Bytes(fields.ToBytes());
+    ByteWriter out(bytes);
+    for (std::uint32_t number : {0x19470101u, 449u, 0u, 1u, 0u, 1u, 0u, 9u, 512u}) out.U32(number);
+    out.Zeros(449 - bytes.size());
+    for (std::uint32_t number :
+         {0u, 8u, 5u, 0x40u, 0u, 3u, 1u, static_cast<std::uint32_t>(Mail{"one@x"}.Bytes().size())})
+        out.U32(number);
+    out.Zeros(511 * 32);
+    out.Bytes(texts);
+    ASSERT_TRUE(plain.Replace(oldIndex, bytes));
+
+    TUnixMsgBase converted(plain, data);
+    const auto message = converted.GetMessage(5);
+    ASSERT_TRUE(message) << message.error().text;
+    EXPECT_EQ((*message)->Subject(), "Old subject");
+    EXPECT_EQ((*message)->record.colour, 3);
+    EXPECT_EQ((*message)->record.received, 1000u);
+    EXPECT_EQ(*converted.FindByUid(815), 5);
+    EXPECT_EQ(TextOf(converted, 5), Mail{"one@x"}.Bytes());
+    EXPECT_EQ(*converted.FindByMessageID("two@x"), 9); // stored after the old index was last written
+}
+
+TEST_F(MessageBaseTest, KeepsTagsWhenTheIndexIsDamaged) {
+    ASSERT_TRUE(base.AddMessages(std::vector{Mail{"one@x"}.New(), Mail{"two@x"}.New()}));
+    const std::vector<MessageNumber> both{1, 2};
+    ASSERT_TRUE(base.Change(both, {.colour = 5, .tags = "urgent"}));
+    const fs::path copy = folder / "copy/MESSAGES.EBB";
+    fs::create_directory(copy.parent_path());
+    fs::copy_file(base.DataFile(), copy);
+    fs::copy_file(base.IndexFile(), NewIndexFileName(copy));
+    ASSERT_TRUE((*files.Open(NewIndexFileName(copy), platform::OpenMode::Write))->WriteAt(0, "nonsense"));
+
+    TUnixMsgBase rebuilt(files, copy);
+    ASSERT_TRUE(rebuilt.GetMessage(2));
+    EXPECT_EQ((*rebuilt.GetMessage(2))->Get(MessageField::Tags), "urgent");
+    EXPECT_EQ(rebuilt.GetRecord(2)->colour, 5);
+    EXPECT_TRUE(fs::exists(folder / "copy/MESSAGES.IBK"));
+    EXPECT_EQ(TakeNotices().size(), 1u);
+}
+
+TEST_F(MessageBaseTest, ChangesNothingThatItCannotRead) {
+    ASSERT_TRUE(base.AddMessage(Mail{"one@x"}.New()));
+    crypto::EncipheredFiles others(crypto::MasterKey::Random());
+    TUnixMsgBase stranger(others, base.DataFile());
+    const std::string before = FileBytes(base.DataFile());
+    EXPECT_EQ(stranger.Open().error().kind, ErrorKind::WrongKey);
+    EXPECT_EQ(stranger.AddMessage(Mail{"two@x"}.New()).error().kind, ErrorKind::WrongKey);
+
+    const std::string nonsense(5000, 'x');
+    ASSERT_TRUE(plain.Replace(folder / "other.KVB", nonsense));
+    TUnixMsgBase other(plain, folder / "other.KVB");
+    EXPECT_EQ(other.AddMessage(Mail{"two@x"}.New()).error().kind, ErrorKind::Damaged);
+    EXPECT_EQ(FileBytes(folder / "other.KVB"), nonsense);
+    EXPECT_EQ(FileBytes(base.DataFile()), before);
+}
+
+TEST_F(MessageBaseTest, FindsTheMessagesBehindALostHeader) {
+    const fs::path data = folder / "lost.KVB";
+    {
+        TUnixMsgBase before(plain, data);
+        ASSERT_TRUE(before.AddMessages(std::vector{Mail{"one@x"}.New(), Mail{"two@x"}.New()}));
+    }
+    fs::copy_file(data, folder / "new.KVB");
+    ASSERT_TRUE(
+        (*plain.Open(folder / "new.KVB", platform::OpenMode::Write))->WriteAt(0, std::string(64, '\0')));
+    TUnixMsgBase after(plain, folder / "new.KVB");
+    EXPECT_EQ(TextOf(after, 2), Mail{"two@x"}.Bytes());
+    EXPECT_EQ(FileBytes(folder / "new.KVB").substr(0, 8), FileBytes(data).substr(0, 8));
+}
+
+TEST_F(MessageBaseTest, RepairsWhatCheckFinds) {
+    const fs::path data = folder / "hurt.KVB";
+    TUnixMsgBase hurt(plain, data);
+    ASSERT_TRUE(
+        hurt.AddMessages(std::vector{Mail{"one@x"}.New(), Mail{"two@x"}.New(), Mail{"three@x"}.New()}));
+    const StoredBody body = *hurt.FindBody(2);
+    ASSERT_TRUE((*plain.Open(data, platform::OpenMode::Write))->WriteAt(body.offset + 5, "???"));
+    EXPECT_THAT(hurt.Check()->damaged, ElementsAre(2));
+    EXPECT_THAT(hurt.Repair()->damaged, ElementsAre(2));
+    EXPECT_TRUE(hurt.Check()->Whole());
+    EXPECT_EQ(TextOf(hurt, 3), Mail{"three@x"}.Bytes());
+    EXPECT_EQ(hurt.GetMessage(2).error().kind, ErrorKind::NotFound);
+    EXPECT_TRUE(fs::exists(folder / "hurt.BCK"));
+    EXPECT_TRUE(fs::exists(folder / "part0001.bin"));
+}
+
+TEST_F(MessageBaseTest, MovesOnlyWholeMessages) {
+    TUnixMsgBase target(files, folder / "target/MESSAGES.EBB");
+    ASSERT_TRUE(base.AddMessages(std::vector{Mail{"one@x"}.New(), Mail{"two@x"}.New()}));
+    const std::string whole = Mail{"two@x", "all of it"}.Bytes();
+    ASSERT_TRUE(base.StoreBody(2, Mail{"two@x", ""}.New().raw, BodyPart::Header));
+    const std::vector<MessageNumber> both{1, 2};
+    EXPECT_FALSE(target.CopyMessagesFrom(base, both, {.move = true}));
+    EXPECT_EQ(base.GetCounters()->live, 2);
+    EXPECT_EQ(*target.Count(), 0);
+
+    owner.fetch = [&](MessageNumber number) {
+        return static_cast<bool>(base.StoreBody(number, NewMessage::FromBytes(whole).raw, BodyPart::Whole));
+    };
+    ASSERT_TRUE(target.CopyMessagesFrom(base, both, {.move = true, .markRead = true}));
+    EXPECT_EQ(TextOf(target, 2), whole);
+    EXPECT_EQ(target.GetCounters()->unread, 0);
+    EXPECT_EQ(base.GetCounters()->live, 0);
+    EXPECT_FALSE(base.CopyMessagesFrom(base, both));
+}
+
+TEST_F(MessageBaseTest, BringsAFolderBack) {
+    TUnixMsgBase backup(files, folder / "backup/MESSAGES.EBB");
+    NewMessage first = Mail{"one@x"}.New();
+    first.memo = "a|b`c";
+    first.extendedFlags = 0x0000000180000000;
+    ASSERT_TRUE(base.AddMessages(std::vector{first, Mail{"two@x"}.New()}));
+    const auto whole = BackupWhole(base, backup);
+    ASSERT_TRUE(whole) << whole.error().text;
+    EXPECT_EQ(whole->copied, 2);
+    ASSERT_TRUE(base.AddMessage(Mail{"three@x"}.New()));
+    EXPECT_EQ(BackupNew(base, backup, whole->states)->copied, 1);
+    EXPECT_EQ(BackupNew(base, backup, *IdentityKeys(backup))->copied, 0);
+
+    const std::vector<MessageNumber> one{1}, two{2};
+    ASSERT_TRUE(base.Change(one, {.setFlags = MessageFlag::Read, .extendedFlags = 0, .memo = "changed"}));
+    ASSERT_TRUE(base.DeleteMessages(two));
+    ASSERT_TRUE(RestoreBackup(base, &backup, {}));
+    EXPECT_EQ((*base.GetMessage(1))->Memo(), "a|b`c");
+    EXPECT_EQ(base.GetRecord(1)->extendedFlags, 0x0000000180000000u);
+    EXPECT_TRUE(base.GetRecord(1)->Unread());
+    EXPECT_EQ(TextOf(base, *base.FindByMessageID("two@x")), Mail{"two@x"}.Bytes());
+}
+
+TEST_F(MessageBaseTest, ChoosesWhatUpkeepTakesOut) {
+    const auto now = std::chrono::sys_seconds(std::chrono::days(20000));
+    const struct {
+        const char* id;
+        int age;
+        std::uint32_t flags;
+        const char* body = "text";
+    } mails[] = {{"a@x", 30, MessageFlag::Read},     {"b@x", 20, 0},
+                 {"b@x", 19, MessageFlag::Read},     {"c@x", 15, MessageFlag::Read | MessageFlag::Parked},
+                 {"", 5, MessageFlag::Read, "same"}, {"", 4, MessageFlag::Read, "diff"},
+                 {"", 3, MessageFlag::Read, "same"}};
+    for (const auto& mail : mails) {
+        NewMessage message = Mail{mail.id, mail.body}.New();
+        message.flags = mail.flags;
+        message.received = now - std::chrono::days(mail.age);
+        ASSERT_TRUE(base.AddMessage(message));
+    }
+    EXPECT_THAT(*SelectForPurge(base, {.keepDays = 10}, now), ElementsAre(1, 3));
+    EXPECT_THAT(*SelectForPurge(base, {.keepDays = 10, .unreadToo = true}, now), ElementsAre(1, 2, 3));
+    EXPECT_THAT(*SelectForPurge(base, {.keepMessages = 4}, now), ElementsAre(1, 3, 5));
+    EXPECT_THAT(*SelectForPurge(base, {}, now), IsEmpty());
+    EXPECT_THAT(*SelectDuplicates(base), ElementsAre(2, 7)); // the read one of two stays
+    EXPECT_THAT(*SelectDuplicates(base, {.ignoreMessageId = true}), ElementsAre(2, 3, 7));
+}
+
+TEST_F(MessageBaseTest, ReadersGoOnWhileTheFilesAreReplaced) {
+    ASSERT_TRUE(base.AddMessages(std::vector(50, Mail{"kept@x", std::string(5000, 'k')}.New())));
+    const std::string expected = Mail{"kept@x", std::string(5000, 'k')}.Bytes();
+    std::atomic<bool> stop = false;
+    std::atomic<int> wrong = 0;
+    std::vector<std::thread> readers;
+    for (int i = 0; i < 3; ++i)
+        readers.emplace_back([&] {
+            TUnixMsgBase own(files, base.DataFile());
+            while (!stop) {
+                for (MessageNumber number = 1; number <= 50; ++number)
+                    wrong += TextOf(own, number) != expected;
+                int seen = 0;
+                if (!own.ForEach({}, [&](const MessageRow& row) {
+                        return row.Text(MessageField::MessageId).empty() ? false : ++seen > 0;
+                    }))
+                    ++wrong;
+                wrong += seen < 50;
+            }
+        });
+    for (int round = 0; round < 5; ++round) {
+        const MessageNumber gone = *base.AddMessage(Mail{"gone@x"}.New());
+        ASSERT_TRUE(base.DeleteMessages({&gone, 1}));
+        std::thread writer([&] {
+            TUnixMsgBase own(files, base.DataFile());
+            for (int i = 0; i < 5; ++i) wrong += !own.AddMessage(Mail{"late@x"}.New());
+        });
+        const auto saved = base.Compress();
+        EXPECT_TRUE(saved) << saved.error().text;
+        writer.join();
+    }
+    stop = true;
+    for (std::thread& reader : readers) reader.join();
+    EXPECT_EQ(wrong, 0);
+    EXPECT_EQ(base.GetCounters()->live, 75);
+    EXPECT_TRUE(base.Check()->Whole());
 }
 
 }

@@ -138,6 +138,15 @@ Result<FiledMessage> FileMessage(std::shared_ptr<const ByteFile> file, std::uint
     return filed;
 }
 
+std::uint32_t UidOfText(std::string_view serverId) {
+    std::uint64_t uid = 0;
+    for (char c : serverId) {
+        if (!IsDigit(c) || uid >= UINT32_MAX) return 0;
+        uid = uid * 10 + static_cast<std::uint64_t>(c - '0');
+    }
+    return uid < UINT32_MAX ? static_cast<std::uint32_t>(uid) : 0;
+}
+
 std::string DecodeStored(std::string_view raw, std::uint32_t charset) {
     return DecodeHeaderText(raw, charset == 0 ? nullptr : FindCharsetByKey(charset));
 }

@@ -25,6 +25,9 @@ struct FiledMessage {
 Result<FiledMessage> FileMessage(std::shared_ptr<const ByteFile> file, std::uint64_t offset,
                                  std::uint64_t size);
 
+// A server's identifier that is a number is the IMAP UID; 0 for any other.
+std::uint32_t UidOfText(std::string_view serverId);
+
 // A stored header value as text for people; the charset counts for what the sender left unlabelled.
 std::string DecodeStored(std::string_view raw, std::uint32_t charset);
 

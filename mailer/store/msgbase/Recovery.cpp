@@ -7,6 +7,7 @@
 #include <set>
 #include <tuple>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "core/Ascii.h"
 #include "core/ByteReader.h"
@@ -79,7 +80,7 @@ Result<bool> EndIsSound(OpenFiles& files) {
         if (record.Is(MessageFlag::NoBody)) continue;
         const auto stored = ReadDataRecord(*files.data, files.PositionOf(record));
         if (!stored) return stored.error();
-        if (!*stored || ((*stored)->number != record.number && (*stored)->number != 0)) return false;
+        if (!*stored) return false;
     }
     if (unwritten == count) return true;
     if (auto cut = files.index->CutTo(unwritten); !cut) return cut.error();
@@ -133,14 +134,29 @@ Status IndexLateRecords(OpenFiles& files) {
         break;
     }
 
-    // True when the index has exactly this record.
-    const auto isKnown = [&](std::uint64_t position, const DataRecord& record) -> Result<bool> {
+    // True when the index has exactly this record. Some records of older versions have no number or another
+    // one: before a record is taken for a new one, its place decides.
+    std::optional<std::unordered_set<std::uint64_t>> places;
+    const auto isKnown = [&](std::uint64_t position, const DataRecord& record,
+                             bool thoroughly) -> Result<bool> {
         const auto at = index.Find(record.number);
         if (!at) return at.error();
-        if (*at < 0) return false;
-        const auto known = index.At(*at);
-        if (!known) return known.error();
-        return files.PositionOf(*known) == position;
+        if (*at >= 0) {
+            const auto known = index.At(*at);
+            if (!known) return known.error();
+            if (files.PositionOf(*known) == position) return true;
+        }
+        if (!thoroughly) return false;
+        if (!places) {
+            places.emplace();
+            for (int first = 0; first < index.Count(); first += IndexFile::kBlockRecords) {
+                const auto records = index.Range(first, IndexFile::kBlockRecords);
+                if (!records) return records.error();
+                for (const MessageRecord& each : *records)
+                    if (!each.Is(MessageFlag::NoBody)) places->insert(files.PositionOf(each));
+            }
+        }
+        return places->contains(position);
     };
 
     std::vector<IndexEntry> late;
@@ -153,7 +169,7 @@ Status IndexLateRecords(OpenFiles& files) {
         const auto next = ReadDataRecord(*files.data, Align(end));
         if (!next) return next.error();
         if (*next) { // most are known, and their text need not be read
-            const auto known = isKnown(Align(end), **next);
+            const auto known = isKnown(Align(end), **next, false);
             if (!known) return known.error();
             if (*known) {
                 end = Align(end) + (*next)->Size();
@@ -165,7 +181,7 @@ Status IndexLateRecords(OpenFiles& files) {
         if (!*found) break;
         const auto& [position, record] = **found;
         end = (*found)->End();
-        const auto known = isKnown(position, record);
+        const auto known = isKnown(position, record, true);
         if (!known) return known.error();
         if (*known) continue;
 

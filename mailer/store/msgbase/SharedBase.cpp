@@ -122,7 +122,9 @@ Result<std::shared_ptr<OpenFiles>> SharedBase::Current() {
     if (auto files = Valid()) return files;
     const std::lock_guard order(writing_);
     if (auto files = Valid()) return files;
-    const auto lock = Lock(0ms);
+    // A folder without messages gets no files by being looked at.
+    const bool isThere = Exists(paths_.data) || Exists(paths_.index) || Exists(paths_.readyIndex);
+    const auto lock = isThere ? Lock(0ms) : Error(ErrorKind::NotFound, "");
     return Load(static_cast<bool>(lock));
 }
 
@@ -295,9 +297,11 @@ Status SharedBase::OpenIndex(OpenFiles& files, bool mayWrite) {
             file ? IndexFile::Open(std::move(*file)) : Result<std::shared_ptr<IndexFile>>(file.error());
         if (index) {
             files.index = std::move(*index);
-            if (mayWrite && Exists(paths_.oldIndex))
-                if (auto aside = platform::SetAside(paths_.oldIndex); !aside)
-                    LogError("MBase", "old index: " + aside.error().text);
+            if (mayWrite && Exists(paths_.oldIndex)) // nobody needs it, but it is the user's
+                if (auto kept =
+                        platform::RenameReplacing(paths_.oldIndex, platform::PreviousName(paths_.oldIndex));
+                    !kept)
+                    LogError("MBase", "old index: " + kept.error().text);
             return {};
         }
         reason = index.error();

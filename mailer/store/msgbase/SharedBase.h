@@ -30,7 +30,7 @@ struct OpenFiles {
     std::shared_ptr<IndexFile> index;
 
     // Index entries at the end that may not be on the disk yet. So many at most: opening looks at them.
-    static constexpr int kMaxUnsynced = 256;
+    static constexpr int kMaxUnsynced = 64;
     int unsynced = 0; // the writer's
 
     // Once for each opening, a walk over all messages makes sure that the files hold what the index says.
@@ -172,7 +172,7 @@ Result<IndexEntry> EntryOfRecord(const OpenFiles& files, std::uint64_t position,
 Result<bool> IndexIsSound(const OpenFiles& files);
 // Walking.cpp: new messages, and those with new identifiers, can be found at once.
 void AddLookups(OpenFiles& files, std::span<const IndexEntry> entries);
-// OldIndex.cpp
+// OldIndex.cpp: makes the index from one of older versions. False when that can't be read; it stays then.
 Result<bool> ConvertOldIndex(SharedBase& base, OpenFiles& files);
 
 }

@@ -103,16 +103,6 @@ std::uint64_t HashOfId(std::string_view messageId) {
     return std::hash<std::string>()(ToLowerAscii(WithoutBrackets(messageId)));
 }
 
-// Older records have the UID only as text.
-std::uint32_t UidOfText(std::string_view serverId) {
-    std::uint64_t uid = 0;
-    for (char c : serverId) {
-        if (!IsDigit(c) || uid >= UINT32_MAX) return 0;
-        uid = uid * 10 + static_cast<std::uint64_t>(c - '0');
-    }
-    return uid < UINT32_MAX ? static_cast<std::uint32_t>(uid) : 0;
-}
-
 }
 
 std::string MessageRow::Display(MessageField field) const {

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <chrono>
+#include <optional>
+#include <vector>
+
+#include "core/Result.h"
+#include "store/msgbase/MessageBase.h"
+
+// Which messages upkeep takes out of a folder. Nothing is deleted here; parked messages are never chosen.
+namespace mailer {
+
+struct PurgeLimits {
+    std::optional<int> keepDays;     // received before that: goes
+    std::optional<int> keepMessages; // beyond that many: the oldest go
+    bool unreadToo = false;
+};
+
+// In the order they were stored.
+Result<std::vector<MessageNumber>> SelectForPurge(TUnixMsgBase& base, const PurgeLimits& limits,
+                                                  std::chrono::sys_seconds now);
+
+struct DuplicateRules {
+    // Copies of one letter that reached the user by different ways have different identifiers.
+    bool ignoreMessageId = false;
+    bool ignoreRecipients = false; // and the Message-ID
+};
+
+// Of messages that are the same, all but one: the one that was read stays, else the first. Without a
+// Message-ID to go by, only messages with the same text are the same.
+Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const DuplicateRules& rules = {});
+
+}
