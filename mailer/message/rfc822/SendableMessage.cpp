@@ -63,6 +63,7 @@ public:
           output_(output),
           options_(options),
           resentFields_(options.isOurs ? CountResentFields(root_.Headers()) : 0),
+          trustsFiles_(options.isOurs && resentFields_ == 0),
           isFile_(root_.Headers().Has("X-Content-File")) {}
 
     Result<Envelope> Run() {
@@ -90,7 +91,7 @@ private:
             for (std::size_t i = 0; i < fields.Count(); ++i) {
                 if (!EqualNoCase(fields.Name(i), field)) continue;
                 const std::string value = DecodeHeaderText(fields.RawValue(i));
-                for (const std::string& name : SplitFileNames(value, help_, options_.isOurs))
+                for (const std::string& name : SplitFileNames(value, help_, trustsFiles_))
                     if (Status status = AddFile(name); !status) return status;
             }
         if (!files_.empty() && root_.MediaType() == "multipart/signed")
@@ -104,7 +105,7 @@ private:
     Status AddFile(const std::string& storedName) {
         // "?Q " and the like in front chose an encoding; that is now found out from the file.
         std::string name = storedName.size() > 3 && storedName[0] == '?' ? storedName.substr(3) : storedName;
-        if (const auto path = help_.Find(name, options_.isOurs))
+        if (const auto path = help_.Find(name, trustsFiles_))
             files_.push_back({std::move(name), *path});
         else if (!options_.skipMissingFiles)
             return Error(ErrorKind::NotFound, "A file to be attached is missing: " + name);
@@ -289,7 +290,7 @@ private:
             if (const Field field = kFields.FindOr(fields.Name(i), Field::Other);
                 field != Field::Private && field != Field::TransferEncoding)
                 header += Unchanged(fields, i);
-        const auto path = help_.Find(storedName, options_.isOurs);
+        const auto path = help_.Find(storedName, trustsFiles_);
         if (!path) {
             if (!options_.skipMissingFiles)
                 return Error(ErrorKind::NotFound, "A file to be attached is missing: " + storedName);
@@ -342,8 +343,9 @@ private:
     std::vector<NamedFile> files_;
     TSubstList substitutes_;
     const std::size_t resentFields_;
-    bool isFile_;        // the body of the message itself lies in a file
-    bool wraps_ = false; // the message becomes the first part of a new multipart
+    const bool trustsFiles_; // what is redirected may be somebody else's message
+    bool isFile_;            // the body of the message itself lies in a file
+    bool wraps_ = false;     // the message becomes the first part of a new multipart
     std::string boundary_, innerHeader_;
 };
 

@@ -172,6 +172,7 @@ TEST_F(Sendable, NeverLeavesWithoutItsAttachment) {
     EXPECT_TRUE(Send("X-JOX-FILES: gone.txt\n\nhello", {.isOurs = true, .skipMissingFiles = true}));
     Put("there.txt", "secret");
     EXPECT_FALSE(Send("X-JOX-FILES: there.txt\n\nhello", {.isOurs = false}));
+    EXPECT_FALSE(Send("Resent-To: a@b\nX-JOX-FILES: there.txt\n\nhello"));
     EXPECT_THAT(sent_, Not(HasSubstr("secret")));
 }
 
