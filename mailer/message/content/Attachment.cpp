@@ -69,6 +69,25 @@ private:
     std::filesystem::path path_;
 };
 
+// The end of a body that should have held something and held nothing is an error: its bytes are not in the
+// encoding that its header names.
+class NotEmptyInput final : public InputStream {
+public:
+    explicit NotEmptyInput(std::unique_ptr<InputStream> input) : input_(std::move(input)) {}
+
+    Result<std::size_t> Read(char* data, std::size_t size) override {
+        const Result<std::size_t> read = input_->Read(data, size);
+        if (read && *read > 0) isEmpty_ = false;
+        if (read && *read == 0 && size > 0 && isEmpty_)
+            return Error(ErrorKind::Damaged, "There is no encoded file in this part");
+        return read;
+    }
+
+private:
+    std::unique_ptr<InputStream> input_;
+    bool isEmpty_ = true;
+};
+
 class PartBody final : public BodySource {
 public:
     PartBody(const TRFCMessage& message, const TRFCMessagePart& part)
@@ -76,7 +95,10 @@ public:
         if (part.IsMultipart() || part.IsMessage()) encoding_ = TransferEncoding::Binary;
     }
 
-    Result<std::unique_ptr<InputStream>> Open() const override { return part_.Body(); }
+    Result<std::unique_ptr<InputStream>> Open() const override {
+        if (encoding_ != TransferEncoding::Uuencode || part_.BodySize() == 0) return part_.Body();
+        return std::make_unique<NotEmptyInput>(part_.Body());
+    }
     Size GetSize() const override { return DecodedSize(encoding_, part_.BodySize()); }
     TransferEncoding RemainingEncoding() const override {
         return CanDecode(encoding_) ? TransferEncoding::Binary : encoding_;

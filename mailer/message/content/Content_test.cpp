@@ -197,7 +197,7 @@ TEST(PartWriter, WritesWhatIsReadAgain) {
     for (const auto& c : cases) {
         const auto part = MakeRef<TAttach>(BodyOfBytes(c.bytes), Origin::ChosenFile);
         part->fileName = c.name;
-        const Result<PartWriter> writer = PartWriter::Make(*part);
+        const Result<PartWriter> writer = PartWriter::Make(part);
         ASSERT_TRUE(writer);
         EXPECT_EQ(writer->Encoding(), c.encoding) << c.name;
         message += "\r\n--b\r\n" + writer->Header() + "\r\n";
@@ -210,7 +210,7 @@ TEST(PartWriter, WritesWhatIsReadAgain) {
         EXPECT_EQ(content->Parts()[i]->fileName, cases[i].name);
         EXPECT_EQ(Bytes(*content->Parts()[i]), cases[i].bytes) << cases[i].name;
     }
-    EXPECT_FALSE(PartWriter::Make(*TAttach::FromFile("/nowhere/x.txt")));
+    EXPECT_FALSE(PartWriter::Make(TAttach::FromFile("/nowhere/x.txt")));
 }
 
 }

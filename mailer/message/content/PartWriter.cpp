@@ -21,17 +21,17 @@ TransferEncoding ChooseEncoding(const TAttach& part, const BodyScan& scan,
 
 }
 
-Result<PartWriter> PartWriter::Make(const TAttach& part, const Options& options) {
-    const Result<std::unique_ptr<InputStream>> body = part.Open();
+Result<PartWriter> PartWriter::Make(Ref<const TAttach> part, const Options& options) {
+    const Result<std::unique_ptr<InputStream>> body = part->Open();
     if (!body) return body.error();
     // What came in an encoding that nothing here undoes leaves in it.
-    TransferEncoding encoding = part.body->RemainingEncoding();
+    TransferEncoding encoding = part->body->RemainingEncoding();
     if (encoding == TransferEncoding::Binary) {
         const Result<BodyScan> scan = ScanBody(**body);
         if (!scan) return scan.error();
-        encoding = ChooseEncoding(part, *scan, options);
+        encoding = ChooseEncoding(*part, *scan, options);
     }
-    return PartWriter(Ref<const TAttach>(&part), encoding);
+    return PartWriter(std::move(part), encoding);
 }
 
 PartWriter::PartWriter(Ref<const TAttach> part, TransferEncoding encoding)

@@ -23,8 +23,8 @@ public:
     };
     // Reads the body once to see how it can travel. An error when it can't be read: a message is never sent
     // without it.
-    static Result<PartWriter> Make(const TAttach& part, const Options& options);
-    static Result<PartWriter> Make(const TAttach& part) { return Make(part, Options()); }
+    static Result<PartWriter> Make(Ref<const TAttach> part, const Options& options);
+    static Result<PartWriter> Make(Ref<const TAttach> part) { return Make(std::move(part), Options()); }
 
     // Its fields, each with its line end.
     const std::string& Header() const { return header_; }

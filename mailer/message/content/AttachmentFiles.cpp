@@ -1,0 +1,148 @@
+#include "message/content/AttachmentFiles.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "core/Ascii.h"
+#include "core/FileNames.h"
+#include "message/content/ContentTypes.h"
+
+namespace mailer {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view kCopiesPrefix = "velora-opened";
+constexpr std::string_view kLockName = ".lock";
+// Between two looks at a folder others may take the free name that was found.
+constexpr int kMaxTries = 100;
+
+// Writes the body into a new file and leaves none when that fails.
+Status WriteNew(const TAttach& attachment, const fs::path& path, platform::File& file) {
+    FileOutput output(file);
+    Status status = attachment.WriteTo(output);
+    if (status) status = output.Finish();
+    if (status) status = file.Sync();
+    if (!status) {
+        std::error_code ignored;
+        fs::remove(path, ignored);
+    }
+    return status;
+}
+
+Result<fs::path> WriteFresh(const TAttach& attachment, const fs::path& folder, const std::string& name) {
+    for (int tries = 1;; ++tries) {
+        const fs::path path = FreshPathIn(folder, name);
+        const auto file = platform::File::Open(path, platform::OpenMode::CreateNew);
+        if (!file && file.error().kind == ErrorKind::Exists && tries < kMaxTries) continue;
+        if (!file) return file.error();
+        if (Status status = WriteNew(attachment, path, **file); !status) return status.error();
+        return path;
+    }
+}
+
+Result<fs::path> WriteReplacing(const TAttach& attachment, const fs::path& target) {
+    const Result<fs::path> fresh =
+        WriteFresh(attachment, target.parent_path(), target.filename().string() + ".part");
+    if (!fresh) return fresh;
+    if (Status status = platform::RenameReplacing(*fresh, target); !status) {
+        std::error_code ignored;
+        fs::remove(*fresh, ignored);
+        return status.error();
+    }
+    return target;
+}
+
+bool IsOwnFolder(const fs::path& path) {
+    struct stat info {};
+    return ::lstat(path.c_str(), &info) == 0 && S_ISDIR(info.st_mode) && info.st_uid == ::geteuid();
+}
+
+// Removes the folders of instances that are gone.
+void Sweep(const fs::path& own) {
+    std::error_code error;
+    for (const fs::directory_entry& entry : fs::directory_iterator(own.parent_path(), error)) {
+        const fs::path& path = entry.path();
+        if (path == own || !path.filename().string().starts_with(kCopiesPrefix) || !IsOwnFolder(path) ||
+            !fs::exists(path / kLockName, error)) // one that is just being made
+            continue;
+        if (const auto lock = platform::FileLock::Take(path / kLockName)) fs::remove_all(path, error);
+    }
+}
+
+bool IsFile(const fs::path& path) {
+    std::error_code error;
+    return fs::is_regular_file(path, error);
+}
+
+}
+
+std::string SavedNameOf(const TAttach& attachment) {
+    return CleanFileName(attachment.fileName.empty() ? ReplaceAll(attachment.GetDefaultName(), "%", "")
+                                                     : attachment.fileName);
+}
+
+Result<fs::path> SaveAttachment(const TAttach& attachment, const fs::path& folder, IfExists ifExists) {
+    const std::string name = SavedNameOf(attachment);
+    if (ifExists == IfExists::Number) return WriteFresh(attachment, folder, name);
+    const fs::path path = folder / name;
+    if (ifExists == IfExists::Replace) return WriteReplacing(attachment, path);
+    const auto file = platform::File::Open(path, platform::OpenMode::CreateNew);
+    if (!file) return file.error();
+    if (Status status = WriteNew(attachment, path, **file); !status) return status.error();
+    return path;
+}
+
+Status SaveAttachmentAs(const TAttach& attachment, const fs::path& file) {
+    const Result<fs::path> saved = WriteReplacing(attachment, file);
+    return saved ? Status() : Status(saved.error());
+}
+
+Result<std::unique_ptr<TemporaryCopies>> TemporaryCopies::Make() {
+    Result<platform::PrivateFolder> folder = platform::PrivateFolder::Make(kCopiesPrefix);
+    if (!folder) return folder.error();
+    Result<platform::FileLock> lock = platform::FileLock::Take(folder->Path() / kLockName);
+    if (!lock) return lock.error();
+    Sweep(folder->Path());
+    return std::unique_ptr<TemporaryCopies>(new TemporaryCopies(std::move(*folder), std::move(*lock)));
+}
+
+TemporaryCopies::~TemporaryCopies() = default;
+
+Result<fs::path> TemporaryCopies::Add(const TAttach& attachment) {
+    const Result<fs::path> copy = WriteFresh(attachment, Folder(), SavedNameOf(attachment));
+    std::error_code ignored;
+    if (copy) fs::permissions(*copy, fs::perms::owner_read, ignored);
+    return copy;
+}
+
+void TemporaryCopies::Remove(const fs::path& copy) {
+    std::error_code ignored;
+    if (copy.parent_path() == Folder()) fs::remove(copy, ignored);
+}
+
+AttachmentFolders::AttachmentFolders(const AccountList& accounts, const TUser& account,
+                                     const fs::path& dataFolder)
+    : macros_(dataFolder), folders_{account.GetAttachmentDir()} {
+    for (const Ref<TUser>& other : accounts.All())
+        if (other.get() != &account && other->IsAccessible()) folders_.push_back(other->GetAttachmentDir());
+}
+
+std::optional<fs::path> AttachmentFolders::Find(std::string_view storedName, bool isOurs) const {
+    if (storedName.empty()) return std::nullopt;
+    const fs::path named = macros_.Expand(storedName);
+    if (isOurs && IsFile(named)) return named;
+    for (const fs::path& folder : folders_)
+        if (IsFile(named) && LiesIn(folder, named)) return named;
+    const std::string name = CleanFileName(storedName);
+    for (const fs::path& folder : folders_)
+        if (const fs::path found = folder / name; IsFile(found) && LiesIn(folder, found)) return found;
+    return std::nullopt;
+}
+
+std::string AttachmentFolders::ContentTypeOf(const fs::path& file) const {
+    return ContentTypeOfFileName(file.filename().string());
+}
+
+}

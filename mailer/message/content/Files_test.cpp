@@ -1,0 +1,312 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <sys/stat.h>
+
+#include "core/Ascii.h"
+#include "core/ByteReader.h"
+#include "core/FileNames.h"
+#include "core/TestData.h"
+#include "message/content/AttachmentFiles.h"
+#include "message/content/ContentLoader.h"
+#include "message/content/DetachFiles.h"
+#include "message/content/OpenAttachment.h"
+#include "message/content/SplitMessage.h"
+#include "message/content/Tnef.h"
+
+namespace mailer {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+
+Ref<TAttach> File(std::string bytes, std::string name) {
+    auto attachment = MakeRef<TAttach>(BodyOfBytes(std::move(bytes)), Origin::Received);
+    attachment->fileName = std::move(name);
+    return attachment;
+}
+
+std::string Content(const fs::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+std::vector<std::string> Names(const fs::path& folder) {
+    std::vector<std::string> names;
+    for (const auto& entry : fs::recursive_directory_iterator(folder))
+        names.push_back(fs::relative(entry.path(), folder).string());
+    std::sort(names.begin(), names.end());
+    return names;
+}
+
+template <class Writer>
+std::string Written(const Writer& write) {
+    std::string text;
+    StringOutput output(text);
+    const Status status = write(output);
+    return status ? text : "error: " + status.error().text;
+}
+
+TEST(SaveAttachment, NeverLeavesTheChosenFolder) {
+    const TestFolder around;
+    const fs::path folder = around / "chosen";
+    fs::create_directory(folder);
+    std::ofstream(around / "victim") << "old";
+    fs::create_symlink(around / "victim", folder / "link");
+    for (const char* name : {"../victim", "..\\victim", "/etc/passwd", "a/../../victim", "..", ".", "",
+                             "link", "x\n.txt", "C:\\x", "\xff\xfe/..", "victim/", "=?utf-8?Q?..=2Fvictim?="})
+        for (const IfExists ifExists : {IfExists::Number, IfExists::Replace, IfExists::Refuse}) {
+            const Result<fs::path> saved = SaveAttachment(*File("new", name), folder, ifExists);
+            EXPECT_TRUE(!saved || saved->parent_path() == folder) << name;
+        }
+    EXPECT_EQ(Content(around / "victim"), "old");
+    for (const std::string& name : Names(around.Path()))
+        EXPECT_TRUE(name == "victim" || name.starts_with("chosen")) << name;
+}
+
+TEST(SaveAttachment, KeepsWhatIsThereUntilTheNewFileIsWhole) {
+    const TestFolder folder;
+    ASSERT_TRUE(SaveAttachment(*File("1", "a.txt"), folder.Path(), IfExists::Refuse));
+    EXPECT_EQ(SaveAttachment(*File("2", "a.txt"), folder.Path(), IfExists::Refuse).error().kind,
+              ErrorKind::Exists);
+    EXPECT_EQ(*SaveAttachment(*File("2", "a.txt"), folder.Path(), IfExists::Number), folder / "a(2).txt");
+    ASSERT_TRUE(SaveAttachment(*File("3", "a.txt"), folder.Path(), IfExists::Replace));
+    EXPECT_EQ(Content(folder / "a.txt") + Content(folder / "a(2).txt"), "32");
+
+    // No encoded block in a uuencoded part: an error, and neither an empty file nor a lost one.
+    const auto content = TMsgContentLoader().LoadFromMessage(
+        ParseRFCMessage("Content-Type: application/x; name=a.txt\r\nContent-Transfer-Encoding: "
+                        "x-uuencode\r\n\r\nnothing here\r\n"));
+    for (const IfExists ifExists : {IfExists::Number, IfExists::Replace})
+        EXPECT_FALSE(SaveAttachment(*content->Parts()[0], folder.Path(), ifExists));
+    EXPECT_THAT(Names(folder.Path()), ElementsAre("a(2).txt", "a.txt"));
+    EXPECT_EQ(Content(folder / "a.txt"), "3");
+}
+
+TEST(TemporaryCopies, ArePrivateAndGoWithTheProgram) {
+    const TestFolder runtime;
+    setenv("XDG_RUNTIME_DIR", runtime.Path().c_str(), 1);
+    const auto modeOf = [](const fs::path& path) { return static_cast<int>(fs::status(path).permissions()); };
+
+    // Left behind by a run that was killed, and one in use by another instance.
+    fs::create_directory(runtime / "velora-opened-dead");
+    std::ofstream(runtime / "velora-opened-dead/.lock");
+    std::ofstream(runtime / "velora-opened-dead/letter.txt") << "secret";
+    auto other = TemporaryCopies::Make();
+    auto copies = TemporaryCopies::Make();
+    ASSERT_TRUE(other && copies);
+    EXPECT_FALSE(fs::exists(runtime / "velora-opened-dead"));
+    EXPECT_TRUE(fs::exists((*other)->Folder()));
+
+    const fs::path first = *(*copies)->Add(*File("x", "../a.sh")),
+                   second = *(*copies)->Add(*File("y", "a.sh"));
+    EXPECT_EQ(first.filename(), "a.sh");
+    EXPECT_EQ(second.filename(), "a(2).sh");
+    EXPECT_EQ(modeOf(first), 0400);
+    EXPECT_EQ(modeOf(first.parent_path()), 0700);
+    copies->reset();
+    other->reset();
+    EXPECT_THAT(Names(runtime.Path()), ElementsAre());
+    unsetenv("XDG_RUNTIME_DIR");
+}
+
+TEST(OpenAttachment, AsksTheGuardAndTheVirusCheckFirst) {
+    struct : AttachmentPrograms {
+        Status Start(const fs::path& file, OpenVerb) override {
+            started = file.filename().string() + ": " + Content(file);
+            return {};
+        }
+        Status Check(const fs::path& file) override {
+            checked = file;
+            return isInfected ? Status(Error("infected")) : Status();
+        }
+        bool isInfected = false;
+        std::string started;
+        fs::path checked;
+    } programs;
+    UserPrompts nobody;
+    const Settings settings;
+    AttachmentOpener opener(settings, nobody, programs);
+    using Outcome = AttachmentOpener::Outcome;
+
+    for (const char* name : {"run.sh", "x.desktop", "invoice.pdf.exe"})
+        EXPECT_EQ(*opener.Open(*File("x", name), OpenVerb::Open, true), Outcome::NotWanted) << name;
+    const auto disguised = File("x", "photo.jpg");
+    disguised->contentType = "application/x-executable";
+    EXPECT_EQ(*opener.Open(*disguised, OpenVerb::Open, true), Outcome::NotWanted);
+    EXPECT_EQ(programs.started, "");
+
+    EXPECT_EQ(*opener.Open(*File("x", "photo.jpg"), OpenVerb::Open, true), Outcome::Started);
+    EXPECT_EQ(programs.started, "photo.jpg: x");
+    programs.isInfected = true;
+    EXPECT_FALSE(opener.Open(*File("x", "photo.jpg"), OpenVerb::Open, true));
+    EXPECT_FALSE(fs::exists(programs.checked));
+}
+
+// ---- winmail.dat
+
+std::string Attribute(int level, std::uint32_t id, const std::string& data, int wrongSum = 0) {
+    std::string bytes;
+    ByteWriter writer(bytes);
+    writer.U8(static_cast<std::uint8_t>(level));
+    writer.U32(id);
+    writer.U32(static_cast<std::uint32_t>(data.size()));
+    writer.Bytes(data);
+    int sum = wrongSum;
+    for (unsigned char c : data) sum += c;
+    writer.U16(static_cast<std::uint16_t>(sum));
+    return bytes;
+}
+
+// A property list with one text: its tag, its bytes.
+std::string Property(std::uint32_t tag, const std::string& value) {
+    std::string bytes;
+    ByteWriter writer(bytes);
+    writer.U32(2);
+    writer.U32(0x37051003); // several numbers, to be passed over
+    writer.U32(2);
+    writer.U64(7);
+    writer.U32(tag);
+    writer.U32(1);
+    writer.U32(static_cast<std::uint32_t>(value.size()));
+    writer.Bytes(value);
+    writer.Zeros((4 - value.size() % 4) % 4);
+    return bytes;
+}
+
+TEST(Tnef, OpensLikeAnyOtherAttachments) {
+    const std::string start("\x78\x9F\x3E\x22\x01\x00", 6), rendering(14, '\0');
+    const auto file = [&](const std::string& title, const std::string& data, const std::string& more = {}) {
+        return Attribute(2, 0x00069002, rendering) + Attribute(2, 0x00018010, title + '\0') +
+               Attribute(2, 0x0006800F, data) + more;
+    };
+    const std::string longName =
+        Attribute(2, 0x00069005, Property(0x3707001F, std::string("\x16\x04.\0x\0l\0s\0", 10)));
+    const std::string type = Attribute(2, 0x00069005, Property(0x370E001E, "Text/Calendar"));
+    const std::string embedded = Attribute(2, 0x00069005, Property(0x3701000D, std::string(16, 'x')));
+    const struct {
+        std::string bytes;
+        std::vector<std::string> files;
+    } cases[] = {
+        {start, {}},
+        {"", {}},
+        {std::string(6, 'x'), {}},
+        {start + Attribute(1, 0x00069007, std::string("\xE4\x04\0\0\0\0\0\0", 8)) +
+             file("a.txt", "AAA", longName) + file("b", "BBB", type) + file("inner", "C", embedded) +
+             file("\xE4.pdf", "DDD"),
+         {"Ж.xls application/vnd.ms-excel AAA", "b text/calendar BBB", "ä.pdf application/pdf DDD"}},
+        // A file without a name takes nothing over from the one before; damage keeps what came first.
+        {start + file("a.txt", "AAA") + file("", "B") + Attribute(2, 0x00069002, rendering, 1) +
+             file("c", "C"),
+         {"a.txt text/plain AAA", " application/octet-stream B"}},
+        {start + file("a.txt", "AAA") + file("b.txt", std::string(1000, 'B')).substr(0, 500),
+         {"a.txt text/plain AAA"}},
+        {start + std::string("\x02\x0F\x80\x06\x00\xFF\xFF\xFF\xFFxyz", 12), {}},
+    };
+    for (const auto& c : cases) {
+        std::vector<std::string> files;
+        for (const Ref<TAttach>& found : FilesInTnef(BodyOfBytes(c.bytes)))
+            files.push_back(found->fileName + " " + found->contentType + " " +
+                            Written([&](OutputStream& output) { return found->WriteTo(output); }));
+        EXPECT_EQ(files, c.files);
+    }
+
+    const auto content = TMsgContentLoader().LoadFromMessage(
+        ParseRFCMessage("Content-Type: multipart/mixed; "
+                        "boundary=b\r\n\r\n--b\r\n\r\nHi\r\n--b\r\nContent-Type: application/ms-tnef; "
+                        "name=winmail.dat\r\nContent-Transfer-Encoding: base64\r\n\r\n" +
+                        EncodeTransfer(TransferEncoding::Base64, cases[3].bytes) + "--b--\r\n"));
+    std::string names;
+    for (const Ref<TAttach>& part : content->Parts()) names += part->fileName + "|";
+    EXPECT_EQ(names, "|Ж.xls|b|ä.pdf|winmail.dat|");
+}
+
+// ---- pieces
+
+TEST(SplitMessage, ComesTogetherAsItWas) {
+    std::string text =
+        "Received: by x\r\nFrom: a@x.org\r\nSubject: Long\r\nMessage-ID: <1@x.org>\r\n"
+        "Content-Type: text/plain\r\n\r\n";
+    for (int i = 0; i < 500; ++i) text += i % 7 ? "line " + std::to_string(i) + "\r\n" : "\r\n";
+    text += "end\r\n";
+    const TRFCMessage whole = ParseRFCMessage(text);
+    EXPECT_EQ(SplitMessage(whole, text.size())->size(), 1u);
+
+    const auto pieces = SplitMessage(whole, 1500);
+    ASSERT_TRUE(pieces);
+    ASSERT_GT(pieces->size(), 3u);
+    std::vector<TRFCMessage> received;
+    for (const MessagePiece& piece : *pieces) {
+        // As a server hands it out that ends every message with one more empty line.
+        const std::string sent = Written([&](OutputStream& output) { return piece.WriteTo(output); });
+        EXPECT_LE(sent.size(), 1500u);
+        received.insert(received.begin(), ParseRFCMessage(sent + (received.empty() ? "" : "\r\n")));
+        EXPECT_EQ(received.front().Headers().Subject(), "Long (part " + std::to_string(received.size()) +
+                                                            " of " + std::to_string(pieces->size()) + ")");
+    }
+    std::string last;
+    received.front() =
+        ParseRFCMessage(Written([&](OutputStream& output) { return pieces->back().WriteTo(output); }));
+    const auto join = [&](OutputStream& output) { return JoinMessages(received, output); };
+    EXPECT_EQ(Written(join), text);
+    received.erase(received.begin() + 1);
+    EXPECT_TRUE(Written(join).starts_with("error"));
+}
+
+// ---- files beside their message
+
+TEST(DetachFiles, LeaveTheirMessageAndAreFoundAgain) {
+    const TestFolder folder;
+    const std::string text =
+        "Subject: x\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nHi\r\n"
+        "--b\r\nContent-Type: application/pdf; name=\"../a.pdf\"\r\nContent-Transfer-Encoding: "
+        "base64\r\n\r\nQUJD\r\n"
+        "--b\r\nContent-Type: text/plain; name=b.txt\r\n\r\nBBB\r\n--b--\r\n";
+    const TRFCMessage message = ParseRFCMessage(text);
+    std::vector<fs::path> files;
+    const std::string rest = Written([&](OutputStream& output) {
+        const auto detached = DetachAttachments(message, {message.GetPart(2)}, folder.Path(), output);
+        if (detached) files = *detached;
+        return detached ? Status() : Status(detached.error());
+    });
+    EXPECT_THAT(files, ElementsAre(folder / "a.pdf"));
+    EXPECT_EQ(Content(folder / "a.pdf"), "ABC");
+    EXPECT_EQ(rest.find("QUJD"), std::string::npos);
+
+    const auto load = [&](const std::vector<fs::path>& folders) {
+        std::string shown;
+        const ContentHelp help{.files = std::make_shared<AttachmentFolders>(folders, folder / "MAIL")};
+        const auto content = TMsgContentLoader({}, help).LoadFromMessage(ParseRFCMessage(rest));
+        for (const Ref<TAttach>& part : content->Parts())
+            shown += part->fileName + "=" +
+                     Written([&](OutputStream& output) { return part->WriteTo(output); }) + "|";
+        return shown;
+    };
+    EXPECT_EQ(load({folder.Path()}), "=Hi|../a.pdf=ABC|b.txt=BBB|");
+    EXPECT_TRUE(load({folder / "other"}).starts_with("=Hi|../a.pdf=error")) << load({});
+}
+
+TEST(DetachFiles, BringConvertedAttachmentsBack) {
+    const TestFolder folder;
+    const fs::path attachments = folder / "Attach";
+    fs::create_directory(attachments);
+    std::ofstream(attachments / "x.doc") << "doc";
+    std::ofstream(folder / "secret") << "secret";
+    const AttachmentFolders finder({attachments}, folder / "MAIL");
+    const TRFCMessage message = ParseRFCMessage(
+        "Subject: x\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\nHi\r\n"
+        "Attachment Converted: \"C:\\ATTACH\\x.doc\"\r\nAttachment converted: \"" +
+        (folder / "secret").string() + "\"\r\nBye\r\n");
+    const std::vector<fs::path> files = FindConvertedFiles(message, finder);
+    EXPECT_THAT(files, ElementsAre(attachments / "x.doc"));
+    const std::string written =
+        Written([&](OutputStream& output) { return ReattachConvertedFiles(message, finder, files, output); });
+    const auto content = TMsgContentLoader().LoadFromMessage(ParseRFCMessage(written));
+    ASSERT_EQ(content->Parts().size(), 2u);
+    EXPECT_EQ(content->Parts()[1]->fileName, "x.doc");
+    EXPECT_EQ(*content->GetText(),
+              "Hi\r\nAttachment converted: \"" + (folder / "secret").string() + "\"\r\nBye\r\n");
+}
+
+}
+}

@@ -1,0 +1,55 @@
+#include "message/content/OpenAttachment.h"
+
+#include "core/FileNames.h"
+#include "message/content/ContentTypes.h"
+#include "store/config/OpeningGuard.h"
+
+namespace mailer {
+
+Status AttachmentPrograms::Start(const std::filesystem::path&, OpenVerb) {
+    return Error(ErrorKind::Refused, "There is no desktop here that could open files");
+}
+std::optional<std::filesystem::path> AttachmentPrograms::ChooseFile(const std::string&) {
+    return std::nullopt;
+}
+
+Result<AttachmentOpener::Outcome> AttachmentOpener::Open(const TAttach& attachment, OpenVerb verb,
+                                                         bool withoutWarning) {
+    const std::string name = SavedNameOf(attachment);
+    const std::string type =
+        attachment.contentType == kUnknownContentType ? ContentTypeOfFileName(name) : attachment.contentType;
+    switch (CheckOpenAttachment(name, type, settings_, prompts_, withoutWarning)) {
+        case OpenDecision::No:
+            return Outcome::NotWanted;
+        case OpenDecision::Save:
+            return SaveAs(attachment);
+        case OpenDecision::Open:
+            break;
+    }
+    if (!copies_) {
+        Result<std::unique_ptr<TemporaryCopies>> copies = TemporaryCopies::Make();
+        if (!copies) return copies.error();
+        copies_ = std::move(*copies);
+    }
+    const Result<std::filesystem::path> copy = copies_->Add(attachment);
+    if (!copy) return copy.error();
+    Status status = programs_.Check(*copy);
+    if (status) status = programs_.Start(*copy, verb);
+    if (status) return Outcome::Started;
+    copies_->Remove(*copy);
+    return status.error();
+}
+
+Result<AttachmentOpener::Outcome> AttachmentOpener::SaveAs(const TAttach& attachment) {
+    const std::optional<std::filesystem::path> file = programs_.ChooseFile(SavedNameOf(attachment));
+    if (!file) return Outcome::NotWanted;
+    if (Status status = SaveAttachmentAs(attachment, *file); !status) return status.error();
+    if (Status status = programs_.Check(*file); !status) {
+        std::error_code ignored;
+        std::filesystem::remove(*file, ignored);
+        return status.error();
+    }
+    return Outcome::Saved;
+}
+
+}

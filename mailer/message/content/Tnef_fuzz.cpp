@@ -1,0 +1,15 @@
+#include "message/content/HtmlText.h"
+#include "message/content/Tnef.h"
+
+// Any bytes are a winmail.dat; what is found in it can be read. The same bytes are an HTML text as well.
+extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t size) {
+    using namespace mailer;
+    const std::string bytes(reinterpret_cast<const char*>(data), size);
+    for (const Ref<TAttach>& file : FilesInTnef(BodyOfBytes(bytes))) {
+        std::string content;
+        StringOutput output(content);
+        if (!file->WriteTo(output) || content.size() != file->GetSize().bytes) __builtin_trap();
+    }
+    TextOfHtml(bytes);
+    return 0;
+}
