@@ -15,6 +15,7 @@
 #include <QTreeWidget>
 #include <QVBoxLayout>
 
+#include "ui/controls/CommandTree.h"
 #include "ui/controls/Glyphs.h"
 #include "ui/controls/ImageChooser.h"
 #include "ui/controls/Lng.h"
@@ -26,9 +27,7 @@
 namespace mailer {
 namespace {
 
-constexpr int kBar = Qt::UserRole;        // number in bars_
-constexpr int kCollection = Qt::UserRole; // of a command
-constexpr int kItem = Qt::UserRole + 1;
+constexpr int kBar = Qt::UserRole; // number in bars_
 
 const char* GlyphOf(NameId layoutType) {
     switch (layoutType) {
@@ -82,20 +81,16 @@ CustomizeWindow::CustomizeWindow(TGUIController& controller, QWidget* window, Na
     resize(960, 620);
     LoadFormSizes(*this, "\\Customizer2");
 
-    FillCommands();
     FillBars(layout);
 }
 
 QWidget* CustomizeWindow::MakeArrangePage() {
     barTree_ = MakeTree("xtvContainer", {Lng(NamedText::CstArrange)});
-    commandTree_ = MakeTree("xtvAction", {Lng(NamedText::AllActions)});
+    commands_ = new CommandTree(manager_, Collections());
     layoutTree_ = MakeTree("xtvLayout", {Lng(NamedText::CstLayout), Lng(NamedText::CstShortcuts)});
     layoutTree_->header()->setSectionResizeMode(0, QHeaderView::Stretch);
     layoutTree_->header()->setStretchLastSection(false);
     layoutTree_->installEventFilter(this);
-    filter_ = new QLineEdit;
-    filter_->setPlaceholderText(Lng(NamedText::CstSearchCommands));
-    filter_->setClearButtonEnabled(true);
     imageSize_ = new QComboBox;
     imageSize_->setObjectName(QStringLiteral("cbToolbarImageSize"));
     imageSize_->addItems({Lng(NamedText::CstToolbarIcons), Lng(NamedText::CstMenuIcons)});
@@ -120,9 +115,6 @@ QWidget* CustomizeWindow::MakeArrangePage() {
     bars->addWidget(button(NamedText::CstNewToolbar, [this] { NewToolBar(); }));
     bars->addWidget(deleteBar_);
     bars->addWidget(restore_);
-    auto* commands = new QVBoxLayout;
-    commands->addWidget(filter_);
-    commands->addWidget(commandTree_);
     auto* itemButtons = new QHBoxLayout;
     for (QWidget* widget : {static_cast<QWidget*>(rename_), static_cast<QWidget*>(image_),
                             static_cast<QWidget*>(shortcuts_), static_cast<QWidget*>(hidden_)})
@@ -134,15 +126,14 @@ QWidget* CustomizeWindow::MakeArrangePage() {
     auto* page = new QWidget;
     auto* columns = new QHBoxLayout(page);
     columns->addLayout(bars, 3);
-    columns->addLayout(commands, 4);
+    columns->addWidget(commands_, 4);
     columns->addWidget(MakeButtons());
     columns->addLayout(layout, 5);
 
-    connect(filter_, &QLineEdit::textChanged, this, &CustomizeWindow::FilterCommands);
     connect(barTree_, &QTreeWidget::currentItemChanged, this, [this] { FillLayout({}); });
     connect(layoutTree_, &QTreeWidget::currentItemChanged, this, [this] { UpdateButtons(); });
-    connect(commandTree_, &QTreeWidget::currentItemChanged, this, [this] { UpdateButtons(); });
-    connect(commandTree_, &QTreeWidget::itemDoubleClicked, insert_, [this] { insert_->click(); });
+    connect(commands_, &CommandTree::Changed, this, [this] { UpdateButtons(); });
+    connect(commands_, &CommandTree::Chosen, insert_, [this] { insert_->click(); });
     connect(layoutTree_, &QTreeWidget::itemDoubleClicked, this, [this] { EditShortcuts(); });
     connect(imageSize_, &QComboBox::activated, this, [this](int index) { SetSmallGlyphs(index == 1); });
     connect(hidden_, &QCheckBox::clicked, this,
@@ -166,10 +157,10 @@ QWidget* CustomizeWindow::MakeButtons() {
         return button;
     };
     insert_ = add("bInsertItem", "bRight", NamedText::CstInsert, [this] {
-        const QTreeWidgetItem* command = commandTree_->currentItem();
-        if (!command || command->childCount()) return;
+        const auto command = commands_->Current();
+        if (!command) return;
         LayoutNode node;
-        node.reference = {command->data(0, kCollection).toUInt(), command->data(0, kItem).toUInt()};
+        node.reference = *command;
         Insert(std::move(node));
     });
     remove_ = add("bRemoveItem", "bLeft", NamedText::CstRemove, [this] {
@@ -245,7 +236,7 @@ void CustomizeWindow::FillBars(NameId focused) {
     FillLayout({});
 }
 
-void CustomizeWindow::FillCommands() {
+std::vector<const CollectionDefinition*> CustomizeWindow::Collections() const {
     std::vector<const CollectionDefinition*> collections;
     for (const auto& layouts : controller_.Windows())
         if (layouts && (layouts->Window() == target_ || target_->isAncestorOf(layouts->Window())))
@@ -253,38 +244,7 @@ void CustomizeWindow::FillCommands() {
                 if (std::find(collections.begin(), collections.end(), &collection->Definition()) ==
                     collections.end())
                     collections.push_back(&collection->Definition());
-
-    for (const CollectionDefinition* collection : collections) {
-        const std::string caption = collection->caption.Get();
-        auto* root = new QTreeWidgetItem(
-            commandTree_, {Plain(caption.empty() ? manager_.Names().NameOf(collection->id) : caption)});
-        const auto add = [&](NameId name) {
-            LayoutNode node;
-            node.reference = {collection->id, name};
-            const auto bound = manager_.Bind(node);
-            if (!bound || !manager_.IsBuilt(node.reference) || !manager_.IsBuilt(bound->property)) return;
-            const std::string text = bound->attributes.tag.Caption();
-            if (text.empty()) return;
-            auto* item = new QTreeWidgetItem(root, {Plain(text)});
-            item->setIcon(0, Glyph(bound->attributes.tag.image, manager_.Names()));
-            item->setToolTip(0, Plain(bound->attributes.tag.Hint()));
-            item->setData(0, kCollection, collection->id);
-            item->setData(0, kItem, name);
-        };
-        for (const auto& [id, item] : collection->items) add(id);
-        for (const PropertyDefinition& property : collection->properties)
-            if (!collection->items.contains(property.id)) add(property.id);
-        root->sortChildren(0, Qt::AscendingOrder);
-        root->setExpanded(true);
-    }
-}
-
-void CustomizeWindow::FilterCommands(const QString& text) {
-    for (int i = 0; i < commandTree_->topLevelItemCount(); ++i) {
-        QTreeWidgetItem* root = commandTree_->topLevelItem(i);
-        for (int j = 0; j < root->childCount(); ++j)
-            root->child(j)->setHidden(!root->child(j)->text(0).contains(text, Qt::CaseInsensitive));
-    }
+    return collections;
 }
 
 CustomizeWindow::Bar* CustomizeWindow::CurrentBar() {
@@ -362,8 +322,7 @@ void CustomizeWindow::UpdateButtons() {
     LayoutEditor* editor = CurrentEditor();
     const LayoutNode* node = CurrentNode();
     const NodePath place = CurrentPlace();
-    const QTreeWidgetItem* command = commandTree_->currentItem();
-    insert_->setEnabled(editor && command && !command->childCount());
+    insert_->setEnabled(editor && commands_->Current());
     separator_->setEnabled(editor);
     submenu_->setEnabled(editor);
     remove_->setEnabled(node);
@@ -439,12 +398,35 @@ void CustomizeWindow::EditShortcuts(const QKeySequence& proposed) {
     const LayoutNode* node = CurrentNode();
     const auto bound = node && !node->IsMark() ? manager_.Bind(*node) : std::nullopt;
     if (!bound) return;
-    ShortcutEditor editor(this, bound->attributes.shortcuts, proposed);
+    ShortcutEditor editor(this, bound->attributes.shortcuts, proposed,
+                          [&](const QKeySequence& key) { return OwnerOf(key, bound->property); });
     if (editor.exec() != QDialog::Accepted) return;
     Change([&](ItemAttributes& item) {
         item.shortcuts = editor.Shortcuts();
         item.noShortcut = item.shortcuts.empty();
     });
+}
+
+// Looks at everything the window shows, changes that are not applied yet among it.
+QString CustomizeWindow::OwnerOf(const QKeySequence& key, const ItemReference& except) {
+    QString owner;
+    const std::function<void(const std::vector<LayoutNode>&)> search = [&](const auto& nodes) {
+        for (const LayoutNode& node : nodes) {
+            search(node.children);
+            const auto item = node.IsMark() ? std::nullopt : manager_.Bind(node);
+            if (!item || item->property == except) continue;
+            for (const std::string& shortcut : item->attributes.shortcuts)
+                if (KeyOf(shortcut) == key) owner = Plain(item->attributes.tag.Caption());
+        }
+    };
+    for (const Bar& bar : bars_) {
+        const auto edited = editors_.find(bar.entry.layout);
+        if (edited != editors_.end())
+            search(edited->second.Layout().nodes);
+        else if (const auto layout = manager_.GetLayout(bar.entry.layout))
+            search(layout->nodes);
+    }
+    return owner;
 }
 
 void CustomizeWindow::NewToolBar() {

@@ -8,13 +8,14 @@
 
 class QCheckBox;
 class QComboBox;
-class QLineEdit;
 class QPushButton;
 class QToolButton;
 class QTreeWidget;
 class QTreeWidgetItem;
 
 namespace mailer {
+
+class CommandTree;
 
 // Where the user arranges the menus, toolbars and shortcuts of a window: the bars on the left, all commands
 // in the middle, what the chosen bar shows on the right.
@@ -41,8 +42,7 @@ private:
     QWidget* MakeOptionsPage();
     QWidget* MakeButtons();
     void FillBars(NameId focused);
-    void FillCommands();
-    void FilterCommands(const QString& text);
+    std::vector<const CollectionDefinition*> Collections() const;
     void FillLayout(const NodePath& focused);
     void AddNodes(QTreeWidgetItem* parent, const std::vector<LayoutNode>& nodes);
 
@@ -59,6 +59,8 @@ private:
     void Rename();
     void ChooseImage();
     void EditShortcuts(const QKeySequence& proposed = {});
+    // The caption of another command that has the key.
+    QString OwnerOf(const QKeySequence& key, const ItemReference& except);
     void NewToolBar();
     void DeleteToolBar();
     void Restore();
@@ -71,8 +73,8 @@ private:
     std::map<NameId, LayoutEditor> editors_;
     std::vector<Bar> deleted_;
 
-    QTreeWidget *barTree_, *commandTree_, *layoutTree_;
-    QLineEdit* filter_;
+    CommandTree* commands_;
+    QTreeWidget *barTree_, *layoutTree_;
     QComboBox* imageSize_;
     QToolButton *insert_, *remove_, *separator_, *submenu_, *up_, *down_;
     QPushButton *rename_, *image_, *shortcuts_, *deleteBar_, *restore_;

@@ -13,8 +13,13 @@
 namespace mailer {
 
 ShortcutEditor::ShortcutEditor(QWidget* parent, const std::vector<std::string>& shortcuts,
-                               const QKeySequence& proposed)
-    : QDialog(parent), keys_(new QKeySequenceEdit), list_(new QListWidget) {
+                               const QKeySequence& proposed,
+                               std::function<QString(const QKeySequence&)> ownerOf)
+    : QDialog(parent),
+      ownerOf_(std::move(ownerOf)),
+      keys_(new QKeySequenceEdit),
+      taken_(new QLabel),
+      list_(new QListWidget) {
     setObjectName(QStringLiteral("fCustomizeScEdForm"));
     setWindowTitle(Lng(NamedText::ShortcutEditor));
     list_->setObjectName(QStringLiteral("ListBox"));
@@ -50,6 +55,7 @@ ShortcutEditor::ShortcutEditor(QWidget* parent, const std::vector<std::string>& 
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
     auto* all = new QVBoxLayout(this);
     all->addLayout(keyRow);
+    all->addWidget(taken_);
     all->addLayout(listRow);
     all->addWidget(buttons);
 
@@ -83,6 +89,10 @@ void ShortcutEditor::Move(int distance) {
 void ShortcutEditor::UpdateButtons() {
     const QKeySequence key = keys_->keySequence();
     const int row = list_->currentRow();
+    const QString owner = key.isEmpty() ? QString() : ownerOf_(key);
+    taken_->setText(owner.isEmpty()
+                        ? QString()
+                        : QString::fromStdString(FormatText(NamedText::CstKeyTaken, owner.toStdString())));
     add_->setEnabled(!key.isEmpty() &&
                      list_->findItems(key.toString(QKeySequence::NativeText), Qt::MatchExactly).isEmpty());
     remove_->setEnabled(row >= 0);

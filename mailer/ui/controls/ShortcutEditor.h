@@ -2,10 +2,12 @@
 
 #include <QDialog>
 #include <QKeySequence>
+#include <functional>
 #include <string>
 #include <vector>
 
 class QKeySequenceEdit;
+class QLabel;
 class QListWidget;
 class QPushButton;
 
@@ -15,7 +17,9 @@ namespace mailer {
 class ShortcutEditor final : public QDialog {
     Q_OBJECT
 public:
-    ShortcutEditor(QWidget* parent, const std::vector<std::string>& shortcuts, const QKeySequence& proposed);
+    // `ownerOf` names the other command that has a key, if any; the user is told.
+    ShortcutEditor(QWidget* parent, const std::vector<std::string>& shortcuts, const QKeySequence& proposed,
+                   std::function<QString(const QKeySequence&)> ownerOf);
     std::vector<std::string> Shortcuts() const;
 
 private:
@@ -23,7 +27,9 @@ private:
     void Move(int distance);
     void UpdateButtons();
 
+    const std::function<QString(const QKeySequence&)> ownerOf_;
     QKeySequenceEdit* keys_;
+    QLabel* taken_;
     QListWidget* list_;
     QPushButton *add_, *remove_, *up_, *down_;
 };

@@ -18,6 +18,7 @@ public:
 
     // As it is now.
     TPropertyLayout& Layout() { return layout_; }
+    const TPropertyLayout& Layout() const { return layout_; }
     bool IsOwn() const { return layout_.context == TPropertyManager::kUserContext; }
     bool IsChanged() const { return changed_; }
 
