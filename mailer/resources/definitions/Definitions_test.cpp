@@ -51,7 +51,7 @@ TEST_F(BuiltInDefinitions, MenusAreShortAndEveryEntrySaysWhatItIs) {
                     collection ? collection->FindProperty(item->property.item) : nullptr;
                 const bool showsValues =
                     property && !item->attributes.value && !item->with &&
-                    (property->kind == PropertyKind::Select || property->kind == PropertyKind::MultiSelect);
+                    (property->kind == ValueKind::Select || property->kind == ValueKind::MultiSelect);
                 EXPECT_TRUE(showsValues || !item->attributes.tag.Caption().empty()) << name;
             });
     }

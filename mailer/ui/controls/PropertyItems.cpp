@@ -37,7 +37,7 @@ public:
         : PropertyItem(bar, property, item), kind_(kind), action_(new QAction(this)) {
         action_->setObjectName(QString::fromStdString(names_.NameOf(item.name)));
         const bool tells = property.Mode() != ChangeMode::Never;
-        action_->setCheckable(property.Kind() != PropertyKind::Trigger && tells);
+        action_->setCheckable(property.Kind() != ValueKind::Trigger && tells);
         bar->addAction(action_);
         ShowList();
         connect(action_, &QAction::triggered, this,
@@ -47,7 +47,7 @@ public:
     void ShowValue() override {
         if (!action_->isCheckable()) return;
         action_->setChecked(item_.subValue ? property_->GetBool(item_.subValue)
-                            : property_->Kind() == PropertyKind::Boolean
+                            : property_->Kind() == ValueKind::Boolean
                                 ? property_->GetBool()
                                 : property_->IsSelected(*ValueOf(item_)));
     }
@@ -133,8 +133,7 @@ private:
     }
     void Choose(PropertyValue value) {
         Do([value](TProperty& property) {
-            property.SetSelected(value,
-                                 property.Kind() == PropertyKind::Select || !property.IsSelected(value));
+            property.SetSelected(value, property.Kind() == ValueKind::Select || !property.IsSelected(value));
         });
     }
     std::vector<QAction*> Actions() const override {
@@ -156,15 +155,15 @@ void Activate(TProperty& property, const BoundItem& item) {
     if (IsFontStyle(item.subValue)) return property.SetBool(!property.GetBool(item.subValue), item.subValue);
     const auto value = ValueOf(item);
     switch (property.Kind()) {
-        case PropertyKind::Trigger:
+        case ValueKind::Trigger:
             return property.Fire(value.value_or(0));
-        case PropertyKind::Boolean:
+        case ValueKind::Boolean:
             return property.SetBool(!property.GetBool());
-        case PropertyKind::Select:
-        case PropertyKind::Integer:
+        case ValueKind::Select:
+        case ValueKind::Integer:
             if (value) property.SetInt(*value);
             return;
-        case PropertyKind::MultiSelect:
+        case ValueKind::MultiSelect:
             if (value) property.SetSelected(*value, !property.IsSelected(*value));
             return;
         default:
@@ -198,13 +197,11 @@ void DressAction(QAction& action, const ItemAttributes& attributes, BarKind kind
 }
 
 PropertyItem* PropertyItem::Add(QWidget* bar, BarKind kind, TProperty& property, const BoundItem& item) {
-    const bool isSelect =
-        property.Kind() == PropertyKind::Select || property.Kind() == PropertyKind::MultiSelect;
-    const bool isClicked = property.Kind() == PropertyKind::Trigger ||
-                           property.Kind() == PropertyKind::Boolean || IsFontStyle(item.subValue) ||
-                           (isSelect && ValueOf(item));
+    const bool isSelect = property.Kind() == ValueKind::Select || property.Kind() == ValueKind::MultiSelect;
+    const bool isClicked = property.Kind() == ValueKind::Trigger || property.Kind() == ValueKind::Boolean ||
+                           IsFontStyle(item.subValue) || (isSelect && ValueOf(item));
     if (isClicked) return new ClickItem(bar, kind, property, item);
-    if (!isSelect || (property.Kind() == PropertyKind::Select && item.attributes.combo))
+    if (!isSelect || (property.Kind() == ValueKind::Select && item.attributes.combo))
         return AddPropertyWidget(bar, property, item);
     if (kind == BarKind::Menu) return new ChoicesItem(static_cast<QMenu*>(bar), property, item);
 

@@ -229,15 +229,15 @@ private:
 
 PropertyItem* AddPropertyWidget(QWidget* bar, TProperty& property, const BoundItem& item) {
     switch (property.Kind()) {
-        case PropertyKind::Integer:
+        case ValueKind::Integer:
             return new NumberItem(bar, property, item);
-        case PropertyKind::String:
+        case ValueKind::String:
             return new TextItem(bar, property, item);
-        case PropertyKind::Select:
+        case ValueKind::Select:
             return new ListItem(bar, property, item);
-        case PropertyKind::Color:
+        case ValueKind::Color:
             return new ColorItem(bar, property, item);
-        case PropertyKind::Font:
+        case ValueKind::Font:
             if (item.subValue == FontPart::Size) return new FontSizeItem(bar, property, item);
             return new FontNameItem(bar, property, item);
         default:

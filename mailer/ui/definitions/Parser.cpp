@@ -183,17 +183,16 @@ private:
         return true;
     }
     void PropertyType(PropertyDefinition& property) {
-        static constexpr std::pair<std::string_view, PropertyKind> kTypes[] = {
-            {"boolean", PropertyKind::Boolean}, {"integer", PropertyKind::Integer},
-            {"string", PropertyKind::String},   {"trigger", PropertyKind::Trigger},
-            {"font", PropertyKind::Font},       {"color", PropertyKind::Color}};
+        static constexpr std::pair<std::string_view, ValueKind> kTypes[] = {
+            {"boolean", ValueKind::Boolean}, {"integer", ValueKind::Integer}, {"string", ValueKind::String},
+            {"trigger", ValueKind::Trigger}, {"font", ValueKind::Font},       {"color", ValueKind::Color}};
         for (const auto& [word, kind] : kTypes) {
             if (!Skip(word)) continue;
             property.kind = kind;
             return;
         }
         Expect({"select"});
-        property.kind = Skip("multiple") ? PropertyKind::MultiSelect : PropertyKind::Select;
+        property.kind = Skip("multiple") ? ValueKind::MultiSelect : ValueKind::Select;
         Expect({"from"});
         if (At("{"))
             property.list = ValueList();
@@ -202,16 +201,15 @@ private:
     }
     // A default that does not suit the kind is accepted and has no effect.
     void PropertyDefault(PropertyDefinition& property) {
-        const bool isSelect =
-            property.kind == PropertyKind::Select || property.kind == PropertyKind::MultiSelect;
+        const bool isSelect = property.kind == ValueKind::Select || property.kind == ValueKind::MultiSelect;
         if (AtNumber()) {
             const PropertyValue value = Number();
-            if (isSelect || property.kind == PropertyKind::Integer) property.defaultValue = value;
+            if (isSelect || property.kind == ValueKind::Integer) property.defaultValue = value;
         } else if (token_.kind == Kind::String) {
             std::string text = String();
-            if (property.kind == PropertyKind::String) property.defaultValue = std::move(text);
+            if (property.kind == ValueKind::String) property.defaultValue = std::move(text);
         } else if (At("checked") || At("unchecked")) {
-            if (property.kind == PropertyKind::Boolean) property.defaultValue = At("checked");
+            if (property.kind == ValueKind::Boolean) property.defaultValue = At("checked");
             Advance();
         } else {
             Expect({"rgb", "("});

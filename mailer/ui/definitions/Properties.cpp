@@ -74,8 +74,8 @@ std::string TProperty::GetText(NameId subValue) const {
         return {};
     }
     if (const auto* text = std::get_if<std::string>(&value_)) return *text;
-    if (Kind() == PropertyKind::Boolean) return GetBool() ? "T" : "F";
-    if (Kind() == PropertyKind::Integer) return std::to_string(GetInt());
+    if (Kind() == ValueKind::Boolean) return GetBool() ? "T" : "F";
+    if (Kind() == ValueKind::Integer) return std::to_string(GetInt());
     return {};
 }
 
@@ -119,13 +119,13 @@ bool TProperty::IsUnset(NameId subValue) const {
 void TProperty::Store(Value value, const IPropertyClient* except) {
     const bool changed = value != value_;
     previous_ = std::exchange(value_, std::move(value));
-    if (changed || Mode() != ChangeMode::OnChange || Kind() == PropertyKind::Trigger) Changed(0, except);
+    if (changed || Mode() != ChangeMode::OnChange || Kind() == ValueKind::Trigger) Changed(0, except);
 }
 
 template <class Part, class Given>
 void TProperty::StoreFontPart(std::optional<Part> FontValue::*part, Given value, NameId subValue,
                               const IPropertyClient* except) {
-    if (Kind() != PropertyKind::Font) return;
+    if (Kind() != ValueKind::Font) return;
     if (!std::holds_alternative<FontValue>(value_)) value_ = FontValue();
     std::optional<Part>& place = std::get<FontValue>(value_).*part;
     const bool changed = place != Part(value);
@@ -135,7 +135,7 @@ void TProperty::StoreFontPart(std::optional<Part> FontValue::*part, Given value,
 
 void TProperty::SetBool(bool value, NameId subValue, const IPropertyClient* except) {
     if (const auto style = StyleOf(subValue)) return StoreFontPart(style, value, subValue, except);
-    if (subValue == 0 && Kind() == PropertyKind::Boolean) Store(value, except);
+    if (subValue == 0 && Kind() == ValueKind::Boolean) Store(value, except);
 }
 
 void TProperty::SetInt(PropertyValue value, NameId subValue, const IPropertyClient* except) {
@@ -144,7 +144,7 @@ void TProperty::SetInt(PropertyValue value, NameId subValue, const IPropertyClie
     if (subValue != 0) return;
     if (IsSelect())
         SetSelected(value, true, except);
-    else if (Kind() == PropertyKind::Integer || Kind() == PropertyKind::Trigger)
+    else if (Kind() == ValueKind::Integer || Kind() == ValueKind::Trigger)
         Store(value, except);
 }
 
@@ -154,14 +154,14 @@ void TProperty::SetText(std::string_view value, NameId subValue, const IProperty
     const auto number = NumberIn(value);
     if (subValue == FontPart::Size && number) return SetInt(*number, subValue, except);
     if (subValue != 0) return;
-    if (Kind() == PropertyKind::String) Store(std::string(value), except);
-    if (Kind() == PropertyKind::Integer && number) Store(PropertyValue(*number), except);
-    if (Kind() == PropertyKind::Boolean)
+    if (Kind() == ValueKind::String) Store(std::string(value), except);
+    if (Kind() == ValueKind::Integer && number) Store(PropertyValue(*number), except);
+    if (Kind() == ValueKind::Boolean)
         Store(value == "True" || value == "T" || value == "Yes" || value == "Y", except);
 }
 
 void TProperty::SetColor(std::optional<ColorValue> value, const IPropertyClient* except) {
-    if (Kind() != PropertyKind::Color) return;
+    if (Kind() != ValueKind::Color) return;
     value_ = value ? Value(*value) : Value();
     Changed(0, except);
 }
@@ -171,10 +171,10 @@ void TProperty::SetSelected(PropertyValue value, bool selected, const IPropertyC
     std::vector<PropertyValue> values = Selection();
     if (selected != IsSelected(value)) {
         lastSelectionChange_ = value;
-        if (Kind() == PropertyKind::Select && selected) values.clear();
+        if (Kind() == ValueKind::Select && selected) values.clear();
         if (selected)
             values.push_back(value);
-        else if (Kind() == PropertyKind::MultiSelect)
+        else if (Kind() == ValueKind::MultiSelect)
             std::erase(values, value);
     }
     Store(std::move(values), except);
@@ -199,7 +199,7 @@ void TProperty::ClearValue(NameId subValue) {
 }
 
 void TProperty::Fire(PropertyValue value) {
-    if (Kind() == PropertyKind::Trigger) Store(value, nullptr);
+    if (Kind() == ValueKind::Trigger) Store(value, nullptr);
 }
 
 void TProperty::SetEnabled(bool enabled) {

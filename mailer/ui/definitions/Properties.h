@@ -86,7 +86,7 @@ public:
     TProperty(TPropertyCollection& collection, const PropertyDefinition& definition);
 
     NameId Id() const { return definition_.id; }
-    PropertyKind Kind() const { return definition_.kind; }
+    ValueKind Kind() const { return definition_.kind; }
     ChangeMode Mode() const { return definition_.changeMode; }
     const TGuiTag& Tag() const { return definition_.tag; }
     const PropertyDefinition& Definition() const { return definition_; }
@@ -141,7 +141,7 @@ private:
     template <class Part, class Given>
     void StoreFontPart(std::optional<Part> FontValue::*part, Given value, NameId subValue,
                        const IPropertyClient* except);
-    bool IsSelect() const { return Kind() == PropertyKind::Select || Kind() == PropertyKind::MultiSelect; }
+    bool IsSelect() const { return Kind() == ValueKind::Select || Kind() == ValueKind::MultiSelect; }
 
     TPropertyCollection& collection_;
     const PropertyDefinition& definition_;

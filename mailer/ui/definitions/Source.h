@@ -16,7 +16,7 @@
 // collection"), and changes to layouts of another source ("update property layout").
 namespace mailer {
 
-enum class PropertyKind { Undefined, Boolean, Integer, String, Select, MultiSelect, Trigger, Font, Color };
+enum class ValueKind { Undefined, Boolean, Integer, String, Select, MultiSelect, Trigger, Font, Color };
 
 // When clients hear of a value that was set again.
 enum class ChangeMode { OnChange, Always, Never }; // Never: told each time, and menus show no check mark
@@ -37,7 +37,7 @@ struct SelectionList {
 
 struct PropertyDefinition {
     NameId id = 0;
-    PropertyKind kind = PropertyKind::Undefined;
+    ValueKind kind = ValueKind::Undefined;
     ChangeMode changeMode = ChangeMode::OnChange;
     TGuiTag tag;
     std::vector<NameId> groups;
