@@ -132,7 +132,7 @@ Status TMsgMakerTextPart::WriteBody(OutputStream& output) const {
 
 Status TMsgMakerSinglePart::Prepare(const PartStyle& style) {
     Result<PartWriter> writer =
-        PartWriter::Make(*attachment_, {.allowEightBit = style.text == TransferEncoding::EightBit});
+        PartWriter::Make(attachment_, {.allowEightBit = style.text == TransferEncoding::EightBit});
     if (!writer) return writer.error();
     writer_ = std::move(*writer);
     if (!attachment_->IsMessage()) return {};
