@@ -33,8 +33,7 @@ public:
 
     Result<std::unique_ptr<ByteFile>> Open(const std::filesystem::path& path,
                                            platform::OpenMode mode) override {
-        const bool isNew = mode == platform::OpenMode::CreateNew ||
-                           (mode == platform::OpenMode::Create && !std::filesystem::exists(path));
+        const bool isNew = mode == platform::OpenMode::CreateNew;
         if (mode != platform::OpenMode::Read && left_ == 0) return Gone();
         auto file = platform::File::Open(path, mode);
         if (!file) return file.error();
@@ -44,11 +43,6 @@ public:
         auto guarded = std::make_unique<Guarded>(*this, state);
         auto opened = isNew ? crypto::EncipheredFile::Create(std::move(guarded), *key_)
                             : crypto::EncipheredFile::Open(std::move(guarded), *key_);
-        // A file gets its name only when its first block is safe.
-        if (isNew && mode == platform::OpenMode::Create) {
-            state->unsynced.clear();
-            if (!opened) std::filesystem::remove(path);
-        }
         if (!opened) return opened.error();
         return std::unique_ptr<ByteFile>(std::move(*opened));
     }

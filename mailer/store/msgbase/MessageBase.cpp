@@ -1,39 +1,31 @@
 #include "store/msgbase/MessageBase.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
-#include "message/rfc822/LocalFiles.h"
-#include "message/rfc822/Message.h"
 #include "platform/Clock.h"
+#include "store/msgbase/BaseParts.h"
 #include "store/msgbase/DataRecord.h"
 #include "store/msgbase/MessageTexts.h"
-#include "store/msgbase/SharedBase.h"
 
 namespace mailer {
 
 namespace {
 
 constexpr std::uint32_t kNoFlags = 0xFFFFFFFF; // asks for nothing that makes sense
-constexpr std::size_t kBlock = 1 << 20;
 
-std::uint32_t Now() {
+}
+
+std::uint32_t StoredNow() {
     return static_cast<std::uint32_t>(platform::SystemClock().NowSeconds().time_since_epoch().count());
 }
 
-std::uint32_t StoredTime(std::chrono::sys_seconds time) {
-    return static_cast<std::uint32_t>(
-        std::clamp<std::int64_t>(time.time_since_epoch().count(), 0, UINT32_MAX));
-}
-
-void SetField(TStringContainer& fields, MessageField field, std::string_view value) {
-    fields.Set(static_cast<std::uint32_t>(field), value);
-}
-
-std::string_view FieldIn(const TStringContainer& fields, MessageField field) {
-    return fields.Get(static_cast<std::uint32_t>(field));
+Result<MessageRecord> RecordOf(const OpenFiles& files, MessageNumber number) {
+    const auto at = files.index ? files.index->Find(number) : Result<int>(-1);
+    if (!at) return at.error();
+    if (*at < 0) return Error(ErrorKind::NotFound, "There is no such message");
+    return files.index->At(*at);
 }
 
 Result<TStringContainer> FieldsOf(const IndexFile& index, const MessageRecord& record) {
@@ -45,101 +37,9 @@ Result<TStringContainer> FieldsOf(const IndexFile& index, const MessageRecord& r
     return fields;
 }
 
-// Tags of blanks alone are no tags.
 std::string CleanTags(std::string_view tags) {
     const std::string plain = ReplaceAll(std::string(tags), "\xC2\xA0", " ");
     return Trim(plain).empty() ? std::string() : std::string(Trim(tags));
-}
-
-// The flags of other mail programs in the X-Mozilla-Status header.
-std::uint32_t FlagsOfMozillaStatus(std::string_view status, std::uint32_t otherwise) {
-    std::uint32_t bits = 0;
-    const std::string_view digits = Trim(status);
-    const auto parsed = std::from_chars(digits.data(), digits.data() + digits.size(), bits, 16);
-    if (digits.empty() || parsed.ec != std::errc() || parsed.ptr != digits.data() + digits.size())
-        return otherwise;
-    constexpr struct {
-        std::uint32_t theirs, ours;
-    } kFlags[] = {{0x0001, MessageFlag::Read},
-                  {0x0002, MessageFlag::Replied},
-                  {0x0004, MessageFlag::Flagged},
-                  {0x0008, MessageFlag::Deleted},
-                  {0x1000, MessageFlag::Forwarded}};
-    std::uint32_t flags = 0;
-    for (const auto& [theirs, ours] : kFlags)
-        if (bits & theirs) flags |= ours;
-    return flags;
-}
-
-// Writes records at the end of a data file in large pieces.
-class RecordWriter {
-public:
-    RecordWriter(ByteFile& file, std::uint64_t end) : file_(file), end_(DataLayout::Align(end)) {}
-
-    // Gives the position of the record.
-    Result<std::uint64_t> Add(DataRecord record, const StoredBody& body) {
-        const std::uint64_t position = end_ + waiting_.size();
-        if (body.size <= kBlock) {
-            const auto bytes = body.Bytes();
-            if (!bytes) return bytes.error();
-            record.bodyCrc = BodyCrc(*bytes);
-            waiting_ += EncodeDataRecord(record);
-            waiting_ += *bytes;
-        } else {
-            // Read twice, so that the record's header is right from its first byte on the disk.
-            const auto crc = BodyCrc(*body.file, body.offset, body.size);
-            if (!crc) return crc.error();
-            record.bodyCrc = *crc;
-            waiting_ += EncodeDataRecord(record);
-            for (std::uint64_t at = 0; at < body.size; at += kBlock) {
-                const auto bytes = body.file->ReadExactly(
-                    body.offset + at,
-                    static_cast<std::size_t>(std::min<std::uint64_t>(kBlock, body.size - at)));
-                if (!bytes) return bytes.error();
-                waiting_ += *bytes;
-                if (auto done = Write(waiting_.size() / DataLayout::kAlignment * DataLayout::kAlignment);
-                    !done)
-                    return done.error();
-            }
-        }
-        waiting_.resize(DataLayout::Align(waiting_.size()), '\0');
-        if (waiting_.size() >= kBlock)
-            if (auto done = Write(waiting_.size()); !done) return done.error();
-        return position;
-    }
-
-    Status Finish() {
-        if (auto done = Write(waiting_.size()); !done) return done;
-        return file_.Sync();
-    }
-
-private:
-    Status Write(std::size_t size) {
-        if (auto written = file_.WriteAt(end_, std::string_view(waiting_).substr(0, size)); !written)
-            return written;
-        end_ += size;
-        waiting_.erase(0, size);
-        return {};
-    }
-
-    ByteFile& file_;
-    std::uint64_t end_;
-    std::string waiting_;
-};
-
-}
-
-struct TUnixMsgBase::Prepared {
-    DataRecord data;
-    StoredBody body; // without a file for an entry that only the index knows
-    MessageRecord record;
-    TStringContainer fields;
-};
-
-NewMessage NewMessage::FromBytes(std::string bytes) {
-    NewMessage message;
-    message.raw = std::make_shared<MemoryFile>(std::move(bytes));
-    return message;
 }
 
 TUnixMsgBase::TUnixMsgBase(StoredFiles& files, std::filesystem::path dataFile, MessageBaseOwner* owner)
@@ -167,194 +67,6 @@ void TUnixMsgBase::Tell(MessageBaseChange change) const {
 Status TUnixMsgBase::Open() {
     const auto files = shared_->Current();
     return files ? Status() : Explain(files.error());
-}
-
-// --- Storing
-
-Result<TUnixMsgBase::Prepared> TUnixMsgBase::Prepare(const NewMessage& message) const {
-    const auto size = message.raw ? message.raw->Size() : Result<std::uint64_t>(0);
-    if (!size) return size.error();
-    if (*size == 0) return Error(ErrorKind::Invalid, "An empty message can't be stored");
-    if (*size > UINT32_MAX) return Error(ErrorKind::Invalid, "A message of 4 GB or more can't be stored");
-    StoredBody body{message.raw, 0, *size};
-    if (message.withoutLocalFiles) {
-        const auto parsed = ParseRFCMessage(message.raw);
-        if (!parsed) return parsed.error();
-        if (NamesLocalFiles(*parsed)) {
-            std::string clean;
-            StringOutput output(clean);
-            if (auto copied = CopyWithoutLocalFiles(*parsed, output); !copied) return copied.error();
-            body = {std::make_shared<MemoryFile>(clean), 0, clean.size()};
-        }
-    }
-    auto filed = FileMessage(body.file, 0, body.size);
-    if (!filed) return filed.error();
-
-    Prepared prepared{{}, body, filed->record, std::move(filed->fields)};
-    MessageRecord& record = prepared.record;
-    std::uint32_t flags = message.flags;
-    if (message.flagsFromMozillaStatus) flags = FlagsOfMozillaStatus(filed->mozillaStatus, flags);
-    record.flags = (record.flags & ~MessageFlag::Read) | flags;
-    record.extendedFlags = message.extendedFlags;
-    record.colour = message.colour;
-    if (message.charset) record.charset = *message.charset;
-    if (message.charset || filed->subjectIsRaw) prepared.data.charset = record.charset;
-    if (message.isOurs) SetField(prepared.fields, MessageField::IsOurs, "1");
-    record.received = message.received.time_since_epoch().count() == 0 ? Now() : StoredTime(message.received);
-    if (record.date == 0) record.date = record.received;
-    record.changed = Now();
-    record.imapUid = UidOfText(message.serverId);
-    if (!message.serverId.empty()) SetField(prepared.fields, MessageField::ServerId, message.serverId);
-    if (!message.extra.empty()) SetField(prepared.fields, MessageField::Extra, message.extra);
-    if (const std::string tags = CleanTags(message.tags); !tags.empty())
-        SetField(prepared.fields, MessageField::Tags, tags);
-    if (!message.memo.empty()) {
-        SetField(prepared.fields, MessageField::Memo, PackText(message.memo));
-        record.flags |= MessageFlag::Memo;
-    }
-    return prepared;
-}
-
-Result<std::vector<MessageNumber>> TUnixMsgBase::Store(std::vector<Prepared> messages) {
-    if (messages.empty()) return std::vector<MessageNumber>();
-    auto writing = shared_->BeginWriting();
-    if (!writing) return Explain(writing.error());
-    OpenFiles& files = *writing->Files();
-    const auto end = files.data->Size();
-    if (!end) return Explain(end.error());
-
-    MessageBaseChange change;
-    change.before = files.index->Counters();
-    std::vector<IndexEntry> entries;
-    bool onlyInIndex = false; // something that no data record could bring back
-    const Status done = [&]() -> Status {
-        RecordWriter writer(*files.data, std::max<std::uint64_t>(*end, files.headerSize));
-        MessageNumber number = files.index->NextNumber();
-        for (Prepared& message : messages) {
-            message.record.number = number++;
-            change.added.push_back(message.record.number);
-            if (message.body.file) {
-                DataRecord& data = message.data;
-                data.stored = message.record.received;
-                data.number = message.record.number;
-                data.flags = message.record.flags;
-                data.colour = message.record.colour;
-                data.priority = message.record.priority;
-                data.bodySize = static_cast<std::uint32_t>(message.body.size);
-                const auto position = writer.Add(data, message.body);
-                if (!position) return position.error();
-                message.record.dataOffset = *position - files.headerSize;
-            }
-            onlyInIndex |= !message.body.file || message.record.extendedFlags != 0;
-            for (const MessageField field : {MessageField::ServerId, MessageField::Memo, MessageField::Extra,
-                                             MessageField::Tags, MessageField::IsOurs})
-                onlyInIndex |= !FieldIn(message.fields, field).empty();
-            entries.push_back({message.record, message.fields.ToBytes()});
-        }
-        if (auto written = writer.Finish(); !written) return written;
-        const bool lasting =
-            onlyInIndex || files.unsynced + static_cast<int>(entries.size()) > OpenFiles::kMaxUnsynced;
-        if (auto written = files.index->Append(entries, lasting); !written) return written;
-        files.unsynced = lasting ? 0 : files.unsynced + static_cast<int>(entries.size());
-        return {};
-    }();
-    if (!done) {
-        // Nothing was reported, so nothing stays. Should this fail too, the next opening finds the rest.
-        if (auto cut = files.data->Resize(*end); !cut) writing->Doubt();
-        writing->Doubt();
-        return Explain(done.error());
-    }
-    AddLookups(files, entries);
-    change.after = files.index->Counters();
-    { const auto finished = std::move(*writing); }
-    std::vector<MessageNumber> numbers = change.added;
-    Tell(std::move(change));
-    return numbers;
-}
-
-Result<std::vector<MessageNumber>> TUnixMsgBase::AddMessages(std::span<const NewMessage> messages) {
-    std::vector<Prepared> prepared;
-    for (const NewMessage& message : messages) {
-        auto one = Prepare(message);
-        if (!one) return one.error();
-        prepared.push_back(std::move(*one));
-    }
-    return Store(std::move(prepared));
-}
-
-Result<MessageNumber> TUnixMsgBase::AddMessage(const NewMessage& message) {
-    auto numbers = AddMessages({&message, 1});
-    if (!numbers) return numbers.error();
-    return numbers->front();
-}
-
-Status TUnixMsgBase::StoreBody(MessageNumber number, std::shared_ptr<const ByteFile> raw, BodyPart part) {
-    NewMessage fresh;
-    fresh.raw = std::move(raw);
-    auto prepared = Prepare(fresh);
-    if (!prepared) return prepared.error();
-
-    auto writing = shared_->BeginWriting();
-    if (!writing) return Explain(writing.error());
-    OpenFiles& files = *writing->Files();
-    const auto at = files.index->Find(number);
-    if (!at) return Explain(at.error());
-    auto record = files.index->At(*at);
-    if (!record) return Explain(record.error());
-    const auto end = files.data->Size();
-    if (!end) return Explain(end.error());
-    MessageBaseChange change;
-    change.before = files.index->Counters();
-
-    record->flags &= ~MessageFlag::Incomplete;
-    if (part == BodyPart::Header) record->flags |= MessageFlag::HeaderOnly;
-    if (part == BodyPart::SomeParts) record->flags |= MessageFlag::SomeParts;
-    if (part != BodyPart::Header) {
-        record->flags |= prepared->record.flags;
-        record->priority = prepared->record.priority;
-    }
-    if (part == BodyPart::Whole) record->size = prepared->record.size;
-    DataRecord data;
-    data.stored = record->received;
-    data.number = number;
-    data.flags = record->flags;
-    data.charset = record->charset;
-    data.colour = record->colour;
-    data.priority = record->priority;
-    data.bodySize = static_cast<std::uint32_t>(prepared->body.size);
-    const Status done = [&]() -> Status {
-        RecordWriter writer(*files.data, std::max<std::uint64_t>(*end, files.headerSize));
-        const auto position = writer.Add(data, prepared->body);
-        if (!position) return position.error();
-        if (auto written = writer.Finish(); !written) return written;
-        record->dataOffset = *position - files.headerSize;
-        record->changed = Now();
-        const IndexUpdate update{*at, *record};
-        if (auto written = files.index->Update({&update, 1}); !written) return written;
-        return files.index->Sync();
-    }();
-    if (!done) {
-        writing->Doubt();
-        return Explain(done.error());
-    }
-    change.changed = {number};
-    change.after = files.index->Counters();
-    { const auto finished = std::move(*writing); }
-    Tell(std::move(change));
-    return {};
-}
-
-// --- Reading
-
-namespace {
-
-Result<MessageRecord> RecordOf(const OpenFiles& files, MessageNumber number) {
-    const auto at = files.index ? files.index->Find(number) : Result<int>(-1);
-    if (!at) return at.error();
-    if (*at < 0) return Error(ErrorKind::NotFound, "There is no such message");
-    return files.index->At(*at);
-}
-
 }
 
 Result<MessageRecord> TUnixMsgBase::GetRecord(MessageNumber number) {
@@ -423,8 +135,6 @@ Result<MessageNumber> TUnixMsgBase::NumberAt(int position) {
     if (!record) return Explain(record.error());
     return record->number;
 }
-
-// --- Changing
 
 Result<int> TUnixMsgBase::Change(std::span<const MessageNumber> numbers, const MessageValues& values) {
     return ChangeThose(numbers, [&](std::size_t) -> const MessageValues& { return values; });
@@ -495,7 +205,7 @@ Result<int> TUnixMsgBase::ChangeThose(std::span<const MessageNumber> numbers,
                 }
             }
             if (record == *old) continue;
-            record.changed = Now();
+            record.changed = StoredNow();
             updates.push_back({*at, record});
             (old->Live() == record.Live() ? change.changed
              : record.Live()              ? change.added
@@ -551,80 +261,6 @@ Result<std::vector<DeletedMessage>> TUnixMsgBase::DeleteMessages(std::span<const
         Change(chosen, {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked});
     if (!changed) return changed.error();
     return deleted;
-}
-
-// --- Copying
-
-Result<TUnixMsgBase::Prepared> TUnixMsgBase::PrepareCopy(TUnixMsgBase& source, MessageNumber number,
-                                                         const CopyOptions& options) const {
-    const auto files = source.shared_->Current();
-    if (!files) return source.Explain(files.error());
-    const auto record = RecordOf(**files, number);
-    if (!record) return record.error();
-    auto fields = FieldsOf(*(*files)->index, *record);
-    if (!fields) return source.Explain(fields.error());
-
-    Prepared copy{{}, {}, *record, std::move(*fields)};
-    copy.data.charset = record->charset;
-    if (!record->Is(MessageFlag::NoBody)) {
-        auto body = source.FindBody(number, Need::WhatIsThere);
-        if (!body) return body.error();
-        copy.body = std::move(*body);
-    }
-    constexpr std::uint32_t kCarriedBit13 = 1u << 13, kServerBit19 = 1u << 19;
-    std::uint32_t& flags = copy.record.flags;
-    flags &= ~(MessageFlag::Deleted | kCarriedBit13);
-    if (options.asNew) {
-        flags &= ~(MessageFlag::MarkedCopy | kServerBit19 | MessageFlag::GoneFromServer);
-        copy.record.imapUid = 0;
-        SetField(copy.fields, MessageField::ServerId, "");
-    }
-    if (options.mark) flags |= MessageFlag::MarkedCopy;
-    if (options.markRead) flags |= MessageFlag::Read;
-    if (options.unpark) flags &= ~MessageFlag::Parked;
-    copy.record.changed = Now();
-    return copy;
-}
-
-Result<std::vector<MessageNumber>> TUnixMsgBase::CopyMessagesFrom(TUnixMsgBase& source,
-                                                                  std::span<const MessageNumber> numbers,
-                                                                  const CopyOptions& options) {
-    if (IsSameBase(source)) return Error(ErrorKind::Invalid, "The messages are in this folder already");
-    if (!options.incomplete || options.move) {
-        std::vector<MessageNumber> missing;
-        for (const MessageNumber number : numbers) {
-            const auto record = source.GetRecord(number);
-            if (!record) return record.error();
-            if (!record->Complete()) missing.push_back(number);
-        }
-        if (!missing.empty() && source.owner_) source.owner_->FetchBodies(missing);
-        for (const MessageNumber number : missing) {
-            const auto record = source.GetRecord(number);
-            if (!record) return record.error();
-            if (!record->Complete())
-                return source.Explain(
-                    Error(ErrorKind::NotFound, "The text of a message is not here and could not be fetched"));
-        }
-    }
-    std::vector<Prepared> copies;
-    for (const MessageNumber number : numbers) {
-        auto copy = PrepareCopy(source, number, options);
-        if (!copy) return copy.error();
-        copies.push_back(std::move(*copy));
-    }
-    auto stored = Store(std::move(copies));
-    if (!stored) {
-        if (stored.error().kind != ErrorKind::NoSpace) return stored.error();
-        const auto name = [](const TUnixMsgBase& base) {
-            return base.owner_ ? base.owner_->DisplayName() : base.dataFile_.string();
-        };
-        const Text text = options.move ? Text::NoFreeDiskSpaceToMove : Text::NoFreeDiskSpaceToCopy;
-        return Error(ErrorKind::NoSpace, ReplaceAll(ReplaceAll(GetLng(text), "#SRCFOLDER#", name(source)),
-                                                    "#DSTFOLDER#", name(*this)));
-    }
-    if (options.move)
-        if (auto deleted = source.DeleteMessages(numbers, options.force); !deleted) return deleted.error();
-    return stored;
 }
 
 }

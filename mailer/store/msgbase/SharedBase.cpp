@@ -245,13 +245,17 @@ Result<std::shared_ptr<ByteFile>> SharedBase::OpenData(bool mayWrite) {
     return MakeData();
 }
 
+// The file gets its name when its header is safe, so that no data file is ever without one.
 Result<std::shared_ptr<ByteFile>> SharedBase::MakeData() {
-    auto file = files_.Open(paths_.data, OpenMode::Create);
+    if (Exists(paths_.data))
+        return Error(ErrorKind::Exists, "Somebody else made " + paths_.data.string() + " just now");
+    Remove(paths_.newData);
+    auto file = files_.Open(paths_.newData, OpenMode::CreateNew);
     if (!file) return file.error();
-    const auto size = (*file)->Size();
-    if (!size) return size.error();
-    if (*size == 0)
-        if (auto written = (*file)->WriteAt(0, MakeDataFileHeader()); !written) return written.error();
+    Status done = (*file)->WriteAt(0, MakeDataFileHeader());
+    if (done) done = (*file)->Sync();
+    if (done) done = platform::RenameReplacing(paths_.newData, paths_.data);
+    if (!done) return done.error();
     return std::shared_ptr<ByteFile>(std::move(*file));
 }
 
@@ -267,7 +271,11 @@ Status SharedBase::FindHeader(OpenFiles& files, bool mayWrite) {
     const auto size = files.data->Size();
     if (!size) return size.error();
     files.headerSize = DataLayout::kFileHeaderSize;
-    if (*size < 8) return mayWrite ? files.data->WriteAt(0, MakeDataFileHeader()) : Status();
+    if (*size < 8) { // cut off: there was never more, or nothing is left
+        if (!mayWrite) return {};
+        if (auto written = files.data->WriteAt(0, MakeDataFileHeader()); !written) return written;
+        return files.data->Sync();
+    }
 
     const auto first = FindDataRecord(*files.data, 0);
     if (!first) return first.error();

@@ -272,11 +272,12 @@ TEST_F(SurvivalTest, KeepsWhatAShortenedFileStillHolds) {
             TUnixMsgBase base(files, copy);
             int found = 0;
             ASSERT_TRUE(base.ForEach({}, [&](const MessageRow&) { return ++found > 0; }));
-            // Each message takes its record, filled up to 16.
+            // Each message takes its record, filled up to 16; a cut cell takes the one before it along.
+            const std::uint64_t readable = size % 16 == 0 ? size : size - 16;
             std::uint64_t end = 4096 + 3088;
             for (const auto& [number, mail] : mails) {
+                if (cut == data && end + 48 + mail.size() > readable) break;
                 end += (48 + mail.size() + 15) / 16 * 16;
-                if (cut == data && end > size) break;
                 ASSERT_EQ(TextOf(base, number), mail);
                 --found;
             }

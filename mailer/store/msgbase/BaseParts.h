@@ -1,0 +1,29 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "core/Result.h"
+#include "core/StringContainer.h"
+#include "store/msgbase/MessageRecord.h"
+#include "store/msgbase/SharedBase.h"
+
+// Small things that the parts of TUnixMsgBase share.
+namespace mailer {
+
+std::uint32_t StoredNow(); // seconds since 1970
+
+inline void SetField(TStringContainer& fields, MessageField field, std::string_view value) {
+    fields.Set(static_cast<std::uint32_t>(field), value);
+}
+inline std::string_view FieldIn(const TStringContainer& fields, MessageField field) {
+    return fields.Get(static_cast<std::uint32_t>(field));
+}
+
+// NotFound when the base has no such message.
+Result<MessageRecord> RecordOf(const OpenFiles& files, MessageNumber number);
+Result<TStringContainer> FieldsOf(const IndexFile& index, const MessageRecord& record);
+// Tags as they are stored: those of blanks alone are no tags.
+std::string CleanTags(std::string_view tags);
+
+}
