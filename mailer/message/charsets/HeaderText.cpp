@@ -382,11 +382,11 @@ std::string EncodeParameter(std::string_view name, std::string_view text, std::s
     const bool plain = value.size() <= kMaxPlain && NeedsNoWords(value);
     const HeaderEncodeOptions words{
         .use = HeaderUse::Phrase, .separator = separator, .column = name.size() + 3};
-    std::string parameter = start + "=\"" +
-                            (plain ? ReplaceAll(ReplaceAll(value, "\\", "\\\\"), "\"", "\\\"")
-                                   : EncodeHeaderText(value, Utf8Charset(), words)) +
-                            '"';
-    if (plain) return parameter;
+    const std::string simple = start + "=\"" +
+                               (plain ? ReplaceAll(ReplaceAll(value, "\\", "\\\\"), "\"", "\\\"")
+                                      : EncodeHeaderText(value, Utf8Charset(), words)) +
+                               '"';
+    if (plain) return simple;
 
     std::vector<std::string> pieces{"utf-8''"};
     for (std::string_view rest = value; !rest.empty();) {
@@ -398,9 +398,12 @@ std::string EncodeParameter(std::string_view name, std::string_view text, std::s
         if (name.size() + 8 + pieces.back().size() + character.size() > kMaxLine) pieces.emplace_back();
         pieces.back() += character;
     }
+    // The exact form comes first: some readers take the first one that they understand, and only the first
+    // word of several.
+    std::string parameter;
     for (std::size_t i = 0; i < pieces.size(); ++i)
         parameter += start + (pieces.size() > 1 ? '*' + std::to_string(i) : "") + "*=" + pieces[i];
-    return parameter;
+    return parameter + simple;
 }
 
 }

@@ -103,7 +103,7 @@ TEST(HeaderText, ReadsAndWritesParameters) {
 
     EXPECT_EQ(EncodeParameter("filename", "a \"b\".txt"), ";\r\n filename=\"a \\\"b\\\".txt\"");
     EXPECT_EQ(EncodeParameter("name", "ä'.txt"),
-              ";\r\n name=\"=?utf-8?B?w6QnLnR4dA==?=\";\r\n name*=utf-8''%C3%A4%27.txt");
+              ";\r\n name*=utf-8''%C3%A4%27.txt;\r\n name=\"=?utf-8?B?w6QnLnR4dA==?=\"");
     std::string longName;
     for (int i = 0; i < 30; ++i) longName += "日本";
     const std::string parameter = EncodeParameter("filename", longName);
