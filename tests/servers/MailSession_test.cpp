@@ -2,15 +2,15 @@
 
 #include <algorithm>
 
-#include "MailServers.h"
 #include "core/Ascii.h"
 #include "net/pop3/Pop3Session.h"
 #include "net/smtp/SmtpSession.h"
+#include "net/testing/MailServers.h"
 
 namespace mailer::net {
 namespace {
 
-using mailer::testing::MailServers;
+using testing::MailServers;
 
 ConnectionOptions ConnectionTo(const MailServers& servers, std::uint16_t port) {
     SetMaxConnectionsPerSecond(0);

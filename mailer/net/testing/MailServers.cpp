@@ -1,4 +1,4 @@
-#include "MailServers.h"
+#include "net/testing/MailServers.h"
 
 #include <fcntl.h>
 #include <grp.h>
@@ -21,7 +21,7 @@
 
 extern char** environ;
 
-namespace mailer::testing {
+namespace mailer::net::testing {
 
 namespace {
 
@@ -107,9 +107,14 @@ begin acl
 check_recipient:
   deny message = There is nobody of that name
     local_parts = unknown
+  accept local_parts = sink
   accept authenticated = *
   deny message = Please log in
 begin routers
+sink:
+  driver = redirect
+  local_parts = sink
+  data = :blackhole:
 everybody:
   driver = accept
   transport = mailbox
@@ -185,7 +190,7 @@ MailServers::MailServers() : folder_(MakeFolder()) {
     for (std::uint16_t* port :
          {&ports_.pop3, &ports_.pop3s, &ports_.imap, &ports_.imaps, &ports_.smtp, &ports_.smtps})
         *port = FreePort();
-    const net::testing::Identity identity = authority_.Issue({kHost, "127.0.0.1"});
+    const Identity identity = authority_.Issue({kHost, "127.0.0.1"});
     for (const char* name : {"run", "home", "spool", "mail", "mail/new", "mail/cur", "mail/tmp"})
         std::filesystem::create_directory(folder_ / name);
     WriteFile("server.crt", identity.certificate);

@@ -9,7 +9,7 @@
 #include "net/testing/TestAuthority.h"
 
 // For tests and measurements alone.
-namespace mailer::testing {
+namespace mailer::net::testing {
 
 // Real servers on free ports of loopback, with their own files in a temporary folder: Dovecot for POP3 and
 // IMAP, Exim for SMTP. They never run as root, see nothing of the system's own mail, and end with this object
@@ -48,7 +48,7 @@ private:
     void WaitForPort(std::uint16_t port, int process) const;
     std::string Logs() const;
 
-    net::testing::TestAuthority authority_;
+    TestAuthority authority_;
     std::filesystem::path folder_;
     Ports ports_{};
     int dovecot_ = 0, exim_ = 0; // processes
