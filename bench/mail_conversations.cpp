@@ -1,6 +1,8 @@
-// Fetches and sends many messages, and prints how long that takes beside mpop and smtp-source on the same servers:
-//   mail_conversations [PATH-OF-SMTP-SOURCE]
-// Below 1.0 is faster. smtp-source comes with Postfix, which can't be installed beside Exim; unpacked it serves.
+// Fetches and sends many messages, and prints how long that takes beside mpop and smtp-source on the same
+// servers:
+//   TMPDIR=/dev/shm XDG_RUNTIME_DIR=/dev/shm mail_conversations [PATH-OF-SMTP-SOURCE]
+// Below 1.0 is faster; in memory the disk does not count. smtp-source comes with Postfix, which can't be
+// installed beside Exim; unpacked it serves.
 
 #include <chrono>
 #include <cstdio>
@@ -38,7 +40,8 @@ class Files final : public Pop3Receiver {
 public:
     explicit Files(std::filesystem::path folder) : folder_(std::move(folder)) {}
     Result<OutputStream*> Begin(const Request& request) override {
-        auto file = platform::File::Open(folder_ / std::to_string(request.number), platform::OpenMode::Create);
+        auto file =
+            platform::File::Open(folder_ / std::to_string(request.number), platform::OpenMode::Create);
         if (!file) return file.error();
         file_ = std::move(*file);
         output_ = std::make_unique<FileOutput>(*file_);
@@ -55,7 +58,8 @@ private:
     std::unique_ptr<FileOutput> output_;
 };
 
-std::size_t Fetch(const MailServers& servers, RetrievalHistory& history, const std::filesystem::path& folder) {
+std::size_t Fetch(const MailServers& servers, RetrievalHistory& history,
+                  const std::filesystem::path& folder) {
     Pop3Options options;
     options.connection.host = MailServers::kHost;
     options.connection.port = servers.GetPorts().pop3;
@@ -78,12 +82,14 @@ std::size_t Fetch(const MailServers& servers, RetrievalHistory& history, const s
 }
 
 void RunMpop(const MailServers& servers, const std::filesystem::path& folder) {
-    for (const char* name : {"box", "box/new", "box/cur", "box/tmp"}) std::filesystem::create_directory(folder / name);
+    for (const char* name : {"box", "box/new", "box/cur", "box/tmp"})
+        std::filesystem::create_directory(folder / name);
     const std::filesystem::path settings = folder / "mpoprc";
-    std::ofstream(settings) << "account a\nhost " << MailServers::kHost << "\nport " << servers.GetPorts().pop3
-                            << "\nuser " << MailServers::kUser << "\npassword \"" << MailServers::kPassword
-                            << "\"\nauth user\ntls off\nkeep on\nreceived_header off\nuidls_file " << folder.string()
-                            << "/uidls\ndelivery maildir " << folder.string() << "/box\n";
+    std::ofstream(settings) << "account a\nhost " << MailServers::kHost << "\nport "
+                            << servers.GetPorts().pop3 << "\nuser " << MailServers::kUser << "\npassword \""
+                            << MailServers::kPassword
+                            << "\"\nauth user\ntls off\nkeep on\nreceived_header off\nuidls_file "
+                            << folder.string() << "/uidls\ndelivery maildir " << folder.string() << "/box\n";
     std::filesystem::permissions(settings, std::filesystem::perms(0600));
     platform::ProcessOptions options;
     options.limit = std::chrono::minutes(10);
@@ -106,7 +112,8 @@ void CompareFetching(std::size_t count, std::size_t size) {
     std::printf("%zu new messages: %.2f s, %.2f of mpop's time\n", count, ours, ours / theirs);
     const double oursKnown = Seconds([&] { Fetch(servers, history, folder->Path() / "ours"); });
     const double theirsKnown = Seconds([&] { RunMpop(servers, folder->Path()); });
-    std::printf("%zu known messages: %.3f s, %.2f of mpop's time\n", count, oursKnown, oursKnown / theirsKnown);
+    std::printf("%zu known messages: %.3f s, %.2f of mpop's time\n", count, oursKnown,
+                oursKnown / theirsKnown);
 }
 
 void CompareSending(const char* smtpSource, int count) {
@@ -120,7 +127,9 @@ void CompareSending(const char* smtpSource, int count) {
         Check(session.Open());
         for (int i = 0; i < count; ++i) {
             SmtpMessage message{"ann@mail.test", {"sink@mail.test"}, text.size()};
-            message.open = [&] { return Result<std::unique_ptr<InputStream>>(std::make_unique<StringInput>(text)); };
+            message.open = [&] {
+                return Result<std::unique_ptr<InputStream>>(std::make_unique<StringInput>(text));
+            };
             const SmtpReport report = session.Send(message);
             if (!report.IsDelivered()) Check(*report.problem);
         }
@@ -131,8 +140,8 @@ void CompareSending(const char* smtpSource, int count) {
     const double theirs = Seconds([&] {
         const auto result = platform::RunProcess(
             smtpSource,
-            {"-d", "-s", "1", "-m", std::to_string(count), "-l", std::to_string(text.size()), "-f", "ann@mail.test", "-t",
-             "sink@mail.test", "127.0.0.1:" + std::to_string(servers.GetPorts().smtp)},
+            {"-d", "-s", "1", "-m", std::to_string(count), "-l", std::to_string(text.size()), "-f",
+             "ann@mail.test", "-t", "sink@mail.test", "127.0.0.1:" + std::to_string(servers.GetPorts().smtp)},
             limits);
         if (!result || result->exitCode != 0) Check(Error(result ? result->errors : result.error().text));
     });
