@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 
 #include "core/Ascii.h"
+#include "core/LocalTime.h"
 #include "net/pop3/DotText.h"
 #include "net/pop3/MessageList.h"
 #include "net/pop3/Pop3Session.h"
+#include "net/pop3/PopMessage.h"
 #include "net/testing/ScriptedServer.h"
 
 namespace mailer::net {
@@ -258,6 +260,23 @@ TEST(DotFilter, TakesTextsCutAnywhere) {
                 EXPECT_EQ(text, c.text);
                 EXPECT_EQ(*filter.Feed("+OK"), 0u) << "what follows belongs to the next answer";
             }
+}
+
+TEST(PopMessage, ShowsWhoWritesToWhom) {
+    const platform::FakeClock clock(std::chrono::sys_days(std::chrono::year(2026) / 3 / 5) + 12h);
+    TPopMsgRecord record;
+    record.header =
+        "From: ann@a.test\r\nReply-To: =?utf-8?q?=C3=84nn?= <ann@a.test>, \"ann@a.test\" <ann@a.test>\r\n"
+        "To: bob@b.test, \"Smith, J\" <j@x.y>\r\nCc: k@x.y\r\nSubject: Re: x\r\nMessage-ID: <1@a.test>\r\n"
+        "Date: Thu, 5 Mar 2026 11:00:00 +0000\r\n\r\n";
+    const TPopMessage message(7, record, clock);
+    EXPECT_EQ(message.originators.text, "Änn <ann@a.test>");
+    EXPECT_EQ(message.originators.names, "Änn");
+    EXPECT_EQ(message.recipients.text, "bob@b.test, Smith, J <j@x.y>, k@x.y");
+    EXPECT_EQ(message.recipients.names, "Smith, J");
+    EXPECT_EQ(message.bareSubject, "x");
+    EXPECT_EQ(message.messageId, "<1@a.test>");
+    EXPECT_EQ(message.dateText, FormatLocalTime(*message.date, DateStyle::None, DateStyle::Short));
 }
 
 std::string Decisions(const TPopMsgList& list) {
