@@ -1,6 +1,7 @@
 #include "net/Connection.h"
 
 #include <gtest/gtest.h>
+#include <openssl/pem.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 
@@ -9,6 +10,7 @@
 #include <thread>
 
 #include "core/TestData.h"
+#include "net/CertificateCheck.h"
 #include "net/Connect.h"
 #include "net/ConnectionRate.h"
 #include "net/testing/ScriptedServer.h"
@@ -206,6 +208,35 @@ TEST(Tls, TrustsOnlyWhatItShould) {
             EXPECT_EQ(opened.error().kind, ErrorKind::Refused) << opened.error().text;
         }
         EXPECT_EQ(c.person ? c.person->asked.size() : 0, c.questions);
+    }
+}
+
+TEST(Tls, AWildcardStandsForOneNameBelowAnOrdinaryDomain) {
+    const TestAuthority authority;
+    const struct {
+        const char* certificate;
+        const char* host;
+        bool matches;
+    } cases[] = {
+        {"*.example.org", "mail.example.org", true},
+        {"*.example.org", "example.org", false},
+        {"*.example.org", "a.b.example.org", false},
+        {"m*.example.org", "mail.example.org", false},
+        {"*.co.uk", "example.co.uk", false},
+        {"MAIL.example.org", "mail.EXAMPLE.org", true},
+        {"192.0.2.1", "192.0.2.1", true},
+        {"192.0.2.1", "192.0.2.2", false},
+    };
+    for (const auto& c : cases) {
+        const std::string pem = authority.Issue({c.certificate}).certificate;
+        BIO* text = BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size()));
+        X509* certificate = PEM_read_bio_X509(text, nullptr, nullptr, nullptr);
+        BIO_free(text);
+        const auto report =
+            CheckCertificate(certificate, nullptr, *LoadAuthorities(authority.File()), {}, c.host);
+        EXPECT_EQ(report.verdict, c.matches ? Verdict::Valid : Verdict::WrongHost)
+            << c.certificate << " " << c.host;
+        X509_free(certificate);
     }
 }
 

@@ -16,6 +16,7 @@
 #include <sstream>
 #include <stdexcept>
 #include <thread>
+#include <utility>
 
 #include "core/Ascii.h"
 
@@ -186,13 +187,28 @@ void Stop(int process) {
 }
 
 MailServers::MailServers() : folder_(MakeFolder()) {
-    const passwd& user = ServerUser();
+    // Between choosing a port and taking it, somebody else may have it.
+    for (int tries = 1;; ++tries) {
+        try {
+            Launch();
+            return;
+        } catch (const std::runtime_error&) {
+            StopAll();
+            if (tries == 3) throw;
+        }
+    }
+}
+
+MailServers::~MailServers() { StopAll(); }
+
+void MailServers::Launch() {
     for (std::uint16_t* port :
          {&ports_.pop3, &ports_.pop3s, &ports_.imap, &ports_.imaps, &ports_.smtp, &ports_.smtps})
         *port = FreePort();
-    const Identity identity = authority_.Issue({kHost, "127.0.0.1"});
+    std::filesystem::create_directory(folder_);
     for (const char* name : {"run", "home", "spool", "mail", "mail/new", "mail/cur", "mail/tmp"})
         std::filesystem::create_directory(folder_ / name);
+    const Identity identity = authority_.Issue({kHost, "127.0.0.1"});
     WriteFile("server.crt", identity.certificate);
     WriteFile("server.key", identity.key);
     WriteFile("users", std::string(kUser) + ":{PLAIN}" + kPassword + "\n");
@@ -202,6 +218,7 @@ MailServers::MailServers() : folder_(MakeFolder()) {
     std::filesystem::copy_file("/usr/sbin/exim4", folder_ / "exim");
     std::filesystem::permissions(folder_ / "exim", std::filesystem::perms(0755));
     if (::getuid() == 0) {
+        const passwd& user = ServerUser();
         ::chown(folder_.c_str(), user.pw_uid, user.pw_gid);
         for (const auto& entry : std::filesystem::recursive_directory_iterator(folder_))
             ::chown(entry.path().c_str(), user.pw_uid, user.pw_gid);
@@ -212,9 +229,9 @@ MailServers::MailServers() : folder_(MakeFolder()) {
     WaitForPort(ports_.smtp, exim_);
 }
 
-MailServers::~MailServers() {
-    Stop(exim_);
-    Stop(dovecot_);
+void MailServers::StopAll() {
+    Stop(std::exchange(exim_, 0));
+    Stop(std::exchange(dovecot_, 0));
     std::error_code ignored;
     std::filesystem::remove_all(folder_, ignored);
 }
@@ -267,16 +284,14 @@ int MailServers::Start(const std::string& program, const std::vector<std::string
     return process;
 }
 
-void MailServers::WaitForPort(std::uint16_t port, int process) const {
+void MailServers::WaitForPort(std::uint16_t port, int& process) const {
     for (int tries = 0; tries < 1200; ++tries, std::this_thread::sleep_for(50ms)) {
         if (Answers(port)) return;
-        if (::waitpid(process, nullptr, WNOHANG) == process) break;
+        if (::waitpid(process, nullptr, WNOHANG) != process) continue;
+        process = 0;
+        break;
     }
-    const std::string logs = Logs();
-    for (const int started : {exim_, dovecot_}) ::kill(started, SIGTERM);
-    std::error_code ignored;
-    std::filesystem::remove_all(folder_, ignored);
-    throw std::runtime_error("a mail server does not start:\n" + logs);
+    throw std::runtime_error("a mail server does not start:\n" + Logs());
 }
 
 std::string MailServers::Logs() const {

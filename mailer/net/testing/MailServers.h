@@ -43,9 +43,11 @@ public:
     bool WaitForMessages(std::size_t count) const;
 
 private:
+    void Launch();
+    void StopAll();
     void WriteFile(const std::string& name, std::string_view text) const;
     int Start(const std::string& program, const std::vector<std::string>& arguments) const;
-    void WaitForPort(std::uint16_t port, int process) const;
+    void WaitForPort(std::uint16_t port, int& process) const;
     std::string Logs() const;
 
     TestAuthority authority_;
