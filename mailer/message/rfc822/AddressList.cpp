@@ -42,11 +42,14 @@ std::size_t FindLastSpecial(Tokens tokens, char special) {
     return tokens.size();
 }
 
+constexpr std::size_t kLongestRoute = 200; // tokens
+
 // The hosts of "<@a,@b:c@d>" up to the colon; their commas part no addresses.
 std::size_t RouteSize(Tokens tokens) {
     std::size_t size = 0;
     if (tokens.empty() || !tokens[0].Is('@')) return 0;
-    while (size < tokens.size() && !tokens[size].Is('<') && !tokens[size].Is('>') && !tokens[size].Is(':'))
+    while (size < std::min(tokens.size(), kLongestRoute) && !tokens[size].Is('<') && !tokens[size].Is('>') &&
+           !tokens[size].Is(':'))
         ++size;
     return size < tokens.size() && tokens[size].Is(':') ? size : 0;
 }
@@ -145,11 +148,27 @@ void TRFCAddressItem::SetDisplayName(std::string_view text) {
 }
 
 void TRFCAddressList::Parse(std::string_view rawLine) {
-    const std::vector<TRFCToken> all = TokenizeRFC822(rawLine);
-    const Tokens tokens = all;
+    // A long line goes through in pieces, so that its tokens are never all in memory.
+    // One entry that is longer than any should be ends the list.
+    constexpr std::size_t kUsual = 4096, kMost = 200'000;
+    std::vector<TRFCToken> tokens;
+    std::size_t at = 0;
+    for (std::size_t count = kUsual; items_.size() < kMaxEntries;) {
+        TokenizeRFC822(rawLine, at, count, tokens);
+        const bool isLast = at >= rawLine.size() || tokens.size() > kMost;
+        const std::size_t done = ParseEntries(tokens, isLast);
+        if (isLast) return;
+        tokens.erase(tokens.begin(), tokens.begin() + static_cast<std::ptrdiff_t>(done));
+        count = done > 0 ? kUsual : 2 * tokens.size();
+    }
+}
+
+std::size_t TRFCAddressList::ParseEntries(std::span<const TRFCToken> tokens, bool isLast) {
+    const std::size_t end =
+        isLast ? tokens.size() + 1 : tokens.size() - std::min(tokens.size(), kLongestRoute);
     std::size_t start = 0;
     bool hasBrackets = false, inBrackets = false;
-    for (std::size_t i = 0; i <= tokens.size() && items_.size() < kMaxEntries; ++i) {
+    for (std::size_t i = 0; i < end && items_.size() < kMaxEntries; ++i) {
         if (i < tokens.size()) {
             if (tokens[i].Is('<') && !hasBrackets) {
                 hasBrackets = inBrackets = true;
@@ -165,6 +184,7 @@ void TRFCAddressList::Parse(std::string_view rawLine) {
         start = i + 1;
         hasBrackets = inBrackets = false;
     }
+    return start;
 }
 
 void TRFCAddressList::RemoveDuplicates() {

@@ -1,11 +1,14 @@
 #pragma once
 
 #include <cstddef>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 namespace mailer {
+
+struct TRFCToken;
 
 // One address, each piece in the form that it has in the header: a quoted name keeps its quotes, encoded
 // words stay encoded.
@@ -71,6 +74,9 @@ public:
     bool operator==(const TRFCAddressList&) const = default;
 
 private:
+    // Appends the entries among these tokens and gives how many tokens are done with.
+    std::size_t ParseEntries(std::span<const TRFCToken> tokens, bool isLast);
+
     std::vector<TRFCAddressItem> items_;
 };
 

@@ -38,6 +38,20 @@ TEST(AddressList, TakesLinesApart) {
     }
 }
 
+TEST(AddressList, TakesLongLinesApart) {
+    std::string line;
+    for (int i = 0; i < 20'000; ++i)
+        line += "Name " + std::to_string(i) + " <@a,@b:n" + std::to_string(i) + "@x.y>, ";
+    const TRFCAddressList list(line);
+    ASSERT_EQ(list.size(), 20'000u);
+    for (std::size_t i = 0; i < list.size(); ++i) {
+        ASSERT_EQ(list[i].name, "Name " + std::to_string(i));
+        ASSERT_EQ(list[i].localPart, "n" + std::to_string(i));
+    }
+    const std::string name(100'000, '.');
+    EXPECT_EQ(TRFCAddressList(name + " <a@b>, c@d")[0].name, name);
+}
+
 TEST(AddressList, KeepsTheEntryThatSaysMost) {
     TRFCAddressList list("a@b, Ann <a@b>, A@b, a@b");
     list.RemoveDuplicates();

@@ -31,7 +31,7 @@ struct SendableOptions {
 };
 
 struct Envelope {
-    std::string sender; // empty for reports
+    std::string sender;                  // empty for reports
     std::vector<std::string> recipients; // each address once
 };
 

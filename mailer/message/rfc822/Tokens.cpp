@@ -44,7 +44,16 @@ std::string TakeDelimited(std::string_view raw, std::size_t& at, char open, char
 
 std::vector<TRFCToken> TokenizeRFC822(std::string_view raw) {
     std::vector<TRFCToken> tokens;
-    for (std::size_t at = 0; at < raw.size();) {
+    std::size_t at = 0;
+    TokenizeRFC822(raw, at, raw.size(), tokens);
+    return tokens;
+}
+
+void TokenizeRFC822(std::string_view raw, std::size_t& at, std::size_t count,
+                    std::vector<TRFCToken>& tokens) {
+    const std::size_t limit = tokens.size() + count;
+    // The white space behind the last one belongs to it.
+    while (at < raw.size() && (tokens.size() < limit || IsSpace(raw[at]))) {
         const char c = raw[at];
         if (IsSpace(c) || c == '\0') {
             ++at;
@@ -70,7 +79,6 @@ std::vector<TRFCToken> TokenizeRFC822(std::string_view raw) {
             at = end;
         }
     }
-    return tokens;
 }
 
 std::string TRFCToken::HeaderForm() const {

@@ -23,6 +23,8 @@ struct TRFCToken {
 // Takes a field apart. An encoded word stays one atom, whatever characters its sender left in it. Text that
 // ends inside quotes, a comment or a literal gives the token as far as it goes.
 std::vector<TRFCToken> TokenizeRFC822(std::string_view raw);
+// For long fields: appends up to `count` tokens from `at` on, which comes to stand behind them.
+void TokenizeRFC822(std::string_view raw, std::size_t& at, std::size_t count, std::vector<TRFCToken>& tokens);
 
 enum class QuoteFor { QuotedString, Comment, DomainLiteral };
 // A backslash before every character that would end or break the delimited text.
