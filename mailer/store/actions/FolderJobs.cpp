@@ -242,7 +242,7 @@ void FolderJobs::AddFolder(TMailFolder& folder, const std::vector<Registration>&
                                      std::make_shared<TMailFolderAction>(std::string(name), work, settings));
         TMailFolderAction::Place place{
             folder.Handle(), folder.GetDisplayName(), folder.GetPurgeLimits(), nullptr, {}};
-        const bool alternative = StartsWithNoCase(name, "purge") && place.limits.alternative;
+        const bool alternative = StartsWithNoCase(name, "purge") && folder.PurgesByAlternative();
         auto remove = actions_.CreateMsgDeleteAction(
             folder, {}, alternative ? MailActions::DeleteHow::Alternative : settings.deleteHow);
         if (remove)

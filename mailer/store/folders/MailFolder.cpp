@@ -113,11 +113,15 @@ DeleteTarget TMailFolder::GetDeleteTarget(bool alternative) const {
 }
 
 PurgeLimits TMailFolder::GetPurgeLimits() const {
-    return {.alternative =
-                Get(OwnDeletion) ? Get(AltDeletePurge) : Account().Get(AccountProperty::AltDeletePurge),
-            .unreadToo = Account().Get(AccountProperty::PurgeUnread),
-            .days = Get(KeepDays) ? Get(MaxDays) : -1,
-            .count = Get(KeepMessages) ? Get(MaxMessages) : -1};
+    PurgeLimits limits{.unreadToo = Account().Get(AccountProperty::PurgeUnread)};
+    // 0 days is what a folder says whose limit was never filled in.
+    if (Get(KeepDays) && Get(MaxDays) > 0) limits.keepDays = Get(MaxDays);
+    if (Get(KeepMessages) && Get(MaxMessages) >= 0) limits.keepMessages = Get(MaxMessages);
+    return limits;
+}
+
+bool TMailFolder::PurgesByAlternative() const {
+    return Get(OwnDeletion) ? Get(AltDeletePurge) : Account().Get(AccountProperty::AltDeletePurge);
 }
 
 bool TMailFolder::GetCompressAfterEmpty() const {

@@ -10,6 +10,7 @@
 #include "core/StoredObjects.h"
 #include "store/folders/FolderHandle.h"
 #include "store/folders/FolderProperty.h"
+#include "store/msgbase/Selecting.h"
 
 namespace mailer {
 
@@ -40,14 +41,6 @@ enum class DeleteMode : std::int32_t { ToTrash = 0, MarkOnly = 1, ToFolder = 2 }
 struct DeleteTarget {
     DeleteMode mode = DeleteMode::MarkOnly;
     TMailFolder* folder = nullptr; // null for MarkOnly
-};
-
-// Which messages a purge spares.
-struct PurgeLimits {
-    bool alternative = false; // it deletes by the alternative settings
-    bool unreadToo = false;
-    std::int32_t days = -1;  // -1: however old
-    std::int32_t count = -1; // -1: however many
 };
 
 // One mail folder: its settings, and its place in its account's tree. Folders and trees belong to the main
@@ -115,6 +108,7 @@ public:
     // Settings of the folder, or of its account where it has none.
     DeleteTarget GetDeleteTarget(bool alternative = false) const;
     PurgeLimits GetPurgeLimits() const;
+    bool PurgesByAlternative() const; // by the settings of the alternative deletion
     bool GetCompressAfterEmpty() const;
     std::int32_t GetConfirmationAction() const;
     bool GetAskBeforeConfirmation() const;

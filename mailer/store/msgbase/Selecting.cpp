@@ -31,28 +31,36 @@ Result<std::string> TextMark(TUnixMsgBase& base, MessageNumber number) {
 
 Result<std::vector<MessageNumber>> SelectForPurge(TUnixMsgBase& base, const PurgeLimits& limits,
                                                   std::chrono::sys_seconds now) {
-    const auto counters = base.GetCounters();
-    if (!counters) return counters.error();
-    int tooMany = limits.keepMessages ? std::max(0, counters->live - *limits.keepMessages) : 0;
-    const auto oldest = now - std::chrono::days(limits.keepDays.value_or(0));
-    std::vector<MessageNumber> chosen;
-    if (tooMany == 0 && !limits.keepDays) return chosen;
-
-    RowSelection selection;
-    selection.require = limits.unreadToo ? 0 : MessageFlag::Read;
-    selection.exclude = MessageFlag::Deleted | MessageFlag::Parked;
-    const auto walked = base.ForEach(selection, [&](const MessageRow& row) {
-        const MessageRecord& record = row.Record();
-        if (tooMany > 0 || (limits.keepDays && TimeOf(record.received) < oldest))
-            chosen.push_back(record.number);
-        if (tooMany > 0) --tooMany;
-        return tooMany > 0 || limits.keepDays.has_value();
+    std::vector<MessageRecord> messages;
+    const auto walked = base.ForEach({}, [&](const MessageRow& row) {
+        messages.push_back(row.Record());
+        return true;
     });
     if (!walked) return walked.error();
+
+    std::vector<MessageNumber> chosen;
+    const auto choose = [&](const MessageRecord& message) {
+        if (message.Is(MessageFlag::Parked) || (message.Unread() && !limits.unreadToo)) return false;
+        chosen.push_back(message.number);
+        return true;
+    };
+    // Age comes first: what it takes out no longer counts among those that are too many.
+    if (limits.keepDays) {
+        const auto oldest = now - std::chrono::days(*limits.keepDays);
+        std::erase_if(messages,
+                      [&](const MessageRecord& m) { return TimeOf(m.received) < oldest && choose(m); });
+    }
+    if (limits.keepMessages) {
+        int tooMany = static_cast<int>(messages.size()) - *limits.keepMessages;
+        for (auto message = messages.begin(); tooMany > 0 && message != messages.end(); ++message)
+            if (choose(*message)) --tooMany;
+    }
+    std::ranges::sort(chosen);
     return chosen;
 }
 
-Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const DuplicateRules& rules) {
+Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const DuplicateRules& rules,
+                                                    TTaskUpdater* updater) {
     struct Candidate {
         MessageNumber number;
         std::uint32_t flags;
@@ -73,13 +81,16 @@ Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const Du
         key = UpperCase(key);
         ++counts[key];
         candidates.push_back({row.Record().number, row.Record().flags, !id.empty(), std::move(key)});
-        return true;
+        return !updater || !updater->CheckStop();
     });
     if (!walked) return walked.error();
 
     std::unordered_map<std::string, const Candidate*> kept;
     std::vector<MessageNumber> duplicates;
+    if (updater) updater->Notify(Progress::Maximum, static_cast<std::int64_t>(candidates.size()));
     for (Candidate& candidate : candidates) {
+        if (updater && updater->CheckStop()) break;
+        if (updater) updater->Notify(Progress::Advance, 1);
         if (counts[candidate.key] < 2) continue;
         if (!candidate.hasId) {
             const auto mark = TextMark(base, candidate.number);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/Result.h"
+#include "core/SmallTask.h"
 #include "store/msgbase/MessageBase.h"
 
 // Which messages upkeep takes out of a folder. Nothing is deleted here; parked messages are never chosen.
@@ -12,7 +13,7 @@ namespace mailer {
 
 struct PurgeLimits {
     std::optional<int> keepDays;     // received before that: goes
-    std::optional<int> keepMessages; // beyond that many: the oldest go
+    std::optional<int> keepMessages; // when more are left after that: the first ones go
     bool unreadToo = false;
 };
 
@@ -28,6 +29,9 @@ struct DuplicateRules {
 
 // Of messages that are the same, all but one: the one that was read stays, else the first. Without a
 // Message-ID to go by, only messages with the same text are the same.
-Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const DuplicateRules& rules = {});
+//
+// The updater hears how far it is and may end the search; what was found by then comes back.
+Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const DuplicateRules& rules = {},
+                                                    TTaskUpdater* updater = nullptr);
 
 }

@@ -76,15 +76,15 @@ TEST_F(Services, PurgingSparesWhatItMust) {
         Numbers purged;
     } cases[] = {
         {{}, {}},
-        {{.days = 30}, {old}},
-        {{.unreadToo = true, .days = 30}, {unread, old}},
-        {{.count = 3}, {old, recent}},
-        {{.days = 30, .count = 0}, {old, recent, last}},
-        {{.unreadToo = true, .count = 0}, {unread, old, recent, last}},
+        {{.keepDays = 30}, {old}},
+        {{.keepDays = 30, .unreadToo = true}, {unread, old}},
+        {{.keepMessages = 3}, {old, recent}},
+        {{.keepDays = 30, .keepMessages = 0}, {old, recent, last}},
+        {{.keepMessages = 0, .unreadToo = true}, {unread, old, recent, last}},
     };
     for (const auto& c : cases)
         EXPECT_EQ(*FindMessagesToPurge(*folder.Handle(), c.limits, now), c.purged)
-            << c.limits.days << " " << c.limits.count;
+            << c.limits.keepDays.value_or(-1) << " " << c.limits.keepMessages.value_or(-1);
     EXPECT_EQ(*FindMessagesToEmpty(*folder.Handle()), (Numbers{unread, old, recent, last}));
     EXPECT_EQ(*FindUnreadMessages(*folder.Handle()), Numbers{unread});
     EXPECT_EQ(MarkAllRead(folder).error().kind, ErrorKind::Refused); // nobody serves the action
