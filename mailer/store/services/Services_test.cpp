@@ -3,6 +3,7 @@
 #include "core/Log.h"
 #include "store/accounts/TestContext.h"
 #include "store/services/AccountChoice.h"
+#include "store/services/ExternalProcess.h"
 #include "store/services/FolderIdList.h"
 #include "store/services/FolderLinks.h"
 #include "store/services/FolderMaintenance.h"
@@ -233,6 +234,20 @@ TEST(ViewHistory, MovesAndForgetsTheOldest) {
     view(50);
     EXPECT_EQ(history.Messages().size(), 100u);
     EXPECT_EQ(history.Move(-1000)->record.number, 2);
+}
+
+TEST(ExternalProcess, LeavesNoFileBehind) {
+    std::filesystem::path file;
+    {
+        auto folder = *platform::PrivateFolder::Make("external");
+        file = folder.Path() / "message.txt";
+        std::ofstream(file) << "text";
+        TExternalProc editor("/bin/sh", {"-c", "echo more >> \"$0\""}, std::move(folder), file);
+        while (!editor.HasEnded()) std::this_thread::yield();
+        std::ifstream changed(file);
+        EXPECT_EQ(std::string(std::istreambuf_iterator<char>(changed), {}), "textmore\n");
+    }
+    EXPECT_FALSE(std::filesystem::exists(file.parent_path()));
 }
 
 TEST(Sounds, UnimportantOnesGiveWay) {
