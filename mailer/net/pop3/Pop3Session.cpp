@@ -16,6 +16,7 @@ namespace {
 constexpr std::size_t kMaxAhead = 50;
 constexpr std::uint64_t kMaxBytesAhead = 512 * 1024;
 
+constexpr int kMaxEmptyLines = 100; // before a reply
 constexpr std::size_t kMaxText = std::size_t{64} << 20;
 
 // Text of an answer that has to fit into memory.
@@ -98,11 +99,12 @@ Status TPopSession::Send(std::string_view command, std::string_view logged) {
 }
 
 Result<TPopSession::Reply> TPopSession::ReadReply() {
-    for (;;) {
+    for (int empty = 0; empty < kMaxEmptyLines; ++empty) {
         const auto line = connection_.ReadLine();
         if (!line) return line.error();
         if (!line->empty()) return Reply{line->starts_with("+OK"), std::string(*line)};
     }
+    return Error(ErrorKind::Invalid, GetLng(NamedText::NetAnswerTooLong));
 }
 
 Result<TPopSession::Reply> TPopSession::Command(std::string_view command) {
