@@ -1,0 +1,63 @@
+#include "net/transfer/MailJob.h"
+
+#include "crypto/EncipheredFile.h"
+
+namespace mailer {
+
+namespace {
+
+constexpr std::uint64_t kInMemory = 256 * 1024;
+
+}
+
+MailJob::MailJob(const TransferContext& context, Ref<TUser> account, LogCategory category)
+    : TMailConnectionCentreTask(account->Number(), account->GetName()),
+      context_(context),
+      account_(std::move(account)),
+      category_(category) {}
+
+net::ConnectionOptions MailJob::ConnectTo(std::string host, std::int32_t port, std::string_view protocol,
+                                          std::stop_token stop) {
+    net::ConnectionOptions options;
+    options.host = std::move(host);
+    options.port = static_cast<std::uint16_t>(port);
+    options.silence = context_.silence;
+    options.proxy = context_.proxy;
+    options.authorityFile = context_.authorityFile;
+    options.trust = context_.trust;
+    if (const auto file = net::ProtocolLogFile(context_.files, account_->GetHomeDir(), protocol,
+                                               PathMacros(context_.dataFolder)))
+        options.log = net::ProtocolLog::Open(*file);
+    options.events = this;
+    options.stop = std::move(stop);
+    return options;
+}
+
+Result<std::shared_ptr<ByteFile>> MailJob::MakeMessageFile(std::uint64_t expectedSize) {
+    if (expectedSize <= kInMemory) return std::shared_ptr<ByteFile>(std::make_shared<MemoryFile>());
+    auto file = platform::File::Temporary();
+    if (!file) return file.error();
+    auto enciphered = crypto::EncipheredFile::Create(std::move(*file), *crypto::MasterKey::Random());
+    if (!enciphered) return enciphered.error();
+    return std::shared_ptr<ByteFile>(std::move(*enciphered));
+}
+
+void MailJob::Log(LogLevel level, const std::string& text, LogMark mark) {
+    PostLogEvent(
+        {context_.clock.NowSeconds(), Account(), AccountName(), Number(), level, category_, text, mark});
+}
+
+void MailJob::Fail(const Error& error) {
+    SetStatus([&](Status& status) { status.error = error.text; });
+    SetState(JobState::EndedEarly);
+}
+
+void MailJob::OnStatus(const std::string& text) {
+    SetStatus([&](Status& status) { status.text = text; });
+}
+
+std::optional<net::Login> MailJob::AskLogin(const net::Login& known) {
+    return context_.askLogin ? context_.askLogin(*account_, known) : std::nullopt;
+}
+
+}

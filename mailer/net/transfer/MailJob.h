@@ -1,0 +1,85 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "core/StoredFiles.h"
+#include "net/Connection.h"
+#include "net/auth/Login.h"
+#include "net/jobs/ConnectionCentre.h"
+#include "platform/Clock.h"
+#include "store/folders/FolderHandle.h"
+
+namespace mailer {
+
+// When accounts last logged in to their POP3 server: some servers take mail only from who has just done that.
+// Safe from any thread.
+class PopLogins {
+public:
+    // How long a server remembers, at least.
+    static constexpr std::chrono::minutes kValid{5};
+
+    void Note(std::uint32_t account, platform::SteadyTime now) {
+        const std::lock_guard lock(mutex_);
+        last_[account] = now;
+    }
+    bool IsValid(std::uint32_t account, platform::SteadyTime now) const {
+        const std::lock_guard lock(mutex_);
+        const auto found = last_.find(account);
+        return found != last_.end() && now - found->second < kValid;
+    }
+
+private:
+    mutable std::mutex mutex_; // guards the map
+    std::map<std::uint32_t, platform::SteadyTime> last_;
+};
+
+// What all mail jobs share. Whoever starts them keeps it alive longer than the connection centre.
+struct TransferContext {
+    const platform::Clock& clock;
+    StoredFiles& files;
+    std::filesystem::path dataFolder;
+    std::shared_ptr<net::Trust> trust; // null: unknown authorities are refused
+    std::function<std::optional<net::Login>(const TUser&, const net::Login& known)>
+        askLogin; // on a job's thread
+    std::optional<net::SocksProxy> proxy;
+    std::filesystem::path authorityFile; // for tests and closed nets
+    std::chrono::milliseconds silence = std::chrono::seconds(60);
+    std::shared_ptr<PopLogins> popLogins = std::make_shared<PopLogins>();
+};
+
+// The common part of the network jobs of one account: what a connection needs, and where its words go.
+class MailJob : public TMailConnectionCentreTask,
+                protected net::ConnectionEvents,
+                protected net::LoginPrompt {
+public:
+    MailJob(const TransferContext& context, Ref<TUser> account, LogCategory category);
+
+protected:
+    // For the account's server, with its protocol log when the user wants one ("POP", "SMTP").
+    net::ConnectionOptions ConnectTo(std::string host, std::int32_t port, std::string_view protocol,
+                                     std::stop_token stop);
+    // A file for a message on its way, never readable on the disk: in memory when it is small.
+    static Result<std::shared_ptr<ByteFile>> MakeMessageFile(std::uint64_t expectedSize);
+
+    void Log(LogLevel level, const std::string& text, LogMark mark = LogMark::None);
+    // Ends the job with a reason for people.
+    void Fail(const Error& error);
+
+    void OnLogLine(LogLevel level, const std::string& text) override { Log(level, text); }
+    void OnStatus(const std::string& text) override;
+    std::optional<net::Login> AskLogin(const net::Login& known) override;
+
+    const TransferContext& context_;
+    const Ref<TUser> account_;
+
+private:
+    const LogCategory category_;
+};
+
+}

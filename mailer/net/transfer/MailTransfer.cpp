@@ -1,0 +1,66 @@
+#include "net/transfer/MailTransfer.h"
+
+#include "core/Log.h"
+
+namespace mailer {
+
+namespace {
+
+class Pop3Handler final : public TProtocolHandler {
+public:
+    Pop3Handler(Ref<TUser> account, MailTransfer& transfer)
+        : TProtocolHandler(std::move(account)), transfer_(transfer) {}
+    bool CheckMail(bool) override { return transfer_.CheckPop3(Account()); }
+    // The window in which the user chooses comes later; until then its commands are not offered.
+    void DispatchOnServer(bool) override {}
+
+private:
+    MailTransfer& transfer_;
+};
+
+}
+
+MailTransfer::MailTransfer(const TransferContext& context, MailStore& store, ConnectionCentre& centre,
+                           MailCheckers& checkers)
+    : context_(context), store_(store), centre_(centre) {
+    checkers.Register(MailProtocol::Pop3, [this](Ref<TUser> account) {
+        return std::make_unique<Pop3Handler>(std::move(account), *this);
+    });
+}
+
+bool MailTransfer::CheckPop3(TUser& account, Pop3Job::Task task) {
+    TMailFolder* inbox = store_.Folders(account).Inbox();
+    if (!inbox) return false;
+    centre_.Add(std::make_shared<Pop3Job>(context_, Ref<TUser>(&account), inbox->Handle(), std::move(task)));
+    return true;
+}
+
+std::size_t MailTransfer::CountQueued(const MailStore& store, const TUser& account) {
+    TMailFolder* outbox = store.Folders(account).Outbox();
+    std::size_t count = 0;
+    if (outbox && outbox->HasMessageBase())
+        if (auto walked =
+                outbox->Handle()->OpenBase()->ForEach({.exclude = MessageFlag::Deleted | MessageFlag::Parked},
+                                                      [&](const MessageRow&) {
+                                                          ++count;
+                                                          return true;
+                                                      });
+            !walked)
+            LogError("MailTransfer", walked.error().text);
+    return count;
+}
+
+bool MailTransfer::Send(TUser& account, std::vector<MessageNumber> numbers) {
+    FolderTree& tree = store_.Folders(account);
+    if (!tree.Outbox() || !tree.Sent() || account.Get(AccountProperty::SmtpHost).empty()) return false;
+    if (numbers.empty() && CountQueued(store_, account) == 0) return false;
+    if (account.Get(AccountProperty::PopBeforeSmtp) &&
+        !context_.popLogins->IsValid(account.Number(), context_.clock.Steady()))
+        CheckPop3(account, {.loginOnly = true});
+    SmtpJob::Folders folders{tree.Outbox()->Handle(), tree.Sent()->Handle(), {account.GetAttachmentDir()}};
+    centre_.Add(
+        std::make_shared<SmtpJob>(context_, Ref<TUser>(&account), std::move(folders), std::move(numbers)));
+    return true;
+}
+
+}

@@ -1,0 +1,273 @@
+#include "net/transfer/Pop3Job.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "core/Ascii.h"
+#include "core/LocalTime.h"
+#include "core/Log.h"
+#include "core/Texts.h"
+#include "message/rfc822/Message.h"
+#include "net/transfer/MessageStorer.h"
+
+namespace mailer {
+
+using net::TPopMsgRecord;
+
+namespace {
+
+// Messages looked at when a check ended between storing and remembering.
+constexpr int kLastStored = 5000;
+
+std::int64_t Today(const platform::Clock& clock) {
+    return std::chrono::sys_days(ToLocal(clock.NowSeconds()).date).time_since_epoch().count();
+}
+
+}
+
+// Takes the messages that come, and hands them to the storer.
+class Pop3Job::Receiver final : public net::Pop3Receiver {
+public:
+    Receiver(Pop3Job& job, net::TPopSession& session, const net::TPopMsgList& list, std::size_t count,
+             std::int64_t today)
+        : job_(job),
+          list_(list),
+          count_(count),
+          today_(today),
+          storer_(job.account_, job.inbox_,
+                  {[this](const MessageStorer::Arrived& arrived) { OnStored(arrived); },
+                   [&job](const Error& error) {
+                       job.Log(LogLevel::Error, FormatText(NamedText::LogCouldNotStore, error.text));
+                   },
+                   [&session] { session.Wake(); }}) {}
+
+    Result<OutputStream*> Begin(const Request& request) override {
+        ++begun_;
+        job_.SetStatus([&](Status& status) {
+            status.text = FormatText(Text::ReceivingMessageOf, begun_, count_);
+            status.messages = static_cast<std::uint32_t>(begun_);
+        });
+        const std::uint64_t needed = request.lines ? 0 : request.size;
+        std::error_code failure;
+        const auto space = std::filesystem::space(std::filesystem::temp_directory_path(failure), failure);
+        if (!failure && space.available / 3 < needed)
+            return Error(ErrorKind::NoSpace, GetLng(NamedText::LogLowDiskSpace));
+        auto file = MakeMessageFile(needed);
+        if (!file) return file.error();
+        file_ = std::move(*file);
+        output_ = std::make_unique<FileOutput>(*file_);
+        return output_.get();
+    }
+
+    ::mailer::Status Complete(const Request& request) override {
+        if (auto written = output_->Finish(); !written) return written;
+        const TPopMsgRecord& record = list_.records[static_cast<std::size_t>(request.number - 1)];
+        MessageStorer::Arrived arrived;
+        arrived.number = request.number;
+        arrived.message.raw = std::move(file_);
+        arrived.message.serverId = record.uidl;
+        arrived.message.received = job_.context_.clock.NowSeconds();
+        arrived.message.withoutLocalFiles = true;
+        arrived.historyLine = net::RetrievalHistory::LineOf(record.HistoryEntry(today_));
+        arrived.uidl = record.uidl;
+        arrived.deleteThere = request.lines ? job_.account_->Get(AccountProperty::DeleteLargeMessages)
+                                            : record.Has(TPopMsgRecord::Delete);
+        storer_.Add(std::move(arrived));
+        job_.SetStatus([&](Status& status) { status.done += request.size; });
+        return {};
+    }
+
+    void Refused(const Request&, const std::string& reply) override { job_.Log(LogLevel::Error, reply); }
+    std::vector<int> TakeDeletions() override { return storer_.TakeDeletions(); }
+    void Deleted(int number) override {
+        deleted.insert(list_.records[static_cast<std::size_t>(number - 1)].uidl);
+    }
+    bool ShouldStop() override { return job_.endSoon_; }
+
+    MessageStorer& Storer() { return storer_; }
+    int Begun() const { return static_cast<int>(begun_); }
+
+    std::set<std::string> deleted;
+
+private:
+    void OnStored(const MessageStorer::Arrived& arrived) {
+        ++job_.stored_;
+        const auto size = arrived.message.raw->Size();
+        job_.Log(LogLevel::Information, FormatText(NamedText::LogReceived, Sender(arrived), size ? *size : 0),
+                 LogMark::Received);
+    }
+    static std::string Sender(const MessageStorer::Arrived& arrived) {
+        std::string head(16384, '\0');
+        const auto got = arrived.message.raw->ReadAt(0, head.data(), head.size());
+        head.resize(got ? *got : 0);
+        const TRFCMessage message = ParseRFCMessage(std::move(head));
+        return message.Headers().Author().GetAddress();
+    }
+
+    Pop3Job& job_;
+    const net::TPopMsgList& list_;
+    const std::size_t count_;
+    const std::int64_t today_;
+    std::size_t begun_ = 0;
+    std::shared_ptr<ByteFile> file_;
+    std::unique_ptr<FileOutput> output_;
+    MessageStorer storer_; // last: its thread uses the rest
+};
+
+Pop3Job::Pop3Job(const TransferContext& context, Ref<TUser> account, Ref<FolderHandle> inbox, Task task)
+    : MailJob(context, std::move(account), LogCategory::Fetch),
+      inbox_(std::move(inbox)),
+      task_(std::move(task)) {
+    SetStatus(
+        [&](Status& status) { status.server = account_->Get(AccountProperty::MailServer) + " / POP3"; });
+}
+
+Conflict Pop3Job::ConflictWith(TMailConnectionCentreTask& other) {
+    const auto* check = dynamic_cast<Pop3Job*>(&other);
+    if (!check || check->Account() != Account()) return Conflict::None;
+    // One mailbox takes one session. A link's message is never left to an ordinary check.
+    const bool same = check->task_.loginOnly == task_.loginOnly && !task_.urlUidl && !check->task_.urlUidl;
+    return same ? Conflict::Duplicate : Conflict::Wait;
+}
+
+net::Pop3Options Pop3Job::Options(std::stop_token stop) {
+    net::Pop3Options options;
+    options.connection = ConnectTo(account_->Get(AccountProperty::MailServer), account_->GetReceivePort(),
+                                   "POP", std::move(stop));
+    options.security = static_cast<net::Security>(account_->Get(AccountProperty::ReceiveConnection));
+    options.method = static_cast<net::Pop3Method>(account_->Get(AccountProperty::AuthMethod));
+    options.login = {account_->GetUserName(), account_->GetPassword()};
+    options.prompt = this;
+    options.passwordConfirmed = !account_->Get(AccountProperty::NewPasswordPending);
+    return options;
+}
+
+void Pop3Job::Run(std::stop_token stop) {
+    Log(LogLevel::Information, GetLng(NamedText::LogReceiving));
+    net::TPopSession session(Options(stop));
+    if (auto opened = session.Open(); !opened) return Fail(opened.error());
+    loggedIn_ = true;
+    context_.popLogins->Note(Account(), context_.clock.Steady());
+    SetState(JobState::Transferring);
+    if (account_->Get(AccountProperty::NewPasswordPending)) {
+        account_->Set(AccountProperty::NewPasswordPending, false);
+        if (auto saved = account_->SaveSettings(); !saved) LogError("POP", saved.error().text);
+    }
+    ::mailer::Status done;
+    if (task_.loginOnly)
+        done = session.Quit();
+    else
+        done = Check(session);
+    if (!done) return Fail(done.error());
+    SetState(JobState::Finished);
+}
+
+// A check that was ended by force may have stored messages that the account doesn't remember yet.
+void Pop3Job::SkipWhatIsHere(net::RetrievalHistory& history, net::TPopMsgList& list) {
+    std::map<std::string_view, TPopMsgRecord*> fresh;
+    for (TPopMsgRecord& record : list.records)
+        if (record.Has(TPopMsgRecord::Retrieve)) fresh.emplace(record.uidl, &record);
+    if (fresh.empty()) return;
+    FolderBase base = inbox_->OpenBase();
+    const auto count = base->Count();
+    std::vector<std::string> lines;
+    RowSelection last = RowSelection::All();
+    last.first = count ? std::max(0, *count - kLastStored) : 0;
+    const auto walked = base->ForEach(last, [&](const MessageRow& row) {
+        const auto found = fresh.find(row.Text(MessageField::ServerId));
+        if (found == fresh.end()) return true;
+        TPopMsgRecord& record = *found->second;
+        record.Set(TPopMsgRecord::Retrieve, false);
+        history.known.push_back(record.HistoryEntry(Today(context_.clock)));
+        lines.push_back(net::RetrievalHistory::LineOf(history.known.back()));
+        return true;
+    });
+    if (!walked) return;
+    if (auto added = account_->Retrieved().Add(lines); !added) LogError("POP", added.error().text);
+}
+
+::mailer::Status Pop3Job::Check(net::TPopSession& session) {
+    net::TPopMsgList list;
+    if (auto read = session.ReadList(list, account_->Get(AccountProperty::PreviewLines)); !read) return read;
+
+    net::RetrievalHistory history;
+    history.known = net::RetrievalHistory::ParseLines(Join(account_->Retrieved().All(), "\n"));
+    history.pendingDeletions = account_->DeleteFromServer().All();
+    const std::size_t remembered = history.known.size();
+    net::RetrievalRules rules;
+    rules.today = Today(context_.clock);
+    rules.deleteRetrieved = account_->Get(AccountProperty::DeleteFromServer);
+    if (account_->Get(AccountProperty::LeaveForDays))
+        rules.keepDays = account_->Get(AccountProperty::LeaveDays);
+    rules.chosenByUrl = task_.urlUidl.has_value();
+    rules.urlUidl = task_.urlUidl;
+    if (!list.ApplyHistory(history, rules))
+        return Error(ErrorKind::NotFound, "The server does not have this message any more");
+    SkipWhatIsHere(history, list);
+    if (history.known.size() != remembered) {
+        std::set<std::string> lines;
+        for (const auto& entry : history.known) lines.insert(net::RetrievalHistory::LineOf(entry));
+        if (auto kept =
+                account_->Retrieved().Keep([&](const std::string& line) { return lines.contains(line); });
+            !kept)
+            return kept;
+    }
+
+    const std::uint64_t limit =
+        account_->Get(AccountProperty::LimitMessageSize)
+            ? static_cast<std::uint64_t>(std::max(0, account_->Get(AccountProperty::SizeLimit))) * 1024
+            : 0;
+    std::vector<net::Pop3Receiver::Request> requests;
+    std::vector<int> oldOnes;
+    std::uint64_t bytes = 0;
+    for (std::size_t i = 0; i < list.records.size(); ++i) {
+        const TPopMsgRecord& record = list.records[i];
+        const int number = static_cast<int>(i + 1);
+        if (record.Has(TPopMsgRecord::Retrieve) && task_.fetch) {
+            net::Pop3Receiver::Request request{number, std::nullopt, record.size};
+            if (limit != 0 && record.size > limit) {
+                request.lines = account_->Get(AccountProperty::PreviewLines);
+                Log(LogLevel::Warning, FormatText(NamedText::LogTooLarge, (record.size + 1023) / 1024));
+            }
+            bytes += record.size;
+            requests.push_back(request);
+        } else if (record.Has(TPopMsgRecord::Delete) && !record.Has(TPopMsgRecord::Retrieve)) {
+            oldOnes.push_back(number);
+        }
+    }
+    SetStatus([&](Status& status) {
+        status.total = bytes;
+        status.count = static_cast<std::uint32_t>(requests.size());
+    });
+
+    Receiver receiver(*this, session, list, requests.size(), rules.today);
+    ::mailer::Status done = session.Retrieve(requests, receiver);
+    // The connection lives while the rest is being stored, so that it can still be deleted on the server.
+    while (done && !receiver.Storer().IsIdle()) {
+        const auto waited = session.WaitIdle(std::chrono::seconds(30));
+        if (!waited) done = waited.error();
+    }
+    const MessageStorer::Outcome outcome = receiver.Storer().Finish();
+    if (done) {
+        std::vector<int> numbers = receiver.TakeDeletions();
+        numbers.insert(numbers.end(), oldOnes.begin(), oldOnes.end());
+        for (const int number : numbers) receiver.Deleted(number);
+        done = session.Delete(numbers);
+    }
+    if (done) done = session.Quit();
+    // Only now the server has really deleted them.
+    if (done && !receiver.deleted.empty())
+        done = account_->DeleteFromServer().Keep(
+            [&](const std::string& uidl) { return !receiver.deleted.contains(uidl); });
+
+    Log(done ? LogLevel::Information : LogLevel::Warning,
+        FormatText(NamedText::LogReceiveFinished, outcome.stored));
+    if (outcome.failed == 0) return done;
+    const std::string text =
+        FormatText(NamedText::LogNotAllStored, outcome.stored + outcome.failed, outcome.stored);
+    Log(LogLevel::Error, text);
+    return done ? Error(text) : done;
+}
+
+}

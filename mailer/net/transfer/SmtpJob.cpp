@@ -1,0 +1,343 @@
+#include "net/transfer/SmtpJob.h"
+
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/Log.h"
+#include "core/Texts.h"
+#include "message/content/AttachmentFiles.h"
+#include "message/content/SplitMessage.h"
+#include "store/accounts/SmtpServer.h"
+#include "store/actions/StandardActions.h"
+
+namespace mailer {
+
+namespace {
+
+constexpr std::uint32_t kSplitWanted = 1u << 12;
+constexpr std::uint32_t kRecipientsConfirmed = 1u << 13;
+constexpr std::int32_t kSmallestPiece = 16; // KB
+constexpr std::size_t kFiledTogether = 100;
+
+// A message that reached some recipients remembers them, so that sending it again reaches only the others. In
+// an Outbox no server has given it an identifier, so the list stands there.
+constexpr std::string_view kServedMark = "served: ";
+
+std::vector<std::string> ServedOf(std::string_view serverId) {
+    std::vector<std::string> served;
+    if (!serverId.starts_with(kServedMark)) return served;
+    for (const std::string_view address : Split(serverId.substr(kServedMark.size()), ' '))
+        served.emplace_back(address);
+    return served;
+}
+
+bool Holds(const std::vector<std::string>& addresses, std::string_view address) {
+    return std::any_of(addresses.begin(), addresses.end(),
+                       [&](const std::string& other) { return EqualNoCase(other, address); });
+}
+
+// Files that stored messages name. Address lists come with the address books; until then nothing can be put
+// in for one.
+class Help final : public SendingHelp {
+public:
+    Help(const std::vector<std::filesystem::path>& folders, const std::filesystem::path& dataFolder)
+        : finder_(folders, dataFolder) {}
+    std::vector<std::string> EntriesOfList(std::string_view) const override { return {}; }
+    std::optional<std::filesystem::path> Find(std::string_view name, bool isOurs) const override {
+        return finder_.Find(name, isOurs);
+    }
+    std::string ContentTypeOf(const std::filesystem::path& file) const override {
+        return finder_.ContentTypeOf(file);
+    }
+
+private:
+    AttachmentFolders finder_;
+};
+
+}
+
+SmtpJob::SmtpJob(const TransferContext& context, Ref<TUser> account, Folders folders,
+                 std::vector<MessageNumber> numbers)
+    : MailJob(context, std::move(account), LogCategory::Send),
+      folders_(std::move(folders)),
+      numbers_(std::move(numbers)),
+      taken_(context.files, [account = account_] { return account->GetFile(DataFiles::AccountSentList); }) {
+    SetStatus([&](Status& status) { status.server = account_->Get(AccountProperty::SmtpHost) + " / SMTP"; });
+}
+
+Conflict SmtpJob::ConflictWith(TMailConnectionCentreTask& other) {
+    if (const auto* check = dynamic_cast<Pop3Job*>(&other)) {
+        const bool needed = check->Account() == Account() && account_->Get(AccountProperty::PopBeforeSmtp);
+        return needed && !check->LoggedIn() ? Conflict::Wait : Conflict::None;
+    }
+    const auto* sending = dynamic_cast<SmtpJob*>(&other);
+    if (!sending || sending->Account() != Account()) return Conflict::None;
+    // One that has not begun takes what the Outbox will hold then; one that has begun knows nothing of new
+    // messages.
+    const bool takesAll = sending->State() == JobState::Queued && sending->numbers_.empty();
+    const bool holdsMine =
+        !numbers_.empty() && std::all_of(numbers_.begin(), numbers_.end(), [&](MessageNumber number) {
+            return std::find(sending->numbers_.begin(), sending->numbers_.end(), number) !=
+                   sending->numbers_.end();
+        });
+    return takesAll || holdsMine ? Conflict::Duplicate : Conflict::Wait;
+}
+
+net::SmtpOptions SmtpJob::Options(std::stop_token stop) {
+    net::SmtpOptions options;
+    options.connection =
+        ConnectTo(account_->Get(AccountProperty::SmtpHost), account_->GetSmtpPort(), "SMTP", std::move(stop));
+    options.security = static_cast<net::Security>(account_->Get(AccountProperty::SendConnection));
+    options.authenticate = account_->Get(AccountProperty::SmtpAuth);
+    const bool own = account_->Get(AccountProperty::SmtpOwnLogin);
+    options.onlySecureMethods =
+        account_->Get(own ? AccountProperty::SmtpSecureAuthOwn : AccountProperty::SmtpSecureAuthMailbox);
+    options.login = own ? net::Login{account_->Get(AccountProperty::SmtpUser), account_->GetSmtpPassword()}
+                        : net::Login{account_->GetUserName(), account_->GetPassword()};
+    options.prompt = this;
+    return options;
+}
+
+void SmtpJob::Park(MessageNumber number, const std::string& note) {
+    FolderBase outbox = folders_.outbox->OpenBase();
+    MessageValues values;
+    values.setFlags = MessageFlag::Parked;
+    if (!note.empty()) {
+        const auto message = outbox->GetMessage(number);
+        const std::string old = message ? (*message)->Memo() : std::string();
+        values.memo = old.empty() ? note : old + "\n" + note;
+    }
+    if (auto parked = outbox->Change({&number, 1}, values); !parked)
+        Log(LogLevel::Error, parked.error().text);
+}
+
+// Turns a stored message into what travels. False when the account's rules hold it back.
+Result<bool> SmtpJob::PrepareItem(const MessageRecord& record, Item& item) {
+    FolderBase outbox = folders_.outbox->OpenBase();
+    const auto message = outbox->GetMessage(record.number);
+    if (!message) return message.error();
+    item.number = record.number;
+    item.flags = record.flags;
+    item.sender = (*message)->Get(MessageField::SenderAddress);
+    item.subject = (*message)->Subject();
+    const std::string to((*message)->Get(MessageField::RecipientAddresses));
+
+    const auto body = outbox->FindBody(record.number);
+    if (!body) return body.error();
+    const auto parsed = ParseRFCMessage(body->file, body->offset, body->size);
+    if (!parsed) return parsed.error();
+    auto file = MakeMessageFile(body->size * 2);
+    if (!file) return file.error();
+    FileOutput output(**file);
+    SendableOptions options;
+    options.isOurs = !(*message)->Get(MessageField::IsOurs).empty();
+    options.now = context_.clock.NowSeconds();
+    auto envelope =
+        MakeSendableMessage(*parsed, Help(folders_.attachments, context_.dataFolder), output, options);
+    if (!envelope) return envelope.error();
+    if (auto written = output.Finish(); !written) return written.error();
+    item.envelope = std::move(*envelope);
+
+    const std::vector<std::string> served = ServedOf((*message)->Get(MessageField::ServerId));
+    const bool anybody = !item.envelope.recipients.empty();
+    std::erase_if(item.envelope.recipients,
+                  [&](const std::string& address) { return Holds(served, address); });
+    const auto refuse = [&](const std::string& reason) {
+        Log(LogLevel::Error, reason);
+        Park(item.number, reason);
+        return false;
+    };
+    if (!anybody) return refuse(FormatText(NamedText::LogNotAddressed, item.sender, item.subject));
+    const auto sendable = ParseRFCMessage(*file);
+    if (!sendable) return sendable.error();
+    if (account_->Get(AccountProperty::UserRights) && account_->Get(AccountProperty::SendRestriction) &&
+        sendable->HasAttachments())
+        return refuse(FormatText(NamedText::LogAttachmentsProhibited, to, item.subject));
+    const std::string type = sendable->Root().MediaType();
+    const bool encrypted = type == "multipart/encrypted" || type == "application/pkcs7-mime" ||
+                           type == "application/x-pkcs7-mime";
+    if (account_->Get(AccountProperty::ConfirmUnencrypted) && !encrypted && !record.Is(kRecipientsConfirmed))
+        return refuse(FormatText(NamedText::LogUnconfirmedRecipients, item.sender, to, item.subject));
+
+    item.deliveryStatus = sendable->Headers().Has("Return-Receipt-To");
+    item.size = sendable->Size();
+    const std::uint64_t limit =
+        static_cast<std::uint64_t>(std::max(account_->Get(AccountProperty::SplitSize), kSmallestPiece)) *
+        1024;
+    if (!record.Is(kSplitWanted) || item.size <= limit) {
+        item.pieces.push_back(std::move(*file));
+        return true;
+    }
+    const auto pieces = SplitMessage(*sendable, limit);
+    if (!pieces) return pieces.error();
+    for (const MessagePiece& piece : *pieces) {
+        auto pieceFile = MakeMessageFile(piece.size);
+        if (!pieceFile) return pieceFile.error();
+        FileOutput pieceOutput(**pieceFile);
+        auto written = piece.WriteTo(pieceOutput);
+        if (written) written = pieceOutput.Finish();
+        if (!written) return written.error();
+        item.pieces.push_back(std::move(*pieceFile));
+    }
+    return true;
+}
+
+std::vector<SmtpJob::Item> SmtpJob::Prepare() {
+    std::vector<MessageRecord> records;
+    const auto walked = folders_.outbox->OpenBase()->ForEach(
+        {.exclude = MessageFlag::Deleted | MessageFlag::Parked}, [&](const MessageRow& row) {
+            const MessageNumber number = row.Record().number;
+            if (taken_.Contains(std::to_string(number)))
+                toFile_.push_back(number); // sent by a run that was ended by force
+            else if (numbers_.empty() ||
+                     std::find(numbers_.begin(), numbers_.end(), number) != numbers_.end())
+                records.push_back(row.Record());
+            return true;
+        });
+    if (!walked) Log(LogLevel::Error, walked.error().text);
+    FileTaken();
+    std::vector<Item> items;
+    for (const MessageRecord& record : records) {
+        Item item;
+        const auto ready = PrepareItem(record, item);
+        if (!ready) {
+            Log(LogLevel::Error, GetLng(NamedText::LogNotExported));
+            Log(LogLevel::Warning, ready.error().text);
+        } else if (*ready) {
+            items.push_back(std::move(item));
+        }
+    }
+    return items;
+}
+
+bool SmtpJob::FileTaken() {
+    if (toFile_.empty()) return true;
+    TMsgCopyAction move(folders_.outbox, folders_.sent);
+    move.options.move = true;
+    move.options.force = true;
+    move.options.markRead = true;
+    move.options.asNew = true;
+    move.AddMessages(std::exchange(toFile_, {}));
+    move.Execute();
+    const ActionResult& result = move.Result();
+    if (result.AllDone()) {
+        if (auto forgotten = taken_.Keep([](const std::string&) { return false; }); !forgotten)
+            Log(LogLevel::Warning, forgotten.error().text);
+        return true;
+    }
+    Log(LogLevel::Error, result.FirstProblem());
+    for (const ActionResult::Problem& problem : result.failed)
+        Park(problem.number, GetLng(NamedText::SendNoteNotFiled));
+    return false;
+}
+
+bool SmtpJob::SendItem(net::TSmtpSession& session, const Item& item) {
+    net::SmtpReport report;
+    for (const auto& piece : item.pieces) {
+        net::SmtpMessage message;
+        message.sender = item.envelope.sender;
+        message.recipients = item.envelope.recipients;
+        message.size = piece->Size().ValueOr(0);
+        message.eightBit = true;
+        message.deliveryStatus = item.deliveryStatus;
+        message.open = [piece]() -> Result<std::unique_ptr<InputStream>> {
+            return std::unique_ptr<InputStream>(std::make_unique<FileInput>(piece));
+        };
+        if (!item.envelope.recipients.empty()) report = session.Send(message);
+        if (!report.IsDelivered()) break; // one missing piece makes the others useless
+    }
+    if (!report.IsDelivered()) {
+        ExplainFailure(session, item, report);
+        return session.IsAlive();
+    }
+    ++sent_;
+    Log(LogLevel::Information,
+        FormatText(NamedText::LogSent, Join(item.envelope.recipients, ", "), item.size), LogMark::Sent);
+    toFile_.push_back(item.number);
+    if (auto noted = taken_.Add({std::to_string(item.number)}); !noted) {
+        // Nothing more is sent that could not be remembered.
+        Log(LogLevel::Error, noted.error().text);
+        return false;
+    }
+    return toFile_.size() < kFiledTogether || FileTaken();
+}
+
+void SmtpJob::ExplainFailure(const net::TSmtpSession& session, const Item& item,
+                             const net::SmtpReport& report) {
+    using State = net::SmtpReport::State;
+    const std::string reason = report.problem->text;
+    Log(LogLevel::Error, reason);
+    SetStatus([&](Status& status) { status.error = reason; });
+    std::string note;
+    const auto add = [&](const std::string& line) { note += (note.empty() ? "" : "\n") + line; };
+    // Pieces are worth nothing without each other: whoever got some gets all of them again.
+    const std::vector<std::string> delivered =
+        item.pieces.size() == 1 ? report.With(State::Delivered) : std::vector<std::string>();
+    if (!delivered.empty()) {
+        FolderBase outbox = folders_.outbox->OpenBase();
+        const auto message = outbox->GetMessage(item.number);
+        std::vector<std::string> served =
+            message ? ServedOf((*message)->Get(MessageField::ServerId)) : std::vector<std::string>();
+        served.insert(served.end(), delivered.begin(), delivered.end());
+        MessageValues values;
+        values.serverId = std::string(kServedMark) + Join(served, " ");
+        if (auto noted = outbox->Change({&item.number, 1}, values); !noted)
+            Log(LogLevel::Error, noted.error().text);
+        add(FormatText(NamedText::SendNoteServed, Join(delivered, ", ")));
+    }
+    const std::vector<std::string> unknown = report.With(State::Unknown);
+    if (!unknown.empty()) add(FormatText(NamedText::SendNoteUnknown, Join(unknown, ", ")));
+    bool anyRefused = false;
+    for (const auto& recipient : report.recipients)
+        if (recipient.state == State::Refused) {
+            anyRefused = true;
+            add(FormatText(NamedText::SendNoteRefused, recipient.address, recipient.reply));
+        }
+    if (!session.IsAlive() && unknown.empty() && !anyRefused)
+        return; // it never left: it waits for the next time
+    if (unknown.empty() && !anyRefused)
+        add(FormatText(NamedText::SendNoteRefused, Join(report.With(State::NotSent), ", "), reason));
+    Park(item.number, note);
+}
+
+void SmtpJob::Run(std::stop_token stop) {
+    if (account_->Get(AccountProperty::PopBeforeSmtp) &&
+        !context_.popLogins->IsValid(Account(), context_.clock.Steady())) {
+        Log(LogLevel::Error, GetLng(NamedText::LogPopFirstFailed));
+        return Fail(Error(GetLng(NamedText::LogPopFirstFailed)));
+    }
+    OnStatus(GetLng(Text::ComposingMessage));
+    const std::vector<Item> items = Prepare();
+    Log(LogLevel::Information, FormatText(NamedText::LogSendingQueue, items.size()));
+    if (items.empty()) return SetState(JobState::Finished);
+    std::uint64_t bytes = 0;
+    for (const Item& item : items) bytes += item.size;
+    SetStatus([&](Status& status) {
+        status.total = bytes;
+        status.count = static_cast<std::uint32_t>(items.size());
+    });
+
+    net::TSmtpSession session(Options(stop));
+    if (auto opened = session.Open(); !opened) return Fail(opened.error());
+    SetState(JobState::Transferring);
+    for (const Item& item : items) {
+        if (stop.stop_requested() || endSoon_) break;
+        SetStatus([](Status& status) { ++status.messages; });
+        if (!SendItem(session, item)) break;
+        SetStatus([&](Status& status) { status.done += item.size; });
+    }
+    FileTaken();
+    if (session.IsAlive())
+        if (auto left = session.Quit(); !left) Log(LogLevel::Warning, left.error().text);
+    const int sent = sent_, all = static_cast<int>(items.size());
+    if (stop.stop_requested()) {
+        Log(LogLevel::Error, FormatText(NamedText::LogSendCancelled, sent, all));
+        return SetState(JobState::EndedEarly);
+    }
+    Log(LogLevel::Information, FormatText(NamedText::LogSendFinished, sent));
+    if (sent == all) return SetState(JobState::Finished);
+    Log(LogLevel::Warning, GetLng(NamedText::LogSomeNotSent));
+    SetState(JobState::EndedEarly);
+}
+
+}

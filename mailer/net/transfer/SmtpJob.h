@@ -1,0 +1,66 @@
+#pragma once
+
+#include <set>
+#include <vector>
+
+#include "message/rfc822/SendableMessage.h"
+#include "net/smtp/SmtpSession.h"
+#include "net/transfer/Pop3Job.h"
+#include "store/accounts/IdList.h"
+
+namespace mailer {
+
+// Sends messages of an account's Outbox, and files each by what became of it: delivered ones move to Sent,
+// refused ones are parked with the reason in their memo, and those that met a dead connection simply wait for
+// the next time.
+class SmtpJob final : public MailJob {
+public:
+    struct Folders {
+        Ref<FolderHandle> outbox, sent;
+        std::vector<std::filesystem::path> attachments; // where files that old messages name may lie
+    };
+    // Without numbers: whatever the Outbox holds when the job starts.
+    SmtpJob(const TransferContext& context, Ref<TUser> account, Folders folders,
+            std::vector<MessageNumber> numbers);
+
+    std::string_view Kind() const override { return "smtp"; }
+    void Run(std::stop_token stop) override;
+    void OnDisconnect(DisconnectKind kind) override {
+        endSoon_ = endSoon_ || kind == DisconnectKind::AfterThisStep;
+    }
+    Conflict ConflictWith(TMailConnectionCentreTask& other) override;
+
+    int SentCount() const { return sent_; }
+
+private:
+    struct Item {
+        MessageNumber number = 0;
+        std::uint32_t flags = 0;
+        std::string sender, subject;
+        Envelope envelope;
+        std::vector<std::shared_ptr<ByteFile>> pieces; // more than one when it travels in several messages
+        std::uint64_t size = 0;
+        bool deliveryStatus = false;
+    };
+
+    net::SmtpOptions Options(std::stop_token stop);
+    std::vector<Item> Prepare();
+    Result<bool> PrepareItem(const MessageRecord& record, Item& item);
+    // False when the session is over.
+    bool SendItem(net::TSmtpSession& session, const Item& item);
+    void ExplainFailure(const net::TSmtpSession& session, const Item& item, const net::SmtpReport& report);
+    // Moves what the server has taken to Sent, many at a time. False when something stayed behind.
+    bool FileTaken();
+    void Park(MessageNumber number, const std::string& note);
+
+    const Folders folders_;
+    const std::vector<MessageNumber> numbers_;
+    // Messages that a server has taken and that still stand in the Outbox. On disk before the next one is
+    // sent, so that an end by force sends nothing twice.
+    IdList taken_;
+    std::vector<MessageNumber> toFile_;
+    std::atomic<bool> endSoon_ = false;
+    std::atomic<int> sent_ = 0;
+};
+
+}

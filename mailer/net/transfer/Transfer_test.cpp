@@ -1,0 +1,192 @@
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <set>
+
+#include "net/testing/ScriptedServer.h"
+#include "net/transfer/MailTransfer.h"
+#include "store/accounts/TestContext.h"
+
+namespace mailer {
+namespace {
+
+using namespace std::chrono_literals;
+using net::testing::ScriptedServer;
+
+// A store with one account, and the jobs of its network, all on the test's own thread.
+struct Office {
+    explicit Office(TestContext& testContext)
+        : test(testContext), context{test.clock,   test.files, test.context.dataFolder, nullptr, nullptr,
+                                     std::nullopt, {}} {
+        context.silence = 20s;
+        EXPECT_TRUE(store.Load());
+        if (store.Accounts().All().empty()) {
+            const auto made = store.AddAccount("Ann");
+            EXPECT_TRUE(made);
+        }
+        account = store.Accounts().All().front();
+        // The scripted servers speak in the clear, which the account has to want.
+        account->Set(AccountProperty::MailServer, "127.0.0.1");
+        account->Set(AccountProperty::SmtpHost, "127.0.0.1");
+        account->Set(AccountProperty::ReceiveConnection, 0);
+        account->Set(AccountProperty::SendConnection, 0);
+        account->Set(AccountProperty::NewPasswordPending, false);
+        account->SetUserName("ann");
+        account->SetPassword("secret");
+    }
+
+    void Finish() {
+        while (centre.HasBusyJobs() || !centre.Jobs().empty()) {
+            test.mainQueue.Drain();
+            test.clock.Advance(1s);
+            centre.Update();
+            std::this_thread::yield();
+        }
+    }
+    // What came of one check with a server that plays this.
+    std::string Fetch(const std::string& script) {
+        ScriptedServer server(script);
+        account->Set(AccountProperty::Pop3Port, server.Port());
+        EXPECT_TRUE(checkers.CheckMail(*account, true));
+        test.mainQueue.Drain();
+        Finish();
+        return server.Problem();
+    }
+    std::string Send(const std::string& script) {
+        ScriptedServer server(script);
+        account->Set(AccountProperty::SmtpPort, server.Port());
+        EXPECT_TRUE(transfer.Send(*account));
+        test.mainQueue.Drain();
+        Finish();
+        return server.Problem();
+    }
+    void Queue(const std::string& message) {
+        NewMessage queued = NewMessage::FromBytes(message);
+        queued.isOurs = true;
+        EXPECT_TRUE(store.Folders(*account).Outbox()->Handle()->OpenBase()->AddMessage(queued));
+    }
+    std::multiset<std::string> Subjects(TMailFolder* folder) const {
+        std::multiset<std::string> subjects;
+        EXPECT_TRUE(folder->Handle()->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+            subjects.insert(std::string(row.Text(MessageField::RawSubject)));
+            return true;
+        }));
+        return subjects;
+    }
+    std::multiset<std::string> Inbox() const { return Subjects(store.Folders(*account).Inbox()); }
+
+    TestContext& test;
+    TransferContext context;
+    MailStore store{test.context};
+    ConnectionCentre centre{test.mainQueue, test.clock};
+    UserPrompts prompts;
+    MailCheckers checkers{prompts};
+    MailTransfer transfer{context, store, centre, checkers};
+    Ref<TUser> account;
+};
+
+using Subjects = std::multiset<std::string>;
+
+const std::string kLogin = "S: +OK ready\nC: CAPA\nS: -ERR\nC: USER ann\nS: +OK\nC: PASS secret\nS: +OK\n";
+std::string Listing(const std::string& uidls, int count) {
+    std::string sizes;
+    for (int i = 1; i <= count; ++i) sizes += "S: " + std::to_string(i) + " 30\n";
+    return "C: STAT\nS: +OK " + std::to_string(count) + " 60\nC: LIST\nS: +OK\n" + sizes +
+           "S: .\nC: UIDL\nS: +OK\n" + uidls + "S: .\n";
+}
+std::string Message(int number) {
+    const std::string n = std::to_string(number);
+    return "C: RETR " + n + "\nS: +OK\nS: Subject: m" + n + "\nS:\nS: text\nS: .\n";
+}
+
+TEST(Pop3Job, FetchesWhatIsNewAndDeletesOnlyWhatIsSafe) {
+    TestContext test;
+    Office office(test);
+    const std::string both = Listing("S: 1 a\nS: 2 b\n", 2);
+    EXPECT_EQ(office.Fetch(kLogin + both + Message(1) + Message(2) + "C: QUIT\nS: +OK\n"), "");
+    EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2"}));
+
+    // The next check finds one more. From now on the account wants deleted there what it fetches.
+    office.account->Set(AccountProperty::DeleteFromServer, true);
+    EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 a\nS: 2 b\nS: 3 c\n", 3) + Message(3) +
+                           "C: DELE 3\nS: +OK\nC: QUIT\nS: +OK\n"),
+              "");
+    EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2", "m3"}));
+    EXPECT_TRUE(office.account->DeleteFromServer().All().empty());
+}
+
+TEST(Pop3Job, ABrokenConnectionLeavesNoHalfMessageAndNothingIsFetchedTwice) {
+    TestContext test;
+    Office office(test);
+    const std::string both = Listing("S: 1 a\nS: 2 b\n", 2);
+    office.Fetch(kLogin + both + Message(1) + "C: RETR 2\nS: +OK\nS: Subject: m2\nCUT\n");
+    EXPECT_EQ(office.Inbox(), Subjects{"m1"});
+    EXPECT_EQ(office.Fetch(kLogin + both + Message(2) + "C: QUIT\nS: +OK\n"), "");
+    EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2"}));
+
+    // A run that was ended between storing and remembering: the folder itself knows.
+    EXPECT_TRUE(office.account->Retrieved().Keep([](const std::string&) { return false; }));
+    EXPECT_EQ(office.Fetch(kLogin + both + "C: QUIT\nS: +OK\n"), "");
+    EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2"}));
+}
+
+const std::string kHello = "S: 220 ready\nC: EHLO *\nS: 250 ok\n";
+std::string Delivery(const std::string& answer) {
+    return "C: MAIL FROM:<ann@x.org>*\nS: 250 ok\nC: RCPT TO:<bob@x.org>*\nS: 250 ok\nC: DATA\nS: 354 go\nC: "
+           "*\nC: *\nC: *\nC:\nC: text\nC: .\n" +
+           answer;
+}
+const std::string kMail = "From: ann@x.org\r\nTo: bob@x.org\r\nSubject: out\r\n\r\ntext\r\n";
+
+TEST(SmtpJob, WhatIsDeliveredMovesToSentAndWhatIsRefusedIsParkedWithTheReason) {
+    TestContext test;
+    Office office(test);
+    FolderTree& tree = office.store.Folders(*office.account);
+    office.Queue(kMail);
+    EXPECT_EQ(office.Send(kHello + Delivery("S: 250 taken\nC: QUIT\nS: 221 bye\n")), "");
+    EXPECT_TRUE(office.Subjects(tree.Outbox()).empty());
+    EXPECT_EQ(office.Subjects(tree.Sent()), Subjects{"out"});
+
+    office.Queue(kMail);
+    office.Send(kHello +
+                "C: MAIL FROM:<ann@x.org>*\nS: 250 ok\nC: RCPT TO:<bob@x.org>*\nS: 550 no such user\nC: "
+                "RSET\nS: 250 ok\nC: QUIT\nS: 221 bye\n");
+    EXPECT_EQ(office.Subjects(tree.Outbox()), Subjects{"out"});
+    EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 0u);
+    std::string memo;
+    EXPECT_TRUE(tree.Outbox()->Handle()->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+        memo = row.Message()->Memo();
+        return true;
+    }));
+    EXPECT_NE(memo.find("no such user"), std::string::npos) << memo;
+}
+
+TEST(SmtpJob, AConnectionThatDiesBeforeTheTextLeavesTheMessageWaiting) {
+    TestContext test;
+    Office office(test);
+    office.Queue(kMail);
+    office.Send(kHello + "C: MAIL FROM:<ann@x.org>*\nCUT\n");
+    EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 1u);
+    // After the whole text went out, only a person can know: it is not sent again by itself.
+    office.Send(kHello + Delivery("CUT\n"));
+    EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 0u);
+    EXPECT_EQ(office.Subjects(office.store.Folders(*office.account).Outbox()).size(), 1u);
+}
+
+TEST(SmtpJob, WhatARunThatWasEndedHasSentIsFiledAndNotSentAgain) {
+    TestContext test;
+    Office office(test);
+    office.Queue(kMail);
+    FolderTree& tree = office.store.Folders(*office.account);
+    const MessageNumber number = *tree.Outbox()->Handle()->OpenBase()->NumberAt(0);
+    IdList taken(test.files, [&] { return office.account->GetFile(DataFiles::AccountSentList); });
+    ASSERT_TRUE(taken.Add({std::to_string(number)}));
+    EXPECT_TRUE(office.transfer.Send(*office.account)); // there is no server that it could reach
+    test.mainQueue.Drain();
+    office.Finish();
+    EXPECT_EQ(office.Subjects(tree.Sent()), Subjects{"out"});
+    EXPECT_TRUE(office.Subjects(tree.Outbox()).empty());
+}
+
+}
+}
