@@ -221,7 +221,8 @@ void FolderTree::Renumber(const TMailFolder& parent) {
 
 Status FolderTree::Rename(TMailFolder& folder, std::string_view name) {
     if (folder.GetName() == name) return {};
-    if (!CanBeDeleted(folder)) return Error(ErrorKind::Refused, GetLng(Text::YouCannotDeleteADefault));
+    if (!CanBeDeleted(folder))
+        return Error(ErrorKind::Refused, "The account needs this folder under its name: " + folder.GetPath());
     if (auto checked = CheckName(*folder.parent_, name, &folder); !checked) return checked;
     const std::string oldName = folder.GetName(), oldPath = folder.GetPath();
     folder.Set(Name, std::string(name));
