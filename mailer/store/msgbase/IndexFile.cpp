@@ -143,18 +143,21 @@ Status IndexFile::ReadDirectories(const ByteFile& file) {
         const auto offsets = file.ReadExactly(offset + 16, used * 8);
         if (!offsets) return offsets.error();
         ByteReader list(*offsets);
-        for (std::uint32_t i = 0; i < used; ++i) blockOffsets_.push_back(list.U64());
+        for (std::uint32_t i = 0; i < used; ++i) {
+            const std::uint64_t block = list.U64();
+            const std::uint64_t end = blockOffsets_.empty() ? headerSize_ : blockOffsets_.back() + blockSize;
+            if (block < end || block >= *size) return Damaged("A message index lacks records");
+            blockOffsets_.push_back(block);
+            if (*size - block < blockSize) return Damaged("A message index ends before its records");
+        }
         directories_.push_back({offset, capacity, used});
         // Directories are only appended, so that one leading back is damage and no endless chain.
-        if (used < capacity || next <= offset) break;
+        if (used < capacity || next < offset + 16 + std::uint64_t{8} * capacity) break;
         offset = next;
     }
     const std::size_t needed =
         (static_cast<std::size_t>(header_.total) + header_.blockRecords - 1) / header_.blockRecords;
     if (needed > blockOffsets_.size()) return Damaged("A message index lacks records");
-    for (std::uint64_t offset : blockOffsets_)
-        if (offset < headerSize_ || *size < blockSize || offset > *size - blockSize)
-            return Damaged("A message index ends before its records");
     blocks_.resize(blockOffsets_.size());
     return {};
 }

@@ -16,6 +16,7 @@
 #include "store/msgbase/DataRecord.h"
 #include "store/msgbase/MessageListHolder.h"
 #include "store/msgbase/Selecting.h"
+#include "store/msgbase/Sending.h"
 
 namespace mailer {
 namespace {
@@ -271,6 +272,34 @@ TEST_F(MessageBaseTest, MovesOnlyWholeMessages) {
     EXPECT_EQ(target.GetCounters()->unread, 0);
     EXPECT_EQ(base.GetCounters()->live, 0);
     EXPECT_FALSE(base.CopyMessagesFrom(base, both));
+}
+
+TEST_F(MessageBaseTest, OnlyOwnMessagesBringFilesAlong) {
+    struct Help final : SendingHelp {
+        std::optional<fs::path> Find(std::string_view, bool isOurs) const override {
+            return isOurs ? std::optional(file) : std::nullopt;
+        }
+        std::vector<std::string> EntriesOfList(std::string_view) const override { return {}; }
+        fs::path file;
+    } help;
+    help.file = folder / "secret.txt";
+    ASSERT_TRUE(plain.Replace(help.file, "secret words"));
+    const std::string mail = "From: a@x\r\nTo: b@x\r\nX-JOX-FILES: secret.txt\r\n\r\ntext\r\n";
+    for (const bool isOurs : {true, false}) {
+        NewMessage message = NewMessage::FromBytes(mail);
+        message.isOurs = isOurs;
+        const MessageNumber number = *base.AddMessage(message);
+        EXPECT_EQ(TextOf(base, number), mail);
+        std::string sent;
+        StringOutput output(sent);
+        const auto form = WriteSendableForm(base, number, help, output, {.skipMissingFiles = true});
+        ASSERT_TRUE(form) << form.error().text;
+        EXPECT_THAT(form->envelope.recipients, ElementsAre("b@x"));
+        EXPECT_EQ(sent.find("secret.txt") != std::string::npos, isOurs) << sent;
+    }
+    NewMessage received = NewMessage::FromBytes(mail);
+    received.withoutLocalFiles = true;
+    EXPECT_EQ(TextOf(base, *base.AddMessage(received)), "From: a@x\r\nTo: b@x\r\n\r\ntext\r\n");
 }
 
 TEST_F(MessageBaseTest, BringsAFolderBack) {

@@ -1,0 +1,81 @@
+#include "store/msgbase/Sending.h"
+
+#include "core/Ascii.h"
+#include "message/rfc822/Message.h"
+
+namespace mailer {
+
+namespace {
+
+bool IsSMimeType(std::string_view type) {
+    return type == "application/pkcs7-mime" || type == "application/x-pkcs7-mime";
+}
+
+SendableForm KindsOf(const TRFCMessagePart& root) {
+    SendableForm form;
+    const std::string type = root.MediaType(), first = root.GetPart(0).MediaType();
+    form.hasAttachments = root.HasAttachments();
+    form.isSigned = type == "multipart/signed";
+    form.isSMime = IsSMimeType(type);
+    form.isEncrypted = type == "multipart/encrypted" || type == "application/pgp-encrypted" ||
+                       (form.isSigned && (first == "multipart/encrypted" || IsSMimeType(first)));
+    form.wantsReturnReceipt = !Trim(root.Headers().Raw("Return-Receipt-To")).empty();
+    return form;
+}
+
+}
+
+Result<SendableForm> WriteSendableForm(TUnixMsgBase& base, MessageNumber number, const SendingHelp& help,
+                                       OutputStream& output, SendableOptions options) {
+    const auto stored = base.GetMessage(number);
+    if (!stored) return stored.error();
+    const auto body = base.FindBody(number);
+    if (!body) return body.error();
+    const auto message = ParseRFCMessage(body->file, body->offset, body->size);
+    if (!message) return message.error();
+    options.isOurs = !(*stored)->Get(MessageField::IsOurs).empty();
+    auto envelope = MakeSendableMessage(*message, help, output, options);
+    if (!envelope) return envelope.error();
+    SendableForm form = KindsOf(message->Root());
+    form.envelope = std::move(*envelope);
+    return form;
+}
+
+Result<EmbeddedFiles> EmbedExternalFiles(TUnixMsgBase& base, const SendingHelp& help) {
+    std::vector<Ref<TMailMessage>> messages;
+    const auto walked = base.ForEach({}, [&](const MessageRow& row) {
+        if (!row.Text(MessageField::ExternalFiles).empty() ||
+            !row.Text(MessageField::ExternalMessages).empty())
+            messages.push_back(row.Message());
+        return true;
+    });
+    if (!walked) return walked.error();
+
+    EmbeddedFiles result;
+    for (const Ref<TMailMessage>& old : messages) {
+        std::string text;
+        StringOutput output(text);
+        const auto form = WriteSendableForm(base, old->record.number, help, output,
+                                            {.writeBcc = true, .skipMissingFiles = false});
+        if (!form) {
+            result.missing.push_back(old->Subject() + ": " + form.error().text);
+            continue;
+        }
+        NewMessage fresh = NewMessage::FromBytes(std::move(text));
+        fresh.serverId = old->Get(MessageField::ServerId);
+        fresh.flags = old->record.flags;
+        fresh.extendedFlags = old->record.extendedFlags;
+        fresh.charset = old->record.charset;
+        fresh.colour = old->record.colour;
+        fresh.memo = old->Memo();
+        fresh.tags = old->Get(MessageField::Tags);
+        fresh.received = TimeOf(old->record.received);
+        if (auto stored = base.AddMessage(fresh); !stored) return stored.error();
+        const MessageNumber number = old->record.number;
+        if (auto deleted = base.DeleteMessages({&number, 1}, true); !deleted) return deleted.error();
+        ++result.embedded;
+    }
+    return result;
+}
+
+}
