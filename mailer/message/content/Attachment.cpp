@@ -141,7 +141,11 @@ public:
         }
         return std::make_unique<LimitedInput>(std::move(*input), size_);
     }
-    Size GetSize() const override { return {size_, true}; }
+    Size GetSize() const override {
+        if (size_ != FileInput::kToEnd) return {size_, true};
+        const Size whole = whole_->GetSize();
+        return {whole.bytes - std::min(offset_, whole.bytes), whole.isExact};
+    }
 
 private:
     BodyRef whole_;

@@ -9,6 +9,7 @@
 #include "message/charsets/HeaderText.h"
 #include "message/content/ContentTypes.h"
 #include "message/content/HtmlText.h"
+#include "message/content/InlineFiles.h"
 #include "message/content/Tnef.h"
 #include "platform/File.h"
 
@@ -125,7 +126,13 @@ private:
         if (content_.isOurs && part.Headers().Has("X-Content-File")) attachment->origin = Origin::ChosenFile;
         if (IsTnef(*attachment))
             for (Ref<TAttach>& file : FilesInTnef(attachment->body)) Add(std::move(file));
+        const Ref<TAttach> added = attachment;
         Add(std::move(attachment));
+        if (!added->isBodyText || type != "text/plain" || !added->body) return;
+        std::optional<InlineFiles> inlined = FindInlineFiles(added->body);
+        if (!inlined) return;
+        added->body = inlined->text;
+        for (Ref<TAttach>& file : inlined->files) Add(std::move(file));
     }
 
     BodyRef BodyOf(const TRFCMessage& message, const TRFCMessagePart& part) const {

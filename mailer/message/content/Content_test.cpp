@@ -112,6 +112,23 @@ TEST(Content, SaysHonestlyWhatNothingHereCanOpen) {
                 ElementsAre("*text/plain Text: Hello", "application/pgp-signature s.asc: xyz"));
 }
 
+TEST(Content, TakesUuencodedFilesOutOfOldTexts) {
+    const std::string file = EncodeTransfer(TransferEncoding::Uuencode, "old", {.fileName = "x.bin"});
+    const struct {
+        std::string text;
+        std::vector<std::string> shown;
+    } cases[] = {
+        {"Hi\r\n" + file + "Bye\r\n" + file,
+         {"*text/plain Text: Hi\r\nBye", "application/octet-stream x.bin: old",
+          "application/octet-stream x.bin: old"}},
+        {"One writes\r\nbegin 644 x.bin\r\nand later\r\nend\r\n",
+         {"*text/plain Text: One writes\r\nbegin 644 x.bin\r\nand later\r\nend"}},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(Shown(*TMsgContentLoader().LoadFromMessage(ParseRFCMessage("Subject: x\r\n\r\n" + c.text))),
+                  c.shown);
+}
+
 // A file reference in a message from outside leads nowhere.
 TEST(Content, ReadsNoFileThatAMessageNames) {
     const TestFolder folder;

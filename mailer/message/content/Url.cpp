@@ -49,9 +49,9 @@ std::string WriteParameters(const Url& url, const Parameter<Url> (&table)[count]
 }
 
 std::string_view WithoutBrackets(std::string_view id) {
-    if (id.starts_with('<')) id.remove_prefix(1);
-    if (id.ends_with('>')) id.remove_suffix(1);
-    return Trim(id);
+    constexpr std::string_view kAround = "<> \t\r\n\v\f";
+    id.remove_prefix(std::min(id.find_first_not_of(kAround), id.size()));
+    return id.substr(0, id.find_last_not_of(kAround) + 1);
 }
 
 std::int32_t NumberOf(std::string_view text, std::int32_t other) {
@@ -68,6 +68,12 @@ std::string OneLine(std::string_view text) {
     for (char& c : line)
         if (static_cast<unsigned char>(c) < ' ' || c == 127) c = ' ';
     return std::string(Trim(line));
+}
+
+std::string BodyText(std::string_view text) {
+    std::string body = ReplaceAll(ReplaceAll(CleanUtf8(text), "\r\n", "\n"), "\r", "\n");
+    std::erase(body, '\0');
+    return body;
 }
 
 void AddRecipients(std::string& list, std::string_view encoded) {
@@ -99,8 +105,7 @@ std::unique_ptr<TURLContainer> ParseMailTo(std::string_view text) {
         else if (EqualNoCase(name, "subject"))
             url->subject = OneLine(PercentDecode(field));
         else if (EqualNoCase(name, "body"))
-            url->body = Join(
-                SplitLines(ReplaceAll(CleanUtf8(PercentDecode(field)), std::string_view("\0", 1), "")), "\n");
+            url->body = BodyText(PercentDecode(field));
     }
     return url;
 }

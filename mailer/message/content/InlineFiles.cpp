@@ -1,0 +1,140 @@
+#include "message/content/InlineFiles.h"
+
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/Unicode.h"
+#include "message/content/ContentTypes.h"
+
+namespace mailer {
+
+namespace {
+
+// Further ones stay in the text.
+constexpr std::size_t kMaxFiles = 100;
+
+struct Block {
+    std::string name;
+    std::uint64_t begin = 0, end = 0;
+};
+
+// The name in "begin 644 picture.jpg".
+std::string NameInBeginLine(std::string_view line) {
+    if (!line.starts_with("begin ")) return {};
+    line.remove_prefix(6);
+    const std::string_view mode = CutToken(line, ' ');
+    const bool isMode = mode.size() >= 3 && mode.size() <= 6 &&
+                        std::all_of(mode.begin(), mode.end(), [](char c) { return c >= '0' && c <= '7'; });
+    return isMode ? TextOfBytes(Trim(line)) : std::string();
+}
+
+// The first character says how many bytes the line holds. Blanks at its end may be lost.
+bool IsDataLine(std::string_view line) {
+    const std::size_t bytes = line.empty() ? 0 : static_cast<std::size_t>(line[0] - ' ') & 63;
+    return line.size() <= 1 + (bytes + 2) / 3 * 4 + 2 &&
+           std::all_of(line.begin(), line.end(), [](char c) { return c >= ' ' && c <= '`'; });
+}
+
+std::vector<Block> FindBlocks(InputStream& text) {
+    std::vector<Block> blocks;
+    TTextReader reader(text);
+    Block open;
+    std::uint64_t lineBegin = 0;
+    for (std::string line; blocks.size() < kMaxFiles && reader.ReadLine(line);
+         lineBegin = reader.Position()) {
+        if (!open.name.empty() && line == "end") {
+            open.end = reader.Position();
+            blocks.push_back(std::exchange(open, {}));
+        } else if (std::string name = NameInBeginLine(line); !name.empty()) {
+            open = {std::move(name), lineBegin, 0};
+        } else if (!open.name.empty() && !IsDataLine(line)) {
+            open = {};
+        }
+    }
+    return blocks;
+}
+
+class UuencodedBody final : public BodySource {
+public:
+    explicit UuencodedBody(BodyRef raw) : raw_(std::move(raw)) {}
+
+    Result<std::unique_ptr<InputStream>> Open() const override {
+        Result<std::unique_ptr<InputStream>> raw = raw_->Open();
+        if (!raw) return raw;
+        return std::make_unique<DecodedInput>(TransferEncoding::Uuencode, std::move(*raw));
+    }
+    Size GetSize() const override { return {raw_->GetSize().bytes * 45 / 63, false}; }
+
+private:
+    BodyRef raw_;
+};
+
+// Several bodies, one behind the other.
+class JoinedBody final : public BodySource {
+public:
+    explicit JoinedBody(std::vector<BodyRef> pieces) : pieces_(std::move(pieces)) {}
+
+    Result<std::unique_ptr<InputStream>> Open() const override { return std::make_unique<Input>(pieces_); }
+    Size GetSize() const override {
+        Size sum{0, true};
+        for (const BodyRef& piece : pieces_) {
+            const Size size = piece->GetSize();
+            sum = {sum.bytes + size.bytes, sum.isExact && size.isExact};
+        }
+        return sum;
+    }
+
+private:
+    class Input final : public InputStream {
+    public:
+        explicit Input(std::vector<BodyRef> pieces) : pieces_(std::move(pieces)) {}
+
+        Result<std::size_t> Read(char* data, std::size_t size) override {
+            for (;;) {
+                if (open_) {
+                    const Result<std::size_t> read = open_->Read(data, size);
+                    if (!read || *read > 0 || size == 0) return read;
+                }
+                if (next_ == pieces_.size()) return std::size_t{0};
+                Result<std::unique_ptr<InputStream>> piece = pieces_[next_++]->Open();
+                if (!piece) return piece.error();
+                open_ = std::move(*piece);
+            }
+        }
+
+    private:
+        std::vector<BodyRef> pieces_;
+        std::size_t next_ = 0;
+        std::unique_ptr<InputStream> open_;
+    };
+
+    std::vector<BodyRef> pieces_;
+};
+
+}
+
+std::optional<InlineFiles> FindInlineFiles(const BodyRef& text) {
+    const Result<std::unique_ptr<InputStream>> input = text->Open();
+    if (!input) return std::nullopt;
+    const std::vector<Block> blocks = FindBlocks(**input);
+    if (blocks.empty()) return std::nullopt;
+
+    InlineFiles found;
+    std::vector<BodyRef> around;
+    std::uint64_t at = 0;
+    for (const Block& block : blocks) {
+        around.push_back(BodyWithin(text, at, block.begin - at));
+        auto file = MakeRef<TAttach>(
+            std::make_shared<UuencodedBody>(BodyWithin(text, block.begin, block.end - block.begin)),
+            Origin::Received);
+        file->fileName = block.name;
+        file->contentType = ContentTypeOfFileName(block.name);
+        found.files.push_back(std::move(file));
+        at = block.end;
+    }
+    around.push_back(BodyWithin(text, at, FileInput::kToEnd));
+    found.text = std::make_shared<JoinedBody>(std::move(around));
+    return found;
+}
+
+}
