@@ -123,7 +123,7 @@ private:
         Ref<TAttach> attachment = MakeRef<TAttach>(BodyOf(message, part), Origin::Received);
         Describe(*attachment, message, part);
         attachment->contentType = type;
-        if (content_.isOurs && part.Headers().Has("X-Content-File")) attachment->origin = Origin::ChosenFile;
+        if (content_.isOurs && NamesFile(part)) attachment->origin = Origin::ChosenFile;
         if (IsTnef(*attachment))
             for (Ref<TAttach>& file : FilesInTnef(attachment->body)) Add(std::move(file));
         const Ref<TAttach> added = attachment;
@@ -135,12 +135,18 @@ private:
         for (Ref<TAttach>& file : inlined->files) Add(std::move(file));
     }
 
+    // Only records of a folder may name files of this machine: not a message that was opened from a file, nor
+    // one inside of another.
+    bool MayNameFiles() const { return help_.files && content_.folder && secureDepth_ == 0; }
+    bool NamesFile(const TRFCMessagePart& part) const {
+        return MayNameFiles() && part.Headers().Has("X-Content-File");
+    }
+
     BodyRef BodyOf(const TRFCMessage& message, const TRFCMessagePart& part) const {
         const HeaderFields fields = part.Headers();
-        if (fields.Has("X-Content-File")) {
+        if (NamesFile(part)) {
             const std::string name = DecodeHeaderText(fields.Value("X-Content-File"));
-            const auto path = help_.files ? help_.files->Find(name, content_.isOurs) : std::nullopt;
-            if (path) return BodyOfPath(*path);
+            if (const auto path = help_.files->Find(name, content_.isOurs)) return BodyOfPath(*path);
             if (part.BodySize() == 0) return nullptr;
         }
         if (content_.record.Is(MessageFlag::SomeParts) && fields.Has("X-IMAP-Size"))
@@ -225,7 +231,7 @@ private:
 
     // Files that the header names: those of messages that wait to be sent, and of older records.
     void AddListedFiles() {
-        if (!help_.files) return;
+        if (!MayNameFiles()) return;
         const HeaderFields fields = content_.message.Headers();
         for (std::size_t i = 0; i < fields.Count(); ++i) {
             const bool isMessages = EqualNoCase(fields.Name(i), "X-JOX-MESSAGES");

@@ -39,7 +39,7 @@ public:
 
 // What loading asks of the rest of the program; all may stay empty.
 struct ContentHelp {
-    std::shared_ptr<const LocalFileFinder> files; // without it, bodies that lie in files can't be read
+    std::shared_ptr<const LocalFileFinder> files; // for messages of folders whose attachments lie in files
     std::shared_ptr<SecurePartDecoder> security;  // without it, encrypted parts can't be opened
     std::shared_ptr<const RemoteParts> remote;
 };

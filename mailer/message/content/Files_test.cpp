@@ -255,37 +255,6 @@ TEST(SplitMessage, ComesTogetherAsItWas) {
 
 // ---- files beside their message
 
-TEST(DetachFiles, LeaveTheirMessageAndAreFoundAgain) {
-    const TestFolder folder;
-    const std::string text =
-        "Subject: x\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nHi\r\n"
-        "--b\r\nContent-Type: application/pdf; name=\"../a.pdf\"\r\nContent-Transfer-Encoding: "
-        "base64\r\n\r\nQUJD\r\n"
-        "--b\r\nContent-Type: text/plain; name=b.txt\r\n\r\nBBB\r\n--b--\r\n";
-    const TRFCMessage message = ParseRFCMessage(text);
-    std::vector<fs::path> files;
-    const std::string rest = Written([&](OutputStream& output) {
-        const auto detached = DetachAttachments(message, {message.GetPart(2)}, folder.Path(), output);
-        if (detached) files = *detached;
-        return detached ? Status() : Status(detached.error());
-    });
-    EXPECT_THAT(files, ElementsAre(folder / "a.pdf"));
-    EXPECT_EQ(Content(folder / "a.pdf"), "ABC");
-    EXPECT_EQ(rest.find("QUJD"), std::string::npos);
-
-    const auto load = [&](const std::vector<fs::path>& folders) {
-        std::string shown;
-        const ContentHelp help{.files = std::make_shared<AttachmentFolders>(folders, folder / "MAIL")};
-        const auto content = TMsgContentLoader({}, help).LoadFromMessage(ParseRFCMessage(rest));
-        for (const Ref<TAttach>& part : content->Parts())
-            shown += part->fileName + "=" +
-                     Written([&](OutputStream& output) { return part->WriteTo(output); }) + "|";
-        return shown;
-    };
-    EXPECT_EQ(load({folder.Path()}), "=Hi|../a.pdf=ABC|b.txt=BBB|");
-    EXPECT_TRUE(load({folder / "other"}).starts_with("=Hi|../a.pdf=error")) << load({});
-}
-
 TEST(DetachFiles, BringConvertedAttachmentsBack) {
     const TestFolder folder;
     const fs::path attachments = folder / "Attach";

@@ -4,6 +4,7 @@
 #include "message/content/AttachmentFiles.h"
 #include "message/content/ContentLoader.h"
 #include "message/content/ContentServices.h"
+#include "message/content/DetachFiles.h"
 #include "store/accounts/TestContext.h"
 
 namespace mailer {
@@ -26,10 +27,12 @@ struct StoredContent : testing::Test {
         message.isOurs = isOurs;
         return *inbox->Handle()->OpenBase()->AddMessage(message);
     }
+    ContentHelp Help() {
+        return {.files =
+                    std::make_shared<AttachmentFolders>(store.Accounts(), *account, test.context.dataFolder)};
+    }
     Ref<TMsgContent> Load(MessageNumber number) {
-        const ContentHelp help{.files = std::make_shared<AttachmentFolders>(store.Accounts(), *account,
-                                                                            test.context.dataFolder)};
-        return TMsgContentLoader({}, help).LoadFromFolder(*inbox->Handle(), number).ValueOr(nullptr);
+        return TMsgContentLoader({}, Help()).LoadFromFolder(*inbox->Handle(), number).ValueOr(nullptr);
     }
 };
 
@@ -69,6 +72,33 @@ TEST_F(StoredContent, KnowsWhoNamedAFile) {
     EXPECT_EQ(ours->Parts()[1]->origin, Origin::ChosenFile);
     EXPECT_EQ(received->Parts()[0]->origin, Origin::Received);
     for (const Ref<TAttach>& part : received->Parts()) EXPECT_NE(Bytes(*part), "mine");
+}
+
+TEST_F(StoredContent, FindsDetachedFilesAgain) {
+    const std::filesystem::path folder = account->GetAttachmentDir();
+    ASSERT_TRUE(platform::MakeFolders(folder));
+    const TRFCMessage message = ParseRFCMessage(
+        "Subject: x\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nHi\r\n"
+        "--b\r\nContent-Type: application/pdf; name=\"../a b.pdf\"\r\nContent-Transfer-Encoding: "
+        "base64\r\n\r\nQUJD\r\n"
+        "--b\r\nContent-Type: text/plain; name=b.txt\r\n\r\nBBB\r\n--b--\r\n");
+    std::string rest;
+    StringOutput output(rest);
+    const auto files = DetachAttachments(message, {message.GetPart(2)}, folder, output);
+    ASSERT_TRUE(files);
+    EXPECT_EQ(*files, std::vector{folder / "a b.pdf"});
+    EXPECT_EQ(rest.find("QUJD"), std::string::npos);
+
+    const auto read = [&](const Ref<TMsgContent>& content) {
+        std::string text;
+        for (const Ref<TAttach>& part : content->Parts()) text += part->fileName + "=" + Bytes(*part) + "|";
+        return text;
+    };
+    const MessageNumber number = Store(ReplaceAll(rest, "\r\n", "\n"));
+    EXPECT_EQ(read(Load(number)), "=Hi|../a b.pdf=ABC|b.txt=BBB|");
+    // The same message from elsewhere leads to no file.
+    EXPECT_EQ(read(TMsgContentLoader({}, Help()).LoadFromMessage(ParseRFCMessage(rest))),
+              "=Hi|../a b.pdf=|b.txt=BBB|");
 }
 
 TEST_F(StoredContent, IsFoundByItsLink) {
