@@ -71,11 +71,15 @@ Status CopyWithoutLocalFiles(const TRFCMessage& message, OutputStream& output) {
     for (std::size_t i = 0; i < message.GetPartCount(); ++i) {
         const TRFCMessagePart part = message.GetPart(i);
         const HeaderFields fields = part.Headers();
+        std::size_t cut = 0;
         for (std::size_t f = 0; f < fields.Count(); ++f) {
             if (!IsLocalField(fields.Name(f))) continue;
             if (Status status = copyTo(part.Offset() + fields.Position(f).begin); !status) return status;
             copied = part.Offset() + fields.Position(f).end;
+            ++cut;
         }
+        if (cut > 0 && cut == fields.Count() && part.BeginsMessage())
+            if (Status status = output.Write(kHarmlessField); !status) return status;
     }
     return copyTo(message.Size());
 }

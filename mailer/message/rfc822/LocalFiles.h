@@ -21,6 +21,9 @@ namespace mailer {
 bool IsLocalField(std::string_view name);
 // True when a field of the message, or of anything in it, names local files.
 bool NamesLocalFiles(const TRFCMessage& message);
+// Where a message would be left without any field, this one stands: empty lines in front of a message don't
+// count, so that its text would become its header.
+inline constexpr std::string_view kHarmlessField = "MIME-Version: 1.0\r\n";
 // The message without those fields, otherwise the same to the byte.
 Status CopyWithoutLocalFiles(const TRFCMessage& message, OutputStream& output);
 

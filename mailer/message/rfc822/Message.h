@@ -63,6 +63,8 @@ public:
     // attachment like any other.
     bool IsMultipart() const;
     bool IsMessage() const;
+    // The outermost part, and the one below an attached message.
+    bool BeginsMessage() const { return message_ && (index_ == 0 || Parent().IsMessage()); }
     bool IsAttachment() const;
     // Whether a person would say that this part, or one below it, brings files.
     bool HasAttachments() const;

@@ -33,5 +33,6 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     StringOutput output(clean);
     check(CopyWithoutLocalFiles(message, output).operator bool());
     check(NamesLocalFiles(message) || clean == bytes);
+    check(!NamesLocalFiles(ParseRFCMessage(clean)));
     return 0;
 }

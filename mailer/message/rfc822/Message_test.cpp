@@ -221,6 +221,12 @@ TEST(LocalFiles, AreCutOutOfWhatComesFromOutside) {
               "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: message/rfc822\r\n\r\n"
               "Subject: in\r\n\r\ntext\r\n\r\n--b\r\n\r\n--b--\r\n");
     EXPECT_FALSE(NamesLocalFiles(ParseRFCMessage(clean)));
+
+    // The text doesn't become the header of what is left.
+    clean.clear();
+    ASSERT_TRUE(CopyWithoutLocalFiles(
+        ParseRFCMessage("X-JOX-Files: a\r\n\r\nX-JOX-Files: /etc/passwd\r\n\r\ntext\r\n"), output));
+    EXPECT_FALSE(NamesLocalFiles(ParseRFCMessage(clean)));
 }
 
 }

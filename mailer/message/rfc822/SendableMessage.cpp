@@ -114,11 +114,11 @@ private:
 
     std::string Sender() const {
         const HeaderFields fields = root_.Headers();
-        // A report must not be answered by another one.
-        if (options_.isOurs && root_.MediaType() == "multipart/report") return {};
         for (std::string_view name : {"Resent-Sender", "Resent-From"})
             for (std::size_t i = 0; i < resentFields_; ++i)
                 if (EqualNoCase(fields.Name(i), name)) return ExtractAddress(fields.RawValue(i));
+        // A report must not be answered by another one.
+        if (options_.isOurs && root_.MediaType() == "multipart/report") return {};
         const auto firstOf = [&](AddressField field) {
             for (const TRFCAddressItem& item : fields.Addresses(field))
                 if (!item.localPart.empty()) return item.GetAddress();
