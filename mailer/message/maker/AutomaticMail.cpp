@@ -54,7 +54,10 @@ std::optional<ReadingRequest> FindReadingRequest(const TRFCMessage& message) {
 
     ReadingRequest request;
     for (std::string_view name : {"Disposition-Notification-To", "X-Confirm-Reading-To"})
-        if (request.recipients.empty()) request.recipients.Parse(fields.Value(name));
+        if (request.recipients.empty())
+            // Without a domain it may name a list or a file of the user.
+            for (const TRFCAddressItem& item : TRFCAddressList(fields.Value(name)))
+                if (!item.domain.empty()) request.recipients.Add(item);
     if (request.recipients.empty()) return std::nullopt;
     const std::string sender = ExtractAddress(fields.Value("Return-Path"));
     request.needsConsent = request.recipients.size() > 1 || !MayAnswerAutomatically(message) ||

@@ -95,7 +95,8 @@ TMsgMakerTextPart::TMsgMakerTextPart(std::string_view text, std::string contentT
 }
 
 Status TMsgMakerTextPart::Prepare(const PartStyle& style) {
-    const Charset* charset = style.charset;
+    // HTML names its charset inside too, where nothing changes it.
+    const Charset* charset = contentType_ == "text/html" ? &Utf8Charset() : style.charset;
     std::optional<std::string> raw;
     if (charset->IsAsciiCompatible()) raw = charset->Encode(text_);
     if (!raw) {

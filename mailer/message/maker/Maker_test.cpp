@@ -288,6 +288,7 @@ TEST_F(Maker, ConfirmsReadingOnlyToWhoAskedForIt) {
         return status ? WriteAll(maker) : "";
     };
     EXPECT_EQ(confirm("", false), "");
+    EXPECT_EQ(confirm("Disposition-Notification-To: /etc/aliases <FILE>\r\n", false), "");
     EXPECT_EQ(confirm("Disposition-Notification-To: other@x.y\r\n", true), "");
     EXPECT_EQ(confirm("Disposition-Notification-To: bob@x.y\r\nAuto-Submitted: auto-replied\r\n", true), "");
     EXPECT_NE(confirm("Disposition-Notification-To: other@x.y\r\n", false), "");

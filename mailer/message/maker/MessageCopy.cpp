@@ -130,6 +130,7 @@ std::string MessageCopy::HeaderOf(const TRFCMessagePart& part, const FieldFilter
     if (isEmptied) header += "Content-Type: text/plain\r\n";
     if (encoding != encoded_.end())
         header += "Content-Transfer-Encoding: " + std::string(NameOf(encoding->second)) + "\r\n";
+    if (header.empty() && part.BeginsMessage()) header = kHarmlessField;
     return header;
 }
 
