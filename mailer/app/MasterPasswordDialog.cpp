@@ -12,13 +12,11 @@
 #include <QVBoxLayout>
 
 #include "core/Ascii.h"
-#include "core/Texts.h"
+#include "ui/controls/Lng.h"
 
 namespace mailer {
 
 namespace {
-
-QString Lng(auto text) { return QString::fromStdString(GetLng(text)); }
 
 QLabel* MakeText(const QString& text, const char* name) {
     auto* label = new QLabel(text);
@@ -30,8 +28,12 @@ QLabel* MakeText(const QString& text, const char* name) {
 
 }
 
-MasterPasswordDialog::MasterPasswordDialog(const crypto::PasswordToken& token, QWidget* parent)
-    : QDialog(parent), token_(token), isNew_(!token.Exists()) {
+MasterPasswordDialog::MasterPasswordDialog(const crypto::PasswordToken& token, Purpose purpose,
+                                           QWidget* parent)
+    : QDialog(parent),
+      token_(token),
+      changes_(purpose == Purpose::Change),
+      isNew_(changes_ || !token.Exists()) {
     setObjectName("MasterPasswordDialog");
     setWindowTitle(Lng(Text::VeloraMasterPassword));
 
@@ -39,33 +41,38 @@ MasterPasswordDialog::MasterPasswordDialog(const crypto::PasswordToken& token, Q
     const int size = style()->pixelMetric(QStyle::PM_LargeIconSize);
     icon->setPixmap(QIcon::fromTheme("dialog-password").pixmap(size, size));
 
-    password_ = new QLineEdit;
-    password_->setObjectName("ePassword");
-    password_->setEchoMode(QLineEdit::Password);
+    auto* fields = new QFormLayout;
+    const auto addField = [&](NamedText caption, const char* name) {
+        auto* field = new QLineEdit;
+        field->setObjectName(name);
+        field->setEchoMode(QLineEdit::Password);
+        fields->addRow(Lng(caption), field);
+        connect(field, &QLineEdit::textChanged, this, &MasterPasswordDialog::CheckFields);
+        return field;
+    };
+    if (changes_) old_ = addField(NamedText::MasterPasswordOld, "eOld");
+    password_ =
+        addField(changes_ ? NamedText::MasterPasswordNewField : NamedText::MasterPasswordField, "ePassword");
+    if (isNew_) repeated_ = addField(NamedText::MasterPasswordRepeat, "eRepeated");
     message_ = MakeText({}, "lMessage");
     auto* show = new QCheckBox(Lng(NamedText::MasterPasswordShow));
     show->setObjectName("cbShow");
 
-    auto* fields = new QFormLayout;
-    fields->addRow(Lng(NamedText::MasterPasswordField), password_);
-    if (isNew_) {
-        repeated_ = new QLineEdit;
-        repeated_->setObjectName("eRepeated");
-        repeated_->setEchoMode(QLineEdit::Password);
-        fields->addRow(Lng(NamedText::MasterPasswordRepeat), repeated_);
-    }
     fields->addRow(QString(), show);
 
     auto* buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
-    confirm_ = buttons->addButton(
-        isNew_ ? Lng(NamedText::MasterPasswordCreate) : Lng(NamedText::MasterPasswordUnlock),
-        QDialogButtonBox::AcceptRole);
+    confirm_ = buttons->addButton(Lng(changes_ ? NamedText::MasterPasswordChange
+                                      : isNew_ ? NamedText::MasterPasswordCreate
+                                               : NamedText::MasterPasswordUnlock),
+                                  QDialogButtonBox::AcceptRole);
     confirm_->setObjectName("bConfirm");
 
     auto* texts = new QVBoxLayout;
     texts->addWidget(MakeText(
         isNew_ ? Lng(Text::PleaseSetTheNewMaster) + "." : Lng(NamedText::MasterPasswordAsk), "lPrompt"));
-    if (isNew_) texts->addWidget(MakeText(Lng(NamedText::MasterPasswordNewHint), "lHint"));
+    if (isNew_)
+        texts->addWidget(MakeText(
+            Lng(changes_ ? NamedText::MasterPasswordChangeHint : NamedText::MasterPasswordNewHint), "lHint"));
     texts->addSpacing(6);
     texts->addLayout(fields);
     texts->addWidget(message_);
@@ -80,15 +87,13 @@ MasterPasswordDialog::MasterPasswordDialog(const crypto::PasswordToken& token, Q
     confirm_->setDefault(true); // counts only inside the dialog
 
     connect(show, &QCheckBox::toggled, this, [this](bool plain) {
-        for (QLineEdit* field : {password_, repeated_})
+        for (QLineEdit* field : {old_, password_, repeated_})
             if (field) field->setEchoMode(plain ? QLineEdit::Normal : QLineEdit::Password);
     });
-    connect(password_, &QLineEdit::textChanged, this, &MasterPasswordDialog::CheckFields);
-    if (repeated_) connect(repeated_, &QLineEdit::textChanged, this, &MasterPasswordDialog::CheckFields);
     connect(buttons, &QDialogButtonBox::accepted, this, &MasterPasswordDialog::Try);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
     CheckFields();
-    password_->setFocus();
+    (old_ ? old_ : password_)->setFocus();
 }
 
 void MasterPasswordDialog::CheckFields() {
@@ -96,25 +101,35 @@ void MasterPasswordDialog::CheckFields() {
     // Nothing is said against what is still being typed.
     const bool typing = differ && password_->text().startsWith(repeated_->text());
     message_->setText(differ && !typing ? Lng(NamedText::MasterPasswordDiffer) : QString());
-    confirm_->setEnabled(!password_->text().isEmpty() && !differ);
+    confirm_->setEnabled(!password_->text().isEmpty() && !differ && !(old_ && old_->text().isEmpty()));
+}
+
+Status MasterPasswordDialog::Open(std::string& password) {
+    if (changes_) {
+        std::string old = old_->text().toStdString();
+        const Status changed = token_.ChangePassword(old, password);
+        Wipe(old);
+        return changed;
+    }
+    auto key = isNew_ ? token_.Create(password) : token_.Open(password);
+    if (!key) return key.error();
+    key_ = std::move(*key);
+    return {};
 }
 
 void MasterPasswordDialog::Try() {
     std::string password = password_->text().toStdString();
     QApplication::setOverrideCursor(Qt::WaitCursor);
-    auto key = isNew_ ? token_.Create(password) : token_.Open(password);
+    const Status done = Open(password);
     QApplication::restoreOverrideCursor();
     Wipe(password);
-    if (key) {
-        key_ = std::move(*key);
-        accept();
-        return;
-    }
-    message_->setText(key.error().kind == ErrorKind::WrongKey  ? Lng(NamedText::MasterPasswordWrong)
-                      : key.error().kind == ErrorKind::Damaged ? Lng(NamedText::MasterPasswordDamaged)
-                                                               : QString::fromStdString(key.error().text));
-    password_->selectAll();
-    password_->setFocus();
+    if (done) return accept();
+    message_->setText(done.error().kind == ErrorKind::WrongKey  ? Lng(NamedText::MasterPasswordWrong)
+                      : done.error().kind == ErrorKind::Damaged ? Lng(NamedText::MasterPasswordDamaged)
+                                                                : QString::fromStdString(done.error().text));
+    QLineEdit* wrong = old_ ? old_ : password_;
+    wrong->selectAll();
+    wrong->setFocus();
 }
 
 }

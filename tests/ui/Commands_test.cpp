@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "app/MailerForm.h"
 #include "resources/definitions/Definitions.h"
 
 namespace mailer {
@@ -9,7 +10,7 @@ namespace {
 // The commands of each collection, as the window that owns it carries them out: IdsOf(MainWindow::kCommands).
 // A window that is built adds its table here.
 std::map<NameId, std::vector<NameId>> CommandsOfWindows() {
-    return {{"MailerForm"_id, {}}, {"MsgCtl"_id, {}}, {"ViewFrame"_id, {}}};
+    return {{"MailerForm"_id, TMailerForm::CommandIds()}, {"MsgCtl"_id, {}}, {"ViewFrame"_id, {}}};
 }
 
 TEST(Commands, AreDeclaredAndCarriedOut) {

@@ -103,8 +103,7 @@ bool ReceiveLines(int socket, std::vector<std::string>& lines) {
 
 }
 
-SingleInstance::SingleInstance(const fs::path& dataFolder)
-    : lockFile_(dataFolder / "instance.lock") {
+SingleInstance::SingleInstance(const fs::path& dataFolder) : lockFile_(dataFolder / "instance.lock") {
     std::error_code ignored;
     const std::string name = fs::weakly_canonical(dataFolder, ignored).string();
     const fs::path folder = SocketFolder();

@@ -59,7 +59,10 @@ StartOptions ReadStartOptions(const std::vector<std::string>& parameters) {
         options.logResolver |= is(text, "/LOGIPRESOLVER");
         options.pop3ForceTop |= is(text, "/POP3FORCETOP");
         options.removeAllPlugins |= is(text, "/REMOVE_ALL_PLUGINS");
-        if (!is(text, "/NOLOGO")) options.lines.push_back(parameter);
+        const bool isPassword = is(text, "/PASSWORD_FD:");
+        if (isPassword) options.passwordDescriptor = Number(text.substr(13));
+        // The running program has no use for these.
+        if (!is(text, "/NOLOGO") && !isPassword) options.lines.push_back(parameter);
     }
     if (options.lines.empty()) options.lines.push_back("/ACTIVATE");
     return options;

@@ -11,7 +11,7 @@ namespace mailer {
 // What must be known before anything else exists. A switch is present when a parameter begins with it, in any
 // letter case; everything else on the command line is work for the running program.
 struct StartOptions {
-    std::string instanceSuffix; // "/REG:name": a program beside the first, with data of its own
+    std::string instanceSuffix;         // "/REG:name": a program beside the first, with data of its own
     std::chrono::milliseconds delay{0}; // "/DELAY[:ms]"
     std::optional<int> language;        // "/LNG=nn" or "-LNG=nn"
     std::string hashList;               // "/CALCHASH:mask;...;output"
@@ -22,6 +22,9 @@ struct StartOptions {
     bool logResolver = false;           // "/LOGIPRESOLVER"
     bool pop3ForceTop = false;          // "/POP3FORCETOP"
     bool removeAllPlugins = false;      // "/REMOVE_ALL_PLUGINS"
+    // "/PASSWORD_FD:n": the master password is the first line that this descriptor gives. So scripts hand it
+    // over where no list of processes shows it.
+    std::optional<int> passwordDescriptor;
 
     // The parameters as a running program gets them, one line each; "/ACTIVATE" when there are none.
     std::vector<std::string> lines;

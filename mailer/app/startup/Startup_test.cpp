@@ -43,7 +43,7 @@ TEST(StartOptions, ReadsSwitchesInAnyCase) {
     EXPECT_EQ(options.delay, 1000ms);
     EXPECT_TRUE(options.minimised && options.exitWhenIdle && options.noLogo);
     EXPECT_EQ(options.lines.size(), 5u);
-    EXPECT_EQ(ReadStartOptions({"/NOLOGO"}).lines, std::vector<std::string>{"/ACTIVATE"});
+    EXPECT_EQ(ReadStartOptions({"/NOLOGO", "/password_fd:3"}).lines, std::vector<std::string>{"/ACTIVATE"});
     EXPECT_EQ(LanguageNumber("de_AT.UTF-8"), 8);
     EXPECT_EQ(LanguageNumber("en_GB"), 0);
     EXPECT_EQ(LanguageNumber("C"), 41);

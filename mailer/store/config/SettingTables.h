@@ -174,7 +174,7 @@ inline constexpr Setting kPreferences[] = {
     {"DTForce24HourTime", true},
     Setting::WideText("DTCustomTimeFormat", "H:mm"),
     {"Show header", true},
-    {"Show Log", false},
+    {"Show Log", true}, // the status bar
     {"View text", 0},
     {"Menu Navigator", true},
     {"WarnUnsentOnExit", true},

@@ -35,11 +35,11 @@ std::optional<UserCharset::Map> ReadMap(const TConfigStorageIni& storage, std::s
 
 }
 
-Workplace::Workplace(StoredFiles& plainFiles, fs::path globalIni)
-    : plainFiles_(plainFiles), globalIni_(std::move(globalIni)) {}
+Workplace::Workplace(StoredFiles& plainFiles, fs::path globalIni, fs::path usualFolder)
+    : plainFiles_(plainFiles), globalIni_(std::move(globalIni)), usualFolder_(std::move(usualFolder)) {}
 
 Status Workplace::LoadStartup() {
-    const PathMacros macros(DefaultDataFolder()); // no setting of this group needs the chosen one
+    const PathMacros macros(usualFolder_); // no setting of this group needs the chosen one
     TConfigStorageIni storage(plainFiles_, globalIni_, macros);
     settings_.Load(storage, Startup | Environment);
     hasOldMessageBases_ =
@@ -83,7 +83,7 @@ Status Workplace::Store(StoredFiles& files, const Screen& screen) {
 
 fs::path Workplace::GetDataFolder() const {
     const std::string chosen = settings_.Get<"Working Directory">();
-    return chosen.empty() ? DefaultDataFolder() : fs::path(chosen);
+    return chosen.empty() ? usualFolder_ : fs::path(chosen);
 }
 
 Status Workplace::PrepareDataFolder() const {

@@ -18,7 +18,9 @@ namespace mailer {
 //     workplace.Store(files, screen);        // at the end, and after a dialog
 class Workplace {
 public:
-    Workplace(StoredFiles& plainFiles, std::filesystem::path globalIni);
+    // The data folder is `usualFolder` unless the user chose another one.
+    Workplace(StoredFiles& plainFiles, std::filesystem::path globalIni,
+              std::filesystem::path usualFolder = DefaultDataFolder());
 
     Settings& GetSettings() { return settings_; }
     const Settings& GetSettings() const { return settings_; }
@@ -48,7 +50,7 @@ private:
     void ChooseKeyFiles();
 
     StoredFiles& plainFiles_;
-    const std::filesystem::path globalIni_;
+    const std::filesystem::path globalIni_, usualFolder_;
     Settings settings_;
     bool hasOldMessageBases_ = false;
 };

@@ -64,7 +64,8 @@ void ApplyTheme(const std::string& name) {
     static const QString kDesktopStyle = QApplication::style()->name();
     const bool isOwn = name == "Light" || name == "Dark";
     // The desktop's own style may paint with colours of its own.
-    QApplication::setStyle(isOwn ? new FlatBars : QStyleFactory::create(kDesktopStyle));
+    const bool isFusion = kDesktopStyle.compare(QStringLiteral("fusion"), Qt::CaseInsensitive) == 0;
+    QApplication::setStyle(isOwn || isFusion ? new FlatBars : QStyleFactory::create(kDesktopStyle));
     QApplication::setPalette(isOwn ? PaletteOf(name == "Dark" ? kDark : kLight) : QPalette());
 }
 

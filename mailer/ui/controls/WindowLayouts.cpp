@@ -37,12 +37,18 @@ std::string DockOf(Qt::ToolBarArea area) {
     return {};
 }
 
-// A submenu without anything to choose is not worth opening.
+// A submenu without anything to choose is not worth opening, however deep it goes. What a submenu shows is
+// decided by its entries, since it may have been hidden while it had none.
 bool HasEntries(const QMenu& menu) {
     const auto actions = menu.actions();
-    return std::any_of(actions.begin(), actions.end(),
-                       [](const QAction* action) { return action->isVisible() && !action->isSeparator(); });
+    return std::any_of(actions.begin(), actions.end(), [](const QAction* action) {
+        if (action->isSeparator()) return false;
+        return action->menu() ? HasEntries(*action->menu()) : action->isVisible();
+    });
 }
+
+constexpr char kSpace[] = "space";     // the name of a part of a toolbar that shows nothing
+constexpr char kClicked[] = "clicked"; // marks a submenu's action that does something itself
 
 // Captions as they were before they got accelerators.
 constexpr char kCaption[] = "caption";
@@ -80,6 +86,8 @@ WindowLayouts::WindowLayouts(TGUIController& controller, NameId id, QWidget* win
     placesTimer_.setSingleShot(true);
     placesTimer_.setInterval(kPlacesDelay);
     connect(&placesTimer_, &QTimer::timeout, this, &WindowLayouts::RecordPlaces);
+    tidyTimer_.setSingleShot(true);
+    connect(&tidyTimer_, &QTimer::timeout, this, &WindowLayouts::Tidy);
 }
 
 // The window goes too, and its widgets with it.
@@ -141,6 +149,7 @@ void WindowLayouts::Build() {
         }
     }
     PutBarsInPlace();
+    Tidy();
     auto* separator = new QAction(toolBarsMenu_);
     separator->setSeparator(true);
     toolBarsMenu_->addAction(separator);
@@ -177,10 +186,6 @@ void WindowLayouts::BeforeShow(QMenu* menu) {
             const auto follows = std::find_if(submenus_.begin(), submenus_.end(),
                                               [&](const auto& entry) { return entry.first == submenu; });
             const bool allowed = follows == submenus_.end() || follows->second->IsVisible();
-            // What its own submenus show decides whether there is anything in it.
-            for (QAction* inner : submenu->actions())
-                if (inner->menu() && inner->menu() != toolBarsMenu_)
-                    inner->setVisible(HasEntries(*inner->menu()));
             action->setVisible(allowed && HasEntries(*submenu));
         }
     AccelerateActions(menu->actions());
@@ -211,9 +216,7 @@ void WindowLayouts::BuildMenuBar(const TPropertyLayout& layout, const BarPlaceme
     created_.push_back(bar);
     AddNodes(bar, BarKind::Menu, layout.nodes);
     BuildShortcuts(layout.nodes, window_);
-    for (QAction* action : bar->actions())
-        if (action->menu()) action->setVisible(HasEntries(*action->menu()));
-    AccelerateActions(bar->actions());
+    menuBar_ = bar;
 }
 
 void WindowLayouts::BuildToolBar(const TPropertyLayout& layout, const TLayoutCollection::Entry& entry) {
@@ -284,6 +287,7 @@ void WindowLayouts::AddNodes(QWidget* bar, BarKind kind, const std::vector<Layou
         } else if (node.kind == LayoutNode::Kind::Tab && kind == BarKind::ToolBar) {
             auto* space = new QWidget;
             space->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+            space->setObjectName(QLatin1String(kSpace));
             static_cast<QToolBar*>(bar)->addWidget(space);
         } else if (node.kind == LayoutNode::Kind::System) {
             if (node.reference.item == "TOOLBAR_MENU"_id) bar->addAction(toolBarsMenu_->menuAction());
@@ -323,6 +327,7 @@ void WindowLayouts::AddSubmenu(QWidget* bar, BarKind kind, const LayoutNode& nod
     AddNodes(menu, BarKind::Menu, node.children);
     bar->addAction(menu->menuAction());
     menu->menuAction()->setVisible(!item.attributes.hidden);
+    menu->menuAction()->setProperty(kClicked, clicks && kind == BarKind::ToolBar);
     if (property) {
         submenus_.emplace_back(menu, property);
         ShowState(menu, *property);
@@ -355,7 +360,8 @@ void WindowLayouts::AddControl(QWidget* bar, const BoundItem& item) {
 
 void WindowLayouts::ShowState(QMenu* menu, const TProperty& property) {
     menu->menuAction()->setEnabled(property.IsEnabled());
-    menu->menuAction()->setVisible(property.IsVisible() && HasEntries(*menu));
+    const bool isClicked = menu->menuAction()->property(kClicked).toBool();
+    menu->menuAction()->setVisible(property.IsVisible() && (isClicked || HasEntries(*menu)));
 }
 
 void WindowLayouts::PropertyChanged(TProperty& property, NameId) {
@@ -364,6 +370,7 @@ void WindowLayouts::PropertyChanged(TProperty& property, NameId) {
 }
 
 void WindowLayouts::PropertyStateChanged(TProperty& property, StateChange change) {
+    if (change == StateChange::Visible || change == StateChange::List) tidyTimer_.start(0);
     for (const auto& [menu, followed] : submenus_)
         if (followed == &property) ShowState(menu, property);
     for (PropertyItem* item : std::vector(items_)) {
@@ -419,6 +426,45 @@ void WindowLayouts::PutBarsInPlace() {
     placesTimer_.start();
 }
 
+void WindowLayouts::Tidy() {
+    if (menuBar_) {
+        for (QAction* action : menuBar_->actions())
+            if (action->menu()) action->setVisible(HasEntries(*action->menu()));
+        AccelerateActions(menuBar_->actions());
+    }
+    for (Bar& bar : bars_)
+        if (bar.widget) TidyBar(bar);
+}
+
+// A bar shows no submenu without entries and no line beside nothing. One without anything to show stays away,
+// whether the user wants to see it or not.
+void WindowLayouts::TidyBar(Bar& bar) {
+    QAction* line = nullptr; // waits for something to stand behind it
+    bool hasBefore = false;
+    const bool wasEmpty = std::exchange(bar.isEmpty, true);
+    for (QAction* action : bar.widget->actions()) {
+        const QWidget* widget = bar.widget->widgetForAction(action);
+        if (action->isSeparator()) {
+            action->setVisible(false);
+            line = hasBefore ? action : nullptr;
+        } else if (widget && widget->objectName() == QLatin1String(kSpace)) {
+            line = nullptr;
+            hasBefore = false;
+        } else {
+            const auto* button = qobject_cast<const QToolButton*>(widget);
+            const bool onlyOpens = button && button->popupMode() == QToolButton::InstantPopup;
+            if (action->menu() && onlyOpens) action->setVisible(HasEntries(*action->menu()));
+            if (!action->isVisible()) continue;
+            if (line) line->setVisible(true);
+            line = nullptr;
+            hasBefore = true;
+            bar.isEmpty = false;
+        }
+    }
+    bar.widget->toggleViewAction()->setVisible(!bar.isEmpty);
+    if (bar.isEmpty != wasEmpty) bar.widget->setVisible(!bar.isEmpty && !bar.placement.hidden);
+}
+
 bool WindowLayouts::eventFilter(QObject*, QEvent* event) {
     switch (event->type()) {
         case QEvent::Move:
@@ -442,13 +488,13 @@ void WindowLayouts::RecordPlaces() {
     std::vector<BarPlacement> places;
     for (const Bar& bar : bars_) {
         BarPlacement place = bar.placement;
-        place.hidden = bar.widget->isHidden();
+        if (!bar.isEmpty) place.hidden = bar.widget->isHidden();
         place.floating = bar.widget->isFloating();
         if (const std::string dock = DockOf(main->toolBarArea(bar.widget)); !dock.empty()) place.dock = dock;
         if (place.floating) {
             place.left = bar.widget->x();
             place.top = bar.widget->y();
-        } else if (!place.hidden) {
+        } else if (!bar.widget->isHidden()) {
             const bool upright = bar.widget->orientation() == Qt::Vertical;
             const auto rowAndPosition = [&](const QWidget* widget) {
                 return upright ? std::pair(widget->x(), widget->y()) : std::pair(widget->y(), widget->x());

@@ -45,6 +45,7 @@ private:
         QPointer<QToolBar> widget;
         TLayoutCollection::Entry entry;
         BarPlacement placement;
+        bool isEmpty = false;
     };
 
     TProperty* FindProperty(const ItemReference& reference) const;
@@ -66,6 +67,8 @@ private:
     void ShowState(QMenu* menu, const TProperty& property);
 
     void PutBarsInPlace();
+    void Tidy();
+    void TidyBar(Bar& bar);
     void RecordPlaces();
 
     TGUIController& controller_;
@@ -79,7 +82,8 @@ private:
     std::map<NameId, QMenu*> popups_;
     std::vector<Bar> bars_;
     QMenu* toolBarsMenu_ = nullptr;
-    QTimer placesTimer_;
+    QPointer<QMenuBar> menuBar_;
+    QTimer placesTimer_, tidyTimer_;
     bool placesKnown_ = false;
 };
 

@@ -1,0 +1,59 @@
+#include "app/EmptyPane.h"
+
+#include <QLabel>
+#include <QPainter>
+#include <QStackedLayout>
+#include <QVBoxLayout>
+
+#include "ui/controls/Glyphs.h"
+
+namespace mailer {
+namespace {
+
+// A large, pale glyph that follows the colours of the window.
+class Emblem final : public QWidget {
+public:
+    explicit Emblem(const char* glyph) : glyph_(glyph) { setFixedSize(56, 56); }
+
+protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        painter.setOpacity(0.35);
+        Glyph(glyph_).paint(&painter, rect());
+    }
+
+private:
+    const char* const glyph_;
+};
+
+}
+
+EmptyPane::EmptyPane(const char* name, const char* glyph, const QString& text)
+    : layout_(new QStackedLayout(this)) {
+    setObjectName(QString::fromLatin1(name));
+    setBackgroundRole(QPalette::Base);
+    setAutoFillBackground(true);
+
+    auto* label = new QLabel(text);
+    label->setObjectName(QStringLiteral("lEmpty"));
+    label->setAlignment(Qt::AlignCenter);
+    label->setWordWrap(true);
+    label->setForegroundRole(QPalette::PlaceholderText);
+    auto* page = new QWidget;
+    auto* lines = new QVBoxLayout(page);
+    lines->addStretch(2);
+    lines->addWidget(new Emblem(glyph), 0, Qt::AlignHCenter);
+    lines->addWidget(label);
+    lines->addStretch(3);
+    layout_->addWidget(page);
+}
+
+void EmptyPane::SetContent(QWidget* content) {
+    delete content_;
+    content_ = content;
+    if (!content) return;
+    layout_->setCurrentIndex(layout_->addWidget(content));
+    setFocusProxy(content);
+}
+
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <QFrame>
+
+class QStackedLayout;
+
+namespace mailer {
+
+// A part of a window that says what belongs there, until it has content.
+class EmptyPane final : public QFrame {
+public:
+    // Both are looked up by name: a glyph and a text for people.
+    EmptyPane(const char* name, const char* glyph, const QString& text);
+
+    // Takes the widget over, in the place of an earlier one; nullptr makes the pane empty again.
+    void SetContent(QWidget* content);
+    QWidget* Content() const { return content_; }
+
+private:
+    QStackedLayout* layout_;
+    QWidget* content_ = nullptr;
+};
+
+}

@@ -1,0 +1,179 @@
+#include "app/MailerForm.h"
+
+#include <QCloseEvent>
+#include <QMenu>
+#include <QPointer>
+#include <QScreen>
+
+#include "app/AboutWindow.h"
+#include "app/Application.h"
+#include "app/EmptyPane.h"
+#include "app/MainStatusBar.h"
+#include "app/MasterPasswordDialog.h"
+#include "app/PaneLayout.h"
+#include "core/Product.h"
+#include "ui/controls/Glyphs.h"
+#include "ui/controls/Lng.h"
+#include "ui/controls/Themes.h"
+#include "ui/dialogs/FormPlacement.h"
+
+namespace mailer {
+namespace {
+
+constexpr QSize kSmallest(200, 150);
+constexpr int kWideScreen = 1024; // has room for the folders beside list and message
+constexpr int kWideWay = 2;
+constexpr int kMargin = 20; // of a first window to the edges of the screen
+constexpr QSize kLargestFirst(1480, 940);
+
+}
+
+TMailerForm::TMailerForm(Application& application)
+    : application_(application),
+      commands_(application.Definitions().CreateInstance("MailerForm"_id)),
+      listCommands_(application.Definitions().CreateInstance("MsgCtl"_id)),
+      viewerCommands_(application.Definitions().CreateInstance("ViewFrame"_id)),
+      folders_(new EmptyPane("ffFolders", "view_list_tree", Lng(NamedText::EmptyFolders))),
+      list_(new EmptyPane("LFrame", "mail_message", Lng(NamedText::EmptyList))),
+      viewer_(new EmptyPane("VFrame", "mail_read", Lng(NamedText::EmptyViewer))),
+      panes_(new PaneLayout(folders_, list_, viewer_)),
+      statusBar_(new MainStatusBar) {
+    setObjectName(QStringLiteral("MailerForm"));
+    setWindowTitle(QString::fromUtf8(kProductName.data(), kProductName.size()));
+    setMinimumSize(kSmallest);
+    setCentralWidget(panes_);
+    setStatusBar(statusBar_);
+
+    const Settings& settings = application_.GetSettings();
+    panes_->Arrange(settings.Get<"Split mode">());
+    panes_->ShowViewer(settings.Get<"Show Autoview">());
+    statusBar_->setVisible(settings.Get<"Show Log">());
+    commands_->SetInt("WinSplitMode"_id, panes_->Arrangement());
+    commands_->SetBool("ViewMsgAuto"_id, settings.Get<"Show Autoview">());
+    commands_->SetBool("ViewStatusBar"_id, settings.Get<"Show Log">());
+    commands_->AddDynamicProvider("QueryThemeList"_id, this);
+    const auto& themes = ThemeNames();
+    const auto theme = std::ranges::find(themes, application_.Definitions().User().theme);
+    commands_->SetInt("ThemeSwitcher"_id, theme == themes.end() ? 0 : theme - themes.begin());
+    runner_ = std::make_unique<CommandRunner<TMailerForm>>(*this, *commands_, kCommands);
+
+    application_.Controller().ApplyLayoutCollection(
+        "MailerForm"_id, this, {commands_.get(), listCommands_.get(), viewerCommands_.get()});
+    connect(statusBar_, &MainStatusBar::ProtectionClicked, this,
+            [this] { commands_->FindProperty("ChangeMasterPassword"_id)->Fire(); });
+    events_ =
+        WatchEvents({}, [queue = &application_.MainQueue(), window = QPointer(this)](const auto& event) {
+            queue->Post([window, event] {
+                if (window) window->statusBar_->ShowEvent(event);
+            });
+        });
+}
+
+TMailerForm::~TMailerForm() = default;
+
+void TMailerForm::Open(bool minimised) {
+    RestorePlace();
+    if (minimised) setWindowState(windowState() | Qt::WindowMinimized);
+    show();
+}
+
+void TMailerForm::Activate() {
+    setWindowState(windowState() & ~Qt::WindowMinimized);
+    show();
+    raise();
+    activateWindow();
+}
+
+void TMailerForm::RestorePlace() {
+    Settings& settings = application_.GetSettings();
+    const QRect place(settings.Get<"Left">(), settings.Get<"Top">(), settings.Get<"Width">(),
+                      settings.Get<"Height">());
+    const bool isKnown = settings.Get<"Left">() != setting_tables::kUnset &&
+                         settings.Get<"Top">() != setting_tables::kUnset && place.width() > 0 &&
+                         place.height() > 0;
+    if (isKnown) {
+        PlaceFormOnScreen(*this, place);
+        panes_->FromRecord(settings.Get<"Panel layout">().bytes);
+        if (settings.Get<"Zoomed">()) setWindowState(windowState() | Qt::WindowMaximized);
+        return;
+    }
+    const QRect desk = screen()->availableGeometry();
+    QRect first(QPoint(), (desk.size() - QSize(2 * kMargin, 2 * kMargin)).boundedTo(kLargestFirst));
+    first.moveCenter(desk.center());
+    setGeometry(first);
+    if (desk.width() > kWideScreen) commands_->SetInt("WinSplitMode"_id, kWideWay);
+}
+
+void TMailerForm::StorePlace() const {
+    Settings& settings = application_.GetSettings();
+    const bool isNormal =
+        !(windowState() & (Qt::WindowMaximized | Qt::WindowMinimized | Qt::WindowFullScreen));
+    settings.Set<"Zoomed">(isMaximized());
+    settings.Set<"Panel layout">(Binary{panes_->ToRecord()});
+    const QRect place = isNormal ? QRect(pos(), size()) : normalGeometry();
+    if (place.isEmpty()) return;
+    settings.Set<"Left">(place.x());
+    settings.Set<"Top">(place.y());
+    settings.Set<"Width">(place.width());
+    settings.Set<"Height">(place.height());
+}
+
+void TMailerForm::closeEvent(QCloseEvent* event) {
+    StorePlace();
+    event->accept();
+    emit Closed();
+}
+
+void TMailerForm::ShowConnections() {
+    for (const auto& job : application_.Connections().Jobs()) {
+        if (!job->IsBusy()) continue;
+        const auto status = job->GetStatus();
+        return statusBar_->ShowActivity(Glyph("network_connect"),
+                                        QString::fromStdString(job->AccountName() + ": " + status.text));
+    }
+}
+
+std::vector<DynamicItem> TMailerForm::Items(NameId query) {
+    std::vector<DynamicItem> items;
+    constexpr NamedText kCaptions[] = {NamedText::ThemeDesktop, NamedText::ThemeLight, NamedText::ThemeDark};
+    if (query == "QueryThemeList"_id)
+        for (std::size_t i = 0; i < ThemeNames().size(); ++i)
+            items.push_back({.value = static_cast<PropertyValue>(i), .caption = GetLng(kCaptions[i])});
+    return items;
+}
+
+// --- Commands
+
+void TMailerForm::ChangeMasterPassword(TProperty&) {
+    MasterPasswordDialog dialog(application_.Token(), MasterPasswordDialog::Purpose::Change, this);
+    if (dialog.exec() == QDialog::Accepted) ShowMessage(this, Lng(NamedText::MasterPasswordChanged));
+}
+
+void TMailerForm::ChooseTheme(TProperty& theme) {
+    const auto chosen = static_cast<std::size_t>(theme.GetInt());
+    std::string& kept = application_.Definitions().User().theme;
+    kept = chosen < ThemeNames().size() ? ThemeNames()[chosen] : ThemeNames().front();
+    ApplyTheme(kept);
+    application_.Controller().ScheduleSave();
+}
+
+void TMailerForm::Quit(TProperty&) { close(); }
+
+void TMailerForm::ShowAbout(TProperty&) { AboutWindow(this).exec(); }
+
+void TMailerForm::ShowStatusBar(TProperty& shown) {
+    application_.GetSettings().Set<"Show Log">(shown.GetBool());
+    statusBar_->setVisible(shown.GetBool());
+}
+
+void TMailerForm::ShowViewer(TProperty& shown) {
+    application_.GetSettings().Set<"Show Autoview">(shown.GetBool());
+    panes_->ShowViewer(shown.GetBool());
+}
+
+void TMailerForm::SplitWindow(TProperty& mode) {
+    panes_->Arrange(static_cast<int>(mode.GetInt()));
+    application_.GetSettings().Set<"Split mode">(panes_->Arrangement());
+}
+
+}

@@ -1,0 +1,74 @@
+#pragma once
+
+// For tests of windows: the whole program, worked like a person works it.
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <QAction>
+#include <QMenu>
+#include <QTest>
+#include <string>
+
+#include "app/Application.h"
+#include "app/MailerForm.h"
+#include "core/TestData.h"
+
+namespace mailer {
+
+// One run. Its data lie in the test's folder, so that the next run there is a restart.
+class Program {
+public:
+    explicit Program(const TestFolder& home, std::string_view password = "correct horse") {
+        qputenv("XDG_DATA_HOME", (home / "data").c_str());
+        qputenv("XDG_CONFIG_HOME", (home / "config").c_str());
+        int ends[2];
+        if (::pipe(ends) != 0) throw std::runtime_error("no pipe");
+        const std::string line = std::string(password) + "\n";
+        if (::write(ends[1], line.data(), line.size()) < 0) throw std::runtime_error("no password");
+        ::close(ends[1]);
+        parameter_ = "/PASSWORD_FD:" + std::to_string(ends[0]);
+        parameters_[1] = parameter_.data();
+        application_.emplace(count_, parameters_);
+        started_ = application_->Start();
+    }
+
+    const Status& Started() const { return started_; }
+    Application& Run() { return *application_; }
+    TMailerForm& Window() { return application_->Window(); }
+
+    // A control, menu or toolbar by its component name.
+    template <class Control>
+    Control& Find(const char* name) {
+        auto* found = Window().findChild<Control*>(QString::fromLatin1(name));
+        if (!found) throw std::runtime_error(std::string("nothing is called ") + name);
+        return *found;
+    }
+
+    // Opens a menu and chooses an entry with the keyboard, by its name or by what it says.
+    void Choose(const char* menuName, const char* entry) {
+        auto& menu = Find<QMenu>(menuName);
+        menu.popup({0, 0});
+        for (QAction* action : menu.actions()) {
+            const QString text = action->text().section(u'\t', 0, 0).remove(u'&');
+            if (!action->isVisible() ||
+                (action->objectName() != QLatin1String(entry) && text != QLatin1String(entry)))
+                continue;
+            menu.setActiveAction(action);
+            QTest::keyClick(&menu, Qt::Key_Return);
+            return;
+        }
+        menu.close();
+        ADD_FAILURE() << menuName << " has no entry " << entry;
+    }
+
+private:
+    std::string parameter_;
+    char name_[7] = "velora";
+    char* parameters_[3] = {name_, nullptr, nullptr};
+    int count_ = 2;
+    std::optional<Application> application_;
+    Status started_;
+};
+
+}

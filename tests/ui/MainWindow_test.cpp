@@ -1,0 +1,112 @@
+#include <gtest/gtest.h>
+
+#include <QMenuBar>
+#include <QToolBar>
+#include <QToolButton>
+#include <QTreeWidget>
+
+#include "../support/Picture.h"
+#include "../support/Program.h"
+#include "ui/controls/CustomizeWindow.h"
+
+namespace mailer {
+namespace {
+
+QStringList ButtonsOf(const QToolBar& bar) {
+    QStringList names;
+    for (const QAction* action : bar.actions())
+        if (action->isVisible() && !action->objectName().isEmpty()) names += action->objectName();
+    return names;
+}
+
+TEST(MainWindow, AMenuEntryAndItsToolbarButtonShowAndHideTheViewer) {
+    const TestFolder home;
+    Program program(home);
+    ASSERT_TRUE(program.Started());
+    auto& viewer = program.Find<QWidget>("VFrame");
+    EXPECT_TRUE(viewer.isVisible());
+
+    program.Choose("MenuView", "ViewMsgAuto");
+    EXPECT_FALSE(viewer.isVisible());
+
+    auto& bar = program.Find<QToolBar>("MailerForm_Main");
+    QWidget* button = bar.widgetForAction(bar.findChild<QAction*>("ViewMsgAuto"));
+    QTest::mouseClick(button, Qt::LeftButton);
+    EXPECT_TRUE(viewer.isVisible());
+}
+
+TEST(MainWindow, StaysAsTheUserArrangedIt) {
+    const TestFolder home;
+    QStringList moved;
+    QRect place;
+    QSize folders;
+    {
+        Program program(home);
+        ASSERT_TRUE(program.Started());
+        program.Choose("LayoutMenu", "Three columns");
+        program.Choose("PanesMenu", "ViewStatusBar");
+        program.Choose("ThemeMenu", "Dark");
+        program.Window().setGeometry(40, 50, 700, 500);
+        {
+            CustomizeWindow customize(program.Run().Controller(), &program.Window(), "MailerForm_Main"_id);
+            auto* layout = customize.findChild<QTreeWidget*>("xtvLayout");
+            layout->setCurrentItem(layout->topLevelItem(layout->topLevelItemCount() - 2));
+            customize.findChild<QToolButton*>("btMoveUp")->click();
+            customize.accept();
+        }
+        QCoreApplication::processEvents();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        moved = ButtonsOf(program.Find<QToolBar>("MailerForm_Main"));
+        place = program.Window().geometry();
+        folders = program.Find<QWidget>("ffFolders").size();
+        program.Choose("MenuFile", "Exit");
+        EXPECT_FALSE(program.Window().isVisible());
+    }
+    Program program(home);
+    ASSERT_TRUE(program.Started());
+    EXPECT_EQ(program.Window().geometry(), place);
+    EXPECT_EQ(program.Find<QWidget>("ffFolders").size(), folders);
+    EXPECT_TRUE(program.Find<QWidget>("StatusBar").isHidden());
+    EXPECT_EQ(ButtonsOf(program.Find<QToolBar>("MailerForm_Main")), moved);
+    EXPECT_EQ(moved.first(), QStringLiteral("ViewMsgAuto"));
+    EXPECT_LT(QApplication::palette().color(QPalette::Window).lightness(), 128);
+    program.Choose("ThemeMenu", "Light");
+}
+
+TEST(MainWindow, ASecondStartBringsItToTheFront) {
+    const TestFolder home;
+    Program program(home);
+    ASSERT_TRUE(program.Started());
+    program.Window().showMinimized();
+    SingleInstance second(program.Run().DataFolder());
+    EXPECT_EQ(*second.Enter({"/ACTIVATE"}), SingleInstance::Outcome::HandedOver);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !program.Window().isMinimized(); }));
+}
+
+TEST(MainWindow, AWrongPasswordOpensNothingAndLocksNobodyOut) {
+    const TestFolder home;
+    { EXPECT_TRUE(Program(home).Started()); }
+    {
+        Program program(home, "wrong");
+        ASSERT_FALSE(program.Started());
+        EXPECT_EQ(program.Started().error().kind, ErrorKind::WrongKey);
+    }
+    EXPECT_TRUE(Program(home).Started());
+}
+
+TEST(MainWindow, LooksRightInLightAndDark) {
+    const TestFolder home;
+    Program program(home);
+    ASSERT_TRUE(program.Started());
+    program.Window().resize(1280, 800);
+    for (const char* theme : {"Dark", "Light"}) {
+        program.Choose("ThemeMenu", theme);
+        SavePicture(program.Window(), QStringLiteral("main-window-") + QString::fromLatin1(theme).toLower());
+    }
+    // Every menu of the bar has something to choose.
+    for (const QAction* action : program.Find<QMenuBar>("MailerForm_Menu").actions())
+        if (action->isVisible()) EXPECT_FALSE(action->menu()->isEmpty()) << action->text().toStdString();
+}
+
+}
+}
