@@ -9,6 +9,8 @@
 
 #include "app/MailerForm.h"
 #include "app/MasterPasswordDialog.h"
+#include "app/ProgramIcon.h"
+#include "core/Ascii.h"
 #include "core/FileNames.h"
 #include "core/Log.h"
 #include "core/Product.h"
@@ -176,16 +178,18 @@ Status Application::OpenDisplay() {
         QApplication::setDesktopFileName(QLatin1String(kDesktopName));
         QApplication::setApplicationName(QString::fromUtf8(kProductName.data(), kProductName.size()));
         FollowApplicationColors();
-        QApplication::setWindowIcon(Glyph("internet_mail"));
+        QApplication::setWindowIcon(ProgramIcon());
     }
     mainThread_ = std::make_unique<MainThread>();
     prompts_ = std::make_unique<WindowPrompts>(MainQueue());
     endSignals_ = std::make_unique<EndSignals>([this] { End(); });
     SetNoticeWakeUp([this] { MainQueue().Post([this] { ShowNotices(); }); });
     // Already while the password is asked for: another start brings the question to the front.
-    return instance_->Listen([this](std::vector<std::string> lines) {
+    const Status listens = instance_->Listen([this](std::vector<std::string> lines) {
         MainQueue().Post([this, lines = std::move(lines)] { TakeLines(lines); });
     });
+    if (!listens) LogError("SingleInstance", listens.error().text);
+    return {};
 }
 
 Result<std::shared_ptr<const crypto::MasterKey>> Application::GetMasterKey() {
@@ -232,7 +236,9 @@ Status Application::LoadConfiguration() {
 Status Application::LoadMail() {
     store_ = std::make_unique<MailStore>(
         StoreContext{dataFolder_, *files_, *secrets_, platform::SystemClock(), MainQueue()});
-    return store_->Load();
+    const Status loaded = store_->Load();
+    if (!loaded) store_.reset(); // before the files that it works with
+    return loaded;
 }
 
 void Application::BeginJobs() {
@@ -291,6 +297,7 @@ Status Application::ShowWindow() {
     return {};
 }
 
+// Whatever a start wants, it wants the window.
 void Application::TakeLines(const std::vector<std::string>&) {
     if (window_) return window_->Activate();
     if (QWidget* question = QApplication::activeModalWidget()) {
@@ -299,14 +306,15 @@ void Application::TakeLines(const std::vector<std::string>&) {
     }
 }
 
-// They wait until there is a window. While their box is open, later ones gather for the next.
+// They wait until there is a window. What comes while the box is open follows in the next one.
 void Application::ShowNotices() {
-    if (!window_ || QApplication::activeModalWidget()) return;
-    QStringList texts;
-    for (const std::string& notice : TakeNotices()) texts += QString::fromStdString(notice);
-    if (texts.isEmpty()) return;
-    ShowMessage(window_.get(), texts.join(QStringLiteral("\n\n")), PromptIcon::Warning);
-    MainQueue().Post([this] { ShowNotices(); });
+    if (!window_ || std::exchange(isTelling_, true)) return;
+    for (auto notices = TakeNotices(); !notices.empty(); notices = TakeNotices()) {
+        QWidget* owner = QApplication::activeModalWidget();
+        ShowMessage(owner ? owner : window_.get(), QString::fromStdString(Join(notices, "\n\n")),
+                    PromptIcon::Warning);
+    }
+    isTelling_ = false;
 }
 
 void Application::End() {

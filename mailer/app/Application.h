@@ -119,6 +119,7 @@ private:
     std::unique_ptr<UserDefinitionsFile> userDefinitions_;
     std::unique_ptr<TGUIController> controller_;
     std::unique_ptr<TMailerForm> window_;
+    bool isTelling_ = false;
 };
 
 }

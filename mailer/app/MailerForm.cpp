@@ -106,12 +106,9 @@ void TMailerForm::RestorePlace() {
 
 void TMailerForm::StorePlace() const {
     Settings& settings = application_.GetSettings();
-    const bool isNormal =
-        !(windowState() & (Qt::WindowMaximized | Qt::WindowMinimized | Qt::WindowFullScreen));
     settings.Set<"Zoomed">(isMaximized());
     settings.Set<"Panel layout">(Binary{panes_->ToRecord()});
-    const QRect place = isNormal ? QRect(pos(), size()) : normalGeometry();
-    if (place.isEmpty()) return;
+    const QRect place = PlaceOfForm(*this);
     settings.Set<"Left">(place.x());
     settings.Set<"Top">(place.y());
     settings.Set<"Width">(place.width());

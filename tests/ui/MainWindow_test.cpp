@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <QMenuBar>
@@ -54,8 +55,8 @@ TEST(MainWindow, StaysAsTheUserArrangedIt) {
             customize.findChild<QToolButton*>("btMoveUp")->click();
             customize.accept();
         }
-        QCoreApplication::processEvents();
-        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        QCoreApplication::processEvents(); // begins to build the menus anew
+        ASSERT_TRUE(QTest::qWaitFor([&] { return program.Find<QMenuBar>("MailerForm_Menu").isVisible(); }));
         moved = ButtonsOf(program.Find<QToolBar>("MailerForm_Main"));
         place = program.Window().geometry();
         folders = program.Find<QWidget>("ffFolders").size();
@@ -94,6 +95,17 @@ TEST(MainWindow, AWrongPasswordOpensNothingAndLocksNobodyOut) {
     EXPECT_TRUE(Program(home).Started());
 }
 
+TEST(MainWindow, AStartThatFailsSaysWhyAndEndsInOrder) {
+    const TestFolder home;
+    { EXPECT_TRUE(Program(home).Started()); }
+    const auto accounts = home / "data/velora/MAIL" / DataFiles::UserDepot.enciphered;
+    std::filesystem::remove(accounts);
+    std::filesystem::create_directory(accounts); // can't be read, and is no damaged file
+    Program program(home);
+    ASSERT_FALSE(program.Started());
+    EXPECT_THAT(program.Started().error().text, ::testing::HasSubstr(accounts.filename().string()));
+}
+
 TEST(MainWindow, LooksRightInLightAndDark) {
     const TestFolder home;
     Program program(home);
@@ -105,7 +117,7 @@ TEST(MainWindow, LooksRightInLightAndDark) {
     }
     // Every menu of the bar has something to choose.
     for (const QAction* action : program.Find<QMenuBar>("MailerForm_Menu").actions())
-        if (action->isVisible()) EXPECT_FALSE(action->menu()->isEmpty()) << action->text().toStdString();
+        EXPECT_FALSE(action->isVisible() && action->menu()->isEmpty()) << action->text().toStdString();
 }
 
 }

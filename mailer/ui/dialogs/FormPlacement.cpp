@@ -62,6 +62,15 @@ bool PlaceFormOnScreen(QWidget& form, const QRect& place) {
     return false;
 }
 
+QRect PlaceOfForm(const QWidget& form) {
+    const bool isNormal =
+        !(form.windowState() & (Qt::WindowMaximized | Qt::WindowMinimized | Qt::WindowFullScreen));
+    const QRect normal = form.normalGeometry();
+    if (isNormal || normal.isEmpty()) return {form.pos(), form.size()};
+    // A window is moved by the corner of its frame.
+    return normal.translated(form.frameGeometry().topLeft() - form.geometry().topLeft());
+}
+
 void LoadFormSizes(QWidget& form, std::string_view section, const FormExtras& extras, FormKeeps keeps,
                    std::string_view prefix) {
     if (!theFile) return;
@@ -83,10 +92,7 @@ void SaveFormSizes(const QWidget& form, std::string_view section, const FormExtr
                    std::string_view prefix) {
     if (!theFile) return;
     Section stored(section, prefix);
-    const bool normal =
-        !(form.windowState() & (Qt::WindowMaximized | Qt::WindowMinimized | Qt::WindowFullScreen));
-    const QRect place =
-        normal || form.normalGeometry().isEmpty() ? QRect(form.pos(), form.size()) : form.normalGeometry();
+    const QRect place = PlaceOfForm(form);
     stored.Write("Left", place.left());
     stored.Write("Top", place.top());
     if (keeps == FormKeeps::SizeAndPosition) {

@@ -1,0 +1,10 @@
+#pragma once
+
+#include <QIcon>
+
+namespace mailer {
+
+// The one picture that no icon theme has.
+QIcon ProgramIcon();
+
+}
