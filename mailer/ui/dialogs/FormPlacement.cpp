@@ -49,13 +49,18 @@ void CloseFormSizes() { theFile.reset(); }
 
 bool PlaceFormOnScreen(QWidget& form, const QRect& place) {
     if (place.left() < kMinimisedPlace && place.top() < kMinimisedPlace) return false;
-    const QRect target = place.isEmpty() ? QRect(place.topLeft(), form.size()) : place;
+    QRect target = place.isEmpty() ? QRect(place.topLeft(), form.size()) : place;
     if (!place.isEmpty()) form.resize(place.size());
     for (const QScreen* screen : QGuiApplication::screens()) {
         const QRect seen = screen->availableGeometry().intersected(target);
         if (seen.width() < std::min(kGrip.width(), target.width()) ||
             seen.height() < std::min(kGrip.height(), target.height()))
             continue;
+        const QRect space = screen->availableVirtualGeometry();
+        if (target.width() > space.width() || target.height() > space.height()) {
+            target = target.intersected(space); // it comes from a larger screen
+            form.resize(target.size());
+        }
         form.move(target.topLeft());
         return true;
     }

@@ -37,7 +37,8 @@ void SaveFormSizes(const QWidget& form, std::string_view section, const FormExtr
                    FormKeeps keeps = FormKeeps::SizeAndPosition, std::string_view prefix = {});
 
 // Moves a window to a place if a monitor shows enough of it there to take hold of; an empty size leaves the
-// size alone. False when it stays where it was; the size counts all the same.
+// size alone, and one that is larger than all monitors is cut to what can be seen. False when it stays where
+// it was; the size counts all the same.
 bool PlaceFormOnScreen(QWidget& form, const QRect& place);
 // That place: where the window stands, or would stand if it were neither maximised nor minimised.
 QRect PlaceOfForm(const QWidget& form);
