@@ -1,20 +1,19 @@
 // Fetches and sends many messages, and prints how long that takes beside mpop and smtp-source on the same
 // servers:
 //   TMPDIR=/dev/shm XDG_RUNTIME_DIR=/dev/shm mail_conversations [PATH-OF-SMTP-SOURCE]
-// Below 1.0 is faster; in memory the disk does not count. smtp-source comes with Postfix, which can't be
-// installed beside Exim; unpacked it serves.
+// Below 1.0 is faster; in memory the disk does not count, though mpop's own syncs do not either. smtp-source
+// comes with Postfix, which can't be installed beside Exim; unpacked it serves.
 
 #include <chrono>
 #include <cstdio>
-#include <deque>
 #include <fstream>
 #include <string>
 
-#include "net/pop3/Pop3Session.h"
-#include "net/smtp/SmtpSession.h"
 #include "net/testing/MailServers.h"
+#include "net/transfer/MailTransfer.h"
 #include "platform/File.h"
 #include "platform/Process.h"
+#include "store/accounts/TestContext.h"
 
 using namespace mailer;
 using namespace mailer::net;
@@ -35,51 +34,60 @@ void Check(const Status& status) {
     std::exit(1);
 }
 
-// Each message in a file of its own, as mpop keeps them.
-class Files final : public Pop3Receiver {
+// The program's own way: jobs, an enciphered store, and every message remembered before the next ones.
+class Client {
 public:
-    explicit Files(std::filesystem::path folder) : folder_(std::move(folder)) {}
-    Result<OutputStream*> Begin(const Request& request) override {
-        auto file =
-            platform::File::Open(folder_ / std::to_string(request.number), platform::OpenMode::Create);
-        if (!file) return file.error();
-        file_ = std::move(*file);
-        output_ = std::make_unique<FileOutput>(*file_);
-        return output_.get();
+    explicit Client(const MailServers& servers)
+        : store_(test_.context), centre_(test_.mainQueue, platform::SystemClock()), checkers_(prompts_) {
+        SetMaxConnectionsPerSecond(0);
+        Check(store_.Load());
+        const auto made = store_.AddAccount("Ann");
+        Check(made);
+        account_ = *made;
+        account_->Set(AccountProperty::MailServer, MailServers::kHost);
+        account_->Set(AccountProperty::SmtpHost, MailServers::kHost);
+        account_->Set(AccountProperty::ReceiveConnection, 0);
+        account_->Set(AccountProperty::SendConnection, 0);
+        account_->Set(AccountProperty::PlainLoginAllowed, true);
+        account_->Set(AccountProperty::Pop3Port, servers.GetPorts().pop3);
+        account_->Set(AccountProperty::SmtpPort, servers.GetPorts().smtp);
+        account_->SetUserName(MailServers::kUser);
+        account_->SetPassword(MailServers::kPassword);
     }
-    Status Complete(const Request&) override {
-        const Status written = output_->Finish();
-        return written ? file_->Sync() : written;
+
+    void Fetch() { Finish(transfer_.CheckPop3(*account_)); }
+    void Queue(const std::string& text, int count) {
+        Check(store_.Folders(*account_).Outbox()->Handle()->OpenBase()->AddMessages(
+            std::vector(static_cast<std::size_t>(count), NewMessage::FromBytes(text))));
     }
+    void Send() { Finish(transfer_.Send(*account_)); }
 
 private:
-    std::filesystem::path folder_;
-    std::unique_ptr<platform::File> file_;
-    std::unique_ptr<FileOutput> output_;
-};
-
-std::size_t Fetch(const MailServers& servers, RetrievalHistory& history,
-                  const std::filesystem::path& folder) {
-    Pop3Options options;
-    options.connection.host = MailServers::kHost;
-    options.connection.port = servers.GetPorts().pop3;
-    options.login = {MailServers::kUser, MailServers::kPassword};
-    TPopSession session(options);
-    Check(session.Open());
-    TPopMsgList list;
-    Check(session.ReadList(list));
-    list.ApplyHistory(history, {20000});
-    std::vector<Pop3Receiver::Request> requests;
-    for (std::size_t i = 0; i < list.records.size(); ++i) {
-        if (!list.records[i].Has(TPopMsgRecord::Retrieve)) continue;
-        requests.push_back({static_cast<int>(i + 1), {}, list.records[i].size});
-        history.known.push_back(list.records[i].HistoryEntry(20000));
+    static void Check(const auto& result) {
+        if (!result) ::Check(result.error());
     }
-    Files files(folder);
-    Check(session.Retrieve(requests, files));
-    Check(session.Quit());
-    return requests.size();
-}
+    void Finish(bool begun) {
+        std::shared_ptr<TMailConnectionCentreTask> job;
+        while (begun && (!job || !job->HasEnded())) {
+            test_.mainQueue.Drain();
+            if (!job && !centre_.Jobs().empty()) job = centre_.Jobs().front();
+            std::this_thread::sleep_for(std::chrono::microseconds(200));
+        }
+        if (!job || job->State() != JobState::Finished)
+            ::Check(Error(job ? job->GetStatus().error : "no job was started"));
+        test_.mainQueue.Drain();
+    }
+
+    TestContext test_;
+    MailStore store_;
+    ConnectionCentre centre_;
+    UserPrompts prompts_;
+    MailCheckers checkers_;
+    const TransferContext context_{
+        platform::SystemClock(), test_.files, test_.context.dataFolder, nullptr, nullptr, std::nullopt, {}};
+    MailTransfer transfer_{context_, store_, centre_, checkers_};
+    Ref<TUser> account_;
+};
 
 void RunMpop(const MailServers& servers, const std::filesystem::path& folder) {
     for (const char* name : {"box", "box/new", "box/cur", "box/tmp"})
@@ -102,15 +110,15 @@ void CompareFetching(std::size_t count, std::size_t size) {
     for (std::size_t i = 0; i < count; ++i)
         servers.Deliver("Subject: " + std::to_string(i) + "\r\n\r\n" + std::string(size, 'x') + "\r\n");
     auto folder = platform::PrivateFolder::Make("velora-bench");
-    std::filesystem::create_directory(folder->Path() / "ours");
-    RetrievalHistory warmUp;
-    Fetch(servers, warmUp, folder->Path() / "ours"); // the server writes its index
-
-    RetrievalHistory history;
-    const double ours = Seconds([&] { Fetch(servers, history, folder->Path() / "ours"); });
+    {
+        Client warmUp(servers); // the server writes its index
+        warmUp.Fetch();
+    }
+    Client client(servers);
+    const double ours = Seconds([&] { client.Fetch(); });
     const double theirs = Seconds([&] { RunMpop(servers, folder->Path()); });
     std::printf("%zu new messages: %.2f s, %.2f of mpop's time\n", count, ours, ours / theirs);
-    const double oursKnown = Seconds([&] { Fetch(servers, history, folder->Path() / "ours"); });
+    const double oursKnown = Seconds([&] { client.Fetch(); });
     const double theirsKnown = Seconds([&] { RunMpop(servers, folder->Path()); });
     std::printf("%zu known messages: %.3f s, %.2f of mpop's time\n", count, oursKnown,
                 oursKnown / theirsKnown);
@@ -118,23 +126,11 @@ void CompareFetching(std::size_t count, std::size_t size) {
 
 void CompareSending(const char* smtpSource, int count) {
     MailServers servers;
-    SmtpOptions options;
-    options.connection.host = MailServers::kHost;
-    options.connection.port = servers.GetPorts().smtp;
-    const std::string text = "Subject: x\r\n\r\n" + std::string(2000, 'x') + "\r\n";
-    const double ours = Seconds([&] {
-        TSmtpSession session(options);
-        Check(session.Open());
-        for (int i = 0; i < count; ++i) {
-            SmtpMessage message{"ann@mail.test", {"sink@mail.test"}, text.size()};
-            message.open = [&] {
-                return Result<std::unique_ptr<InputStream>>(std::make_unique<StringInput>(text));
-            };
-            const SmtpReport report = session.Send(message);
-            if (!report.IsDelivered()) Check(*report.problem);
-        }
-        Check(session.Quit());
-    });
+    const std::string text =
+        "From: ann@mail.test\r\nTo: sink@mail.test\r\nSubject: x\r\n\r\n" + std::string(2000, 'x') + "\r\n";
+    Client client(servers);
+    client.Queue(text, count);
+    const double ours = Seconds([&] { client.Send(); });
     platform::ProcessOptions limits;
     limits.limit = std::chrono::minutes(10);
     const double theirs = Seconds([&] {

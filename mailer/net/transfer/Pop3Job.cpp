@@ -145,6 +145,12 @@ net::Pop3Options Pop3Job::Options(std::stop_token stop) {
 
 void Pop3Job::Run(std::stop_token stop) {
     Log(LogLevel::Information, GetLng(NamedText::LogReceiving));
+    if (account_->Get(AccountProperty::ReceiveConnection) == 0 &&
+        account_->Get(AccountProperty::AuthMethod) == 0 &&
+        !account_->Get(AccountProperty::PlainLoginAllowed)) {
+        Log(LogLevel::Error, GetLng(NamedText::NetPlainLoginRefused));
+        return Fail(Error(ErrorKind::Refused, GetLng(NamedText::NetPlainLoginRefused)));
+    }
     net::TPopSession session(Options(stop));
     if (auto opened = session.Open(); !opened) return Fail(opened.error());
     loggedIn_ = true;

@@ -90,8 +90,10 @@ net::SmtpOptions SmtpJob::Options(std::stop_token stop) {
     options.security = static_cast<net::Security>(account_->Get(AccountProperty::SendConnection));
     options.authenticate = account_->Get(AccountProperty::SmtpAuth);
     const bool own = account_->Get(AccountProperty::SmtpOwnLogin);
-    options.onlySecureMethods =
-        account_->Get(own ? AccountProperty::SmtpSecureAuthOwn : AccountProperty::SmtpSecureAuthMailbox);
+    const bool unprotected =
+        options.security == net::Security::Plain && !account_->Get(AccountProperty::PlainLoginAllowed);
+    options.onlySecureMethods = unprotected || account_->Get(own ? AccountProperty::SmtpSecureAuthOwn
+                                                                 : AccountProperty::SmtpSecureAuthMailbox);
     options.login = own ? net::Login{account_->Get(AccountProperty::SmtpUser), account_->GetSmtpPassword()}
                         : net::Login{account_->GetUserName(), account_->GetPassword()};
     options.prompt = this;

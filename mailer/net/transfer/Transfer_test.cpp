@@ -3,6 +3,7 @@
 #include <fstream>
 #include <set>
 
+#include "core/Texts.h"
 #include "net/testing/ScriptedServer.h"
 #include "net/transfer/MailTransfer.h"
 #include "store/accounts/TestContext.h"
@@ -30,6 +31,7 @@ struct Office {
         account->Set(AccountProperty::SmtpHost, "127.0.0.1");
         account->Set(AccountProperty::ReceiveConnection, 0);
         account->Set(AccountProperty::SendConnection, 0);
+        account->Set(AccountProperty::PlainLoginAllowed, true);
         account->Set(AccountProperty::NewPasswordPending, false);
         account->SetUserName("ann");
         account->SetPassword("secret");
@@ -128,6 +130,18 @@ TEST(Pop3Job, ABrokenConnectionLeavesNoHalfMessageAndNothingIsFetchedTwice) {
     EXPECT_TRUE(office.account->Retrieved().Keep([](const std::string&) { return false; }));
     EXPECT_EQ(office.Fetch(kLogin + both + "C: QUIT\nS: +OK\n"), "");
     EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2"}));
+}
+
+TEST(Pop3Job, SendsNoPasswordUnprotectedUnlessTheUserWantsThat) {
+    TestContext test;
+    Office office(test);
+    office.account->Set(AccountProperty::PlainLoginAllowed, false);
+    EXPECT_TRUE(office.checkers.CheckMail(*office.account, true)); // there is no server that it could reach
+    test.mainQueue.Drain();
+    ASSERT_EQ(office.centre.Jobs().size(), 1u);
+    const auto job = office.centre.Jobs().front();
+    office.Finish();
+    EXPECT_EQ(job->GetStatus().error, GetLng(NamedText::NetPlainLoginRefused));
 }
 
 const std::string kHello = "S: 220 ready\nC: EHLO *\nS: 250 ok\n";
