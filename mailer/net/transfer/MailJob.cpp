@@ -4,12 +4,6 @@
 
 namespace mailer {
 
-namespace {
-
-constexpr std::uint64_t kInMemory = 256 * 1024;
-
-}
-
 MailJob::MailJob(const TransferContext& context, Ref<TUser> account, LogCategory category)
     : TMailConnectionCentreTask(account->Number(), account->GetName()),
       context_(context),
@@ -34,7 +28,7 @@ net::ConnectionOptions MailJob::ConnectTo(std::string host, std::int32_t port, s
 }
 
 Result<std::shared_ptr<ByteFile>> MailJob::MakeMessageFile(std::uint64_t expectedSize) {
-    if (expectedSize <= kInMemory) return std::shared_ptr<ByteFile>(std::make_shared<MemoryFile>());
+    if (expectedSize <= kMaxInMemory) return std::shared_ptr<ByteFile>(std::make_shared<MemoryFile>());
     auto file = platform::File::Temporary();
     if (!file) return file.error();
     auto enciphered = crypto::EncipheredFile::Create(std::move(*file), *crypto::MasterKey::Random());

@@ -8,7 +8,7 @@
 #include "core/LocalTime.h"
 #include "core/Log.h"
 #include "core/Texts.h"
-#include "message/rfc822/Message.h"
+#include "message/rfc822/HeaderFields.h"
 #include "net/transfer/MessageStorer.h"
 
 namespace mailer {
@@ -49,10 +49,12 @@ public:
             status.messages = static_cast<std::uint32_t>(begun_);
         });
         const std::uint64_t needed = request.lines ? 0 : request.size;
-        std::error_code failure;
-        const auto space = std::filesystem::space(std::filesystem::temp_directory_path(failure), failure);
-        if (!failure && space.available / 3 < needed)
-            return Error(ErrorKind::NoSpace, GetLng(NamedText::LogLowDiskSpace));
+        if (needed > kMaxInMemory) {
+            std::error_code failure;
+            const auto space = std::filesystem::space(std::filesystem::temp_directory_path(failure), failure);
+            if (!failure && space.available / 3 < needed)
+                return Error(ErrorKind::NoSpace, GetLng(NamedText::LogLowDiskSpace));
+        }
         auto file = MakeMessageFile(needed);
         if (!file) return file.error();
         file_ = std::move(*file);
@@ -97,12 +99,12 @@ private:
         job_.Log(LogLevel::Information, FormatText(NamedText::LogReceived, Sender(arrived), size ? *size : 0),
                  LogMark::Received);
     }
-    static std::string Sender(const MessageStorer::Arrived& arrived) {
-        std::string head(16384, '\0');
-        const auto got = arrived.message.raw->ReadAt(0, head.data(), head.size());
-        head.resize(got ? *got : 0);
-        const TRFCMessage message = ParseRFCMessage(std::move(head));
-        return message.Headers().Author().GetAddress();
+    // On the storer's thread, which alone uses the block.
+    std::string Sender(const MessageStorer::Arrived& arrived) {
+        head_.resize(8192);
+        const auto got = arrived.message.raw->ReadAt(0, head_.data(), head_.size());
+        header_.Read(std::string_view(head_).substr(0, got ? *got : 0));
+        return header_.Fields().Author().GetAddress();
     }
 
     Pop3Job& job_;
@@ -112,6 +114,8 @@ private:
     std::size_t begun_ = 0;
     std::shared_ptr<ByteFile> file_;
     std::unique_ptr<FileOutput> output_;
+    std::string head_;
+    HeaderBlock header_;
     MessageStorer storer_; // last: its thread uses the rest
 };
 
