@@ -72,6 +72,29 @@ TEST(Content, ChoosesTheVersionsOfTheText) {
             << c.message << int(c.options.both) << int(c.options.onlyHtml) << c.options.keepBoth;
 }
 
+TEST(Content, ReadsItsTextInTheRightCharset) {
+    const std::string russian = "\xD0\xD2";
+    const Charset* koi8 = FindCharset("koi8-r");
+    const struct {
+        std::string type;
+        std::string text, chosen; // before and after the user chose KOI8-R
+    } cases[] = {
+        {"text/plain; charset=koi8-r\n\n", "пр", "пр"},
+        {"text/plain; charset=windows-1251\n\n", "РТ", "пр"},
+        {"text/plain\n\n", "ÐÒ", "пр"},
+        {"text/html\n\n<meta charset=windows-1251>", "РТ", "пр"},
+    };
+    for (const auto& c : cases) {
+        const auto content =
+            TMsgContentLoader().LoadFromMessage(Message("Content-Type: " + c.type + russian));
+        EXPECT_EQ(Trim(*content->GetText()), c.text) << c.type;
+        content->SetCharset(koi8);
+        EXPECT_EQ(Trim(*content->GetText()), c.chosen) << c.type;
+        content->SetCharset(nullptr);
+        EXPECT_EQ(Trim(*content->GetText()), c.text) << c.type;
+    }
+}
+
 TEST(Content, FindsPartsByTheLinksOfItsHtml) {
     const auto content = TMsgContentLoader().LoadFromMessage(Message(kBothVersions));
     for (const char* link : {"cid:pic@x", "CID:pic@x", "cid:PIC@x", "images/part.png"})

@@ -91,7 +91,8 @@ void TMsgContent::SetCharset(const Charset* charset) {
 void TMsgContent::SetDefaultCharset(const Charset* charset) {
     charset_ = charset;
     for (const Ref<TAttach>& part : parts_)
-        if (part->IsText() && part->charsetName.empty() && !part->isCharsetFixed) part->charset = charset;
+        if (part->IsText() && !part->IsHtml() && part->charsetName.empty() && !part->isCharsetFixed)
+            part->charset = charset; // HTML may name one in its own text
 }
 
 std::uint32_t TMsgContent::ComputeIndexFlags() const {
