@@ -2,6 +2,7 @@
 
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "message/rfc822/Lines.h"
 
@@ -43,8 +44,13 @@ TransferEncoding BodyScan::Suggested(bool allowEightBit) const {
 
 Result<BodyScan> ScanBody(InputStream& input) {
     BodyScan scan;
-    const Result<std::uint64_t> read = CopyStream(input, scan);
-    if (!read) return read.error();
+    std::vector<char> block(65536);
+    while (!scan.IsSettled()) {
+        const Result<std::size_t> read = input.Read(block.data(), block.size());
+        if (!read) return read.error();
+        if (*read == 0) break;
+        if (Status status = scan.Write({block.data(), *read}); !status) return status.error();
+    }
     return scan;
 }
 

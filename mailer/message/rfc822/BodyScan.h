@@ -21,6 +21,8 @@ public:
     TransferEncoding Detected() const;
     // The encoding to send it in: quoted-printable for text that stays readable so, base64 for the rest.
     TransferEncoding Suggested(bool allowEightBit) const;
+    // Nothing that follows changes the answers any more.
+    bool IsSettled() const { return !isText_ || !hasGoodLines_; }
 
 private:
     std::uint64_t size_ = 0, eightBit_ = 0;
@@ -30,7 +32,7 @@ private:
     bool afterCr_ = false;
 };
 
-// Reads the file or stream to its end.
+// Reads the stream as far as it must: a picture is known by its first bytes.
 Result<BodyScan> ScanBody(InputStream& input);
 
 // Passes bytes on with every CR, LF and CR LF as CR LF.
