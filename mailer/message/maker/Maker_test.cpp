@@ -1,8 +1,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <array>
 #include <fstream>
 
+#include "core/Texts.h"
 #include "message/maker/AutomaticMail.h"
 #include "message/maker/MakerSource.h"
 #include "message/maker/MessageMaker.h"
@@ -104,6 +106,35 @@ TEST_F(Maker, WritesNoHeaderThatItWasNotMeantToWrite) {
                                    "References", "X-My-Own", "MIME-Version"));
     EXPECT_EQ(fields.Value("From"), "Ann <ann@x.y>");
     EXPECT_EQ(fields.Value("In-Reply-To"), "<2@x>");
+}
+
+class Scheduler final : public SendingSchedule {
+public:
+    std::int32_t Add(const TUser&, std::string_view messageId, std::string_view when,
+                     std::string_view caption) override {
+        asked = Join(std::array{messageId, when, caption}, "|");
+        return 7;
+    }
+    std::string asked;
+};
+
+TEST_F(Maker, OptionsBecomeFields) {
+    Scheduler scheduler;
+    help_.schedule = &scheduler;
+    TMessageMaker maker(account_, help_);
+    maker.SetHeader("Subject", "news");
+    maker.SetHeader("Reply-To", "Ann <answers@x.y>");
+    maker.options = {.askReadingConfirmation = true,
+                     .postponedUntil = "+15m",
+                     .automatic = MakerOptions::Automatic::Generated};
+    const TRFCMessage message = ParseRFCMessage(WriteAll(maker));
+    const HeaderFields fields = message.Headers();
+    EXPECT_EQ(fields.Value("Disposition-Notification-To"), "answers@x.y");
+    EXPECT_EQ(fields.Value("Auto-Submitted"), "auto-generated");
+    EXPECT_EQ(fields.Value("X-Jox-Delay"), "+15m");
+    EXPECT_EQ(fields.Value("X-Jox-Delay-Event"), "7");
+    EXPECT_EQ(scheduler.asked,
+              fields.MessageId() + "|+15m|" + FormatText(Text::PostponedSendingOfMessage, "news"));
 }
 
 TEST_F(Maker, AFileArrivesToTheByteEvenAlone) {
