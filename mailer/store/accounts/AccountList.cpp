@@ -1,6 +1,7 @@
 #include "store/accounts/AccountList.h"
 
 #include <algorithm>
+#include <array>
 
 #include "core/Ascii.h"
 #include "core/FileNames.h"
@@ -22,6 +23,10 @@ constexpr std::string_view kSection = "Users", kCount = "Count", kDefault = "Def
 
 std::string NameKey(std::size_t number) { return "User #" + std::to_string(number); }
 std::string FolderKey(std::size_t number) { return "Dir #" + std::to_string(number); }
+
+std::string FolderName(std::string_view account) {
+    return CleanFileName(ReplaceAll(std::string(account), "/", "_"));
+}
 
 bool SameName(std::string_view a, std::string_view b) { return FoldCase(a) == FoldCase(b); }
 
@@ -83,16 +88,30 @@ Status AccountList::Put(const std::string& name, const fs::path& home) {
     return {};
 }
 
-// Accounts are the folders that hold settings or a folder tree.
+bool AccountList::HoldsAccount(const fs::path& home) const {
+    return std::ranges::any_of(std::array{DataFiles::AccountSettings, DataFiles::AccountFolders},
+                               [&](const DataFile& file) {
+                                   std::error_code ignored;
+                                   return fs::exists(home / file.Name(context_.files.Enciphered()), ignored);
+                               });
+}
+
+bool AccountList::IsUsedByOthers(const fs::path& home) const {
+    return LiesIn(home, context_.dataFolder) || std::ranges::any_of(All(), [&](const auto& account) {
+               return LiesIn(home, account->GetHomeDir()) || LiesIn(account->GetHomeDir(), home);
+           });
+}
+
+fs::path AccountList::FindKept(std::string_view name) const {
+    const fs::path home = context_.dataFolder / FolderName(name);
+    return HoldsAccount(home) && !IsUsedByOthers(home) ? home : fs::path();
+}
+
 void AccountList::FindUnlisted() {
     std::error_code failure;
     std::vector<fs::path> homes;
     for (const auto& entry : fs::directory_iterator(context_.dataFolder, failure)) {
-        const auto holds = [&](const DataFile& file) {
-            return fs::exists(entry.path() / file.Name(context_.files.Enciphered()), failure);
-        };
-        if (entry.is_directory(failure) && !entry.is_symlink(failure) &&
-            (holds(DataFiles::AccountSettings) || holds(DataFiles::AccountFolders)))
+        if (entry.is_directory(failure) && !entry.is_symlink(failure) && HoldsAccount(entry.path()))
             homes.push_back(entry.path());
     }
     std::ranges::sort(homes);
@@ -182,16 +201,27 @@ Status AccountList::CheckName(std::string_view name, const TUser* account) const
     return {};
 }
 
-Result<Ref<TUser>> AccountList::Add(std::string_view name, MailProtocol protocol) {
+Result<Ref<TUser>> AccountList::Add(std::string_view name, MailProtocol protocol, const fs::path& chosen) {
     if (auto checked = CheckName(name, nullptr); !checked) return checked.error();
-    const fs::path home = FreshPathIn(context_.dataFolder, ReplaceAll(std::string(name), "/", "_"));
+    if (!chosen.empty() && IsUsedByOthers(chosen))
+        return Error(ErrorKind::Exists, "This folder is in use already: " + chosen.string());
+    const fs::path home =
+        chosen.empty() ? FreshPathIn(context_.dataFolder, FolderName(name)) : fs::absolute(chosen);
+    const bool isBack = HoldsAccount(home);
     auto account = MakeRef<TUser>(context_, TUser::Role::Account, home);
+    if (isBack) {
+        account->LoadSettings();
+        if (!account->IsAvailable())
+            return Error(ErrorKind::NoAccess, "The account in this folder can't be read: " + home.string());
+    } else {
+        account->Set(AccountProperty::Protocol, static_cast<std::int32_t>(protocol));
+        account->Set(AccountProperty::ReceiveConnection, static_cast<std::int32_t>(ConnectionSecurity::Tls));
+        account->Set(AccountProperty::SendConnection, static_cast<std::int32_t>(ConnectionSecurity::Tls));
+        account->ConvertOldForms();
+        account->ResetTemplates(true);
+    }
     account->Set(AccountProperty::Name, std::string(name));
-    account->Set(AccountProperty::Protocol, static_cast<std::int32_t>(protocol));
-    account->Set(AccountProperty::ReceiveConnection, static_cast<std::int32_t>(ConnectionSecurity::Tls));
-    account->Set(AccountProperty::SendConnection, static_cast<std::int32_t>(ConnectionSecurity::Tls));
-    account->ConvertOldForms();
-    account->ResetTemplates(true);
+    account->Set(AccountProperty::TakenOut, false);
     account->GetAccountId();
     if (auto saved = account->SaveSettings(); !saved) return saved.error();
     {

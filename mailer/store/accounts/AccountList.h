@@ -34,9 +34,18 @@ public:
     Ref<TUser> FindUserById(std::int64_t accountId) const;
     Ref<TUser> FindByNumber(std::uint32_t number) const;
 
-    // A new account with a folder of its own, at the end of the list and stored. It talks to servers through
-    // TLS until the user decides otherwise. Fails for a name that is empty, taken or holds a "\".
-    Result<Ref<TUser>> Add(std::string_view name, MailProtocol protocol = MailProtocol::Pop3);
+    // A new account at the end of the list, stored, with a folder of its own or with the one that the user
+    // chose. It talks to servers through TLS until the user decides otherwise. An account that lies in the
+    // chosen folder already comes back with its settings and mail. Fails for a name that is empty, taken or
+    // holds a "\", and for a folder that others use.
+    Result<Ref<TUser>> Add(std::string_view name, MailProtocol protocol = MailProtocol::Pop3,
+                           const std::filesystem::path& home = {});
+    // Whether an account's files lie there.
+    bool HoldsAccount(const std::filesystem::path& home) const;
+    // Whether an account's files would get among those of another one, or of the program.
+    bool IsUsedByOthers(const std::filesystem::path& home) const;
+    // Where an account of this name was left when it was taken out of the list; empty when there is none.
+    std::filesystem::path FindKept(std::string_view name) const;
     Status Rename(TUser& account, std::string_view name);
     void SetOrder(const std::vector<Ref<TUser>>& accounts);
     // Takes it out of the list and, when asked, deletes everything in its folder. What works on the account

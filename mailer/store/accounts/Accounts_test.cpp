@@ -36,6 +36,30 @@ TEST(Accounts, ANewOneIsSafeFromTheStart) {
         EXPECT_FALSE(accounts.Add(name)) << name;
 }
 
+TEST(Accounts, OneThatWasTakenOutComesBackFromItsFolder) {
+    TestContext test;
+    AccountList accounts(test.context);
+    ASSERT_TRUE(accounts.Load());
+    const auto ann = accounts.Add("Ann"), bob = accounts.Add("Bob", MailProtocol::Imap, test.folder / "b");
+    ASSERT_TRUE(ann && bob);
+    EXPECT_EQ((*bob)->GetHomeDir(), test.folder / "b");
+    (*ann)->SetPassword("hush");
+    EXPECT_TRUE(accounts.FindKept("Ann").empty());
+    ASSERT_TRUE(accounts.Remove(**ann, AccountList::Files::Keep));
+    const auto kept = accounts.FindKept("Ann");
+    ASSERT_EQ(kept, (*ann)->GetHomeDir());
+
+    for (const auto& used : {test.context.dataFolder, test.folder.Path(), test.folder / "b" / "c"})
+        EXPECT_FALSE(accounts.Add("Carl", MailProtocol::Pop3, used)) << used;
+
+    const auto back = accounts.Add("Ann again", MailProtocol::Imap, kept);
+    ASSERT_TRUE(back);
+    EXPECT_EQ((*back)->GetPassword(), "hush");
+    AccountList later(test.context);
+    ASSERT_TRUE(later.Load());
+    EXPECT_EQ(Names(later), (Strings{"Bob", "Ann again"}));
+}
+
 TEST(Accounts, SecretsAreSealedAndOldOnesBecomeSo) {
     TestContext test;
     const auto account = MakeRef<TUser>(test.context, TUser::Role::Account, test.folder / "x");

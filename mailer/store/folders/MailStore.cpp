@@ -124,8 +124,8 @@ void MailStore::Close() {
 
 FolderTree& MailStore::Folders(const TUser& account) const { return *trees_.at(account.Number()); }
 
-Result<Ref<TUser>> MailStore::AddAccount(std::string_view name, MailProtocol protocol) {
-    auto account = accounts_.Add(name, protocol);
+Result<Ref<TUser>> MailStore::AddAccount(std::string_view name, MailProtocol protocol, const fs::path& home) {
+    auto account = accounts_.Add(name, protocol, home);
     if (!account) return account;
     LoadAccount(*account);
     changes_.Tell({.subfolders = true});

@@ -57,7 +57,9 @@ public:
     std::optional<std::string> FindQuickTemplate(const TUser& account, std::string_view handle) const;
     // What happened on the accounts, as PostLogEvent() was told. Between Load and Close.
     TLogThread& Log() const { return *log_; }
-    Result<Ref<TUser>> AddAccount(std::string_view name, MailProtocol protocol = MailProtocol::Pop3);
+    // See AccountList::Add.
+    Result<Ref<TUser>> AddAccount(std::string_view name, MailProtocol protocol = MailProtocol::Pop3,
+                                  const std::filesystem::path& home = {});
     Status RenameAccount(TUser& account, std::string_view name);
     Status RemoveAccount(TUser& account, AccountList::Files files);
     // Moves all files of an account to another folder. Its jobs must have ended.
