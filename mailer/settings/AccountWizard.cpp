@@ -1,0 +1,451 @@
+#include "settings/AccountWizard.h"
+
+#include <QAbstractButton>
+#include <QComboBox>
+#include <QDialog>
+#include <QFileDialog>
+#include <QFrame>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QSpinBox>
+#include <QStackedWidget>
+#include <QVBoxLayout>
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "settings/AccountWizardPages.h"
+#include "ui/controls/Glyphs.h"
+#include "ui/controls/Lng.h"
+#include "ui/dialogs/FileDialogs.h"
+#include "ui/dialogs/MessageBoxes.h"
+
+namespace mailer {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int kPictureSize = 64;
+
+const Property<std::int32_t>& PortProperty(MailProtocol protocol, ConnectionSecurity security) {
+    const bool tls = security == ConnectionSecurity::Tls;
+    if (protocol == MailProtocol::Imap) return tls ? AccountProperty::ImapTlsPort : AccountProperty::ImapPort;
+    return tls ? AccountProperty::Pop3TlsPort : AccountProperty::Pop3Port;
+}
+
+const Property<std::int32_t>& SmtpPortProperty(ConnectionSecurity security) {
+    return security == ConnectionSecurity::Tls ? AccountProperty::SmtpTlsPort : AccountProperty::SmtpPort;
+}
+
+NamedText DescriptionOf(ConnectionSecurity security) {
+    return security == ConnectionSecurity::Tls        ? NamedText::WizardSummaryTls
+           : security == ConnectionSecurity::StartTls ? NamedText::WizardSummaryStartTls
+                                                      : NamedText::WizardSummaryPlain;
+}
+
+// Proposes hosts of the address's domain. What the user wrote himself stays.
+void ProposeHosts(QComboBox& box, const QString& domain, std::initializer_list<const char*> names) {
+    QStringList hosts;
+    if (!domain.isEmpty())
+        for (const char* name : names) hosts += QLatin1String(name) + domain;
+    QStringList before;
+    for (int i = 0; i < box.count(); ++i) before += box.itemText(i);
+    if (hosts == before) return;
+    const QString text = box.currentText();
+    const bool isOwn = !text.isEmpty() && !before.contains(text);
+    box.clear();
+    box.addItems(hosts);
+    box.setCurrentText(isOwn ? text : hosts.value(0));
+}
+
+class TAccountWizard final : public QDialog {
+public:
+    TAccountWizard(MailStore& store, const AccountWizardOptions& options, QWidget* owner);
+
+private:
+    enum PageNumber { kInstallPage, kDefaultPage, kEmailPage, kServersPage, kLoginPage, kFinishPage };
+
+    SettingsPage& AddPage(const char* name, std::span<const PageRow> rows);
+    void BuildFrame();
+    void ConnectControls();
+    void Show(PageNumber page);
+    void Next();
+
+    // Each answers whether the page may be left.
+    bool LeaveInstall();
+    bool LeaveDefault();
+
+    void ChooseArchive();
+    void ChooseHome();
+    void SetHome(const fs::path& home);
+    void FillPages(const fs::path& home);
+    void ProposeServers();
+    void ShowProtocol();
+    void ShowConnection(bool receive);
+    void ShowSummary();
+    bool Finish();
+    void StoreSpecial(TDataContainer& settings) const;
+
+    MailProtocol GetProtocol() const {
+        return servers_.Get<QAbstractButton>("rbIMAP").isChecked() ? MailProtocol::Imap : MailProtocol::Pop3;
+    }
+    ConnectionSecurity GetSecurity(bool receive) const {
+        const char* name = receive ? "cbReceiveConnection" : "cbSendConnection";
+        return ConnectionSecurity(servers_.Get<QComboBox>(name).currentIndex());
+    }
+    QSpinBox& PortField(bool receive) const {
+        return servers_.Get<QSpinBox>(receive ? "eReceivePort" : "eSendPort");
+    }
+
+    MailStore& store_;
+    const AccountWizardOptions options_;
+    const PageNumber firstPage_;
+    QStackedWidget* book_ = new QStackedWidget;
+    QLabel *title_ = new QLabel, *hint_ = new QLabel;
+    QPushButton *back_ = new QPushButton, *next_ = new QPushButton, *cancel_ = new QPushButton;
+    SettingsPage &install_, &default_, &email_, &servers_, &login_, &finish_;
+
+    std::string name_;        // of the account
+    fs::path chosenHome_;     // empty: where accounts usually are
+    fs::path home_;           // the same, or where the account was kept
+    TDataContainer settings_; // that the pages were filled from
+    bool isFilled_ = false;
+    QString proposedUser_;
+    fs::path archive_;
+};
+
+TAccountWizard::TAccountWizard(MailStore& store, const AccountWizardOptions& options, QWidget* owner)
+    : QDialog(owner),
+      store_(store),
+      options_(options),
+      firstPage_(options.firstStart && options.restore ? kInstallPage : kDefaultPage),
+      install_(AddPage("InstallPage", wizard_pages::kInstall)),
+      default_(AddPage("DefaultPage", wizard_pages::kDefault)),
+      email_(AddPage("EmailPage", wizard_pages::kEmail)),
+      servers_(AddPage("ServersPage", wizard_pages::kServers)),
+      login_(AddPage("PopPage", wizard_pages::kLogin)),
+      finish_(AddPage("FinishPage", wizard_pages::kFinish)) {
+    setObjectName("TAccountWizard");
+    setWindowTitle(Lng(NamedText::WizardCaption));
+    BuildFrame();
+    ConnectControls();
+    SetHome({});
+    install_.Get<QAbstractButton>("rbCreate").setChecked(true);
+    login_.Get<QAbstractButton>("cbImapNoTrash").setChecked(true);
+    Show(firstPage_);
+}
+
+SettingsPage& TAccountWizard::AddPage(const char* name, std::span<const PageRow> rows) {
+    auto* page = new SettingsPage(name, rows, store_.Context().secrets);
+    book_->addWidget(page);
+    return *page;
+}
+
+void TAccountWizard::BuildFrame() {
+    book_->setObjectName("Book");
+    title_->setObjectName("lTitle");
+    QFont large = title_->font();
+    large.setPointSizeF(large.pointSizeF() * 1.4);
+    large.setBold(true);
+    title_->setFont(large);
+    hint_->setObjectName("lHint");
+    hint_->setWordWrap(true);
+    auto* picture = new QLabel;
+    picture->setObjectName("vImage");
+    picture->setPixmap(Glyph("internet_mail").pixmap(kPictureSize, kPictureSize));
+
+    auto* texts = new QVBoxLayout;
+    texts->addWidget(title_);
+    texts->addWidget(hint_);
+    texts->addStretch();
+    auto* head = new QHBoxLayout;
+    head->setSpacing(16);
+    head->addWidget(picture, 0, Qt::AlignTop);
+    head->addLayout(texts, 1);
+
+    back_->setObjectName("bBack");
+    back_->setText(Lng(NamedText::WizardBack));
+    next_->setObjectName("bNext");
+    next_->setDefault(true);
+    cancel_->setObjectName("bCancel");
+    cancel_->setText(Lng(Text::Cancel));
+    auto* buttons = new QHBoxLayout;
+    buttons->addStretch();
+    for (QPushButton* button : {back_, next_, cancel_}) buttons->addWidget(button);
+    for (auto* button : findChildren<QPushButton*>()) button->setAutoDefault(false);
+
+    auto* line = new QFrame;
+    line->setFrameShape(QFrame::HLine);
+    line->setFrameShadow(QFrame::Sunken);
+    auto* all = new QVBoxLayout(this);
+    all->setSpacing(12);
+    all->addLayout(head);
+    all->addWidget(book_, 1);
+    all->addWidget(line);
+    all->addLayout(buttons);
+    resize(620, 460);
+}
+
+void TAccountWizard::ConnectControls() {
+    connect(next_, &QPushButton::clicked, this, &TAccountWizard::Next);
+    connect(back_, &QPushButton::clicked, this, [this] { Show(PageNumber(book_->currentIndex() - 1)); });
+    connect(cancel_, &QPushButton::clicked, this, &QDialog::reject);
+
+    auto& restore = install_.Get<QAbstractButton>("rbRestore");
+    auto& browse = install_.Get<QPushButton>("bRestoreBrowse");
+    browse.setEnabled(false);
+    connect(&restore, &QAbstractButton::toggled, &browse, &QWidget::setEnabled);
+    connect(&browse, &QPushButton::clicked, this, &TAccountWizard::ChooseArchive);
+
+    connect(&default_.Get<QPushButton>("bBrowse"), &QPushButton::clicked, this, &TAccountWizard::ChooseHome);
+    connect(&default_.Get<QPushButton>("bClear"), &QPushButton::clicked, this, [this] { SetHome({}); });
+
+    connect(&servers_.Get<QAbstractButton>("rbIMAP"), &QAbstractButton::toggled, this,
+            &TAccountWizard::ShowProtocol);
+    for (const bool receive : {true, false})
+        connect(&servers_.Get<QComboBox>(receive ? "cbReceiveConnection" : "cbSendConnection"),
+                &QComboBox::currentIndexChanged, this, [this, receive] { ShowConnection(receive); });
+    connect(&login_.Get<QAbstractButton>("cbShow"), &QAbstractButton::toggled, this, [this](bool plain) {
+        login_.Get<QLineEdit>("ePassword").setEchoMode(plain ? QLineEdit::Normal : QLineEdit::Password);
+    });
+}
+
+void TAccountWizard::Show(PageNumber page) {
+    constexpr struct {
+        NamedText title, hint;
+        const char* focus;
+    } kHeads[] = {
+        {NamedText::WizardWelcome, NamedText::WizardWelcomeHint, "rbCreate"},
+        {NamedText::WizardName, NamedText::WizardNameHint, "eName"},
+        {NamedText::WizardEmail, NamedText::WizardEmailHint, "eFrom"},
+        {NamedText::WizardServers, NamedText::WizardServersHint, "ePOP"},
+        {NamedText::WizardLogin, NamedText::WizardLoginHint, "ePassword"},
+        {NamedText::WizardFinish, NamedText::WizardFinishHint, "bNext"},
+    };
+    const bool isWelcome = page == kDefaultPage && page == firstPage_ && options_.firstStart;
+    if (page == kFinishPage) ShowSummary();
+    title_->setText(Lng(isWelcome ? NamedText::WizardWelcome : kHeads[page].title));
+    hint_->setText(Lng(isWelcome ? NamedText::WizardFirstNameHint : kHeads[page].hint));
+    back_->setEnabled(page != firstPage_);
+    next_->setText(Lng(page == kFinishPage ? Text::Finish : Text::Next));
+    book_->setCurrentIndex(page);
+    auto* focus = findChild<QWidget*>(QLatin1String(kHeads[page].focus));
+    focus->setFocus();
+    if (auto* edit = qobject_cast<QLineEdit*>(focus)) edit->selectAll();
+}
+
+void TAccountWizard::Next() {
+    const auto page = PageNumber(book_->currentIndex());
+    if (page == kFinishPage) {
+        if (Finish()) accept();
+        return;
+    }
+    auto& current = static_cast<SettingsPage&>(*book_->currentWidget());
+    if (!current.Check()) return;
+    if (page == kInstallPage && !LeaveInstall()) return;
+    if (page == kDefaultPage && !LeaveDefault()) return;
+    if (page == kEmailPage) ProposeServers();
+    Show(PageNumber(page + 1));
+}
+
+void TAccountWizard::ChooseArchive() {
+    TOpenDialog dialog;
+    dialog.title = Lng(Text::ChooseBackupArchiveS);
+    dialog.filter = Lng(Text::VeloraBackupFilesKvkKvk);
+    dialog.defaultExtension = "KVK";
+    if (!dialog.Execute(this)) return;
+    archive_ = dialog.fileName.toStdString();
+    install_.Get<QLabel>("eRestoreFile").setText(dialog.fileName);
+}
+
+bool TAccountWizard::LeaveInstall() {
+    if (install_.Get<QAbstractButton>("rbCreate").isChecked()) return true;
+    if (archive_.empty()) ChooseArchive();
+    if (!archive_.empty() && options_.restore(this, archive_)) accept();
+    return false;
+}
+
+void TAccountWizard::ChooseHome() {
+    const fs::path dataFolder = store_.Context().dataFolder;
+    const QString start = QString::fromStdString((chosenHome_.empty() ? dataFolder : chosenHome_).string());
+    const QString chosen = QFileDialog::getExistingDirectory(this, Lng(Text::ChooseDirectory), start);
+    if (chosen.isEmpty()) return;
+    std::error_code ignored;
+    const fs::path home = chosen.toStdString();
+    SetHome(fs::equivalent(home, dataFolder, ignored) ? fs::path() : home);
+}
+
+void TAccountWizard::SetHome(const fs::path& home) {
+    chosenHome_ = home;
+    default_.Get<QLabel>("eDir").setText(home.empty() ? Lng(Text::Default)
+                                                      : QString::fromStdString(home.string()));
+}
+
+bool TAccountWizard::LeaveDefault() {
+    auto& field = default_.Get<QLineEdit>("eName");
+    const auto refuse = [&](const std::string& why) {
+        ShowMessage(this, QString::fromStdString(why), PromptIcon::Error);
+        field.setFocus();
+        return false;
+    };
+    name_ = Trim(field.text().toStdString());
+    if (name_.empty() || name_.find_first_of("\"*?/\\|<>:") != name_.npos)
+        return refuse(GetLng(Text::YouMustSpecifyAValid));
+    const AccountList& accounts = store_.Accounts();
+    if (accounts.FindUser(name_)) return refuse(FormatText(Text::ThereIsAnAccountWith, name_));
+
+    if (!chosenHome_.empty() && accounts.IsUsedByOthers(chosenHome_)) {
+        fs::path other = chosenHome_ / name_;
+        if (accounts.IsUsedByOthers(other)) other.clear();
+        const std::string shown = other.empty() ? GetLng(Text::Default) : other.string();
+        const QString question =
+            QString::fromStdString(FormatText(Text::DirectoryIsProbablyUsedTo, chosenHome_.string(), shown));
+        if (ShowConfirmation(this, {.text = question, .buttons = ButtonSet::YesNo}) == ButtonResult::Yes)
+            SetHome(other);
+        return false;
+    }
+    FillPages(chosenHome_.empty() ? accounts.FindKept(name_) : chosenHome_);
+    return true;
+}
+
+// From the account that was kept there, or for a new one. Once, so that going back and forth loses nothing.
+void TAccountWizard::FillPages(const fs::path& home) {
+    if (isFilled_ && home == home_) return;
+    const bool wasKept = isFilled_ && store_.Accounts().HoldsAccount(home_);
+    const bool isKept = !home.empty() && store_.Accounts().HoldsAccount(home);
+    home_ = home;
+    if (isFilled_ && !wasKept && !isKept) return;
+    isFilled_ = true;
+
+    settings_.Clear();
+    if (isKept) {
+        const auto account = MakeRef<TUser>(store_.Context(), TUser::Role::Account, home);
+        account->LoadSettings();
+        settings_ = account->GetSettings();
+    } else {
+        settings_.Set(AccountProperty::Protocol, static_cast<std::int32_t>(options_.protocols.front()));
+        settings_.Set(AccountProperty::FromName, name_);
+        settings_.Set(AccountProperty::SmtpAuth, true); // as all servers for the public want it
+    }
+    for (SettingsPage* page : {&email_, &servers_, &login_}) page->Fill(settings_);
+    if (isKept)
+        login_.Get<QAbstractButton>("cbImapNoTrash")
+            .setChecked(settings_.Get(AccountProperty::DeleteMode) == std::int32_t(DeleteMode::MarkOnly));
+    email_.SetShown("lKept", isKept);
+    const bool choice = options_.protocols.size() > 1;
+    for (const char* name : {"rbPOP", "rbIMAP"}) {
+        servers_.SetShown(name, choice);
+        servers_.Get<QWidget>(name).setEnabled(!isKept);
+    }
+    ShowProtocol();
+}
+
+void TAccountWizard::ProposeServers() {
+    const QString address = email_.Get<QLineEdit>("eAddress").text().trimmed();
+    const qsizetype at = address.indexOf(u'@');
+    const QString domain = at < 0 ? QString() : address.mid(at + 1).toLower();
+    auto& receive = servers_.Get<QComboBox>("ePOP");
+    if (GetProtocol() == MailProtocol::Imap)
+        ProposeHosts(receive, domain, {"imap.", "mail.", ""});
+    else
+        ProposeHosts(receive, domain, {"pop.", "pop3.", "mail.", ""});
+    ProposeHosts(servers_.Get<QComboBox>("eSMTP"), domain, {"smtp.", "mail.", ""});
+
+    auto& user = login_.Get<QLineEdit>("ePOPuser");
+    if (!user.text().isEmpty() && user.text() != proposedUser_) return;
+    proposedUser_ = at > 0 ? address.left(at) : address;
+    user.setText(proposedUser_);
+}
+
+void TAccountWizard::ShowProtocol() {
+    const bool imap = GetProtocol() == MailProtocol::Imap;
+    login_.SetShown("cbAPOP", !imap);
+    login_.SetShown("cbLeaveMail", !imap);
+    login_.SetShown("cbImapNoTrash", imap);
+    ProposeServers();
+    for (const bool receive : {true, false}) ShowConnection(receive);
+}
+
+// The port that belongs to the choice, and what it means when it is less than it could be.
+void TAccountWizard::ShowConnection(bool receive) {
+    const ConnectionSecurity security = GetSecurity(receive);
+    std::int32_t port =
+        settings_.Get(receive ? PortProperty(GetProtocol(), security) : SmtpPortProperty(security));
+    constexpr int kRelayPort = 25, kSubmissionPort = 587;
+    if (!receive && security == ConnectionSecurity::StartTls && port == kRelayPort) port = kSubmissionPort;
+    PortField(receive).setValue(port);
+
+    const char* name = receive ? "lReceiveWarning" : "lSendWarning";
+    servers_.SetShown(name, security != ConnectionSecurity::Tls);
+    if (security != ConnectionSecurity::Tls)
+        servers_.Get<QLabel>(name).setText(Lng(security == ConnectionSecurity::StartTls
+                                                   ? NamedText::WizardStartTlsNote
+                                                   : NamedText::WizardPlainWarning));
+}
+
+void TAccountWizard::ShowSummary() {
+    const auto show = [this](const char* name, const QString& text) {
+        finish_.Get<QLabel>(name).setText(text);
+    };
+    const auto server = [this](const char* host, bool receive) {
+        return QString::fromStdString(
+            FormatText(NamedText::WizardSummaryServer,
+                       servers_.Get<QComboBox>(host).currentText().trimmed().toStdString(),
+                       PortField(receive).value(), GetLng(DescriptionOf(GetSecurity(receive)))));
+    };
+    show("lAccount", QString::fromStdString(name_));
+    show("lFrom",
+         QString::fromStdString(FullAddress(Trim(email_.Get<QLineEdit>("eFrom").text().toStdString()),
+                                            Trim(email_.Get<QLineEdit>("eAddress").text().toStdString()))));
+    show("lReceive", server("ePOP", true));
+    show("lSend", server("eSMTP", false));
+    show("lUser", login_.Get<QLineEdit>("ePOPuser").text());
+}
+
+void TAccountWizard::StoreSpecial(TDataContainer& settings) const {
+    settings.Set(PortProperty(GetProtocol(), GetSecurity(true)), PortField(true).value());
+    settings.Set(SmtpPortProperty(GetSecurity(false)), PortField(false).value());
+    // The user chose it and was told what it means.
+    const bool sendsLogin = servers_.Get<QAbstractButton>("cbSMTPAuth").isChecked();
+    settings.Set(AccountProperty::PlainLoginAllowed,
+                 GetSecurity(true) == ConnectionSecurity::None ||
+                     (sendsLogin && GetSecurity(false) == ConnectionSecurity::None));
+    if (GetProtocol() == MailProtocol::Imap) {
+        const bool noTrash = login_.Get<QAbstractButton>("cbImapNoTrash").isChecked();
+        const auto mark = std::int32_t(DeleteMode::MarkOnly), trash = std::int32_t(DeleteMode::ToTrash);
+        settings.Set(AccountProperty::DeleteMode, noTrash ? mark : trash);
+        settings.Set(AccountProperty::AltDeleteMode, noTrash ? trash : mark);
+    }
+}
+
+// All or nothing.
+bool TAccountWizard::Finish() {
+    const bool isKept = !home_.empty() && store_.Accounts().HoldsAccount(home_);
+    const auto tell = [this](const Error& error) {
+        ShowMessage(this, QString::fromStdString(error.text), PromptIcon::Error);
+        return false;
+    };
+    const auto added = store_.AddAccount(name_, GetProtocol(), home_);
+    if (!added) return tell(added.error());
+    TUser& account = **added;
+    TDataContainer settings = account.GetSettings();
+    for (const SettingsPage* page : {&email_, &servers_, &login_}) page->Store(settings);
+    StoreSpecial(settings);
+    account.SetSettings(settings);
+    const Status saved = account.SaveSettings();
+    if (saved) return true;
+    if (const Status removed =
+            store_.RemoveAccount(account, isKept ? AccountList::Files::Keep : AccountList::Files::Delete);
+        !removed)
+        return tell(removed.error());
+    return tell(saved.error());
+}
+
+}
+
+bool ExecuteAccountWizard(MailStore& store, QWidget* owner, const AccountWizardOptions& options) {
+    return TAccountWizard(store, options, owner).exec() == QDialog::Accepted;
+}
+
+}

@@ -1,0 +1,211 @@
+#include "settings/AccountWizard.h"
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QComboBox>
+#include <QDialog>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QSpinBox>
+#include <QStackedWidget>
+#include <QTest>
+#include <QTimer>
+
+#include "core/Texts.h"
+#include "store/accounts/TestContext.h"
+
+namespace mailer {
+namespace {
+
+// Does something with the modal window that opens next.
+template <class F>
+void WhenOpen(F act) {
+    QTimer::singleShot(0, [act, before = QApplication::activeModalWidget()] {
+        QWidget* window = QApplication::activeModalWidget();
+        window&& window != before ? act(*window) : WhenOpen(act);
+    });
+}
+
+// The wizard as a person uses it.
+struct Hand {
+    QWidget& wizard;
+
+    void Click(const char* button) {
+        QTest::mouseClick(wizard.findChild<QPushButton*>(button), Qt::LeftButton);
+    }
+    void Type(const char* field, const char* text) {
+        auto* widget = wizard.findChild<QWidget*>(field);
+        ASSERT_TRUE(widget->isVisible()) << field;
+        QTest::keyClick(widget, Qt::Key_A, Qt::ControlModifier);
+        QTest::keyClicks(widget, text);
+    }
+    void Choose(const char* box, ConnectionSecurity security) {
+        wizard.findChild<QComboBox*>(box)->setCurrentIndex(static_cast<int>(security));
+    }
+    std::string Page() const {
+        return wizard.findChild<QStackedWidget*>("Book")->currentWidget()->objectName().toStdString();
+    }
+    // Clicks on Next, closes the message that it brings, and gives its text.
+    std::string Refused() {
+        std::string text;
+        WhenOpen([&](QWidget& box) {
+            text = static_cast<QMessageBox&>(box).text().toStdString();
+            QTest::keyClick(&box, Qt::Key_Return);
+        });
+        Click("bNext");
+        return text;
+    }
+    void Finish() {
+        while (Page() != "FinishPage") Click("bNext");
+        Click("bNext");
+    }
+};
+
+class AccountWizard : public testing::Test {
+protected:
+    void SetUp() override { ASSERT_TRUE(store.Load()); }
+    template <class F>
+    bool Run(F steps, const AccountWizardOptions& options = {}) {
+        WhenOpen([steps](QWidget& window) {
+            Hand hand{window};
+            steps(hand);
+            if (window.isVisible()) static_cast<QDialog&>(window).reject();
+        });
+        return ExecuteAccountWizard(store, nullptr, options);
+    }
+
+    TestContext test;
+    MailStore store{test.context};
+};
+
+TEST_F(AccountWizard, MakesASafeAccountFromNameAddressAndPassword) {
+    EXPECT_TRUE(Run([](Hand& hand) {
+        hand.Type("eName", "Home");
+        hand.Click("bNext");
+        hand.Type("eFrom", "Ann Lee");
+        hand.Type("eAddress", "ann@example.org");
+        hand.Click("bNext");
+        hand.Click("bNext");
+        hand.Type("ePassword", "hush");
+        hand.Finish();
+    }));
+    MailStore later(test.context);
+    ASSERT_TRUE(later.Load());
+    const auto home = later.Accounts().FindUser("Home");
+    ASSERT_TRUE(home);
+    using namespace AccountProperty;
+    EXPECT_EQ(home->Get(FromName), "Ann Lee");
+    EXPECT_EQ(home->Get(FromAddress), "ann@example.org");
+    EXPECT_EQ(home->Get(MailServer), "pop.example.org");
+    EXPECT_EQ(home->Get(SmtpHost), "smtp.example.org");
+    EXPECT_EQ(home->GetReceivePort(), 995);
+    EXPECT_EQ(home->GetSmtpPort(), 465);
+    EXPECT_TRUE(home->Get(SmtpAuth));
+    EXPECT_EQ(home->GetUserName(), "ann");
+    EXPECT_EQ(home->GetPassword(), "hush");
+    EXPECT_FALSE(home->Get(PlainLoginAllowed));
+    EXPECT_TRUE(later.Folders(*home).Inbox());
+}
+
+TEST_F(AccountWizard, TakesWhatTheUserDecides) {
+    AccountWizardOptions options;
+    options.protocols = {MailProtocol::Pop3, MailProtocol::Imap};
+    EXPECT_TRUE(Run(
+        [](Hand& hand) {
+            hand.Type("eName", "Work");
+            hand.Click("bNext");
+            hand.Type("eAddress", "bob@example.org");
+            hand.Click("bNext");
+            QTest::keyClick(hand.wizard.findChild<QWidget*>("rbIMAP"), Qt::Key_Space);
+            EXPECT_EQ(hand.wizard.findChild<QComboBox*>("ePOP")->currentText(), "imap.example.org");
+            EXPECT_EQ(hand.wizard.findChild<QSpinBox*>("eReceivePort")->value(), 993);
+            hand.Type("ePOP", "localhost");
+            hand.Choose("cbReceiveConnection", ConnectionSecurity::None);
+            EXPECT_TRUE(hand.wizard.findChild<QLabel*>("lReceiveWarning")->isVisible());
+            hand.Type("eReceivePort", "4143");
+            hand.Choose("cbSendConnection", ConnectionSecurity::StartTls);
+            EXPECT_EQ(hand.wizard.findChild<QSpinBox*>("eSendPort")->value(), 587);
+            // Going back loses nothing, and a corrected address only what was proposed.
+            hand.Click("bBack");
+            hand.Type("eAddress", "bob@example.com");
+            hand.Click("bNext");
+            hand.Finish();
+        },
+        options));
+    const auto work = store.Accounts().FindUser("Work");
+    ASSERT_TRUE(work);
+    EXPECT_EQ(work->GetProtocol(), MailProtocol::Imap);
+    EXPECT_EQ(work->Get(AccountProperty::MailServer), "localhost");
+    EXPECT_EQ(work->Get(AccountProperty::SmtpHost), "smtp.example.com");
+    EXPECT_EQ(work->GetReceivePort(), 4143);
+    EXPECT_EQ(work->GetSmtpPort(), 587);
+    EXPECT_TRUE(work->Get(AccountProperty::PlainLoginAllowed));
+    EXPECT_EQ(work->Get(AccountProperty::DeleteMode), static_cast<std::int32_t>(DeleteMode::MarkOnly));
+}
+
+TEST_F(AccountWizard, StaysUntilWhatIsNeededIsThere) {
+    ASSERT_TRUE(store.AddAccount("Ann"));
+    EXPECT_FALSE(Run([](Hand& hand) {
+        for (const char* name : {" ", "a/b", "ann"}) {
+            hand.Type("eName", name);
+            EXPECT_NE(hand.Refused(), "") << name;
+            EXPECT_EQ(hand.Page(), "DefaultPage");
+        }
+        hand.Type("eName", "Bob");
+        hand.Click("bNext");
+        EXPECT_EQ(hand.Refused(), GetLng(Text::YouMustEnterYourE));
+        hand.Type("eAddress", "bob");
+        hand.Click("bNext");
+        EXPECT_NE(hand.Refused(), ""); // no domain, no servers
+        EXPECT_EQ(hand.Page(), "ServersPage");
+    }));
+    EXPECT_EQ(store.Accounts().All().size(), 1u);
+    EXPECT_FALSE(std::filesystem::exists(test.context.dataFolder / "Bob"));
+}
+
+TEST_F(AccountWizard, BringsBackAnAccountThatWasKept) {
+    const auto old = store.AddAccount("Ann");
+    ASSERT_TRUE(old);
+    (*old)->SetPassword("hush");
+    (*old)->Set(AccountProperty::FromName, "Ann Lee");
+    (*old)->Set(AccountProperty::FromAddress, "ann@example.org");
+    (*old)->Set(AccountProperty::MailServer, "mail.example.net");
+    (*old)->Set(AccountProperty::SmtpHost, "mail.example.net");
+    (*old)->Set(AccountProperty::ReceiveConnection, static_cast<std::int32_t>(ConnectionSecurity::StartTls));
+    (*old)->Set(AccountProperty::AuthMethod, 3); // the pages can't show it
+    ASSERT_TRUE(store.Folders(**old).Add(store.Folders(**old).Root(), "Letters"));
+    ASSERT_TRUE(store.RemoveAccount(**old, AccountList::Files::Keep));
+    EXPECT_TRUE(Run([](Hand& hand) {
+        hand.Type("eName", "Ann");
+        hand.Finish();
+    }));
+    const auto ann = store.Accounts().FindUser("Ann");
+    ASSERT_TRUE(ann);
+    EXPECT_EQ(ann->GetPassword(), "hush");
+    EXPECT_EQ(ann->Get(AccountProperty::MailServer), "mail.example.net");
+    EXPECT_EQ(ann->Get(AccountProperty::ReceiveConnection),
+              static_cast<std::int32_t>(ConnectionSecurity::StartTls));
+    EXPECT_EQ(ann->Get(AccountProperty::AuthMethod), 3);
+    EXPECT_TRUE(store.FindFolder("\\\\Ann\\Letters"));
+}
+
+TEST_F(AccountWizard, OffersABackupAtTheFirstStart) {
+    AccountWizardOptions options;
+    options.firstStart = true;
+    options.restore = [](QWidget*, const std::filesystem::path&) { return false; };
+    EXPECT_FALSE(Run(
+        [](Hand& hand) {
+            EXPECT_EQ(hand.Page(), "InstallPage");
+            hand.Click("bNext");
+            EXPECT_EQ(hand.Page(), "DefaultPage");
+            hand.Click("bBack");
+            EXPECT_EQ(hand.Page(), "InstallPage");
+        },
+        options));
+}
+
+}
+}
