@@ -3,7 +3,9 @@
 #include <QAbstractButton>
 #include <QComboBox>
 #include <QDialog>
+#include <QEvent>
 #include <QFileDialog>
+#include <QFileInfo>
 #include <QFrame>
 #include <QLabel>
 #include <QLineEdit>
@@ -63,6 +65,9 @@ class TAccountWizard final : public QDialog {
 public:
     TAccountWizard(MailStore& store, const AccountWizardOptions& options, QWidget* owner);
 
+protected:
+    bool event(QEvent* event) override;
+
 private:
     enum PageNumber { kInstallPage, kDefaultPage, kEmailPage, kServersPage, kLoginPage, kFinishPage };
 
@@ -112,7 +117,6 @@ private:
     TDataContainer settings_; // that the pages were filled from
     bool isFilled_ = false;
     QString proposedUser_;
-    fs::path archive_;
 };
 
 TAccountWizard::TAccountWizard(MailStore& store, const AccountWizardOptions& options, QWidget* owner)
@@ -187,16 +191,26 @@ void TAccountWizard::BuildFrame() {
     resize(620, 460);
 }
 
+// Texts that wrap may need more room than the page had before.
+bool TAccountWizard::event(QEvent* event) {
+    const bool done = QDialog::event(event);
+    if (event->type() == QEvent::LayoutRequest || event->type() == QEvent::Show)
+        resize(width(), std::max(height(), layout()->totalHeightForWidth(width())));
+    return done;
+}
+
 void TAccountWizard::ConnectControls() {
     connect(next_, &QPushButton::clicked, this, &TAccountWizard::Next);
     connect(back_, &QPushButton::clicked, this, [this] { Show(PageNumber(book_->currentIndex() - 1)); });
     connect(cancel_, &QPushButton::clicked, this, &QDialog::reject);
 
     auto& restore = install_.Get<QAbstractButton>("rbRestore");
-    auto& browse = install_.Get<QPushButton>("bRestoreBrowse");
-    browse.setEnabled(false);
-    connect(&restore, &QAbstractButton::toggled, &browse, &QWidget::setEnabled);
-    connect(&browse, &QPushButton::clicked, this, &TAccountWizard::ChooseArchive);
+    for (const char* name : {"eRestoreFile", "bRestoreBrowse"}) {
+        install_.Get<QWidget>(name).setEnabled(false);
+        connect(&restore, &QAbstractButton::toggled, &install_.Get<QWidget>(name), &QWidget::setEnabled);
+    }
+    connect(&install_.Get<QPushButton>("bRestoreBrowse"), &QPushButton::clicked, this,
+            &TAccountWizard::ChooseArchive);
 
     connect(&default_.Get<QPushButton>("bBrowse"), &QPushButton::clicked, this, &TAccountWizard::ChooseHome);
     connect(&default_.Get<QPushButton>("bClear"), &QPushButton::clicked, this, [this] { SetHome({}); });
@@ -254,15 +268,18 @@ void TAccountWizard::ChooseArchive() {
     dialog.title = Lng(Text::ChooseBackupArchiveS);
     dialog.filter = Lng(Text::VeloraBackupFilesKvkKvk);
     dialog.defaultExtension = "KVK";
-    if (!dialog.Execute(this)) return;
-    archive_ = dialog.fileName.toStdString();
-    install_.Get<QLabel>("eRestoreFile").setText(dialog.fileName);
+    if (dialog.Execute(this)) install_.Get<QLineEdit>("eRestoreFile").setText(dialog.fileName);
 }
 
 bool TAccountWizard::LeaveInstall() {
     if (install_.Get<QAbstractButton>("rbCreate").isChecked()) return true;
-    if (archive_.empty()) ChooseArchive();
-    if (!archive_.empty() && options_.restore(this, archive_)) accept();
+    auto& field = install_.Get<QLineEdit>("eRestoreFile");
+    if (!QFileInfo(field.text().trimmed()).isFile()) {
+        field.clear();
+        ChooseArchive();
+    }
+    const QString archive = field.text().trimmed();
+    if (!archive.isEmpty() && options_.restore(this, archive.toStdString())) accept();
     return false;
 }
 
@@ -280,6 +297,7 @@ void TAccountWizard::SetHome(const fs::path& home) {
     chosenHome_ = home;
     default_.Get<QLabel>("eDir").setText(home.empty() ? Lng(Text::Default)
                                                       : QString::fromStdString(home.string()));
+    default_.Get<QPushButton>("bClear").setEnabled(!home.empty());
 }
 
 bool TAccountWizard::LeaveDefault() {

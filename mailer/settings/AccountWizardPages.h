@@ -12,7 +12,7 @@ using T = NamedText;
 inline constexpr PageRow kInstall[] = {
     {.kind = Radio, .name = "rbCreate", .caption = T::WizardCreate},
     {.kind = Radio, .name = "rbRestore", .caption = T::WizardRestore},
-    {.kind = Value, .name = "eRestoreFile"},
+    {.kind = Text, .name = "eRestoreFile"},
     {.kind = Button, .name = "bRestoreBrowse", .caption = T::WizardBrowse, .sameLine = true},
 };
 
@@ -44,6 +44,7 @@ inline constexpr PageRow kEmail[] = {
 inline constexpr NamedText kEncryption[] = {T::WizardPlain, T::WizardStartTls, T::WizardTls};
 
 inline constexpr PageRow kServers[] = {
+    {.kind = Heading, .name = "lReceiving", .caption = T::WizardReceiving},
     {.kind = Radio,
      .name = "rbPOP",
      .caption = T::WizardPop,
@@ -65,7 +66,8 @@ inline constexpr PageRow kServers[] = {
      .property = PropertyInfo(AccountProperty::ReceiveConnection),
      .choices = kEncryption},
     {.kind = Number, .name = "eReceivePort", .caption = T::WizardPort, .sameLine = true},
-    {.kind = Note, .name = "lReceiveWarning"},
+    {.kind = Value, .name = "lReceiveWarning"},
+    {.kind = Heading, .name = "lSending", .caption = T::WizardSending},
     {.kind = Host,
      .name = "eSMTP",
      .caption = T::WizardSmtpServer,
@@ -77,7 +79,7 @@ inline constexpr PageRow kServers[] = {
      .property = PropertyInfo(AccountProperty::SendConnection),
      .choices = kEncryption},
     {.kind = Number, .name = "eSendPort", .caption = T::WizardPort, .sameLine = true},
-    {.kind = Note, .name = "lSendWarning"},
+    {.kind = Value, .name = "lSendWarning"},
     {.kind = Check,
      .name = "cbSMTPAuth",
      .caption = T::WizardSmtpAuth,

@@ -25,9 +25,11 @@ QString TextOf(const PageRow::Caption& caption) {
     return {};
 }
 
+bool IsFullRow(PageRow::Kind kind) { return kind == PageRow::Note || kind == PageRow::Heading; }
+
 bool CarriesItsCaption(PageRow::Kind kind) {
     return kind == PageRow::Check || kind == PageRow::CheckNot || kind == PageRow::Radio ||
-           kind == PageRow::Button || kind == PageRow::Note;
+           kind == PageRow::Button || IsFullRow(kind);
 }
 
 bool IsSecret(PageRow::Kind kind) { return kind == PageRow::Sealed || kind == PageRow::Password; }
@@ -88,12 +90,19 @@ QWidget* SettingsPage::Make(const PageRow& row) {
             return new QPushButton(caption);
         case PageRow::Value:
         case PageRow::Note:
+        case PageRow::Heading:
             break;
     }
-    auto* label = new QLabel(row.kind == PageRow::Note ? caption : QString());
+    auto* label = new QLabel(IsFullRow(row.kind) ? caption : QString());
     label->setTextFormat(Qt::PlainText);
     label->setWordWrap(true);
     if (row.kind == PageRow::Value) label->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    if (row.kind == PageRow::Heading) {
+        QFont font = label->font();
+        font.setBold(true);
+        label->setFont(font);
+        label->setContentsMargins(0, fontMetrics().height() / 2, 0, 0);
+    }
     return label;
 }
 
@@ -101,18 +110,22 @@ void SettingsPage::Place(const PageRow& row, QWidget* widget) {
     widget->setObjectName(QLatin1String(row.name));
     QLabel* caption = nullptr;
     if (!CarriesItsCaption(row.kind)) {
-        caption = new QLabel(TextOf(row.caption));
-        caption->setBuddy(widget);
+        QString text = TextOf(row.caption);
+        // Nothing can be done with a label, so no letter leads to it.
+        if (row.kind == PageRow::Value) text.remove(u'&');
+        caption = new QLabel(text);
+        if (row.kind != PageRow::Value) caption->setBuddy(widget);
     }
-    QLayout* line = row.sameLine ? controls_.back().line : new QHBoxLayout;
+    QHBoxLayout* line = row.sameLine ? controls_.back().line : new QHBoxLayout;
     if (row.sameLine) {
         if (caption) line->addWidget(caption);
-    } else if (row.kind == PageRow::Note) {
+    } else if (IsFullRow(row.kind)) {
         layout_->addRow(line);
     } else {
         layout_->addRow(caption ? caption : new QLabel, line);
     }
-    line->addWidget(widget);
+    const bool isWide = row.kind == PageRow::Host || row.kind == PageRow::Value || IsFullRow(row.kind);
+    line->addWidget(widget, isWide ? 1 : 0);
     controls_.push_back({&row, widget, line});
 }
 

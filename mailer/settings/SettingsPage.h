@@ -12,7 +12,7 @@
 #include "crypto/MasterKey.h"
 
 class QFormLayout;
-class QLayout;
+class QHBoxLayout;
 
 namespace mailer {
 
@@ -29,8 +29,9 @@ struct PageRow {
         Radio,    // QRadioButton; those of one setting belong together
         Combo,    // QComboBox; its choices count from 0
         Button,   // QPushButton
-        Value,    // QLabel after its caption
-        Note,     // QLabel over the whole width; its text may be set later
+        Value,    // QLabel beside the captions; its text is set later
+        Note,     // QLabel over the whole width
+        Heading,  // the same for the rows that follow
     };
     using Caption = std::variant<std::monostate, mailer::Text, NamedText>;
 
@@ -75,7 +76,7 @@ private:
     struct Control {
         const PageRow* row;
         QWidget* widget;
-        QLayout* line;
+        QHBoxLayout* line;
     };
     using Value = std::variant<bool, std::int32_t, std::string>;
     QWidget* Make(const PageRow& row);
