@@ -63,7 +63,7 @@ public:
         if (folder) look.glyph = Glyph(folder->IsRoot() ? "user_identity" : GlyphOf(*folder));
     }
 
-    int DefaultWidth(int columnId) const override { return columnId == kName ? 180 : 56; }
+    int DefaultWidth(int columnId) const override { return columnId == kName ? 100 : 56; }
 
 private:
     TMailFolder* Find(NodeData data) const {
@@ -85,7 +85,7 @@ bool IsOpen(const TMailFolder& folder) {
 }
 
 FolderPane::FolderPane(MailStore& store, QWidget* parent) : TXTreeView(parent), store_(store) {
-    setObjectName("FolderTree");
+    setObjectName("xtFolders");
     setAccessibleName(Lng(NamedText::FolderPaneTitle));
     SetColumns(std::make_unique<FolderColumns>(store));
     Columns().AddColumn(kName, -1, Lng(Text::Name1378));
@@ -93,6 +93,7 @@ FolderPane::FolderPane(MailStore& store, QWidget* parent) : TXTreeView(parent), 
     Columns().AddColumn(kTotal, -1, Lng(Text::Total1380));
     Columns().SetStretchedColumn(kName);
     SetOptions(xtoQuickSearch | xtoDrawTreeLines);
+    SetMaxAutoLevel(2); // the pane is narrow
 
     FillTop();
     connect(this, &TXTreeView::ItemExpanded, this, [this](TreeNode node, bool expanded) {
