@@ -27,6 +27,10 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::string_view kLogName = "ex_log.txt";
+// The desktop lets a window come to the front only for whoever it gave this to: the later start hands it on,
+// and Qt shows it.
+constexpr char kActivationToken[] = "XDG_ACTIVATION_TOKEN";
+constexpr std::string_view kTokenLine = "/ACTIVATION_TOKEN:";
 constexpr char kDesktopName[] = "velora";
 constexpr std::size_t kLongestPassword = 4096;
 
@@ -166,7 +170,10 @@ Status Application::FindDataFolder() {
 
 Status Application::EnterAlone() {
     instance_ = std::make_unique<SingleInstance>(dataFolder_);
-    const auto entered = instance_->Enter(options_.lines);
+    std::vector<std::string> lines = options_.lines;
+    if (const char* token = std::getenv(kActivationToken); token && *token)
+        lines.push_back(std::string(kTokenLine) + token);
+    const auto entered = instance_->Enter(lines);
     if (!entered) return entered.error();
     if (*entered == SingleInstance::Outcome::HandedOver) return Error(ErrorKind::Cancelled, "handed over");
     return {};
@@ -298,7 +305,9 @@ Status Application::ShowWindow() {
 }
 
 // Whatever a start wants, it wants the window.
-void Application::TakeLines(const std::vector<std::string>&) {
+void Application::TakeLines(const std::vector<std::string>& lines) {
+    for (const std::string& line : lines)
+        if (line.starts_with(kTokenLine)) qputenv(kActivationToken, line.substr(kTokenLine.size()).c_str());
     if (window_) return window_->Activate();
     if (QWidget* question = QApplication::activeModalWidget()) {
         question->raise();

@@ -31,6 +31,7 @@ private:
 EmptyPane::EmptyPane(const char* name, const char* glyph, const QString& text)
     : layout_(new QStackedLayout(this)) {
     setObjectName(QString::fromLatin1(name));
+    setAccessibleName(text);
     setBackgroundRole(QPalette::Base);
     setAutoFillBackground(true);
 

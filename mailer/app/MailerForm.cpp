@@ -134,7 +134,7 @@ std::vector<DynamicItem> TMailerForm::Items(NameId query) {
     std::vector<DynamicItem> items;
     constexpr NamedText kCaptions[] = {NamedText::ThemeDesktop, NamedText::ThemeLight, NamedText::ThemeDark};
     if (query == "QueryThemeList"_id)
-        for (std::size_t i = 0; i < ThemeNames().size(); ++i)
+        for (std::size_t i = 0; i < std::size(kCaptions); ++i)
             items.push_back({.value = static_cast<PropertyValue>(i), .caption = GetLng(kCaptions[i])});
     return items;
 }

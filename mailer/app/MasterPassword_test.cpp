@@ -41,6 +41,18 @@ TEST(MasterPasswordDialog, MakesAKeyOnceAndOpensItWithThePassword) {
     type(dialog, "ePassword", "correct horse");
     QTest::keyClick(&dialog, Qt::Key_Return);
     EXPECT_TRUE(dialog.Key());
+
+    MasterPasswordDialog change(token, MasterPasswordDialog::Purpose::Change);
+    change.show();
+    for (const char* old : {"wrong", "correct horse"}) {
+        EXPECT_NE(change.result(), QDialog::Accepted);
+        type(change, "eOld", old);
+        type(change, "ePassword", "new");
+        type(change, "eRepeated", "new");
+        QTest::keyClick(&change, Qt::Key_Return);
+    }
+    EXPECT_EQ(change.result(), QDialog::Accepted);
+    EXPECT_TRUE(token.Open("new"));
 }
 
 TEST(MainThread, ServesRequestsFromTheEventLoop) {

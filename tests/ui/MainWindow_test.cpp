@@ -2,12 +2,15 @@
 #include <gtest/gtest.h>
 
 #include <QMenuBar>
+#include <QMessageBox>
+#include <QTimer>
 #include <QToolBar>
 #include <QToolButton>
 #include <QTreeWidget>
 
 #include "../support/Picture.h"
 #include "../support/Program.h"
+#include "core/Log.h"
 #include "ui/controls/CustomizeWindow.h"
 
 namespace mailer {
@@ -82,6 +85,24 @@ TEST(MainWindow, ASecondStartBringsItToTheFront) {
     SingleInstance second(program.Run().DataFolder());
     EXPECT_EQ(*second.Enter({"/ACTIVATE"}), SingleInstance::Outcome::HandedOver);
     EXPECT_TRUE(QTest::qWaitFor([&] { return !program.Window().isMinimized(); }));
+}
+
+TEST(MainWindow, ShowsWhatTheEngineHasToSay) {
+    const TestFolder home;
+    Program program(home);
+    ASSERT_TRUE(program.Started());
+    QString said;
+    QTimer reader;
+    QObject::connect(&reader, &QTimer::timeout, [&] {
+        if (auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) {
+            said = box->text();
+            box->reject();
+        }
+    });
+    reader.start(10);
+    platform::Thread engine("engine", [](std::stop_token) { TellUser("A file was put aside"); });
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !said.isEmpty(); }));
+    EXPECT_EQ(said, QStringLiteral("A file was put aside"));
 }
 
 TEST(MainWindow, AWrongPasswordOpensNothingAndLocksNobodyOut) {
