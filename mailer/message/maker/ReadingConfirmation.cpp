@@ -16,8 +16,7 @@ std::string DispositionField(const ReadingConfirmation& confirmation) {
     constexpr std::array<std::string_view, 4> types = {"displayed", "dispatched", "processed", "deleted"};
     std::string value = confirmation.actedAutomatically ? "automatic-action/" : "manual-action/";
     value += confirmation.sentAutomatically ? "MDN-sent-automatically; " : "MDN-sent-manually; ";
-    const auto type = static_cast<std::size_t>(confirmation.disposition);
-    value += types[type < types.size() ? type : 0];
+    value += types[static_cast<std::size_t>(confirmation.disposition)];
     if (!confirmation.modifiers.empty()) value += "/" + Join(confirmation.modifiers, ",");
     return value;
 }

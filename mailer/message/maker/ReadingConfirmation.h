@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <memory>
 #include <string>
 #include <vector>
@@ -13,8 +12,7 @@ namespace mailer {
 
 // Tells the sender of a message what became of it (RFC 8098).
 struct ReadingConfirmation {
-    // The numbers are stored with rules.
-    enum class Disposition : std::int32_t { Displayed = 0, Dispatched = 1, Processed = 2, Deleted = 3 };
+    enum class Disposition { Displayed, Dispatched, Processed, Deleted };
     Disposition disposition = Disposition::Displayed;
     bool actedAutomatically = false;    // a rule did it, no person
     bool sentAutomatically = false;     // without asking the user
