@@ -96,8 +96,10 @@ private:
         return servers_.Get<QAbstractButton>("rbIMAP").isChecked() ? MailProtocol::Imap : MailProtocol::Pop3;
     }
     ConnectionSecurity GetSecurity(bool receive) const {
-        const char* name = receive ? "cbReceiveConnection" : "cbSendConnection";
-        return ConnectionSecurity(servers_.Get<QComboBox>(name).currentIndex());
+        return ConnectionSecurity(SecurityField(receive).currentIndex());
+    }
+    QComboBox& SecurityField(bool receive) const {
+        return servers_.Get<QComboBox>(receive ? "cbReceiveConnection" : "cbSendConnection");
     }
     QSpinBox& PortField(bool receive) const {
         return servers_.Get<QSpinBox>(receive ? "eReceivePort" : "eSendPort");
@@ -177,7 +179,6 @@ void TAccountWizard::BuildFrame() {
     auto* buttons = new QHBoxLayout;
     buttons->addStretch();
     for (QPushButton* button : {back_, next_, cancel_}) buttons->addWidget(button);
-    for (auto* button : findChildren<QPushButton*>()) button->setAutoDefault(false);
 
     auto* line = new QFrame;
     line->setFrameShape(QFrame::HLine);
@@ -218,8 +219,8 @@ void TAccountWizard::ConnectControls() {
     connect(&servers_.Get<QAbstractButton>("rbIMAP"), &QAbstractButton::toggled, this,
             &TAccountWizard::ShowProtocol);
     for (const bool receive : {true, false})
-        connect(&servers_.Get<QComboBox>(receive ? "cbReceiveConnection" : "cbSendConnection"),
-                &QComboBox::currentIndexChanged, this, [this, receive] { ShowConnection(receive); });
+        connect(&SecurityField(receive), &QComboBox::currentIndexChanged, this,
+                [this, receive] { ShowConnection(receive); });
     connect(&login_.Get<QAbstractButton>("cbShow"), &QAbstractButton::toggled, this, [this](bool plain) {
         login_.Get<QLineEdit>("ePassword").setEchoMode(plain ? QLineEdit::Normal : QLineEdit::Password);
     });
@@ -351,6 +352,7 @@ void TAccountWizard::FillPages(const fs::path& home) {
         login_.Get<QAbstractButton>("cbImapNoTrash")
             .setChecked(settings_.Get(AccountProperty::DeleteMode) == std::int32_t(DeleteMode::MarkOnly));
     email_.SetShown("lKept", isKept);
+    login_.SetShown("cbShow", !isKept); // what is stored is shown to nobody
     const bool choice = options_.protocols.size() > 1;
     for (const char* name : {"rbPOP", "rbIMAP"}) {
         servers_.SetShown(name, choice);
@@ -388,18 +390,20 @@ void TAccountWizard::ShowProtocol() {
 // The port that belongs to the choice, and what it means when it is less than it could be.
 void TAccountWizard::ShowConnection(bool receive) {
     const ConnectionSecurity security = GetSecurity(receive);
-    std::int32_t port =
-        settings_.Get(receive ? PortProperty(GetProtocol(), security) : SmtpPortProperty(security));
-    constexpr int kRelayPort = 25, kSubmissionPort = 587;
-    if (!receive && security == ConnectionSecurity::StartTls && port == kRelayPort) port = kSubmissionPort;
-    PortField(receive).setValue(port);
+    const auto& property = receive ? PortProperty(GetProtocol(), security) : SmtpPortProperty(security);
+    // The usual port for handing mail in; the property's own default is that between servers.
+    constexpr int kSubmissionPort = 587;
+    const bool isSubmission = !receive && security == ConnectionSecurity::StartTls;
+    PortField(receive).setValue(
+        isSubmission && !settings_.HasProperty(property.number) ? kSubmissionPort : settings_.Get(property));
 
-    const char* name = receive ? "lReceiveWarning" : "lSendWarning";
-    servers_.SetShown(name, security != ConnectionSecurity::Tls);
-    if (security != ConnectionSecurity::Tls)
-        servers_.Get<QLabel>(name).setText(Lng(security == ConnectionSecurity::StartTls
-                                                   ? NamedText::WizardStartTlsNote
-                                                   : NamedText::WizardPlainWarning));
+    const QString warning = security == ConnectionSecurity::Tls        ? QString()
+                            : security == ConnectionSecurity::StartTls ? Lng(NamedText::WizardStartTlsNote)
+                                                                       : Lng(NamedText::WizardPlainWarning);
+    const char* label = receive ? "lReceiveWarning" : "lSendWarning";
+    servers_.Get<QLabel>(label).setText(warning);
+    servers_.SetShown(label, !warning.isEmpty());
+    SecurityField(receive).setAccessibleDescription(warning);
 }
 
 void TAccountWizard::ShowSummary() {

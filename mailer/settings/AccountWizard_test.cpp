@@ -87,7 +87,7 @@ TEST_F(AccountWizard, MakesASafeAccountFromNameAddressAndPassword) {
         hand.Click("bNext");
         hand.Type("eFrom", "Ann Lee");
         hand.Type("eAddress", "ann@example.org");
-        hand.Click("bNext");
+        QTest::keyClick(hand.wizard.focusWidget(), Qt::Key_Return);
         hand.Click("bNext");
         hand.Type("ePassword", "hush");
         hand.Finish();
