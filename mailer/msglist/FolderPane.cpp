@@ -1,5 +1,6 @@
 #include "msglist/FolderPane.h"
 
+#include <QFontMetrics>
 #include <QLocale>
 #include <utility>
 
@@ -63,7 +64,12 @@ public:
         if (folder) look.glyph = Glyph(folder->IsRoot() ? "user_identity" : GlyphOf(*folder));
     }
 
-    int DefaultWidth(int columnId) const override { return columnId == kName ? 100 : 56; }
+    // The names take what room is left.
+    int DefaultWidth(int columnId) const override {
+        QFont font = View()->font();
+        font.setBold(true);
+        return QFontMetrics(font).horizontalAdvance(columnId == kName ? "Sent Mail" : " 99,999 ");
+    }
 
 private:
     TMailFolder* Find(NodeData data) const {
