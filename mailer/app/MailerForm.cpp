@@ -85,14 +85,13 @@ void TMailerForm::Activate() {
 }
 
 void TMailerForm::RestorePlace() {
-    Settings& settings = application_.GetSettings();
-    const QRect place(settings.Get<"Left">(), settings.Get<"Top">(), settings.Get<"Width">(),
-                      settings.Get<"Height">());
-    const bool isKnown = settings.Get<"Left">() != setting_tables::kUnset &&
-                         settings.Get<"Top">() != setting_tables::kUnset && place.width() > 0 &&
-                         place.height() > 0;
-    if (isKnown) {
-        PlaceFormOnScreen(*this, place);
+    const Settings& settings = application_.GetSettings();
+    const int left = settings.Get<"Left">(), top = settings.Get<"Top">();
+    const int width = settings.Get<"Width">(), height = settings.Get<"Height">();
+    const bool isPlaced = left != setting_tables::kUnset && top != setting_tables::kUnset;
+    if (isPlaced && width > 0 && height > 0 && width <= QWIDGETSIZE_MAX && height <= QWIDGETSIZE_MAX) {
+        if (!PlaceFormOnScreen(*this, {left, top, width, height})) // its monitor is gone
+            resize(size().boundedTo(screen()->availableGeometry().size()));
         panes_->FromRecord(settings.Get<"Panel layout">().bytes);
         if (settings.Get<"Zoomed">()) setWindowState(windowState() | Qt::WindowMaximized);
         return;
