@@ -345,7 +345,9 @@ Status FolderTree::Remove(TMailFolder& folder) {
     store_.PathChanged(path, {});
     for (const auto& [base, gone] : renamed) fs::remove_all(gone, failure);
     for (const fs::path& file : elsewhere) {
-        for (const fs::path& each : {file, NewIndexFileName(file)}) fs::remove(each, failure);
+        // With its index and lock, and what upkeep has put aside: all have its name.
+        for (const auto& entry : fs::directory_iterator(file.parent_path(), failure))
+            if (entry.path().stem() == file.stem()) fs::remove(entry.path(), failure);
         if (fs::is_empty(file.parent_path(), failure)) fs::remove(file.parent_path(), failure);
     }
     return storage_->WriteChanged(); // the places of its siblings
