@@ -139,12 +139,17 @@ Result<std::unique_ptr<EncipheredFile>> EncipheredFile::Open(std::unique_ptr<Byt
 
 Result<std::uint64_t> EncipheredFile::Size() const {
     auto size = file_->Size();
-    if (size) *size = LengthOf(*size);
+    if (size) known_ = *size = LengthOf(*size);
     return size;
 }
 
+Result<std::uint64_t> EncipheredFile::SizeFor(std::uint64_t end) const {
+    const std::uint64_t known = known_;
+    return end <= known ? Result<std::uint64_t>(known) : Size();
+}
+
 Result<std::size_t> EncipheredFile::ReadAt(std::uint64_t offset, char* data, std::size_t size) const {
-    const auto length = Size();
+    const auto length = SizeFor(offset + size);
     if (!length) return length.error();
     if (offset >= *length) return std::size_t{0};
     size = static_cast<std::size_t>(std::min<std::uint64_t>(size, *length - offset));
@@ -160,6 +165,11 @@ Result<std::size_t> EncipheredFile::ReadAt(std::uint64_t offset, char* data, std
         char* target = direct ? data + done : buffer.data();
         const auto got = file_->ReadAt(kHeaderSize + unit * kUnit, target, cells);
         if (!got) return got.error();
+        if (*got < cells) {
+            // Somebody else has cut the file since it was last looked at.
+            const auto now = Size();
+            if (now && *now < *length) return ReadAt(offset, data, size);
+        }
         if (*got < cells || !cipher_->Run(false, unit, target, target, cells))
             return Error(ErrorKind::Damaged, "An enciphered file can't be read");
         if (!direct) std::memcpy(data + done, buffer.data() + skip, part);
@@ -206,7 +216,7 @@ Status EncipheredFile::WriteRange(std::uint64_t offset, std::string_view bytes, 
 }
 
 Status EncipheredFile::WriteAt(std::uint64_t offset, std::string_view bytes) {
-    auto size = Size();
+    auto size = SizeFor(offset + bytes.size());
     if (!size) return size.error();
     if (offset > *size) {
         if (auto grown = Resize(offset); !grown) return grown;
@@ -235,7 +245,9 @@ Status EncipheredFile::Resize(std::uint64_t size) {
             return written;
         *present += part;
     }
-    return *present == size ? Status() : file_->Resize(SizeOnDisk(size));
+    if (*present == size) return {};
+    known_ = size;
+    return file_->Resize(SizeOnDisk(size));
 }
 
 Result<std::unique_ptr<ByteFile>> EncipheredFiles::Open(const fs::path& path, platform::OpenMode mode) {

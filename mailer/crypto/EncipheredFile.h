@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -45,9 +46,12 @@ private:
     class Cipher;
     EncipheredFile(std::unique_ptr<ByteFile> file, const MasterKey& key, std::string_view salt);
     Status WriteRange(std::uint64_t offset, std::string_view bytes, std::uint64_t oldSize);
+    // The size, or less when everything up to `end` is known to be there: spares a call to the system.
+    Result<std::uint64_t> SizeFor(std::uint64_t end) const;
 
     std::unique_ptr<ByteFile> file_;
     std::unique_ptr<Cipher> cipher_;
+    mutable std::atomic<std::uint64_t> known_ = 0; // the file was at least as long when it was last looked at
 };
 
 // The storage layer that everything the user owns goes through.

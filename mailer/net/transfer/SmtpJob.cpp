@@ -255,13 +255,17 @@ bool SmtpJob::SendItem(net::TSmtpSession& session, const Item& item) {
     ++sent_;
     Log(LogLevel::Information,
         FormatText(NamedText::LogSent, Join(item.envelope.recipients, ", "), item.size), LogMark::Sent);
-    toFile_.push_back(item.number);
-    if (auto noted = taken_.Add({std::to_string(item.number)}); !noted) {
-        // Nothing more is sent that could not be remembered.
-        Log(LogLevel::Error, noted.error().text);
-        return false;
-    }
-    return toFile_.size() < kFiledTogether || FileTaken();
+    filing_.Post([this, number = item.number] { NoteTaken(number); });
+    return !filingFailed_;
+}
+
+// While the next message is on its way: on the filing thread.
+void SmtpJob::NoteTaken(MessageNumber number) {
+    toFile_.push_back(number);
+    auto noted = taken_.Add({std::to_string(number)});
+    if (!noted) Log(LogLevel::Error, noted.error().text);
+    // Nothing more is sent when it can't be remembered.
+    if (!noted || (toFile_.size() >= kFiledTogether && !FileTaken())) filingFailed_ = true;
 }
 
 void SmtpJob::ExplainFailure(const net::TSmtpSession& session, const Item& item,
@@ -322,13 +326,15 @@ void SmtpJob::Run(std::stop_token stop) {
     net::TSmtpSession session(Options(stop));
     if (auto opened = session.Open(); !opened) return Fail(opened.error());
     SetState(JobState::Transferring);
+    platform::Thread filer("filing", [this](std::stop_token ended) { filing_.Serve(ended); });
     for (const Item& item : items) {
         if (stop.stop_requested() || endSoon_) break;
         SetStatus([](Status& status) { ++status.messages; });
         if (!SendItem(session, item)) break;
         SetStatus([&](Status& status) { status.done += item.size; });
     }
-    FileTaken();
+    filing_.Call([this] { FileTaken(); });
+    filer.RequestStop();
     if (session.IsAlive())
         if (auto left = session.Quit(); !left) Log(LogLevel::Warning, left.error().text);
     const int sent = sent_, all = static_cast<int>(items.size());

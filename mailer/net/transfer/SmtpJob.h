@@ -49,16 +49,19 @@ private:
     // False when the session is over.
     bool SendItem(net::TSmtpSession& session, const Item& item);
     void ExplainFailure(const net::TSmtpSession& session, const Item& item, const net::SmtpReport& report);
+    void NoteTaken(MessageNumber number);
     // Moves what the server has taken to Sent, many at a time. False when something stayed behind.
     bool FileTaken();
     void Park(MessageNumber number, const std::string& note);
 
     const Folders folders_;
     const std::vector<MessageNumber> numbers_;
-    // Messages that a server has taken and that still stand in the Outbox. On disk before the next one is
-    // sent, so that an end by force sends nothing twice.
+    // Messages that a server has taken and that still stand in the Outbox: written down at once, so that an
+    // end by force sends nothing twice. Both lists are the filing thread's while messages are sent.
     IdList taken_;
     std::vector<MessageNumber> toFile_;
+    platform::RequestQueue filing_;
+    std::atomic<bool> filingFailed_ = false;
     std::atomic<bool> endSoon_ = false;
     std::atomic<int> sent_ = 0;
 };

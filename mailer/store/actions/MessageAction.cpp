@@ -35,7 +35,7 @@ void TMailMessageAction::Execute() {
             result_.stopped = true;
             break;
         }
-        const auto group = rest.first(std::min(kGroup, rest.size()));
+        const auto group = rest.first(std::min(GroupSize(), rest.size()));
         rest = rest.subspan(group.size());
         auto done = Process(group, result_);
         if (!done && ConcernsTheFolder(done.error())) {

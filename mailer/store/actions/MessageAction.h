@@ -35,7 +35,7 @@ public:
 protected:
     // Messages handed to the message base at once: they share its syncs, and the user's stop is heard in
     // between.
-    static constexpr std::size_t kGroup = 1000;
+    virtual std::size_t GroupSize() const { return 1000; }
 
     // Changes one group and files every message of it under done, refused or failed. An error counts for the
     // whole group: each message is then tried alone, unless the folder itself can't be used.

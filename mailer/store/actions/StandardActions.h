@@ -19,6 +19,7 @@ public:
     MessageValues values;
 
 protected:
+    std::size_t GroupSize() const override { return 20'000; } // only index records are written
     Status Process(std::span<const MessageNumber> numbers, ActionResult& result) override;
 };
 
