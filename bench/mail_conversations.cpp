@@ -4,6 +4,7 @@
 // Below 1.0 is faster; in memory the disk does not count, though mpop's own syncs do not either. smtp-source
 // comes with Postfix, which can't be installed beside Exim; unpacked it serves.
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <fstream>
@@ -124,24 +125,38 @@ void CompareFetching(std::size_t count, std::size_t size) {
                 oursKnown / theirsKnown);
 }
 
+// In turns, since the server slows down with what it has stored already; the median of the rounds counts.
 void CompareSending(const char* smtpSource, int count) {
     MailServers servers;
     const std::string text =
         "From: ann@mail.test\r\nTo: sink@mail.test\r\nSubject: x\r\n\r\n" + std::string(2000, 'x') + "\r\n";
     Client client(servers);
-    client.Queue(text, count);
-    const double ours = Seconds([&] { client.Send(); });
     platform::ProcessOptions limits;
     limits.limit = std::chrono::minutes(10);
-    const double theirs = Seconds([&] {
-        const auto result = platform::RunProcess(
-            smtpSource,
-            {"-d", "-s", "1", "-m", std::to_string(count), "-l", std::to_string(text.size()), "-f",
-             "ann@mail.test", "-t", "sink@mail.test", "127.0.0.1:" + std::to_string(servers.GetPorts().smtp)},
-            limits);
-        if (!result || result->exitCode != 0) Check(Error(result ? result->errors : result.error().text));
-    });
-    std::printf("%d messages sent: %.2f s, %.2f of smtp-source's time\n", count, ours, ours / theirs);
+    const auto send = [&] {
+        client.Queue(text, count);
+        return Seconds([&] { client.Send(); });
+    };
+    const auto sendTheirs = [&] {
+        return Seconds([&] {
+            const auto result = platform::RunProcess(
+                smtpSource,
+                {"-d", "-s", "1", "-m", std::to_string(count), "-l", std::to_string(text.size()), "-f",
+                 "ann@mail.test", "-t", "sink@mail.test",
+                 "127.0.0.1:" + std::to_string(servers.GetPorts().smtp)},
+                limits);
+            if (!result || result->exitCode != 0) Check(Error(result ? result->errors : result.error().text));
+        });
+    };
+    std::vector<double> ratios;
+    double ours = 0;
+    for (int round = 0; round < 5; ++round) {
+        const double theirsBefore = sendTheirs();
+        ours = send();
+        ratios.push_back(2 * ours / (theirsBefore + sendTheirs()));
+    }
+    std::ranges::nth_element(ratios, ratios.begin() + 2);
+    std::printf("%d messages sent: %.2f s, %.2f of smtp-source's time\n", count, ours, ratios[2]);
 }
 
 }

@@ -255,14 +255,27 @@ bool SmtpJob::SendItem(net::TSmtpSession& session, const Item& item) {
     ++sent_;
     Log(LogLevel::Information,
         FormatText(NamedText::LogSent, Join(item.envelope.recipients, ", "), item.size), LogMark::Sent);
-    filing_.Post([this, number = item.number] { NoteTaken(number); });
+    {
+        const std::lock_guard lock(sentMutex_);
+        sentNow_.push_back(item.number);
+    }
+    filing_.Post([this] { NoteTaken(); });
     return !filingFailed_;
 }
 
-// While the next message is on its way: on the filing thread.
-void SmtpJob::NoteTaken(MessageNumber number) {
-    toFile_.push_back(number);
-    auto noted = taken_.Add({std::to_string(number)});
+// While the next message is on its way: on the filing thread. A quick server has taken several by then; they
+// share the sync.
+void SmtpJob::NoteTaken() {
+    std::vector<MessageNumber> numbers;
+    {
+        const std::lock_guard lock(sentMutex_);
+        numbers = std::exchange(sentNow_, {});
+    }
+    if (numbers.empty()) return;
+    std::vector<std::string> lines;
+    for (const MessageNumber number : numbers) lines.push_back(std::to_string(number));
+    toFile_.insert(toFile_.end(), numbers.begin(), numbers.end());
+    auto noted = taken_.Add(lines);
     if (!noted) Log(LogLevel::Error, noted.error().text);
     // Nothing more is sent when it can't be remembered.
     if (!noted || (toFile_.size() >= kFiledTogether && !FileTaken())) filingFailed_ = true;

@@ -49,7 +49,7 @@ private:
     // False when the session is over.
     bool SendItem(net::TSmtpSession& session, const Item& item);
     void ExplainFailure(const net::TSmtpSession& session, const Item& item, const net::SmtpReport& report);
-    void NoteTaken(MessageNumber number);
+    void NoteTaken();
     // Moves what the server has taken to Sent, many at a time. False when something stayed behind.
     bool FileTaken();
     void Park(MessageNumber number, const std::string& note);
@@ -62,6 +62,8 @@ private:
     std::vector<MessageNumber> toFile_;
     platform::RequestQueue filing_;
     std::atomic<bool> filingFailed_ = false;
+    std::mutex sentMutex_; // guards the next one
+    std::vector<MessageNumber> sentNow_;
     std::atomic<bool> endSoon_ = false;
     std::atomic<int> sent_ = 0;
 };
