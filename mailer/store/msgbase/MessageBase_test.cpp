@@ -426,5 +426,24 @@ TEST_F(MessageBaseTest, ReadersGoOnWhileTheFilesAreReplaced) {
     EXPECT_TRUE(base.Check()->Whole());
 }
 
+TEST_F(MessageBaseTest, InstancesTakeTurns) {
+    PlainFiles othersFiles;
+    TUnixMsgBase own(plain, folder / "MESSAGES.TBB"), others(othersFiles, own.DataFile());
+    ASSERT_TRUE(others.AddMessage(Mail{"one@x"}.New()));
+    auto lock = platform::FileLock::Take(folder / "MESSAGES.LCK");
+    ASSERT_TRUE(lock);
+    EXPECT_EQ(*own.Count(), 1);
+
+    Result<MessageNumber> added = 0;
+    std::thread writer([&] { added = own.AddMessage(Mail{"two@x"}.New()); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    fs::last_write_time(own.DataFile(), fs::file_time_type::clock::now()); // as if the other one wrote
+    EXPECT_EQ(*own.Count(), 1); // does not wait for the writer, who waits for the lock
+    { const auto dropped = std::move(*lock); }
+    writer.join();
+    ASSERT_TRUE(added) << added.error().text;
+    EXPECT_EQ(*others.Count(), 2);
+}
+
 }
 }

@@ -138,13 +138,20 @@ Result<std::shared_ptr<platform::FileLock>> SharedBase::Lock(std::chrono::millis
 }
 
 Result<SharedBase::Writing> SharedBase::BeginWriting() {
+    const auto end = std::chrono::steady_clock::now() + kWriterPatience;
     Writing writing(*this, std::unique_lock(writing_));
     if (auto made = MakeLastingFolders(paths_.data.parent_path()); !made) return made.error();
-    auto lock = Lock(kWriterPatience);
+    auto lock = Lock(0ms);
+    while (!lock && lock.error().kind == ErrorKind::Busy && std::chrono::steady_clock::now() < end) {
+        writing.order_.unlock(); // readers may have to open the files anew meanwhile
+        std::this_thread::sleep_for(10ms);
+        writing.order_.lock();
+        lock = Lock(0ms);
+    }
     if (!lock) return lock.error();
     writing.lock_ = std::move(*lock);
     writing.files_ = Valid();
-    if (!writing.files_) {
+    if (!writing.files_ || writing.files_->onlyToRead) {
         auto loaded = Load(true);
         if (!loaded) return loaded.error();
         writing.files_ = std::move(*loaded);
@@ -209,6 +216,7 @@ Result<std::shared_ptr<OpenFiles>> SharedBase::Load(bool mayWrite) {
 
 Result<std::shared_ptr<OpenFiles>> SharedBase::LoadOnce(bool mayWrite) {
     auto files = std::make_shared<OpenFiles>();
+    files->onlyToRead = !mayWrite;
     auto data = OpenData(mayWrite);
     if (!data) return data.error();
     files->data = std::move(*data);

@@ -28,6 +28,7 @@ struct OpenFiles {
     std::shared_ptr<ByteFile> data; // null: nothing was ever stored
     std::uint32_t headerSize = 0;   // offsets in the index count from behind it
     std::shared_ptr<IndexFile> index;
+    bool onlyToRead = false; // opened while another instance was writing
 
     // Index entries at the end that may not be on the disk yet. So many at most: opening looks at them.
     static constexpr int kMaxUnsynced = 64;
