@@ -38,6 +38,7 @@ install_packages() {
 # build PRESET [TARGET]: configures and builds incrementally into build/PRESET.
 build() {
     local preset=$1 target=${2:-all} log=build/$1/last-build.log
+    [ -e "build/$preset/build.ninja" ] || echo "Building build/$preset; the first time takes some minutes"
     mkdir -p "build/$preset"
     cmake --preset "$preset" -DMAILER_WERROR="${MAILER_WERROR:-OFF}" >"$log" 2>&1 ||
         { tail -n 30 "$log" >&2; fail "configuring the build failed; the lines above say why"; }
