@@ -155,7 +155,8 @@ Result<Authorities> LoadAuthorities(const std::filesystem::path& file) {
 }
 
 CertificateReport CheckCertificate(X509* certificate, STACK_OF(X509) * others, const Authorities& authorities,
-                                   const std::vector<std::string>& trusted, const std::string& host) {
+                                   const std::vector<std::string>& trusted, const std::string& host,
+                                   int securityLevel) {
     CertificateReport report;
     report.libraryError = X509_V_ERR_UNSPECIFIED;
     for (const std::string& der : trusted) // the store knows which it has
@@ -166,6 +167,7 @@ CertificateReport CheckCertificate(X509* certificate, STACK_OF(X509) * others, c
         X509_STORE_CTX_set_default(context.get(), "ssl_server");
         // Whatever the user trusts needs no authority above it.
         X509_STORE_CTX_set_flags(context.get(), X509_V_FLAG_PARTIAL_CHAIN | X509_V_FLAG_TRUSTED_FIRST);
+        X509_VERIFY_PARAM_set_auth_level(X509_STORE_CTX_get0_param(context.get()), securityLevel);
         int worst = X509_V_OK;
         X509_STORE_CTX_set_app_data(context.get(), &worst);
         X509_STORE_CTX_set_verify_cb(context.get(), CollectErrors);

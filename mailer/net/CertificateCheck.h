@@ -24,9 +24,10 @@ Result<Authorities> LoadAuthorities(const std::filesystem::path& file);
 
 // Checks a server's own certificate with the others that it sent: chain, dates, purpose, and the name or
 // address by which it was called. A wildcard stands for one label, and never for all of a public suffix
-// ("*.co.uk").
+// ("*.co.uk"). Keys and signatures below the library's security level count as forged.
 CertificateReport CheckCertificate(X509* certificate, STACK_OF(X509) * others, const Authorities& authorities,
-                                   const std::vector<std::string>& trusted, const std::string& host);
+                                   const std::vector<std::string>& trusted, const std::string& host,
+                                   int securityLevel = 1);
 
 // "Certificate S/N: ..., algorithm: ...", for the account log.
 std::string SummaryOfCertificate(X509* certificate);

@@ -240,6 +240,21 @@ TEST(Tls, AWildcardStandsForOneNameBelowAnOrdinaryDomain) {
     }
 }
 
+TEST(Tls, RefusesSignaturesThatCanBeForged) {
+    const TestAuthority authority;
+    for (const bool forgeable : {false, true}) {
+        const std::string pem =
+            authority.Issue({"localhost"}, 24h, forgeable ? "SHA1" : "SHA256").certificate;
+        BIO* text = BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size()));
+        X509* certificate = PEM_read_bio_X509(text, nullptr, nullptr, nullptr);
+        BIO_free(text);
+        const auto report =
+            CheckCertificate(certificate, nullptr, *LoadAuthorities(authority.File()), {}, "localhost");
+        EXPECT_EQ(report.verdict, forgeable ? Verdict::Unusable : Verdict::Valid) << report.reason;
+        X509_free(certificate);
+    }
+}
+
 TEST(Tls, SaysWhenTheServerDoesNotSpeakIt) {
     ScriptedServer server("S: +OK plain text here\nSILENCE");
     auto options = To(server);

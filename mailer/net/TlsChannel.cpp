@@ -173,7 +173,8 @@ bool TlsChannel::Accepts(X509_STORE_CTX* context) {
         }
         const auto trusted =
             options_.trust ? options_.trust->TrustedCertificates() : std::vector<std::string>();
-        report = CheckCertificate(certificate, chain, *authorities, trusted, options_.host);
+        report = CheckCertificate(certificate, chain, *authorities, trusted, options_.host,
+                                  SSL_get_security_level(ssl_));
         if (report.verdict == Verdict::Valid) return true;
         const bool askable =
             report.verdict == Verdict::RootNotTrusted || report.verdict == Verdict::IssuerNotFound;

@@ -86,7 +86,8 @@ TestAuthority::TestAuthority()
 
 TestAuthority::~TestAuthority() = default;
 
-Identity TestAuthority::Issue(const std::vector<std::string>& hosts, std::chrono::hours validFor) const {
+Identity TestAuthority::Issue(const std::vector<std::string>& hosts, std::chrono::hours validFor,
+                              const char* digest) const {
     const Key key(EVP_EC_gen("P-256"));
     X509* issuer = keys_->certificate.get();
     const Certificate certificate = Start(hosts.front(), key.get(), issuer, validFor);
@@ -96,7 +97,7 @@ Identity TestAuthority::Issue(const std::vector<std::string>& hosts, std::chrono
     Extend(certificate.get(), issuer, NID_subject_alt_name, names);
     Extend(certificate.get(), issuer, NID_ext_key_usage, "serverAuth");
     Extend(certificate.get(), issuer, NID_authority_key_identifier, "keyid");
-    X509_sign(certificate.get(), keys_->key.get(), EVP_sha256());
+    X509_sign(certificate.get(), keys_->key.get(), EVP_get_digestbyname(digest));
     const Memory memory(BIO_new(BIO_s_mem()));
     PEM_write_bio_PrivateKey(memory.get(), key.get(), nullptr, nullptr, 0, nullptr, nullptr);
     return {PemOf(certificate.get()), Text(memory)};

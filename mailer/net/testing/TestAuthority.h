@@ -27,7 +27,7 @@ public:
 
     // For host names and addresses ("localhost", "*.example.org", "127.0.0.1"); valid from yesterday on.
     Identity Issue(const std::vector<std::string>& hosts,
-                   std::chrono::hours validFor = std::chrono::hours(24)) const;
+                   std::chrono::hours validFor = std::chrono::hours(24), const char* digest = "SHA256") const;
 
     // Its own certificate, DER.
     std::string Der() const;
