@@ -38,7 +38,19 @@ std::filesystem::path FolderHandle::BaseFile() const {
     return baseFile_;
 }
 
-FolderBase FolderHandle::OpenBase() { return {Ref(this), TUnixMsgBase(files_, BaseFile(), this)}; }
+FolderBase FolderHandle::OpenBase() {
+    const Ref<FolderHandle> successor = [this] {
+        const std::lock_guard lock(mutex_);
+        return successor_;
+    }();
+    if (successor) return successor->OpenBase();
+    return {Ref(this), TUnixMsgBase(files_, BaseFile(), this)};
+}
+
+void FolderHandle::GiveWayTo(Ref<FolderHandle> successor) {
+    const std::lock_guard lock(mutex_);
+    successor_ = std::move(successor);
+}
 
 FolderCounts FolderHandle::GetCounts() const {
     const std::lock_guard lock(mutex_);

@@ -85,6 +85,8 @@ private:
     friend class MailStore;
     void Place(std::filesystem::path baseFile, std::string displayName);
     void PutStoredCounts(FolderCounts counts, bool known);
+    // The folder has another handle now; who still holds this one gets its messages through that.
+    void GiveWayTo(Ref<FolderHandle> successor);
 
     StoredFiles& files_;
     FolderChanges changes_; // of its own: jobs may hold a folder longer than the store lives
@@ -100,6 +102,7 @@ private:
     std::string displayName_;
     FolderCounts counts_;
     BodyFetcher fetcher_;
+    Ref<FolderHandle> successor_;
 };
 
 }

@@ -271,10 +271,15 @@ Result<TMailFolder*> FolderTree::MoveHere(TMailFolder& folder, TMailFolder& newP
     copy->AssignProperties(folder);
     const fs::path oldBase = old.BaseDir(folder);
     fs::path newBase = oldBase;
+    std::optional<TUnixMsgBase> base; // mail may arrive in it just now
     if (!folder.Get(BaseName).empty() && folder.Get(BaseFolder).empty()) {
         copy->Set(BaseName, FreshBaseName());
         newBase = account_->GetHomeDir() / copy->Get(BaseName);
-        if (auto moved = MoveBase(oldBase, newBase); !moved) return moved.error();
+        base.emplace(store_.context_.files, folder.handle_->BaseFile()).SetAway(true);
+        if (auto moved = MoveBase(oldBase, newBase); !moved) {
+            base->SetAway(false);
+            return moved.error();
+        }
     }
     copy->handle_ = MakeRef<FolderHandle>(store_.context_.files, store_.changes_, account_, folder.Number());
     copy->handle_->PutStoredCounts(folder.GetCounts(), folder.handle_->CountsKnown());
@@ -282,8 +287,13 @@ Result<TMailFolder*> FolderTree::MoveHere(TMailFolder& folder, TMailFolder& newP
     auto stored = Put(std::move(copy), &newParent, place);
     if (!stored) {
         if (auto back = MoveBase(newBase, oldBase); !back) TellUser(back.error().text);
+        if (base) base->SetAway(false);
         return stored;
     }
+    const Ref<FolderHandle>& handle = (*stored)->handle_;
+    folder.handle_->GiveWayTo(handle);
+    if (auto counted = handle->Recount(); !counted)
+        LogError("Records", "counting " + handle->DisplayName() + ": " + counted.error().text);
     for (TMailFolder* below : Folders(folder.subfolders_))
         if (auto moved = MoveHere(*below, **stored, kAtEnd); !moved) return moved;
     old.Detach(folder);
@@ -318,12 +328,14 @@ Status FolderTree::Remove(TMailFolder& folder) {
 
     std::error_code failure;
     std::vector<std::uint32_t> ids;
+    std::vector<TUnixMsgBase> bases; // what arrives in them now is refused, and not deleted with them
     std::vector<std::pair<fs::path, fs::path>> renamed;
     std::vector<fs::path> elsewhere; // data files at places that the user chose
     for (const TMailFolder* each : doomed) {
         ids.push_back(each->StorageId());
         const fs::path base = BaseDir(*each), gone = base.string() + std::string(kGoneBase);
         if (base.empty() || !fs::exists(base, failure)) continue;
+        bases.emplace_back(store_.context_.files, each->handle_->BaseFile()).SetAway(true);
         if (!each->Get(BaseFolder).empty()) {
             elsewhere.push_back(each->handle_->BaseFile());
             continue;
@@ -335,6 +347,7 @@ Status FolderTree::Remove(TMailFolder& folder) {
     auto deleted = storage_->DeleteAll(ids);
     if (!deleted) {
         for (const auto& [base, gone] : renamed) fs::rename(gone, base, failure);
+        for (TUnixMsgBase& base : bases) base.SetAway(false);
         return deleted.error();
     }
     Detach(folder);

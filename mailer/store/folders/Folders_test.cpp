@@ -3,8 +3,10 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <csignal>
 #include <set>
+#include <thread>
 
 #include "core/Log.h"
 #include "store/accounts/TestContext.h"
@@ -279,6 +281,33 @@ TEST(MailStore, MessagesMoveWithTheirFolderToAnotherAccount) {
     EXPECT_EQ(Picture(store), before);
     EXPECT_TRUE(std::ranges::count(before, "\\\\Bob\\Inbox\\Top 2/2"));
     EXPECT_EQ(TakeNotices(), Strings());
+}
+
+TEST(MailStore, MailArrivesWhileAFolderMoves) {
+    TestContext test;
+    MailStore store(test.context);
+    ASSERT_TRUE(store.Load());
+    FolderTree& ann = store.Folders(**store.AddAccount("Ann"));
+    FolderTree& bob = store.Folders(**store.AddAccount("Bob"));
+    TMailFolder* folder = *ann.Add(ann.Root(), "Friends");
+    std::atomic<int> stored = 0;
+    const auto arrive = [&stored](FolderHandle& handle) {
+        stored += bool(handle.OpenBase()->AddMessage(NewMessage::FromBytes("Subject: x\r\n\r\n")));
+    };
+    {
+        const std::jthread job([&, handle = folder->Handle()](std::stop_token stop) {
+            while (!stop.stop_requested()) arrive(*handle);
+        });
+        for (FolderTree* to : {&bob, &ann, &bob, &ann}) {
+            for (int i = 0; i < 20; ++i) arrive(*folder->Handle());
+            const auto moved = folder->Tree().Move(*folder, to->Root());
+            ASSERT_TRUE(moved) << moved.error().text;
+            folder = *moved;
+        }
+    }
+    test.mainQueue.Drain();
+    EXPECT_EQ(folder->GetCounts().total, stored);
+    EXPECT_EQ(folder->Handle()->OpenBase()->GetCounters()->live, stored);
 }
 
 }

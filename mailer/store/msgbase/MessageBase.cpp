@@ -49,6 +49,7 @@ TUnixMsgBase::TUnixMsgBase(StoredFiles& files, std::filesystem::path dataFile, M
       shared_(SharedBase::For(files, dataFile_)) {}
 
 std::filesystem::path TUnixMsgBase::IndexFile() const { return NewIndexFileName(dataFile_); }
+void TUnixMsgBase::SetAway(bool away) { shared_->SetAway(away); }
 bool TUnixMsgBase::IsSameBase(const TUnixMsgBase& other) const { return shared_ == other.shared_; }
 
 Error TUnixMsgBase::Explain(const Error& error) const {

@@ -161,6 +161,9 @@ public:
     Status Open();
     const std::filesystem::path& DataFile() const { return dataFile_; }
     std::filesystem::path IndexFile() const;
+    // Before the files are moved or deleted as a whole: waits for the change under way; from then on nobody
+    // changes the base through this path, until it is taken back or the last of its objects is gone.
+    void SetAway(bool away);
     // Both name the same files.
     bool IsSameBase(const TUnixMsgBase& other) const;
 

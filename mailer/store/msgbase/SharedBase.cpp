@@ -115,7 +115,7 @@ SharedBase::Stamp SharedBase::TakeStamp() const {
 
 std::shared_ptr<OpenFiles> SharedBase::Valid() {
     const std::lock_guard lock(mutex_);
-    return now_ && (busy_ || TakeStamp() == stamp_) ? now_ : nullptr;
+    return now_ && (busy_ || away_ || TakeStamp() == stamp_) ? now_ : nullptr;
 }
 
 Result<std::shared_ptr<OpenFiles>> SharedBase::Current() {
@@ -140,13 +140,15 @@ Result<std::shared_ptr<platform::FileLock>> SharedBase::Lock(std::chrono::millis
 Result<SharedBase::Writing> SharedBase::BeginWriting() {
     const auto end = std::chrono::steady_clock::now() + kWriterPatience;
     Writing writing(*this, std::unique_lock(writing_));
-    if (auto made = MakeLastingFolders(paths_.data.parent_path()); !made) return made.error();
-    auto lock = Lock(0ms);
-    while (!lock && lock.error().kind == ErrorKind::Busy && std::chrono::steady_clock::now() < end) {
+    Result<std::shared_ptr<platform::FileLock>> lock = Error("");
+    for (;;) {
+        if (IsAway()) return Error(ErrorKind::Busy, "The folder was moved or deleted");
+        if (auto made = MakeLastingFolders(paths_.data.parent_path()); !made) return made.error();
+        lock = Lock(0ms);
+        if (lock || lock.error().kind != ErrorKind::Busy || std::chrono::steady_clock::now() >= end) break;
         writing.order_.unlock(); // readers may have to open the files anew meanwhile
         std::this_thread::sleep_for(10ms);
         writing.order_.lock();
-        lock = Lock(0ms);
     }
     if (!lock) return lock.error();
     writing.lock_ = std::move(*lock);
@@ -167,6 +169,17 @@ Result<SharedBase::Writing> SharedBase::BeginWriting() {
         writing.Replace(std::move(made));
     }
     return writing;
+}
+
+bool SharedBase::IsAway() {
+    const std::lock_guard guard(mutex_);
+    return away_;
+}
+
+void SharedBase::SetAway(bool away) {
+    const std::lock_guard order(writing_);
+    const std::lock_guard guard(mutex_);
+    away_ = away;
 }
 
 SharedBase::Writing::~Writing() {

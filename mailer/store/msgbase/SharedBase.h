@@ -100,6 +100,8 @@ public:
     // An error of kind Busy when another instance keeps writing for too long. Makes the files when there are
     // none.
     Result<Writing> BeginWriting();
+    // See TUnixMsgBase::SetAway.
+    void SetAway(bool away);
 
     // Writes data and index beside the present ones and puts both in their place; see BasePaths.
     struct NewFiles {
@@ -128,6 +130,7 @@ private:
     };
     Stamp TakeStamp() const;
     std::shared_ptr<OpenFiles> Valid();
+    bool IsAway();
     // All below with writing_ held.
     Result<std::shared_ptr<platform::FileLock>> Lock(std::chrono::milliseconds wait);
     Result<std::shared_ptr<OpenFiles>> Load(bool mayWrite);
@@ -148,6 +151,7 @@ private:
     std::shared_ptr<OpenFiles> now_;
     Stamp stamp_; // of the files as this instance left them
     bool busy_ = false;
+    bool away_ = false;
 };
 
 // Recovery.cpp: what opening a base puts right.
