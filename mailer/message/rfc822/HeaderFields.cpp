@@ -63,7 +63,9 @@ bool HeaderBlock::Read(std::string_view message) {
             if (fields_.size() < kMaxFields)
                 fields_.push_back({static_cast<std::uint32_t>(from), static_cast<std::uint32_t>(from + colon),
                                    static_cast<std::uint32_t>(found.next)});
-        } else if (found.next < message.size()) {
+        } else if (found.next == message.size()) {
+            return false; // a text of one line, or a field that is cut
+        } else {
             // A line that lost its indentation, or the first one of the text?
             LineFinder ahead(message.substr(0, std::min(message.size(), found.next + 1000)));
             const std::string_view next = message.substr(found.next, ahead.At(found.next).end - found.next);

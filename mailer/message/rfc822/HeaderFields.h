@@ -83,7 +83,7 @@ public:
 
     // The bytes must stay as long as Fields() is used. CR LF, LF and CR end lines. True when the end of the
     // block was among them; otherwise the last field may be cut. A line that is no field ends the block too,
-    // unless the header plainly goes on behind it.
+    // unless the header plainly goes on behind it; as the last line of all it is no part of the block.
     bool Read(std::string_view message);
     template <class Temporary>
     requires std::same_as<Temporary, std::string>

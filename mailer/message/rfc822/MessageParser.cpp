@@ -183,16 +183,16 @@ private:
 
     Status ReadHeader(PartRecord& part) {
         std::string_view bytes;
-        bool complete = false;
+        bool isWhole = false;
         for (std::size_t wanted = 16 * 1024;; wanted *= 4) {
             if (Status status = window_.Show(at_, wanted + BoundaryReach()); !status) return status;
             bytes = window_.From(at_).substr(0, wanted);
-            complete = header_.Read(bytes);
-            if (complete || bytes.size() < wanted || wanted >= HeaderBlock::kMaxSize) break;
+            isWhole = header_.Read(bytes) || bytes.size() < wanted;
+            if (isWhole || wanted >= HeaderBlock::kMaxSize) break;
         }
         KeepFields(part, bytes.substr(0, header_.Size()));
         at_ += header_.Size();
-        return complete ? Status() : SkipHeaderRest();
+        return isWhole ? Status() : SkipHeaderRest();
     }
 
     void KeepFields(PartRecord& part, std::string_view bytes) {

@@ -49,6 +49,7 @@ TEST(Message, FindsItsParts) {
         {"Content-Type: multipart/mixed; boundary=b\n\nnot one part", "text/plain[not one part]"},
         {"Content-Type: text/html\nthis line lost its blank\nSubject: x\n\none", "text/html[one]"},
         {"Subject: x\nThe empty line is missing.\n\none", "text/plain[The empty line is missing.\n\none]"},
+        {"Subject: x\nThe empty line is missing.", "text/plain[The empty line is missing.]"},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(Outline(ParseRFCMessage(c.message).Root()), c.outline) << c.message;
