@@ -40,6 +40,7 @@ TEST(TransferCoders, DecodeWhatSendersWrite) {
         {kBase64, "QUJDRAE=\r\n\r\n", "ABCD\x01"},
         {kBase64, "QQ==\n\n-- \nlist@example.org\n", "A\n-- \nlist@example.org\n"}, // a list's trailer
         {kBase64, "QQ==\nSee you soon", "ASee you soon"},
+        {kBase64, "QQ==\nepilogue\n", "Aepilogue\n"},
         {kQuoted, "a=3Db=\r\nc =\t \nd=\re", "a=bc de"},
         {kQuoted, "-- \r\nx\n", "-- \r\nx\n"},
         {kQuoted, "1=1, =zz, =4x =4", "1=1, =zz, =4x =4"}, // never encoded

@@ -160,12 +160,17 @@ private:
         return out;
     }
 
+    // "epilogue": small letters alone, but for the first. Encoded data hardly ever looks like that.
+    static bool IsWord(std::string_view line) {
+        return std::all_of(line.begin() + 1, line.end(), [](char c) { return c >= 'a' && c <= 'z'; });
+    }
+
     // Decides about a line that holds nothing but digits and padding.
     char* TakeLine(char* out) {
         const std::string held = std::move(held_);
         held_.clear();
         const std::string_view line = std::string_view(held).substr(lineStart_);
-        state_ = line.size() % 4 == 0 ? State::Data : State::Text;
+        state_ = line.size() % 4 == 0 && !IsWord(line) ? State::Data : State::Text;
         if (state_ == State::Text) return Copy(held, out);
         const char* in = line.data();
         return DecodeData(in, in + line.size(), out);
