@@ -109,13 +109,14 @@ private:
 
     void WalkMultipart(const TRFCMessage& message, const TRFCMessagePart& part, bool isAlternative) {
         const std::size_t first = content_.Parts().size();
+        const bool hadText = hasText_;
         for (TRFCMessagePart child = part.GetPart(0); child; child = child.NextPart()) Walk(message, child);
         if (!isAlternative) return;
-        // All versions of the text are the text when nothing stands before them.
+        // All versions of the text are the text when none stands before them.
         for (std::size_t i = first; i < content_.Parts().size(); ++i) {
             TAttach& member = *content_.Parts()[i];
             member.isAlternative = true;
-            member.isBodyText = first == 0 && MayBeBody(member);
+            member.isBodyText = !hadText && MayBeBody(member);
         }
     }
 

@@ -50,6 +50,10 @@ TEST(Content, ChoosesTheVersionsOfTheText) {
     const std::string text = "*text/plain Text: пр", html = "*text/html HTML: <b>Hi</b>",
                       picture = std::string("image/png Part.png: \0\1\2", 23);
     const std::string made = "*text/plain Text: Hi", alone = "Content-Type: text/html\n\n<b>Hi</b>";
+    const std::string behindLogo =
+        "Content-Type: multipart/mixed; boundary=m\n\n--m\nContent-Type: image/gif; "
+        "name=a.gif\n\nGIF\n--m\n" +
+        std::string(kBothVersions) + "--m--\n";
     const struct {
         std::string_view message;
         ContentOptions options;
@@ -66,6 +70,7 @@ TEST(Content, ChoosesTheVersionsOfTheText) {
         {"Subject: x\n\n<html><b>Hi</b></html>", ContentOptions::PlainText(), {made}},
         {"Subject: x\n\nHello", {}, {"*text/plain Text: Hello"}},
         {"", {}, {"*text/plain Text: "}},
+        {behindLogo, {}, {html, "image/gif a.gif: GIF", picture}},
     };
     for (const auto& c : cases)
         EXPECT_EQ(Shown(*TMsgContentLoader(c.options).LoadFromMessage(Message(c.message))), c.shown)
