@@ -233,6 +233,11 @@ const Charset& Utf8Charset() {
     return utf8;
 }
 
+bool HasJapaneseEscapes(std::string_view rawText) {
+    return rawText.find("\x1B$B") != std::string_view::npos ||
+           rawText.find("\x1B$@") != std::string_view::npos;
+}
+
 void SetUserCharsets(std::vector<UserCharset> tables) { TheRegistry().SetUsers(std::move(tables)); }
 
 std::vector<const Charset*> AllCharsets() {

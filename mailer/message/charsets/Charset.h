@@ -65,8 +65,8 @@ private:
     std::uint32_t key_, codePage_;
 };
 
-// UTF-8, and what text without a name is taken for: UTF-8 when it is valid, otherwise the legacy code page
-// (TextOfBytes in core/Unicode.h).
+// UTF-8, and what text without a name is taken for: ISO-2022-JP when its escapes are there, UTF-8 when it is
+// valid, otherwise the legacy code page (TextOfBytes in core/Unicode.h).
 const Charset& DefaultCharset();
 const Charset& Utf8Charset();
 
@@ -75,6 +75,9 @@ const Charset* FindCharset(std::string_view name);
 // By the stored key, which may also be a code page or the number of a user table. Null when there is none.
 const Charset* FindCharsetByKey(std::uint32_t key);
 const Charset* FindCharsetByCodePage(std::uint32_t codePage);
+
+// Japanese mail of the nineties: 7-bit text with escapes, and often no name on it.
+bool HasJapaneseEscapes(std::string_view rawText);
 
 // The whole catalogue in its order, then the user's tables.
 std::vector<const Charset*> AllCharsets();

@@ -57,6 +57,7 @@ TEST(Charset, ReadsNamesAsSendersMeanThem) {
         {"euc-kr", "\x8C\x63", "똠"},
         {"iso-8859-1", "\x80\x93", "€“"},
         {"us-ascii", "\xC3\xA4", "ä"},
+        {"us-ascii", "\x1B$BF|K\\\x1B(B", "日本"},
         {"ANSI_X3.4-1968", "\xE4", "ä"},
         {"shift_jis", "\x87\x40", "①"},
         {"iso-2022-jp", "\x1B$B-!%F\x1B(Ba", "①テa"},

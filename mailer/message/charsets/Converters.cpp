@@ -118,7 +118,9 @@ public:
     }
     void DecodeTo(std::string& text, std::string_view rawText) const override {
         if (rawText.starts_with(kUtf8Mark)) rawText.remove_prefix(kUtf8Mark.size());
-        if (IsValidUtf8(rawText))
+        if (HasJapaneseEscapes(rawText))
+            CharsetOf("iso-2022-jp").DecodeTo(text, rawText);
+        else if (IsValidUtf8(rawText))
             text += rawText;
         else
             text += TextOfBytes(rawText);

@@ -63,12 +63,8 @@ void AppendUnlabelled(std::string& text, std::string_view rawText, const Charset
         text += rawText;
         return;
     }
-    // Japanese mail of the nineties: 7-bit text with escapes, and no name on it.
-    static const Charset& japanese = CharsetOf("iso-2022-jp");
-    if (rawText.find("\x1B$B") != std::string_view::npos || rawText.find("\x1B$@") != std::string_view::npos)
-        japanese.DecodeTo(text, rawText);
-    else if (!charset || !charset->IsAsciiCompatible() || IsValidUtf8(rawText))
-        text += TextOfBytes(rawText);
+    if (!charset || !charset->IsAsciiCompatible() || HasJapaneseEscapes(rawText) || IsValidUtf8(rawText))
+        DefaultCharset().DecodeTo(text, rawText);
     else
         charset->DecodeTo(text, rawText);
 }

@@ -151,6 +151,9 @@ void TRFCAddressList::Parse(std::string_view rawLine) {
     // A long line goes through in pieces, so that its tokens are never all in memory.
     // One entry that is longer than any should be ends the list.
     constexpr std::size_t kUsual = 4096, kMost = 200'000;
+    // Between its escapes Japanese text is made of commas, quotes and angle brackets.
+    std::string japanese;
+    if (HasJapaneseEscapes(rawLine)) rawLine = japanese = DefaultCharset().Decode(rawLine);
     std::vector<TRFCToken> tokens;
     std::size_t at = 0;
     for (std::size_t count = kUsual; items_.size() < kMaxEntries;) {

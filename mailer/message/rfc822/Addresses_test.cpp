@@ -26,6 +26,8 @@ TEST(AddressList, TakesLinesApart) {
         {"Ann (x) Example ann.e@example.org", {{"Ann Example", "ann.e@example.org"}}},
         {"Ann <mailto:a@b>", {{"Ann", "a@b"}}},
         {"<>", {}},
+        {"\x1B$B;3ED\x1B(B <y@x.jp>, \"\x1B$BB@O:\x1B(B\" <t@x.jp>",
+         {{"山田", "y@x.jp"}, {"太郎", "t@x.jp"}}},
     };
     for (const auto& c : cases) {
         List found;
