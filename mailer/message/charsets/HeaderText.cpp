@@ -135,11 +135,12 @@ public:
 private:
     void AddPlain(std::string_view plain) {
         EndWords();
+        const std::size_t start = text_.size();
         AppendUnlabelled(text_, plain, unlabelled_);
         if (use_ != HeaderUse::Phrase) return;
-        for (std::size_t i = 0; i < plain.size(); ++i) {
-            if (plain[i] == '"') quoted_ = !quoted_;
-            if (plain[i] == '\\') ++i;
+        for (std::size_t i = start; i < text_.size(); ++i) {
+            if (text_[i] == '"') quoted_ = !quoted_;
+            if (text_[i] == '\\') ++i;
         }
     }
 

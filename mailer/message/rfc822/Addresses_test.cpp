@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
+#include "message/charsets/HeaderText.h"
 #include "message/rfc822/AddressList.h"
 #include "message/rfc822/HeaderDate.h"
+#include "message/rfc822/Tokens.h"
 
 namespace mailer {
 namespace {
@@ -37,6 +39,16 @@ TEST(AddressList, TakesLinesApart) {
         // What it writes reads as the same.
         const TRFCAddressList list(c.line);
         EXPECT_EQ(TRFCAddressList(list.ToHeaderText()), list) << list.ToHeaderText();
+    }
+}
+
+// The second byte of a character may be a backslash or a bracket.
+TEST(AddressList, LeavesChineseNamesWhole) {
+    const Charset& big5 = CharsetOf("big5");
+    for (const std::string name : {"許功蓋", "\"許功蓋\"", "許 功蓋"}) {
+        const TRFCAddressList list(big5.EncodeLossy(name + " <y@x.tw>"));
+        EXPECT_EQ(DecodeHeaderText(list.ToHeaderText(), &big5), name + " <y@x.tw>");
+        EXPECT_EQ(DecodeHeaderText(UnquoteText(list[0].name), &big5), UnquoteText(name));
     }
 }
 

@@ -1,6 +1,7 @@
 #include "message/rfc822/Tokens.h"
 
 #include "core/Ascii.h"
+#include "core/Unicode.h"
 
 namespace mailer {
 
@@ -11,6 +12,16 @@ constexpr std::string_view kSpecials = "\"(),.:;<>@[\\]";
 constexpr bool IsControl(char c) { return static_cast<unsigned char>(c) < 32; }
 constexpr bool IsSpecial(char c) { return kSpecials.find(c) != std::string_view::npos; }
 constexpr bool EndsAtom(char c) { return IsControl(c) || c == ' ' || IsSpecial(c); }
+
+// The size of the character at the front. Chinese and Japanese senders who label nothing write characters of
+// two bytes, of which the second may look like a backslash or a bracket.
+std::size_t CharacterSize(std::string_view text) {
+    if (static_cast<unsigned char>(text[0]) < 128) return 1;
+    std::string_view rest = text;
+    if (TakeCharacter(rest) != 0xFFFD) return text.size() - rest.size();
+    const auto second = static_cast<unsigned char>(text.size() > 1 ? text[1] : ' ');
+    return second >= 128 || (second >= '[' && second <= ']') ? 2 : 1;
+}
 
 // The size of the encoded word at the front, 0 when there is none: "=?charset?Q?text?=".
 std::size_t EncodedWordSize(std::string_view text) {
@@ -28,6 +39,11 @@ std::string TakeDelimited(std::string_view raw, std::size_t& at, char open, char
     std::string text;
     for (std::size_t depth = 1; ++at < raw.size();) {
         const char c = raw[at];
+        if (const std::size_t size = CharacterSize(raw.substr(at)); size > 1) {
+            text += raw.substr(at, size);
+            at += size - 1;
+            continue;
+        }
         if (c == '\\' && at + 1 < raw.size()) {
             text += raw[++at];
             continue;
@@ -73,7 +89,7 @@ void TokenizeRFC822(std::string_view raw, std::size_t& at, std::size_t count,
             std::size_t end = at;
             while (end < raw.size() && !EndsAtom(raw[end])) {
                 const std::size_t word = raw[end] == '=' ? EncodedWordSize(raw.substr(end)) : 0;
-                end += word ? word : 1;
+                end += word ? word : CharacterSize(raw.substr(end));
             }
             tokens.push_back({TRFCToken::Atom, std::string(raw.substr(at, end - at))});
             at = end;
@@ -99,10 +115,14 @@ std::string QuoteSpecials(std::string_view text, QuoteFor place) {
                                    : place == QuoteFor::Comment    ? "()\\"
                                                                    : "[]\\";
     std::string quoted;
-    for (char c : text) {
+    for (std::size_t i = 0, size; i < text.size(); i += size) {
+        const char c = text[i];
+        size = CharacterSize(text.substr(i));
         if (marks.find(c) != std::string_view::npos) quoted += '\\';
-        quoted +=
-            IsControl(c) ? ' ' : c; // a line end must not get into a header, with a backslash or without
+        if (IsControl(c)) // a line end must not get into a header, with a backslash or without
+            quoted += ' ';
+        else
+            quoted += text.substr(i, size);
     }
     return quoted;
 }
@@ -114,10 +134,12 @@ std::string QuotePhraseIfNeeded(std::string_view text) {
 
 std::string UnquoteText(std::string_view text) {
     std::string plain;
-    for (std::size_t i = 0; i < text.size(); ++i) {
+    for (std::size_t i = 0, size; i < text.size(); i += size) {
+        size = 1;
         if (text[i] == '"') continue;
         if (text[i] == '\\' && i + 1 < text.size()) ++i;
-        plain += text[i];
+        size = CharacterSize(text.substr(i));
+        plain += text.substr(i, size);
     }
     return plain;
 }
