@@ -100,6 +100,18 @@ TEST(Content, ReadsItsTextInTheRightCharset) {
     }
 }
 
+TEST(Content, ReadsItsHeaderInTheCharsetOfItsText) {
+    const auto content =
+        TMsgContentLoader().LoadFromMessage(Message("Subject: \xD0\xD2\n" + std::string(kBothVersions)));
+    EXPECT_EQ(content->GetHeaderText("Subject"), "пр");
+    // A text file beside it may be in another.
+    const auto withFile = TMsgContentLoader().LoadFromMessage(
+        Message("Content-Type: multipart/mixed; boundary=b\n\n--b\nContent-Type: text/plain; "
+                "charset=koi8-r\n\n\xD0\xD2\n"
+                "--b\nContent-Type: text/plain; name=a.txt\n\nпр\n--b--\n"));
+    EXPECT_THAT(Shown(*withFile), ElementsAre("*text/plain Text: пр", "text/plain a.txt: пр"));
+}
+
 TEST(Content, FindsPartsByTheLinksOfItsHtml) {
     const auto content = TMsgContentLoader().LoadFromMessage(Message(kBothVersions));
     for (const char* link : {"cid:pic@x", "CID:pic@x", "cid:PIC@x", "images/part.png"})

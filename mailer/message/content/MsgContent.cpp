@@ -91,8 +91,8 @@ void TMsgContent::SetCharset(const Charset* charset) {
 void TMsgContent::SetDefaultCharset(const Charset* charset) {
     charset_ = charset;
     for (const Ref<TAttach>& part : parts_)
-        if (part->IsText() && !part->IsHtml() && part->charsetName.empty() && !part->isCharsetFixed)
-            part->charset = charset; // HTML may name one in its own text
+        if (part->isBodyText && !part->IsHtml() && part->charsetName.empty() && !part->isCharsetFixed)
+            part->charset = charset; // HTML may name one in its own text, and attached files have their own
 }
 
 std::uint32_t TMsgContent::ComputeIndexFlags() const {

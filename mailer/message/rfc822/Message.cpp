@@ -83,7 +83,10 @@ ContentField TRFCMessagePart::ContentDisposition() const {
 TransferEncoding TRFCMessagePart::Encoding() const {
     return TransferEncodingOf(Headers().Raw("Content-Transfer-Encoding"));
 }
-std::string TRFCMessagePart::Charset() const { return ContentType()["charset"]; }
+std::string TRFCMessagePart::Charset() const {
+    std::string charset = ContentType()["charset"];
+    return charset.empty() && IsMultipart() ? GetPart(0).Charset() : charset;
+}
 
 std::string TRFCMessagePart::ContentId() const {
     const std::string value = Headers().Value("Content-ID");

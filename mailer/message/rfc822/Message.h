@@ -51,7 +51,8 @@ public:
     ContentField ContentType() const;
     ContentField ContentDisposition() const;
     TransferEncoding Encoding() const;
-    // As the sender named it; empty when he did not.
+    // As the sender named it; empty when he did not. That of a multipart is the one of its first part: a
+    // header that isn't encoded was written in it too.
     std::string Charset() const;
     // "<...>" as received, without the brackets.
     std::string ContentId() const;
