@@ -50,8 +50,10 @@ std::size_t ValueEnd(std::string_view rest) {
     const std::size_t end = std::min(rest.find_first_of(";("), rest.size());
     const std::size_t equals = rest.substr(0, end).find('=');
     if (equals == std::string_view::npos) return end;
-    const std::size_t blank = rest.substr(0, equals).find_last_of(" \t\r\n");
-    return blank == std::string_view::npos ? end : blank;
+    const std::string_view before = rest.substr(0, equals);
+    const std::size_t blank = before.find_last_of(" \t\r\n");
+    if (blank != std::string_view::npos) return blank;
+    return before.find('/') == std::string_view::npos ? 0 : end; // the value itself is missing
 }
 
 // Takes a value off the front, and everything to the ";" behind it.
@@ -76,7 +78,7 @@ std::string TakeValue(std::string_view& rest) {
 
 }
 
-ContentField::ContentField(std::string_view rawValue) {
+ContentField::ContentField(std::string_view rawValue, const Charset* unlabelled) {
     std::string_view rest = rawValue;
     SkipSpaceAndComments(rest);
     const std::size_t valueEnd = ValueEnd(rest);
@@ -116,7 +118,7 @@ ContentField::ContentField(std::string_view rawValue) {
             if (pieces[i].form != Form::Pieces || (i > 0 && pieces[i - 1].form != Form::Pieces)) best.clear();
             best.push_back(pieces[i].place);
         }
-        parameters_.push_back({name, DecodeParameter(best)});
+        parameters_.push_back({name, DecodeParameter(best, unlabelled)});
     }
 }
 

@@ -4,6 +4,8 @@
 #include <string_view>
 #include <vector>
 
+#include "message/charsets/Charset.h"
+
 namespace mailer {
 
 // A field with parameters, Content-Type or Content-Disposition:
@@ -19,7 +21,8 @@ public:
     };
 
     ContentField() = default;
-    explicit ContentField(std::string_view rawValue);
+    // `unlabelled` is the charset of parameters that name none; null means what the bytes look like.
+    explicit ContentField(std::string_view rawValue, const Charset* unlabelled = nullptr);
 
     // "text/plain", "attachment": lower case, without blanks.
     const std::string& Value() const { return value_; }

@@ -98,8 +98,14 @@ std::string TRFCMessagePart::FileName() const {
     const auto nameIn = [](const ContentField& field, std::string_view first, std::string_view second) {
         return field[first].empty() ? field[second] : field[first];
     };
-    std::string ofType = nameIn(ContentType(), "name", "filename");
-    std::string ofDisposition = nameIn(ContentDisposition(), "filename", "name");
+    // Old programs write a name as it is, in the charset of the text.
+    const auto read = [&](std::string_view field) {
+        const std::string_view raw = Headers().Raw(field);
+        const bool isAscii = std::all_of(raw.begin(), raw.end(), [](char c) { return c >= 0; });
+        return ContentField(raw, isAscii ? nullptr : FindCharset(TRFCMessagePart(message_, 0).Charset()));
+    };
+    std::string ofType = nameIn(read("Content-Type"), "name", "filename");
+    std::string ofDisposition = nameIn(read("Content-Disposition"), "filename", "name");
     const bool takeType = ofDisposition.empty() ||
                           (!ofType.empty() && !IsValidFileName(ofDisposition) && IsValidFileName(ofType));
     return takeType ? ofType : ofDisposition;

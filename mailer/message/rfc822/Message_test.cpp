@@ -99,6 +99,8 @@ TEST(Message, ReadsFileNamesInEveryForm) {
         {"Content-Disposition: attachment; filename=\"C:\\temp\\a.txt\"", "C:\\temp\\a.txt"},
         {"Content-Type: a/b; name=good.txt\nContent-Disposition: attachment; filename=\".\"", "good.txt"},
         {"Content-Type: text/plain charset=utf-8; name=x", "x"},
+        {"Content-Disposition: filename=\"a.txt\"; size=1", "a.txt"},
+        {"Content-Type: text/plain; charset=koi8-r; name=\"\xD4\xC5\xD3\xD4.txt\"", "тест.txt"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(ParseRFCMessage(std::string(c.fields) + "\n\n").Root().FileName(), c.name) << c.fields;
