@@ -59,6 +59,7 @@ TEST(ReplaceFile, EndedByForceAnywhereLeavesOldOrNew) {
     ASSERT_TRUE(ReplaceFile(path, states[0]));
     for (int round = 0; round < 40; ++round) {
         const pid_t child = ::fork();
+        ASSERT_GE(child, 0);
         if (child == 0) {
             for (int i = 0;; ++i)
                 if (!ReplaceFile(path, states[i % 2])) ::_exit(1);

@@ -184,6 +184,7 @@ TEST(MailActions, AMoveEndedByForceLosesNothing) {
     }
     for (int round = 0; round < 12; ++round) {
         const pid_t child = ::fork();
+        ASSERT_GE(child, 0);
         if (child == 0) {
             // To and fro, until the parent ends it.
             Office office(test);
