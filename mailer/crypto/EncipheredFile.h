@@ -23,7 +23,8 @@ namespace mailer::crypto {
 // The exact length stands in the file's size. A length that is a multiple of 16 ends the file with its last
 // cell; any other is followed by as many bytes without meaning as the last cell holds. So growing takes
 // effect at once or not at all, and a file cut anywhere reads as a shorter one, at worst with up to 15 zeros
-// after it.
+// after it. Cut within a cell, it reads as if the cell before that were cut too: who appends to what must
+// stay leaves a free cell between.
 class EncipheredFile final : public ByteFile {
 public:
     static constexpr std::size_t kHeaderSize = 4096;

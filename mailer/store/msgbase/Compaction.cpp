@@ -30,9 +30,7 @@ public:
         DataRecord record = **stored;
         record.number = message.number;
         record.flags = message.flags;
-        const std::uint64_t gap = DataLayout::Align(out_.Position()) - out_.Position();
-        if (auto written = out_.Write(std::string(static_cast<std::size_t>(gap), '\0')); !written)
-            return written.error();
+        if (auto written = FillUpTo(DataLayout::Align(out_.Position())); !written) return written.error();
         const std::uint64_t offset = out_.Position() - DataLayout::kFileHeaderSize;
         if (auto written = out_.Write(EncodeDataRecord(record)); !written) return written.error();
 
@@ -47,18 +45,17 @@ public:
         }
         if (crc != record.bodyCrc && !asItIs)
             return Error(ErrorKind::Damaged, "A stored message is damaged; repair the folder first");
+        if (auto written = FillUpTo(DataLayout::NextStart(out_.Position())); !written) return written.error();
         return offset;
     }
 
-    // The last record ends where the next one may begin.
-    Status Finish() {
-        const std::uint64_t gap = DataLayout::Align(out_.Position()) - out_.Position();
-        if (auto written = out_.Write(std::string(static_cast<std::size_t>(gap), '\0')); !written)
-            return written;
-        return out_.Finish();
-    }
+    Status Finish() { return out_.Finish(); }
 
 private:
+    Status FillUpTo(std::uint64_t position) {
+        return out_.Write(std::string(static_cast<std::size_t>(position - out_.Position()), '\0'));
+    }
+
     static constexpr std::uint64_t kBlock = 1 << 20;
 
     const OpenFiles& from_;
@@ -305,10 +302,10 @@ Result<BaseReport> TUnixMsgBase::Check(TTaskUpdater* updater) {
     std::sort(used.begin(), used.end());
     std::uint64_t end = (*files)->headerSize;
     for (const auto& [from, to] : used) {
-        if (from >= end + DataLayout::kAlignment) report.strayBytes += from - end;
+        if (from > DataLayout::NextStart(end)) report.strayBytes += from - end;
         end = std::max(end, to);
     }
-    if (const auto size = (*files)->data->Size(); size && *size >= end + DataLayout::kAlignment)
+    if (const auto size = (*files)->data->Size(); size && *size > DataLayout::NextStart(end))
         report.strayBytes += *size - end;
     return report;
 }

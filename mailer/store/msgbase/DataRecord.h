@@ -10,7 +10,8 @@
 
 // The data file of a message base: a header, then one record after the other, each a short header and the
 // message as it was received. Records start at multiples of 16, because that is what the enciphered layer
-// keeps apart when a write is cut; the zeros between them belong to nobody.
+// keeps apart when a write is cut; the zeros between them belong to nobody. A free cell of 16 follows each
+// record: a file that ends within a cell reads as one cell shorter. Older files have none.
 namespace mailer {
 
 namespace DataLayout {
@@ -26,6 +27,8 @@ inline constexpr std::uint64_t kAlignment = 16;
 constexpr std::uint64_t Align(std::uint64_t position) {
     return (position + kAlignment - 1) / kAlignment * kAlignment;
 }
+// Where the record after one that ends there begins.
+constexpr std::uint64_t NextStart(std::uint64_t end) { return Align(end) + kAlignment; }
 }
 
 struct DataRecord {

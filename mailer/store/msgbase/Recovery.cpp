@@ -159,6 +159,14 @@ Status IndexLateRecords(OpenFiles& files) {
         return places->contains(position);
     };
 
+    // Where the next record begins: some have no free cell before them.
+    const auto following = [&](std::uint64_t last) {
+        char mark[4];
+        const auto got = files.data->ReadAt(Align(last), mark, sizeof mark);
+        const bool isFree = got && *got == sizeof mark && ByteReader({mark, sizeof mark}).U32() == 0;
+        return isFree ? DataLayout::NextStart(last) : Align(last);
+    };
+
     std::vector<IndexEntry> late;
     const auto flush = [&]() -> Status {
         auto done = index.Append(late);
@@ -166,13 +174,14 @@ Status IndexLateRecords(OpenFiles& files) {
         return done;
     };
     while (end < *size) {
-        const auto next = ReadDataRecord(*files.data, Align(end));
+        const std::uint64_t start = following(end);
+        const auto next = ReadDataRecord(*files.data, start);
         if (!next) return next.error();
         if (*next) { // most are known, and their text need not be read
-            const auto known = isKnown(Align(end), **next, false);
+            const auto known = isKnown(start, **next, false);
             if (!known) return known.error();
             if (*known) {
-                end = Align(end) + (*next)->Size();
+                end = start + (*next)->Size();
                 continue;
             }
         }
@@ -223,13 +232,14 @@ Status IndexLateRecords(OpenFiles& files) {
 
     // A record that would pass the end of the file was being written when the program ended. It was never
     // reported as stored. Anything else stays.
-    const auto head = files.data->ReadExactly(Align(end), static_cast<std::size_t>(std::min<std::uint64_t>(
-                                                              8, *size - std::min(*size, Align(end)))));
+    const std::uint64_t start = following(end);
+    const auto head = files.data->ReadExactly(
+        start, static_cast<std::size_t>(std::min<std::uint64_t>(8, *size - std::min(*size, start))));
     if (!head) return head.error();
     if (head->size() < 8 ? head->empty() : ByteReader(*head).U32() != DataLayout::kRecordMagic) return {};
-    const auto torn = ReadDataRecord(*files.data, Align(end));
+    const auto torn = ReadDataRecord(*files.data, start);
     if (!torn) return torn.error();
-    return *torn ? Status() : files.data->Resize(Align(end));
+    return *torn ? Status() : files.data->Resize(start);
 }
 
 Result<fs::path> KeepBackup(const fs::path& file, std::string_view stem) {

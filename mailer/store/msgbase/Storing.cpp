@@ -72,7 +72,7 @@ public:
                     return done.error();
             }
         }
-        waiting_.resize(DataLayout::Align(waiting_.size()), '\0');
+        waiting_.resize(DataLayout::NextStart(waiting_.size()), '\0');
         if (waiting_.size() >= kBlock)
             if (auto done = Write(waiting_.size()); !done) return done.error();
         return position;

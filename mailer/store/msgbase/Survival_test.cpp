@@ -210,6 +210,7 @@ TEST_F(SurvivalTest, SurvivesBeingKilled) {
         int ends[2];
         ASSERT_EQ(::pipe(ends), 0);
         const pid_t child = ::fork();
+        ASSERT_GE(child, 0);
         if (child == 0) WorkUntilKilled(files, data, ends[1], round * 10000 + 1);
         ::close(ends[1]);
         ::usleep(random() % 60000);
@@ -272,12 +273,13 @@ TEST_F(SurvivalTest, KeepsWhatAShortenedFileStillHolds) {
             TUnixMsgBase base(files, copy);
             int found = 0;
             ASSERT_TRUE(base.ForEach({}, [&](const MessageRow&) { return ++found > 0; }));
-            // Each message takes its record, filled up to 16; a cut cell takes the one before it along.
+            // Each message takes its record, filled up to 16, and a free cell: a cut cell takes the one
+            // before it along, and that must not be the message's.
             const std::uint64_t readable = size % 16 == 0 ? size : size - 16;
             std::uint64_t end = 4096 + 3088;
             for (const auto& [number, mail] : mails) {
                 if (cut == data && end + 48 + mail.size() > readable) break;
-                end += (48 + mail.size() + 15) / 16 * 16;
+                end += (48 + mail.size() + 15) / 16 * 16 + 16;
                 ASSERT_EQ(TextOf(base, number), mail);
                 --found;
             }
