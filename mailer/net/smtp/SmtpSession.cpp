@@ -55,6 +55,11 @@ std::string WithPlainDomain(const std::string& address) {
     return address.substr(0, at + 1) + std::string(plain, static_cast<std::size_t>(length));
 }
 
+// Busy when the server asks to try again later.
+Error Refusal(int code, const std::string& reply) {
+    return {code >= 400 && code < 500 ? ErrorKind::Busy : ErrorKind::Refused, reply};
+}
+
 // A command's argument, and not the end of one.
 bool IsEnvelopeAddress(std::string_view address) {
     return std::none_of(address.begin(), address.end(),
@@ -242,8 +247,8 @@ Status TSmtpSession::TryMethods(const Login& login) {
         if (options_.onlySecureMethods && method != SaslMethod::CramMd5) continue;
         // Whoever can make a strong method fail would only have to listen to the next one.
         if (refused && RevealsPassword(method) && !connection_.IsEncrypted()) {
-            Tell(LogLevel::Warning, GetLng(NamedText::LogSmtpNoFallback));
-            return {};
+            loginProblem_ = GetLng(NamedText::LogSmtpNoFallback);
+            break;
         }
         Tell(LogLevel::Information, FormatText(NamedText::LogSmtpAuthenticating, NameOf(method)));
         const auto exchange = BeginSasl(method, login, options_.ntlmLevel);
@@ -253,7 +258,9 @@ Status TSmtpSession::TryMethods(const Login& login) {
         Tell(LogLevel::Warning, FormatText(Text::ServerReportsErrorTheResponse, reply->text));
         refused = true;
     }
-    Tell(LogLevel::Warning, GetLng(refused ? NamedText::LogSmtpLoginFailed : NamedText::LogSmtpNoMethod));
+    if (loginProblem_.empty())
+        loginProblem_ = GetLng(refused ? NamedText::LogSmtpLoginFailed : NamedText::LogSmtpNoMethod);
+    Tell(LogLevel::Warning, loginProblem_);
     return {};
 }
 
@@ -299,6 +306,13 @@ SmtpReport TSmtpSession::Send(const SmtpMessage& message) {
     }
     if (report.problem && report.problem->kind != ErrorKind::Cancelled)
         Tell(LogLevel::Error, FormatText(NamedText::LogSmtpNotSent, report.problem->text));
+    if (report.problem && report.problem->kind == ErrorKind::Refused && alive_ && !loginProblem_.empty()) {
+        // The server refuses a stranger, whatever it says of the message.
+        alive_ = false;
+        report.problem->text = loginProblem_ + " (" + report.problem->text + ")";
+        for (SmtpReport::Recipient& recipient : report.recipients)
+            if (recipient.state == SmtpReport::State::Refused) recipient.state = SmtpReport::State::NotSent;
+    }
     for (const SmtpReport::Recipient& recipient : report.recipients)
         if (!report.problem && recipient.state == SmtpReport::State::Refused)
             report.problem = Error(ErrorKind::Refused, recipient.reply);
@@ -322,7 +336,7 @@ Result<TSmtpSession::Group> TSmtpSession::Address(const SmtpMessage& message, Gr
     if (!sender) return Fail(sender.error());
     Group accepted, waiting;
     std::optional<Error> refusal;
-    if (!sender->Positive()) refusal = Error(ErrorKind::Refused, sender->text);
+    if (!sender->Positive()) refusal = Refusal(sender->code, sender->text);
     transactionOpen_ = true;
     for (std::size_t answered = 0; answered < open.size(); ++answered) {
         SmtpReport::Recipient& recipient = *open[answered];
@@ -347,9 +361,9 @@ Result<TSmtpSession::Group> TSmtpSession::Address(const SmtpMessage& message, Gr
             waiting.push_back(&recipient);
             continue;
         }
-        recipient.state = SmtpReport::State::Refused;
         recipient.reply = reply->text;
-        if (reply->code != 552) refusal = Error(ErrorKind::Refused, reply->text);
+        if (reply->code >= 500) recipient.state = SmtpReport::State::Refused;
+        if (reply->code != 552) refusal = Refusal(reply->code, reply->text);
     }
     if (!refusal) {
         open = std::move(waiting);
@@ -370,7 +384,7 @@ Status TSmtpSession::SendText(const SmtpMessage& message, const Group& group) {
     if (!input) return input.error(); // the server's transaction is reset with the next message
     const auto ready = Command("DATA");
     if (!ready) return Fail(ready.error());
-    if (ready->code != 354) return Error(ErrorKind::Refused, ready->text);
+    if (ready->code != 354) return Refusal(ready->code, ready->text);
 
     // From here on, only the whole text or the end of the connection gets us out.
     const auto giveUp = [&](Error error) {
@@ -397,8 +411,10 @@ Status TSmtpSession::SendText(const SmtpMessage& message, const Group& group) {
 
     const auto silence = connection_.Silence();
     connection_.SetSilence(std::max(silence, options_.storing));
-    const auto taken = ReadReply();
+    auto taken = ReadReply();
     connection_.SetSilence(silence);
+    if (taken && taken->code >= 300 && taken->code < 400) // no answer to the end of a text
+        taken = Error(ErrorKind::Invalid, FormatText(NamedText::NetUnexpectedReply, taken->text));
     for (SmtpReport::Recipient* recipient : group) {
         if (taken && taken->Positive())
             recipient->state = SmtpReport::State::Delivered;
@@ -407,7 +423,7 @@ Status TSmtpSession::SendText(const SmtpMessage& message, const Group& group) {
     }
     if (!taken) return Fail(taken.error());
     transactionOpen_ = false;
-    return taken->Positive() ? Status() : Status(Error(ErrorKind::Refused, taken->text));
+    return taken->Positive() ? Status() : Status(Refusal(taken->code, taken->text));
 }
 
 Status TSmtpSession::Quit() {

@@ -55,7 +55,8 @@ struct SmtpReport {
     };
 
     std::vector<Recipient> recipients;
-    std::optional<Error> problem; // why not everybody has got it
+    // Why not everybody has got it. Busy: the server asks to try again later.
+    std::optional<Error> problem;
 
     bool IsDelivered() const { return !problem; }
     std::vector<std::string> With(State state) const;
@@ -68,7 +69,7 @@ public:
     ~TSmtpSession();
 
     // Connects, encrypts where the account wants it, and logs in. A refused login does not end the session:
-    // the server decides with each message what it takes.
+    // the server decides with each message what it takes. The first one that it doesn't take then ends it.
     Status Open();
     void Abort() { connection_.Abort(); }
 
@@ -124,6 +125,7 @@ private:
     Extensions extensions_;
     bool alive_ = false;
     bool transactionOpen_ = false; // the server has heard of a sender and no end
+    std::string loginProblem_;     // why the account's login was not made; empty when all is well
     std::string lastCommand_, previousCommand_;
 };
 

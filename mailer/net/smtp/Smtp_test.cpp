@@ -77,6 +77,12 @@ TEST(Smtp, SaysForEachRecipientWhatBecameOfTheMessage) {
          mail + "C: RCPT TO:<b@x>\nS: 250\nC: RCPT TO:<c@x>\nS: 250\n" + kText +
              "S: 554 spam\nC: QUIT\nS: 221",
          "b not sent, c not sent"},
+        {"nonsense behind the final dot",
+         mail + "C: RCPT TO:<b@x>\nS: 250\nC: RCPT TO:<c@x>\nS: 250\n" + kText + "S: 354 go on\n",
+         "b unknown, c unknown"},
+        {"try again later",
+         mail + "C: RCPT TO:<b@x>\nS: 250\nC: RCPT TO:<c@x>\nS: 451 greylisted\nC: QUIT\nS: 221",
+         "b not sent, c not sent"},
         {"broken within the text", mail + "C: RCPT TO:<b@x>\nS: 250\nC: RCPT TO:<c@x>\nS: 250\nC: DATA\nCUT",
          "b not sent, c not sent"},
         {"broken behind the final dot",

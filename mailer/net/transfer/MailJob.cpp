@@ -27,6 +27,12 @@ net::ConnectionOptions MailJob::ConnectTo(std::string host, std::int32_t port, s
     return options;
 }
 
+net::Security MailJob::SecurityOf(std::int32_t stored) {
+    const auto security = static_cast<net::Security>(stored);
+    const bool known = security == net::Security::StartTls || security == net::Security::Tls;
+    return known ? security : net::Security::Plain;
+}
+
 Result<std::shared_ptr<ByteFile>> MailJob::MakeMessageFile(std::uint64_t expectedSize) {
     if (expectedSize <= kMaxInMemory) return std::shared_ptr<ByteFile>(std::make_shared<MemoryFile>());
     auto file = platform::File::Temporary();

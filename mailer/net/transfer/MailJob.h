@@ -64,6 +64,8 @@ protected:
     // For the account's server, with its protocol log when the user wants one ("POP", "SMTP").
     net::ConnectionOptions ConnectTo(std::string host, std::int32_t port, std::string_view protocol,
                                      std::stop_token stop);
+    // How the account's stored number is meant: what is unknown protects nothing.
+    static net::Security SecurityOf(std::int32_t stored);
     static constexpr std::uint64_t kMaxInMemory = 256 * 1024;
     // A file for a message on its way, never readable on the disk: in memory when it is small.
     static Result<std::shared_ptr<ByteFile>> MakeMessageFile(std::uint64_t expectedSize);

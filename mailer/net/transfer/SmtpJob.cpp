@@ -87,7 +87,7 @@ net::SmtpOptions SmtpJob::Options(std::stop_token stop) {
     net::SmtpOptions options;
     options.connection =
         ConnectTo(account_->Get(AccountProperty::SmtpHost), account_->GetSmtpPort(), "SMTP", std::move(stop));
-    options.security = static_cast<net::Security>(account_->Get(AccountProperty::SendConnection));
+    options.security = SecurityOf(account_->Get(AccountProperty::SendConnection));
     options.authenticate = account_->Get(AccountProperty::SmtpAuth);
     const bool own = account_->Get(AccountProperty::SmtpOwnLogin);
     const bool unprotected =
@@ -235,6 +235,7 @@ bool SmtpJob::FileTaken() {
 
 bool SmtpJob::SendItem(net::TSmtpSession& session, const Item& item) {
     net::SmtpReport report;
+    std::size_t piecesSent = 0;
     for (const auto& piece : item.pieces) {
         net::SmtpMessage message;
         message.sender = item.envelope.sender;
@@ -247,9 +248,10 @@ bool SmtpJob::SendItem(net::TSmtpSession& session, const Item& item) {
         };
         if (!item.envelope.recipients.empty()) report = session.Send(message);
         if (!report.IsDelivered()) break; // one missing piece makes the others useless
+        ++piecesSent;
     }
     if (!report.IsDelivered()) {
-        ExplainFailure(session, item, report);
+        ExplainFailure(session, item, report, piecesSent);
         return session.IsAlive();
     }
     ++sent_;
@@ -282,7 +284,7 @@ void SmtpJob::NoteTaken() {
 }
 
 void SmtpJob::ExplainFailure(const net::TSmtpSession& session, const Item& item,
-                             const net::SmtpReport& report) {
+                             const net::SmtpReport& report, std::size_t piecesSent) {
     using State = net::SmtpReport::State;
     const std::string reason = report.problem->text;
     Log(LogLevel::Error, reason);
@@ -312,8 +314,10 @@ void SmtpJob::ExplainFailure(const net::TSmtpSession& session, const Item& item,
             anyRefused = true;
             add(FormatText(NamedText::SendNoteRefused, recipient.address, recipient.reply));
         }
-    if (!session.IsAlive() && unknown.empty() && !anyRefused)
+    const bool later = !session.IsAlive() || report.problem->kind == ErrorKind::Busy;
+    if (later && unknown.empty() && !anyRefused && piecesSent == 0)
         return; // it never left: it waits for the next time
+    if (piecesSent > 0) add(FormatText(NamedText::SendNotePieces, piecesSent, item.pieces.size()));
     if (unknown.empty() && !anyRefused)
         add(FormatText(NamedText::SendNoteRefused, Join(report.With(State::NotSent), ", "), reason));
     Park(item.number, note);
@@ -325,6 +329,12 @@ void SmtpJob::Run(std::stop_token stop) {
         Log(LogLevel::Error, GetLng(NamedText::LogPopFirstFailed));
         return Fail(Error(GetLng(NamedText::LogPopFirstFailed)));
     }
+    if (account_->Get(AccountProperty::SmtpAuth) && account_->Get(AccountProperty::SmtpKeyTokenAuth)) {
+        Log(LogLevel::Error, GetLng(NamedText::LogNoToken));
+        return Fail(Error(GetLng(NamedText::LogNoToken)));
+    }
+    if (account_->Get(AccountProperty::ReceiveBioLogin))
+        Log(LogLevel::Warning, GetLng(NamedText::LogNoBiometrics));
     OnStatus(GetLng(Text::ComposingMessage));
     const std::vector<Item> items = Prepare();
     Log(LogLevel::Information, FormatText(NamedText::LogSendingQueue, items.size()));

@@ -48,7 +48,8 @@ private:
     Result<bool> PrepareItem(const MessageRecord& record, Item& item);
     // False when the session is over.
     bool SendItem(net::TSmtpSession& session, const Item& item);
-    void ExplainFailure(const net::TSmtpSession& session, const Item& item, const net::SmtpReport& report);
+    void ExplainFailure(const net::TSmtpSession& session, const Item& item, const net::SmtpReport& report,
+                        std::size_t piecesSent);
     void NoteTaken();
     // Moves what the server has taken to Sent, many at a time. False when something stayed behind.
     bool FileTaken();

@@ -1,91 +1,10 @@
 #include <gtest/gtest.h>
 
-#include <fstream>
-#include <set>
-
 #include "core/Texts.h"
-#include "net/testing/ScriptedServer.h"
-#include "net/transfer/MailTransfer.h"
-#include "store/accounts/TestContext.h"
+#include "net/transfer/TestOffice.h"
 
 namespace mailer {
 namespace {
-
-using namespace std::chrono_literals;
-using net::testing::ScriptedServer;
-
-// A store with one account, and the jobs of its network, all on the test's own thread.
-struct Office {
-    explicit Office(TestContext& testContext)
-        : test(testContext), context{test.clock,   test.files, test.context.dataFolder, nullptr, nullptr,
-                                     std::nullopt, {}} {
-        context.silence = 20s;
-        EXPECT_TRUE(store.Load());
-        if (store.Accounts().All().empty()) {
-            const auto made = store.AddAccount("Ann");
-            EXPECT_TRUE(made);
-        }
-        account = store.Accounts().All().front();
-        // The scripted servers speak in the clear, which the account has to want.
-        account->Set(AccountProperty::MailServer, "127.0.0.1");
-        account->Set(AccountProperty::SmtpHost, "127.0.0.1");
-        account->Set(AccountProperty::ReceiveConnection, 0);
-        account->Set(AccountProperty::SendConnection, 0);
-        account->Set(AccountProperty::PlainLoginAllowed, true);
-        account->Set(AccountProperty::NewPasswordPending, false);
-        account->SetUserName("ann");
-        account->SetPassword("secret");
-    }
-
-    void Finish() {
-        while (centre.HasBusyJobs() || !centre.Jobs().empty()) {
-            test.mainQueue.Drain();
-            test.clock.Advance(1s);
-            centre.Update();
-            std::this_thread::yield();
-        }
-    }
-    // What came of one check with a server that plays this.
-    std::string Fetch(const std::string& script) {
-        ScriptedServer server(script);
-        account->Set(AccountProperty::Pop3Port, server.Port());
-        EXPECT_TRUE(checkers.CheckMail(*account, true));
-        test.mainQueue.Drain();
-        Finish();
-        return server.Problem();
-    }
-    std::string Send(const std::string& script) {
-        ScriptedServer server(script);
-        account->Set(AccountProperty::SmtpPort, server.Port());
-        EXPECT_TRUE(transfer.Send(*account));
-        test.mainQueue.Drain();
-        Finish();
-        return server.Problem();
-    }
-    void Queue(const std::string& message) {
-        NewMessage queued = NewMessage::FromBytes(message);
-        queued.isOurs = true;
-        EXPECT_TRUE(store.Folders(*account).Outbox()->Handle()->OpenBase()->AddMessage(queued));
-    }
-    std::multiset<std::string> Subjects(TMailFolder* folder) const {
-        std::multiset<std::string> subjects;
-        EXPECT_TRUE(folder->Handle()->OpenBase()->ForEach({}, [&](const MessageRow& row) {
-            subjects.insert(std::string(row.Text(MessageField::RawSubject)));
-            return true;
-        }));
-        return subjects;
-    }
-    std::multiset<std::string> Inbox() const { return Subjects(store.Folders(*account).Inbox()); }
-
-    TestContext& test;
-    TransferContext context;
-    MailStore store{test.context};
-    ConnectionCentre centre{test.mainQueue, test.clock};
-    UserPrompts prompts;
-    MailCheckers checkers{prompts};
-    MailTransfer transfer{context, store, centre, checkers};
-    Ref<TUser> account;
-};
 
 using Subjects = std::multiset<std::string>;
 
@@ -185,6 +104,22 @@ TEST(SmtpJob, AConnectionThatDiesBeforeTheTextLeavesTheMessageWaiting) {
     office.Send(kHello + Delivery("CUT\n"));
     EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 0u);
     EXPECT_EQ(office.Subjects(office.store.Folders(*office.account).Outbox()).size(), 1u);
+}
+
+TEST(SmtpJob, WhatIsNotTheMessagesFaultLeavesItWaiting) {
+    TestContext test;
+    Office office(test);
+    office.Queue(kMail);
+    const std::string mail = "C: MAIL FROM:<ann@x.org>*\nS: 250 ok\nC: RCPT TO:<bob@x.org>*\n";
+    EXPECT_EQ(office.Send(kHello + mail + "S: 451 greylisted\nC: QUIT\nS: 221 bye\n"), "");
+    EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 1u);
+
+    office.account->Set(AccountProperty::SmtpAuth, true);
+    EXPECT_EQ(office.Send(
+                  "S: 220 ready\nC: EHLO *\nS: 250 AUTH PLAIN\nC: AUTH PLAIN\nS: 334\nC: *\nS: 535 wrong\n" +
+                  mail + "S: 554 relay access denied\n"),
+              "");
+    EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 1u);
 }
 
 TEST(SmtpJob, WhatARunThatWasEndedHasSentIsFiledAndNotSentAgain) {
