@@ -94,6 +94,8 @@ public:
     Total CountMarked() const;
 
     std::vector<TPopMsgRecord> records;
+    // False when the server's answers do not fit each other, so that messages or their ids may be missing.
+    bool complete = true;
 };
 
 // Ids for a server without UIDL, made from what TOP gives: the present one, and that of earlier versions.

@@ -291,6 +291,7 @@ Status TPopSession::ReadList(TPopMsgList& list, int headerLines) {
     if (!stat->positive) return Fail(ServerError(stat->text));
     const std::size_t count = FirstNumber(stat->text);
     list.Reset(0);
+    list.complete = std::any_of(stat->text.begin(), stat->text.end(), IsDigit);
     if (count == 0 && !pipelining_) return {};
 
     const auto sizes = ask("LIST");
@@ -305,11 +306,16 @@ Status TPopSession::ReadList(TPopMsgList& list, int headerLines) {
 
     const auto ids = ask("UIDL");
     if (!ids) return Fail(ids.error());
-    if (!ids->positive) return MakeIds(list, headerLines);
-    const auto idText = ReadText();
-    if (!idText) return Fail(idText.error());
-    list.ParseUidl(*idText);
-    return {};
+    if (ids->positive) {
+        const auto idText = ReadText();
+        if (!idText) return Fail(idText.error());
+        list.ParseUidl(*idText);
+    }
+    const Status made = MakeIds(list, headerLines);
+    list.complete = list.complete && list.records.size() == count &&
+                    std::none_of(list.records.begin(), list.records.end(),
+                                 [](const TPopMsgRecord& record) { return record.uidl.empty(); });
+    return made;
 }
 
 namespace {
@@ -345,10 +351,11 @@ private:
 
 }
 
+// For messages to which the server gives none.
 Status TPopSession::MakeIds(TPopMsgList& list, int headerLines) {
     std::vector<Pop3Receiver::Request> requests;
     for (std::size_t i = 0; i < list.records.size(); ++i)
-        requests.push_back({static_cast<int>(i + 1), headerLines + 1, 0});
+        if (list.records[i].uidl.empty()) requests.push_back({static_cast<int>(i + 1), headerLines + 1, 0});
     HeaderReceiver receiver(list, [](TPopMsgRecord& record, std::string text, bool given) {
         if (!given) return; // without an id it is fetched every time
         record.uidl = MakeUidl(text, record.size);

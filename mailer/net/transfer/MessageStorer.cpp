@@ -1,5 +1,7 @@
 #include "net/transfer/MessageStorer.h"
 
+#include "core/Log.h"
+
 namespace mailer {
 
 namespace {
@@ -57,7 +59,15 @@ void MessageStorer::Serve() {
         busy_ = true;
         lock.unlock();
         changed_.notify_all();
-        Store(std::move(batch));
+        const int count = static_cast<int>(batch.size());
+        try {
+            Store(std::move(batch));
+        } catch (const std::exception& e) { // the session waits for this thread
+            LogError("POP", "store", &e);
+            if (events_.problem) events_.problem(Error(e.what()));
+            const std::lock_guard guard(mutex_);
+            outcome_.failed += count;
+        }
         lock.lock();
         busy_ = false;
         const bool idle = waiting_.empty();

@@ -81,7 +81,12 @@ public:
     }
 
     void Refused(const Request&, const std::string& reply) override { job_.Log(LogLevel::Error, reply); }
-    std::vector<int> TakeDeletions() override { return storer_.TakeDeletions(); }
+    std::vector<int> TakeDeletions() override {
+        std::vector<int> numbers = storer_.TakeDeletions();
+        numbers.insert(numbers.end(), oldOnes.begin(), oldOnes.end());
+        oldOnes.clear();
+        return numbers;
+    }
     void Deleted(int number) override {
         deleted.insert(list_.records[static_cast<std::size_t>(number - 1)].uidl);
     }
@@ -91,6 +96,7 @@ public:
     int Begun() const { return static_cast<int>(begun_); }
 
     std::set<std::string> deleted;
+    std::vector<int> oldOnes; // are deleted without being fetched
 
 private:
     void OnStored(const MessageStorer::Arrived& arrived) {
@@ -139,7 +145,7 @@ net::Pop3Options Pop3Job::Options(std::stop_token stop) {
     net::Pop3Options options;
     options.connection = ConnectTo(account_->Get(AccountProperty::MailServer), account_->GetReceivePort(),
                                    "POP", std::move(stop));
-    options.security = static_cast<net::Security>(account_->Get(AccountProperty::ReceiveConnection));
+    options.security = SecurityOf(account_->Get(AccountProperty::ReceiveConnection));
     options.method = static_cast<net::Pop3Method>(account_->Get(AccountProperty::AuthMethod));
     options.login = {account_->GetUserName(), account_->GetPassword()};
     options.prompt = this;
@@ -149,12 +155,17 @@ net::Pop3Options Pop3Job::Options(std::stop_token stop) {
 
 void Pop3Job::Run(std::stop_token stop) {
     Log(LogLevel::Information, GetLng(NamedText::LogReceiving));
-    if (account_->Get(AccountProperty::ReceiveConnection) == 0 &&
-        account_->Get(AccountProperty::AuthMethod) == 0 &&
-        !account_->Get(AccountProperty::PlainLoginAllowed)) {
-        Log(LogLevel::Error, GetLng(NamedText::NetPlainLoginRefused));
-        return Fail(Error(ErrorKind::Refused, GetLng(NamedText::NetPlainLoginRefused)));
-    }
+    const auto refuse = [&](NamedText reason) {
+        Log(LogLevel::Error, GetLng(reason));
+        Fail(Error(ErrorKind::Refused, GetLng(reason)));
+    };
+    if (account_->Get(AccountProperty::ReceiveBioLogin)) return refuse(NamedText::LogNoBiometrics);
+    const int method = account_->Get(AccountProperty::AuthMethod);
+    const bool showsPassword = method < static_cast<int>(net::Pop3Method::Apop) ||
+                               method > static_cast<int>(net::Pop3Method::Rpa); // unknown ones too
+    if (SecurityOf(account_->Get(AccountProperty::ReceiveConnection)) == net::Security::Plain &&
+        showsPassword && !account_->Get(AccountProperty::PlainLoginAllowed))
+        return refuse(NamedText::NetPlainLoginRefused);
     net::TPopSession session(Options(stop));
     if (auto opened = session.Open(); !opened) return Fail(opened.error());
     loggedIn_ = true;
@@ -165,16 +176,29 @@ void Pop3Job::Run(std::stop_token stop) {
         if (auto saved = account_->SaveSettings(); !saved) LogError("POP", saved.error().text);
     }
     ::mailer::Status done;
-    if (task_.loginOnly)
-        done = session.Quit();
-    else
+    if (!task_.loginOnly)
         done = Check(session);
+    else if (auto left = session.Quit(); !left)
+        Log(LogLevel::Warning, left.error().text);
     if (!done) return Fail(done.error());
     SetState(JobState::Finished);
 }
 
+// Keeps of the account's lists only what is left of them here.
+::mailer::Status Pop3Job::Keep(const net::RetrievalHistory& history) {
+    std::set<std::string_view> known,
+        pending(history.pendingDeletions.begin(), history.pendingDeletions.end());
+    for (const auto& entry : history.known) known.insert(entry.uidl);
+    auto kept = account_->Retrieved().Keep([&](const std::string& line) {
+        const auto entry = net::RetrievalHistory::ParseLines(line);
+        return !entry.empty() && known.contains(entry.front().uidl);
+    });
+    if (!kept) return kept;
+    return account_->DeleteFromServer().Keep([&](const std::string& uidl) { return pending.contains(uidl); });
+}
+
 // A check that was ended by force may have stored messages that the account doesn't remember yet.
-void Pop3Job::SkipWhatIsHere(net::RetrievalHistory& history, net::TPopMsgList& list) {
+void Pop3Job::SkipWhatIsHere(net::TPopMsgList& list) {
     std::map<std::string_view, TPopMsgRecord*> fresh;
     for (TPopMsgRecord& record : list.records)
         if (record.Has(TPopMsgRecord::Retrieve)) fresh.emplace(record.uidl, &record);
@@ -186,11 +210,11 @@ void Pop3Job::SkipWhatIsHere(net::RetrievalHistory& history, net::TPopMsgList& l
     last.first = count ? std::max(0, *count - kLastStored) : 0;
     const auto walked = base->ForEach(last, [&](const MessageRow& row) {
         const auto found = fresh.find(row.Text(MessageField::ServerId));
-        if (found == fresh.end()) return true;
+        // A server may give the id of a deleted message to a new one.
+        if (found == fresh.end() || found->second->size != row.Record().size) return true;
         TPopMsgRecord& record = *found->second;
         record.Set(TPopMsgRecord::Retrieve, false);
-        history.known.push_back(record.HistoryEntry(Today(context_.clock)));
-        lines.push_back(net::RetrievalHistory::LineOf(history.known.back()));
+        lines.push_back(net::RetrievalHistory::LineOf(record.HistoryEntry(Today(context_.clock))));
         return true;
     });
     if (!walked) return;
@@ -201,10 +225,12 @@ void Pop3Job::SkipWhatIsHere(net::RetrievalHistory& history, net::TPopMsgList& l
     net::TPopMsgList list;
     if (auto read = session.ReadList(list, account_->Get(AccountProperty::PreviewLines)); !read) return read;
 
+    // Without the list of what was fetched, everything would come again.
+    if (auto readable = account_->Retrieved().Add({}); !readable) return readable;
     net::RetrievalHistory history;
     history.known = net::RetrievalHistory::ParseLines(Join(account_->Retrieved().All(), "\n"));
     history.pendingDeletions = account_->DeleteFromServer().All();
-    const std::size_t remembered = history.known.size();
+    const std::size_t remembered = history.known.size() + history.pendingDeletions.size();
     net::RetrievalRules rules;
     rules.today = Today(context_.clock);
     rules.deleteRetrieved = account_->Get(AccountProperty::DeleteFromServer);
@@ -214,15 +240,10 @@ void Pop3Job::SkipWhatIsHere(net::RetrievalHistory& history, net::TPopMsgList& l
     rules.urlUidl = task_.urlUidl;
     if (!list.ApplyHistory(history, rules))
         return Error(ErrorKind::NotFound, "The server does not have this message any more");
-    SkipWhatIsHere(history, list);
-    if (history.known.size() != remembered) {
-        std::set<std::string> lines;
-        for (const auto& entry : history.known) lines.insert(net::RetrievalHistory::LineOf(entry));
-        if (auto kept =
-                account_->Retrieved().Keep([&](const std::string& line) { return lines.contains(line); });
-            !kept)
-            return kept;
-    }
+    // An answer with gaps does not prove that a message has gone.
+    if (list.complete && history.known.size() + history.pendingDeletions.size() != remembered)
+        if (auto kept = Keep(history); !kept) return kept;
+    if (!task_.urlUidl) SkipWhatIsHere(list);
 
     const std::uint64_t limit =
         account_->Get(AccountProperty::LimitMessageSize)
@@ -260,12 +281,12 @@ void Pop3Job::SkipWhatIsHere(net::RetrievalHistory& history, net::TPopMsgList& l
     }
     const MessageStorer::Outcome outcome = receiver.Storer().Finish();
     if (done) {
-        std::vector<int> numbers = receiver.TakeDeletions();
-        numbers.insert(numbers.end(), oldOnes.begin(), oldOnes.end());
-        for (const int number : numbers) receiver.Deleted(number);
-        done = session.Delete(numbers);
+        receiver.oldOnes = std::move(oldOnes);
+        done = session.Retrieve({}, receiver);
     }
-    if (done) done = session.Quit();
+    // A server that goes without a word owes us nothing but its deletions.
+    if (done)
+        if (auto left = session.Quit(); !left && !receiver.deleted.empty()) done = left;
     // Only now the server has really deleted them.
     if (done && !receiver.deleted.empty())
         done = account_->DeleteFromServer().Keep(

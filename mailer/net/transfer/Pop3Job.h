@@ -31,7 +31,8 @@ private:
     class Receiver;
     net::Pop3Options Options(std::stop_token stop);
     ::mailer::Status Check(net::TPopSession& session);
-    void SkipWhatIsHere(net::RetrievalHistory& history, net::TPopMsgList& list);
+    ::mailer::Status Keep(const net::RetrievalHistory& history);
+    void SkipWhatIsHere(net::TPopMsgList& list);
 
     const Ref<FolderHandle> inbox_;
     const Task task_;

@@ -51,7 +51,9 @@ struct Office {
         account->Set(AccountProperty::Pop3Port, server.Port());
         EXPECT_TRUE(checkers.CheckMail(*account, true));
         test.mainQueue.Drain();
+        const auto job = centre.Jobs().front();
         Finish();
+        error = job->GetStatus().error;
         return server.Problem();
     }
     std::string Send(const std::string& script) {
@@ -85,6 +87,7 @@ struct Office {
     MailCheckers checkers{prompts};
     MailTransfer transfer{context, store, centre, checkers};
     Ref<TUser> account;
+    std::string error; // of the last check
 };
 
 }

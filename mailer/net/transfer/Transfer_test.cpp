@@ -11,7 +11,7 @@ using Subjects = std::multiset<std::string>;
 const std::string kLogin = "S: +OK ready\nC: CAPA\nS: -ERR\nC: USER ann\nS: +OK\nC: PASS secret\nS: +OK\n";
 std::string Listing(const std::string& uidls, int count) {
     std::string sizes;
-    for (int i = 1; i <= count; ++i) sizes += "S: " + std::to_string(i) + " 30\n";
+    for (int i = 1; i <= count; ++i) sizes += "S: " + std::to_string(i) + " 21\n";
     return "C: STAT\nS: +OK " + std::to_string(count) + " 60\nC: LIST\nS: +OK\n" + sizes +
            "S: .\nC: UIDL\nS: +OK\n" + uidls + "S: .\n";
 }
@@ -49,6 +49,39 @@ TEST(Pop3Job, ABrokenConnectionLeavesNoHalfMessageAndNothingIsFetchedTwice) {
     EXPECT_TRUE(office.account->Retrieved().Keep([](const std::string&) { return false; }));
     EXPECT_EQ(office.Fetch(kLogin + both + "C: QUIT\nS: +OK\n"), "");
     EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2"}));
+}
+
+TEST(Pop3Job, RemembersWhatTheServerDoesNotDelete) {
+    TestContext test;
+    Office office(test);
+    office.account->Set(AccountProperty::DeleteFromServer, true);
+    ASSERT_TRUE(office.account->DeleteFromServer().Add({"long gone"}));
+    const std::string one = kLogin + Listing("S: 1 a\n", 1);
+    EXPECT_EQ(office.Fetch(one + Message(1) + "C: DELE 1\nS: -ERR not now\nC: QUIT\nS: +OK\n"), "");
+    EXPECT_EQ(office.account->DeleteFromServer().All(), std::vector<std::string>{"a"});
+    EXPECT_EQ(office.Fetch(one + "C: DELE 1\nS: +OK\nC: QUIT\nS: +OK\n"), "");
+    EXPECT_TRUE(office.account->DeleteFromServer().All().empty());
+}
+
+TEST(Pop3Job, IsNotMisledByWhatAServerSaysOfItsMessages) {
+    TestContext test;
+    Office office(test);
+    const std::string both = Listing("S: 1 a\nS: 2 b\n", 2);
+    EXPECT_EQ(office.Fetch(kLogin + both + Message(1) + Message(2) + "C: QUIT\nS: +OK\n"), "");
+    // Answers without sense make it forget nothing.
+    EXPECT_EQ(office.Fetch(kLogin + "C: STAT\nS: +OK\nC: QUIT\nCLOSE\n"), "");
+    EXPECT_EQ(office.error, "") << "there was nothing that a goodbye would have had to confirm";
+    EXPECT_EQ(
+        office.Fetch(kLogin +
+                     "C: STAT\nS: +OK 2 60\nC: LIST\nS: +OK\nS: .\nC: UIDL\nS: +OK\nS: .\nC: QUIT\nS: +OK\n"),
+        "");
+    EXPECT_EQ(office.Fetch(kLogin + both + "C: QUIT\nS: +OK\n"), "");
+    // The id of a message that has gone comes again with another message.
+    EXPECT_EQ(office.Fetch(kLogin + "C: STAT\nS: +OK 0 0\nC: QUIT\nS: +OK\n"), "");
+    EXPECT_EQ(office.Fetch(kLogin + "C: STAT\nS: +OK 1 9\nC: LIST\nS: +OK\nS: 1 9\nS: .\nC: UIDL\nS: +OK\nS: "
+                                    "1 a\nS: .\nC: RETR 1\nS: +OK\nS: Subject: new\nS: .\nC: QUIT\nS: +OK\n"),
+              "");
+    EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2", "new"}));
 }
 
 TEST(Pop3Job, SendsNoPasswordUnprotectedUnlessTheUserWantsThat) {
