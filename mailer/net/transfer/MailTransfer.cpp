@@ -1,6 +1,7 @@
 #include "net/transfer/MailTransfer.h"
 
 #include "core/Log.h"
+#include "message/content/Url.h"
 
 namespace mailer {
 
@@ -13,6 +14,12 @@ public:
     bool CheckMail(bool) override { return transfer_.CheckPop3(Account()); }
     // The window in which the user chooses comes later; until then its commands are not offered.
     void DispatchOnServer(bool) override {}
+    void FetchByUrl(std::string_view url) override {
+        const auto link = ParseURL(url);
+        const auto* message = dynamic_cast<const TURLPOPProtocol*>(link.get());
+        if (message && !message->message.empty())
+            transfer_.CheckPop3(Account(), {.urlUidl = message->message});
+    }
 
 private:
     MailTransfer& transfer_;

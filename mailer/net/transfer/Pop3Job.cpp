@@ -9,6 +9,7 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "message/rfc822/HeaderFields.h"
+#include "net/transfer/LargeMessage.h"
 #include "net/transfer/MessageStorer.h"
 
 namespace mailer {
@@ -75,6 +76,14 @@ public:
         arrived.uidl = record.uidl;
         arrived.deleteThere = request.lines ? job_.account_->Get(AccountProperty::DeleteLargeMessages)
                                             : record.Has(TPopMsgRecord::Delete);
+        if (request.lines) {
+            const auto beginning =
+                arrived.message.raw->ReadExactly(0, static_cast<std::size_t>(output_->Position()));
+            if (!beginning) return beginning.error();
+            const LargeMessage large{request.number, record.uidl, arrived.deleteThere, *beginning};
+            arrived.message.raw =
+                std::make_shared<MemoryFile>(large.MakeNotice(*job_.account_, arrived.message.received));
+        }
         storer_.Add(std::move(arrived));
         job_.SetStatus([&](Status& status) { status.done += request.size; });
         return {};
@@ -99,18 +108,36 @@ public:
     std::vector<int> oldOnes; // are deleted without being fetched
 
 private:
+    // On the storer's thread, which alone uses the block.
     void OnStored(const MessageStorer::Arrived& arrived) {
         ++job_.stored_;
-        const auto size = arrived.message.raw->Size();
-        job_.Log(LogLevel::Information, FormatText(NamedText::LogReceived, Sender(arrived), size ? *size : 0),
-                 LogMark::Received);
-    }
-    // On the storer's thread, which alone uses the block.
-    std::string Sender(const MessageStorer::Arrived& arrived) {
+        const std::uint64_t size = arrived.message.raw->Size().ValueOr(0);
         head_.resize(8192);
         const auto got = arrived.message.raw->ReadAt(0, head_.data(), head_.size());
         header_.Read(std::string_view(head_).substr(0, got ? *got : 0));
-        return header_.Fields().Author().GetAddress();
+        const HeaderFields fields = header_.Fields();
+        const std::string sender = fields.Author().GetAddress();
+        job_.Log(LogLevel::Information,
+                 job_.account_->Get(AccountProperty::VerboseLog)
+                     ? DescribeInDetail(fields, sender, size)
+                     : FormatText(NamedText::LogReceived, sender, size),
+                 LogMark::Received);
+    }
+    static std::string DescribeInDetail(const HeaderFields& fields, const std::string& sender,
+                                        std::uint64_t size) {
+        std::vector<std::string> recipients;
+        for (const AddressField field : {AddressField::To, AddressField::Cc})
+            for (const TRFCAddressItem& item : fields.Addresses(field))
+                recipients.push_back(item.GetAddress());
+        const std::string type = ToLowerAscii(fields.Value("Content-Type"));
+        const bool encrypted =
+            type.starts_with("multipart/encrypted") || type.find("pkcs7-mime") != std::string::npos;
+        const auto date = fields.Date();
+        return FormatText(
+            NamedText::LogReceivedMessage, sender, Join(recipients, ", "),
+            GetLng(encrypted ? Text::Yes : Text::No), size,
+            date ? FormatLocalTime(date->time, DateStyle::Short, DateStyle::Short) : std::string("?"),
+            fields.Subject());
     }
 
     Pop3Job& job_;
@@ -257,7 +284,7 @@ void Pop3Job::SkipWhatIsHere(net::TPopMsgList& list) {
         const int number = static_cast<int>(i + 1);
         if (record.Has(TPopMsgRecord::Retrieve) && task_.fetch) {
             net::Pop3Receiver::Request request{number, std::nullopt, record.size};
-            if (limit != 0 && record.size > limit) {
+            if (limit != 0 && record.size > limit && !task_.urlUidl) {
                 request.lines = account_->Get(AccountProperty::PreviewLines);
                 Log(LogLevel::Warning, FormatText(NamedText::LogTooLarge, (record.size + 1023) / 1024));
             }
@@ -267,6 +294,7 @@ void Pop3Job::SkipWhatIsHere(net::TPopMsgList& list) {
             oldOnes.push_back(number);
         }
     }
+    Log(LogLevel::Information, FormatText(NamedText::LogMailbox, list.records.size(), requests.size()));
     SetStatus([&](Status& status) {
         status.total = bytes;
         status.count = static_cast<std::uint32_t>(requests.size());

@@ -84,6 +84,36 @@ TEST(Pop3Job, IsNotMisledByWhatAServerSaysOfItsMessages) {
     EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2", "new"}));
 }
 
+TEST(Pop3Job, ALargeMessageLeavesANoticeThatLeadsToIt) {
+    TestContext test;
+    Office office(test);
+    office.account->Set(AccountProperty::LimitMessageSize, true);
+    office.account->Set(AccountProperty::SizeLimit, 1);
+    office.account->Set(AccountProperty::PreviewLines, 0);
+    const std::string listing =
+        kLogin +
+        "C: STAT\nS: +OK 1 9000\nC: LIST\nS: +OK\nS: 1 9000\nS: .\nC: UIDL\nS: +OK\nS: 1 a/b\nS: .\n";
+    EXPECT_EQ(office.Fetch(listing + "C: TOP 1 0\nS: +OK\nS: Subject: huge\nS:\nS: .\nC: QUIT\nS: +OK\n"),
+              "");
+    EXPECT_EQ(office.Inbox(), Subjects{"[LARGE MESSAGE] huge (Large message arrived to your address)"});
+    FolderBase inbox = office.store.Folders(*office.account).Inbox()->Handle()->OpenBase();
+    const auto body = inbox->FindBody(*inbox->NumberAt(0));
+    ASSERT_TRUE(body);
+    const std::string text = *body->Bytes();
+    const std::size_t link = text.find("pop://");
+    ASSERT_NE(link, text.npos) << text;
+
+    const std::string url = text.substr(link, text.find("\r\n", link) - link);
+    net::testing::ScriptedServer server(listing +
+                                        "C: RETR 1\nS: +OK\nS: Subject: huge\nS: .\nC: QUIT\nS: +OK\n");
+    office.account->Set(AccountProperty::Pop3Port, server.Port());
+    office.checkers.GetMailChecker(*office.account)->FetchByUrl(url);
+    test.mainQueue.Drain();
+    office.Finish();
+    EXPECT_EQ(server.Problem(), "");
+    EXPECT_EQ(office.Inbox().count("huge"), 1u);
+}
+
 TEST(Pop3Job, SendsNoPasswordUnprotectedUnlessTheUserWantsThat) {
     TestContext test;
     Office office(test);
