@@ -228,7 +228,7 @@ void Pop3Job::Run(std::stop_token stop) {
 void Pop3Job::SkipWhatIsHere(net::TPopMsgList& list) {
     std::map<std::string_view, TPopMsgRecord*> fresh;
     for (TPopMsgRecord& record : list.records)
-        if (record.Has(TPopMsgRecord::Retrieve)) fresh.emplace(record.uidl, &record);
+        if (record.Has(TPopMsgRecord::Retrieve) && !record.uidl.empty()) fresh.emplace(record.uidl, &record);
     if (fresh.empty()) return;
     FolderBase base = inbox_->OpenBase();
     const auto count = base->Count();

@@ -82,6 +82,18 @@ TEST(Pop3Job, IsNotMisledByWhatAServerSaysOfItsMessages) {
                                     "1 a\nS: .\nC: RETR 1\nS: +OK\nS: Subject: new\nS: .\nC: QUIT\nS: +OK\n"),
               "");
     EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2", "new"}));
+    // Neither this server nor the user's own message has an id.
+    ASSERT_TRUE(office.store.Folders(*office.account)
+                    .Inbox()
+                    ->Handle()
+                    ->OpenBase()
+                    ->AddMessage(NewMessage::FromBytes("Subject: mine\r\n\r\n")));
+    EXPECT_EQ(
+        office.Fetch(kLogin +
+                     "C: STAT\nS: +OK 1 17\nC: LIST\nS: +OK\nS: 1 17\nS: .\nC: UIDL\nS: -ERR\n"
+                     "C: TOP 1 *\nS: -ERR\nC: RETR 1\nS: +OK\nS: Subject: last\nS: .\nC: QUIT\nS: +OK\n"),
+        "");
+    EXPECT_EQ(office.Inbox().count("last"), 1u);
 }
 
 TEST(Pop3Job, ALargeMessageLeavesANoticeThatLeadsToIt) {
