@@ -146,6 +146,7 @@ Result<bool> SmtpJob::PrepareItem(const MessageRecord& record, Item& item) {
                   [&](const std::string& address) { return Holds(served, address); });
     const auto refuse = [&](const std::string& reason) {
         Log(LogLevel::Error, reason);
+        SetStatus([&](Status& status) { status.error = reason; });
         Park(item.number, reason);
         return false;
     };
@@ -205,6 +206,7 @@ std::vector<SmtpJob::Item> SmtpJob::Prepare() {
         if (!ready) {
             Log(LogLevel::Error, GetLng(NamedText::LogNotExported));
             Log(LogLevel::Warning, ready.error().text);
+            SetStatus([&](Status& status) { status.error = ready.error().text; });
         } else if (*ready) {
             items.push_back(std::move(item));
         }
@@ -338,7 +340,8 @@ void SmtpJob::Run(std::stop_token stop) {
     OnStatus(GetLng(Text::ComposingMessage));
     const std::vector<Item> items = Prepare();
     Log(LogLevel::Information, FormatText(NamedText::LogSendingQueue, items.size()));
-    if (items.empty()) return SetState(JobState::Finished);
+    const bool allReady = GetStatus().error.empty();
+    if (items.empty()) return SetState(allReady ? JobState::Finished : JobState::EndedEarly);
     std::uint64_t bytes = 0;
     for (const Item& item : items) bytes += item.size;
     SetStatus([&](Status& status) {
@@ -366,7 +369,7 @@ void SmtpJob::Run(std::stop_token stop) {
         return SetState(JobState::EndedEarly);
     }
     Log(LogLevel::Information, FormatText(NamedText::LogSendFinished, sent));
-    if (sent == all) return SetState(JobState::Finished);
+    if (sent == all && allReady) return SetState(JobState::Finished);
     Log(LogLevel::Warning, GetLng(NamedText::LogSomeNotSent));
     SetState(JobState::EndedEarly);
 }

@@ -61,7 +61,9 @@ struct Office {
         account->Set(AccountProperty::SmtpPort, server.Port());
         EXPECT_TRUE(transfer.Send(*account));
         test.mainQueue.Drain();
+        const auto job = centre.Jobs().front();
         Finish();
+        error = job->GetStatus().error;
         return server.Problem();
     }
     void Queue(const std::string& message) {
@@ -87,7 +89,7 @@ struct Office {
     MailCheckers checkers{prompts};
     MailTransfer transfer{context, store, centre, checkers};
     Ref<TUser> account;
-    std::string error; // of the last check
+    std::string error; // of the last job
 };
 
 }

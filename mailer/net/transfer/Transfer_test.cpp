@@ -169,6 +169,15 @@ TEST(SmtpJob, WhatIsDeliveredMovesToSentAndWhatIsRefusedIsParkedWithTheReason) {
     EXPECT_NE(memo.find("no such user"), std::string::npos) << memo;
 }
 
+TEST(SmtpJob, SaysWhenAMessageIsHeldBack) {
+    TestContext test;
+    Office office(test);
+    office.Queue("From: ann@x.org\r\nSubject: to nobody\r\n\r\n");
+    office.Queue(kMail);
+    EXPECT_EQ(office.Send(kHello + Delivery("S: 250 taken\nC: QUIT\nS: 221 bye\n")), "");
+    EXPECT_NE(office.error.find("is not properly addressed"), std::string::npos) << office.error;
+}
+
 TEST(SmtpJob, AConnectionThatDiesBeforeTheTextLeavesTheMessageWaiting) {
     TestContext test;
     Office office(test);
