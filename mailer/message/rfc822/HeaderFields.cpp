@@ -1,6 +1,7 @@
 #include "message/rfc822/HeaderFields.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "core/Ascii.h"
 #include "core/NameTable.h"
@@ -127,12 +128,12 @@ std::string HeaderFields::MessageId() const { return ExtractMessageID(Raw("Messa
 
 std::vector<std::string> HeaderFields::References() const {
     std::vector<std::string> ids;
+    std::unordered_set<std::string> known;
     for (std::string_view name : {"References", "In-Reply-To"})
         for (std::size_t i = 0; i < Count(); ++i)
             if (EqualNoCase(Name(i), name))
                 for (std::string& id : ExtractMessageIDs(RawValue(i)))
-                    if (name == "References" || std::find(ids.begin(), ids.end(), id) == ids.end())
-                        ids.push_back(std::move(id));
+                    if (known.insert(id).second || name == "References") ids.push_back(std::move(id));
     return ids;
 }
 
@@ -161,15 +162,20 @@ std::vector<std::string> ExtractMessageIDs(std::string_view value) {
     std::vector<std::string> ids;
     std::string id;
     bool inside = false;
-    for (const TRFCToken& token : TokenizeRFC822(value)) {
-        if (token.Is('<')) {
-            inside = true;
-            id.assign(1, '<');
-        } else if (inside && token.Is('>')) {
-            inside = false;
-            if (id.size() > 1) ids.push_back(id + '>');
-        } else if (inside && token.kind != TRFCToken::Comment) {
-            id += token.HeaderForm();
+    constexpr std::size_t kAtOnce = 4096; // tokens, of which a hostile value has millions
+    std::vector<TRFCToken> tokens;
+    for (std::size_t at = 0; at < value.size(); tokens.clear()) {
+        TokenizeRFC822(value, at, kAtOnce, tokens);
+        for (const TRFCToken& token : tokens) {
+            if (token.Is('<')) {
+                inside = true;
+                id.assign(1, '<');
+            } else if (inside && token.Is('>')) {
+                inside = false;
+                if (id.size() > 1) ids.push_back(id + '>');
+            } else if (inside && token.kind != TRFCToken::Comment) {
+                id += token.HeaderForm();
+            }
         }
     }
     return ids;

@@ -129,6 +129,13 @@ TEST(Message, BearsHostileOnes) {
     EXPECT_EQ(BodyOf(longHeader.Root()), "body");
     EXPECT_LE(longHeader.Headers().Count(), HeaderBlock::kMaxFields);
 
+    std::string ids, words;
+    for (int i = 0; i < 200'000; ++i) ids += '<' + std::to_string(i) + '>', words += "=?a?Q?x";
+    const TRFCMessage longLines =
+        ParseRFCMessage("References: <a>\nIn-Reply-To: " + ids + "\nFrom: " + words + "\n\n");
+    EXPECT_EQ(longLines.Headers().References().size(), 200'001u);
+    EXPECT_EQ(longLines.Headers().Addresses(AddressField::From).size(), 1u);
+
     const std::string boundary(70'000, '-');
     EXPECT_EQ(Outline(ParseRFCMessage("Content-Type: multipart/mixed; boundary=" + boundary + "\n\n--" +
                                       boundary + "\n\none\n--" + boundary + "--\n")

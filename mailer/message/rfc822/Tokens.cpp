@@ -23,8 +23,11 @@ std::size_t CharacterSize(std::string_view text) {
     return second >= 128 || (second >= '[' && second <= ']') ? 2 : 1;
 }
 
+constexpr std::size_t kLongestWord = 1000;
+
 // The size of the encoded word at the front, 0 when there is none: "=?charset?Q?text?=".
 std::size_t EncodedWordSize(std::string_view text) {
+    text = text.substr(0, kLongestWord);
     if (!text.starts_with("=?")) return 0;
     std::size_t charsetEnd = 2;
     while (charsetEnd < text.size() && text[charsetEnd] != '?' && !EndsAtom(text[charsetEnd])) ++charsetEnd;
