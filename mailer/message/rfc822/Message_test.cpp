@@ -237,6 +237,18 @@ TEST(LocalFiles, AreCutOutOfWhatComesFromOutside) {
     ASSERT_TRUE(CopyWithoutLocalFiles(
         ParseRFCMessage("X-JOX-Files: a\r\n\r\nX-JOX-Files: /etc/passwd\r\n\r\ntext\r\n"), output));
     EXPECT_FALSE(NamesLocalFiles(ParseRFCMessage(clean)));
+
+    // Nor do fields come to light that were too many, or too long, to be seen.
+    std::string many, text(3'900'000, 'x');
+    for (std::size_t i = 1; i < HeaderBlock::kMaxFields; ++i) many += "a:\r\n";
+    for (const std::string& hidden :
+         {many + "X-JOX-Files: a\r\nX-JOX-Files: b\r\n\r\nbody",
+          "X-JOX-Files: " + text + "\r\na: " + text + "\r\nX-JOX-Files: b\r\n\r\nbody"}) {
+        clean.clear();
+        ASSERT_TRUE(CopyWithoutLocalFiles(ParseRFCMessage(hidden), output));
+        EXPECT_FALSE(NamesLocalFiles(ParseRFCMessage(clean)));
+        EXPECT_TRUE(clean.ends_with("\r\nbody"));
+    }
 }
 
 }
