@@ -279,7 +279,8 @@ TEST_F(Maker, ARedirectedMessageStaysItsAuthorsAndGoesToNewPeople) {
     EXPECT_FALSE(redirector.Write(ParseRFCMessage(kOriginal), toStored));
     redirector.to = "Jürgen <j@x.y>";
     redirector.bcc = "blind@x.y";
-    ASSERT_TRUE(redirector.Write(ParseRFCMessage(kOriginal), toStored));
+    // It may have been redirected before.
+    ASSERT_TRUE(redirector.Write(ParseRFCMessage("Resent-Cc: old@x.y\r\n" + kOriginal), toStored));
     const Result<Envelope> envelope =
         MakeSendableMessage(ParseRFCMessage(stored), FilesIn(), toSent, {.isOurs = true});
     ASSERT_TRUE(envelope);

@@ -33,7 +33,7 @@ Status TMessageRedirector::Write(const TRFCMessage& message, OutputStream& outpu
     header.AddAddresses("Resent-To", to);
     header.AddAddresses("Resent-Cc", cc);
     header.AddAddresses("Resent-Bcc", bcc);
-    header.AddText("Resent-Message-ID", MakeMessageID(&account_, clock_));
+    header.AddText("Resent-Message-ID", MakeMessageID(&account_, clock_)); // the last one: it ends the block
     const std::string fields =
         header.Take() + copy->GetHeader([](std::string_view name) { return !StaysBehind(name); });
     const Status status = output.Write(fields + "\r\n");

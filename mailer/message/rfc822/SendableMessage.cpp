@@ -75,11 +75,12 @@ public:
     }
 
 private:
-    // A redirected message goes to the people in the block that was put in front of its header. The fields of
-    // earlier redirections stand further down.
+    // A redirected message goes to the people in the block that was put in front of its header, and that ends
+    // with its id. The fields of earlier redirections may follow at once.
     static std::size_t CountResentFields(const HeaderFields& fields) {
         std::size_t count = 0;
-        while (count < fields.Count() && StartsWithNoCase(fields.Name(count), "Resent-")) ++count;
+        while (count < fields.Count() && StartsWithNoCase(fields.Name(count), "Resent-"))
+            if (EqualNoCase(fields.Name(count++), "Resent-Message-ID")) break;
         return count;
     }
 
