@@ -9,8 +9,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     const std::string_view line(reinterpret_cast<const char*>(data), size);
     TRFCAddressList list(line);
     const std::string text = list.ToHeaderText();
-    // Pieces of broken encoded words may come to form a whole one.
-    if (line.find('?') == std::string_view::npos && TRFCAddressList(text).size() != list.size()) std::abort();
+    // Pieces of broken encoded words and escapes may come to form a whole one.
+    if (line.find_first_of("?\x1B") == std::string_view::npos && TRFCAddressList(text).size() != list.size())
+        std::abort();
     list.ToText();
     list.RemoveDuplicates();
     ExtractAddrInfo(line);

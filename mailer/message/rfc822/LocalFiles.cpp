@@ -15,8 +15,6 @@ namespace {
 constexpr std::array<std::string_view, 4> kLocalFields = {"X-Content-File", "X-JOX-FILES", "X-JOX-MESSAGES",
                                                           "X-JOX-FILES-SUBST"};
 
-constexpr std::size_t kEmptyLine = 4; // at most, with the odd line ends of careless programs
-
 struct NamePiece {
     std::size_t begin, end;
     std::string text;
@@ -64,36 +62,20 @@ bool NamesLocalFiles(const TRFCMessage& message) {
 Status CopyWithoutLocalFiles(const TRFCMessage& message, OutputStream& output) {
     std::uint64_t copied = 0;
     const auto copyTo = [&](std::uint64_t end) -> Status {
-        if (end <= copied) return {};
-        const std::unique_ptr<InputStream> range = message.Raw(copied, end - copied);
+        const Result<std::uint64_t> done = CopyStream(*message.Raw(copied, end - copied), output);
         copied = end;
-        const Result<std::uint64_t> done = CopyStream(*range, output);
         return done ? Status() : Status(done.error());
     };
-    if (!NamesLocalFiles(message)) return copyTo(message.Size());
     for (std::size_t i = 0; i < message.GetPartCount(); ++i) {
         const TRFCMessagePart part = message.GetPart(i);
         const HeaderFields fields = part.Headers();
-        const std::size_t count = fields.Count();
-        std::size_t cut = 0;
-        for (std::size_t f = 0; f < count; ++f) {
+        for (std::size_t f = 0; f < fields.Count(); ++f) {
             if (!IsLocalField(fields.Name(f))) continue;
-            if (Status status = copyTo(part.Offset() + fields.Position(f).begin); !status) return status;
-            copied = part.Offset() + fields.Position(f).end;
-            ++cut;
+            Status status = copyTo(part.Offset() + fields.Position(f).begin);
+            if (status) status = output.Write("N");
+            if (!status) return status;
+            ++copied;
         }
-        // Fields beyond the parser's limits go too: with others gone, they would be seen.
-        const std::uint64_t known = part.Offset() + (count ? fields.Position(count - 1).end : 0);
-        const bool isLimited = part.BodyOffset() > known + kEmptyLine;
-        Status status;
-        if (isLimited) status = copyTo(known);
-        if (status && cut == count && (cut > 0 || isLimited) && part.BeginsMessage())
-            status = output.Write(kHarmlessField);
-        if (status && isLimited) {
-            status = output.Write("\r\n\r\n"); // the last line may be cut
-            copied = part.BodyOffset();
-        }
-        if (!status) return status;
     }
     return copyTo(message.Size());
 }

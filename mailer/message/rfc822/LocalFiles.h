@@ -13,8 +13,8 @@
 
 // A message that waits to be sent may only name the files that it brings: in the header X-JOX-FILES, messages
 // in X-JOX-MESSAGES, the body of a part in X-Content-File. Such names are honoured only in what this program
-// wrote itself. From anybody else they could make it send any file of this machine, so they are cut out of
-// whatever comes from outside before it is stored.
+// wrote itself. From anybody else they could make it send any file of this machine, so the fields get another
+// name in whatever comes from outside before it is stored.
 namespace mailer {
 
 // Whether this is the name of such a field.
@@ -24,7 +24,8 @@ bool NamesLocalFiles(const TRFCMessage& message);
 // Where a message would be left without any field, this one stands: empty lines in front of a message don't
 // count, so that its text would become its header.
 inline constexpr std::string_view kHarmlessField = "MIME-Version: 1.0\r\n";
-// The message without those fields, otherwise the same to the byte.
+// The message with another name for those fields, "N-JOX-FILES", otherwise the same to the byte. Were they
+// cut out, what stood behind them could become a header that nobody has looked at.
 Status CopyWithoutLocalFiles(const TRFCMessage& message, OutputStream& output);
 
 // How a stored name leads to a file.

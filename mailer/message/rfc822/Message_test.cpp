@@ -7,6 +7,9 @@
 #include "message/rfc822/MessageRecords.h"
 
 namespace mailer {
+
+using namespace std::literals;
+
 namespace {
 
 std::string BodyOf(const TRFCMessagePart& part) { return *ReadAll(*part.Body()); }
@@ -227,23 +230,22 @@ TEST(LocalFiles, AreCutOutOfWhatComesFromOutside) {
     std::string clean;
     StringOutput output(clean);
     ASSERT_TRUE(CopyWithoutLocalFiles(message, output));
-    EXPECT_EQ(clean,
-              "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: message/rfc822\r\n\r\n"
-              "Subject: in\r\n\r\ntext\r\n\r\n--b\r\n\r\n--b--\r\n");
+    EXPECT_EQ(
+        clean,
+        "N-Content-File: /etc/passwd\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n"
+        "Content-Type: message/rfc822\r\n\r\nSubject: in\r\nN-JOX-Files: /etc/passwd,\r\n /etc/shadow\r\n\r\n"
+        "text\r\n\r\n--b\r\nN-content-file: /etc/passwd\r\n\r\n--b--\r\n");
     EXPECT_FALSE(NamesLocalFiles(ParseRFCMessage(clean)));
 
-    // The text doesn't become the header of what is left.
-    clean.clear();
-    ASSERT_TRUE(CopyWithoutLocalFiles(
-        ParseRFCMessage("X-JOX-Files: a\r\n\r\nX-JOX-Files: /etc/passwd\r\n\r\ntext\r\n"), output));
-    EXPECT_FALSE(NamesLocalFiles(ParseRFCMessage(clean)));
-
-    // Nor do fields come to light that were too many, or too long, to be seen.
+    // No field comes to light that was too far down, or behind lines that only look like a header with this
+    // one.
     std::string many, text(3'900'000, 'x');
     for (std::size_t i = 1; i < HeaderBlock::kMaxFields; ++i) many += "a:\r\n";
     for (const std::string& hidden :
          {many + "X-JOX-Files: a\r\nX-JOX-Files: b\r\n\r\nbody",
-          "X-JOX-Files: " + text + "\r\na: " + text + "\r\nX-JOX-Files: b\r\n\r\nbody"}) {
+          "X-JOX-Files: " + text + "\r\na: " + text + "\r\nX-JOX-Files: b\r\n\r\nbody",
+          "Content-Type: multipart/mixed; boundary=b\r\nno field\r\nX-JOX-Files: a\r\nno field\r\n"
+          "Content-Type: text/plain\r\n\r\n--b\r\nX-Content-File: b\r\n\r\nbody"s}) {
         clean.clear();
         ASSERT_TRUE(CopyWithoutLocalFiles(ParseRFCMessage(hidden), output));
         EXPECT_FALSE(NamesLocalFiles(ParseRFCMessage(clean)));

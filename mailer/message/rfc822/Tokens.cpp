@@ -118,14 +118,16 @@ std::string QuoteSpecials(std::string_view text, QuoteFor place) {
                                    : place == QuoteFor::Comment    ? "()\\"
                                                                    : "[]\\";
     std::string quoted;
+    bool takesBackslash = false; // half of a character stands before this one
     for (std::size_t i = 0, size; i < text.size(); i += size) {
         const char c = text[i];
         size = CharacterSize(text.substr(i));
-        if (marks.find(c) != std::string_view::npos) quoted += '\\';
-        if (IsControl(c)) // a line end must not get into a header, with a backslash or without
+        const bool isMark = marks.find(c) != std::string_view::npos;
+        if (IsControl(c) || (isMark && takesBackslash)) // no line end gets into a header, with a backslash or without
             quoted += ' ';
         else
-            quoted += text.substr(i, size);
+            quoted.append(isMark ? "\\" : "").append(text.substr(i, size));
+        takesBackslash = size == 1 && static_cast<unsigned char>(c) >= 128;
     }
     return quoted;
 }

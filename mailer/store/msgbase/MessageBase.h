@@ -62,7 +62,7 @@ struct NewMessage {
     std::string extra;
     std::chrono::sys_seconds received{}; // unset: now
     bool flagsFromMozillaStatus = false; // take the flags from the X-Mozilla-Status header when it has one
-    // Set for whatever comes from outside: header fields that name files of this machine are cut out first.
+    // Set for whatever comes from outside: header fields that name files of this machine get another name.
     bool withoutLocalFiles = false;
     // Written by this program itself, which may name files of this machine in it; see LocalFiles.h.
     bool isOurs = false;

@@ -299,7 +299,7 @@ TEST_F(MessageBaseTest, OnlyOwnMessagesBringFilesAlong) {
     }
     NewMessage received = NewMessage::FromBytes(mail);
     received.withoutLocalFiles = true;
-    EXPECT_EQ(TextOf(base, *base.AddMessage(received)), "From: a@x\r\nTo: b@x\r\n\r\ntext\r\n");
+    EXPECT_EQ(TextOf(base, *base.AddMessage(received)), ReplaceAll(mail, "X-JOX", "N-JOX"));
 }
 
 TEST_F(MessageBaseTest, BringsAFolderBack) {
