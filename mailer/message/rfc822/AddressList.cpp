@@ -20,6 +20,8 @@ std::string JoinTokens(Tokens tokens, bool isPhrase = false) {
         // An encoded word has no place in an address; the specials in it would take that apart.
         const bool isForeign =
             !isPhrase && token.kind == TRFCToken::Atom && token.text.find("=?") != std::string::npos;
+        // Half of a character would take the bracket.
+        if (token.kind == TRFCToken::DomainLiteral && !text.empty() && text.back() < 0) text += ' ';
         // Nor has an angle bracket that belongs to nothing.
         if (isForeign)
             text += '"' + QuoteSpecials(token.text) + '"';

@@ -13,14 +13,18 @@ constexpr bool IsControl(char c) { return static_cast<unsigned char>(c) < 32; }
 constexpr bool IsSpecial(char c) { return kSpecials.find(c) != std::string_view::npos; }
 constexpr bool EndsAtom(char c) { return IsControl(c) || c == ' ' || IsSpecial(c); }
 
-// The size of the character at the front. Chinese and Japanese senders who label nothing write characters of
-// two bytes, of which the second may look like a backslash or a bracket.
+// Chinese and Japanese senders who label nothing write characters of two bytes, of which the second may look
+// like a backslash or a bracket.
+constexpr bool IsHigh(char c) { return static_cast<unsigned char>(c) >= 128; }
+constexpr bool MayBeSecond(char c) { return c == '[' || c == '\\' || c == ']'; }
+
+// The size of the character at the front of quoted text, where only the backslash matters. In UTF-8 it is
+// one.
 std::size_t CharacterSize(std::string_view text) {
-    if (static_cast<unsigned char>(text[0]) < 128) return 1;
+    if (!IsHigh(text[0])) return 1;
     std::string_view rest = text;
     if (TakeCharacter(rest) != 0xFFFD) return text.size() - rest.size();
-    const auto second = static_cast<unsigned char>(text.size() > 1 ? text[1] : ' ');
-    return second >= 128 || (second >= '[' && second <= ']') ? 2 : 1;
+    return text.size() > 1 && text[1] == '\\' ? 2 : 1;
 }
 
 constexpr std::size_t kLongestWord = 1000;
@@ -42,7 +46,7 @@ std::string TakeDelimited(std::string_view raw, std::size_t& at, char open, char
     std::string text;
     for (std::size_t depth = 1; ++at < raw.size();) {
         const char c = raw[at];
-        if (const std::size_t size = CharacterSize(raw.substr(at)); size > 1) {
+        if (const std::size_t size = CharacterSize(raw.substr(at)); size > 1 && open != '[') {
             text += raw.substr(at, size);
             at += size - 1;
             continue;
@@ -90,9 +94,10 @@ void TokenizeRFC822(std::string_view raw, std::size_t& at, std::size_t count,
             ++at;
         } else {
             std::size_t end = at;
-            while (end < raw.size() && !EndsAtom(raw[end])) {
+            while (end < raw.size() &&
+                   (!EndsAtom(raw[end]) || (end > at && IsHigh(raw[end - 1]) && MayBeSecond(raw[end])))) {
                 const std::size_t word = raw[end] == '=' ? EncodedWordSize(raw.substr(end)) : 0;
-                end += word ? word : CharacterSize(raw.substr(end));
+                end += word ? word : 1;
             }
             tokens.push_back({TRFCToken::Atom, std::string(raw.substr(at, end - at))});
             at = end;
@@ -121,13 +126,14 @@ std::string QuoteSpecials(std::string_view text, QuoteFor place) {
     bool takesBackslash = false; // half of a character stands before this one
     for (std::size_t i = 0, size; i < text.size(); i += size) {
         const char c = text[i];
-        size = CharacterSize(text.substr(i));
+        size = place == QuoteFor::DomainLiteral ? 1 : CharacterSize(text.substr(i));
         const bool isMark = marks.find(c) != std::string_view::npos;
-        if (IsControl(c) || (isMark && takesBackslash)) // no line end gets into a header, with a backslash or without
+        if (IsControl(c) ||
+            (isMark && takesBackslash)) // no line end gets into a header, with a backslash or without
             quoted += ' ';
         else
             quoted.append(isMark ? "\\" : "").append(text.substr(i, size));
-        takesBackslash = size == 1 && static_cast<unsigned char>(c) >= 128;
+        takesBackslash = place != QuoteFor::DomainLiteral && size == 1 && IsHigh(c);
     }
     return quoted;
 }
