@@ -296,8 +296,9 @@ private:
             part.end = end;
             part.next = static_cast<std::uint32_t>(message_.parts.size());
             const bool isNothing = open_ > 0 && part.offset >= end; // two boundary lines in a row
-            open_ = open_ == 0 ? kNoPart : part.parent;
-            if (isNothing && message_.parts[open_].kind == PartKind::Multipart) message_.parts.pop_back();
+            const std::uint32_t index = std::exchange(open_, open_ == 0 ? kNoPart : part.parent);
+            // In a digest there is a message below it, which goes too.
+            if (isNothing && message_.parts[open_].kind == PartKind::Multipart) message_.parts.resize(index);
         }
     }
 

@@ -47,6 +47,8 @@ TEST(Message, FindsItsParts) {
          "multipart/mixed(multipart/related(text/plain[one])text/plain[two])"},
         {"Content-Type: multipart/digest; boundary=b\n\n--b\n\nSubject: y\n\none\n--b--",
          "multipart/digest(message/rfc822(text/plain[one]))"},
+        {"Content-Type: multipart/digest; boundary=b\n\n--b\n--b\n\nSubject: y\n\none\n--b\n--b--",
+         "multipart/digest(message/rfc822(text/plain[one]))"},
         {"Content-Type: message/rfc822\nContent-Transfer-Encoding: base64\n\nU3ViamVjdDogeA==",
          "message/rfc822[Subject: x]"},
         {"Content-Type: multipart/mixed; boundary=b\n\nnot one part", "text/plain[not one part]"},
