@@ -21,6 +21,27 @@ namespace {
 // Messages looked at when a check ended between storing and remembering.
 constexpr int kLastStored = 5000;
 
+// What a message may be larger than the server has said, besides four times as large. Some count roughly.
+constexpr std::uint64_t kMaxMistake = 32 << 20;
+
+// Ends an answer without end before it fills the memory or the disk.
+class LimitedOutput final : public OutputStream {
+public:
+    LimitedOutput(ByteFile& file, std::uint64_t expected)
+        : output_(file), limit_(std::min(expected, UINT64_MAX / 8) * 4 + kMaxMistake) {}
+    ::mailer::Status Write(std::string_view bytes) override {
+        if (output_.Position() + bytes.size() > limit_)
+            return Error(ErrorKind::Invalid, GetLng(NamedText::NetAnswerTooLong));
+        return output_.Write(bytes);
+    }
+    ::mailer::Status Finish() override { return output_.Finish(); }
+    std::uint64_t Position() const { return output_.Position(); }
+
+private:
+    FileOutput output_;
+    const std::uint64_t limit_;
+};
+
 std::int64_t Today(const platform::Clock& clock) {
     return std::chrono::sys_days(ToLocal(clock.NowSeconds()).date).time_since_epoch().count();
 }
@@ -59,7 +80,7 @@ public:
         auto file = MakeMessageFile(needed);
         if (!file) return file.error();
         file_ = std::move(*file);
-        output_ = std::make_unique<FileOutput>(*file_);
+        output_ = std::make_unique<LimitedOutput>(*file_, request.size);
         return output_.get();
     }
 
@@ -146,7 +167,7 @@ private:
     const std::int64_t today_;
     std::size_t begun_ = 0;
     std::shared_ptr<ByteFile> file_;
-    std::unique_ptr<FileOutput> output_;
+    std::unique_ptr<LimitedOutput> output_;
     std::string head_;
     HeaderBlock header_;
     MessageStorer storer_; // last: its thread uses the rest

@@ -96,6 +96,16 @@ TEST(Pop3Job, IsNotMisledByWhatAServerSaysOfItsMessages) {
     EXPECT_EQ(office.Inbox().count("last"), 1u);
 }
 
+TEST(Pop3Job, AnEndlessMessageEndsTheCheck) {
+    TestContext test;
+    Office office(test);
+    const std::string some = "S- " + std::string(7 << 20, 'x') + "\n";
+    std::string script = kLogin + Listing("S: 1 a\n", 1) + "C: RETR 1\nS: +OK\n";
+    for (int i = 0; i < 5; ++i) script += some;
+    office.Fetch(script + "SILENCE");
+    EXPECT_EQ(office.error, GetLng(NamedText::NetAnswerTooLong));
+}
+
 TEST(Pop3Job, ALargeMessageLeavesANoticeThatLeadsToIt) {
     TestContext test;
     Office office(test);
