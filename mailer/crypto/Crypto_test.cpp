@@ -191,6 +191,16 @@ TEST(EncipheredFile, CutAtAnyByteItReadsAsAShorterFile) {
     EXPECT_EQ(last, text.size());
 }
 
+TEST(EncipheredFile, ASectorOfItsBeginningMayBeLost) {
+    const auto key = MasterKey::Random();
+    const std::string disk = NewFile(*key, "text");
+    for (const std::size_t at : {0, 2048}) {
+        const auto file = EncipheredFile::Open(Over(std::string(disk).replace(at, 512, 512, 'x')), *key);
+        ASSERT_TRUE(file) << at;
+        EXPECT_EQ(*(*file)->ReadWhole(), "text");
+    }
+}
+
 TEST(EncipheredFiles, AnotherKeyChangesNothing) {
     const TestFolder folder;
     EncipheredFiles mine(MasterKey::Random()), other(MasterKey::Random());

@@ -18,6 +18,8 @@ namespace {
 
 constexpr std::string_view kMark = "Velora\x1A\x01"; // the last byte is the version
 constexpr std::size_t kSaltSize = 32, kCheckSize = 32;
+constexpr std::size_t kKeyed = kMark.size() + kSaltSize + kCheckSize; // of the header, before its hash
+constexpr std::size_t kSecondHeader = 2048; // without the salt, all of the file would be lost
 constexpr std::size_t kUnit = 4096;
 constexpr std::size_t kBlock = 256 * 1024; // read or written at once
 
@@ -44,8 +46,14 @@ std::string MakeHeader(const MasterKey& key, std::string_view salt) {
     header += salt;
     header += key.Derive("file check", salt).substr(0, kCheckSize);
     header += Hash(HashKind::Sha256, header); // without the key: tells damage from another key
-    header.resize(EncipheredFile::kHeaderSize, '\0');
-    return header;
+    std::string block(EncipheredFile::kHeaderSize, '\0');
+    for (const std::size_t at : {std::size_t{0}, kSecondHeader}) block.replace(at, header.size(), header);
+    return block;
+}
+
+bool IsHeader(std::string_view bytes) {
+    return bytes.starts_with(kMark) &&
+           bytes.substr(kKeyed).starts_with(Hash(HashKind::Sha256, bytes.substr(0, kKeyed)));
 }
 
 }
@@ -125,11 +133,14 @@ Result<std::unique_ptr<EncipheredFile>> EncipheredFile::Open(std::unique_ptr<Byt
     std::string header(kHeaderSize, '\0');
     const auto got = file->ReadAt(0, header.data(), header.size());
     if (!got) return got.error();
-    constexpr std::size_t kBody = kMark.size() + kSaltSize + kCheckSize;
-    const std::string_view body = std::string_view(header).substr(0, kBody);
-    if (*got != kHeaderSize || !header.starts_with(kMark) ||
-        !std::string_view(header).substr(kBody).starts_with(Hash(HashKind::Sha256, body)))
-        return Error(ErrorKind::Damaged, "The beginning of an enciphered file is damaged");
+    const Error damaged(ErrorKind::Damaged, "The beginning of an enciphered file is damaged");
+    if (*got != kHeaderSize) return damaged;
+    if (!IsHeader(header)) {
+        header.erase(0, kSecondHeader);
+        if (!IsHeader(header)) return damaged;
+        (void)static_cast<bool>(file->WriteAt(0, header)); // fails when the file is open for reading alone
+    }
+    const std::string_view body = std::string_view(header).substr(0, kKeyed);
     const std::string_view salt = body.substr(kMark.size(), kSaltSize);
     if (!SameSecret(body.substr(kMark.size() + kSaltSize),
                     key.Derive("file check", salt).substr(0, kCheckSize)))

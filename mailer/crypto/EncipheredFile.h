@@ -15,10 +15,10 @@ namespace mailer::crypto {
 
 // A file whose content nobody reads without the master key.
 //
-// Its first 4,096 bytes hold a mark, a salt and a check of the key. Everything after them is enciphered with
-// AES-XTS in units of 4,096 bytes, under a key of its own that comes from the master key and the salt. A
-// write changes only the 16-byte cells that it touches, so whatever was stored in other cells survives a torn
-// write: records start at multiples of 16.
+// Its first 4,096 bytes hold a mark, a salt and a check of the key, twice. Everything after them is
+// enciphered with AES-XTS in units of 4,096 bytes, under a key of its own that comes from the master key and
+// the salt. A write changes only the 16-byte cells that it touches, so whatever was stored in other cells
+// survives a torn write: records start at multiples of 16.
 //
 // The exact length stands in the file's size. A length that is a multiple of 16 ends the file with its last
 // cell; any other is followed by as many bytes without meaning as the last cell holds. So growing takes
