@@ -314,7 +314,9 @@ std::vector<MessageRecord> IndexFile::Salvage(const ByteFile& file, MessageNumbe
             const MessageRecord record = ReadRecord(in);
             // Behind the last one that was counted, only the data file can vouch for a record.
             const bool vouched = !counted || position < index.header_.total;
-            if (record.number > 0 && (vouched || !record.Is(MessageFlag::NoBody))) records.push_back(record);
+            const bool isNoise = counted && vouched && record.number >= index.header_.nextNumber;
+            if (record.number > 0 && !isNoise && (vouched || !record.Is(MessageFlag::NoBody)))
+                records.push_back(record);
         }
     }
     return records;
@@ -505,11 +507,11 @@ Status IndexFile::Recount() {
     for (int first = 0; first < header.total; first += kBlockRecords) {
         const auto records = Range(first, kBlockRecords);
         if (!records) return records.error();
-        for (const MessageRecord& record : *records) {
-            Count(header, record, 1);
-            if (record.number >= header.nextNumber) header.nextNumber = record.number + 1;
-        }
+        for (const MessageRecord& record : *records) Count(header, record, 1);
     }
+    // Numbers rise, so that an earlier record with a higher one is damaged.
+    if (const auto last = At(header.total - 1))
+        header.nextNumber = std::max(header.nextNumber, last->number + 1);
     {
         const std::lock_guard lock(mutex_);
         header_ = header;

@@ -14,6 +14,7 @@
 #include "crypto/EncipheredFile.h"
 #include "store/msgbase/BaseBackup.h"
 #include "store/msgbase/DataRecord.h"
+#include "store/msgbase/IndexFile.h"
 #include "store/msgbase/MessageListHolder.h"
 #include "store/msgbase/Selecting.h"
 #include "store/msgbase/Sending.h"
@@ -206,6 +207,20 @@ TEST_F(MessageBaseTest, KeepsTagsWhenTheIndexIsDamaged) {
     EXPECT_EQ(rebuilt.GetRecord(2)->colour, 5);
     EXPECT_TRUE(fs::exists(folder / "copy/MESSAGES.IBK"));
     EXPECT_EQ(TakeNotices().size(), 1u);
+}
+
+TEST_F(MessageBaseTest, TakesNoNoiseForMessages) {
+    TUnixMsgBase(plain, folder / "x.KVB").AddMessages(std::vector(99, Mail{"one@x"}.New())).ValueOr({});
+    fs::create_directory(folder / "copy");
+    for (const char* name : {"x.KVB", "x.KVN"}) fs::copy_file(folder / name, folder / "copy" / name);
+    std::string noise(IndexFile::kRecordSize, '~');
+    noise[30] = '\x7F'; // says that there is no text
+    const std::uint64_t second = IndexFile::kHeaderSize + 16 + 8 * IndexFile::kDirectoryCapacity + 64;
+    ASSERT_TRUE((*plain.Open(folder / "copy/x.KVN", platform::OpenMode::Write))->WriteAt(second, noise));
+
+    TUnixMsgBase rebuilt(plain, folder / "copy/x.KVB");
+    EXPECT_EQ(rebuilt.Check()->messages, 99);
+    EXPECT_EQ(*rebuilt.AddMessage(Mail{"two@x"}.New()), 100);
 }
 
 TEST_F(MessageBaseTest, ChangesNothingThatItCannotRead) {

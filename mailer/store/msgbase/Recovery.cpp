@@ -343,9 +343,9 @@ private:
                 }
             }
             knownNumbers_.insert(record.number);
-            if (found_[i] || record.Is(MessageFlag::NoBody))
+            if (found_[i] || (record.Is(MessageFlag::NoBody) && OldFields(record)))
                 kept_.push_back({record, {}});
-            else if (record.Live())
+            else if (record.Live() && !record.Is(MessageFlag::NoBody))
                 lost_.push_back(record);
         }
         std::vector<Unknown> rest;
@@ -392,14 +392,16 @@ private:
         kept_ = std::move(ordered);
     }
 
+    std::optional<std::string> OldFields(const MessageRecord& record) const {
+        auto fields = IndexFile::ReadFields(*old_, record.fieldsOffset);
+        std::string_view bytes = fields ? std::string_view(*fields) : std::string_view();
+        if (!fields || !TStringContainer().FromBytes(bytes)) return std::nullopt;
+        return std::move(*fields);
+    }
+
     Result<IndexEntry> MakeEntry(const Kept& kept) {
-        if (!kept.stored) {
-            auto fields = IndexFile::ReadFields(*old_, kept.record.fieldsOffset);
-            std::string_view bytes = fields ? std::string_view(*fields) : std::string_view();
-            if (fields && TStringContainer().FromBytes(bytes)) return IndexEntry{kept.record, *fields};
-            if (kept.record.Is(MessageFlag::NoBody))
-                return IndexEntry{kept.record, TStringContainer().ToBytes()};
-        }
+        if (!kept.stored)
+            if (auto fields = OldFields(kept.record)) return IndexEntry{kept.record, std::move(*fields)};
         // The texts come from the message itself; flags and the like from the old index when it has them.
         const std::uint64_t position = files_.PositionOf(kept.record);
         const auto stored = ReadDataRecord(*files_.data, position);

@@ -238,12 +238,12 @@ Result<std::shared_ptr<OpenFiles>> SharedBase::LoadOnce(bool mayWrite) {
     if (auto opened = OpenIndex(*files, mayWrite); !opened) return opened.error();
     if (!mayWrite) return files;
 
-    if (!files->index->CountersKnown())
-        if (auto counted = files->index->Recount(); !counted) return counted.error();
     const auto sound = EndIsSound(*files);
     if (!sound) return sound.error();
     if (!*sound)
         if (auto built = RebuildIndex(*this, *files); !built) return built.error();
+    if (!files->index->CountersKnown())
+        if (auto counted = files->index->Recount(); !counted) return counted.error();
     if (auto taken = IndexLateRecords(*files); !taken) return taken.error();
     return files;
 }
