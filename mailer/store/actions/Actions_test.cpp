@@ -32,8 +32,9 @@ struct Office {
         const auto action = std::make_shared<StoreAction>(folder.Handle());
         for (int i = 0; i < count; ++i)
             action->messages.push_back(NewMessage::FromBytes(
-                "Subject: " + std::to_string(i) + "\r\nMessage-ID: <" + std::to_string(i) +
-                "@x.org>\r\n\r\nText " + std::to_string(i) + "\r\n"));
+                "Date: Tue, 1 Nov 2005 10:11:12 +0000\r\nSubject: " + std::to_string(i) +
+                "\r\nMessage-ID: <" + std::to_string(i) + "@x.org>\r\n\r\nText " + std::to_string(i) +
+                "\r\n"));
         actions.Run(action)->Wait();
         EXPECT_EQ(action->Result().FirstProblem(), "");
         return action->Result().copies;
