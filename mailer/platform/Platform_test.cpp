@@ -48,8 +48,24 @@ TEST(RequestQueue, DrainsByHandAndSurvivesExceptions) {
     queue.Post([&, owned = std::make_unique<int>(1)] { ran += *owned; });
     EXPECT_EQ(queue.Drain(), 2u);
     EXPECT_EQ(ran, 1);
-    EXPECT_EQ(wakeUps, 1);
+    EXPECT_GE(wakeUps, 1);
     EXPECT_EQ(queue.Call([] { return 5; }), 5); // on its own thread
+}
+
+TEST(RequestQueue, NothingWaitsBehindARequestThatServesTheQueue) {
+    RequestQueue queue;
+    bool woken = false;
+    std::string course;
+    queue.Post([&] { // opens a window, say, whose event loop goes on
+        course += "(";
+        if (std::exchange(woken, false)) queue.Drain();
+        course += ")";
+    });
+    queue.Post([&] { course += "next"; });
+    queue.SetWakeUp([&] { woken = true; });
+    woken = false;
+    queue.Drain();
+    EXPECT_EQ(course, "(next)");
 }
 
 TEST(ReplaceFile, EndedByForceAnywhereLeavesOldOrNew) {

@@ -73,17 +73,28 @@ void RequestQueue::Run(Task& request) {
 }
 
 std::size_t RequestQueue::Drain() {
-    std::deque<Task> batch;
-    {
-        const std::lock_guard lock(mutex_);
-        owner_ = std::this_thread::get_id();
-        batch.swap(waiting_);
-    }
-    for (Task& request : batch) {
+    std::unique_lock lock(mutex_);
+    owner_ = std::this_thread::get_id();
+    const std::size_t count = waiting_.size();
+    const auto wakeForRest = [&] {
+        const std::function<void()> wakeUp = waiting_.empty() ? nullptr : wakeUp_;
+        lock.unlock();
+        if (wakeUp) wakeUp();
+        lock.lock();
+    };
+    std::size_t run = 0;
+    // A request may open a window and serve the queue from there. The others must not wait behind it.
+    while (run < count && !waiting_.empty()) {
+        Task request = std::move(waiting_.front());
+        waiting_.pop_front();
+        if (run++ == 0) wakeForRest();
+        lock.unlock();
         Run(request);
         request = {};
+        lock.lock();
     }
-    return batch.size();
+    wakeForRest();
+    return run;
 }
 
 void RequestQueue::Serve(std::stop_token stop) {
