@@ -182,7 +182,8 @@ TEST(BrokenLine, CostsNoMailAndSendsNoneTwice) {
             EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 0u);
             EXPECT_EQ(server.taken, expected) << bytes;
             if (whole) {
-                EXPECT_LE(office.Subjects(tree.Outbox()).size(), 2u);
+                // Two messages, each with "250 ok" and its line end as the one answer that can leave a doubt.
+                EXPECT_LE(office.Subjects(tree.Outbox()).size(), 2 * 8 / kStep + 2);
                 break;
             }
         }
