@@ -100,6 +100,25 @@ TEST(StoredObjects, AFileOfNoiseIsPutAsideAndNeverWrittenOver) {
     EXPECT_EQ(TakeNotices().size(), 1u);
 }
 
+TEST(StoredObjects, DamageCostsOnlyTheObjectThatItTouches) {
+    const TestFolder folder;
+    PlainFiles files;
+    {
+        Items items(files, folder / "a.cdb");
+        ASSERT_TRUE(items.Load());
+        for (const char* name : {"one", "two", "three"}) items.AddNamed(name);
+    }
+    std::string bytes = *files.Read(folder / "a.cdb");
+    bytes[bytes.find("two")] = '?';
+    ASSERT_TRUE(files.Replace(folder / "a.cdb", bytes));
+    for (const std::size_t notices : {1, 0}) { // the second time it is whole
+        Items items(files, folder / "a.cdb");
+        ASSERT_TRUE(items.Load());
+        EXPECT_EQ(items.Names(), (Names{"one", "three"}));
+        EXPECT_EQ(TakeNotices().size(), notices);
+    }
+}
+
 TEST(StoredObjects, CompactingKeepsObjectsAndIds) {
     const TestFolder folder;
     PlainFiles files;

@@ -56,9 +56,10 @@ TDCStorageAbstract::TDCStorageAbstract(StoredFiles& files, std::filesystem::path
     : files_(files), path_(std::move(path)) {}
 TDCStorageAbstract::~TDCStorageAbstract() = default;
 
-// Gives the position behind the last record that makes sense.
-std::uint64_t TDCStorageAbstract::Replay(std::string_view bytes) {
-    std::size_t at = kHeader;
+// Gives the position behind the last record that makes sense. Damage before that hides only the records that
+// it touches.
+std::uint64_t TDCStorageAbstract::Replay(std::string_view bytes, bool& damaged) {
+    std::size_t at = kHeader, end = at;
     while (at + kRecordHead <= bytes.size()) {
         ByteReader in(bytes.substr(at));
         const std::uint32_t mark = in.U32(), checksum = in.U32();
@@ -66,8 +67,13 @@ std::uint64_t TDCStorageAbstract::Replay(std::string_view bytes) {
         const std::uint32_t kind = in.U32(), id = in.U32(), classId = in.U32(), stamp = in.U32();
         const std::string_view bag = in.Bytes(in.U32());
         if (!in.Ok() || mark != kRecordMark ||
-            BufCrc32(bytes.substr(at + bodyStart, in.Position() - bodyStart)) != checksum)
-            break;
+            BufCrc32(bytes.substr(at + bodyStart, in.Position() - bodyStart)) != checksum) {
+            do at = bytes.find("ROBJ", at + 1);
+            while (at != std::string_view::npos && at % kAlign != 0);
+            if (at == std::string_view::npos) break;
+            damaged = true;
+            continue;
+        }
         objects_.erase(id);
         unknown_.erase(id);
         lastId_ = std::max(lastId_, id);
@@ -85,8 +91,9 @@ std::uint64_t TDCStorageAbstract::Replay(std::string_view bytes) {
             }
         }
         at += (in.Position() + kAlign - 1) / kAlign * kAlign;
+        end = at;
     }
-    return at; // the zeros after the last record may be missing; the next write makes them
+    return end; // the zeros after the last record may be missing; the next write makes them
 }
 
 Status TDCStorageAbstract::Load() {
@@ -108,19 +115,16 @@ Status TDCStorageAbstract::Load() {
             unreadable_ = bytes.error();
             return bytes.error();
         }
-        end_ = bytes->size() < kHeader ? 0 : Replay(*bytes);
-        // What follows the last good record is the torn end of one write, or damage that hides later records.
-        const bool torn = end_ < bytes->size();
-        const bool more =
-            torn && std::string_view(*bytes).substr(end_ + 1).find("ROBJ") != std::string_view::npos;
-        if (more) {
+        bool damaged = false;
+        end_ = bytes->size() < kHeader ? 0 : Replay(*bytes, damaged);
+        if (damaged) {
             std::error_code ignored;
             const std::filesystem::path kept = path_.string() + ".damaged";
             std::filesystem::copy_file(path_, kept, std::filesystem::copy_options::overwrite_existing,
                                        ignored);
             TellUser(FormatText(NamedText::FilePartlyRead, path_.filename().string(), kept.string()));
         }
-        if (torn)
+        if (damaged || end_ < bytes->size()) // or the torn end of the last write
             if (auto rewritten = Rewrite(); !rewritten) return rewritten;
         for (const auto& [id, object] : objects_) loaded.push_back(object.get());
     }

@@ -49,9 +49,9 @@ public:
     TDCStorageAbstract& operator=(const TDCStorageAbstract&) = delete;
 
     // Reads all objects and tells ObjectsAdded. A missing file is an empty storage. A torn last record is
-    // left out; a file that makes no sense before that keeps what could be read, is kept aside, and the user
-    // is told. An error means that the file may be whole but can't be read now: then nothing is ever written
-    // over it.
+    // left out; when a record before it makes no sense, the others are taken, the file is kept aside, and the
+    // user is told. An error means that the file may be whole but can't be read now: then nothing is ever
+    // written over it.
     Status Load();
 
     // Takes an object in under a new id. The storage owns it. Many share one sync; after an error they are
@@ -90,7 +90,7 @@ private:
         std::string bytes;
     };
 
-    std::uint64_t Replay(std::string_view bytes);
+    std::uint64_t Replay(std::string_view bytes, bool& damaged);
     std::string Image() const;
     Status Append(std::string_view records);
     Status Open();
