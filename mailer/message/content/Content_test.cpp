@@ -202,6 +202,7 @@ TEST(HtmlText, IsWhatAPersonReads) {
         {"<pre>  x\n   y</pre>", "  x\n   y\n"},
         {"a &lt; b &amp;amp; &#8364;&#x20AC;&nbsp;&eacute; &unknown; 1 < 2",
          "a < b &amp; €€ é &unknown; 1 < 2\n"},
+        {"don&#146;t", "don’t\n"},
         {"<script>alert('</b>')</script>x<!-- <b> -->y<a href=\"a>b\">z</a>", "xyz\n"},
         {"text <unclosed", "text\n"},
         {"", ""},

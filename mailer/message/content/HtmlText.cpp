@@ -6,6 +6,7 @@
 #include "core/Ascii.h"
 #include "core/NameTable.h"
 #include "core/Unicode.h"
+#include "message/charsets/Charset.h"
 #include "message/content/HtmlEntities.h"
 
 namespace mailer {
@@ -56,6 +57,12 @@ char32_t TakeEntity(std::string_view& text) {
             std::from_chars(digits.data(), digits.data() + digits.size(), value, isHex ? 16 : 10);
         if (read.ec == std::errc() && read.ptr == digits.data() + digits.size()) character = value;
         if (character > 0x10FFFF || (character >= 0xD800 && character < 0xE000)) character = 0xFFFD;
+        if (character >= 0x80 && character < 0xA0) { // "don&#146;t": the numbers of Windows
+            const std::string windows =
+                CharsetOf("windows-1252").Decode(std::string(1, static_cast<char>(character)));
+            std::string_view rest = windows;
+            character = TakeCharacter(rest);
+        }
     } else {
         const auto found = std::lower_bound(
             std::begin(detail::kHtmlEntities), std::end(detail::kHtmlEntities), name,
