@@ -17,7 +17,7 @@ TEST(Charset, IsFoundByEveryNameNumberAndKey) {
     } cases[] = {
         {" Latin1 ", "iso-8859-1"},   {"latin5", "windows-1254"}, {"l5", "iso-8859-9"},
         {"iso-8859-9", "iso-8859-9"}, {"\"KOI8-R\"", "koi8-r"},   {"UTF8", "utf-8"},
-        {"cp936", "gb2312"},          {"GB18030", "gb18030"},     {"iso8859-15", "iso-8859-15"},
+        {"x-gbk", "gb2312"},          {"GB18030", "gb18030"},     {"iso8859-15", "iso-8859-15"},
     };
     for (const auto& c : cases) {
         const Charset* charset = FindCharset(c.name);
