@@ -304,6 +304,11 @@ TEST(MailStore, MailArrivesWhileAFolderMoves) {
             ASSERT_TRUE(moved) << moved.error().text;
             folder = *moved;
         }
+        const fs::path home = ann.Account().GetHomeDir();
+        for (const fs::path& place : {test.folder / "elsewhere", home}) {
+            ASSERT_TRUE(store.MoveAccount(ann.Account(), place));
+            arrive(*folder->Handle());
+        }
     }
     test.mainQueue.Drain();
     EXPECT_EQ(folder->GetCounts().total, stored);

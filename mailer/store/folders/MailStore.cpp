@@ -164,12 +164,18 @@ Status MailStore::MoveAccount(TUser& account, const fs::path& newHome) {
     FolderTree& tree = Folders(account);
     if (auto saved = tree.Save(); !saved) return saved;
     log_->RemoveAccount(account.Number());
+    std::vector<TUnixMsgBase> bases; // what would arrive in them on the way is refused
+    for (const TMailFolder* folder : tree.All())
+        if (folder->Handle()->HasBase())
+            bases.emplace_back(context_.files, folder->Handle()->BaseFile()).SetAway(true);
     Status moved = accounts_.MoveHome(account, newHome);
     if (moved) {
         tree.HomeMoved();
         TQTStorage& templates = QuickTemplates(account);
         templates.MovedTo(account.GetHomeDir() / templates.Path().filename());
     }
+    for (const TMailFolder* folder : tree.All()) // where they are now
+        if (folder->Handle()->HasBase()) folder->Handle()->OpenBase()->SetAway(false);
     StartLog(account);
     return moved;
 }
