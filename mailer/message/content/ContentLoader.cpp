@@ -125,15 +125,20 @@ private:
         Describe(*attachment, message, part);
         attachment->contentType = type;
         if (content_.isOurs && NamesFile(part)) attachment->origin = Origin::ChosenFile;
-        if (IsTnef(*attachment))
-            for (Ref<TAttach>& file : FilesInTnef(attachment->body)) Add(std::move(file));
         const Ref<TAttach> added = attachment;
-        Add(std::move(attachment));
+        AddWithFiles(std::move(attachment));
         if (!added->isBodyText || type != "text/plain" || !added->body) return;
         std::optional<InlineFiles> inlined = FindInlineFiles(added->body);
         if (!inlined) return;
         added->body = inlined->text;
-        for (Ref<TAttach>& file : inlined->files) Add(std::move(file));
+        for (Ref<TAttach>& file : inlined->files) AddWithFiles(std::move(file));
+    }
+
+    // What winmail.dat holds stands in front of it.
+    void AddWithFiles(Ref<TAttach> attachment) {
+        if (IsTnef(*attachment))
+            for (Ref<TAttach>& file : FilesInTnef(attachment->body)) Add(std::move(file));
+        Add(std::move(attachment));
     }
 
     // Only records of a folder may name files of this machine: not a message that was opened from a file, nor

@@ -211,14 +211,20 @@ TEST(Tnef, OpensLikeAnyOtherAttachments) {
         EXPECT_EQ(files, c.files);
     }
 
-    const auto content = TMsgContentLoader().LoadFromMessage(
-        ParseRFCMessage("Content-Type: multipart/mixed; "
-                        "boundary=b\r\n\r\n--b\r\n\r\nHi\r\n--b\r\nContent-Type: application/ms-tnef; "
-                        "name=winmail.dat\r\nContent-Transfer-Encoding: base64\r\n\r\n" +
-                        EncodeTransfer(TransferEncoding::Base64, cases[3].bytes) + "--b--\r\n"));
-    std::string names;
-    for (const Ref<TAttach>& part : content->Parts()) names += part->fileName + "|";
-    EXPECT_EQ(names, "|Ж.xls|b|ä.pdf|winmail.dat|");
+    const std::string asPart =
+        "Content-Type: multipart/mixed; "
+        "boundary=b\r\n\r\n--b\r\n\r\nHi\r\n--b\r\nContent-Type: application/ms-tnef; "
+        "name=winmail.dat\r\nContent-Transfer-Encoding: base64\r\n\r\n" +
+        EncodeTransfer(TransferEncoding::Base64, cases[3].bytes) + "--b--\r\n";
+    const std::string inText =
+        "Subject: x\r\n\r\nHi\r\n" +
+        EncodeTransfer(TransferEncoding::Uuencode, cases[3].bytes, {.fileName = "winmail.dat"});
+    for (const std::string& message : {asPart, inText}) {
+        const auto content = TMsgContentLoader().LoadFromMessage(ParseRFCMessage(message));
+        std::string names;
+        for (const Ref<TAttach>& part : content->Parts()) names += part->fileName + "|";
+        EXPECT_EQ(names, "|Ж.xls|b|ä.pdf|winmail.dat|");
+    }
 }
 
 // ---- pieces
