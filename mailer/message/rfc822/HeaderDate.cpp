@@ -68,10 +68,8 @@ public:
         }
         return piece;
     }
-    bool ColonFollows() const { return rest_.size() > 1 && rest_[0] == ':' && IsDigit(rest_[1]); }
-    void SkipFraction() {
-        if (rest_.size() > 1 && rest_[0] == '.' && IsDigit(rest_[1])) Next();
-    }
+    // Whether a number follows behind this mark.
+    bool Follows(char mark) const { return rest_.size() > 1 && rest_[0] == mark && IsDigit(rest_[1]); }
 
 private:
     void SkipComment() {
@@ -100,17 +98,19 @@ struct Fields {
 
 void TakeNumber(Fields& fields, const DateReader::Piece& piece, DateReader& reader) {
     const bool isSigned = piece.before == '+' || piece.before == '-';
-    if (!fields.hasTime && reader.ColonFollows()) {
+    // "10.20.30" comes from where people write it so.
+    const char mark = fields.HasDate() && reader.Follows('.') ? '.' : ':';
+    if (!fields.hasTime && reader.Follows(mark)) {
         fields.hasTime = true;
         fields.hour = piece.number;
         fields.minute = reader.Next().number;
-        if (reader.ColonFollows()) fields.second = reader.Next().number;
-        reader.SkipFraction();
+        if (reader.Follows(mark)) fields.second = reader.Next().number;
+        if (reader.Follows('.')) reader.Next(); // a fraction
     } else if (fields.hasTime && !fields.hasZone && (isSigned || fields.HasDate())) {
         int hours = piece.number / 100, minutes = piece.number % 100;
         if (piece.text.size() <= 2) { // "+02:00", "+2"
             hours = piece.number;
-            minutes = reader.ColonFollows() ? reader.Next().number : 0;
+            minutes = reader.Follows(':') ? reader.Next().number : 0;
         }
         fields.hasZone = true;
         if (hours < 24 && minutes < 60) fields.zone = (hours * 60 + minutes) * (piece.before == '-' ? -1 : 1);
