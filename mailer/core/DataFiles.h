@@ -45,7 +45,7 @@ inline constexpr DataFile AccountLists{"ACCOUNT.LST", "ACCOUNT.EST"};
 inline constexpr DataFile AccountLog{"ACCOUNT.LOG", "ACCOUNT.EOG"};
 inline constexpr DataFile AccountDeleteList{"ACCOUNT.M_D", "ACCOUNT.EMD"};
 inline constexpr DataFile AccountRetrievedList{"ACCOUNT.M_R", "ACCOUNT.EMR"};
-inline constexpr DataFile AccountSentList{"ACCOUNT.SNT", "ACCOUNT.ENT"};
+inline constexpr DataFile AccountSendingJournal{"ACCOUNT.SNT", "ACCOUNT.ENT"};
 inline constexpr DataFile AccountFilters{"ACCOUNT.SRB", "ACCOUNT.ERB"};
 inline constexpr DataFile AccountFolders{"ACCOUNT.FLB", "ACCOUNT.EFB"};
 inline constexpr DataFile AccountFoldersBackup{"ACCOUNT.~FLB", "ACCOUNT.~EFB"};

@@ -36,6 +36,24 @@ bool Holds(const std::vector<std::string>& addresses, std::string_view address) 
                        [&](const std::string& other) { return EqualNoCase(other, address); });
 }
 
+// The text of a message, with a word to the journal when its end is reached: what follows is the dot that
+// gives it to the server.
+class LeavingText final : public InputStream {
+public:
+    LeavingText(std::shared_ptr<const ByteFile> file, std::function<Status()> atEnd)
+        : text_(std::move(file)), atEnd_(std::move(atEnd)) {}
+    Result<std::size_t> Read(char* data, std::size_t size) override {
+        const auto got = text_.Read(data, size);
+        if (!got || *got != 0 || !atEnd_) return got;
+        if (auto noted = std::exchange(atEnd_, nullptr)(); !noted) return noted.error();
+        return got;
+    }
+
+private:
+    FileInput text_;
+    std::function<Status()> atEnd_;
+};
+
 // Files that stored messages name. Address lists come with the address books; until then nothing can be put
 // in for one.
 class Help final : public SendingHelp {
@@ -61,7 +79,7 @@ SmtpJob::SmtpJob(const TransferContext& context, Ref<TUser> account, Folders fol
     : MailJob(context, std::move(account), LogCategory::Send),
       folders_(std::move(folders)),
       numbers_(std::move(numbers)),
-      taken_(context.files, [account = account_] { return account->GetFile(DataFiles::AccountSentList); }) {
+      journal_(context.files, account_->GetFile(DataFiles::AccountSendingJournal)) {
     SetStatus([&](Status& status) { status.server = account_->Get(AccountProperty::SmtpHost) + " / SMTP"; });
 }
 
@@ -185,20 +203,39 @@ Result<bool> SmtpJob::PrepareItem(const MessageRecord& record, Item& item) {
     return true;
 }
 
+void SmtpJob::SettleEarlierRun() {
+    FolderBase outbox = folders_.outbox->OpenBase(), sent = folders_.sent->OpenBase();
+    for (const auto& [number, state] : journal_.Left()) {
+        const auto message = outbox->GetMessage(number);
+        if (!message || !(*message)->record.Live() || (*message)->record.Is(MessageFlag::Parked)) continue;
+        if (state == SendingJournal::State::Leaving)
+            Park(number, FormatText(NamedText::SendNoteUnknown,
+                                    std::string((*message)->Get(MessageField::RecipientAddresses))));
+        if (state != SendingJournal::State::Taken) continue;
+        // Its copy may have reached Sent already.
+        const std::string_view id = (*message)->Get(MessageField::MessageId);
+        const auto copy = id.empty() ? Result<MessageNumber>(0) : sent->FindByMessageID(id);
+        if (copy && *copy != 0) {
+            if (auto deleted = outbox->DeleteMessages({&number, 1}, true); !deleted)
+                Log(LogLevel::Error, deleted.error().text);
+        } else {
+            toFile_.push_back(number);
+        }
+    }
+    FileTaken();
+}
+
 std::vector<SmtpJob::Item> SmtpJob::Prepare() {
+    SettleEarlierRun();
     std::vector<MessageRecord> records;
     const auto walked = folders_.outbox->OpenBase()->ForEach(
         {.exclude = MessageFlag::Deleted | MessageFlag::Parked}, [&](const MessageRow& row) {
             const MessageNumber number = row.Record().number;
-            if (taken_.Contains(std::to_string(number)))
-                toFile_.push_back(number); // sent by a run that was ended by force
-            else if (numbers_.empty() ||
-                     std::find(numbers_.begin(), numbers_.end(), number) != numbers_.end())
+            if (numbers_.empty() || std::find(numbers_.begin(), numbers_.end(), number) != numbers_.end())
                 records.push_back(row.Record());
             return true;
         });
     if (!walked) Log(LogLevel::Error, walked.error().text);
-    FileTaken();
     std::vector<Item> items;
     for (const MessageRecord& record : records) {
         Item item;
@@ -224,11 +261,7 @@ bool SmtpJob::FileTaken() {
     move.AddMessages(std::exchange(toFile_, {}));
     move.Execute();
     const ActionResult& result = move.Result();
-    if (result.AllDone()) {
-        if (auto forgotten = taken_.Keep([](const std::string&) { return false; }); !forgotten)
-            Log(LogLevel::Warning, forgotten.error().text);
-        return true;
-    }
+    if (result.AllDone()) return true;
     Log(LogLevel::Error, result.FirstProblem());
     for (const ActionResult::Problem& problem : result.failed)
         Park(problem.number, GetLng(NamedText::SendNoteNotFiled));
@@ -245,16 +278,26 @@ bool SmtpJob::SendItem(net::TSmtpSession& session, const Item& item) {
         message.size = piece->Size().ValueOr(0);
         message.eightBit = true;
         message.deliveryStatus = item.deliveryStatus;
-        message.open = [piece]() -> Result<std::unique_ptr<InputStream>> {
-            return std::unique_ptr<InputStream>(std::make_unique<FileInput>(piece));
+        message.open = [this, piece, number = item.number]() -> Result<std::unique_ptr<InputStream>> {
+            return std::unique_ptr<InputStream>(std::make_unique<LeavingText>(
+                piece, [this, number] { return journal_.Note(number, SendingJournal::State::Leaving); }));
         };
         if (!item.envelope.recipients.empty()) report = session.Send(message);
         if (!report.IsDelivered()) break; // one missing piece makes the others useless
         ++piecesSent;
     }
-    if (!report.IsDelivered()) {
+    const bool isTaken = report.IsDelivered();
+    const bool isKnown = report.With(net::SmtpReport::State::Unknown).empty();
+    if (isKnown)
+        if (auto noted = journal_.Note(item.number,
+                                       isTaken ? SendingJournal::State::Taken : SendingJournal::State::Kept);
+            !noted) {
+            Log(LogLevel::Error, noted.error().text);
+            filingFailed_ = true; // nothing more is sent when it can't be remembered
+        }
+    if (!isTaken) {
         ExplainFailure(session, item, report, piecesSent);
-        return session.IsAlive();
+        return session.IsAlive() && !filingFailed_;
     }
     ++sent_;
     Log(LogLevel::Information,
@@ -276,13 +319,10 @@ void SmtpJob::NoteTaken() {
         numbers = std::exchange(sentNow_, {});
     }
     if (numbers.empty()) return;
-    std::vector<std::string> lines;
-    for (const MessageNumber number : numbers) lines.push_back(std::to_string(number));
     toFile_.insert(toFile_.end(), numbers.begin(), numbers.end());
-    auto noted = taken_.Add(lines);
-    if (!noted) Log(LogLevel::Error, noted.error().text);
-    // Nothing more is sent when it can't be remembered.
-    if (!noted || (toFile_.size() >= kFiledTogether && !FileTaken())) filingFailed_ = true;
+    auto synced = journal_.Sync();
+    if (!synced) Log(LogLevel::Error, synced.error().text);
+    if (!synced || (toFile_.size() >= kFiledTogether && !FileTaken())) filingFailed_ = true;
 }
 
 void SmtpJob::ExplainFailure(const net::TSmtpSession& session, const Item& item,
@@ -338,6 +378,8 @@ void SmtpJob::Run(std::stop_token stop) {
     if (account_->Get(AccountProperty::ReceiveBioLogin))
         Log(LogLevel::Warning, GetLng(NamedText::LogNoBiometrics));
     OnStatus(GetLng(Text::ComposingMessage));
+    // What can't be remembered is not sent.
+    if (auto opened = journal_.Open(); !opened) return Fail(opened.error());
     const std::vector<Item> items = Prepare();
     Log(LogLevel::Information, FormatText(NamedText::LogSendingQueue, items.size()));
     const bool allReady = GetStatus().error.empty();
@@ -359,8 +401,10 @@ void SmtpJob::Run(std::stop_token stop) {
         if (!SendItem(session, item)) break;
         SetStatus([&](Status& status) { status.done += item.size; });
     }
-    filing_.Call([this] { FileTaken(); });
+    const bool filed = filing_.Call([this] { return FileTaken(); }).value_or(false);
     filer.RequestStop();
+    if (filed && !filingFailed_)
+        if (auto cleared = journal_.Clear(); !cleared) Log(LogLevel::Warning, cleared.error().text);
     if (session.IsAlive())
         if (auto left = session.Quit(); !left) Log(LogLevel::Warning, left.error().text);
     const int sent = sent_, all = static_cast<int>(items.size());

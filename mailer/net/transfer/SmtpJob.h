@@ -6,7 +6,7 @@
 #include "message/rfc822/SendableMessage.h"
 #include "net/smtp/SmtpSession.h"
 #include "net/transfer/Pop3Job.h"
-#include "store/accounts/IdList.h"
+#include "net/transfer/SendingJournal.h"
 
 namespace mailer {
 
@@ -45,6 +45,8 @@ private:
 
     net::SmtpOptions Options(std::stop_token stop);
     std::vector<Item> Prepare();
+    // Puts right what a run left that was ended by force.
+    void SettleEarlierRun();
     Result<bool> PrepareItem(const MessageRecord& record, Item& item);
     // False when the session is over.
     bool SendItem(net::TSmtpSession& session, const Item& item);
@@ -57,10 +59,8 @@ private:
 
     const Folders folders_;
     const std::vector<MessageNumber> numbers_;
-    // Messages that a server has taken and that still stand in the Outbox: written down at once, so that an
-    // end by force sends nothing twice. Both lists are the filing thread's while messages are sent.
-    IdList taken_;
-    std::vector<MessageNumber> toFile_;
+    SendingJournal journal_;
+    std::vector<MessageNumber> toFile_; // the filing thread's while messages are sent
     platform::RequestQueue filing_;
     std::atomic<bool> filingFailed_ = false;
     std::mutex sentMutex_; // guards the next one

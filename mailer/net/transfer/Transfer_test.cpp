@@ -216,19 +216,33 @@ TEST(SmtpJob, WhatIsNotTheMessagesFaultLeavesItWaiting) {
     EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 1u);
 }
 
-TEST(SmtpJob, WhatARunThatWasEndedHasSentIsFiledAndNotSentAgain) {
+TEST(SmtpJob, WhatARunThatWasEndedHasSentIsFiledOnceAndNotSentAgain) {
     TestContext test;
     Office office(test);
-    office.Queue(kMail);
     FolderTree& tree = office.store.Folders(*office.account);
-    const MessageNumber number = *tree.Outbox()->Handle()->OpenBase()->NumberAt(0);
-    IdList taken(test.files, [&] { return office.account->GetFile(DataFiles::AccountSentList); });
-    ASSERT_TRUE(taken.Add({std::to_string(number)}));
+    const auto mail = [](const std::string& name) {
+        return "From: ann@x.org\r\nTo: bob@x.org\r\nSubject: " + name + "\r\nMessage-ID: <" + name +
+               "@x.org>\r\n\r\ntext\r\n";
+    };
+    for (const char* name : {"taken", "copied", "leaving"}) office.Queue(mail(name));
+    ASSERT_TRUE(tree.Sent()->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(mail("copied"))));
+    {
+        using State = SendingJournal::State;
+        SendingJournal journal(test.files, office.account->GetFile(DataFiles::AccountSendingJournal));
+        ASSERT_TRUE(journal.Open());
+        int position = 0;
+        for (const State state : {State::Taken, State::Taken, State::Leaving}) {
+            const MessageNumber number = *tree.Outbox()->Handle()->OpenBase()->NumberAt(position++);
+            ASSERT_TRUE(journal.Note(number, State::Leaving));
+            ASSERT_TRUE(journal.Note(number, state));
+        }
+    }
     EXPECT_TRUE(office.transfer.Send(*office.account)); // there is no server that it could reach
     test.mainQueue.Drain();
     office.Finish();
-    EXPECT_EQ(office.Subjects(tree.Sent()), Subjects{"out"});
-    EXPECT_TRUE(office.Subjects(tree.Outbox()).empty());
+    EXPECT_EQ(office.Subjects(tree.Sent()), (Subjects{"taken", "copied"}));
+    EXPECT_EQ(office.Subjects(tree.Outbox()), Subjects{"leaving"});
+    EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 0u); // only a person can know
 }
 
 }
