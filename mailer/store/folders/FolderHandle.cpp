@@ -38,13 +38,19 @@ std::filesystem::path FolderHandle::BaseFile() const {
     return baseFile_;
 }
 
+// The place is looked at again when the base is there: the old one of a folder that moves refuses changes
+// only until the new place is known here.
 FolderBase FolderHandle::OpenBase() {
-    const Ref<FolderHandle> successor = [this] {
-        const std::lock_guard lock(mutex_);
-        return successor_;
-    }();
-    if (successor) return successor->OpenBase();
-    return {Ref(this), TUnixMsgBase(files_, BaseFile(), this)};
+    for (;;) {
+        const std::filesystem::path path = BaseFile();
+        TUnixMsgBase base(files_, path, this);
+        std::unique_lock lock(mutex_);
+        if (const Ref<FolderHandle> successor = successor_) {
+            lock.unlock();
+            return successor->OpenBase();
+        }
+        if (baseFile_ == path) return {Ref(this), std::move(base)};
+    }
 }
 
 void FolderHandle::GiveWayTo(Ref<FolderHandle> successor) {
