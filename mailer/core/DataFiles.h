@@ -37,6 +37,7 @@ inline constexpr DataFile PasswordCache{"PWDCACHE.INI", "PWDCACHE.ENI"};
 inline constexpr DataFile Print{"PRINT.INI", "PRINT.ENI"};
 inline constexpr DataFile Plugins{"KVXPlugin.INI", "KVXPlugin.ENI"};
 inline constexpr DataFile ListData{"ListData.INI", "ListData.ENI"};
+inline constexpr DataFile TrustedServers{"TRUSTED.LST", "TRUSTED.EST"};
 
 // In an account's folder.
 inline constexpr DataFile AccountSettings{"Account.CFN", "ACCOUNT.EFN"};

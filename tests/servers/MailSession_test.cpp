@@ -159,7 +159,7 @@ TEST(RealServers, AWrongPasswordIsRefused) {
     for (const Pop3Method method : {Pop3Method::UserPass, Pop3Method::Apop, Pop3Method::CramMd5}) {
         auto options = Pop3To(servers, Security::Tls, method);
         options.login.password = "wrong";
-        EXPECT_EQ(TPopSession(options).Open().error().kind, ErrorKind::Refused);
+        EXPECT_EQ(TPopSession(options).Open().error().kind, ErrorKind::WrongKey);
     }
     auto options = SmtpTo(servers, Security::Tls);
     options.login.password = "wrong";

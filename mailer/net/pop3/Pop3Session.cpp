@@ -185,7 +185,7 @@ Status TPopSession::LogIn() {
         const auto reply = TryLogin(login);
         if (!reply) return reply.error();
         if (reply->positive) return {};
-        const Error refused = ServerError(reply->text);
+        const Error refused(ErrorKind::WrongKey, ServerError(reply->text).text);
         if (options_.passwordConfirmed || !options_.prompt) return refused;
         Tell(LogLevel::Error, refused.text);
         login.password.clear();

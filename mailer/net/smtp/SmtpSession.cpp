@@ -229,16 +229,24 @@ void TSmtpSession::ReadExtensions(const std::vector<std::string>& lines) {
 
 Status TSmtpSession::Authenticate() {
     Login login = options_.login;
-    if (login.user.empty() || login.password.empty()) {
-        const auto given = options_.prompt ? options_.prompt->AskLogin(login) : std::nullopt;
-        if (!given || given->password.empty())
-            return Error(ErrorKind::Cancelled, GetLng(NamedText::NetNoPassword));
-        login = *given;
+    for (bool refused = false;; refused = true) {
+        if (refused || login.user.empty() || login.password.empty()) {
+            if (refused) login.password.clear();
+            const auto given = options_.prompt ? options_.prompt->AskLogin(login) : std::nullopt;
+            if (!given || given->password.empty()) {
+                if (refused) return {}; // the server may still take the mail
+                return Error(ErrorKind::Cancelled, GetLng(NamedText::NetNoPassword));
+            }
+            login = *given;
+        }
+        loginProblem_.clear();
+        const auto again = TryMethods(login);
+        if (!again) return again.error();
+        if (!*again) return {};
     }
-    return TryMethods(login);
 }
 
-Status TSmtpSession::TryMethods(const Login& login) {
+Result<bool> TSmtpSession::TryMethods(const Login& login) {
     Carrier carrier(*this);
     bool refused = false;
     for (const SaslMethod method : kMethods) {
@@ -254,14 +262,14 @@ Status TSmtpSession::TryMethods(const Login& login) {
         const auto exchange = BeginSasl(method, login, options_.ntlmLevel);
         const auto reply = RunSasl("AUTH " + std::string(NameOf(method)), *exchange, carrier);
         if (!reply) return reply.error();
-        if (reply->says == SaslCarrier::Says::Yes) return {};
+        if (reply->says == SaslCarrier::Says::Yes) return false;
         Tell(LogLevel::Warning, FormatText(Text::ServerReportsErrorTheResponse, reply->text));
         refused = true;
     }
     if (loginProblem_.empty())
         loginProblem_ = GetLng(refused ? NamedText::LogSmtpLoginFailed : NamedText::LogSmtpNoMethod);
     Tell(LogLevel::Warning, loginProblem_);
-    return {};
+    return refused;
 }
 
 std::string TSmtpSession::MailCommand(const SmtpMessage& message, bool first) const {

@@ -24,7 +24,7 @@ struct SmtpOptions {
     bool onlySecureMethods = false; // never a method that shows the password, not even inside TLS
     Login login;
     int ntlmLevel = kNtlmVersion2Level;
-    LoginPrompt* prompt = nullptr; // asked when the user or the password is missing
+    LoginPrompt* prompt = nullptr; // asked when the user or the password is missing, or refused
     // A server may store a long message for long before it answers to its end.
     std::chrono::milliseconds storing = std::chrono::minutes(10);
 };
@@ -106,7 +106,7 @@ private:
     Status SayHello();
     void ReadExtensions(const std::vector<std::string>& lines);
     Status Authenticate();
-    Status TryMethods(const Login& login);
+    Result<bool> TryMethods(const Login& login); // whether the server refused it
 
     std::string MailCommand(const SmtpMessage& message, bool first) const;
     std::string RecipientCommand(const SmtpMessage& message, const std::string& address) const;

@@ -1,5 +1,7 @@
 #include "net/transfer/MailJob.h"
 
+#include "core/Log.h"
+#include "core/Texts.h"
 #include "crypto/EncipheredFile.h"
 
 namespace mailer {
@@ -52,12 +54,41 @@ void MailJob::Fail(const Error& error) {
     SetState(JobState::EndedEarly);
 }
 
+void MailJob::FailToConnect(const Error& error) {
+    const auto advice = [&]() -> std::string {
+        switch (error.kind) {
+            case ErrorKind::Cancelled:
+                return {};
+            case ErrorKind::WrongKey:
+                return GetLng(NamedText::AdvicePassword);
+            case ErrorKind::Refused:
+            case ErrorKind::Invalid:
+                return GetLng(NamedText::AdviceServer);
+            default:
+                return GetLng(NamedText::AdviceOnline);
+        }
+    }();
+    const std::string text = advice.empty() ? error.text : error.text + " " + advice;
+    Log(LogLevel::Error, text);
+    Fail(Error(error.kind, text));
+}
+
+void MailJob::KeepLogin(const net::Login& login) {
+    account_->SetUserName(login.user);
+    account_->SetPassword(login.password);
+    account_->Set(AccountProperty::NewPasswordPending, true);
+    if (auto saved = account_->SaveSettings(); !saved) Log(LogLevel::Error, saved.error().text);
+}
+
 void MailJob::OnStatus(const std::string& text) {
     SetStatus([&](Status& status) { status.text = text; });
 }
 
 std::optional<net::Login> MailJob::AskLogin(const net::Login& known) {
-    return context_.askLogin ? context_.askLogin(*account_, known) : std::nullopt;
+    const auto answer = context_.askLogin ? context_.askLogin(*account_, known) : std::nullopt;
+    if (!answer) return std::nullopt;
+    if (answer->remember) KeepLogin(answer->login);
+    return answer->login;
 }
 
 }

@@ -39,18 +39,26 @@ private:
     std::map<std::uint32_t, platform::SteadyTime> last_;
 };
 
+// What the user answers when a server doesn't take an account's login.
+struct LoginAnswer {
+    net::Login login;
+    bool remember = false; // in the account
+};
+
 // What all mail jobs share. Whoever starts them keeps it alive longer than the connection centre.
 struct TransferContext {
     const platform::Clock& clock;
     StoredFiles& files;
-    std::filesystem::path dataFolder;
+    std::filesystem::path dataFolder = {};
     std::shared_ptr<net::Trust> trust; // null: unknown authorities are refused
-    std::function<std::optional<net::Login>(const TUser&, const net::Login& known)>
-        askLogin; // on a job's thread
+    // On a job's thread; `known` lacks the password, or is what the server has refused.
+    std::function<std::optional<LoginAnswer>(const TUser&, const net::Login& known)> askLogin = {};
     std::optional<net::SocksProxy> proxy;
     std::filesystem::path authorityFile; // for tests and closed nets
     std::chrono::milliseconds silence = std::chrono::seconds(60);
     std::shared_ptr<PopLogins> popLogins = std::make_shared<PopLogins>();
+    // New messages stand in a folder. On a job's thread.
+    std::function<void(const Ref<FolderHandle>&, int count)> received = {};
 };
 
 // The common part of the network jobs of one account: what a connection needs, and where its words go.
@@ -73,6 +81,10 @@ protected:
     void Log(LogLevel level, const std::string& text, LogMark mark = LogMark::None);
     // Ends the job with a reason for people.
     void Fail(const Error& error);
+    // The same when no session came about: with what the user can do about it, and in the account's log.
+    void FailToConnect(const Error& error);
+    // The user wants this login to be remembered. The server has not seen it yet.
+    virtual void KeepLogin(const net::Login& login);
 
     void OnLogLine(LogLevel level, const std::string& text) override { Log(level, text); }
     void OnStatus(const std::string& text) override;

@@ -11,7 +11,9 @@ class Pop3Handler final : public TProtocolHandler {
 public:
     Pop3Handler(Ref<TUser> account, MailTransfer& transfer)
         : TProtocolHandler(std::move(account)), transfer_(transfer) {}
-    bool CheckMail(bool) override { return transfer_.CheckPop3(Account()); }
+    bool CheckMail(bool interactive) override {
+        return transfer_.CheckPop3(Account(), {.interactive = interactive});
+    }
     // The window in which the user chooses comes later; until then its commands are not offered.
     void DispatchOnServer(bool) override {}
     void FetchByUrl(std::string_view url) override {

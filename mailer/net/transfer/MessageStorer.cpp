@@ -79,8 +79,20 @@ void MessageStorer::Serve() {
 
 void MessageStorer::Store(std::vector<Arrived> batch) {
     std::vector<NewMessage> messages;
-    for (const Arrived& arrived : batch) messages.push_back(arrived.message);
-    const auto stored = folder_->OpenBase()->AddMessages(messages);
+    std::vector<std::pair<MessageNumber, MessageValues>> present;
+    for (const Arrived& arrived : batch)
+        if (arrived.present != 0)
+            present.push_back({arrived.present, {.serverId = arrived.message.serverId}});
+        else
+            messages.push_back(arrived.message);
+    const Status stored = [&]() -> Status {
+        FolderBase base = folder_->OpenBase();
+        if (!present.empty())
+            if (auto changed = base->ChangeEach(present); !changed) return changed.error();
+        if (!messages.empty())
+            if (auto added = base->AddMessages(messages); !added) return added.error();
+        return {};
+    }();
     if (!stored && batch.size() > 1) {
         // One of them may be the reason; the others must not wait for it.
         for (Arrived& arrived : batch) {

@@ -21,6 +21,7 @@ public:
         std::string historyLine; // for the account's list of what it has fetched
         std::string uidl;
         bool deleteThere = false;
+        MessageNumber present = 0; // it stands in the folder already, but doesn't know its uidl
     };
     struct Outcome {
         int stored = 0;

@@ -52,11 +52,12 @@ std::int64_t Today(const platform::Clock& clock) {
 class Pop3Job::Receiver final : public net::Pop3Receiver {
 public:
     Receiver(Pop3Job& job, net::TPopSession& session, const net::TPopMsgList& list, std::size_t count,
-             std::int64_t today)
+             std::int64_t today, ForgottenMessages forgotten)
         : job_(job),
           list_(list),
           count_(count),
           today_(today),
+          forgotten_(std::move(forgotten)),
           storer_(job.account_, job.inbox_,
                   {[this](const MessageStorer::Arrived& arrived) { OnStored(arrived); },
                    [&job](const Error& error) {
@@ -89,6 +90,7 @@ public:
         const TPopMsgRecord& record = list_.records[static_cast<std::size_t>(request.number - 1)];
         MessageStorer::Arrived arrived;
         arrived.number = request.number;
+        arrived.present = forgotten_.Take(*job_.inbox_, *file_);
         arrived.message.raw = std::move(file_);
         arrived.message.serverId = record.uidl;
         arrived.message.received = job_.context_.clock.NowSeconds();
@@ -165,6 +167,7 @@ private:
     const net::TPopMsgList& list_;
     const std::size_t count_;
     const std::int64_t today_;
+    ForgottenMessages forgotten_;
     std::size_t begun_ = 0;
     std::shared_ptr<ByteFile> file_;
     std::unique_ptr<LimitedOutput> output_;
@@ -197,7 +200,7 @@ net::Pop3Options Pop3Job::Options(std::stop_token stop) {
     options.method = static_cast<net::Pop3Method>(account_->Get(AccountProperty::AuthMethod));
     options.login = {account_->GetUserName(), account_->GetPassword()};
     options.prompt = this;
-    options.passwordConfirmed = !account_->Get(AccountProperty::NewPasswordPending);
+    options.passwordConfirmed = !task_.interactive && !account_->Get(AccountProperty::NewPasswordPending);
     return options;
 }
 
@@ -215,7 +218,7 @@ void Pop3Job::Run(std::stop_token stop) {
         showsPassword && !account_->Get(AccountProperty::PlainLoginAllowed))
         return refuse(NamedText::NetPlainLoginRefused);
     net::TPopSession session(Options(stop));
-    if (auto opened = session.Open(); !opened) return Fail(opened.error());
+    if (auto opened = session.Open(); !opened) return FailToConnect(opened.error());
     loggedIn_ = true;
     context_.popLogins->Note(Account(), context_.clock.Steady());
     SetState(JobState::Transferring);
@@ -246,18 +249,22 @@ void Pop3Job::Run(std::stop_token stop) {
 }
 
 // A check that was ended by force may have stored messages that the account doesn't remember yet.
-void Pop3Job::SkipWhatIsHere(net::TPopMsgList& list) {
+ForgottenMessages Pop3Job::SkipWhatIsHere(net::TPopMsgList& list) {
     std::map<std::string_view, TPopMsgRecord*> fresh;
     for (TPopMsgRecord& record : list.records)
         if (record.Has(TPopMsgRecord::Retrieve) && !record.uidl.empty()) fresh.emplace(record.uidl, &record);
-    if (fresh.empty()) return;
+    ForgottenMessages forgotten;
+    if (fresh.empty()) return forgotten;
     FolderBase base = inbox_->OpenBase();
     const auto count = base->Count();
     std::vector<std::string> lines;
     RowSelection last = RowSelection::All();
     last.first = count ? std::max(0, *count - kLastStored) : 0;
     const auto walked = base->ForEach(last, [&](const MessageRow& row) {
-        const auto found = fresh.find(row.Text(MessageField::ServerId));
+        const std::string_view uidl = row.Text(MessageField::ServerId);
+        if (uidl.empty() && row.Record().Live() && row.Record().Complete())
+            forgotten.Add(row.Record().number, row.Record().size);
+        const auto found = fresh.find(uidl);
         // A server may give the id of a deleted message to a new one.
         if (found == fresh.end() || found->second->size != row.Record().size) return true;
         TPopMsgRecord& record = *found->second;
@@ -265,8 +272,9 @@ void Pop3Job::SkipWhatIsHere(net::TPopMsgList& list) {
         lines.push_back(net::RetrievalHistory::LineOf(record.HistoryEntry(Today(context_.clock))));
         return true;
     });
-    if (!walked) return;
+    if (!walked) return forgotten;
     if (auto added = account_->Retrieved().Add(lines); !added) LogError("POP", added.error().text);
+    return forgotten;
 }
 
 ::mailer::Status Pop3Job::Check(net::TPopSession& session) {
@@ -291,7 +299,8 @@ void Pop3Job::SkipWhatIsHere(net::TPopMsgList& list) {
     // An answer with gaps does not prove that a message has gone.
     if (list.complete && history.known.size() + history.pendingDeletions.size() != remembered)
         if (auto kept = Keep(history); !kept) return kept;
-    if (!task_.urlUidl) SkipWhatIsHere(list);
+    ForgottenMessages forgotten;
+    if (!task_.urlUidl) forgotten = SkipWhatIsHere(list);
 
     const std::uint64_t limit =
         account_->Get(AccountProperty::LimitMessageSize)
@@ -321,7 +330,7 @@ void Pop3Job::SkipWhatIsHere(net::TPopMsgList& list) {
         status.count = static_cast<std::uint32_t>(requests.size());
     });
 
-    Receiver receiver(*this, session, list, requests.size(), rules.today);
+    Receiver receiver(*this, session, list, requests.size(), rules.today, std::move(forgotten));
     ::mailer::Status done = session.Retrieve(requests, receiver);
     // The connection lives while the rest is being stored, so that it can still be deleted on the server.
     while (done && !receiver.Storer().IsIdle()) {
@@ -343,6 +352,7 @@ void Pop3Job::SkipWhatIsHere(net::TPopMsgList& list) {
 
     Log(done ? LogLevel::Information : LogLevel::Warning,
         FormatText(NamedText::LogReceiveFinished, outcome.stored));
+    if (outcome.stored > 0 && context_.received) context_.received(inbox_, outcome.stored);
     if (outcome.failed == 0) return done;
     const std::string text =
         FormatText(NamedText::LogNotAllStored, outcome.stored + outcome.failed, outcome.stored);

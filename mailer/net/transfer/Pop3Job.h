@@ -1,6 +1,7 @@
 #pragma once
 
 #include "net/pop3/Pop3Session.h"
+#include "net/transfer/ForgottenMessages.h"
 #include "net/transfer/MailJob.h"
 
 namespace mailer {
@@ -13,6 +14,7 @@ public:
         bool loginOnly = false; // before sending, for servers that want that
         bool fetch = true;
         std::optional<std::string> urlUidl{}; // asked for by a pop:// address: this message alone
+        bool interactive = false; // somebody is there who can correct a password that worked before
     };
     Pop3Job(const TransferContext& context, Ref<TUser> account, Ref<FolderHandle> inbox, Task task);
 
@@ -32,7 +34,8 @@ private:
     net::Pop3Options Options(std::stop_token stop);
     ::mailer::Status Check(net::TPopSession& session);
     ::mailer::Status Keep(const net::RetrievalHistory& history);
-    void SkipWhatIsHere(net::TPopMsgList& list);
+    // Also finds the messages that may be here without their notes.
+    ForgottenMessages SkipWhatIsHere(net::TPopMsgList& list);
 
     const Ref<FolderHandle> inbox_;
     const Task task_;

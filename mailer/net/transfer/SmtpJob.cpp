@@ -118,6 +118,13 @@ net::SmtpOptions SmtpJob::Options(std::stop_token stop) {
     return options;
 }
 
+void SmtpJob::KeepLogin(const net::Login& login) {
+    if (!account_->Get(AccountProperty::SmtpOwnLogin)) return MailJob::KeepLogin(login);
+    account_->Set(AccountProperty::SmtpUser, login.user);
+    account_->SetSmtpPassword(login.password);
+    if (auto saved = account_->SaveSettings(); !saved) Log(LogLevel::Error, saved.error().text);
+}
+
 void SmtpJob::Park(MessageNumber number, const std::string& note) {
     FolderBase outbox = folders_.outbox->OpenBase();
     MessageValues values;
@@ -392,7 +399,7 @@ void SmtpJob::Run(std::stop_token stop) {
     });
 
     net::TSmtpSession session(Options(stop));
-    if (auto opened = session.Open(); !opened) return Fail(opened.error());
+    if (auto opened = session.Open(); !opened) return FailToConnect(opened.error());
     SetState(JobState::Transferring);
     platform::Thread filer("filing", [this](std::stop_token ended) { filing_.Serve(ended); });
     for (const Item& item : items) {

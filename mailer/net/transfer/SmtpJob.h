@@ -44,6 +44,7 @@ private:
     };
 
     net::SmtpOptions Options(std::stop_token stop);
+    void KeepLogin(const net::Login& login) override;
     std::vector<Item> Prepare();
     // Puts right what a run left that was ended by force.
     void SettleEarlierRun();

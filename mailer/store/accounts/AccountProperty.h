@@ -97,7 +97,8 @@ inline constexpr Property<bool> AskBeforeReadingConfirmation{33078, "AskBeforeRe
 inline constexpr Property<bool> SmtpSecureAuthOwn{33080, "SmtpSecureAuthOwn"};
 // The same with the mailbox user name and password.
 inline constexpr Property<bool> SmtpSecureAuthMailbox{33081, "SmtpSecureAuthMailbox"};
-inline constexpr Property<bool> FetchWholeMessage{33082, "FetchWholeMessage"};
+// Sends what waits whenever it checks, and checks whenever the user sends.
+inline constexpr Property<bool> CombinedDelivery{33082, "CombinedDelivery"};
 inline constexpr Property<bool> DispatchAll{33083, "DispatchAll"};
 inline constexpr Property<bool> SignCompleted{33084, "SignCompleted"};
 inline constexpr Property<bool> UserRights{33086, "UserRights"}; // User, not administrator, rights.
@@ -268,7 +269,7 @@ inline constexpr auto kAll = PropertyTable(
     ImapServerOutbox, ImapServerSent, ImapServerTrash, ImapFetchSmallWhole, LimitMessageSize, MarkReadOnOpen,
     MarkReadAfterDelay, NeverDial, KeepDeletedUnread, NoFromInReplies, OwnConnection, PopBeforeSmtp, Protocol,
     PurgeUnread, QuoteSenderInfo, DialOwnLogin, ReadingConfirmationAction, AskBeforeReadingConfirmation,
-    SmtpSecureAuthOwn, SmtpSecureAuthMailbox, FetchWholeMessage, DispatchAll, SignCompleted, UserRights,
+    SmtpSecureAuthOwn, SmtpSecureAuthMailbox, CombinedDelivery, DispatchAll, SignCompleted, UserRights,
     SmtpAuth, SmtpOwnLogin, OfferSplit, StoreAttachmentFiles, ForwardAsAttachment, OldAddressBookFile,
     OldAddressBookName, AltDeleteFolderPath, AttachmentFolder, AuthMethod, CheckPeriod, PasswordCacheTime,
     ChatMode, ReceiveConnection, SendConnection, Cookies, AddressBookId, Charset, DeleteFolderPath,

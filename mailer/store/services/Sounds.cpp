@@ -31,17 +31,20 @@ EventSounds::EventSounds(fs::path folder, SoundPlayer player)
       thread_("sounds", [this](std::stop_token stop) { Serve(stop); }) {}
 
 void EventSounds::Play(std::string_view eventName, Importance importance) {
-    if (!IsValidFileName(eventName)) return;
+    if (IsValidFileName(eventName)) PlayFile(folder_ / (std::string(eventName) + ".wav"), importance);
+}
+
+void EventSounds::PlayFile(fs::path file, Importance importance) {
     const std::lock_guard lock(mutex_);
     if (importance == Importance::Skip && (playing_ || !waiting_.empty())) return;
-    waiting_.emplace_back(eventName);
+    waiting_.push_back(std::move(file));
     arrived_.notify_one();
 }
 
 void EventSounds::Serve(std::stop_token stop) {
     std::unique_lock lock(mutex_);
     while (arrived_.wait(lock, stop, [this] { return !waiting_.empty(); })) {
-        const fs::path file = folder_ / (waiting_.front() + ".wav");
+        const fs::path file = std::move(waiting_.front());
         waiting_.pop_front();
         playing_ = true;
         lock.unlock();

@@ -30,6 +30,8 @@ public:
     // heard. Events without a file are silent.
     enum class Importance { Skip, MustPlay };
     void Play(std::string_view eventName, Importance importance = Importance::Skip);
+    // Any other sound, by its file.
+    void PlayFile(std::filesystem::path file, Importance importance = Importance::Skip);
 
 private:
     void Serve(std::stop_token stop);
@@ -38,7 +40,7 @@ private:
     const SoundPlayer player_;
     std::mutex mutex_; // guards the next three
     std::condition_variable_any arrived_;
-    std::deque<std::string> waiting_;
+    std::deque<std::filesystem::path> waiting_;
     bool playing_ = false;
     platform::Thread thread_; // last: it uses everything above
 };
