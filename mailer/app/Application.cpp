@@ -7,6 +7,7 @@
 
 #include <QScreen>
 
+#include "app/MailService.h"
 #include "app/MailerForm.h"
 #include "app/MasterPasswordDialog.h"
 #include "app/ProgramIcon.h"
@@ -15,6 +16,7 @@
 #include "core/Log.h"
 #include "core/Product.h"
 #include "resources/definitions/Definitions.h"
+#include "settings/AccountWizard.h"
 #include "ui/controls/Glyphs.h"
 #include "ui/controls/Lng.h"
 #include "ui/controls/Themes.h"
@@ -97,6 +99,7 @@ int Application::Run() {
     }
     if (const Status started = Start(); !started)
         return started.error().kind == ErrorKind::Cancelled ? 0 : Fail(started.error());
+    MainQueue().Post([this] { Begin(); });
     const int code = QApplication::exec();
     Stop();
     // What could not be stored at the end is still said.
@@ -106,6 +109,24 @@ int Application::Run() {
 
 Status Application::Start() { return steps_.Start(); }
 void Application::Stop() { steps_.Stop(); }
+
+void Application::Begin() {
+    if (store_->Accounts().All().empty() &&
+        !ExecuteAccountWizard(*store_, window_.get(), {.firstStart = true}))
+        return End(); // there is nothing to do without an account
+    mail_->Begin();
+    for (const std::string& line : options_.lines) mail_->RunLine(line);
+    endsWhenIdle_ = options_.exitWhenIdle;
+    MainQueue().Post([this] { EndWhenIdle(); }); // behind the jobs that were just started
+}
+
+// Started by a clock to fetch or send, the program ends when that is done, unless there is new mail to show.
+void Application::EndWhenIdle() {
+    const auto& jobs = connections_->Jobs();
+    if (!endsWhenIdle_ || std::ranges::any_of(jobs, [](const auto& job) { return !job->HasEnded(); })) return;
+    endsWhenIdle_ = false;
+    if (mail_->ReceivedCount() == 0) End();
+}
 
 // Whoever joins the program adds its step behind everything that it needs. Threads end in the stop of a step
 // that stands behind all that they use.
@@ -254,6 +275,7 @@ void Application::BeginJobs() {
     actions_ = std::make_unique<MailActions>(*store_, *tags_, *executor_);
     jobs_ = std::make_unique<FolderJobs>(*store_, *actions_);
     store_->SetActions(actions_.get());
+    mail_ = std::make_unique<MailService>(*store_, *connections_, *prompts_);
     connectionsTimer_ = std::make_unique<QTimer>();
     connectionsTimer_->setSingleShot(true);
     QObject::connect(connectionsTimer_.get(), &QTimer::timeout, [this] {
@@ -269,6 +291,7 @@ void Application::EndJobs() {
     connections_->SetWatcher({});
     connections_->Shutdown();
     executor_->Shutdown();
+    mail_.reset();
     jobs_.reset();
     actions_.reset();
     connections_.reset();
@@ -282,6 +305,7 @@ void Application::UpdateConnections() {
             std::chrono::ceil<std::chrono::milliseconds>(*next - platform::SystemClock().Steady());
         connectionsTimer_->start(std::max(wait, std::chrono::milliseconds(0)));
     }
+    EndWhenIdle();
 }
 
 Status Application::LoadDefinitions() {
@@ -304,10 +328,16 @@ Status Application::ShowWindow() {
     return {};
 }
 
-// Whatever a start wants, it wants the window.
+// Whatever else a start wants, it wants the window.
 void Application::TakeLines(const std::vector<std::string>& lines) {
-    for (const std::string& line : lines)
-        if (line.starts_with(kTokenLine)) qputenv(kActivationToken, line.substr(kTokenLine.size()).c_str());
+    bool wantsWindow = false;
+    for (const std::string& line : lines) {
+        if (line.starts_with(kTokenLine))
+            qputenv(kActivationToken, line.substr(kTokenLine.size()).c_str());
+        else
+            wantsWindow |= !window_ || !mail_->RunLine(line);
+    }
+    if (!wantsWindow) return;
     if (window_) return window_->Activate();
     if (QWidget* question = QApplication::activeModalWidget()) {
         question->raise();

@@ -24,6 +24,7 @@
 
 namespace mailer {
 
+class MailService;
 class TMailerForm;
 
 // One run of the program. It owns whatever the run has only one of, makes it in the order of one table of
@@ -38,9 +39,12 @@ public:
     // the command line over, or the user didn't want to go on.
     int Run();
 
-    // Its two halves, for tests, which have an event loop of their own. An error of kind Cancelled says that
-    // there is nothing to do, which is no fault.
+    // Its parts, for tests, which have an event loop of their own. An error of kind Cancelled says that there
+    // is nothing to do, which is no fault.
     Status Start();
+    // What a started program does by itself: it asks for the first account, fetches and sends what the start
+    // or the command line wants, and begins to check for mail.
+    void Begin();
     void Stop();
 
     const StartOptions& Options() const { return options_; }
@@ -63,6 +67,7 @@ public:
     ConnectionCentre& Connections() { return *connections_; }
     MailActions& Actions() { return *actions_; }
     FolderJobs& Jobs() { return *jobs_; }
+    MailService& Mail() { return *mail_; }
 
     TPropertyManager& Definitions() { return *definitions_; }
     TGUIController& Controller() { return *controller_; }
@@ -88,6 +93,7 @@ private:
     void TakeLines(const std::vector<std::string>& lines);
     void ShowNotices();
     void UpdateConnections();
+    void EndWhenIdle();
     void End();
     int Fail(const Error& reason);
 
@@ -115,11 +121,13 @@ private:
     std::unique_ptr<QTimer> connectionsTimer_;
     std::unique_ptr<MailActions> actions_;
     std::unique_ptr<FolderJobs> jobs_;
+    std::unique_ptr<MailService> mail_;
     std::unique_ptr<TPropertyManager> definitions_;
     std::unique_ptr<UserDefinitionsFile> userDefinitions_;
     std::unique_ptr<TGUIController> controller_;
     std::unique_ptr<TMailerForm> window_;
     bool isTelling_ = false;
+    bool endsWhenIdle_ = false;
 };
 
 }

@@ -8,10 +8,12 @@
 #include "app/AboutWindow.h"
 #include "app/Application.h"
 #include "app/EmptyPane.h"
+#include "app/FolderWork.h"
 #include "app/MainStatusBar.h"
 #include "app/MasterPasswordDialog.h"
 #include "app/PaneLayout.h"
 #include "core/Product.h"
+#include "msglist/FolderPane.h"
 #include "ui/controls/Glyphs.h"
 #include "ui/controls/Lng.h"
 #include "ui/controls/Themes.h"
@@ -37,12 +39,19 @@ TMailerForm::TMailerForm(Application& application)
       list_(new EmptyPane("LFrame", "mail_message", Lng(NamedText::EmptyList))),
       viewer_(new EmptyPane("VFrame", "mail_read", Lng(NamedText::EmptyViewer))),
       panes_(new PaneLayout(folders_, list_, viewer_)),
-      statusBar_(new MainStatusBar) {
+      statusBar_(new MainStatusBar),
+      tree_(new FolderPane(application.Store())),
+      folderWork_(new FolderWork(
+          {application.Store(), application.Jobs(), application.Config(), application.Prompts()}, *this,
+          [this](const std::string& line) {
+              statusBar_->ShowActivity(Glyph("logInfo"), QString::fromStdString(line));
+          })) {
     setObjectName(QStringLiteral("MailerForm"));
     setWindowTitle(QString::fromUtf8(kProductName.data(), kProductName.size()));
     setMinimumSize(kSmallest);
     setCentralWidget(panes_);
     setStatusBar(statusBar_);
+    folders_->SetContent(tree_);
 
     const Settings& settings = application_.GetSettings();
     panes_->Arrange(settings.Get<"Split mode">());
@@ -52,6 +61,7 @@ TMailerForm::TMailerForm(Application& application)
     commands_->SetBool("ViewMsgAuto"_id, settings.Get<"Show Autoview">());
     commands_->SetBool("ViewStatusBar"_id, settings.Get<"Show Log">());
     commands_->AddDynamicProvider("QueryThemeList"_id, this);
+    commands_->AddDynamicProvider("UserAccountNames"_id, this);
     const auto& themes = ThemeNames();
     const auto theme = std::ranges::find(themes, application_.Definitions().User().theme);
     commands_->SetInt("ThemeSwitcher"_id, theme == themes.end() ? 0 : theme - themes.begin());
@@ -61,6 +71,24 @@ TMailerForm::TMailerForm(Application& application)
         "MailerForm"_id, this, {commands_.get(), listCommands_.get(), viewerCommands_.get()});
     connect(statusBar_, &MainStatusBar::ProtectionClicked, this,
             [this] { commands_->FindProperty("ChangeMasterPassword"_id)->Fire(); });
+    connect(statusBar_, &MainStatusBar::AccountClicked, this, [this] { ShowFolderMenu(QCursor::pos()); });
+    connect(statusBar_, &MainStatusBar::LogClicked, this, [this] {
+        if (statusBar_->Problem().isEmpty()) return;
+        const QString text = statusBar_->Problem();
+        problems_.clear();
+        ShowProblems();
+        ShowMessage(this, text, PromptIcon::Warning);
+    });
+    connect(tree_, &FolderPane::CurrentChanged, this, &TMailerForm::FollowFolder);
+    connect(tree_, &FolderPane::MenuRequested, this, [this](QPoint place, TreeNode) {
+        tree_->FocusItemNow();
+        ShowFolderMenu(place);
+    });
+    changes_ = application_.Store().Changes().Watch([this](const FolderChange& change) {
+        if (change.folder == 0) commands_->RefreshDynamic("UserAccountNames"_id);
+        FollowFolder();
+    });
+    FollowFolder();
     events_ =
         WatchEvents({}, [queue = &application_.MainQueue(), window = QPointer(this)](const auto& event) {
             queue->Post([window, event] {
@@ -75,6 +103,7 @@ void TMailerForm::Open(bool minimised) {
     RestorePlace();
     if (minimised) setWindowState(windowState() | Qt::WindowMinimized);
     show();
+    tree_->setFocus();
 }
 
 void TMailerForm::Activate() {
@@ -121,12 +150,35 @@ void TMailerForm::closeEvent(QCloseEvent* event) {
 }
 
 void TMailerForm::ShowConnections() {
+    std::uint64_t done = 0, total = 0;
+    std::string text;
+    bool isBusy = false;
     for (const auto& job : application_.Connections().Jobs()) {
-        if (!job->IsBusy()) continue;
         const auto status = job->GetStatus();
-        return statusBar_->ShowActivity(Glyph("network_connect"),
-                                        QString::fromStdString(job->AccountName() + ": " + status.text));
+        if (job->IsBusy()) {
+            if (!isBusy) text = job->AccountName() + ": " + status.text;
+            isBusy = true;
+            done += status.done;
+            total += status.total;
+            problems_.erase(job->Account()); // perhaps it goes better this time
+        } else if (job->State() == JobState::EndedEarly && job->Number() > lastJob_) {
+            lastJob_ = job->Number();
+            if (!status.error.empty()) problems_[job->Account()] = job->AccountName() + ": " + status.error;
+        }
     }
+    if (isBusy) {
+        statusBar_->ShowProgress(done, total);
+        statusBar_->ShowActivity(Glyph("network_connect"), QString::fromStdString(text));
+    } else {
+        statusBar_->EndProgress();
+    }
+    ShowProblems();
+}
+
+void TMailerForm::ShowProblems() {
+    std::string text;
+    for (const auto& [account, problem] : problems_) text += (text.empty() ? "" : "\n\n") + problem;
+    statusBar_->SetProblem(QString::fromStdString(text));
 }
 
 std::vector<DynamicItem> TMailerForm::Items(NameId query) {
@@ -135,6 +187,10 @@ std::vector<DynamicItem> TMailerForm::Items(NameId query) {
     if (query == "QueryThemeList"_id)
         for (std::size_t i = 0; i < std::size(kCaptions); ++i)
             items.push_back({.value = static_cast<PropertyValue>(i), .caption = GetLng(kCaptions[i])});
+    if (query == "UserAccountNames"_id)
+        for (const Ref<TUser>& account : application_.Store().Accounts().All())
+            if (account->IsAvailable())
+                items.push_back({.value = account->Number(), .caption = account->GetName()});
     return items;
 }
 

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <QMainWindow>
+#include <map>
 #include <memory>
 
 #include "core/AccountEvents.h"
+#include "core/Ref.h"
 #include "ui/controls/CommandTable.h"
 #include "ui/controls/GuiController.h"
 
@@ -13,8 +15,12 @@ namespace mailer {
 
 class Application;
 class EmptyPane;
+class FolderPane;
+class FolderWork;
 class MainStatusBar;
 class PaneLayout;
+class TMailFolder;
+class TUser;
 
 // The main window: menus and toolbars from the definitions, and between them the folders, the message list
 // and the viewer.
@@ -35,6 +41,7 @@ public:
     EmptyPane& ListPane() { return *list_; }
     EmptyPane& ViewerPane() { return *viewer_; }
     MainStatusBar& StatusBar() { return *statusBar_; }
+    FolderPane& Folders() { return *tree_; }
 
     // The commands of the window itself, of its message list and of its viewer, as its menus show them. Who
     // carries out those of a pane puts a CommandRunner on its collection.
@@ -56,6 +63,36 @@ protected:
     void closeEvent(QCloseEvent* event) override;
 
 private:
+    // AccountCommands.cpp
+    void NewAccount(TProperty&);
+    void DeleteAccount(TProperty&);
+    void ChangeLogin(TProperty&);
+    void GoToAccount(TProperty& account);
+    void GetMail(TProperty&);
+    void SendMail(TProperty&);
+    void GetAllMail(TProperty&);
+    void SendAllMail(TProperty&);
+    void GetAndSendAll(TProperty&);
+    void GetMailOf(TProperty& account);
+    void SendMailOf(TProperty& account);
+    void GetMailFor(TUser& account);
+    void SendMailFor(TUser& account);
+
+    // FolderCommands.cpp
+    void NewFolder(TProperty&);
+    void NewCommonFolder(TProperty&);
+    void RenameFolder(TProperty&);
+    void DeleteFolder(TProperty&);
+    void MarkFolderRead(TProperty&);
+    void EmptyFolder(TProperty&);
+    void TidyFolder(TProperty& way);
+    void MoveFolder(TProperty& direction);
+    // The selected one; an account's row stands for its root folder.
+    TMailFolder* SelectedFolder() const;
+    void Select(const TMailFolder& folder);
+    // The commands, the title and the status bar follow what is selected.
+    void FollowFolder();
+
     void ChangeMasterPassword(TProperty&);
     void ChooseTheme(TProperty& theme);
     void Quit(TProperty&);
@@ -66,14 +103,38 @@ private:
 
     static constexpr Command<TMailerForm> kCommands[] = {
         {"About"_id, &TMailerForm::ShowAbout},
+        {"AccountChangePOP3"_id, &TMailerForm::ChangeLogin},
+        {"AccountDelete"_id, &TMailerForm::DeleteAccount},
+        {"AccountFetchAll"_id, &TMailerForm::GetAllMail},
+        {"AccountFetchMailCurrent"_id, &TMailerForm::GetMail},
+        {"AccountNew"_id, &TMailerForm::NewAccount},
+        {"AccountSendAllQueued"_id, &TMailerForm::SendAllMail},
+        {"AccountSendCheckAll"_id, &TMailerForm::GetAndSendAll},
+        {"AccountSendMailCurrent"_id, &TMailerForm::SendMail},
         {"ChangeMasterPassword"_id, &TMailerForm::ChangeMasterPassword},
         {"Exit"_id, &TMailerForm::Quit},
+        {"FolderAction"_id, &TMailerForm::TidyFolder},
+        {"FolderCommonNew"_id, &TMailerForm::NewCommonFolder},
+        {"FolderDelete"_id, &TMailerForm::DeleteFolder},
+        {"FolderEmpty"_id, &TMailerForm::EmptyFolder},
+        {"FolderMarkRead"_id, &TMailerForm::MarkFolderRead},
+        {"FolderNew"_id, &TMailerForm::NewFolder},
+        {"FolderRename"_id, &TMailerForm::RenameFolder},
+        {"FolderTreeMoveDown"_id, &TMailerForm::MoveFolder},
+        {"FolderTreeMoveIn"_id, &TMailerForm::MoveFolder},
+        {"FolderTreeMoveOut"_id, &TMailerForm::MoveFolder},
+        {"FolderTreeMoveUp"_id, &TMailerForm::MoveFolder},
+        {"GetMailForAccount"_id, &TMailerForm::GetMailOf},
+        {"SendMailForAccount"_id, &TMailerForm::SendMailOf},
+        {"SetActiveAccount"_id, &TMailerForm::GoToAccount},
         {"ThemeSwitcher"_id, &TMailerForm::ChooseTheme},
         {"ViewMsgAuto"_id, &TMailerForm::ShowViewer},
         {"ViewStatusBar"_id, &TMailerForm::ShowStatusBar},
         {"WinSplitMode"_id, &TMailerForm::SplitWindow},
     };
 
+    void ShowProblems();
+    void ShowFolderMenu(QPoint place);
     void RestorePlace();
     void StorePlace() const;
 
@@ -83,7 +144,11 @@ private:
     EmptyPane *folders_, *list_, *viewer_;
     PaneLayout* panes_;
     MainStatusBar* statusBar_;
-    EventWatcher events_;
+    FolderPane* tree_;
+    std::unique_ptr<FolderWork> folderWork_;
+    std::map<std::uint32_t, std::string> problems_; // what became of the last job of an account that failed
+    std::uint32_t lastJob_ = 0;                     // whose end was looked at
+    EventWatcher events_, changes_;
 };
 
 }

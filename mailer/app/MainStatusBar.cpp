@@ -1,6 +1,7 @@
 #include "app/MainStatusBar.h"
 
 #include <QLabel>
+#include <QProgressBar>
 #include <QToolButton>
 
 #include "core/AccountEvents.h"
@@ -34,11 +35,17 @@ MainStatusBar::MainStatusBar()
     : account_(MakeButton("sbAccount", Lng(NamedText::ShowAccountMenu))),
       log_(MakeButton("sbLog", {})),
       filter_(MakeButton("sbFilter", Lng(NamedText::FilterStatusHint))),
-      counters_(new QLabel) {
+      counters_(new QLabel),
+      progress_(new QProgressBar) {
     setObjectName(QStringLiteral("StatusBar"));
     filter_->setIcon(Glyph("BlueRuleClosed"));
     counters_->setObjectName(QStringLiteral("sbCounters"));
-    counters_->setToolTip(Lng(NamedText::CountersStatusHint));
+    progress_->setObjectName(QStringLiteral("sbProgress"));
+    progress_->setAccessibleName(Lng(NamedText::MailProgress));
+    progress_->setTextVisible(false);
+    progress_->setFixedWidth(120);
+    progress_->setMaximumHeight(fontMetrics().height());
+    progress_->hide();
 
     auto* protection = MakeButton("sbProtection", Lng(NamedText::ProtectionHint));
     protection->setIcon(Glyph("OTFE"));
@@ -47,10 +54,10 @@ MainStatusBar::MainStatusBar()
 
     addWidget(account_);
     addWidget(log_, 1);
+    addPermanentWidget(progress_);
     addPermanentWidget(filter_);
     addPermanentWidget(counters_);
     addPermanentWidget(protection);
-    SetCounters(0, 0, 0);
     connect(account_, &QToolButton::clicked, this, &MainStatusBar::AccountClicked);
     connect(log_, &QToolButton::clicked, this, &MainStatusBar::LogClicked);
     connect(filter_, &QToolButton::clicked, this, &MainStatusBar::FilterClicked);
@@ -63,12 +70,48 @@ void MainStatusBar::SetAccount(const QString& name) {
 }
 
 void MainStatusBar::ShowActivity(const QIcon& icon, const QString& text) {
-    log_->setIcon(icon);
+    icon_ = icon;
+    activity_ = text.trimmed();
+    ShowText();
+}
+
+void MainStatusBar::SetProblem(const QString& text) {
+    problem_ = text;
+    ShowText();
+}
+
+void MainStatusBar::ShowText() {
+    const bool isProblem = !problem_.isEmpty() && progress_->isHidden();
+    const QString& text = isProblem ? problem_ : activity_;
+    log_->setIcon(isProblem ? Glyph("logError") : icon_);
     log_->setToolTip(text);
     log_->setVisible(!text.isEmpty());
-    activity_ = text.simplified();
-    FitActivity();
+    shown_ = text.simplified();
+    FitText();
 }
+
+void MainStatusBar::ShowProgress(std::uint64_t done, std::uint64_t total) {
+    constexpr int kSteps = 1000;
+    progress_->setRange(0, total > 0 ? kSteps : 0);
+    if (total > 0)
+        progress_->setValue(static_cast<int>(kSteps * static_cast<double>(std::min(done, total)) / total));
+    progress_->show();
+}
+
+void MainStatusBar::EndProgress() {
+    progress_->hide();
+    ShowText();
+}
+
+void MainStatusBar::SetFolderCounts(std::int32_t unread, std::int32_t total) {
+    counters_->setText(QString::fromStdString(unread > 0
+                                                  ? FormatText(NamedText::FolderCountsUnread, total, unread)
+                                                  : FormatText(NamedText::FolderCounts, total)));
+    counters_->setToolTip({});
+    counters_->show();
+}
+
+void MainStatusBar::HideCounts() { counters_->hide(); }
 
 void MainStatusBar::ShowEvent(const TLogEvent& event) {
     const std::string text = event.accountName.empty() ? event.text : event.accountName + ": " + event.text;
@@ -77,18 +120,19 @@ void MainStatusBar::ShowEvent(const TLogEvent& event) {
 
 void MainStatusBar::SetCounters(int shown, int total, int filteredOut) {
     counters_->setText(QStringLiteral("%1 / %2").arg(shown).arg(total));
+    counters_->setToolTip(Lng(NamedText::CountersStatusHint));
     filter_->setText(QString::number(filteredOut));
     filter_->setVisible(shown != total);
 }
 
 void MainStatusBar::resizeEvent(QResizeEvent* event) {
     QStatusBar::resizeEvent(event);
-    FitActivity();
+    FitText();
 }
 
 // A long text must not make the window wide.
-void MainStatusBar::FitActivity() {
-    log_->setText(log_->fontMetrics().elidedText(activity_, Qt::ElideRight, std::max(120, width() / 2)));
+void MainStatusBar::FitText() {
+    log_->setText(log_->fontMetrics().elidedText(shown_, Qt::ElideRight, std::max(120, width() / 2)));
 }
 
 }

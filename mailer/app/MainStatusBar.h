@@ -2,8 +2,10 @@
 
 #include <QIcon>
 #include <QStatusBar>
+#include <cstdint>
 
 class QLabel;
+class QProgressBar;
 class QToolButton;
 
 namespace mailer {
@@ -21,6 +23,16 @@ public:
     // What a job is doing, or what happened last.
     void ShowActivity(const QIcon& icon, const QString& text);
     void ShowEvent(const TLogEvent& event);
+    // While jobs run, what they do comes before everything else. Without a total nobody knows how long it
+    // takes.
+    void ShowProgress(std::uint64_t done, std::uint64_t total);
+    void EndProgress();
+    // Something that the user should do something about; it stays until it is empty again.
+    void SetProblem(const QString& text);
+    const QString& Problem() const { return problem_; }
+    // Of the folder that is worked with; without one there is nothing to show.
+    void SetFolderCounts(std::int32_t unread, std::int32_t total);
+    void HideCounts();
     // Of the message list: how many are shown, of how many, and how many a filter keeps away.
     void SetCounters(int shown, int total, int filteredOut);
 
@@ -34,11 +46,14 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
-    void FitActivity();
+    void ShowText();
+    void FitText();
 
     QToolButton *account_, *log_, *filter_;
     QLabel* counters_;
-    QString activity_;
+    QProgressBar* progress_;
+    QIcon icon_;
+    QString activity_, problem_, shown_;
 };
 
 }

@@ -7,6 +7,7 @@
 #include "core/Texts.h"
 #include "ui/controls/Glyphs.h"
 #include "ui/controls/Lng.h"
+#include "ui/dialogs/MessageBoxes.h"
 
 namespace mailer {
 
@@ -62,6 +63,26 @@ public:
         if (columnId != kName) look.alignment = Qt::AlignTrailing;
         const TMailFolder* folder = columnId == kName ? Find(data) : nullptr;
         if (folder) look.glyph = Glyph(folder->IsRoot() ? "user_identity" : GlyphOf(*folder));
+    }
+
+    std::unique_ptr<TXTInplaceEditor> GetEditor(QWidget& parent, TreeNode, NodeData data,
+                                                int columnId) override {
+        const TMailFolder* folder = Find(data);
+        if (columnId != kName || !folder || !(folder->IsRoot() || FolderTree::CanBeDeleted(*folder)))
+            return nullptr;
+        const auto store = [this, data](const QString& name) {
+            TMailFolder* renamed = Find(data);
+            if (!renamed) return true;
+            const std::string text = name.trimmed().toStdString();
+            const Status done = renamed->IsRoot() ? renamed->Store().RenameAccount(renamed->Account(), text)
+                                                  : renamed->Tree().Rename(*renamed, text);
+            if (!done) ShowMessage(View(), QString::fromStdString(done.error().text), PromptIcon::Error);
+            return bool(done);
+        };
+        return std::make_unique<TXTInplaceTextEditor>(
+            parent,
+            QString::fromStdString(folder->IsRoot() ? folder->Account().GetName() : folder->GetName()),
+            store);
     }
 
     // The names take what room is left.

@@ -25,6 +25,8 @@ public:
     TMailFolder* CurrentFolder() const;
     void SelectFolder(const TMailFolder& folder);
     void SelectAccount(const TUser& account);
+    // Lets the user write another name over the selected row, as F2 does.
+    void EditName() { EditCell(GetFocused(), 0); }
 
 signals:
     // Another account or folder is selected, and stays so for a moment: not while an arrow key is held. Also

@@ -12,41 +12,22 @@
 #include <QSpinBox>
 #include <QStackedWidget>
 #include <QTest>
-#include <QTimer>
 
+#include "../../tests/support/Modal.h"
 #include "core/Texts.h"
 #include "store/accounts/TestContext.h"
 
 namespace mailer {
 namespace {
 
-// Does something with the modal window that opens next.
-template <class F>
-void WhenOpen(F act) {
-    QTimer::singleShot(0, [act, before = QApplication::activeModalWidget()] {
-        QWidget* window = QApplication::activeModalWidget();
-        window&& window != before ? act(*window) : WhenOpen(act);
-    });
-}
-
 // The wizard as a person uses it.
-struct Hand {
-    QWidget& wizard;
-
-    void Click(const char* button) {
-        QTest::mouseClick(wizard.findChild<QPushButton*>(button), Qt::LeftButton);
-    }
-    void Type(const char* field, const char* text) {
-        auto* widget = wizard.findChild<QWidget*>(field);
-        ASSERT_TRUE(widget->isVisible()) << field;
-        QTest::keyClick(widget, Qt::Key_A, Qt::ControlModifier);
-        QTest::keyClicks(widget, text);
-    }
+struct Hand : WindowHand {
+    using WindowHand::WindowHand;
     void Choose(const char* box, ConnectionSecurity security) {
-        wizard.findChild<QComboBox*>(box)->setCurrentIndex(static_cast<int>(security));
+        window.findChild<QComboBox*>(box)->setCurrentIndex(static_cast<int>(security));
     }
     std::string Page() const {
-        return wizard.findChild<QStackedWidget*>("Book")->currentWidget()->objectName().toStdString();
+        return window.findChild<QStackedWidget*>("Book")->currentWidget()->objectName().toStdString();
     }
     // Clicks on Next, closes the message that it brings, and gives its text.
     std::string Refused() {
@@ -87,7 +68,7 @@ TEST_F(AccountWizard, MakesASafeAccountFromNameAddressAndPassword) {
         hand.Click("bNext");
         hand.Type("eFrom", "Ann Lee");
         hand.Type("eAddress", "ann@example.org");
-        QTest::keyClick(hand.wizard.focusWidget(), Qt::Key_Return);
+        QTest::keyClick(hand.window.focusWidget(), Qt::Key_Return);
         hand.Click("bNext");
         hand.Type("ePassword", "hush");
         hand.Finish();
@@ -119,15 +100,15 @@ TEST_F(AccountWizard, TakesWhatTheUserDecides) {
             hand.Click("bNext");
             hand.Type("eAddress", "bob@example.org");
             hand.Click("bNext");
-            QTest::keyClick(hand.wizard.findChild<QWidget*>("rbIMAP"), Qt::Key_Space);
-            EXPECT_EQ(hand.wizard.findChild<QComboBox*>("ePOP")->currentText(), "imap.example.org");
-            EXPECT_EQ(hand.wizard.findChild<QSpinBox*>("eReceivePort")->value(), 993);
+            QTest::keyClick(hand.window.findChild<QWidget*>("rbIMAP"), Qt::Key_Space);
+            EXPECT_EQ(hand.window.findChild<QComboBox*>("ePOP")->currentText(), "imap.example.org");
+            EXPECT_EQ(hand.window.findChild<QSpinBox*>("eReceivePort")->value(), 993);
             hand.Type("ePOP", "localhost");
             hand.Choose("cbReceiveConnection", ConnectionSecurity::None);
-            EXPECT_TRUE(hand.wizard.findChild<QLabel*>("lReceiveWarning")->isVisible());
+            EXPECT_TRUE(hand.window.findChild<QLabel*>("lReceiveWarning")->isVisible());
             hand.Type("eReceivePort", "4143");
             hand.Choose("cbSendConnection", ConnectionSecurity::StartTls);
-            EXPECT_EQ(hand.wizard.findChild<QSpinBox*>("eSendPort")->value(), 587);
+            EXPECT_EQ(hand.window.findChild<QSpinBox*>("eSendPort")->value(), 587);
             // Going back loses nothing, and a corrected address only what was proposed.
             hand.Click("bBack");
             hand.Type("eAddress", "bob@example.com");

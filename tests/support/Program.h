@@ -8,6 +8,7 @@
 #include <QAction>
 #include <QMenu>
 #include <QTest>
+#include <QToolBar>
 #include <string>
 
 #include "app/Application.h"
@@ -16,12 +17,14 @@
 
 namespace mailer {
 
-// One run. Its data lie in the test's folder, so that the next run there is a restart.
+// One run. Its data lie in the test's folder, so that the next run there is a restart. Without a password it
+// is asked for in a window.
 class Program {
 public:
     explicit Program(const TestFolder& home, std::string_view password = "correct horse") {
         qputenv("XDG_DATA_HOME", (home / "data").c_str());
         qputenv("XDG_CONFIG_HOME", (home / "config").c_str());
+        if (password.empty()) count_ = 1;
         int ends[2];
         if (::pipe(ends) != 0) throw std::runtime_error("no pipe");
         const std::string line = std::string(password) + "\n";
@@ -43,6 +46,18 @@ public:
         auto* found = Window().findChild<Control*>(QString::fromLatin1(name));
         if (!found) throw std::runtime_error(std::string("nothing is called ") + name);
         return *found;
+    }
+
+    // Presses a button of the main toolbar.
+    void Press(const char* command) {
+        auto& bar = Find<QToolBar>("MailerForm_Main");
+        for (QAction* action : bar.actions()) {
+            const QObject* named = action->menu() ? static_cast<QObject*>(action->menu()) : action;
+            if (named->objectName() != QLatin1String(command) || !action->isVisible()) continue;
+            EXPECT_TRUE(QTest::qWaitFor([&] { return action->isEnabled(); })) << command;
+            return QTest::mouseClick(bar.widgetForAction(action), Qt::LeftButton, {}, {8, 8});
+        }
+        ADD_FAILURE() << "the toolbar has no button " << command;
     }
 
     // Opens a menu and chooses an entry with the keyboard, by its name or by what it says.

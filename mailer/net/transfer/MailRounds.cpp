@@ -1,0 +1,161 @@
+#include "net/transfer/MailRounds.h"
+
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/Texts.h"
+#include "core/Unicode.h"
+
+namespace mailer {
+
+using platform::SteadyTime;
+using namespace AccountProperty;
+
+MailRounds::MailRounds(MailStore& store, MailCheckers& checkers, MailTransfer& transfer, UserPrompts& prompts,
+                       const platform::Clock& clock)
+    : store_(store), checkers_(checkers), transfer_(transfer), prompts_(prompts), clock_(clock) {
+    for (const Ref<TUser>& account : store.Accounts().All()) checked_[account->Number()] = clock.Steady();
+}
+
+bool MailRounds::Fetch(TUser& account, Reason reason) {
+    checked_[account.Number()] = clock_.Steady();
+    return checkers_.CheckMail(account, reason == Reason::Asked);
+}
+
+bool MailRounds::SendQueued(TUser& account) {
+    if (!account.IsUnlocked() || MailTransfer::CountQueued(store_, account) == 0) return false;
+    if (Trim(account.Get(SmtpHost)).empty()) {
+        prompts_.Ask({.caption = FormatText(Text::NoServerSpecified, "SMTP"),
+                      .text = FormatText(Text::YouHaventSpecifiedServerFor, "SMTP", account.GetName()),
+                      .icon = PromptIcon::Error});
+        return false;
+    }
+    return transfer_.Send(account);
+}
+
+bool MailRounds::Check(TUser& account) {
+    const bool fetches = Fetch(account, Reason::Asked);
+    return (account.Get(CombinedDelivery) && SendQueued(account)) || fetches;
+}
+
+bool MailRounds::Send(TUser& account) {
+    if (!SendQueued(account)) return false;
+    if (account.Get(CombinedDelivery)) Fetch(account, Reason::Asked);
+    return true;
+}
+
+bool MailRounds::CheckAll() {
+    bool started = false;
+    for (const Ref<TUser>& account : store_.Accounts().All()) {
+        if (!account->IsAccessible()) continue;
+        if (account->Get(CombinedDelivery)) started |= SendQueued(*account);
+        if (!account->Get(SkipInCheckAll)) started |= Fetch(*account, Reason::Asked);
+    }
+    return started;
+}
+
+bool MailRounds::SendAll() {
+    bool started = false;
+    for (const Ref<TUser>& account : store_.Accounts().All()) {
+        if (!account->IsAccessible()) continue;
+        started |= SendQueued(*account);
+        if (account->Get(CombinedDelivery) && !account->Get(SkipInCheckAll))
+            started |= Fetch(*account, Reason::Asked);
+    }
+    return started;
+}
+
+void MailRounds::CheckAtStart() {
+    for (const Ref<TUser>& account : store_.Accounts().All()) {
+        if (!account->Get(CheckAtStartup) || !account->IsUnlocked()) continue;
+        Fetch(*account, Reason::Periodic);
+        if (account->Get(CombinedDelivery)) SendQueued(*account);
+    }
+}
+
+// Stored periods are minutes, or seconds when they are negative.
+std::optional<SteadyTime> MailRounds::DueTime(const TUser& account) {
+    const std::int64_t period = account.Get(CheckPeriod);
+    if (!account.Get(PeriodicCheck) || period == 0 || !account.IsAvailable()) return std::nullopt;
+    // A new account's first period begins when it is first seen.
+    const SteadyTime last = checked_.try_emplace(account.Number(), clock_.Steady()).first->second;
+    return last + std::chrono::seconds(period > 0 ? period * 60 : -period);
+}
+
+void MailRounds::CheckDue() {
+    const SteadyTime now = clock_.Steady();
+    for (const Ref<TUser>& account : store_.Accounts().All()) {
+        const auto due = DueTime(*account);
+        if (!due || *due > now) continue;
+        // One that is locked now is looked at again after another period.
+        Fetch(*account, Reason::Periodic);
+        if (account->Get(CombinedDelivery)) SendQueued(*account);
+    }
+}
+
+std::optional<SteadyTime> MailRounds::NextDue() {
+    std::optional<SteadyTime> next;
+    for (const Ref<TUser>& account : store_.Accounts().All())
+        if (const auto due = DueTime(*account); due && (!next || *due < *next)) next = due;
+    return next;
+}
+
+namespace {
+
+struct Pattern {
+    std::string text; // in upper case
+    bool openStart = false, openEnd = false;
+
+    explicit Pattern(std::string_view written) {
+        openStart = written.starts_with('*');
+        if (openStart) written.remove_prefix(1);
+        for (std::size_t i = 0; i < written.size(); ++i) {
+            const bool escaped = written[i] == '\\' && i + 1 < written.size() &&
+                                 (written[i + 1] == '*' || written[i + 1] == '\\');
+            if (written[i] == '*' && i + 1 == written.size())
+                openEnd = true;
+            else
+                text += written[escaped ? ++i : i];
+        }
+        text = UpperCase(text);
+    }
+    bool Matches(const TUser& account) const {
+        const std::string name = UpperCase(account.GetName());
+        if (openStart && openEnd) return name.find(text) != name.npos;
+        return openStart ? name.ends_with(text) : openEnd ? name.starts_with(text) : name == text;
+    }
+};
+
+// Either kind of quote keeps ";" and the other kind as they are.
+std::vector<std::string> SplitList(std::string_view list) {
+    std::vector<std::string> items(1);
+    char quote = 0;
+    for (const char c : list) {
+        if (quote == 0 && c == ';')
+            items.emplace_back();
+        else if (quote == 0 ? c == '"' || c == '\'' : c == quote)
+            quote = quote == 0 ? c : 0;
+        else
+            items.back() += c;
+    }
+    return items;
+}
+
+}
+
+std::vector<Ref<TUser>> FindAccounts(const AccountList& accounts, std::string_view names) {
+    std::vector<Ref<TUser>> found;
+    for (const std::string& item : SplitList(names)) {
+        const std::string_view name = Trim(item);
+        if (name.empty()) continue;
+        const Pattern pattern(name);
+        for (const Ref<TUser>& account : accounts.All()) {
+            const bool wanted = name == "*" ? !account->Get(SkipInCheckAll) : pattern.Matches(*account);
+            if (wanted && std::find(found.begin(), found.end(), account) == found.end())
+                found.push_back(account);
+        }
+    }
+    return found;
+}
+
+}

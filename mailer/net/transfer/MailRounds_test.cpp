@@ -1,0 +1,108 @@
+#include "net/transfer/MailRounds.h"
+
+#include <gtest/gtest.h>
+
+#include "store/accounts/TestContext.h"
+
+namespace mailer {
+namespace {
+
+using namespace std::chrono_literals;
+using namespace AccountProperty;
+
+class MailRoundsTest : public testing::Test {
+protected:
+    // Notes which accounts are checked; "!" when the user asked for it.
+    class Handler final : public TProtocolHandler {
+    public:
+        Handler(Ref<TUser> account, std::string& log) : TProtocolHandler(std::move(account)), log_(log) {}
+        bool CheckMail(bool interactive) override {
+            log_ += Account().GetName() + (interactive ? "! " : " ");
+            return true;
+        }
+        void DispatchOnServer(bool) override {}
+
+    private:
+        std::string& log_;
+    };
+
+    void SetUp() override {
+        ASSERT_TRUE(store.Load());
+        checkers.Register(MailProtocol::Pop3, [this](Ref<TUser> account) {
+            return std::make_unique<Handler>(std::move(account), log);
+        });
+        for (const char* name : {"Ann", "Bob", "Anton"}) {
+            const auto made = store.AddAccount(name);
+            ASSERT_TRUE(made);
+            (*made)->Set(MailServer, "pop.example.org");
+        }
+    }
+    TUser& Account(const char* name) { return *store.Accounts().FindUser(name); }
+    std::string Checked() { return std::exchange(log, {}); }
+
+    TestContext test;
+    MailStore store{test.context};
+    TransferContext context{.clock = test.clock, .files = test.files};
+    ConnectionCentre centre{test.mainQueue, test.clock};
+    UserPrompts prompts;
+    MailCheckers checkers{prompts};
+    MailTransfer transfer{context, store, centre, checkers};
+    std::string log;
+};
+
+TEST_F(MailRoundsTest, ChecksEachAccountWhenItsPeriodIsOver) {
+    Account("Ann").Set(PeriodicCheck, true);
+    Account("Ann").Set(CheckPeriod, 5);
+    Account("Bob").Set(PeriodicCheck, true);
+    Account("Bob").Set(CheckPeriod, -90); // seconds
+    Account("Anton").Set(CheckPeriod, 1); // but not by itself
+    MailRounds rounds(store, checkers, transfer, prompts, test.clock);
+    std::string course;
+    for (int i = 0; i < 5; ++i) {
+        const auto wait = *rounds.NextDue() - test.clock.Steady();
+        test.clock.Set(test.clock.Now() - 1h); // somebody sets the clock back, again and again
+        test.clock.Advance(std::chrono::ceil<std::chrono::milliseconds>(wait));
+        rounds.CheckDue();
+        course += std::to_string(std::chrono::round<std::chrono::seconds>(wait).count()) + " " + Checked();
+    }
+    EXPECT_EQ(course, "90 Bob 90 Bob 90 Bob 30 Ann 60 Bob ");
+}
+
+TEST_F(MailRoundsTest, LeavesOutWhoWantsThat) {
+    MailRounds rounds(store, checkers, transfer, prompts, test.clock);
+    EXPECT_FALSE(rounds.NextDue());
+    Account("Bob").Set(SkipInCheckAll, true);
+    Account("Anton").Set(CheckAtStartup, true);
+    rounds.CheckAtStart();
+    EXPECT_EQ(Checked(), "Anton ");
+    EXPECT_TRUE(rounds.CheckAll());
+    EXPECT_EQ(Checked(), "Ann! Anton! ");
+    EXPECT_TRUE(rounds.Check(Account("Bob")));
+    EXPECT_EQ(Checked(), "Bob! ");
+    EXPECT_FALSE(rounds.SendAll()); // nothing waits
+}
+
+TEST_F(MailRoundsTest, FindsTheAccountsOfACommandLine) {
+    Account("Bob").Set(SkipInCheckAll, true);
+    ASSERT_TRUE(store.AddAccount("a;b*"));
+    const struct {
+        const char *names, *found;
+    } cases[] = {
+        {" ANN ", "Ann "},
+        {"*", "Ann Anton a;b* "},
+        {"b*;an*", "Bob Ann Anton "},
+        {"*n", "Ann Anton "},
+        {"*nt*;ann", "Anton Ann "},
+        {"'a;b\\*'", "a;b* "},
+        {"nobody", ""},
+        {"", ""},
+    };
+    for (const auto& c : cases) {
+        std::string found;
+        for (const auto& account : FindAccounts(store.Accounts(), c.names)) found += account->GetName() + " ";
+        EXPECT_EQ(found, c.found) << c.names;
+    }
+}
+
+}
+}

@@ -1,0 +1,127 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <QComboBox>
+#include <QLabel>
+#include <QProcess>
+#include <QStackedWidget>
+#include <QToolButton>
+#include <map>
+
+#include "../support/Gate.h"
+#include "../support/Modal.h"
+#include "../support/Picture.h"
+#include "../support/Program.h"
+#include "net/testing/MailServers.h"
+
+namespace mailer {
+namespace {
+
+using net::testing::MailServers;
+
+constexpr int kPatience = 60'000; // ends a test that hangs, and nothing else
+
+std::string Message(int number) {
+    return "From: Bob <bob@mail.test>\r\nTo: ann@mail.test\r\nSubject: m" + std::to_string(number) +
+           "\r\n\r\n" + std::string(20'000, 'x') + "\r\n";
+}
+
+// How often each message stands in the Inbox.
+std::map<std::string, int> Inbox(Program& program) {
+    std::map<std::string, int> subjects;
+    const auto account = program.Run().Store().Accounts().All().front();
+    const auto walked = program.Run().Store().Folders(*account).Inbox()->Handle()->OpenBase()->ForEach(
+        {}, [&](const MessageRow& row) {
+            ++subjects[std::string(row.Text(MessageField::RawSubject))];
+            return true;
+        });
+    EXPECT_TRUE(walked);
+    return subjects;
+}
+
+std::map<std::string, int> EachOnce(int count) {
+    std::map<std::string, int> subjects;
+    for (int i = 0; i < count; ++i) subjects["m" + std::to_string(i)] = 1;
+    return subjects;
+}
+
+// Makes the account as a person does who has got the address, the password and the names of the servers.
+void MakeAccount(QWidget& wizard, const MailServers::Ports& ports, std::uint16_t pop3s) {
+    const WindowHand hand{wizard};
+    const auto goTo = [&](const char* page) {
+        auto* book = wizard.findChild<QStackedWidget*>("Book");
+        for (int i = 0; i < book->count() && book->currentWidget()->objectName() != QLatin1String(page); ++i)
+            hand.Click("bNext");
+    };
+    hand.Type("eName", "Home");
+    goTo("EmailPage");
+    hand.Type("eFrom", "Ann Lee");
+    hand.Type("eAddress", "ann@mail.test");
+    goTo("ServersPage");
+    hand.Type("ePOP", MailServers::kHost);
+    hand.Type("eReceivePort", QString::number(pop3s));
+    hand.Type("eSMTP", MailServers::kHost);
+    hand.Type("eSendPort", QString::number(ports.smtps));
+    goTo("PopPage");
+    hand.Type("ePassword", MailServers::kPassword);
+    goTo("FinishPage");
+    hand.Click("bNext");
+}
+
+TEST(FirstMail, ArrivesAndSurvivesAnEndByForce) {
+    MailServers servers;
+    Gate gate(servers.GetPorts().pop3s);
+    constexpr int kFirst = 3, kAll = 40;
+    for (int i = 0; i < kFirst; ++i) servers.Deliver(Message(i));
+    const TestFolder home;
+    {
+        WhenOpen([](QWidget& window) {
+            const WindowHand hand{window};
+            hand.Type("ePassword", "correct horse");
+            hand.Type("eRepeated", "correct horse");
+            hand.Click("bConfirm");
+        });
+        Program program(home, "");
+        ASSERT_TRUE(program.Started());
+        WhenOpen([&](QWidget& wizard) { MakeAccount(wizard, servers.GetPorts(), gate.Port()); });
+        program.Run().Begin();
+        ASSERT_EQ(program.Run().Store().Accounts().All().size(), 1u);
+
+        // Nobody knows the servers' authority. The user does, once and for all.
+        WhenOpen([](QWidget& question) {
+            const WindowHand hand{question};
+            hand.Click("CBox");
+            hand.Click("b1");
+        });
+        program.Press("AccountFetchMailCurrent");
+        const auto& counters = program.Find<QLabel>("sbCounters");
+        EXPECT_TRUE(QTest::qWaitFor([&] { return counters.text() == "3 messages, 3 unread"; }, kPatience))
+            << counters.text().toStdString() << program.Find<QToolButton>("sbLog").toolTip().toStdString();
+        EXPECT_EQ(Inbox(program), EachOnce(kFirst));
+    }
+
+    for (int i = kFirst; i < kAll; ++i) servers.Deliver(Message(i));
+    gate.CloseAfter(300'000);
+    QProcess velora;
+    velora.start(MAILER_PROGRAM, {"/PASSWORD_FD:0", "/CHECKALL"});
+    velora.write("correct horse\n");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return gate.IsClosed(); }, kPatience));
+    velora.kill();
+    EXPECT_TRUE(velora.waitForFinished());
+    gate.Open();
+
+    Program program(home);
+    ASSERT_TRUE(program.Started()) << program.Started().error().text;
+    program.Run().Begin();
+    program.Window().activateWindow();
+    EXPECT_TRUE(QTest::qWaitForWindowActive(&program.Window()));
+    QTest::keyClick(&program.Window(), Qt::Key_F5);
+    const auto& counters = program.Find<QLabel>("sbCounters");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return counters.text() == "40 messages, 40 unread"; }, kPatience))
+        << counters.text().toStdString();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return program.Run().Connections().Jobs().empty(); }, kPatience));
+    EXPECT_EQ(Inbox(program), EachOnce(kAll));
+}
+
+}
+}
