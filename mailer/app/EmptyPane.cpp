@@ -29,24 +29,28 @@ private:
 }
 
 EmptyPane::EmptyPane(const char* name, const char* glyph, const QString& text)
-    : layout_(new QStackedLayout(this)) {
+    : layout_(new QStackedLayout(this)), label_(new QLabel(text)) {
     setObjectName(QString::fromLatin1(name));
     setAccessibleName(text);
     setBackgroundRole(QPalette::Base);
     setAutoFillBackground(true);
 
-    auto* label = new QLabel(text);
-    label->setObjectName(QStringLiteral("lEmpty"));
-    label->setAlignment(Qt::AlignCenter);
-    label->setWordWrap(true);
-    label->setForegroundRole(QPalette::PlaceholderText);
+    label_->setObjectName(QStringLiteral("lEmpty"));
+    label_->setAlignment(Qt::AlignCenter);
+    label_->setWordWrap(true);
+    label_->setForegroundRole(QPalette::PlaceholderText);
     auto* page = new QWidget;
     auto* lines = new QVBoxLayout(page);
     lines->addStretch(2);
     lines->addWidget(new Emblem(glyph), 0, Qt::AlignHCenter);
-    lines->addWidget(label);
+    lines->addWidget(label_);
     lines->addStretch(3);
     layout_->addWidget(page);
+}
+
+void EmptyPane::SetText(const QString& text) {
+    label_->setText(text);
+    setAccessibleName(text);
 }
 
 void EmptyPane::SetContent(QWidget* content) {

@@ -2,6 +2,7 @@
 
 #include <QFrame>
 
+class QLabel;
 class QStackedLayout;
 
 namespace mailer {
@@ -15,9 +16,11 @@ public:
     // Takes the widget over, in the place of an earlier one; nullptr makes the pane empty again.
     void SetContent(QWidget* content);
     QWidget* Content() const { return content_; }
+    void SetText(const QString& text);
 
 private:
     QStackedLayout* layout_;
+    QLabel* label_;
     QWidget* content_ = nullptr;
 };
 

@@ -4,11 +4,13 @@
 #include <QPointer>
 
 #include "app/Application.h"
+#include "app/EmptyPane.h"
 #include "app/FolderWork.h"
 #include "app/MailerForm.h"
 #include "app/MainStatusBar.h"
 #include "core/Product.h"
 #include "msglist/FolderPane.h"
+#include "ui/controls/Lng.h"
 
 namespace mailer {
 
@@ -70,7 +72,10 @@ void TMailerForm::FollowFolder() {
     QString title = QString::fromUtf8(kProductName.data(), kProductName.size());
     if (folder) {
         const std::string name = isAccount ? folder->Account().GetName() : folder->GetDisplayName();
+        list_->SetText(QString::fromStdString(name) + QStringLiteral("\n") + statusBar_->Counts());
         title = QString::fromStdString(name) + QStringLiteral(" \u2013 ") + title;
+    } else {
+        list_->SetText(Lng(NamedText::EmptyList));
     }
     setWindowTitle(title);
 }

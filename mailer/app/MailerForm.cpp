@@ -51,6 +51,7 @@ TMailerForm::TMailerForm(Application& application)
     setMinimumSize(kSmallest);
     setCentralWidget(panes_);
     setStatusBar(statusBar_);
+    tree_->setFrameShape(QFrame::NoFrame);
     folders_->SetContent(tree_);
 
     const Settings& settings = application_.GetSettings();

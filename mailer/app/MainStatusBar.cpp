@@ -112,6 +112,7 @@ void MainStatusBar::SetFolderCounts(std::int32_t unread, std::int32_t total) {
 }
 
 void MainStatusBar::HideCounts() { counters_->hide(); }
+QString MainStatusBar::Counts() const { return counters_->text(); }
 
 void MainStatusBar::ShowEvent(const TLogEvent& event) {
     const std::string text = event.accountName.empty() ? event.text : event.accountName + ": " + event.text;

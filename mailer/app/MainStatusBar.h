@@ -33,6 +33,7 @@ public:
     // Of the folder that is worked with; without one there is nothing to show.
     void SetFolderCounts(std::int32_t unread, std::int32_t total);
     void HideCounts();
+    QString Counts() const;
     // Of the message list: how many are shown, of how many, and how many a filter keeps away.
     void SetCounters(int shown, int total, int filteredOut);
 

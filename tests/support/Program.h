@@ -25,6 +25,9 @@ public:
         qputenv("XDG_DATA_HOME", (home / "data").c_str());
         qputenv("XDG_CONFIG_HOME", (home / "config").c_str());
         if (password.empty()) count_ = 1;
+        // An earlier run may have ended the application, and no window would stay open any more.
+        QMetaObject::invokeMethod(qApp, &QCoreApplication::quit, Qt::QueuedConnection);
+        QCoreApplication::exec();
         int ends[2];
         if (::pipe(ends) != 0) throw std::runtime_error("no pipe");
         const std::string line = std::string(password) + "\n";

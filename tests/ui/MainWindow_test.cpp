@@ -127,11 +127,34 @@ TEST(MainWindow, AStartThatFailsSaysWhyAndEndsInOrder) {
     EXPECT_THAT(program.Started().error().text, ::testing::HasSubstr(accounts.filename().string()));
 }
 
+// Accounts as people have them.
+void FillWithMail(MailStore& store) {
+    const struct {
+        const char *account, *path;
+        int read, unread;
+    } folders[] = {
+        {"Home", "Inbox", 112, 4},         {"Home", "Inbox\\Family", 38, 2}, {"Home", "Inbox\\Travel", 17, 0},
+        {"Home", "Sent", 64, 0},           {"Home", "Receipts", 29, 0},      {"Work", "Inbox", 231, 12},
+        {"Work", "Inbox\\Project", 86, 5}, {"Work", "Sent", 140, 0},         {"Work", "Trash", 9, 0}};
+    for (const auto& each : folders) {
+        Ref<TUser> account = store.Accounts().FindUser(each.account);
+        if (!account) account = *store.AddAccount(each.account);
+        TMailFolder& folder = **store.MakeFolder(each.path, *account);
+        folder.Parent()->Set(FolderProperty::Expanded, true);
+        std::vector<NewMessage> messages(static_cast<std::size_t>(each.read + each.unread),
+                                         NewMessage::FromBytes("Subject: x\r\n\r\n"));
+        for (int i = 0; i < each.read; ++i) messages[static_cast<std::size_t>(i)].flags = MessageFlag::Read;
+        ASSERT_TRUE(folder.Handle()->OpenBase()->AddMessages(messages));
+    }
+}
+
 TEST(MainWindow, LooksRightInLightAndDark) {
     const TestFolder home;
     Program program(home);
     ASSERT_TRUE(program.Started());
+    FillWithMail(program.Run().Store());
     program.Window().resize(1280, 800);
+    program.Choose("LayoutMenu", "Wide: folders beside list and message");
     for (const char* theme : {"Dark", "Light"}) {
         program.Choose("ThemeMenu", theme);
         SavePicture(program.Window(), QStringLiteral("main-window-") + QString::fromLatin1(theme).toLower());
