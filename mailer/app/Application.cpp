@@ -168,6 +168,15 @@ void Application::AddSteps() {
                     store_->Close();
                     store_.reset();
                 }});
+    steps_.Add({"Opened attachments", done([this] {
+                    // Sweeps out what a run left that was ended by force.
+                    auto made = TemporaryCopies::Make();
+                    if (made)
+                        copies_ = std::move(*made);
+                    else
+                        LogError("Start", made.error().text);
+                }),
+                [this] { copies_.reset(); }});
     steps_.Add({"Jobs", done([this] { BeginJobs(); }), [this] { EndJobs(); }});
     steps_.Add({"Menus", [this] { return LoadDefinitions(); },
                 [this] {

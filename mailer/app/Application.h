@@ -11,6 +11,7 @@
 #include "app/startup/SingleInstance.h"
 #include "app/startup/StartOptions.h"
 #include "crypto/EncipheredFile.h"
+#include "message/content/AttachmentFiles.h"
 #include "net/jobs/ConnectionCentre.h"
 #include "net/jobs/TaskExecutor.h"
 #include "store/actions/FolderJobs.h"
@@ -63,6 +64,8 @@ public:
     TTagManager& Tags() { return *tags_; }
 
     MailStore& Store() { return *store_; }
+    // Where other programs find the attachments that the user opens; null when there is no place for them.
+    TemporaryCopies* Copies() const { return copies_.get(); }
     TaskExecutor& Executor() { return *executor_; }
     ConnectionCentre& Connections() { return *connections_; }
     MailActions& Actions() { return *actions_; }
@@ -116,6 +119,7 @@ private:
     std::unique_ptr<TConfigDB> config_;
     std::unique_ptr<TTagManager> tags_;
     std::unique_ptr<MailStore> store_;
+    std::unique_ptr<TemporaryCopies> copies_;
     std::unique_ptr<TaskExecutor> executor_;
     std::unique_ptr<ConnectionCentre> connections_;
     std::unique_ptr<QTimer> connectionsTimer_;

@@ -1,0 +1,54 @@
+#include <gtest/gtest.h>
+
+#include <QTest>
+
+#include "app/FolderWork.h"
+#include "store/accounts/TestContext.h"
+
+namespace mailer {
+namespace {
+
+// Somebody who says yes to everything, and remembers what was asked.
+class Yes final : public UserPrompts {
+public:
+    Answer Ask(const Prompt& prompt, bool&) override {
+        asked.push_back(prompt.text);
+        return prompt.buttons == Buttons::YesNo ? Answer::Yes : Answer::Ok;
+    }
+    std::vector<std::string> asked;
+};
+
+TEST(FolderWork, ADeletedFolderGoesOnlyWhenItsMessagesStandInTrash) {
+    TestContext test;
+    MailStore store(test.context);
+    ASSERT_TRUE(store.Load());
+    ASSERT_TRUE(store.AddAccount("Ann"));
+    TTagManager tags(test.files, test.folder.Path());
+    TConfigDB config(test.files, test.folder.Path());
+    TaskExecutor executor(test.mainQueue);
+    MailActions actions(store, tags, executor);
+    FolderJobs jobs(store, actions);
+    Yes yes;
+    QWidget owner;
+    std::string told;
+    FolderWork work({store, jobs, config, yes}, owner, [&](const std::string& line) { told += line; });
+
+    const auto fill = [&](const char* name) {
+        TMailFolder* folder = *store.MakeFolder(name, *store.Accounts().All().front());
+        EXPECT_TRUE(folder->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: kept\r\n\r\n")));
+        return folder;
+    };
+    const auto until = [&](const std::function<bool()>& condition) {
+        while (!condition()) {
+            test.mainQueue.Drain();
+            QTest::qWait(1);
+        }
+    };
+    TMailFolder* trash = store.FindFolder("\\\\Ann\\Trash");
+    work.Delete(*fill("Old"));
+    until([&] { return !store.FindFolder("\\\\Ann\\Old"); });
+    EXPECT_EQ(trash->Handle()->OpenBase()->GetCounters()->live, 1);
+}
+
+}
+}
