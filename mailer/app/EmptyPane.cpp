@@ -50,6 +50,8 @@ EmptyPane::EmptyPane(const char* name, const char* glyph, const QString& text)
 
 void EmptyPane::SetText(const QString& text) {
     label_->setText(text);
+    label_->updateGeometry();
+    label_->parentWidget()->layout()->activate(); // another number of lines needs another height
     setAccessibleName(text);
 }
 
