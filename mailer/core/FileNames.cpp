@@ -18,6 +18,12 @@ bool IsAllowed(char c) {
            std::string_view("\"*/:<>?\\|").find(c) == std::string_view::npos;
 }
 
+// Marks that turn the direction of writing: with one, "photo_gpj.exe" shows as "photo_exe.jpg".
+bool TurnsText(char32_t character) {
+    return (character >= 0x202A && character <= 0x202E) || (character >= 0x2066 && character <= 0x2069) ||
+           character == 0x200E || character == 0x200F;
+}
+
 bool IsDeviceName(std::string_view name) {
     const std::string_view base = Trim(name.substr(0, name.find('.')));
     for (const std::string_view device : {"CON", "PRN", "AUX", "NUL", "CLOCK$", "CONIN$", "CONOUT$", "LPT"})
@@ -56,7 +62,10 @@ bool IsValidFileName(std::string_view name) {
 std::string CleanFileName(std::string_view anyText) {
     std::string_view name = Trim(anyText.substr(anyText.find_last_of("/\\") + 1));
     if (name.size() > 1 && name.front() == '"' && name.back() == '"') name = name.substr(1, name.size() - 2);
-    std::string clean = CleanUtf8(name);
+    std::string clean;
+    while (!name.empty())
+        if (const char32_t character = TakeCharacter(name); !TurnsText(character))
+            AppendUtf8(clean, character);
     for (char& c : clean)
         if (!IsAllowed(c)) c = '_';
     const auto isEdge = [](char c) { return c == '.' || c == ' '; };

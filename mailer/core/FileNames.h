@@ -16,7 +16,8 @@ bool IsValidFileName(std::string_view name);
 
 // A storable name made of any text: only the part after the last "/" or "\", quotes around it removed,
 // control characters and " * / : < > ? \ | replaced by "_", names of devices prefixed with "#", full stops
-// and blanks at the ends removed, at most 200 bytes with the extension kept. "FILE.DAT" when nothing is left.
+// and blanks at the ends and marks that turn the direction of writing removed, at most 200 bytes with the
+// extension kept. "FILE.DAT" when nothing is left.
 std::string CleanFileName(std::string_view anyText);
 
 // Whether a name matches one of the masks ("*.JPG, report?.*"), whatever the case of its letters. "*.*"

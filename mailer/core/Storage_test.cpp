@@ -144,9 +144,16 @@ TEST(FileNames, NoNameFromOutsideLeavesItsFolder) {
         const char* name;
         const char* clean;
     } cases[] = {
-        {"../../etc/passwd", "passwd"}, {"..", "FILE.DAT"},     {"", "FILE.DAT"},
-        {"C:\\x\\a.txt", "a.txt"},      {".bashrc", "bashrc"},  {"nul.txt", "#nul.txt"},
-        {"a:b?.txt", "a_b_.txt"},       {"\"q.txt\"", "q.txt"}, {"a\nb", "a_b"},
+        {"../../etc/passwd", "passwd"},
+        {"..", "FILE.DAT"},
+        {"", "FILE.DAT"},
+        {"C:\\x\\a.txt", "a.txt"},
+        {".bashrc", "bashrc"},
+        {"nul.txt", "#nul.txt"},
+        {"a:b?.txt", "a_b_.txt"},
+        {"\"q.txt\"", "q.txt"},
+        {"a\nb", "a_b"},
+        {"photo_\u202Egpj.exe", "photo_gpj.exe"},
         {"Grüße .pdf. ", "Grüße .pdf"},
     };
     const TestFolder folder;

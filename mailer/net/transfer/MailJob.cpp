@@ -18,6 +18,7 @@ net::ConnectionOptions MailJob::ConnectTo(std::string host, std::int32_t port, s
     options.host = std::move(host);
     options.port = static_cast<std::uint16_t>(port);
     options.silence = context_.silence;
+    options.oldTlsVersions = account_->Get(AccountProperty::OldTlsAllowed);
     options.proxy = context_.proxy;
     options.authorityFile = context_.authorityFile;
     options.trust = context_.trust;

@@ -200,6 +200,7 @@ net::Pop3Options Pop3Job::Options(std::stop_token stop) {
     options.method = static_cast<net::Pop3Method>(account_->Get(AccountProperty::AuthMethod));
     options.login = {account_->GetUserName(), account_->GetPassword()};
     options.prompt = this;
+    options.ntlmLevel = account_->Get(AccountProperty::NtlmLevel);
     options.passwordConfirmed = !task_.interactive && !account_->Get(AccountProperty::NewPasswordPending);
     return options;
 }

@@ -115,6 +115,7 @@ net::SmtpOptions SmtpJob::Options(std::stop_token stop) {
     options.login = own ? net::Login{account_->Get(AccountProperty::SmtpUser), account_->GetSmtpPassword()}
                         : net::Login{account_->GetUserName(), account_->GetPassword()};
     options.prompt = this;
+    options.ntlmLevel = account_->Get(AccountProperty::NtlmLevel);
     return options;
 }
 

@@ -256,6 +256,10 @@ inline constexpr Property<bool> NewSortingOffices{50000, "NewSortingOffices", tr
 inline constexpr Property<bool> PlainLoginAllowed{33300, "PlainLoginAllowed"};
 // Taken out of the list with its files kept; otherwise the next start would find it again by them.
 inline constexpr Property<bool> TakenOut{33301, "TakenOut"};
+// The user needs a server that speaks nothing newer than TLS 1.0 or 1.1.
+inline constexpr Property<bool> OldTlsAllowed{33302, "OldTlsAllowed"};
+// Which answers NTLM may give: 3 and above only the second version's, below that the older kinds too.
+inline constexpr Property<std::int32_t> NtlmLevel{33303, "NtlmLevel", 3};
 
 inline constexpr auto kAll = PropertyTable(
     BodyEncoding, SendRestriction, AltDeleteMode, AltDeletePurge, AskPassword, AttachmentEncoding,
@@ -291,7 +295,7 @@ inline constexpr auto kAll = PropertyTable(
     NewMessageTemplate, SaveTemplate, PostponedSendingChoices, ConfirmUnencrypted, ImapConnectMode,
     NoImapSortingOffices, ImapNoIdle, SmtpServerCount, SeveralSmtpServers, ImapUpdateSubscription,
     FolderIconKind, ImapResendIdle, DoNotForceAscii, QuickReplySendTemplate, QuickReplyTemplate,
-    NewSortingOffices, PlainLoginAllowed, TakenOut);
+    NewSortingOffices, PlainLoginAllowed, TakenOut, OldTlsAllowed, NtlmLevel);
 
 }
 
