@@ -103,6 +103,14 @@ public:
     }
 
     std::string MakeLocalName();
+    // Some servers repeat in their answer what they did not like. Its first word is never touched.
+    std::string_view WithoutSecret(std::string_view line) {
+        const std::size_t blank = line.find(' ');
+        if (secret.empty() || blank == line.npos || line.find(secret, blank) == line.npos) return line;
+        masked = ReplaceAll(std::string(line.substr(blank)), secret, ProtocolLog::kSecret);
+        masked.insert(0, line.substr(0, blank));
+        return masked;
+    }
 
     ConnectionOptions options;
     Waiter waiter;
@@ -116,6 +124,8 @@ public:
     std::size_t outputSent = 0;
     std::uint64_t bytesRead = 0, bytesWritten = 0;
     std::string localName;
+    std::string secret; // of the last command
+    std::string masked;
 
 private:
     Status Connect();
@@ -291,7 +301,7 @@ Result<std::string_view> Connection::ReadLine(std::size_t limit) {
         const std::string_view bytes = impl_->input.Bytes();
         const std::size_t end = bytes.find("\r\n", searched);
         if (end < limit) {
-            const std::string_view line = bytes.substr(0, end);
+            const std::string_view line = impl_->WithoutSecret(bytes.substr(0, end));
             if (impl_->options.log) impl_->options.log->Server(line);
             impl_->input.Take(end + 2); // the bytes stay until something new arrives
             return line;
@@ -339,6 +349,8 @@ Status Connection::WriteLine(std::string_view line, std::string_view logged) {
     if (line.find_first_of(std::string_view("\r\n\0", 3)) != line.npos)
         return Error(ErrorKind::Invalid, GetLng(NamedText::NetLineBreakInCommand));
     if (impl_->options.log) impl_->options.log->Client(logged);
+    const auto secret = std::mismatch(line.begin(), line.end(), logged.begin(), logged.end()).first;
+    impl_->secret.assign(secret, line.end());
     impl_->output += line;
     return Write("\r\n");
 }

@@ -109,7 +109,8 @@ public:
     // A command. An error of kind Invalid, with nothing written, when CR, LF or NUL are in it: no argument
     // becomes a command of its own.
     Status WriteLine(std::string_view line) { return WriteLine(line, line); }
-    // The same for a line with a secret in it: the protocol log gets `logged`.
+    // The same for a line with a secret in it: the protocol log gets `logged`, and in the answer stars stand
+    // for the secret.
     Status WriteLine(std::string_view line, std::string_view logged);
     // Bytes as they are. Not logged.
     Status Write(std::string_view bytes);

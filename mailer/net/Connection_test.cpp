@@ -350,7 +350,7 @@ TEST(Socks, AsksTheProxy) {
 
 TEST(ProtocolLog, ShowsTheConversationWithoutSecretsToItsOwnerOnly) {
     const TestFolder folder;
-    ScriptedServer server("S: hello\nC: PASS s3cret\nS: fine");
+    ScriptedServer server("S: hello\nC: PASS s3cret\nS: -ERR \"PASS s3cret\" is wrong");
     {
         auto options = To(server);
         options.log = ProtocolLog::Open(folder / "pop.log");
@@ -358,14 +358,14 @@ TEST(ProtocolLog, ShowsTheConversationWithoutSecretsToItsOwnerOnly) {
         ASSERT_TRUE(connection.Open());
         LineFrom(connection);
         ASSERT_TRUE(connection.WriteLine("PASS s3cret", "PASS " + std::string(ProtocolLog::kSecret)));
-        LineFrom(connection);
+        EXPECT_EQ(LineFrom(connection), "-ERR \"PASS ********\" is wrong");
     }
     EXPECT_EQ(server.Problem(), "");
     std::ifstream file(folder / "pop.log", std::ios::binary);
     std::string text{std::istreambuf_iterator<char>(file), {}};
     for (std::size_t at = 0; (at = text.find("\r\n[", at)) != text.npos;) text.replace(at, 14, "\n");
     const std::string connected = "\nC: Connected to 127.0.0.1, port " + std::to_string(server.Port());
-    EXPECT_EQ(text, connected + "\nS: hello\nC: PASS ********\nS: fine");
+    EXPECT_EQ(text, connected + "\nS: hello\nC: PASS ********\nS: -ERR \"PASS ********\" is wrong");
     struct stat status {};
     ::stat((folder / "pop.log").c_str(), &status);
     EXPECT_EQ(status.st_mode & 0777, 0600u);
