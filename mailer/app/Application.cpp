@@ -116,6 +116,7 @@ void Application::Begin() {
         return End(); // there is nothing to do without an account
     mail_->Begin();
     for (const std::string& line : options_.lines) mail_->RunLine(line);
+    for (const std::string& line : earlyLines_) mail_->RunLine(line);
     endsWhenIdle_ = options_.exitWhenIdle;
     MainQueue().Post([this] { EndWhenIdle(); }); // behind the jobs that were just started
 }
@@ -343,8 +344,12 @@ void Application::TakeLines(const std::vector<std::string>& lines) {
     for (const std::string& line : lines) {
         if (line.starts_with(kTokenLine))
             qputenv(kActivationToken, line.substr(kTokenLine.size()).c_str());
-        else
-            wantsWindow |= !window_ || !mail_->RunLine(line);
+        else if (window_)
+            wantsWindow |= !mail_->RunLine(line);
+        else {
+            earlyLines_.push_back(line);
+            wantsWindow = true;
+        }
     }
     if (!wantsWindow) return;
     if (window_) return window_->Activate();

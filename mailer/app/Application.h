@@ -130,6 +130,7 @@ private:
     std::unique_ptr<UserDefinitionsFile> userDefinitions_;
     std::unique_ptr<TGUIController> controller_;
     std::unique_ptr<TMailerForm> window_;
+    std::vector<std::string> earlyLines_; // came from other starts while the password was being asked for
     bool isTelling_ = false;
     bool endsWhenIdle_ = false;
 };

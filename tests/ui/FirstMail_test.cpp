@@ -110,17 +110,25 @@ TEST(FirstMail, ArrivesAndSurvivesAnEndByForce) {
     EXPECT_TRUE(velora.waitForFinished());
     gate.Open();
 
-    Program program(home);
-    ASSERT_TRUE(program.Started()) << program.Started().error().text;
-    program.Run().Begin();
-    program.Window().activateWindow();
-    EXPECT_TRUE(QTest::qWaitForWindowActive(&program.Window()));
-    QTest::keyClick(&program.Window(), Qt::Key_F5);
-    const auto& counters = program.Find<QLabel>("sbCounters");
-    EXPECT_TRUE(QTest::qWaitFor([&] { return counters.text() == "40 messages, 40 unread"; }, kPatience))
-        << counters.text().toStdString();
-    EXPECT_TRUE(QTest::qWaitFor([&] { return program.Run().Connections().Jobs().empty(); }, kPatience));
-    EXPECT_EQ(Inbox(program), EachOnce(kAll));
+    {
+        Program program(home);
+        ASSERT_TRUE(program.Started()) << program.Started().error().text;
+        program.Run().Begin();
+        program.Window().activateWindow();
+        EXPECT_TRUE(QTest::qWaitForWindowActive(&program.Window()));
+        QTest::keyClick(&program.Window(), Qt::Key_F5);
+        const auto& counters = program.Find<QLabel>("sbCounters");
+        EXPECT_TRUE(QTest::qWaitFor([&] { return counters.text() == "40 messages, 40 unread"; }, kPatience))
+            << counters.text().toStdString();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return program.Run().Connections().Jobs().empty(); }, kPatience));
+        EXPECT_EQ(Inbox(program), EachOnce(kAll));
+    }
+
+    // Started by a clock, it ends by itself when there is nothing new.
+    velora.start(MAILER_PROGRAM, {"/PASSWORD_FD:0", "/CHECKALL"});
+    velora.write("correct horse\n");
+    EXPECT_TRUE(velora.waitForFinished(kPatience));
+    EXPECT_EQ(velora.exitCode(), 0);
 }
 
 }
