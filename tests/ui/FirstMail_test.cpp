@@ -45,7 +45,8 @@ std::map<std::string, int> EachOnce(int count) {
     return subjects;
 }
 
-// Makes the account as a person does who has got the address, the password and the names of the servers.
+// Makes the account as a person does who has got the address and the names of the servers, and leaves the
+// password for later.
 void MakeAccount(QWidget& wizard, const MailServers::Ports& ports, std::uint16_t pop3s) {
     const WindowHand hand{wizard};
     const auto goTo = [&](const char* page) {
@@ -62,8 +63,6 @@ void MakeAccount(QWidget& wizard, const MailServers::Ports& ports, std::uint16_t
     hand.Type("eReceivePort", QString::number(pop3s));
     hand.Type("eSMTP", MailServers::kHost);
     hand.Type("eSendPort", QString::number(ports.smtps));
-    goTo("PopPage");
-    hand.Type("ePassword", MailServers::kPassword);
     goTo("FinishPage");
     hand.Click("bNext");
 }
@@ -92,6 +91,11 @@ TEST(FirstMail, ArrivesAndSurvivesAnEndByForce) {
             const WindowHand hand{question};
             hand.Click("CBox");
             hand.Click("b1");
+            WhenOpen([](QWidget& login) {
+                const WindowHand fields{login};
+                fields.Type("ePassword", MailServers::kPassword);
+                fields.Click("bConfirm");
+            });
         });
         program.Press("AccountFetchMailCurrent");
         const auto& counters = program.Find<QLabel>("sbCounters");
