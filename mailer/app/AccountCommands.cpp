@@ -1,5 +1,7 @@
 // The main window's commands for accounts and their mail.
 
+#include <QGuiApplication>
+
 #include "app/Application.h"
 #include "app/LoginDialog.h"
 #include "app/MailService.h"
@@ -9,6 +11,13 @@
 #include "ui/controls/Lng.h"
 
 namespace mailer {
+
+namespace {
+
+// A click with Shift means all accounts. A shortcut that has Shift in it means what it says.
+bool MeansAllAccounts() { return QGuiApplication::keyboardModifiers() == Qt::ShiftModifier; }
+
+}
 
 void TMailerForm::NewAccount(TProperty&) {
     MailStore& store = application_.Store();
@@ -74,12 +83,14 @@ void TMailerForm::SendMailFor(TUser& account) {
     application_.Mail().Rounds().Send(account);
 }
 
-void TMailerForm::GetMail(TProperty&) {
+void TMailerForm::GetMail(TProperty& command) {
+    if (MeansAllAccounts()) return GetAllMail(command);
     if (const Ref<TUser> account = tree_->CurrentAccount(); account && !account->IsRoot())
         GetMailFor(*account);
 }
 
-void TMailerForm::SendMail(TProperty&) {
+void TMailerForm::SendMail(TProperty& command) {
+    if (MeansAllAccounts()) return SendAllMail(command);
     if (const Ref<TUser> account = tree_->CurrentAccount(); account && !account->IsRoot())
         SendMailFor(*account);
 }

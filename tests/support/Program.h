@@ -52,13 +52,13 @@ public:
     }
 
     // Presses a button of the main toolbar.
-    void Press(const char* command) {
+    void Press(const char* command, Qt::KeyboardModifiers keys = {}) {
         auto& bar = Find<QToolBar>("MailerForm_Main");
         for (QAction* action : bar.actions()) {
             const QObject* named = action->menu() ? static_cast<QObject*>(action->menu()) : action;
             if (named->objectName() != QLatin1String(command) || !action->isVisible()) continue;
             EXPECT_TRUE(QTest::qWaitFor([&] { return action->isEnabled(); })) << command;
-            return QTest::mouseClick(bar.widgetForAction(action), Qt::LeftButton, {}, {8, 8});
+            return QTest::mouseClick(bar.widgetForAction(action), Qt::LeftButton, keys, {8, 8});
         }
         ADD_FAILURE() << "the toolbar has no button " << command;
     }

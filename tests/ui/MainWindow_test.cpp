@@ -148,6 +148,26 @@ void FillWithMail(MailStore& store) {
     }
 }
 
+TEST(MainWindow, ShiftMeansAllAccounts) {
+    const TestFolder home;
+    Program program(home);
+    ASSERT_TRUE(program.Started());
+    for (const char* name : {"Home", "Work"}) {
+        const Ref<TUser> account = *program.Run().Store().AddAccount(name);
+        account->Set(AccountProperty::MailServer, "127.0.0.1");
+        account->Set(AccountProperty::Pop3TlsPort, 1); // nobody answers there
+    }
+    const auto& problems = program.Find<QToolButton>("sbLog");
+    const auto fails = [&](const char* name) {
+        return QTest::qWaitFor([&] { return problems.toolTip().contains(QLatin1String(name)); }, 60'000);
+    };
+    program.Press("AccountFetchMailCurrent");
+    EXPECT_TRUE(fails("Home"));
+    EXPECT_FALSE(problems.toolTip().contains(QStringLiteral("Work")));
+    program.Press("AccountFetchMailCurrent", Qt::ShiftModifier);
+    EXPECT_TRUE(fails("Work"));
+}
+
 TEST(MainWindow, LooksRightInLightAndDark) {
     const TestFolder home;
     Program program(home);
