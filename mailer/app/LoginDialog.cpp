@@ -6,9 +6,9 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
-#include <QStyle>
+#include <QVBoxLayout>
 
-#include "ui/controls/Glyphs.h"
+#include "app/PasswordLayout.h"
 #include "ui/controls/Lng.h"
 
 namespace mailer {
@@ -44,21 +44,11 @@ LoginDialog::LoginDialog(const QString& reason, const net::Login& known, Keeps k
     QPushButton* confirm = buttons->button(QDialogButtonBox::Ok);
     confirm->setObjectName("bConfirm");
 
-    auto* icon = new QLabel;
-    const int size = style()->pixelMetric(QStyle::PM_LargeIconSize);
-    icon->setPixmap(Glyph("dialog_password").pixmap(size, size));
     auto* texts = new QVBoxLayout;
     texts->addWidget(text);
     texts->addSpacing(6);
     texts->addLayout(fields);
-    auto* top = new QHBoxLayout;
-    top->setSpacing(16);
-    top->addWidget(icon, 0, Qt::AlignTop);
-    top->addLayout(texts, 1);
-    auto* all = new QVBoxLayout(this);
-    all->addLayout(top);
-    all->addStretch();
-    all->addWidget(buttons);
+    LayOutPasswordDialog(*this, texts, buttons);
 
     const auto check = [this, confirm] {
         confirm->setEnabled(!user_->text().isEmpty() && !password_->text().isEmpty());

@@ -4,13 +4,12 @@
 #include <QCheckBox>
 #include <QDialogButtonBox>
 #include <QFormLayout>
-#include <QIcon>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
-#include <QStyle>
 #include <QVBoxLayout>
 
+#include "app/PasswordLayout.h"
 #include "core/Ascii.h"
 #include "ui/controls/Lng.h"
 
@@ -36,10 +35,6 @@ MasterPasswordDialog::MasterPasswordDialog(const crypto::PasswordToken& token, P
       isNew_(changes_ || !token.Exists()) {
     setObjectName("MasterPasswordDialog");
     setWindowTitle(Lng(Text::VeloraMasterPassword));
-
-    auto* icon = new QLabel;
-    const int size = style()->pixelMetric(QStyle::PM_LargeIconSize);
-    icon->setPixmap(QIcon::fromTheme("dialog-password").pixmap(size, size));
 
     auto* fields = new QFormLayout;
     const auto addField = [&](NamedText caption, const char* name) {
@@ -76,14 +71,7 @@ MasterPasswordDialog::MasterPasswordDialog(const crypto::PasswordToken& token, P
     texts->addSpacing(6);
     texts->addLayout(fields);
     texts->addWidget(message_);
-    auto* top = new QHBoxLayout;
-    top->setSpacing(16);
-    top->addWidget(icon, 0, Qt::AlignTop);
-    top->addLayout(texts, 1);
-    auto* all = new QVBoxLayout(this);
-    all->addLayout(top);
-    all->addStretch();
-    all->addWidget(buttons);
+    LayOutPasswordDialog(*this, texts, buttons);
     confirm_->setDefault(true); // counts only inside the dialog
 
     connect(show, &QCheckBox::toggled, this, [this](bool plain) {
