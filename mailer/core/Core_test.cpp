@@ -70,9 +70,11 @@ TEST(IniFile, KeepsEveryValueAndRemark) {
         TBigIniFile ini(files, folder / "x.ini");
         EXPECT_EQ(ini.ReadInteger("one", "a"), 31);
         for (std::size_t i = 0; i < std::size(odd); ++i) ini.WriteString("Odd", std::to_string(i), odd[i]);
+        ini.WriteString("Odd", "NUL", std::string_view("a\0b", 3));
         ASSERT_TRUE(ini.Store());
     }
     const TBigIniFile ini(files, folder / "x.ini");
+    EXPECT_EQ(ini.ReadString("Odd", "NUL"), "ab"); // a file with one would count as damaged
     for (std::size_t i = 0; i < std::size(odd); ++i)
         EXPECT_EQ(ini.ReadString("Odd", std::to_string(i)), odd[i]);
     EXPECT_TRUE((*files.Read(folder / "x.ini")).starts_with("; remark\n"));

@@ -116,7 +116,8 @@ bool TBigIniFile::Has(std::string_view section, std::string_view key) const {
 }
 
 void TBigIniFile::WriteString(std::string_view section, std::string_view key, std::string_view value) {
-    const std::string clean = ReplaceAll(ReplaceAll(std::string(value), "\r\n", "\n"), "\r", "\n");
+    std::string clean = ReplaceAll(ReplaceAll(std::string(value), "\r\n", "\n"), "\r", "\n");
+    std::erase(clean, '\0'); // a file with one counts as damaged
     if (Line* line = const_cast<Line*>(Find(section, key))) {
         if (line->value == clean) return;
         line->value = clean;

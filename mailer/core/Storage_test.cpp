@@ -108,15 +108,74 @@ TEST(StoredObjects, DamageCostsOnlyTheObjectThatItTouches) {
         ASSERT_TRUE(items.Load());
         for (const char* name : {"one", "two", "three"}) items.AddNamed(name);
     }
-    std::string bytes = *files.Read(folder / "a.cdb");
-    bytes[bytes.find("two")] = '?';
-    ASSERT_TRUE(files.Replace(folder / "a.cdb", bytes));
-    for (const std::size_t notices : {1, 0}) { // the second time it is whole
+    const auto load = [&](const Names& left, std::size_t notices) {
         Items items(files, folder / "a.cdb");
         ASSERT_TRUE(items.Load());
-        EXPECT_EQ(items.Names(), (Names{"one", "three"}));
+        EXPECT_EQ(items.Names(), left);
         EXPECT_EQ(TakeNotices().size(), notices);
+    };
+    const auto damage = [&](std::string_view name) {
+        std::string bytes = *files.Read(folder / "a.cdb");
+        bytes[bytes.find(name) + 1] = '?';
+        ASSERT_TRUE(files.Replace(folder / "a.cdb", bytes));
+    };
+    damage("two");
+    load({"one", "three"}, 1);
+    load({"one", "three"}, 0); // it is whole again
+    damage("one");
+    load({"three"}, 1);
+    // What was lost first still stands in its own copy.
+    EXPECT_NE(files.Read(folder / "a.cdb.damaged")->find("t?o"), std::string::npos);
+    EXPECT_NE(files.Read(folder / "a.cdb.damaged-2")->find("o?e"), std::string::npos);
+}
+
+// A disk without room for another file.
+class FullDisk final : public StoredFiles {
+public:
+    bool Enciphered() const override { return false; }
+    Result<std::unique_ptr<ByteFile>> Open(const std::filesystem::path& path,
+                                           platform::OpenMode mode) override {
+        if (mode == platform::OpenMode::CreateNew) return Error("No room");
+        return files_.Open(path, mode);
     }
+
+private:
+    PlainFiles files_;
+};
+
+TEST(StoredObjects, AFullDiskHidesNothingAndForgetsNothing) {
+    const TestFolder folder;
+    PlainFiles files;
+    FullDisk full;
+    {
+        Items items(files, folder / "a.cdb");
+        ASSERT_TRUE(items.Load());
+        for (const char* name : {"one", "two"}) items.AddNamed(name);
+    }
+    const std::string whole = *files.Read(folder / "a.cdb");
+
+    // The end of a write that was cut off can't be tidied away.
+    ASSERT_TRUE(files.Replace(folder / "a.cdb", whole + whole.substr(whole.size() - 60, 40)));
+    {
+        Items items(full, folder / "a.cdb");
+        ASSERT_TRUE(items.Load());
+        items.AddNamed("three");
+        EXPECT_EQ(items.Names(), (Names{"one", "two", "three"}));
+    }
+    {
+        Items items(files, folder / "a.cdb");
+        ASSERT_TRUE(items.Load());
+        EXPECT_EQ(items.Names(), (Names{"one", "two", "three"}));
+    }
+
+    // The previous file can't take the place of one that was put aside, until there is room again.
+    ASSERT_TRUE(files.Replace(folder / "b.cdb", whole));
+    ASSERT_TRUE(files.Replace(folder / "b.cdb", std::string(500, 'x')));
+    EXPECT_FALSE(Items(full, folder / "b.cdb").Load());
+    Items items(files, folder / "b.cdb");
+    ASSERT_TRUE(items.Load());
+    EXPECT_EQ(items.Names(), (Names{"one", "two"}));
+    TakeNotices();
 }
 
 TEST(StoredObjects, CompactingKeepsObjectsAndIds) {

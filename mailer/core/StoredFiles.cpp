@@ -43,6 +43,9 @@ Result<std::string> StoredFiles::ReadOrRecover(const fs::path& path,
         TellUser(FormatText(NamedText::FilePutAside, path.filename().string(), aside->string()));
     }
     auto previous = Read(platform::PreviousName(path));
+    if (!previous && previous.error().kind != ErrorKind::Damaged &&
+        previous.error().kind != ErrorKind::NotFound)
+        return previous; // it may be whole: the next start tries again
     if (!previous || !accept(*previous)) return std::string();
     // The previous file becomes the present one; its own name stays, so that a second fault still finds it.
     if (auto restored = Replace(path, *previous, platform::Previous::Drop); !restored)

@@ -96,6 +96,20 @@ std::uint64_t TDCStorageAbstract::Replay(std::string_view bytes, bool& damaged) 
     return end; // the zeros after the last record may be missing; the next write makes them
 }
 
+bool TDCStorageAbstract::KeepDamaged() const {
+    std::error_code error;
+    std::filesystem::path kept = path_.string() + ".damaged";
+    for (int i = 2; std::filesystem::exists(kept, error); ++i)
+        kept = path_.string() + ".damaged-" + std::to_string(i);
+    if (!std::filesystem::copy_file(path_, kept, error)) {
+        LogError("DCStorage", kept.filename().string() + ": " + error.message());
+        std::filesystem::remove(kept, error); // the half of it that found room
+        return false;
+    }
+    TellUser(FormatText(NamedText::FilePartlyRead, path_.filename().string(), kept.string()));
+    return true;
+}
+
 Status TDCStorageAbstract::Load() {
     std::vector<TStoredDC*> loaded;
     {
@@ -108,7 +122,8 @@ Status TDCStorageAbstract::Load() {
             return ByteReader(content).U32() == kFileMark;
         };
         auto bytes = files_.Read(path_);
-        if (bytes ? !isContainer(*bytes) : bytes.error().kind == ErrorKind::Damaged)
+        if (bytes ? !isContainer(*bytes)
+                  : bytes.error().kind == ErrorKind::Damaged || bytes.error().kind == ErrorKind::NotFound)
             bytes = files_.ReadOrRecover(path_, isContainer);
         if (!bytes && bytes.error().kind == ErrorKind::NotFound) bytes = std::string();
         if (!bytes) {
@@ -117,15 +132,10 @@ Status TDCStorageAbstract::Load() {
         }
         bool damaged = false;
         end_ = bytes->size() < kHeader ? 0 : Replay(*bytes, damaged);
-        if (damaged) {
-            std::error_code ignored;
-            const std::filesystem::path kept = path_.string() + ".damaged";
-            std::filesystem::copy_file(path_, kept, std::filesystem::copy_options::overwrite_existing,
-                                       ignored);
-            TellUser(FormatText(NamedText::FilePartlyRead, path_.filename().string(), kept.string()));
-        }
-        if (damaged || end_ < bytes->size()) // or the torn end of the last write
-            if (auto rewritten = Rewrite(); !rewritten) return rewritten;
+        // Without a copy of what can't be read now, the file stays as it is. It is read all the same when it
+        // can't be written anew: the next record goes to end_.
+        if (damaged ? KeepDamaged() : end_ < bytes->size()) // or the torn end of the last write
+            if (auto rewritten = Rewrite(); !rewritten) LogError("DCStorage", rewritten.error().text);
         for (const auto& [id, object] : objects_) loaded.push_back(object.get());
     }
     for (TStoredDC* object : loaded) object->AfterLoad();
@@ -281,10 +291,10 @@ Status TDCStorageAbstract::Rewrite() {
     const std::string image = Image();
     file_.reset();
     if (auto replaced = files_.Replace(path_, image); !replaced) return replaced;
+    end_ = image.size();
     auto file = files_.Open(path_, platform::OpenMode::Write);
     if (!file) return file.error();
     file_ = std::move(*file);
-    end_ = image.size();
     return {};
 }
 

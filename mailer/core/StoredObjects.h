@@ -48,10 +48,10 @@ public:
     TDCStorageAbstract(const TDCStorageAbstract&) = delete;
     TDCStorageAbstract& operator=(const TDCStorageAbstract&) = delete;
 
-    // Reads all objects and tells ObjectsAdded. A missing file is an empty storage. A torn last record is
-    // left out; when a record before it makes no sense, the others are taken, the file is kept aside, and the
-    // user is told. An error means that the file may be whole but can't be read now: then nothing is ever
-    // written over it.
+    // Reads all objects and tells ObjectsAdded. A missing file without a previous one is an empty storage. A
+    // torn last record is left out; when a record before it makes no sense, the others are taken, the file is
+    // kept aside, and the user is told. An error means that the file may be whole but can't be read now: then
+    // nothing is ever written over it.
     Status Load();
 
     // Takes an object in under a new id. The storage owns it. Many share one sync; after an error they are
@@ -91,6 +91,8 @@ private:
     };
 
     std::uint64_t Replay(std::string_view bytes, bool& damaged);
+    // Copies the file beside itself and tells the user. False when there is no room.
+    bool KeepDamaged() const;
     std::string Image() const;
     Status Append(std::string_view records);
     Status Open();

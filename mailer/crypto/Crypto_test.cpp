@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <random>
+#include <thread>
 
 #include "core/Ascii.h"
 #include "core/TestData.h"
@@ -139,6 +141,29 @@ TEST(EncipheredFile, BehavesLikeAPlainFile) {
         ASSERT_EQ(read, expected) << "step " << step;
     }
     EXPECT_EQ(*(*file)->ReadWhole(), plain.Bytes());
+}
+
+TEST(EncipheredFile, ReadersNeverMakeTheWriterBelieveInAnOldLength) {
+    const TestFolder folder;
+    EncipheredFiles files(MasterKey::Random());
+    auto file = files.Open(folder / "file", platform::OpenMode::Create);
+    ASSERT_TRUE(file);
+    std::atomic<bool> ended = false;
+    std::vector<std::jthread> readers;
+    for (int i = 0; i < 4; ++i)
+        readers.emplace_back([&] {
+            char bytes[16];
+            while (!ended) (void)(*file)->ReadAt(1 << 20, bytes, sizeof bytes);
+        });
+    int wrong = 0;
+    for (int round = 0; round < 5000; ++round) {
+        const bool done = (*file)->WriteAt(0, std::string(1000, 'a')) && (*file)->Resize(100) &&
+                          (*file)->WriteAt(700, "bb");
+        wrong += !done || *(*file)->Size() != 702;
+        wrong += !(*file)->Resize(0);
+    }
+    ended = true;
+    EXPECT_EQ(wrong, 0);
 }
 
 TEST(EncipheredFile, ATornWriteHarmsOnlyTheCellsItTouches) {

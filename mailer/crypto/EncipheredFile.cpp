@@ -227,7 +227,7 @@ Status EncipheredFile::WriteRange(std::uint64_t offset, std::string_view bytes, 
 }
 
 Status EncipheredFile::WriteAt(std::uint64_t offset, std::string_view bytes) {
-    auto size = SizeFor(offset + bytes.size());
+    auto size = Size(); // a reader may have set known_ back to before a cut
     if (!size) return size.error();
     if (offset > *size) {
         if (auto grown = Resize(offset); !grown) return grown;
