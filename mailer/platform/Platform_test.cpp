@@ -112,9 +112,11 @@ TEST(Process, HandsArgumentsOverAsTheyAreAndEndsInTime) {
     const auto copied = RunProcess("cat", {}, {.input = large});
     ASSERT_TRUE(copied);
     EXPECT_EQ(copied->output, large);
-    const auto late = RunProcess("sleep", {"60"}, {.limit = 20ms});
-    ASSERT_FALSE(late);
-    EXPECT_EQ(late.error().kind, ErrorKind::TimedOut);
+    for (const char* script : {"exec sleep 60", "exec >/dev/null 2>&1 sleep 60"}) {
+        const auto late = RunProcess("sh", {"-c", script}, {.limit = 20ms});
+        ASSERT_FALSE(late) << script;
+        EXPECT_EQ(late.error().kind, ErrorKind::TimedOut);
+    }
     EXPECT_FALSE(RunProcess("/no/such/program", {}));
 }
 

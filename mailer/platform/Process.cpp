@@ -5,6 +5,7 @@
 #include <poll.h>
 #include <signal.h>
 #include <spawn.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -87,7 +88,10 @@ Result<ProcessResult> RunProcess(const std::filesystem::path& program,
     std::string_view input = options.input;
     const auto end = std::chrono::steady_clock::now() + options.limit;
     std::optional<Error> ended;
-    while (out.ends[0] >= 0 || err.ends[0] >= 0) {
+    Pipe life; // its first end is readable when the child has ended
+    life.ends[0] = static_cast<int>(::syscall(SYS_pidfd_open, child, 0));
+    while (out.ends[0] >= 0 || err.ends[0] >= 0 || life.ends[0] >= 0) {
+        const bool silent = out.ends[0] < 0 && err.ends[0] < 0; // what it started may still write
         if (input.empty()) in.Close(1);
         const auto left =
             std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
@@ -98,12 +102,14 @@ Result<ProcessResult> RunProcess(const std::filesystem::path& program,
         pollfd waiting[] = {{out.ends[0], POLLIN, 0},
                             {err.ends[0], POLLIN, 0},
                             {in.ends[1], POLLOUT, 0},
-                            {wake.ends[0], POLLIN, 0}};
-        if (::poll(waiting, 4, static_cast<int>(std::min<long long>(left.count(), 60'000))) < 0 &&
+                            {wake.ends[0], POLLIN, 0},
+                            {silent ? life.ends[0] : -1, POLLIN, 0}};
+        if (::poll(waiting, 5, static_cast<int>(std::min<long long>(left.count(), 60'000))) < 0 &&
             errno != EINTR)
             break;
         if (waiting[0].revents && !Take(out.ends[0], result.output, options.maxOutput)) out.Close(0);
         if (waiting[1].revents && !Take(err.ends[0], result.errors, options.maxOutput)) err.Close(0);
+        if (waiting[4].revents) life.Close(0);
         if (waiting[2].revents) {
             const ssize_t put = ::write(in.ends[1], input.data(), input.size());
             if (put >= 0)
