@@ -59,19 +59,25 @@ void FolderWork::Run(std::string_view job, TMailFolder& folder, bool subfolders,
 void FolderWork::MarkRead(TMailFolder& folder) {
     Confirmations questions(services_.config, services_.prompts);
     bool subfolders = false;
+    const std::uint32_t number = folder.Number();
     const bool wanted = folder.IsRoot() ? questions.Confirm(Confirmation::MarkAccountRead, Buttons::YesNo)
                                         : questions.Confirm(Confirmation::MarkFolderRead, Buttons::OkCancel,
                                                             {folder.GetDisplayName()}, &subfolders);
-    if (wanted) Run("mark.all.read", folder, subfolders);
+    if (!wanted) return;
+    if (TMailFolder* chosen = services_.store.FindFolderByNumber(number)) // the question took its time
+        Run("mark.all.read", *chosen, subfolders);
 }
 
 void FolderWork::Empty(TMailFolder& folder) {
     const NamedText question = IsInTrash(folder) ? NamedText::AskEmptyTrash : NamedText::AskEmptyFolder;
+    const std::uint32_t number = folder.Number();
     const Answer answer = services_.prompts.Ask({.text = FormatText(question, folder.GetDisplayName()),
                                                  .buttons = Buttons::YesNo,
                                                  .icon = PromptIcon::Warning,
                                                  .preset = Answer::No});
-    if (answer == Answer::Yes) Run(folder.GetCompressAfterEmpty() ? "empty.compress" : "empty", folder);
+    if (answer != Answer::Yes) return;
+    if (TMailFolder* chosen = services_.store.FindFolderByNumber(number))
+        Run(chosen->GetCompressAfterEmpty() ? "empty.compress" : "empty", *chosen);
 }
 
 void FolderWork::Count(TMailFolder& folder, std::function<void(TMailFolder&, const Content&)> done) {

@@ -13,9 +13,11 @@ class Yes final : public UserPrompts {
 public:
     Answer Ask(const Prompt& prompt, bool&) override {
         asked.push_back(prompt.text);
+        if (const auto act = std::exchange(meanwhile, {})) act();
         return prompt.buttons == Buttons::YesNo ? Answer::Yes : Answer::Ok;
     }
     std::vector<std::string> asked;
+    std::function<void()> meanwhile; // while the next question is open
 };
 
 TEST(FolderWork, ADeletedFolderGoesOnlyWhenItsMessagesStandInTrash) {
@@ -48,6 +50,13 @@ TEST(FolderWork, ADeletedFolderGoesOnlyWhenItsMessagesStandInTrash) {
     work.Delete(*fill("Old"));
     until([&] { return !store.FindFolder("\\\\Ann\\Old"); });
     EXPECT_EQ(trash->Handle()->OpenBase()->GetCounters()->live, 1);
+
+    for (const auto act : {&FolderWork::Empty, &FolderWork::MarkRead}) {
+        TMailFolder* folder = fill("Short");
+        yes.meanwhile = [folder] { EXPECT_TRUE(folder->Tree().Remove(*folder)); };
+        (work.*act)(*folder);
+        EXPECT_FALSE(store.FindFolder("\\\\Ann\\Short"));
+    }
 }
 
 }
