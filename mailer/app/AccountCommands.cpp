@@ -43,7 +43,7 @@ void TMailerForm::DeleteAccount(TProperty&) {
         if (job->Account() == account->Number())
             application_.Connections().Disconnect(*job, DisconnectKind::Abort);
     application_.Mail().Checkers().Forget(*account);
-    problems_.erase(account->Number());
+    std::erase_if(problems_, [&](const auto& each) { return each.first.first == account->Number(); });
     ShowProblems();
     const Status removed =
         store.RemoveAccount(*account, files ? AccountList::Files::Delete : AccountList::Files::Keep);

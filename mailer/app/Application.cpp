@@ -9,6 +9,7 @@
 
 #include "app/MailService.h"
 #include "app/MailerForm.h"
+#include "app/MainStatusBar.h"
 #include "app/MasterPasswordDialog.h"
 #include "app/ProgramIcon.h"
 #include "core/Ascii.h"
@@ -103,8 +104,9 @@ int Application::Run() {
     const int code = QApplication::exec();
     Stop();
     // What could not be stored at the end is still said.
-    for (const std::string& notice : TakeNotices()) std::fprintf(stderr, "%s\n", notice.c_str());
-    return code;
+    const auto notices = TakeNotices();
+    for (const std::string& notice : notices) std::fprintf(stderr, "%s\n", notice.c_str());
+    return notices.empty() ? code : 1;
 }
 
 Status Application::Start() { return steps_.Start(); }
@@ -117,7 +119,7 @@ void Application::Begin() {
     mail_->Begin();
     for (const std::string& line : options_.lines) mail_->RunLine(line);
     for (const std::string& line : earlyLines_) mail_->RunLine(line);
-    endsWhenIdle_ = options_.exitWhenIdle;
+    endsWhenIdle_ = options_.exitWhenIdle && earlyLines_.empty();
     MainQueue().Post([this] { EndWhenIdle(); }); // behind the jobs that were just started
 }
 
@@ -126,7 +128,10 @@ void Application::EndWhenIdle() {
     const auto& jobs = connections_->Jobs();
     if (!endsWhenIdle_ || std::ranges::any_of(jobs, [](const auto& job) { return !job->HasEnded(); })) return;
     endsWhenIdle_ = false;
-    if (mail_->ReceivedCount() == 0) End();
+    if (mail_->ReceivedCount() > 0) return;
+    const std::string problem = window_->StatusBar().Problem().toStdString();
+    if (!problem.empty()) std::fprintf(stderr, "%s\n", problem.c_str()); // nobody looks at the window
+    End(problem.empty() ? 0 : 1);
 }
 
 // Whoever joins the program adds its step behind everything that it needs. Threads end in the stop of a step
@@ -143,6 +148,7 @@ void Application::AddSteps() {
     steps_.Add({"Log", done([this] { SetLogFile(dataFolder_ / kLogName); }), {}});
     steps_.Add({"Display", [this] { return OpenDisplay(); },
                 [this] {
+                    instance_->Close(); // no other start's lines come any more
                     endSignals_.reset();
                     SetNoticeWakeUp({});
                     prompts_.reset();
@@ -220,7 +226,6 @@ Status Application::OpenDisplay() {
     }
     mainThread_ = std::make_unique<MainThread>();
     prompts_ = std::make_unique<WindowPrompts>(MainQueue());
-    endSignals_ = std::make_unique<EndSignals>([this] { End(); });
     SetNoticeWakeUp([this] { MainQueue().Post([this] { ShowNotices(); }); });
     // Already while the password is asked for: another start brings the question to the front.
     const Status listens = instance_->Listen([this](std::vector<std::string> lines) {
@@ -230,9 +235,14 @@ Status Application::OpenDisplay() {
     return {};
 }
 
+void Application::WatchSignals() {
+    endSignals_ = std::make_unique<EndSignals>([this] { End(); });
+}
+
 Result<std::shared_ptr<const crypto::MasterKey>> Application::GetMasterKey() {
     if (options_.passwordDescriptor) {
-        auto password = ReadPassword(*options_.passwordDescriptor);
+        auto password = ReadPassword(*options_.passwordDescriptor); // a signal still ends the wait
+        WatchSignals();
         if (!password) return password.error();
         auto key = token_->Exists() ? token_->Open(*password) : token_->Create(*password);
         Wipe(*password);
@@ -240,6 +250,7 @@ Result<std::shared_ptr<const crypto::MasterKey>> Application::GetMasterKey() {
             return Error(ErrorKind::WrongKey, GetLng(NamedText::MasterPasswordWrong));
         return key;
     }
+    WatchSignals();
     MasterPasswordDialog dialog(*token_);
     if (dialog.exec() != QDialog::Accepted) return Error(ErrorKind::Cancelled, "no master password");
     return dialog.Key();
@@ -324,7 +335,9 @@ Status Application::LoadDefinitions() {
     userDefinitions_ = std::make_unique<UserDefinitionsFile>(*definitions_, *files_, dataFolder_);
     if (const Status loaded = userDefinitions_->Load(); !loaded) TellUser(loaded.error().text);
     controller_ = std::make_unique<TGUIController>(*definitions_, [this] {
-        if (const Status stored = userDefinitions_->Store(); !stored) TellUser(stored.error().text);
+        const Status stored = userDefinitions_->Store();
+        if (!stored) TellUser(stored.error().text);
+        return bool(stored);
     });
     ApplyTheme(definitions_->User().theme);
     return {};
@@ -352,6 +365,7 @@ void Application::TakeLines(const std::vector<std::string>& lines) {
         }
     }
     if (!wantsWindow) return;
+    endsWhenIdle_ = false; // a person works with it now
     if (window_) return window_->Activate();
     if (QWidget* question = QApplication::activeModalWidget()) {
         question->raise();
@@ -370,9 +384,9 @@ void Application::ShowNotices() {
     isTelling_ = false;
 }
 
-void Application::End() {
+void Application::End(int code) {
     if (window_) window_->close();
-    QCoreApplication::exit(0); // also out of a question that is open
+    QCoreApplication::exit(code); // also out of a question that is open
 }
 
 int Application::Fail(const Error& reason) {

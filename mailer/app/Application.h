@@ -92,12 +92,14 @@ private:
     Status LoadDefinitions();
     Status ShowWindow();
 
+    // Ends the program in order when the system or a terminal wants that.
+    void WatchSignals();
     Result<std::shared_ptr<const crypto::MasterKey>> GetMasterKey();
     void TakeLines(const std::vector<std::string>& lines);
     void ShowNotices();
     void UpdateConnections();
     void EndWhenIdle();
-    void End();
+    void End(int code = 0);
     int Fail(const Error& reason);
 
     int& argc_;

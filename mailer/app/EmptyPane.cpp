@@ -36,6 +36,7 @@ EmptyPane::EmptyPane(const char* name, const char* glyph, const QString& text)
     setAutoFillBackground(true);
 
     label_->setObjectName(QStringLiteral("lEmpty"));
+    label_->setTextFormat(Qt::PlainText);
     label_->setAlignment(Qt::AlignCenter);
     label_->setWordWrap(true);
     label_->setForegroundRole(QPalette::PlaceholderText);

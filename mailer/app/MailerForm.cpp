@@ -154,6 +154,7 @@ void TMailerForm::ShowConnections() {
     std::uint64_t done = 0, total = 0;
     std::string text;
     bool isBusy = false;
+    std::set<std::uint32_t> ended;
     for (const auto& job : application_.Connections().Jobs()) {
         const auto status = job->GetStatus();
         if (job->IsBusy()) {
@@ -161,12 +162,14 @@ void TMailerForm::ShowConnections() {
             isBusy = true;
             done += status.done;
             total += status.total;
-            problems_.erase(job->Account()); // perhaps it goes better this time
-        } else if (job->State() == JobState::EndedEarly && job->Number() > lastJob_) {
-            lastJob_ = job->Number();
-            if (!status.error.empty()) problems_[job->Account()] = job->AccountName() + ": " + status.error;
+            problems_.erase({job->Account(), job->Kind()}); // perhaps it goes better this time
+        } else if (job->State() == JobState::EndedEarly) {
+            ended.insert(job->Number());
+            if (!ended_.contains(job->Number()) && !status.error.empty())
+                problems_[{job->Account(), job->Kind()}] = job->AccountName() + ": " + status.error;
         }
     }
+    ended_ = std::move(ended);
     if (isBusy) {
         statusBar_->ShowProgress(done, total);
         statusBar_->ShowActivity(Glyph("network_connect"), QString::fromStdString(text));
@@ -178,7 +181,7 @@ void TMailerForm::ShowConnections() {
 
 void TMailerForm::ShowProblems() {
     std::string text;
-    for (const auto& [account, problem] : problems_) text += (text.empty() ? "" : "\n\n") + problem;
+    for (const auto& [job, problem] : problems_) text += (text.empty() ? "" : "\n\n") + problem;
     statusBar_->SetProblem(QString::fromStdString(text));
 }
 

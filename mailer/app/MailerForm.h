@@ -3,6 +3,7 @@
 #include <QMainWindow>
 #include <map>
 #include <memory>
+#include <set>
 
 #include "core/AccountEvents.h"
 #include "core/Ref.h"
@@ -146,8 +147,9 @@ private:
     MainStatusBar* statusBar_;
     FolderPane* tree_;
     std::unique_ptr<FolderWork> folderWork_;
-    std::map<std::uint32_t, std::string> problems_; // what became of the last job of an account that failed
-    std::uint32_t lastJob_ = 0;                     // whose end was looked at
+    // What became of the last job of an account that failed, by account and kind.
+    std::map<std::pair<std::uint32_t, std::string_view>, std::string> problems_;
+    std::set<std::uint32_t> ended_; // jobs in the list whose end was looked at
     EventWatcher events_, changes_;
 };
 

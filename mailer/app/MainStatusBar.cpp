@@ -84,7 +84,10 @@ void MainStatusBar::ShowText() {
     const bool isProblem = !problem_.isEmpty() && progress_->isHidden();
     const QString& text = isProblem ? problem_ : activity_;
     log_->setIcon(isProblem ? Glyph("logError") : icon_);
-    log_->setToolTip(text);
+    // Servers have their say in it, so no mark-up counts.
+    log_->setToolTip(
+        text.isEmpty() ? text
+                       : QStringLiteral("<p style='white-space:pre-wrap'>%1</p>").arg(text.toHtmlEscaped()));
     log_->setVisible(!text.isEmpty());
     shown_ = text.simplified();
     FitText();

@@ -353,6 +353,7 @@ void TAccountWizard::FillPages(const fs::path& home) {
             .setChecked(settings_.Get(AccountProperty::DeleteMode) == std::int32_t(DeleteMode::MarkOnly));
     email_.SetShown("lKept", isKept);
     login_.SetShown("cbShow", !isKept); // what is stored is shown to nobody
+    if (isKept) login_.Get<QAbstractButton>("cbShow").setChecked(false);
     const bool choice = options_.protocols.size() > 1;
     for (const char* name : {"rbPOP", "rbIMAP"}) {
         servers_.SetShown(name, choice);

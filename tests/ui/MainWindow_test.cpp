@@ -3,6 +3,7 @@
 
 #include <QMenuBar>
 #include <QMessageBox>
+#include <QProcess>
 #include <QTimer>
 #include <QToolBar>
 #include <QToolButton>
@@ -105,6 +106,46 @@ TEST(MainWindow, ShowsWhatTheEngineHasToSay) {
     EXPECT_EQ(said, QStringLiteral("A file was put aside"));
 }
 
+// Two jobs of one account, and one of another, in the order in which they were added.
+TEST(MainWindow, ShowsEveryProblemAndNoMarkUpInIt) {
+    class Job final : public TMailConnectionCentreTask {
+    public:
+        Job(const TUser& account, std::string_view kind)
+            : TMailConnectionCentreTask(account.Number(), account.GetName()), kind_(kind) {}
+        std::string_view Kind() const override { return kind_; }
+        void Run(std::stop_token stop) override {
+            while (!stop.stop_requested() && !ends) std::this_thread::yield();
+            if (!error.empty()) SetStatus([&](Status& status) { status.error = error; });
+            SetState(error.empty() ? JobState::Finished : JobState::EndedEarly);
+        }
+        std::string error;
+        std::atomic<bool> ends = false;
+
+    private:
+        const std::string_view kind_;
+    };
+    const TestFolder home;
+    Program program(home);
+    ASSERT_TRUE(program.Started());
+    const Ref<TUser> first = *program.Run().Store().AddAccount("Home"),
+                     second = *program.Run().Store().AddAccount("Work");
+    const auto sends = std::make_shared<Job>(*first, "smtp"), checks = std::make_shared<Job>(*first, "pop3"),
+               other = std::make_shared<Job>(*second, "smtp");
+    sends->error = "<b>full</b>";
+    other->error = "closed";
+    for (const auto& job : {sends, other, checks}) program.Run().Connections().Add(job);
+    const auto& log = program.Find<QToolButton>("sbLog");
+    const auto shows = [&](const char* text) {
+        return QTest::qWaitFor([&] { return log.toolTip().contains(QLatin1String(text)); }, 60'000);
+    };
+    for (const auto& job : {other, sends, checks}) {
+        job->ends = true;
+        EXPECT_TRUE(QTest::qWaitFor([&] { return job->HasEnded(); }, 60'000));
+    }
+    EXPECT_TRUE(shows("Work: closed"));
+    EXPECT_TRUE(shows("Home: &lt;b&gt;full&lt;/b&gt;"));
+}
+
 TEST(MainWindow, AWrongPasswordOpensNothingAndLocksNobodyOut) {
     const TestFolder home;
     { EXPECT_TRUE(Program(home).Started()); }
@@ -146,6 +187,24 @@ void FillWithMail(MailStore& store) {
         for (int i = 0; i < each.read; ++i) messages[static_cast<std::size_t>(i)].flags = MessageFlag::Read;
         ASSERT_TRUE(folder.Handle()->OpenBase()->AddMessages(messages));
     }
+}
+
+TEST(MainWindow, AStartByAClockSaysWhatWentWrong) {
+    const TestFolder home;
+    {
+        Program program(home);
+        ASSERT_TRUE(program.Started());
+        const Ref<TUser> account = *program.Run().Store().AddAccount("Home");
+        account->Set(AccountProperty::MailServer, "127.0.0.1");
+        account->Set(AccountProperty::Pop3TlsPort, 1); // nobody answers there
+        ASSERT_TRUE(account->SaveSettings());
+    }
+    QProcess velora;
+    velora.start(MAILER_PROGRAM, {"/PASSWORD_FD:0", "/CHECKALL"});
+    velora.write("correct horse\n");
+    EXPECT_TRUE(velora.waitForFinished(60'000));
+    EXPECT_EQ(velora.exitCode(), 1);
+    EXPECT_TRUE(velora.readAllStandardError().contains("Home: "));
 }
 
 TEST(MainWindow, ShiftMeansAllAccounts) {

@@ -13,14 +13,12 @@ constexpr int kSaveDelay = 2000; // ms after the last change
 
 }
 
-TGUIController::TGUIController(TPropertyManager& manager, std::function<void()> store)
+TGUIController::TGUIController(TPropertyManager& manager, std::function<bool()> store)
     : manager_(manager), store_(std::move(store)) {
     for (QTimer* timer : {&saveTimer_, &rebuildTimer_}) timer->setSingleShot(true);
     saveTimer_.setInterval(kSaveDelay);
     rebuildTimer_.setInterval(0);
-    connect(&saveTimer_, &QTimer::timeout, this, [this] {
-        if (store_) store_();
-    });
+    connect(&saveTimer_, &QTimer::timeout, this, &TGUIController::Save);
     connect(&rebuildTimer_, &QTimer::timeout, this, [this] {
         for (const auto& layouts : std::vector(windows_))
             if (layouts) layouts->Build();
@@ -28,7 +26,7 @@ TGUIController::TGUIController(TPropertyManager& manager, std::function<void()> 
 }
 
 TGUIController::~TGUIController() {
-    SaveIfPending();
+    SaveIfPending(); // once more what could not be stored before
     for (const auto& layouts : std::vector(windows_))
         if (layouts) ReleaseLayoutCollection(layouts->Id(), layouts->Window());
 }
@@ -59,12 +57,16 @@ QMenu* TGUIController::PopupMenu(const QWidget* window, NameId layout) const {
 }
 
 void TGUIController::RequestRebuild() { rebuildTimer_.start(); }
-void TGUIController::ScheduleSave() { saveTimer_.start(); }
+void TGUIController::ScheduleSave() {
+    isChanged_ = true;
+    saveTimer_.start();
+}
+
+void TGUIController::Save() { isChanged_ = store_ && !store_(); }
 
 void TGUIController::SaveIfPending() {
-    if (!saveTimer_.isActive()) return;
     saveTimer_.stop();
-    if (store_) store_();
+    if (isChanged_) Save();
 }
 
 void TGUIController::Customize(QWidget* window, NameId layout) {

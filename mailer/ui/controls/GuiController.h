@@ -21,8 +21,9 @@ class WindowLayouts;
 class TGUIController final : public QObject {
     Q_OBJECT
 public:
-    // `store` writes the user's changes; it is called some time after the last change, and at the end.
-    explicit TGUIController(TPropertyManager& manager, std::function<void()> store = {});
+    // `store` writes the user's changes; it is called some time after the last change, and at the end. What
+    // it could not write (false) is tried again then.
+    explicit TGUIController(TPropertyManager& manager, std::function<bool()> store = {});
     ~TGUIController() override;
 
     // Builds everything that a layout collection has for a window, bound to the given collections, which the
@@ -52,8 +53,11 @@ public:
     const std::vector<QPointer<WindowLayouts>>& Windows() const { return windows_; }
 
 private:
+    void Save();
+
     TPropertyManager& manager_;
-    std::function<void()> store_;
+    std::function<bool()> store_;
+    bool isChanged_ = false; // since it was last stored
     ShortcutMap shortcuts_;
     std::vector<QPointer<WindowLayouts>> windows_;
     QTimer saveTimer_, rebuildTimer_;
