@@ -63,10 +63,12 @@ void AppendUnlabelled(std::string& text, std::string_view rawText, const Charset
         text += rawText;
         return;
     }
+    const std::size_t start = text.size();
     if (!charset || !charset->IsAsciiCompatible() || HasJapaneseEscapes(rawText) || IsValidUtf8(rawText))
         DefaultCharset().DecodeTo(text, rawText);
     else
         charset->DecodeTo(text, rawText);
+    BlankControls(text, start);
 }
 
 // Appends the text with the bytes that are spelled as two digits behind `escape`, and blanks for "_" in Q

@@ -35,6 +35,7 @@ TEST(HeaderText, ReadsWhatSendersWrite) {
     };
     for (const auto& c : cases) EXPECT_EQ(DecodeHeaderText(c.raw, nullptr, c.use), c.expected) << c.raw;
     EXPECT_EQ(DecodeHeaderText("\xD4\xC5\xD3\xD4", FindCharset("koi8-r")), "тест");
+    EXPECT_EQ(DecodeHeaderText("\xE4+AA0ACg-x", FindCharset("utf-7")), "\uFFFD  x"); // no line of its own
 }
 
 TEST(HeaderText, WritesWordsThatEveryReaderJoins) {
