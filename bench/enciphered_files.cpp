@@ -10,8 +10,8 @@
 #include <cstdlib>
 #include <vector>
 
+#include "core/platform/File.h"
 #include "crypto/EncipheredFile.h"
-#include "platform/File.h"
 
 using namespace mailer;
 

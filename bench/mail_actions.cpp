@@ -7,8 +7,8 @@
 #include <cstdlib>
 #include <numeric>
 
-#include "store/accounts/TestContext.h"
 #include "store/actions/MailActions.h"
+#include "support/TestContext.h"
 
 using namespace mailer;
 

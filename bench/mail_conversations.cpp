@@ -10,11 +10,11 @@
 #include <fstream>
 #include <string>
 
-#include "net/testing/MailServers.h"
+#include "core/platform/File.h"
+#include "core/platform/Process.h"
 #include "net/transfer/MailTransfer.h"
-#include "platform/File.h"
-#include "platform/Process.h"
-#include "store/accounts/TestContext.h"
+#include "support/TestContext.h"
+#include "support/net/MailServers.h"
 
 using namespace mailer;
 using namespace mailer::net;

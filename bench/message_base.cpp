@@ -28,9 +28,9 @@
 #include "core/Ascii.h"
 #include "core/Log.h"
 #include "core/Unicode.h"
+#include "core/platform/File.h"
 #include "crypto/EncipheredFile.h"
 #include "crypto/MasterKey.h"
-#include "platform/File.h"
 #include "store/msgbase/MessageBase.h"
 
 using namespace mailer;

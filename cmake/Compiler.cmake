@@ -1,10 +1,15 @@
-# Compiler settings that hold for the whole house.
+# Compiler settings for the whole project.
 
 find_program(CCACHE ccache)
 if(CCACHE)
     # Relative paths in the cache's keys, so that other build folders and clones hit too.
     set(CMAKE_CXX_COMPILER_LAUNCHER
         ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
+endif()
+
+find_program(MOLD mold)
+if(MOLD)
+    add_link_options(-fuse-ld=mold)
 endif()
 
 add_compile_options(-Wall -Wextra -Wno-missing-field-initializers -Wnon-virtual-dtor -Woverloaded-virtual)

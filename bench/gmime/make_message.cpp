@@ -9,8 +9,8 @@
 #include <chrono>
 #include <cstdio>
 
+#include "core/platform/File.h"
 #include "message/maker/MakerParts.h"
-#include "platform/File.h"
 
 namespace mailer::bench {
 namespace {

@@ -6,9 +6,9 @@
 #include <utility>
 
 #include "core/Ascii.h"
+#include "core/platform/File.h"
 #include "crypto/Hash.h"
 #include "message/rfc822/Message.h"
-#include "platform/File.h"
 #include "support/MessageFacts.h"
 
 namespace mailer::bench {

@@ -6,7 +6,7 @@
 #include <QMainWindow>
 
 #include "resources/definitions/Definitions.h"
-#include "ui/controls/Glyphs.h"
+#include "ui/base/Glyphs.h"
 #include "ui/controls/GuiController.h"
 
 using namespace mailer;

@@ -5,8 +5,9 @@
 #include <QLabel>
 #include <QVBoxLayout>
 
+#include "app/TextNames.h"
 #include "core/Product.h"
-#include "ui/controls/Lng.h"
+#include "ui/base/Lng.h"
 
 namespace mailer {
 

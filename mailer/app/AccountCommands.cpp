@@ -3,12 +3,13 @@
 #include <QGuiApplication>
 
 #include "app/Application.h"
-#include "app/LoginDialog.h"
-#include "app/MailService.h"
 #include "app/MailerForm.h"
+#include "app/TextNames.h"
 #include "msglist/FolderPane.h"
+#include "net/ui/LoginDialog.h"
+#include "net/ui/MailService.h"
 #include "settings/AccountWizard.h"
-#include "ui/controls/Lng.h"
+#include "ui/base/Lng.h"
 
 namespace mailer {
 

@@ -7,20 +7,21 @@
 
 #include <QScreen>
 
-#include "app/MailService.h"
 #include "app/MailerForm.h"
 #include "app/MainStatusBar.h"
 #include "app/MasterPasswordDialog.h"
 #include "app/ProgramIcon.h"
+#include "app/TextNames.h"
 #include "core/Ascii.h"
 #include "core/FileNames.h"
 #include "core/Log.h"
 #include "core/Product.h"
+#include "net/ui/MailService.h"
 #include "resources/definitions/Definitions.h"
 #include "settings/AccountWizard.h"
-#include "ui/controls/Glyphs.h"
-#include "ui/controls/Lng.h"
-#include "ui/controls/Themes.h"
+#include "ui/base/Glyphs.h"
+#include "ui/base/Lng.h"
+#include "ui/base/Themes.h"
 #include "ui/dialogs/FormPlacement.h"
 
 namespace mailer {

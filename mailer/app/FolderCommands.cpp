@@ -4,13 +4,14 @@
 #include <QPointer>
 
 #include "app/Application.h"
-#include "app/EmptyPane.h"
-#include "app/FolderWork.h"
 #include "app/MailerForm.h"
 #include "app/MainStatusBar.h"
+#include "app/TextNames.h"
 #include "core/Product.h"
 #include "msglist/FolderPane.h"
-#include "ui/controls/Lng.h"
+#include "msglist/FolderWork.h"
+#include "ui/base/EmptyPane.h"
+#include "ui/base/Lng.h"
 
 namespace mailer {
 

@@ -7,16 +7,17 @@
 
 #include "app/AboutWindow.h"
 #include "app/Application.h"
-#include "app/EmptyPane.h"
-#include "app/FolderWork.h"
 #include "app/MainStatusBar.h"
 #include "app/MasterPasswordDialog.h"
 #include "app/PaneLayout.h"
+#include "app/TextNames.h"
 #include "core/Product.h"
 #include "msglist/FolderPane.h"
-#include "ui/controls/Glyphs.h"
-#include "ui/controls/Lng.h"
-#include "ui/controls/Themes.h"
+#include "msglist/FolderWork.h"
+#include "ui/base/EmptyPane.h"
+#include "ui/base/Glyphs.h"
+#include "ui/base/Lng.h"
+#include "ui/base/Themes.h"
 #include "ui/dialogs/FormPlacement.h"
 
 namespace mailer {
@@ -187,7 +188,7 @@ void TMailerForm::ShowProblems() {
 
 std::vector<DynamicItem> TMailerForm::Items(NameId query) {
     std::vector<DynamicItem> items;
-    constexpr NamedText kCaptions[] = {NamedText::ThemeDesktop, NamedText::ThemeLight, NamedText::ThemeDark};
+    constexpr TextId kCaptions[] = {NamedText::ThemeDesktop, NamedText::ThemeLight, NamedText::ThemeDark};
     if (query == "QueryThemeList"_id)
         for (std::size_t i = 0; i < std::size(kCaptions); ++i)
             items.push_back({.value = static_cast<PropertyValue>(i), .caption = GetLng(kCaptions[i])});

@@ -4,9 +4,10 @@
 #include <QProgressBar>
 #include <QToolButton>
 
+#include "app/TextNames.h"
 #include "core/AccountEvents.h"
-#include "ui/controls/Glyphs.h"
-#include "ui/controls/Lng.h"
+#include "ui/base/Glyphs.h"
+#include "ui/base/Lng.h"
 
 namespace mailer {
 namespace {

@@ -9,9 +9,10 @@
 #include <QPushButton>
 #include <QVBoxLayout>
 
-#include "app/PasswordLayout.h"
+#include "app/TextNames.h"
 #include "core/Ascii.h"
-#include "ui/controls/Lng.h"
+#include "ui/base/Lng.h"
+#include "ui/dialogs/PasswordLayout.h"
 
 namespace mailer {
 
@@ -37,7 +38,7 @@ MasterPasswordDialog::MasterPasswordDialog(const crypto::PasswordToken& token, P
     setWindowTitle(Lng(Text::VeloraMasterPassword));
 
     auto* fields = new QFormLayout;
-    const auto addField = [&](NamedText caption, const char* name) {
+    const auto addField = [&](TextId caption, const char* name) {
         auto* field = new QLineEdit;
         field->setObjectName(name);
         field->setEchoMode(QLineEdit::Password);

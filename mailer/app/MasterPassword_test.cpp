@@ -5,10 +5,10 @@
 #include <QPushButton>
 #include <QTest>
 
-#include "app/MainThread.h"
 #include "app/MasterPasswordDialog.h"
-#include "core/TestData.h"
-#include "platform/Thread.h"
+#include "core/platform/Thread.h"
+#include "support/TestData.h"
+#include "ui/base/MainThread.h"
 
 namespace mailer {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <QPixmap>
 
-#include "ui/controls/Pictures.h"
+#include "ui/base/Pictures.h"
 
 namespace mailer {
 namespace {

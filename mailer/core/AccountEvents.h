@@ -10,7 +10,7 @@
 
 namespace mailer {
 
-// What happened on an account, for its log and for the windows that show work going on.
+// Account events, consumed by the account log and by windows that show progress.
 
 enum class LogCategory : int {
     Any = 0,
@@ -23,18 +23,18 @@ enum class LogCategory : int {
     Http = 8
 };
 enum class LogLevel : int { Error = 1, Warning = 2, Information = 4 };
-// What a line of the account log begins with, so that the eye finds mail that came and went.
+// The first character of a log line, which makes errors and sent or received mail easy to spot.
 enum class LogMark : char { None = ' ', Error = '!', Sent = '<', Received = '>' };
 
 struct TLogEvent {
     std::chrono::sys_seconds time;
-    std::uint32_t account = 0; // its number for this run; 0 when none is meant
+    std::uint32_t account = 0; // the account's run-time number; 0 for none
     std::string accountName;
     std::uint32_t task = 0; // the network job it belongs to; 0 when none
     LogLevel level = LogLevel::Information;
     LogCategory category = LogCategory::User;
-    std::string text;             // ready for people, without secrets
-    LogMark mark = LogMark::None; // errors have theirs without this
+    std::string text;             // translated; never contains secrets
+    LogMark mark = LogMark::None; // errors are flagged automatically
 };
 
 // The prefix of a category in the account log: "FETCH - ".
@@ -46,7 +46,8 @@ struct EventFilter {
     LogCategory category = LogCategory::Any;
 };
 
-// Ends the watching when it goes. A call that another thread has begun by then goes on.
+// A subscription that ends when this object is destroyed. A callback already running on another thread is not
+// interrupted.
 class EventWatcher {
 public:
     EventWatcher() = default;
@@ -56,7 +57,7 @@ private:
     std::shared_ptr<void> entry_;
 };
 
-// The callback runs on the posting thread: it hands the event on and returns. It owns what it uses.
+// The callback runs on the posting thread. It must return quickly and must own everything it uses.
 [[nodiscard]] EventWatcher WatchEvents(EventFilter filter, std::function<void(const TLogEvent&)> callback);
 void PostLogEvent(const TLogEvent& event);
 

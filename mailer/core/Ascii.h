@@ -1,12 +1,14 @@
 #pragma once
 
+#include <charconv>
 #include <cstddef>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
-// Bytes and ASCII text: what protocols, headers and stored keywords are made of. Nothing here looks at the
-// user's language; see Unicode.h for text that people read.
+// Locale-independent helpers for ASCII text, as used in protocols, headers and stored keywords. See Unicode.h
+// for natural-language text.
 namespace mailer {
 
 constexpr char ToLowerAscii(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
@@ -14,13 +16,13 @@ constexpr char ToUpperAscii(char c) { return c >= 'a' && c <= 'z' ? static_cast<
 constexpr bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 constexpr bool IsAsciiLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 constexpr bool IsBlank(char c) { return c == ' ' || c == '\t'; }
-// Blank, tab, CR, LF, vertical tab, form feed.
+// True for space, tab, CR, LF, vertical tab and form feed.
 constexpr bool IsSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 
 std::string ToLowerAscii(std::string_view text);
 std::string ToUpperAscii(std::string_view text);
 
-// -1, 0 or 1, letter case of ASCII ignored.
+// Returns -1, 0 or 1, ignoring ASCII case.
 constexpr int CompareNoCase(std::string_view a, std::string_view b) {
     const std::size_t common = a.size() < b.size() ? a.size() : b.size();
     for (std::size_t i = 0; i < common; ++i) {
@@ -39,7 +41,7 @@ constexpr bool StartsWithNoCase(std::string_view text, std::string_view prefix) 
 constexpr bool EndsWithNoCase(std::string_view text, std::string_view suffix) {
     return text.size() >= suffix.size() && EqualNoCase(text.substr(text.size() - suffix.size()), suffix);
 }
-// The position of the first occurrence at or after `from`, or npos.
+// Returns the position of the first match at or after `from`, or npos.
 std::size_t FindNoCase(std::string_view text, std::string_view part, std::size_t from = 0);
 
 // For maps keyed by ASCII words in any case.
@@ -48,20 +50,30 @@ struct LessNoCase {
     bool operator()(std::string_view a, std::string_view b) const { return CompareNoCase(a, b) < 0; }
 };
 
-// Without the IsSpace characters at both ends.
+// Removes leading and trailing whitespace.
 constexpr std::string_view Trim(std::string_view text) {
     while (!text.empty() && IsSpace(text.front())) text.remove_prefix(1);
     while (!text.empty() && IsSpace(text.back())) text.remove_suffix(1);
     return text;
 }
 
-// The pieces between the separators, empty ones too; an empty text gives no piece.
+// Parses the whole text as an integer. Returns nothing if it is empty, out of range for T, or contains
+// anything but digits and, for a signed T, a leading minus sign.
+template <class T>
+std::optional<T> ParseInteger(std::string_view text, int base = 10) {
+    T value{};
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value, base);
+    if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
+    return value;
+}
+
+// Splits at every separator and keeps empty pieces. An empty text yields no pieces.
 std::vector<std::string_view> Split(std::string_view text, char separator);
 
-// Takes the text before the first separator off `text`, and the separator with it.
+// Removes the text up to and including the first separator from `text`, and returns it without the separator.
 std::string_view CutToken(std::string_view& text, char separator);
 
-// The lines of a text; CR LF, LF and CR end one, and the last one need not be ended.
+// Splits at CR LF, LF and CR. The last line needs no terminator.
 std::vector<std::string_view> SplitLines(std::string_view text);
 
 template <class Strings>
@@ -76,15 +88,14 @@ std::string Join(const Strings& pieces, std::string_view separator) {
     return joined;
 }
 
-// Every occurrence of `old` replaced, from left to right.
+// Replaces every occurrence of `old`, from left to right.
 std::string ReplaceAll(std::string text, std::string_view old, std::string_view replacement);
 
-// Upper-case hexadecimal digits, two for each byte; and back, where anything but pairs of digits gives
-// nothing.
+// Convert between bytes and upper-case hexadecimal. Malformed digits yield an empty string.
 std::string HexOfBytes(std::string_view bytes);
 std::string BytesOfHex(std::string_view digits);
 
-// Overwrites a secret before its memory is given back.
+// Overwrites a secret in memory and clears the string.
 void Wipe(std::string& secret);
 
 }

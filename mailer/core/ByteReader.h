@@ -7,8 +7,8 @@
 
 namespace mailer {
 
-// Reads little-endian fields from bytes that nobody vouches for. Reading past the end gives zeros and empty
-// texts and is remembered: read a whole record, then ask Ok().
+// Reads little-endian fields from untrusted bytes. Reading past the end returns zeros or empty strings and
+// sets an error flag: read a whole record, then check Ok().
 class ByteReader {
 public:
     explicit ByteReader(std::string_view bytes) : rest_(bytes), size_(bytes.size()) {}
@@ -20,7 +20,7 @@ public:
     std::int32_t I32() { return static_cast<std::int32_t>(U32()); }
     std::int64_t I64() { return static_cast<std::int64_t>(U64()); }
 
-    // The next `count` bytes, in the reader's own memory.
+    // Returns the next `count` bytes as a view into the input.
     std::string_view Bytes(std::uint64_t count) {
         if (count > rest_.size()) {
             Fail();
@@ -35,7 +35,7 @@ public:
     bool Ok() const { return ok_; }
     std::size_t Remaining() const { return rest_.size(); }
     std::size_t Position() const { return size_ - rest_.size(); }
-    // For a length or count that was read well but makes no sense.
+    // Sets the error flag, for a field that was read but has an invalid value.
     void Fail() {
         ok_ = false;
         rest_ = {};

@@ -7,9 +7,9 @@
 #include "core/NameTable.h"
 #include "core/Pcre.h"
 #include "core/StringContainer.h"
-#include "core/TestData.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
+#include "support/TestData.h"
 
 namespace mailer {
 namespace {

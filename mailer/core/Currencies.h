@@ -4,8 +4,7 @@
 
 namespace mailer {
 
-// The letters of a currency by its number in ISO 4217, as certificates give amounts: 978 is "EUR". Empty for
-// a number that names none.
+// Returns the ISO 4217 code for a currency number (978 is "EUR"), or an empty string if it is unknown.
 std::string CurrencyOfNumber(int isoNumber);
 
 }

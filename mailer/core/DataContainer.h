@@ -11,8 +11,8 @@
 
 namespace mailer {
 
-// The property bag that stored objects are: values by 32-bit number. What was never set reads as empty, 0 or
-// false, or as its property's default. A bag is used by one thread at a time.
+// A property bag: values indexed by a 32-bit number. An unset value reads as its property's default, or as
+// empty, 0 or false. Not thread-safe.
 class TDataContainer {
 public:
     using Object = std::shared_ptr<void>; // lives for this run only; never stored
@@ -33,8 +33,8 @@ public:
         SetValue(property.number, std::move(value));
     }
 
-    // By number, where the table of properties is walked. Reading converts between the kinds: a text holding
-    // a number gives that number, "1", "YES", "ON" and "OK" are true.
+    // Access by number, for code that iterates over a property table. Values are converted between kinds:
+    // numeric text yields its number, and "1", "YES", "ON" and "OK" are true.
     std::string GetText(std::uint32_t id) const;
     std::int32_t GetInteger(std::uint32_t id) const;
     std::int64_t GetInteger64(std::uint32_t id) const;
@@ -48,7 +48,7 @@ public:
     }
 
     void SetValue(std::uint32_t id, Value value);
-    // Keeps the kind that a present value has, converting the text to it.
+    // Sets a value from text, converted to the kind of the existing value.
     void SetFromText(std::uint32_t id, std::string_view text);
 
     bool HasProperty(std::uint32_t id) const { return Find(id) != nullptr; }
@@ -57,20 +57,19 @@ public:
     void Clear();
     std::size_t Count() const { return entries_.size(); }
 
-    // Every property of the source with first <= id <= last comes in under id + shift (shift may be
-    // negative).
+    // Copies each property with first <= id <= last to id + shift. The shift may be negative.
     void CopyRangeFrom(const TDataContainer& source, std::uint32_t first, std::uint32_t last,
                        std::int64_t shift);
-    // All properties replaced by the source's.
+    // Replaces all properties with those of the source.
     void AssignProperties(const TDataContainer& source);
     bool SameProperties(const TDataContainer& other) const { return entries_ == other.entries_; }
 
-    // The stored form: stable, and skipping kinds that a later version may add. Reading takes all or nothing:
-    // on any contradiction it answers false and leaves the bag empty.
+    // The serialised form. Reading skips kinds added by later versions; on malformed input it returns false
+    // and leaves the bag empty.
     std::string ToBytes() const;
     bool FromBytes(std::string_view bytes);
 
-    // Set by every change, cleared by whoever stores the bag.
+    // Every change sets this flag; the code that stores the bag clears it.
     bool Modified() const { return modified_; }
     void SetModified(bool modified) { modified_ = modified; }
 
@@ -79,7 +78,7 @@ public:
         Value value;
         bool operator==(const Entry&) const = default;
     };
-    // In the order of their numbers.
+    // Returns the entries sorted by number.
     const std::vector<Entry>& Entries() const { return entries_; }
 
 private:

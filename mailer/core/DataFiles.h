@@ -7,8 +7,7 @@
 
 namespace mailer {
 
-// The names of the program's data files. Each has a plain one and one that says that the file is enciphered;
-// the storage layer in use decides (StoredFiles::Enciphered).
+// The name of a data file, in its plain and its enciphered form. StoredFiles::Enciphered selects one.
 struct DataFile {
     std::string_view plain;
     std::string_view enciphered;
@@ -64,9 +63,9 @@ inline constexpr DataFile Messages{"MESSAGES.KVB", "MESSAGES.EBB"};
 
 }
 
-// Where the program keeps everything: "MAIL/" beside it when that exists, otherwise below $XDG_DATA_HOME.
+// Returns "MAIL/" beside the program if that exists, otherwise a folder under $XDG_DATA_HOME.
 std::filesystem::path DefaultDataFolder();
-// "global.ini" beside the program when it is there, otherwise below $XDG_CONFIG_HOME.
+// Returns "global.ini" beside the program if that exists, otherwise a file under $XDG_CONFIG_HOME.
 std::filesystem::path DefaultGlobalIni();
 
 // Paths inside stored texts use "\" and may begin with the macro of a known folder: %WDIR% the data folder,
@@ -75,7 +74,7 @@ class PathMacros {
 public:
     explicit PathMacros(std::filesystem::path dataFolder);
 
-    // A stored path without any separator lies in the data folder.
+    // A stored path without a separator is relative to the data folder.
     std::filesystem::path Expand(std::string_view stored) const;
     std::string Compact(const std::filesystem::path& path) const;
 

@@ -5,14 +5,14 @@
 
 namespace mailer {
 
-// The root of this program's exceptions: for what a caller can't sensibly handle. What goes wrong in normal
-// use is a Result. An exception ends at the edge of the task it happened in, where it is logged.
+// The base of this program's exceptions, used for failures that a caller cannot handle. Expected failures are
+// returned as Result. Exceptions are caught and logged at the edge of a task.
 class EUnicodeException : public std::runtime_error {
 public:
     using std::runtime_error::runtime_error;
 };
 
-// Gives up the present operation without a word to the user.
+// Abandons the current operation without notifying the user.
 class ESilentException : public EUnicodeException {
 public:
     ESilentException() : EUnicodeException("") {}

@@ -4,9 +4,9 @@
 #include <string>
 #include <string_view>
 
-#include "core/Result.h"
+#include "core/base/Result.h"
 
-// File names from outside become paths here and nowhere else.
+// The only place where untrusted file names are turned into paths.
 namespace mailer {
 
 // True for a name that can be used as it is on every system that the user may copy it to: not empty, no full
@@ -14,21 +14,21 @@ namespace mailer {
 // ...).
 bool IsValidFileName(std::string_view name);
 
-// A storable name made of any text: only the part after the last "/" or "\", quotes around it removed,
-// control characters and " * / : < > ? \ | replaced by "_", names of devices prefixed with "#", full stops
-// and blanks at the ends and marks that turn the direction of writing removed, at most 200 bytes with the
-// extension kept. "FILE.DAT" when nothing is left.
+// Returns a safe file name for any text. It keeps only the part after the last slash or backslash, removes
+// enclosing quotes, replaces control characters and the characters "*:<>?| with "_", prefixes device names
+// with "#", removes text-direction controls and leading or trailing dots and spaces, and limits the length to
+// 200 bytes while keeping the extension. Returns "FILE.DAT" if nothing is left.
 std::string CleanFileName(std::string_view anyText);
 
-// Whether a name matches one of the masks ("*.JPG, report?.*"), whatever the case of its letters. "*.*"
-// matches every name.
+// Returns whether a name matches one of the masks ("*.JPG, report?.*"), ignoring case. "*.*" matches every
+// name.
 bool MatchFileMasks(std::string_view name, std::string_view masks);
 
-// The path for a name from outside in a chosen folder. It never leads out of the folder and names no file
-// that exists: "name(2).txt" follows "name.txt".
+// Returns an unused path inside `folder` for an untrusted name. If "name.txt" exists, the result is
+// "name(2).txt".
 std::filesystem::path FreshPathIn(const std::filesystem::path& folder, std::string_view nameFromOutside);
 
-// Whether the path, with all links followed, lies in the folder.
+// Returns whether the path is inside the folder after resolving symbolic links.
 bool LiesIn(const std::filesystem::path& folder, const std::filesystem::path& path);
 
 }

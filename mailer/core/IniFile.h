@@ -9,13 +9,12 @@
 
 namespace mailer {
 
-// Settings as text: sections of "key=value" lines, UTF-8. Names are compared without regard to letter case;
-// remarks and the order of lines survive.
+// A UTF-8 INI file. Names are case-insensitive; comments and line order are preserved.
 class TBigIniFile {
 public:
-    // Reads the file. One that can't be read is put aside and its previous version taken (see ReadOrRecover);
-    // a missing one is empty. When the file may be whole but could not be read, GetStatus() says so and
-    // Store() refuses to write over it.
+    // Reads the file; a missing file is empty. A damaged file is moved aside and its previous version is used
+    // (see ReadOrRecover). If the file may be intact but could not be read, GetStatus() reports that and
+    // Store() refuses to overwrite it.
     TBigIniFile(StoredFiles& files, std::filesystem::path path);
 
     const Status& GetStatus() const { return status_; }
@@ -26,7 +25,7 @@ public:
     bool ReadBool(std::string_view section, std::string_view key, bool other = false) const;
     bool Has(std::string_view section, std::string_view key) const;
 
-    // Any text comes back as it was, but for CR LF and CR, which become LF.
+    // Any text is preserved, except that CR LF and CR become LF.
     void WriteString(std::string_view section, std::string_view key, std::string_view value);
     void WriteInteger(std::string_view section, std::string_view key, std::int64_t value);
     void WriteBool(std::string_view section, std::string_view key, bool value);
@@ -41,12 +40,12 @@ public:
 
 private:
     struct Line {
-        std::string text; // a remark or anything else that is no value
-        std::string key;  // empty for those
+        std::string text; // a comment or another line that is not a key and value
+        std::string key;  // empty for such a line
         std::string value;
     };
     struct Section {
-        std::string name; // empty for what stands before the first one
+        std::string name; // empty for the lines before the first section
         std::vector<Line> lines;
     };
 
@@ -61,8 +60,8 @@ private:
     bool changed_ = false;
 };
 
-// Bytes 00h to 20h, quotes, apostrophes, equals signs and backslashes as a backslash and two hexadecimal
-// digits; and back, where a backslash without two digits stays as it is.
+// Escapes bytes 00h to 20h, quotes, apostrophes, equals signs and backslashes as a backslash and two
+// hexadecimal digits. Unescaping keeps a backslash that is not followed by two digits.
 std::string EscapeIniBytes(std::string_view bytes);
 std::string UnescapeBytes(std::string_view text);
 

@@ -25,7 +25,7 @@ inline constexpr auto kCrcTable = MakeCrcTable();
 
 inline constexpr std::uint32_t kCrcStart = 0xFFFFFFFFu;
 
-// The CRC-32 register over the bytes, without the final inversion; pass the last result to go on.
+// Returns the CRC-32 register without the final inversion. Pass the previous result to continue.
 constexpr std::uint32_t BufCrc32(std::string_view bytes, std::uint32_t start = kCrcStart) {
     std::uint32_t value = start;
     for (char c : bytes)
@@ -33,8 +33,8 @@ constexpr std::uint32_t BufCrc32(std::string_view bytes, std::uint32_t start = k
     return value;
 }
 
-// The number by which names of commands, properties and stored keywords are known: the CRC-32 register of the
-// upper-cased name. "TEXT" is 0xF2E1B58C. Only ASCII letters change their case.
+// Returns the id of a command, property or stored keyword: the CRC-32 register of its ASCII-upper-cased name.
+// "TEXT" is 0xF2E1B58C.
 constexpr std::uint32_t KeywordHash(std::string_view name) {
     std::uint32_t value = kCrcStart;
     for (char c : name) {

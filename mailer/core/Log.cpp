@@ -16,8 +16,8 @@
 
 #include "core/Ascii.h"
 #include "core/Product.h"
-#include "platform/File.h"
-#include "platform/Thread.h"
+#include "core/platform/File.h"
+#include "core/platform/Thread.h"
 
 namespace mailer {
 

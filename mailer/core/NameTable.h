@@ -8,8 +8,7 @@
 
 namespace mailer {
 
-// A fixed set of words from outside and what they mean. Words are compared by their spelling; the case of
-// ASCII letters does not count.
+// A constant map from keywords to values. Lookup compares the spelling and ignores ASCII case.
 //
 //     constexpr auto kTransferEncodings = MakeNameTable<TransferEncoding>({
 //         {"base64", TransferEncoding::Base64},
@@ -44,7 +43,7 @@ public:
     }
     constexpr Value FindOr(std::string_view name, Value other) const { return Find(name).value_or(other); }
 
-    // The alphabetically first name of a value, empty when it has none.
+    // Returns the alphabetically first name of a value, or an empty string.
     constexpr std::string_view NameOf(const Value& value) const {
         for (const Entry& entry : entries_)
             if (entry.value == value) return entry.name;

@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "core/Exceptions.h"
-#include "core/Result.h"
+#include "core/base/Result.h"
 
 namespace mailer {
 
@@ -15,8 +15,7 @@ public:
     using EUnicodeException::EUnicodeException;
 };
 
-// A regular expression over UTF-8 or raw bytes. Matching is bounded: a pattern that would run away on some
-// text simply does not match it.
+// A regular expression over UTF-8 or raw bytes. A match that exceeds the resource limits counts as no match.
 class TPcre {
 public:
     // The numbers are stored with filters and templates.
@@ -41,15 +40,15 @@ public:
 
     void SetOptions(unsigned options);
     void SetPattern(std::string_view pattern);
-    // Why the pattern can't be used, if so.
+    // Returns the compile error, if any.
     Status GetStatus() const;
 
-    // Searches from `start` on. Gives the number of groups, the whole match counted as one; 0 without a
-    // match. Throws ERegExp when the pattern is wrong.
+    // Searches from `start`. Returns the number of groups, counting the whole match as one, or 0 if there is
+    // no match. Throws ERegExp if the pattern is invalid.
     int Match(std::string_view text, std::size_t start = 0);
 
-    // Of the last match: text and position of a group; empty and npos when it took no part. They look into
-    // the text that was searched, which must still be there.
+    // Return a group's text and position in the last match, or empty and npos if the group did not take part.
+    // The searched text must still be alive.
     std::string_view GetMatch(int group) const;
     std::size_t GetMatchPos(int group) const;
 

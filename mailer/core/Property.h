@@ -8,7 +8,7 @@
 
 namespace mailer {
 
-// The numbers are stored.
+// These values are stored in files.
 enum class PropertyKind : std::uint8_t {
     None = 0,
     Text = 1,
@@ -20,7 +20,7 @@ enum class PropertyKind : std::uint8_t {
     Object = 7
 };
 
-// Bytes in a property bag, told apart from text.
+// A binary value in a property bag, as distinct from text.
 struct Binary {
     std::string bytes;
     bool operator==(const Binary&) const = default;
@@ -44,8 +44,8 @@ constexpr PropertyKind KindOf() {
         static_assert(!sizeof(T), "no such kind of property");
 }
 
-// A typed name for one stored number. An owner's properties stand together in a table that dialogs, backup
-// and tests walk:
+// A typed name for a stored property number. An owner's properties are listed in a table that dialogs, backup
+// and tests iterate over:
 //
 //     namespace AccountProperty {
 //     inline constexpr Property<std::string> SmtpHost{33182, "SmtpHost"};
@@ -67,8 +67,8 @@ struct PropertyInfo {
     std::uint32_t number = 0;
     std::string_view name;
     PropertyKind kind = PropertyKind::None;
-    std::int64_t defaultNumber = 0; // of integers and booleans
-    std::string_view defaultText;   // of texts
+    std::int64_t defaultNumber = 0; // for integers and booleans
+    std::string_view defaultText;   // for texts
 
     template <class T>
     constexpr explicit PropertyInfo(const Property<T>& property)

@@ -7,7 +7,8 @@
 
 namespace mailer {
 
-// Base of objects that are held by Ref. Made with MakeRef; the last Ref deletes them, on whatever thread.
+// The base of reference-counted objects. Create them with MakeRef; the last Ref deletes the object, on
+// whichever thread releases it.
 class Counted {
 public:
     Counted(const Counted&) = delete;

@@ -6,7 +6,7 @@
 #include "core/FileNames.h"
 #include "core/Log.h"
 #include "core/StoredObjects.h"
-#include "core/TestData.h"
+#include "support/TestData.h"
 
 namespace mailer {
 namespace {

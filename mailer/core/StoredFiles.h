@@ -6,37 +6,36 @@
 #include <string>
 #include <string_view>
 
-#include "core/Result.h"
-#include "core/Streams.h"
-#include "platform/File.h"
+#include "core/base/Result.h"
+#include "core/base/Streams.h"
+#include "core/platform/File.h"
 
 namespace mailer {
 
-// The layer between the program's data files and the disk. The cryptographic foundation gives the enciphered
-// one; PlainFiles serves tests and files that other programs read.
+// The layer between the program's data files and the disk. The crypto module provides the enciphered
+// implementation; PlainFiles is for tests and for files that other programs read.
 //
-// Whoever keeps data takes a reference to one of these, and never opens a data file past it.
+// Code that stores data takes a reference to this interface and never opens a data file directly.
 class StoredFiles {
 public:
     virtual ~StoredFiles() = default;
 
     // Enciphered data files have names of their own; see DataFiles.h.
     virtual bool Enciphered() const = 0;
-    // An error of kind WrongKey when the file belongs to another key, Damaged when it is no such file any
-    // more. Neither changes the file.
+    // Returns WrongKey if the file was written under another key, and Damaged if its header is unreadable.
+    // The file is left unchanged in both cases.
     virtual Result<std::unique_ptr<ByteFile>> Open(const std::filesystem::path& path,
                                                    platform::OpenMode mode) = 0;
 
-    // The whole file; an error of kind NotFound when there is none.
+    // Returns the whole file, or a NotFound error.
     Result<std::string> Read(const std::filesystem::path& path);
-    // Writes the whole file anew, beside the old one, and puts it in its place when it is safe on disk.
+    // Replaces the file atomically, like platform::ReplaceFile.
     Status Replace(const std::filesystem::path& path, std::string_view bytes,
                    platform::Previous previous = platform::Previous::Keep);
 
-    // Reads a file that must make sense. When `accept` refuses it or it can't be read as stored, it is put
-    // aside, the previous one is tried, and the user is told. Empty when there is no usable file. An error
-    // means that the file may be whole (wrong key, no right to read it): then nothing may be written in its
-    // place.
+    // Reads and validates a file. If it is damaged or `accept` rejects it, it is moved aside, the previous
+    // version is tried, and the user is notified. Returns an empty string if no usable file exists. An error
+    // means that the file may be intact (wrong key, no permission); the caller must then not overwrite it.
     Result<std::string> ReadOrRecover(const std::filesystem::path& path,
                                       const std::function<bool(std::string_view)>& accept);
 };

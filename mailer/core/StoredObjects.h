@@ -21,7 +21,7 @@ class TStoredDC : public TDataContainer {
 public:
     static constexpr std::uint32_t kNotStored = 0;
 
-    // What the file remembers to make an object of the right class again.
+    // Returns the stored id from which CreateByClassId recreates the object.
     virtual std::uint32_t ClassId() const { return 0; }
     // Called once when all records are loaded.
     virtual void AfterLoad() {}
@@ -35,12 +35,11 @@ private:
     std::uint32_t changeStamp_ = 0; // grows with every write of this object
 };
 
-// The object-container file: every change is one record at its end, so a crash costs at most the change that
-// was being written, and a reader replays the records from the front. When most of the file is old, it is
-// written anew.
+// A file of stored objects. Each change appends one record, so a crash loses at most the change being
+// written; loading replays the records in order. The file is rewritten when most of it is obsolete.
 //
-// The owner derives from it, makes objects by their class id and hears what came and went. The storage owns
-// its objects. Its own mutex guards it; the hooks run without it, on the calling thread.
+// A subclass creates objects by class id and is notified of additions and deletions. The storage owns its
+// objects and is guarded by its own mutex; the hooks run on the calling thread without that mutex.
 class TDCStorageAbstract {
 public:
     TDCStorageAbstract(StoredFiles& files, std::filesystem::path path);
@@ -48,38 +47,38 @@ public:
     TDCStorageAbstract(const TDCStorageAbstract&) = delete;
     TDCStorageAbstract& operator=(const TDCStorageAbstract&) = delete;
 
-    // Reads all objects and tells ObjectsAdded. A missing file without a previous one is an empty storage. A
-    // torn last record is left out; when a record before it makes no sense, the others are taken, the file is
-    // kept aside, and the user is told. An error means that the file may be whole but can't be read now: then
-    // nothing is ever written over it.
+    // Reads all objects and calls ObjectsAdded. A missing file without a previous version is an empty
+    // storage. A torn last record is ignored. If an earlier record is damaged, the others are loaded, a copy
+    // of the file is kept and the user is notified. An error means that the file may be intact but cannot be
+    // read now; it is then never overwritten.
     Status Load();
 
-    // Takes an object in under a new id. The storage owns it. Many share one sync; after an error they are
-    // still the caller's.
+    // Adds objects under new ids and takes ownership. AddAll syncs once; after an error the caller still owns
+    // the objects.
     Result<TStoredDC*> Add(std::unique_ptr<TStoredDC> object);
     Result<std::vector<TStoredDC*>> AddAll(std::vector<std::unique_ptr<TStoredDC>>&& objects);
-    // Writes an object's present state.
+    // Writes an object's current state.
     Status Write(TStoredDC& object);
-    // Removes the object from storage and file, tells ObjectsDeleted and gives it back. Of many, a crash can
-    // leave only the later ones in the file; ids that aren't there are passed over.
+    // Removes objects, calls ObjectsDeleted and returns them. A crash during DeleteAll may leave the later
+    // ones in the file. Unknown ids are ignored.
     Result<std::unique_ptr<TStoredDC>> Delete(std::uint32_t storageId);
     Result<std::vector<std::unique_ptr<TStoredDC>>> DeleteAll(const std::vector<std::uint32_t>& storageIds);
-    // Writes every object whose modified mark is set, under one sync.
+    // Writes every modified object, with one sync.
     Status WriteChanged();
 
     TStoredDC* FindById(std::uint32_t storageId) const;
-    // In the order of their ids.
+    // Returns the objects sorted by id.
     std::vector<TStoredDC*> Objects() const;
 
-    // Writes the file anew when old records take more than half of it.
+    // Rewrites the file if obsolete records make up more than half of it.
     Status Compact();
 
     const std::filesystem::path& Path() const { return path_; }
-    // The file was moved there as it is. Nothing else may use the storage meanwhile.
+    // Updates the path after the file was moved. No other call may run concurrently.
     void MovedTo(std::filesystem::path path);
 
 protected:
-    // Nothing for a class id that this version doesn't know: such records are kept in the file untouched.
+    // Returns null for an unknown class id; such records are kept in the file unchanged.
     virtual std::unique_ptr<TStoredDC> CreateByClassId(std::uint32_t classId) = 0;
     virtual void ObjectsAdded(const std::vector<TStoredDC*>&) {}
     virtual void ObjectsDeleted(const std::vector<TStoredDC*>&) {}
@@ -91,7 +90,7 @@ private:
     };
 
     std::uint64_t Replay(std::string_view bytes, bool& damaged);
-    // Copies the file beside itself and tells the user. False when there is no room.
+    // Makes a copy of the damaged file and notifies the user. Returns false if the disk is full.
     bool KeepDamaged() const;
     std::string Image() const;
     Status Append(std::string_view records);

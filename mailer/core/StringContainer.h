@@ -11,18 +11,18 @@ namespace mailer {
 // texts each.
 class TStringContainer {
 public:
-    // Empty when the key is absent; valid until the next change.
+    // Returns an empty view if the key is absent. The view is valid until the next change.
     std::string_view Get(std::uint32_t key) const;
     // An empty value removes the key.
     void Set(std::uint32_t key, std::string_view value);
-    // Under the next unused key, which comes back.
+    // Stores the value under the next unused key and returns that key.
     std::uint32_t Add(std::string_view value);
     std::vector<std::uint32_t> Keys() const;
     void Clear();
 
     // Stored form: used size, capacity and next key, 32 bits each, then the records {key, length, bytes}.
     std::string ToBytes() const;
-    // Takes all or nothing, as far as the bytes reach; gives what is left behind it, and false for nonsense.
+    // Reads one container from the front of `bytes` and advances it. Returns false for malformed input.
     bool FromBytes(std::string_view& bytes);
 
 private:

@@ -5,12 +5,13 @@
 #include <map>
 #include <mutex>
 #include <shared_mutex>
+#include <span>
 #include <vector>
 
 #include "core/Ascii.h"
 #include "core/TextTable.h"
 #include "core/Unicode.h"
-#include "platform/File.h"
+#include "core/platform/File.h"
 
 namespace mailer {
 
@@ -29,9 +30,12 @@ Replacements& TheReplacements() {
 
 const detail::TextEntry* FindEntry(std::uint32_t number) {
     static const std::vector<const detail::TextEntry*> byNumber = [] {
-        std::vector<const detail::TextEntry*> entries(65536, nullptr);
-        for (std::size_t i = 0; i < detail::kNumberedTextsCount; ++i)
-            entries[detail::kNumberedTexts[i].number] = &detail::kNumberedTexts[i];
+        std::vector<const detail::TextEntry*> entries;
+        for (const detail::TextEntry& entry : std::span(detail::kTexts, detail::kTextCount)) {
+            if (entry.number == 0) continue;
+            if (entry.number >= entries.size()) entries.resize(entry.number + 1);
+            entries[entry.number] = &entry;
+        }
         return entries;
     }();
     return number < byNumber.size() ? byNumber[number] : nullptr;
@@ -60,8 +64,8 @@ std::optional<std::string> FindNamedText(std::string_view name) {
     }
     static const auto byName = [] {
         std::map<std::string_view, const char*, LessNoCase> texts;
-        for (std::size_t i = 0; i < detail::kNamedTextsCount; ++i)
-            texts.emplace(detail::kNamedTexts[i].name, detail::kNamedTexts[i].text);
+        for (const detail::TextEntry& entry : std::span(detail::kTexts, detail::kTextCount))
+            if (entry.number == 0) texts.emplace(entry.name, entry.text);
         return texts;
     }();
     const auto found = byName.find(name);
@@ -69,9 +73,8 @@ std::optional<std::string> FindNamedText(std::string_view name) {
     return found->second;
 }
 
-std::string GetLng(Text text) { return FindText(static_cast<std::uint32_t>(text)).value_or(""); }
-std::string GetLng(NamedText text) {
-    return FindNamedText(detail::kNamedTexts[static_cast<std::size_t>(text)].name).value_or("");
+std::string GetLng(TextId text) {
+    return (text.Name() ? FindNamedText(text.Name()) : FindText(text.Number())).value_or("");
 }
 
 std::string TextValue::Format(char kind, int width, int precision) const {

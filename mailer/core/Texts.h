@@ -9,21 +9,22 @@
 #include <type_traits>
 #include <variant>
 
-#include "core/Result.h"
 #include "core/TextNames.h"
+#include "core/base/Result.h"
 
-// The texts that people read. They stand in mailer/resources/*.tsv; the build makes a constant of each name.
-// A language file replaces them while the program runs.
+// The texts that the user sees. A module's own texts are in its texts.tsv and declared in the generated
+// "<module>/TextNames.h"; the ones shared by several modules are in mailer/resources/*.tsv and declared here.
+// A language file replaces them at run time. All functions may be called from any thread.
 namespace mailer {
 
-std::string GetLng(Text text);
-std::string GetLng(NamedText text);
+// Returns the text in the current language; empty for an id that names no text.
+std::string GetLng(TextId text);
 
-// Texts whose number or name was stored or stands in a definition; nothing when there is none.
+// Look up a text by a number or name that comes from a file or a UI definition.
 std::optional<std::string> FindText(std::uint32_t number);
 std::optional<std::string> FindNamedText(std::string_view name);
 
-// A value for a place in a text.
+// A value for a placeholder in a text.
 class TextValue {
 public:
     TextValue(std::string_view text) : value_(std::string(text)) {}
@@ -34,31 +35,25 @@ public:
     requires std::is_integral_v<Integer> TextValue(Integer number)
         : value_(static_cast<std::int64_t>(number)) {}
 
-    // Written as the place asks for it: "%d", "%8.8x", "%.2f". A value of another kind is written in its own
-    // way.
+    // Formats the value as the placeholder ("%d", "%8.8x", "%.2f") asks. A value of another type keeps its
+    // natural form.
     std::string Format(char kind, int width, int precision) const;
 
 private:
     std::variant<std::string, std::int64_t, double> value_;
 };
 
-// Puts the values into the places (%s, %d, %u, %x, %f, %n) of a text, in order or by "%2:s"-like numbers
-// counted from 0. "%%" is a per cent sign; a place without a value, and a % that starts no place, stay as
-// they are.
+// Fills the placeholders (%s, %d, %u, %x, %f, %n) in order, or by zero-based position as in "%2:s". "%%" is a
+// percent sign. A placeholder without a value and a stray "%" are left unchanged.
 std::string FormatPattern(std::string_view pattern, std::initializer_list<TextValue> values);
 
 template <class... Values>
-std::string FormatText(Text text, const Values&... values) {
-    return FormatPattern(GetLng(text), {TextValue(values)...});
-}
-template <class... Values>
-std::string FormatText(NamedText text, const Values&... values) {
+std::string FormatText(TextId text, const Values&... values) {
     return FormatPattern(GetLng(text), {TextValue(values)...});
 }
 
-// Replaces texts by those of a language file: lines "NUMBER=text" and "NAME=text" in UTF-8, "\n" for a line
-// end,
-// "#" before a remark. Texts it does not name go back to the built-in ones, and so do all with an empty path.
+// Loads a UTF-8 language file with lines "NUMBER=text" and "NAME=text"; "\n" is a line break and "#" starts a
+// comment. Texts that the file does not list revert to the built-in ones, as do all if the path is empty.
 Status LoadLanguageFile(const std::filesystem::path& file);
 
 }

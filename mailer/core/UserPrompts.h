@@ -14,12 +14,11 @@ struct Prompt {
     Buttons buttons = Buttons::Ok;
     PromptIcon icon = PromptIcon::Information;
     Answer preset = Answer::Ok; // the button that Enter presses
-    std::string checkText;      // of a check box below the text; empty for none
+    std::string checkText;      // the caption of a check box below the text; empty for none
 };
 
-// How the engine asks the person in front of the screen. The windows fill it in and see to it that the
-// question appears on the main thread; as it stands here, nobody is there and every answer is the careful
-// one.
+// The interface through which the engine asks the user. The UI's implementation shows the question on the
+// main thread; this base class always returns Cancel.
 class UserPrompts {
 public:
     virtual ~UserPrompts() = default;

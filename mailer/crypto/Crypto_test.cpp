@@ -5,10 +5,10 @@
 #include <thread>
 
 #include "core/Ascii.h"
-#include "core/TestData.h"
 #include "crypto/EncipheredFile.h"
 #include "crypto/Hash.h"
 #include "crypto/MasterKey.h"
+#include "support/TestData.h"
 
 namespace mailer::crypto {
 namespace {

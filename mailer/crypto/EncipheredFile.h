@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "core/StoredFiles.h"
-#include "core/Streams.h"
+#include "core/base/Streams.h"
 #include "crypto/MasterKey.h"
 
 namespace mailer::crypto {

@@ -10,14 +10,14 @@ namespace mailer::crypto {
 
 enum class HashKind { Md5, Sha1, Sha256, Sha384, Sha512, Md4 };
 
-// The digest, as raw bytes. Only Md4, which NTLM needs, can be missing; it is empty then.
+// Returns the raw digest. The result is empty if OpenSSL lacks MD4, which only NTLM needs.
 std::string Hash(HashKind kind, std::string_view data);
 // RFC 2104.
 std::string Hmac(HashKind kind, std::string_view key, std::string_view data);
-// As the answers of CRAM-MD5 and APOP want them: lower-case hexadecimal digits.
+// Returns lower-case hexadecimal digits, as CRAM-MD5 and APOP require.
 std::string LowerHex(std::string_view bytes);
 
-// A digest of data that comes in pieces.
+// Computes a digest incrementally.
 class Hasher {
 public:
     explicit Hasher(HashKind kind);
@@ -32,17 +32,17 @@ private:
     std::unique_ptr<State> state_;
 };
 
-// One block of single DES with an 8-byte key, for NTLM alone. Nothing when the library has no DES any more.
+// Encrypts one block with single DES, for NTLM only. Returns nothing if OpenSSL lacks DES.
 std::optional<std::string> DesEncryptBlock(std::string_view key, std::string_view block);
 
-// From the operating system's generator. Ends the program when there is none: nothing could be kept safe.
+// Returns bytes from the operating system's generator. Aborts if none is available.
 std::string RandomBytes(std::size_t count);
 
 std::string Base64(std::string_view bytes);
-// Nothing for anything but well-formed base64 without blanks.
+// Returns nothing unless the text is well-formed Base64 without whitespace.
 std::optional<std::string> BytesOfBase64(std::string_view text);
 
-// Compares without telling by the time it takes where the difference is.
+// Compares in constant time.
 bool SameSecret(std::string_view a, std::string_view b);
 
 }

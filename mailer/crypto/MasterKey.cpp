@@ -6,8 +6,8 @@
 
 #include "core/Ascii.h"
 #include "core/ByteReader.h"
+#include "core/platform/File.h"
 #include "crypto/Hash.h"
-#include "platform/File.h"
 
 namespace mailer::crypto {
 

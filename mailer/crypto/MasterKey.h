@@ -6,22 +6,22 @@
 #include <string>
 #include <string_view>
 
-#include "core/Result.h"
+#include "core/base/Result.h"
 
 namespace mailer::crypto {
 
-// The 256 random bits under which everything stored is enciphered. They leave this class only as keys derived
-// for one purpose, and are wiped with the last holder.
+// The 256-bit random key that protects all stored data. Only keys derived for a specific purpose are exposed.
+// The key is wiped on destruction.
 class MasterKey {
 public:
     static constexpr std::size_t kSize = 32;
 
     static std::shared_ptr<const MasterKey> Random();
-    // Exactly kSize bytes, else null.
+    // Returns null unless there are exactly kSize bytes.
     static std::shared_ptr<const MasterKey> FromBytes(std::string_view bytes);
     ~MasterKey();
 
-    // A key of 64 bytes for one purpose and salt.
+    // Derives a 64-byte key for one purpose and salt.
     std::string Derive(std::string_view purpose, std::string_view salt) const;
 
 private:
@@ -30,7 +30,7 @@ private:
     std::string bytes_;
 };
 
-// What one guess at a password costs an attacker.
+// The scrypt parameters, which set the cost of one password guess.
 struct ScryptCost {
     std::uint32_t logN = 16; // 64 MB and some tenths of a second for each guess
     std::uint32_t r = 8;
@@ -47,9 +47,9 @@ public:
 
     bool Exists() const;
 
-    // Wraps a new random key. An error of kind Exists when there is a token: it is never written over.
+    // Creates and stores a new random key. Returns an Exists error instead of overwriting a token.
     Result<std::shared_ptr<const MasterKey>> Create(std::string_view password, Cost cost = {}) const;
-    // An error of kind WrongKey for another password, Damaged when neither copy makes sense.
+    // Returns WrongKey for a wrong password, and Damaged if neither copy is readable.
     Result<std::shared_ptr<const MasterKey>> Open(std::string_view password) const;
     // Wraps the key again; no other file changes.
     Status ChangePassword(std::string_view oldPassword, std::string_view newPassword, Cost cost = {}) const;
@@ -60,16 +60,16 @@ private:
     std::filesystem::path first_, second_;
 };
 
-// Enciphers short secrets that stand in settings, such as the passwords of accounts.
+// Enciphers short secrets that are stored in settings, such as account passwords.
 class SecretBox {
 public:
     explicit SecretBox(const MasterKey& key);
     ~SecretBox();
 
-    // Text for a settings file; the same secret gives another one each time. An empty secret stays empty.
+    // Returns text for a settings file, different on every call. An empty secret stays empty.
     std::string Seal(std::string_view secret) const;
     Result<std::string> Open(std::string_view sealed) const;
-    // Tells a sealed secret from one that an older program stored in the clear.
+    // Distinguishes a sealed secret from one that an older program stored in the clear.
     static bool IsSealed(std::string_view text);
 
 private:

@@ -5,8 +5,9 @@
 #include <utility>
 
 #include "core/Texts.h"
-#include "ui/controls/Glyphs.h"
-#include "ui/controls/Lng.h"
+#include "msglist/TextNames.h"
+#include "ui/base/Glyphs.h"
+#include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
 
 namespace mailer {
@@ -115,9 +116,9 @@ FolderPane::FolderPane(MailStore& store, QWidget* parent) : TXTreeView(parent), 
     setObjectName("xtFolders");
     setAccessibleName(Lng(NamedText::FolderPaneTitle));
     SetColumns(std::make_unique<FolderColumns>(store));
-    Columns().AddColumn(kName, -1, Lng(Text::Name1378));
+    Columns().AddColumn(kName, -1, Lng(Text::FolderNameColumn));
     Columns().AddColumn(kUnread, -1, Lng(Text::Unread));
-    Columns().AddColumn(kTotal, -1, Lng(Text::Total1380));
+    Columns().AddColumn(kTotal, -1, Lng(Text::FolderTotalColumn));
     Columns().SetStretchedColumn(kName);
     SetOptions(xtoQuickSearch | xtoDrawTreeLines);
     SetMaxAutoLevel(2); // the pane is narrow

@@ -5,7 +5,7 @@
 #include <QSignalSpy>
 #include <QTest>
 
-#include "store/accounts/TestContext.h"
+#include "support/TestContext.h"
 
 namespace mailer {
 namespace {

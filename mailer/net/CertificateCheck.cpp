@@ -13,8 +13,9 @@
 #include "core/Ascii.h"
 #include "core/LocalTime.h"
 #include "core/Texts.h"
-#include "net/Freed.h"
+#include "core/base/Freed.h"
 #include "net/Resolver.h"
+#include "net/TextNames.h"
 
 namespace mailer::net {
 

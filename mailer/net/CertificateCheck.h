@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "core/Result.h"
+#include "core/base/Result.h"
 #include "net/Trust.h"
 
 namespace mailer::net {

@@ -4,7 +4,7 @@
 #include <memory>
 #include <string>
 
-#include "core/Result.h"
+#include "core/base/Result.h"
 
 namespace mailer::net {
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "core/Result.h"
+#include "core/base/Result.h"
 #include "net/Resolver.h"
 #include "net/Wait.h"
 

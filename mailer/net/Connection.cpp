@@ -14,6 +14,7 @@
 #include "net/ConnectionRate.h"
 #include "net/Resolver.h"
 #include "net/Socks.h"
+#include "net/TextNames.h"
 #include "net/TlsChannel.h"
 
 namespace mailer::net {

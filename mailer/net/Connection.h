@@ -10,8 +10,8 @@
 #include <string_view>
 
 #include "core/AccountEvents.h"
-#include "core/Result.h"
-#include "core/Streams.h"
+#include "core/base/Result.h"
+#include "core/base/Streams.h"
 #include "net/ProtocolLog.h"
 #include "net/Trust.h"
 

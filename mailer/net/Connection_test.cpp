@@ -9,11 +9,11 @@
 #include <sstream>
 #include <thread>
 
-#include "core/TestData.h"
 #include "net/CertificateCheck.h"
 #include "net/Connect.h"
 #include "net/ConnectionRate.h"
-#include "net/testing/ScriptedServer.h"
+#include "support/TestData.h"
+#include "support/net/ScriptedServer.h"
 
 namespace mailer::net {
 namespace {

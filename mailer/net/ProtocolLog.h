@@ -6,8 +6,8 @@
 #include <string_view>
 
 #include "core/DataFiles.h"
-#include "core/Result.h"
 #include "core/StoredFiles.h"
+#include "core/base/Result.h"
 
 namespace mailer::net {
 

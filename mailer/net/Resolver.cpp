@@ -14,6 +14,7 @@
 
 #include "core/Log.h"
 #include "core/Texts.h"
+#include "net/TextNames.h"
 
 namespace mailer::net {
 

@@ -10,6 +10,7 @@
 #include "core/Ascii.h"
 #include "core/Texts.h"
 #include "net/Resolver.h"
+#include "net/TextNames.h"
 
 namespace mailer::net {
 

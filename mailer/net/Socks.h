@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string>
 
-#include "core/Result.h"
+#include "core/base/Result.h"
 #include "net/Connection.h"
 #include "net/Wait.h"
 

@@ -9,6 +9,7 @@
 #include "core/Texts.h"
 #include "net/CertificateCheck.h"
 #include "net/Resolver.h"
+#include "net/TextNames.h"
 
 namespace mailer::net {
 

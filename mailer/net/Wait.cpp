@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "core/Texts.h"
+#include "net/TextNames.h"
 
 namespace mailer::net {
 

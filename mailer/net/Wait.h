@@ -6,7 +6,7 @@
 #include <chrono>
 #include <span>
 
-#include "core/Result.h"
+#include "core/base/Result.h"
 
 namespace mailer::net {
 

@@ -1,11 +1,14 @@
-// Makes the constants and tables of the language texts from the files beside this one:
-//   maketexts OUTPUT-FOLDER LANGUAGE-TEXTS NAMED-TEXTS...
-// A line that is no entry, or an entry that stands twice, ends the build.
+// Generates the constants and the lookup table of all texts:
+//   maketexts OUTPUT-FOLDER MODULE=TABLE...
+// A table has lines "NAME<tab>text" and "NUMBER<tab>NAME<tab>text". Each module gets OUTPUT-FOLDER/MODULE/
+// TextNames.h, which is rewritten only when it changes. A malformed line or a duplicate fails the build.
 
 #include <cctype>
 #include <cstdio>
+#include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <map>
 #include <set>
 #include <sstream>
 #include <string>
@@ -14,7 +17,7 @@
 namespace {
 
 struct Entry {
-    unsigned number;
+    unsigned number; // 0 for a named text
     std::string name;
     std::string constant;
     std::string text;
@@ -66,10 +69,17 @@ std::string Literal(const std::string& text) {
     return literal + "\"";
 }
 
-void Read(const std::string& path, bool numbered, std::vector<Entry>& entries) {
-    std::set<std::string> constants;
-    std::set<unsigned> numbers;
-    for (const Entry& entry : entries) constants.insert(entry.constant);
+// Returns false if another table already has this entry's number or name.
+bool Claim(const Entry& entry) {
+    static std::set<std::string> taken;
+    if (entry.number != 0)
+        return taken.insert(std::to_string(entry.number)).second && taken.insert("#" + entry.constant).second;
+    std::string name = entry.name; // Named texts are looked up without regard to case.
+    for (char& c : name) c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
+    return taken.insert(name).second;
+}
+
+void Read(const std::string& path, std::vector<Entry>& entries) {
     std::ifstream file(path);
     if (!file) Complain(path, 0, "the table is missing");
     int lineNumber = 0;
@@ -77,59 +87,69 @@ void Read(const std::string& path, bool numbered, std::vector<Entry>& entries) {
         ++lineNumber;
         if (line.empty() || line[0] == '#') continue;
         const std::vector<std::string> columns = Columns(line);
+        const bool numbered = std::isdigit(static_cast<unsigned char>(line[0]));
         if (columns.size() != (numbered ? 3u : 2u)) {
             Complain(path, lineNumber,
                      numbered ? "expected number, name and text" : "expected name and text");
             continue;
         }
         Entry entry;
-        entry.number = numbered ? static_cast<unsigned>(std::strtoul(columns[0].c_str(), nullptr, 10))
-                                : static_cast<unsigned>(entries.size());
+        entry.number = numbered ? static_cast<unsigned>(std::strtoul(columns[0].c_str(), nullptr, 10)) : 0;
         entry.name = columns[numbered ? 1 : 0];
         entry.text = columns.back();
         entry.constant = entry.name;
         entry.constant[0] = static_cast<char>(std::toupper(static_cast<unsigned char>(entry.constant[0])));
         if (!IsConstantName(entry.constant))
             Complain(path, lineNumber, "'" + entry.name + "' can't name a constant");
-        if (!constants.insert(entry.constant).second)
-            Complain(path, lineNumber, "the name " + entry.name + " stands twice");
-        if (numbered && (entry.number == 0 || entry.number > 65535 || !numbers.insert(entry.number).second))
-            Complain(path, lineNumber, "the number " + columns[0] + " is wrong or stands twice");
+        else if (numbered && (entry.number == 0 || entry.number > 65535))
+            Complain(path, lineNumber, "the number " + columns[0] + " is out of range");
+        else if (!Claim(entry))
+            Complain(path, lineNumber, "the name or number of " + entry.name + " is already in use");
         entries.push_back(entry);
     }
 }
 
-void WriteEnum(std::ostream& out, const char* name, const std::vector<Entry>& entries) {
-    out << "enum class " << name << " : std::uint16_t {\n";
-    for (const Entry& entry : entries) out << "    " << entry.constant << " = " << entry.number << ",\n";
-    out << "};\n\n";
+std::string Header(const std::vector<Entry>& entries) {
+    std::ostringstream numbered, named;
+    for (const Entry& entry : entries) {
+        if (entry.number != 0)
+            numbered << "inline constexpr TextId " << entry.constant << "{" << entry.number << "};\n";
+        else
+            named << "inline constexpr TextId " << entry.constant << "{\"" << entry.name << "\"};\n";
+    }
+    return "#pragma once\n\n#include \"core/TextId.h\"\n\nnamespace mailer::Text {\n" + numbered.str() +
+           "}\n\nnamespace mailer::NamedText {\n" + named.str() + "}\n";
 }
 
-void WriteTable(std::ostream& out, const char* name, const std::vector<Entry>& entries) {
-    out << "const TextEntry " << name << "[] = {\n";
-    for (const Entry& entry : entries)
-        out << "    {" << entry.number << ", \"" << entry.name << "\", " << Literal(entry.text) << "},\n";
-    out << "};\nconst std::size_t " << name << "Count = " << entries.size() << ";\n\n";
+bool WriteIfChanged(const std::filesystem::path& path, const std::string& content) {
+    std::ostringstream old;
+    old << std::ifstream(path).rdbuf();
+    if (old.str() == content) return true;
+    std::filesystem::create_directories(path.parent_path());
+    std::ofstream file(path);
+    return static_cast<bool>(file << content << std::flush);
 }
 
 }
 
 int main(int argc, char** argv) {
-    if (argc < 4) return 2;
-    std::vector<Entry> numbered, named;
-    Read(argv[2], true, numbered);
-    for (int i = 3; i < argc; ++i) Read(argv[i], false, named);
+    if (argc < 3) return 2;
+    std::map<std::string, std::vector<Entry>> modules;
+    for (int i = 2; i < argc; ++i) {
+        const std::string argument = argv[i];
+        const std::size_t equals = argument.find('=');
+        Read(argument.substr(equals + 1), modules[argument.substr(0, equals)]);
+    }
     if (mistakes) return 1;
-    const std::string folder = argv[1];
-    std::ofstream header(folder + "/TextNames.h");
-    header << "#pragma once\n\n#include <cstdint>\n\nnamespace mailer {\n\n";
-    WriteEnum(header, "Text", numbered);
-    WriteEnum(header, "NamedText", named);
-    header << "}\n";
-    std::ofstream tables(folder + "/TextTables.cpp");
-    tables << "#include \"core/TextTable.h\"\n\nnamespace mailer::detail {\n\n";
-    WriteTable(tables, "kNumberedTexts", numbered);
-    WriteTable(tables, "kNamedTexts", named);
-    tables << "}\n";
-    return header.flush() && tables.flush() ? 0 : 1;
+    const std::filesystem::path folder = argv[1];
+    std::ostringstream table;
+    table << "#include \"core/TextTable.h\"\n\nnamespace mailer::detail {\n\nconst TextEntry kTexts[] = {\n";
+    for (const auto& [module, entries] : modules) {
+        if (!WriteIfChanged(folder / module / "TextNames.h", Header(entries))) return 1;
+        for (const Entry& entry : entries)
+            table << "    {" << entry.number << ", \"" << entry.name << "\", " << Literal(entry.text)
+                  << "},\n";
+    }
+    table << "};\nconst std::size_t kTextCount = sizeof kTexts / sizeof *kTexts;\n\n}\n";
+    return WriteIfChanged(folder / "TextTable.cpp", table.str()) ? 0 : 1;
 }

@@ -17,8 +17,9 @@
 
 #include "core/Ascii.h"
 #include "settings/AccountWizardPages.h"
-#include "ui/controls/Glyphs.h"
-#include "ui/controls/Lng.h"
+#include "settings/TextNames.h"
+#include "ui/base/Glyphs.h"
+#include "ui/base/Lng.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/MessageBoxes.h"
 
@@ -40,7 +41,7 @@ const Property<std::int32_t>& SmtpPortProperty(ConnectionSecurity security) {
     return security == ConnectionSecurity::Tls ? AccountProperty::SmtpTlsPort : AccountProperty::SmtpPort;
 }
 
-NamedText DescriptionOf(ConnectionSecurity security) {
+TextId DescriptionOf(ConnectionSecurity security) {
     return security == ConnectionSecurity::Tls        ? NamedText::WizardSummaryTls
            : security == ConnectionSecurity::StartTls ? NamedText::WizardSummaryStartTls
                                                       : NamedText::WizardSummaryPlain;
@@ -228,7 +229,7 @@ void TAccountWizard::ConnectControls() {
 
 void TAccountWizard::Show(PageNumber page) {
     constexpr struct {
-        NamedText title, hint;
+        TextId title, hint;
         const char* focus;
     } kHeads[] = {
         {NamedText::WizardWelcome, NamedText::WizardWelcomeHint, "rbCreate"},

@@ -1,13 +1,14 @@
 #pragma once
 
-#include "settings/SettingsPage.h"
+#include "settings/TextNames.h"
 #include "store/accounts/AccountProperty.h"
+#include "ui/pages/SettingsPage.h"
 
 // What stands on the pages of the window that makes an account.
 namespace mailer::wizard_pages {
 
 using enum PageRow::Kind;
-using T = NamedText;
+namespace T = NamedText;
 
 inline constexpr PageRow kInstall[] = {
     {.kind = Radio, .name = "rbCreate", .caption = T::WizardCreate},
@@ -41,7 +42,7 @@ inline constexpr PageRow kEmail[] = {
      .property = PropertyInfo(AccountProperty::Organization)},
 };
 
-inline constexpr NamedText kEncryption[] = {T::WizardPlain, T::WizardStartTls, T::WizardTls};
+inline constexpr TextId kEncryption[] = {T::WizardPlain, T::WizardStartTls, T::WizardTls};
 
 inline constexpr PageRow kServers[] = {
     {.kind = Heading, .name = "lReceiving", .caption = T::WizardReceiving},

@@ -15,7 +15,7 @@
 
 #include "../../tests/support/Modal.h"
 #include "core/Texts.h"
-#include "store/accounts/TestContext.h"
+#include "support/TestContext.h"
 
 namespace mailer {
 namespace {

@@ -4,12 +4,12 @@
 
 #include <fstream>
 
+#include "core/platform/Process.h"
 #include "message/maker/MessageMaker.h"
 #include "message/maker/OriginalParts.h"
 #include "message/maker/ReadingConfirmation.h"
-#include "platform/Process.h"
-#include "store/accounts/TestContext.h"
 #include "support/DescribeMessage.h"
+#include "support/TestContext.h"
 
 namespace mailer {
 
@@ -89,7 +89,8 @@ protected:
         for (int encoding : {0, 1, 2}) {
             account_->Set(AccountProperty::BodyEncoding, encoding);
             const auto texts = NewMaker(
-                "Grüße aus 日本, с приветом, שלום, مرحبا, 🙂 and a subject that takes "
+                "Grüße aus 日本, с приветом, שלום, مرحبا, 🙂 and a subject that "
+                "takes "
                 "several "
                 "lines");
             AddText(*texts, "Grüße\n日本語\nПривет\n.\n" + std::string(5000, 'x') + "ß");

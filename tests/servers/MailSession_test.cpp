@@ -5,7 +5,7 @@
 #include "core/Ascii.h"
 #include "net/pop3/Pop3Session.h"
 #include "net/smtp/SmtpSession.h"
-#include "net/testing/MailServers.h"
+#include "support/net/MailServers.h"
 
 namespace mailer::net {
 namespace {

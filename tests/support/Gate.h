@@ -10,8 +10,8 @@
 #include <cstdint>
 #include <stdexcept>
 
+#include "core/platform/Thread.h"
 #include "net/Connect.h"
-#include "platform/Thread.h"
 
 namespace mailer {
 

@@ -13,7 +13,7 @@
 
 #include "app/Application.h"
 #include "app/MailerForm.h"
-#include "core/TestData.h"
+#include "support/TestData.h"
 
 namespace mailer {
 

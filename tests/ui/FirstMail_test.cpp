@@ -8,11 +8,11 @@
 #include <QToolButton>
 #include <map>
 
-#include "../support/Gate.h"
-#include "../support/Modal.h"
-#include "../support/Picture.h"
-#include "../support/Program.h"
-#include "net/testing/MailServers.h"
+#include "support/Gate.h"
+#include "support/Modal.h"
+#include "support/Picture.h"
+#include "support/Program.h"
+#include "support/net/MailServers.h"
 
 namespace mailer {
 namespace {

@@ -9,9 +9,9 @@
 #include <QToolButton>
 #include <QTreeWidget>
 
-#include "../support/Picture.h"
-#include "../support/Program.h"
 #include "core/Log.h"
+#include "support/Picture.h"
+#include "support/Program.h"
 #include "ui/controls/CustomizeWindow.h"
 
 namespace mailer {

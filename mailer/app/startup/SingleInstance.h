@@ -8,9 +8,9 @@
 #include <string>
 #include <vector>
 
-#include "core/Result.h"
-#include "platform/File.h"
-#include "platform/Thread.h"
+#include "core/base/Result.h"
+#include "core/platform/File.h"
+#include "core/platform/Thread.h"
 
 namespace mailer {
 

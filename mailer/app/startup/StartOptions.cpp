@@ -7,8 +7,8 @@
 
 #include "core/Ascii.h"
 #include "core/Log.h"
+#include "core/platform/File.h"
 #include "crypto/Hash.h"
-#include "platform/File.h"
 
 namespace mailer {
 

@@ -6,7 +6,7 @@
 #include "app/startup/SingleInstance.h"
 #include "app/startup/StartOptions.h"
 #include "core/Ascii.h"
-#include "core/TestData.h"
+#include "support/TestData.h"
 
 namespace mailer {
 namespace {

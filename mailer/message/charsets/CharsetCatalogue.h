@@ -4,13 +4,14 @@
 #include <string_view>
 
 #include "core/Texts.h"
+#include "message/charsets/TextNames.h"
 
 // The built-in list of character sets. For this folder alone; everybody else uses Charset.h.
 namespace mailer::detail {
 
 struct CharsetRow {
     std::string_view name;
-    NamedText display;
+    TextId display;
     std::uint16_t codePage;
     // What ICU calls it. Empty when ICU lacks it; kReadsUnlabelled when senders put the name on anything.
     // `writes` is empty when it is the same.

@@ -12,6 +12,7 @@
 #include "core/KeywordHash.h"
 #include "core/Unicode.h"
 #include "message/charsets/CharsetCatalogue.h"
+#include "message/charsets/TextNames.h"
 
 namespace mailer {
 
@@ -66,11 +67,11 @@ class NamedCharset : public Charset {
 public:
     std::string DisplayText() const override { return display_ ? GetLng(*display_) : Name(); }
 
-    NamedCharset(std::string name, std::uint32_t codePage, std::optional<NamedText> display)
+    NamedCharset(std::string name, std::uint32_t codePage, std::optional<TextId> display)
         : Charset(name, KeywordHash(name), codePage), display_(display) {}
 
 private:
-    std::optional<NamedText> display_;
+    std::optional<TextId> display_;
 };
 
 class Utf8 final : public NamedCharset {
@@ -104,7 +105,7 @@ private:
 // Text without a name: `ascii` where only ASCII may be written under the name that it has.
 class Unlabelled final : public Charset {
 public:
-    Unlabelled(std::string name, std::uint32_t key, std::uint32_t codePage, std::optional<NamedText> display,
+    Unlabelled(std::string name, std::uint32_t key, std::uint32_t codePage, std::optional<TextId> display,
                bool ascii)
         : Charset(std::move(name), key, codePage), display_(display), ascii_(ascii) {}
 
@@ -141,14 +142,14 @@ private:
         return complete;
     }
 
-    std::optional<NamedText> display_;
+    std::optional<TextId> display_;
     bool ascii_;
 };
 
 // One byte for each character: tables made once from ICU's, and no converter to keep for each thread.
 class SingleByte final : public NamedCharset {
 public:
-    SingleByte(std::string name, std::uint32_t codePage, std::optional<NamedText> display, UConverter* reads,
+    SingleByte(std::string name, std::uint32_t codePage, std::optional<TextId> display, UConverter* reads,
                UConverter* writes)
         : NamedCharset(std::move(name), codePage, display) {
         for (unsigned byte = 0; byte < 256; ++byte) {
@@ -216,7 +217,7 @@ private:
 // decides, or else which half of most units is empty.
 class Utf16 final : public NamedCharset {
 public:
-    Utf16(std::string name, std::uint32_t codePage, std::optional<NamedText> display, bool bigEndian)
+    Utf16(std::string name, std::uint32_t codePage, std::optional<TextId> display, bool bigEndian)
         : NamedCharset(std::move(name), codePage, display), bigEndian_(bigEndian) {}
 
     bool IsAsciiCompatible() const override { return false; }
@@ -255,7 +256,7 @@ private:
 // Everything else goes through ICU's converters, which hold a state and so belong to one thread each.
 class MultiByte final : public NamedCharset {
 public:
-    MultiByte(std::string name, std::uint32_t codePage, std::optional<NamedText> display, std::string reads,
+    MultiByte(std::string name, std::uint32_t codePage, std::optional<TextId> display, std::string reads,
               std::string writes)
         : NamedCharset(std::move(name), codePage, display),
           reads_(std::move(reads)),
@@ -465,7 +466,7 @@ void StoreUserCharset(const UserCharset& table, TDataContainer& bag) {
 namespace detail {
 
 std::unique_ptr<const Charset> MakeCharset(std::string name, std::uint32_t codePage, const char* reads,
-                                           const char* writes, std::optional<NamedText> display) {
+                                           const char* writes, std::optional<TextId> display) {
     if (reads == kReadsUnlabelled) {
         const std::uint32_t key = KeywordHash(name);
         return std::make_unique<Unlabelled>(std::move(name), key, codePage, display, true);

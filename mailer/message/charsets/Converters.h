@@ -13,7 +13,7 @@ namespace mailer::detail {
 
 // `reads` and `writes` are ICU's names or one of CharsetCatalogue.h's marks.
 std::unique_ptr<const Charset> MakeCharset(std::string name, std::uint32_t codePage, const char* reads,
-                                           const char* writes, std::optional<NamedText> display);
+                                           const char* writes, std::optional<TextId> display);
 std::unique_ptr<const Charset> MakeUserCharset(UserCharset table);
 
 }

@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "core/NameTable.h"
-#include "core/Streams.h"
+#include "core/base/Streams.h"
 
 // The transfer encodings of message bodies.
 namespace mailer {

@@ -6,9 +6,9 @@
 #include "core/Ascii.h"
 #include "core/LocalTime.h"
 #include "core/Texts.h"
-#include "message/content/ContentTypes.h"
-#include "message/content/HtmlText.h"
-#include "platform/File.h"
+#include "core/platform/File.h"
+#include "message/text/ContentTypes.h"
+#include "message/text/HtmlText.h"
 
 namespace mailer {
 
@@ -262,7 +262,7 @@ std::string TAttach::GetDefaultName() const {
     if (IsText()) return GetLng(Text::PartXt);
     if (contentType.starts_with("message/")) return GetLng(Text::Sg);
     const std::string extension = ExtensionOfContentType(contentType);
-    return GetLng(Text::Part2076) + "." + (extension.empty() ? "att" : extension);
+    return GetLng(Text::UnnamedPartFileName) + "." + (extension.empty() ? "att" : extension);
 }
 
 bool LooksLikeHtml(std::string_view text) {

@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "core/Ref.h"
-#include "core/Result.h"
-#include "core/Streams.h"
+#include "core/base/Result.h"
+#include "core/base/Streams.h"
 #include "message/charsets/Charset.h"
 #include "message/charsets/TransferCoders.h"
 #include "message/content/SecureParts.h"

@@ -5,7 +5,7 @@
 
 #include "core/Ascii.h"
 #include "core/FileNames.h"
-#include "message/content/ContentTypes.h"
+#include "message/text/ContentTypes.h"
 
 namespace mailer {
 

@@ -8,10 +8,10 @@
 #include <vector>
 
 #include "core/DataFiles.h"
-#include "core/Result.h"
+#include "core/base/Result.h"
+#include "core/platform/File.h"
 #include "message/content/Attachment.h"
 #include "message/rfc822/LocalFiles.h"
-#include "platform/File.h"
 #include "store/accounts/AccountList.h"
 
 // Attachments on their way to the disk, and those that lie there already.

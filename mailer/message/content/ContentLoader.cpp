@@ -6,12 +6,13 @@
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
+#include "core/platform/File.h"
 #include "message/charsets/HeaderText.h"
-#include "message/content/ContentTypes.h"
-#include "message/content/HtmlText.h"
 #include "message/content/InlineFiles.h"
+#include "message/content/TextNames.h"
 #include "message/content/Tnef.h"
-#include "platform/File.h"
+#include "message/text/ContentTypes.h"
+#include "message/text/HtmlText.h"
 
 namespace mailer {
 
@@ -284,7 +285,7 @@ public:
         for (const Ref<TAttach>& part : versions) part->isBodyText = part == html || part == text;
 
         if (html && html->description.empty()) html->description = "HTML";
-        if (text && text->description.empty()) text->description = GetLng(Text::Text1881);
+        if (text && text->description.empty()) text->description = GetLng(Text::TextPartCaption);
 
         BodyView view = options_.both;
         if (html && !text) {
@@ -314,7 +315,7 @@ private:
         text->charset = &Utf8Charset();
         text->isCharsetFixed = true;
         text->fileName.clear();
-        text->description = GetLng(Text::Text1881);
+        text->description = GetLng(Text::TextPartCaption);
         return text;
     }
 

@@ -5,7 +5,7 @@
 #include <memory>
 #include <string>
 
-#include "core/Result.h"
+#include "core/base/Result.h"
 #include "message/content/MsgContent.h"
 #include "message/rfc822/LocalFiles.h"
 #include "store/config/Settings.h"

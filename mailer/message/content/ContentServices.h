@@ -4,9 +4,9 @@
 #include <string_view>
 
 #include "core/Ref.h"
-#include "core/Result.h"
+#include "core/base/Result.h"
 #include "message/content/MsgContent.h"
-#include "message/content/Url.h"
+#include "message/text/Url.h"
 #include "store/folders/MailStore.h"
 
 // What columns, filters, templates and links ask of loaded messages.

@@ -2,13 +2,14 @@
 #include <gtest/gtest.h>
 
 #include "core/Ascii.h"
-#include "core/TestData.h"
 #include "core/Texts.h"
 #include "message/content/ContentLoader.h"
-#include "message/content/ContentTypes.h"
-#include "message/content/HtmlText.h"
 #include "message/content/PartWriter.h"
+#include "message/content/TextNames.h"
 #include "message/rfc822/HeaderWriter.h"
+#include "message/text/ContentTypes.h"
+#include "message/text/HtmlText.h"
+#include "support/TestData.h"
 
 namespace mailer {
 namespace {

@@ -4,8 +4,8 @@
 #include <functional>
 #include <vector>
 
-#include "core/Result.h"
-#include "core/Streams.h"
+#include "core/base/Result.h"
+#include "core/base/Streams.h"
 #include "message/rfc822/LocalFiles.h"
 #include "message/rfc822/Message.h"
 

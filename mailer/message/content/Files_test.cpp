@@ -6,13 +6,13 @@
 #include "core/Ascii.h"
 #include "core/ByteReader.h"
 #include "core/FileNames.h"
-#include "core/TestData.h"
 #include "message/content/AttachmentFiles.h"
 #include "message/content/ContentLoader.h"
 #include "message/content/DetachFiles.h"
 #include "message/content/OpenAttachment.h"
 #include "message/content/SplitMessage.h"
 #include "message/content/Tnef.h"
+#include "support/TestData.h"
 
 namespace mailer {
 namespace {

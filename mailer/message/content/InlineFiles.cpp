@@ -4,7 +4,7 @@
 
 #include "core/Ascii.h"
 #include "core/Unicode.h"
-#include "message/content/ContentTypes.h"
+#include "message/text/ContentTypes.h"
 
 namespace mailer {
 

@@ -1,7 +1,7 @@
 #include "message/content/OpenAttachment.h"
 
 #include "core/FileNames.h"
-#include "message/content/ContentTypes.h"
+#include "message/text/ContentTypes.h"
 #include "store/config/OpeningGuard.h"
 
 namespace mailer {

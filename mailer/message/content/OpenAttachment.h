@@ -4,8 +4,8 @@
 #include <optional>
 #include <string>
 
-#include "core/Result.h"
 #include "core/UserPrompts.h"
+#include "core/base/Result.h"
 #include "message/content/AttachmentFiles.h"
 #include "store/config/Settings.h"
 

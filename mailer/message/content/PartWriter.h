@@ -3,8 +3,8 @@
 #include <optional>
 #include <string>
 
-#include "core/Result.h"
-#include "core/Streams.h"
+#include "core/base/Result.h"
+#include "core/base/Streams.h"
 #include "message/charsets/TransferCoders.h"
 #include "message/content/Attachment.h"
 

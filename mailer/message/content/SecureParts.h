@@ -4,8 +4,8 @@
 #include <string>
 
 #include "core/Ref.h"
-#include "core/Result.h"
-#include "core/Streams.h"
+#include "core/base/Result.h"
+#include "core/base/Streams.h"
 #include "message/rfc822/Message.h"
 #include "store/accounts/Account.h"
 

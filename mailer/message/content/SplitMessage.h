@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "core/Result.h"
-#include "core/Streams.h"
+#include "core/base/Result.h"
+#include "core/base/Streams.h"
 #include "message/rfc822/Message.h"
 
 // Messages that travel in several pieces (message/partial, RFC 2046).

@@ -5,7 +5,7 @@
 #include "message/content/ContentLoader.h"
 #include "message/content/ContentServices.h"
 #include "message/content/DetachFiles.h"
-#include "store/accounts/TestContext.h"
+#include "support/TestContext.h"
 
 namespace mailer {
 namespace {

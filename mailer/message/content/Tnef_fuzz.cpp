@@ -1,5 +1,5 @@
-#include "message/content/HtmlText.h"
 #include "message/content/Tnef.h"
+#include "message/text/HtmlText.h"
 
 // Any bytes are a winmail.dat; what is found in it can be read. The same bytes are an HTML text as well.
 extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t size) {

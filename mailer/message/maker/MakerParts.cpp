@@ -4,10 +4,10 @@
 
 #include "core/Ascii.h"
 #include "core/Unicode.h"
+#include "core/platform/File.h"
 #include "crypto/Hash.h"
 #include "message/rfc822/BodyScan.h"
 #include "message/rfc822/HeaderWriter.h"
-#include "platform/File.h"
 
 namespace mailer {
 

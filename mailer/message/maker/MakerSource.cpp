@@ -1,7 +1,7 @@
 #include "message/maker/MakerSource.h"
 
+#include "core/platform/File.h"
 #include "message/rfc822/LocalFiles.h"
-#include "platform/File.h"
 
 namespace mailer {
 

@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "core/Ref.h"
-#include "core/Result.h"
+#include "core/base/Result.h"
 #include "message/content/ContentLoader.h"
 #include "message/content/MsgContent.h"
 #include "message/rfc822/SendableMessage.h"

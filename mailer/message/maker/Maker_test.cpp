@@ -11,9 +11,9 @@
 #include "message/maker/OriginalParts.h"
 #include "message/maker/ReadingConfirmation.h"
 #include "message/maker/Redirector.h"
-#include "store/accounts/TestContext.h"
 #include "store/folders/FolderTree.h"
 #include "store/folders/MailStore.h"
+#include "support/TestContext.h"
 
 namespace mailer {
 namespace {

@@ -7,8 +7,8 @@
 #include <string>
 #include <string_view>
 
-#include "core/Result.h"
-#include "core/Streams.h"
+#include "core/base/Result.h"
+#include "core/base/Streams.h"
 #include "message/charsets/TransferCoders.h"
 #include "message/rfc822/Message.h"
 

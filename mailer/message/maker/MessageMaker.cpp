@@ -4,8 +4,8 @@
 #include <array>
 
 #include "core/Texts.h"
+#include "core/platform/File.h"
 #include "message/rfc822/LocalFiles.h"
-#include "platform/File.h"
 #include "store/folders/MailFolder.h"
 
 namespace mailer {

@@ -8,13 +8,13 @@
 
 #include "core/Ascii.h"
 #include "core/Ref.h"
-#include "core/Result.h"
-#include "core/Streams.h"
+#include "core/base/Result.h"
+#include "core/base/Streams.h"
+#include "core/platform/Clock.h"
+#include "message/maker/HeaderMaker.h"
 #include "message/maker/MakerParts.h"
-#include "platform/Clock.h"
 #include "store/accounts/Account.h"
 #include "store/config/Settings.h"
-#include "store/services/HeaderMaker.h"
 
 namespace mailer {
 

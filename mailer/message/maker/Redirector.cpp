@@ -4,8 +4,8 @@
 #include <array>
 
 #include "core/Ascii.h"
+#include "message/maker/HeaderMaker.h"
 #include "message/maker/MessageMaker.h"
-#include "store/services/HeaderMaker.h"
 
 namespace mailer {
 

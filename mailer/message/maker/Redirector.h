@@ -2,11 +2,11 @@
 
 #include <string>
 
-#include "core/Result.h"
-#include "core/Streams.h"
+#include "core/base/Result.h"
+#include "core/base/Streams.h"
+#include "core/platform/Clock.h"
 #include "message/maker/MessageCopy.h"
 #include "message/rfc822/Message.h"
-#include "platform/Clock.h"
 #include "store/accounts/Account.h"
 
 namespace mailer {

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "core/Streams.h"
+#include "core/base/Streams.h"
 #include "message/charsets/TransferCoders.h"
 
 namespace mailer {

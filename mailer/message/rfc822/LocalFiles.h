@@ -7,8 +7,8 @@
 #include <utility>
 #include <vector>
 
-#include "core/Result.h"
-#include "core/Streams.h"
+#include "core/base/Result.h"
+#include "core/base/Streams.h"
 #include "message/rfc822/Message.h"
 
 // A message that waits to be sent may only name the files that it brings: in the header X-JOX-FILES, messages

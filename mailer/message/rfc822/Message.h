@@ -6,8 +6,8 @@
 #include <string>
 #include <string_view>
 
-#include "core/Result.h"
-#include "core/Streams.h"
+#include "core/base/Result.h"
+#include "core/base/Streams.h"
 #include "message/charsets/TransferCoders.h"
 #include "message/rfc822/ContentField.h"
 #include "message/rfc822/HeaderFields.h"

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "core/Result.h"
-#include "core/Streams.h"
+#include "core/base/Result.h"
+#include "core/base/Streams.h"
 #include "message/rfc822/HeaderFields.h"
 
 // What is behind TRFCMessage. Use Message.h.

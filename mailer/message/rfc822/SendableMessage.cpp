@@ -4,9 +4,9 @@
 
 #include "core/Ascii.h"
 #include "core/NameTable.h"
+#include "core/platform/File.h"
 #include "message/rfc822/BodyScan.h"
 #include "message/rfc822/HeaderWriter.h"
-#include "platform/File.h"
 
 namespace mailer {
 

@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "core/Result.h"
-#include "core/Streams.h"
+#include "core/base/Result.h"
+#include "core/base/Streams.h"
 #include "message/charsets/HeaderText.h"
 #include "message/rfc822/LocalFiles.h"
 

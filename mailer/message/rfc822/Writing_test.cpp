@@ -4,10 +4,10 @@
 #include <fstream>
 
 #include "core/Ascii.h"
-#include "core/TestData.h"
 #include "message/rfc822/BodyScan.h"
 #include "message/rfc822/HeaderWriter.h"
 #include "message/rfc822/SendableMessage.h"
+#include "support/TestData.h"
 
 namespace mailer {
 namespace {

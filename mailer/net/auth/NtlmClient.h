@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/Clock.h"
+#include "core/platform/Clock.h"
 
 namespace mailer::net {
 

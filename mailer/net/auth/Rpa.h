@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "core/Result.h"
+#include "core/base/Result.h"
 
 namespace mailer::net {
 

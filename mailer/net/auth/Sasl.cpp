@@ -4,6 +4,7 @@
 #include "core/Texts.h"
 #include "crypto/Hash.h"
 #include "net/auth/Rpa.h"
+#include "net/auth/TextNames.h"
 
 namespace mailer::net {
 
@@ -92,7 +93,7 @@ public:
     }
 
 private:
-    static Error Fail(NamedText reason) { return {ErrorKind::Invalid, GetLng(reason)}; }
+    static Error Fail(TextId reason) { return {ErrorKind::Invalid, GetLng(reason)}; }
     Result<std::string> Finish(std::string_view token) {
         const auto mark = rpa_.ParseToken4(token);
         if (!mark) return Fail(NamedText::RpaInvalidToken4);

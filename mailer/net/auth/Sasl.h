@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "core/Result.h"
+#include "core/base/Result.h"
 #include "net/auth/Login.h"
 #include "net/auth/NtlmClient.h"
 

@@ -12,9 +12,9 @@
 #include <vector>
 
 #include "core/DataContainer.h"
-#include "platform/Clock.h"
-#include "platform/RequestQueue.h"
-#include "platform/ThreadGroup.h"
+#include "core/platform/Clock.h"
+#include "core/platform/RequestQueue.h"
+#include "core/platform/ThreadGroup.h"
 
 namespace mailer {
 

@@ -2,8 +2,8 @@
 
 #include <string_view>
 
-#include "core/Result.h"
-#include "core/Streams.h"
+#include "core/base/Result.h"
+#include "core/base/Streams.h"
 #include "net/Connection.h"
 
 namespace mailer::net {

@@ -6,6 +6,7 @@
 #include "core/Texts.h"
 #include "crypto/Hash.h"
 #include "net/pop3/DotText.h"
+#include "net/pop3/TextNames.h"
 
 namespace mailer::net {
 

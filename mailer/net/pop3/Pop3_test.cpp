@@ -6,7 +6,7 @@
 #include "net/pop3/MessageList.h"
 #include "net/pop3/Pop3Session.h"
 #include "net/pop3/PopMessage.h"
-#include "net/testing/ScriptedServer.h"
+#include "support/net/ScriptedServer.h"
 
 namespace mailer::net {
 namespace {

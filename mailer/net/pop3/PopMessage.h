@@ -5,8 +5,8 @@
 #include <optional>
 #include <string>
 
+#include "core/platform/Clock.h"
 #include "net/pop3/MessageList.h"
-#include "platform/Clock.h"
 
 namespace mailer::net {
 

@@ -8,6 +8,7 @@
 #include "core/NameTable.h"
 #include "core/Texts.h"
 #include "net/smtp/SmtpText.h"
+#include "net/smtp/TextNames.h"
 
 namespace mailer::net {
 

@@ -9,8 +9,8 @@
 #include <string_view>
 #include <vector>
 
-#include "core/Result.h"
-#include "core/Streams.h"
+#include "core/base/Result.h"
+#include "core/base/Streams.h"
 #include "net/Connection.h"
 #include "net/auth/Login.h"
 #include "net/auth/Sasl.h"

@@ -3,7 +3,7 @@
 #include "core/Ascii.h"
 #include "net/smtp/SmtpSession.h"
 #include "net/smtp/SmtpText.h"
-#include "net/testing/ScriptedServer.h"
+#include "support/net/ScriptedServer.h"
 
 namespace mailer::net {
 namespace {

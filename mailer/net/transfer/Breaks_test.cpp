@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <map>
 
-#include "net/transfer/TestOffice.h"
+#include "support/TestOffice.h"
 
 namespace mailer {
 namespace {

@@ -3,9 +3,10 @@
 #include "core/Ascii.h"
 #include "core/Product.h"
 #include "core/Texts.h"
-#include "message/content/Url.h"
 #include "message/rfc822/HeaderFields.h"
 #include "message/rfc822/HeaderWriter.h"
+#include "message/text/Url.h"
+#include "net/transfer/TextNames.h"
 
 namespace mailer {
 

@@ -3,6 +3,7 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "crypto/EncipheredFile.h"
+#include "net/transfer/TextNames.h"
 
 namespace mailer {
 

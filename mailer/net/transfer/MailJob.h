@@ -9,10 +9,10 @@
 #include <string>
 
 #include "core/StoredFiles.h"
+#include "core/platform/Clock.h"
 #include "net/Connection.h"
 #include "net/auth/Login.h"
 #include "net/jobs/ConnectionCentre.h"
-#include "platform/Clock.h"
 #include "store/folders/FolderHandle.h"
 
 namespace mailer {

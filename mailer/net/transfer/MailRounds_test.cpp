@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "store/accounts/TestContext.h"
+#include "support/TestContext.h"
 
 namespace mailer {
 namespace {

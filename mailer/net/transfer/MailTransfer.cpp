@@ -1,7 +1,7 @@
 #include "net/transfer/MailTransfer.h"
 
 #include "core/Log.h"
-#include "message/content/Url.h"
+#include "message/text/Url.h"
 
 namespace mailer {
 

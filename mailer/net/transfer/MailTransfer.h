@@ -4,8 +4,8 @@
 #include <memory>
 #include <vector>
 
+#include "net/transfer/MailCheckers.h"
 #include "net/transfer/SmtpJob.h"
-#include "store/services/MailCheckers.h"
 
 namespace mailer {
 

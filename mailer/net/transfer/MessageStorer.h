@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/Thread.h"
+#include "core/platform/Thread.h"
 #include "store/folders/FolderHandle.h"
 
 namespace mailer {

@@ -11,6 +11,7 @@
 #include "message/rfc822/HeaderFields.h"
 #include "net/transfer/LargeMessage.h"
 #include "net/transfer/MessageStorer.h"
+#include "net/transfer/TextNames.h"
 
 namespace mailer {
 
@@ -207,7 +208,7 @@ net::Pop3Options Pop3Job::Options(std::stop_token stop) {
 
 void Pop3Job::Run(std::stop_token stop) {
     Log(LogLevel::Information, GetLng(NamedText::LogReceiving));
-    const auto refuse = [&](NamedText reason) {
+    const auto refuse = [&](TextId reason) {
         Log(LogLevel::Error, GetLng(reason));
         Fail(Error(ErrorKind::Refused, GetLng(reason)));
     };

@@ -7,6 +7,7 @@
 #include "core/Texts.h"
 #include "message/content/AttachmentFiles.h"
 #include "message/content/SplitMessage.h"
+#include "net/transfer/TextNames.h"
 #include "store/accounts/SmtpServer.h"
 #include "store/actions/StandardActions.h"
 

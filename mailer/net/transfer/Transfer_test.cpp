@@ -1,7 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "core/Texts.h"
-#include "net/transfer/TestOffice.h"
+#include "net/transfer/TextNames.h"
+#include "support/TestOffice.h"
 
 namespace mailer {
 namespace {

@@ -4,7 +4,7 @@
 #include "core/Log.h"
 #include "store/accounts/AccountList.h"
 #include "store/accounts/OldSettings.h"
-#include "store/accounts/TestContext.h"
+#include "support/TestContext.h"
 
 namespace mailer {
 namespace {

@@ -8,8 +8,8 @@
 #include <string_view>
 #include <vector>
 
-#include "core/Result.h"
 #include "core/StoredFiles.h"
+#include "core/base/Result.h"
 
 namespace mailer {
 

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "platform/File.h"
+#include "core/platform/File.h"
 
 namespace mailer {
 

@@ -3,7 +3,7 @@
 #include <filesystem>
 #include <functional>
 
-#include "core/Result.h"
+#include "core/base/Result.h"
 
 namespace mailer {
 

@@ -2,6 +2,7 @@
 
 #include "core/Texts.h"
 #include "store/accounts/AccountProperty.h"
+#include "store/accounts/TextNames.h"
 
 namespace mailer {
 

@@ -3,9 +3,9 @@
 #include <filesystem>
 
 #include "core/StoredFiles.h"
+#include "core/platform/Clock.h"
+#include "core/platform/RequestQueue.h"
 #include "crypto/MasterKey.h"
-#include "platform/Clock.h"
-#include "platform/RequestQueue.h"
 
 namespace mailer {
 

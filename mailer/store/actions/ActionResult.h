@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "core/Result.h"
+#include "core/base/Result.h"
 #include "store/msgbase/MessageRecord.h"
 
 namespace mailer {

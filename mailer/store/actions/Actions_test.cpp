@@ -4,10 +4,10 @@
 
 #include <set>
 
-#include "store/accounts/TestContext.h"
 #include "store/actions/FolderJobs.h"
+#include "store/actions/FolderMaintenance.h"
 #include "store/actions/MailActions.h"
-#include "store/services/FolderMaintenance.h"
+#include "support/TestContext.h"
 
 namespace mailer {
 namespace {

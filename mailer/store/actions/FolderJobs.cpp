@@ -4,7 +4,7 @@
 
 #include "core/Pcre.h"
 #include "core/Texts.h"
-#include "store/services/FolderMaintenance.h"
+#include "store/actions/FolderMaintenance.h"
 
 namespace mailer {
 
@@ -92,7 +92,7 @@ Status ScanFilter(TMailFolderAction& job, Place& place) {
 }
 
 Status ScanEmail(TMailFolderAction& job, Place& place) {
-    job.Say(FormatText(Text::SearchingTheFolder3242, place.name));
+    job.Say(FormatText(Text::SearchingFolderStatus, place.name));
     std::string pattern = "\\b";
     for (const char c : job.settings.address) {
         if (std::string_view("*+.[\\](){}^$|?").find(c) != std::string_view::npos) pattern += '\\';
@@ -117,7 +117,7 @@ std::string_view Bare(std::string_view id) {
 // The reply to a message: it names that message, or, when it names none, refers to it last.
 Status SearchReply(TMailFolderAction& job, Place& place) {
     if (job.result.found) return {};
-    job.Say(FormatText(Text::SearchingTheFolder3242, place.name));
+    job.Say(FormatText(Text::SearchingFolderStatus, place.name));
     return place.folder->OpenBase()->ForEach({}, [&](const MessageRow& row) {
         std::string_view id = Trim(row.Text(MessageField::InReplyTo));
         if (id.empty()) {
@@ -133,7 +133,7 @@ Status SearchReply(TMailFolderAction& job, Place& place) {
 
 Status SearchReplied(TMailFolderAction& job, Place& place) {
     if (job.result.found) return {};
-    job.Say(FormatText(Text::SearchingTheFolder3242, place.name));
+    job.Say(FormatText(Text::SearchingFolderStatus, place.name));
     const auto number = place.folder->OpenBase()->FindByMessageID(job.settings.messageId);
     if (!number) return number.error();
     if (*number != 0) job.result.found = MessageRef{place.folder->FolderNumber(), *number};

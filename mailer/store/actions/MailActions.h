@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "core/Ascii.h"
-#include "net/jobs/TaskExecutor.h"
+#include "core/tasks/TaskExecutor.h"
 #include "store/actions/StandardActions.h"
 #include "store/config/Tags.h"
 #include "store/folders/MailStore.h"

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "net/jobs/MailAction.h"
+#include "core/tasks/MailAction.h"
 #include "store/actions/ActionResult.h"
 #include "store/folders/FolderHandle.h"
 

@@ -9,7 +9,7 @@
 
 #include "core/AccountEvents.h"
 #include "core/StoredFiles.h"
-#include "platform/Thread.h"
+#include "core/platform/Thread.h"
 
 namespace mailer {
 

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "core/Ascii.h"
-#include "core/TestData.h"
 #include "store/config/AccountLog.h"
+#include "support/TestData.h"
 
 namespace mailer {
 namespace {

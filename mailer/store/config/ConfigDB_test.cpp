@@ -2,9 +2,9 @@
 
 #include <deque>
 
-#include "core/TestData.h"
 #include "store/config/Confirmations.h"
 #include "store/config/OpeningGuard.h"
+#include "support/TestData.h"
 
 namespace mailer {
 namespace {

@@ -10,20 +10,32 @@ namespace {
 
 struct KindText {
     std::int32_t kind;
-    Text text;
+    TextId text;
 };
 
 constexpr KindText kHeaderCaptions[] = {
-    {0, Text::From},       {1, Text::ReplyTo},    {2, Text::XSender},      {3, Text::Organisation934},
-    {4, Text::To},         {5, Text::CC},         {6, Text::BCC},          {7, Text::Subject},
-    {8, Text::Mailer},     {9, Text::Created728}, {10, Text::Received729}, {11, Text::Comments},
-    {12, Text::MessageID}, {13, Text::Matter},    {14, Text::FollowUp},    {15, Text::ReturnPath},
-    {18, Text::Tags3462},
+    {0, Text::From},
+    {1, Text::ReplyTo},
+    {2, Text::XSender},
+    {3, Text::OrganisationHeaderCaption},
+    {4, Text::To},
+    {5, Text::CC},
+    {6, Text::BCC},
+    {7, Text::Subject},
+    {8, Text::Mailer},
+    {9, Text::CreatedHeaderCaption},
+    {10, Text::ReceivedHeaderCaption},
+    {11, Text::Comments},
+    {12, Text::MessageID},
+    {13, Text::Matter},
+    {14, Text::FollowUp},
+    {15, Text::ReturnPath},
+    {18, Text::TagsHeaderCaption},
 };
 
 constexpr KindText kTabCaptions[] = {
     {TMessageListTab::All, Text::All},
-    {TMessageListTab::Unread, Text::Unread2303},
+    {TMessageListTab::Unread, Text::UnreadCaption},
     {TMessageListTab::Flagged, Text::Flagged},
     {TMessageListTab::Parked, Text::Parked},
     {TMessageListTab::ColorGroup, Text::Coloured},

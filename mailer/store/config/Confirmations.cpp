@@ -3,18 +3,18 @@
 #include <variant>
 
 #include "core/Log.h"
+#include "store/config/TextNames.h"
 
 namespace mailer {
 
 namespace {
 
 // Some questions have their text in the numbered table, others in that of the names.
-using AnyText = std::variant<std::monostate, Text, NamedText>;
 
 struct Row {
     Confirmation question;
-    Text listCaption, caption;
-    AnyText text, checkText;
+    TextId listCaption, caption;
+    TextId text, checkText;
     PromptIcon icon;
     bool remembers;       // the check box says whether to ask again
     bool secondIsDefault; // Enter gives the careful answer
@@ -43,7 +43,7 @@ constexpr Row kRows[] = {
      true},
     {Confirmation::MarkFolderRead, Text::MarkingFoldersAsRead, Text::MarkFolderAsRead,
      NamedText::AskMarkFolderRead, Text::ProcessSubfoldersAsWell, PromptIcon::Question, false, false},
-    {Confirmation::DeleteFromPreview, Text::DeleteFromAPreviewPane, Text::DeleteMessages2883,
+    {Confirmation::DeleteFromPreview, Text::DeleteFromAPreviewPane, Text::DeleteMessagesCaption,
      Text::DeleteTheMessageS, Text::AlwaysConfirmDeletionFromA, PromptIcon::Question, true, false},
     {Confirmation::PostponedSending, Text::ShowPostponedSendingInformation, Text::PostponeMessageSending,
      Text::ThisMessageWillBeSentOn, Text::AlwaysWarnAboutPostponedSending, PromptIcon::Information, true,
@@ -56,12 +56,6 @@ const Row& RowOf(Confirmation question) {
     for (const Row& row : kRows)
         if (row.question == question) return row;
     return kRows[0];
-}
-
-std::string TextOf(const AnyText& text) {
-    if (const auto* numbered = std::get_if<Text>(&text)) return GetLng(*numbered);
-    if (const auto* named = std::get_if<NamedText>(&text)) return GetLng(*named);
-    return {};
 }
 
 Property<bool> AskedProperty(Confirmation question) {
@@ -101,12 +95,12 @@ Answer Confirmations::Ask(Confirmation question, Buttons buttons, std::initializ
     const Answer positive = PositiveAnswer(buttons);
     if (!IsAsked(question)) return positive;
     const Row& row = RowOf(question);
-    Prompt prompt{TextOf(row.caption),
-                  FormatPattern(TextOf(row.text), values),
+    Prompt prompt{GetLng(row.caption),
+                  FormatPattern(GetLng(row.text), values),
                   buttons,
                   row.icon,
                   row.secondIsDefault ? SecondAnswer(buttons) : positive,
-                  TextOf(row.checkText)};
+                  GetLng(row.checkText)};
     bool box = row.remembers || (checked && *checked);
     const Answer answer = prompts_.Ask(prompt, box);
     if (answer != positive) return answer;

@@ -42,7 +42,7 @@ public:
     // For the list in the preferences, in the order of their numbers.
     struct Entry {
         Confirmation question;
-        Text caption;
+        TextId caption;
     };
     static std::vector<Entry> All();
 

@@ -1,11 +1,11 @@
 #include <gtest/gtest.h>
 
 #include "core/Log.h"
-#include "core/TestData.h"
 #include "store/config/PasswordCache.h"
 #include "store/config/QuickTemplates.h"
 #include "store/config/Tags.h"
 #include "store/config/Workplace.h"
+#include "support/TestData.h"
 
 namespace mailer {
 namespace {

@@ -5,6 +5,7 @@
 #include "core/FileNames.h"
 #include "core/Product.h"
 #include "core/Texts.h"
+#include "store/config/TextNames.h"
 
 namespace mailer {
 

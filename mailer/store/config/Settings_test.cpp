@@ -2,8 +2,8 @@
 
 #include <set>
 
-#include "core/TestData.h"
 #include "store/config/Settings.h"
+#include "support/TestData.h"
 
 namespace mailer {
 

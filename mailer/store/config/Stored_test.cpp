@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "core/TestData.h"
 #include "store/config/PasswordCache.h"
 #include "store/config/QuickTemplates.h"
+#include "support/TestData.h"
 
 namespace mailer {
 namespace {

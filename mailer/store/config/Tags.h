@@ -13,7 +13,7 @@
 
 #include "core/Ref.h"
 #include "core/StoredFiles.h"
-#include "platform/Clock.h"
+#include "core/platform/Clock.h"
 #include "store/config/ConfigDB.h"
 
 namespace mailer {

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "core/TestData.h"
 #include "store/config/Tags.h"
+#include "support/TestData.h"
 
 namespace mailer {
 namespace {

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "core/Log.h"
-#include "core/TestData.h"
 #include "store/config/Workplace.h"
+#include "support/TestData.h"
 
 namespace mailer {
 namespace {

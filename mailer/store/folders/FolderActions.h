@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "core/SmallTask.h"
+#include "core/tasks/SmallTask.h"
 #include "store/msgbase/MessageRecord.h"
 
 namespace mailer {

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "core/AccountEvents.h"
-#include "platform/RequestQueue.h"
+#include "core/platform/RequestQueue.h"
 #include "store/msgbase/MessageBase.h"
 
 namespace mailer {

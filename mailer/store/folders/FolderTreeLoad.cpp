@@ -7,6 +7,7 @@
 #include "core/Texts.h"
 #include "store/folders/FolderTree.h"
 #include "store/folders/MailStore.h"
+#include "store/folders/TextNames.h"
 
 // Reading a tree of folders, and putting right what happened to it.
 namespace mailer {

@@ -9,8 +9,8 @@
 #include <thread>
 
 #include "core/Log.h"
-#include "store/accounts/TestContext.h"
 #include "store/folders/MailStore.h"
+#include "support/TestContext.h"
 
 namespace mailer {
 

@@ -18,7 +18,7 @@ namespace {
 struct StandardName {
     std::string_view stored;
     StandardFolder kind;
-    std::optional<Text> shown; // the stored name without one
+    std::optional<TextId> shown; // the stored name without one
 };
 constexpr StandardName kStandardNames[] = {
     {"INBOX", StandardFolder::Inbox, Text::Inbox},

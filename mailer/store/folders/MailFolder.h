@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-#include "core/SmallTask.h"
 #include "core/StoredObjects.h"
+#include "core/tasks/SmallTask.h"
 #include "store/folders/FolderHandle.h"
 #include "store/folders/FolderProperty.h"
 #include "store/msgbase/Selecting.h"

@@ -10,7 +10,7 @@
 #include <variant>
 #include <vector>
 
-#include "platform/Thread.h"
+#include "core/platform/Thread.h"
 #include "store/accounts/AccountList.h"
 #include "store/config/AccountLog.h"
 #include "store/config/QuickTemplates.h"

@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "core/Result.h"
+#include "core/base/Result.h"
 #include "store/msgbase/MessageBase.h"
 
 // Keeping a folder in a second message base, and bringing it back. Messages are matched by their identity

@@ -3,8 +3,8 @@
 #include <string>
 #include <string_view>
 
-#include "core/Result.h"
 #include "core/StringContainer.h"
+#include "core/base/Result.h"
 #include "store/msgbase/MessageRecord.h"
 #include "store/msgbase/SharedBase.h"
 

@@ -5,8 +5,8 @@
 #include <string>
 #include <string_view>
 
-#include "core/Result.h"
-#include "core/Streams.h"
+#include "core/base/Result.h"
+#include "core/base/Streams.h"
 
 // The data file of a message base: a header, then one record after the other, each a short header and the
 // message as it was received. Records start at multiples of 16, because that is what the enciphered layer

@@ -9,8 +9,8 @@
 #include <string_view>
 #include <vector>
 
-#include "core/Result.h"
-#include "core/Streams.h"
+#include "core/base/Result.h"
+#include "core/base/Streams.h"
 #include "store/msgbase/MessageRecord.h"
 
 namespace mailer {

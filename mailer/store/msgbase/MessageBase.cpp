@@ -4,7 +4,7 @@
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
-#include "platform/Clock.h"
+#include "core/platform/Clock.h"
 #include "store/msgbase/BaseParts.h"
 #include "store/msgbase/DataRecord.h"
 #include "store/msgbase/MessageTexts.h"

@@ -13,9 +13,9 @@
 #include <vector>
 
 #include "core/Ref.h"
-#include "core/Result.h"
-#include "core/SmallTask.h"
 #include "core/StoredFiles.h"
+#include "core/base/Result.h"
+#include "core/tasks/SmallTask.h"
 #include "store/msgbase/MailMessage.h"
 #include "store/msgbase/MessageRecord.h"
 

@@ -10,7 +10,6 @@
 #include "core/KeywordHash.h"
 #include "core/Log.h"
 #include "core/StringContainer.h"
-#include "core/TestData.h"
 #include "crypto/EncipheredFile.h"
 #include "store/msgbase/BaseBackup.h"
 #include "store/msgbase/DataRecord.h"
@@ -18,6 +17,7 @@
 #include "store/msgbase/MessageListHolder.h"
 #include "store/msgbase/Selecting.h"
 #include "store/msgbase/Sending.h"
+#include "support/TestData.h"
 
 namespace mailer {
 namespace {

@@ -12,8 +12,8 @@
 #include <vector>
 
 #include "core/Ref.h"
-#include "core/SmallTask.h"
-#include "platform/Clock.h"
+#include "core/platform/Clock.h"
+#include "core/tasks/SmallTask.h"
 #include "store/msgbase/MailMessage.h"
 
 // Lists of messages that parts of the program show or work on: a folder's, a search's, the ticker's.

@@ -5,9 +5,9 @@
 #include <string>
 #include <string_view>
 
-#include "core/Result.h"
-#include "core/Streams.h"
 #include "core/StringContainer.h"
+#include "core/base/Result.h"
+#include "core/base/Streams.h"
 #include "store/msgbase/MessageRecord.h"
 
 // What a message base takes out of a message when it stores it.

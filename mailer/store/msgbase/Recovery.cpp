@@ -16,6 +16,7 @@
 #include "store/msgbase/DataRecord.h"
 #include "store/msgbase/MessageTexts.h"
 #include "store/msgbase/SharedBase.h"
+#include "store/msgbase/TextNames.h"
 
 namespace mailer {
 

@@ -4,8 +4,8 @@
 #include <optional>
 #include <vector>
 
-#include "core/Result.h"
-#include "core/SmallTask.h"
+#include "core/base/Result.h"
+#include "core/tasks/SmallTask.h"
 #include "store/msgbase/MessageBase.h"
 
 // Which messages upkeep takes out of a folder. Nothing is deleted here; parked messages are never chosen.

@@ -3,8 +3,8 @@
 #include <string>
 #include <vector>
 
-#include "core/Result.h"
-#include "core/Streams.h"
+#include "core/base/Result.h"
+#include "core/base/Streams.h"
 #include "message/rfc822/SendableMessage.h"
 #include "store/msgbase/MessageBase.h"
 

@@ -14,9 +14,9 @@
 #include <unordered_map>
 #include <vector>
 
-#include "core/Result.h"
 #include "core/StoredFiles.h"
-#include "platform/File.h"
+#include "core/base/Result.h"
+#include "core/platform/File.h"
 #include "store/msgbase/IndexFile.h"
 #include "store/msgbase/MessageRecord.h"
 

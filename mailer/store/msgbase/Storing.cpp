@@ -349,7 +349,7 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::CopyMessagesFrom(TUnixMsgBase& 
         const auto name = [](const TUnixMsgBase& base) {
             return base.owner_ ? base.owner_->DisplayName() : base.dataFile_.string();
         };
-        const Text text = options.move ? Text::NoFreeDiskSpaceToMove : Text::NoFreeDiskSpaceToCopy;
+        const TextId text = options.move ? Text::NoFreeDiskSpaceToMove : Text::NoFreeDiskSpaceToCopy;
         return Error(ErrorKind::NoSpace, ReplaceAll(ReplaceAll(GetLng(text), "#SRCFOLDER#", name(source)),
                                                     "#DSTFOLDER#", name(*this)));
     }

@@ -12,8 +12,8 @@
 #include <thread>
 
 #include "core/Log.h"
-#include "core/TestData.h"
-#include "store/msgbase/CrashFiles.h"
+#include "support/CrashFiles.h"
+#include "support/TestData.h"
 
 namespace mailer {
 namespace {

@@ -4,8 +4,9 @@
 #include <QTreeWidget>
 #include <QVBoxLayout>
 
-#include "ui/controls/Glyphs.h"
-#include "ui/controls/Lng.h"
+#include "ui/base/Glyphs.h"
+#include "ui/base/Lng.h"
+#include "ui/controls/TextNames.h"
 
 namespace mailer {
 namespace {

@@ -17,13 +17,13 @@
 
 #include "../../../tests/support/Picture.h"
 #include "resources/definitions/Definitions.h"
+#include "ui/base/Glyphs.h"
+#include "ui/base/Pictures.h"
+#include "ui/base/Themes.h"
 #include "ui/controls/Accelerators.h"
 #include "ui/controls/CommandTable.h"
 #include "ui/controls/CustomizeWindow.h"
-#include "ui/controls/Glyphs.h"
 #include "ui/controls/GuiController.h"
-#include "ui/controls/Pictures.h"
-#include "ui/controls/Themes.h"
 #include "ui/definitions/UserDefinitions.h"
 
 namespace mailer {

@@ -15,11 +15,12 @@
 #include <QTreeWidget>
 #include <QVBoxLayout>
 
+#include "ui/base/Glyphs.h"
+#include "ui/base/Lng.h"
 #include "ui/controls/CommandTree.h"
-#include "ui/controls/Glyphs.h"
 #include "ui/controls/ImageChooser.h"
-#include "ui/controls/Lng.h"
 #include "ui/controls/ShortcutEditor.h"
+#include "ui/controls/TextNames.h"
 #include "ui/controls/WindowLayouts.h"
 #include "ui/definitions/Placement.h"
 #include "ui/dialogs/FormPlacement.h"
@@ -95,7 +96,7 @@ QWidget* CustomizeWindow::MakeArrangePage() {
     imageSize_->setObjectName(QStringLiteral("cbToolbarImageSize"));
     imageSize_->addItems({Lng(NamedText::CstToolbarIcons), Lng(NamedText::CstMenuIcons)});
 
-    const auto button = [&](NamedText text, auto action) {
+    const auto button = [&](TextId text, auto action) {
         auto* made = new QPushButton(Lng(text));
         made->setAutoDefault(false);
         connect(made, &QPushButton::clicked, this, action);
@@ -145,7 +146,7 @@ QWidget* CustomizeWindow::MakeButtons() {
     auto* column = new QWidget;
     auto* layout = new QVBoxLayout(column);
     layout->addStretch();
-    const auto add = [&](const char* name, const char* glyph, NamedText tip, auto action) {
+    const auto add = [&](const char* name, const char* glyph, TextId tip, auto action) {
         auto* button = new QToolButton;
         button->setObjectName(QString::fromLatin1(name));
         button->setIcon(Glyph(glyph));
@@ -189,7 +190,7 @@ QWidget* CustomizeWindow::MakeButtons() {
 QWidget* CustomizeWindow::MakeOptionsPage() {
     auto* page = new QWidget;
     auto* layout = new QVBoxLayout(page);
-    const auto add = [&](const char* name, NamedText text, bool checked) {
+    const auto add = [&](const char* name, TextId text, bool checked) {
         auto* box = new QCheckBox(Lng(text));
         box->setObjectName(QString::fromLatin1(name));
         box->setChecked(checked);

@@ -6,8 +6,9 @@
 #include <QListWidget>
 #include <QVBoxLayout>
 
-#include "ui/controls/Glyphs.h"
-#include "ui/controls/Lng.h"
+#include "ui/base/Glyphs.h"
+#include "ui/base/Lng.h"
+#include "ui/controls/TextNames.h"
 #include "ui/definitions/Layout.h"
 
 namespace mailer {

@@ -4,7 +4,7 @@
 #include <QToolBar>
 #include <QToolButton>
 
-#include "ui/controls/Glyphs.h"
+#include "ui/base/Glyphs.h"
 #include "ui/controls/PropertyWidgets.h"
 #include "ui/controls/Shortcuts.h"
 

@@ -13,7 +13,8 @@
 #include <QToolButton>
 #include <QWidgetAction>
 
-#include "ui/controls/Lng.h"
+#include "ui/base/Lng.h"
+#include "ui/controls/TextNames.h"
 
 namespace mailer {
 namespace {

@@ -7,8 +7,9 @@
 #include <QPushButton>
 #include <QVBoxLayout>
 
-#include "ui/controls/Lng.h"
+#include "ui/base/Lng.h"
 #include "ui/controls/Shortcuts.h"
+#include "ui/controls/TextNames.h"
 
 namespace mailer {
 
@@ -27,7 +28,7 @@ ShortcutEditor::ShortcutEditor(QWidget* parent, const std::vector<std::string>& 
     label->setBuddy(keys_);
 
     auto* column = new QVBoxLayout;
-    const auto button = [&](const char* name, NamedText text, auto action) {
+    const auto button = [&](const char* name, TextId text, auto action) {
         auto* made = new QPushButton(Lng(text));
         made->setObjectName(QString::fromLatin1(name));
         made->setAutoDefault(false);

@@ -11,9 +11,10 @@
 
 #include "core/Ascii.h"
 #include "core/Log.h"
+#include "ui/base/Glyphs.h"
+#include "ui/base/Lng.h"
 #include "ui/controls/Accelerators.h"
-#include "ui/controls/Glyphs.h"
-#include "ui/controls/Lng.h"
+#include "ui/controls/TextNames.h"
 
 namespace mailer {
 namespace {

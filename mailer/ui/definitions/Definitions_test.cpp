@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "core/Log.h"
-#include "core/TestData.h"
+#include "support/TestData.h"
 #include "ui/definitions/LayoutEditor.h"
 #include "ui/definitions/Placement.h"
 #include "ui/definitions/UserDefinitions.h"

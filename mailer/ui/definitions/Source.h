@@ -8,7 +8,7 @@
 #include <variant>
 #include <vector>
 
-#include "core/Result.h"
+#include "core/base/Result.h"
 #include "ui/definitions/Layout.h"
 
 // The definition language, as values. A source declares commands and settings ("property collection"), the

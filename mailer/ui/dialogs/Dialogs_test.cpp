@@ -12,7 +12,7 @@
 #include <thread>
 
 #include "core/StoredFiles.h"
-#include "core/TestData.h"
+#include "support/TestData.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"

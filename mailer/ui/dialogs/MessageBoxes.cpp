@@ -18,15 +18,15 @@ namespace mailer {
 namespace {
 
 struct Button {
-    std::optional<Text> caption; // none: the caller's
+    std::optional<TextId> caption; // none: the caller's
     ButtonResult result;
     QMessageBox::ButtonRole role;
 };
 
 constexpr Button kOk{Text::OK, ButtonResult::Ok, QMessageBox::AcceptRole};
 constexpr Button kCancel{Text::Cancel, ButtonResult::Cancel, QMessageBox::RejectRole};
-constexpr Button kYes{Text::Yes252, ButtonResult::Yes, QMessageBox::YesRole};
-constexpr Button kNo{Text::No253, ButtonResult::No, QMessageBox::NoRole};
+constexpr Button kYes{Text::YesButton, ButtonResult::Yes, QMessageBox::YesRole};
+constexpr Button kNo{Text::NoButton, ButtonResult::No, QMessageBox::NoRole};
 constexpr Button kAbort{Text::Abort, ButtonResult::Abort, QMessageBox::DestructiveRole};
 constexpr Button kRetry{Text::Retry, ButtonResult::Retry, QMessageBox::AcceptRole};
 constexpr Button kIgnore{Text::Ignore, ButtonResult::Ignore, QMessageBox::AcceptRole};
@@ -49,7 +49,7 @@ std::vector<Button> ButtonsOf(ButtonSet set) {
         case ButtonSet::OkOwn:
             return {kOk, {std::nullopt, ButtonResult::Yes, QMessageBox::ActionRole}};
         case ButtonSet::OverwriteAppendCancel:
-            return {{Text::Overwrite2906, ButtonResult::Ok, QMessageBox::AcceptRole},
+            return {{Text::OverwriteButton, ButtonResult::Ok, QMessageBox::AcceptRole},
                     {Text::Append, ButtonResult::Yes, QMessageBox::AcceptRole},
                     kCancel};
         case ButtonSet::AbortSkipCancel:

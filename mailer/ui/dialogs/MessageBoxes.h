@@ -3,7 +3,7 @@
 #include <QString>
 
 #include "core/UserPrompts.h"
-#include "platform/RequestQueue.h"
+#include "core/platform/RequestQueue.h"
 
 class QWidget;
 

@@ -1,0 +1,79 @@
+# mailer_module([GUI] [DEPENDS module...] [LIBRARIES target...] [TEST_DEPENDS module...])
+#
+# Makes the calling folder a module: a static library of its *.cpp files, one test program of its *_test.cpp
+# files, and one fuzz target for each *_fuzz.cpp file. DEPENDS names modules by their folder below mailer/
+# (message/rfc822), LIBRARIES names anything else, and TEST_DEPENDS what only the tests use (modules, or
+# support/net for the test servers). Only GUI modules get Qt.
+function(mailer_module)
+    cmake_parse_arguments(MODULE "GUI" "" "DEPENDS;LIBRARIES;TEST_DEPENDS" ${ARGN})
+    if(MODULE_GUI AND NOT MAILER_GUI)
+        return()
+    endif()
+    cmake_path(RELATIVE_PATH CMAKE_CURRENT_SOURCE_DIR BASE_DIRECTORY ${PROJECT_SOURCE_DIR}/mailer
+               OUTPUT_VARIABLE folder)
+    string(REPLACE "/" "_" module ${folder})
+    list(TRANSFORM MODULE_DEPENDS REPLACE "/" "_")
+    list(TRANSFORM MODULE_TEST_DEPENDS REPLACE "/" "_")
+
+    file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp ${CMAKE_CURRENT_SOURCE_DIR}/*.h)
+    set(tests ${sources})
+    list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
+    set(fuzzers ${sources})
+    list(FILTER fuzzers INCLUDE REGEX "_fuzz\\.cpp$")
+    list(FILTER sources EXCLUDE REGEX "_(test|fuzz)\\.cpp$")
+
+    add_library(${module} STATIC ${sources})
+    set_target_properties(${module} PROPERTIES LINKER_LANGUAGE CXX)
+    target_include_directories(${module} PUBLIC ${PROJECT_SOURCE_DIR}/mailer)
+    target_link_libraries(${module} PUBLIC ${MODULE_DEPENDS} ${MODULE_LIBRARIES} Threads::Threads)
+    if(MODULE_GUI)
+        set_target_properties(${module} PROPERTIES AUTOMOC ON AUTOGEN_ORIGIN_DEPENDS OFF)
+        target_link_libraries(${module} PUBLIC Qt6::Widgets)
+        set_property(GLOBAL APPEND PROPERTY MAILER_WINDOW_MODULES ${module})
+    else()
+        set_property(GLOBAL APPEND PROPERTY MAILER_ENGINE_MODULES ${module})
+    endif()
+
+    if(MAILER_FUZZ)
+        foreach(fuzzer IN LISTS fuzzers)
+            cmake_path(GET fuzzer STEM name)
+            add_executable(${name} ${fuzzer})
+            target_link_libraries(${name} PRIVATE ${module})
+            target_link_options(${name} PRIVATE -fsanitize=fuzzer)
+            set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/fuzz)
+        endforeach()
+    elseif(tests AND GTest_FOUND)
+        if(MODULE_GUI)
+            set(windows GUI)
+        endif()
+        mailer_test_program(${module}_test ${windows} FOLDER mailer/${folder} SOURCES ${tests}
+                            LIBRARIES ${module} ${MODULE_TEST_DEPENDS})
+    endif()
+endfunction()
+
+# mailer_test_program(NAME [GUI] FOLDER folder SOURCES file... LIBRARIES target...)
+# FOLDER is where TestData() looks for testdata/, relative to the repository. GUI gives it an application.
+function(mailer_test_program name)
+    cmake_parse_arguments(TEST "GUI" "FOLDER" "SOURCES;LIBRARIES" ${ARGN})
+    set(main GTest::gtest_main)
+    if(TEST_GUI)
+        list(APPEND TEST_SOURCES ${PROJECT_SOURCE_DIR}/tests/support/WindowTestMain.cpp)
+        set(main Qt6::Test)
+    endif()
+    add_executable(${name} ${TEST_SOURCES})
+    target_compile_definitions(${name} PRIVATE MAILER_TEST_FOLDER="${TEST_FOLDER}")
+    target_link_libraries(${name} PRIVATE ${TEST_LIBRARIES} support GTest::gmock ${main})
+    set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+    gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
+        PROPERTIES TIMEOUT 300 ENVIRONMENT "MAILER_SOURCE=${PROJECT_SOURCE_DIR};QT_QPA_PLATFORM=offscreen")
+endfunction()
+
+# Call after all modules. Defines `engine` (every module without Qt) and `windows` (every module).
+function(mailer_collect_modules)
+    get_property(engine_modules GLOBAL PROPERTY MAILER_ENGINE_MODULES)
+    add_library(engine INTERFACE)
+    target_link_libraries(engine INTERFACE ${engine_modules})
+    get_property(window_modules GLOBAL PROPERTY MAILER_WINDOW_MODULES)
+    add_library(windows INTERFACE)
+    target_link_libraries(windows INTERFACE ${window_modules} engine)
+endfunction()

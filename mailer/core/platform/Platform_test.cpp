@@ -1,0 +1,124 @@
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <fstream>
+
+#include "core/platform/File.h"
+#include "core/platform/Process.h"
+#include "core/platform/RequestQueue.h"
+#include "core/platform/Thread.h"
+
+namespace mailer::platform {
+namespace {
+
+using namespace std::chrono_literals;
+
+std::string Contents(const std::filesystem::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+TEST(RequestQueue, CallsAnotherThreadAndEndsWhenItCloses) {
+    RequestQueue queue;
+    Thread worker("worker", [&](std::stop_token stop) { queue.Serve(stop); });
+    EXPECT_EQ(queue.Call([] { return 6 * 7; }), 42);
+    std::atomic<bool> entered = false, release = false;
+    queue.Post([&] {
+        entered = true;
+        while (!release) std::this_thread::yield();
+    });
+    while (!entered) std::this_thread::yield();
+    // Behind a request that does not end, a call waits until it is stopped or the queue closes.
+    std::stop_source stop;
+    Thread stopper("stopper", [&](std::stop_token) { stop.request_stop(); });
+    EXPECT_FALSE(queue.Call([] { return 1; }, stop.get_token()));
+    Thread closer("closer", [&](std::stop_token) { queue.Close(); });
+    EXPECT_FALSE(queue.Call([] { return 1; }));
+    release = true;
+    EXPECT_FALSE(queue.Post([] {}));
+}
+
+TEST(RequestQueue, DrainsByHandAndSurvivesExceptions) {
+    RequestQueue queue;
+    int wakeUps = 0, ran = 0;
+    queue.SetWakeUp([&] { ++wakeUps; });
+    queue.Post([] { throw std::runtime_error("expected in this test"); });
+    queue.Post([&, owned = std::make_unique<int>(1)] { ran += *owned; });
+    EXPECT_EQ(queue.Drain(), 2u);
+    EXPECT_EQ(ran, 1);
+    EXPECT_GE(wakeUps, 1);
+    EXPECT_EQ(queue.Call([] { return 5; }), 5); // on its own thread
+}
+
+TEST(RequestQueue, NothingWaitsBehindARequestThatServesTheQueue) {
+    RequestQueue queue;
+    bool woken = false;
+    std::string course;
+    queue.Post([&] { // opens a window, say, whose event loop goes on
+        course += "(";
+        if (std::exchange(woken, false)) queue.Drain();
+        course += ")";
+    });
+    queue.Post([&] { course += "next"; });
+    queue.SetWakeUp([&] { woken = true; });
+    woken = false;
+    queue.Drain();
+    EXPECT_EQ(course, "(next)");
+}
+
+TEST(ReplaceFile, EndedByForceAnywhereLeavesOldOrNew) {
+    const auto folder = PrivateFolder::Make("velora-test");
+    const std::filesystem::path path = folder->Path() / "settings.ini";
+    const std::string states[] = {std::string(200'000, 'a'), std::string(300'000, 'b')};
+    ASSERT_TRUE(ReplaceFile(path, states[0]));
+    for (int round = 0; round < 40; ++round) {
+        const pid_t child = ::fork();
+        ASSERT_GE(child, 0);
+        if (child == 0) {
+            for (int i = 0;; ++i)
+                if (!ReplaceFile(path, states[i % 2])) ::_exit(1);
+        }
+        ::usleep(static_cast<useconds_t>(500 + round * 97));
+        ::kill(child, SIGKILL);
+        ::waitpid(child, nullptr, 0);
+        const std::string now = Contents(path);
+        ASSERT_TRUE(now == states[0] || now == states[1])
+            << "round " << round << ", " << now.size() << " bytes";
+    }
+    ASSERT_TRUE(ReplaceFile(path, "last"));
+    EXPECT_EQ(Contents(path), "last");
+    EXPECT_NE(Contents(PreviousName(path)), "last");
+}
+
+TEST(FileLock, KeepsTheSecondOneOut) {
+    const auto folder = PrivateFolder::Make("velora-test");
+    {
+        const auto first = FileLock::Take(folder->Path() / "lock");
+        ASSERT_TRUE(first);
+        const auto second = FileLock::Take(folder->Path() / "lock");
+        ASSERT_FALSE(second);
+        EXPECT_EQ(second.error().kind, ErrorKind::Busy);
+    }
+    EXPECT_TRUE(FileLock::Take(folder->Path() / "lock"));
+}
+
+TEST(Process, HandsArgumentsOverAsTheyAreAndEndsInTime) {
+    const auto echoed = RunProcess("printf", {"%s|", "a b", "$(id)", "; rm"});
+    ASSERT_TRUE(echoed);
+    EXPECT_EQ(echoed->output, "a b|$(id)|; rm|");
+    const std::string large(1 << 20, 'x');
+    const auto copied = RunProcess("cat", {}, {.input = large});
+    ASSERT_TRUE(copied);
+    EXPECT_EQ(copied->output, large);
+    for (const char* script : {"exec sleep 60", "exec >/dev/null 2>&1 sleep 60"}) {
+        const auto late = RunProcess("sh", {"-c", script}, {.limit = 20ms});
+        ASSERT_FALSE(late) << script;
+        EXPECT_EQ(late.error().kind, ErrorKind::TimedOut);
+    }
+    EXPECT_FALSE(RunProcess("/no/such/program", {}));
+}
+
+}
+}

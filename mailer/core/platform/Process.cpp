@@ -1,0 +1,154 @@
+#include "core/platform/Process.h"
+
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <utility>
+
+#include "core/platform/File.h"
+
+extern char** environ;
+
+namespace mailer::platform {
+
+namespace {
+
+struct Pipe {
+    std::array<int, 2> ends{-1, -1};
+    Pipe() = default;
+    Pipe(const Pipe&) = delete;
+    Pipe& operator=(const Pipe&) = delete;
+    ~Pipe() {
+        Close(0);
+        Close(1);
+    }
+    bool Open() { return ::pipe2(ends.data(), O_CLOEXEC) == 0; }
+    void Close(int end) {
+        if (ends[end] >= 0) ::close(std::exchange(ends[end], -1));
+    }
+};
+
+// Takes what is there; false at the end of the stream.
+bool Take(int from, std::string& into, std::size_t limit) {
+    char block[16384];
+    const ssize_t got = ::read(from, block, sizeof block);
+    if (got < 0) return errno == EINTR || errno == EAGAIN;
+    into.append(block, std::min(static_cast<std::size_t>(got), limit - into.size()));
+    return got > 0;
+}
+
+}
+
+Result<ProcessResult> RunProcess(const std::filesystem::path& program,
+                                 const std::vector<std::string>& arguments, const ProcessOptions& options) {
+    Pipe in, out, err;
+    if (!in.Open() || !out.Open() || !err.Open())
+        return SystemError("Cannot start " + program.string(), errno);
+
+    std::vector<char*> argv{const_cast<char*>(program.c_str())};
+    for (const std::string& argument : arguments) argv.push_back(const_cast<char*>(argument.c_str()));
+    argv.push_back(nullptr);
+
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_adddup2(&actions, in.ends[0], 0);
+    posix_spawn_file_actions_adddup2(&actions, out.ends[1], 1);
+    posix_spawn_file_actions_adddup2(&actions, err.ends[1], 2);
+    pid_t child = 0;
+    const int failure = ::posix_spawnp(&child, program.c_str(), &actions, nullptr, argv.data(), environ);
+    posix_spawn_file_actions_destroy(&actions);
+    if (failure != 0) return SystemError("Cannot start " + program.string(), failure);
+    in.Close(0);
+    out.Close(1);
+    err.Close(1);
+    ::fcntl(in.ends[1], F_SETFL, O_NONBLOCK);
+
+    // A child that ends early must not end this process through a broken pipe.
+    sigset_t brokenPipe, before;
+    sigemptyset(&brokenPipe);
+    sigaddset(&brokenPipe, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &brokenPipe, &before);
+
+    Pipe wake; // ends the wait when a stop is asked for
+    const bool canWake = wake.Open();
+    const std::stop_callback onStop(options.stop, [&] {
+        if (canWake && ::write(wake.ends[1], "", 1) < 0) return;
+    });
+
+    ProcessResult result;
+    std::string_view input = options.input;
+    const auto end = std::chrono::steady_clock::now() + options.limit;
+    std::optional<Error> ended;
+    Pipe life; // its first end is readable when the child has ended
+    life.ends[0] = static_cast<int>(::syscall(SYS_pidfd_open, child, 0));
+    while (out.ends[0] >= 0 || err.ends[0] >= 0 || life.ends[0] >= 0) {
+        const bool silent = out.ends[0] < 0 && err.ends[0] < 0; // what it started may still write
+        if (input.empty()) in.Close(1);
+        const auto left =
+            std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
+        if (options.stop.stop_requested())
+            ended = Error(ErrorKind::Cancelled, program.string() + " was stopped");
+        if (left.count() <= 0) ended = Error(ErrorKind::TimedOut, program.string() + " took too long");
+        if (ended) break;
+        pollfd waiting[] = {{out.ends[0], POLLIN, 0},
+                            {err.ends[0], POLLIN, 0},
+                            {in.ends[1], POLLOUT, 0},
+                            {wake.ends[0], POLLIN, 0},
+                            {silent ? life.ends[0] : -1, POLLIN, 0}};
+        if (::poll(waiting, 5, static_cast<int>(std::min<long long>(left.count(), 60'000))) < 0 &&
+            errno != EINTR)
+            break;
+        if (waiting[0].revents && !Take(out.ends[0], result.output, options.maxOutput)) out.Close(0);
+        if (waiting[1].revents && !Take(err.ends[0], result.errors, options.maxOutput)) err.Close(0);
+        if (waiting[4].revents) life.Close(0);
+        if (waiting[2].revents) {
+            const ssize_t put = ::write(in.ends[1], input.data(), input.size());
+            if (put >= 0)
+                input.remove_prefix(static_cast<std::size_t>(put));
+            else if (errno != EAGAIN && errno != EINTR)
+                input = {}; // it reads no more
+        }
+    }
+    if (ended) ::kill(child, SIGKILL);
+    int status = 0;
+    while (::waitpid(child, &status, 0) < 0 && errno == EINTR) {
+    }
+    const timespec now{};
+    while (sigtimedwait(&brokenPipe, nullptr, &now) > 0) {
+    }
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    if (ended) return *ended;
+    result.exitCode = WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
+    return result;
+}
+
+Result<DynamicLibrary> DynamicLibrary::Load(const std::filesystem::path& path) {
+    void* handle = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+    if (!handle) return Error(ErrorKind::NotFound, std::string("Cannot load a library: ") + ::dlerror());
+    return DynamicLibrary(handle);
+}
+
+DynamicLibrary::DynamicLibrary(DynamicLibrary&& other) noexcept
+    : handle_(std::exchange(other.handle_, nullptr)) {}
+
+DynamicLibrary& DynamicLibrary::operator=(DynamicLibrary&& other) noexcept {
+    std::swap(handle_, other.handle_);
+    return *this;
+}
+
+DynamicLibrary::~DynamicLibrary() {
+    if (handle_) ::dlclose(handle_);
+}
+
+void* DynamicLibrary::FindSymbol(const char* name) const { return ::dlsym(handle_, name); }
+
+}

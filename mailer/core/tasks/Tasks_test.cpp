@@ -1,0 +1,89 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+#include "core/tasks/MailAction.h"
+#include "core/tasks/TaskExecutor.h"
+
+namespace mailer {
+namespace {
+
+using namespace std::chrono_literals;
+
+class FunctionTask : public TSmallTask {
+public:
+    explicit FunctionTask(std::function<void(FunctionTask&)> work) : work_(std::move(work)) {}
+    void Execute() override { work_(*this); }
+    using TSmallTask::ShouldStop;
+
+private:
+    std::function<void(FunctionTask&)> work_;
+};
+
+TEST(TaskExecutor, RunsInOrderAndReportsOnTheMainThread) {
+    platform::RequestQueue main;
+    TaskExecutor executor(main);
+    std::vector<int> order;
+    TaskExecutor::Tasks tasks;
+    for (int i = 0; i < 3; ++i)
+        tasks.push_back(std::make_shared<FunctionTask>([&order, i](FunctionTask&) { order.push_back(i); }));
+    tasks.push_back(std::make_shared<FunctionTask>(
+        [](FunctionTask&) { throw std::runtime_error("expected in this test"); }));
+    bool done = false;
+    const auto run = executor.Execute(tasks, {}, [&] { done = true; });
+    ASSERT_TRUE(run->Wait());
+    EXPECT_EQ(order, (std::vector{0, 1, 2}));
+    EXPECT_FALSE(done);
+    main.Drain();
+    EXPECT_TRUE(done);
+}
+
+TEST(TaskExecutor, CancellingEndsThePresentTaskAndSkipsTheRest) {
+    platform::RequestQueue main;
+    TaskExecutor executor(main);
+    std::atomic<bool> entered = false;
+    bool skipped = true;
+    const auto run =
+        executor.Execute({std::make_shared<FunctionTask>([&](FunctionTask& task) {
+                              entered = true;
+                              while (!task.ShouldStop()) std::this_thread::yield();
+                          }),
+                          std::make_shared<FunctionTask>([&](FunctionTask&) { skipped = false; })});
+    while (!entered) std::this_thread::yield();
+    run->Cancel();
+    ASSERT_TRUE(run->Wait());
+    EXPECT_TRUE(skipped);
+}
+
+class CommandAction : public TAbstractMailAction {
+public:
+    std::shared_ptr<TProtocolCmdTask> command = std::make_shared<TProtocolCmdTask>();
+    void Execute() override { AddCmdTask(command); }
+};
+
+TEST(MailAction, EndsWithItsServerCommandAlsoWhenThatWasAbsorbed) {
+    platform::RequestQueue main;
+    TaskExecutor executor(main);
+    const auto action = std::make_shared<CommandAction>();
+    const auto session = std::make_shared<TProtocolCmdTask>();
+    session->Absorb(action->command);
+    const auto run = executor.Execute({action});
+    platform::Thread server("server", [&](std::stop_token) { session->ProtocolCmdTaskFinished(); });
+    ASSERT_TRUE(run->Wait());
+    EXPECT_TRUE(action->IsFinished());
+}
+
+TEST(MailAction, ShutdownFreesARunWhoseServerNeverAnswers) {
+    platform::RequestQueue main;
+    {
+        const auto action = std::make_shared<CommandAction>();
+        TaskExecutor executor(main);
+        const auto run = executor.Execute({action});
+        executor.Shutdown();
+        EXPECT_TRUE(run->Finished());
+    }
+    EXPECT_EQ(ReportLeftActions(), 0u);
+}
+
+}
+}

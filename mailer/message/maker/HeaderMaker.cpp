@@ -1,0 +1,113 @@
+#include "message/maker/HeaderMaker.h"
+
+#include "core/Ascii.h"
+#include "core/ByteReader.h"
+#include "core/LocalTime.h"
+#include "core/Product.h"
+#include "core/Texts.h"
+#include "crypto/Hash.h"
+
+namespace mailer {
+
+using namespace AccountProperty;
+
+namespace {
+
+constexpr std::string_view kNoDomain = "localhost.localdomain";
+
+// The first source that there is, from its "@" on.
+std::string DomainOf(const TUser& account) {
+    for (const auto* source : {&ReplyAddress, &FromAddress, &SmtpHost, &MailServer}) {
+        const std::string text = account.Get(*source);
+        std::string domain;
+        for (const char c : Trim(std::string_view(text).substr(text.find('@') + 1)))
+            domain += IsAsciiLetter(c) || IsDigit(c) || c == '.' || c == '-' ? c : '_';
+        if (!domain.empty()) return domain;
+    }
+    return std::string(kNoDomain);
+}
+
+const mailer::Charset& CharsetOf(const TUser& account) {
+    const mailer::Charset* charset = FindCharset(account.Get(AccountProperty::Charset));
+    return charset ? *charset : Utf8Charset();
+}
+
+}
+
+std::string MakeMessageID(const TUser* account, const platform::Clock& clock) {
+    const std::string bytes = crypto::RandomBytes(8);
+    ByteReader random(bytes);
+    const std::uint32_t first = random.U32() % 200, second = random.U32() % 10'737'418;
+    const LocalTime now = ToLocal(clock.NowSeconds());
+    const std::chrono::hh_mm_ss time(now.sinceMidnight);
+    return FormatPattern(
+        "<%d%d.%4.4d%2.2d%2.2d%2.2d%2.2d%2.2d@%s>",
+        {first, second, static_cast<int>(now.date.year()), static_cast<unsigned>(now.date.month()),
+         static_cast<unsigned>(now.date.day()), time.hours().count(), time.minutes().count(),
+         time.seconds().count(), account ? DomainOf(*account) : std::string(kNoDomain)});
+}
+
+TMsgHeaderMaker::TMsgHeaderMaker(const TUser& account, const platform::Clock& clock,
+                                 const mailer::Charset* charset)
+    : account_(account),
+      clock_(clock),
+      writer_(charset ? *charset : CharsetOf(account),
+              static_cast<mailer::HeaderEncoding>(account.Get(AccountProperty::HeaderEncoding))) {}
+
+void TMsgHeaderMaker::AddText(std::string_view name, std::string_view text) {
+    if (!Trim(text).empty()) writer_.Text(name, Trim(text));
+}
+
+void TMsgHeaderMaker::AddAddresses(std::string_view name, std::string_view text) {
+    writer_.Addresses(name, TRFCAddressList(text));
+}
+
+void TMsgHeaderMaker::AddOriginator(const Originator& originator) {
+    constexpr std::string_view kPriorities[] = {"2 (High)", "3 (Normal)", "4 (Low)"};
+    if (const std::string path = ExtractAddress(originator.returnPath); !path.empty())
+        writer_.Raw("Return-Path", path);
+    writer_.Raw("Date", FormatRFCDate(clock_.NowSeconds()));
+    AddAddresses("From", originator.from);
+    if (originator.nameProgram)
+        AddText("X-Mailer", std::string(kProductName) + " (v" + std::string(kProductVersion) + ")");
+    AddAddresses("Reply-To", originator.replyTo);
+    AddText("Organization", originator.organization);
+    if (originator.priority) writer_.Raw("X-Priority", kPriorities[static_cast<int>(*originator.priority)]);
+}
+
+std::string TMsgHeaderMaker::AddMessageID() {
+    if (messageId_.empty()) {
+        messageId_ = MakeMessageID(&account_, clock_);
+        writer_.Raw("Message-ID", messageId_);
+    }
+    return messageId_;
+}
+
+void TMsgHeaderMaker::AddRecipients(const Recipients& recipients) {
+    AddAddresses("To", recipients.to);
+    AddAddresses("CC", recipients.cc);
+    AddAddresses("BCC", recipients.bcc);
+    AddText("Subject", recipients.subject);
+    AddText("Comments", recipients.comments);
+    const std::string_view references = Trim(recipients.references);
+    if (references.empty()) return;
+    const std::size_t start = references.rfind('<'), end = references.find('>', start);
+    if (end != references.npos && end > start + 1)
+        writer_.Raw("In-Reply-To", references.substr(start, end - start + 1));
+    writer_.Raw("References", references);
+}
+
+void TMsgHeaderMaker::AddConfirmationRequests(std::string_view address, bool returnReceipt,
+                                              bool readingConfirmation) {
+    std::string target = ExtractAddress(address);
+    for (const auto* source : {&ReplyAddress, &FromAddress})
+        if (target.empty()) target = ExtractAddress(account_.Get(*source));
+    if (target.empty()) return;
+    if (readingConfirmation) {
+        writer_.Raw("X-Confirm-Reading-To", target);
+        writer_.Raw("Disposition-Notification-To", target);
+    }
+    if (returnReceipt) writer_.Raw("Return-Receipt-To", target);
+}
+
+}

@@ -1,0 +1,63 @@
+#include <gtest/gtest.h>
+
+#include <QTest>
+
+#include "msglist/FolderWork.h"
+#include "support/TestContext.h"
+
+namespace mailer {
+namespace {
+
+// Somebody who says yes to everything, and remembers what was asked.
+class Yes final : public UserPrompts {
+public:
+    Answer Ask(const Prompt& prompt, bool&) override {
+        asked.push_back(prompt.text);
+        if (const auto act = std::exchange(meanwhile, {})) act();
+        return prompt.buttons == Buttons::YesNo ? Answer::Yes : Answer::Ok;
+    }
+    std::vector<std::string> asked;
+    std::function<void()> meanwhile; // while the next question is open
+};
+
+TEST(FolderWork, ADeletedFolderGoesOnlyWhenItsMessagesStandInTrash) {
+    TestContext test;
+    MailStore store(test.context);
+    ASSERT_TRUE(store.Load());
+    ASSERT_TRUE(store.AddAccount("Ann"));
+    TTagManager tags(test.files, test.folder.Path());
+    TConfigDB config(test.files, test.folder.Path());
+    TaskExecutor executor(test.mainQueue);
+    MailActions actions(store, tags, executor);
+    FolderJobs jobs(store, actions);
+    Yes yes;
+    QWidget owner;
+    std::string told;
+    FolderWork work({store, jobs, config, yes}, owner, [&](const std::string& line) { told += line; });
+
+    const auto fill = [&](const char* name) {
+        TMailFolder* folder = *store.MakeFolder(name, *store.Accounts().All().front());
+        EXPECT_TRUE(folder->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: kept\r\n\r\n")));
+        return folder;
+    };
+    const auto until = [&](const std::function<bool()>& condition) {
+        while (!condition()) {
+            test.mainQueue.Drain();
+            QTest::qWait(1);
+        }
+    };
+    TMailFolder* trash = store.FindFolder("\\\\Ann\\Trash");
+    work.Delete(*fill("Old"));
+    until([&] { return !store.FindFolder("\\\\Ann\\Old"); });
+    EXPECT_EQ(trash->Handle()->OpenBase()->GetCounters()->live, 1);
+
+    for (const auto act : {&FolderWork::Empty, &FolderWork::MarkRead}) {
+        TMailFolder* folder = fill("Short");
+        yes.meanwhile = [folder] { EXPECT_TRUE(folder->Tree().Remove(*folder)); };
+        (work.*act)(*folder);
+        EXPECT_FALSE(store.FindFolder("\\\\Ann\\Short"));
+    }
+}
+
+}
+}

@@ -1,0 +1,94 @@
+#include <gtest/gtest.h>
+
+#include "store/actions/FolderMaintenance.h"
+#include "support/TestStore.h"
+
+namespace mailer {
+namespace {
+
+using Numbers = std::vector<MessageNumber>;
+using FolderMaintenance = TestStore;
+
+TEST_F(FolderMaintenance, PurgingSparesWhatItMust) {
+    TMailFolder& folder = *Folders().Inbox();
+    const auto now = test.clock.NowSeconds();
+    const auto file = [&](int daysAgo, std::uint32_t flags) {
+        NewMessage message = NewMessage::FromBytes("Subject: x\r\n\r\nx\r\n");
+        message.flags = flags;
+        message.received = now - std::chrono::days(daysAgo);
+        return *folder.Handle()->OpenBase()->AddMessage(message);
+    };
+    const MessageNumber parked = file(90, MessageFlag::Read | MessageFlag::Parked), unread = file(80, 0),
+                        old = file(70, MessageFlag::Read), recent = file(3, MessageFlag::Read),
+                        last = file(1, MessageFlag::Read);
+    const struct {
+        PurgeLimits limits;
+        Numbers purged;
+    } cases[] = {
+        {{}, {}},
+        {{.keepDays = 30}, {old}},
+        {{.keepDays = 30, .unreadToo = true}, {unread, old}},
+        {{.keepMessages = 3}, {old, recent}},
+        {{.keepDays = 30, .keepMessages = 0}, {old, recent, last}},
+        {{.keepMessages = 0, .unreadToo = true}, {unread, old, recent, last}},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(*FindMessagesToPurge(*folder.Handle(), c.limits, now), c.purged)
+            << c.limits.keepDays.value_or(-1) << " " << c.limits.keepMessages.value_or(-1);
+    EXPECT_EQ(*FindMessagesToEmpty(*folder.Handle()), (Numbers{unread, old, recent, last}));
+    EXPECT_EQ(*FindUnreadMessages(*folder.Handle()), Numbers{unread});
+    EXPECT_EQ(MarkAllRead(folder).error().kind, ErrorKind::Refused); // nobody serves the action
+    (void)parked;
+}
+
+TEST_F(FolderMaintenance, OnlyEqualMessagesAreDuplicates) {
+    struct Mail {
+        const char* id;
+        const char* to;
+        const char* body;
+        std::uint32_t flags;
+    };
+    const std::uint32_t kRead = MessageFlag::Read, kParked = MessageFlag::Parked;
+    const struct {
+        const char* what;
+        std::vector<Mail> mails;
+        DuplicateRules rules;
+        std::vector<int> duplicates; // places in the folder
+    } cases[] = {
+        {"one id",
+         {{"<1@x>", "a@x", "one", 0}, {"<1@x>", "a@x", "one", 0}, {"<2@x>", "a@x", "one", 0}},
+         {},
+         {1}},
+        {"no id, other text", {{"", "a@x", "one", 0}, {"", "a@x", "two", 0}, {"", "a@x", "one", 0}}, {}, {2}},
+        {"the read one stays", {{"<1@x>", "a@x", "one", 0}, {"<1@x>", "a@x", "one", kRead}}, {}, {0}},
+        {"parked ones stay",
+         {{"<1@x>", "a@x", "one", kParked}, {"<1@x>", "a@x", "one", kParked}, {"<1@x>", "a@x", "one", kRead}},
+         {},
+         {2}},
+        {"to others",
+         {{"<1@x>", "a@x", "one", 0}, {"<2@x>", "b@x", "one", 0}},
+         {.ignoreMessageId = true},
+         {}},
+        {"to whomever",
+         {{"<1@x>", "a@x", "one", 0}, {"<2@x>", "b@x", "one", 0}},
+         {.ignoreRecipients = true},
+         {1}},
+    };
+    for (const auto& c : cases) {
+        TMailFolder& folder = Folder(c.what);
+        Numbers numbers, expected;
+        for (const Mail& mail : c.mails) {
+            NewMessage message = NewMessage::FromBytes(
+                "From: z@x\r\nDate: Tue, 5 May 2026 10:00:00 +0000\r\nSubject: s\r\nTo: " +
+                std::string(mail.to) + (*mail.id ? "\r\nMessage-ID: " : "") + mail.id + "\r\n\r\n" +
+                mail.body);
+            message.flags = mail.flags;
+            numbers.push_back(*folder.Handle()->OpenBase()->AddMessage(message));
+        }
+        for (const int place : c.duplicates) expected.push_back(numbers[static_cast<std::size_t>(place)]);
+        EXPECT_EQ(*FindDuplicates(*folder.Handle(), c.rules), expected) << c.what;
+    }
+}
+
+}
+}

@@ -1,0 +1,94 @@
+#include "store/sounds/Sounds.h"
+
+#include <array>
+#include <charconv>
+
+#include "core/Ascii.h"
+#include "core/DataFiles.h"
+#include "core/FileNames.h"
+#include "core/LocalTime.h"
+#include "core/Texts.h"
+#include "core/platform/Process.h"
+#include "store/folders/MailStore.h"
+
+namespace mailer {
+
+namespace fs = std::filesystem;
+
+void PlayOnDesktop(const fs::path& file, std::stop_token stop) {
+    for (const char* program : {"/usr/bin/pw-play", "/usr/bin/paplay", "/usr/bin/aplay"}) {
+        std::error_code ignored;
+        if (!fs::exists(program, ignored)) continue;
+        // An absolute path is never taken for an option.
+        const auto played = platform::RunProcess(program, {fs::absolute(file).string()}, {.stop = stop});
+        if (stop.stop_requested() || (played && played->exitCode == 0)) return;
+    }
+}
+
+EventSounds::EventSounds(fs::path folder, SoundPlayer player)
+    : folder_(std::move(folder)),
+      player_(std::move(player)),
+      thread_("sounds", [this](std::stop_token stop) { Serve(stop); }) {}
+
+void EventSounds::Play(std::string_view eventName, Importance importance) {
+    if (IsValidFileName(eventName)) PlayFile(folder_ / (std::string(eventName) + ".wav"), importance);
+}
+
+void EventSounds::PlayFile(fs::path file, Importance importance) {
+    const std::lock_guard lock(mutex_);
+    if (importance == Importance::Skip && (playing_ || !waiting_.empty())) return;
+    waiting_.push_back(std::move(file));
+    arrived_.notify_one();
+}
+
+void EventSounds::Serve(std::stop_token stop) {
+    std::unique_lock lock(mutex_);
+    while (arrived_.wait(lock, stop, [this] { return !waiting_.empty(); })) {
+        const fs::path file = std::move(waiting_.front());
+        waiting_.pop_front();
+        playing_ = true;
+        lock.unlock();
+        std::error_code ignored;
+        if (fs::exists(file, ignored)) player_(file, stop);
+        lock.lock();
+        playing_ = false;
+    }
+}
+
+bool IsInTimeRange(std::string_view range, std::chrono::minutes sinceMidnight) {
+    std::array<int, 4> numbers{};
+    std::size_t count = 0;
+    for (std::size_t i = 0; i < range.size() && count < numbers.size();) {
+        const auto parsed = std::from_chars(range.data() + i, range.data() + range.size(), numbers[count]);
+        if (parsed.ec == std::errc()) ++count;
+        i = static_cast<std::size_t>(parsed.ptr - range.data()) + 1; // behind the ":" or "-"
+    }
+    if (count < numbers.size()) return true;
+    const int start = numbers[0] * 60 + numbers[1], end = numbers[2] * 60 + numbers[3];
+    const auto now = static_cast<int>(sinceMidnight.count());
+    return start <= end ? now >= start && now <= end : now >= start || now <= end;
+}
+
+std::optional<fs::path> NewMailSound(const TMailFolder& folder, std::chrono::sys_seconds now,
+                                     bool& accountPlayed) {
+    enum { Account = 0, Own = 1, Mask = 3, OwnTimes = 4 };
+    const TUser& account = folder.Account();
+    const std::int32_t mode = folder.Get(FolderProperty::SoundMode);
+    const auto minute = std::chrono::floor<std::chrono::minutes>(ToLocal(now).sinceMidnight);
+    std::string range = account.Get(AccountProperty::SoundTimeRange), file;
+    if ((mode & Mask) == Own) {
+        if (mode & OwnTimes) {
+            const std::int32_t packed = folder.Get(FolderProperty::SoundTimes);
+            range = FormatPattern(
+                "%d:%d-%d:%d", {packed / 1'000'000, packed / 10'000 % 100, packed / 100 % 100, packed % 100});
+        }
+        file = folder.Get(FolderProperty::SoundFile);
+    } else if ((mode & Mask) == Account && !accountPlayed) {
+        accountPlayed = true;
+        if (account.Get(AccountProperty::PlaySound)) file = account.Get(AccountProperty::SoundFile);
+    }
+    if (Trim(file).empty() || !IsInTimeRange(range, minute)) return std::nullopt;
+    return PathMacros(folder.Store().Context().dataFolder).Expand(file);
+}
+
+}

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <filesystem>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+#include "core/platform/Thread.h"
+#include "store/folders/MailFolder.h"
+
+namespace mailer {
+
+// Plays one file to its end, or until stop is asked for.
+using SoundPlayer = std::function<void(const std::filesystem::path&, std::stop_token)>;
+// Through the desktop's sound server, by whichever of its own programs is installed.
+void PlayOnDesktop(const std::filesystem::path& file, std::stop_token stop);
+
+// The sounds of program events: NAME.wav in one folder. A thread of its own plays them, one after another.
+class EventSounds {
+public:
+    explicit EventSounds(std::filesystem::path folder, SoundPlayer player = PlayOnDesktop);
+
+    // Any thread; comes back at once. A sound that finds another one playing is left out, unless it must be
+    // heard. Events without a file are silent.
+    enum class Importance { Skip, MustPlay };
+    void Play(std::string_view eventName, Importance importance = Importance::Skip);
+    // Any other sound, by its file.
+    void PlayFile(std::filesystem::path file, Importance importance = Importance::Skip);
+
+private:
+    void Serve(std::stop_token stop);
+
+    const std::filesystem::path folder_;
+    const SoundPlayer player_;
+    std::mutex mutex_; // guards the next three
+    std::condition_variable_any arrived_;
+    std::deque<std::filesystem::path> waiting_;
+    bool playing_ = false;
+    platform::Thread thread_; // last: it uses everything above
+};
+
+// Whether a time of day lies in a range such as "22:30-06:15". An empty range is the whole day.
+bool IsInTimeRange(std::string_view range, std::chrono::minutes sinceMidnight);
+
+// The file to play for new mail in a folder now, if any. `accountPlayed` remembers, during one check, that
+// the account's own sound was heard.
+std::optional<std::filesystem::path> NewMailSound(const TMailFolder& folder, std::chrono::sys_seconds now,
+                                                  bool& accountPlayed);
+
+}

@@ -1,0 +1,67 @@
+#include "ui/base/EmptyPane.h"
+
+#include <QLabel>
+#include <QPainter>
+#include <QStackedLayout>
+#include <QVBoxLayout>
+
+#include "ui/base/Glyphs.h"
+
+namespace mailer {
+namespace {
+
+// A large, pale glyph that follows the colours of the window.
+class Emblem final : public QWidget {
+public:
+    explicit Emblem(const char* glyph) : glyph_(glyph) { setFixedSize(56, 56); }
+
+protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        painter.setOpacity(0.35);
+        Glyph(glyph_).paint(&painter, rect());
+    }
+
+private:
+    const char* const glyph_;
+};
+
+}
+
+EmptyPane::EmptyPane(const char* name, const char* glyph, const QString& text)
+    : layout_(new QStackedLayout(this)), label_(new QLabel(text)) {
+    setObjectName(QString::fromLatin1(name));
+    setAccessibleName(text);
+    setBackgroundRole(QPalette::Base);
+    setAutoFillBackground(true);
+
+    label_->setObjectName(QStringLiteral("lEmpty"));
+    label_->setTextFormat(Qt::PlainText);
+    label_->setAlignment(Qt::AlignCenter);
+    label_->setWordWrap(true);
+    label_->setForegroundRole(QPalette::PlaceholderText);
+    auto* page = new QWidget;
+    auto* lines = new QVBoxLayout(page);
+    lines->addStretch(2);
+    lines->addWidget(new Emblem(glyph), 0, Qt::AlignHCenter);
+    lines->addWidget(label_);
+    lines->addStretch(3);
+    layout_->addWidget(page);
+}
+
+void EmptyPane::SetText(const QString& text) {
+    label_->setText(text);
+    label_->updateGeometry();
+    label_->parentWidget()->layout()->activate(); // another number of lines needs another height
+    setAccessibleName(text);
+}
+
+void EmptyPane::SetContent(QWidget* content) {
+    delete content_;
+    content_ = content;
+    if (!content) return;
+    layout_->setCurrentIndex(layout_->addWidget(content));
+    setFocusProxy(content);
+}
+
+}

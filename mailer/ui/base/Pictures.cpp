@@ -1,0 +1,34 @@
+#include "ui/base/Pictures.h"
+
+#include <QBuffer>
+#include <QImageReader>
+
+#include "core/Log.h"
+
+namespace mailer {
+
+Result<QImage> DecodePicture(const QByteArray& bytes, QSize fitInto) {
+    QBuffer buffer;
+    buffer.setData(bytes);
+    buffer.open(QIODevice::ReadOnly);
+    QImageReader reader(&buffer);
+    reader.setDecideFormatFromContent(true);
+    reader.setAutoTransform(true);
+    const QSize size = reader.size();
+    if (qint64(size.width()) * size.height() > kMaxPicturePixels)
+        return Error(ErrorKind::Invalid, "The picture is too large");
+    const bool isTurned = reader.transformation() & QImageIOHandler::TransformationRotate90;
+    if (isTurned) fitInto.transpose();
+    if (size.isValid() && fitInto.isValid() &&
+        (size.width() > fitInto.width() || size.height() > fitInto.height()))
+        reader.setScaledSize(size.scaled(fitInto, Qt::KeepAspectRatio).expandedTo({1, 1}));
+    // What the header did not tell is held back here, in megabytes.
+    QImageReader::setAllocationLimit(static_cast<int>(kMaxPicturePixels * 4 / 1'000'000));
+    QImage picture = reader.read();
+    if (!picture.isNull()) return picture;
+    const std::string reason = reader.errorString().toStdString();
+    LogError("Pictures", reason);
+    return Error(ErrorKind::Damaged, reason);
+}
+
+}

@@ -1,0 +1,123 @@
+#pragma once
+
+// For tests alone: enciphered files that stop taking writes at a given moment, as if the program or the
+// machine had ended there.
+
+#include <algorithm>
+#include <memory>
+#include <random>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "core/StoredFiles.h"
+#include "core/platform/File.h"
+#include "crypto/EncipheredFile.h"
+#include "crypto/MasterKey.h"
+
+namespace mailer {
+
+class CrashFiles final : public StoredFiles {
+public:
+    static constexpr std::uint64_t kSector = 512;
+
+    // After `bytes` more, counted in whole sectors, nothing reaches the files any more.
+    CrashFiles(std::shared_ptr<const crypto::MasterKey> key, std::uint64_t bytes)
+        : key_(std::move(key)), left_(bytes) {}
+
+    bool Enciphered() const override { return true; }
+    // What the failing write reports.
+    ErrorKind kind = ErrorKind::Other;
+    // A full disk has room again when something was cut off.
+    void GiveRoom(std::uint64_t bytes) { left_ = bytes; }
+
+    Result<std::unique_ptr<ByteFile>> Open(const std::filesystem::path& path,
+                                           platform::OpenMode mode) override {
+        const bool isNew = mode == platform::OpenMode::CreateNew;
+        if (mode != platform::OpenMode::Read && left_ == 0) return Gone();
+        auto file = platform::File::Open(path, mode);
+        if (!file) return file.error();
+        auto state = std::make_shared<State>();
+        state->file = std::move(*file);
+        states_.push_back(state);
+        auto guarded = std::make_unique<Guarded>(*this, state);
+        auto opened = isNew ? crypto::EncipheredFile::Create(std::move(guarded), *key_)
+                            : crypto::EncipheredFile::Open(std::move(guarded), *key_);
+        if (!opened) return opened.error();
+        return std::unique_ptr<ByteFile>(std::move(*opened));
+    }
+
+    // The power goes: of what was written and not synced, some sectors are as they were before.
+    void CutPower(std::mt19937& random) {
+        left_ = 0;
+        for (const auto& state : states_) {
+            std::set<std::uint64_t> settled; // sectors that stay as this write left them
+            for (std::size_t i = state->unsynced.size(); i-- > 0;) {
+                const Old& old = state->unsynced[i];
+                if (settled.contains(old.offset / kSector)) continue;
+                if (random() % 2 == 0)
+                    settled.insert(old.offset / kSector);
+                else if (auto written = state->file->WriteAt(old.offset, old.bytes); !written)
+                    std::abort();
+            }
+            state->unsynced.clear();
+        }
+    }
+
+private:
+    struct Old {
+        std::uint64_t offset;
+        std::string bytes;
+    };
+    struct State {
+        std::unique_ptr<platform::File> file;
+        std::vector<Old> unsynced; // what stood in the sectors written since the last sync
+    };
+
+    class Guarded final : public ByteFile {
+    public:
+        Guarded(CrashFiles& owner, std::shared_ptr<State> state) : owner_(owner), state_(std::move(state)) {}
+
+        Result<std::size_t> ReadAt(std::uint64_t offset, char* data, std::size_t size) const override {
+            return state_->file->ReadAt(offset, data, size);
+        }
+        Status WriteAt(std::uint64_t offset, std::string_view bytes) override {
+            while (!bytes.empty()) {
+                if (owner_.left_ == 0) return owner_.Gone();
+                const std::size_t part = std::min<std::size_t>(bytes.size(), kSector - offset % kSector);
+                std::string old(part, '\0'); // zeros where the file was shorter
+                if (auto got = state_->file->ReadAt(offset, old.data(), part); !got) return got.error();
+                state_->unsynced.push_back({offset, std::move(old)});
+                if (auto written = state_->file->WriteAt(offset, bytes.substr(0, part)); !written)
+                    return written;
+                owner_.left_ -= std::min<std::uint64_t>(owner_.left_, kSector);
+                offset += part;
+                bytes.remove_prefix(part);
+            }
+            return {};
+        }
+        Result<std::uint64_t> Size() const override { return state_->file->Size(); }
+        Status Resize(std::uint64_t size) override {
+            if (owner_.left_ == 0 && owner_.kind != ErrorKind::NoSpace) return owner_.Gone();
+            state_->unsynced.clear(); // a change of size is taken for lasting
+            return state_->file->Resize(size);
+        }
+        Status Sync() override {
+            if (owner_.left_ == 0) return owner_.Gone();
+            state_->unsynced.clear();
+            return {};
+        }
+
+    private:
+        CrashFiles& owner_;
+        std::shared_ptr<State> state_;
+    };
+
+    Error Gone() const { return Error(kind, "The end"); }
+
+    std::shared_ptr<const crypto::MasterKey> key_;
+    std::uint64_t left_;
+    std::vector<std::shared_ptr<State>> states_;
+};
+
+}

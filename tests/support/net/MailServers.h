@@ -1,0 +1,60 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "support/net/TestAuthority.h"
+
+// For tests and measurements alone.
+namespace mailer::net::testing {
+
+// Real servers on free ports of loopback, with their own files in a temporary folder: Dovecot for POP3 and
+// IMAP, Exim for SMTP. They never run as root, see nothing of the system's own mail, and end with this object
+// or with the process.
+//
+// There is one mailbox. What is sent to anybody@mail.test arrives in it, but for unknown@mail.test, whom the
+// server refuses, and after 20 recipients it wants another group. Each port also does STARTTLS; sending needs
+// a login.
+class MailServers {
+public:
+    static constexpr const char* kHost = "localhost";
+    static constexpr const char* kUser = "ann";
+    static constexpr const char* kPassword = "correct horse";
+
+    // Throws with the servers' own words when they don't start.
+    MailServers();
+    MailServers(const MailServers&) = delete;
+    MailServers& operator=(const MailServers&) = delete;
+    ~MailServers();
+
+    struct Ports {
+        std::uint16_t pop3, pop3s, imap, imaps, smtp, smtps;
+    };
+    const Ports& GetPorts() const { return ports_; }
+    // What a client has to trust, PEM.
+    const std::filesystem::path& AuthorityFile() const { return authority_.File(); }
+
+    // Puts a message into the mailbox.
+    void Deliver(std::string_view message);
+    // Waits until so many messages are there; false when they don't come.
+    bool WaitForMessages(std::size_t count) const;
+
+private:
+    void Launch();
+    void StopAll();
+    void WriteFile(const std::string& name, std::string_view text) const;
+    int Start(const std::string& program, const std::vector<std::string>& arguments) const;
+    void WaitForPort(std::uint16_t port, int& process) const;
+    std::string Logs() const;
+
+    TestAuthority authority_;
+    std::filesystem::path folder_;
+    Ports ports_{};
+    int dovecot_ = 0, exim_ = 0; // processes
+    int delivered_ = 0;
+};
+
+}
