@@ -1,0 +1,194 @@
+#include "html/css/Cascade.h"
+
+#include <algorithm>
+#include <array>
+#include <functional>
+
+#include "core/Ascii.h"
+
+namespace mailer::html {
+
+namespace {
+
+constexpr std::size_t IndexOf(Property property) { return static_cast<std::size_t>(property); }
+
+// Returns true for the elements that the layout makes no box for. Their declarations pass through to the
+// elements inside them.
+bool HasNoBox(const TCssTag& element) {
+    using enum DisplayKind;
+    return element.kind == Inline || element.kind == TableRow || element.kind == TableBody ||
+           element.kind == NotDisplayed;
+}
+
+int FontSizeOfEnclosingBox(const TCssTag& element) {
+    const TCssTag* box = element.parent;
+    while (box && HasNoBox(*box)) box = box->parent;
+    return box ? box->textStyle->fontSize : TTextStyleInfo().fontSize;
+}
+
+// The values that an element has by declaration or by its tag. All of them are valid; the others are empty.
+class SpecifiedValues {
+public:
+    explicit SpecifiedValues(const TCssTag& element) {
+        const bool isAnchorOnly = element.tag == Tag::A && element.PropertyText(Property::Href).empty();
+        for (const TagDefault& entry : DefaultsOf(element.tag)) {
+            if (isAnchorOnly &&
+                (entry.property == Property::Color || entry.property == Property::TextDecoration))
+                continue;
+            if (!element.parent || !element.parent->declaredInBox[IndexOf(entry.property)])
+                values_[IndexOf(entry.property)] = entry.value;
+        }
+        int colorWeight = 0;
+        for (const Declaration& declaration : element.declarations) {
+            values_[IndexOf(declaration.property)] = declaration.value;
+            if (declaration.property == Property::Color) colorWeight = declaration.weight;
+        }
+        if (element.tag == Tag::A) {
+            const auto link = std::ranges::find(element.declarations, Property::Link, &Declaration::property);
+            if (link != element.declarations.end() && link->weight > colorWeight)
+                values_[IndexOf(Property::Color)] = link->value;
+        }
+    }
+
+    std::string_view operator[](Property property) const { return values_[IndexOf(property)]; }
+
+    // Sets `field` if the property has a value.
+    template <class Field, class Parser>
+    void Read(Property property, Field& field, Parser parse) const {
+        const std::string_view value = (*this)[property];
+        if (!value.empty()) Assign(field, parse(value));
+    }
+
+    template <class Value, class Parser>
+    void ReadSides(Property shorthand, Sides<Value>& sides, Parser parse) const {
+        const std::span<const Property> components = ComponentsOf(shorthand);
+        Read(components[0], sides.top, parse);
+        Read(components[1], sides.right, parse);
+        Read(components[2], sides.bottom, parse);
+        Read(components[3], sides.left, parse);
+    }
+
+private:
+    template <class Field>
+    static void Assign(Field& field, const Field& value) {
+        field = value;
+    }
+    template <class Field>
+    static void Assign(Field& field, const std::optional<Field>& value) {
+        field = value.value_or(field);
+    }
+
+    std::array<std::string_view, kPropertyCount> values_;
+};
+
+TTextStyleInfo ComputeTextStyle(const TCssTag& element, const SpecifiedValues& values, int boxFontSize) {
+    TTextStyleInfo style = element.parent
+                               ? *element.parent->textStyle
+                               : TTextStyleInfo{.fontFamily = InfoOf(Property::FontFamily).initial};
+    values.Read(Property::Color, style.color, ParseColor);
+    values.Read(Property::FontFamily, style.fontFamily, std::identity());
+    values.Read(Property::FontStyle, style.isItalic, ParseFontStyle);
+    values.Read(Property::FontWeight, style.fontWeight, ParseFontWeight);
+    values.Read(Property::FontSize, style.fontSize, [&](std::string_view text) {
+        return FontSizeToPixels(ParseLength(text).value_or(Length()), boxFontSize);
+    });
+    values.Read(Property::TextDecoration, style.decoration, ParseTextDecoration);
+    values.Read(Property::VerticalAlign, style.verticalAlign, ParseVerticalAlign);
+    values.Read(Property::WhiteSpace, style.whiteSpace, ParseWhiteSpace);
+    values.Read(Property::Cursor, style.cursor, ParseCursor);
+    values.Read(Property::Lang, style.language, std::identity());
+    if (element.kind == DisplayKind::Inline || element.kind == DisplayKind::Image)
+        values.Read(Property::BackgroundColor, style.background, ParseColor);
+    else if (element.kind != DisplayKind::LineBreak)
+        style.background = kTransparent;
+    return style;
+}
+
+Background ComputeBackground(const SpecifiedValues& values, int fontSize) {
+    Background background;
+    values.Read(Property::BackgroundColor, background.color, ParseColor);
+    background.image = ParseImageSource(values[Property::BackgroundImage]);
+    if (background.image.empty()) return background;
+    values.Read(Property::BackgroundRepeat, background.repeat, ParseBackgroundRepeat);
+    background.isFixed = EqualNoCase(values[Property::BackgroundAttachment], "fixed");
+
+    std::string_view x = values[Property::BackgroundPositionX], y = values[Property::BackgroundPositionY];
+    if (y.empty()) y = x;
+    if (EqualNoCase(x, "top") || EqualNoCase(x, "bottom") || EqualNoCase(y, "left") ||
+        EqualNoCase(y, "right"))
+        std::swap(x, y);
+    const auto read = [fontSize](std::string_view text, LengthMode mode, Length& position) {
+        const Length length = ConvertToPixels(ParseLength(text, mode).value_or(Length()), fontSize);
+        if (length.unit != Unit::Auto) position = length;
+    };
+    read(x, LengthMode::Horizontal, background.x);
+    read(y, LengthMode::Vertical, background.y);
+    return background;
+}
+
+TBoxStyleInfo ComputeBoxStyle(const TCssTag& element, const SpecifiedValues& values,
+                              const TTextStyleInfo& text, int fontSize) {
+    const auto pixels = [fontSize](std::string_view value) {
+        return LengthToPixels(ParseLength(value).value_or(Length()), fontSize);
+    };
+    const auto size = [fontSize](std::string_view value) {
+        const Length length = ConvertToPixels(ParseLength(value).value_or(Length()), fontSize);
+        return length.value < 0 ? Length() : length;
+    };
+    TBoxStyleInfo style;
+    values.Read(Property::Width, style.width, size);
+    values.Read(Property::Height, style.height, size);
+    values.ReadSides(Property::Margin, style.margin, pixels);
+    values.ReadSides(Property::Padding, style.padding, pixels);
+    values.ReadSides(Property::BorderWidth, style.borderWidth, pixels);
+    values.ReadSides(Property::BorderStyle, style.borderWidth, [](std::string_view value) {
+        return ParseBorderStyle(value) <= BorderStyle::Hidden ? std::optional(0) : std::nullopt;
+    });
+    values.ReadSides(Property::BorderColor, style.borderColor, ParseColor);
+    if (element.tag == Tag::Hr && element.IsDeclared(Property::Color))
+        style.borderColor.top = style.borderColor.bottom = text.color;
+    style.background = ComputeBackground(values, fontSize);
+
+    // A cell aligns like its row, even where the row is left out.
+    const bool lacksRow = element.tag == Tag::Td && element.parent->tag == Tag::Table;
+    if (element.parent && !lacksRow) style.textAlign = element.parent->boxStyle->textAlign;
+    values.Read(Property::TextAlign, style.textAlign, ParseTextAlign);
+    style.verticalAlign = text.verticalAlign;
+    values.Read(Property::Float, style.floatSide, ParseFloat);
+    values.Read(Property::ListStyleType, style.listStyle, ParseListStyleType);
+    style.isDisplayBlock = EqualNoCase(values[Property::Display], "block");
+    style.collapsesBorders = EqualNoCase(values[Property::BorderCollapse], "collapse");
+    style.hasFixedLayout = EqualNoCase(values[Property::TableLayout], "fixed");
+    values.Read(Property::BorderSpacing, style.borderSpacing, pixels);
+    values.Read(Property::CellPadding, style.cellPadding, pixels);
+    return style;
+}
+
+}
+
+void Cascade::ApplyStyles(TCssTag& element) {
+    if (element.tag == Tag::Text) {
+        element.textStyle = element.parent->textStyle;
+        element.boxStyle = element.parent->boxStyle;
+        return;
+    }
+    const SpecifiedValues values(element);
+    element.kind = InfoOf(element.tag).display;
+    if (element.kind == DisplayKind::Inline && EqualNoCase(values[Property::Display], "block"))
+        element.kind = DisplayKind::Block;
+
+    const int boxFontSize = FontSizeOfEnclosingBox(element);
+    TTextStyleInfo text = ComputeTextStyle(element, values, boxFontSize);
+    element.boxStyle = &boxStyles_.Intern(ComputeBoxStyle(element, values, text, boxFontSize));
+    if (element.kind == DisplayKind::TableCell) text.verticalAlign = VerticalAlign::Baseline;
+    element.textStyle = &textStyles_.Intern(text);
+
+    element.declaredInBox.reset();
+    if (!HasNoBox(element)) return;
+    element.declaredInBox = element.parent->declaredInBox;
+    for (const Declaration& declaration : element.declarations)
+        if (InfoOf(declaration.property).isInherited)
+            element.declaredInBox.set(IndexOf(declaration.property));
+}
+
+}
