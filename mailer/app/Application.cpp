@@ -7,6 +7,7 @@
 
 #include <QScreen>
 
+#include "app/Features.h"
 #include "app/MailerForm.h"
 #include "app/MainStatusBar.h"
 #include "app/MasterPasswordDialog.h"
@@ -31,19 +32,20 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::string_view kLogName = "ex_log.txt";
-// The desktop lets a window come to the front only for whoever it gave this to: the later start hands it on,
-// and Qt shows it.
+// The desktop raises a window only for the holder of this token. A second instance passes it to the running
+// one.
 constexpr char kActivationToken[] = "XDG_ACTIVATION_TOKEN";
 constexpr std::string_view kTokenLine = "/ACTIVATION_TOKEN:";
 constexpr char kDesktopName[] = "velora";
 constexpr std::size_t kLongestPassword = 4096;
+constexpr std::chrono::seconds kSaveDelay{1};
 
 std::vector<std::string> ParametersOf(int argc, char** argv) {
     return {argv + std::min(argc, 1), argv + argc};
 }
 
-// The usual place for a program of its own name: "MAIL-work" beside "MAIL", "global-work.ini" beside
-// "global.ini". A name from the command line never leads elsewhere.
+// Returns the location for a named instance: "MAIL-work" beside "MAIL", "global-work.ini" beside
+// "global.ini". The suffix cannot redirect the path elsewhere.
 fs::path WithSuffix(const fs::path& place, const std::string& suffix) {
     if (suffix.empty()) return place;
     return place.parent_path() /
@@ -56,7 +58,7 @@ Screen MainScreen() {
             qRound(screen.logicalDotsPerInchY())};
 }
 
-// Qt explains at length that there is no display, and aborts. People get one line.
+// Without a display Qt prints a long explanation and aborts. This prints one line instead.
 std::unique_ptr<QApplication> MakeWindowSystem(int& argc, char** argv) {
     const auto before = qInstallMessageHandler([](QtMsgType type, const QMessageLogContext&, const QString&) {
         if (type != QtFatalMsg) return;
@@ -70,7 +72,7 @@ std::unique_ptr<QApplication> MakeWindowSystem(int& argc, char** argv) {
 
 Result<std::string> ReadPassword(int descriptor) {
     std::string password;
-    password.reserve(kLongestPassword); // so that no copy of it stays behind
+    password.reserve(kLongestPassword); // Avoids reallocation, which would leave copies in memory.
     for (char c; password.size() < kLongestPassword;) {
         const ssize_t got = ::read(descriptor, &c, 1);
         if (got < 0 && errno == EINTR) continue;
@@ -104,7 +106,7 @@ int Application::Run() {
     MainQueue().Post([this] { Begin(); });
     const int code = QApplication::exec();
     Stop();
-    // What could not be stored at the end is still said.
+    // Report anything that could not be saved during shutdown.
     const auto notices = TakeNotices();
     for (const std::string& notice : notices) std::fprintf(stderr, "%s\n", notice.c_str());
     return notices.empty() ? code : 1;
@@ -116,27 +118,27 @@ void Application::Stop() { steps_.Stop(); }
 void Application::Begin() {
     if (store_->Accounts().All().empty() &&
         !ExecuteAccountWizard(*store_, window_.get(), {.firstStart = true}))
-        return End(); // there is nothing to do without an account
-    mail_->Begin();
-    for (const std::string& line : options_.lines) mail_->RunLine(line);
-    for (const std::string& line : earlyLines_) mail_->RunLine(line);
+        return End(); // The program is useless without an account.
+    features_.Begin();
+    for (const std::string& line : options_.lines) features_.RunSwitch(line);
+    for (const std::string& line : earlyLines_) features_.RunSwitch(line);
     endsWhenIdle_ = options_.exitWhenIdle && earlyLines_.empty();
-    MainQueue().Post([this] { EndWhenIdle(); }); // behind the jobs that were just started
+    MainQueue().Post([this] { EndWhenIdle(); }); // Runs after the jobs just queued.
 }
 
-// Started by a clock to fetch or send, the program ends when that is done, unless there is new mail to show.
+// When started only to fetch or send, the program exits once that is done, unless new mail arrived.
 void Application::EndWhenIdle() {
     const auto& jobs = connections_->Jobs();
     if (!endsWhenIdle_ || std::ranges::any_of(jobs, [](const auto& job) { return !job->HasEnded(); })) return;
     endsWhenIdle_ = false;
-    if (mail_->ReceivedCount() > 0) return;
+    if (services_->interfaces.Find<MailService>()->ReceivedCount() > 0) return;
     const std::string problem = window_->StatusBar().Problem().toStdString();
-    if (!problem.empty()) std::fprintf(stderr, "%s\n", problem.c_str()); // nobody looks at the window
+    if (!problem.empty()) std::fprintf(stderr, "%s\n", problem.c_str()); // The window is not being watched.
     End(problem.empty() ? 0 : 1);
 }
 
-// Whoever joins the program adds its step behind everything that it needs. Threads end in the stop of a step
-// that stands behind all that they use.
+// Add a step after the steps it depends on. Threads are stopped by a step that comes after everything they
+// use.
 void Application::AddSteps() {
     const auto done = [](auto body) {
         return [body]() -> Status {
@@ -145,11 +147,11 @@ void Application::AddSteps() {
         };
     };
     steps_.Add({"Data folder", [this] { return FindDataFolder(); }, {}});
-    steps_.Add({"Single instance", [this] { return EnterAlone(); }, [this] { instance_.reset(); }});
+    steps_.Add({"Single instance", [this] { return AcquireInstanceLock(); }, [this] { instance_.reset(); }});
     steps_.Add({"Log", done([this] { SetLogFile(dataFolder_ / kLogName); }), {}});
     steps_.Add({"Display", [this] { return OpenDisplay(); },
                 [this] {
-                    instance_->Close(); // no other start's lines come any more
+                    instance_->Close(); // Stop accepting command lines from other instances.
                     endSignals_.reset();
                     SetNoticeWakeUp({});
                     prompts_.reset();
@@ -162,6 +164,8 @@ void Application::AddSteps() {
                 }});
     steps_.Add({"Settings", [this] { return LoadSettings(); },
                 [this] {
+                    GetSettings().SetChangeCallback({});
+                    saveTimer_.reset();
                     if (const Status stored = StoreSettings(); !stored) TellUser(stored.error().text);
                     CloseFormSizes();
                 }});
@@ -177,7 +181,7 @@ void Application::AddSteps() {
                     store_.reset();
                 }});
     steps_.Add({"Opened attachments", done([this] {
-                    // Sweeps out what a run left that was ended by force.
+                    // This also removes files left by a crashed run.
                     auto made = TemporaryCopies::Make();
                     if (made)
                         copies_ = std::move(*made);
@@ -192,8 +196,16 @@ void Application::AddSteps() {
                     userDefinitions_.reset();
                     definitions_.reset();
                 }});
-    steps_.Add({"Main window", [this] { return ShowWindow(); }, [this] { window_.reset(); }});
-    // From now on a new start waits until this one has ended, and is the first then.
+    steps_.Add({"Main window", done([this] { CreateWindow(); }), [this] {
+                    features_.Clear();
+                    services_.reset();
+                    window_.reset();
+                    selection_.reset();
+                }});
+    steps_.Add({"Threads", {}, [this] { StopThreads(); }});
+    steps_.Add({"Features", done([this] { StartFeatures(*services_); }), {}});
+    steps_.Add({"Show window", done([this] { ShowWindow(); }), {}});
+    // During shutdown a new instance waits for this one to exit and then takes over.
     steps_.Add({"Running", {}, [this] { instance_->Close(); }});
 }
 
@@ -206,7 +218,7 @@ Status Application::FindDataFolder() {
     return workplace_->PrepareDataFolder();
 }
 
-Status Application::EnterAlone() {
+Status Application::AcquireInstanceLock() {
     instance_ = std::make_unique<SingleInstance>(dataFolder_);
     std::vector<std::string> lines = options_.lines;
     if (const char* token = std::getenv(kActivationToken); token && *token)
@@ -228,7 +240,7 @@ Status Application::OpenDisplay() {
     mainThread_ = std::make_unique<MainThread>();
     prompts_ = std::make_unique<WindowPrompts>(MainQueue());
     SetNoticeWakeUp([this] { MainQueue().Post([this] { ShowNotices(); }); });
-    // Already while the password is asked for: another start brings the question to the front.
+    // Listen before the password prompt, so that a second start raises the prompt.
     const Status listens = instance_->Listen([this](std::vector<std::string> lines) {
         MainQueue().Post([this, lines = std::move(lines)] { TakeLines(lines); });
     });
@@ -270,7 +282,19 @@ Status Application::LoadSettings() {
     if (const Status loaded = workplace_->Load(*files_, MainScreen()); !loaded) TellUser(loaded.error().text);
     SetUserCharsets(workplace_->LoadUserCharsets());
     OpenFormSizes(*files_, dataFolder_);
+    saveTimer_ = std::make_unique<QTimer>();
+    saveTimer_->setSingleShot(true);
+    QObject::connect(saveTimer_.get(), &QTimer::timeout, [this] {
+        const Status stored = StoreSettings();
+        if (!stored && !saveFailed_) TellUser(stored.error().text); // once, not after every change
+        saveFailed_ = !stored;
+    });
+    GetSettings().SetChangeCallback([this] { MainQueue().Post([this] { ScheduleSave(); }); });
     return {};
+}
+
+void Application::ScheduleSave() {
+    if (saveTimer_ && !saveTimer_->isActive()) saveTimer_->start(kSaveDelay);
 }
 
 Status Application::StoreSettings() { return workplace_->Store(*files_, MainScreen()); }
@@ -297,7 +321,6 @@ void Application::BeginJobs() {
     actions_ = std::make_unique<MailActions>(*store_, *tags_, *executor_);
     jobs_ = std::make_unique<FolderJobs>(*store_, *actions_);
     store_->SetActions(actions_.get());
-    mail_ = std::make_unique<MailService>(*store_, *connections_, *prompts_);
     connectionsTimer_ = std::make_unique<QTimer>();
     connectionsTimer_->setSingleShot(true);
     QObject::connect(connectionsTimer_.get(), &QTimer::timeout, [this] {
@@ -307,13 +330,17 @@ void Application::BeginJobs() {
     connections_->SetWatcher([this] { UpdateConnections(); });
 }
 
-void Application::EndJobs() {
-    mainThread_->Close(); // nobody waits for an answer any more
+void Application::StopThreads() {
+    mainThread_->Close(); // Releases every thread that waits for the main thread.
+    features_.StopThreads();
     connectionsTimer_.reset();
     connections_->SetWatcher({});
     connections_->Shutdown();
     executor_->Shutdown();
-    mail_.reset();
+}
+
+void Application::EndJobs() {
+    StopThreads(); // Needed when the start failed before the window existed.
     jobs_.reset();
     actions_.reset();
     connections_.reset();
@@ -322,6 +349,7 @@ void Application::EndJobs() {
 
 void Application::UpdateConnections() {
     if (window_) window_->ShowConnections();
+    if (services_) services_->connectionsChanged.Notify();
     if (const auto next = connections_->NextUpdate()) {
         const auto wait =
             std::chrono::ceil<std::chrono::milliseconds>(*next - platform::SystemClock().Steady());
@@ -344,29 +372,55 @@ Status Application::LoadDefinitions() {
     return {};
 }
 
-Status Application::ShowWindow() {
+void Application::CreateWindow() {
+    selection_ = std::make_unique<Selection>(*store_);
     window_ = std::make_unique<TMailerForm>(*this);
     QObject::connect(window_.get(), &TMailerForm::Closed, [] { QCoreApplication::exit(0); });
-    window_->Open(options_.minimised);
-    MainQueue().Post([this] { ShowNotices(); });
-    return {};
+    services_.reset(new Services{.options = options_,
+                                 .dataFolder = dataFolder_,
+                                 .files = *files_,
+                                 .secrets = *secrets_,
+                                 .clock = platform::SystemClock(),
+                                 .mainQueue = MainQueue(),
+                                 .prompts = *prompts_,
+                                 .workplace = *workplace_,
+                                 .settings = GetSettings(),
+                                 .config = *config_,
+                                 .tags = *tags_,
+                                 .store = *store_,
+                                 .copies = copies_.get(),
+                                 .executor = *executor_,
+                                 .connections = *connections_,
+                                 .actions = *actions_,
+                                 .jobs = *jobs_,
+                                 .controller = *controller_,
+                                 .window = *window_,
+                                 .selection = *selection_,
+                                 .features = features_});
+    removalWatcher_ =
+        services_->accountRemoving.Watch([this](TUser& account) { window_->ForgetProblems(account); });
 }
 
-// Whatever else a start wants, it wants the window.
+void Application::ShowWindow() {
+    window_->Open(options_.minimised);
+    MainQueue().Post([this] { ShowNotices(); });
+}
+
+// Runs the parameters of another instance. Any that no feature takes raises the window.
 void Application::TakeLines(const std::vector<std::string>& lines) {
     bool wantsWindow = false;
     for (const std::string& line : lines) {
         if (line.starts_with(kTokenLine))
             qputenv(kActivationToken, line.substr(kTokenLine.size()).c_str());
         else if (window_)
-            wantsWindow |= !mail_->RunLine(line);
+            wantsWindow |= !features_.RunSwitch(line);
         else {
             earlyLines_.push_back(line);
             wantsWindow = true;
         }
     }
     if (!wantsWindow) return;
-    endsWhenIdle_ = false; // a person works with it now
+    endsWhenIdle_ = false; // The user is now working with the program.
     if (window_) return window_->Activate();
     if (QWidget* question = QApplication::activeModalWidget()) {
         question->raise();
@@ -374,27 +428,27 @@ void Application::TakeLines(const std::vector<std::string>& lines) {
     }
 }
 
-// They wait until there is a window. What comes while the box is open follows in the next one.
+// Notices wait until the window exists. Those that arrive while the box is open go into the next box.
 void Application::ShowNotices() {
-    if (!window_ || std::exchange(isTelling_, true)) return;
+    if (!window_ || std::exchange(showingNotices_, true)) return;
     for (auto notices = TakeNotices(); !notices.empty(); notices = TakeNotices()) {
         QWidget* owner = QApplication::activeModalWidget();
         ShowMessage(owner ? owner : window_.get(), QString::fromStdString(Join(notices, "\n\n")),
                     PromptIcon::Warning);
     }
-    isTelling_ = false;
+    showingNotices_ = false;
 }
 
 void Application::End(int code) {
     if (window_) window_->close();
-    QCoreApplication::exit(code); // also out of a question that is open
+    QCoreApplication::exit(code); // This also leaves any nested dialog loop.
 }
 
 int Application::Fail(const Error& reason) {
     std::string text = GetLng(NamedText::StartFailed) + ": " + reason.text;
     for (const std::string& notice : TakeNotices()) text += "\n" + notice;
     std::fprintf(stderr, "%s\n", text.c_str());
-    // Whoever hands over the password by a script reads it there.
+    // A script that supplies the password reads standard error.
     if (options_.passwordDescriptor) return 1;
     if (!qApp) windows_ = MakeWindowSystem(argc_, argv_);
     ShowMessage(nullptr, QString::fromStdString(text), PromptIcon::Error);

@@ -8,7 +8,7 @@
 #include "app/EndSignals.h"
 #include "app/startup/LifeCycle.h"
 #include "app/startup/SingleInstance.h"
-#include "app/startup/StartOptions.h"
+#include "core/startup/StartOptions.h"
 #include "core/tasks/TaskExecutor.h"
 #include "crypto/EncipheredFile.h"
 #include "message/content/AttachmentFiles.h"
@@ -22,29 +22,31 @@
 #include "ui/controls/GuiController.h"
 #include "ui/definitions/UserDefinitions.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/shell/FeatureList.h"
+#include "ui/shell/Selection.h"
+#include "ui/shell/Services.h"
 
 namespace mailer {
 
-class MailService;
 class TMailerForm;
 
-// One run of the program. It owns whatever the run has only one of, makes it in the order of one table of
-// steps, and takes it down in the opposite order. What a step made is there for those after it.
+// One run of the program. It owns the services that exist once, creates them in the order of a table of
+// steps, and destroys them in reverse order. Features are listed in Features.cpp.
 class Application {
 public:
-    // Both must stay: Qt looks at them later.
+    // Both arguments must outlive this object, because Qt keeps references to them.
     Application(int& argc, char** argv);
     ~Application();
 
-    // Everything from the start to the end. Gives the program's exit code: 0 also when a running program took
-    // the command line over, or the user didn't want to go on.
+    // Runs the program and returns its exit code. The code is also 0 if the command line was handed to a
+    // running instance or the user cancelled the start.
     int Run();
 
-    // Its parts, for tests, which have an event loop of their own. An error of kind Cancelled says that there
-    // is nothing to do, which is no fault.
+    // The phases of Run(), for tests that have their own event loop. A Cancelled error from Start() means
+    // that there is nothing to do.
     Status Start();
-    // What a started program does by itself: it asks for the first account, fetches and sends what the start
-    // or the command line wants, and begins to check for mail.
+    // Asks for the first account if there is none, then starts the features' background work and runs the
+    // command line.
     void Begin();
     void Stop();
 
@@ -58,30 +60,31 @@ public:
     const crypto::SecretBox& Secrets() const { return *secrets_; }
 
     Settings& GetSettings() { return workplace_->GetSettings(); }
-    // Writes the settings now; they are written at the end anyway.
+    // Writes the settings immediately. They are also written shortly after each change and at exit.
     Status StoreSettings();
     TConfigDB& Config() { return *config_; }
     TTagManager& Tags() { return *tags_; }
 
     MailStore& Store() { return *store_; }
-    // Where other programs find the attachments that the user opens; null when there is no place for them.
+    // Returns the place for attachments opened in other programs, or null if it could not be created.
     TemporaryCopies* Copies() const { return copies_.get(); }
     TaskExecutor& Executor() { return *executor_; }
     ConnectionCentre& Connections() { return *connections_; }
     MailActions& Actions() { return *actions_; }
     FolderJobs& Jobs() { return *jobs_; }
-    MailService& Mail() { return *mail_; }
 
     TPropertyManager& Definitions() { return *definitions_; }
     TGUIController& Controller() { return *controller_; }
+    Selection& GetSelection() { return *selection_; }
     TMailerForm& Window() { return *window_; }
+    Services& GetServices() { return *services_; }
 
 private:
     void AddSteps();
 
-    // Steps, in their order.
+    // The start-up steps, in order.
     Status FindDataFolder();
-    Status EnterAlone();
+    Status AcquireInstanceLock();
     Status OpenDisplay();
     Status Unlock();
     Status LoadSettings();
@@ -90,13 +93,16 @@ private:
     void BeginJobs();
     void EndJobs();
     Status LoadDefinitions();
-    Status ShowWindow();
+    void CreateWindow();
+    void StopThreads();
+    void ShowWindow();
 
-    // Ends the program in order when the system or a terminal wants that.
+    // Makes termination signals close the program cleanly.
     void WatchSignals();
     Result<std::shared_ptr<const crypto::MasterKey>> GetMasterKey();
     void TakeLines(const std::vector<std::string>& lines);
     void ShowNotices();
+    void ScheduleSave();
     void UpdateConnections();
     void EndWhenIdle();
     void End(int code = 0);
@@ -107,7 +113,7 @@ private:
     const StartOptions options_;
     LifeCycle steps_;
 
-    std::unique_ptr<QApplication> windows_; // none when somebody else made it
+    std::unique_ptr<QApplication> windows_; // null if a test created the QApplication
     PlainFiles plainFiles_;
     std::optional<Workplace> workplace_;
     std::filesystem::path dataFolder_;
@@ -118,6 +124,7 @@ private:
     std::optional<crypto::PasswordToken> token_;
     std::unique_ptr<crypto::EncipheredFiles> files_;
     std::unique_ptr<crypto::SecretBox> secrets_;
+    std::unique_ptr<QTimer> saveTimer_;
     std::unique_ptr<TConfigDB> config_;
     std::unique_ptr<TTagManager> tags_;
     std::unique_ptr<MailStore> store_;
@@ -127,14 +134,18 @@ private:
     std::unique_ptr<QTimer> connectionsTimer_;
     std::unique_ptr<MailActions> actions_;
     std::unique_ptr<FolderJobs> jobs_;
-    std::unique_ptr<MailService> mail_;
     std::unique_ptr<TPropertyManager> definitions_;
     std::unique_ptr<UserDefinitionsFile> userDefinitions_;
     std::unique_ptr<TGUIController> controller_;
+    std::unique_ptr<Selection> selection_;
     std::unique_ptr<TMailerForm> window_;
-    std::vector<std::string> earlyLines_; // came from other starts while the password was being asked for
-    bool isTelling_ = false;
+    std::unique_ptr<Services> services_;
+    FeatureList features_;
+    EventWatcher removalWatcher_;
+    std::vector<std::string> earlyLines_; // received from other instances during the password prompt
+    bool showingNotices_ = false;
     bool endsWhenIdle_ = false;
+    bool saveFailed_ = false;
 };
 
 }

@@ -12,13 +12,12 @@
 #include "app/PaneLayout.h"
 #include "app/TextNames.h"
 #include "core/Product.h"
-#include "msglist/FolderPane.h"
-#include "msglist/FolderWork.h"
 #include "ui/base/EmptyPane.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/base/Themes.h"
 #include "ui/dialogs/FormPlacement.h"
+#include "ui/shell/Selection.h"
 
 namespace mailer {
 namespace {
@@ -40,20 +39,12 @@ TMailerForm::TMailerForm(Application& application)
       list_(new EmptyPane("LFrame", "mail_message", Lng(NamedText::EmptyList))),
       viewer_(new EmptyPane("VFrame", "mail_read", Lng(NamedText::EmptyViewer))),
       panes_(new PaneLayout(folders_, list_, viewer_)),
-      statusBar_(new MainStatusBar),
-      tree_(new FolderPane(application.Store())),
-      folderWork_(new FolderWork(
-          {application.Store(), application.Jobs(), application.Config(), application.Prompts()}, *this,
-          [this](const std::string& line) {
-              statusBar_->ShowActivity(Glyph("logInfo"), QString::fromStdString(line));
-          })) {
+      statusBar_(new MainStatusBar) {
     setObjectName(QStringLiteral("MailerForm"));
     setWindowTitle(QString::fromUtf8(kProductName.data(), kProductName.size()));
     setMinimumSize(kSmallest);
     setCentralWidget(panes_);
     setStatusBar(statusBar_);
-    tree_->setFrameShape(QFrame::NoFrame);
-    folders_->SetContent(tree_);
 
     const Settings& settings = application_.GetSettings();
     panes_->Arrange(settings.Get<"Split mode">());
@@ -63,14 +54,11 @@ TMailerForm::TMailerForm(Application& application)
     commands_->SetBool("ViewMsgAuto"_id, settings.Get<"Show Autoview">());
     commands_->SetBool("ViewStatusBar"_id, settings.Get<"Show Log">());
     commands_->AddDynamicProvider("QueryThemeList"_id, this);
-    commands_->AddDynamicProvider("UserAccountNames"_id, this);
     const auto& themes = ThemeNames();
     const auto theme = std::ranges::find(themes, application_.Definitions().User().theme);
     commands_->SetInt("ThemeSwitcher"_id, theme == themes.end() ? 0 : theme - themes.begin());
     runner_ = std::make_unique<CommandRunner<TMailerForm>>(*this, *commands_, kCommands);
 
-    application_.Controller().ApplyLayoutCollection(
-        "MailerForm"_id, this, {commands_.get(), listCommands_.get(), viewerCommands_.get()});
     connect(statusBar_, &MainStatusBar::ProtectionClicked, this,
             [this] { commands_->FindProperty("ChangeMasterPassword"_id)->Fire(); });
     connect(statusBar_, &MainStatusBar::AccountClicked, this, [this] { ShowFolderMenu(QCursor::pos()); });
@@ -81,16 +69,8 @@ TMailerForm::TMailerForm(Application& application)
         ShowProblems();
         ShowMessage(this, text, PromptIcon::Warning);
     });
-    connect(tree_, &FolderPane::CurrentChanged, this, &TMailerForm::FollowFolder);
-    connect(tree_, &FolderPane::MenuRequested, this, [this](QPoint place, TreeNode) {
-        tree_->FocusItemNow();
-        ShowFolderMenu(place);
-    });
-    changes_ = application_.Store().Changes().Watch([this](const FolderChange& change) {
-        if (change.folder == 0) commands_->RefreshDynamic("UserAccountNames"_id);
-        FollowFolder();
-    });
-    FollowFolder();
+    selectionWatcher_ = application_.GetSelection().stateChanged.Watch([this] { ShowSelection(); });
+    ShowSelection();
     events_ =
         WatchEvents({}, [queue = &application_.MainQueue(), window = QPointer(this)](const auto& event) {
             queue->Post([window, event] {
@@ -102,10 +82,48 @@ TMailerForm::TMailerForm(Application& application)
 TMailerForm::~TMailerForm() = default;
 
 void TMailerForm::Open(bool minimised) {
+    application_.Controller().ApplyLayoutCollection(
+        "MailerForm"_id, this, {commands_.get(), listCommands_.get(), viewerCommands_.get()});
     RestorePlace();
     if (minimised) setWindowState(windowState() | Qt::WindowMinimized);
     show();
-    tree_->setFocus();
+    if (QWidget* tree = folders_->Content()) tree->setFocus();
+}
+
+void TMailerForm::SetPane(Pane pane, QWidget* content) {
+    (pane == Pane::Folders ? folders_ : pane == Pane::List ? list_ : viewer_)->SetContent(content);
+}
+
+void TMailerForm::ShowStatus(const QString& text) { statusBar_->ShowActivity(Glyph("logInfo"), text); }
+
+void TMailerForm::ShowListCounters(int shown, int total, int filteredOut) {
+    statusBar_->SetCounters(shown, total, filteredOut);
+}
+
+void TMailerForm::ShowSelection() {
+    const TMailFolder* folder = application_.GetSelection().Folder();
+    const Ref<TUser> account = application_.GetSelection().Account();
+    statusBar_->SetAccount(account ? QString::fromStdString(account->GetName()) : QString());
+    QString title = QString::fromUtf8(kProductName.data(), kProductName.size());
+    if (folder) {
+        const FolderCounts counts = folder->IsRoot() ? folder->GetSubfolderCounts() : folder->GetCounts();
+        statusBar_->SetFolderCounts(counts.unread, counts.total);
+        const QString name =
+            QString::fromStdString(folder->IsRoot() ? folder->Account().GetName() : folder->GetDisplayName());
+        list_->SetText(name + QStringLiteral("\n") + statusBar_->Counts());
+        title = name + QStringLiteral(" \u2013 ") + title;
+    } else {
+        statusBar_->HideCounts();
+        list_->SetText(Lng(NamedText::EmptyList));
+    }
+    setWindowTitle(title);
+}
+
+void TMailerForm::ShowFolderMenu(QPoint place) {
+    const TMailFolder* folder = application_.GetSelection().Folder();
+    if (!folder) return;
+    const NameId menu = folder->IsRoot() ? "MailerForm_AccountPopup"_id : "MailerForm_FolderPopup"_id;
+    if (QMenu* popup = application_.Controller().PopupMenu(this, menu)) popup->popup(place);
 }
 
 void TMailerForm::Activate() {
@@ -180,6 +198,11 @@ void TMailerForm::ShowConnections() {
     ShowProblems();
 }
 
+void TMailerForm::ForgetProblems(const TUser& account) {
+    std::erase_if(problems_, [&](const auto& each) { return each.first.first == account.Number(); });
+    ShowProblems();
+}
+
 void TMailerForm::ShowProblems() {
     std::string text;
     for (const auto& [job, problem] : problems_) text += (text.empty() ? "" : "\n\n") + problem;
@@ -192,10 +215,6 @@ std::vector<DynamicItem> TMailerForm::Items(NameId query) {
     if (query == "QueryThemeList"_id)
         for (std::size_t i = 0; i < std::size(kCaptions); ++i)
             items.push_back({.value = static_cast<PropertyValue>(i), .caption = GetLng(kCaptions[i])});
-    if (query == "UserAccountNames"_id)
-        for (const Ref<TUser>& account : application_.Store().Accounts().All())
-            if (account->IsAvailable())
-                items.push_back({.value = account->Number(), .caption = account->GetName()});
     return items;
 }
 

@@ -8,14 +8,14 @@
 
 namespace mailer {
 
-// The steps by which the program comes to life, in one ordered table, and goes again, backwards. Whoever
-// needs something stands behind it. Steps that end threads stand behind everything those threads use, so that
-// nothing shared is freed while a thread may still come by.
+// An ordered table of start-up steps, which are stopped in reverse order. A step comes after the steps it
+// depends on. A step that stops threads comes after everything those threads use, so that nothing is freed
+// while they run.
 class LifeCycle {
 public:
     struct Step {
         std::string name;              // for the trace and the log
-        std::function<Status()> start; // an error ends the start; its text is for people
+        std::function<Status()> start; // an error aborts the start; its text is shown to the user
         std::function<void()> stop;    // may be empty; runs only when its start succeeded
     };
 
@@ -23,7 +23,8 @@ public:
 
     // Runs the steps in order. On an error, or an exception, everything started so far is stopped again.
     Status Start();
-    // Backwards. What a step throws is logged, and the next one runs. A second call does nothing.
+    // Stops the started steps in reverse order. An exception is logged and the next step runs. A second call
+    // does nothing.
     void Stop();
 
 private:

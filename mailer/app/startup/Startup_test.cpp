@@ -4,8 +4,8 @@
 
 #include "app/startup/LifeCycle.h"
 #include "app/startup/SingleInstance.h"
-#include "app/startup/StartOptions.h"
 #include "core/Ascii.h"
+#include "core/startup/StartOptions.h"
 #include "support/TestData.h"
 
 namespace mailer {

@@ -5,17 +5,18 @@
 
 #include "core/Ascii.h"
 #include "net/ui/ServerQuestions.h"
+#include "net/ui/TransferCommands.h"
 
 namespace mailer {
 
-MailService::MailService(MailStore& store, ConnectionCentre& centre, UserPrompts& prompts)
-    : store_(store),
-      questions_(std::make_shared<ServerQuestions>(store.Context().mainQueue, prompts, store.Context().files,
-                                                   store.Context().dataFolder)),
+MailService::MailService(Services& services)
+    : store_(services.store),
+      questions_(std::make_shared<ServerQuestions>(services.mainQueue, services.prompts, services.files,
+                                                   services.dataFolder)),
       context_(new TransferContext{
-          .clock = store.Context().clock,
-          .files = store.Context().files,
-          .dataFolder = store.Context().dataFolder,
+          .clock = services.clock,
+          .files = services.files,
+          .dataFolder = services.dataFolder,
           .trust = questions_,
           .askLogin = [questions = questions_](
                           const TUser& account,
@@ -27,10 +28,13 @@ MailService::MailService(MailStore& store, ConnectionCentre& centre, UserPrompts
                   store_.Context().mainQueue.Post(
                       [this, number = folder->FolderNumber(), count] { NewMail(number, count); });
               }}),
-      checkers_(prompts),
-      transfer_(*context_, store, centre, checkers_),
-      rounds_(store, checkers_, transfer_, prompts, store.Context().clock),
+      checkers_(services.prompts),
+      transfer_(*context_, services.store, services.connections, checkers_),
+      rounds_(services.store, checkers_, transfer_, services.prompts, services.clock),
       sounds_(std::filesystem::path(QCoreApplication::applicationDirPath().toStdString()) / "sounds") {
+    commands_ = std::make_unique<TransferCommands>(services, rounds_);
+    offer_ = services.interfaces.Provide(*this);
+    removalWatcher_ = services.accountRemoving.Watch([this](TUser& account) { checkers_.Forget(account); });
     due_.setSingleShot(true);
     QObject::connect(&due_, &QTimer::timeout, [this] {
         rounds_.CheckDue();
@@ -66,7 +70,7 @@ void MailService::NewMail(std::uint32_t folder, int count) {
         sounds_.PlayFile(std::move(*sound));
 }
 
-bool MailService::RunLine(std::string_view line) {
+bool MailService::RunSwitch(std::string_view line) {
     constexpr struct {
         std::string_view name;
         bool sends, all;

@@ -6,29 +6,30 @@
 
 #include "net/transfer/MailRounds.h"
 #include "store/sounds/Sounds.h"
+#include "ui/shell/Feature.h"
+#include "ui/shell/Services.h"
 
 namespace mailer {
 
 class ServerQuestions;
+class TransferCommands;
 
-// Mail that comes and goes in the running program: everything that fetching and sending needs, and the one
-// timer by which accounts are checked by themselves. The connection centre is shut down before this goes.
-class MailService {
+// The feature that fetches and sends mail: the transfer engine, its commands and switches, and the timer for
+// periodic checks. Other features find it through Services::interfaces.
+class MailService final : public Feature {
 public:
-    MailService(MailStore& store, ConnectionCentre& centre, UserPrompts& prompts);
-    ~MailService();
-    MailService(const MailService&) = delete;
+    explicit MailService(Services& services);
+    ~MailService() override;
 
     MailRounds& Rounds() { return rounds_; }
     MailCheckers& Checkers() { return checkers_; }
     EventSounds& Sounds() { return sounds_; }
 
-    // From now on accounts are checked by themselves, beginning with those that want it at once.
-    void Begin();
-    // "/CHECKALL", "/SENDALL", "/CHECK names" and "/SEND names", as a command line has them. False for
-    // anything else.
-    bool RunLine(std::string_view line);
-    // Messages that have come in this run.
+    // Starts the checks at start-up and the periodic ones.
+    void Begin() override;
+    // Handles "/CHECKALL", "/SENDALL", "/CHECK names" and "/SEND names".
+    bool RunSwitch(std::string_view line) override;
+    // Returns the number of messages received since the program started.
     int ReceivedCount() const { return received_; }
 
 private:
@@ -44,7 +45,9 @@ private:
     EventSounds sounds_;
     QTimer due_;
     int received_ = 0;
-    EventWatcher watcher_;
+    std::unique_ptr<TransferCommands> commands_;
+    Interfaces::Offer offer_;
+    EventWatcher watcher_, removalWatcher_;
 };
 
 }

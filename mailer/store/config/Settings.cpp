@@ -129,8 +129,11 @@ TDataContainer Settings::Copy() const {
 }
 
 void Settings::Apply(const TDataContainer& edited) {
-    const std::unique_lock lock(mutex_);
-    for (const auto& [id, value] : edited.Entries()) values_.SetValue(id, value);
+    {
+        const std::unique_lock lock(mutex_);
+        for (const auto& [id, value] : edited.Entries()) values_.SetValue(id, value);
+    }
+    if (changed_) changed_();
 }
 
 void Settings::LoadBlock(TConfigStorageIni& storage, const SettingBlock& block) {

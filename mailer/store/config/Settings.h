@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <functional>
 #include <mutex>
 #include <shared_mutex>
 #include <string>
@@ -110,6 +111,10 @@ public:
         Write(kSetting<name>, box.Seal(secret));
     }
 
+    // Sets the callback that runs after Set or Apply changed a value, on the thread that changed it. No other
+    // thread may use the settings during this call.
+    void SetChangeCallback(std::function<void()> callback) { changed_ = std::move(callback); }
+
     // For a dialog that edits many at once, by kSetting<"...">.
     TDataContainer Copy() const;
     void Apply(const TDataContainer& edited);
@@ -138,14 +143,18 @@ private:
     }
     template <class T>
     void Write(const Property<T>& property, std::type_identity_t<T> value) {
-        const std::unique_lock lock(mutex_);
+        std::unique_lock lock(mutex_);
+        const bool differs = values_.Get(property) != value;
         values_.Set(property, std::move(value));
+        lock.unlock();
+        if (differs && changed_) changed_();
     }
     void LoadBlock(TConfigStorageIni& storage, const SettingBlock& block);
     void StoreBlock(TConfigStorageIni& storage, const SettingBlock& block) const;
 
     mutable std::shared_mutex mutex_; // guards the values
     TDataContainer values_;           // by the hash of their names
+    std::function<void()> changed_;
 };
 
 }

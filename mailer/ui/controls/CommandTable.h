@@ -1,40 +1,44 @@
 #pragma once
 
-#include <QPointer>
 #include <QWidget>
 #include <exception>
+#include <memory>
+#include <span>
+#include <utility>
 #include <vector>
 
-#include "core/Log.h"
 #include "ui/definitions/PropertyManager.h"
 #include "ui/dialogs/MessageBoxes.h"
 
 namespace mailer {
 
-// A command of a window's collection and the member function that carries it out. It reads the value that
-// came with the command from the property.
-template <class Window>
+// One row of a command table: the command's id, the member function that carries it out, and optionally the
+// one that decides whether it is enabled. `run` reads the command's value from the property.
+template <class Owner>
 struct Command {
     NameId id;
-    void (Window::*run)(TProperty& property);
+    void (Owner::*run)(TProperty& property);
+    bool (Owner::*isEnabled)(NameId command) const = nullptr;
 };
 
-// Runs a window's commands from its one table:
+// Logs an exception that ended a command and shows its text.
+void ReportCommandFailure(const std::string& command, const std::exception& exception);
+
+// Connects the command table of a window or a feature to a collection:
 //
-//     static constexpr Command<MainWindow> kCommands[] = {
-//         {"AccountNew"_id, &MainWindow::NewAccount},
-//         {"Exit"_id, &MainWindow::Quit},
+//     static constexpr Command<Notepad> kCommands[] = {
+//         {"Save"_id, &Notepad::Save, &Notepad::IsModified},
+//         {"Exit"_id, &Notepad::Quit},
 //     };
-//     CommandRunner<MainWindow> runner_{*this, *collection_, kCommands};
+//     CommandRunner<Notepad> runner_{*this, *collection_, kCommands};
 //
-// While a command runs, no other one of the window starts: it may have opened a dialog. An exception ends
-// with the command and is shown.
-template <class Window>
+// While a command runs, which may open a dialog, no other command of the table starts. A command may destroy
+// its owner and this object.
+template <class Owner>
 class CommandRunner final : public IPropertyClient {
 public:
-    template <std::size_t N>
-    CommandRunner(Window& window, TPropertyCollection& collection, const Command<Window> (&commands)[N])
-        : window_(window), collection_(&collection), commands_(commands), count_(N) {
+    CommandRunner(Owner& owner, TPropertyCollection& collection, std::span<const Command<Owner>> commands)
+        : owner_(owner), collection_(&collection), commands_(commands) {
         collection.AddClient(this);
     }
     ~CommandRunner() override {
@@ -42,54 +46,51 @@ public:
     }
     CommandRunner(const CommandRunner&) = delete;
 
-    // For values that the window itself publishes: nothing runs until the guard is gone.
+    // Suppresses commands while the owner publishes values of its own.
     class Quiet {
     public:
-        explicit Quiet(CommandRunner& runner) : runner_(runner), before_(runner.isBusy_) {
-            runner.isBusy_ = true;
-        }
-        ~Quiet() { runner_.isBusy_ = before_; }
+        explicit Quiet(CommandRunner& runner) : busy_(runner.busy_), before_(std::exchange(*busy_, true)) {}
+        Quiet(const Quiet&) = delete;
+        ~Quiet() { *busy_ = before_; }
 
     private:
-        CommandRunner& runner_;
+        const std::shared_ptr<bool> busy_;
         const bool before_;
     };
 
+    // Enables or disables each command that has an `isEnabled` function.
+    void UpdateEnabled() {
+        for (const Command<Owner>& command : commands_)
+            if (collection_ && command.isEnabled)
+                collection_->SetEnabled({command.id}, (owner_.*command.isEnabled)(command.id));
+    }
+
     void PropertyChanged(TProperty& property, NameId) override {
-        if (isBusy_) return;
-        for (std::size_t i = 0; i < count_; ++i) {
-            if (commands_[i].id != property.Id()) continue;
+        if (*busy_) return;
+        for (const Command<Owner>& command : commands_) {
+            if (command.id != property.Id()) continue;
             const std::string name = collection_->Manager().Names().NameOf(property.Id());
-            const QPointer<QWidget> alive(
-                &window_); // the command may close the window, and this object with it
-            isBusy_ = true;
+            const Quiet running(*this);
             try {
-                (window_.*commands_[i].run)(property);
+                (owner_.*command.run)(property);
             } catch (const std::exception& exception) {
-                LogError("Commands", name, &exception);
-                if (alive && *exception.what())
-                    ShowMessage(alive, QString::fromStdString(exception.what()), PromptIcon::Error);
+                ReportCommandFailure(name, exception);
             }
-            if (alive) isBusy_ = false;
             return;
         }
     }
     void CollectionDestroyed(TPropertyCollection&) override { collection_ = nullptr; }
+    std::vector<NameId> HandledCommands() const override {
+        std::vector<NameId> ids;
+        for (const Command<Owner>& command : commands_) ids.push_back(command.id);
+        return ids;
+    }
 
 private:
-    Window& window_;
+    Owner& owner_;
     TPropertyCollection* collection_;
-    const Command<Window>* commands_;
-    const std::size_t count_;
-    bool isBusy_ = false;
+    const std::span<const Command<Owner>> commands_;
+    const std::shared_ptr<bool> busy_ = std::make_shared<bool>(false); // shared, so that it outlives this
 };
-
-// The ids of a table, for CheckCommands().
-template <class Window, std::size_t N>
-std::vector<NameId> IdsOf(const Command<Window> (&commands)[N]) {
-    std::vector<NameId> ids;
-    for (const Command<Window>& command : commands) ids.push_back(command.id);
-    return ids;
-}
 
 }

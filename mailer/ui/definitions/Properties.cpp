@@ -292,6 +292,13 @@ void TPropertyCollection::ForEachClient(const IPropertyClient* except, Call call
 }
 
 void TPropertyCollection::AddClient(IPropertyClient* client) { clients_.push_back(client); }
+std::vector<NameId> TPropertyCollection::HandledCommands() const {
+    std::vector<NameId> ids;
+    for (const IPropertyClient* client : clients_)
+        for (const NameId id : client->HandledCommands()) ids.push_back(id);
+    return ids;
+}
+
 void TPropertyCollection::RemoveClient(IPropertyClient* client) { std::erase(clients_, client); }
 
 void TPropertyCollection::AddDynamicProvider(NameId query, IDynamicItemProvider* provider) {

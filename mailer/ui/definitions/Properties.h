@@ -51,6 +51,8 @@ public:
     virtual void PropertyStateChanged(TProperty&, StateChange) {}
     // Its properties go now; the client need not remove itself.
     virtual void CollectionDestroyed(TPropertyCollection&) {}
+    // Returns the commands that this client carries out.
+    virtual std::vector<NameId> HandledCommands() const { return {}; }
 
     // For a selection in which more can be typed than the list offers ("75 %"): the text of a value and the
     // value of a text.
@@ -169,6 +171,8 @@ public:
     // The caller keeps clients and providers alive until it removes them or destroys the collection.
     void AddClient(IPropertyClient* client);
     void RemoveClient(IPropertyClient* client);
+    // Returns the commands that any client carries out.
+    std::vector<NameId> HandledCommands() const;
     void AddDynamicProvider(NameId query, IDynamicItemProvider* provider);
     void RemoveDynamicProvider(NameId query);
     // Tells those who show values of the query that there are others now.

@@ -131,6 +131,12 @@ void ShowMessage(QWidget* owner, const QString& text, PromptIcon icon) {
     ShowConfirmation(owner, {.text = text, .icon = icon});
 }
 
+void ShowError(QWidget* owner, const Error& error) {
+    if (error.kind == ErrorKind::Cancelled) return;
+    const std::string text = error.detail.empty() ? error.text : error.text + "\n\n" + error.detail;
+    ShowMessage(owner, QString::fromStdString(text), PromptIcon::Error);
+}
+
 bool ShowErrorWithButton(QWidget* owner, const QString& text, const QString& button) {
     return ShowConfirmation(
                owner,

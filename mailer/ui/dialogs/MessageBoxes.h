@@ -3,6 +3,7 @@
 #include <QString>
 
 #include "core/UserPrompts.h"
+#include "core/base/Result.h"
 #include "core/platform/RequestQueue.h"
 
 class QWidget;
@@ -39,6 +40,8 @@ struct ConfirmationText {
 ButtonResult ShowConfirmation(QWidget* owner, const ConfirmationText& question, bool* checked = nullptr);
 
 void ShowMessage(QWidget* owner, const QString& text, PromptIcon icon = PromptIcon::Information);
+// Shows the error's text, followed by its detail. A Cancelled error is not shown.
+void ShowError(QWidget* owner, const Error& error);
 // An error that the user can do something about: true when he chose `button`.
 bool ShowErrorWithButton(QWidget* owner, const QString& text, const QString& button);
 

@@ -8,8 +8,8 @@
 
 namespace mailer {
 
-// What must be known before anything else exists. A switch is present when a parameter begins with it, in any
-// letter case; everything else on the command line is work for the running program.
+// The switches that are needed before the features start. A switch is present if a parameter begins with it,
+// ignoring case. All other parameters are offered to the features.
 struct StartOptions {
     std::string instanceSuffix;         // "/REG:name": a program beside the first, with data of its own
     std::chrono::milliseconds delay{0}; // "/DELAY[:ms]"
@@ -22,22 +22,22 @@ struct StartOptions {
     bool logResolver = false;           // "/LOGIPRESOLVER"
     bool pop3ForceTop = false;          // "/POP3FORCETOP"
     bool removeAllPlugins = false;      // "/REMOVE_ALL_PLUGINS"
-    // "/PASSWORD_FD:n": the master password is the first line that this descriptor gives. So scripts hand it
-    // over where no list of processes shows it.
+    // "/PASSWORD_FD:n": the master password is the first line read from this descriptor, which keeps it out
+    // of process listings.
     std::optional<int> passwordDescriptor;
 
-    // The parameters as a running program gets them, one line each; "/ACTIVATE" when there are none.
+    // The parameters as they are passed to a running instance; "/ACTIVATE" if there are none.
     std::vector<std::string> lines;
 };
 
 StartOptions ReadStartOptions(const std::vector<std::string>& parameters);
 
-// The number of the interface language for a system language such as "de_AT.UTF-8"; 41, English, for any that
-// the program doesn't speak.
+// Returns the interface language number for a locale such as "de_AT.UTF-8", or 41 (English) if the language
+// is not supported.
 int LanguageNumber(std::string_view systemLanguage);
 
-// Writes the MD5 of every file that the masks match into the last name of the list: a line "name<tab>digest"
-// each. Gives the masks that matched nothing.
+// Writes a line "name<tab>digest" with the MD5 of every file that the masks match, into the file named last
+// in the list. Returns the masks that matched nothing.
 std::vector<std::string> WriteHashList(std::string_view list);
 
 }

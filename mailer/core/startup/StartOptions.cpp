@@ -1,4 +1,4 @@
-#include "app/startup/StartOptions.h"
+#include "core/startup/StartOptions.h"
 
 #include <glob.h>
 

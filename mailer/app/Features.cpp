@@ -1,0 +1,26 @@
+#include "app/Features.h"
+
+#include "msglist/FolderFeature.h"
+#include "net/ui/MailService.h"
+#include "settings/AccountsFeature.h"
+#include "ui/shell/FeatureList.h"
+
+namespace mailer {
+
+namespace {
+
+template <class T>
+void Start(Services& services) {
+    services.features.Add(std::make_unique<T>(services));
+}
+
+}
+
+// Add a feature after the features whose interfaces it needs while it starts or stops.
+void StartFeatures(Services& services) {
+    Start<MailService>(services);
+    Start<AccountsFeature>(services);
+    Start<FolderFeature>(services);
+}
+
+}

@@ -1,0 +1,99 @@
+#include "net/ui/TransferCommands.h"
+
+#include <QGuiApplication>
+
+#include "net/transfer/MailRounds.h"
+#include "net/ui/LoginDialog.h"
+#include "net/ui/TextNames.h"
+#include "ui/base/Lng.h"
+#include "ui/shell/MainWindow.h"
+#include "ui/shell/Selection.h"
+
+namespace mailer {
+
+namespace {
+
+// A click with Shift alone means all accounts. Shortcuts that include Shift keep their own meaning.
+bool MeansAllAccounts() { return QGuiApplication::keyboardModifiers() == Qt::ShiftModifier; }
+
+}
+
+const Command<TransferCommands> TransferCommands::kCommands[] = {
+    {"AccountChangePOP3"_id, &TransferCommands::ChangeLogin, &TransferCommands::HasAccount},
+    {"AccountFetchAll"_id, &TransferCommands::GetAllMail},
+    {"AccountFetchMailCurrent"_id, &TransferCommands::GetMail, &TransferCommands::HasAccount},
+    {"AccountSendAllQueued"_id, &TransferCommands::SendAllMail},
+    {"AccountSendCheckAll"_id, &TransferCommands::GetAndSendAll},
+    {"AccountSendMailCurrent"_id, &TransferCommands::SendMail, &TransferCommands::HasAccount},
+    {"GetMailForAccount"_id, &TransferCommands::GetMailOf},
+    {"SendMailForAccount"_id, &TransferCommands::SendMailOf},
+};
+
+TransferCommands::TransferCommands(Services& services, MailRounds& rounds)
+    : services_(services),
+      rounds_(rounds),
+      runner_(new CommandRunner<TransferCommands>(*this, services.window.Commands(), kCommands)),
+      stateWatcher_(services.selection.stateChanged.Watch([this] { runner_->UpdateEnabled(); })) {
+    runner_->UpdateEnabled();
+}
+
+QWidget* TransferCommands::Owner() const { return &services_.window.Widget(); }
+
+bool TransferCommands::HasAccount(NameId) const { return bool(services_.selection.Account()); }
+
+void TransferCommands::ChangeLogin(TProperty&) {
+    const Ref<TUser> account = services_.selection.Account();
+    if (!account) return;
+    LoginDialog dialog(Lng(NamedText::LoginChange, account->GetName()), {account->GetUserName(), {}},
+                       LoginDialog::Keeps::Always, Owner());
+    if (dialog.exec() != QDialog::Accepted) return;
+    const net::Login login = dialog.GetLogin();
+    account->SetUserName(login.user);
+    account->SetPassword(login.password);
+    account->Set(AccountProperty::NewPasswordPending, true);
+    if (const Status saved = account->SaveSettings(); !saved) ShowError(Owner(), saved.error());
+}
+
+void TransferCommands::GetMailFor(TUser& account) {
+    if (!account.IsUnlocked()) return ShowMessage(Owner(), Lng(NamedText::AccountBusy, account.GetName()));
+    rounds_.Check(account);
+}
+
+void TransferCommands::SendMailFor(TUser& account) {
+    if (MailTransfer::CountQueued(services_.store, account) == 0)
+        return ShowMessage(Owner(), Lng(Text::NothingToSend));
+    rounds_.Send(account);
+}
+
+void TransferCommands::GetMail(TProperty& command) {
+    if (MeansAllAccounts()) return GetAllMail(command);
+    if (const Ref<TUser> account = services_.selection.Account()) GetMailFor(*account);
+}
+
+void TransferCommands::SendMail(TProperty& command) {
+    if (MeansAllAccounts()) return SendAllMail(command);
+    if (const Ref<TUser> account = services_.selection.Account()) SendMailFor(*account);
+}
+
+void TransferCommands::GetAllMail(TProperty&) { rounds_.CheckAll(); }
+
+void TransferCommands::SendAllMail(TProperty&) {
+    if (!rounds_.SendAll()) ShowMessage(Owner(), Lng(Text::NothingToSend));
+}
+
+void TransferCommands::GetAndSendAll(TProperty&) {
+    rounds_.CheckAll();
+    rounds_.SendAll();
+}
+
+void TransferCommands::GetMailOf(TProperty& account) {
+    const auto chosen = services_.store.Accounts().FindByNumber(static_cast<std::uint32_t>(account.GetInt()));
+    if (chosen) GetMailFor(*chosen);
+}
+
+void TransferCommands::SendMailOf(TProperty& account) {
+    const auto chosen = services_.store.Accounts().FindByNumber(static_cast<std::uint32_t>(account.GetInt()));
+    if (chosen) SendMailFor(*chosen);
+}
+
+}

@@ -1,0 +1,81 @@
+#include "settings/AccountsFeature.h"
+
+#include "net/jobs/ConnectionCentre.h"
+#include "settings/AccountWizard.h"
+#include "settings/TextNames.h"
+#include "ui/base/Lng.h"
+#include "ui/shell/MainWindow.h"
+#include "ui/shell/Selection.h"
+
+namespace mailer {
+
+namespace {
+
+constexpr NameId kAccountList = "UserAccountNames"_id;
+
+}
+
+const Command<AccountsFeature> AccountsFeature::kCommands[] = {
+    {"AccountDelete"_id, &AccountsFeature::Delete, &AccountsFeature::HasAccount},
+    {"AccountNew"_id, &AccountsFeature::New},
+    {"SetActiveAccount"_id, &AccountsFeature::GoTo},
+};
+
+AccountsFeature::AccountsFeature(Services& services)
+    : services_(services),
+      runner_(new CommandRunner<AccountsFeature>(*this, services.window.Commands(), kCommands)) {
+    services.window.Commands().AddDynamicProvider(kAccountList, this);
+    storeWatcher_ = services.store.Changes().Watch([this](const FolderChange& change) {
+        if (change.folder == 0) services_.window.Commands().RefreshDynamic(kAccountList);
+    });
+    stateWatcher_ = services.selection.stateChanged.Watch([this] { runner_->UpdateEnabled(); });
+    runner_->UpdateEnabled();
+}
+
+AccountsFeature::~AccountsFeature() { services_.window.Commands().RemoveDynamicProvider(kAccountList); }
+
+std::vector<DynamicItem> AccountsFeature::Items(NameId) {
+    std::vector<DynamicItem> items;
+    for (const Ref<TUser>& account : services_.store.Accounts().All())
+        if (account->IsAvailable())
+            items.push_back({.value = account->Number(), .caption = account->GetName()});
+    return items;
+}
+
+bool AccountsFeature::HasAccount(NameId) const { return bool(services_.selection.Account()); }
+
+void AccountsFeature::New(TProperty&) {
+    MailStore& store = services_.store;
+    if (!ExecuteAccountWizard(store, &services_.window.Widget())) return;
+    if (const auto accounts = store.Accounts().All(); !accounts.empty())
+        services_.selection.SelectFolder(&store.Folders(*accounts.back()).Root());
+}
+
+void AccountsFeature::Delete(TProperty&) {
+    QWidget* const owner = &services_.window.Widget();
+    const Ref<TUser> account = services_.selection.Account();
+    if (!account) return;
+    if (services_.store.Accounts().All().size() == 1) return ShowMessage(owner, Lng(NamedText::AccountLast));
+    bool deleteFiles = false;
+    const ConfirmationText question{.text = Lng(NamedText::AskDeleteAccount, account->GetName()),
+                                    .buttons = ButtonSet::YesNo,
+                                    .icon = PromptIcon::Warning,
+                                    .defaultButton = 1,
+                                    .checkText = Lng(NamedText::DeleteAccountFiles)};
+    if (ShowConfirmation(owner, question, &deleteFiles) != ButtonResult::Yes) return;
+    for (const auto& job : std::vector(services_.connections.Jobs()))
+        if (job->Account() == account->Number())
+            services_.connections.Disconnect(*job, DisconnectKind::Abort);
+    services_.accountRemoving.Notify(*account);
+    const auto files = deleteFiles ? AccountList::Files::Delete : AccountList::Files::Keep;
+    if (const Status removed = services_.store.RemoveAccount(*account, files); !removed)
+        ShowError(owner, removed.error());
+}
+
+void AccountsFeature::GoTo(TProperty& account) {
+    const auto chosen = services_.store.Accounts().FindByNumber(static_cast<std::uint32_t>(account.GetInt()));
+    if (chosen && chosen != services_.selection.Account())
+        services_.selection.SelectFolder(&services_.store.Folders(*chosen).Root());
+}
+
+}

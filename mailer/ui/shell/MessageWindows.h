@@ -1,0 +1,63 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "ui/shell/MessageId.h"
+
+class QWidget;
+
+// The interfaces through which windows open each other. Get them from Services::interfaces; each is absent
+// unless its feature is running. Main thread only. Implementations report their own errors to the user.
+namespace mailer {
+
+// Provided by the message list.
+class MessageNavigator {
+public:
+    // Selects the message and its folder in the main window.
+    virtual void ShowMessage(MessageId message) = 0;
+    // Opens the message in a window of its own.
+    virtual void OpenMessage(MessageId message) = 0;
+
+protected:
+    ~MessageNavigator() = default;
+};
+
+// A request for a new message. Only `templateText` is expanded for macros; everything else is literal.
+struct ComposeRequest {
+    std::uint32_t account = 0; // TUser::Number(); 0 for the folder's account or the default account
+    std::uint32_t folder = 0;  // the folder whose template and identity apply; 0 for none
+    std::vector<std::pair<std::string, std::string>> fields = {}; // header names and decoded values
+    std::optional<std::string> templateText = {};
+    std::optional<std::string> body = {};
+    std::vector<std::filesystem::path> files = {}; // to attach; never taken from a message or a link
+    std::string charset = {};
+};
+
+// Provided by the message editor.
+class MessageEditors {
+public:
+    enum class Response { Reply, ReplyToAll, ReplyToSender, Forward, Redirect, Resend, Edit };
+
+    virtual void Compose(const ComposeRequest& request) = 0;
+    // Opens editors for stored messages. A non-empty `quotedText` is quoted instead of the whole text.
+    virtual void Respond(Response response, const std::vector<MessageId>& messages,
+                         const std::string& quotedText) = 0;
+
+protected:
+    ~MessageEditors() = default;
+};
+
+// Provided by printing.
+class MessagePrinter {
+public:
+    virtual void Print(const std::vector<MessageId>& messages, QWidget* owner) = 0;
+
+protected:
+    ~MessagePrinter() = default;
+};
+
+}
