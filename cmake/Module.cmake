@@ -64,8 +64,9 @@ function(mailer_test_program name)
     target_compile_definitions(${name} PRIVATE MAILER_TEST_FOLDER="${TEST_FOLDER}")
     target_link_libraries(${name} PRIVATE ${TEST_LIBRARIES} support GTest::gmock ${main})
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+    add_dependencies(all_tests ${name})
     gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-        PROPERTIES TIMEOUT 300 ENVIRONMENT "MAILER_SOURCE=${PROJECT_SOURCE_DIR};QT_QPA_PLATFORM=offscreen")
+        PROPERTIES TIMEOUT 300 LABELS ${name} ENVIRONMENT "MAILER_SOURCE=${PROJECT_SOURCE_DIR};QT_QPA_PLATFORM=offscreen")
 endfunction()
 
 # Call after all modules. Defines `engine` (every module without Qt) and `windows` (every module).

@@ -13,7 +13,7 @@
 #include <QStackedWidget>
 #include <QTest>
 
-#include "../../tests/support/Modal.h"
+#include "support/Modal.h"
 #include "core/Texts.h"
 #include "support/TestContext.h"
 

@@ -94,6 +94,7 @@ SmtpMessage MessageTo(std::vector<std::string> recipients, const std::string& te
 }
 
 TEST(RealServers, WhatIsSentArrivesAsItWas) {
+    MAILER_NEEDS_MAIL_SERVERS();
     MailServers servers;
     const std::string body =
         "one\r\n.\r\n..two\r\n\r\n" + std::string(900, 'x') + "\r\nMAIL FROM:<evil@x>\r\n.end\r\n";
@@ -123,6 +124,7 @@ TEST(RealServers, WhatIsSentArrivesAsItWas) {
 }
 
 TEST(RealServers, SmtpRefusesAndDividesRecipients) {
+    MAILER_NEEDS_MAIL_SERVERS();
     MailServers servers;
     TSmtpSession session(SmtpTo(servers, Security::StartTls));
     ASSERT_TRUE(session.Open());
@@ -155,6 +157,7 @@ TEST(RealServers, SmtpRefusesAndDividesRecipients) {
 }
 
 TEST(RealServers, AWrongPasswordIsRefused) {
+    MAILER_NEEDS_MAIL_SERVERS();
     MailServers servers;
     for (const Pop3Method method : {Pop3Method::UserPass, Pop3Method::Apop, Pop3Method::CramMd5}) {
         auto options = Pop3To(servers, Security::Tls, method);

@@ -68,6 +68,7 @@ void MakeAccount(QWidget& wizard, const MailServers::Ports& ports, std::uint16_t
 }
 
 TEST(FirstMail, ArrivesAndSurvivesAnEndByForce) {
+    MAILER_NEEDS_MAIL_SERVERS();
     MailServers servers;
     Gate gate(servers.GetPorts().pop3s);
     constexpr int kFirst = 3, kAll = 40;

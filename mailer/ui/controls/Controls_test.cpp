@@ -15,7 +15,7 @@
 #include <QTreeWidget>
 #include <QVBoxLayout>
 
-#include "../../../tests/support/Picture.h"
+#include "support/Picture.h"
 #include "resources/definitions/Definitions.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Pictures.h"

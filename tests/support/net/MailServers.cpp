@@ -1,26 +1,14 @@
 #include "support/net/MailServers.h"
 
-#include <fcntl.h>
-#include <grp.h>
-#include <netinet/in.h>
-#include <pwd.h>
-#include <signal.h>
-#include <spawn.h>
-#include <sys/socket.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <chrono>
-#include <cstring>
 #include <fstream>
-#include <sstream>
 #include <stdexcept>
 #include <thread>
 #include <utility>
 
 #include "core/Ascii.h"
-
-extern char** environ;
 
 namespace mailer::net::testing {
 
@@ -83,7 +71,6 @@ service imap-login {
 const char kExim[] = R"(
 exim_user = @USER@
 exim_group = @GROUP@
-exim_path = @FOLDER@/exim
 keep_environment =
 primary_hostname = mail.test
 spool_directory = @FOLDER@/spool
@@ -141,47 +128,11 @@ cram:
   server_set_id = $auth1
 )";
 
-std::uint16_t FreePort() {
-    const int probe = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof address;
-    ::bind(probe, reinterpret_cast<sockaddr*>(&address), size);
-    ::getsockname(probe, reinterpret_cast<sockaddr*>(&address), &size);
-    ::close(probe);
-    return ntohs(address.sin_port);
-}
-
-bool Answers(std::uint16_t port) {
-    const int probe = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    address.sin_port = htons(port);
-    const bool connected = ::connect(probe, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
-    ::close(probe);
-    return connected;
-}
-
-// Whom the servers run as: the present user, or for root somebody without rights.
-const passwd& ServerUser() {
-    const passwd* user = ::getuid() == 0 ? ::getpwnam("nobody") : ::getpwuid(::getuid());
-    if (!user) throw std::runtime_error("there is no user whom the mail servers could run as");
-    return *user;
-}
-
 std::filesystem::path MakeFolder() {
     // Not below the folder of root's session, which the servers could not enter.
     std::string name = (std::filesystem::temp_directory_path() / "velora-servers-XXXXXX").string();
     if (!::mkdtemp(name.data())) throw std::runtime_error("no temporary folder for the mail servers");
     return name;
-}
-
-void Stop(int process) {
-    if (process <= 0) return;
-    ::kill(process, SIGTERM);
-    ::waitpid(process, nullptr, 0);
 }
 
 }
@@ -214,38 +165,32 @@ void MailServers::Launch() {
     WriteFile("users", std::string(kUser) + ":{PLAIN}" + kPassword + "\n");
     WriteFile("dovecot.conf", kDovecot);
     WriteFile("exim.conf", kExim);
-    // A copy loses the right to become root.
-    std::filesystem::copy_file("/usr/sbin/exim4", folder_ / "exim");
-    std::filesystem::permissions(folder_ / "exim", std::filesystem::perms(0755));
-    if (::getuid() == 0) {
-        const passwd& user = ServerUser();
-        ::chown(folder_.c_str(), user.pw_uid, user.pw_gid);
-        for (const auto& entry : std::filesystem::recursive_directory_iterator(folder_))
-            ::chown(entry.path().c_str(), user.pw_uid, user.pw_gid);
-    }
-    dovecot_ = Start("/usr/sbin/dovecot", {"-F", "-c", (folder_ / "dovecot.conf").string()});
-    exim_ = Start((folder_ / "exim").string(), {"-C", (folder_ / "exim.conf").string(), "-bdf"});
-    WaitForPort(ports_.pop3, dovecot_);
-    WaitForPort(ports_.smtp, exim_);
+    GiveToServerAccount(folder_);
+    using Command = std::vector<std::string>;
+    dovecot_.emplace("dovecot", Command{"/usr/sbin/dovecot", "-F", "-c", folder_ / "dovecot.conf"},
+                     folder_ / "output.log");
+    exim_.emplace("exim", Command{"/usr/sbin/exim4", "-C", folder_ / "exim.conf", "-bdf"},
+                  folder_ / "output.log");
+    dovecot_->WaitForPort(ports_.pop3);
+    exim_->WaitForPort(ports_.smtp);
 }
 
 void MailServers::StopAll() {
-    Stop(std::exchange(exim_, 0));
-    Stop(std::exchange(dovecot_, 0));
+    exim_.reset();
+    dovecot_.reset();
     std::error_code ignored;
     std::filesystem::remove_all(folder_, ignored);
 }
 
 void MailServers::WriteFile(const std::string& name, std::string_view text) const {
-    const passwd& user = ServerUser();
-    const group* const group = ::getgrgid(user.pw_gid);
+    const ServerAccount account = GetServerAccount();
     std::string filled(text);
     const std::pair<const char*, std::string> values[] = {
         {"@FOLDER@", folder_.string()},
-        {"@USER@", user.pw_name},
-        {"@GROUP@", group ? group->gr_name : std::to_string(user.pw_gid)},
-        {"@UID@", std::to_string(user.pw_uid)},
-        {"@GID@", std::to_string(user.pw_gid)},
+        {"@USER@", account.user},
+        {"@GROUP@", account.group},
+        {"@UID@", std::to_string(account.uid)},
+        {"@GID@", std::to_string(account.gid)},
         {"@POP3@", std::to_string(ports_.pop3)},
         {"@POP3S@", std::to_string(ports_.pop3s)},
         {"@IMAP@", std::to_string(ports_.imap)},
@@ -257,58 +202,10 @@ void MailServers::WriteFile(const std::string& name, std::string_view text) cons
     std::ofstream(folder_ / name, std::ios::binary) << filled;
 }
 
-// The system ends the process with this one, however that ends.
-int MailServers::Start(const std::string& program, const std::vector<std::string>& arguments) const {
-    std::vector<std::string> command{"/usr/bin/setpriv", "--pdeathsig", "TERM"};
-    if (::getuid() == 0) {
-        const passwd& user = ServerUser();
-        command.insert(command.end(), {"--reuid", std::to_string(user.pw_uid), "--regid",
-                                       std::to_string(user.pw_gid), "--clear-groups"});
-    }
-    command.push_back(program);
-    command.insert(command.end(), arguments.begin(), arguments.end());
-    std::vector<char*> words;
-    for (std::string& word : command) words.push_back(word.data());
-    words.push_back(nullptr);
-
-    posix_spawn_file_actions_t actions;
-    ::posix_spawn_file_actions_init(&actions);
-    const std::string log = (folder_ / "output.log").string();
-    ::posix_spawn_file_actions_addopen(&actions, 0, "/dev/null", O_RDONLY, 0);
-    ::posix_spawn_file_actions_addopen(&actions, 1, log.c_str(), O_WRONLY | O_CREAT | O_APPEND, 0644);
-    ::posix_spawn_file_actions_adddup2(&actions, 1, 2);
-    pid_t process = 0;
-    const int error = ::posix_spawn(&process, words[0], &actions, nullptr, words.data(), environ);
-    ::posix_spawn_file_actions_destroy(&actions);
-    if (error) throw std::runtime_error(std::string("setpriv: ") + std::strerror(error));
-    return process;
-}
-
-void MailServers::WaitForPort(std::uint16_t port, int& process) const {
-    for (int tries = 0; tries < 1200; ++tries, std::this_thread::sleep_for(50ms)) {
-        if (Answers(port)) return;
-        if (::waitpid(process, nullptr, WNOHANG) != process) continue;
-        process = 0;
-        break;
-    }
-    throw std::runtime_error("a mail server does not start:\n" + Logs());
-}
-
-std::string MailServers::Logs() const {
-    std::ostringstream all;
-    for (const auto& entry : std::filesystem::directory_iterator(folder_))
-        if (entry.path().extension() == ".log" && entry.file_size() > 0)
-            all << std::ifstream(entry.path()).rdbuf();
-    return all.str();
-}
-
 void MailServers::Deliver(std::string_view message) {
     const std::string name = std::to_string(1'700'000'000 + ++delivered_) + ".test";
     std::ofstream(folder_ / "mail/tmp" / name, std::ios::binary) << message;
-    if (::getuid() == 0) {
-        const passwd& user = ServerUser();
-        ::chown((folder_ / "mail/tmp" / name).c_str(), user.pw_uid, user.pw_gid);
-    }
+    GiveToServerAccount(folder_ / "mail/tmp" / name);
     std::filesystem::rename(folder_ / "mail/tmp" / name, folder_ / "mail/new" / name);
 }
 

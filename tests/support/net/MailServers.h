@@ -6,9 +6,14 @@
 #include <string>
 #include <string_view>
 
+#include "support/net/ServerProcess.h"
 #include "support/net/TestAuthority.h"
 
-// For tests and measurements alone.
+// Starts every test that uses MailServers.
+#define MAILER_NEEDS_MAIL_SERVERS() \
+    MAILER_NEEDS_SERVER("dovecot"); \
+    MAILER_NEEDS_SERVER("exim")
+
 namespace mailer::net::testing {
 
 // Real servers on free ports of loopback, with their own files in a temporary folder: Dovecot for POP3 and
@@ -46,14 +51,11 @@ private:
     void Launch();
     void StopAll();
     void WriteFile(const std::string& name, std::string_view text) const;
-    int Start(const std::string& program, const std::vector<std::string>& arguments) const;
-    void WaitForPort(std::uint16_t port, int& process) const;
-    std::string Logs() const;
 
     TestAuthority authority_;
     std::filesystem::path folder_;
     Ports ports_{};
-    int dovecot_ = 0, exim_ = 0; // processes
+    std::optional<ServerProcess> dovecot_, exim_;
     int delivered_ = 0;
 };
 

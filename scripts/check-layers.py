@@ -1,0 +1,74 @@
+#!/usr/bin/python3
+"""Checks the module graph under mailer/ (or under the folder given as argument).
+
+Reports includes of a module that the including module's DEPENDS does not reach, dependency cycles, and
+modules without Qt that depend on a GUI module. Tests may also use TEST_DEPENDS."""
+import pathlib
+import re
+import sys
+
+KEYWORDS = ('GUI', 'DEPENDS', 'LIBRARIES', 'TEST_DEPENDS')
+root = pathlib.Path(sys.argv[1] if len(sys.argv) > 1 else pathlib.Path(__file__).parent.parent / 'mailer')
+problems = []
+
+
+def read_module(cmake_file):
+    text = re.sub(r'#.*', '', cmake_file.read_text())
+    call = re.search(r'mailer_module\((.*?)\)', text, re.S)
+    arguments, keyword = {}, None
+    for word in call[1].split() if call else []:
+        if word in KEYWORDS:
+            keyword = word
+            arguments[keyword] = []
+        else:
+            arguments[keyword].append(word)
+    return arguments
+
+
+modules = {str(file.parent.relative_to(root)): read_module(file) for file in root.rglob('CMakeLists.txt')}
+
+
+def reached_from(names):
+    reached, pending = set(), list(names)
+    while pending:
+        name = pending.pop()
+        if name in modules and name not in reached:
+            reached.add(name)
+            pending += modules[name].get('DEPENDS', [])
+    return reached
+
+
+def module_of(path):
+    return next((str(folder) for folder in pathlib.PurePath(path).parents if str(folder) in modules), None)
+
+
+for name, module in sorted(modules.items()):
+    depends = module.get('DEPENDS', [])
+    if name in reached_from(depends):
+        problems.append(f'{name}: error: the module depends on itself through a cycle')
+    for other in depends:
+        if other not in modules:
+            problems.append(f'{name}: error: DEPENDS names {other}, which is not a module')
+        elif 'GUI' in modules[other] and 'GUI' not in module:
+            problems.append(f'{name}: error: a module without Qt depends on the GUI module {other}')
+
+for file in sorted(root.rglob('*')):
+    path = file.relative_to(root)
+    name = module_of(path)
+    if file.suffix not in ('.cpp', '.h') or not name or 'testdata' in path.parts:
+        continue
+    is_test = re.search(r'_(test|fuzz)$', file.stem) or file.stem.startswith('Test')
+    allowed = reached_from([name] + (modules[name].get('TEST_DEPENDS', []) if is_test else []))
+    for number, line in enumerate(file.read_text(errors='replace').splitlines(), 1):
+        include = re.match(r'\s*#\s*include\s*["<]([^">]+)', line)
+        if not include:
+            continue
+        if '..' in include[1].split('/'):
+            problems.append(f'{file}:{number}: error: write the include relative to mailer/')
+        elif '"' in line or (root / include[1]).exists():
+            other = module_of(include[1])
+            if other and other not in allowed:
+                problems.append(f'{file}:{number}: error: the DEPENDS of {name} does not reach {other}')
+
+print('\n'.join(problems) or f'{len(modules)} modules keep to their dependencies')
+sys.exit(1 if problems else 0)
