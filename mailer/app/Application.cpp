@@ -320,7 +320,8 @@ void Application::BeginJobs() {
     connections_ = std::make_unique<ConnectionCentre>(MainQueue(), platform::SystemClock());
     actions_ = std::make_unique<MailActions>(*store_, *tags_, *executor_);
     jobs_ = std::make_unique<FolderJobs>(*store_, *actions_);
-    store_->SetActions(actions_.get());
+    actions_->SetCopyToOutboxProhibited(GetSettings().Get<"CopyToOutboxProhibited">());
+    jobs_->SetDuplicateRules(DuplicateRules::FromCommandLine(options_.lines));
     connectionsTimer_ = std::make_unique<QTimer>();
     connectionsTimer_->setSingleShot(true);
     QObject::connect(connectionsTimer_.get(), &QTimer::timeout, [this] {

@@ -28,9 +28,9 @@ FolderWork::Direction DirectionOf(NameId command) {
 constexpr struct {
     NameId choice;
     std::string_view job;
-} kMaintenanceJobs[] = {{"FolderCompact"_id, "compress"},
-                        {"FolderPurgeCompact"_id, "purge.compress"},
-                        {"FolderKillDupes"_id, "undupe"}};
+} kMaintenanceJobs[] = {{"FolderCompact"_id, FolderJob::kCompress},
+                        {"FolderPurgeCompact"_id, FolderJob::kPurgeCompress},
+                        {"FolderKillDupes"_id, FolderJob::kUndupe}};
 
 }
 

@@ -17,7 +17,8 @@ class Reporter final : public TTaskUpdater {
 public:
     Reporter(platform::RequestQueue& mainQueue, std::function<void(const std::string&)> tell)
         : mainQueue_(mainQueue), tell_(std::move(tell)) {}
-    void NotifyText(Progress, std::string_view text) override {
+    void NotifyText(Progress what, std::string_view text) override {
+        if (what != Progress::Text) return;
         mainQueue_.Post([tell = tell_, line = std::string(text)] { tell(line); });
     }
 
@@ -40,8 +41,9 @@ void FolderWork::Start(std::string_view job, TMailFolder& folder, bool subfolder
             if (owner) call(value);
         };
     };
-    services_.jobs.Run(services_.jobs.CreateFolderActions(job, {&folder}, subfolders, settings),
-                       safely(std::move(done)),
+    auto actions = services_.jobs.CreateFolderActions(job, {&folder}, subfolders, settings);
+    if (!actions) return (void)Check(actions.error());
+    services_.jobs.Run(std::move(*actions), safely(std::move(done)),
                        MakeRef<Reporter>(services_.store.Context().mainQueue, safely(tell_)));
 }
 
@@ -66,7 +68,7 @@ void FolderWork::MarkRead(TMailFolder& folder) {
                                                             {folder.GetDisplayName()}, &subfolders);
     if (!wanted) return;
     if (TMailFolder* chosen = services_.store.FindFolderByNumber(number)) // the question took its time
-        Run("mark.all.read", *chosen, subfolders);
+        Run(FolderJob::kMarkAllRead, *chosen, subfolders);
 }
 
 void FolderWork::Empty(TMailFolder& folder) {
@@ -78,7 +80,7 @@ void FolderWork::Empty(TMailFolder& folder) {
                                                  .preset = Answer::No});
     if (answer != Answer::Yes) return;
     if (TMailFolder* chosen = services_.store.FindFolderByNumber(number))
-        Run(chosen->GetCompressAfterEmpty() ? "empty.compress" : "empty", *chosen);
+        Run(chosen->GetCompressAfterEmpty() ? FolderJob::kEmptyCompress : FolderJob::kEmpty, *chosen);
 }
 
 void FolderWork::Count(TMailFolder& folder, std::function<void(TMailFolder&, const Content&)> done) {
@@ -89,7 +91,7 @@ void FolderWork::Count(TMailFolder& folder, std::function<void(TMailFolder&, con
         if (row.Record().Is(MessageFlag::Parked)) ++content->parked;
         return true;
     };
-    Start("scan.filter", folder, true, settings,
+    Start(FolderJob::kScanFilter, folder, true, settings,
           [this, content, done, number = folder.Number()](const FolderJobResult& result) {
               if (result.problems > 0 || result.stopped) return Tell(result); // nobody knows what is in it
               if (TMailFolder* counted = services_.store.FindFolderByNumber(number)) done(*counted, *content);
@@ -129,7 +131,7 @@ void FolderWork::Ask(TMailFolder& folder, const Content& content) {
     TMailFolder* chosen = services_.store.FindFolderByNumber(number); // the question took its time
     if (!chosen) return;
     if (forGood) return Remove(*chosen);
-    Start("empty", *chosen, true, {.deleteHow = MailActions::DeleteHow::ToTrash},
+    Start(FolderJob::kEmpty, *chosen, true, {.deleteHow = MailActions::DeleteHow::ToTrash},
           [this, number](const FolderJobResult& result) {
               TMailFolder* emptied = services_.store.FindFolderByNumber(number);
               if (!emptied) return;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -10,16 +11,18 @@
 
 namespace mailer {
 
-// What a long piece of work reports. The numbers are seen by plug-ins.
+// What long work reports. Plug-ins see the numbers.
 enum class Progress : int {
-    Maximum = 532,  // so many steps there are
-    Position = 533, // so many are done
-    Text = 534,     // what is being done, for people
-    Advance = 5333, // so many more are done
+    FolderCount = 530, // The number of folders in a job over folders.
+    Maximum = 532,     // The number of steps.
+    Position = 533,    // The number of steps done.
+    Text = 534,        // What is being done, for the user.
+    Title = 535,       // The name of the whole job, for the user.
+    FolderDone = 5311, // One more folder is done.
+    Advance = 5333,    // This many more steps are done.
 };
 
-// The one sink to which long work reports, and which it asks whether to stop. Every call may come from any
-// thread.
+// Receives the progress of long work and tells it whether to stop. Calls may come from any thread.
 class TTaskUpdater : public Counted {
 public:
     virtual void Notify(Progress, std::int64_t) {}
@@ -27,14 +30,21 @@ public:
     virtual bool CheckStop() { return false; }
 };
 
-// A unit of background work. Whoever runs it owns it; its properties are its parameters and its result.
+// How often work that is waiting for something else calls CheckStop.
+inline constexpr std::chrono::milliseconds kStopCheckInterval{100};
+
+// A unit of background work. Its properties are its parameters and its result.
 class TSmallTask : public TDataContainer {
 public:
+    // Called on the requesting thread when the task is handed to the executor.
+    virtual void OnQueued() {}
     virtual void Execute() = 0;
-    // Asks the work to end early; true when it will.
+    // Asks the work to end early, from any thread. Returns true if it will.
     virtual bool Cancel() { return false; }
-    // False while work that it handed to another thread goes on.
+    // Returns false while work that it handed to another thread continues.
     virtual bool IsFinished() const { return true; }
+    // Called when its run ends, even if it never started or did not finish.
+    virtual void OnRunEnded() {}
     virtual bool NeedsMainThread() const { return false; }
 
     void SetUpdater(Ref<TTaskUpdater> updater) { updater_ = std::move(updater); }

@@ -69,19 +69,22 @@ std::shared_ptr<TaskRun> TaskExecutor::Execute(Tasks tasks, Ref<TTaskUpdater> up
         }
         ended->changed_.notify_all();
     };
-    const bool started = threads_.Start(
-        "tasks", [this, run, finish, tasks = std::move(tasks), updater](std::stop_token shutdown) mutable {
+    for (const auto& task : tasks) task->OnQueued();
+    const bool started =
+        threads_.Start("tasks", [this, run, finish, tasks, updater](std::stop_token shutdown) mutable {
             try {
                 RunAll(tasks, Ref<TTaskUpdater>(MakeRef<RunUpdater>(updater, run->stop_.get_token())), *run,
                        shutdown);
             } catch (const std::exception& e) {
                 LogError("TaskExecutor", "run", &e);
             }
+            for (const auto& task : tasks) task->OnRunEnded();
             tasks.clear();
             finish(run);
         });
     if (!started) {
         run->Cancel();
+        for (const auto& task : tasks) task->OnRunEnded();
         finish(run);
     }
     return run;
@@ -125,10 +128,11 @@ void TaskExecutor::RunAll(const Tasks& tasks, const Ref<TTaskUpdater>& updater, 
         const std::uint64_t seen = signal.ended;
         lock.unlock();
         std::erase_if(pending, [](TSmallTask* task) { return task->IsFinished(); });
+        const bool stop = pending.empty() || updater->CheckStop();
         lock.lock();
-        if (!pending.empty() &&
-            !signal.changed.wait(lock, run.stop_.get_token(), [&] { return signal.ended != seen; }))
-            break;
+        if (stop) break;
+        signal.changed.wait_for(lock, run.stop_.get_token(), kStopCheckInterval,
+                                [&] { return signal.ended != seen; });
     }
     lock.unlock();
     for (TSmallTask* task : pending) task->Cancel();

@@ -13,7 +13,7 @@
 #include "net/Connection.h"
 #include "net/auth/Login.h"
 #include "net/jobs/ConnectionCentre.h"
-#include "store/folders/FolderHandle.h"
+#include "store/actions/ActionRegistry.h"
 
 namespace mailer {
 
@@ -59,6 +59,8 @@ struct TransferContext {
     std::shared_ptr<PopLogins> popLogins = std::make_shared<PopLogins>();
     // New messages stand in a folder. On a job's thread.
     std::function<void(const Ref<FolderHandle>&, int count)> received = {};
+    // Stores and changes messages, and holds the arrival hooks.
+    const ActionRegistry& actions = ActionRegistry::Local();
 };
 
 // The common part of the network jobs of one account: what a connection needs, and where its words go.

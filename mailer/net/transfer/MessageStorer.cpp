@@ -1,6 +1,11 @@
 #include "net/transfer/MessageStorer.h"
 
+#include <map>
+
 #include "core/Log.h"
+#include "core/Texts.h"
+#include "store/actions/StandardActions.h"
+#include "store/actions/TextNames.h"
 
 namespace mailer {
 
@@ -12,10 +17,13 @@ std::uint64_t SizeOf(const MessageStorer::Arrived& message) { return message.mes
 
 }
 
-MessageStorer::MessageStorer(Ref<TUser> account, Ref<FolderHandle> folder, Events events)
-    : account_(std::move(account)),
+MessageStorer::MessageStorer(const ActionRegistry& actions, Ref<TUser> account, Ref<FolderHandle> folder,
+                             Events events, std::stop_token stop)
+    : actions_(actions),
+      account_(std::move(account)),
       folder_(std::move(folder)),
       events_(std::move(events)),
+      stop_(std::move(stop)),
       thread_("store", [this](std::stop_token) { Serve(); }) {}
 
 void MessageStorer::Add(Arrived message) {
@@ -50,6 +58,42 @@ MessageStorer::Outcome MessageStorer::Finish() {
 }
 
 void MessageStorer::Serve() {
+    std::vector<ArrivedMessage> unfiltered;
+    try {
+        hooks_ = actions_.Arrivals().CreateHooks(*account_, stop_);
+        unfiltered = FindUnfiltered();
+    } catch (const std::exception& e) {
+        LogError("POP", "hooks", &e);
+        hooksFailed_ = Error(e.what());
+    }
+    ServeBatches();
+    // These come last, because the session may still have to recognise them in the folder.
+    RunAfterStore(unfiltered);
+    hooks_.clear();
+}
+
+// Returns the messages that an interrupted session stored but did not pass through the hooks.
+std::vector<ArrivedMessage> MessageStorer::FindUnfiltered() const {
+    std::vector<ArrivedMessage> messages;
+    if (hooks_.empty()) return messages;
+    const Status walked =
+        folder_->OpenBase()->ForEach({.require = MessageFlag::AwaitsRules}, [&](const MessageRow& row) {
+            messages.push_back({folder_, row.Record().number});
+            return true;
+        });
+    if (!walked) LogError("POP", walked.error().text);
+    return messages;
+}
+
+void MessageStorer::Fail(const Error& error, int count) {
+    {
+        const std::lock_guard lock(mutex_);
+        outcome_.failed += count;
+    }
+    if (events_.problem) events_.problem(error);
+}
+
+void MessageStorer::ServeBatches() {
     std::unique_lock lock(mutex_);
     for (;;) {
         changed_.wait(lock, [this] { return finishing_ || !waiting_.empty(); });
@@ -64,9 +108,7 @@ void MessageStorer::Serve() {
             Store(std::move(batch));
         } catch (const std::exception& e) { // the session waits for this thread
             LogError("POP", "store", &e);
-            if (events_.problem) events_.problem(Error(e.what()));
-            const std::lock_guard guard(mutex_);
-            outcome_.failed += count;
+            Fail(Error(e.what()), count);
         }
         lock.lock();
         busy_ = false;
@@ -78,58 +120,116 @@ void MessageStorer::Serve() {
 }
 
 void MessageStorer::Store(std::vector<Arrived> batch) {
-    std::vector<NewMessage> messages;
-    std::vector<std::pair<MessageNumber, MessageValues>> present;
-    for (const Arrived& arrived : batch)
-        if (arrived.present != 0)
-            present.push_back({arrived.present, {.serverId = arrived.message.serverId}});
-        else
-            messages.push_back(arrived.message);
-    const Status stored = [&]() -> Status {
-        FolderBase base = folder_->OpenBase();
-        if (!present.empty())
-            if (auto changed = base->ChangeEach(present); !changed) return changed.error();
-        if (!messages.empty())
-            if (auto added = base->AddMessages(messages); !added) return added.error();
-        return {};
-    }();
-    if (!stored && batch.size() > 1) {
-        // One of them may be the reason; the others must not wait for it.
-        for (Arrived& arrived : batch) {
-            std::vector<Arrived> single;
-            single.push_back(std::move(arrived));
-            Store(std::move(single));
+    if (hooksFailed_) return Fail(*hooksFailed_, static_cast<int>(batch.size()));
+    std::vector<IncomingMessage> incoming;
+    std::vector<bool> safe(batch.size());
+    for (std::size_t i = 0; i < batch.size(); ++i) {
+        IncomingMessage& message = incoming.emplace_back(IncomingMessage{batch[i].message, folder_});
+        if (batch[i].present != 0) {
+            const auto action =
+                actions_.SetValues(folder_, {&batch[i].present, 1}, {.serverId = message.message.serverId});
+            safe[i] = action && action->ExecuteAndWait().AllDone();
+            // If it is gone by now, it is stored after all.
+            message.handled = message.skipRules = safe[i];
+            if (safe[i]) batch[i].outcome = {folder_, batch[i].present};
         }
-        return;
-    }
-    if (!stored) {
-        {
-            const std::lock_guard lock(mutex_);
-            ++outcome_.failed;
+        try {
+            for (const auto& hook : hooks_)
+                if (!message.handled) hook->BeforeStore(message);
+            safe[i] = message.handled;
+        } catch (const std::exception& e) {
+            LogError("POP", "hook", &e);
+            Fail(Error(e.what()), 1);
+            message.handled = true;
         }
-        if (events_.problem) events_.problem(stored.error());
-        return;
     }
+    AddToFolders(batch, incoming, safe);
 
+    std::vector<Arrived*> stored, filtered;
+    std::vector<ArrivedMessage> outcomes;
+    for (std::size_t i = 0; i < batch.size(); ++i) {
+        if (!safe[i]) continue;
+        stored.push_back(&batch[i]);
+        if (incoming[i].handled || incoming[i].skipRules) continue;
+        filtered.push_back(&batch[i]);
+        outcomes.push_back(batch[i].outcome);
+    }
+    Remember(stored);
+    RunAfterStore(outcomes);
+    for (std::size_t i = 0; i < filtered.size(); ++i) filtered[i]->outcome = std::move(outcomes[i]);
+    if (events_.stored)
+        for (const Arrived* arrived : stored) events_.stored(*arrived);
+}
+
+// Runs one "store" action for each target folder, and sets `safe` for the messages that are on disk.
+void MessageStorer::AddToFolders(std::vector<Arrived>& batch, std::vector<IncomingMessage>& incoming,
+                                 std::vector<bool>& safe) {
+    std::map<std::uint32_t, std::vector<std::size_t>> byFolder;
+    for (std::size_t i = 0; i < batch.size(); ++i)
+        if (!incoming[i].handled) byFolder[incoming[i].folder->FolderNumber()].push_back(i);
+    for (const auto& [number, members] : byFolder) {
+        const Ref<FolderHandle> folder = incoming[members.front()].folder;
+        const auto store = actions_.CreateStoreAction(folder);
+        if (!store) {
+            Fail(Error(FormatText(NamedText::ActionNotAvailable, folder->DisplayName())),
+                 static_cast<int>(members.size()));
+            continue;
+        }
+        for (const std::size_t i : members) {
+            NewMessage& message = store->messages.emplace_back(std::move(incoming[i].message));
+            if (!hooks_.empty() && !incoming[i].skipRules && folder == folder_)
+                message.flags |= MessageFlag::AwaitsRules;
+        }
+        const ActionResult& result = store->ExecuteAndWait();
+        for (std::size_t k = 0; k < result.done.size(); ++k) {
+            const std::size_t i = members[static_cast<std::size_t>(result.done[k] - 1)];
+            safe[i] = true;
+            batch[i].outcome = {folder, k < result.copies.size() ? result.copies[k] : 0};
+        }
+        if (result.whole) {
+            Fail(*result.whole, static_cast<int>(members.size() - result.done.size()));
+            continue;
+        }
+        for (const auto* problems : {&result.failed, &result.refused})
+            for (const ActionResult::Problem& problem : *problems) Fail(Error(problem.reason), 1);
+    }
+}
+
+void MessageStorer::Remember(const std::vector<Arrived*>& stored) {
+    if (stored.empty()) return;
     std::vector<std::string> lines, uidls;
     std::vector<int> numbers;
-    for (const Arrived& arrived : batch) {
-        lines.push_back(arrived.historyLine);
-        if (!arrived.deleteThere) continue;
-        uidls.push_back(arrived.uidl);
-        numbers.push_back(arrived.number);
+    for (const Arrived* arrived : stored) {
+        lines.push_back(arrived->historyLine);
+        if (!arrived->deleteThere) continue;
+        uidls.push_back(arrived->uidl);
+        numbers.push_back(arrived->number);
     }
     Status remembered = account_->Retrieved().Add(lines);
     if (remembered && !uidls.empty()) remembered = account_->DeleteFromServer().Add(uidls);
     if (!remembered && events_.problem) events_.problem(remembered.error());
-    {
-        const std::lock_guard lock(mutex_);
-        outcome_.stored += static_cast<int>(batch.size());
-        // What the account could not note down stays on the server, so that nothing is lost between the two.
-        if (remembered) deletions_.insert(deletions_.end(), numbers.begin(), numbers.end());
+    const std::lock_guard lock(mutex_);
+    outcome_.stored += static_cast<int>(stored.size());
+    // What the account could not record stays on the server.
+    if (remembered) deletions_.insert(deletions_.end(), numbers.begin(), numbers.end());
+}
+
+void MessageStorer::RunAfterStore(std::span<ArrivedMessage> messages) {
+    if (hooks_.empty() || messages.empty()) return;
+    for (const auto& hook : hooks_) {
+        if (stop_.stop_requested()) return;
+        try {
+            hook->AfterStore(messages);
+        } catch (const std::exception& e) {
+            LogError("POP", "DoStoreMsg", &e);
+            if (events_.problem) events_.problem(Error(e.what()));
+        }
     }
-    if (events_.stored)
-        for (const Arrived& arrived : batch) events_.stored(arrived);
+    if (stop_.stop_requested()) return;
+    std::vector<MessageNumber> numbers;
+    for (const ArrivedMessage& message : messages)
+        if (message.folder == folder_) numbers.push_back(message.number);
+    if (auto marked = MarkRulesApplied(*folder_, numbers); !marked) LogError("POP", marked.error().text);
 }
 
 }

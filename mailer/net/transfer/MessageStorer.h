@@ -7,53 +7,69 @@
 #include <vector>
 
 #include "core/platform/Thread.h"
-#include "store/folders/FolderHandle.h"
+#include "store/actions/ActionRegistry.h"
 
 namespace mailer {
 
-// Files what a session fetches while the session goes on fetching. All that wait are stored together and
-// share the syncs; then the account remembers them, and only after that they may be deleted on the server.
+// Stores what a session fetches while the session goes on fetching. The waiting messages are stored together
+// and share the syncs. Then the account remembers them, and only after that may they be deleted on the
+// server. The arrival hooks run on the storer's thread.
 class MessageStorer {
 public:
     struct Arrived {
-        int number = 0; // on the server
+        int number = 0; // On the server.
         NewMessage message;
-        std::string historyLine; // for the account's list of what it has fetched
+        std::string historyLine; // For the account's list of fetched messages.
         std::string uidl;
         bool deleteThere = false;
-        MessageNumber present = 0; // it stands in the folder already, but doesn't know its uidl
+        MessageNumber present = 0; // If not 0: the folder already has it under this number, without its uidl.
+        ArrivedMessage outcome;    // Where it went. The number is 0 if a hook disposed of it.
     };
     struct Outcome {
         int stored = 0;
         int failed = 0;
     };
 
-    // `stored` is called for each message, `problem` with each reason, and `ready` when something can be
-    // deleted on the server: all on the storer's thread.
+    // Called on the storer's thread: `stored` for each message, `problem` for each error, and `ready` when
+    // something can be deleted on the server.
     struct Events {
         std::function<void(const Arrived&)> stored;
         std::function<void(const Error&)> problem;
         std::function<void()> ready;
     };
-    MessageStorer(Ref<TUser> account, Ref<FolderHandle> folder, Events events);
+    // `stop` ends the hooks early. What was added is stored in any case.
+    MessageStorer(const ActionRegistry& actions, Ref<TUser> account, Ref<FolderHandle> folder, Events events,
+                  std::stop_token stop);
+    ~MessageStorer() { Finish(); }
 
-    // Waits while more is waiting already than the program should hold.
+    // Blocks while too many bytes are already waiting.
     void Add(Arrived message);
-    // Numbers of messages that are safe here by now.
+    // Returns the server's numbers of the messages that have become safe to delete there.
     std::vector<int> TakeDeletions();
-    // True when everything that was added has been dealt with.
+    // Returns true when everything that was added has been dealt with.
     bool IsIdle() const;
-    // Waits for that, and ends.
+    // Waits for that and ends the thread.
     Outcome Finish();
 
 private:
     void Serve();
+    void ServeBatches();
     void Store(std::vector<Arrived> batch);
+    void AddToFolders(std::vector<Arrived>& batch, std::vector<IncomingMessage>& incoming,
+                      std::vector<bool>& safe);
+    void Remember(const std::vector<Arrived*>& stored);
+    void RunAfterStore(std::span<ArrivedMessage> messages);
+    std::vector<ArrivedMessage> FindUnfiltered() const;
+    void Fail(const Error& error, int count);
 
+    const ActionRegistry& actions_;
     const Ref<TUser> account_;
     const Ref<FolderHandle> folder_;
     const Events events_;
-    mutable std::mutex mutex_; // guards everything below but the thread
+    const std::stop_token stop_;
+    std::vector<std::unique_ptr<ArrivalHook>> hooks_; // Used by the thread alone.
+    std::optional<Error> hooksFailed_;                // Likewise. If set, nothing is stored unchecked.
+    mutable std::mutex mutex_;                        // Guards everything below but the thread.
     std::condition_variable changed_;
     std::vector<Arrived> waiting_;
     std::uint64_t waitingBytes_ = 0;

@@ -59,12 +59,13 @@ public:
           count_(count),
           today_(today),
           forgotten_(std::move(forgotten)),
-          storer_(job.account_, job.inbox_,
+          storer_(job.context_.actions, job.account_, job.inbox_,
                   {[this](const MessageStorer::Arrived& arrived) { OnStored(arrived); },
                    [&job](const Error& error) {
                        job.Log(LogLevel::Error, FormatText(NamedText::LogCouldNotStore, error.text));
                    },
-                   [&session] { session.Wake(); }}) {}
+                   [&session] { session.Wake(); }},
+                  job.stop_) {}
 
     Result<OutputStream*> Begin(const Request& request) override {
         ++begun_;
@@ -207,6 +208,7 @@ net::Pop3Options Pop3Job::Options(std::stop_token stop) {
 }
 
 void Pop3Job::Run(std::stop_token stop) {
+    stop_ = stop;
     Log(LogLevel::Information, GetLng(NamedText::LogReceiving));
     const auto refuse = [&](TextId reason) {
         Log(LogLevel::Error, GetLng(reason));

@@ -39,6 +39,7 @@ private:
 
     const Ref<FolderHandle> inbox_;
     const Task task_;
+    std::stop_token stop_;
     std::atomic<bool> endSoon_ = false, loggedIn_ = false;
     std::atomic<int> stored_ = 0;
 };

@@ -9,7 +9,6 @@
 #include "message/content/SplitMessage.h"
 #include "net/transfer/TextNames.h"
 #include "store/accounts/SmtpServer.h"
-#include "store/actions/StandardActions.h"
 
 namespace mailer {
 
@@ -127,6 +126,11 @@ void SmtpJob::KeepLogin(const net::Login& login) {
     if (auto saved = account_->SaveSettings(); !saved) Log(LogLevel::Error, saved.error().text);
 }
 
+void SmtpJob::Change(MessageNumber number, const MessageValues& values) {
+    const auto action = context_.actions.SetValues(folders_.outbox, {&number, 1}, values);
+    if (action && !action->ExecuteAndWait().AllDone()) Log(LogLevel::Error, action->Result().FirstProblem());
+}
+
 void SmtpJob::Park(MessageNumber number, const std::string& note) {
     FolderBase outbox = folders_.outbox->OpenBase();
     MessageValues values;
@@ -136,8 +140,7 @@ void SmtpJob::Park(MessageNumber number, const std::string& note) {
         const std::string old = message ? (*message)->Memo() : std::string();
         values.memo = old.empty() ? note : old + "\n" + note;
     }
-    if (auto parked = outbox->Change({&number, 1}, values); !parked)
-        Log(LogLevel::Error, parked.error().text);
+    Change(number, values);
 }
 
 // Turns a stored message into what travels. False when the account's rules hold it back.
@@ -225,8 +228,7 @@ void SmtpJob::SettleEarlierRun() {
         const std::string_view id = (*message)->Get(MessageField::MessageId);
         const auto copy = id.empty() ? Result<MessageNumber>(0) : sent->FindByMessageID(id);
         if (copy && *copy != 0) {
-            if (auto deleted = outbox->DeleteMessages({&number, 1}, true); !deleted)
-                Log(LogLevel::Error, deleted.error().text);
+            Change(number, {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked});
         } else {
             toFile_.push_back(number);
         }
@@ -262,14 +264,11 @@ std::vector<SmtpJob::Item> SmtpJob::Prepare() {
 
 bool SmtpJob::FileTaken() {
     if (toFile_.empty()) return true;
-    TMsgCopyAction move(folders_.outbox, folders_.sent);
-    move.options.move = true;
-    move.options.force = true;
-    move.options.markRead = true;
-    move.options.asNew = true;
-    move.AddMessages(std::exchange(toFile_, {}));
-    move.Execute();
-    const ActionResult& result = move.Result();
+    const auto move =
+        context_.actions.CreateMsgCopyAction(folders_.outbox, folders_.sent, std::exchange(toFile_, {}),
+                                             {.move = true, .force = true, .markRead = true, .asNew = true});
+    if (!move) return false;
+    const ActionResult& result = move->ExecuteAndWait();
     if (result.AllDone()) return true;
     Log(LogLevel::Error, result.FirstProblem());
     for (const ActionResult::Problem& problem : result.failed)
@@ -353,8 +352,7 @@ void SmtpJob::ExplainFailure(const net::TSmtpSession& session, const Item& item,
         served.insert(served.end(), delivered.begin(), delivered.end());
         MessageValues values;
         values.serverId = std::string(kServedMark) + Join(served, " ");
-        if (auto noted = outbox->Change({&item.number, 1}, values); !noted)
-            Log(LogLevel::Error, noted.error().text);
+        Change(item.number, values);
         add(FormatText(NamedText::SendNoteServed, Join(delivered, ", ")));
     }
     const std::vector<std::string> unknown = report.With(State::Unknown);

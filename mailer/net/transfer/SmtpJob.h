@@ -56,6 +56,7 @@ private:
     void NoteTaken();
     // Moves what the server has taken to Sent, many at a time. False when something stayed behind.
     bool FileTaken();
+    void Change(MessageNumber number, const MessageValues& values);
     void Park(MessageNumber number, const std::string& note);
 
     const Folders folders_;

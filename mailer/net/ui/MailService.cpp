@@ -6,6 +6,7 @@
 #include "core/Ascii.h"
 #include "net/ui/ServerQuestions.h"
 #include "net/ui/TransferCommands.h"
+#include "store/actions/MailActions.h"
 
 namespace mailer {
 
@@ -27,7 +28,8 @@ MailService::MailService(Services& services)
               [this](const Ref<FolderHandle>& folder, int count) {
                   store_.Context().mainQueue.Post(
                       [this, number = folder->FolderNumber(), count] { NewMail(number, count); });
-              }}),
+              },
+          .actions = services.actions}),
       checkers_(services.prompts),
       transfer_(*context_, services.store, services.connections, checkers_),
       rounds_(services.store, checkers_, transfer_, services.prompts, services.clock),

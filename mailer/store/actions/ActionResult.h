@@ -8,24 +8,24 @@
 
 namespace mailer {
 
-// What an action did to each single message. Marks, deletions on servers and words to the user follow this,
-// never the fact that an action was started.
+// What an action did to each message. Once the action has ended, every message given to it is in exactly one
+// of `done`, `refused` and `failed`. Flags, deletions on servers and reports to the user must follow this
+// result, never the fact that an action was started.
 struct ActionResult {
     struct Problem {
         MessageNumber number = 0;
-        std::string reason; // for people
+        std::string reason; // For the user.
     };
 
     std::vector<MessageNumber> done;
-    std::vector<MessageNumber>
-        copies;                   // of copying and storing: the new messages' numbers, in the order of `done`
-    std::vector<Problem> refused; // left alone on purpose: protected, or no longer there
-    std::vector<Problem> failed;
-    std::optional<Error> whole; // why nothing at all could be done
-    bool stopped = false;       // the rest was never tried
+    std::vector<MessageNumber> copies; // After copying or storing: the new numbers, in the order of `done`.
+    std::vector<Problem> refused;      // Left alone on purpose: protected, or no longer there.
+    std::vector<Problem> failed;       // Includes the messages that were never tried.
+    std::optional<Error> whole;        // Why the action could not start or go on.
+    bool stopped = false;              // It was cancelled, or one of its folders was deleted.
 
     bool AllDone() const { return failed.empty() && refused.empty() && !whole && !stopped; }
-    // The first reason of all, for a single line; empty when all went well.
+    // Returns the most important reason as one line; empty if all went well.
     std::string FirstProblem() const;
 };
 

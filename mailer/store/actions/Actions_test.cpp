@@ -2,12 +2,15 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <set>
 
+#include "message/text/Url.h"
 #include "store/actions/FolderJobs.h"
-#include "store/actions/FolderMaintenance.h"
 #include "store/actions/MailActions.h"
+#include "store/folders/TemporaryFolder.h"
 #include "support/TestContext.h"
+#include "support/WaitUntil.h"
 
 namespace mailer {
 namespace {
@@ -29,7 +32,7 @@ struct Office {
     }
 
     std::vector<MessageNumber> Fill(TMailFolder& folder, int count) {
-        const auto action = std::make_shared<StoreAction>(folder.Handle());
+        const auto action = actions.CreateStoreAction(folder.Handle());
         for (int i = 0; i < count; ++i)
             action->messages.push_back(NewMessage::FromBytes(
                 "Date: Tue, 1 Nov 2005 10:11:12 +0000\r\nSubject: " + std::to_string(i) +
@@ -113,7 +116,7 @@ TEST(MailActions, StoringThatFailsKeepsTheSourceFile) {
         action->messages.push_back(NewMessage::FromBytes(works ? "Subject: x\r\n\r\n" : ""));
         action->sourceFiles.push_back(file);
         office.actions.Run(action)->Wait();
-        EXPECT_EQ(action->Result().whole.has_value(), !works);
+        EXPECT_EQ(action->Result().AllDone(), works);
         EXPECT_EQ(std::filesystem::exists(file), !works);
     }
 }
@@ -123,9 +126,9 @@ TEST(MailActions, NamesFindTheFirstRegistrationForTheFoldersKindAndAliasesFollow
     Office office(test);
     int made = 0;
     const auto factory = [&](int which) {
-        return [&, which](std::string_view name, TMailFolder& folder) -> MailActions::Action {
+        return [&, which](std::string_view name, const Ref<FolderHandle>& folder) -> MailActions::Action {
             made = which;
-            return std::make_shared<SetValuesAction>(std::string(name), folder.Handle());
+            return std::make_shared<SetValuesAction>(std::string(name), folder);
         };
     };
     office.actions.RegisterMailAction("load", 0, factory(1));
@@ -145,7 +148,7 @@ TEST(FolderJobs, ReportWhatReallyHappened) {
     Office office(test);
     FolderJobs jobs(office.store, office.actions);
     const auto run = [&](const char* name, TMailFolder* folder, const FolderJobSettings& settings = {}) {
-        const auto actions = jobs.CreateFolderActions(name, {folder}, false, settings);
+        const auto actions = *jobs.CreateFolderActions(name, {folder}, false, settings);
         EXPECT_EQ(actions.size(), 1u) << name;
         FolderJobResult result;
         jobs.Run(actions, [&](const FolderJobResult& all) { result = all; })->Wait();
@@ -158,21 +161,272 @@ TEST(FolderJobs, ReportWhatReallyHappened) {
     const auto found = run("search.replied", office.inbox, {.messageId = "<1@x.org>"});
     ASSERT_TRUE(found.found);
     EXPECT_EQ(found.found->folder, office.inbox->Number());
+    std::vector<MessageNumber> visited;
+    run("scan.filter.partial", office.inbox,
+        {.numbers = {3, 1}, .visit = [&](FolderHandle&, const MessageRow& row) {
+             visited.push_back(row.Record().number);
+             return true;
+         }});
+    EXPECT_EQ(visited, (std::vector<MessageNumber>{1, 3}));
     run("mark.all.read", office.inbox);
     EXPECT_EQ(office.inbox->Handle()->GetCounts(), (FolderCounts{3, 0}));
 
     // Parked messages stay where they are, and only what is gone for good makes room.
-    const auto numbers = FindMessagesToEmpty(*office.inbox->Handle());
+    const MessageNumber first = 1;
     MessageValues park;
     park.setFlags = MessageFlag::Parked;
-    office.Do(office.actions.SetValues(*office.inbox, {numbers->data(), 1}, park));
+    office.Do(office.actions.SetValues(*office.inbox, {&first, 1}, park));
     EXPECT_EQ(run("empty", office.inbox).removed, 2u);
     EXPECT_EQ(office.inbox->Handle()->GetCounts().total, 1);
     const auto emptied = run("empty.compress", office.trash);
-    EXPECT_EQ(emptied.removed, 4u); // the duplicates too
+    EXPECT_EQ(emptied.removed, 2u); // The alternative deletion only marked the duplicates.
     EXPECT_GT(emptied.bytesGained, 0);
     EXPECT_EQ(run("check.integrity", office.inbox).problems, 0u);
-    EXPECT_TRUE(jobs.CreateFolderActions("no.such.job", {}, true).empty());
+    EXPECT_FALSE(jobs.CreateFolderActions("no.such.job", {}, true));
+}
+
+MessageRecord RecordOf(TMailFolder& folder, MessageNumber number) {
+    return *folder.Handle()->OpenBase()->GetRecord(number);
+}
+
+// An action whose work the test supplies, in groups of two.
+struct Scripted final : TMailMessageAction {
+    using Work = std::function<Status(Scripted&, std::span<const MessageNumber>, ActionResult&)>;
+    Scripted(const Ref<FolderHandle>& folder, Work itsWork)
+        : TMailMessageAction("scripted", folder), work(std::move(itsWork)) {}
+    std::size_t GroupSize() const override { return 2; }
+    Status Process(std::span<const MessageNumber> numbers, ActionResult& result) override {
+        return work(*this, numbers, result);
+    }
+    using TMailMessageAction::AwaitAnswer;
+    Work work;
+};
+
+TEST(MailActions, ActionsOnAFolderRunInTheOrderOfTheirRequests) {
+    TestContext test;
+    Office office(test);
+    const auto numbers = office.Fill(*office.inbox, 30);
+    std::vector<std::shared_ptr<TaskRun>> runs;
+    for (const MessageNumber& number : numbers) {
+        const std::span one(&number, 1);
+        runs.push_back(office.actions.Run(
+            office.actions.SetValues(*office.inbox, one, {.setFlags = MessageFlag::Flagged})));
+        runs.push_back(office.actions.Run(
+            office.actions.SetValues(*office.inbox, one, {.clearFlags = MessageFlag::Flagged})));
+        for (int twice = 0; twice < 2; ++twice)
+            runs.push_back(office.actions.Run(*office.actions.CreateMsgDeleteAction(*office.inbox, one)));
+    }
+    for (const auto& run : runs) run->Wait();
+    const MessageCounters trash = *office.trash->Handle()->OpenBase()->GetCounters();
+    EXPECT_EQ(trash.live, 30);
+    EXPECT_EQ(trash.flagged, 0);
+}
+
+TEST(MailActions, EveryMessageEndsUpInExactlyOneList) {
+    TestContext test;
+    Office office(test);
+    const struct {
+        const char* what;
+        std::function<Status(Scripted&)> atThird;
+        std::size_t done;
+    } cases[] = {
+        {"exception", [](Scripted&) -> Status { throw std::runtime_error("x"); }, 2},
+        {"full disk", [](Scripted&) -> Status { return Error(ErrorKind::NoSpace, "full"); }, 2},
+        {"one bad message", [](Scripted&) -> Status { return Error("bad"); }, 5},
+        {"cancelled", [](Scripted& action) { return action.Cancel(), Status(); }, 4},
+    };
+    for (const auto& c : cases) {
+        const auto action = std::make_shared<Scripted>(
+            office.inbox->Handle(),
+            [&](Scripted& self, std::span<const MessageNumber> numbers, ActionResult& result) {
+                result.done.assign(numbers.begin(), numbers.end());
+                return numbers.front() == 3 ? c.atThird(self) : Status();
+            });
+        action->AddMessages(std::vector<MessageNumber>{6, 5, 4, 3, 2, 1, 1});
+        const ActionResult& result = office.Do(action);
+        EXPECT_FALSE(result.AllDone()) << c.what;
+        EXPECT_EQ(result.done.size(), c.done) << c.what;
+        EXPECT_EQ(result.failed.size(), 6 - c.done) << c.what;
+    }
+    office.executor.Shutdown();
+    const auto late = office.actions.SetValues(*office.inbox, std::vector<MessageNumber>{1}, {});
+    EXPECT_EQ(office.Do(late).failed.size(), 1u);
+}
+
+TEST(MailActions, AFolderKindBringsItsOwnActionsWhichMayAnswerLater) {
+    struct ServerFolder final : TMailFolder {
+        ServerFolder() : TMailFolder(77) {}
+        int GetActionKind() const override { return ActionKind::kImap; }
+    };
+    TestContext test;
+    Office office(test);
+    office.store.Creator().RegisterFolderClass(77, [] { return std::make_unique<ServerFolder>(); });
+    TMailFolder& folder = **office.inbox->Tree().Add(*office.inbox, "Remote", 77);
+    folder.Handle()->SetCounts({500, 7});
+    const auto numbers = office.Fill(folder, 2);
+    EXPECT_EQ(folder.GetCounts(), (FolderCounts{500, 7}));
+
+    std::shared_ptr<PendingAnswer> answer;
+    std::atomic<std::int32_t> asked = 0;
+    office.actions.RegisterMailAction(
+        "set.Color", ActionKind::kImap, [&](std::string_view, const Ref<FolderHandle>& handle) {
+            return std::make_shared<Scripted>(handle, [&](Scripted& self, auto, ActionResult&) {
+                answer = self.AwaitAnswer();
+                asked = *self.values.colour;
+                return Status();
+            });
+        });
+    const auto both = office.actions.SetValues(folder, numbers, {.setFlags = MessageFlag::Read, .colour = 9});
+    const auto run = office.actions.Run(both);
+    const auto next = office.actions.Run(office.actions.SetValues(folder, numbers, {.memo = "later"}));
+    ASSERT_TRUE(WaitUntil([&] { return asked == 9; }));
+    EXPECT_FALSE(run->Finished() || next->Finished());
+    answer->Deliver({.done = {numbers[0]}});
+    next->Wait();
+    run->Wait();
+    EXPECT_EQ(both->Result().done, std::vector{numbers[0]});
+    EXPECT_EQ(both->Result().failed.size(), 1u);
+    EXPECT_FALSE(RecordOf(folder, numbers[0]).Unread());
+    EXPECT_TRUE(RecordOf(folder, numbers[1]).Unread());
+
+    // Cancelling ends the wait, and a late answer changes nothing.
+    const auto cancelled = office.actions.SetValues(folder, numbers, {.colour = 4});
+    const auto waiting = office.actions.Run(cancelled);
+    ASSERT_TRUE(WaitUntil([&] { return asked == 4; }));
+    waiting->Cancel();
+    waiting->Wait();
+    answer->Deliver({.done = numbers});
+    EXPECT_EQ(cancelled->Result().failed.size(), 2u);
+}
+
+TEST(MailActions, AMoveRefusesParkedMessagesAndAProhibitedOutbox) {
+    TestContext test;
+    Office office(test);
+    const auto numbers = office.Fill(*office.inbox, 2);
+    office.Do(
+        office.actions.SetValues(*office.inbox, {numbers.data(), 1}, {.setFlags = MessageFlag::Parked}));
+    office.actions.SetCopyToOutboxProhibited(true);
+    const auto copy =
+        office.actions.CreateMsgCopyAction(*office.inbox, *office.inbox->Tree().Outbox(), numbers, {});
+    EXPECT_EQ(office.Do(copy).refused.size(), 2u);
+    const auto move =
+        office.actions.CreateMsgCopyAction(*office.inbox, *office.trash, numbers, {.move = true});
+    EXPECT_EQ(office.Do(move).refused.size(), 1u);
+    EXPECT_EQ(Office::Subjects(*office.inbox), std::multiset<std::string>{"0"});
+    EXPECT_EQ(Office::Subjects(*office.trash), std::multiset<std::string>{"1"});
+}
+
+TEST(MailActions, AMoveStopsWhenItsTargetIsDeleted) {
+    for (const bool wholeAccount : {true, false}) {
+        TestContext test;
+        Office office(test);
+        const auto numbers = office.Fill(*office.inbox, 3);
+        const Ref<TUser> bob = *office.store.AddAccount("Bob");
+        TMailFolder& target = **office.store.MakeFolder("Box", *bob);
+        const Ref<FolderHandle> handle = target.Handle();
+        const auto move = office.actions.CreateMsgCopyAction(*office.inbox, target, numbers, {.move = true});
+        ASSERT_TRUE(wholeAccount ? office.store.RemoveAccount(*bob, AccountList::Files::Delete)
+                                 : target.Tree().Remove(target));
+        EXPECT_EQ(office.Do(move).failed.size(), 3u);
+        EXPECT_EQ(Office::Subjects(*office.inbox).size(), 3u);
+        EXPECT_FALSE(handle->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: x\r\n\r\n")));
+        EXPECT_FALSE(std::filesystem::exists(handle->BaseFile().parent_path()));
+    }
+}
+
+TEST(MailActions, ValuesAreSetAndRestored) {
+    TestContext test;
+    Office office(test);
+    const auto numbers = office.Fill(*office.inbox, 2);
+    office.Do(office.actions.SetValues(*office.inbox, numbers, {.extendedFlags = 0b0110}));
+    const MessageRecord before = RecordOf(*office.inbox, numbers[0]);
+    const auto action = std::static_pointer_cast<SetValuesAction>(office.actions.SetValues(
+        *office.inbox, numbers,
+        {.charset = 5, .memo = "m", .setExtendedFlags = 0b1000, .clearExtendedFlags = 0b0010}));
+    action->keepPrevious = true;
+    office.Do(action);
+    EXPECT_EQ(RecordOf(*office.inbox, numbers[0]).extendedFlags, 0b1100u);
+    EXPECT_TRUE(RecordOf(*office.inbox, numbers[0]).Is(MessageFlag::CharsetChosen));
+    ASSERT_TRUE(action->RestoreMessage(numbers[0]));
+    const MessageRecord after = RecordOf(*office.inbox, numbers[0]);
+    EXPECT_EQ(std::tie(after.flags, after.extendedFlags, after.charset),
+              std::tie(before.flags, before.extendedFlags, before.charset));
+
+    FolderBase base = office.inbox->Handle()->OpenBase();
+    office.Do(
+        office.actions.SetParentMessage(base.folder, {&numbers[1], 1}, base->GetMessage(numbers[0])->get()));
+    EXPECT_EQ((*base->GetMessage(numbers[1]))->Get(MessageField::InReplyTo), "<0@x.org>");
+}
+
+TEST(MailActions, WhatFollowsAStoreHappensOnlyAfterItSucceeded) {
+    TestContext test;
+    Office office(test);
+    const auto numbers = office.Fill(*office.inbox, 2);
+    std::atomic<int> replied = 0;
+    office.actions.SetRepliedHandler([&](auto&, auto those) { replied += static_cast<int>(those.size()); });
+    const Ref<FolderHandle> inbox = office.inbox->Handle();
+    for (const bool works : {false, true}) {
+        const auto store = office.actions.CreateStoreAction(inbox);
+        store->messages.push_back(NewMessage::FromBytes(works ? "Subject: x\r\n\r\n" : ""));
+        TURLMsgID link;
+        link.messageId = "0@x.org";
+        link.folder = office.inbox->GetPath();
+        link.action = "reply";
+        store->origin = office.actions.FindOrigin(link.GetURL());
+        store->replaces = {inbox, numbers[1]};
+        store->followUps.push_back({office.actions.SetValues(inbox, {}, {.colour = 3}), true});
+        office.Do(store);
+        office.Do(office.actions.SetValues(inbox, {}, {})); // It runs after the follow-ups.
+        EXPECT_EQ(RecordOf(*office.inbox, numbers[0]).Is(MessageFlag::Replied), works);
+        EXPECT_EQ(RecordOf(*office.inbox, numbers[1]).Live(), !works);
+        if (works) {
+            EXPECT_EQ(RecordOf(*office.inbox, store->Result().copies[0]).colour, 3);
+        }
+    }
+    EXPECT_TRUE(WaitUntil([&] { return replied == 1; }));
+}
+
+TEST(MailActions, ATemporaryFolderTakesMessagesAndLeavesNoFiles) {
+    TestContext test;
+    Office office(test);
+    auto folder = *TTmpMailFolder::Create(office.store, *office.account, "Attached", office.inbox);
+    const auto numbers = office.Fill(*folder, 1);
+    EXPECT_EQ(folder->GetSourceFolder(), office.inbox);
+    EXPECT_TRUE(office.Do(office.actions.CreateMsgCopyAction(*folder, *office.inbox, numbers, {})).AllDone());
+    const auto file = folder->Handle()->BaseFile();
+    const std::uint32_t number = folder->Number();
+    folder.reset();
+    EXPECT_FALSE(std::filesystem::exists(file.parent_path()));
+    EXPECT_FALSE(office.store.FindFolderByNumber(number));
+}
+
+TEST(FolderJobs, AJobOnAFolderWithoutABaseRunsAndCanBeCancelled) {
+    TestContext test;
+    Office office(test);
+    office.Fill(*office.inbox, 2);
+    FolderJobs jobs(office.store, office.actions);
+    std::atomic<bool> running = false;
+    jobs.RegisterFolderAction(FolderJob::kMarkAllRead,
+                              {[](const TMailFolder& folder) { return folder.HasMessageBase() ? -1 : 100; },
+                               [&](TMailFolder&, const FolderJobSettings&) {
+                                   return TMailFolderAction::Step{[&](TMailFolderAction& job, FolderHandle&) {
+                                       running = true;
+                                       EXPECT_TRUE(WaitUntil([&] { return job.MustStop(); }));
+                                       return Status();
+                                   }};
+                               }});
+    FolderJobResult result;
+    const auto run =
+        jobs.Run(*jobs.CreateFolderActions(FolderJob::kMarkAllRead,
+                                           {*office.store.GetContactsFolder(), office.inbox}, false),
+                 [&](const FolderJobResult& all) { result = all; });
+    ASSERT_TRUE(WaitUntil([&] { return running.load(); }));
+    run->Cancel();
+    run->Wait();
+    test.mainQueue.Drain();
+    EXPECT_TRUE(result.stopped);
+    EXPECT_EQ(office.inbox->GetCounts().unread, 2);
+    EXPECT_EQ(office.Fill(*office.inbox, 1).size(), 1u); // The job has given up its turn.
 }
 
 TEST(MailActions, AMoveEndedByForceLosesNothing) {

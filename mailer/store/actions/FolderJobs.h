@@ -9,102 +9,136 @@
 #include <vector>
 
 #include "core/Ascii.h"
+#include "core/Texts.h"
 #include "store/actions/MailActions.h"
 
 namespace mailer {
 
+// The names of the built-in folder jobs.
+namespace FolderJob {
+inline constexpr std::string_view kScan = "scan";
+inline constexpr std::string_view kScanEmail = "scan.email";
+inline constexpr std::string_view kScanFilter = "scan.filter";
+inline constexpr std::string_view kScanFilterPartial = "scan.filter.partial";
+inline constexpr std::string_view kCompress = "compress";
+inline constexpr std::string_view kPurge = "purge";
+inline constexpr std::string_view kPurgeCompress = "purge.compress";
+inline constexpr std::string_view kEmpty = "empty";
+inline constexpr std::string_view kEmptyCompress = "empty.compress";
+inline constexpr std::string_view kUndupe = "undupe";
+inline constexpr std::string_view kMarkAllRead = "mark.all.read";
+inline constexpr std::string_view kSearchReply = "search.reply";
+inline constexpr std::string_view kSearchReplied = "search.replied";
+inline constexpr std::string_view kCheckIntegrity = "check.integrity";
+}
+
 // What a job over whole folders did.
 struct FolderJobResult {
-    std::vector<std::string> report; // a line for each folder worth one, for people
+    std::vector<std::string> report; // Lines for the user.
     std::int64_t bytesGained = 0;
-    std::size_t removed = 0; // purged, emptied or duplicate messages that are really gone
+    std::size_t removed = 0; // Purged, emptied or duplicate messages that really left their folder.
     std::size_t problems = 0;
-    std::optional<MessageRef> found; // of "search.reply" and "search.replied"
+    std::optional<MessageRef> found; // Set by kSearchReply and kSearchReplied.
     bool stopped = false;
 };
 
-// What the jobs need to be told.
+// The parameters of a request.
 struct FolderJobSettings {
-    MailActions::DeleteHow deleteHow = MailActions::DeleteHow::AsSet; // of "empty"
-    std::string messageId; // of "search.reply" and "search.replied"
-    std::string address;   // of "scan.email": in whole words, any case
+    MailActions::DeleteHow deleteHow = MailActions::DeleteHow::AsSet; // For kEmpty.
+    std::string messageId;                                            // For kSearchReply and kSearchReplied.
+    std::string address; // For kScanEmail. It is matched as a whole word, ignoring case.
     bool inSenders = true, inRecipients = true;
-    // Gets what "scan.email" and "scan.filter" find, on the job's thread; false ends the job.
+    std::vector<MessageNumber> numbers; // The messages that kScanFilterPartial visits.
+    // Receives what the "scan." jobs find, on the job's thread. Returning false ends the job.
     std::function<bool(FolderHandle&, const MessageRow&)> visit;
 };
 
-// One request over many folders: compacting, purging, emptying, looking for something. Filled on the main
-// thread, run by the task executor.
+// One job over many folders. It is filled on the main thread and run by the task executor.
 class TMailFolderAction final : public TAbstractMailAction {
 public:
-    // All that the work on one folder may use.
-    struct Place {
-        Ref<FolderHandle> folder;
-        std::string name; // as people know it
-        PurgeLimits limits;
-        MailActions::Action
-            remove;           // deletes what is added to it; null when there is no place for deleted messages
-        std::string noRemove; // why it is null
+    // The work on one folder.
+    struct Step {
+        // Runs on the job's thread, so it must not use a TMailFolder.
+        std::function<Status(TMailFolderAction&, FolderHandle&)> run;
+        // The numbers of the folders whose messages it changes. It runs in order with the actions on those.
+        std::vector<std::uint32_t> changes = {};
     };
-    using Work = Status (*)(TMailFolderAction&, Place&);
 
-    TMailFolderAction(std::string name, Work work, FolderJobSettings jobSettings)
-        : settings(std::move(jobSettings)), name_(std::move(name)), work_(work) {}
+    explicit TMailFolderAction(FolderJobSettings jobSettings) : settings(std::move(jobSettings)) {}
 
-    const std::string& Name() const { return name_; }
-    void AddFolder(Place place) { places_.push_back(std::move(place)); }
+    void AddFolder(const TMailFolder& folder, Step step);
     std::size_t FolderCount() const { return places_.size(); }
-    const FolderJobResult& Result() const { return result; }
 
-    void Execute() override;
-
-    // For the work itself.
     const FolderJobSettings settings;
-    FolderJobResult result;
-    void Say(const std::string& line) const;
-    // Deletes through the place's own action, counts what really went, and names what did not.
-    Status Remove(Place& place, const std::vector<MessageNumber>& numbers);
+    FolderJobResult result; // The steps fill it in. Others may read it once the run has ended.
+
+    // For the steps.
+    const std::string& FolderName() const { return current_->name; }
+    // Shows the job's title, and `line` with the folder's name filled in.
+    void Announce(TextId title, TextId line) const;
+    bool MustStop();
+    // Runs a message action as part of the step, reports its problems, and returns how many messages it did.
+    Result<std::size_t> RunAction(TMailMessageAction& action);
+    // Lets other actions on the folder start, before long work that changes no message.
+    void ReleaseFolder() { current_->turn.Release(); }
+
+    // TSmallTask
+    void OnQueued() override;
+    void Execute() override;
+    bool Cancel() override;
+    void OnRunEnded() override;
 
 private:
-    const std::string name_;
-    const Work work_;
+    struct Place {
+        Ref<FolderHandle> folder;
+        std::string name;
+        Step step;
+        FolderTurn turn;
+    };
+    Status RunStep(Place& place);
+
     std::vector<Place> places_;
+    Place* current_ = nullptr;
+    std::size_t finished_ = 0;
+    std::stop_source stop_;
 };
 
-// The jobs by their names: "scan", "scan.email", "scan.filter", "compress", "purge", "purge.compress",
-// "empty", "empty.compress", "undupe", "mark.all.read", "search.reply", "search.replied", "check.integrity".
+// The registry of folder jobs. Main thread.
 class FolderJobs {
 public:
     using Action = std::shared_ptr<TMailFolderAction>;
 
+    // Registers the jobs of folders that have a message base.
     FolderJobs(MailStore& store, MailActions& actions);
 
-    // How well a kind of job suits a folder; -1 when not at all. The highest wins, the first one among
-    // equals.
-    using Suitability = std::function<int(const TMailFolder&)>;
-    void RegisterFolderAction(std::string_view name, Suitability suitability, TMailFolderAction::Work work);
+    // One implementation of a named job. It may serve folders without a message base.
+    struct Kind {
+        // Returns how well it suits a folder, or -1 if not at all. The highest wins; among equals, the first.
+        std::function<int(const TMailFolder&)> suitability;
+        // Called when the job is requested. Captures what the step needs from the folder.
+        std::function<TMailFolderAction::Step(TMailFolder&, const FolderJobSettings&)> prepare;
+    };
+    void RegisterFolderAction(std::string_view name, Kind kind);
+    void SetDuplicateRules(DuplicateRules rules) { duplicateRules_ = rules; }
 
-    // One action for each kind of work, holding its folders in the order given; with `subfolders`, those
-    // below too. Without folders, all of all accounts that may be used. Empty for a name that nobody knows.
-    std::vector<Action> CreateFolderActions(std::string_view name, const std::vector<TMailFolder*>& folders,
-                                            bool subfolders, const FolderJobSettings& settings = {});
-    // Begins to work and comes back; `done` is called on the main thread with the results together.
+    // Returns one action for each kind involved, holding its folders in the order given. An empty list means
+    // all folders of all accessible accounts. Folders that no kind suits are left out. An unknown name is an
+    // error.
+    Result<std::vector<Action>> CreateFolderActions(std::string_view name,
+                                                    const std::vector<TMailFolder*>& folders, bool subfolders,
+                                                    const FolderJobSettings& settings = {});
+    // Starts the actions and returns. `done` gets their combined result on the main thread.
     std::shared_ptr<TaskRun> Run(std::vector<Action> actions,
                                  std::function<void(const FolderJobResult&)> done = {},
                                  Ref<TTaskUpdater> updater = {});
 
 private:
-    struct Registration {
-        Suitability suitability;
-        TMailFolderAction::Work work;
-    };
-    void AddFolder(TMailFolder& folder, const std::vector<Registration>& kinds, std::string_view name,
-                   bool subfolders, const FolderJobSettings& settings,
-                   std::vector<std::pair<TMailFolderAction::Work, Action>>& actions);
+    void RegisterLocalJobs();
 
     MailStore& store_;
     MailActions& actions_;
-    std::map<std::string, std::vector<Registration>, LessNoCase> registry_;
+    DuplicateRules duplicateRules_;
+    std::map<std::string, std::vector<Kind>, LessNoCase> registry_;
 };
 
 }

@@ -1,18 +1,18 @@
 #include "store/actions/MessageAction.h"
 
 #include <algorithm>
+#include <chrono>
+
+#include "core/Log.h"
+#include "core/Texts.h"
+#include "core/tasks/TaskExecutor.h"
+#include "store/actions/TextNames.h"
 
 namespace mailer {
 
-std::string ActionResult::FirstProblem() const {
-    if (whole) return whole->text;
-    if (!failed.empty()) return failed.front().reason;
-    return refused.empty() ? std::string() : refused.front().reason;
-}
-
 namespace {
 
-// These would meet every single message again.
+// Trying the messages one by one would meet these errors every time.
 bool ConcernsTheFolder(const Error& error) {
     return error.kind == ErrorKind::NoSpace || error.kind == ErrorKind::NoAccess ||
            error.kind == ErrorKind::Busy || error.kind == ErrorKind::WrongKey;
@@ -20,35 +20,203 @@ bool ConcernsTheFolder(const Error& error) {
 
 }
 
-void TMailMessageAction::Execute() {
-    // Once each, in the order they are stored: the base reads and writes from front to back.
-    std::sort(numbers_.begin(), numbers_.end());
-    numbers_.erase(std::unique(numbers_.begin(), numbers_.end()), numbers_.end());
-    if (auto prepared = Prepare(); !prepared) {
-        result_.whole = prepared.error();
-        return;
+std::string ActionResult::FirstProblem() const {
+    if (whole) return whole->text;
+    if (!failed.empty()) return failed.front().reason;
+    return refused.empty() ? std::string() : refused.front().reason;
+}
+
+void PendingAnswer::Deliver(ActionResult answer) {
+    std::shared_ptr<TMailMessageAction> action;
+    {
+        const std::lock_guard lock(mutex_);
+        action = std::exchange(action_, nullptr);
     }
-    const auto updater = GetUpdater();
+    if (!action) return;
+    action->Merge(std::move(answer));
+    action->EndOneStep();
+}
+
+std::vector<std::uint32_t> TMailMessageAction::FolderNumbers() const {
+    std::vector<std::uint32_t> folders{folder_->FolderNumber()};
+    if (const FolderHandle* other = OtherFolder()) folders.push_back(other->FolderNumber());
+    return folders;
+}
+
+bool TMailMessageAction::MustStop() const {
+    const FolderHandle* other = OtherFolder();
+    return stop_.stop_requested() || ShouldStop() || folder_->IsRemoved() || (other && other->IsRemoved());
+}
+
+void TMailMessageAction::Announce(const std::string& title, const std::string& step) const {
+    if (!GetUpdater()) return;
+    GetUpdater()->NotifyText(Progress::Title, title);
+    GetUpdater()->NotifyText(Progress::Text, step);
+}
+
+void TMailMessageAction::OnQueued() {
+    const std::lock_guard lock(mutex_);
+    if (!turn_.IsTaken()) turn_ = FolderTurn(FolderNumbers());
+}
+
+// The message base reads and writes fastest from front to back.
+void TMailMessageAction::SortNumbers() {
+    if (numbers_.empty()) CountOwnMessages(numbers_);
+    std::ranges::sort(numbers_);
+    numbers_.erase(std::unique(numbers_.begin(), numbers_.end()), numbers_.end());
+    listed_.resize(numbers_.size());
+}
+
+void TMailMessageAction::Execute() {
+    SortNumbers();
+    if (!FolderTurn::ThreadIsInside()) OnQueued();
+    try {
+        if (turn_.Wait(stop_.get_token(), [this] { return MustStop(); })) {
+            const FolderTurn::Inside inside;
+            ProcessAll();
+        } else {
+            Merge({.stopped = true});
+        }
+    } catch (const std::exception& e) {
+        LogError("MailActions", name_, &e);
+        Merge({.whole = Error(e.what())});
+    }
+    if (!holdsTurnForAnswers_) {
+        const std::lock_guard lock(mutex_);
+        turn_.Release();
+    }
+    EndOneStep();
+}
+
+void TMailMessageAction::ProcessAll() {
+    if (auto prepared = Prepare(); !prepared) return Merge({.whole = prepared.error()});
+    const auto& updater = GetUpdater();
     if (updater) updater->Notify(Progress::Maximum, static_cast<std::int64_t>(numbers_.size()));
     for (std::span<const MessageNumber> rest = numbers_; !rest.empty();) {
-        if (MustStop()) {
-            result_.stopped = true;
-            break;
-        }
         const auto group = rest.first(std::min(GroupSize(), rest.size()));
         rest = rest.subspan(group.size());
-        auto done = Process(group, result_);
-        if (!done && ConcernsTheFolder(done.error())) {
-            result_.whole = done.error();
-            break;
-        }
-        if (!done)
-            for (const MessageNumber number : group)
-                if (auto single = Process({&number, 1}, result_); !single)
-                    result_.failed.push_back({number, single.error().text});
-        if (updater) updater->Notify(Progress::Advance, static_cast<std::int64_t>(group.size()));
+        if (!TryGroup(group)) return;
+        if (updater)
+            updater->Notify(Progress::Position, static_cast<std::int64_t>(numbers_.size() - rest.size()));
     }
-    Finish(result_);
+}
+
+// Returns false if the action cannot go on.
+bool TMailMessageAction::TryGroup(std::span<const MessageNumber> group) {
+    if (MustStop()) {
+        Merge({.stopped = true});
+        return false;
+    }
+    ActionResult part;
+    const Status done = Process(group, part);
+    if (done) {
+        const bool goesOn = !part.whole && !part.stopped;
+        Merge(std::move(part));
+        return goesOn;
+    }
+    if (ConcernsTheFolder(done.error())) {
+        Merge({.whole = done.error()});
+        return false;
+    }
+    if (group.size() == 1) {
+        Merge({.failed = {{group.front(), done.error().text}}});
+        return true;
+    }
+    return std::ranges::all_of(group, [this](const MessageNumber& number) { return TryGroup({&number, 1}); });
+}
+
+void TMailMessageAction::Merge(ActionResult part) {
+    const std::lock_guard lock(mutex_);
+    if (closed_) return;
+    const auto isNew = [this](MessageNumber number) {
+        const auto at = std::ranges::lower_bound(numbers_, number);
+        if (at == numbers_.end() || *at != number) return false;
+        const auto index = static_cast<std::size_t>(at - numbers_.begin());
+        if (listed_[index]) return false;
+        listed_[index] = true;
+        return true;
+    };
+    for (std::size_t i = 0; i < part.done.size(); ++i) {
+        if (!isNew(part.done[i])) continue;
+        result_.done.push_back(part.done[i]);
+        if (i < part.copies.size()) result_.copies.push_back(part.copies[i]);
+    }
+    for (auto& problem : part.refused)
+        if (isNew(problem.number)) result_.refused.push_back(std::move(problem));
+    for (auto& problem : part.failed)
+        if (isNew(problem.number)) result_.failed.push_back(std::move(problem));
+    if (!result_.whole) result_.whole = std::move(part.whole);
+    result_.stopped |= part.stopped;
+}
+
+std::shared_ptr<PendingAnswer> TMailMessageAction::AwaitAnswer() {
+    std::shared_ptr<PendingAnswer> answer(
+        new PendingAnswer(std::static_pointer_cast<TMailMessageAction>(shared_from_this())));
+    const std::lock_guard lock(mutex_);
+    ++openSteps_;
+    return answer;
+}
+
+void TMailMessageAction::EndOneStep() {
+    {
+        const std::lock_guard lock(mutex_);
+        if (--openSteps_ > 0) return;
+    }
+    End(false);
+}
+
+void TMailMessageAction::End(bool cancelled) {
+    {
+        std::unique_lock lock(mutex_);
+        if (closed_) {
+            // Another thread may still be in Finish.
+            endedChanged_.wait(lock, [this] { return ended_; });
+            return;
+        }
+        closed_ = true;
+        if (listed_.empty()) SortNumbers();
+        result_.stopped |= cancelled;
+        const std::string reason = result_.whole     ? result_.whole->text
+                                   : result_.stopped ? GetLng(NamedText::ActionStopped)
+                                                     : GetLng(NamedText::ActionUnanswered);
+        for (std::size_t i = 0; i < numbers_.size(); ++i)
+            if (!listed_[i]) result_.failed.push_back({numbers_[i], reason});
+        turn_.Release();
+    }
+    try {
+        Finish(result_);
+    } catch (const std::exception& e) {
+        LogError("MailActions", name_, &e);
+    }
+    {
+        const std::lock_guard lock(mutex_);
+        ended_ = true;
+        endedChanged_.notify_all();
+    }
+    TaskExecutor::SomethingEnded();
+}
+
+bool TMailMessageAction::Cancel() {
+    stop_.request_stop();
+    return true;
+}
+
+bool TMailMessageAction::IsFinished() const {
+    const std::lock_guard lock(mutex_);
+    return ended_;
+}
+
+void TMailMessageAction::OnRunEnded() { End(true); }
+
+const ActionResult& TMailMessageAction::ExecuteAndWait(std::stop_token stop) {
+    const std::stop_callback cancel(stop, [this] { Cancel(); });
+    Execute();
+    while (!IsFinished() && !MustStop()) {
+        std::unique_lock lock(mutex_);
+        endedChanged_.wait_for(lock, stop_.get_token(), kStopCheckInterval, [this] { return ended_; });
+    }
+    End(true);
+    return result_;
 }
 
 }

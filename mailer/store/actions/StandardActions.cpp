@@ -1,160 +1,232 @@
 #include "store/actions/StandardActions.h"
 
 #include <algorithm>
-#include <map>
+#include <numeric>
 
 #include "core/Log.h"
-#include "store/config/Tags.h"
+#include "core/Texts.h"
+#include "store/actions/TextNames.h"
+#include "store/msgbase/MessageTexts.h"
 
 namespace mailer {
 
 namespace {
 
-constexpr const char* kNotThere = "The message is no longer there";
-
-// Files the messages under done or, when they have gone meanwhile, under refused.
-void NoteDone(TUnixMsgBase& base, std::span<const MessageNumber> numbers, int changed, ActionResult& result) {
-    const bool all = changed == static_cast<int>(numbers.size());
-    for (const MessageNumber number : numbers) {
-        if (all || base.GetRecord(number))
-            result.done.push_back(number);
-        else
-            result.refused.push_back({number, kNotThere});
-    }
+// Returns the message's record. If the message is gone, lists it as refused and returns nothing.
+Result<std::optional<MessageRecord>> FindRecord(TUnixMsgBase& base, MessageNumber number,
+                                                ActionResult& result) {
+    const auto record = base.GetRecord(number);
+    if (record) return std::optional(*record);
+    if (record.error().kind != ErrorKind::NotFound) return record.error();
+    result.refused.push_back({number, GetLng(NamedText::MessageIsGone)});
+    return std::optional<MessageRecord>();
 }
 
-// What was deleted here goes on the server too, when the account wants that.
-void TellServer(TUser& account, const std::vector<DeletedMessage>& deleted) {
-    if (!account.Get(AccountProperty::DeleteTrashFromServer)) return;
-    std::vector<std::string> ids;
-    for (const DeletedMessage& message : deleted)
-        if (!message.serverId.empty()) ids.push_back(message.serverId);
-    if (ids.empty()) return;
-    if (auto added = account.DeleteFromServer().Add(ids); !added)
+// The same for the message with its texts; null if it is gone.
+Result<Ref<TMailMessage>> FindMessage(TUnixMsgBase& base, MessageNumber number, ActionResult& result) {
+    auto message = base.GetMessage(number);
+    if (message || message.error().kind != ErrorKind::NotFound) return message;
+    result.refused.push_back({number, GetLng(NamedText::MessageIsGone)});
+    return Ref<TMailMessage>();
+}
+
+void ScheduleDeletionOnServer(TUser& account, std::vector<std::string> serverIds) {
+    if (serverIds.empty()) return;
+    if (auto added = account.DeleteFromServer().Add(serverIds); !added)
         LogError("MailActions", "delete list: " + added.error().text);
 }
 
+// Returns the values that take `message` back to its present state after `change`.
+MessageValues UndoOf(const MessageValues& change, const TMailMessage& message) {
+    const MessageRecord& record = message.record;
+    const std::uint32_t touched = change.setFlags | change.clearFlags;
+    MessageValues undo{.setFlags = record.flags & touched, .clearFlags = ~record.flags & touched};
+    if (change.extendedFlags || change.setExtendedFlags || change.clearExtendedFlags)
+        undo.extendedFlags = record.extendedFlags;
+    if (change.colour) undo.colour = record.colour;
+    if (change.priority) undo.priority = record.priority;
+    if (change.charset) undo.charset = record.charset;
+    if (change.received) undo.received = record.received;
+    if (change.serverId) undo.serverId = message.Get(MessageField::ServerId);
+    if (change.tags) undo.tags = message.Get(MessageField::Tags);
+    if (change.memo) undo.memo = message.Memo();
+    if (change.parent)
+        undo.parent = {std::string(message.Get(MessageField::InReplyTo)),
+                       UnpackText(message.Get(MessageField::References))};
+    return undo;
+}
+
+}
+
+Status SetValuesAction::Prepare() {
+    Announce(GetLng(Text::SetMessageFlags), FormatText(Text::ProcessingFolder, Folder()->DisplayName()));
+    if (values.charset) values.setFlags |= MessageFlag::CharsetChosen;
+    return {};
 }
 
 Status SetValuesAction::Process(std::span<const MessageNumber> numbers, ActionResult& result) {
     FolderBase folder = Folder()->OpenBase();
-    MessageValues others = values;
-    others.setFlags &= ~MessageFlag::Deleted;
     const bool deletes = values.setFlags & MessageFlag::Deleted;
-    const auto changed = folder->Change(numbers, others);
-    if (!changed) return changed.error();
-    if (!deletes) {
-        NoteDone(folder.base, numbers, *changed, result);
-        return {};
-    }
-    const auto deleted = folder->DeleteMessages(numbers);
-    if (!deleted) return deleted.error();
-    std::vector<MessageNumber> gone;
-    for (const DeletedMessage& message : *deleted) gone.push_back(message.number);
-    std::sort(gone.begin(), gone.end());
+    const bool unparks = values.clearFlags & MessageFlag::Parked;
+    const bool tellsServer = deletes && !Folder()->IsServerFolder() &&
+                             Folder()->Account().Get(AccountProperty::DeleteTrashFromServer);
+    std::vector<MessageNumber> replied;
+    std::vector<std::string> serverIds;
     for (const MessageNumber number : numbers) {
-        if (std::binary_search(gone.begin(), gone.end(), number)) {
-            result.done.push_back(number);
+        const auto found = FindRecord(folder.base, number, result);
+        if (!found) return found.error();
+        if (!*found) continue;
+        const MessageRecord& record = **found;
+        if (deletes && !unparks && record.Live() && record.Is(MessageFlag::Parked)) {
+            result.refused.push_back({number, GetLng(NamedText::MessageIsParked)});
             continue;
         }
-        const auto record = folder->GetRecord(number);
-        if (record && !record->Live())
-            result.done.push_back(number);
-        else
-            result.refused.push_back({number, record ? "The message is parked" : kNotThere});
+        result.done.push_back(number);
+        if (values.setFlags & MessageFlag::Replied & ~record.flags) replied.push_back(number);
+        if (!keepPrevious && !(tellsServer && record.Live())) continue;
+        const auto message = folder->GetMessage(number);
+        if (!message) return message.error();
+        if (keepPrevious) previous_.try_emplace(number, UndoOf(values, **message));
+        if (tellsServer && record.Live()) serverIds.emplace_back((*message)->Get(MessageField::ServerId));
     }
-    TellServer(Folder()->Account(), *deleted);
+    if (auto changed = folder->Change(result.done, values); !changed) return changed.error();
+    newlyReplied_.insert(newlyReplied_.end(), replied.begin(), replied.end());
+    ScheduleDeletionOnServer(Folder()->Account(), std::move(serverIds));
     return {};
+}
+
+void SetValuesAction::Finish(const ActionResult&) {
+    if (onReplied && !newlyReplied_.empty()) onReplied(Folder(), newlyReplied_);
+}
+
+Status SetValuesAction::RestoreMessage(MessageNumber number) const {
+    const auto undo = previous_.find(number);
+    if (undo == previous_.end()) return Error(ErrorKind::NotFound, GetLng(NamedText::MessageIsGone));
+    const auto changed = Folder()->OpenBase()->Change({&number, 1}, undo->second);
+    return changed ? Status() : changed.error();
 }
 
 Status ChangeTagsAction::Process(std::span<const MessageNumber> numbers, ActionResult& result) {
     FolderBase folder = Folder()->OpenBase();
-    // Messages that end up with the same tags are written together.
-    std::map<std::string, std::vector<MessageNumber>> byText;
+    std::vector<std::pair<MessageNumber, MessageValues>> changes;
     for (const MessageNumber number : numbers) {
-        const auto message = folder->GetMessage(number);
-        if (!message) {
-            result.refused.push_back({number, kNotThere});
-            continue;
-        }
-        const std::string old((*message)->Get(MessageField::Tags));
-        std::string text = changeText(old);
-        if (text == old)
-            result.done.push_back(number);
-        else
-            byText[std::move(text)].push_back(number);
+        const auto message = FindMessage(folder.base, number, result);
+        if (!message) return message.error();
+        if (!*message) continue;
+        const std::string_view present = (*message)->Get(MessageField::Tags);
+        if (std::string text = changeText(present, values.tags.value_or("")); text != present)
+            changes.push_back({number, {.tags = std::move(text)}});
+        result.done.push_back(number);
     }
-    for (const auto& [text, group] : byText) {
-        MessageValues values;
-        values.tags = text;
-        const auto changed = folder->Change(group, values);
-        if (changed)
-            NoteDone(folder.base, group, *changed, result);
-        else
-            for (const MessageNumber number : group) result.failed.push_back({number, changed.error().text});
-    }
-    return {};
+    const auto changed = folder->ChangeEach(changes);
+    return changed ? Status() : changed.error();
 }
 
 Status DeleteFromServerAction::Process(std::span<const MessageNumber> numbers, ActionResult& result) {
     FolderBase folder = Folder()->OpenBase();
     std::vector<std::string> ids;
-    std::vector<MessageNumber> known;
     for (const MessageNumber number : numbers) {
-        const auto message = folder->GetMessage(number);
-        const std::string_view id = message ? (*message)->Get(MessageField::ServerId) : std::string_view();
+        const auto message = FindMessage(folder.base, number, result);
+        if (!message) return message.error();
+        if (!*message) continue;
+        const std::string_view id = (*message)->Get(MessageField::ServerId);
         if (id.empty()) {
-            result.refused.push_back({number, message ? "The server does not know the message" : kNotThere});
+            result.refused.push_back({number, GetLng(NamedText::MessageUnknownToServer)});
             continue;
         }
         ids.emplace_back(id);
-        known.push_back(number);
+        result.done.push_back(number);
     }
-    if (auto added = Folder()->Account().DeleteFromServer().Add(ids); !added) return added;
-    result.done.insert(result.done.end(), known.begin(), known.end());
-    return {};
+    return Folder()->Account().DeleteFromServer().Add(ids);
+}
+
+Status TMsgCopyAction::Prepare() {
+    Announce(GetLng(options.move ? Text::MoveMessages : Text::CopyMessages),
+             FormatText(Text::FromFolderTo, Folder()->DisplayName(), target_->DisplayName()));
+    const auto open = [](FolderHandle& folder, TextId problem) -> Status {
+        const Status opened = folder.OpenBase()->Open();
+        if (opened) return {};
+        return Error(opened.error().kind,
+                     FormatText(problem, folder.DisplayName()) + "\n" + opened.error().text);
+    };
+    if (auto opened = open(*Folder(), Text::CouldNotOpenTheFolder); !opened) return opened;
+    return open(*target_, Text::CouldNotWriteIntoThe);
 }
 
 Status TMsgCopyAction::Process(std::span<const MessageNumber> numbers, ActionResult& result) {
     FolderBase source = Folder()->OpenBase(), target = target_->OpenBase();
-    // Those that went meanwhile are left out, so that the rest can be copied together.
-    std::vector<MessageNumber> present;
+    std::vector<MessageNumber> chosen;
     for (const MessageNumber number : numbers) {
-        const auto record = source->GetRecord(number);
-        if (record && record->Live())
-            present.push_back(number);
+        const auto record = FindRecord(source.base, number, result);
+        if (!record) return record.error();
+        if (!*record) continue;
+        if (!(*record)->Live())
+            result.refused.push_back({number, GetLng(NamedText::MessageIsGone)});
+        else if (options.move && !options.force && (*record)->Is(MessageFlag::Parked))
+            result.refused.push_back({number, GetLng(NamedText::MessageIsParked)});
         else
-            result.refused.push_back({number, kNotThere});
+            chosen.push_back(number);
     }
-    if (present.empty()) return {};
-    const auto copies = target->CopyMessagesFrom(source.base, present, options);
-    if (!copies) return copies.error();
-    result.done.insert(result.done.end(), present.begin(), present.end());
-    result.copies.insert(result.copies.end(), copies->begin(), copies->end());
+    if (chosen.empty()) return {};
+
+    CopyOptions copying = options;
+    copying.callerDeletes = true;
+    auto copies = target->CopyMessagesFrom(source.base, chosen, copying);
+    if (!copies) {
+        const Error& error = copies.error();
+        if (error.kind == ErrorKind::NoSpace) return error;
+        return Error(error.kind,
+                     FormatText(NamedText::CouldNotCopy, Folder()->DisplayName(), target_->DisplayName()) +
+                         "\n" + error.text);
+    }
+    // The copies are gone with a target that was deleted meanwhile.
+    if (target_->IsRemoved()) {
+        result.stopped = true;
+        return {};
+    }
+    if (options.move)
+        if (auto deleted = source->DeleteMessages(chosen, true); !deleted) {
+            // Returning an error would copy them a second time.
+            result.whole =
+                Error(deleted.error().kind, FormatText(NamedText::CopiedButNotDeleted, deleted.error().text));
+            return {};
+        }
+    result.done = std::move(chosen);
+    result.copies = std::move(*copies);
     return {};
 }
 
-void StoreAction::Execute() {
-    const auto stored = target_->OpenBase()->AddMessages(messages);
-    if (!stored) {
-        result_.whole = stored.error();
-        return;
-    }
-    result_.done = result_.copies = *stored;
+void StoreAction::CountOwnMessages(std::vector<MessageNumber>& places) const {
+    places.resize(messages.size());
+    std::iota(places.begin(), places.end(), 1);
+}
+
+Status StoreAction::Process(std::span<const MessageNumber> places, ActionResult& result) {
+    auto stored = Folder()->OpenBase()->AddMessages(
+        std::span(messages).subspan(static_cast<std::size_t>(places.front() - 1), places.size()));
+    if (!stored) return stored.error();
+    result.done.assign(places.begin(), places.end());
+    result.copies = std::move(*stored);
+    return {};
+}
+
+void StoreAction::Finish(const ActionResult& result) {
+    if (messages.empty() || result.done.size() != messages.size()) return;
     for (const auto& file : sourceFiles) {
         std::error_code failure;
         if (!std::filesystem::remove(file, failure) && failure)
             LogError("StoreAction", "cannot remove " + file.string() + ": " + failure.message());
     }
-    if (origin) {
-        MessageValues values;
-        values.setFlags = origin->flags;
-        if (auto marked = origin->folder->OpenBase()->Change({&origin->number, 1}, values); !marked)
-            LogError("StoreAction", marked.error().text);
-    }
-    if (replaces) {
-        const auto deleted = replaces->folder->OpenBase()->DeleteMessages({&replaces->number, 1}, true);
-        if (!deleted) LogError("StoreAction", deleted.error().text);
+    if (replaces)
+        registry_.Start(
+            registry_.SetValues(replaces->folder, {&replaces->number, 1},
+                                {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked}));
+    if (origin)
+        registry_.Start(
+            registry_.SetValues(origin->folder, {&origin->number, 1}, {.setFlags = origin->flags}));
+    for (const FollowUp& followUp : followUps) {
+        if (followUp.action && followUp.getsStoredMessages) followUp.action->AddMessages(result.copies);
+        registry_.Start(followUp.action);
     }
 }
 

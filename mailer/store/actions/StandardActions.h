@@ -2,38 +2,56 @@
 
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
-#include "store/actions/MessageAction.h"
+#include "store/actions/ActionRegistry.h"
 
+// The actions of local folders.
 namespace mailer {
 
-// "flag", "set.Priority", "set.Color", "set.Charset", "set.Memo" and "set.Tags": one set of values for all
-// messages. A deleted mark also tells the server, as the account wants it, and spares parked messages.
-class SetValuesAction final : public TMailMessageAction {
+// "flag" and the "set." actions: writes `values` to all messages. Setting the deleted flag spares parked
+// messages, and schedules the deletion on the POP3 server if the account asks for that.
+class SetValuesAction : public TMailMessageAction {
 public:
     using TMailMessageAction::TMailMessageAction;
-    MessageValues values;
+
+    // Called after the action with the messages that newly got the replied flag.
+    ActionRegistry::RepliedHandler onReplied;
+
+    // Set this before the run if RestoreMessage will be needed.
+    bool keepPrevious = false;
+    // For each message, the values that undo the change. Valid once the action has ended.
+    const std::map<MessageNumber, MessageValues>& Previous() const { return previous_; }
+    // Undoes the change of one message, for example because the server refused it.
+    Status RestoreMessage(MessageNumber number) const;
 
 protected:
-    std::size_t GroupSize() const override { return 20'000; } // only index records are written
+    std::size_t GroupSize() const override { return 10'000; } // Only index records are written.
+    Status Prepare() override;
+    Status Process(std::span<const MessageNumber> numbers, ActionResult& result) override;
+    void Finish(const ActionResult& result) override;
+
+private:
+    std::map<MessageNumber, MessageValues> previous_;
+    std::vector<MessageNumber> newlyReplied_;
+};
+
+// "set.Tags.add", "set.Tags.clear" and "set.Tags.clear.all": changes the tags that each message has.
+class ChangeTagsAction : public TMailMessageAction {
+public:
+    using TMailMessageAction::TMailMessageAction;
+    // Returns a message's new tags, given its present ones and values.tags.
+    std::function<std::string(std::string_view present, std::string_view given)> changeText;
+
+protected:
     Status Process(std::span<const MessageNumber> numbers, ActionResult& result) override;
 };
 
-// "set.Tags.add", "set.Tags.clear" and "set.Tags.clear.all": each message's own tags, changed.
-class ChangeTagsAction final : public TMailMessageAction {
-public:
-    using TMailMessageAction::TMailMessageAction;
-    std::function<std::string(std::string_view oldTags)> changeText;
-
-protected:
-    Status Process(std::span<const MessageNumber> numbers, ActionResult& result) override;
-};
-
-// "delete.from.server": the next connection deletes them there; here they stay.
+// "delete.from.server": the next connection deletes the messages on the server. They stay in the folder.
 class DeleteFromServerAction final : public TMailMessageAction {
 public:
     using TMailMessageAction::TMailMessageAction;
@@ -42,47 +60,67 @@ protected:
     Status Process(std::span<const MessageNumber> numbers, ActionResult& result) override;
 };
 
-// "copy": copies or moves into another folder. Of a moved message the original goes only when its copy is
-// safe on the disk, so that a failure in between leaves both.
-class TMsgCopyAction final : public TMailMessageAction {
+// "copy": copies or moves messages into another folder. A move deletes an original only after its copy is on
+// disk, so a failure in between leaves both.
+class TMsgCopyAction : public TMailMessageAction {
 public:
     TMsgCopyAction(Ref<FolderHandle> source, Ref<FolderHandle> target)
-        : TMailMessageAction("copy", std::move(source)), target_(std::move(target)) {}
+        : TMailMessageAction(std::string(ActionName::kCopy), std::move(source)), target_(std::move(target)) {}
     const Ref<FolderHandle>& Target() const { return target_; }
     CopyOptions options;
 
 protected:
+    FolderHandle* OtherFolder() const override { return target_.get(); }
+    Status Prepare() override;
     Status Process(std::span<const MessageNumber> numbers, ActionResult& result) override;
 
 private:
     const Ref<FolderHandle> target_;
 };
 
-// "store": files messages into a folder, all in one call. Result().copies has their numbers; when something
-// goes wrong nothing was stored, and Result().whole says why.
-class StoreAction final : public TAbstractMailAction {
+// "store": adds messages to a folder. They share the syncs; a message that cannot be stored does not hold up
+// the others. The result names each message by its place in `messages`, counted from 1, and Result().copies
+// has the new numbers.
+//
+// Get one from ActionRegistry::CreateStoreAction. Another kind of folder derives its own and overrides
+// Process.
+class StoreAction : public TMailMessageAction {
 public:
-    explicit StoreAction(Ref<FolderHandle> target) : target_(std::move(target)) {}
+    // `registry` supplies and starts the actions that follow, and must outlive this one.
+    explicit StoreAction(Ref<FolderHandle> target, const ActionRegistry& registry = ActionRegistry::Local())
+        : TMailMessageAction(std::string(ActionName::kStore), std::move(target)), registry_(registry) {}
 
     std::vector<NewMessage> messages;
-    // Files that have served when all messages are safe on disk; until then they stay.
+
+    // Everything below happens only after all messages were stored.
+
+    // Files that are deleted.
     std::vector<std::filesystem::path> sourceFiles;
-    // The message that a stored reply or forwarding came from gets these marks afterwards.
     struct Origin {
         Ref<FolderHandle> folder;
         MessageNumber number = 0;
-        std::uint32_t flags = 0; // Replied, Forwarded
+        std::uint32_t flags = 0; // MessageFlag::Replied or Forwarded.
     };
+    // The message that was replied to or forwarded. It gets the flags; see also MailActions::FindOrigin.
     std::optional<Origin> origin;
-    // An earlier version of the same message, deleted afterwards.
+    // An earlier version of the same message. It is deleted, even if it is parked.
     std::optional<Origin> replaces;
+    struct FollowUp {
+        ActionRegistry::Action action;
+        bool getsStoredMessages = false; // It must then belong to the target folder.
+    };
+    // Actions that are started in this order.
+    std::vector<FollowUp> followUps;
 
-    void Execute() override;
-    const ActionResult& Result() const { return result_; }
+protected:
+    std::size_t GroupSize() const override { return SIZE_MAX; }
+    void CountOwnMessages(std::vector<MessageNumber>& places) const final;
+    // `places` is always a run of consecutive places.
+    Status Process(std::span<const MessageNumber> places, ActionResult& result) override;
+    void Finish(const ActionResult& result) override;
 
 private:
-    const Ref<FolderHandle> target_;
-    ActionResult result_;
+    const ActionRegistry& registry_;
 };
 
 }

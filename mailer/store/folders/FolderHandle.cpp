@@ -38,8 +38,8 @@ std::filesystem::path FolderHandle::BaseFile() const {
     return baseFile_;
 }
 
-// The place is looked at again when the base is there: the old one of a folder that moves refuses changes
-// only until the new place is known here.
+// The path is checked again once the base exists, because the old base of a folder that is being moved
+// refuses changes only until the new path is set here.
 FolderBase FolderHandle::OpenBase() {
     for (;;) {
         const std::filesystem::path path = BaseFile();
@@ -63,21 +63,43 @@ FolderCounts FolderHandle::GetCounts() const {
     return counts_;
 }
 
-// Changes on two threads may be told in the wrong order, so what counts is what the base says now.
+void FolderHandle::SetKind(int actionKind) {
+    actionKind_ = actionKind;
+    countedElsewhere_ = IsServerFolder();
+}
+
+void FolderHandle::BlockWritesForGood() {
+    removal_.request_stop();
+    if (HasBase()) TUnixMsgBase(files_, BaseFile()).WaitForWriter();
+}
+
+// Changes on two threads may be reported in the wrong order, so the base is asked for its present counts.
 Status FolderHandle::Recount() {
     const std::lock_guard counting(counting_);
     const auto path = BaseFile();
     if (path.empty()) return {};
-    std::error_code ignored;
-    if (!std::filesystem::exists(path, ignored)) return SetCounts({}), Status(); // no message came yet
-    const auto counters = TUnixMsgBase(files_, path).GetCounters();
+    std::error_code missing;
+    const std::uintmax_t size = std::filesystem::file_size(path, missing);
+    const auto counters = missing ? MessageCounters() : TUnixMsgBase(files_, path).GetCounters();
     if (!counters) return counters.error();
     deleted_ = counters->deleted;
-    SetCounts({counters->live, counters->unread});
+    kilobytes_ = missing ? 0 : static_cast<std::int32_t>(size / 1024);
+    UpdateCounts(countedElsewhere_ ? GetCounts() : FolderCounts{counters->live, counters->unread});
     return {};
 }
 
 void FolderHandle::SetCounts(FolderCounts counts) {
+    const std::lock_guard counting(counting_);
+    countedElsewhere_ = true;
+    UpdateCounts(counts);
+}
+
+Status FolderHandle::UseCountsOfBase() {
+    countedElsewhere_ = false;
+    return Recount();
+}
+
+void FolderHandle::UpdateCounts(FolderCounts counts) {
     {
         const std::lock_guard lock(mutex_);
         if (countsKnown_ && counts_ == counts) return;

@@ -31,50 +31,66 @@ struct FolderCounts {
     bool operator==(const FolderCounts&) const = default;
 };
 
+// Selects the implementation of the named actions for a folder.
+namespace ActionKind {
+inline constexpr int kLocal = 0, kImap = 1, kDisk = 6;
+}
+
 class FolderHandle;
 
-// A folder's messages, ready for use: folder.OpenBase()->AddMessage(...).
+// A folder's message base, ready for use: folder.OpenBase()->GetMessage(number).
 struct FolderBase {
-    Ref<FolderHandle> folder; // the base tells it what changed
+    Ref<FolderHandle> folder; // Keeps the base's owner alive.
     TUnixMsgBase base;
 
     TUnixMsgBase* operator->() { return &base; }
 };
 
-// What every thread may know and use of a mail folder. Jobs and actions hold this one, never a TMailFolder:
-// that one belongs to the main thread and goes when the user deletes the folder.
+// The part of a mail folder that is safe from any thread. Jobs and actions hold this, never a TMailFolder,
+// which belongs to the main thread and is destroyed when the user deletes the folder.
 class FolderHandle final : public Counted, public MessageBaseOwner {
 public:
     FolderHandle(StoredFiles& files, FolderChanges changes, Ref<TUser> account, std::uint32_t number = 0);
 
     std::uint32_t FolderNumber() const override { return number_; }
-    // With its account, as people know it.
+    // The display path, including the account's name.
     std::string DisplayName() const override;
     TUser& Account() const { return *account_; }
+    int GetActionKind() const { return actionKind_; }
+    bool IsServerFolder() const override { return actionKind_ == ActionKind::kImap; }
+    bool IsOutbox() const { return isOutbox_; }
 
     bool HasBase() const { return !BaseFile().empty(); }
     std::filesystem::path BaseFile() const;
+    // The base of a folder that has none reads as empty and refuses changes.
     FolderBase OpenBase();
 
-    // Stop is asked for when the folder or its account is deleted: whoever works on it ends.
+    // Stop is requested when the folder or its account is deleted. Its base refuses changes from then on.
     std::stop_token GetRemovalToken() const { return removal_.get_token(); }
+    bool IsRemoved() const { return removal_.stop_requested(); }
+    bool AcceptsChanges() const override { return !IsRemoved() && HasBase(); }
 
     FolderCounts GetCounts() const;
-    // Messages that are deleted, but not yet taken out of the base.
+    // The number of messages that are deleted but not yet compacted away.
     std::int32_t GetDeletedCount() const { return deleted_; }
+    // The size of the data file.
+    std::int32_t GetKilobytes() const { return kilobytes_; }
     // False while the stored counts may be older than the messages.
     bool CountsKnown() const { return countsKnown_; }
-    // Asks the message base. Needed only when the last run of the program did not end well.
+    // Takes the counts from the message base. Needed only after a crash.
     Status Recount();
-    // For folders whose messages are counted elsewhere, on a server.
+    // Sets counts that come from elsewhere, such as a server. From then on the message base no longer changes
+    // them. Server folders start out that way.
     void SetCounts(FolderCounts counts);
+    // Lets the counts follow the message base again, for example once it mirrors the whole server folder.
+    Status UseCountsOfBase();
 
-    // Between the two, the folder is shown as being filled. They nest.
+    // Between these calls the folder is shown as being filled. They nest.
     void BeginLoading();
     void EndLoading();
     bool IsLoading() const { return loading_ > 0; }
 
-    // How missing bodies are had from a server; none by default.
+    // Sets how missing bodies are fetched from a server. There is no fetcher by default.
     using BodyFetcher = std::function<bool(std::span<const MessageNumber>)>;
     void SetBodyFetcher(BodyFetcher fetcher);
     bool FetchBodies(std::span<const MessageNumber> numbers) override;
@@ -83,21 +99,28 @@ public:
 private:
     friend class FolderTree;
     friend class MailStore;
+    friend class TTmpMailFolder;
     void Place(std::filesystem::path baseFile, std::string displayName);
+    void SetKind(int actionKind);
     void PutStoredCounts(FolderCounts counts, bool known);
-    // The folder has another handle now; who still holds this one gets its messages through that.
+    void UpdateCounts(FolderCounts counts);
+    // The folder has moved to another account. Holders of this handle reach its messages through the
+    // successor.
     void GiveWayTo(Ref<FolderHandle> successor);
+    // Marks the folder as removed and waits for the change of its base that is under way.
+    void BlockWritesForGood();
 
     StoredFiles& files_;
-    FolderChanges changes_; // of its own: jobs may hold a folder longer than the store lives
+    FolderChanges changes_; // A copy, because jobs may hold a folder longer than the store lives.
     const Ref<TUser> account_;
     const std::uint32_t number_;
     std::stop_source removal_;
-    std::atomic<int> loading_ = 0;
-    std::atomic<bool> countsKnown_ = false;
-    std::atomic<std::int32_t> deleted_ = 0;
-    std::mutex counting_;      // held while the base is asked, so that the last answer counts; before mutex_
-    mutable std::mutex mutex_; // guards everything below
+    std::atomic<int> loading_ = 0, actionKind_ = ActionKind::kLocal;
+    std::atomic<bool> countsKnown_ = false, countedElsewhere_ = false, isOutbox_ = false;
+    std::atomic<std::int32_t> deleted_ = 0, kilobytes_ = 0;
+    std::mutex
+        counting_; // Held while the base is asked, so that the latest answer wins. Taken before mutex_.
+    mutable std::mutex mutex_; // Guards everything below.
     std::filesystem::path baseFile_;
     std::string displayName_;
     FolderCounts counts_;

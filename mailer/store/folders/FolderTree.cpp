@@ -56,9 +56,11 @@ void FolderTree::Adopt(TMailFolder& folder) {
     if (!folder.handle_) {
         folder.handle_ = MakeRef<FolderHandle>(store_.context_.files, store_.changes_, account_);
         folder.handle_->deleted_ = folder.Get(DeletedCount);
+        folder.handle_->kilobytes_ = folder.Get(BaseKilobytes);
         folder.handle_->PutStoredCounts({folder.Get(TotalCount), folder.Get(UnreadCount)},
                                         folder.Get(CountersKnown));
     }
+    folder.handle_->SetKind(folder.GetActionKind());
     store_.Register(folder);
 }
 
@@ -70,6 +72,8 @@ Status FolderTree::Save() {
         if (folder->Get(UnreadCount) != counts.unread) folder->Set(UnreadCount, counts.unread);
         if (folder->Get(DeletedCount) != folder->handle_->GetDeletedCount())
             folder->Set(DeletedCount, folder->handle_->GetDeletedCount());
+        if (folder->Get(BaseKilobytes) != folder->handle_->GetKilobytes())
+            folder->Set(BaseKilobytes, folder->handle_->GetKilobytes());
         if (folder->Get(CountersKnown) != folder->handle_->CountsKnown())
             folder->Set(CountersKnown, folder->handle_->CountsKnown());
     }
@@ -334,8 +338,9 @@ Status FolderTree::Remove(TMailFolder& folder) {
     for (const TMailFolder* each : doomed) {
         ids.push_back(each->StorageId());
         const fs::path base = BaseDir(*each), gone = base.string() + std::string(kGoneBase);
-        if (base.empty() || !fs::exists(base, failure)) continue;
+        if (base.empty()) continue;
         bases.emplace_back(store_.context_.files, each->handle_->BaseFile()).SetAway(true);
+        if (!fs::exists(base, failure)) continue;
         if (!each->Get(BaseFolder).empty()) {
             elsewhere.push_back(each->handle_->BaseFile());
             continue;
@@ -352,9 +357,10 @@ Status FolderTree::Remove(TMailFolder& folder) {
     }
     Detach(folder);
     for (const TMailFolder* each : doomed) {
-        each->handle_->removal_.request_stop();
+        each->handle_->BlockWritesForGood();
         store_.Forget(each->Number());
     }
+    for (TUnixMsgBase& base : bases) base.SetAway(false); // A new folder may use the same place.
     store_.PathChanged(path, {});
     for (const auto& [base, gone] : renamed) fs::remove_all(gone, failure);
     for (const fs::path& file : elsewhere) {
@@ -412,6 +418,7 @@ void FolderTree::Place(TMailFolder& folder) {
     folder.handle_->Place(
         dir.empty() ? dir : dir / DataFiles::Messages.Name(store_.context_.files.Enciphered()),
         folder.GetDisplayPath());
+    folder.handle_->isOutbox_ = folder.GetStandardFolder() == StandardFolder::Outbox;
     for (TMailFolder* below : folder.subfolders_) Place(*below);
 }
 
@@ -424,7 +431,7 @@ void FolderTree::EndAll() {
     Folders all = All();
     all.push_back(root_);
     for (const TMailFolder* folder : all) {
-        folder->handle_->removal_.request_stop();
+        folder->handle_->BlockWritesForGood();
         store_.Forget(folder->Number());
     }
 }

@@ -86,7 +86,7 @@ std::string TMailFolder::GetIdText() const {
 }
 
 Status TMailFolder::Save() {
-    if (!Modified()) return {};
+    if (!Modified() || IsTemporary()) return {};
     Status saved = tree_->Save();
     tree_->Place(*this);
     Store().Changes().Tell({.folder = Number(), .settings = true});

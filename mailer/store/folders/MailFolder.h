@@ -55,12 +55,12 @@ public:
     // What special folders answer differently.
     std::uint32_t ClassId() const override { return classId_; }
     virtual bool IsVirtual() const { return false; }
+    virtual bool IsTemporary() const { return false; }
     virtual bool IsImap() const { return false; }
     virtual bool HasMessageBase() const { return true; }
     // Whether its messages count in the folders above and in the account.
     virtual bool PropagatesCounters() const { return true; }
-    // Which implementation of the named actions serves it: 0 local, 1 IMAP, 6 local disk.
-    virtual int GetActionKind() const { return 0; }
+    virtual int GetActionKind() const { return ActionKind::kLocal; }
     // The stored name as people read it.
     virtual std::string GetTitle() const { return GetName(); }
     virtual bool ShowsInTickerAtFirst() const { return true; }
@@ -126,6 +126,7 @@ public:
 private:
     friend class FolderTree;
     friend class MailStore;
+    friend class TTmpMailFolder;
     std::string TemplateOr(const Property<std::string>& own, const Property<std::string>& old,
                            const Property<std::string>& account) const;
 

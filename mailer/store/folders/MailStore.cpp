@@ -7,6 +7,7 @@
 #include "core/Log.h"
 #include "core/Unicode.h"
 #include "store/folders/ContactsFolder.h"
+#include "store/folders/TemporaryFolder.h"
 
 namespace mailer {
 
@@ -38,7 +39,9 @@ MailStore::~MailStore() {
 Status MailStore::Load() {
     if (auto made = platform::MakeFolders(context_.dataFolder); !made) return made;
     const fs::path mark = context_.dataFolder / kInUse;
-    const bool endedByForce = fs::exists(mark);
+    std::error_code ignored;
+    const bool endedByForce = fs::exists(mark, ignored);
+    TTmpMailFolder::RemoveLeftovers(context_.dataFolder);
     if (auto file = platform::File::Open(mark, platform::OpenMode::Create); !file) return file.error();
 
     const Status listed = accounts_.Load();

@@ -85,6 +85,7 @@ public:
 
 private:
     friend class FolderTree;
+    friend class TTmpMailFolder;
     void ApplyCounts(std::vector<FolderChange>& changes);
     void LoadAccount(const Ref<TUser>& account);
     void StartLog(const TUser& account);

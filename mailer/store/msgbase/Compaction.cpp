@@ -73,7 +73,7 @@ Result<std::uint64_t> TUnixMsgBase::Compress(TTaskUpdater* updater) {
     std::shared_ptr<platform::FileLock> lock; // other instances stay out until the end
     std::shared_ptr<OpenFiles> old;
     {
-        auto writing = shared_->BeginWriting();
+        auto writing = shared_->BeginWriting(owner_);
         if (!writing) return Explain(writing.error());
         lock = writing->Lock();
         old = writing->Files();
@@ -96,7 +96,7 @@ Result<BaseReport> TUnixMsgBase::Repair(TTaskUpdater* updater) {
     std::shared_ptr<platform::FileLock> lock;
     std::shared_ptr<OpenFiles> readable;
     {
-        auto writing = shared_->BeginWriting();
+        auto writing = shared_->BeginWriting(owner_);
         if (!writing) return Explain(writing.error());
         lock = writing->Lock();
         if (auto kept = KeepBackup(shared_->Paths().data, "BC"); !kept) return Explain(kept.error());
@@ -155,7 +155,7 @@ Status TUnixMsgBase::Rewrite(const std::shared_ptr<OpenFiles>& old, bool all, TT
         return done;
     }
 
-    auto writing = shared_->BeginWriting();
+    auto writing = shared_->BeginWriting(owner_);
     if (!writing) return writing.error();
     change.before = old->index->Counters();
     done = [&]() -> Status {
@@ -208,6 +208,7 @@ Status TUnixMsgBase::Rewrite(const std::shared_ptr<OpenFiles>& old, bool all, TT
     {
         const std::lock_guard lock(old->lookupsMutex);
         files->lookups = std::move(old->lookups); // numbers stay
+        files->hasLookups = files->lookups.has_value();
         old->lookups.reset();
     }
     writing->Replace(files);
@@ -223,7 +224,7 @@ Status TUnixMsgBase::BecomeCopyOf(TUnixMsgBase& source) {
     const auto from = source.SoundFiles();
     if (!from) return from.error();
     const std::lock_guard alone(shared_->compacting);
-    auto writing = shared_->BeginWriting();
+    auto writing = shared_->BeginWriting(owner_);
     if (!writing) return Explain(writing.error());
     MessageBaseChange change;
     change.before = writing->Files()->index->Counters();

@@ -394,16 +394,7 @@ Status IndexFile::Append(std::span<IndexEntry> entries, bool lasting) {
     while (blockOffsets_.size() * header_.blockRecords < total + entries.size())
         if (auto added = AddBlock(); !added) return added;
 
-    const auto size = file_->Size();
-    if (!size) return size.error();
-    const std::uint64_t end = Align16(*size);
-    std::string texts;
-    for (IndexEntry& entry : entries) {
-        entry.record.fieldsOffset = end + texts.size();
-        texts += entry.fields;
-        texts.resize(Align16(texts.size()), '\0');
-    }
-    if (auto written = WriteAt(end, texts); !written) return written;
+    if (auto written = AddFields(entries); !written) return written;
 
     std::vector<MessageRecord> records;
     for (const IndexEntry& entry : entries) records.push_back(entry.record);
@@ -483,12 +474,17 @@ Status IndexFile::Update(std::span<const IndexUpdate> updates) {
     return WriteHeader(header_);
 }
 
-Result<std::uint64_t> IndexFile::AddFields(std::string_view fields) {
+Status IndexFile::AddFields(std::span<IndexEntry> entries) {
     const auto size = file_->Size();
     if (!size) return size.error();
     const std::uint64_t end = Align16(*size);
-    if (auto written = WriteAt(end, fields); !written) return written.error();
-    return end;
+    std::string texts;
+    for (IndexEntry& entry : entries) {
+        entry.record.fieldsOffset = end + texts.size();
+        texts += entry.fields;
+        texts.resize(Align16(texts.size()), '\0');
+    }
+    return WriteAt(end, texts);
 }
 
 Status IndexFile::SetNextNumber(MessageNumber number) {

@@ -73,8 +73,8 @@ public:
     Status Append(std::span<IndexEntry> entries, bool lasting = false);
     // Writes records in place, in the order of their positions.
     Status Update(std::span<const IndexUpdate> updates);
-    // Appends texts and gives their place for a record that Update() writes.
-    Result<std::uint64_t> AddFields(std::string_view fields);
+    // Appends the texts and sets each entry's fieldsOffset, for records that Update then writes.
+    Status AddFields(std::span<IndexEntry> entries);
     Status SetNextNumber(MessageNumber number);
     // Counts anew from the records.
     Status Recount();

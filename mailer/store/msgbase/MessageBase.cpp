@@ -37,6 +37,21 @@ Result<TStringContainer> FieldsOf(const IndexFile& index, const MessageRecord& r
     return fields;
 }
 
+DataRecord DataRecordOf(const MessageRecord& record, std::uint64_t bodySize) {
+    return {.stored = record.received,
+            .number = record.number,
+            .flags = record.flags,
+            .charset = record.charset,
+            .colour = record.colour,
+            .priority = record.priority,
+            .bodySize = static_cast<std::uint32_t>(bodySize)};
+}
+
+TStringContainer RenewFields(const TStringContainer& old, TStringContainer fresh) {
+    for (const MessageField field : kIndexOnlyFields) SetField(fresh, field, FieldIn(old, field));
+    return fresh;
+}
+
 std::string CleanTags(std::string_view tags) {
     const std::string plain = ReplaceAll(std::string(tags), "\xC2\xA0", " ");
     return Trim(plain).empty() ? std::string() : std::string(Trim(tags));
@@ -50,6 +65,7 @@ TUnixMsgBase::TUnixMsgBase(StoredFiles& files, std::filesystem::path dataFile, M
 
 std::filesystem::path TUnixMsgBase::IndexFile() const { return NewIndexFileName(dataFile_); }
 void TUnixMsgBase::SetAway(bool away) { shared_->SetAway(away); }
+void TUnixMsgBase::WaitForWriter() { shared_->WaitForWriter(); }
 bool TUnixMsgBase::IsSameBase(const TUnixMsgBase& other) const { return shared_ == other.shared_; }
 
 Error TUnixMsgBase::Explain(const Error& error) const {
@@ -152,7 +168,7 @@ Result<int> TUnixMsgBase::ChangeThose(std::span<const MessageNumber> numbers,
     const auto present = shared_->Current();
     if (!present) return Explain(present.error());
     if (numbers.empty() || !(*present)->index) return 0;
-    auto writing = shared_->BeginWriting();
+    auto writing = shared_->BeginWriting(owner_);
     if (!writing) return Explain(writing.error());
     OpenFiles& files = *writing->Files();
     MessageBaseChange change;
@@ -175,12 +191,14 @@ Result<int> TUnixMsgBase::ChangeThose(std::span<const MessageNumber> numbers,
             if (!old) return old.error();
             MessageRecord record = *old;
             record.flags = (record.flags | values.setFlags) & ~values.clearFlags;
-            record.extendedFlags = values.extendedFlags.value_or(record.extendedFlags);
+            record.extendedFlags =
+                (values.extendedFlags.value_or(record.extendedFlags) | values.setExtendedFlags) &
+                ~values.clearExtendedFlags;
             record.colour = values.colour.value_or(record.colour);
             record.priority = values.priority.value_or(record.priority);
             record.charset = values.charset.value_or(record.charset);
             record.received = values.received.value_or(record.received);
-            if (values.serverId || values.tags || values.memo) {
+            if (values.serverId || values.tags || values.memo || values.parent) {
                 auto fields = FieldsOf(*files.index, record);
                 if (!fields) return fields.error();
                 const std::string before = fields->ToBytes();
@@ -197,10 +215,14 @@ Result<int> TUnixMsgBase::ChangeThose(std::span<const MessageNumber> numbers,
                     record.flags = values.memo->empty() ? record.flags & ~MessageFlag::Memo
                                                         : record.flags | MessageFlag::Memo;
                 }
+                if (values.parent) {
+                    SetField(*fields, MessageField::InReplyTo, values.parent->messageId);
+                    SetField(*fields, MessageField::References, PackText(values.parent->references));
+                }
                 if (const std::string after = fields->ToBytes(); after != before) {
-                    const auto offset = files.index->AddFields(after);
-                    if (!offset) return offset.error();
-                    record.fieldsOffset = *offset;
+                    IndexEntry entry{record, after};
+                    if (auto written = files.index->AddFields({&entry, 1}); !written) return written;
+                    record.fieldsOffset = entry.record.fieldsOffset;
                     newTexts = true;
                     if (values.serverId) newIds.push_back({record, after});
                 }

@@ -40,6 +40,10 @@ public:
     virtual std::string DisplayName() const { return {}; }
     // The folder's number for this run, for the keys of its messages.
     virtual std::uint32_t FolderNumber() const { return 0; }
+    // The base of a server folder is a cache, in which superseded texts are no sign of damage.
+    virtual bool IsServerFolder() const { return false; }
+    // Asked with the write lock held. If it returns false, the change fails and no file is created.
+    virtual bool AcceptsChanges() const { return true; }
     // Loads bodies of which only a part is stored, through TUnixMsgBase::StoreBody. False when they can't be
     // had now.
     virtual bool FetchBodies(std::span<const MessageNumber>) { return false; }
@@ -66,11 +70,21 @@ struct NewMessage {
     bool withoutLocalFiles = false;
     // Written by this program itself, which may name files of this machine in it; see LocalFiles.h.
     bool isOurs = false;
+    // If set, `raw` is only the header of a message of this size. The index gets a summary with the flag
+    // MessageFlag::NoBody, and no text is stored.
+    std::optional<std::uint32_t> summarySize;
 
     static NewMessage FromBytes(std::string bytes);
 };
 
 enum class BodyPart { Whole, Header, SomeParts };
+
+// A text from a server for a message that is already listed.
+struct NewBody {
+    MessageNumber number = 0;
+    std::shared_ptr<const ByteFile> raw;
+    BodyPart part = BodyPart::Whole;
+};
 
 // Where a message's text lies. Holding it keeps the file, whatever happens to the base meanwhile.
 struct StoredBody {
@@ -119,6 +133,17 @@ struct MessageValues {
     std::optional<std::string> serverId; // with the IMAP UID
     std::optional<std::string> tags;
     std::optional<std::string> memo;
+    std::uint64_t setExtendedFlags = 0; // Both masks are applied after extendedFlags.
+    std::uint64_t clearExtendedFlags = 0;
+    // The message's place in its thread. Only the index changes, not the stored text.
+    struct Parent {
+        std::string messageId;
+        std::string references; // One Message-ID on each line.
+        bool operator==(const Parent&) const = default;
+    };
+    std::optional<Parent> parent;
+
+    bool operator==(const MessageValues&) const = default;
 };
 
 struct DeletedMessage {
@@ -127,13 +152,14 @@ struct DeletedMessage {
 };
 
 struct CopyOptions {
-    bool move = false;       // delete the source once the copy is safe
-    bool force = false;      // parked messages too
-    bool unpark = false;     // the copy is not parked
-    bool markRead = false;   // the copy is read
-    bool asNew = false;      // the copy knows nothing of the server
-    bool mark = false;       // the copy gets MessageFlag::MarkedCopy
-    bool incomplete = false; // copy what is there of messages that are not stored whole; never when moving
+    bool move = false;          // delete the source once the copy is safe
+    bool force = false;         // parked messages too
+    bool unpark = false;        // the copy is not parked
+    bool markRead = false;      // the copy is read
+    bool asNew = false;         // the copy knows nothing of the server
+    bool mark = false;          // the copy gets MessageFlag::MarkedCopy
+    bool incomplete = false;    // copy what is there of messages that are not stored whole; never when moving
+    bool callerDeletes = false; // With `move`: the caller deletes the originals itself.
 };
 
 struct BaseReport {
@@ -164,13 +190,18 @@ public:
     // Before the files are moved or deleted as a whole: waits for the change under way; from then on nobody
     // changes the base through this path, until it is taken back or the last of its objects is gone.
     void SetAway(bool away);
+    // Returns when no change is under way.
+    void WaitForWriter();
     // Both name the same files.
     bool IsSameBase(const TUnixMsgBase& other) const;
 
     // Storing. Comes back when all are safe on the disk; they share the syncs. All or none are stored.
     Result<std::vector<MessageNumber>> AddMessages(std::span<const NewMessage> messages);
     Result<MessageNumber> AddMessage(const NewMessage& message);
-    // The text, or a larger part of it, of a message that was not stored whole.
+    // Stores the texts, or larger parts of them, of messages that were not stored whole, and renews their
+    // index texts. They share the syncs. Returns the numbers that were found; a text that is already complete
+    // is kept.
+    Result<std::vector<MessageNumber>> StoreBodies(std::span<const NewBody> bodies);
     Status StoreBody(MessageNumber number, std::shared_ptr<const ByteFile> raw, BodyPart part);
 
     // Reading. NotFound when there is no such message or its text is not stored; a text of which only a

@@ -271,7 +271,9 @@ TEST_F(MessageBaseTest, RepairsWhatCheckFinds) {
 
 TEST_F(MessageBaseTest, MovesOnlyWholeMessages) {
     TUnixMsgBase target(files, folder / "target/MESSAGES.EBB");
-    ASSERT_TRUE(base.AddMessages(std::vector{Mail{"one@x"}.New(), Mail{"two@x"}.New()}));
+    NewMessage summary = Mail{"two@x", ""}.New();
+    summary.summarySize = 999;
+    ASSERT_TRUE(base.AddMessages(std::vector{Mail{"one@x"}.New(), summary}));
     const std::string whole = Mail{"two@x", "all of it"}.Bytes();
     ASSERT_TRUE(base.StoreBody(2, Mail{"two@x", ""}.New().raw, BodyPart::Header));
     const std::vector<MessageNumber> both{1, 2};
@@ -287,6 +289,33 @@ TEST_F(MessageBaseTest, MovesOnlyWholeMessages) {
     EXPECT_EQ(target.GetCounters()->unread, 0);
     EXPECT_EQ(base.GetCounters()->live, 0);
     EXPECT_FALSE(base.CopyMessagesFrom(base, both));
+}
+
+TEST_F(MessageBaseTest, SummariesGetTheirTextsLater) {
+    std::vector<NewMessage> summaries(3, NewMessage::FromBytes("Subject: summary\r\n\r\n"));
+    for (std::size_t i = 0; i < summaries.size(); ++i) {
+        summaries[i].summarySize = 5000;
+        summaries[i].serverId = std::to_string(70 + i);
+        summaries[i].tags = "kept";
+    }
+    ASSERT_TRUE(base.AddMessages(summaries));
+    EXPECT_EQ(base.GetRecord(2)->size, 5000u);
+    EXPECT_EQ(base.FindBody(2).error().kind, ErrorKind::NotFound);
+    EXPECT_EQ(*base.FindByUid(71), 2);
+    ASSERT_TRUE(base.StoreBody(1, Mail{"one@x", ""}.New().raw, BodyPart::Header));
+    EXPECT_THAT(*base.StoreBodies(std::vector<NewBody>{
+                    {2, Mail{"two@x"}.New().raw}, {1, Mail{"one@x"}.New().raw}, {9, Mail{}.New().raw}}),
+                ElementsAre(1, 2));
+    EXPECT_EQ(*base.FindByMessageID("two@x"), 2);
+
+    crypto::EncipheredFiles sameKey = files; // Its bases are opened afresh.
+    TUnixMsgBase reopened(sameKey, base.DataFile());
+    EXPECT_EQ(*reopened.Count(), 3);
+    EXPECT_EQ(TextOf(reopened, 1), Mail{"one@x"}.Bytes());
+    const auto message = *reopened.GetMessage(2);
+    EXPECT_EQ(message->Subject(), "Löwe");
+    EXPECT_EQ(message->Get(MessageField::Tags), "kept");
+    EXPECT_EQ(message->record.imapUid, 71u);
 }
 
 TEST_F(MessageBaseTest, OnlyOwnMessagesBringFilesAlong) {

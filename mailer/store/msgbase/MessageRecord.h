@@ -33,6 +33,9 @@ inline constexpr std::uint32_t CharsetChosen = 1u << 25;
 inline constexpr std::uint32_t GoneFromServer = 1u << 26;
 inline constexpr std::uint32_t UtcTimes = 1u << 27; // of index records alone
 inline constexpr std::uint32_t TagsChanged = 1u << 28;
+inline constexpr std::uint32_t Damaged = 1u << 29; // The text is not what was stored; the user has been told.
+inline constexpr std::uint32_t AwaitsRules =
+    1u << 30; // It has arrived, and the arrival hooks have not finished.
 
 inline constexpr std::uint32_t Incomplete = NoBody | HeaderOnly | SomeParts;
 }

@@ -211,6 +211,8 @@ Status IndexLateRecords(OpenFiles& files) {
         if (*at >= 0) {
             auto older = index.At(*at);
             if (!older) return older.error();
+            // A smaller part of the message, superseded by a later record.
+            if (older->dataOffset > offset && record.flags & MessageFlag::Incomplete) continue;
             if (!older->Complete()) {
                 TakeNewVersion(*older, offset, record);
                 const IndexUpdate update{*at, *older};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <unordered_map>
+#include <utility>
 
 #include "core/Ascii.h"
 #include "core/Unicode.h"
@@ -59,13 +60,21 @@ Result<std::vector<MessageNumber>> SelectForPurge(TUnixMsgBase& base, const Purg
     return chosen;
 }
 
+DuplicateRules DuplicateRules::FromCommandLine(std::span<const std::string> arguments) {
+    const auto has = [&](std::string_view name) {
+        return std::ranges::any_of(arguments,
+                                   [&](const std::string& a) { return StartsWithNoCase(a, name); });
+    };
+    return {.ignoreMessageId = has("/DEDUPIGNOREMSGID"), .ignoreRecipients = has("/DEDUPIGNORETOMSGID")};
+}
+
 Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const DuplicateRules& rules,
                                                     TTaskUpdater* updater) {
     struct Candidate {
         MessageNumber number;
         std::uint32_t flags;
         bool hasId;
-        std::string key;
+        std::string key, serverId;
     };
     std::vector<Candidate> candidates;
     std::unordered_map<std::string, int> counts;
@@ -80,7 +89,8 @@ Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const Du
         if (id.empty()) key += '\1' + std::string(row.Text(MessageField::RawSubject));
         key = UpperCase(key);
         ++counts[key];
-        candidates.push_back({row.Record().number, row.Record().flags, !id.empty(), std::move(key)});
+        candidates.push_back({row.Record().number, row.Record().flags, !id.empty(), std::move(key),
+                              std::string(rules.onServer ? row.Text(MessageField::ServerId) : "")});
         return !updater || !updater->CheckStop();
     });
     if (!walked) return walked.error();
@@ -101,8 +111,10 @@ Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const Du
         if (isFirst || candidate.flags & MessageFlag::Parked) continue;
         const bool takesPlace = !(place->second->flags & (MessageFlag::Parked | MessageFlag::Read)) &&
                                 candidate.flags & MessageFlag::Read;
-        duplicates.push_back(takesPlace ? place->second->number : candidate.number);
-        if (takesPlace) place->second = &candidate;
+        const Candidate* duplicate = takesPlace ? std::exchange(place->second, &candidate) : &candidate;
+        if (!rules.onServer ||
+            (!duplicate->serverId.empty() && duplicate->serverId != place->second->serverId))
+            duplicates.push_back(duplicate->number);
     }
     return duplicates;
 }

@@ -25,6 +25,12 @@ struct DuplicateRules {
     // Copies of one letter that reached the user by different ways have different identifiers.
     bool ignoreMessageId = false;
     bool ignoreRecipients = false; // and the Message-ID
+    // For server folders: lists only duplicates with a server identifier that differs from that of the
+    // message that stays. Deleting any other would delete the only copy on the server.
+    bool onServer = false;
+
+    // Reads the switches /DEDUPIGNOREMSGID and /DEDUPIGNORETOMSGID.
+    static DuplicateRules FromCommandLine(std::span<const std::string> arguments);
 };
 
 // Of messages that are the same, all but one: the one that was read stays, else the first. Without a

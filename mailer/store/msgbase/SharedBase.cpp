@@ -25,8 +25,10 @@ namespace {
 constexpr auto kWriterPatience = 30s;
 constexpr auto kReaderPatience = 5s;
 
-// Bases stay open for a while after their last user, because the next one mostly comes soon.
+// The most recently used bases stay open, because they are usually needed again soon. Those with UID and
+// Message-ID tables have a larger limit of their own, because filling the tables reads the whole index.
 constexpr std::size_t kKeptOpen = 4;
+constexpr std::size_t kKeptOpenWithLookups = 64;
 
 struct Registry {
     std::mutex mutex; // guards both
@@ -84,7 +86,7 @@ std::shared_ptr<SharedBase> SharedBase::For(StoredFiles& files, const fs::path& 
     std::error_code ignored;
     const fs::path path = fs::absolute(dataFile, ignored).lexically_normal();
     Registry& registry = TheRegistry();
-    std::shared_ptr<SharedBase> dropped; // closes its files after the lock is gone
+    std::vector<std::shared_ptr<SharedBase>> dropped; // They close their files after the lock is released.
     const std::lock_guard lock(registry.mutex);
     std::weak_ptr<SharedBase>& known = registry.all[{path.string(), &files}];
     std::shared_ptr<SharedBase> base = known.lock();
@@ -94,13 +96,21 @@ std::shared_ptr<SharedBase> SharedBase::For(StoredFiles& files, const fs::path& 
         known = base = std::make_shared<SharedBase>(files, path);
     }
     auto& recent = registry.recent;
-    if (const auto at = std::find(recent.begin(), recent.end(), base); at != recent.end()) recent.erase(at);
+    if (!recent.empty() && recent.front() == base) return base;
+    std::erase(recent, base);
     recent.push_front(base);
-    if (recent.size() > kKeptOpen) {
-        dropped = std::move(recent.back());
-        recent.pop_back();
-    }
+    std::size_t plain = 0, withLookups = 0;
+    std::erase_if(recent, [&](const std::shared_ptr<SharedBase>& each) {
+        const bool kept = each->HasLookups() ? ++withLookups <= kKeptOpenWithLookups : ++plain <= kKeptOpen;
+        if (!kept) dropped.push_back(each);
+        return !kept;
+    });
     return base;
+}
+
+bool SharedBase::HasLookups() {
+    const std::lock_guard lock(mutex_);
+    return now_ && now_->hasLookups;
 }
 
 SharedBase::Stamp SharedBase::TakeStamp() const {
@@ -137,12 +147,13 @@ Result<std::shared_ptr<platform::FileLock>> SharedBase::Lock(std::chrono::millis
     return shared;
 }
 
-Result<SharedBase::Writing> SharedBase::BeginWriting() {
+Result<SharedBase::Writing> SharedBase::BeginWriting(const MessageBaseOwner* owner) {
     const auto end = std::chrono::steady_clock::now() + kWriterPatience;
     Writing writing(*this, std::unique_lock(writing_));
     Result<std::shared_ptr<platform::FileLock>> lock = Error("");
     for (;;) {
-        if (IsAway()) return Error(ErrorKind::Busy, "The folder was moved or deleted");
+        if (IsAway() || (owner && !owner->AcceptsChanges()))
+            return Error(ErrorKind::Busy, "The folder was moved or deleted");
         if (auto made = MakeLastingFolders(paths_.data.parent_path()); !made) return made.error();
         lock = Lock(0ms);
         if (lock || lock.error().kind != ErrorKind::Busy || std::chrono::steady_clock::now() >= end) break;

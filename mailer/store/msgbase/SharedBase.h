@@ -22,6 +22,8 @@
 
 namespace mailer {
 
+class MessageBaseOwner;
+
 // The two files of a base while they are open. Compaction and repair make a new one of these; whoever reads
 // keeps the one he began with.
 struct OpenFiles {
@@ -45,6 +47,7 @@ struct OpenFiles {
     };
     std::mutex lookupsMutex; // guards the next one
     std::optional<Lookups> lookups;
+    std::atomic<bool> hasLookups{false};
 
     std::uint64_t PositionOf(const MessageRecord& record) const { return headerSize + record.dataOffset; }
 };
@@ -99,7 +102,8 @@ public:
     };
     // An error of kind Busy when another instance keeps writing for too long. Makes the files when there are
     // none.
-    Result<Writing> BeginWriting();
+    Result<Writing> BeginWriting(const MessageBaseOwner* owner);
+    void WaitForWriter() { const std::lock_guard order(writing_); }
     // See TUnixMsgBase::SetAway.
     void SetAway(bool away);
 
@@ -111,6 +115,9 @@ public:
     Result<NewFiles> MakeNewFiles(bool withData);
     Status Swap(const NewFiles& fresh);
     void DropNewFiles();
+
+    // Returns true if its UID and Message-ID tables are filled.
+    bool HasLookups();
 
     std::mutex compacting; // one compaction or repair at a time
 

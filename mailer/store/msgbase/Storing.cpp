@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <charconv>
+#include <map>
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
@@ -9,6 +10,7 @@
 #include "store/msgbase/DataRecord.h"
 #include "store/msgbase/MessageBase.h"
 #include "store/msgbase/MessageTexts.h"
+#include "store/msgbase/TextNames.h"
 
 namespace mailer {
 
@@ -104,6 +106,7 @@ struct TUnixMsgBase::Prepared {
     StoredBody body; // without a file for an entry that only the index knows
     MessageRecord record;
     TStringContainer fields;
+    bool hasDate = false; // The text has a usable Date header.
 };
 
 NewMessage NewMessage::FromBytes(std::string bytes) {
@@ -143,6 +146,7 @@ Result<TUnixMsgBase::Prepared> TUnixMsgBase::Prepare(const NewMessage& message) 
     if (message.isOurs) SetField(prepared.fields, MessageField::IsOurs, "1");
     record.received =
         message.received.time_since_epoch().count() == 0 ? StoredNow() : StoredTime(message.received);
+    prepared.hasDate = record.date != 0;
     if (record.date == 0) record.date = record.received;
     record.changed = StoredNow();
     record.imapUid = UidOfText(message.serverId);
@@ -154,12 +158,17 @@ Result<TUnixMsgBase::Prepared> TUnixMsgBase::Prepare(const NewMessage& message) 
         SetField(prepared.fields, MessageField::Memo, PackText(message.memo));
         record.flags |= MessageFlag::Memo;
     }
+    if (message.summarySize) {
+        prepared.body = {};
+        record.size = *message.summarySize;
+        record.flags = (record.flags & ~MessageFlag::Incomplete) | MessageFlag::NoBody;
+    }
     return prepared;
 }
 
 Result<std::vector<MessageNumber>> TUnixMsgBase::Store(std::vector<Prepared> messages) {
     if (messages.empty()) return std::vector<MessageNumber>();
-    auto writing = shared_->BeginWriting();
+    auto writing = shared_->BeginWriting(owner_);
     if (!writing) return Explain(writing.error());
     OpenFiles& files = *writing->Files();
     const auto end = files.data->Size();
@@ -188,8 +197,7 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::Store(std::vector<Prepared> mes
                 message.record.dataOffset = *position - files.headerSize;
             }
             onlyInIndex |= !message.body.file || message.record.extendedFlags != 0;
-            for (const MessageField field : {MessageField::ServerId, MessageField::Memo, MessageField::Extra,
-                                             MessageField::Tags, MessageField::IsOurs})
+            for (const MessageField field : kIndexOnlyFields)
                 onlyInIndex |= !FieldIn(message.fields, field).empty();
             entries.push_back({message.record, message.fields.ToBytes()});
         }
@@ -198,7 +206,10 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::Store(std::vector<Prepared> mes
             onlyInIndex || files.unsynced + static_cast<int>(entries.size()) > OpenFiles::kMaxUnsynced;
         if (auto written = files.index->Append(entries, lasting); !written) return written;
         files.unsynced = lasting ? 0 : files.unsynced + static_cast<int>(entries.size());
-        return {};
+        // Only the index header vouches for an entry without a data record.
+        const bool hasSummaries =
+            std::ranges::any_of(messages, [](const Prepared& m) { return !m.body.file; });
+        return hasSummaries ? files.index->Sync() : Status();
     }();
     if (!done) {
         // Nothing was reported, so nothing stays. Should this fail too, the next opening finds the rest.
@@ -230,60 +241,79 @@ Result<MessageNumber> TUnixMsgBase::AddMessage(const NewMessage& message) {
     return numbers->front();
 }
 
-Status TUnixMsgBase::StoreBody(MessageNumber number, std::shared_ptr<const ByteFile> raw, BodyPart part) {
-    NewMessage fresh;
-    fresh.raw = std::move(raw);
-    auto prepared = Prepare(fresh);
-    if (!prepared) return prepared.error();
+Result<std::vector<MessageNumber>> TUnixMsgBase::StoreBodies(std::span<const NewBody> bodies) {
+    std::vector<MessageNumber> found;
+    if (bodies.empty()) return found;
+    std::map<MessageNumber, std::pair<Prepared, BodyPart>> texts; // The last one for each number counts.
+    for (const NewBody& body : bodies) {
+        auto prepared = Prepare({.raw = body.raw, .withoutLocalFiles = true});
+        if (!prepared) return prepared.error();
+        texts.insert_or_assign(body.number, std::pair(std::move(*prepared), body.part));
+    }
 
-    auto writing = shared_->BeginWriting();
+    auto writing = shared_->BeginWriting(owner_);
     if (!writing) return Explain(writing.error());
     OpenFiles& files = *writing->Files();
-    const auto at = files.index->Find(number);
-    if (!at) return Explain(at.error());
-    auto record = files.index->At(*at);
-    if (!record) return Explain(record.error());
     const auto end = files.data->Size();
     if (!end) return Explain(end.error());
     MessageBaseChange change;
     change.before = files.index->Counters();
-
-    record->flags &= ~MessageFlag::Incomplete;
-    if (part == BodyPart::Header) record->flags |= MessageFlag::HeaderOnly;
-    if (part == BodyPart::SomeParts) record->flags |= MessageFlag::SomeParts;
-    if (part != BodyPart::Header) {
-        record->flags |= prepared->record.flags;
-        record->priority = prepared->record.priority;
-    }
-    if (part == BodyPart::Whole) record->size = prepared->record.size;
-    DataRecord data;
-    data.stored = record->received;
-    data.number = number;
-    data.flags = record->flags;
-    data.charset = record->charset;
-    data.colour = record->colour;
-    data.priority = record->priority;
-    data.bodySize = static_cast<std::uint32_t>(prepared->body.size);
+    std::vector<IndexEntry> entries;
+    std::vector<IndexUpdate> updates;
     const Status done = [&]() -> Status {
         RecordWriter writer(*files.data, std::max<std::uint64_t>(*end, files.headerSize));
-        const auto position = writer.Add(data, prepared->body);
-        if (!position) return position.error();
+        for (auto& [number, text] : texts) {
+            auto& [prepared, part] = text;
+            const auto at = files.index->Find(number);
+            if (!at) return at.error();
+            if (*at < 0) continue;
+            found.push_back(number);
+            auto record = files.index->At(*at);
+            if (!record) return record.error();
+            if (record->Complete() && !record->Is(MessageFlag::Damaged)) continue;
+            const auto oldFields = FieldsOf(*files.index, *record);
+            if (!oldFields) return oldFields.error();
+
+            record->flags &= ~(MessageFlag::Incomplete | MessageFlag::Damaged);
+            if (part == BodyPart::Header) record->flags |= MessageFlag::HeaderOnly;
+            if (part == BodyPart::SomeParts) record->flags |= MessageFlag::SomeParts;
+            if (part != BodyPart::Header) record->flags |= prepared.record.flags;
+            if (part == BodyPart::Whole) record->size = prepared.record.size;
+            if (record->charset == 0) record->charset = prepared.record.charset;
+            if (prepared.hasDate) record->date = prepared.record.date;
+            record->priority = prepared.record.priority;
+            record->changed = StoredNow();
+            const auto position = writer.Add(DataRecordOf(*record, prepared.body.size), prepared.body);
+            if (!position) return position.error();
+            record->dataOffset = *position - files.headerSize;
+            entries.push_back({*record, RenewFields(*oldFields, std::move(prepared.fields)).ToBytes()});
+            updates.push_back({*at, *record});
+            change.changed.push_back(number);
+        }
+        if (entries.empty()) return {};
         if (auto written = writer.Finish(); !written) return written;
-        record->dataOffset = *position - files.headerSize;
-        record->changed = StoredNow();
-        const IndexUpdate update{*at, *record};
-        if (auto written = files.index->Update({&update, 1}); !written) return written;
+        if (auto written = files.index->AddFields(entries); !written) return written;
+        if (auto synced = files.index->Sync(); !synced) return synced;
+        for (std::size_t i = 0; i < entries.size(); ++i) updates[i].record = entries[i].record;
+        if (auto written = files.index->Update(updates); !written) return written;
         return files.index->Sync();
     }();
     if (!done) {
         writing->Doubt();
         return Explain(done.error());
     }
-    change.changed = {number};
+    AddLookups(files, entries);
     change.after = files.index->Counters();
     { const auto finished = std::move(*writing); }
-    Tell(std::move(change));
-    return {};
+    if (!entries.empty()) Tell(std::move(change));
+    return found;
+}
+
+Status TUnixMsgBase::StoreBody(MessageNumber number, std::shared_ptr<const ByteFile> raw, BodyPart part) {
+    const NewBody body{number, std::move(raw), part};
+    const auto found = StoreBodies({&body, 1});
+    if (!found) return found.error();
+    return found->empty() ? Error(ErrorKind::NotFound, GetLng(NamedText::NoSuchMessage)) : Status();
 }
 
 Result<TUnixMsgBase::Prepared> TUnixMsgBase::PrepareCopy(TUnixMsgBase& source, MessageNumber number,
@@ -304,7 +334,7 @@ Result<TUnixMsgBase::Prepared> TUnixMsgBase::PrepareCopy(TUnixMsgBase& source, M
     }
     constexpr std::uint32_t kCarriedBit13 = 1u << 13, kServerBit19 = 1u << 19;
     std::uint32_t& flags = copy.record.flags;
-    flags &= ~(MessageFlag::Deleted | kCarriedBit13);
+    flags &= ~(MessageFlag::Deleted | MessageFlag::AwaitsRules | kCarriedBit13);
     if (options.asNew) {
         flags &= ~(MessageFlag::MarkedCopy | kServerBit19 | MessageFlag::GoneFromServer);
         copy.record.imapUid = 0;
@@ -326,6 +356,8 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::CopyMessagesFrom(TUnixMsgBase& 
         for (const MessageNumber number : numbers) {
             const auto record = source.GetRecord(number);
             if (!record) return record.error();
+            if (options.move && !options.force && record->Is(MessageFlag::Parked))
+                return Error(ErrorKind::Refused, GetLng(NamedText::ParkedNotMoved));
             if (!record->Complete()) missing.push_back(number);
         }
         if (!missing.empty() && source.owner_) source.owner_->FetchBodies(missing);
@@ -353,8 +385,8 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::CopyMessagesFrom(TUnixMsgBase& 
         return Error(ErrorKind::NoSpace, ReplaceAll(ReplaceAll(GetLng(text), "#SRCFOLDER#", name(source)),
                                                     "#DSTFOLDER#", name(*this)));
     }
-    if (options.move)
-        if (auto deleted = source.DeleteMessages(numbers, options.force); !deleted) return deleted.error();
+    if (options.move && !options.callerDeletes)
+        if (auto deleted = source.DeleteMessages(numbers, true); !deleted) return deleted.error();
     return stored;
 }
 

@@ -174,6 +174,19 @@ TEST_F(SurvivalTest, SurvivesPowerCuts) {
     }
 }
 
+TEST_F(SurvivalTest, SummariesSurviveAPowerCut) {
+    std::vector<std::unique_ptr<CrashFiles>> ended;
+    std::mt19937 random(1);
+    NewMessage summary = NewMessage::FromBytes(MakeMail(1, 0));
+    summary.summarySize = 1000;
+    for (int round = 1; round <= 10; ++round) {
+        ended.push_back(std::make_unique<CrashFiles>(key, 1 << 30));
+        ASSERT_TRUE(TUnixMsgBase(*ended.back(), data).AddMessages(std::vector(3, summary)));
+        ended.back()->CutPower(random);
+        ASSERT_EQ(*TUnixMsgBase(files, data).Count(), 3 * round);
+    }
+}
+
 // Works on a base until it is killed, and says on the pipe what was reported to it.
 [[noreturn]] void WorkUntilKilled(StoredFiles& files, const fs::path& data, int pipe, int firstId) {
     const auto say = [pipe](char what, int a, int b = 0) {

@@ -116,7 +116,7 @@ Result<std::shared_ptr<OpenFiles>> TUnixMsgBase::SoundFiles() {
     const auto sound = IndexIsSound(**files);
     if (sound && *sound) return files;
 
-    auto writing = shared_->BeginWriting();
+    auto writing = shared_->BeginWriting(owner_);
     if (!writing) return files; // whoever writes now will see to it
     if (writing->Files() != *files) return writing->Files();
     if (auto counted = (*files)->index->Recount(); counted) {
@@ -177,6 +177,7 @@ Status TUnixMsgBase::FillLookups(OpenFiles& files) const {
         return true;
     });
     if (walked) files.lookups = std::move(fresh);
+    files.hasLookups = files.lookups.has_value();
     return walked;
 }
 

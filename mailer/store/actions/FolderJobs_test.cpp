@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "store/actions/FolderMaintenance.h"
+#include "store/actions/FolderJobs.h"
 #include "support/TestStore.h"
 
 namespace mailer {
@@ -32,12 +32,10 @@ TEST_F(FolderMaintenance, PurgingSparesWhatItMust) {
         {{.keepDays = 30, .keepMessages = 0}, {old, recent, last}},
         {{.keepMessages = 0, .unreadToo = true}, {unread, old, recent, last}},
     };
+    FolderBase base = folder.Handle()->OpenBase();
     for (const auto& c : cases)
-        EXPECT_EQ(*FindMessagesToPurge(*folder.Handle(), c.limits, now), c.purged)
+        EXPECT_EQ(*SelectForPurge(base.base, c.limits, now), c.purged)
             << c.limits.keepDays.value_or(-1) << " " << c.limits.keepMessages.value_or(-1);
-    EXPECT_EQ(*FindMessagesToEmpty(*folder.Handle()), (Numbers{unread, old, recent, last}));
-    EXPECT_EQ(*FindUnreadMessages(*folder.Handle()), Numbers{unread});
-    EXPECT_EQ(MarkAllRead(folder).error().kind, ErrorKind::Refused); // nobody serves the action
     (void)parked;
 }
 
@@ -47,6 +45,7 @@ TEST_F(FolderMaintenance, OnlyEqualMessagesAreDuplicates) {
         const char* to;
         const char* body;
         std::uint32_t flags;
+        const char* serverId = "";
     };
     const std::uint32_t kRead = MessageFlag::Read, kParked = MessageFlag::Parked;
     const struct {
@@ -71,8 +70,15 @@ TEST_F(FolderMaintenance, OnlyEqualMessagesAreDuplicates) {
          {}},
         {"to whomever",
          {{"<1@x>", "a@x", "one", 0}, {"<2@x>", "b@x", "one", 0}},
-         {.ignoreRecipients = true},
+         DuplicateRules::FromCommandLine(std::vector<std::string>{"/dedupIgnoreToMsgId"}),
          {1}},
+        {"the server has one of them once",
+         {{"<1@x>", "a@x", "one", 0, "7"},
+          {"<1@x>", "a@x", "one", 0, "7"},
+          {"<1@x>", "a@x", "one", 0},
+          {"<1@x>", "a@x", "one", 0, "8"}},
+         {.onServer = true},
+         {3}},
     };
     for (const auto& c : cases) {
         TMailFolder& folder = Folder(c.what);
@@ -83,10 +89,12 @@ TEST_F(FolderMaintenance, OnlyEqualMessagesAreDuplicates) {
                 std::string(mail.to) + (*mail.id ? "\r\nMessage-ID: " : "") + mail.id + "\r\n\r\n" +
                 mail.body);
             message.flags = mail.flags;
+            message.serverId = mail.serverId;
             numbers.push_back(*folder.Handle()->OpenBase()->AddMessage(message));
         }
         for (const int place : c.duplicates) expected.push_back(numbers[static_cast<std::size_t>(place)]);
-        EXPECT_EQ(*FindDuplicates(*folder.Handle(), c.rules), expected) << c.what;
+        FolderBase base = folder.Handle()->OpenBase();
+        EXPECT_EQ(*SelectDuplicates(base.base, c.rules), expected) << c.what;
     }
 }
 

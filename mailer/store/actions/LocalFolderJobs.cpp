@@ -1,0 +1,266 @@
+// The folder jobs of folders that have a message base.
+
+#include <algorithm>
+
+#include "core/Pcre.h"
+#include "core/Texts.h"
+#include "store/actions/FolderJobs.h"
+#include "store/actions/TextNames.h"
+
+namespace mailer {
+
+namespace {
+
+using Job = TMailFolderAction;
+using Numbers = std::vector<MessageNumber>;
+using DeleteHow = MailActions::DeleteHow;
+
+constexpr int kLocalSuitability = 10;
+constexpr std::string_view kIndent = "\n     ";
+
+// Visits the selected messages until `visit` returns false or the job is stopped.
+Status Walk(Job& job, FolderHandle& folder, const RowSelection& selection,
+            const std::function<bool(const MessageRow&)>& visit) {
+    return folder.OpenBase()->ForEach(selection,
+                                      [&](const MessageRow& row) { return !job.MustStop() && visit(row); });
+}
+
+Result<Numbers> SelectWithout(Job& job, FolderHandle& folder, std::uint32_t flags) {
+    Numbers numbers;
+    const Status walked =
+        Walk(job, folder, {.exclude = MessageFlag::Deleted | flags}, [&](const MessageRow& row) {
+            numbers.push_back(row.Record().number);
+            return true;
+        });
+    if (!walked) return walked.error();
+    return numbers;
+}
+
+// Runs the action on the messages and returns how many it did. `action` is an error if the folder has none.
+Result<std::size_t> Apply(Job& job, const Result<MailActions::Action>& action,
+                          const Result<Numbers>& numbers) {
+    if (!numbers) return numbers.error();
+    if (numbers->empty()) return std::size_t{0};
+    if (!action) return action.error();
+    (*action)->AddMessages(*numbers);
+    return job.RunAction(**action);
+}
+
+Result<std::size_t> Remove(Job& job, const Result<MailActions::Action>& action,
+                           const Result<Numbers>& numbers) {
+    const auto removed = Apply(job, action, numbers);
+    if (removed) job.result.removed += *removed;
+    return removed;
+}
+
+Job::Step ChangingStep(const Result<MailActions::Action>& action,
+                       std::function<Status(Job&, FolderHandle&)> run) {
+    return {std::move(run), action ? (*action)->FolderNumbers() : std::vector<std::uint32_t>()};
+}
+
+Status Compact(Job& job, FolderHandle& folder, bool reportNoGain) {
+    job.Announce(Text::CompactingFolders, Text::CompactingTheFolder);
+    const auto saved = folder.OpenBase()->Compress(job.GetUpdater().get());
+    if (!saved) return saved.error();
+    job.result.bytesGained += static_cast<std::int64_t>(*saved);
+    if (*saved != 0)
+        job.result.report.push_back(FormatText(Text::FolderCompressedMBytesOf, job.FolderName(),
+                                               static_cast<double>(*saved) / (1 << 20)));
+    else if (reportNoGain)
+        job.result.report.push_back(FormatText(Text::FolderDoesNotNeedTo, job.FolderName()));
+    return {};
+}
+
+Status Compress(Job& job, FolderHandle& folder) { return Compact(job, folder, true); }
+
+// The folder is compacted only if the step removed all that it wanted to.
+Job::Step ThenCompress(Job::Step step) {
+    step.run = [first = std::move(step.run)](Job& job, FolderHandle& folder) -> Status {
+        const std::size_t problems = job.result.problems;
+        const Status done = first(job, folder);
+        if (!done || job.result.problems != problems || job.MustStop()) return done;
+        job.ReleaseFolder();
+        return Compact(job, folder, false);
+    };
+    return step;
+}
+
+Result<MailActions::Action> CreatePurgeAction(MailActions& actions, TMailFolder& folder) {
+    return actions.CreateMsgDeleteAction(
+        folder, {}, folder.PurgesByAlternative() ? DeleteHow::Alternative : DeleteHow::AsSet);
+}
+
+Job::Step Purge(MailActions& actions, TMailFolder& folder) {
+    const auto action = CreatePurgeAction(actions, folder);
+    const auto now = folder.Store().Context().clock.NowSeconds();
+    return ChangingStep(
+        action, [action, now, limits = folder.GetPurgeLimits()](Job& job, FolderHandle& handle) -> Status {
+            job.Announce(Text::PurgingFolders, Text::PurgingTheFolder);
+            FolderBase base = handle.OpenBase();
+            const auto removed = Remove(job, action, SelectForPurge(base.base, limits, now));
+            if (!removed) return removed.error();
+            if (*removed != 0)
+                job.result.report.push_back(FormatText(Text::MessagesPurgedIn, *removed, job.FolderName()));
+            else if (!job.MustStop())
+                job.result.report.push_back(FormatText(Text::NothingToPurgeIn, job.FolderName()));
+            return {};
+        });
+}
+
+Job::Step Empty(MailActions& actions, TMailFolder& folder, DeleteHow how) {
+    const auto action = actions.CreateMsgDeleteAction(folder, {}, how);
+    return ChangingStep(action, [action](Job& job, FolderHandle& handle) -> Status {
+        job.Announce(Text::EmptyingFolder, Text::RemovingMessagesFrom);
+        const auto removed = Remove(job, action, SelectWithout(job, handle, MessageFlag::Parked));
+        return removed ? Status() : removed.error();
+    });
+}
+
+Job::Step Undupe(MailActions& actions, TMailFolder& folder, DuplicateRules rules) {
+    const auto action = CreatePurgeAction(actions, folder);
+    rules.onServer = folder.Handle()->IsServerFolder();
+    return ChangingStep(action, [action, rules](Job& job, FolderHandle& handle) -> Status {
+        job.Announce(Text::RemovingDuplicateMessages, Text::RemovingDuplicatesFrom);
+        FolderBase base = handle.OpenBase();
+        const auto duplicates = SelectDuplicates(base.base, rules, job.GetUpdater().get());
+        const auto removed = Remove(job, action, duplicates);
+        if (!removed) return removed.error();
+        if (!duplicates->empty())
+            job.result.report.push_back(FormatText(Text::DuplicatesFoundIn, job.FolderName(), *removed));
+        else if (!job.MustStop())
+            job.result.report.push_back(FormatText(Text::NoDuplicatesFoundIn, job.FolderName()));
+        return {};
+    });
+}
+
+Job::Step MarkAllRead(MailActions& actions, TMailFolder& folder) {
+    Result<MailActions::Action> action = actions.SetValues(folder, {}, {.setFlags = MessageFlag::Read});
+    if (!*action)
+        action =
+            Error(ErrorKind::Invalid, FormatText(NamedText::ActionNotAvailable, folder.GetDisplayPath()));
+    return ChangingStep(action, [action](Job& job, FolderHandle& handle) -> Status {
+        job.Announce(Text::MarkingMessages, Text::MarkingMessagesAsReadIn);
+        const auto marked = Apply(job, action, SelectWithout(job, handle, MessageFlag::Read));
+        return marked ? Status() : marked.error();
+    });
+}
+
+Status Scan(Job&, FolderHandle& folder) { return folder.Recount(); }
+
+bool Report(Job& job, FolderHandle& folder, const MessageRow& row) {
+    if (job.settings.visit && !job.settings.visit(folder, row)) job.result.stopped = true;
+    return true;
+}
+
+Status ScanFilter(Job& job, FolderHandle& folder) {
+    return Walk(job, folder, {}, [&](const MessageRow& row) { return Report(job, folder, row); });
+}
+
+Status ScanFilterPartial(Job& job, FolderHandle& folder) {
+    Numbers wanted = job.settings.numbers;
+    std::ranges::sort(wanted);
+    const auto accept = [&](const MessageRecord& record) {
+        return std::ranges::binary_search(wanted, record.number);
+    };
+    return Walk(job, folder, {.accept = accept},
+                [&](const MessageRow& row) { return Report(job, folder, row); });
+}
+
+Status ScanEmail(Job& job, FolderHandle& folder) {
+    job.Announce(NamedText::SearchingAddresses, Text::SearchingFolderStatus);
+    std::string pattern = "\\b";
+    for (const char c : job.settings.address) {
+        if (std::string_view("*+.[\\](){}^$|?").find(c) != std::string_view::npos) pattern += '\\';
+        pattern += c;
+    }
+    TPcre address(pattern + "\\b", TPcre::Caseless | TPcre::Utf8);
+    return Walk(job, folder, {}, [&](const MessageRow& row) {
+        const auto holds = [&](MessageField field) { return address.Match(row.Text(field)) > 0; };
+        const bool found = (job.settings.inSenders &&
+                            (holds(MessageField::SenderAddress) || holds(MessageField::ReplyToAddress))) ||
+                           (job.settings.inRecipients && holds(MessageField::RecipientAddresses));
+        return !found || Report(job, folder, row);
+    });
+}
+
+std::string_view WithoutBrackets(std::string_view id) {
+    id = Trim(id);
+    return id.size() > 1 && id.front() == '<' && id.back() == '>' ? id.substr(1, id.size() - 2) : id;
+}
+
+// The index holds the last reference as In-Reply-To if a message has no such header.
+Status SearchReply(Job& job, FolderHandle& folder) {
+    const std::string_view wanted = WithoutBrackets(job.settings.messageId);
+    if (job.result.found || wanted.empty()) return {};
+    job.Announce(Text::OpeningReply, Text::SearchingFolderStatus);
+    return Walk(job, folder, {}, [&](const MessageRow& row) {
+        if (!EqualNoCase(WithoutBrackets(row.Text(MessageField::InReplyTo)), wanted)) return true;
+        job.result.found = MessageRef{folder.FolderNumber(), row.Record().number};
+        return false;
+    });
+}
+
+Status SearchReplied(Job& job, FolderHandle& folder) {
+    if (job.result.found) return {};
+    job.Announce(Text::OpeningReply, Text::SearchingFolderStatus);
+    const auto number = folder.OpenBase()->FindByMessageID(job.settings.messageId);
+    if (!number) return number.error();
+    if (*number != 0) job.result.found = MessageRef{folder.FolderNumber(), *number};
+    return {};
+}
+
+Status CheckIntegrity(Job& job, FolderHandle& folder) {
+    const auto report = folder.OpenBase()->Repair(job.GetUpdater().get());
+    if (!report) return report.error();
+    if (report->Whole()) {
+        job.result.report.push_back(FormatText(Text::FolderCheckedNoProblemsDetected, job.FolderName()));
+        return {};
+    }
+    job.result.problems += report->damaged.size();
+    job.result.report.push_back(FormatText(Text::FolderCheckedBrokenMessagesReported, job.FolderName(),
+                                           report->damaged.size(), report->messages) +
+                                std::string(kIndent));
+    return {};
+}
+
+constexpr struct {
+    std::string_view name;
+    Status (*run)(Job&, FolderHandle&);
+} kJobsThatChangeNoMessage[] = {
+    {FolderJob::kScan, Scan},
+    {FolderJob::kScanEmail, ScanEmail},
+    {FolderJob::kScanFilter, ScanFilter},
+    {FolderJob::kScanFilterPartial, ScanFilterPartial},
+    {FolderJob::kCompress, Compress},
+    {FolderJob::kSearchReply, SearchReply},
+    {FolderJob::kSearchReplied, SearchReplied},
+    {FolderJob::kCheckIntegrity, CheckIntegrity},
+};
+
+}
+
+void FolderJobs::RegisterLocalJobs() {
+    using Settings = const FolderJobSettings&;
+    const auto add = [this](std::string_view name, auto prepare) {
+        RegisterFolderAction(
+            name, {[](const TMailFolder& folder) { return folder.HasMessageBase() ? kLocalSuitability : -1; },
+                   std::move(prepare)});
+    };
+    for (const auto& job : kJobsThatChangeNoMessage)
+        add(job.name, [run = job.run](TMailFolder&, Settings) { return Job::Step{run}; });
+    add(FolderJob::kPurge, [this](TMailFolder& folder, Settings) { return Purge(actions_, folder); });
+    add(FolderJob::kPurgeCompress,
+        [this](TMailFolder& folder, Settings) { return ThenCompress(Purge(actions_, folder)); });
+    add(FolderJob::kEmpty, [this](TMailFolder& folder, Settings settings) {
+        return Empty(actions_, folder, settings.deleteHow);
+    });
+    add(FolderJob::kEmptyCompress, [this](TMailFolder& folder, Settings settings) {
+        return ThenCompress(Empty(actions_, folder, settings.deleteHow));
+    });
+    add(FolderJob::kUndupe,
+        [this](TMailFolder& folder, Settings) { return Undupe(actions_, folder, duplicateRules_); });
+    add(FolderJob::kMarkAllRead,
+        [this](TMailFolder& folder, Settings) { return MarkAllRead(actions_, folder); });
+}
+
+}
