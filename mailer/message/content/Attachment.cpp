@@ -7,8 +7,8 @@
 #include "core/LocalTime.h"
 #include "core/Texts.h"
 #include "core/platform/File.h"
+#include "html/text/HtmlToText.h"
 #include "message/text/ContentTypes.h"
-#include "message/text/HtmlText.h"
 
 namespace mailer {
 
@@ -224,14 +224,14 @@ Result<std::string> TAttach::ReadText() const {
     const Result<std::string> raw = ReadAll(limited);
     if (!raw) return raw;
     const Charset* used = charset;
-    if (!used && charsetName.empty() && IsHtml()) used = FindCharset(CharsetOfHtml(*raw));
+    if (!used && charsetName.empty() && IsHtml()) used = FindCharset(html::GetHtmlCharset(*raw));
     return (used ? *used : DefaultCharset()).Decode(*raw);
 }
 
 Result<std::string> TAttach::ReadPlainText() const {
     Result<std::string> text = ReadText();
     if (!text || !(IsHtml() || LooksLikeHtml(*text))) return text;
-    return TextOfHtml(*text);
+    return html::HtmlToPlainText(*text);
 }
 
 std::string TAttach::GetSizeText() const {

@@ -7,12 +7,12 @@
 #include "core/Ascii.h"
 #include "core/Texts.h"
 #include "core/platform/File.h"
+#include "html/text/HtmlToText.h"
 #include "message/charsets/HeaderText.h"
 #include "message/content/InlineFiles.h"
 #include "message/content/TextNames.h"
 #include "message/content/Tnef.h"
 #include "message/text/ContentTypes.h"
-#include "message/text/HtmlText.h"
 
 namespace mailer {
 
@@ -64,7 +64,7 @@ public:
     Result<std::unique_ptr<InputStream>> Open() const override {
         Result<std::string> html = html_->ReadText();
         if (!html) return html.error();
-        return BodyOfBytes(TextOfHtml(*html))->Open();
+        return BodyOfBytes(html::HtmlToPlainText(*html))->Open();
     }
     Size GetSize() const override { return {html_->GetSize().bytes, false}; }
 

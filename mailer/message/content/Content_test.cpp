@@ -8,7 +8,6 @@
 #include "message/content/TextNames.h"
 #include "message/rfc822/HeaderWriter.h"
 #include "message/text/ContentTypes.h"
-#include "message/text/HtmlText.h"
 #include "support/TestData.h"
 
 namespace mailer {
@@ -186,33 +185,6 @@ TEST(Content, ReadsNoFileThatAMessageNames) {
         for (const std::string& part :
              Shown(*TMsgContentLoader({}, {.files = files}).LoadFromMessage(message)))
             EXPECT_THAT(part, testing::Not(HasSubstr(": secret")));
-}
-
-TEST(HtmlText, IsWhatAPersonReads) {
-    const struct {
-        const char* html;
-        const char* text;
-    } cases[] = {
-        {"<html><head><title>T</title><style>p{}</style></head><body>Hello\r\n  <b>you</b></body>",
-         "Hello you\n"},
-        {"<p>One</p><p>Two<br>Three</p>", "One\n\nTwo\nThree\n"},
-        {"<p class=MsoNormal>One</p><p class=MsoNormal>Two</p>", "One\nTwo\n"},
-        {"<div>a</div><div><br></div><div>b</div>", "a\n\nb\n"},
-        {"<ul><li>x<li>y</ul>z", "* x\n* y\nz\n"},
-        {"<table><tr><td>a</td><td>b</td></tr><tr><td>c</td></tr></table>", "a b\nc\n"},
-        {"<pre>  x\n   y</pre>", "  x\n   y\n"},
-        {"a &lt; b &amp;amp; &#8364;&#x20AC;&nbsp;&eacute; &unknown; 1 < 2",
-         "a < b &amp; €€ é &unknown; 1 < 2\n"},
-        {"don&#146;t", "don’t\n"},
-        {"<script>alert('</b>')</script>x<!-- <b> -->y<a href=\"a>b\">z</a>", "xyz\n"},
-        {"text <unclosed", "text\n"},
-        {"", ""},
-    };
-    for (const auto& c : cases) EXPECT_EQ(TextOfHtml(c.html), c.text) << c.html;
-    EXPECT_EQ(CharsetOfHtml("<meta http-equiv=Content-Type content=\"text/html; charset=koi8-r\">"),
-              "koi8-r");
-    EXPECT_EQ(CharsetOfHtml("<META CHARSET='utf-8'><body>"), "utf-8");
-    EXPECT_EQ(CharsetOfHtml("<body>charset=x"), "");
 }
 
 TEST(ContentTypes, AreThoseOfTheSharedDatabase) {

@@ -1,7 +1,6 @@
 #include "message/content/Tnef.h"
-#include "message/text/HtmlText.h"
 
-// Any bytes are a winmail.dat; what is found in it can be read. The same bytes are an HTML text as well.
+// Any bytes are a winmail.dat; what is found in it can be read.
 extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t size) {
     using namespace mailer;
     const std::string bytes(reinterpret_cast<const char*>(data), size);
@@ -10,6 +9,5 @@ extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t siz
         StringOutput output(content);
         if (!file->WriteTo(output) || content.size() != file->GetSize().bytes) __builtin_trap();
     }
-    TextOfHtml(bytes);
     return 0;
 }
