@@ -35,7 +35,8 @@ private:
     friend class TImageDecoder;
     struct State;
     TImageAbstract();
-    QImage CurrentFrame();
+    // Returns the pixels at hand, and asks for new ones if `drawnSize` needs more or a frame is due.
+    QImage PrepareFrame(const QPainter& painter, QSizeF drawnSize);
     std::unique_ptr<State> state_;
 };
 
@@ -45,9 +46,9 @@ class TImageDecoder : public QObject {
     Q_OBJECT
 
 public:
-    // Larger pictures are refused.
+    // Larger pictures are refused. GIFs and pictures with deep colour count twice.
     static constexpr qint64 kMaxSourcePixels = 50'000'000;
-    // Larger pictures are kept at a reduced resolution.
+    // Pictures are kept at the resolution at which they are drawn, but with no more pixels than this.
     static constexpr qint64 kMaxKeptPixels = 4'000'000;
     // Above this total, the pictures that were not drawn for the longest time lose their pixels.
     static constexpr qint64 kPixelBudget = 32'000'000;
@@ -69,7 +70,7 @@ signals:
 private:
     friend class TImageAbstract;
     struct State;
-    std::unique_ptr<State> state_;
+    std::shared_ptr<State> state_;
 };
 
 }
