@@ -6,6 +6,8 @@
 #include "core/Ascii.h"
 #include "core/Log.h"
 #include "core/Unicode.h"
+#include "store/config/ColorGroups.h"
+#include "store/config/InputHistory.h"
 #include "store/folders/ContactsFolder.h"
 #include "store/folders/TemporaryFolder.h"
 
@@ -24,7 +26,10 @@ constexpr std::string_view kFolderLine = "\\\\\\", kAccountLine = "\\\\"; // of 
 }
 
 MailStore::MailStore(const StoreContext& context)
-    : context_(context), changes_(context.mainQueue), accounts_(context_) {
+    : context_(context),
+      changes_(context.mainQueue),
+      accounts_(context_),
+      colorGroups_(std::make_unique<TColorGroupList>(context.files, context.dataFolder)) {
     changes_.SetFirst([this](std::vector<FolderChange>& changes) { ApplyCounts(changes); });
     creator_.RegisterFolderClass(TMyContactsFolder::kClassId,
                                  [] { return std::make_unique<TMyContactsFolder>(); });
@@ -44,6 +49,7 @@ Status MailStore::Load() {
     TTmpMailFolder::RemoveLeftovers(context_.dataFolder);
     if (auto file = platform::File::Open(mark, platform::OpenMode::Create); !file) return file.error();
 
+    if (auto loaded = colorGroups_->LoadColorGroups(); !loaded) TellUser(loaded.error().text);
     const Status listed = accounts_.Load();
     log_ = std::make_unique<TLogThread>(context_.files, [this](std::uint32_t number, bool) {
         const std::lock_guard lock(mutex_);
@@ -83,6 +89,20 @@ void MailStore::StartLog(const TUser& account) {
 
 TQTStorage& MailStore::QuickTemplates(const TUser& account) const { return *templates_.at(account.Number()); }
 
+std::shared_ptr<TInputHistory> MailStore::History(const TUser& account) {
+    constexpr int kFinderSearches = 16;
+    auto& history = histories_[Ref(&account)];
+    if (!history) {
+        history = std::make_shared<TInputHistory>();
+        if (auto loaded = history->LoadFromFile(context_.files, account.GetFile(DataFiles::AccountHistories));
+            !loaded)
+            LogError("InputHistory", loaded.error().text);
+        history->SetLimit("MessageFinderSearches", kFinderSearches);
+    }
+    history->SetDefaultLimit(account.Get(AccountProperty::HistoryLength));
+    return history;
+}
+
 std::optional<std::string> MailStore::FindQuickTemplate(const TUser& account, std::string_view handle) const {
     std::vector<const TQTStorage*> others;
     for (const auto& [number, templates] : templates_)
@@ -111,6 +131,13 @@ void MailStore::Save() {
     if (auto stored = accounts_.Store(); !stored) TellUser(stored.error().text);
     for (const auto& [number, tree] : trees_)
         if (auto saved = tree->Save(); !saved) TellUser(saved.error().text);
+    std::erase_if(histories_, [this](const auto& entry) { return !trees_.contains(entry.first->Number()); });
+    for (const auto& [account, history] : histories_) {
+        if (!account->IsAvailable()) continue;
+        if (auto saved = history->SaveToFile(context_.files, account->GetFile(DataFiles::AccountHistories));
+            !saved)
+            LogError("InputHistory", saved.error().text);
+    }
 }
 
 void MailStore::Close() {

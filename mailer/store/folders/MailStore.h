@@ -20,6 +20,9 @@
 
 namespace mailer {
 
+class TColorGroupList;
+class TInputHistory;
+
 // All accounts with all their folders, for one run of the program. Whoever needs mail is given this object.
 //
 // It belongs to the main thread, where its queue is served. What other threads may use says so: accounts
@@ -53,6 +56,10 @@ public:
     FolderTree& Folders(const TUser& account) const;
     // Its own; those of the root user are common to all.
     TQTStorage& QuickTemplates(const TUser& account) const;
+    // Returns the account's input history, which is loaded on first use and written by Save().
+    std::shared_ptr<TInputHistory> History(const TUser& account);
+    // Loaded by Load(). The caller saves them after a change.
+    TColorGroupList& ColorGroups() const { return *colorGroups_; }
     // The text behind a handle: the account's own, a common one, or one that another account shares.
     std::optional<std::string> FindQuickTemplate(const TUser& account, std::string_view handle) const;
     // What happened on the accounts, as PostLogEvent() was told. Between Load and Close.
@@ -105,6 +112,8 @@ private:
     AccountList accounts_;
     std::map<std::uint32_t, std::unique_ptr<FolderTree>> trees_; // by account number
     std::map<std::uint32_t, std::unique_ptr<TQTStorage>> templates_;
+    std::map<Ref<const TUser>, std::shared_ptr<TInputHistory>> histories_;
+    const std::unique_ptr<TColorGroupList> colorGroups_;
     std::unique_ptr<TLogThread> log_;
     std::vector<std::string> order_; // the lines of the order file
     bool loaded_ = false;
