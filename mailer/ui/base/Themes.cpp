@@ -7,6 +7,8 @@
 #include <QStyleFactory>
 #include <QStyleOption>
 
+#include "ui/base/Colors.h"
+
 namespace mailer {
 namespace {
 
@@ -19,16 +21,52 @@ constexpr Colors kLight{0xffeff0f1, 0xff232629, 0xffffffff, 0xfff7f7f7, 0xfffcfc
 constexpr Colors kDark{0xff2a2e32, 0xfffcfcfc, 0xff1b1e20, 0xff232629, 0xff31363b,
                        0xff8a9094, 0xff2f7fb0, 0xfffcfcfc, 0xff4fb0e8, 0xff31363b};
 
-// Toolbars without the bright edge that looks like a scratch on dark windows.
-class FlatBars final : public QProxyStyle {
+// Fusion with the changes that dark colours need: it derives its outlines by darkening the window colour,
+// which makes them invisible there, and gives toolbars a bright edge.
+class FlatStyle final : public QProxyStyle {
 public:
-    FlatBars() : QProxyStyle(QStringLiteral("Fusion")) {}
+    FlatStyle() : QProxyStyle(QStringLiteral("Fusion")) {}
+
     void drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
                      const QWidget* widget) const override {
-        if (element == CE_ToolBar)
-            painter->fillRect(option->rect, option->palette.window());
-        else
-            QProxyStyle::drawControl(element, option, painter, widget);
+        if (element != CE_ToolBar) return QProxyStyle::drawControl(element, option, painter, widget);
+        painter->fillRect(option->rect, option->palette.window());
+        if (widget && widget->isWindow()) DrawOutline(*option, *painter, kFrameContrast, 0);
+    }
+
+    void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
+                       const QWidget* widget) const override {
+        QProxyStyle::drawPrimitive(element, option, painter, widget);
+        if (!IsDark(option->palette)) return;
+        const double indicator = option->state & State_Enabled ? kIndicatorContrast : kFrameContrast;
+        if (element == PE_FrameMenu || element == PE_PanelMenu)
+            DrawOutline(*option, *painter, kFrameContrast, 0);
+        if (element == PE_IndicatorCheckBox) DrawOutline(*option, *painter, indicator, 0);
+        if (element == PE_IndicatorRadioButton) DrawOutline(*option, *painter, indicator, 100);
+    }
+
+    int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+                  QStyleHintReturn* data) const override {
+        // Only some desktops ask for these icons, and Qt would take them from another set than our glyphs.
+        if (hint == SH_DialogButtonBox_ButtonsHaveIcons) return false;
+        // Etched text is hard to read on dark colours.
+        return hint == SH_EtchDisabledText ? false : QProxyStyle::styleHint(hint, option, widget, data);
+    }
+
+private:
+    static constexpr double kFrameContrast = 0.25, kIndicatorContrast = 0.5;
+
+    static void DrawOutline(const QStyleOption& option, QPainter& painter, double contrast,
+                            double roundness) {
+        const QPalette colors = QApplication::palette();
+        painter.save();
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.setPen(
+            BlendColors(colors.color(QPalette::Window), colors.color(QPalette::WindowText), contrast));
+        painter.setBrush(Qt::NoBrush);
+        painter.drawRoundedRect(QRectF(option.rect).adjusted(0.5, 0.5, -0.5, -0.5), roundness, roundness,
+                                Qt::RelativeSize);
+        painter.restore();
     }
 };
 
@@ -63,9 +101,9 @@ const std::vector<std::string>& ThemeNames() {
 void ApplyTheme(const std::string& name) {
     static const QString kDesktopStyle = QApplication::style()->name();
     const bool isOwn = name == "Light" || name == "Dark";
-    // The desktop's own style may paint with colours of its own.
+    // The desktop's style may ignore the palette, so our own colours need our own style.
     const bool isFusion = kDesktopStyle.compare(QStringLiteral("fusion"), Qt::CaseInsensitive) == 0;
-    QApplication::setStyle(isOwn || isFusion ? new FlatBars : QStyleFactory::create(kDesktopStyle));
+    QApplication::setStyle(isOwn || isFusion ? new FlatStyle : QStyleFactory::create(kDesktopStyle));
     QApplication::setPalette(isOwn ? PaletteOf(name == "Dark" ? kDark : kLight) : QPalette());
 }
 

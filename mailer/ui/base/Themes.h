@@ -5,9 +5,9 @@
 
 namespace mailer {
 
-// The colours of all windows: "Default" are the desktop's, "Light" and "Dark" our own.
+// Returns the names of the colour themes. "Default" follows the desktop; "Light" and "Dark" are our own.
 const std::vector<std::string>& ThemeNames();
-// A name that isn't there gives "Default".
+// Applies a theme to all windows. An unknown name stands for "Default".
 void ApplyTheme(const std::string& name);
 
 }

@@ -26,7 +26,7 @@ TGUIController::TGUIController(TPropertyManager& manager, std::function<bool()> 
 }
 
 TGUIController::~TGUIController() {
-    SaveIfPending(); // once more what could not be stored before
+    SaveIfPending();
     for (const auto& layouts : std::vector(windows_))
         if (layouts) ReleaseLayoutCollection(layouts->Id(), layouts->Window());
 }
@@ -70,7 +70,12 @@ void TGUIController::SaveIfPending() {
 }
 
 void TGUIController::Customize(QWidget* window, NameId layout) {
-    CustomizeWindow(*this, window, layout).exec();
+    for (const auto& layouts : windows_)
+        if (layouts) layouts->RecordPlaces();
+    // The dialog is on the heap because the window may be destroyed while it is open.
+    const QPointer<CustomizeWindow> dialog = new CustomizeWindow(*this, window, layout);
+    dialog->exec();
+    delete dialog;
 }
 
 }

@@ -1,24 +1,49 @@
 #include "ui/controls/PropertyItems.h"
 
+#include <QActionGroup>
 #include <QMenu>
+#include <QTextDocument>
 #include <QToolBar>
 #include <QToolButton>
 
 #include "ui/base/Glyphs.h"
+#include "ui/base/OutsideText.h"
 #include "ui/controls/PropertyWidgets.h"
 #include "ui/controls/Shortcuts.h"
+#include "ui/widgets/ChoiceButtons.h"
 
 namespace mailer {
 namespace {
 
-QString WithoutMarks(QString caption) {
-    const QChar keep(0xFFFF);
-    return caption.replace(QStringLiteral("&&"), QString(keep)).remove(u'&').replace(keep, u'&');
+// Returns the caption in menu syntax, where "&" marks the accelerator.
+std::string MenuCaption(const DynamicItem& choice) {
+    return choice.hasAccelerator ? choice.caption
+                                 : LiteralCaption(QString::fromStdString(choice.caption)).toStdString();
 }
 
+// A menu cannot colour the text of single entries, so their colour is shown as a square.
 QIcon IconOf(const DynamicItem& choice, const TIdentCache& names) {
     if (choice.image || !choice.color) return Glyph(choice.image, names);
     return ColorIcon(QColor::fromRgb(choice.color->rgb));
+}
+
+QFont FontOf(const FontValue& value) {
+    QFont font;
+    if (value.name) font.setFamilies({QString::fromStdString(*value.name)});
+    if (value.size > 0) font.setPointSize(*value.size);
+    if (value.bold) font.setBold(*value.bold);
+    if (value.italic) font.setItalic(*value.italic);
+    if (value.underline) font.setUnderline(*value.underline);
+    if (value.strikeOut) font.setStrikeOut(*value.strikeOut);
+    return font;
+}
+
+// Qt draws a radio mark for an action in an exclusive group. Each action gets a group of its own, because the
+// property decides which one is checked.
+void ShowRadioMark(QAction& action) {
+    auto* group = new QActionGroup(&action);
+    group->setExclusionPolicy(QActionGroup::ExclusionPolicy::ExclusiveOptional);
+    group->addAction(&action);
 }
 
 bool IsFontStyle(NameId subValue) {
@@ -30,14 +55,15 @@ std::optional<PropertyValue> ValueOf(const BoundItem& item) {
     return item.attributes.value ? item.attributes.value : item.with;
 }
 
-// One entry that is clicked: a command, a switch, or one value of a selection.
+// A single clickable entry: a command, a switch, or one value of a selection.
 class ClickItem final : public PropertyItem {
 public:
     ClickItem(QWidget* bar, BarKind kind, TProperty& property, const BoundItem& item)
         : PropertyItem(bar, property, item), kind_(kind), action_(new QAction(this)) {
         action_->setObjectName(QString::fromStdString(names_.NameOf(item.name)));
-        const bool tells = property.Mode() != ChangeMode::Never;
-        action_->setCheckable(property.Kind() != ValueKind::Trigger && tells);
+        const bool showsValue = property.Mode() != ChangeMode::Never;
+        action_->setCheckable(property.Kind() != ValueKind::Trigger && showsValue);
+        if (property.Kind() == ValueKind::Select) ShowRadioMark(*action_);
         bar->addAction(action_);
         ShowList();
         connect(action_, &QAction::triggered, this,
@@ -53,10 +79,14 @@ public:
     }
     void ShowList() override {
         ItemAttributes attributes = item_.attributes;
-        if (!attributes.tag.caption.IsSet() && ValueOf(item_))
-            for (const DynamicItem& choice : property_->Choices())
-                if (choice.value == *ValueOf(item_))
-                    attributes.tag.caption = {GuiText::Kind::Literal, choice.caption};
+        if (const auto value = ValueOf(item_)) {
+            for (const DynamicItem& choice : property_->Choices()) {
+                if (choice.isSeparator || choice.value != *value) continue;
+                if (!attributes.tag.caption.IsSet())
+                    attributes.tag.caption = {GuiText::Kind::Literal, MenuCaption(choice)};
+                if (!attributes.tag.image) attributes.tag.image = choice.image;
+            }
+        }
         DressAction(*action_, attributes, kind_, names_);
     }
 
@@ -102,6 +132,7 @@ public:
             Insert(parent, action, choice);
             if (choice.isSeparator) continue;
             action->setCheckable(property_->Mode() != ChangeMode::Never);
+            if (property_->Kind() == ValueKind::Select) ShowRadioMark(*action);
             values_.emplace_back(action, choice.value);
             connect(action, &QAction::triggered, this, [this, value = choice.value] { Choose(value); });
         }
@@ -112,17 +143,19 @@ public:
 private:
     void Insert(QMenu* submenu, QAction* action, const DynamicItem& choice) {
         ItemAttributes attributes;
-        attributes.tag.caption = {GuiText::Kind::Literal, choice.caption};
+        attributes.tag.caption = {GuiText::Kind::Literal, MenuCaption(choice)};
         attributes.tag.hint = {GuiText::Kind::Literal, choice.hint};
         if (!choice.shortcut.empty()) attributes.shortcuts = {choice.shortcut};
         DressAction(*action, attributes, BarKind::Menu, names_);
         action->setIcon(IconOf(choice, names_));
+        if (!choice.hasAccelerator) action->setStatusTip(QString::fromStdString(choice.hint));
+        if (choice.font != FontValue()) action->setFont(FontOf(choice.font));
         if (submenu)
             submenu->addAction(action);
         else
             menu_->insertAction(end_, action);
     }
-    // Later, because a click on one of them may have made the list anew.
+    // Deletes later, because a click on one of the entries may have caused the rebuild.
     void Clear() {
         for (QAction* action : Actions()) action->setVisible(false);
         for (QAction* action : actions_) action->deleteLater();
@@ -151,6 +184,15 @@ private:
 
 }
 
+QString WithoutAccelerator(QString caption) {
+    for (qsizetype at = 0; (at = caption.indexOf(u'&', at)) >= 0; ++at) caption.remove(at, 1);
+    return caption;
+}
+
+QString PlainCaption(const DynamicItem& choice) {
+    return WithoutAccelerator(QString::fromStdString(MenuCaption(choice)));
+}
+
 void Activate(TProperty& property, const BoundItem& item) {
     if (IsFontStyle(item.subValue)) return property.SetBool(!property.GetBool(item.subValue), item.subValue);
     const auto value = ValueOf(item);
@@ -175,7 +217,7 @@ void DressAction(QAction& action, const ItemAttributes& attributes, BarKind kind
     const QKeySequence key =
         attributes.shortcuts.empty() ? QKeySequence() : KeyOf(attributes.shortcuts.front());
     const QString keyText = key.toString(QKeySequence::NativeText);
-    const QString hint = WithoutMarks(QString::fromStdString(attributes.tag.Hint()));
+    const QString hint = WithoutAccelerator(QString::fromStdString(attributes.tag.Hint()));
     action.setIcon(Glyph(attributes.tag.image, names));
     if (kind == BarKind::Menu) {
         const QString caption = QString::fromStdString(attributes.tag.MenuCaption());
@@ -189,11 +231,13 @@ void DressAction(QAction& action, const ItemAttributes& attributes, BarKind kind
         }
         return;
     }
-    const QString caption = WithoutMarks(QString::fromStdString(attributes.tag.Caption()));
-    action.setText(caption);
+    const QString caption = WithoutAccelerator(QString::fromStdString(attributes.tag.Caption()));
+    action.setText(LiteralCaption(caption));
+    action.setIconText(LiteralCaption(caption).remove(QStringLiteral("...")));
     action.setPriority(attributes.isDefault ? QAction::NormalPriority : QAction::LowPriority);
     const QString tip = hint.isEmpty() ? QString(caption).remove(QStringLiteral("...")) : hint;
-    action.setToolTip(keyText.isEmpty() ? tip : QStringLiteral("%1 (%2)").arg(tip, keyText));
+    const QString fullTip = keyText.isEmpty() ? tip : QStringLiteral("%1 (%2)").arg(tip, keyText);
+    action.setToolTip(Qt::mightBeRichText(fullTip) ? LiteralToolTip(fullTip) : fullTip);
 }
 
 PropertyItem* PropertyItem::Add(QWidget* bar, BarKind kind, TProperty& property, const BoundItem& item) {

@@ -13,6 +13,11 @@ namespace mailer {
 
 enum class BarKind { Menu, ToolBar };
 
+// Removes the "&" before an accelerator, and turns "&&" into "&".
+QString WithoutAccelerator(QString caption);
+// Returns an entry's caption as it reads on the screen.
+QString PlainCaption(const DynamicItem& choice);
+
 // Carries out what a click on the item means: fires a command, turns a switch, chooses a value.
 void Activate(TProperty& property, const BoundItem& item);
 

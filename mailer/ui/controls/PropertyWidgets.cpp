@@ -1,31 +1,22 @@
 #include "ui/controls/PropertyWidgets.h"
 
-#include <QColorDialog>
 #include <QComboBox>
 #include <QFontComboBox>
-#include <QGridLayout>
 #include <QLineEdit>
 #include <QMenu>
-#include <QPainter>
 #include <QSignalBlocker>
 #include <QSpinBox>
 #include <QToolBar>
 #include <QToolButton>
 #include <QWidgetAction>
 
-#include "ui/base/Lng.h"
-#include "ui/controls/TextNames.h"
+#include "ui/base/Glyphs.h"
+#include "ui/widgets/ChoiceButtons.h"
 
 namespace mailer {
 namespace {
 
 constexpr int kFontSizes[] = {8, 9, 10, 11, 12, 14, 16, 18, 20, 22, 24, 26, 28, 36, 48, 72};
-
-// 0xRRGGBB, four rows from dark to light.
-constexpr QRgb kPalette[] = {0x000000, 0x7f0000, 0x7f3f00, 0x7f7f00, 0x007f00, 0x007f7f, 0x00007f, 0x7f007f,
-                             0x555555, 0xc0392b, 0xd35400, 0xb7950b, 0x1e8449, 0x148f77, 0x1f618d, 0x76448a,
-                             0x999999, 0xff0000, 0xff7f00, 0xffd700, 0x2ecc71, 0x1abc9c, 0x3498db, 0x9b59b6,
-                             0xffffff, 0xf5b7b1, 0xf8c9a0, 0xf9e79f, 0xabebc6, 0xa3e4d7, 0xaed6f1, 0xd7bde2};
 
 // A widget on the bar that shows the property.
 template <class Widget>
@@ -73,8 +64,14 @@ public:
         widget_->setClearButtonEnabled(true);
         widget_->setMinimumWidth(widget_->fontMetrics().averageCharWidth() * 24);
         widget_->setMaximumWidth(widget_->fontMetrics().averageCharWidth() * 48);
-        connect(widget_, &QLineEdit::textEdited, this,
-                [this](const QString& text) { Do([&](TProperty& p) { p.SetText(text.toStdString()); }); });
+        const auto accept = [this] {
+            Do([this](TProperty& p) { p.SetText(widget_->text().toStdString()); });
+        };
+        connect(widget_, &QLineEdit::returnPressed, this, accept);
+        // Emptying the field, as its clear button does, needs no Enter.
+        connect(widget_, &QLineEdit::textEdited, this, [accept](const QString& text) {
+            if (text.isEmpty()) accept();
+        });
         Finish();
     }
     void ShowValue() override {
@@ -86,7 +83,7 @@ public:
     }
 };
 
-// A drop-down list of the values, in which more can be typed when a client knows what it means.
+// A drop-down list of the values. Other text can be typed if a client can convert it to a value.
 class ListItem final : public WidgetItem<QComboBox> {
 public:
     ListItem(QWidget* bar, TProperty& property, const BoundItem& item) : WidgetItem(bar, property, item) {
@@ -105,8 +102,7 @@ public:
         widget_->clear();
         for (const DynamicItem& choice : property_->Choices())
             if (!choice.isSeparator)
-                widget_->addItem(QString::fromStdString(choice.caption).remove(u'&'),
-                                 QVariant::fromValue<qlonglong>(choice.value));
+                widget_->addItem(PlainCaption(choice), QVariant::fromValue<qlonglong>(choice.value));
         ShowValue();
     }
     void ShowValue() override {
@@ -167,63 +163,39 @@ public:
     }
 };
 
+// A split button: the arrow opens the palette, and the button applies the colour that it shows again.
 class ColorItem final : public PropertyItem {
 public:
     ColorItem(QWidget* bar, TProperty& property, const BoundItem& item)
-        : PropertyItem(bar, property, item), menu_(new QMenu(bar)) {
-        DressAction(*menu_->menuAction(), item.attributes, BarKind::ToolBar, names_);
-        menu_->addAction(Lng(NamedText::MDefaultColor), this,
-                         [this] { Do([](TProperty& p) { p.SetColor(std::nullopt); }); });
-        menu_->addSeparator();
-        auto* palette = new QWidgetAction(menu_);
-        palette->setDefaultWidget(MakePalette());
-        menu_->addAction(palette);
-        menu_->addSeparator();
-        menu_->addAction(Lng(NamedText::MMoreColors), this, [this] { Ask(); });
-        bar->addAction(menu_->menuAction());
-        if (auto* toolBar = qobject_cast<QToolBar*>(bar))
-            if (auto* button = qobject_cast<QToolButton*>(toolBar->widgetForAction(menu_->menuAction())))
-                button->setPopupMode(QToolButton::InstantPopup);
+        : PropertyItem(bar, property, item), menu_(new ColorMenu(bar)) {
+        QAction* action = menu_->menuAction();
+        auto* toolBar = qobject_cast<QToolBar*>(bar);
+        DressAction(*action, item.attributes, toolBar ? BarKind::ToolBar : BarKind::Menu, names_);
+        action->setObjectName(QString::fromStdString(names_.NameOf(item.name)));
+        glyph_ = action->icon();
+        bar->addAction(action);
+        if (auto* button = toolBar ? qobject_cast<QToolButton*>(toolBar->widgetForAction(action)) : nullptr)
+            button->setPopupMode(QToolButton::MenuButtonPopup);
+        connect(menu_, &ColorMenu::Chosen, this, &ColorItem::Apply);
+        connect(action, &QAction::triggered, this, [this] { Apply(menu_->Color()); });
         ShowValue();
     }
     void ShowValue() override {
-        const auto color = property_->GetColor();
-        menu_->menuAction()->setIcon(ColorIcon(color ? QColor::fromRgb(color->rgb) : QColor()));
+        const auto value = property_->GetColor();
+        const QColor color = value ? QColor::fromRgb(value->rgb) : QColor();
+        menu_->SetColor(color);
+        menu_->menuAction()->setIcon(glyph_.isNull() ? ColorIcon(color) : GlyphWithColorBar(glyph_, color));
     }
 
 private:
-    void Set(const QColor& color) {
-        Do([&](TProperty& p) { p.SetColor(ColorValue{color.rgb() & 0xFFFFFF}); });
-    }
-    void Ask() {
-        if (!property_) return;
-        const auto color = property_->GetColor();
-        const QColor chosen = QColorDialog::getColor(color ? QColor::fromRgb(color->rgb) : QColor(Qt::black),
-                                                     static_cast<QWidget*>(parent())->window());
-        if (chosen.isValid()) Set(chosen);
-    }
-    QWidget* MakePalette() {
-        auto* palette = new QWidget;
-        auto* grid = new QGridLayout(palette);
-        grid->setSpacing(0);
-        for (int i = 0; i < static_cast<int>(std::size(kPalette)); ++i) {
-            const QColor color = QColor::fromRgb(kPalette[i]);
-            auto* button = new QToolButton;
-            button->setAutoRaise(true);
-            button->setIcon(ColorIcon(color));
-            button->setAccessibleName(color.name());
-            button->setToolTip(color.name());
-            connect(button, &QToolButton::clicked, this, [this, color] {
-                menu_->close();
-                Set(color);
-            });
-            grid->addWidget(button, i / 8, i % 8);
-        }
-        return palette;
+    void Apply(const QColor& color) {
+        const auto value = color.isValid() ? std::optional(ColorValue{color.rgb() & 0xFFFFFF}) : std::nullopt;
+        Do([&](TProperty& p) { p.GetColor() == value ? p.Changed() : p.SetColor(value); });
     }
     std::vector<QAction*> Actions() const override { return {menu_->menuAction()}; }
 
-    QMenu* menu_;
+    ColorMenu* menu_;
+    QIcon glyph_;
 };
 
 }
@@ -244,24 +216,6 @@ PropertyItem* AddPropertyWidget(QWidget* bar, TProperty& property, const BoundIt
         default:
             return nullptr;
     }
-}
-
-QIcon ColorIcon(const QColor& color) {
-    QIcon icon;
-    for (const int size : {16, 32, 64}) {
-        QPixmap picture(size, size);
-        picture.fill(Qt::transparent);
-        QPainter painter(&picture);
-        const int edge = size / 8;
-        const QRect square(edge, edge, size - 2 * edge - 1, size - 2 * edge - 1);
-        painter.setPen(QPen(Qt::gray, size / 16));
-        painter.setBrush(color.isValid() ? QBrush(color) : QBrush(Qt::NoBrush));
-        painter.drawRect(square);
-        if (!color.isValid()) painter.drawLine(square.bottomLeft(), square.topRight());
-        painter.end();
-        icon.addPixmap(picture);
-    }
-    return icon;
 }
 
 }

@@ -1,16 +1,10 @@
 #pragma once
 
-#include <QColor>
-#include <QIcon>
-
 #include "ui/controls/PropertyItems.h"
 
 namespace mailer {
 
-// The items that are more than a click: fields for numbers and text, drop-down lists, fonts, colours.
+// Adds an item that needs more than a click: a number or text field, a drop-down list, a font or a colour.
 PropertyItem* AddPropertyWidget(QWidget* bar, TProperty& property, const BoundItem& item);
-
-// A small square; a crossed one for no colour.
-QIcon ColorIcon(const QColor& color);
 
 }

@@ -1,45 +1,26 @@
 #include "ui/controls/WindowLayouts.h"
 
-#include <QEvent>
+#include <QAbstractScrollArea>
 #include <QLabel>
 #include <QLayout>
 #include <QMainWindow>
 #include <QMenuBar>
 #include <QToolBar>
 #include <QToolButton>
+#include <QWidgetAction>
 #include <algorithm>
 
-#include "core/Ascii.h"
-#include "core/Log.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
+#include "ui/base/OutsideText.h"
 #include "ui/controls/Accelerators.h"
 #include "ui/controls/TextNames.h"
 
 namespace mailer {
 namespace {
 
-constexpr int kPlacesDelay = 400; // ms after a bar moved; dragging moves it many times
-
-constexpr std::pair<const char*, Qt::ToolBarArea> kDocks[] = {{"TopDock", Qt::TopToolBarArea},
-                                                              {"LeftDock", Qt::LeftToolBarArea},
-                                                              {"RightDock", Qt::RightToolBarArea},
-                                                              {"BottomDock", Qt::BottomToolBarArea}};
-
-Qt::ToolBarArea AreaOf(const std::string& dock) {
-    for (const auto& [name, area] : kDocks)
-        if (dock == name) return area;
-    return Qt::NoToolBarArea;
-}
-
-std::string DockOf(Qt::ToolBarArea area) {
-    for (const auto& [name, known] : kDocks)
-        if (area == known) return name;
-    return {};
-}
-
-// A submenu without anything to choose is not worth opening, however deep it goes. What a submenu shows is
-// decided by its entries, since it may have been hidden while it had none.
+// Returns whether the menu, at any depth, has something to choose. A submenu's own visibility does not count,
+// because it may have been hidden while it was empty.
 bool HasEntries(const QMenu& menu) {
     const auto actions = menu.actions();
     return std::any_of(actions.begin(), actions.end(), [](const QAction* action) {
@@ -48,19 +29,20 @@ bool HasEntries(const QMenu& menu) {
     });
 }
 
-constexpr char kSpace[] = "space";     // the name of a part of a toolbar that shows nothing
-constexpr char kClicked[] = "clicked"; // marks a submenu's action that does something itself
+constexpr char kSpace[] = "space"; // the object name of a toolbar's stretchable gap
 
-// Captions as they were before they got accelerators.
-constexpr char kCaption[] = "caption";
+// Dynamic properties of actions.
+constexpr char kClicked[] = "clicked";         // true if a submenu's button also runs a command
+constexpr char kCaption[] = "caption";         // the text before it got an accelerator
+constexpr char kAccelerated[] = "accelerated"; // the text afterwards
 
 void AccelerateActions(const QList<QAction*>& actions) {
     QStringList captions, keys;
     QList<QAction*> named;
     for (QAction* action : actions) {
         if (!action->isVisible() || action->isSeparator() || action->text().isEmpty()) continue;
-        // Somebody gave it another text since.
-        if (action->property("accelerated").toString() != action->text())
+        // The text was replaced since the last time.
+        if (action->property(kAccelerated).toString() != action->text())
             action->setProperty(kCaption, action->text());
         const QStringList parts = action->property(kCaption).toString().split(u'\t');
         captions += parts.front();
@@ -70,7 +52,7 @@ void AccelerateActions(const QList<QAction*>& actions) {
     const QStringList accelerated = AssignAccelerators(captions);
     for (int i = 0; i < named.size(); ++i) {
         named[i]->setText(accelerated[i] + keys[i]);
-        named[i]->setProperty("accelerated", named[i]->text());
+        named[i]->setProperty(kAccelerated, named[i]->text());
     }
 }
 
@@ -82,16 +64,17 @@ WindowLayouts::WindowLayouts(TGUIController& controller, NameId id, QWidget* win
       controller_(controller),
       id_(id),
       window_(window),
-      collections_(std::move(collections)) {
+      collections_(std::move(collections)),
+      docks_(*window, [this](const TLayoutCollection::Entry& entry) {
+          controller_.Manager().Place(id_, entry);
+          controller_.ScheduleSave();
+      }) {
     for (TPropertyCollection* collection : collections_) collection->AddClient(this);
-    placesTimer_.setSingleShot(true);
-    placesTimer_.setInterval(kPlacesDelay);
-    connect(&placesTimer_, &QTimer::timeout, this, &WindowLayouts::RecordPlaces);
     tidyTimer_.setSingleShot(true);
     connect(&tidyTimer_, &QTimer::timeout, this, &WindowLayouts::Tidy);
 }
 
-// The window goes too, and its widgets with it.
+// Menus and bars are children of the window, which deletes them.
 WindowLayouts::~WindowLayouts() {
     controller_.Shortcuts().Remove(this);
     for (PropertyItem* item : items_)
@@ -103,29 +86,36 @@ void WindowLayouts::Clear() {
     controller_.Shortcuts().Remove(this);
     for (PropertyItem* item : items_)
         if (item) item->Detach();
-    for (const Bar& bar : bars_)
-        if (bar.widget) bar.widget->removeEventFilter(this);
+    for (const auto& [control, parent] : std::exchange(captured_, {})) {
+        if (!control) continue;
+        control->setParent(parent ? parent.data() : window_);
+        control->hide();
+    }
+    docks_.Clear();
     items_.clear();
     submenus_.clear();
     popups_.clear();
-    bars_.clear();
     toolBarsMenu_ = nullptr;
-    placesKnown_ = false;
-    for (QWidget* widget : created_) {
+    menuBar_ = nullptr;
+    for (QWidget* widget : std::exchange(created_, {})) {
         if (!widget) continue;
-        if (auto* bar = qobject_cast<QToolBar*>(widget))
-            if (auto* main = qobject_cast<QMainWindow*>(window_)) main->removeToolBar(bar);
+        widget->setObjectName(QString());
         widget->hide();
-        widget->deleteLater(); // a command of theirs may be running
+        widget->deleteLater(); // One of its commands may be running.
     }
-    created_.clear();
 }
 
 void WindowLayouts::Build() {
     Clear();
     const auto collection = controller_.Manager().FindLayoutCollection(id_);
     if (!collection) return;
-    BuildToolBarsMenu();
+    toolBarsMenu_ = NewMenu();
+    toolBarsMenu_->setObjectName("TOOLBAR_MENU");
+    toolBarsMenu_->setTitle(Lng(Text::Toolbars));
+    // A dock that the user has emptied must remain a target.
+    if (const auto builtIn = controller_.Manager().FindLayoutCollection(id_, false))
+        for (const TLayoutCollection::Entry& entry : builtIn->entries)
+            if (entry.type == LayoutType::ToolBar) docks_.AddDock(BarPlacement::Parse(entry.placement).dock);
     for (const TLayoutCollection::Entry& entry : collection->entries) {
         const auto layout = controller_.Manager().GetLayout(entry.layout);
         if (!layout) continue;
@@ -142,36 +132,35 @@ void WindowLayouts::Build() {
                 break;
             case LayoutType::Shortcuts:
             case LayoutType::GlobalShortcuts:
-                if (QWidget* scope = placement.dock.empty() ? window_ : FindControl(placement.dock))
+                if (QWidget* scope = placement.dock.empty() ? window_ : FindControl(*window_, placement.dock))
                     BuildShortcuts(layout->nodes, scope);
                 break;
             default:
                 break;
         }
     }
-    PutBarsInPlace();
+    docks_.Arrange();
     Tidy();
-    auto* separator = new QAction(toolBarsMenu_);
-    separator->setSeparator(true);
-    toolBarsMenu_->addAction(separator);
-    toolBarsMenu_->addAction(Glyph("configure_toolbars"), Lng(NamedText::MCustomiseToolbar), this,
-                             [this] { controller_.Customize(window_); });
+    toolBarsMenu_->addSeparator();
+    QAction* customise =
+        toolBarsMenu_->addAction(Glyph("configure_toolbars"), Lng(NamedText::MCustomiseToolbar), this,
+                                 [this] { controller_.Customize(window_, contextLayout_); });
+    customise->setObjectName("Customise");
+    // The menu hides before it runs the chosen entry.
+    connect(toolBarsMenu_, &QMenu::aboutToHide, this,
+            [this] { QTimer::singleShot(0, this, [this] { contextLayout_ = 0; }); });
+}
+
+QMenuBar* WindowLayouts::MenuBar() const { return menuBar_; }
+
+QString WindowLayouts::NameOf(NameId id) const {
+    return QString::fromStdString(controller_.Manager().Names().NameOf(id));
 }
 
 TProperty* WindowLayouts::FindProperty(const ItemReference& reference) const {
     for (TPropertyCollection* collection : collections_)
         if (collection->Id() == reference.collection) return collection->FindProperty(reference.item);
     return nullptr;
-}
-
-QWidget* WindowLayouts::FindControl(const std::string& path) const {
-    QWidget* control = window_;
-    for (const std::string_view name : Split(path, '.')) {
-        const QString wanted = QString::fromUtf8(name.data(), static_cast<qsizetype>(name.size()));
-        control = control->objectName() == wanted ? control : control->findChild<QWidget*>(wanted);
-        if (!control) return nullptr;
-    }
-    return path.empty() ? nullptr : control;
 }
 
 QMenu* WindowLayouts::NewMenu() {
@@ -192,28 +181,24 @@ void WindowLayouts::BeforeShow(QMenu* menu) {
     AccelerateActions(menu->actions());
 }
 
-void WindowLayouts::BuildToolBarsMenu() {
-    toolBarsMenu_ = NewMenu();
-    toolBarsMenu_->setObjectName(QStringLiteral("TOOLBAR_MENU"));
-    toolBarsMenu_->setTitle(Lng(Text::Toolbars));
-}
-
-QMenuBar* WindowLayouts::MenuBarOf(const BarPlacement& placement) {
-    if (auto* main = qobject_cast<QMainWindow*>(window_)) {
-        auto* bar = new QMenuBar(main);
-        main->setMenuBar(bar);
-        return bar;
-    }
-    auto* bar = new QMenuBar(window_);
-    QWidget* dock = FindControl(placement.dock);
-    QLayout* layout = dock && dock->layout() ? dock->layout() : window_->layout();
-    if (layout) layout->setMenuBar(bar);
-    return bar;
+void WindowLayouts::OfferToolBarsMenu(QWidget* bar, NameId layout) {
+    bar->setContextMenuPolicy(Qt::CustomContextMenu);
+    connect(bar, &QWidget::customContextMenuRequested, toolBarsMenu_,
+            [this, bar, layout](const QPoint& point) {
+                contextLayout_ = layout;
+                if (toolBarsMenu_) toolBarsMenu_->popup(bar->mapToGlobal(point));
+            });
 }
 
 void WindowLayouts::BuildMenuBar(const TPropertyLayout& layout, const BarPlacement& placement) {
-    QMenuBar* bar = MenuBarOf(placement);
-    bar->setObjectName(QString::fromStdString(controller_.Manager().Names().NameOf(layout.id)));
+    auto* bar = new QMenuBar(window_);
+    const QWidget* dock = FindControl(*window_, placement.dock);
+    if (auto* main = qobject_cast<QMainWindow*>(window_))
+        main->setMenuBar(bar);
+    else if (QLayout* host = dock && dock->layout() ? dock->layout() : window_->layout())
+        host->setMenuBar(bar);
+    bar->setObjectName(NameOf(layout.id));
+    OfferToolBarsMenu(bar, layout.id);
     created_.push_back(bar);
     AddNodes(bar, BarKind::Menu, layout.nodes);
     BuildShortcuts(layout.nodes, window_);
@@ -224,16 +209,14 @@ void WindowLayouts::BuildToolBar(const TPropertyLayout& layout, const TLayoutCol
     const UserChanges& options = controller_.Manager().User();
     const BarPlacement placement = BarPlacement::Parse(entry.placement);
     auto* bar = new QToolBar(QString::fromStdString(layout.caption.Get()), window_);
-    bar->setObjectName(QString::fromStdString(controller_.Manager().Names().NameOf(layout.id)));
+    bar->setObjectName(NameOf(layout.id));
     const int size = placement.smallGlyphs || options.simpleToolbarIcons ? 16 : 22;
     bar->setIconSize({size, size});
     bar->setToolButtonStyle(options.toolbarCaptions ? Qt::ToolButtonTextUnderIcon
                                                     : Qt::ToolButtonTextBesideIcon);
-    bar->setContextMenuPolicy(Qt::CustomContextMenu);
-    connect(bar, &QWidget::customContextMenuRequested, this,
-            [this, bar](const QPoint& point) { toolBarsMenu_->popup(bar->mapToGlobal(point)); });
+    OfferToolBarsMenu(bar, layout.id);
     created_.push_back(bar);
-    bars_.push_back({bar, entry, placement});
+    docks_.Add(bar, entry);
     AddNodes(bar, BarKind::ToolBar, layout.nodes);
     if (options.toolbarCaptions)
         for (QAction* action : bar->actions()) action->setPriority(QAction::NormalPriority);
@@ -242,24 +225,27 @@ void WindowLayouts::BuildToolBar(const TPropertyLayout& layout, const TLayoutCol
 }
 
 void WindowLayouts::BuildPopupMenu(const TPropertyLayout& layout, const std::string& controlName) {
-    QMenu*& menu = popups_[layout.id];
-    if (!menu) {
-        menu = NewMenu();
-        menu->setObjectName(
-            QString::fromStdString(controller_.Manager().Names().NameOf(layout.id) + "Popup"));
-        AddNodes(menu, BarKind::Menu, layout.nodes);
+    Popup& popup = popups_[layout.id];
+    if (!popup.menu) {
+        popup.menu = NewMenu();
+        popup.menu->setObjectName(NameOf(layout.id) + "Popup");
+        AddNodes(popup.menu, BarKind::Menu, layout.nodes);
     }
-    QWidget* control = FindControl(controlName);
+    QWidget* control = FindControl(*window_, controlName);
     if (!control) return;
+    if (!popup.control) popup.control = control;
     BuildShortcuts(layout.nodes, control);
     control->setContextMenuPolicy(Qt::CustomContextMenu);
-    connect(control, &QWidget::customContextMenuRequested, menu,
-            [menu = menu, control](const QPoint& point) { menu->popup(control->mapToGlobal(point)); });
+    const auto* area = qobject_cast<QAbstractScrollArea*>(control);
+    connect(control, &QWidget::customContextMenuRequested, popup.menu,
+            [menu = popup.menu, origin = area ? area->viewport() : control](const QPoint& point) {
+                menu->popup(origin->mapToGlobal(point));
+            });
 }
 
 QMenu* WindowLayouts::PopupMenu(NameId layout) const {
     const auto found = popups_.find(layout);
-    return found == popups_.end() ? nullptr : found->second;
+    return found == popups_.end() ? nullptr : found->second.menu;
 }
 
 void WindowLayouts::BuildShortcuts(const std::vector<LayoutNode>& nodes, QWidget* scope) {
@@ -302,7 +288,7 @@ void WindowLayouts::AddNodes(QWidget* bar, BarKind kind, const std::vector<Layou
             } else if (TProperty* property = FindProperty(item->property)) {
                 PropertyItem* shown = PropertyItem::Add(bar, kind, *property, *item);
                 if (!shown) continue;
-                shown->setObjectName(QString::fromStdString(manager.Names().NameOf(node.reference.item)));
+                shown->setObjectName(NameOf(node.reference.item));
                 items_.push_back(shown);
                 shown->ShowValue();
                 shown->ShowState();
@@ -314,10 +300,11 @@ void WindowLayouts::AddNodes(QWidget* bar, BarKind kind, const std::vector<Layou
 void WindowLayouts::AddSubmenu(QWidget* bar, BarKind kind, const LayoutNode& node, const BoundItem& item) {
     const TIdentCache& names = controller_.Manager().Names();
     QMenu* menu = NewMenu();
-    menu->setObjectName(QString::fromStdString(names.NameOf(node.reference.item)));
+    menu->setObjectName(NameOf(node.reference.item));
     TProperty* property = FindProperty(item.property);
     const bool clicks = property && node.kind == LayoutNode::Kind::Combo;
-    if (clicks && kind == BarKind::Menu) { // a menu can't be clicked and opened, so the command stands inside
+    // A menu entry cannot both run and open, so the command becomes the submenu's first entry.
+    if (clicks && kind == BarKind::Menu) {
         LayoutNode own = node;
         own.kind = LayoutNode::Kind::Item;
         own.children.clear();
@@ -348,15 +335,29 @@ void WindowLayouts::AddSubmenu(QWidget* bar, BarKind kind, const LayoutNode& nod
         });
 }
 
-// The window keeps the control; a bar that is built anew takes it again.
+// The bar owns only a holder, so that Clear() can give the control back before the bar is deleted.
 void WindowLayouts::AddControl(QWidget* bar, const BoundItem& item) {
-    auto* toolBar = qobject_cast<QToolBar*>(bar);
-    QWidget* control = FindControl(item.control);
-    if (!toolBar || !control) return;
-    const std::string caption = item.attributes.tag.Caption();
-    if (!caption.empty()) toolBar->addWidget(new QLabel(QString::fromStdString(caption)));
-    toolBar->addWidget(control);
+    QWidget* control = FindControl(*window_, item.control);
+    if (!control) control = FindControl(*window_->window(), item.control);
+    if (!control || control->isAncestorOf(bar)) return;
+    if (std::ranges::none_of(captured_,
+                             [&](const CapturedControl& known) { return known.control == control; }))
+        captured_.push_back({control, control->parentWidget()});
+    auto* holder = new QWidget;
+    holder->setSizePolicy(control->sizePolicy());
+    auto* line = new QHBoxLayout(holder);
+    line->setContentsMargins(2, 0, 2, 0);
+    if (const std::string caption = item.attributes.tag.Caption(); !caption.empty()) {
+        QLabel* label = MakeLiteralLabel(QString::fromStdString(caption));
+        label->setBuddy(control);
+        line->addWidget(label);
+    }
+    line->addWidget(control);
     control->show();
+    auto* action = new QWidgetAction(bar);
+    action->setDefaultWidget(holder);
+    action->setVisible(!item.attributes.hidden);
+    bar->addAction(action);
 }
 
 void WindowLayouts::ShowState(QMenu* menu, const TProperty& property) {
@@ -394,57 +395,22 @@ void WindowLayouts::CollectionDestroyed(TPropertyCollection& collection) {
     });
 }
 
-void WindowLayouts::PutBarsInPlace() {
-    std::vector<Bar*> order;
-    for (Bar& bar : bars_)
-        if (bar.widget) order.push_back(&bar);
-    std::stable_sort(order.begin(), order.end(), [](const Bar* a, const Bar* b) {
-        return std::pair(a->placement.row, a->placement.position) <
-               std::pair(b->placement.row, b->placement.position);
-    });
-    auto* main = qobject_cast<QMainWindow*>(window_);
-    std::map<Qt::ToolBarArea, int> rows;
-    for (Bar* bar : order) {
-        const BarPlacement& placement = bar->placement;
-        Qt::ToolBarArea area = AreaOf(placement.dock);
-        QWidget* dock = area == Qt::NoToolBarArea || !main ? FindControl(placement.dock) : nullptr;
-        if (dock && dock->layout()) {
-            dock->layout()->addWidget(bar->widget);
-        } else if (main) {
-            const bool floats = placement.floating || area == Qt::NoToolBarArea;
-            if (area == Qt::NoToolBarArea) area = Qt::TopToolBarArea;
-            if (!floats && rows.contains(area) && rows[area] != placement.row) main->addToolBarBreak(area);
-            if (!floats) rows[area] = placement.row;
-            main->addToolBar(area, bar->widget);
-            if (floats) {
-                bar->widget->setWindowFlags(Qt::Tool | Qt::FramelessWindowHint);
-                bar->widget->move(placement.left, placement.top);
-            }
-            bar->widget->installEventFilter(this);
-        }
-        bar->widget->setVisible(!placement.hidden);
-    }
-    placesTimer_.start();
-}
-
 void WindowLayouts::Tidy() {
     if (menuBar_) {
         for (QAction* action : menuBar_->actions())
             if (action->menu()) action->setVisible(HasEntries(*action->menu()));
         AccelerateActions(menuBar_->actions());
     }
-    for (Bar& bar : bars_)
-        if (bar.widget) TidyBar(bar);
+    for (QWidget* widget : created_)
+        if (auto* bar = qobject_cast<QToolBar*>(widget)) TidyBar(*bar);
 }
 
-// A bar shows no submenu without entries and no line beside nothing. One without anything to show stays away,
-// whether the user wants to see it or not.
-void WindowLayouts::TidyBar(Bar& bar) {
-    QAction* line = nullptr; // waits for something to stand behind it
-    bool hasBefore = false;
-    const bool wasEmpty = std::exchange(bar.isEmpty, true);
-    for (QAction* action : bar.widget->actions()) {
-        const QWidget* widget = bar.widget->widgetForAction(action);
+// Hides empty submenus, separators that separate nothing, and the bar itself if nothing is left.
+void WindowLayouts::TidyBar(QToolBar& bar) {
+    QAction* line = nullptr; // a separator that is shown once a visible item follows
+    bool hasBefore = false, isEmpty = true;
+    for (QAction* action : bar.actions()) {
+        const QWidget* widget = bar.widgetForAction(action);
         if (action->isSeparator()) {
             action->setVisible(false);
             line = hasBefore ? action : nullptr;
@@ -459,75 +425,11 @@ void WindowLayouts::TidyBar(Bar& bar) {
             if (line) line->setVisible(true);
             line = nullptr;
             hasBefore = true;
-            bar.isEmpty = false;
+            isEmpty = false;
         }
     }
-    bar.widget->toggleViewAction()->setVisible(!bar.isEmpty);
-    if (bar.isEmpty != wasEmpty) bar.widget->setVisible(!bar.isEmpty && !bar.placement.hidden);
-}
-
-bool WindowLayouts::eventFilter(QObject*, QEvent* event) {
-    switch (event->type()) {
-        case QEvent::Move:
-        case QEvent::ParentChange:
-        case QEvent::ShowToParent:
-        case QEvent::HideToParent:
-            placesTimer_.start();
-            break;
-        default:
-            break;
-    }
-    return false;
-}
-
-// Where the bars are now. Rows and positions are counted, not measured, so that they hold at any scale; a bar
-// that is hidden keeps its own.
-void WindowLayouts::RecordPlaces() {
-    auto* main = qobject_cast<QMainWindow*>(window_);
-    if (!main || !main->isVisible()) return;
-    std::erase_if(bars_, [](const Bar& bar) { return !bar.widget; });
-    std::vector<BarPlacement> places;
-    for (const Bar& bar : bars_) {
-        BarPlacement place = bar.placement;
-        if (!bar.isEmpty) place.hidden = bar.widget->isHidden();
-        place.floating = bar.widget->isFloating();
-        if (const std::string dock = DockOf(main->toolBarArea(bar.widget)); !dock.empty()) place.dock = dock;
-        if (place.floating) {
-            place.left = bar.widget->x();
-            place.top = bar.widget->y();
-        } else if (!bar.widget->isHidden()) {
-            const bool upright = bar.widget->orientation() == Qt::Vertical;
-            const auto rowAndPosition = [&](const QWidget* widget) {
-                return upright ? std::pair(widget->x(), widget->y()) : std::pair(widget->y(), widget->x());
-            };
-            const auto own = rowAndPosition(bar.widget);
-            std::vector<int> rows;
-            place.position = 0;
-            for (const Bar& other : bars_) {
-                if (other.widget->isHidden() || other.widget->isFloating() ||
-                    main->toolBarArea(other.widget) != main->toolBarArea(bar.widget))
-                    continue;
-                const auto theirs = rowAndPosition(other.widget);
-                if (theirs.first < own.first &&
-                    std::find(rows.begin(), rows.end(), theirs.first) == rows.end())
-                    rows.push_back(theirs.first);
-                if (theirs.first == own.first && theirs.second < own.second) ++place.position;
-            }
-            place.row = static_cast<int>(rows.size());
-        }
-        places.push_back(place);
-    }
-    bool changed = false;
-    for (std::size_t i = 0; i < bars_.size(); ++i) {
-        const bool moved = placesKnown_ && !(bars_[i].placement == places[i]);
-        bars_[i].placement = places[i];
-        if (!moved) continue;
-        bars_[i].entry.placement = places[i].ToText();
-        controller_.Manager().Place(id_, bars_[i].entry);
-        changed = true;
-    }
-    placesKnown_ = true;
-    if (changed) controller_.ScheduleSave();
+    bar.toggleViewAction()->setVisible(!isEmpty);
+    docks_.SetEmpty(&bar, isEmpty);
 }
 
 }

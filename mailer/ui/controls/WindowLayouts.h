@@ -1,24 +1,27 @@
 #pragma once
 
-#include <QHash>
 #include <QObject>
 #include <map>
 #include <vector>
 
 #include "ui/controls/GuiController.h"
 #include "ui/controls/PropertyItems.h"
-#include "ui/definitions/Placement.h"
+#include "ui/controls/ToolBarDocks.h"
 
-class QMainWindow;
 class QMenuBar;
-class QToolBar;
 
 namespace mailer {
 
-// The menus, bars and shortcuts of one window. Belongs to the window.
+// The menus, toolbars and shortcuts that one layout collection gives a window. The window owns it.
 class WindowLayouts final : public QObject, public IPropertyClient {
     Q_OBJECT
 public:
+    // A popup menu and the control that it was first attached to, which may be null.
+    struct Popup {
+        QMenu* menu = nullptr;
+        QPointer<QWidget> control;
+    };
+
     WindowLayouts(TGUIController& controller, NameId id, QWidget* window,
                   std::vector<TPropertyCollection*> collections);
     ~WindowLayouts() override;
@@ -26,39 +29,37 @@ public:
     NameId Id() const { return id_; }
     QWidget* Window() const { return window_; }
     const std::vector<TPropertyCollection*>& Collections() const { return collections_; }
+    QMenuBar* MenuBar() const;
     QMenu* PopupMenu(NameId layout) const;
+    const std::map<NameId, Popup>& Popups() const { return popups_; }
 
-    // Builds everything anew.
+    // Builds everything, replacing what was built before.
     void Build();
-    // Takes everything out of a window that stays.
+    // Removes everything from a window that continues to exist. Captured controls return to their parents,
+    // hidden.
     void Clear();
+    // Passes toolbar moves that are still waiting for their delay on to the user's changes.
+    void RecordPlaces() { docks_.Flush(); }
 
     void PropertyChanged(TProperty& property, NameId subValue) override;
     void PropertyStateChanged(TProperty& property, StateChange change) override;
     void CollectionDestroyed(TPropertyCollection& collection) override;
 
-protected:
-    bool eventFilter(QObject* watched, QEvent* event) override;
-
 private:
-    struct Bar {
-        QPointer<QToolBar> widget;
-        TLayoutCollection::Entry entry;
-        BarPlacement placement;
-        bool isEmpty = false;
+    struct CapturedControl {
+        QPointer<QWidget> control, parent;
     };
 
     TProperty* FindProperty(const ItemReference& reference) const;
-    QWidget* FindControl(const std::string& path) const;
-    QMenuBar* MenuBarOf(const BarPlacement& placement);
+    QString NameOf(NameId id) const;
 
     void BuildMenuBar(const TPropertyLayout& layout, const BarPlacement& placement);
     void BuildToolBar(const TPropertyLayout& layout, const TLayoutCollection::Entry& entry);
     void BuildPopupMenu(const TPropertyLayout& layout, const std::string& control);
     void BuildShortcuts(const std::vector<LayoutNode>& nodes, QWidget* scope);
-    void BuildToolBarsMenu();
+    void OfferToolBarsMenu(QWidget* bar, NameId layout);
 
-    // Adds the nodes to the end of a QMenu, QMenuBar or QToolBar.
+    // Appends the nodes to a QMenu, QMenuBar or QToolBar.
     void AddNodes(QWidget* bar, BarKind kind, const std::vector<LayoutNode>& nodes);
     void AddSubmenu(QWidget* bar, BarKind kind, const LayoutNode& node, const BoundItem& item);
     void AddControl(QWidget* bar, const BoundItem& item);
@@ -66,10 +67,8 @@ private:
     void BeforeShow(QMenu* menu);
     void ShowState(QMenu* menu, const TProperty& property);
 
-    void PutBarsInPlace();
     void Tidy();
-    void TidyBar(Bar& bar);
-    void RecordPlaces();
+    void TidyBar(QToolBar& bar);
 
     TGUIController& controller_;
     const NameId id_;
@@ -78,13 +77,14 @@ private:
 
     std::vector<QPointer<QWidget>> created_; // menus and bars
     std::vector<QPointer<PropertyItem>> items_;
-    std::vector<std::pair<QMenu*, TProperty*>> submenus_; // those that follow a property
-    std::map<NameId, QMenu*> popups_;
-    std::vector<Bar> bars_;
+    std::vector<std::pair<QMenu*, TProperty*>> submenus_; // those whose state follows a property
+    std::vector<CapturedControl> captured_;
+    std::map<NameId, Popup> popups_;
+    ToolBarDocks docks_;
     QMenu* toolBarsMenu_ = nullptr;
+    NameId contextLayout_ = 0; // the bar whose context menu is open
     QPointer<QMenuBar> menuBar_;
-    QTimer placesTimer_, tidyTimer_;
-    bool placesKnown_ = false;
+    QTimer tidyTimer_;
 };
 
 }

@@ -265,5 +265,24 @@ TEST(UserChanges, ABrokenFileIsPutAsideAndTheUserTold) {
     EXPECT_TRUE(next->User().toolbarCaptions);
 }
 
+TEST(LayoutEditor, ChangesEachOccurrenceOfACommandSeparately) {
+    const auto manager = Compiled();
+    LayoutEditor editor(*manager, "Menu"_id);
+    const NodePath inFile{0, 0}, inMore{2, 0};
+    const NodePath inserted = editor.InsertAfter({2, 1}, editor.Layout().At(inFile));
+    const std::pair<NodePath, const char*> renames[] = {
+        {inFile, "first"}, {inserted, "new"}, {inMore, "second"}, {inFile, "first again"}};
+    for (const auto& [place, caption] : renames) {
+        ItemAttributes attributes = editor.Layout().At(place).attributes;
+        attributes.tag.caption = {GuiText::Kind::Literal, caption};
+        editor.SetAttributes(place, attributes);
+    }
+    editor.StoreIn(*manager);
+    TPropertyLayout layout = *manager->GetLayout("Menu"_id);
+    EXPECT_EQ(layout.At(inFile).attributes.tag.Caption(), "first again");
+    EXPECT_EQ(layout.At(inMore).attributes.tag.Caption(), "second");
+    EXPECT_EQ(layout.At(inserted).attributes.tag.Caption(), "new");
+}
+
 }
 }

@@ -1,6 +1,7 @@
 #include "ui/definitions/LayoutEditor.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace mailer {
 
@@ -101,19 +102,29 @@ void LayoutEditor::Delete(const NodePath& place) {
     Add(place, std::move(step));
 }
 
+// Returns whether the step's attributes end up at the node. A layout may hold the same command several times,
+// and nodes move, so this is found out by replaying the edits with a marker in the step.
+bool LayoutEditor::Reaches(LayoutStep& step, const NodePath& place) {
+    constexpr std::int32_t kMarker = INT32_MIN;
+    std::int32_t& probe = step.node.attributes.tag.helpContext;
+    const std::int32_t original = std::exchange(probe, kMarker);
+    const bool reaches = Replay(edits_).At(place).attributes.tag.helpContext == kMarker;
+    probe = original;
+    return reaches;
+}
+
 void LayoutEditor::SetAttributes(const NodePath& place, const ItemAttributes& attributes) {
-    const ItemReference reference = layout_.At(place).reference;
-    // Updates can only add, so what earlier ones said about this item is taken back first.
-    for (Edit& edit : edits_) {
-        const NodeAddress& address = edit.steps.front().address;
-        const bool isAddressed = !address.empty() && address.back().reference == reference;
-        for (LayoutStep& step : edit.steps) {
-            const bool inserts =
-                step.kind == LayoutStep::Kind::Insert || step.kind == LayoutStep::Kind::InsertInto;
-            if (inserts && step.node.reference == reference) step.node.attributes = attributes;
-            if (step.kind == LayoutStep::Kind::Update && isAddressed) step.node.attributes = {};
-        }
+    if (IsOwn()) { // It is stored whole, so it needs no edits.
+        layout_.At(place).attributes = attributes;
+        original_ = layout_;
+        edits_.clear();
     }
+    // An update can only add attributes, so earlier ones for this node are taken back first.
+    for (auto edit = edits_.rbegin(); edit != edits_.rend(); ++edit)
+        for (auto step = edit->steps.rbegin(); step != edit->steps.rend(); ++step)
+            if (Reaches(*step, place))
+                step->node.attributes =
+                    step->kind == LayoutStep::Kind::Update ? ItemAttributes() : attributes;
     layout_ = Replay(edits_);
     changed_ = true;
     if (layout_.At(place).attributes == attributes) return;

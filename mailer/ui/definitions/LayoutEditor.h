@@ -41,6 +41,7 @@ private:
         bool keep = false; // found nothing to apply to; another version may have it again
     };
     void Add(const NodePath& place, LayoutStep step);
+    bool Reaches(LayoutStep& step, const NodePath& place);
     TPropertyLayout Replay(const std::vector<Edit>& edits) const;
     std::vector<Edit> WithoutIdleEdits() const;
     static std::vector<LayoutStep> StepsOf(const std::vector<Edit>& edits);

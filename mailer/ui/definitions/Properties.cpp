@@ -246,6 +246,7 @@ std::vector<DynamicItem> TProperty::Choices() const {
         const ItemAttributes& attributes = entry.attributes;
         choice.value = entry.value;
         choice.caption = attributes.tag.MenuCaption();
+        choice.hasAccelerator = true;
         choice.hint = attributes.tag.Hint();
         choice.image = attributes.tag.image;
         if (!attributes.shortcuts.empty()) choice.shortcut = attributes.shortcuts.back();

@@ -65,13 +65,15 @@ public:
 // One entry of a menu that the program fills while it runs.
 struct DynamicItem {
     PropertyValue value = 0;
-    std::string caption;
+    std::string caption; // shown literally, unless hasAccelerator is set
     std::string hint;
     std::string shortcut;
     NameId image = 0;
     std::optional<ColorValue> color; // shown as a small square when there is no image
     int level = 0;                   // deeper than the one before: in its submenu
     bool isSeparator = false;
+    FontValue font = {};         // What is not set follows the menu's font.
+    bool hasAccelerator = false; // "&" in the caption marks the accelerator, as in the definitions.
 };
 
 class IDynamicItemProvider {

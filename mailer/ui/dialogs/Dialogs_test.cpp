@@ -153,6 +153,8 @@ TEST(FormPlacement, ComesBackWhereAMonitorShowsIt) {
     EXPECT_EQ(opened.geometry(), QRect(closed.pos(), QSize(320, 200)));
     EXPECT_FALSE(PlaceFormOnScreen(opened, {-32000, -32000, 160, 20}));
     EXPECT_EQ(opened.size(), QSize(320, 200));
+    EXPECT_TRUE(PlaceFormOnScreen(opened, {30, -44, 320, 200}));
+    EXPECT_EQ(opened.pos(), QPoint(30, screen.top())) << "the title bar must be within reach";
     EXPECT_TRUE(PlaceFormOnScreen(opened, {10, 20, 5000, 4000}));
     EXPECT_EQ(opened.geometry().bottomRight(), screen.bottomRight()) << "it comes from a larger screen";
     CloseFormSizes();

@@ -93,4 +93,16 @@ bool TOpenDialog::CompleteName(QWidget& dialog) {
                                       .defaultButton = 1}) == ButtonResult::Yes;
 }
 
+QString BrowseForFolder(const QString& title, const QString& initialPath, QWidget* owner) {
+    const QPointer<QFileDialog> dialog =
+        new QFileDialog(owner, title, QFileInfo(initialPath).isDir() ? initialPath : QDir::homePath());
+    dialog->setObjectName("folderDialog");
+    dialog->setFileMode(QFileDialog::Directory);
+    dialog->setOption(QFileDialog::ShowDirsOnly);
+    const bool accepted = dialog->exec() == QDialog::Accepted;
+    if (!dialog) return {};
+    dialog->deleteLater();
+    return accepted ? dialog->selectedFiles().value(0) : QString();
+}
+
 }

@@ -41,4 +41,7 @@ class TSaveDialog final : public TOpenDialog {
     bool Saves() const override { return true; }
 };
 
+// Asks for a folder, starting at `initialPath` if that is one. Returns an empty text if the user cancels.
+QString BrowseForFolder(const QString& title, const QString& initialPath, QWidget* owner);
+
 }

@@ -14,11 +14,11 @@ namespace mailer {
 namespace {
 
 constexpr std::string_view kFileName = "integers.ini";
-constexpr int kMinimisedPlace = -10000; // windows that were minimised have been stored so far out
-constexpr QSize kGrip(48, 16);          // of a window must be seen
+constexpr int kMinimisedPlace = -10000; // Minimised windows used to be stored this far out.
+constexpr QSize kGrip(48, 16);          // the part of a title bar that must be visible
 enum State { kNormal = 0, kMaximised = 1, kMinimised = 2 };
 
-std::unique_ptr<TBigIniFile> theFile; // the main thread's alone
+std::unique_ptr<TBigIniFile> theFile; // main thread only
 
 class Section final : public FormIntegers {
 public:
@@ -34,6 +34,14 @@ public:
 private:
     std::string section_, prefix_;
 };
+
+// Returns a screen that shows enough of the rectangle to take hold of it, or null.
+const QScreen* ScreenShowing(const QRect& rect) {
+    const QSize needed = kGrip.boundedTo(rect.size());
+    for (const QScreen* screen : QGuiApplication::screens())
+        if (screen->availableGeometry().intersected(rect).size().boundedTo(needed) == needed) return screen;
+    return nullptr;
+}
 
 QSize Resolution(const QWidget& form) {
     return {qRound(form.screen()->logicalDotsPerInchX()), qRound(form.screen()->logicalDotsPerInchY())};
@@ -51,20 +59,19 @@ bool PlaceFormOnScreen(QWidget& form, const QRect& place) {
     if (place.left() < kMinimisedPlace && place.top() < kMinimisedPlace) return false;
     QRect target = place.isEmpty() ? QRect(place.topLeft(), form.size()) : place;
     if (!place.isEmpty()) form.resize(place.size());
-    for (const QScreen* screen : QGuiApplication::screens()) {
-        const QRect seen = screen->availableGeometry().intersected(target);
-        if (seen.width() < std::min(kGrip.width(), target.width()) ||
-            seen.height() < std::min(kGrip.height(), target.height()))
-            continue;
-        const QRect space = screen->availableVirtualGeometry();
-        if (target.width() > space.width() || target.height() > space.height()) {
-            target = target.intersected(space); // it comes from a larger screen
-            form.resize(target.size());
-        }
-        form.move(target.topLeft());
-        return true;
+    const QScreen* screen = ScreenShowing({target.topLeft(), QSize(target.width(), kGrip.height())});
+    if (!screen) { // The title bar could not be reached. Move it down into view, if the rest is visible.
+        screen = ScreenShowing(target);
+        if (!screen) return false;
+        target.moveTop(screen->availableGeometry().top());
     }
-    return false;
+    const QRect space = screen->availableVirtualGeometry();
+    if (target.width() > space.width() || target.height() > space.height()) {
+        target = target.intersected(space); // It was stored on a larger screen.
+        form.resize(target.size());
+    }
+    form.move(target.topLeft());
+    return true;
 }
 
 QRect PlaceOfForm(const QWidget& form) {

@@ -1,32 +1,57 @@
 #include "ui/pages/SettingsPage.h"
 
-#include <QButtonGroup>
-#include <QCheckBox>
+#include <QAbstractButton>
 #include <QComboBox>
 #include <QFormLayout>
 #include <QHBoxLayout>
 #include <QLabel>
-#include <QLineEdit>
-#include <QPushButton>
-#include <QRadioButton>
-#include <QSpinBox>
+#include <QStyle>
+#include <algorithm>
 
 #include "core/Ascii.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
 
 namespace mailer {
-
 namespace {
 
-bool IsFullRow(PageRow::Kind kind) { return kind == PageRow::Note || kind == PageRow::Heading; }
+using Values = PageField::Values;
 
-bool CarriesItsCaption(PageRow::Kind kind) {
-    return kind == PageRow::Check || kind == PageRow::CheckNot || kind == PageRow::Radio ||
-           kind == PageRow::Button || IsFullRow(kind);
+bool IsOneOf(const PageRow& row, std::initializer_list<PageRow::Kind> kinds) {
+    return std::ranges::find(kinds, row.kind) != kinds.end();
 }
 
-bool IsSecret(PageRow::Kind kind) { return kind == PageRow::Sealed || kind == PageRow::Password; }
+bool CarriesItsCaption(const PageRow& row) {
+    using enum PageRow::Kind;
+    return IsOneOf(row, {Check, CheckNot, Radio, Button, Note, Heading, Custom});
+}
+
+// Other controls keep their natural width.
+bool FillsItsLine(const PageRow& row) {
+    using enum PageRow::Kind;
+    return IsOneOf(
+        row, {Text, Sealed, Password, Memo, Host, CheckList, File, Folder, Value, Note, Heading, Custom});
+}
+
+bool IsSecret(const PageRow& row) { return IsOneOf(row, {PageRow::Sealed, PageRow::Password}); }
+bool IsPath(const PageRow& row) { return IsOneOf(row, {PageRow::File, PageRow::Folder}); }
+
+std::vector<PropertyInfo> PropertiesOf(const PageRow& row) {
+    std::vector<PropertyInfo> properties(row.more.begin(), row.more.end());
+    if (row.property) properties.insert(properties.begin(), *row.property);
+    return properties;
+}
+
+void WipeTexts(Values& values) {
+    for (PageField::Value& value : values)
+        if (auto* text = std::get_if<std::string>(&value)) Wipe(*text);
+}
+
+bool Enables(const QWidget& master, const PageRow& dependent) {
+    const auto* button = qobject_cast<const QAbstractButton*>(&master);
+    const auto* box = qobject_cast<const QComboBox*>(&master);
+    return dependent.unless != (button ? button->isChecked() : box && box->currentData() == dependent.when);
+}
 
 }
 
@@ -34,182 +59,146 @@ SettingsPage::SettingsPage(const char* name, std::span<const PageRow> rows, cons
                            QWidget* parent)
     : QWidget(parent), secrets_(secrets), layout_(new QFormLayout(this)) {
     setObjectName(QLatin1String(name));
-    layout_->setFieldGrowthPolicy(QFormLayout::ExpandingFieldsGrow);
-    for (const PageRow& row : rows) Place(row, Make(row));
+    layout_->setFieldGrowthPolicy(QFormLayout::AllNonFixedFieldsGrow);
+    layout_->setLabelAlignment(Qt::AlignLeading | Qt::AlignVCenter);
+    connect(this, &SettingsPage::Changed, this, &SettingsPage::UpdateDependents);
+    for (const PageRow& row : rows) {
+        Control control{&row, MakePageField(row, *this, [this] { emit Changed(); })};
+        Place(control);
+        controls_.push_back(std::move(control));
+    }
+    UpdateDependents();
 }
 
-QWidget* SettingsPage::Make(const PageRow& row) {
-    const QString caption = Lng(row.caption);
-    switch (row.kind) {
-        case PageRow::Text:
-        case PageRow::Sealed:
-            return new QLineEdit;
-        case PageRow::Password: {
-            auto* edit = new QLineEdit;
-            edit->setEchoMode(QLineEdit::Password);
-            return edit;
-        }
-        case PageRow::Host: {
-            auto* box = new QComboBox;
-            box->setEditable(true);
-            box->setInsertPolicy(QComboBox::NoInsert);
-            return box;
-        }
-        case PageRow::Number: {
-            auto* box = new QSpinBox;
-            box->setRange(1, 65535);
-            return box;
-        }
-        case PageRow::Check:
-        case PageRow::CheckNot:
-            return new QCheckBox(caption);
-        case PageRow::Radio: {
-            // Those of one setting exclude each other, whatever else the page holds.
-            auto* button = new QRadioButton(caption);
-            const QString name = QStringLiteral("group%1").arg(row.property ? row.property->number : 0);
-            auto* group = findChild<QButtonGroup*>(name);
-            if (!group) {
-                group = new QButtonGroup(this);
-                group->setObjectName(name);
-            }
-            group->addButton(button);
-            return button;
-        }
-        case PageRow::Combo: {
-            auto* box = new QComboBox;
-            for (const TextId choice : row.choices) box->addItem(Lng(choice));
-            return box;
-        }
-        case PageRow::Button:
-            return new QPushButton(caption);
-        case PageRow::Value:
-        case PageRow::Note:
-        case PageRow::Heading:
-            break;
-    }
-    auto* label = new QLabel(IsFullRow(row.kind) ? caption : QString());
-    label->setTextFormat(Qt::PlainText);
-    label->setWordWrap(true);
-    if (row.kind == PageRow::Value) label->setTextInteractionFlags(Qt::TextSelectableByMouse);
-    if (row.kind == PageRow::Heading) {
-        QFont font = label->font();
-        font.setBold(true);
-        label->setFont(font);
-        label->setContentsMargins(0, fontMetrics().height() / 2, 0, 0);
-    }
-    return label;
+// A focused control may still report a change while it is destroyed.
+SettingsPage::~SettingsPage() {
+    blockSignals(true);
+    qDeleteAll(findChildren<QWidget*>(Qt::FindDirectChildrenOnly));
 }
 
-void SettingsPage::Place(const PageRow& row, QWidget* widget) {
+SettingsPage::Control* SettingsPage::Find(const char* name) {
+    if (!name) return nullptr;
+    const auto found = std::ranges::find_if(
+        controls_, [name](const Control& control) { return std::string_view(control.row->name) == name; });
+    return found == controls_.end() ? nullptr : &*found;
+}
+
+void SettingsPage::Place(Control& control) {
+    const PageRow& row = *control.row;
+    QWidget* widget = control.field.widgets.front();
     widget->setObjectName(QLatin1String(row.name));
+    if (const Control* master = Find(row.dependsOn))
+        control.indent = master->indent + style()->pixelMetric(QStyle::PM_IndicatorWidth) +
+                         style()->pixelMetric(QStyle::PM_CheckBoxLabelSpacing);
+
     QLabel* caption = nullptr;
-    if (!CarriesItsCaption(row.kind)) {
-        QString text = Lng(row.caption);
-        // Nothing can be done with a label, so no letter leads to it.
-        if (row.kind == PageRow::Value) text.remove(u'&');
-        caption = new QLabel(text);
-        if (row.kind != PageRow::Value) caption->setBuddy(widget);
+    if (!CarriesItsCaption(row) && row.caption) {
+        // A label cannot take the focus, so its caption gets no accelerator.
+        const bool isLabel = row.kind == PageRow::Value;
+        caption = new QLabel(isLabel ? Lng(row.caption).remove(u'&') : Lng(row.caption));
+        if (!isLabel) caption->setBuddy(widget);
+        control.labels.push_back(caption);
     }
-    QHBoxLayout* line = row.sameLine ? controls_.back().line : new QHBoxLayout;
-    if (row.sameLine) {
+
+    const bool continues = row.sameLine && !controls_.empty();
+    QHBoxLayout* line = control.line = continues ? controls_.back().line : new QHBoxLayout;
+    if (continues) {
+        delete line->takeAt(line->count() - 1); // the spacer that ended the line
         if (caption) line->addWidget(caption);
-    } else if (IsFullRow(row.kind)) {
+    } else if (CarriesItsCaption(row) && !row.underField) {
+        line->setContentsMargins(control.indent, 0, 0, 0);
         layout_->addRow(line);
     } else {
+        if (caption) caption->setContentsMargins(control.indent, 0, 0, 0);
         layout_->addRow(caption ? caption : new QLabel, line);
     }
-    const bool isWide = row.kind == PageRow::Host || row.kind == PageRow::Value || IsFullRow(row.kind);
-    line->addWidget(widget, isWide ? 1 : 0);
-    controls_.push_back({&row, widget, line});
+    for (QWidget* part : control.field.widgets) line->addWidget(part, part == widget && FillsItsLine(row));
+    if (row.unit) line->addWidget(control.labels.emplace_back(new QLabel(Lng(row.unit))));
+    line->addStretch(0);
 }
 
-SettingsPage::Value SettingsPage::Shown(const PageRow& row, const TDataContainer& settings) const {
-    const PropertyInfo& info = *row.property;
-    const bool isSet = settings.HasProperty(info.number);
-    if (info.kind == PropertyKind::Text) {
+void SettingsPage::UpdateDependents() {
+    for (Control& control : controls_) {
+        const Control* master = Find(control.row->dependsOn);
+        if (!master) continue;
+        const QWidget& widget = *master->field.widgets.front();
+        const bool enabled = control.allowed && widget.isEnabledTo(this) && Enables(widget, *control.row);
+        for (QWidget* part : control.field.widgets) part->setEnabled(enabled);
+        for (QWidget* label : control.labels) label->setEnabled(enabled);
+    }
+}
+
+Values SettingsPage::Load(const PageRow& row, const TDataContainer& settings) const {
+    Values values;
+    for (const PropertyInfo& info : PropertiesOf(row)) {
+        const bool isSet = settings.HasProperty(info.number);
+        if (info.kind != PropertyKind::Text) {
+            values.emplace_back(isSet ? settings.GetInteger(info.number) : std::int32_t(info.defaultNumber));
+            continue;
+        }
         std::string text = isSet ? settings.GetText(info.number) : std::string(info.defaultText);
-        return IsSecret(row.kind) ? secrets_.Open(text).ValueOr({}) : text;
+        if (IsSecret(row)) text = secrets_.Open(text).ValueOr({});
+        if (IsPath(row) && macros_ && !text.empty()) text = macros_->Expand(text).string();
+        values.emplace_back(std::move(text));
     }
-    const std::int32_t number =
-        isSet ? settings.GetInteger(info.number) : static_cast<std::int32_t>(info.defaultNumber);
-    switch (row.kind) {
-        case PageRow::Check:
-            return number == 1;
-        case PageRow::CheckNot:
-            return number == 0;
-        case PageRow::Radio:
-            return number == row.value;
-        default:
-            return number;
-    }
+    return values;
 }
 
-SettingsPage::Value SettingsPage::Current(const Control& control) {
-    if (const auto* edit = qobject_cast<QLineEdit*>(control.widget)) {
-        const std::string text = edit->text().toStdString();
-        return control.row->kind == PageRow::Password ? text : std::string(Trim(text));
-    }
-    if (const auto* button = qobject_cast<QAbstractButton*>(control.widget)) return button->isChecked();
-    if (const auto* box = qobject_cast<QSpinBox*>(control.widget)) return std::int32_t(box->value());
-    const auto& box = static_cast<const QComboBox&>(*control.widget);
-    if (control.row->kind == PageRow::Host) return std::string(Trim(box.currentText().toStdString()));
-    return std::int32_t(box.currentIndex());
+void SettingsPage::Write(const PageRow& row, const PropertyInfo& property, const PageField::Value& value,
+                         TDataContainer& settings) const {
+    const auto* text = std::get_if<std::string>(&value);
+    if (text && IsSecret(row))
+        settings.SetValue(property.number, secrets_.Seal(*text));
+    else if (text)
+        settings.SetValue(property.number,
+                          IsPath(row) && macros_ && !text->empty() ? macros_->Compact(*text) : *text);
+    else if (property.kind == PropertyKind::Boolean)
+        settings.SetValue(property.number, std::get<std::int32_t>(value) != 0);
+    else
+        settings.SetValue(property.number, std::get<std::int32_t>(value));
 }
 
 void SettingsPage::Fill(const TDataContainer& settings) {
-    for (const Control& control : controls_) {
-        if (!control.row->property) continue;
-        Value value = Shown(*control.row, settings);
-        if (auto* text = std::get_if<std::string>(&value)) {
-            if (auto* edit = qobject_cast<QLineEdit*>(control.widget))
-                edit->setText(QString::fromStdString(*text));
-            else
-                static_cast<QComboBox*>(control.widget)->setCurrentText(QString::fromStdString(*text));
-            if (IsSecret(control.row->kind)) Wipe(*text);
-        } else if (const bool* on = std::get_if<bool>(&value)) {
-            static_cast<QAbstractButton*>(control.widget)->setChecked(*on);
-        } else if (auto* box = qobject_cast<QSpinBox*>(control.widget)) {
-            box->setValue(std::get<std::int32_t>(value));
-        } else {
-            static_cast<QComboBox*>(control.widget)->setCurrentIndex(std::get<std::int32_t>(value));
+    const QSignalBlocker quiet(this);
+    for (Control& control : controls_) {
+        Values values = Load(*control.row, settings);
+        if (values.empty() || !control.field.show) continue;
+        control.field.show(values);
+        if (IsSecret(*control.row)) {
+            WipeTexts(values);
+            continue;
         }
+        control.filled = control.shown = values;
+        control.field.read(control.shown);
     }
+    UpdateDependents();
 }
 
 void SettingsPage::Store(TDataContainer& settings) const {
     for (const Control& control : controls_) {
         const PageRow& row = *control.row;
-        if (!row.property) continue;
-        Value before = Shown(row, settings), now = Current(control);
-        if (before != now) Write(row, now, settings);
-        if (!IsSecret(row.kind)) continue;
-        Wipe(std::get<std::string>(before));
-        Wipe(std::get<std::string>(now));
+        Values stored = Load(row, settings), now = stored;
+        if (now.empty() || !control.field.read) continue;
+        control.field.read(now);
+        const bool untouched = stored == control.filled && now == control.shown;
+        const std::vector<PropertyInfo> properties = PropertiesOf(row);
+        for (std::size_t i = 0; i < now.size() && !untouched; ++i)
+            if (now[i] != stored[i]) Write(row, properties[i], now[i], settings);
+        WipeTexts(stored);
+        WipeTexts(now);
     }
-}
-
-void SettingsPage::Write(const PageRow& row, const Value& value, TDataContainer& settings) const {
-    const PropertyInfo& info = *row.property;
-    if (const auto* text = std::get_if<std::string>(&value))
-        return settings.SetValue(info.number, IsSecret(row.kind) ? secrets_.Seal(*text) : *text);
-    const bool* on = std::get_if<bool>(&value);
-    if (row.kind == PageRow::Radio && !*on) return; // the one that is on writes
-    const std::int32_t number = row.kind == PageRow::Radio ? row.value
-                                : on                       ? *on != (row.kind == PageRow::CheckNot)
-                                                           : std::get<std::int32_t>(value);
-    if (info.kind == PropertyKind::Boolean)
-        settings.SetValue(info.number, number != 0);
-    else
-        settings.SetValue(info.number, number);
 }
 
 bool SettingsPage::Check() {
     for (const Control& control : controls_) {
-        if (!control.row->missing) continue;
-        const Value value = Current(control);
-        const auto* text = std::get_if<std::string>(&value);
-        if (!text || !text->empty()) continue;
-        control.widget->setFocus();
+        QWidget& widget = *control.field.widgets.front();
+        if (!control.row->missing || !control.field.read || !widget.isEnabledTo(this)) continue;
+        Values values{std::string()};
+        control.field.read(values);
+        const bool isEmpty = values == Values{std::string()};
+        WipeTexts(values);
+        if (!isEmpty) continue;
+        widget.setFocus();
         ShowMessage(this, Lng(control.row->missing), PromptIcon::Warning);
         return false;
     }
@@ -217,9 +206,16 @@ bool SettingsPage::Check() {
 }
 
 void SettingsPage::SetShown(const char* name, bool shown) {
-    const QWidget* widget = &Get<QWidget>(name);
-    for (const Control& control : controls_)
-        if (control.widget == widget) layout_->setRowVisible(control.line, shown);
+    if (const Control* control = Find(name)) layout_->setRowVisible(control->line, shown);
+}
+
+void SettingsPage::SetEnabled(const char* name, bool enabled) {
+    Control* control = Find(name);
+    if (!control) return;
+    control->allowed = enabled;
+    for (QWidget* part : control->field.widgets) part->setEnabled(enabled);
+    for (QWidget* label : control->labels) label->setEnabled(enabled);
+    UpdateDependents();
 }
 
 }

@@ -1,9 +1,14 @@
 #include "ui/tree/TreeColumns.h"
 
+#include <QLocale>
+#include <QStyle>
 #include <algorithm>
 #include <cstdlib>
 
+#include "ui/base/Lng.h"
 #include "ui/tree/InplaceEditor.h"
+#include "ui/tree/TextNames.h"
+#include "ui/tree/TreeHeader.h"
 #include "ui/tree/XTreeView.h"
 
 namespace mailer {
@@ -19,7 +24,7 @@ std::unique_ptr<TXTInplaceEditor> TXTVColumns::GetEditor(QWidget&, TreeNode, Nod
 
 QString TXTVColumns::GetCaption(int columnId) const {
     const std::string caption = layout_.GetText(kFirstCaption + columnId);
-    return caption.empty() ? QString("Column #%1").arg(columnId) : QString::fromStdString(caption);
+    return caption.empty() ? Lng(NamedText::TreeColumnCaption, columnId) : QString::fromStdString(caption);
 }
 
 void TXTVColumns::SetCaption(int columnId, const QString& caption) {
@@ -49,8 +54,11 @@ void TXTVColumns::AddColumn(int columnId, int width, const QString& caption) {
 
 void TXTVColumns::InsertColumn(int position, int columnId, int width) {
     if (Count() >= kMaxColumns) return;
-    columns_.insert(columns_.begin() + std::clamp(position, 0, Count()),
-                    {columnId, std::max(width < 0 ? DefaultWidth(columnId) : width, 0)});
+    if (width < 0) {
+        width = std::max(DefaultWidth(columnId), 0);
+        if (width > 0 && FixedWidth(columnId) <= 0) width = std::max(width, WidthForCaption(columnId));
+    }
+    columns_.insert(columns_.begin() + std::clamp(position, 0, Count()), {columnId, width});
     Changed();
 }
 
@@ -69,8 +77,24 @@ void TXTVColumns::RemoveColumns() {
     Changed();
 }
 
-void TXTVColumns::SetStretchedColumn(int columnId) {
-    stretched_ = columnId;
+int TXTVColumns::WidthForCaption(int columnId) const {
+    constexpr int kSortMark = 16;
+    if (!view_ || !GetCaptionGlyph(columnId).isNull() || !view_->header_->isVisibleTo(view_)) return 0;
+    const int margin = view_->style()->pixelMetric(QStyle::PM_HeaderMargin, nullptr, view_);
+    return view_->fontMetrics().horizontalAdvance(GetCaption(columnId)) + 2 * (margin + 2) +
+           (view_->Options() & xtoHeaderClickSort ? kSortMark : 0);
+}
+
+int TXTVColumns::WidthForText(const QString& sample) const {
+    QFont font = view_ ? view_->font() : QFont();
+    font.setBold(true);
+    return QFontMetrics(font).horizontalAdvance(sample) + 2 * kCellMargin + 1;
+}
+
+int TXTVColumns::WidthForCount() const { return WidthForText(QLocale().toString(888'888)); }
+
+void TXTVColumns::SetStretchedColumn(int columnId, int secondId) {
+    stretched_ = {columnId, secondId};
     if (view_) view_->ScheduleLayout();
 }
 
@@ -128,7 +152,7 @@ void TXTVColumns::HeaderClickSort(int columnId, Qt::KeyboardModifiers modifiers,
 }
 
 QString TBagColumns::GetText(TreeNode node, NodeData data, int columnId) const {
-    if (!data) return QString("Item #%1/%2").arg(node).arg(columnId);
+    if (!data) return Lng(NamedText::TreeItemText, node, columnId);
     return QString::fromStdString(data.To<const TDataContainer>()->GetText(columnId));
 }
 

@@ -73,6 +73,7 @@ public:
     static constexpr std::uint32_t kSortKeyCount = 309997, kColumnCount = 309999, kFirstId = 310000,
                                    kFirstWidth = 320000, kFirstSortKey = 330000, kFirstCaption = 440000;
     static constexpr int kMaxColumns = 1024;
+    static constexpr int kCellMargin = 6; // beside the text
 
     // What the owner answers. `columnId` is the number that the column was added with. The text also serves
     // searching and screen readers, so a cell that is painted as a picture has one too.
@@ -84,6 +85,7 @@ public:
     virtual QString GetCaption(int columnId) const; // SetCaption's, unless overridden
     // Shown alone where the caption does not fit beside it.
     virtual QIcon GetCaptionGlyph(int /*columnId*/) const { return {}; }
+    virtual Qt::Alignment GetCaptionAlignment(int /*columnId*/) const { return Qt::AlignLeading; }
     // Shown while the mouse rests on a cell; the default shows a text that is cut.
     virtual QString GetHint(TreeNode, NodeData, int /*columnId*/) const { return {}; }
     virtual int DefaultWidth(int /*columnId*/) const { return 70; }
@@ -103,16 +105,20 @@ public:
     int FindColumn(int columnId) const; // -1 when there is none
     int GetWidth(int position) const { return InRange(position) ? columns_[position].width : 0; }
     void SetWidth(int position, int width);
-    // A width below 0 stands for DefaultWidth.
+    // A negative width stands for DefaultWidth(), or more if the caption needs it.
     void AddColumn(int columnId, int width = -1) { InsertColumn(Count(), columnId, width); }
     void AddColumn(int columnId, int width, const QString& caption);
     void InsertColumn(int position, int columnId, int width = -1);
     void MoveColumn(int from, int to);
     void RemoveColumns();
     void SetCaption(int columnId, const QString& caption);
-    // This column fills what room the others leave; 0 for none.
-    void SetStretchedColumn(int columnId);
-    int GetStretchedColumn() const { return stretched_; }
+    // The spare width goes to this column, and a third of it to the second one if that is given. 0 is none.
+    void SetStretchedColumn(int columnId, int secondId = 0);
+    // These return widths at which a column's caption, or a bold text, is not elided.
+    int WidthForCaption(int columnId) const;
+    int WidthForText(const QString& sample) const;
+    // Returns the width of a column of counts, which has space for six digits.
+    int WidthForCount() const;
 
     TDataContainer& Layout() { return layout_; }
     // Takes columns and sort keys from the bag.
@@ -150,7 +156,7 @@ private:
     TXTreeView* view_ = nullptr;
     std::vector<Column> columns_;
     std::vector<int> sortKeys_;
-    int stretched_ = 0;
+    std::pair<int, int> stretched_;
     int fontRowHeight_ = 16;
     int updating_ = 0;
 };

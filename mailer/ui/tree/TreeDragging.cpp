@@ -38,8 +38,9 @@ TreeDrop TXTreeView::DropAt(const QDropEvent& event) {
     at.source = qobject_cast<TXTreeView*>(event.source());
     at.data = event.mimeData();
     at.keys = event.modifiers();
-    for (const QUrl& url : event.mimeData()->urls())
-        if (url.isLocalFile()) at.files << url.toLocalFile();
+    if (!event.source() || (event.type() == QEvent::Drop && !at.source))
+        for (const QUrl& url : event.mimeData()->urls())
+            if (url.isLocalFile()) at.files << url.toLocalFile();
     at.proposed = at.source && !(at.keys & Qt::ControlModifier) ? Qt::MoveAction : Qt::CopyAction;
     if (reordering_ && at.node) {
         const QRect row = GetCellRect(at.node, -1);

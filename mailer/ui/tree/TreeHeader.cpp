@@ -11,6 +11,7 @@
 #include <QToolTip>
 #include <algorithm>
 
+#include "ui/base/OutsideText.h"
 #include "ui/tree/XTreeView.h"
 
 namespace mailer {
@@ -84,7 +85,8 @@ void TreeHeader::PaintCell(QPainter& painter, int column) {
     option.text = columns.GetCaption(id);
     option.icon = columns.GetCaptionGlyph(id);
     option.iconAlignment = Qt::AlignVCenter;
-    option.textAlignment = QStyle::visualAlignment(layoutDirection(), Qt::AlignLeading | Qt::AlignVCenter);
+    option.textAlignment =
+        QStyle::visualAlignment(layoutDirection(), columns.GetCaptionAlignment(id) | Qt::AlignVCenter);
     option.position = column == 0 ? QStyleOptionHeader::Beginning : QStyleOptionHeader::Middle;
     option.state &= ~(QStyle::State_MouseOver | QStyle::State_HasFocus);
     option.state |= QStyle::State_Horizontal;
@@ -108,6 +110,12 @@ void TreeHeader::PaintCell(QPainter& painter, int column) {
                      fontMetrics().horizontalAdvance(place);
     if (!option.icon.isNull() && fontMetrics().horizontalAdvance(option.text) > room) option.text.clear();
     option.text = fontMetrics().elidedText(option.text, Qt::ElideRight, std::max(room, 0));
+    // Lines the caption up with the texts of the cells. A glyph alone is centred instead.
+    if (option.text.isEmpty())
+        option.iconAlignment = Qt::AlignCenter;
+    else if (option.icon.isNull() && fontMetrics().horizontalAdvance(option.text + u' ') <= room)
+        option.text =
+            columns.GetCaptionAlignment(id) == Qt::AlignTrailing ? option.text + u' ' : u' ' + option.text;
     painter.save();
     painter.setClipRect(option.rect);
     style()->drawControl(QStyle::CE_Header, &option, &painter, this);
@@ -224,7 +232,7 @@ void TreeHeader::OpenMenu(QPoint globalPosition) {
     menu->setAttribute(Qt::WA_DeleteOnClose);
     for (int column = 0; column < columns.Count(); ++column) {
         const int id = columns.GetColumnKey(column);
-        QAction* action = menu->addAction(columns.GetCaption(id).replace('&', "&&"));
+        QAction* action = menu->addAction(LiteralCaption(columns.GetCaption(id)));
         action->setCheckable(true);
         action->setChecked(columns.GetWidth(column) > 0);
         action->setEnabled(!action->isChecked() || shown > 1);
@@ -243,7 +251,7 @@ bool TreeHeader::event(QEvent* event) {
     const QString caption = view_.Columns().GetCaption(view_.Columns().GetColumnKey(column));
     const bool cut =
         column >= 0 && fontMetrics().horizontalAdvance(caption) + 24 > view_.DisplayWidth(column);
-    QToolTip::showText(help->globalPos(), cut ? "<p>" + caption.toHtmlEscaped() + "</p>" : QString(), this);
+    QToolTip::showText(help->globalPos(), cut ? LiteralToolTip(caption) : QString(), this);
     return true;
 }
 

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "ui/base/OutsideText.h"
 #include "ui/tree/TreeAccessible.h"
 #include "ui/tree/TreeHeader.h"
 #include "ui/tree/XTreeView.h"
@@ -200,7 +201,7 @@ void TXTreeView::ClickCaption(int columnId, Qt::KeyboardModifiers keys) {
 void TXTreeView::mousePressEvent(QMouseEvent* event) {
     SetHot({});
     press_ = {};
-    if (!EndEdit()) return;
+    if (!(editorFollowsFocus_ ? CommitModifiedEdit() : EndEdit())) return;
     const QPoint point = event->position().toPoint();
     const auto keys = event->modifiers() & kSelectionKeys;
     const TreeHit hit = GetNodeAt(point);
@@ -294,13 +295,14 @@ bool TXTreeView::viewportEvent(QEvent* event) {
     if (hint.isEmpty() &&
         CellWidth(hit.node, hit.column) > DisplayWidth(hit.column) - prefix.indent - prefix.check)
         hint = columns_->GetText(hit.node, data, id);
-    // Texts come from outside: shown as they are, never as markup.
-    QToolTip::showText(help->globalPos(), hint.isEmpty() ? hint : "<p>" + hint.toHtmlEscaped() + "</p>",
-                       viewport(), GetCellRect(hit.node, hit.column));
+    QToolTip::showText(help->globalPos(), LiteralToolTip(hint), viewport(),
+                       GetCellRect(hit.node, hit.column));
     return true;
 }
 
-void TXTreeView::focusInEvent(QFocusEvent*) {
+void TXTreeView::focusInEvent(QFocusEvent* event) {
+    // Shift+Tab must be able to leave the editor through the view.
+    if (editor_ && event->reason() != Qt::BacktabFocusReason) editor_->Widget().setFocus();
     viewport()->update();
     TellFocusToAccessibility(*this);
 }

@@ -4,28 +4,28 @@
 #include <QStyleOption>
 #include <algorithm>
 
-#include "ui/tree/BlendColors.h"
+#include "ui/base/Colors.h"
 #include "ui/tree/XTreeView.h"
 
 namespace mailer {
 
 namespace {
 
-constexpr int kMargin = 4;               // beside the text
-constexpr int kMaxShownText = 500;       // characters; no cell shows more
-constexpr double kQuietSelection = 0.16; // how far the selection stands out while the keyboard is elsewhere
+constexpr int kMargin = TXTVColumns::kCellMargin;
+constexpr int kMaxShownText = 500;       // characters
+constexpr double kQuietSelection = 0.16; // the grey of the selection while the view has no focus
+constexpr int kEmptyGlyphSize = 48;
 
 QFont FontOf(const TreeLook& look, const QFont& ofView, bool underlined = false) {
     QFont font = look.font.value_or(ofView);
     font.setBold(look.bold || font.bold());
     font.setItalic(look.italic || font.italic());
-    font.setStrikeOut(look.strikeOut);
-    font.setUnderline(underlined);
+    font.setStrikeOut(look.strikeOut || font.strikeOut());
+    font.setUnderline(underlined || font.underline());
     return font;
 }
 
-// A glyph of one grey, as many icon themes have them, takes the colour of the text, so that it is seen on the
-// selection too. Coloured ones stay as they are.
+// Gives a monochrome glyph the colour of the text, so that it shows on the selection. Coloured ones are kept.
 void RecolorGrey(QImage& image, const QColor& color) {
     for (int y = 0; y < image.height(); ++y)
         for (int x = 0; x < image.width(); ++x) {
@@ -49,13 +49,15 @@ void TXTVColumns::DrawCell(QPainter& painter, const TreeCell& cell) const {
     if (!cell.look.glyph.isNull()) {
         const int size = GlyphSize(View());
         QRect glyph(room.left(), room.top() + (room.height() - size) / 2, size, size);
+        if (room.width() < size) glyph.moveLeft(cell.rect.left() + (cell.rect.width() - size) / 2);
         room.setLeft(glyph.right() + 1 + kMargin);
         if (cell.rect.contains(glyph)) {
             glyph = QStyle::visualRect(direction, cell.rect, glyph);
             const QIcon::Mode mode = cell.states & xdsDisabled ? QIcon::Disabled : QIcon::Normal;
             if (cell.states & xdsSelected && cell.states & xdsFocusOn) {
                 QImage image =
-                    cell.look.glyph.pixmap(glyph.size(), View()->devicePixelRatioF(), mode).toImage();
+                    cell.look.glyph.pixmap(glyph.size(), View()->devicePixelRatioF(), QIcon::Selected)
+                        .toImage();
                 RecolorGrey(image, cell.color);
                 painter.drawImage(glyph, image);
             } else {
@@ -68,7 +70,7 @@ void TXTVColumns::DrawCell(QPainter& painter, const TreeCell& cell) const {
     const QString text = GetText(cell.node, cell.data, cell.columnId).left(kMaxShownText);
     const QString shown =
         painter.fontMetrics().elidedText(text, cell.look.elide, room.width(), Qt::TextSingleLine);
-    // A cut text begins at the leading edge, so that its beginning is seen.
+    // An elided text starts at the leading edge, so that its beginning is visible.
     const Qt::Alignment wanted = shown == text ? cell.look.alignment : Qt::AlignLeading;
     const auto alignment = QStyle::visualAlignment(direction, wanted | Qt::AlignVCenter);
     painter.setPen(cell.color);
@@ -106,7 +108,20 @@ void TXTreeView::paintEvent(QPaintEvent* event) {
         y += rect.height();
         if (rect.bottom() >= dirty.top()) PaintRow(painter, row, rect);
     }
+    if (nodes_->RowCount() == 0) PaintEmptyState(painter);
     if (dropActive_) PaintDropMark(painter);
+}
+
+void TXTreeView::PaintEmptyState(QPainter& painter) {
+    QRect area = viewport()->rect().adjusted(kMargin, 0, -kMargin, 0);
+    const bool showsGlyph = !emptyGlyph_.isNull() && area.height() > 2 * kEmptyGlyphSize;
+    const int glyphHeight = showsGlyph ? kEmptyGlyphSize + kMargin : 0;
+    area.setTop(std::max(0, (area.height() - glyphHeight - fontMetrics().height()) * 2 / 5));
+    if (showsGlyph)
+        emptyGlyph_.paint(&painter, {area.topLeft(), QSize(area.width(), kEmptyGlyphSize)}, Qt::AlignCenter,
+                          QIcon::Disabled);
+    painter.setPen(GetThemeColour(ThemeColour::MutedText, palette()));
+    painter.drawText(area.adjusted(0, glyphHeight, 0, 0), Qt::AlignHCenter | Qt::TextWordWrap, emptyText_);
 }
 
 void TXTreeView::PaintRow(QPainter& painter, int row, const QRect& rect) {
@@ -176,7 +191,7 @@ void TXTreeView::PaintRow(QPainter& painter, int row, const QRect& rect) {
         painter.restore();
     }
 
-    // The selection already shows where the keyboard is, unless it is larger or elsewhere.
+    // A single selected row needs no focus rectangle.
     if (states & xdsFocused && strong && (!(states & xdsSelected) || nodes_->SelectedCount() > 1)) {
         QStyleOptionFocusRect option;
         option.initFrom(this);
@@ -187,28 +202,21 @@ void TXTreeView::PaintRow(QPainter& painter, int row, const QRect& rect) {
     }
 }
 
-// Tree lines as the desktop's style has them, the button to expand, and the check box.
+// Paints the chevron and the check box.
 void TXTreeView::PaintPrefix(QPainter& painter, TreeNode node, const QRect& cell, const QColor& color,
                              TXTVDrawStates states) {
     const Prefix prefix = GetPrefix(node);
-    QStyleOptionViewItem option;
-    option.initFrom(this);
-    for (const auto role : {QPalette::Text, QPalette::WindowText, QPalette::ButtonText})
-        option.palette.setColor(role, color);
-    const QStyle::State base = option.state & ~(QStyle::State_MouseOver | QStyle::State_HasFocus);
-
-    const int step = IndentStep();
-    TreeNode level = node;
-    for (int x = prefix.indent - step; x >= 0 && level; x -= step, level = nodes_->GetParent(level)) {
-        option.rect = Mirrored(QRect(cell.left() + x, cell.top(), step, cell.height()));
-        option.state = base;
-        // The top level stands without lines.
-        if (nodes_->GetLevel(level) > 1 && nodes_->GetNextSibling(level))
-            option.state |= QStyle::State_Sibling;
-        if (level == node && nodes_->GetLevel(node) > 1) option.state |= QStyle::State_Item;
-        if (level == node && states & xdsHasChildren) option.state |= QStyle::State_Children;
-        if (level == node && states & xdsExpanded) option.state |= QStyle::State_Open;
-        style()->drawPrimitive(QStyle::PE_IndicatorBranch, &option, &painter, this);
+    if (prefix.expander >= 0) {
+        painter.save();
+        painter.translate(
+            QRectF(Mirrored(QRect(cell.left() + prefix.expander + 2, cell.top(), kIndentStep, cell.height())))
+                .center());
+        painter.rotate(states & xdsExpanded ? 90 : states & xdsRTL ? 180 : 0);
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.setOpacity(0.7);
+        painter.setPen(QPen(color, 1.3, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+        painter.drawPolyline(QPolygonF({{-2, -4}, {2, 0}, {-2, 4}}));
+        painter.restore();
     }
 
     if (prefix.check == 0) return;
@@ -220,9 +228,6 @@ void TXTreeView::PaintPrefix(QPainter& painter, TreeNode node, const QRect& cell
                                 cell.top() + (cell.height() - height) / 2, width, height));
     check.state &= ~(QStyle::State_MouseOver | QStyle::State_HasFocus);
     check.state.setFlag(QStyle::State_Enabled, !(states & xdsDisabled));
-    // Styles take the frame from the window's colour, which vanishes on a dark list.
-    check.palette.setColor(QPalette::Window, BlendColors(palette().color(QPalette::Base),
-                                                         palette().color(QPalette::Text), 0.45));
     check.state |= nodes_->IsChecked(node) ? QStyle::State_On : QStyle::State_Off;
     style()->drawPrimitive(QStyle::PE_IndicatorItemViewItemCheck, &check, &painter, this);
 }

@@ -333,6 +333,47 @@ TEST_F(TreeView, EditsInPlace) {
     EXPECT_FALSE(view.EditCell(view.Nodes().RowToNode(0), 1));
 }
 
+TEST_F(TreeView, AnEditorCanFollowTheFocusedRow) {
+    Add({"a", "b", "c"});
+    view.SetEditorFollowsFocus(true);
+    ASSERT_TRUE(view.EditCell(view.GetFocused(), 0));
+    const auto line = [&] { return static_cast<QLineEdit*>(&view.Editor()->Widget()); };
+    line()->setText("x");
+    QTest::keyClick(line(), Qt::Key_Down);
+    EXPECT_EQ(words[0], "x");
+    EXPECT_EQ(line()->text(), "b");
+    EXPECT_TRUE(line()->hasFocus());
+    line()->clear(); // refused
+    QTest::keyClick(line(), Qt::Key_Down);
+    EXPECT_EQ(Selected(), "1");
+    QTest::keyClick(line(), Qt::Key_Escape);
+    EXPECT_EQ(line()->text(), "b");
+    Click(2);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return line()->text() == "c"; }, 60'000));
+}
+
+TEST_F(TreeView, RowsStayInPlaceWhenOthersArriveOrTheOrderChanges) {
+    for (int i = 0; i < 100; ++i) Add({"word"});
+    view.SelectNode(view.Nodes().RowToNode(40), true);
+    const TreeNode focused = view.GetFocused();
+    const QRect place = view.GetCellRect(focused, 0);
+    for (int i = 0; i < 30; ++i) view.Nodes().InsertChild(kNoNode, 0, NodeData(std::uint64_t(1)));
+    EXPECT_EQ(view.GetCellRect(focused, 0), place);
+    view.Nodes().SortChildren(kNoNode, false,
+                              [](NodeData a, NodeData b) { return a.Key() % 7 < b.Key() % 7; });
+    EXPECT_EQ(view.GetCellRect(focused, 0), place);
+}
+
+TEST_F(TreeView, SpareWidthIsSharedAndCaptionsFit) {
+    view.Columns().SetStretchedColumn(1, 2);
+    const int spare = view.viewport()->width() - 280;
+    EXPECT_EQ(view.DisplayWidth(1), 80 + spare / 3);
+    EXPECT_EQ(view.DisplayWidth(0) + view.DisplayWidth(1), view.viewport()->width());
+    const QString caption = "A caption that is rather long";
+    view.Columns().AddColumn(3, -1, caption);
+    EXPECT_GT(view.DisplayWidth(2), view.fontMetrics().horizontalAdvance(caption));
+}
+
 TEST_F(TreeView, HeaderSortsSizesAndHides) {
     QWidget* header = view.findChild<QWidget*>("header");
     const QPoint second(240, 5), border(200, 5);

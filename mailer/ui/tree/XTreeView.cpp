@@ -89,7 +89,7 @@ void TXTreeView::SetShowSelectionAsFocused(bool on) {
     viewport()->update();
 }
 
-// What the nodes tell
+// Notifications from the nodes
 
 void TXTreeView::OnNodesChanged() {
     rowsChanged_ = true;
@@ -101,6 +101,8 @@ void TXTreeView::OnNodeChanged(TreeNode node) {
 }
 
 void TXTreeView::OnFocusChanged() {
+    if (editorFollowsFocus_ && editor_) followTimer_.start(0, this);
+    if (!rowsChanged_ && !nodes_->IsUpdating()) RememberRows();
     focusTimer_.start(kFocusDelay, this);
     viewport()->update();
 }
@@ -112,6 +114,7 @@ void TXTreeView::OnSelectionChanged() {
 }
 
 void TXTreeView::OnExpanded(TreeNode node, bool expanded) {
+    anchors_.focused = {}; // The row that was clicked stays in place, even if the focused one is pushed away.
     TellExpandedToAccessibility(*this, node);
     emit ItemExpanded(node, expanded);
 }
@@ -124,7 +127,7 @@ void TXTreeView::FocusItemNow() {
     emit FocusedItemChanged(GetFocusedData());
 }
 
-// Layout. Changes only note that it is due, so that filling a list costs one.
+// Layout. Changes only schedule it, so that filling a list costs a single pass.
 
 void TXTreeView::ScheduleLayout() {
     if (!layoutTimer_.isActive()) layoutTimer_.start(0, this);
@@ -136,9 +139,42 @@ void TXTreeView::EnsureLayout() {
     if (!layoutTimer_.isActive()) return;
     layoutTimer_.stop();
     UpdateScrollBars();
+    if (rowsChanged_) RestoreRows();
     PlaceEditor();
     if (std::exchange(rowsChanged_, false)) TellRowsToAccessibility(*this);
+    RememberRows();
     if (scrollLater_ && !nodes_->IsUpdating()) ScrollToFocused();
+}
+
+// Notes which rows are at the top and focused, for RestoreRows().
+void TXTreeView::RememberRows() {
+    if (!columns_) return;
+    const int top = verticalScrollBar()->value(), focused = nodes_->NodeToRow(GetFocused());
+    const auto anchorAt = [&](int row) {
+        const TreeNode node = nodes_->RowToNode(row);
+        return Anchor{node, nodes_->GetData(node), row - top};
+    };
+    // A list that is scrolled to its start stays there, so that new first rows come into view.
+    anchors_.top = top > 0 ? anchorAt(top) : Anchor();
+    anchors_.focused = focused >= top && focused < top + RowsFitting(top, 1) ? anchorAt(focused) : Anchor();
+}
+
+// Keeps the visible rows in place after rows were added, removed or sorted, and the focused one in view.
+void TXTreeView::RestoreRows() {
+    const auto rowOf = [this](const Anchor& anchor) {
+        return nodes_->GetData(anchor.node) == anchor.data ? nodes_->NodeToRow(anchor.node) : -1;
+    };
+    QScrollBar& bar = *verticalScrollBar();
+    if (const int top = rowOf(anchors_.top); top >= 0) bar.setValue(top);
+    const int focused = anchors_.focused.node == GetFocused() ? rowOf(anchors_.focused) : -1;
+    if (focused >= 0 && (focused < bar.value() || focused >= bar.value() + RowsFitting(bar.value(), 1)))
+        bar.setValue(focused - anchors_.focused.offset);
+}
+
+void TXTreeView::SetEmptyState(const QIcon& glyph, const QString& text) {
+    emptyGlyph_ = glyph;
+    emptyText_ = text;
+    viewport()->update();
 }
 
 void TXTreeView::Recalc() {
@@ -155,7 +191,7 @@ void TXTreeView::UpdateScrollBars() {
     QScrollBar* horizontal = horizontalScrollBar();
     horizontal->setRange(0, std::max(0, TotalWidth() - viewport()->width()));
     horizontal->setPageStep(viewport()->width());
-    horizontal->setSingleStep(IndentStep());
+    horizontal->setSingleStep(kIndentStep);
 }
 
 void TXTreeView::PlaceHeader() {
@@ -167,10 +203,12 @@ void TXTreeView::PlaceHeader() {
 void TXTreeView::resizeEvent(QResizeEvent*) {
     PlaceHeader();
     UpdateScrollBars();
+    if (!rowsChanged_) RememberRows();
     PlaceEditor();
 }
 
 void TXTreeView::scrollContentsBy(int, int) {
+    if (!rowsChanged_) RememberRows();
     hot_ = {};
     viewport()->update();
     header_->update();
@@ -214,32 +252,33 @@ int TXTreeView::TopRow() {
 
 int TXTreeView::VisibleRows() { return RowsFitting(TopRow(), 1); }
 
-int TXTreeView::IndentStep() const {
-    return std::max(16, style()->pixelMetric(QStyle::PM_TreeViewIndentation, nullptr, this));
-}
-
 int TXTreeView::CheckWidth() const {
-    return style()->pixelMetric(QStyle::PM_IndicatorWidth, nullptr, this) + 6;
+    return style()->pixelMetric(QStyle::PM_IndicatorWidth, nullptr, this) + TXTVColumns::kCellMargin;
 }
 
-// The room that tree and check boxes add to the first column. A list without any children gets no indent.
+// Returns the width that indents and check boxes add to the first column. A flat list has no indent.
 int TXTreeView::AutoIndentWidth() const {
     const bool tree = options_ & xtoDrawTreeLines && nodes_->AnyChildren();
-    return (tree ? IndentStep() * std::min(maxAutoLevel_, nodes_->GetMaxShownLevel()) : 0) +
+    return (tree ? kIndentStep * std::min(maxAutoLevel_, nodes_->GetMaxShownLevel()) : 0) +
            (checkboxes_ ? CheckWidth() : 0);
 }
 
 int TXTreeView::DisplayWidth(int column) const {
     const int width = columns_->GetWidth(column);
-    if (width == 0) return 0;
-    int shown = width + (column == 0 ? AutoIndentWidth() : 0);
-    if (columns_->GetStretchedColumn() && columns_->GetColumnKey(column) == columns_->GetStretchedColumn()) {
-        int room = viewport()->width() - (column == 0 ? 0 : AutoIndentWidth());
-        for (int other = 0; other < columns_->Count(); ++other)
-            if (other != column) room -= columns_->GetWidth(other);
-        shown = std::max(shown, room);
-    }
-    return shown;
+    return width == 0 ? 0 : width + (column == 0 ? AutoIndentWidth() : 0) + SpareWidthOf(column);
+}
+
+// The first stretched column gets two thirds of the spare width and the second one the rest.
+int TXTreeView::SpareWidthOf(int column) const {
+    const auto [firstId, secondId] = columns_->stretched_;
+    const int id = columns_->GetColumnKey(column);
+    if (id == 0 || (id != firstId && id != secondId)) return 0;
+    int spare = viewport()->width() - AutoIndentWidth();
+    for (int other = 0; other < columns_->Count(); ++other) spare -= columns_->GetWidth(other);
+    spare = std::max(spare, 0);
+    const int partner = id == firstId ? secondId : firstId;
+    if (partner == 0 || columns_->GetWidth(columns_->FindColumn(partner)) == 0) return spare;
+    return id == firstId ? spare - spare / 3 : spare / 3;
 }
 
 int TXTreeView::TotalWidth() const {
@@ -258,8 +297,8 @@ TXTreeView::Prefix TXTreeView::GetPrefix(TreeNode node) const {
     Prefix prefix;
     prefix.expander = -1;
     if (options_ & xtoDrawTreeLines && nodes_->AnyChildren()) {
-        prefix.indent = IndentStep() * nodes_->GetLevel(node);
-        if (nodes_->HasChildren(node)) prefix.expander = prefix.indent - IndentStep();
+        prefix.indent = kIndentStep * nodes_->GetLevel(node);
+        if (nodes_->HasChildren(node)) prefix.expander = prefix.indent - kIndentStep;
     }
     if (checkboxes_ && nodes_->HasCheckBox(node)) prefix.check = CheckWidth();
     return prefix;
@@ -369,7 +408,7 @@ bool TXTreeView::FindNode(bool backwards, const std::function<bool(TreeNode, Nod
 
 // Editing in place
 
-bool TXTreeView::EditCell(TreeNode node, int column) {
+bool TXTreeView::EditCell(TreeNode node, int column, bool focusEditor) {
     if (!EndEdit() || !nodes_->IsValidNode(node) || nodes_->IsDisabled(node)) return false;
     const int id = columns_->GetColumnKey(column);
     SelectNode(node);
@@ -383,21 +422,45 @@ bool TXTreeView::EditCell(TreeNode node, int column) {
     PlaceEditor();
     editor_->Widget().installEventFilter(this);
     editor_->Widget().show();
-    editor_->Widget().setFocus();
+    if (focusEditor) editor_->Widget().setFocus();
     return true;
+}
+
+bool TXTreeView::CommitModifiedEdit() {
+    if (!editor_ || !editor_->IsModified()) return true;
+    if (std::exchange(closingEditor_, true)) return false;
+    const bool stored = editor_->CommitEdit();
+    closingEditor_ = false;
+    return stored;
+}
+
+void TXTreeView::RestartEdit() {
+    if (!editor_) return;
+    const bool hadFocus = hasFocus() || editor_->Widget().hasFocus();
+    const int column = columns_->FindColumn(editedColumn_);
+    EndEdit(true);
+    EditCell(GetFocused(), column, hadFocus);
+}
+
+// Moves an editor that follows the focus to the focused row, or the focus back if its value is refused.
+void TXTreeView::FollowFocus() {
+    followTimer_.stop();
+    if (!editor_ || editedNode_ == GetFocused()) return;
+    if (nodes_->IsValidNode(editedNode_) && !CommitModifiedEdit()) return SelectNode(editedNode_);
+    RestartEdit();
 }
 
 bool TXTreeView::EndEdit(bool cancel) {
     if (!editor_) return true;
-    if (closingEditor_) return false; // storing the value opened a window that took the focus
+    if (closingEditor_) return false; // Storing the value opened a window that took the focus.
     closingEditor_ = true;
     const bool stored = cancel || editor_->CommitEdit();
     closingEditor_ = false;
     if (!stored) return false;
     const auto editor = std::move(editor_);
     const bool hadFocus = editor->Widget().hasFocus();
-    editor->Widget().hide();
     if (hadFocus) setFocus();
+    editor->Widget().hide();
     nodes_->NodeChanged(editedNode_);
     return true;
 }
@@ -415,20 +478,29 @@ bool TXTreeView::eventFilter(QObject* watched, QEvent* event) {
     if (!editor_ || watched != &editor_->Widget()) return QAbstractScrollArea::eventFilter(watched, event);
     if (event->type() == QEvent::FocusOut) {
         const auto reason = static_cast<QFocusEvent*>(event)->reason();
-        if (reason != Qt::PopupFocusReason && reason != Qt::ActiveWindowFocusReason) EndEdit();
+        if (reason != Qt::PopupFocusReason && reason != Qt::ActiveWindowFocusReason)
+            editorFollowsFocus_ ? CommitModifiedEdit() : EndEdit();
         return false;
     }
     if (event->type() != QEvent::KeyPress) return false;
     switch (static_cast<QKeyEvent*>(event)->key()) {
         case Qt::Key_Escape:
-            EndEdit(true);
+            if (editorFollowsFocus_ && !editor_->IsModified()) return false;
+            editorFollowsFocus_ ? RestartEdit() : void(EndEdit(true));
             return true;
         case Qt::Key_Return:
         case Qt::Key_Enter:
-            EndEdit();
+            editorFollowsFocus_ ? CommitModifiedEdit() : EndEdit();
+            return true;
+        case Qt::Key_Up:
+        case Qt::Key_Down:
+            if (!editorFollowsFocus_) return false;
+            MoveFocusRows(static_cast<QKeyEvent*>(event)->key() == Qt::Key_Up ? -1 : 1, {});
+            FollowFocus();
             return true;
         case Qt::Key_Tab:
         case Qt::Key_Backtab:
+            if (editorFollowsFocus_) return false;
             EditNextCell(static_cast<QKeyEvent*>(event)->key() == Qt::Key_Tab);
             return true;
         default:
@@ -436,7 +508,7 @@ bool TXTreeView::eventFilter(QObject* watched, QEvent* event) {
     }
 }
 
-// The next cell of the row that has an editor.
+// Opens the editor of the next editable cell in the row.
 void TXTreeView::EditNextCell(bool forwards) {
     const TreeNode node = editedNode_;
     const int step = forwards ? 1 : -1;
@@ -451,6 +523,8 @@ void TXTreeView::timerEvent(QTimerEvent* event) {
         EnsureLayout();
     } else if (event->timerId() == focusTimer_.timerId()) {
         FocusItemNow();
+    } else if (event->timerId() == followTimer_.timerId()) {
+        FollowFocus();
     } else if (event->timerId() == searchTimer_.timerId()) {
         searchTimer_.stop();
         searchText_.clear();

@@ -50,7 +50,9 @@ struct TreeDrop {
     TreeNode node = kNoNode;      // under the mouse; none below the last row
     Place place = Place::On;      // Before and After only where reordering is on
     TXTreeView* source = nullptr; // the view of this program that nodes come from
-    QStringList files;            // local files, from other programs too
+    // Local files. Within this program they are listed only at the drop itself, and not for dragged nodes,
+    // because asking for them may write them.
+    QStringList files;
     const QMimeData* data = nullptr;
     Qt::KeyboardModifiers keys;
     Qt::DropAction proposed = Qt::MoveAction; // nodes move and files are copied, unless keys say otherwise
@@ -97,6 +99,10 @@ public:
 
     void SetEveryClickCounts(bool on) { everyClickCounts_ = on; } // see ItemClicked
 
+    // Sets what the view shows while it has no rows. Use different texts for "nothing here" and "nothing
+    // matches", and none while loading.
+    void SetEmptyState(const QIcon& glyph, const QString& text);
+
     // Selecting; each scrolls the node into view.
     void SelectNode(TreeNode node, bool center = false);
     void SelectData(NodeData data) { SelectNode(nodes_->FindNodeByData(data)); }
@@ -123,8 +129,15 @@ public:
     void Recalc();
 
     // Editing in place. False when the cell can't be edited or an open editor refuses to close.
-    bool EditCell(TreeNode node, int column);
+    bool EditCell(TreeNode node, int column, bool focusEditor = true);
+    bool EditFocusedCell(int column) { return EditCell(GetFocused(), column, false); }
     bool EndEdit(bool cancel = false);
+    // Stores a changed value and leaves the editor open. Returns false if the value is refused.
+    bool CommitModifiedEdit();
+    // Discards the open editor's text and opens it again on the focused row.
+    void RestartEdit();
+    // Keeps an open editor open: it moves with the focused row, and stores when it moves or loses the focus.
+    void SetEditorFollowsFocus(bool on) { editorFollowsFocus_ = on; }
     TXTInplaceEditor* Editor() const { return editor_.get(); }
 
     // Dragging out. Without a maker of data the nodes can be dropped only on views of this program.
@@ -184,6 +197,14 @@ private:
     friend class TreeHeader;
     friend class TXTVColumns;
 
+    static constexpr int kIndentStep = 16;
+
+    // A row to keep in place, and how many rows below the top it was.
+    struct Anchor {
+        TreeNode node = kNoNode;
+        NodeData data;
+        int offset = 0;
+    };
     // The parts of the first column in one row, from its leading edge.
     struct Prefix {
         int indent = 0;
@@ -213,7 +234,9 @@ private:
     void PlaceHeader();
     int RowHeight(int row) const;
     int RowsFitting(int fromRow, int step) const; // completely, downwards (1) or upwards (-1)
-    int IndentStep() const;
+    void RememberRows();
+    void RestoreRows();
+    int SpareWidthOf(int column) const;
     int CheckWidth() const;
     int AutoIndentWidth() const;
     int TotalWidth() const;
@@ -227,12 +250,14 @@ private:
     int CellWidth(TreeNode node, int column) const; // that shows all of it, without the indent
     void PlaceEditor();
     void EditNextCell(bool forwards);
+    void FollowFocus();
 
     // Painting.
     void PaintRow(QPainter& painter, int row, const QRect& rect);
     void PaintPrefix(QPainter& painter, TreeNode node, const QRect& cell, const QColor& color,
                      TXTVDrawStates states);
     void PaintDropMark(QPainter& painter);
+    void PaintEmptyState(QPainter& painter);
 
     // Keyboard and mouse.
     void MoveFocusRows(int delta, Qt::KeyboardModifiers keys);
@@ -270,6 +295,13 @@ private:
     TreeNode editedNode_ = kNoNode;
     int editedColumn_ = 0; // its number, since columns may move meanwhile
     bool closingEditor_ = false;
+    bool editorFollowsFocus_ = false;
+
+    QIcon emptyGlyph_;
+    QString emptyText_;
+    struct {
+        Anchor top, focused;
+    } anchors_;
 
     Press press_;
     TreeHit hot_;
@@ -279,7 +311,7 @@ private:
 
     bool rowsChanged_ = false; // since the last layout
     bool scrollLater_ = false; // the selected row, once the nodes are complete
-    QBasicTimer layoutTimer_, focusTimer_, searchTimer_, hoverTimer_, dragScrollTimer_;
+    QBasicTimer layoutTimer_, focusTimer_, followTimer_, searchTimer_, hoverTimer_, dragScrollTimer_;
 };
 
 }

@@ -1,0 +1,160 @@
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QLineEdit>
+#include <QMainWindow>
+#include <QMenu>
+#include <QPointer>
+#include <QTest>
+#include <QToolBar>
+#include <QToolButton>
+#include <QVBoxLayout>
+
+#include "ui/controls/GuiController.h"
+#include "ui/definitions/UserDefinitions.h"
+
+namespace mailer {
+namespace {
+
+constexpr char kSource[] = R"(
+property collection Window {
+    property Open caption "Open" trigger
+    property Name caption "Name" string
+    property Ink caption "Ink" image format_text_color color
+    property Account caption "Account" select from { integer dynamic query Accounts }
+    item Search caption "Find:" capture control eSearch
+}
+property layout Main type crc32("toolbar") { use Window item Search item Name item Ink item Account }
+property layout Inner type crc32("toolbar") { use Window item Open }
+property layout Second type crc32("toolbar") { use Window item Open }
+layout collection Window {
+    crc32("toolbar") Main linked to "TopDock;0;0"
+    crc32("toolbar") Inner linked to "MsgInDock;0;0"
+    crc32("toolbar") Second linked to "MsgInDock;0;1;;1"
+}
+)";
+
+// One run of a program with a single window.
+struct Session final : IDynamicItemProvider, IPropertyClient {
+    explicit Session(const std::string& userChanges = {}) {
+        EXPECT_TRUE(manager.CompileBuiltIn("root", [](auto) { return std::optional<std::string>(kSource); }));
+        EXPECT_TRUE(userChanges.empty() || manager.CompileUser(userChanges));
+        commands = manager.CreateInstance("Window"_id);
+        commands->AddDynamicProvider("Accounts"_id, this);
+        commands->AddClient(this);
+        auto* pane = new QWidget;
+        auto* column = new QVBoxLayout(pane);
+        column->addStretch();
+        for (QWidget* widget : {dock = new QWidget, static_cast<QWidget*>(search = new QLineEdit)})
+            column->addWidget(widget);
+        column->addStretch();
+        dock->setObjectName("MsgInDock");
+        search->setObjectName("eSearch");
+        window.setCentralWidget(pane);
+        window.setGeometry(20, 20, 700, 400);
+        controller.ApplyLayoutCollection("Window"_id, &window, {commands.get()});
+    }
+    void Show() {
+        window.show();
+        EXPECT_TRUE(QTest::qWaitForWindowExposed(&window, 60'000));
+        QApplication::processEvents();
+    }
+    std::string Close() {
+        window.close();
+        return WriteUserChanges(manager);
+    }
+    QToolBar& Bar(const char* name) { return *window.findChild<QToolBar*>(name); }
+
+    std::vector<DynamicItem> Items(NameId) override {
+        return {{.value = 1, .caption = "Tom & Jerry", .font = {.italic = true}}};
+    }
+    void PropertyChanged(TProperty&, NameId) override { ++changes; }
+
+    TPropertyManager manager;
+    std::unique_ptr<TPropertyCollection> commands;
+    QMainWindow window;
+    TGUIController controller{manager};
+    QWidget* dock;
+    QPointer<QLineEdit> search;
+    int changes = 0;
+};
+
+TEST(ToolBars, RebuildingKeepsACapturedControl) {
+    Session run;
+    run.Show();
+    run.search->setText("typed");
+    const QPointer<QToolBar> old = &run.Bar("Main");
+    run.controller.RequestRebuild();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !old; }, 60'000));
+    ASSERT_TRUE(run.search);
+    EXPECT_TRUE(run.Bar("Main").isAncestorOf(run.search));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return run.search->isVisible(); }, 60'000));
+
+    run.controller.ReleaseLayoutCollection("Window"_id, &run.window);
+    QApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    ASSERT_TRUE(run.search);
+    EXPECT_EQ(run.search->parentWidget(), run.window.centralWidget());
+    EXPECT_TRUE(run.search->isHidden());
+}
+
+TEST(ToolBars, BarsInAPaneAreRemembered) {
+    std::string stored;
+    {
+        Session run;
+        run.Show();
+        EXPECT_TRUE(run.Bar("Inner").isMovable());
+        run.Bar("Second").toggleViewAction()->trigger();
+        auto* strip = qobject_cast<QMainWindow*>(run.Bar("Inner").parentWidget());
+        strip->removeToolBarBreak(&run.Bar("Second"));
+        strip->insertToolBar(&run.Bar("Inner"), &run.Bar("Second"));
+        stored = run.Close(); // at once, before any delay has passed
+    }
+    Session run(stored);
+    run.Show();
+    EXPECT_TRUE(run.dock->isAncestorOf(&run.Bar("Second")) && run.Bar("Second").isVisible());
+    EXPECT_LT(run.Bar("Second").x(), run.Bar("Inner").x());
+    EXPECT_EQ(run.dock->height(), run.Bar("Inner").height());
+    EXPECT_EQ(run.Close(), stored);
+}
+
+TEST(ToolBars, AFloatingBarComesAfterItsWindowAndCanBeDroppedIntoAPane) {
+    Session run(R"(layout collection Window { crc32("toolbar") Main linked to "TopDock;0;0;;;1;150;90" })");
+    QToolBar& bar = run.Bar("Main");
+    EXPECT_FALSE(bar.isVisible());
+    run.Show();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return bar.isVisible(); }, 60'000));
+    EXPECT_TRUE(bar.isFloating());
+    EXPECT_EQ(bar.pos(), QPoint(150, 90));
+
+    QTest::mouseRelease(&bar, Qt::LeftButton, {},
+                        bar.mapFromGlobal(run.dock->mapToGlobal(run.dock->rect().center())));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return run.dock->isAncestorOf(&bar); }, 60'000));
+    Session later(run.Close());
+    later.Show();
+    EXPECT_TRUE(later.dock->isAncestorOf(&later.Bar("Main")) && later.Bar("Main").isVisible());
+}
+
+TEST(ToolBars, ItemsWriteAndShowTheirProperties) {
+    Session run;
+    run.Show();
+    QToolBar& bar = run.Bar("Main");
+    auto* name = bar.findChild<QLineEdit*>("Name");
+    QTest::keyClicks(name, "abc");
+    EXPECT_EQ(run.changes, 0);
+    QTest::keyClick(name, Qt::Key_Return);
+    EXPECT_EQ(run.commands->GetText("Name"_id), "abc");
+
+    bar.findChild<QToolButton*>("#ff0000")->click();
+    EXPECT_EQ(run.commands->FindProperty("Ink"_id)->GetColor(), ColorValue{0xFF0000});
+    run.changes = 0;
+    QTest::mouseClick(bar.widgetForAction(bar.findChild<QAction*>("Ink")), Qt::LeftButton, {}, {5, 5});
+    EXPECT_EQ(run.changes, 1) << "the button applies its colour again";
+
+    const QAction* account = bar.actions().back()->menu()->actions().front();
+    EXPECT_EQ(account->text().remove("&&").count('&'), 0);
+    EXPECT_TRUE(account->text().contains("&&"));
+    EXPECT_TRUE(account->font().italic());
+}
+
+}
+}

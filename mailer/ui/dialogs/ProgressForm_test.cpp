@@ -1,0 +1,46 @@
+#include "ui/dialogs/ProgressForm.h"
+
+#include <gtest/gtest.h>
+
+#include <QLabel>
+#include <QPointer>
+#include <QProgressBar>
+#include <QTest>
+#include <thread>
+
+namespace mailer {
+namespace {
+
+TEST(ProgressForm, ShowsAWorkersReportsAndStopsIt) {
+    const QPointer form = CreateProgressForm(nullptr, "Copying", {}, 0, TProgressForm::Cancel::Allowed);
+    form->show();
+    std::thread worker([updater = form->Updater()] {
+        updater->Notify(Progress::Maximum, 100'000);
+        for (int i = 0; i < 50'000; ++i) updater->Notify(Progress::Advance, 1);
+        updater->NotifyText(Progress::Text, "<b>half</b>");
+        while (!updater->CheckStop()) std::this_thread::yield();
+    });
+    EXPECT_TRUE(QTest::qWaitFor([&] { return form->findChild<QLabel*>()->text() == "<b>half</b>"; }, 60'000));
+    EXPECT_EQ(form->findChild<QProgressBar*>()->maximum(), 12'500);
+    EXPECT_EQ(form->findChild<QProgressBar*>()->value(), 6'250);
+
+    form->close();
+    worker.join();
+    EXPECT_TRUE(form->isVisible()); // until the work has really ended
+    form->Finish();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !form; }, 60'000));
+}
+
+TEST(ProgressForm, WorkStopsWhenTheOwnerIsDestroyed) {
+    auto owner = std::make_unique<QWidget>();
+    TProgressForm* form = CreateProgressForm(owner.get(), {}, {}, 10);
+    const Ref<TTaskUpdater> updater = form->Updater();
+    form->reject();
+    EXPECT_FALSE(updater->CheckStop()); // Cancel is not offered.
+    owner.reset();
+    updater->Notify(Progress::Position, 1);
+    EXPECT_TRUE(updater->CheckStop());
+}
+
+}
+}

@@ -1,0 +1,54 @@
+#include "ui/widgets/ButtonEdit.h"
+
+#include <QAction>
+#include <QKeyEvent>
+#include <algorithm>
+
+#include "ui/base/Glyphs.h"
+#include "ui/base/Lng.h"
+#include "ui/widgets/TextNames.h"
+
+namespace mailer {
+
+TXButtonEdit::TXButtonEdit(QWidget* parent) : QLineEdit(parent) {
+    QAction* button = addAction(Glyph("view_more_horizontal_symbolic"), TrailingPosition);
+    button->setText(Lng(NamedText::ChooseButton));
+    connect(button, &QAction::triggered, this, &TXButtonEdit::ButtonClicked);
+    connect(this, &QLineEdit::textChanged, this, &TXButtonEdit::ExpandToText);
+}
+
+void TXButtonEdit::SetAutoExpand(int maxExpandSize) {
+    maxExpandSize_ = maxExpandSize;
+    setMinimumWidth(0);
+    setMaximumWidth(QWIDGETSIZE_MAX);
+    ExpandToText();
+}
+
+void TXButtonEdit::ExpandToText() {
+    if (maxExpandSize_ <= 0) return;
+    const int wanted = fontMetrics().horizontalAdvance(text()) + 2 * sizeHint().height();
+    setFixedWidth(std::max(std::min(wanted, maxExpandSize_), fontMetrics().horizontalAdvance("WWWW")));
+}
+
+bool TXButtonEdit::IsShortCut(const QKeyEvent& event) const {
+    const Qt::Key key = event.key() == Qt::Key_Enter ? Qt::Key_Return : Qt::Key(event.key());
+    return QKeySequence(QKeyCombination(event.modifiers() & ~Qt::KeypadModifier, key)) == shortcut_;
+}
+
+bool TXButtonEdit::event(QEvent* event) {
+    if (event->type() != QEvent::ShortcutOverride || !IsShortCut(*static_cast<QKeyEvent*>(event)))
+        return QLineEdit::event(event);
+    event->accept(); // The key takes precedence over a command of the window.
+    return true;
+}
+
+void TXButtonEdit::keyPressEvent(QKeyEvent* event) {
+    if (IsShortCut(*event)) {
+        emit ButtonClicked();
+        return;
+    }
+    QLineEdit::keyPressEvent(event);
+    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) event->accept();
+}
+
+}

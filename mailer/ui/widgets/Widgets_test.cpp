@@ -1,0 +1,204 @@
+#include <gtest/gtest.h>
+
+#include <QAbstractItemView>
+#include <QApplication>
+#include <QDropEvent>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QScrollBar>
+#include <QSignalSpy>
+#include <QTest>
+
+#include "ui/widgets/ButtonEdit.h"
+#include "ui/widgets/ColorGroupLook.h"
+#include "ui/widgets/DragAndDrop.h"
+#include "ui/widgets/Gauge.h"
+#include "ui/widgets/HistoryCombo.h"
+#include "ui/widgets/ShortcutEdit.h"
+#include "ui/widgets/SpinEdit.h"
+#include "ui/widgets/TypeAhead.h"
+
+namespace mailer {
+namespace {
+
+void Activate(QWidget& window) {
+    window.show();
+    window.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window, 60'000));
+}
+
+TEST(SpinEdit, MarksAndCorrectsWhatIsOutOfRange) {
+    const struct {
+        int low, high;
+        const char* typed;
+        bool marked;
+        int result;
+    } cases[] = {{1, 10, "25", true, 10}, {1, 10, "7", false, 7}, {3, 10, "1", true, 3},
+                 {0, 0, "-5x", false, 5}, {1, 10, "\b", true, 4}, {0, 0, "99999999999", true, INT_MAX}};
+    for (const auto& c : cases) {
+        TXSpinEdit spin;
+        spin.SetLimits(c.low, c.high);
+        spin.setValue(4);
+        Activate(spin);
+        const QLineEdit& field = *spin.findChild<QLineEdit*>();
+        const auto isMarked = [&] { return field.palette().text() != spin.palette().text(); };
+        spin.selectAll();
+        QTest::keyClicks(&spin, c.typed);
+        EXPECT_EQ(isMarked(), c.marked) << c.typed;
+        EXPECT_EQ(spin.Value(), c.result) << c.typed;
+        spin.clearFocus();
+        EXPECT_EQ(spin.text(), QString::number(c.result)) << c.typed;
+        EXPECT_FALSE(isMarked()) << c.typed;
+    }
+}
+
+TEST(ButtonEdit, OnlyItsShortcutClicksTheButton) {
+    TXButtonEdit edit;
+    const QSignalSpy clicks(&edit, &TXButtonEdit::ButtonClicked);
+    QTest::keyClick(&edit, Qt::Key_Return);
+    EXPECT_EQ(clicks.size(), 0);
+    QTest::keyClick(&edit, Qt::Key_Enter, Qt::ControlModifier | Qt::KeypadModifier);
+    EXPECT_EQ(clicks.size(), 1);
+    edit.SetAutoExpand(200);
+    EXPECT_LT(edit.width(), 200);
+    edit.setText(QString(100, u'x'));
+    EXPECT_EQ(edit.width(), 200);
+}
+
+TEST(Gauge, ShowsLargeAmounts) {
+    TJoxGauge gauge;
+    ASSERT_TRUE(gauge.SetLimits(0, 1000));
+    gauge.SetProgress(333.5);
+    EXPECT_FALSE(gauge.SetLimits(5, 4));
+    EXPECT_EQ(gauge.PercentDone(), 33);
+    gauge.SetLimits(0, std::int64_t(5) << 40);
+    gauge.SetProgress(double(std::int64_t(4) << 40));
+    EXPECT_EQ(gauge.value() * 5, gauge.maximum() * 4);
+    gauge.SetLimits(0, 5'242'880);
+    EXPECT_EQ(gauge.text(), QLocale().toString(5.0, 'f', 1) + 'M');
+    EXPECT_EQ(gauge.PercentDone(), 100);
+
+    gauge.SetProgress(0);
+    gauge.SetAnimated(true);
+    gauge.SetProgress(1000);
+    gauge.SetProgress(2000);
+    EXPECT_LT(gauge.Progress(), 2000);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return gauge.Progress() == 2000; }, 60'000));
+}
+
+TEST(HistoryCombo, DeleteInTheOpenListForgetsAnEntry) {
+    const auto history = std::make_shared<TInputHistory>();
+    HistoryCombo combo;
+    combo.FillCombo(history, "Find");
+    for (const char* text : {"one", "two", "three"}) {
+        combo.setEditText(text);
+        combo.AddFromCombo();
+    }
+    Activate(combo);
+    QTest::keyClick(&combo, Qt::Key_Delete); // The list is closed.
+    combo.showPopup();
+    combo.view()->setCurrentIndex(combo.model()->index(1, 0));
+    QTest::keyClick(combo.view(), Qt::Key_Delete, Qt::ShiftModifier);
+    QTest::keyClick(combo.view(), Qt::Key_Delete);
+    EXPECT_EQ(history->GetHistory("Find"), (std::vector<std::string>{"three", "one"}));
+    EXPECT_EQ(combo.view()->currentIndex().data(), "one");
+}
+
+TEST(ShortcutEditor, CapturesKeysAndHasACommandMode) {
+    TXShortcutEditor editor;
+    int commands = 0;
+    editor.onCommandKey = [&](QKeyCombination key) { return key.key() == Qt::Key_Insert && ++commands; };
+    QTest::keyClick(&editor, Qt::Key_Control);
+    EXPECT_TRUE(editor.ShortCut().isEmpty());
+    QTest::keyClick(&editor, Qt::Key_Tab, Qt::ControlModifier);
+    for (const Qt::Key key : {Qt::Key_Escape, Qt::Key_Insert}) QTest::keyClick(&editor, key);
+    EXPECT_EQ(commands, 1);
+    EXPECT_EQ(CodeOfKey(editor.ShortCut()), 0x4009);
+    for (const Qt::Key key : {Qt::Key_Escape, Qt::Key_Escape}) QTest::keyClick(&editor, key);
+    EXPECT_EQ(editor.ShortCut(), QKeySequence(Qt::Key_Escape));
+
+    const std::pair<int, const char*> codes[] = {
+        {0x6052, "Ctrl+Shift+R"}, {0x8073, "Alt+F4"}, {34, "PgDown"}, {40, "Down"}, {46, "Del"},
+        {109, "Num+-"},           {191, "/"},         {221, "]"}};
+    for (const auto& [code, name] : codes) {
+        EXPECT_EQ(KeyOfCode(code), QKeySequence(name)) << name;
+        EXPECT_EQ(CodeOfKey(QKeySequence(name)), code) << name;
+    }
+}
+
+TEST(TypeAhead, FallsBackToTheLastTextThatMatches) {
+    QLineEdit field;
+    auto* search =
+        new TQSearching(field, [](const QString& text) { return QString("about").startsWith(text); });
+    QTest::keyClicks(&field, "abxy");
+    search->SearchNow();
+    EXPECT_EQ(field.text(), "ab");
+    QTest::keyClicks(&field, "oz");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return field.text() == "abo"; }, 60'000));
+}
+
+TEST(ColorGroupLook, UsesTheColoursOfTheRowsState) {
+    TColorGroup group;
+    group.SetFontColor(RowState::Normal, 0x0000FF);
+    group.SetBackColor(RowState::Inactive, 0xFF0000);
+    group.useCustomFontSize = true;
+    group.customFontSize = 24; // too small to count
+    const QFont base = QApplication::font();
+    TreeLook look;
+    ApplyColorGroup(group, true, base, look);
+    EXPECT_EQ(look.color, QColor(Qt::red));
+    EXPECT_EQ(look.selectedBackground, QColor(Qt::blue));
+    EXPECT_TRUE(look.font->bold());
+    look.states = xdsFocusOn;
+    ApplyColorGroup(group, false, base, look);
+    EXPECT_FALSE(look.selectedBackground.isValid());
+    EXPECT_EQ(GetTextHeight(group, base), QFontMetrics(base).height());
+    group.customFontSize = 200;
+    EXPECT_GT(GetTextHeight(group, base), QFontMetrics(base).height() * 3 / 2);
+}
+
+TEST(DragAndDrop, KeysChooseAmongTheAllowedEffects) {
+    const Qt::DropActions all = Qt::CopyAction | Qt::MoveAction | Qt::LinkAction;
+    EXPECT_EQ(ChooseDropEffect({}, all, Qt::MoveAction), Qt::MoveAction);
+    EXPECT_EQ(ChooseDropEffect({}, Qt::CopyAction, Qt::MoveAction), Qt::CopyAction);
+    EXPECT_EQ(ChooseDropEffect(Qt::ShiftModifier, all, Qt::CopyAction), Qt::MoveAction);
+    EXPECT_EQ(ChooseDropEffect(Qt::ShiftModifier | Qt::ControlModifier, all, Qt::CopyAction), Qt::LinkAction);
+    EXPECT_EQ(ChooseDropEffect(Qt::ControlModifier, {}, Qt::CopyAction), Qt::IgnoreAction);
+}
+
+TEST(DragAndDrop, FilesAreWrittenOnlyAtTheDrop) {
+    const QStringList paths = {"/tmp/a b#1.txt", "/tmp/ü\n.eml"};
+    int written = 0;
+    const TDropFileSource source([&] { return ++written, paths; });
+    QListWidget list;
+    for (int i = 0; i < 200; ++i) list.addItem("row");
+    Activate(list);
+    QStringList asked, dropped;
+    auto* target = new TDropTarget(list);
+    target->AddProcessor(FilesProcessor([&](const QStringList& files, const Drop&) { dropped = files; }), 5);
+    for (const int priority : {5, -1})
+        target->AddProcessor(
+            {[](const QMimeData&) { return true; },
+             [&, priority](const Drop&) { return asked << QString::number(priority), false; }},
+            priority);
+
+    const QPoint edge(20, list.viewport()->height() - 2);
+    QDragEnterEvent enter(edge, Qt::CopyAction, &source, Qt::LeftButton, {});
+    QApplication::sendEvent(list.viewport(), &enter);
+    EXPECT_TRUE(enter.isAccepted());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return list.verticalScrollBar()->value() > 0; }, 60'000));
+    EXPECT_EQ(written, 0);
+    QDropEvent drop(edge, Qt::CopyAction, &source, Qt::LeftButton, {});
+    QApplication::sendEvent(list.viewport(), &drop);
+    EXPECT_EQ(dropped, paths);
+    EXPECT_EQ(asked, QStringList{"-1"});
+    EXPECT_EQ(DroppedFiles(source), paths);
+    EXPECT_EQ(written, 1);
+
+    PlaceOnClipboard(std::make_unique<TDropFileSource>(QStringList{"/tmp/cut"}), Qt::MoveAction);
+    EXPECT_EQ(target->PasteFromClipboard(), Qt::MoveAction);
+    EXPECT_EQ(dropped, QStringList{"/tmp/cut"});
+}
+
+}
+}
