@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/Exceptions.h"
 #include "core/base/Result.h"
@@ -51,6 +52,11 @@ public:
     // The searched text must still be alive.
     std::string_view GetMatch(int group) const;
     std::size_t GetMatchPos(int group) const;
+
+    // Searches without changing this object, so any number of threads may call it at once. Returns the whole
+    // match and its groups, which look into `text`, or an empty list. The error is of kind Invalid for a
+    // wrong pattern and of kind TimedOut when the search exceeds the limits.
+    Result<std::vector<std::string_view>> Search(std::string_view text) const;
 
 private:
     void Compile();
