@@ -93,6 +93,13 @@ std::optional<Number> TakeLastNumber(std::string_view& line) {
 
 }
 
+std::vector<std::string> SplitTagNames(std::string_view text) {
+    std::vector<std::string> names;
+    while (auto name = TakeName(text))
+        if (!name->empty()) names.push_back(std::move(*name));
+    return names;
+}
+
 TTagList::TTagList(TTagManager& manager, std::string_view text) : manager_(manager) {
     while (const auto name = TakeName(text)) Add(manager.GetTagNumber(*name));
 }

@@ -23,6 +23,9 @@ inline constexpr TagNumber kNoTag = 0;
 
 class TTagManager;
 
+// Returns the names in a stored tag text.
+std::vector<std::string> SplitTagNames(std::string_view text);
+
 // The tags of one message, or of a filter.
 class TTagList final : public Counted {
 public:

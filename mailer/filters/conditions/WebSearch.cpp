@@ -1,0 +1,228 @@
+#include "filters/conditions/WebSearch.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "core/Unicode.h"
+#include "filters/conditions/Condition.h"
+#include "filters/conditions/TextMatcher.h"
+
+namespace mailer::filters {
+
+namespace {
+
+// The texts of a web-like query, those of the index first.
+constexpr std::pair<unsigned, TextKind> kFieldTexts[] = {
+    {SearchField::Subject, TextKind::Subject}, {SearchField::Memo, TextKind::Memo},
+    {SearchField::Tags, TextKind::Tags},       {SearchField::AttachmentNames, TextKind::AttachmentNames},
+    {SearchField::Senders, TextKind::Senders}, {SearchField::Recipients, TextKind::Recipients},
+    {SearchField::Header, TextKind::Header},   {SearchField::Body, TextKind::Body},
+};
+
+bool IsSeparator(char c) { return std::string_view("\t\n\f\r +").find(c) != std::string_view::npos; }
+
+struct ScannedTerm {
+    std::string text;
+    bool isNegative = false, isPhrase = false, isWildcard = false;
+};
+
+// Removes one term from the front of `query`, which does not start with a separator.
+ScannedTerm ScanTerm(std::string_view& query) {
+    ScannedTerm term;
+    const auto skip = [&](char c) { return query.starts_with(c) && (query.remove_prefix(1), true); };
+    term.isNegative = skip('-');
+    term.isPhrase = skip('"');
+    while (!query.empty()) {
+        const char c = query.front();
+        if (!term.isPhrase && (c == '"' || IsSeparator(c))) break;
+        query.remove_prefix(1);
+        if (c == '"') break;
+        if (c == '*') {
+            term.isWildcard = true;
+            if (!term.text.empty()) term.text += ".*";
+        } else if (c != '\\') {
+            term.text += c;
+        } else if (!query.empty()) {
+            if (term.isWildcard) term.text += c;
+            term.text += query.front();
+            query.remove_prefix(1);
+        }
+    }
+    return term;
+}
+
+}
+
+TAdvWebLikeParams::TAdvWebLikeParams(unsigned fields, std::string_view query, bool ignoreCase)
+    : fields_(fields), ignoreCase_(ignoreCase), alternatives_(1) {
+    while (!query.empty()) {
+        if (const char c = query.front(); c == '|' || IsSeparator(c)) {
+            if (c == '|') alternatives_.emplace_back();
+            query.remove_prefix(1);
+            continue;
+        }
+        const ScannedTerm term = ScanTerm(query);
+        if (term.text == "OR" && !term.isPhrase && !term.isWildcard)
+            alternatives_.emplace_back();
+        else if (!term.text.empty())
+            alternatives_.back().push_back(
+                {.text = term.text,
+                 .searched = ignoreCase ? FoldCase(term.text) : term.text,
+                 .isNegative = term.isNegative,
+                 .wildcard = term.isWildcard ? std::make_shared<Pattern>(term.text, ignoreCase) : nullptr});
+    }
+    std::erase_if(alternatives_, [](const Alternative& terms) { return terms.empty(); });
+}
+
+TAdvWebLikeParams TAdvWebLikeParams::FromStored(std::string_view stored, bool ignoreCase) {
+    unsigned fields = SearchField::All;
+    if (stored.find(':') != stored.npos) {
+        const std::string_view digits = CutToken(stored, ':');
+        const char* end = digits.data() + digits.size();
+        if (std::from_chars(digits.data(), end, fields, 16).ptr != end) fields = SearchField::All;
+    }
+    return {fields, stored, ignoreCase};
+}
+
+bool TAdvWebLikeParams::Occurs(const Term& term, TMsgSource& source) const {
+    return std::ranges::any_of(kFieldTexts, [&](const auto& field) {
+        if (!(fields_ & field.first)) return false;
+        const SearchableText& text = source.GetSearchable(field.second);
+        if (term.wildcard) return !term.wildcard->Find(text.WithLineFeeds()).empty();
+        return ContainsText(ignoreCase_ ? text.Folded() : text.Text(), term.searched);
+    });
+}
+
+bool TAdvWebLikeParams::Matches(TMsgSource& source) const {
+    const auto holds = [&](const Term& term) { return Occurs(term, source) != term.isNegative; };
+    return std::ranges::any_of(alternatives_,
+                               [&](const Alternative& terms) { return std::ranges::all_of(terms, holds); });
+}
+
+unsigned TAdvWebLikeParams::GetSearchNeeds() const {
+    using namespace ConditionFlag;
+    if (alternatives_.empty()) return 0;
+    if (fields_ & SearchField::Everything) return NotOnServer | Content;
+    unsigned needs = fields_ & SearchField::Tags ? NotOnServer | HeaderBlock : 0;
+    if (fields_ & SearchField::Body)
+        needs |= Content;
+    else if (fields_ & SearchField::Header)
+        needs |= NotOnServer | HeaderBlock;
+    if (!ignoreCase_ || (fields_ & (SearchField::Memo | SearchField::AttachmentNames))) needs |= NotOnServer;
+    for (const Alternative& terms : alternatives_)
+        for (const Term& term : terms)
+            if (term.wildcard) needs |= NotOnServer;
+    return needs;
+}
+
+ImapCriteria TAdvWebLikeParams::GetImapSearch() const {
+    std::vector<std::string> keys;
+    if (fields_ & SearchField::Body) keys.push_back("BODY");
+    if (fields_ & SearchField::Senders) keys.push_back("FROM");
+    if (fields_ & SearchField::Recipients) keys.insert(keys.end(), {"TO", "CC", "BCC"});
+    if (fields_ & SearchField::Subject) keys.push_back("SUBJECT");
+    if (keys.empty()) keys.push_back("TEXT");
+
+    SearchTerm whole = SearchTerm::None();
+    for (auto terms = alternatives_.rbegin(); terms != alternatives_.rend(); ++terms) {
+        SearchTerm all = SearchTerm::All();
+        for (const Term& term : *terms) {
+            // A server ignores case, so it would exclude too much for a case-sensitive query.
+            if (term.wildcard || (term.isNegative && !ignoreCase_)) continue;
+            const SearchTerm occurs = SearchTerm::InAnyOf(keys, ImapStringArg(term.text));
+            all = all.And(term.isNegative ? occurs.Not() : occurs);
+        }
+        whole = all.Or(whole);
+    }
+    ImapCriteria criteria = whole.GetCriteria();
+    criteria.multi |= alternatives_.size() > 1 && !criteria.text.empty();
+    criteria.exact = !(GetSearchNeeds() & ConditionFlag::NotOnServer);
+    return criteria;
+}
+
+TAdvSearchParam::TAdvSearchParam(std::string_view line, bool wholeWords, bool ignoreCase)
+    : ignoreCase_(ignoreCase) {
+    if (line.find(':') != line.npos) {
+        const std::string_view digits = CutToken(line, ':');
+        if (!digits.empty()) field_ = digits[0] - '0';
+        if (digits.size() > 1) mode_ = digits[1] - '0';
+    }
+    text_ = line;
+    searched_ = ignoreCase ? FoldCase(text_) : text_;
+    if (mode_ == MatchesPattern || mode_ == DoesNotMatch) {
+        pattern_ = std::make_shared<Pattern>(text_, ignoreCase);
+    } else if (wholeWords && !text_.empty()) {
+        std::string pattern = "(\\W|^)";
+        for (const char c : text_) {
+            if (std::string_view("$()*+.?[]\\^{}|").find(c) != std::string_view::npos) pattern += '\\';
+            pattern += c;
+        }
+        pattern_ = std::make_shared<Pattern>(pattern + "(\\W|$)", ignoreCase);
+        if (mode_ != Contains) mode_ = DoesNotContain;
+    }
+}
+
+bool TAdvSearchParam::Test(const SearchableText& text) const {
+    return pattern_ ? !pattern_->Find(text.WithLineFeeds()).empty()
+                    : ContainsText(ignoreCase_ ? text.Folded() : text.Text(), searched_);
+}
+
+bool TAdvSearchParam::Matches(TMsgSource& source) const {
+    if (mode_ < Contains || mode_ > DoesNotMatch) return false;
+    const bool isNegative = mode_ == DoesNotContain || mode_ == DoesNotMatch;
+    if (field_ == AttachmentNames && mode_ >= MatchesPattern)
+        return source.MatchAttachmentName(text_) != isNegative;
+
+    using Kind = TextKind;
+    static constexpr Kind kOfField[] = {Kind::Body,   Kind::Senders, Kind::Recipients,      Kind::Subject,
+                                        Kind::Header, Kind::Memo,    Kind::AttachmentNames, Kind::Tags};
+    static constexpr Kind kAll[] = {Kind::Senders, Kind::Recipients, Kind::Subject, Kind::Header,
+                                    Kind::Memo,    Kind::Comments,   Kind::Body,    Kind::Entire};
+    const auto kinds = field_ >= Body && field_ <= Tags ? std::span<const Kind>(&kOfField[field_], 1) : kAll;
+    return std::ranges::any_of(kinds, [&](Kind kind) { return Test(source.GetSearchable(kind)); }) !=
+           isNegative;
+}
+
+unsigned TAdvSearchParam::GetSearchNeeds() const {
+    using namespace ConditionFlag;
+    const unsigned ofMode = pattern_ ? NotOnServer : 0;
+    switch (field_) {
+        case Senders:
+        case Recipients:
+        case Subject:
+            return ofMode;
+        case Header:
+            return ofMode | HeaderBlock;
+        case Memo:
+            return NotOnServer;
+        case AttachmentNames:
+            return ofMode | ConditionFlag::AttachmentNames;
+        case Tags:
+            return NotOnServer | HeaderBlock;
+        default:
+            return ofMode | Content;
+    }
+}
+
+ImapCriteria TAdvSearchParam::GetImapSearch() const {
+    // A server finds a superset of the whole words, and of the occurrences in the right case.
+    const bool isExact = !pattern_ && ignoreCase_;
+    const bool hasKey = field_ < Header || field_ > Tags;
+    if (text_.empty() || !hasKey || (mode_ != Contains && !(mode_ == DoesNotContain && isExact)))
+        return {.exact = false};
+
+    const std::string value = ImapStringArg(text_);
+    ImapCriteria criteria{.exact = isExact};
+    if (field_ == Body || field_ == Senders || field_ == Subject) {
+        criteria.text = (field_ == Body ? "TEXT " : field_ == Senders ? "FROM " : "SUBJECT ") + value;
+    } else {
+        criteria.multi = true;
+        criteria.text = field_ == Recipients ? "OR TO " + value + " OR CC " + value + " BCC " + value
+                                             : "OR BODY " + value + " TEXT " + value;
+    }
+    if (mode_ == DoesNotContain)
+        criteria.text = criteria.multi ? "NOT (" + criteria.text + ")" : "NOT " + criteria.text;
+    return criteria;
+}
+
+}

@@ -1,0 +1,86 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "filters/conditions/ImapCriteria.h"
+#include "filters/conditions/MsgSource.h"
+
+// The query languages of the message finder and the quick search. Queries are values; any number of threads
+// may test one at the same time.
+namespace mailer::filters {
+
+class Pattern;
+
+// The texts that a query searches. The bits are stored with saved searches.
+namespace SearchField {
+inline constexpr unsigned Body = 1u << 0;
+inline constexpr unsigned Senders = 1u << 1;
+inline constexpr unsigned Recipients = 1u << 2;
+inline constexpr unsigned Subject = 1u << 3;
+inline constexpr unsigned Header = 1u << 4;
+inline constexpr unsigned Memo = 1u << 5;
+inline constexpr unsigned AttachmentNames = 1u << 6;
+inline constexpr unsigned Tags = 1u << 7;
+inline constexpr unsigned Everything = 1u << 8; // has no text of its own
+inline constexpr unsigned All = 0xFFFF;
+}
+
+// A query as web search engines take it: words, "phrases", -excluded, wild*cards, and alternatives separated
+// by | or OR.
+class TAdvWebLikeParams {
+public:
+    // `query` is what the user typed; a colon in it has no special meaning.
+    TAdvWebLikeParams(unsigned fields, std::string_view query, bool ignoreCase);
+    // Reads the stored form: the SearchField bits in hexadecimal, a colon and the query.
+    static TAdvWebLikeParams FromStored(std::string_view stored, bool ignoreCase);
+
+    // An empty query matches nothing.
+    bool Matches(TMsgSource& source) const;
+    // ConditionFlag bits.
+    unsigned GetSearchNeeds() const;
+    // Covers body, senders, recipients and subject only: a server cannot search memos and tags.
+    ImapCriteria GetImapSearch() const;
+
+private:
+    struct Term {
+        std::string text;
+        std::string searched; // the text, folded when case is ignored
+        bool isNegative = false;
+        std::shared_ptr<const Pattern> wildcard;
+    };
+    using Alternative = std::vector<Term>; // all terms must hold
+
+    bool Occurs(const Term& term, TMsgSource& source) const;
+
+    unsigned fields_;
+    bool ignoreCase_;
+    std::vector<Alternative> alternatives_;
+};
+
+// One line of an advanced search: a digit for the field, a digit for the mode, a colon and the pattern.
+class TAdvSearchParam {
+public:
+    TAdvSearchParam(std::string_view line, bool wholeWords, bool ignoreCase);
+
+    bool Matches(TMsgSource& source) const;
+    // ConditionFlag bits.
+    unsigned GetSearchNeeds() const;
+    ImapCriteria GetImapSearch() const;
+
+private:
+    enum Field { Body, Senders, Recipients, Subject, Header, Memo, AttachmentNames, Tags }; // others: all
+    enum Mode { Contains, DoesNotContain, MatchesPattern, DoesNotMatch };
+
+    bool Test(const SearchableText& text) const;
+
+    int field_ = Body;
+    int mode_ = Contains;
+    bool ignoreCase_;
+    std::string text_, searched_;
+    std::shared_ptr<const Pattern> pattern_;
+};
+
+}

@@ -1,0 +1,86 @@
+#include "filters/sources/SearchText.h"
+
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/platform/File.h"
+#include "message/charsets/HeaderText.h"
+#include "message/text/HtmlText.h"
+
+namespace mailer::filters {
+
+namespace {
+
+std::string DecodeField(const HeaderFields& fields, std::size_t index, const Charset* unlabelled) {
+    constexpr std::string_view kAddressFields[] = {
+        "From", "To", "Cc", "Bcc", "Sender", "X-Sender", "Reply-To", "Resent-From", "Apparently-To"};
+    const bool hasAddresses = std::ranges::any_of(
+        kAddressFields, [&](std::string_view name) { return EqualNoCase(name, fields.Name(index)); });
+    return DecodeHeaderText(UnfoldHeader(fields.RawValue(index)), unlabelled,
+                            hasAddresses ? HeaderUse::Phrase : HeaderUse::Text);
+}
+
+// Returns what can be read of the part, up to `limit` bytes.
+std::string ReadBody(const TRFCMessagePart& part, const LocalFileFinder* files, std::size_t limit) {
+    std::unique_ptr<InputStream> input;
+    if (const std::string name = files ? part.Headers().Text("X-Content-File") : ""; name.empty()) {
+        input = part.Body();
+    } else if (const auto path = files->Find(Trim(name), false)) {
+        if (auto file = platform::File::Open(*path, platform::OpenMode::Read))
+            input = std::make_unique<FileInput>(std::move(*file));
+    }
+    std::string raw;
+    char block[16384];
+    while (input && raw.size() < limit) {
+        const auto got = input->Read(block, sizeof block);
+        if (!got || *got == 0) break;
+        raw.append(block, *got);
+    }
+    return raw;
+}
+
+const Charset& ChooseCharset(const TRFCMessagePart& part, RecordCharset record) {
+    if (record.charset && record.isChosen) return *record.charset;
+    const std::string name = part.Charset();
+    if (const Charset* own = name.empty() ? nullptr : FindCharset(name)) return *own;
+    return record.charset ? *record.charset : DefaultCharset();
+}
+
+}
+
+std::string DecodeHeaderBlock(const HeaderFields& fields, const Charset* unlabelled) {
+    std::string text;
+    for (std::size_t i = 0; i < fields.Count(); ++i)
+        text.append(fields.Name(i)).append(": ").append(DecodeField(fields, i, unlabelled)).append("\r\n");
+    return text;
+}
+
+std::vector<std::string> DecodeHeaderValues(const HeaderFields& fields, std::string_view name,
+                                            const Charset* unlabelled) {
+    if (name.ends_with(':')) name.remove_suffix(1);
+    const std::string_view alias = EqualNoCase(name, "Reply")    ? "Reply-To"
+                                   : EqualNoCase(name, "Mailer") ? "X-Mailer"
+                                                                 : name;
+    std::vector<std::string> values;
+    for (std::size_t i = 0; i < fields.Count(); ++i)
+        if (const std::string_view own = fields.Name(i); EqualNoCase(own, name) || EqualNoCase(own, alias))
+            values.push_back(DecodeField(fields, i, unlabelled));
+    return values;
+}
+
+std::string LoadTextParts(const TRFCMessage& message, RecordCharset record, const LocalFileFinder* files) {
+    std::string text;
+    for (std::size_t i = 0; i < message.GetPartCount() && text.size() < kMaxSearchText; ++i) {
+        const TRFCMessagePart part = message.GetPart(i);
+        const std::string type = part.MediaType();
+        const bool isHtml = type.ends_with("/html") || type.ends_with("/x-html");
+        if (!isHtml && !type.starts_with("text/")) continue;
+        const std::string decoded =
+            ChooseCharset(part, record).Decode(ReadBody(part, files, kMaxSearchText - text.size()));
+        text.append(decoded).append("\r\n");
+        if (isHtml) text.append(TextOfHtml(decoded)).append("\r\n");
+    }
+    return text;
+}
+
+}
