@@ -1,0 +1,86 @@
+#include "filters/rules/MessageFilter.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <random>
+
+#include "filters/conditions/ConditionKinds.h"
+
+namespace mailer::filters {
+
+namespace {
+
+using PathChange = std::function<std::string(const std::string&)>;
+
+bool RenameInActions(std::vector<TFilterAction>& actions, const PathChange& change) {
+    bool changed = false;
+    const auto rename = [&](std::string& path) {
+        if (path.empty()) return;
+        std::string renamed = change(path);
+        changed |= renamed != path;
+        path = std::move(renamed);
+    };
+    for (TFilterAction& action : actions) {
+        if (auto* store = std::get_if<StoreSettings>(&action.settings)) rename(store->folder);
+        if (auto* program = std::get_if<ProgramSettings>(&action.settings)) rename(program->folder);
+        if (auto* decrypt = std::get_if<DecryptSettings>(&action.settings)) {
+            rename(decrypt->folder);
+            rename(decrypt->undecryptedFolder);
+        }
+        if (auto* nested = std::get_if<NestedActions>(&action.settings)) {
+            auto copy = std::make_shared<TFilterActionList>(**nested);
+            changed |= RenameInActions(copy->actions, change);
+            *nested = std::move(copy);
+        }
+    }
+    return changed;
+}
+
+}
+
+std::string TFilterActionList::NewUID() {
+    using Ticks = std::chrono::duration<std::uint64_t, std::ratio<1, 10'000'000>>;
+    constexpr std::uint64_t kTicksFrom1601To1970 = 116'444'736'000'000'000;
+    const std::uint64_t time =
+        std::chrono::duration_cast<Ticks>(std::chrono::system_clock::now().time_since_epoch()).count() +
+        kTicksFrom1601To1970;
+    thread_local std::mt19937 generator{std::random_device()()};
+    std::uniform_int_distribution<unsigned> random(0, 0x7FFFFFFE);
+    char text[40];
+    std::snprintf(text, sizeof text, "[%08X.%08X.%08X.%08X]", static_cast<unsigned>(time),
+                  static_cast<unsigned>(time >> 32), random(generator), random(generator));
+    return text;
+}
+
+void TMessageFilter::SetFilterText(std::string text) {
+    condition_ = TMsgComplexFilter::Parse(text);
+    filterText_ = std::move(text);
+}
+
+bool TMessageFilter::RenameFolderRefs(const PathChange& change) {
+    bool isConditionChanged = false;
+    const TMsgComplexFilter renamed = condition_.Transform([&](const TBasicMsgFilter& condition) {
+        if (condition.Kind().type != ConditionType::SourceFolder) return condition;
+        std::vector<std::string> paths;
+        for (const std::string_view old : Split(condition.Fields()[1], ';'))
+            if (std::string path = change(std::string(old)); !path.empty()) paths.push_back(std::move(path));
+        const std::string text = Join(paths, ";");
+        isConditionChanged |= text != condition.Fields()[1];
+        return TBasicMsgFilter(ConditionType::SourceFolder, {condition.Fields()[0], text});
+    });
+    if (isConditionChanged) SetFilterText(renamed.GetText());
+    return RenameInActions(actions, change) || isConditionChanged;
+}
+
+std::optional<std::string> ReplaceFolderPath(std::string_view path, std::string_view oldPath,
+                                             std::string_view newPath) {
+    // Case folding can change the length, so the path is cut by its number of names.
+    std::string_view rest = path;
+    for (auto names = std::ranges::count(oldPath, '\\') + 1; names > 0; --names) CutToken(rest, '\\');
+    if (NormalizeFolderPath(path.substr(0, path.size() - rest.size())) != NormalizeFolderPath(oldPath))
+        return std::nullopt;
+    if (newPath.empty() || rest.empty()) return std::string(newPath);
+    return std::string(newPath) + "\\" + std::string(rest);
+}
+
+}
