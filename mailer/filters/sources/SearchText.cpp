@@ -4,8 +4,8 @@
 
 #include "core/Ascii.h"
 #include "core/platform/File.h"
+#include "html/text/HtmlToText.h"
 #include "message/charsets/HeaderText.h"
-#include "message/text/HtmlText.h"
 
 namespace mailer::filters {
 
@@ -78,7 +78,7 @@ std::string LoadTextParts(const TRFCMessage& message, RecordCharset record, cons
         const std::string decoded =
             ChooseCharset(part, record).Decode(ReadBody(part, files, kMaxSearchText - text.size()));
         text.append(decoded).append("\r\n");
-        if (isHtml) text.append(TextOfHtml(decoded)).append("\r\n");
+        if (isHtml) text.append(html::HtmlToPlainText(decoded)).append("\r\n");
     }
     return text;
 }
