@@ -15,6 +15,13 @@ namespace {
 // A rule can give long values to any number of elements, and each element keeps and parses them. Once the
 // values from rules add up to this many bytes, elements only get their own attributes.
 constexpr std::size_t kMaxRuleValueBytes = 128'000'000;
+// Beyond this number of declarations, elements keep only those that decide what is shown and how lines end.
+constexpr std::size_t kMaxDeclarations = 2'000'000;
+
+bool IsOnlyLook(const Declaration& declaration) {
+    return declaration.property < Property::Link && declaration.property != Property::Display &&
+           declaration.property != Property::WhiteSpace;
+}
 
 // A MEDIA attribute is a condition like "@media", and conditions are not evaluated.
 bool IsForScreen(const TDTDtag& style) {
@@ -70,7 +77,10 @@ public:
         return element;
     }
 
-    bool IsOverLimit() const { return sheet.IsOverLimit() || ruleValueBytes_ > kMaxRuleValueBytes; }
+    bool IsOverLimit() const {
+        return sheet.IsOverLimit() || ruleValueBytes_ > kMaxRuleValueBytes ||
+               declarationCount_ > kMaxDeclarations;
+    }
 
     TDTDparsing parser;
     StyleSheet sheet;
@@ -124,6 +134,7 @@ private:
     void Restyle() {
         isBodyOutdated_ = false;
         ++generation;
+        declarationCount_ = 0;
         RestyleTree(elements.front());
     }
 
@@ -140,6 +151,11 @@ private:
             for (const Attribute& attribute : element.node->attributes)
                 if (EqualNoCase(attribute.name, "style")) ApplyStyleAttribute(attribute.value);
             element.declarations = declarations_.Take();
+            declarationCount_ += element.declarations.size();
+            if (declarationCount_ > kMaxDeclarations) {
+                std::erase_if(element.declarations, IsOnlyLook);
+                element.declarations.shrink_to_fit();
+            }
             for (const Declaration& declaration : element.declarations)
                 if (declaration.weight % kImportantWeight < kAttributeWeight)
                     ruleValueBytes_ += sizeof declaration + declaration.value.size();
@@ -161,7 +177,7 @@ private:
     std::vector<TCssTag*> open_;
     std::size_t hiddenDepth_ = 0; // The number of open elements that are left out.
     bool isBodyOutdated_ = false; // Rules arrived after BODY was styled and before its content.
-    std::size_t ruleValueBytes_ = 0;
+    std::size_t ruleValueBytes_ = 0, declarationCount_ = 0;
 };
 
 StyledDocument::StyledDocument(std::string_view defaultStyleSheet)
