@@ -1,0 +1,329 @@
+#include "html/richtext/RichTextToHtml.h"
+
+#include <QTextDocument>
+#include <QTextList>
+#include <QTextTable>
+#include <QUrl>
+#include <algorithm>
+
+#include "core/Unicode.h"
+#include "html/parser/Entities.h"
+#include "html/richtext/FontStack.h"
+#include "message/charsets/Charset.h"
+
+namespace mailer::html {
+
+namespace {
+
+std::string Escaped(const QString& text) { return EscapeMarkup(text.toStdString()); }
+
+// Returns an invalid colour for a brush that paints nothing.
+QColor ColorOf(const QBrush& brush) {
+    return brush.style() == Qt::NoBrush || brush.color().alpha() == 0 ? QColor()
+                                                                      : QColor(brush.color().rgb());
+}
+
+QString ImageAddress(const RichTextPage& page, const QString& name) {
+    const QString address = page.imageAddress && !name.isEmpty() ? page.imageAddress(name) : name;
+    return IsScriptAddress(address.toStdString()) ? QString() : address;
+}
+
+std::string NumberAttribute(std::string_view name, qreal value) {
+    return ' ' + std::string(name) + '=' + std::to_string(qRound(value));
+}
+
+std::string WidthAttribute(const QTextLength& width) {
+    if (width.type() == QTextLength::VariableLength || width.rawValue() <= 0) return {};
+    if (width.type() == QTextLength::FixedLength) return NumberAttribute("width", width.rawValue());
+    return " width=\"" + std::to_string(qRound(width.rawValue())) + "%\"";
+}
+
+std::string_view AlignmentOf(const QTextBlockFormat& format) {
+    const Qt::Alignment alignment = format.alignment();
+    if (alignment & Qt::AlignJustify) return "justify";
+    if (alignment & Qt::AlignHCenter) return "center";
+    return alignment & Qt::AlignRight ? "right" : "left";
+}
+
+struct ListTags {
+    QTextListFormat::Style style;
+    std::string_view start, end;
+};
+constexpr ListTags kListTags[] = {
+    {QTextListFormat::ListDisc, "<ul", "</ul>"},
+    {QTextListFormat::ListCircle, "<ul type=circle", "</ul>"},
+    {QTextListFormat::ListSquare, "<ul type=square", "</ul>"},
+    {QTextListFormat::ListDecimal, "<ol", "</ol>"},
+    {QTextListFormat::ListLowerAlpha, "<ol type=a", "</ol>"},
+    {QTextListFormat::ListUpperAlpha, "<ol type=A", "</ol>"},
+    {QTextListFormat::ListLowerRoman, "<ol type=i", "</ol>"},
+    {QTextListFormat::ListUpperRoman, "<ol type=I", "</ol>"},
+};
+
+const ListTags& TagsOf(const QTextList& list) {
+    const auto found = std::ranges::find(kListTags, list.format().style(), &ListTags::style);
+    return found != std::end(kListTags) ? *found : kListTags[0];
+}
+
+// Qt keeps a paragraph on each side of a table, and does not show it while it is empty.
+bool IsFillerBesideFrame(const QTextFrame::iterator& item) {
+    if (item.currentBlock().length() > 1) return false;
+    QTextFrame::iterator before = item, after = item;
+    return (--before).currentFrame() || (++after).currentFrame();
+}
+
+// Writes the content of the page or of one table cell.
+class ContentWriter {
+public:
+    ContentWriter(std::string& html, const QTextDocument& document, const RichTextPage& page,
+                  QColor background)
+        : html_(html),
+          document_(document),
+          page_(page),
+          background_(background),
+          fonts_(html, {.face = page.baseFontFace, .size = page.baseFontSize}) {}
+
+    void Write(QTextFrame::iterator item) {
+        WriteItems(item);
+        CloseLists();
+        fonts_.Unwind();
+        if (hasAlignmentBlock_) html_ += "</div>\r\n";
+    }
+
+private:
+    void WriteItems(QTextFrame::iterator item) {
+        for (; !item.atEnd(); ++item) {
+            if (auto* table = qobject_cast<QTextTable*>(item.currentFrame()))
+                WriteTable(*table);
+            else if (item.currentFrame())
+                WriteItems(item.currentFrame()->begin());
+            else if (!IsFillerBesideFrame(item))
+                WriteBlock(item.currentBlock());
+        }
+    }
+
+    void WriteBlock(const QTextBlock& block) {
+        const QTextBlockFormat format = block.blockFormat();
+        if (std::exchange(isParagraphOpen_, false)) html_ += "<br>";
+        if (const QTextList* list = block.textList()) {
+            OpenList(*list, block);
+            const bool startsPage = format.pageBreakPolicy() & QTextFormat::PageBreak_AlwaysBefore;
+            html_ += startsPage ? "<li style=\"page-break-before: always;\">" : "<li>";
+            WriteRuns(block);
+            fonts_.Unwind();
+            html_ += "</li>\r\n";
+            return;
+        }
+        CloseLists();
+        const bool hasRule = format.hasProperty(QTextFormat::BlockTrailingHorizontalRulerWidth);
+        if (!hasRule) Align(AlignmentOf(format));
+        WriteRuns(block);
+        if (hasRule) html_ += "<hr>";
+        isParagraphOpen_ = !hasRule;
+    }
+
+    void Align(std::string_view alignment) {
+        if (alignment == alignment_) return;
+        const bool hadTags = fonts_.Unwind();
+        if (hasAlignmentBlock_) html_ += "</div>";
+        if (hadTags || hasAlignmentBlock_) html_ += "\r\n";
+        html_.append("<div align=").append(alignment).append(">\r\n");
+        alignment_ = alignment;
+        hasAlignmentBlock_ = true;
+    }
+
+    void OpenList(const QTextList& list, const QTextBlock& block) {
+        fonts_.Unwind();
+        while (!lists_.empty() && lists_.back() != &list &&
+               lists_.back()->format().indent() >= list.format().indent())
+            CloseList();
+        if (!lists_.empty() && lists_.back() == &list) return;
+        lists_.push_back(&list);
+        html_ += TagsOf(list).start;
+        const int number = list.itemNumber(block) + 1;
+        if (number > 1 && TagsOf(list).end == "</ol>") html_ += NumberAttribute("start", number);
+        html_ += '>';
+    }
+
+    void CloseList() {
+        html_ += TagsOf(*lists_.back()).end;
+        lists_.pop_back();
+    }
+
+    void CloseLists() {
+        while (!lists_.empty()) CloseList();
+    }
+
+    void WriteRuns(const QTextBlock& block) {
+        afterSpace_ = true; // HTML would drop a space at the start of a line.
+        for (auto item = block.begin(); !item.atEnd(); ++item) {
+            const QTextCharFormat format = item.fragment().charFormat();
+            const QString text = item.fragment().text();
+            for (const QString& name : format.anchorNames())
+                html_ += "<a name=\"" + Escaped(name) + "\"></a>";
+            TSmalFontInfo font = FontOf(format);
+            if (font.background == background_) font.background = QColor();
+
+            const QString href = format.isAnchor() ? format.anchorHref() : QString();
+            const bool isLink = !href.isEmpty() && !IsScriptAddress(href.toStdString());
+            if (isLink) {
+                fonts_.Unwind();
+                const std::string style = format.isImageFormat() ? "" : fonts_.LinkDeclarations(font);
+                html_ +=
+                    "<a href=\"" + Escaped(href) + (style.empty() ? "\">" : "\" style=\"" + style + "\">");
+            } else if (!format.isImageFormat() && text != " " && text != QChar(QChar::LineSeparator)) {
+                fonts_.ChangeTo(font);
+            }
+            if (format.isImageFormat())
+                for (qsizetype i = 0; i < text.size(); ++i) WriteImage(format.toImageFormat());
+            else
+                WriteText(text);
+            if (isLink) html_ += "</a>";
+        }
+    }
+
+    TSmalFontInfo FontOf(const QTextCharFormat& format) const {
+        const QFont font = format.font().resolve(document_.defaultFont());
+        const QColor color = ColorOf(format.foreground());
+        constexpr qreal kPointsPerPixel = 0.75;
+        return {.face = font.families().value(0, font.family()),
+                .size = qRound(font.pixelSize() > 0 ? font.pixelSize() * kPointsPerPixel : font.pointSizeF()),
+                .color = color.isValid() ? color : QColor(Qt::black),
+                .background = ColorOf(format.background()),
+                .isBold = font.bold(),
+                .isItalic = font.italic(),
+                .isUnderlined = font.underline()};
+    }
+
+    void WriteText(const QString& text) {
+        QString word;
+        for (const QChar c : text) {
+            if (c == QChar::ObjectReplacementCharacter) continue;
+            const bool isSpace = c == ' ' || c == '\t' || c.isNull();
+            if (!isSpace && c != QChar::Nbsp && c != QChar::LineSeparator) {
+                word += c;
+                afterSpace_ = false;
+                continue;
+            }
+            html_ += Escaped(std::exchange(word, {}));
+            const bool isPlainSpace = isSpace && !afterSpace_;
+            html_ += c == QChar::LineSeparator ? "<br>" : isPlainSpace ? " " : "&nbsp;";
+            afterSpace_ = isPlainSpace || c == QChar::LineSeparator;
+        }
+        html_ += Escaped(std::exchange(word, {}));
+    }
+
+    void WriteImage(const QTextImageFormat& image) {
+        const QString address = ImageAddress(page_, image.name());
+        if (address.isEmpty()) return;
+        html_ += "<img src=\"" + Escaped(address) + '"';
+        if (image.width() > 0) html_ += NumberAttribute("width", image.width());
+        if (image.height() > 0) html_ += NumberAttribute("height", image.height());
+        if (const QString alt = image.stringProperty(QTextFormat::ImageAltText); !alt.isEmpty())
+            html_ += " alt=\"" + Escaped(alt) + '"';
+        html_ += '>';
+        afterSpace_ = false;
+    }
+
+    void WriteTable(const QTextTable& table) {
+        if (std::exchange(isParagraphOpen_, false)) html_ += "<br>";
+        CloseLists();
+        fonts_.Unwind();
+        const QTextTableFormat format = table.format();
+        const int border = qRound(format.border());
+        const QColor borderColor = ColorOf(format.borderBrush()), color = ColorOf(format.background());
+        html_ += "<table" + WidthAttribute(format.width());
+        if (border > 0) html_ += border == 1 ? " border" : NumberAttribute("border", border);
+        if (borderColor.isValid()) html_ += " bordercolor=" + HexOf(borderColor);
+        if (color.isValid()) html_ += " bgcolor=" + HexOf(color);
+        html_ += ">\r\n";
+
+        QList<QTextLength> unwrittenWidths = format.columnWidthConstraints();
+        unwrittenWidths.resize(table.columns());
+        for (int row = 0; row < table.rows(); ++row) {
+            html_ += "<tr>\r\n";
+            for (int column = 0; column < table.columns(); ++column) {
+                const QTextTableCell cell = table.cellAt(row, column);
+                if (cell.row() != row || cell.column() != column) continue;
+                WriteCell(
+                    cell, format,
+                    cell.columnSpan() == 1 ? std::exchange(unwrittenWidths[column], {}) : QTextLength());
+            }
+            html_ += "</tr>\r\n";
+        }
+        html_ += "</table>\r\n";
+    }
+
+    void WriteCell(const QTextTableCell& cell, const QTextTableFormat& table, const QTextLength& width) {
+        const QTextTableCellFormat format = cell.format().toTableCellFormat();
+        const QColor color = ColorOf(format.background()), tableColor = ColorOf(table.background());
+        html_ += "<td";
+        if (cell.columnSpan() != 1) html_ += NumberAttribute("colspan", cell.columnSpan());
+        if (cell.rowSpan() != 1) html_ += NumberAttribute("rowspan", cell.rowSpan());
+        html_ += WidthAttribute(width);
+        if (format.hasProperty(QTextFormat::TableCellLeftBorder) && format.leftBorder() != table.border())
+            html_ += NumberAttribute("border", format.leftBorder());
+        if (color.isValid() && color != tableColor) html_ += " bgcolor= " + HexOf(color);
+        html_ += ">\r\n";
+        const std::size_t start = html_.size();
+        const QColor background = color.isValid() ? color : tableColor.isValid() ? tableColor : background_;
+        ContentWriter(html_, document_, page_, background).Write(cell.begin());
+        html_ += html_.size() == start ? "<br></td>\r\n" : "</td>\r\n";
+    }
+
+    std::string& html_;
+    const QTextDocument& document_;
+    const RichTextPage& page_;
+    const QColor background_;
+    FontStack fonts_;
+    std::vector<const QTextList*> lists_;
+    std::string_view alignment_ = "left";
+    bool hasAlignmentBlock_ = false;
+    bool isParagraphOpen_ = false; // The last paragraph still needs its "<br>" if anything follows.
+    bool afterSpace_ = true;
+};
+
+std::string BodyTag(const RichTextPage& page, const QColor& color) {
+    const bool hasColor = color.rgb() != page.defaultColor.rgb();
+    const QString image = ImageAddress(page, page.backgroundImage);
+    if (image.isEmpty()) return hasColor ? "<body bgcolor = " + HexOf(color) + '>' : "<body>";
+    const QByteArray address = QUrl::toPercentEncoding(image, "!#$%&+,/:;=?@[]");
+    return "<body style=\"" + (hasColor ? " background-color: " + HexOf(color) + "; " : "") +
+           "background-image: url(" + EscapeMarkup(address.toStdString()) +
+           "); background-position: center center; background-attachment: fixed; " +
+           (page.isBackgroundTiled ? "" : "background-repeat: no-repeat;") + "\">";
+}
+
+std::string ReferToMissingCharacters(std::string html, const Charset* charset) {
+    std::ranges::replace(html, '\0', ' ');
+    if (!charset || charset->CanEncode(html)) return html;
+    std::string encodable;
+    for (std::string_view rest = html; !rest.empty();) {
+        const std::string_view before = rest;
+        const bool isAscii = TakeCharacter(rest) < 0x80;
+        const std::string_view character = before.substr(0, before.size() - rest.size());
+        encodable +=
+            isAscii || charset->CanEncode(character) ? std::string(character) : EncodeEntities(character);
+    }
+    return encodable;
+}
+
+}
+
+std::string RichViewToHtml(const QTextDocument& document, const RichTextPage& page) {
+    std::string html = "<html><head>";
+    if (!page.title.isEmpty()) html += "<title>" + Escaped(page.title) + "</title>";
+    html += "\r\n";
+    if (!page.charset.empty())
+        html += "<META http-equiv=Content-Type content=\"text/html; charset=" + EscapeMarkup(page.charset) +
+                "\">\r\n";
+    const QColor own = ColorOf(document.rootFrame()->frameFormat().background());
+    const QColor color = own.isValid() ? own : page.defaultColor;
+    html += "</head>\r\n" + BodyTag(page, color) + "\r\n";
+    ContentWriter(html, document, page, color).Write(document.rootFrame()->begin());
+    html += "</body></html>\r\n";
+    return ReferToMissingCharacters(std::move(html),
+                                    page.charset.empty() ? nullptr : FindCharset(page.charset));
+}
+
+}
