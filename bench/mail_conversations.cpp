@@ -18,7 +18,7 @@
 
 using namespace mailer;
 using namespace mailer::net;
-using testing::MailServers;
+using net::testing::MailServers;
 
 namespace {
 
