@@ -4,7 +4,7 @@
 
 namespace mailer {
 
-// What this program is, and of which version.
+// The dialog that shows the program's name and version.
 class AboutWindow final : public QDialog {
 public:
     explicit AboutWindow(QWidget* parent);

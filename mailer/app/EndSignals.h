@@ -6,8 +6,7 @@
 
 namespace mailer {
 
-// Has the program end in order when the system or a terminal tells it to (SIGTERM, SIGINT, SIGHUP). One at a
-// time.
+// Turns SIGTERM, SIGINT and SIGHUP into a clean exit. Only one instance may exist at a time.
 class EndSignals {
 public:
     // `end` is called from the event loop.

@@ -12,33 +12,32 @@ namespace mailer {
 
 struct TLogEvent;
 
-// What goes on, at the foot of the main window: the account, its last event, counters of the message list.
+// The main window's status bar: the current account, the latest event, and message counters.
 class MainStatusBar final : public QStatusBar {
     Q_OBJECT
 public:
     MainStatusBar();
 
-    // The one that is worked with; an empty name for none.
+    // Shows the current account; an empty name hides it.
     void SetAccount(const QString& name);
-    // What a job is doing, or what happened last.
+    // Shows what a job is doing, or the latest event.
     void ShowActivity(const QIcon& icon, const QString& text);
     void ShowEvent(const TLogEvent& event);
-    // While jobs run, what they do comes before everything else. Without a total nobody knows how long it
-    // takes.
+    // Progress takes precedence over other texts. A total of 0 shows a busy indicator.
     void ShowProgress(std::uint64_t done, std::uint64_t total);
     void EndProgress();
-    // Something that the user should do something about; it stays until it is empty again.
+    // Shows a problem that needs the user's attention, until it is set to an empty text.
     void SetProblem(const QString& text);
     const QString& Problem() const { return problem_; }
-    // Of the folder that is worked with; without one there is nothing to show.
+    // Shows the counts of the current folder.
     void SetFolderCounts(std::int32_t unread, std::int32_t total);
     void HideCounts();
     QString Counts() const;
-    // Of the message list: how many are shown, of how many, and how many a filter keeps away.
+    // Shows how many messages the list displays, of how many, and how many a filter hides.
     void SetCounters(int shown, int total, int filteredOut);
 
 signals:
-    void AccountClicked(); // asks for the account's menu
+    void AccountClicked(); // requests the account's menu
     void LogClicked();
     void FilterClicked();
     void ProtectionClicked();

@@ -11,8 +11,8 @@ class QPushButton;
 
 namespace mailer {
 
-// Opens the master key with the user's password, or makes a new one at the first start and says what that
-// means; later it changes the password. Accepted only when that is done.
+// Asks for the master password: to unlock the key, to create one at the first start, or to change the
+// password. The dialog is accepted only after that has succeeded.
 class MasterPasswordDialog final : public QDialog {
     Q_OBJECT
 public:
@@ -20,7 +20,7 @@ public:
     explicit MasterPasswordDialog(const crypto::PasswordToken& token, Purpose purpose = Purpose::Start,
                                   QWidget* parent = nullptr);
 
-    // Of a start.
+    // The unlocked key. Set only for Purpose::Start.
     const std::shared_ptr<const crypto::MasterKey>& Key() const { return key_; }
 
 private:
@@ -29,7 +29,7 @@ private:
     Status Open(std::string& password);
 
     const crypto::PasswordToken& token_;
-    const bool changes_, isNew_; // a new password is repeated
+    const bool changes_, isNew_; // a new password must be entered twice
     std::shared_ptr<const crypto::MasterKey> key_;
     QLineEdit* old_ = nullptr;
     QLineEdit* password_;

@@ -10,21 +10,21 @@ class QSplitter;
 
 namespace mailer {
 
-// The main window's three panes, which share it in one of seven ways: an outer splitter holds one of them and
-// an inner splitter with the two others. The folders keep their width when the window grows.
+// Arranges the main window's three panes in one of seven layouts. An outer splitter holds one pane and an
+// inner splitter with the other two. The folder pane keeps its width when the window grows.
 class PaneLayout final : public QWidget {
 public:
     static constexpr std::size_t kRecordSize = 116;
 
     PaneLayout(QWidget* folders, QWidget* list, QWidget* viewer);
 
-    // By the numbers of "WinSplitMode"; 0 for one that isn't there. The splitters go to their usual places.
+    // Selects a layout by its "WinSplitMode" number (0 if unknown) and resets the splitters.
     void Arrange(int arrangement);
     int Arrangement() const { return arrangement_; }
-    // The others take its place meanwhile.
+    // Shows or hides the viewer; the other panes take over its space.
     void ShowViewer(bool show);
 
-    // Where the splitters stand, as it is stored. A record that makes no sense changes nothing.
+    // The stored form of the splitter positions. A malformed record is ignored.
     std::string ToRecord() const;
     void FromRecord(std::string_view record);
 
@@ -36,15 +36,15 @@ private:
     struct Sizes {
         Extents outer, inner;
     };
-    // As they are, or would be if the viewer came back now.
+    // Returns the current sizes, counting a hidden viewer at the size it would return to.
     Sizes Present() const;
     void Apply();
 
     const std::array<QWidget*, 3> panes_;
     QSplitter *outer_, *inner_;
     int arrangement_ = 0;
-    bool isDue_ = true;           // Apply() waits for the window
-    std::optional<Sizes> wanted_; // nothing for the usual places; with a hidden viewer, those from before
+    bool isDue_ = true;           // Apply() is deferred until the window is shown
+    std::optional<Sizes> wanted_; // unset for default positions; kept while the viewer is hidden
 };
 
 }

@@ -4,7 +4,7 @@
 
 namespace mailer {
 
-// The one picture that no icon theme has.
+// Returns the program's own icon.
 QIcon ProgramIcon();
 
 }

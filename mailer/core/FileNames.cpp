@@ -91,7 +91,8 @@ bool MatchFileMasks(std::string_view name, std::string_view masks) {
 fs::path FreshPathIn(const fs::path& folder, std::string_view nameFromOutside) {
     const fs::path name = CleanFileName(nameFromOutside);
     fs::path path = folder / name;
-    for (int n = 2; fs::exists(fs::symlink_status(path)); ++n)
+    std::error_code ignored; // Creating the file will report the reason.
+    for (int n = 2; fs::exists(fs::symlink_status(path, ignored)); ++n)
         path = folder / (name.stem().string() + "(" + std::to_string(n) + ")" + name.extension().string());
     return path;
 }

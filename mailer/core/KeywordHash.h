@@ -26,12 +26,7 @@ inline constexpr auto kCrcTable = MakeCrcTable();
 inline constexpr std::uint32_t kCrcStart = 0xFFFFFFFFu;
 
 // Returns the CRC-32 register without the final inversion. Pass the previous result to continue.
-constexpr std::uint32_t BufCrc32(std::string_view bytes, std::uint32_t start = kCrcStart) {
-    std::uint32_t value = start;
-    for (char c : bytes)
-        value = detail::kCrcTable[(value ^ static_cast<unsigned char>(c)) & 0xFF] ^ (value >> 8);
-    return value;
-}
+std::uint32_t BufCrc32(std::string_view bytes, std::uint32_t start = kCrcStart);
 
 // Returns the id of a command, property or stored keyword: the CRC-32 register of its ASCII-upper-cased name.
 // "TEXT" is 0xF2E1B58C.

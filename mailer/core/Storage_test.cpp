@@ -1,4 +1,7 @@
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <set>
 
@@ -6,6 +9,7 @@
 #include "core/FileNames.h"
 #include "core/Log.h"
 #include "core/StoredObjects.h"
+#include "support/CrashFiles.h"
 #include "support/TestData.h"
 
 namespace mailer {
@@ -196,6 +200,53 @@ TEST(StoredObjects, CompactingKeepsObjectsAndIds) {
     ASSERT_TRUE(again.Load());
     EXPECT_EQ(again.Names(), items.Names());
     EXPECT_GT(again.AddNamed("next")->StorageId(), gone);
+}
+
+TEST(StoredFiles, AKillDuringReplaceLeavesTheOldOrTheNewContent) {
+    const TestFolder folder;
+    PlainFiles files;
+    const std::filesystem::path path = folder / "settings.ini";
+    const std::string states[] = {std::string(200'000, 'a'), std::string(300'000, 'b')};
+    ASSERT_TRUE(files.Replace(path, states[0]));
+    for (int round = 0; round < 40; ++round) {
+        const pid_t child = ::fork();
+        ASSERT_GE(child, 0);
+        if (child == 0) {
+            for (int i = 0;; ++i)
+                if (!files.Replace(path, states[i % 2])) ::_exit(1);
+        }
+        ::usleep(static_cast<useconds_t>(500 + round * 97));
+        ::kill(child, SIGKILL);
+        ::waitpid(child, nullptr, 0);
+        const std::string now = *files.Read(path);
+        ASSERT_TRUE(now == states[0] || now == states[1])
+            << "round " << round << ", " << now.size() << " bytes";
+    }
+    ASSERT_TRUE(files.Replace(path, "last"));
+    EXPECT_EQ(*files.Read(path), "last");
+    EXPECT_NE(*files.Read(platform::PreviousName(path)), "last");
+}
+
+TEST(StoredFiles, WhatWasReportedAsStoredSurvivesAPowerCut) {
+    const auto key = crypto::MasterKey::Random();
+    crypto::EncipheredFiles files(key);
+    std::mt19937 random(1);
+    const TestFolder folder;
+    std::set<std::string> names;
+    for (char letter = 'a'; letter < 'f'; ++letter) {
+        const std::string text(20'000, letter);
+        CrashFiles doomed(key, UINT64_MAX);
+        Items items(doomed, folder / "items");
+        ASSERT_TRUE(items.Load());
+        ASSERT_TRUE(doomed.Replace(folder / "settings", text));
+        items.AddNamed(*names.insert(text).first);
+        doomed.CutPower(random);
+
+        EXPECT_TRUE(files.Read(folder / "settings").ValueOr("") == text);
+        Items reopened(files, folder / "items");
+        ASSERT_TRUE(reopened.Load());
+        EXPECT_TRUE(reopened.Names() == names);
+    }
 }
 
 TEST(FileNames, NoNameFromOutsideLeavesItsFolder) {

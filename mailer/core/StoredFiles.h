@@ -29,7 +29,8 @@ public:
 
     // Returns the whole file, or a NotFound error.
     Result<std::string> Read(const std::filesystem::path& path);
-    // Replaces the file atomically, like platform::ReplaceFile.
+    // Replaces the file atomically: writes a new file beside it, syncs it and renames it. The path always
+    // refers to the complete old or the complete new content.
     Status Replace(const std::filesystem::path& path, std::string_view bytes,
                    platform::Previous previous = platform::Previous::Keep);
 

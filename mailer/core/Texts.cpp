@@ -1,154 +1,16 @@
 #include "core/Texts.h"
 
 #include <algorithm>
-#include <cstdio>
-#include <map>
-#include <mutex>
-#include <shared_mutex>
-#include <span>
-#include <vector>
 
 #include "core/Ascii.h"
-#include "core/TextTable.h"
 #include "core/Unicode.h"
 #include "core/platform/File.h"
 
 namespace mailer {
 
-namespace {
-
-struct Replacements {
-    std::shared_mutex mutex; // guards both maps
-    std::map<std::uint32_t, std::string> numbered;
-    std::map<std::string, std::string, LessNoCase> named;
-};
-
-Replacements& TheReplacements() {
-    static Replacements replacements;
-    return replacements;
-}
-
-const detail::TextEntry* FindEntry(std::uint32_t number) {
-    static const std::vector<const detail::TextEntry*> byNumber = [] {
-        std::vector<const detail::TextEntry*> entries;
-        for (const detail::TextEntry& entry : std::span(detail::kTexts, detail::kTextCount)) {
-            if (entry.number == 0) continue;
-            if (entry.number >= entries.size()) entries.resize(entry.number + 1);
-            entries[entry.number] = &entry;
-        }
-        return entries;
-    }();
-    return number < byNumber.size() ? byNumber[number] : nullptr;
-}
-
-}
-
-std::optional<std::string> FindText(std::uint32_t number) {
-    {
-        Replacements& replacements = TheReplacements();
-        const std::shared_lock lock(replacements.mutex);
-        if (const auto found = replacements.numbered.find(number); found != replacements.numbered.end())
-            return found->second;
-    }
-    const detail::TextEntry* entry = FindEntry(number);
-    if (!entry) return std::nullopt;
-    return entry->text;
-}
-
-std::optional<std::string> FindNamedText(std::string_view name) {
-    {
-        Replacements& replacements = TheReplacements();
-        const std::shared_lock lock(replacements.mutex);
-        if (const auto found = replacements.named.find(name); found != replacements.named.end())
-            return found->second;
-    }
-    static const auto byName = [] {
-        std::map<std::string_view, const char*, LessNoCase> texts;
-        for (const detail::TextEntry& entry : std::span(detail::kTexts, detail::kTextCount))
-            if (entry.number == 0) texts.emplace(entry.name, entry.text);
-        return texts;
-    }();
-    const auto found = byName.find(name);
-    if (found == byName.end()) return std::nullopt;
-    return found->second;
-}
-
-std::string GetLng(TextId text) {
-    return (text.Name() ? FindNamedText(text.Name()) : FindText(text.Number())).value_or("");
-}
-
-std::string TextValue::Format(char kind, int width, int precision) const {
-    char buffer[128] = "";
-    if (const auto* text = std::get_if<std::string>(&value_)) {
-        std::string padded(static_cast<std::size_t>(std::max(0, width - static_cast<int>(text->size()))),
-                           ' ');
-        return padded + *text;
-    }
-    const bool real = kind == 'f' || kind == 'n' || kind == 'g';
-    if (const auto* number = std::get_if<std::int64_t>(&value_); number && !real) {
-        if (kind == 'x')
-            std::snprintf(buffer, sizeof buffer, "%*.*llX", width, std::max(precision, 1),
-                          static_cast<unsigned long long>(*number));
-        else
-            std::snprintf(buffer, sizeof buffer, "%*.*lld", width, std::max(precision, 1),
-                          static_cast<long long>(*number));
-        return buffer;
-    }
-    const double value = std::holds_alternative<double>(value_)
-                             ? std::get<double>(value_)
-                             : static_cast<double>(std::get<std::int64_t>(value_));
-    std::snprintf(buffer, sizeof buffer, "%*.*f", width, precision < 0 ? 2 : std::min(precision, 20), value);
-    return buffer;
-}
-
-std::string FormatPattern(std::string_view pattern, std::initializer_list<TextValue> values) {
-    std::string text;
-    std::size_t next = 0;
-    for (std::size_t i = 0; i < pattern.size(); ++i) {
-        if (pattern[i] != '%') {
-            text += pattern[i];
-            continue;
-        }
-        if (i + 1 < pattern.size() && pattern[i + 1] == '%') {
-            text += '%';
-            ++i;
-            continue;
-        }
-        std::size_t at = i + 1;
-        const auto number = [&] {
-            int value = -1;
-            while (at < pattern.size() && IsDigit(pattern[at]) && value < 100)
-                value = std::max(value, 0) * 10 + (pattern[at++] - '0');
-            return value;
-        };
-        int width = number();
-        std::size_t index = next;
-        if (width >= 0 && at < pattern.size() && pattern[at] == ':') {
-            index = static_cast<std::size_t>(width);
-            ++at;
-            width = number();
-        }
-        int precision = -1;
-        if (at < pattern.size() && pattern[at] == '.') {
-            ++at;
-            precision = number();
-        }
-        const bool place = at < pattern.size() &&
-                           std::string_view("sduxfngSDUX").find(pattern[at]) != std::string_view::npos;
-        if (!place || index >= values.size()) {
-            text += '%';
-            continue;
-        }
-        text += values.begin()[index].Format(ToLowerAscii(pattern[at]), std::max(width, 0), precision);
-        next = index + 1;
-        i = at;
-    }
-    return text;
-}
-
 Status LoadLanguageFile(const std::filesystem::path& file) {
     std::map<std::uint32_t, std::string> numbered;
-    std::map<std::string, std::string, LessNoCase> named;
+    std::map<std::string, std::string> named;
     if (!file.empty()) {
         const auto opened = platform::File::Open(file, platform::OpenMode::Read);
         if (!opened) return opened.error();
@@ -167,10 +29,7 @@ Status LoadLanguageFile(const std::filesystem::path& file) {
                 named[std::string(name)] = std::move(text);
         }
     }
-    Replacements& replacements = TheReplacements();
-    const std::unique_lock lock(replacements.mutex);
-    replacements.numbered.swap(numbered);
-    replacements.named.swap(named);
+    ReplaceTexts(std::move(numbered), named);
     return {};
 }
 

@@ -4,17 +4,29 @@
 
 namespace mailer {
 
-enum class Buttons { Ok, OkCancel, YesNo, YesNoCancel };
+enum class Buttons {
+    Ok,
+    OkCancel,
+    YesNo,
+    YesNoCancel,
+    AbortRetryIgnore,
+    RetryCancel,
+    OkOwn,                 // OK and a button captioned Prompt::ownButton, which answers Yes
+    OverwriteAppendCancel, // answers Ok, Yes, Cancel
+    AbortSkipCancel,       // answers Abort, No, Cancel
+    YesSkipCancel,         // answers Yes, No, Cancel
+};
 enum class PromptIcon { Information, Question, Warning, Error };
-enum class Answer { Cancel, Ok, Yes, No };
+enum class Answer { Cancel, Ok, Yes, No, Abort, Retry, Ignore };
 
 struct Prompt {
-    std::string caption;
+    std::string caption; // empty for the title of the owning window
     std::string text;
     Buttons buttons = Buttons::Ok;
     PromptIcon icon = PromptIcon::Information;
     Answer preset = Answer::Ok; // the button that Enter presses
     std::string checkText;      // the caption of a check box below the text; empty for none
+    std::string ownButton;
 };
 
 // The interface through which the engine asks the user. The UI's implementation shows the question on the

@@ -2,6 +2,7 @@
 
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
+#include <openssl/hmac.h>
 #include <openssl/provider.h>
 #include <openssl/rand.h>
 
@@ -48,10 +49,6 @@ const EVP_MD* Algorithm(HashKind kind) {
     return nullptr;
 }
 
-constexpr std::size_t BlockSize(HashKind kind) {
-    return kind == HashKind::Sha384 || kind == HashKind::Sha512 ? 128 : 64;
-}
-
 }
 
 struct Hasher::State {
@@ -89,20 +86,13 @@ std::string Hash(HashKind kind, std::string_view data) {
 }
 
 std::string Hmac(HashKind kind, std::string_view key, std::string_view data) {
-    std::string block = key.size() > BlockSize(kind) ? Hash(kind, key) : std::string(key);
-    block.resize(BlockSize(kind), '\0');
-    std::string inner = block, outer = block;
-    for (char& c : inner) c ^= 0x36;
-    for (char& c : outer) c ^= 0x5C;
-    Hasher first(kind), second(kind);
-    first.Update(inner);
-    first.Update(data);
-    second.Update(outer);
-    second.Update(first.Finish());
-    Wipe(block);
-    Wipe(inner);
-    Wipe(outer);
-    return second.Finish();
+    unsigned char digest[EVP_MAX_MD_SIZE];
+    unsigned size = 0;
+    const EVP_MD* algorithm = Algorithm(kind);
+    if (!algorithm || !HMAC(algorithm, key.empty() ? "" : key.data(), static_cast<int>(key.size()),
+                            reinterpret_cast<const unsigned char*>(data.data()), data.size(), digest, &size))
+        return {};
+    return std::string(reinterpret_cast<const char*>(digest), size);
 }
 
 std::string LowerHex(std::string_view bytes) { return ToLowerAscii(HexOfBytes(bytes)); }

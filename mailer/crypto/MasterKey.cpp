@@ -8,6 +8,9 @@
 #include "core/ByteReader.h"
 #include "core/platform/File.h"
 #include "crypto/Hash.h"
+#include "crypto/TextNames.h"
+#include "core/Texts.h"
+#include "core/StoredFiles.h"
 
 namespace mailer::crypto {
 
@@ -132,19 +135,19 @@ bool PasswordToken::Exists() const {
 Status PasswordToken::Store(const MasterKey& key, std::string_view password, Cost cost) const {
     Token token{cost, RandomBytes(kSaltSize), {}};
     auto wrapper = KeyOfPassword(password, token.salt, cost);
-    if (!wrapper) return Error("There is not enough memory to protect the master key");
+    if (!wrapper) return Error(GetLng(NamedText::MasterKeyNoMemoryToProtect));
     token.wrapped = Encipher(*wrapper, key.bytes_);
     Wipe(*wrapper);
     const std::string bytes = ToBytes(token);
     // One after the other: at any moment a whole copy is there. None of an old password stays behind.
     for (const auto& path : {second_, first_})
-        if (auto stored = platform::ReplaceFile(path, bytes, platform::Previous::Drop); !stored)
+        if (auto stored = PlainFiles().Replace(path, bytes, platform::Previous::Drop); !stored)
             return stored;
     return {};
 }
 
 Result<std::shared_ptr<const MasterKey>> PasswordToken::Create(std::string_view password, Cost cost) const {
-    if (Exists()) return Error(ErrorKind::Exists, "There is a master key already");
+    if (Exists()) return Error(ErrorKind::Exists, GetLng(NamedText::MasterKeyExists));
     auto key = MasterKey::Random();
     if (auto made = platform::MakeFolders(first_.parent_path()); !made) return made.error();
     if (auto stored = Store(*key, password, cost); !stored) return stored.error();
@@ -160,7 +163,7 @@ Result<std::shared_ptr<const MasterKey>> PasswordToken::Open(std::string_view pa
         anyWhole = true;
         tried = token->wrapped;
         auto wrapper = KeyOfPassword(password, token->salt, token->cost);
-        if (!wrapper) return Error("There is not enough memory to open the master key");
+        if (!wrapper) return Error(GetLng(NamedText::MasterKeyNoMemoryToOpen));
         auto bytes = Decipher(*wrapper, token->wrapped);
         Wipe(*wrapper);
         if (!bytes) continue;
@@ -173,14 +176,14 @@ Result<std::shared_ptr<const MasterKey>> PasswordToken::Open(std::string_view pa
         for (const auto& other : {first_, second_}) {
             const auto present = ReadToken(other);
             if (present && ToBytes(*present) == whole) continue;
-            if (auto mended = platform::ReplaceFile(other, whole, platform::Previous::Drop); !mended) break;
+            if (auto mended = PlainFiles().Replace(other, whole, platform::Previous::Drop); !mended) break;
         }
         return key;
     }
-    if (anyWhole) return Error(ErrorKind::WrongKey, "The password is wrong");
-    if (!Exists()) return Error(ErrorKind::NotFound, "There is no master key yet");
+    if (anyWhole) return Error(ErrorKind::WrongKey, GetLng(NamedText::MasterKeyWrongPassword));
+    if (!Exists()) return Error(ErrorKind::NotFound, GetLng(NamedText::MasterKeyMissing));
     return Error(ErrorKind::Damaged,
-                 "The files that hold the master key (" + first_.string() + ") are damaged");
+                 FormatText(NamedText::MasterKeyDamaged, first_.string()));
 }
 
 Status PasswordToken::ChangePassword(std::string_view oldPassword, std::string_view newPassword,
@@ -201,10 +204,10 @@ bool SecretBox::IsSealed(std::string_view text) { return text.starts_with(kSeale
 
 Result<std::string> SecretBox::Open(std::string_view sealed) const {
     if (sealed.empty()) return std::string();
-    if (!IsSealed(sealed)) return Error(ErrorKind::Damaged, "A stored password can't be read");
+    if (!IsSealed(sealed)) return Error(ErrorKind::Damaged, GetLng(NamedText::SecretUnreadable));
     const auto bytes = BytesOfBase64(sealed.substr(kSealedMark.size()));
     auto secret = bytes ? Decipher(key_, *bytes) : std::nullopt;
-    if (!secret) return Error(ErrorKind::WrongKey, "A stored password can't be read with this master key");
+    if (!secret) return Error(ErrorKind::WrongKey, GetLng(NamedText::SecretUnderOtherKey));
     return std::move(*secret);
 }
 

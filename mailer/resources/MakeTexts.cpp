@@ -117,7 +117,7 @@ std::string Header(const std::vector<Entry>& entries) {
         else
             named << "inline constexpr TextId " << entry.constant << "{\"" << entry.name << "\"};\n";
     }
-    return "#pragma once\n\n#include \"core/TextId.h\"\n\nnamespace mailer::Text {\n" + numbered.str() +
+    return "#pragma once\n\n#include \"core/base/TextId.h\"\n\nnamespace mailer::Text {\n" + numbered.str() +
            "}\n\nnamespace mailer::NamedText {\n" + named.str() + "}\n";
 }
 
@@ -143,7 +143,7 @@ int main(int argc, char** argv) {
     if (mistakes) return 1;
     const std::filesystem::path folder = argv[1];
     std::ostringstream table;
-    table << "#include \"core/TextTable.h\"\n\nnamespace mailer::detail {\n\nconst TextEntry kTexts[] = {\n";
+    table << "#include \"core/base/TextTable.h\"\n\nnamespace mailer::detail {\n\nconst TextEntry kTexts[] = {\n";
     for (const auto& [module, entries] : modules) {
         if (!WriteIfChanged(folder / module / "TextNames.h", Header(entries))) return 1;
         for (const Entry& entry : entries)

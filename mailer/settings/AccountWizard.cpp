@@ -319,9 +319,8 @@ bool TAccountWizard::LeaveDefault() {
         fs::path other = chosenHome_ / name_;
         if (accounts.IsUsedByOthers(other)) other.clear();
         const std::string shown = other.empty() ? GetLng(Text::Default) : other.string();
-        const QString question =
-            QString::fromStdString(FormatText(Text::DirectoryIsProbablyUsedTo, chosenHome_.string(), shown));
-        if (ShowConfirmation(this, {.text = question, .buttons = ButtonSet::YesNo}) == ButtonResult::Yes)
+        const std::string question = FormatText(Text::DirectoryIsProbablyUsedTo, chosenHome_.string(), shown);
+        if (ShowConfirmation(this, {.text = question, .buttons = Buttons::YesNo, .icon = PromptIcon::Question}) == Answer::Yes)
             SetHome(other);
         return false;
     }

@@ -57,12 +57,12 @@ void AccountsFeature::Delete(TProperty&) {
     if (!account) return;
     if (services_.store.Accounts().All().size() == 1) return ShowMessage(owner, Lng(NamedText::AccountLast));
     bool deleteFiles = false;
-    const ConfirmationText question{.text = Lng(NamedText::AskDeleteAccount, account->GetName()),
-                                    .buttons = ButtonSet::YesNo,
+    const Prompt question{.text = FormatText(NamedText::AskDeleteAccount, account->GetName()),
+                                    .buttons = Buttons::YesNo,
                                     .icon = PromptIcon::Warning,
-                                    .defaultButton = 1,
-                                    .checkText = Lng(NamedText::DeleteAccountFiles)};
-    if (ShowConfirmation(owner, question, &deleteFiles) != ButtonResult::Yes) return;
+                                    .preset = Answer::No,
+                                    .checkText = GetLng(NamedText::DeleteAccountFiles)};
+    if (ShowConfirmation(owner, question, &deleteFiles) != Answer::Yes) return;
     for (const auto& job : std::vector(services_.connections.Jobs()))
         if (job->Account() == account->Number())
             services_.connections.Disconnect(*job, DisconnectKind::Abort);

@@ -8,6 +8,7 @@
 #include <QToolButton>
 #include <map>
 
+#include "app/MainStatusBar.h"
 #include "support/Gate.h"
 #include "support/Modal.h"
 #include "support/Picture.h"
@@ -87,7 +88,17 @@ TEST(FirstMail, ArrivesAndSurvivesAnEndByForce) {
         program.Run().Begin();
         ASSERT_EQ(program.Run().Store().Accounts().All().size(), 1u);
 
-        // Nobody knows the servers' authority. The user does, once and for all.
+        // The servers' authority is unknown. "No" ends the check and stores nothing, even with the box ticked.
+        WhenOpen([](QWidget& question) {
+            const WindowHand hand{question};
+            hand.Click("CBox");
+            hand.Click("b2");
+        });
+        program.Press("AccountFetchMailCurrent");
+        ASSERT_TRUE(QTest::qWaitFor([&] { return !program.Window().StatusBar().Problem().isEmpty(); }, kPatience));
+        EXPECT_FALSE(exists(program.Run().DataFolder() / DataFiles::TrustedServers.enciphered));
+
+        // The next check asks again, and the user accepts the certificate permanently.
         WhenOpen([](QWidget& question) {
             const WindowHand hand{question};
             hand.Click("CBox");

@@ -78,6 +78,16 @@ TEST(MainWindow, StaysAsTheUserArrangedIt) {
     program.Choose("ThemeMenu", "Light");
 }
 
+TEST(MainWindow, SavesSettingsWhileItRuns) {
+    const TestFolder home;
+    Program program(home);
+    ASSERT_TRUE(program.Started());
+    program.Run().GetSettings().Set<"Split mode">(5);
+    EXPECT_TRUE(QTest::qWaitFor(
+        [] { return PlainFiles().Read(DefaultGlobalIni()).ValueOr("").find("Split mode=5") != std::string::npos; },
+        60'000));
+}
+
 TEST(MainWindow, ASecondStartBringsItToTheFront) {
     const TestFolder home;
     Program program(home);

@@ -15,6 +15,8 @@
 #include "core/Ascii.h"
 #include "core/ByteReader.h"
 #include "crypto/Hash.h"
+#include "app/startup/TextNames.h"
+#include "core/Texts.h"
 
 namespace mailer {
 
@@ -126,8 +128,7 @@ Result<SingleInstance::Outcome> SingleInstance::Enter(const std::vector<std::str
         if (lock.error().kind != ErrorKind::Busy) return lock.error();
         if (HandOver(lines)) return Outcome::HandedOver;
         if (std::chrono::steady_clock::now() >= end)
-            return Error(ErrorKind::Busy, "Another program holds " + lockFile_.parent_path().string() +
-                                              " and does not answer");
+            return Error(ErrorKind::Busy, FormatText(NamedText::InstanceDoesNotAnswer, lockFile_.parent_path().string()));
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
     }
 }

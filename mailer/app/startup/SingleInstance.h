@@ -14,15 +14,16 @@
 
 namespace mailer {
 
-// One program for one data folder. The first start holds a lock in the folder until the last data file is
-// closed; a later one hands its command line over, through a socket that only this user can open, and ends.
+// Ensures one running program per data folder. The first instance holds a lock in the folder until its last
+// data file is closed. A later one passes its command line through a socket that only this user can open, and
+// exits.
 class SingleInstance {
 public:
-    // More than a long mailto: link or a hundred file names need.
+    // Large enough for a long mailto: link or a hundred file names.
     static constexpr std::size_t kMaxLines = 1 << 20;
 
     enum class Outcome {
-        First,      // this program goes on, and holds the lock
+        First,      // this instance continues and holds the lock
         HandedOver, // the lines reached the running program
     };
 
@@ -31,15 +32,15 @@ public:
     SingleInstance(const SingleInstance&) = delete;
     SingleInstance& operator=(const SingleInstance&) = delete;
 
-    // A running program that is just ending is waited for, and this one goes on as the first. An error when
-    // the lock is held but nobody answers within `patience`.
+    // Waits for an instance that is shutting down, then continues as the first. Returns an error if the lock
+    // is held but its holder does not answer within `patience`.
     Result<Outcome> Enter(const std::vector<std::string>& lines,
                           std::chrono::milliseconds patience = std::chrono::seconds(30));
 
-    // The first program listens until Close(); each start's lines come in one call, on a thread of this
-    // object.
+    // Listens for other instances until Close(). Each one's parameters arrive in one call, on a thread owned
+    // by this object.
     Status Listen(std::function<void(std::vector<std::string>)> receiver);
-    // Takes no more lines; the lock stays until the object goes.
+    // Stops listening. The lock is held until this object is destroyed.
     void Close();
 
 private:

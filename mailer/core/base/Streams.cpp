@@ -3,20 +3,23 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/base/TextNames.h"
+#include "core/base/TextLookup.h"
+
 namespace mailer {
 
 Result<std::string> ByteFile::ReadExactly(std::uint64_t offset, std::size_t size) const {
     std::string bytes(size, '\0');
     const auto got = ReadAt(offset, bytes.data(), size);
     if (!got) return got.error();
-    if (*got != size) return Error(ErrorKind::Damaged, "The file ends before it should");
+    if (*got != size) return Error(ErrorKind::Damaged, GetLng(NamedText::FileEndsEarly));
     return bytes;
 }
 
 Result<std::string> ByteFile::ReadWhole(std::uint64_t limit) const {
     const auto size = Size();
     if (!size) return size.error();
-    if (*size > limit) return Error(ErrorKind::Invalid, "The file is too large to be read at once");
+    if (*size > limit) return Error(ErrorKind::Invalid, GetLng(NamedText::FileTooLargeToRead));
     std::string bytes(static_cast<std::size_t>(*size), '\0');
     const auto got = ReadAt(0, bytes.data(), bytes.size());
     if (!got) return got.error();
@@ -79,7 +82,7 @@ Result<std::string> ReadAll(InputStream& input, std::uint64_t limit) {
         if (!got) return got.error();
         if (*got == 0) return all;
         if (all.size() + *got > limit)
-            return Error(ErrorKind::Invalid, "There is more data than can be read at once");
+            return Error(ErrorKind::Invalid, GetLng(NamedText::TooMuchData));
         all.append(block, *got);
     }
 }

@@ -12,6 +12,10 @@
 #include <system_error>
 #include <thread>
 
+#include "core/platform/LastError.h"
+#include "core/platform/TextNames.h"
+#include "core/base/TextLookup.h"
+
 namespace mailer::platform {
 
 namespace fs = std::filesystem;
@@ -70,11 +74,11 @@ Result<std::unique_ptr<File>> File::Open(const fs::path& path, OpenMode mode) {
                       : mode == OpenMode::CreateNew ? O_RDWR | O_CREAT | O_EXCL
                                                     : O_RDWR | O_CREAT;
     const int handle = OpenHandle(path, flags);
-    if (handle < 0) return SystemError("Cannot open " + path.string(), errno);
+    if (handle < 0) return LastError(NamedText::SystemCannotOpen, path.native());
     struct stat info;
     if (::fstat(handle, &info) == 0 && S_ISDIR(info.st_mode)) {
         ::close(handle);
-        return SystemError("Cannot open " + path.string(), EISDIR);
+        return SystemError(FormatText(NamedText::SystemCannotOpen, path.string()), EISDIR);
     }
     return std::unique_ptr<File>(new File(handle));
 }
@@ -89,7 +93,7 @@ Result<std::unique_ptr<File>> File::Temporary() {
         handle = ::mkostemp(name.data(), O_CLOEXEC);
         if (handle >= 0) ::unlink(name.c_str());
     }
-    if (handle < 0) return SystemError("Cannot make a temporary file in " + folder.string(), errno);
+    if (handle < 0) return LastError(NamedText::SystemCannotMakeTemporaryFile, folder.native());
     return std::unique_ptr<File>(new File(handle));
 }
 
@@ -100,7 +104,7 @@ Result<std::size_t> File::ReadAt(std::uint64_t offset, char* data, std::size_t s
     while (done < size) {
         const ssize_t got = ::pread(handle_, data + done, size - done, static_cast<off_t>(offset + done));
         if (got < 0 && errno == EINTR) continue;
-        if (got < 0) return SystemError("Cannot read a file", errno);
+        if (got < 0) return LastError(NamedText::SystemCannotRead);
         if (got == 0) break;
         done += static_cast<std::size_t>(got);
     }
@@ -111,7 +115,7 @@ Status File::WriteAt(std::uint64_t offset, std::string_view bytes) {
     while (!bytes.empty()) {
         const ssize_t put = ::pwrite(handle_, bytes.data(), bytes.size(), static_cast<off_t>(offset));
         if (put < 0 && errno == EINTR) continue;
-        if (put < 0) return SystemError("Cannot write a file", errno);
+        if (put < 0) return LastError(NamedText::SystemCannotWrite);
         bytes.remove_prefix(static_cast<std::size_t>(put));
         offset += static_cast<std::uint64_t>(put);
     }
@@ -120,44 +124,46 @@ Status File::WriteAt(std::uint64_t offset, std::string_view bytes) {
 
 Result<std::uint64_t> File::Size() const {
     struct stat info;
-    if (::fstat(handle_, &info) != 0) return SystemError("Cannot read a file's size", errno);
+    if (::fstat(handle_, &info) != 0) return LastError(NamedText::SystemCannotReadSize);
     return static_cast<std::uint64_t>(info.st_size);
 }
 
 Status File::Resize(std::uint64_t size) {
     if (::ftruncate(handle_, static_cast<off_t>(size)) != 0)
-        return SystemError("Cannot change a file's size", errno);
+        return LastError(NamedText::SystemCannotResize);
     return {};
 }
 
 Status File::Sync() {
-    if (::fdatasync(handle_) != 0) return SystemError("Cannot bring a file to the disk", errno);
+    if (::fdatasync(handle_) != 0) return LastError(NamedText::SystemCannotSync);
     return {};
 }
 
 Status MakeFolders(const fs::path& folder) {
-    if (folder.empty() || fs::is_directory(folder)) return {};
+    std::error_code ignored; // mkdir reports the reason
+    if (folder.empty() || fs::is_directory(folder, ignored)) return {};
     if (auto made = MakeFolders(folder.parent_path()); !made) return made;
-    if (::mkdir(folder.c_str(), 0700) != 0 && !(errno == EEXIST && fs::is_directory(folder)))
-        return SystemError("Cannot make the folder " + folder.string(), errno);
-    return {};
+    if (::mkdir(folder.c_str(), 0700) == 0) return {};
+    const int reason = errno;
+    if (reason == EEXIST && fs::is_directory(folder, ignored)) return {};
+    return SystemError(FormatText(NamedText::SystemCannotMakeFolder, folder.string()), reason);
 }
 
 Status SyncFolder(const fs::path& folder) {
     const int handle = OpenHandle(folder.empty() ? fs::path(".") : folder, O_RDONLY | O_DIRECTORY);
-    if (handle < 0) return SystemError("Cannot open the folder " + folder.string(), errno);
+    if (handle < 0) return LastError(NamedText::SystemCannotOpenFolder, folder.native());
     const int result = ::fsync(handle);
     const int reason = errno;
     ::close(handle);
     // Some file systems keep no folders to sync; they say EINVAL.
     if (result != 0 && reason != EINVAL)
-        return SystemError("Cannot bring the folder " + folder.string() + " to the disk", reason);
+        return SystemError(FormatText(NamedText::SystemCannotSyncFolder, folder.string()), reason);
     return {};
 }
 
 Status RenameReplacing(const fs::path& from, const fs::path& to) {
     if (::rename(from.c_str(), to.c_str()) != 0)
-        return SystemError("Cannot rename " + from.string() + " to " + to.string(), errno);
+        return LastError(NamedText::SystemCannotRename, from.native(), to.native());
     return SyncFolder(FolderOf(to));
 }
 
@@ -171,25 +177,12 @@ Status KeepPrevious(const fs::path& path) {
         if (errno == ENOENT) return {};
         std::error_code failure; // a file system without links
         if (!fs::copy_file(path, second, fs::copy_options::overwrite_existing, failure))
-            return SystemError("Cannot keep the previous " + path.string(), failure.value());
+            return SystemError(FormatText(NamedText::SystemCannotKeepPrevious, path.string()), failure.value());
     }
     if (::rename(second.c_str(), PreviousName(path).c_str()) != 0)
-        return SystemError("Cannot keep the previous " + path.string(), errno);
+        return LastError(NamedText::SystemCannotKeepPrevious, path.native());
     ::unlink(second.c_str()); // rename() leaves both names when they are one file already
     return {};
-}
-
-Status ReplaceFile(const fs::path& path, std::string_view bytes, Previous previous) {
-    const fs::path fresh = path.string() + ".new";
-    ::unlink(fresh.c_str());
-    auto file = File::Open(fresh, OpenMode::CreateNew);
-    if (!file) return file.error();
-    Status done = (*file)->WriteAt(0, bytes);
-    if (done) done = (*file)->Sync();
-    if (done && previous == Previous::Keep) done = KeepPrevious(path);
-    if (done) done = RenameReplacing(fresh, path);
-    if (!done) ::unlink(fresh.c_str());
-    return done;
 }
 
 Result<fs::path> SetAside(const fs::path& path) {
@@ -200,21 +193,22 @@ Result<fs::path> SetAside(const fs::path& path) {
     std::strftime(stamp, sizeof stamp, ".damaged-%Y%m%d-%H%M%S", &local);
     const std::string base = path.string() + stamp;
     fs::path target = base;
-    for (int n = 2; fs::exists(fs::symlink_status(target)); ++n) target = base + "-" + std::to_string(n);
+    std::error_code ignored; // rename reports the reason
+    for (int n = 2; fs::exists(fs::symlink_status(target, ignored)); ++n) target = base + "-" + std::to_string(n);
     if (::rename(path.c_str(), target.c_str()) != 0)
-        return SystemError("Cannot put " + path.string() + " aside", errno);
+        return LastError(NamedText::SystemCannotSetAside, path.native());
     return target;
 }
 
 Result<FileLock> FileLock::Take(const fs::path& lockFile, std::chrono::milliseconds wait) {
     const int handle = OpenHandle(lockFile, O_RDWR | O_CREAT);
-    if (handle < 0) return SystemError("Cannot open " + lockFile.string(), errno);
+    if (handle < 0) return LastError(NamedText::SystemCannotOpen, lockFile.native());
     const auto end = std::chrono::steady_clock::now() + wait;
     while (::flock(handle, LOCK_EX | LOCK_NB) != 0) {
         if (errno != EWOULDBLOCK && errno != EINTR) {
             const int reason = errno;
             ::close(handle);
-            return SystemError("Cannot lock " + lockFile.string(), reason);
+            return SystemError(FormatText(NamedText::SystemCannotLock, lockFile.string()), reason);
         }
         if (std::chrono::steady_clock::now() >= end) {
             ::close(handle);
@@ -244,7 +238,7 @@ Result<PrivateFolder> PrivateFolder::Make(std::string_view prefix) {
     if (parent.empty()) parent = "/tmp";
     std::string path = (parent / (std::string(prefix) + "-XXXXXX")).string();
     if (!::mkdtemp(path.data()))
-        return SystemError("Cannot make a temporary folder in " + parent.string(), errno);
+        return LastError(NamedText::SystemCannotMakeTemporaryFolder, parent.native());
     return PrivateFolder(path);
 }
 

@@ -54,11 +54,8 @@ Status RenameReplacing(const std::filesystem::path& from, const std::filesystem:
 // Returns the name of a file's previous version: "x.ini" becomes "x.ini.previous".
 std::filesystem::path PreviousName(const std::filesystem::path& path);
 
+// Whether replacing a file keeps its previous version.
 enum class Previous { Drop, Keep };
-// Replaces a file atomically: writes a new file beside it, syncs it and renames it. The path always refers to
-// the complete old or the complete new content.
-Status ReplaceFile(const std::filesystem::path& path, std::string_view bytes,
-                   Previous previous = Previous::Keep);
 // Keeps the current file, if there is one, under PreviousName.
 Status KeepPrevious(const std::filesystem::path& path);
 

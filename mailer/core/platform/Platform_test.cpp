@@ -68,30 +68,6 @@ TEST(RequestQueue, NothingWaitsBehindARequestThatServesTheQueue) {
     EXPECT_EQ(course, "(next)");
 }
 
-TEST(ReplaceFile, EndedByForceAnywhereLeavesOldOrNew) {
-    const auto folder = PrivateFolder::Make("velora-test");
-    const std::filesystem::path path = folder->Path() / "settings.ini";
-    const std::string states[] = {std::string(200'000, 'a'), std::string(300'000, 'b')};
-    ASSERT_TRUE(ReplaceFile(path, states[0]));
-    for (int round = 0; round < 40; ++round) {
-        const pid_t child = ::fork();
-        ASSERT_GE(child, 0);
-        if (child == 0) {
-            for (int i = 0;; ++i)
-                if (!ReplaceFile(path, states[i % 2])) ::_exit(1);
-        }
-        ::usleep(static_cast<useconds_t>(500 + round * 97));
-        ::kill(child, SIGKILL);
-        ::waitpid(child, nullptr, 0);
-        const std::string now = Contents(path);
-        ASSERT_TRUE(now == states[0] || now == states[1])
-            << "round " << round << ", " << now.size() << " bytes";
-    }
-    ASSERT_TRUE(ReplaceFile(path, "last"));
-    EXPECT_EQ(Contents(path), "last");
-    EXPECT_NE(Contents(PreviousName(path)), "last");
-}
-
 TEST(FileLock, KeepsTheSecondOneOut) {
     const auto folder = PrivateFolder::Make("velora-test");
     {

@@ -18,6 +18,10 @@
 
 extern char** environ;
 
+#include "core/platform/LastError.h"
+#include "core/platform/TextNames.h"
+#include "core/base/TextLookup.h"
+
 namespace mailer::platform {
 
 namespace {
@@ -52,7 +56,7 @@ Result<ProcessResult> RunProcess(const std::filesystem::path& program,
                                  const std::vector<std::string>& arguments, const ProcessOptions& options) {
     Pipe in, out, err;
     if (!in.Open() || !out.Open() || !err.Open())
-        return SystemError("Cannot start " + program.string(), errno);
+        return LastError(NamedText::SystemCannotStart, program.native());
 
     std::vector<char*> argv{const_cast<char*>(program.c_str())};
     for (const std::string& argument : arguments) argv.push_back(const_cast<char*>(argument.c_str()));
@@ -66,7 +70,7 @@ Result<ProcessResult> RunProcess(const std::filesystem::path& program,
     pid_t child = 0;
     const int failure = ::posix_spawnp(&child, program.c_str(), &actions, nullptr, argv.data(), environ);
     posix_spawn_file_actions_destroy(&actions);
-    if (failure != 0) return SystemError("Cannot start " + program.string(), failure);
+    if (failure != 0) return SystemError(FormatText(NamedText::SystemCannotStart, program.string()), failure);
     in.Close(0);
     out.Close(1);
     err.Close(1);
@@ -133,7 +137,7 @@ Result<ProcessResult> RunProcess(const std::filesystem::path& program,
 
 Result<DynamicLibrary> DynamicLibrary::Load(const std::filesystem::path& path) {
     void* handle = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
-    if (!handle) return Error(ErrorKind::NotFound, std::string("Cannot load a library: ") + ::dlerror());
+    if (!handle) return Error(ErrorKind::NotFound, FormatText(NamedText::SystemCannotLoadLibrary, ::dlerror()));
     return DynamicLibrary(handle);
 }
 

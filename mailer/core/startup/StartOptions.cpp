@@ -9,6 +9,7 @@
 #include "core/Log.h"
 #include "core/platform/File.h"
 #include "crypto/Hash.h"
+#include "core/StoredFiles.h"
 
 namespace mailer {
 
@@ -98,7 +99,7 @@ std::vector<std::string> WriteHashList(std::string_view list) {
         }
         ::globfree(&found);
     }
-    if (auto written = platform::ReplaceFile(output, text, platform::Previous::Drop); !written)
+    if (auto written = PlainFiles().Replace(output, text, platform::Previous::Drop); !written)
         LogError("CalcHash", written.error().text);
     return missing;
 }

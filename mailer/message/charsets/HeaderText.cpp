@@ -8,8 +8,8 @@
 #include "core/Ascii.h"
 #include "core/Unicode.h"
 #include "message/charsets/HexDigits.h"
-#include "message/charsets/MimeCoder.h"
 #include "message/charsets/TransferCoders.h"
+#include "crypto/Hash.h"
 
 namespace mailer {
 
@@ -234,7 +234,7 @@ private:
     }
 
     std::string EncodeBytes(std::string_view rawText) const {
-        if (mode_ == HeaderEncoding::BWords) return Base64Coder.EncodeString(rawText);
+        if (mode_ == HeaderEncoding::BWords) return crypto::Base64(rawText);
         const bool marked = mode_ == HeaderEncoding::MarkedWords;
         std::string word;
         for (char c : rawText) {

@@ -12,7 +12,7 @@ namespace mailer {
 // folder names. Bodies go through TransferCoders.h, which forgives more. Constant, and safe from any thread.
 class TMimeCoder {
 public:
-    enum class Kind : std::uint8_t { Base64, Uuencode, Xxencode, ImapName };
+    enum class Kind : std::uint8_t { Uuencode, Xxencode, ImapName };
 
     constexpr explicit TMimeCoder(Kind kind);
 
@@ -63,7 +63,6 @@ constexpr TMimeCoder::TMimeCoder(Kind kind)
     if (kind == Kind::Uuencode) values_[' '] = 0;
 }
 
-inline constexpr TMimeCoder Base64Coder{TMimeCoder::Kind::Base64};
 inline constexpr TMimeCoder ImapNameCoder{TMimeCoder::Kind::ImapName};
 inline constexpr TMimeCoder UUCoder{TMimeCoder::Kind::Uuencode};
 inline constexpr TMimeCoder XXCoder{TMimeCoder::Kind::Xxencode};

@@ -110,12 +110,10 @@ TEST(TransferCoders, KnowTheirNames) {
 }
 
 TEST(MimeCoder, EncodesForProtocolsAndTellsForeignText) {
-    EXPECT_EQ(Base64Coder.EncodeString("A"), "QQ==");
-    EXPECT_EQ(Base64Coder.EncodeString("\xFB\xFF"), "+/8=");
     EXPECT_EQ(ImapNameCoder.EncodeString("\xFB\xFF"), "+,8=");
-    EXPECT_EQ(Base64Coder.DecodeString("QQ==\r\nQUJD"), "A");
-    EXPECT_EQ(Base64Coder.DecodeString("QU JD"), std::nullopt);
-    for (const TMimeCoder& coder : {Base64Coder, ImapNameCoder, UUCoder, XXCoder})
+    EXPECT_EQ(ImapNameCoder.DecodeString("QU\r\nJD"), "ABC");
+    EXPECT_EQ(ImapNameCoder.DecodeString("QU JD"), std::nullopt);
+    for (const TMimeCoder& coder : {ImapNameCoder, UUCoder, XXCoder})
         EXPECT_EQ(coder.DecodeString(coder.EncodeString(AllBytes(300))), AllBytes(300));
 }
 

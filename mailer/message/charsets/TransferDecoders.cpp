@@ -39,7 +39,7 @@ struct Base64Tables {
 
 constexpr Base64Tables kBase64 = [] {
     Base64Tables tables;
-    constexpr std::string_view digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+    constexpr std::string_view digits = detail::kBase64Digits;
     tables.value.fill(kNoDigit);
     for (auto& place : tables.place) place.fill(kStray);
     for (std::uint32_t value = 0; value < 64; ++value) {

@@ -4,6 +4,8 @@
 
 #include "message/charsets/MimeCoder.h"
 #include "message/charsets/TransferCoders.h"
+#include "crypto/Hash.h"
+#include "message/charsets/Base64Blocks.h"
 
 namespace mailer {
 
@@ -85,7 +87,7 @@ private:
     // Two digits for every twelve bits.
     static constexpr auto kPairs = [] {
         std::array<std::array<char, 2>, 4096> pairs{};
-        for (unsigned i = 0; i < 4096; ++i) pairs[i] = {Base64Coder.Digit(i >> 6), Base64Coder.Digit(i)};
+        for (unsigned i = 0; i < 4096; ++i) pairs[i] = {detail::kBase64Digits[i >> 6], detail::kBase64Digits[i & 63]};
         return pairs;
     }();
 
@@ -99,7 +101,7 @@ private:
             std::memcpy(out + 2, kPairs[static_cast<unsigned>((in[1] & 15) << 8 | in[2])].data(), 2);
         }
         text.append(digits, static_cast<std::size_t>(out - digits));
-        if (whole < line.size()) text += Base64Coder.EncodeString(line.substr(whole));
+        if (whole < line.size()) text += crypto::Base64(line.substr(whole));
     }
     void AddEnd(std::string& text, bool afterLine) override {
         if (afterLine && finalLineEnd_) text += kLineEnd;

@@ -13,7 +13,15 @@
 // protected part says that nothing here can open it, and stays in the message as a file.
 namespace mailer {
 
-enum class SignatureState { None, Unchecked, Good, Bad };
+// The result of checking a signature. The numbers are those that the viewer's security pane combines.
+enum class SignatureState {
+    None = -1,      // the part is not signed
+    Unknown = 0,    // signed, but not checked yet
+    CantVerify = 1, // the key or certificate is missing or not trusted
+    Valid = 2,
+    Invalid = 3,
+    Expired = 4,
+};
 
 // What is known about the protection of a part. Engines derive their own.
 class TMailSecurityObject : public Counted {

@@ -31,18 +31,18 @@ void WhenOpen(F act) {
 
 TEST(MessageBoxes, AnswersAndCheckBox) {
     const struct {
-        ButtonSet buttons;
-        int defaultButton;
+        Buttons buttons;
+        Answer preset;
         Qt::Key key;
-        ButtonResult result;
+        Answer result;
         bool checked;
     } cases[] = {
-        {ButtonSet::YesNoCancel, 1, Qt::Key_Return, ButtonResult::No, false},
-        {ButtonSet::YesNoCancel, 0, Qt::Key_Escape, ButtonResult::Cancel, true},
-        {ButtonSet::YesNo, 0, Qt::Key_Escape, ButtonResult::Cancel, true},
-        {ButtonSet::OverwriteAppendCancel, 1, Qt::Key_Return, ButtonResult::Yes, false},
-        {ButtonSet::AbortSkipCancel, 2, Qt::Key_Return, ButtonResult::Cancel, true},
-        {ButtonSet::Ok, 0, Qt::Key_Return, ButtonResult::Ok, false},
+        {Buttons::YesNoCancel, Answer::No, Qt::Key_Return, Answer::No, false},
+        {Buttons::YesNoCancel, Answer::Yes, Qt::Key_Escape, Answer::Cancel, true},
+        {Buttons::YesNo, Answer::Yes, Qt::Key_Escape, Answer::Cancel, true},
+        {Buttons::OverwriteAppendCancel, Answer::Yes, Qt::Key_Return, Answer::Yes, false},
+        {Buttons::AbortSkipCancel, Answer::Cancel, Qt::Key_Return, Answer::Cancel, true},
+        {Buttons::Ok, Answer::Ok, Qt::Key_Return, Answer::Ok, false},
     };
     for (const auto& c : cases) {
         bool checked = true;
@@ -55,7 +55,7 @@ TEST(MessageBoxes, AnswersAndCheckBox) {
         EXPECT_EQ(ShowConfirmation(nullptr,
                                    {.text = "<b>Really?</b>",
                                     .buttons = c.buttons,
-                                    .defaultButton = c.defaultButton,
+                                    .preset = c.preset,
                                     .checkText = "Always confirm"},
                                    &checked),
                   c.result);
@@ -66,7 +66,7 @@ TEST(MessageBoxes, AnswersAndCheckBox) {
 TEST(MessageBoxes, OwnerMayGoWhileItsQuestionIsOpen) {
     auto* owner = new QWidget;
     WhenOpen([owner](QWidget&) { delete owner; });
-    EXPECT_EQ(ShowConfirmation(owner, {.text = "?"}), ButtonResult::Cancel);
+    EXPECT_EQ(ShowConfirmation(owner, {.text = "?"}), Answer::Cancel);
 }
 
 TEST(MessageBoxes, ThreadsAskThroughTheMainThread) {

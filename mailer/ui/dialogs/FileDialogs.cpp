@@ -87,10 +87,10 @@ bool TOpenDialog::CompleteName(QWidget& dialog) {
     files[0] += '.' + (chosen.isEmpty() ? defaultExtension : chosen);
     if (!QFileInfo::exists(files[0])) return true;
     const std::string question = FormatText(Text::TheFileAlreadyExistsDo, files[0].toStdString());
-    return ShowConfirmation(&dialog, {.text = QString::fromStdString(question),
-                                      .buttons = ButtonSet::YesNo,
+    return ShowConfirmation(&dialog, {.text = question,
+                                      .buttons = Buttons::YesNo,
                                       .icon = PromptIcon::Warning,
-                                      .defaultButton = 1}) == ButtonResult::Yes;
+                                      .preset = Answer::No}) == Answer::Yes;
 }
 
 QString BrowseForFolder(const QString& title, const QString& initialPath, QWidget* owner) {

@@ -19,42 +19,42 @@ namespace {
 
 struct Button {
     std::optional<TextId> caption; // none: the caller's
-    ButtonResult result;
+    Answer result;
     QMessageBox::ButtonRole role;
 };
 
-constexpr Button kOk{Text::OK, ButtonResult::Ok, QMessageBox::AcceptRole};
-constexpr Button kCancel{Text::Cancel, ButtonResult::Cancel, QMessageBox::RejectRole};
-constexpr Button kYes{Text::YesButton, ButtonResult::Yes, QMessageBox::YesRole};
-constexpr Button kNo{Text::NoButton, ButtonResult::No, QMessageBox::NoRole};
-constexpr Button kAbort{Text::Abort, ButtonResult::Abort, QMessageBox::DestructiveRole};
-constexpr Button kRetry{Text::Retry, ButtonResult::Retry, QMessageBox::AcceptRole};
-constexpr Button kIgnore{Text::Ignore, ButtonResult::Ignore, QMessageBox::AcceptRole};
-constexpr Button kSkip{Text::Skip, ButtonResult::No, QMessageBox::NoRole};
+constexpr Button kOk{Text::OK, Answer::Ok, QMessageBox::AcceptRole};
+constexpr Button kCancel{Text::Cancel, Answer::Cancel, QMessageBox::RejectRole};
+constexpr Button kYes{Text::YesButton, Answer::Yes, QMessageBox::YesRole};
+constexpr Button kNo{Text::NoButton, Answer::No, QMessageBox::NoRole};
+constexpr Button kAbort{Text::Abort, Answer::Abort, QMessageBox::DestructiveRole};
+constexpr Button kRetry{Text::Retry, Answer::Retry, QMessageBox::AcceptRole};
+constexpr Button kIgnore{Text::Ignore, Answer::Ignore, QMessageBox::AcceptRole};
+constexpr Button kSkip{Text::Skip, Answer::No, QMessageBox::NoRole};
 
-std::vector<Button> ButtonsOf(ButtonSet set) {
+std::vector<Button> ButtonsOf(Buttons set) {
     switch (set) {
-        case ButtonSet::Ok:
+        case Buttons::Ok:
             return {kOk};
-        case ButtonSet::OkCancel:
+        case Buttons::OkCancel:
             return {kOk, kCancel};
-        case ButtonSet::AbortRetryIgnore:
+        case Buttons::AbortRetryIgnore:
             return {kAbort, kRetry, kIgnore};
-        case ButtonSet::YesNoCancel:
+        case Buttons::YesNoCancel:
             return {kYes, kNo, kCancel};
-        case ButtonSet::YesNo:
+        case Buttons::YesNo:
             return {kYes, kNo};
-        case ButtonSet::RetryCancel:
+        case Buttons::RetryCancel:
             return {kRetry, kCancel};
-        case ButtonSet::OkOwn:
-            return {kOk, {std::nullopt, ButtonResult::Yes, QMessageBox::ActionRole}};
-        case ButtonSet::OverwriteAppendCancel:
-            return {{Text::OverwriteButton, ButtonResult::Ok, QMessageBox::AcceptRole},
-                    {Text::Append, ButtonResult::Yes, QMessageBox::AcceptRole},
+        case Buttons::OkOwn:
+            return {kOk, {std::nullopt, Answer::Yes, QMessageBox::ActionRole}};
+        case Buttons::OverwriteAppendCancel:
+            return {{Text::OverwriteButton, Answer::Ok, QMessageBox::AcceptRole},
+                    {Text::Append, Answer::Yes, QMessageBox::AcceptRole},
                     kCancel};
-        case ButtonSet::AbortSkipCancel:
+        case Buttons::AbortSkipCancel:
             return {kAbort, kSkip, kCancel};
-        case ButtonSet::YesSkipCancel:
+        case Buttons::YesSkipCancel:
             return {kYes, kSkip, kCancel};
     }
     return {kOk};
@@ -92,24 +92,24 @@ QString OwnerCaption(const QWidget* owner) {
     return title.isEmpty() ? QString::fromUtf8(kProductName.data(), kProductName.size()) : title;
 }
 
-ButtonResult ShowConfirmation(QWidget* owner, const ConfirmationText& question, bool* checked) {
+Answer ShowConfirmation(QWidget* owner, const Prompt& question, bool* checked) {
     // The window may go while its question is open, and takes the box with it.
     QPointer<Box> box = new Box(owner);
     box->setObjectName("ConfirmationDlg");
-    box->setWindowTitle(question.caption.isEmpty() ? OwnerCaption(owner) : question.caption);
+    box->setWindowTitle(question.caption.empty() ? OwnerCaption(owner) : QString::fromStdString(question.caption));
     box->setIcon(IconOf(question.icon));
     box->setTextFormat(Qt::PlainText);
-    box->setText(question.text);
+    box->setText(QString::fromStdString(question.text));
 
-    std::vector<std::pair<QPushButton*, ButtonResult>> buttons;
+    std::vector<std::pair<QPushButton*, Answer>> buttons;
     for (const Button& button : ButtonsOf(question.buttons)) {
         const QString caption =
-            button.caption ? QString::fromStdString(GetLng(*button.caption)) : question.ownButton;
+            QString::fromStdString(button.caption ? GetLng(*button.caption) : question.ownButton);
         buttons.emplace_back(box->addButton(caption, button.role), button.result);
         buttons.back().first->setObjectName(QString("b%1").arg(buttons.size()));
-        if (int(buttons.size()) == question.defaultButton + 1) box->setDefaultButton(buttons.back().first);
+        if (buttons.size() == 1 || button.result == question.preset) box->setDefaultButton(buttons.back().first);
     }
-    auto* check = question.checkText.isEmpty() ? nullptr : new QCheckBox(question.checkText);
+    auto* check = question.checkText.empty() ? nullptr : new QCheckBox(QString::fromStdString(question.checkText));
     if (check) {
         check->setObjectName("CBox");
         check->setChecked(checked && *checked);
@@ -117,18 +117,18 @@ ButtonResult ShowConfirmation(QWidget* owner, const ConfirmationText& question, 
     }
 
     box->exec();
-    if (!box) return ButtonResult::Cancel;
+    if (!box) return Answer::Cancel;
     box->deleteLater();
     for (const auto& [button, result] : buttons)
         if (box->clickedButton() == button) {
-            if (check && checked && result != ButtonResult::Cancel) *checked = check->isChecked();
+            if (check && checked && result != Answer::Cancel) *checked = check->isChecked();
             return result;
         }
-    return ButtonResult::Cancel;
+    return Answer::Cancel;
 }
 
 void ShowMessage(QWidget* owner, const QString& text, PromptIcon icon) {
-    ShowConfirmation(owner, {.text = text, .icon = icon});
+    ShowConfirmation(owner, {.text = text.toStdString(), .icon = icon});
 }
 
 void ShowError(QWidget* owner, const Error& error) {
@@ -140,52 +140,16 @@ void ShowError(QWidget* owner, const Error& error) {
 bool ShowErrorWithButton(QWidget* owner, const QString& text, const QString& button) {
     return ShowConfirmation(
                owner,
-               {.text = text, .buttons = ButtonSet::OkOwn, .icon = PromptIcon::Error, .ownButton = button}) ==
-           ButtonResult::Yes;
+               {.text = text.toStdString(), .buttons = Buttons::OkOwn, .icon = PromptIcon::Error, .ownButton = button.toStdString()}) ==
+           Answer::Yes;
 }
 
 namespace {
 
 std::pair<Answer, bool> AskHere(const Prompt& prompt, bool checked) {
-    ConfirmationText question;
-    question.caption = QString::fromStdString(prompt.caption);
-    question.text = QString::fromStdString(prompt.text);
-    question.icon = prompt.icon;
-    question.checkText = QString::fromStdString(prompt.checkText);
-    switch (prompt.buttons) {
-        case Buttons::Ok:
-            question.buttons = ButtonSet::Ok;
-            break;
-        case Buttons::OkCancel:
-            question.buttons = ButtonSet::OkCancel;
-            break;
-        case Buttons::YesNo:
-            question.buttons = ButtonSet::YesNo;
-            break;
-        case Buttons::YesNoCancel:
-            question.buttons = ButtonSet::YesNoCancel;
-            break;
-    }
-    const auto answerOf = [](ButtonResult result) {
-        switch (result) {
-            case ButtonResult::Ok:
-                return Answer::Ok;
-            case ButtonResult::Yes:
-                return Answer::Yes;
-            case ButtonResult::No:
-                return Answer::No;
-            default:
-                return Answer::Cancel;
-        }
-    };
-    const std::vector<Button> buttons = ButtonsOf(question.buttons);
-    for (std::size_t i = 0; i < buttons.size(); ++i)
-        if (answerOf(buttons[i].result) == prompt.preset) question.defaultButton = static_cast<int>(i);
-
     QWidget* owner = QApplication::activeModalWidget();
-    const ButtonResult result =
-        ShowConfirmation(owner ? owner : QApplication::activeWindow(), question, &checked);
-    return {answerOf(result), checked};
+    const Answer answer = ShowConfirmation(owner ? owner : QApplication::activeWindow(), prompt, &checked);
+    return {answer, checked};
 }
 
 }

@@ -10,34 +10,9 @@ class QWidget;
 
 namespace mailer {
 
-// The buttons that a question can have.
-enum class ButtonSet {
-    Ok,
-    OkCancel,
-    AbortRetryIgnore,
-    YesNoCancel,
-    YesNo,
-    RetryCancel,
-    OkOwn,                 // OK and a button with the caller's caption, which counts as Yes
-    OverwriteAppendCancel, // Ok, Yes, Cancel
-    AbortSkipCancel,       // Abort, No, Cancel
-    YesSkipCancel,         // Yes, No, Cancel
-};
-enum class ButtonResult { Ok, Cancel, Abort, Retry, Ignore, Yes, No };
-
-struct ConfirmationText {
-    QString caption; // the owner's own when empty
-    QString text;
-    ButtonSet buttons = ButtonSet::Ok;
-    PromptIcon icon = PromptIcon::Question;
-    int defaultButton = 0;
-    QString ownButton = {}; // of ButtonSet::OkOwn
-    QString checkText = {}; // of a check box below the text
-};
-
-// Asks and waits for the answer. Esc and closing give Cancel, whatever buttons there are, and leave `checked`
-// as it was. Texts are shown as they are, never as markup.
-ButtonResult ShowConfirmation(QWidget* owner, const ConfirmationText& question, bool* checked = nullptr);
+// Shows a question and returns the answer. Esc and closing the box return Cancel, whatever the buttons are,
+// and leave `checked` unchanged. Texts are shown literally, never as markup.
+Answer ShowConfirmation(QWidget* owner, const Prompt& question, bool* checked = nullptr);
 
 void ShowMessage(QWidget* owner, const QString& text, PromptIcon icon = PromptIcon::Information);
 // Shows the error's text, followed by its detail. A Cancelled error is not shown.

@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "core/TextId.h"
+#include "core/base/TextId.h"
 
 namespace mailer {
 
