@@ -20,7 +20,7 @@ namespace {
 constexpr std::size_t kBatchSize = 500; // below the usual limit of open files
 
 Status FillInbox(TMailFolder& inbox) {
-    const auto base = inbox.Handle()->OpenBase();
+    auto base = inbox.Handle()->OpenBase();
     std::vector<NewMessage> batch;
     const auto flush = [&]() -> Status {
         const auto added = base->AddMessages(batch);

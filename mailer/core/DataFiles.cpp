@@ -32,13 +32,15 @@ fs::path XdgFolder(const char* variable, const char* below) {
 fs::path DefaultDataFolder() {
     const fs::path beside = ProgramFolder() / "MAIL";
     std::error_code ignored;
-    return fs::is_directory(beside, ignored) ? beside : XdgFolder("XDG_DATA_HOME", ".local/share") / "velora" / "MAIL";
+    return fs::is_directory(beside, ignored) ? beside
+                                             : XdgFolder("XDG_DATA_HOME", ".local/share") / "velora" / "MAIL";
 }
 
 fs::path DefaultGlobalIni() {
     const fs::path beside = ProgramFolder() / "global.ini";
     std::error_code ignored;
-    return fs::exists(beside, ignored) ? beside : XdgFolder("XDG_CONFIG_HOME", ".config") / "velora" / "global.ini";
+    return fs::exists(beside, ignored) ? beside
+                                       : XdgFolder("XDG_CONFIG_HOME", ".config") / "velora" / "global.ini";
 }
 
 PathMacros::PathMacros(fs::path dataFolder)

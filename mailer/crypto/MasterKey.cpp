@@ -6,11 +6,11 @@
 
 #include "core/Ascii.h"
 #include "core/ByteReader.h"
+#include "core/StoredFiles.h"
+#include "core/Texts.h"
 #include "core/platform/File.h"
 #include "crypto/Hash.h"
 #include "crypto/TextNames.h"
-#include "core/Texts.h"
-#include "core/StoredFiles.h"
 
 namespace mailer::crypto {
 
@@ -141,8 +141,7 @@ Status PasswordToken::Store(const MasterKey& key, std::string_view password, Cos
     const std::string bytes = ToBytes(token);
     // One after the other: at any moment a whole copy is there. None of an old password stays behind.
     for (const auto& path : {second_, first_})
-        if (auto stored = PlainFiles().Replace(path, bytes, platform::Previous::Drop); !stored)
-            return stored;
+        if (auto stored = PlainFiles().Replace(path, bytes, platform::Previous::Drop); !stored) return stored;
     return {};
 }
 
@@ -182,8 +181,7 @@ Result<std::shared_ptr<const MasterKey>> PasswordToken::Open(std::string_view pa
     }
     if (anyWhole) return Error(ErrorKind::WrongKey, GetLng(NamedText::MasterKeyWrongPassword));
     if (!Exists()) return Error(ErrorKind::NotFound, GetLng(NamedText::MasterKeyMissing));
-    return Error(ErrorKind::Damaged,
-                 FormatText(NamedText::MasterKeyDamaged, first_.string()));
+    return Error(ErrorKind::Damaged, FormatText(NamedText::MasterKeyDamaged, first_.string()));
 }
 
 Status PasswordToken::ChangePassword(std::string_view oldPassword, std::string_view newPassword,

@@ -143,7 +143,8 @@ int main(int argc, char** argv) {
     if (mistakes) return 1;
     const std::filesystem::path folder = argv[1];
     std::ostringstream table;
-    table << "#include \"core/base/TextTable.h\"\n\nnamespace mailer::detail {\n\nconst TextEntry kTexts[] = {\n";
+    table << "#include \"core/base/TextTable.h\"\n\nnamespace mailer::detail {\n\nconst TextEntry kTexts[] = "
+             "{\n";
     for (const auto& [module, entries] : modules) {
         if (!WriteIfChanged(folder / module / "TextNames.h", Header(entries))) return 1;
         for (const Entry& entry : entries)

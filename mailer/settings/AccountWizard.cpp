@@ -320,7 +320,9 @@ bool TAccountWizard::LeaveDefault() {
         if (accounts.IsUsedByOthers(other)) other.clear();
         const std::string shown = other.empty() ? GetLng(Text::Default) : other.string();
         const std::string question = FormatText(Text::DirectoryIsProbablyUsedTo, chosenHome_.string(), shown);
-        if (ShowConfirmation(this, {.text = question, .buttons = Buttons::YesNo, .icon = PromptIcon::Question}) == Answer::Yes)
+        if (ShowConfirmation(this,
+                             {.text = question, .buttons = Buttons::YesNo, .icon = PromptIcon::Question}) ==
+            Answer::Yes)
             SetHome(other);
         return false;
     }

@@ -58,10 +58,10 @@ void AccountsFeature::Delete(TProperty&) {
     if (services_.store.Accounts().All().size() == 1) return ShowMessage(owner, Lng(NamedText::AccountLast));
     bool deleteFiles = false;
     const Prompt question{.text = FormatText(NamedText::AskDeleteAccount, account->GetName()),
-                                    .buttons = Buttons::YesNo,
-                                    .icon = PromptIcon::Warning,
-                                    .preset = Answer::No,
-                                    .checkText = GetLng(NamedText::DeleteAccountFiles)};
+                          .buttons = Buttons::YesNo,
+                          .icon = PromptIcon::Warning,
+                          .preset = Answer::No,
+                          .checkText = GetLng(NamedText::DeleteAccountFiles)};
     if (ShowConfirmation(owner, question, &deleteFiles) != Answer::Yes) return;
     for (const auto& job : std::vector(services_.connections.Jobs()))
         if (job->Account() == account->Number())

@@ -84,7 +84,10 @@ TEST(MainWindow, SavesSettingsWhileItRuns) {
     ASSERT_TRUE(program.Started());
     program.Run().GetSettings().Set<"Split mode">(5);
     EXPECT_TRUE(QTest::qWaitFor(
-        [] { return PlainFiles().Read(DefaultGlobalIni()).ValueOr("").find("Split mode=5") != std::string::npos; },
+        [] {
+            return PlainFiles().Read(DefaultGlobalIni()).ValueOr("").find("Split mode=5") !=
+                   std::string::npos;
+        },
         60'000));
 }
 

@@ -44,7 +44,8 @@ protected:
         const Ref<FolderHandle> handle = folder->Handle();
         bool done = false;
         FolderJobs& jobs = program.Run().Jobs();
-        jobs.Run(jobs.CreateFolderActions("compress", {folder}, false, {}), [&](const auto&) { done = true; });
+        jobs.Run(*jobs.CreateFolderActions(FolderJob::kCompress, {folder}, false, {}),
+                 [&](const auto&) { done = true; });
         EXPECT_TRUE(Until([&] { return done; }));
         return Store().FindFolder("\\\\Home\\Old") ? handle->OpenBase()->GetCounters()->live : -1;
     }

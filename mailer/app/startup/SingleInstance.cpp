@@ -12,11 +12,11 @@
 #include <cstring>
 #include <thread>
 
+#include "app/startup/TextNames.h"
 #include "core/Ascii.h"
 #include "core/ByteReader.h"
-#include "crypto/Hash.h"
-#include "app/startup/TextNames.h"
 #include "core/Texts.h"
+#include "crypto/Hash.h"
 
 namespace mailer {
 
@@ -128,7 +128,8 @@ Result<SingleInstance::Outcome> SingleInstance::Enter(const std::vector<std::str
         if (lock.error().kind != ErrorKind::Busy) return lock.error();
         if (HandOver(lines)) return Outcome::HandedOver;
         if (std::chrono::steady_clock::now() >= end)
-            return Error(ErrorKind::Busy, FormatText(NamedText::InstanceDoesNotAnswer, lockFile_.parent_path().string()));
+            return Error(ErrorKind::Busy,
+                         FormatText(NamedText::InstanceDoesNotAnswer, lockFile_.parent_path().string()));
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
     }
 }

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/base/TextNames.h"
 #include "core/base/TextLookup.h"
+#include "core/base/TextNames.h"
 
 namespace mailer {
 
@@ -81,8 +81,7 @@ Result<std::string> ReadAll(InputStream& input, std::uint64_t limit) {
         const auto got = input.Read(block, sizeof block);
         if (!got) return got.error();
         if (*got == 0) return all;
-        if (all.size() + *got > limit)
-            return Error(ErrorKind::Invalid, GetLng(NamedText::TooMuchData));
+        if (all.size() + *got > limit) return Error(ErrorKind::Invalid, GetLng(NamedText::TooMuchData));
         all.append(block, *got);
     }
 }

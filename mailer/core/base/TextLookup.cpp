@@ -124,7 +124,8 @@ std::string FormatPattern(std::string_view pattern, std::initializer_list<TextVa
         std::size_t at = i + 1;
         const auto number = [&] {
             int value = -1;
-            while (at < pattern.size() && std::isdigit(static_cast<unsigned char>(pattern[at])) && value < 100)
+            while (at < pattern.size() && std::isdigit(static_cast<unsigned char>(pattern[at])) &&
+                   value < 100)
                 value = std::max(value, 0) * 10 + (pattern[at++] - '0');
             return value;
         };
@@ -153,7 +154,8 @@ std::string FormatPattern(std::string_view pattern, std::initializer_list<TextVa
     return text;
 }
 
-void ReplaceTexts(std::map<std::uint32_t, std::string> numbered, const std::map<std::string, std::string>& named) {
+void ReplaceTexts(std::map<std::uint32_t, std::string> numbered,
+                  const std::map<std::string, std::string>& named) {
     Replacements& replacements = TheReplacements();
     const std::unique_lock lock(replacements.mutex);
     replacements.numbered.swap(numbered);

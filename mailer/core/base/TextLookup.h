@@ -52,6 +52,7 @@ std::string FormatText(TextId text, const Values&... values) {
 }
 
 // Replaces built-in texts, by number and by name. Texts that are not listed revert to the built-in ones.
-void ReplaceTexts(std::map<std::uint32_t, std::string> numbered, const std::map<std::string, std::string>& named);
+void ReplaceTexts(std::map<std::uint32_t, std::string> numbered,
+                  const std::map<std::string, std::string>& named);
 
 }

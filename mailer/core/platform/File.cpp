@@ -12,9 +12,9 @@
 #include <system_error>
 #include <thread>
 
+#include "core/base/TextLookup.h"
 #include "core/platform/LastError.h"
 #include "core/platform/TextNames.h"
-#include "core/base/TextLookup.h"
 
 namespace mailer::platform {
 
@@ -129,8 +129,7 @@ Result<std::uint64_t> File::Size() const {
 }
 
 Status File::Resize(std::uint64_t size) {
-    if (::ftruncate(handle_, static_cast<off_t>(size)) != 0)
-        return LastError(NamedText::SystemCannotResize);
+    if (::ftruncate(handle_, static_cast<off_t>(size)) != 0) return LastError(NamedText::SystemCannotResize);
     return {};
 }
 
@@ -177,7 +176,8 @@ Status KeepPrevious(const fs::path& path) {
         if (errno == ENOENT) return {};
         std::error_code failure; // a file system without links
         if (!fs::copy_file(path, second, fs::copy_options::overwrite_existing, failure))
-            return SystemError(FormatText(NamedText::SystemCannotKeepPrevious, path.string()), failure.value());
+            return SystemError(FormatText(NamedText::SystemCannotKeepPrevious, path.string()),
+                               failure.value());
     }
     if (::rename(second.c_str(), PreviousName(path).c_str()) != 0)
         return LastError(NamedText::SystemCannotKeepPrevious, path.native());
@@ -194,7 +194,8 @@ Result<fs::path> SetAside(const fs::path& path) {
     const std::string base = path.string() + stamp;
     fs::path target = base;
     std::error_code ignored; // rename reports the reason
-    for (int n = 2; fs::exists(fs::symlink_status(target, ignored)); ++n) target = base + "-" + std::to_string(n);
+    for (int n = 2; fs::exists(fs::symlink_status(target, ignored)); ++n)
+        target = base + "-" + std::to_string(n);
     if (::rename(path.c_str(), target.c_str()) != 0)
         return LastError(NamedText::SystemCannotSetAside, path.native());
     return target;

@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <atomic>
-#include <fstream>
 
 #include "core/platform/File.h"
 #include "core/platform/Process.h"
@@ -14,11 +13,6 @@ namespace mailer::platform {
 namespace {
 
 using namespace std::chrono_literals;
-
-std::string Contents(const std::filesystem::path& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 TEST(RequestQueue, CallsAnotherThreadAndEndsWhenItCloses) {
     RequestQueue queue;

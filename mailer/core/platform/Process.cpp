@@ -18,9 +18,9 @@
 
 extern char** environ;
 
+#include "core/base/TextLookup.h"
 #include "core/platform/LastError.h"
 #include "core/platform/TextNames.h"
-#include "core/base/TextLookup.h"
 
 namespace mailer::platform {
 
@@ -137,7 +137,8 @@ Result<ProcessResult> RunProcess(const std::filesystem::path& program,
 
 Result<DynamicLibrary> DynamicLibrary::Load(const std::filesystem::path& path) {
     void* handle = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
-    if (!handle) return Error(ErrorKind::NotFound, FormatText(NamedText::SystemCannotLoadLibrary, ::dlerror()));
+    if (!handle)
+        return Error(ErrorKind::NotFound, FormatText(NamedText::SystemCannotLoadLibrary, ::dlerror()));
     return DynamicLibrary(handle);
 }
 

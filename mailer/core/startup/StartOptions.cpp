@@ -7,9 +7,9 @@
 
 #include "core/Ascii.h"
 #include "core/Log.h"
+#include "core/StoredFiles.h"
 #include "core/platform/File.h"
 #include "crypto/Hash.h"
-#include "core/StoredFiles.h"
 
 namespace mailer {
 

@@ -7,9 +7,9 @@
 
 #include "core/Ascii.h"
 #include "core/Unicode.h"
+#include "crypto/Hash.h"
 #include "message/charsets/HexDigits.h"
 #include "message/charsets/TransferCoders.h"
-#include "crypto/Hash.h"
 
 namespace mailer {
 

@@ -52,7 +52,7 @@ constexpr TMimeCoder::TMimeCoder(Kind kind)
     } else {
         add(letters);
         add(digits);
-        add(kind == Kind::ImapName ? "+," : "+/");
+        add("+,");
     }
     values_.fill(kForeign);
     for (std::size_t i = 0; i < 64; ++i)

@@ -2,10 +2,10 @@
 #include <array>
 #include <cstring>
 
-#include "message/charsets/MimeCoder.h"
-#include "message/charsets/TransferCoders.h"
 #include "crypto/Hash.h"
 #include "message/charsets/Base64Blocks.h"
+#include "message/charsets/MimeCoder.h"
+#include "message/charsets/TransferCoders.h"
 
 namespace mailer {
 
@@ -87,7 +87,8 @@ private:
     // Two digits for every twelve bits.
     static constexpr auto kPairs = [] {
         std::array<std::array<char, 2>, 4096> pairs{};
-        for (unsigned i = 0; i < 4096; ++i) pairs[i] = {detail::kBase64Digits[i >> 6], detail::kBase64Digits[i & 63]};
+        for (unsigned i = 0; i < 4096; ++i)
+            pairs[i] = {detail::kBase64Digits[i >> 6], detail::kBase64Digits[i & 63]};
         return pairs;
     }();
 

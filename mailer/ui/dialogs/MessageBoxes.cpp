@@ -96,7 +96,8 @@ Answer ShowConfirmation(QWidget* owner, const Prompt& question, bool* checked) {
     // The window may go while its question is open, and takes the box with it.
     QPointer<Box> box = new Box(owner);
     box->setObjectName("ConfirmationDlg");
-    box->setWindowTitle(question.caption.empty() ? OwnerCaption(owner) : QString::fromStdString(question.caption));
+    box->setWindowTitle(question.caption.empty() ? OwnerCaption(owner)
+                                                 : QString::fromStdString(question.caption));
     box->setIcon(IconOf(question.icon));
     box->setTextFormat(Qt::PlainText);
     box->setText(QString::fromStdString(question.text));
@@ -107,9 +108,11 @@ Answer ShowConfirmation(QWidget* owner, const Prompt& question, bool* checked) {
             QString::fromStdString(button.caption ? GetLng(*button.caption) : question.ownButton);
         buttons.emplace_back(box->addButton(caption, button.role), button.result);
         buttons.back().first->setObjectName(QString("b%1").arg(buttons.size()));
-        if (buttons.size() == 1 || button.result == question.preset) box->setDefaultButton(buttons.back().first);
+        if (buttons.size() == 1 || button.result == question.preset)
+            box->setDefaultButton(buttons.back().first);
     }
-    auto* check = question.checkText.empty() ? nullptr : new QCheckBox(QString::fromStdString(question.checkText));
+    auto* check =
+        question.checkText.empty() ? nullptr : new QCheckBox(QString::fromStdString(question.checkText));
     if (check) {
         check->setObjectName("CBox");
         check->setChecked(checked && *checked);
@@ -138,10 +141,10 @@ void ShowError(QWidget* owner, const Error& error) {
 }
 
 bool ShowErrorWithButton(QWidget* owner, const QString& text, const QString& button) {
-    return ShowConfirmation(
-               owner,
-               {.text = text.toStdString(), .buttons = Buttons::OkOwn, .icon = PromptIcon::Error, .ownButton = button.toStdString()}) ==
-           Answer::Yes;
+    return ShowConfirmation(owner, {.text = text.toStdString(),
+                                    .buttons = Buttons::OkOwn,
+                                    .icon = PromptIcon::Error,
+                                    .ownButton = button.toStdString()}) == Answer::Yes;
 }
 
 namespace {
