@@ -1,6 +1,8 @@
 #include "message/maker/MakerSource.h"
 
+#include "core/Texts.h"
 #include "core/platform/File.h"
+#include "message/maker/TextNames.h"
 #include "message/rfc822/LocalFiles.h"
 
 namespace mailer {
@@ -17,7 +19,8 @@ TMessageMakerSource::TMessageMakerSource(Ref<TUser> account, TRFCMessage message
 
 Result<Ref<TMsgContent>> TMessageMakerSource::GetContent() {
     if (content_) return content_;
-    const TMsgContentLoader loader({}, {.files = help_});
+    // The sender's own plain text comes first, because it is the one to quote.
+    const TMsgContentLoader loader({.both = BodyView::TextAndHtml}, {.files = help_});
     Result<Ref<TMsgContent>> content = folder_          ? loader.LoadFromFolder(*folder_, number_)
                                        : !file_.empty() ? loader.LoadFromFile(file_)
                                                         : loader.LoadFromMessage(given_);
@@ -39,7 +42,7 @@ Result<TRFCMessage> TMessageMakerSource::GetMessage() {
 
 Result<TRFCMessage> TMessageMakerSource::Complete(const TMsgContent& content) const {
     if (content.isOurs && !help_)
-        return Error(ErrorKind::NotFound, "The files that the message brings can't be looked up");
+        return Error(ErrorKind::NotFound, GetLng(NamedText::MessageFilesNotAvailable));
     Result<std::unique_ptr<platform::File>> opened = platform::File::Temporary();
     if (!opened) return opened.error();
     const std::shared_ptr<platform::File> file = std::move(*opened);

@@ -5,6 +5,7 @@
 
 #include "core/Texts.h"
 #include "core/platform/File.h"
+#include "message/maker/TextNames.h"
 #include "message/rfc822/LocalFiles.h"
 #include "store/folders/MailFolder.h"
 
@@ -51,11 +52,14 @@ std::string SenderOf(const TUser& account) {
     return FullAddress(Either(account, FromName, ReplyName), Either(account, FromAddress, ReplyAddress));
 }
 
+std::string ReplyAddressOf(const TUser& account) {
+    return FullAddress(Either(account, ReplyName, FromName), Either(account, ReplyAddress, FromAddress));
+}
+
 TMessageMaker::TMessageMaker(Ref<TUser> account, const MakerHelp& help)
     : account_(std::move(account)), help_(help) {
     const std::string from = SenderOf(*account_);
-    const std::string replyTo =
-        FullAddress(Either(*account_, ReplyName, FromName), Either(*account_, ReplyAddress, FromAddress));
+    const std::string replyTo = ReplyAddressOf(*account_);
     SetHeader("From", from);
     if (replyTo != from) SetHeader("Reply-To", replyTo);
     SetHeader("Organization", account_->Get(Organization));
@@ -78,6 +82,12 @@ std::string TMessageMaker::GetHeader(std::string_view name) const {
     return field == fields_.end() ? "" : field->second.text;
 }
 
+std::vector<std::string> TMessageMaker::HeaderNames() const {
+    std::vector<std::string> names;
+    for (const auto& [name, field] : fields_) names.push_back(name);
+    return names;
+}
+
 PartStyle TMessageMaker::Style() const {
     PartStyle style = PartStyle::Of(*account_);
     if (charset_) style.charset = charset_;
@@ -91,9 +101,7 @@ Status TMessageMaker::Write(OutputStream& output) {
     if (!options.sign && !options.encrypt) return WritePlain(output);
 
     MessageProtector* protector = FindProtector();
-    if (!protector)
-        return Error(ErrorKind::Refused,
-                     "Nothing here can sign or encrypt the message, so it was not written");
+    if (!protector) return Error(ErrorKind::Refused, GetLng(NamedText::CannotProtectMessage));
     Result<std::unique_ptr<platform::File>> opened = platform::File::Temporary();
     Result<std::unique_ptr<platform::File>> target = platform::File::Temporary();
     if (!opened) return opened.error();

@@ -57,6 +57,8 @@ struct MakerOptions {
 
 // "Name <address>" of who writes with an account. The address for answers takes the place of a missing one.
 std::string SenderOf(const TUser& account);
+// Returns the same for the Reply-To field; the sender's name and address stand in for missing ones.
+std::string ReplyAddressOf(const TUser& account);
 
 // A new message: header fields, a tree of parts, and what is to happen with them.
 //
@@ -76,6 +78,8 @@ public:
     virtual ~TMessageMaker() = default;
 
     TUser& Account() const { return *account_; }
+    // Changes whose settings apply. The header fields stay as they are.
+    void SetAccount(Ref<TUser> account) { account_ = std::move(account); }
 
     // Text as people write it; an empty one takes the field away. Ignored for fields that the maker writes
     // itself, and for names that are none.
@@ -83,6 +87,8 @@ public:
     // The same for a field of the user's own that holds addresses; of the usual ones it is known.
     void SetAddressHeader(std::string_view name, std::string_view addresses);
     std::string GetHeader(std::string_view name) const;
+    // Returns the names of all fields that were set.
+    std::vector<std::string> HeaderNames() const;
 
     // Null: the account's.
     void SetCharset(const Charset* charset) { charset_ = charset; }

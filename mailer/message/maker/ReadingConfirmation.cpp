@@ -4,8 +4,10 @@
 
 #include "core/Ascii.h"
 #include "core/Product.h"
+#include "core/Texts.h"
 #include "message/maker/AutomaticMail.h"
 #include "message/maker/OriginalParts.h"
+#include "message/maker/TextNames.h"
 #include "message/rfc822/HeaderWriter.h"
 
 namespace mailer {
@@ -41,9 +43,9 @@ std::string ReportFields(const HeaderFields& original, const ReadingConfirmation
 Status FillReadingConfirmation(TMessageMaker& maker, const TRFCMessage& message,
                                const ReadingConfirmation& confirmation, std::string_view text) {
     const std::optional<ReadingRequest> request = FindReadingRequest(message);
-    if (!request) return Error(ErrorKind::Refused, "The sender of the message asked for no confirmation");
+    if (!request) return Error(ErrorKind::Refused, GetLng(NamedText::NoConfirmationRequested));
     if (request->needsConsent && confirmation.sentAutomatically)
-        return Error(ErrorKind::Refused, "This confirmation may only be sent by the user");
+        return Error(ErrorKind::Refused, GetLng(NamedText::ConfirmationNeedsConsent));
     Result<std::unique_ptr<TMsgMakerPart>> header = MakeOriginalHeaderPart(message);
     if (!header) return header.error();
 
@@ -51,7 +53,7 @@ Status FillReadingConfirmation(TMessageMaker& maker, const TRFCMessage& message,
     if (reader.empty()) reader = ExtractAddress(SenderOf(maker.Account()));
     maker.options.automatic = MakerOptions::Automatic::Replied;
     maker.SetHeader("To", request->recipients.ToText());
-    maker.SetHeader("Subject", "Reading confirmation receipt");
+    maker.SetHeader("Subject", GetLng(NamedText::ReadingConfirmationSubject));
     maker.SetHeader("References",
                     Join(message.Headers().References(), " ") + " " + message.Headers().MessageId());
     maker.Parts().SetSubtype("report; report-type=disposition-notification");

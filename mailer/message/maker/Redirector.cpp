@@ -4,8 +4,10 @@
 #include <array>
 
 #include "core/Ascii.h"
+#include "core/Texts.h"
 #include "message/maker/HeaderMaker.h"
 #include "message/maker/MessageMaker.h"
+#include "message/maker/TextNames.h"
 
 namespace mailer {
 
@@ -23,7 +25,7 @@ bool StaysBehind(std::string_view name) {
 
 Status TMessageRedirector::Write(const TRFCMessage& message, OutputStream& output) const {
     if (Trim(to).empty() && Trim(cc).empty() && Trim(bcc).empty())
-        return Error(ErrorKind::Invalid, "Nobody was named to whom the message should go");
+        return Error(ErrorKind::Invalid, GetLng(NamedText::RedirectNeedsRecipient));
     const Result<MessageCopy> copy = MessageCopy::Make(message, message.Root(), attachments);
     if (!copy) return copy.error();
 
