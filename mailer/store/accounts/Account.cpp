@@ -10,6 +10,7 @@
 #include "core/Unicode.h"
 #include "crypto/Hash.h"
 #include "store/accounts/OldSettings.h"
+#include "store/accounts/TextNames.h"
 
 namespace mailer {
 
@@ -148,7 +149,7 @@ void TUser::ResetTemplates(bool all) {
 
 std::vector<TUser::PostponedChoice> TUser::GetPostponedSendingChoices() const {
     std::string text = Get(PostponedSendingChoices);
-    if (text.empty()) text = FindText(3068).value_or("");
+    if (text.empty()) text = GetLng(Text::DefaultPostponedSendingChoices);
     const auto pieces = Split(text, '\x01');
     std::vector<PostponedChoice> choices;
     for (std::size_t i = 0; i + 1 < pieces.size(); i += 2)

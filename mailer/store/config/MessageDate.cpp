@@ -60,6 +60,19 @@ std::string FormatWith(const Formatter& format, sys_seconds time) {
     return text.toUTF8String(bytes);
 }
 
+icu::Locale FindLocale(std::string_view language) {
+    const std::string code = ToLowerAscii(Trim(language));
+    std::int32_t count = 0;
+    const icu::Locale* locales = code.empty() ? nullptr : icu::Locale::getAvailableLocales(count);
+    const bool isKnown = std::any_of(locales, locales + count,
+                                     [&](const icu::Locale& one) { return code == one.getLanguage(); });
+    return isKnown ? icu::Locale(code.c_str()) : icu::Locale();
+}
+
+}
+
+std::string FormatByPicture(sys_seconds time, std::string_view picture, std::string_view language) {
+    return FormatWith(FromPicture(std::string(picture), FindLocale(language)), time);
 }
 
 struct MessageDateFormat::State {

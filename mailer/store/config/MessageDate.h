@@ -9,6 +9,11 @@
 
 namespace mailer {
 
+// Formats a local time by a picture such as "ddd, d MMM yyyy H:mm tt". `language` is an ISO 639 code in any
+// case; an empty or unknown one means the user's locale.
+std::string FormatByPicture(std::chrono::sys_seconds time, std::string_view picture,
+                            std::string_view language = {});
+
 // How the user wants message dates to look. Made once for a whole list; used by one thread at a time.
 class MessageDateFormat {
 public:
