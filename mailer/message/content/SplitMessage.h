@@ -12,6 +12,9 @@
 // Messages that travel in several pieces (message/partial, RFC 2046).
 namespace mailer {
 
+// The stored flag of a queued message that is to be split if it is large.
+inline constexpr std::uint32_t kSplitWanted = 1u << 12;
+
 // One message of those that a large one was split into. Its text stays where it is.
 struct MessagePiece {
     std::string header; // with the empty line

@@ -14,7 +14,6 @@ namespace mailer {
 
 namespace {
 
-constexpr std::uint32_t kSplitWanted = 1u << 12;
 constexpr std::uint32_t kRecipientsConfirmed = 1u << 13;
 constexpr std::int32_t kSmallestPiece = 16; // KB
 constexpr std::size_t kFiledTogether = 100;

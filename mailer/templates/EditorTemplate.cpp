@@ -1,0 +1,189 @@
+#include "templates/EditorTemplate.h"
+
+#include "core/Unicode.h"
+#include "html/text/HtmlFragments.h"
+#include "html/text/HtmlToText.h"
+#include "templates/HtmlLinks.h"
+#include "templates/Macros.h"
+
+namespace mailer::templates {
+namespace {
+
+using Option = TemplateEditor::Option;
+using PgpMime = TemplateEditor::PgpMime;
+
+// Each of these has an opposite whose name starts with "NO".
+constexpr auto kOptions = MakeNameTable<Option>({
+    {"SPLIT", Option::Split},
+    {"USEPGP", Option::ApplyPgp},
+    {"USESMIME", Option::ApplySmime},
+    {"READCONFIRM", Option::ReadConfirm},
+    {"RCPTCONFIRM", Option::RcptConfirm},
+    {"SIGNCOMPLETE", Option::Sign},
+    {"ENCRYPTCOMPLETE", Option::Crypt},
+});
+
+constexpr auto kPgpMimeModes = MakeNameTable<PgpMime>({
+    {"PGPMIME", PgpMime::On},
+    {"AUTOPGPMIME", PgpMime::Auto},
+    {"NOPGPMIME", PgpMime::Off},
+});
+
+}
+
+std::optional<std::string> TTemplateRichTextExtenderHtmlRtf::TextHook(std::string_view originalHtml) {
+    return RemoveLocalLinks(html::ExtractBody(originalHtml));
+}
+
+std::optional<std::string> TTemplateRichTextExtenderHtmlRtf::QuoteHook(std::string_view originalHtml) {
+    if (!isHtmlTarget_) return TextHook(originalHtml);
+    return RemoveLocalLinks(html::BodyToQuotedHtml(originalHtml, "utf-8", {}));
+}
+
+void TEditorTemplate::SetRichExtender(std::unique_ptr<TTemplateRichTextExtender> extender) {
+    extender_ = std::move(extender);
+    state.keepRichText = extender_ != nullptr;
+}
+
+void TEditorTemplate::Load(const TemplateEditor::Snapshot& snapshot) {
+    state.headers.clear();
+    SetContext(snapshot.account, snapshot.folder);
+    for (const auto& [name, value] : snapshot.headers) SetHeader(name, value);
+    state.attachments = snapshot.attachments;
+    state.clearEditor = state.isSignature = state.usesAttachmentList = false;
+    charset_ = snapshot.charset;
+
+    SetOriginal(snapshot.original, true);
+    state.originalText.reset();
+    state.fullText.reset();
+    if (!snapshot.original) return;
+    if (const auto& selection = snapshot.original->selection; selection && !selection->text.empty()) {
+        state.fullText = GetOriginalText();
+        state.originalText =
+            WithCrLf(selection->isHtml ? html::HtmlToPlainText(selection->text) : selection->text);
+    } else if (snapshot.quotesHeaders) {
+        const std::string headers =
+            TextOfBytes(snapshot.original->GetHeaderLines(TMsgContent::HeaderLines::All));
+        state.originalText = headers + "\r\n" + GetOriginalText();
+    }
+}
+
+TEditorTemplate::Applied TEditorTemplate::Apply(std::string_view text, bool isFirst) {
+    if (isFirst) cookies_.clear();
+    nextCookie_ = 0;
+    const TemplateEditor::Snapshot snapshot = editor_.GetSnapshot();
+    Load(snapshot);
+    const auto headersBefore = state.headers;
+
+    Applied applied = TakeMarks(Process(text));
+
+    const std::set<std::string, LessNoCase> changed = std::exchange(changedNow_, {});
+    if (IsPreview()) return applied;
+    editor_.SetQuotePrefix(GetQuoteOptions().initials);
+    for (std::size_t i = snapshot.attachments.size(); i < state.attachments.size(); ++i)
+        if (!state.attachments[i].file.empty()) editor_.AttachFile(state.attachments[i].file);
+    for (const auto& [name, value] : state.headers) {
+        const auto before = headersBefore.find(name);
+        if (value != (before == headersBefore.end() ? "" : before->second)) editor_.SetHeader(name, value);
+    }
+    changedBefore_.insert(changed.begin(), changed.end());
+    return applied;
+}
+
+TEditorTemplate::Applied TEditorTemplate::TakeMarks(std::string_view text) {
+    Applied applied{.text = {},
+                    .cursor = {},
+                    .focus = std::exchange(focus_, {}),
+                    .richParts = std::exchange(richParts_, {})};
+    applied.text.reserve(text.size());
+    std::size_t placed = 0;
+    for (const char c : text) {
+        if (c == kCursorMark && !applied.cursor) applied.cursor = applied.text.size();
+        if (c == kRichTextMark && placed < applied.richParts.size())
+            applied.richParts[placed++].offset = applied.text.size();
+        if (c != kCursorMark && c != kRichTextMark) applied.text += c;
+    }
+    applied.richParts.resize(placed);
+    return applied;
+}
+
+TemplateText TEditorTemplate::PlaceCursor(TMacroParams& params) {
+    const std::string_view target = Trim(params.Get(0));
+    if (target.empty()) return {std::string(1, kCursorMark), TextOrigin::Markup};
+    focus_ = EqualNoCase(target, "BODY") || EqualNoCase(target, "TEXT") ? "" : target;
+    return {};
+}
+
+std::optional<TemplateText> TEditorTemplate::PlaceRichText(bool isQuote) {
+    if (!extender_ || !state.original) return std::nullopt;
+    std::string source;
+    if (const auto& selection = state.original->selection; !selection || selection->text.empty())
+        source = GetOriginalHtml();
+    else if (selection->isHtml)
+        source = selection->text;
+    if (source.empty()) return std::nullopt;
+    std::optional<std::string> part = isQuote ? extender_->QuoteHook(source) : extender_->TextHook(source);
+    if (!part) return std::nullopt;
+    richParts_.push_back({.html = std::move(*part), .isQuote = isQuote});
+    return TemplateText(std::string(1, kRichTextMark), TextOrigin::Markup);
+}
+
+TemplateText TEditorTemplate::ExpandMacro(std::string_view name, TMacroParams& params) {
+    if (name == "CURSOR") return PlaceCursor(params);
+    if (name == "TEXT" || (name == "QUOTES" && params.Count() == 0))
+        if (std::optional<TemplateText> mark = PlaceRichText(name == "QUOTES")) return std::move(*mark);
+    if (name == "MODIFYONCE") {
+        for (std::size_t i = 0; i < params.Count(); ++i) modifyOnce_.emplace(Trim(params.Get(i)));
+        return {};
+    }
+    const bool isOwn = name == "LANGUAGE" || kPgpMimeModes.Find(name);
+    TemplateText value = isOwn ? TemplateText() : TAccountTemplate::ExpandMacro(name, params);
+    if (!IsPreview()) UpdateEditor(name, params);
+    return value;
+}
+
+void TEditorTemplate::UpdateEditor(std::string_view name, TMacroParams& params) {
+    const bool isOff = name.starts_with("NO");
+    if (const auto option = kOptions.Find(name.substr(isOff ? 2 : 0))) {
+        editor_.SetOption(*option, !isOff);
+    } else if (const auto mode = kPgpMimeModes.Find(name)) {
+        editor_.SetPgpMime(*mode);
+    } else if (name == "ATTACHVCARD" && !std::exchange(hasVCard_, true)) {
+        if (std::string card = editor_.AttachVCard(); !card.empty())
+            state.attachments.push_back({std::move(card)});
+    } else if (name == "PRIORITY") {
+        editor_.SetPriority(state.options.priority);
+    } else if (name == "CHARSET" && params.Count() > 0) {
+        editor_.SetCharset(state.charset);
+    } else if (name == "DELAY") {
+        editor_.SetDelay(state.options.delay);
+    } else if ((name == "ACCOUNT" || name == "FOLDER") && Account()) {
+        editor_.SetAccount(*Account());
+    } else if (name == "LANGUAGE") {
+        editor_.SetLanguage(params.Get(0));
+    }
+}
+
+bool TEditorTemplate::IsHeaderLocked(std::string_view name) const {
+    return modifyOnce_.contains(name) && changedBefore_.contains(name);
+}
+
+std::string TEditorTemplate::QuoteText(std::string_view text) {
+    const QuoteOptions options = GetQuoteOptions();
+    const TextSettings settings = GetTextSettings();
+    const auto& last = lastQuotation_;
+    if (!last || last->options != options || last->settings != settings || last->text != text)
+        lastQuotation_ = {std::string(text), options, settings, QuoteLines(text, options)};
+    return lastQuotation_->quoted;
+}
+
+std::string TEditorTemplate::ReadCookie(std::string_view fileName, std::string_view charsetName) {
+    const std::size_t index = nextCookie_++;
+    if (index == cookies_.size())
+        cookies_.push_back({std::string(fileName), TAccountTemplate::ReadCookie(fileName, charsetName)});
+    else if (cookies_[index].fileName != fileName)
+        cookies_[index] = {std::string(fileName), TAccountTemplate::ReadCookie(fileName, charsetName)};
+    return cookies_[index].line;
+}
+
+}

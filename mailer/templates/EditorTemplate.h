@@ -1,0 +1,131 @@
+#pragma once
+
+#include <memory>
+#include <set>
+
+#include "message/text/TextSettings.h"
+#include "templates/AccountTemplate.h"
+
+namespace mailer::templates {
+
+// The message editor as its templates see it.
+class TemplateEditor {
+public:
+    struct Snapshot {
+        Ref<TUser> account;
+        Ref<FolderHandle> folder;
+        Ref<TMsgContent> original; // its selection, if it has one, is quoted instead of its text
+        bool quotesHeaders = false;
+        const Charset* charset = nullptr;
+        // Every field of the header grid, also the empty ones.
+        std::map<std::string, std::string, LessNoCase> headers;
+        std::vector<TemplateAttachment> attachments;
+    };
+    enum class Option { Split, ApplyPgp, ApplySmime, ReadConfirm, RcptConfirm, Sign, Crypt };
+    enum class PgpMime { On, Auto, Off };
+
+    virtual ~TemplateEditor() = default;
+    virtual Snapshot GetSnapshot() = 0;
+
+    // Also called for fields that the grid does not show.
+    virtual void SetHeader(std::string_view name, std::string_view value) = 0;
+    virtual void AttachFile(const std::filesystem::path& file) = 0;
+    // Returns the name of the new attachment; empty if the account has no card.
+    virtual std::string AttachVCard() = 0;
+    virtual void SetQuotePrefix(std::string_view initials) = 0;
+    virtual void SetOption(Option option, bool isOn) = 0;
+    virtual void SetPgpMime(PgpMime mode) = 0;
+    virtual void SetPriority(int priority) = 0;
+    virtual void SetCharset(std::string_view name) = 0;
+    virtual void SetDelay(std::string_view delay) = 0;
+    virtual void SetAccount(TUser& account) = 0;
+    virtual void SetLanguage(std::string_view language) = 0;
+};
+
+// Lets a rich-text editor keep the formatting of the original. It turns the original's HTML into the pieces
+// that the editor inserts for TEXT and QUOTES.
+class TTemplateRichTextExtender {
+public:
+    virtual ~TTemplateRichTextExtender() = default;
+    // These return nothing to have the plain text used instead.
+    virtual std::optional<std::string> TextHook(std::string_view originalHtml) = 0;
+    virtual std::optional<std::string> QuoteHook(std::string_view originalHtml) = 0;
+};
+
+// Returns the original's body without its links to local files. For an HTML editor, a quotation is enclosed
+// in a BLOCKQUOTE; other editors mark it themselves.
+class TTemplateRichTextExtenderHtmlRtf final : public TTemplateRichTextExtender {
+public:
+    explicit TTemplateRichTextExtenderHtmlRtf(bool isHtmlTarget) : isHtmlTarget_(isHtmlTarget) {}
+    std::optional<std::string> TextHook(std::string_view originalHtml) override;
+    std::optional<std::string> QuoteHook(std::string_view originalHtml) override;
+
+private:
+    bool isHtmlTarget_;
+};
+
+// Applies templates to one open editor, and lives as long as that editor.
+class TEditorTemplate final : public TAccountTemplate {
+public:
+    TEditorTemplate(const TemplateHelp& help, TemplateEditor& editor)
+        : TAccountTemplate(help), editor_(editor) {}
+
+    void SetRichExtender(std::unique_ptr<TTemplateRichTextExtender> extender);
+
+    struct RichPart {
+        std::size_t offset = 0; // where it belongs in the text
+        std::string html;
+        bool isQuote = false;
+    };
+    // Offsets count the bytes of `text`.
+    struct Applied {
+        std::string text;
+        std::optional<std::size_t> cursor;
+        // What gets the focus: a header field, or the body if the name is empty.
+        std::optional<std::string> focus;
+        std::vector<RichPart> richParts;
+    };
+    // Expands a template and changes the editor's header, attachments and options as it asks. When `isFirst`
+    // is false, cookies come out as they did before.
+    Applied Apply(std::string_view text, bool isFirst);
+
+    std::string QuoteText(std::string_view text) override;
+    std::string ReadCookie(std::string_view fileName, std::string_view charsetName) override;
+    const Charset* GetFileCharset() const override { return charset_; }
+
+protected:
+    TemplateText ExpandMacro(std::string_view name, TMacroParams& params) override;
+    bool IsHeaderLocked(std::string_view name) const override;
+    void HeaderChanged(std::string_view name) override { changedNow_.emplace(name); }
+
+private:
+    void Load(const TemplateEditor::Snapshot& snapshot);
+    TemplateText PlaceCursor(TMacroParams& params);
+    std::optional<TemplateText> PlaceRichText(bool isQuote);
+    void UpdateEditor(std::string_view name, TMacroParams& params);
+    Applied TakeMarks(std::string_view text);
+
+    TemplateEditor& editor_;
+    std::unique_ptr<TTemplateRichTextExtender> extender_;
+    const Charset* charset_ = nullptr;
+    std::optional<std::string> focus_;
+    std::vector<RichPart> richParts_;
+    bool hasVCard_ = false;
+    std::set<std::string, LessNoCase> modifyOnce_, changedBefore_, changedNow_;
+
+    struct Cookie {
+        std::string fileName, line;
+    };
+    std::vector<Cookie> cookies_;
+    std::size_t nextCookie_ = 0;
+
+    struct Quotation {
+        std::string text;
+        QuoteOptions options;
+        TextSettings settings;
+        std::string quoted;
+    };
+    std::optional<Quotation> lastQuotation_;
+};
+
+}

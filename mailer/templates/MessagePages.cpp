@@ -1,0 +1,82 @@
+#include "templates/MessagePages.h"
+
+#include <algorithm>
+
+#include "core/Unicode.h"
+#include "templates/AccountTemplate.h"
+
+namespace mailer::templates {
+namespace {
+
+struct ColumnHint {
+    int column;
+    std::string_view name;
+};
+constexpr ColumnHint kColumnHints[] = {
+    {1, "Flags"},   {2, "From"},      {3, "To"},      {4, "Subj"}, {5, "Date"},
+    {6, "RcvDate"}, {7, "Parked"},    {8, "Attach"},  {9, "Size"}, {12, "Priority"},
+    {14, "Flag"},   {20, "FromAddr"}, {21, "ToAddr"},
+};
+
+// The macros with and without "O" both read the message.
+void SetMessage(TAccountTemplate& processor, const Ref<TMsgContent>& content) {
+    processor.state.headers.clear();
+    processor.SetOriginal(content, false);
+    processor.SetOriginal(content, true);
+}
+
+std::string GetSaveTemplate(TAccountTemplate& processor) {
+    std::string text = processor.ReadFolder(processor.Folder(), &TMailFolder::GetSaveTemplate);
+    if (text.empty() && processor.Account())
+        text = processor.Account()->GetTemplate(AccountProperty::SaveTemplate);
+    return text;
+}
+
+std::string Utf16WithMark(std::string_view text) {
+    std::string bytes = "\xFF\xFE";
+    for (const char16_t unit : Utf16Of(text)) {
+        bytes += static_cast<char>(unit & 0xFF);
+        bytes += static_cast<char>(unit >> 8);
+    }
+    return bytes;
+}
+
+}
+
+Status RenderWithSaveTemplate(const Ref<TMsgContent>& content, OutputStream& output,
+                              const SaveOptions& options, const TemplateHelp& help) {
+    TAccountTemplate processor(help, options.stop);
+    processor.SetContext(options.account ? options.account : content->account,
+                         options.folder ? options.folder : content->folder);
+    SetMessage(processor, content);
+    const std::string text =
+        processor.Process(options.templateText.empty() ? GetSaveTemplate(processor) : options.templateText);
+    if (!processor.GetStatus() || text.empty()) return processor.GetStatus();
+
+    const Charset* charset =
+        options.charset.empty() || options.charset == "*" ? nullptr : FindCharset(options.charset);
+    const bool isUtf16 = !charset || !charset->IsAvailable() || charset == FindCharset("UNICODE");
+    return output.Write(isUtf16 ? Utf16WithMark(text) : charset->EncodeLossy(text));
+}
+
+std::string GetHintPageName(std::optional<int> column) {
+    if (!column) return "MsgHint.html";
+    const auto hint = std::ranges::find(kColumnHints, *column, &ColumnHint::column);
+    return hint == std::end(kColumnHints) ? "" : "MsgHint" + std::string(hint->name) + ".html";
+}
+
+std::optional<HintPage> RenderHintPage(const Ref<TMsgContent>& content, std::string_view pageName,
+                                       const TemplateHelp& help) {
+    std::optional<std::string> page =
+        help.readHintPage && !pageName.empty() ? help.readHintPage(pageName) : std::nullopt;
+    if (!page) return std::nullopt;
+    std::ranges::replace(*page, '\0', ' ');
+    TAccountTemplate processor(help);
+    processor.state.preferHtmlPart = processor.state.keepRichText = processor.state.rawRichText = true;
+    processor.SetContent(*content);
+    SetMessage(processor, content);
+    // A page is HTML however it starts, so that the message's text is always escaped.
+    return HintPage{processor.Process(ParseTemplate(*page, true)), processor.state.hint};
+}
+
+}

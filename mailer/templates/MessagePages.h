@@ -1,0 +1,38 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/base/Streams.h"
+#include "templates/TemplateHelp.h"
+#include "templates/TemplateState.h"
+
+// A loaded message as text to save, and as the HTML page of a hint.
+namespace mailer::templates {
+
+// Writes a message through a template; without one, through the save template of its folder or account. The
+// text is written in the named character set, or as UTF-16LE with a byte order mark if the name is "*",
+// "UNICODE" or unknown. `account` and `folder` replace those of the message.
+struct SaveOptions {
+    std::string templateText{}, charset{};
+    Ref<TUser> account{};
+    Ref<FolderHandle> folder{};
+    std::stop_token stop{};
+};
+Status RenderWithSaveTemplate(const Ref<TMsgContent>& content, OutputStream& output,
+                              const SaveOptions& options, const TemplateHelp& help);
+
+// Returns the name of the hint page for a column of the message list, or for the whole message if there is no
+// column. Empty for a column without a hint.
+std::string GetHintPageName(std::optional<int> column);
+
+struct HintPage {
+    std::string html;
+    HintOptions options;
+};
+// Returns nothing if there is no page of that name.
+std::optional<HintPage> RenderHintPage(const Ref<TMsgContent>& content, std::string_view pageName,
+                                       const TemplateHelp& help);
+
+}

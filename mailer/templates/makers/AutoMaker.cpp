@@ -1,0 +1,251 @@
+#include "templates/makers/AutoMaker.h"
+
+#include "core/Texts.h"
+#include "message/content/ContentServices.h"
+#include "message/content/SplitMessage.h"
+#include "message/maker/AutomaticMail.h"
+#include "message/maker/Redirector.h"
+#include "store/accounts/TextNames.h"
+#include "store/actions/MailActions.h"
+#include "templates/makers/TemplateMakers.h"
+#include "templates/makers/TemporaryMessage.h"
+#include "templates/makers/TextNames.h"
+
+namespace mailer::templates {
+namespace {
+
+using Automatic = MakerOptions::Automatic;
+using MakerResult = Result<std::unique_ptr<TMessageMakerTpl>>;
+
+// The stored flag of a message for which no reading confirmation remains to be sent.
+constexpr std::uint32_t kReceiptConfirmed = 1u << 13;
+
+Error NoSource() { return {ErrorKind::Invalid, GetLng(NamedText::AutomaticMessageHasNoSource)}; }
+
+bool HasRecipients(const TMessageMaker& maker) {
+    return !(maker.GetHeader("To") + maker.GetHeader("Cc") + maker.GetHeader("Bcc")).empty();
+}
+
+}
+
+StoreMode StoreModeOfKind(int kind) {
+    constexpr StoreMode kModes[] = {StoreMode::SendNow, StoreMode::Queue, StoreMode::Park, StoreMode::Edit};
+    return kind >= 1 && kind <= 4 ? kModes[kind - 1] : StoreMode::AsAccount;
+}
+
+TMsgAutoMaker::TMsgAutoMaker(const TemplateHelp& help, std::shared_ptr<TMessageMakerSource> source)
+    : help_(help), source_(std::move(source)) {}
+
+Ref<TUser> TMsgAutoMaker::GetAccount() const {
+    return account || !source_ ? account : Ref(&source_->Account());
+}
+
+void TMsgAutoMaker::Log(LogLevel level, std::string text) const {
+    const Ref<TUser> user = GetAccount();
+    PostLogEvent({.time = help_.maker.clock.NowSeconds(),
+                  .account = user ? user->Number() : 0,
+                  .accountName = user ? user->GetName() : "",
+                  .level = level,
+                  .category = LogCategory::Filter,
+                  .text = std::move(text)});
+}
+
+void TMsgAutoMaker::SetRequiredRecipients(std::string recipients, StoreMode mode) {
+    const bool isBlank = Trim(recipients).empty();
+    if (isBlank) Log(LogLevel::Warning, GetLng(NamedText::ForwardAddressIsBlank));
+    to = std::move(recipients);
+    storeMode = isBlank ? StoreMode::Park : mode;
+}
+
+void TMsgAutoMaker::Execute() {
+    const Result<StoredMessage> stored = Run(stop_.get_token());
+    if (!stored)
+        Log(stored.error().kind == ErrorKind::Refused ? LogLevel::Warning : LogLevel::Error,
+            stored.error().text);
+}
+
+bool TMsgAutoMaker::Cancel() {
+    stop_.request_stop();
+    return true;
+}
+
+Result<StoredMessage> TMsgAutoMaker::Run(std::stop_token stop) {
+    if (!GetAccount()) return Error(ErrorKind::Invalid, GetLng(NamedText::AutomaticMessageHasNoAccount));
+    const Result<MadeMessage> message = Make(stop);
+    if (!message) return message.error();
+    return StoreMessage(*message, stop);
+}
+
+MakerResult TMsgAutoMaker::CreateMaker(std::stop_token stop) {
+    return std::make_unique<TMessageMakerTpl>(GetAccount(), help_, source_, stop);
+}
+
+Automatic TMsgAutoMaker::GetAutomatic() const {
+    return source_ && storeMode != StoreMode::Edit ? Automatic::Generated : Automatic::No;
+}
+
+// A new message counts as an answer only if it goes back to where the original came from.
+bool TMsgAutoMaker::WouldAnswerAutomaticMail(const TMessageMakerTpl& maker) const {
+    const Result<Ref<TMsgContent>> original = source_->GetContent();
+    if (!original || MayAnswerAutomatically((*original)->message)) return false;
+    if (GetAutomatic() == Automatic::Replied) return true;
+    std::set<std::string, LessNoCase> senders;
+    for (const std::string_view name : {"From", "Reply-To", "Sender", "Return-Path"})
+        for (const TRFCAddressItem& item : TRFCAddressList((*original)->Headers().Value(name)))
+            senders.insert(item.GetAddress());
+    for (const std::string_view name : {"To", "Cc", "Bcc"})
+        for (const TRFCAddressItem& item : TRFCAddressList(maker.GetHeader(name)))
+            if (senders.contains(item.GetAddress())) return true;
+    return false;
+}
+
+Result<TMsgAutoMaker::MadeMessage> TMsgAutoMaker::Make(std::stop_token stop) {
+    MakerResult created = CreateMaker(stop);
+    if (!created) return created.error();
+    TMessageMakerTpl& maker = **created;
+    if (maker.templateText.empty()) maker.templateText = templateText;
+    maker.event = event;
+    maker.messageOptions = options;
+    const std::string ownMasks = std::exchange(maker.originalParts, originalParts).fileMasks;
+    if (!ownMasks.empty() || originalParts.stripAttachments) maker.originalParts.fileMasks = ownMasks;
+    maker.SetHeader("To", to);
+    maker.SetHeader("Cc", cc);
+    maker.SetHeader("Bcc", bcc);
+    maker.SetHeader("Subject", subject);
+    maker.attachments = attachments;
+    for (const std::string& url : urlAttachments) {
+        const auto resolve = [store = help_.store, url] {
+            return ContentOfURL(*ParseURL(url), *store).ValueOr({});
+        };
+        const auto attachment =
+            help_.store ? help_.store->Context().mainQueue.Call(resolve, stop) : std::nullopt;
+        if (attachment && *attachment) maker.attachments.push_back(*attachment);
+    }
+
+    // A reply is refused before its template runs; for a new message, the template may choose the recipients.
+    maker.options.automatic = GetAutomatic();
+    const Error refusal(ErrorKind::Refused, GetLng(NamedText::AutomaticMailNotAnswered));
+    if (GetAutomatic() == Automatic::Replied && WouldAnswerAutomaticMail(maker)) return refusal;
+    if (const Status status = maker.FillIn(); !status) return status.error();
+    if (GetAutomatic() == Automatic::Generated && WouldAnswerAutomaticMail(maker)) return refusal;
+
+    Result<std::shared_ptr<ByteFile>> file = maker.MakeFile();
+    if (!file) return file.error();
+    return MadeMessage{std::move(*file), Ref(&maker.Account()), maker.messageOptions, HasRecipients(maker)};
+}
+
+Ref<FolderHandle> TMsgAutoMaker::GetDefaultFolder(const Ref<TUser>& sender, std::stop_token stop) const {
+    return FindStandardFolder(help_, sender, StandardFolder::Outbox, std::move(stop));
+}
+
+std::uint32_t TMsgAutoMaker::GetStoreFlags() const { return MessageFlag::Read | kReceiptConfirmed; }
+
+Result<StoredMessage> TMsgAutoMaker::StoreMessage(const MadeMessage& message, std::stop_token stop) {
+    const Ref<FolderHandle> folder = targetFolder ? targetFolder : GetDefaultFolder(message.account, stop);
+    const std::shared_ptr<StoreAction> action =
+        folder ? (help_.actions ? *help_.actions : ActionRegistry::Local()).CreateStoreAction(folder)
+               : nullptr;
+    if (!action) return Error(ErrorKind::NotFound, GetLng(NamedText::AutomaticMessageHasNoFolder));
+
+    const bool mustWait = !message.options.delay.empty() || (IsOutgoing() && !message.hasRecipients);
+    const StoreMode mode = mustWait && storeMode != StoreMode::Edit ? StoreMode::Park : storeMode;
+    NewMessage& stored = action->messages.emplace_back();
+    stored.raw = message.file;
+    stored.received = help_.maker.clock.NowSeconds();
+    stored.isOurs = IsOutgoing();
+    stored.withoutLocalFiles = true;
+    stored.flags = GetStoreFlags();
+    if (mode == StoreMode::Park || mode == StoreMode::Edit)
+        stored.flags |= MessageFlag::Parked;
+    else if (mode != StoreMode::StoreOnly &&
+             message.options.split.value_or(message.account->Get(AccountProperty::OfferSplit)))
+        stored.flags |= kSplitWanted;
+
+    const ActionResult& result = action->ExecuteAndWait(stop);
+    if (result.copies.empty())
+        return result.whole.value_or(
+            Error(result.stopped ? ErrorKind::Cancelled : ErrorKind::Other, result.FirstProblem()));
+
+    const MessageNumber number = result.copies.front();
+    const bool sendsNow =
+        mode == StoreMode::SendNow ||
+        (mode == StoreMode::AsAccount && !message.account->Get(AccountProperty::DeferredDelivery));
+    if (help_.store && sendsNow && help_.sendNow)
+        help_.store->Context().mainQueue.Post([send = help_.sendNow, folder] { send(folder->Account()); });
+    if (help_.store && mode == StoreMode::Edit && help_.openEditor)
+        help_.store->Context().mainQueue.Post(
+            [open = help_.openEditor, folder, number] { open(*folder, number); });
+    return StoredMessage{folder, number};
+}
+
+// ---- The kinds of automatic messages
+
+MakerResult TAutoReplyMaker::CreateMaker(std::stop_token stop) {
+    if (!source_) return NoSource();
+    return std::make_unique<TMsgReplyMaker>(GetAccount(), help_, source_, stop);
+}
+
+Automatic TAutoReplyMaker::GetAutomatic() const {
+    return storeMode == StoreMode::Edit ? Automatic::No : Automatic::Replied;
+}
+
+MakerResult TAutoRCRMaker::CreateMaker(std::stop_token stop) {
+    if (!source_) return NoSource();
+    auto maker = std::make_unique<TMsgReportMaker>(GetAccount(), help_, source_, stop);
+    maker->confirmation = confirmation;
+    return maker;
+}
+
+MakerResult TFwdMsgMaker::CreateMaker(std::stop_token stop) {
+    if (!source_) return NoSource();
+    auto maker = std::make_unique<TMsgForwardMaker>(GetAccount(), help_, source_, stop);
+    std::string& text = maker->templateText = templateText;
+    if (text.empty())
+        text =
+            TTemplateProcessor(help_, stop).ReadFolder(source_->Folder(), &TMailFolder::GetForwardTemplate);
+    if (text.empty()) text = source_->Account().Get(AccountProperty::ForwardTemplate);
+    if (text.empty()) text = GetLng(Text::DefaultForwardTemplate);
+    return maker;
+}
+
+Result<TMsgAutoMaker::MadeMessage> TAutoRedirectMaker::Make(std::stop_token stop) {
+    if (!source_) return NoSource();
+    const Result<TRFCMessage> message = source_->GetMessage();
+    if (!message) return message.error();
+    const Ref<TUser> sender = GetAccount();
+    TMessageRedirector redirector(*sender, help_.maker.clock);
+    redirector.from =
+        TTemplateProcessor(help_, stop).ReadFolder(source_->Folder(), [](const TMailFolder& folder) {
+            return std::string(Trim(folder.Get(FolderProperty::FromAddress)));
+        });
+    redirector.to = to;
+    redirector.cc = cc;
+    redirector.bcc = bcc;
+    if (originalParts.stripAttachments) redirector.attachments = MessageCopy::Attachments::Drop;
+    Result<std::shared_ptr<ByteFile>> file =
+        WriteTemporaryMessage([&](OutputStream& output) { return redirector.Write(*message, output); });
+    if (!file) return file.error();
+    return MadeMessage{std::move(*file), sender};
+}
+
+TFormattedMaker::TFormattedMaker(const TemplateHelp& help, std::shared_ptr<TMessageMakerSource> source)
+    : TMsgAutoMaker(help, std::move(source)) {
+    storeMode = StoreMode::StoreOnly;
+}
+
+MakerResult TFormattedMaker::CreateMaker(std::stop_token stop) {
+    MakerResult maker = TMsgAutoMaker::CreateMaker(std::move(stop));
+    if (maker && carryAttachments) (*maker)->originalParts.fileMasks = "*";
+    return maker;
+}
+
+Ref<FolderHandle> TFormattedMaker::GetDefaultFolder(const Ref<TUser>&, std::stop_token) const {
+    return source_ ? source_->Folder() : nullptr;
+}
+
+std::uint32_t TFormattedMaker::GetStoreFlags() const {
+    return (markRead ? MessageFlag::Read : 0) | (park ? MessageFlag::Parked : 0) |
+           (markFlagged ? MessageFlag::Flagged : 0);
+}
+
+}

@@ -1,0 +1,156 @@
+#pragma once
+
+#include <memory>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+#include "core/AccountEvents.h"
+#include "core/tasks/SmallTask.h"
+#include "message/maker/MakerSource.h"
+#include "message/maker/ReadingConfirmation.h"
+#include "templates/TemplateHelp.h"
+#include "templates/TemplateState.h"
+
+// Messages that are made from a template and stored without an editor.
+//
+//     TAutoReplyMaker reply(help, std::make_shared<TMessageMakerSource>(folder, number));
+//     reply.templateText = text;
+//     const Result<StoredMessage> stored = reply.Run(stop);
+namespace mailer::templates {
+
+class TMessageMakerTpl;
+
+enum class StoreMode {
+    StoreOnly = 0,
+    SendNow = 1,
+    Queue = 2,
+    AsAccount = 3, // send now, unless the account defers delivery
+    Park = 4,
+    Edit = 5, // park it and open an editor
+};
+// Converts the number by which rules, events and plug-ins choose: 1 send, 2 queue, 3 park, 4 edit.
+StoreMode StoreModeOfKind(int kind);
+
+struct StoredMessage {
+    Ref<FolderHandle> folder;
+    MessageNumber number = 0;
+};
+
+// Makes a new message. With a source it is marked as automatic, and it is refused if it would answer
+// automatic mail.
+class TMsgAutoMaker : public TSmallTask {
+public:
+    // Either a source or `account` is needed.
+    explicit TMsgAutoMaker(const TemplateHelp& help, std::shared_ptr<TMessageMakerSource> source = {});
+
+    Ref<TUser> account;             // null: that of the source
+    Ref<FolderHandle> targetFolder; // null: the account's Outbox
+    StoreMode storeMode = StoreMode::AsAccount;
+    std::string templateText;
+
+    // These are data, not template text. Entries that name a file or a group are expanded on sending, so pass
+    // recipients from outside through CleanAddressList.
+    std::string to, cc, bcc;
+    std::string subject, event;
+    std::vector<Ref<TAttach>> attachments;
+    std::vector<std::string> urlAttachments; // links that the user chose; see ContentOfURL
+    MessageOptions options;
+    OriginalPartOptions originalParts;
+
+    // Sets `to` and the store mode for a message that needs recipients. If there are none, this is logged and
+    // the message will be parked.
+    void SetRequiredRecipients(std::string recipients, StoreMode mode);
+
+    // Makes and stores the message on the calling thread, and returns when it is on disk. The error is of the
+    // kind Refused when the original must not be answered automatically.
+    Result<StoredMessage> Run(std::stop_token stop = {});
+    // Calls Run and writes an error to the account's log; for the task executor.
+    void Execute() final;
+    bool Cancel() final;
+
+protected:
+    struct MadeMessage {
+        std::shared_ptr<ByteFile> file;
+        Ref<TUser> account; // a template may have chosen another one
+        MessageOptions options{};
+        bool hasRecipients = true;
+    };
+
+    virtual Result<MadeMessage> Make(std::stop_token stop);
+    virtual Result<std::unique_ptr<TMessageMakerTpl>> CreateMaker(std::stop_token stop);
+    // Returns how the message is marked. A marked message never goes to the sender of automatic mail.
+    virtual MakerOptions::Automatic GetAutomatic() const;
+    virtual Ref<FolderHandle> GetDefaultFolder(const Ref<TUser>& sender, std::stop_token stop) const;
+    virtual std::uint32_t GetStoreFlags() const;
+    virtual bool IsOutgoing() const { return true; }
+
+    Ref<TUser> GetAccount() const;
+
+    const TemplateHelp& help_;
+    const std::shared_ptr<TMessageMakerSource> source_;
+
+private:
+    Result<StoredMessage> StoreMessage(const MadeMessage& message, std::stop_token stop);
+    bool WouldAnswerAutomaticMail(const TMessageMakerTpl& maker) const;
+    void Log(LogLevel level, std::string text) const;
+
+    std::stop_source stop_;
+};
+
+// Replies to the source. The recipients come from the original and the template, not from `to`.
+class TAutoReplyMaker final : public TMsgAutoMaker {
+public:
+    using TMsgAutoMaker::TMsgAutoMaker;
+
+protected:
+    Result<std::unique_ptr<TMessageMakerTpl>> CreateMaker(std::stop_token stop) override;
+    MakerOptions::Automatic GetAutomatic() const override;
+};
+
+// Confirms the reading of the source to the address that asked for it.
+class TAutoRCRMaker final : public TMsgAutoMaker {
+public:
+    using TMsgAutoMaker::TMsgAutoMaker;
+    ReadingConfirmation confirmation;
+
+protected:
+    Result<std::unique_ptr<TMessageMakerTpl>> CreateMaker(std::stop_token stop) override;
+    // The confirmation has rules of its own; see FindReadingRequest.
+    MakerOptions::Automatic GetAutomatic() const override { return MakerOptions::Automatic::No; }
+};
+
+// Forwards the source. Without a template, that of its folder or account is used.
+class TFwdMsgMaker final : public TMsgAutoMaker {
+public:
+    using TMsgAutoMaker::TMsgAutoMaker;
+
+protected:
+    Result<std::unique_ptr<TMessageMakerTpl>> CreateMaker(std::stop_token stop) override;
+    MakerOptions::Automatic GetAutomatic() const override { return MakerOptions::Automatic::No; }
+};
+
+// Redirects the source. There is no template; originalParts.stripAttachments drops the attachments.
+class TAutoRedirectMaker final : public TMsgAutoMaker {
+public:
+    using TMsgAutoMaker::TMsgAutoMaker;
+
+protected:
+    Result<MadeMessage> Make(std::stop_token stop) override;
+};
+
+// Stores a copy of the source that the template has formatted, by default in the source's folder.
+class TFormattedMaker final : public TMsgAutoMaker {
+public:
+    TFormattedMaker(const TemplateHelp& help, std::shared_ptr<TMessageMakerSource> source);
+    bool markRead = false, park = false, markFlagged = false, carryAttachments = false;
+
+protected:
+    Result<std::unique_ptr<TMessageMakerTpl>> CreateMaker(std::stop_token stop) override;
+    MakerOptions::Automatic GetAutomatic() const override { return MakerOptions::Automatic::No; }
+    Ref<FolderHandle> GetDefaultFolder(const Ref<TUser>& sender, std::stop_token stop) const override;
+    bool IsOutgoing() const override { return false; }
+    std::uint32_t GetStoreFlags() const override;
+};
+
+}

@@ -1,0 +1,224 @@
+#include "templates/makers/AutoMaker.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "message/content/SplitMessage.h"
+#include "support/TestStore.h"
+#include "templates/makers/JoinParts.h"
+
+namespace mailer::templates {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr std::string_view kLetter = "From: Bob Stone <bob@x.y>\r\nSubject: Plans\r\nMessage-ID: <2@x.y>\r\n";
+constexpr std::string_view kWithFile =
+    "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nHello\r\n--b\r\n"
+    "Content-Disposition: attachment; filename=a.pdf\r\n\r\nPDF-DATA\r\n--b--\r\n";
+
+struct AutoMaker : TestStore {
+    TemplateHelp help{.maker = {test.clock}, .store = &store};
+    int sendRequests = 0, editorRequests = 0;
+
+    void SetUp() override {
+        TestStore::SetUp();
+        test.mainQueue.Drain();
+        ann->Set(AccountProperty::FromName, "Ann");
+        ann->Set(AccountProperty::FromAddress, "ann@x.y");
+        ann->Set(AccountProperty::BodyEncoding, 0);
+        help.sendNow = [this](TUser&) { ++sendRequests; };
+        help.openEditor = [this](FolderHandle&, MessageNumber) { ++editorRequests; };
+    }
+    const Ref<FolderHandle>& Inbox() { return Folders().Inbox()->Handle(); }
+    std::shared_ptr<TMessageMakerSource> Receive(std::string_view header,
+                                                 std::string_view rest = "\r\nHello\r\n") {
+        const auto number =
+            Inbox()->OpenBase()->AddMessage(NewMessage::FromBytes(std::string(header).append(rest)));
+        return std::make_shared<TMessageMakerSource>(Inbox(), *number);
+    }
+    static std::string Read(const StoredMessage& stored) {
+        return *ReadAll(**stored.folder->OpenBase()->OpenMessageStream(stored.number));
+    }
+    std::string Make(TMsgAutoMaker& maker) {
+        const Result<StoredMessage> stored = maker.Run();
+        test.mainQueue.Drain();
+        if (!stored) return "error: " + stored.error().text;
+        flags = stored->folder->OpenBase()->GetRecord(stored->number)->flags;
+        return Read(*stored);
+    }
+    std::uint32_t flags = 0;
+};
+
+TEST_F(AutoMaker, RepliesWithTheDefaultTemplate) {
+    TAutoReplyMaker reply(help, Receive(kLetter, "References: <1@x.y>\r\n\r\nHello\r\n"));
+    reply.templateText = ann->GetTemplate(AccountProperty::ReplyTemplate);
+    const std::string bytes = Make(reply);
+    for (const char* expected :
+         {"To: Bob Stone <bob@x.y>\r\n", "Subject: Re: Plans\r\n", "In-Reply-To: <2@x.y>\r\n",
+          "References: <1@x.y> <2@x.y>\r\n", "Auto-Submitted: auto-replied\r\n",
+          "\r\n\r\nHello Bob,\r\n\r\nOn ", ", Bob Stone wrote:\r\n\r\n> Hello\r\n", "\r\n-- \r\nAnn\r\n"})
+        EXPECT_THAT(bytes, HasSubstr(expected));
+    EXPECT_EQ(sendRequests, 1);
+
+    TAutoReplyMaker echo(help, Receive(bytes, ""));
+    EXPECT_EQ(echo.Run().error().kind, ErrorKind::Refused);
+}
+
+TEST_F(AutoMaker, ChoosesRecipientsAndSubjects) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"Reply-To: r@x.y", "To: Bob Stone <r@x.y>\r\n"},
+        {"Reply-To: r@x.y, \"S, T\" <s@x.y>", "To: r@x.y, \"S, T\" <s@x.y>\r\n"},
+        {"Reply-To: \"/etc/passwd\" <FILE>", "To: Bob Stone <bob@x.y>\r\n"},
+        {"Reply-To: =?utf-8?q?=22/etc/passwd=22=3CFILE=3E?=", "To: Bob Stone <bob@x.y>\r\n"},
+        {"Subject: Re[2]: RE: x", "Subject: Re[4]: x\r\n"},
+        {"Subject: =?utf-8?q?a=0D=0ABcc:_spy@x.y?=", "Subject: Re: a"},
+    };
+    for (const auto& [field, expected] : cases) {
+        TAutoReplyMaker reply(help, Receive(std::string(kLetter) + field + "\r\n"));
+        const std::string bytes = Make(reply);
+        EXPECT_THAT(bytes, HasSubstr(expected)) << field;
+        EXPECT_FALSE(ParseRFCMessage(bytes).Headers().Has("Bcc"));
+    }
+}
+
+TEST_F(AutoMaker, OnlyAnswersAreHeldBackFromAutomaticMail) {
+    const auto source = Receive(kLetter, "List-Id: <l.x.y>\r\n\r\nHello\r\n");
+    TAutoReplyMaker reply(help, source);
+    EXPECT_FALSE(reply.Run());
+    reply.storeMode = StoreMode::Edit;
+    EXPECT_THAT(Make(reply), HasSubstr("Subject: Re: Plans"));
+    EXPECT_EQ(editorRequests, 1);
+
+    TMsgAutoMaker notice(help, source);
+    notice.to = "boss@x.y";
+    EXPECT_THAT(Make(notice), HasSubstr("Auto-Submitted: auto-generated"));
+    notice.templateText = "%CC=\"%OFROMADDR\"";
+    EXPECT_FALSE(notice.Run());
+
+    TFwdMsgMaker forward(help, source);
+    forward.to = "boss@x.y";
+    EXPECT_THAT(Make(forward),
+                testing::AllOf(HasSubstr("Subject: Fwd: Plans"), Not(HasSubstr("Auto-Submitted"))));
+}
+
+TEST_F(AutoMaker, StoresAsTheModeAndTheTemplateSay) {
+    ann->Set(AccountProperty::DeferredDelivery, true);
+    ann->Set(AccountProperty::OfferSplit, true);
+    const struct {
+        StoreMode mode;
+        std::string to, text;
+        std::uint32_t flags;
+        int sent;
+    } cases[] = {
+        {StoreModeOfKind(0), "a@b", "", 0x3002, 0},
+        {StoreMode::SendNow, "a@b", "%NOSPLIT", 0x2002, 1},
+        {StoreMode::SendNow, "a@b", "%DELAY=1h", 0x200A, 0},
+        {StoreMode::SendNow, "", "", 0x200A, 0},
+    };
+    for (const auto& c : cases) {
+        TMsgAutoMaker maker(help);
+        maker.account = ann;
+        maker.templateText = c.text;
+        maker.SetRequiredRecipients(c.to, c.mode);
+        sendRequests = 0;
+        Make(maker);
+        EXPECT_EQ(flags & 0xFFFF, c.flags) << c.text;
+        EXPECT_EQ(sendRequests, c.sent) << c.text;
+    }
+
+    const Ref<TUser> work = *store.AddAccount("Work");
+    work->Set(AccountProperty::FromAddress, "work@x.y");
+    TMsgAutoMaker maker(help);
+    maker.account = ann;
+    maker.templateText = "%ACCOUNT=Work%TO='a@b'%PRIORITY=H";
+    const Result<StoredMessage> stored = maker.Run();
+    ASSERT_TRUE(stored);
+    EXPECT_EQ(stored->folder, store.Folders(*work).Outbox()->Handle());
+    EXPECT_THAT(Read(*stored), HasSubstr("From: work@x.y\r\nX-Priority: 2"));
+
+    maker.templateText = "%ENCRYPTCOMPLETE";
+    EXPECT_FALSE(maker.Run()) << "Nothing can encrypt it, so it must not be queued in the clear.";
+}
+
+TEST_F(AutoMaker, CarriesTheOriginalAlong) {
+    const auto source = Receive(kLetter, "Disposition-Notification-To: bob@x.y\r\n" + std::string(kWithFile));
+    TFwdMsgMaker forward(help, source);
+    forward.originalParts = {.attachMessage = true, .fileMasks = "*"};
+    const std::string bytes = Make(forward);
+    EXPECT_NE(bytes.find("PDF-DATA"), bytes.npos);
+    EXPECT_EQ(bytes.find("PDF-DATA"), bytes.rfind("PDF-DATA"));
+
+    TAutoRedirectMaker redirect(help, source);
+    redirect.to = "c@x.y";
+    redirect.originalParts.stripAttachments = true;
+    EXPECT_THAT(Make(redirect), testing::AllOf(HasSubstr("Resent-To: c@x.y"), Not(HasSubstr("PDF-DATA"))));
+
+    TFormattedMaker copy(help, source);
+    copy.markRead = copy.markFlagged = copy.carryAttachments = true;
+    EXPECT_THAT(Make(copy), HasSubstr("PDF-DATA"));
+    EXPECT_EQ(flags & 0xFFFF & ~MessageFlag::Attachments, 0x42u);
+
+    TAutoRCRMaker receipt(help, source);
+    receipt.templateText = ann->GetTemplate(AccountProperty::ConfirmationTemplate);
+    EXPECT_THAT(Make(receipt), testing::AllOf(HasSubstr("multipart/report"), HasSubstr("To: bob@x.y"),
+                                              HasSubstr("your message \"Plans\"")));
+}
+
+TEST_F(AutoMaker, EmbedsOnlyThePicturesOfTheTemplate) {
+    const std::string logo = test.folder / "logo.png", secret = test.folder / "secret.png";
+    std::ofstream(logo) << "logo";
+    std::ofstream(secret) << "secret";
+    TAutoReplyMaker reply(
+        help, Receive("From: bob@x.y\r\nSubject: " + secret + "\r\n\r\n<img src=" + secret + ">", ""));
+    reply.templateText = "<html><img src='" + logo + "'><img src=\"%OSUBJ\"><td background=%OSUBJ>%QUOTES";
+    const TRFCMessage message = ParseRFCMessage(Make(reply));
+    ASSERT_EQ(message.Root().GetPartCount(), 2u);
+    const TRFCMessagePart picture = message.Root().GetPart(1);
+    EXPECT_EQ(*ReadAll(*picture.Body()), "logo");
+    EXPECT_THAT(*ReadAll(*message.Root().GetPart(0).Body()),
+                HasSubstr("<img src=\"cid:" + picture.ContentId() + "\"><img src=\"\"><td background=\"\">"));
+}
+
+struct Joining : AutoMaker, JoinedMessageScanner {
+    std::optional<Infection> Check(const TRFCMessage&) override { return infection; }
+    Status Cure(const TRFCMessage&, Action, OutputStream&) override { return Error("incurable"); }
+
+    void ReceivePart(std::string_view id, std::string_view number, std::string_view text) {
+        Receive(kLetter, "Content-Type: message/partial; total=2; id=" + std::string(id) +
+                             "; number=" + std::string(number) + "\r\n\r\n" + std::string(text));
+    }
+    static int Count(const Ref<FolderHandle>& folder) { return folder->OpenBase()->GetCounters()->live; }
+    std::optional<Infection> infection;
+};
+
+TEST_F(Joining, ReplacesCompleteSetsByTheirMessage) {
+    ReceivePart("a", "2", "two\r\n");
+    ReceivePart("other", "1", "\r\n");
+    EXPECT_TRUE(JoinPartialMessages(Inbox(), help).empty());
+    ReceivePart("A", "01",
+                "Subject: Whole\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nX-Content-File: "
+                "/etc/passwd\r\n\r\none\r\n\r\n");
+    const std::vector<MessageNumber> joined = JoinPartialMessages(Inbox(), help);
+    ASSERT_EQ(joined.size(), 1u);
+    EXPECT_THAT(Read({Inbox(), joined[0]}),
+                testing::AllOf(HasSubstr("Subject: Whole"), HasSubstr("one\r\ntwo\r\n"),
+                               Not(HasSubstr("X-Content-File"))));
+    EXPECT_EQ(Count(Inbox()), 2);
+}
+
+TEST_F(Joining, HandlesAnInfectedMessageOnce) {
+    help.virusScanner = this;
+    infection = {.report = "Virus", .action = Action::Cure};
+    ReceivePart("a", "1", "Subject: Whole\r\n\r\none\r\n");
+    ReceivePart("a", "2", "two\r\n");
+    for (int load = 0; load < 2; ++load) EXPECT_TRUE(JoinPartialMessages(Inbox(), help).empty());
+    EXPECT_EQ(Count(Inbox()), 2);
+    EXPECT_EQ(Count(Folders().Standard(StandardFolder::Quarantine)->Handle()), 1);
+    EXPECT_EQ(Count(Folders().Outbox()->Handle()), 0);
+}
+
+}
+}

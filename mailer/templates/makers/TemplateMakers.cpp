@@ -1,0 +1,195 @@
+#include "templates/makers/TemplateMakers.h"
+
+#include <algorithm>
+
+#include "core/Texts.h"
+#include "html/text/HtmlToText.h"
+#include "message/content/ContentServices.h"
+#include "message/maker/AutomaticMail.h"
+#include "message/maker/OriginalParts.h"
+#include "message/maker/TextNames.h"
+#include "templates/HeaderValues.h"
+#include "templates/HtmlLinks.h"
+
+namespace mailer::templates {
+
+Ref<FolderHandle> FindStandardFolder(const TemplateHelp& help, const Ref<TUser>& account, StandardFolder kind,
+                                     std::stop_token stop) {
+    if (!help.store) return {};
+    const auto find = [store = help.store, account, kind] {
+        if (account->IsRoot() || !store->Accounts().FindByNumber(account->Number()))
+            return Ref<FolderHandle>();
+        const Result<TMailFolder*> folder = store->Folders(*account).Ensure(kind);
+        return folder ? (*folder)->Handle() : Ref<FolderHandle>();
+    };
+    return help.store->Context().mainQueue.Call(find, std::move(stop)).value_or(nullptr);
+}
+
+std::string GetReplyRecipients(const TMsgContent& original, const TUser& account) {
+    const std::string replyTo = CleanAddressList(original.GetAddressText(AddressField::ReplyTo));
+    const std::string from = CleanAddressList(original.GetAddressText(AddressField::From));
+    const TRFCAddressList entries(replyTo);
+    if (std::ranges::any_of(
+            entries, [&](const TRFCAddressItem& item) { return !item.domain.empty() || from.empty(); })) {
+        const std::string address = entries[0].GetAddress(), name = entries[0].GetDisplayName();
+        if (account.Get(AccountProperty::NoFromInReplies) || entries.size() > 1 ||
+            (!name.empty() && name != address))
+            return replyTo;
+        return CleanAddressList(FormatSenderAddress(TRFCAddressList(from)[0].GetDisplayName(), address));
+    }
+    if (!from.empty()) return from;
+    const std::string returnPath = CleanAddressList(GetHeaderValues(original, "Return-Path"));
+    return returnPath.empty() ? CleanAddressList(original.GetAddressText(AddressField::Sender)) : returnPath;
+}
+
+// ---- New messages
+
+TMessageMakerTpl::TMessageMakerTpl(Ref<TUser> account, const TemplateHelp& help,
+                                   std::shared_ptr<TMessageMakerSource> source, std::stop_token stop)
+    : TMessageMaker(std::move(account), help.maker),
+      source_(std::move(source)),
+      help_(help),
+      stop_(std::move(stop)) {}
+
+Status TMessageMakerTpl::FillIn() {
+    if (!outcome_) outcome_ = RunTemplate();
+    return *outcome_;
+}
+
+Status TMessageMakerTpl::RunTemplate() {
+    const Result<Ref<TMsgContent>> original = source_ ? source_->GetContent() : Ref<TMsgContent>();
+    if (!original) return original.error();
+    if (*original) PrepareHeaders(**original);
+
+    TAccountTemplate processor(help_, stop_);
+    GiveTo(processor, *original);
+    std::string text = processor.Process(templateText);
+    if (!processor.GetStatus()) return processor.GetStatus();
+    SetAccount(processor.Account());
+    originalParts = processor.state.originalParts;
+    if (Status status = BuildBody(std::move(text), processor); !status) return status;
+    TakeFrom(processor);
+
+    for (const Ref<TAttach>& attachment : attachments) Add(std::make_unique<TMsgMakerSinglePart>(attachment));
+    for (const TemplateAttachment& chosen : processor.state.attachments)
+        if (!chosen.file.empty())
+            Add(std::make_unique<TMsgMakerSinglePart>(TAttach::FromFile(chosen.file, Origin::Template)));
+    return source_ ? AddOriginalParts() : Status();
+}
+
+void TMessageMakerTpl::GiveTo(TAccountTemplate& processor, const Ref<TMsgContent>& original) const {
+    const Ref<TUser> account(&Account());
+    const Ref<FolderHandle> folder =
+        original ? original->folder : FindStandardFolder(help_, account, StandardFolder::Inbox, stop_);
+    processor.SetContext(account, folder);
+    if (original) processor.SetOriginal(original, true);
+    processor.state.headers.clear();
+    for (const std::string& name : HeaderNames()) processor.SetHeader(name, GetHeader(name));
+    processor.state.options = messageOptions;
+    processor.state.originalParts = originalParts;
+    processor.state.event = event;
+}
+
+void TMessageMakerTpl::TakeFrom(const TAccountTemplate& processor) {
+    for (const auto& [name, value] : processor.state.headers) SetHeader(name, value);
+    if (const std::string& name = processor.state.charset; !name.empty())
+        if (const Charset* charset = FindCharset(name); charset && charset->IsAsciiCompatible())
+            SetCharset(charset);
+
+    const MessageOptions& chosen = messageOptions = processor.state.options;
+    options.sign = chosen.sign.value_or(Account().Get(AccountProperty::SignCompleted));
+    options.encrypt = chosen.encrypt.value_or(Account().Get(AccountProperty::EncryptCompleted));
+    options.useSmime = chosen.useSmime.value_or(!Account().Get(AccountProperty::NoSmime));
+    options.useOpenPgp = chosen.useOpenPgp.value_or(!Account().Get(AccountProperty::NoOpenPgp));
+    options.askReadingConfirmation = chosen.askReadingConfirmation.value_or(false);
+    options.askReceipt = chosen.askReceipt.value_or(false);
+    if (chosen.priority != 0)
+        options.priority =
+            chosen.priority > 0 ? TMsgHeaderMaker::Priority::High : TMsgHeaderMaker::Priority::Low;
+    options.postponedUntil = chosen.delay;
+}
+
+Status TMessageMakerTpl::BuildBody(std::string text, const TAccountTemplate& processor) {
+    if (!processor.IsHtml()) {
+        Add(std::make_unique<TMsgMakerTextPart>(text));
+        return {};
+    }
+    SetCharset(&Utf8Charset());
+    const EmbeddedHtml body = EmbedPictures(text, processor.GetOwnLinks(), processor.state.original.get());
+    Add(MakeHtmlPart(body.html, body.pictures));
+    return {};
+}
+
+Status TMessageMakerTpl::AddOriginalParts() {
+    const OriginalPartOptions& wanted = originalParts;
+    if (!wanted.attachHeader && !wanted.attachMessage && wanted.fileMasks.empty()) return {};
+    const Result<TRFCMessage> message = source_->GetMessage();
+    if (!message) return message.error();
+    if (wanted.attachHeader) {
+        Result<std::unique_ptr<TMsgMakerPart>> header = MakeOriginalHeaderPart(*message);
+        if (!header) return header.error();
+        Add(std::move(*header));
+    }
+    using Attachments = MessageCopy::Attachments;
+    if (wanted.attachMessage)
+        Add(MakeOriginalMessagePart(*message,
+                                    wanted.stripAttachments ? Attachments::Drop : Attachments::Keep));
+    // "*" is the default of forwarding. It yields when the files are unwanted or travel inside the original.
+    const bool isDefaultMask = wanted.fileMasks == "*";
+    if (wanted.fileMasks.empty() || (isDefaultMask && (wanted.attachMessage || wanted.stripAttachments)))
+        return {};
+    for (std::unique_ptr<TMsgMakerPart>& file : MakeOriginalFileParts(*message, wanted.fileMasks))
+        Add(std::move(file));
+    return {};
+}
+
+// ---- Replies
+
+void TMsgReplyMaker::PrepareHeaders(const TMsgContent& original) {
+    std::vector<std::string> references = original.Headers().References();
+    if (std::string id = original.Headers().MessageId(); !id.empty()) {
+        std::erase(references, id);
+        references.push_back(std::move(id));
+    }
+    SetHeader("References", Join(references, " "));
+    SetHeader("Subject", MakeSubject(FoldLineBreaks(original.GetHeaderText("Subject"))));
+    SetHeader("To", GetRecipients(original));
+    const Charset* charset = original.GetCharset();
+    if (charset && charset != &DefaultCharset() && charset->IsAvailable() && charset->IsAsciiCompatible())
+        SetCharset(charset);
+}
+
+std::string TMsgReplyMaker::MakeSubject(std::string_view originalSubject) const {
+    const ReplyPrefixes prefixes = ParseRePrefix(originalSubject);
+    return FormatRePrefix(Account().Get(AccountProperty::DoNotNumberReplies) ? 1 : prefixes.count + 1)
+        .append(prefixes.rest);
+}
+
+std::string TMsgReplyMaker::GetRecipients(const TMsgContent& original) const {
+    return GetReplyRecipients(original, Account());
+}
+
+std::string TMsgForwardMaker::MakeSubject(std::string_view originalSubject) const {
+    std::string_view rest = Trim(originalSubject);
+    while (StartsWithNoCase(rest, "Fwd:")) rest = Trim(rest.substr(4));
+    return "Fwd: " + std::string(rest);
+}
+
+std::string TMsgReportMaker::MakeSubject(std::string_view) const {
+    return GetLng(NamedText::ReadingConfirmationSubject);
+}
+
+std::string TMsgReportMaker::GetRecipients(const TMsgContent& original) const {
+    const std::optional<ReadingRequest> request = FindReadingRequest(original.message);
+    return request ? CleanAddressList(request->recipients.ToHeaderText()) : "";
+}
+
+Status TMsgReportMaker::BuildBody(std::string text, const TAccountTemplate& processor) {
+    if (!processor.state.original)
+        return Error(ErrorKind::Refused, GetLng(NamedText::NoConfirmationRequested));
+    originalParts.attachHeader = false; // The report has it already.
+    return FillReadingConfirmation(*this, processor.state.original->message, confirmation,
+                                   processor.IsHtml() ? html::HtmlToPlainText(text) : text);
+}
+
+}

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <memory>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+#include "message/maker/MakerSource.h"
+#include "message/maker/MessageMaker.h"
+#include "message/maker/ReadingConfirmation.h"
+#include "templates/AccountTemplate.h"
+
+namespace mailer::templates {
+
+// Makes a message whose text comes from a template. The template runs once, when the message is first
+// written. It sees the header fields and options that were set, and may change them and the account.
+class TMessageMakerTpl : public TMessageMaker {
+public:
+    TMessageMakerTpl(Ref<TUser> account, const TemplateHelp& help,
+                     std::shared_ptr<TMessageMakerSource> source = {}, std::stop_token stop = {});
+
+    std::string templateText;
+    std::string event; // what the macro EVENT yields
+    MessageOptions messageOptions;
+    OriginalPartOptions originalParts;
+    // Attached after the text and before the files that the template chooses.
+    std::vector<Ref<TAttach>> attachments;
+
+    // Runs the template now, if it has not run yet.
+    Status FillIn() final;
+
+protected:
+    // Sets the header fields that depend on the original, before the template runs.
+    virtual void PrepareHeaders(const TMsgContent&) {}
+    virtual Status BuildBody(std::string text, const TAccountTemplate& processor);
+
+    const std::shared_ptr<TMessageMakerSource> source_;
+
+private:
+    Status RunTemplate();
+    void GiveTo(TAccountTemplate& processor, const Ref<TMsgContent>& original) const;
+    void TakeFrom(const TAccountTemplate& processor);
+    Status AddOriginalParts();
+
+    const TemplateHelp& help_;
+    const std::stop_token stop_;
+    std::optional<Status> outcome_;
+};
+
+class TMsgReplyMaker : public TMessageMakerTpl {
+public:
+    using TMessageMakerTpl::TMessageMakerTpl;
+
+protected:
+    void PrepareHeaders(const TMsgContent& original) override;
+    virtual std::string MakeSubject(std::string_view originalSubject) const;
+    virtual std::string GetRecipients(const TMsgContent& original) const;
+};
+
+// The recipients are those that were set with SetHeader.
+class TMsgForwardMaker final : public TMsgReplyMaker {
+public:
+    using TMsgReplyMaker::TMsgReplyMaker;
+
+protected:
+    std::string MakeSubject(std::string_view originalSubject) const override;
+    std::string GetRecipients(const TMsgContent&) const override { return GetHeader("To"); }
+};
+
+// Makes a reading confirmation; see FillReadingConfirmation.
+class TMsgReportMaker final : public TMsgReplyMaker {
+public:
+    using TMsgReplyMaker::TMsgReplyMaker;
+    ReadingConfirmation confirmation;
+
+protected:
+    std::string MakeSubject(std::string_view) const override;
+    std::string GetRecipients(const TMsgContent& original) const override;
+    Status BuildBody(std::string text, const TAccountTemplate& processor) override;
+};
+
+// Returns a standard folder of an account, which is created if necessary. Any thread may call. Returns null
+// if that fails, the account is gone or a stop is requested.
+Ref<FolderHandle> FindStandardFolder(const TemplateHelp& help, const Ref<TUser>& account, StandardFolder kind,
+                                     std::stop_token stop);
+
+// Returns whom a reply goes to: Reply-To, or else From, Return-Path or Sender. A Reply-To without a name gets
+// that of From, unless the account forbids it. No entry names a local file or group.
+std::string GetReplyRecipients(const TMsgContent& original, const TUser& account);
+
+}

@@ -1,0 +1,243 @@
+#include "templates/parser/TemplateTree.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "core/Ascii.h"
+#include "html/parser/Entities.h"
+
+namespace mailer::templates {
+namespace {
+
+using Kind = TemplateNode::Kind;
+constexpr std::size_t kNone = std::string_view::npos;
+
+constexpr std::string_view kQuotes = "!\"#$&'*+-./<@[\\^_`{|~";
+constexpr std::string_view kValueEnds = "\n\r !%),:<=>";
+constexpr std::string_view kOperatorCharacters = "!<=>";
+
+bool IsNameCharacter(char c) { return IsAsciiLetter(c) || IsDigit(c) || c == '_'; }
+bool IsOneOf(char c, std::string_view set) { return set.find(c) != kNone; }
+
+std::string WithCrLf(std::string_view text) {
+    std::string result = Join(SplitLines(text), "\r\n");
+    if (text.ends_with('\n') || text.ends_with('\r')) result += "\r\n";
+    return result;
+}
+
+// Joins the lines that end in "%-". The mark stays where a macro's name would run into the next word.
+std::string JoinContinuedLines(std::string_view text) {
+    enum class After { Text, Percent, MacroName } after = After::Text;
+    std::string joined;
+    while (!text.empty()) {
+        if (text.starts_with("%%")) {
+            joined += "%%";
+            text.remove_prefix(2);
+            after = After::Text;
+        } else if (text.starts_with("%-\r\n")) {
+            text.remove_prefix(4);
+            if (after != After::MacroName || (!text.empty() && !IsNameCharacter(text[0]))) continue;
+            joined += "%-";
+            after = After::Text;
+        } else {
+            const bool continuesName = after != After::Text && IsNameCharacter(text[0]);
+            after = text[0] == '%' ? After::Percent : continuesName ? After::MacroName : After::Text;
+            joined += text[0];
+            text.remove_prefix(1);
+        }
+    }
+    return joined;
+}
+
+// An HTML editor may put tags anywhere, also into a parameter. Only those in literal blocks are meant.
+std::string WithoutTags(std::string_view text) {
+    const std::size_t lastTagEnd = text.rfind('>');
+    std::string result;
+    for (std::size_t i = 0; i < text.size();) {
+        std::size_t end = i + 1;
+        if (text[i] == '<' && lastTagEnd != kNone && i < lastTagEnd) {
+            i = text.find('>', i) + 1;
+            continue;
+        }
+        if (text.substr(i).starts_with("%%")) {
+            end = i + 2;
+        } else if (text.substr(i).starts_with("%!")) {
+            if (const std::size_t close = text.find("%!", i + 2); close != kNone) end = close + 2;
+        }
+        result += text.substr(i, end - i);
+        i = end;
+    }
+    return result;
+}
+
+// Parses one text. The parameters of its macros are delimited first, then each gets a parser of its own.
+class Parser {
+public:
+    Parser(std::string_view text, bool isHtml, std::size_t depth)
+        : rest_(text), isHtml_(isHtml), depth_(depth) {}
+
+    TemplateNodes Parse() {
+        while (!rest_.empty()) {
+            const std::string_view text = Take(rest_.find('%'));
+            AddText(isHtml_ && depth_ > 0 ? html::DecodeEntities(text) : std::string(text));
+            if (Skip("%") && !rest_.empty()) ParseAfterPercent();
+        }
+        return std::move(nodes_);
+    }
+
+private:
+    struct Value {
+        std::string raw;
+        bool isVerbatim = false; // an operator or a single "%", which is not parsed again
+    };
+
+    std::string_view Take(std::size_t count) {
+        const std::string_view taken = rest_.substr(0, count);
+        rest_.remove_prefix(taken.size());
+        return taken;
+    }
+    bool Skip(std::string_view text) { return rest_.starts_with(text) && !Take(text.size()).empty(); }
+    bool NextIsOneOf(std::string_view set, std::size_t offset = 0) const {
+        return offset < rest_.size() && IsOneOf(rest_[offset], set);
+    }
+    bool SkipContinuation() { return Skip("%+\r\n") || Skip("%-\r\n"); }
+    void SkipSpace() {
+        do Take(rest_.find_first_not_of(" \t\r\n"));
+        while (SkipContinuation());
+    }
+    std::string_view TakeName() {
+        return Take(
+            static_cast<std::size_t>(std::ranges::find_if_not(rest_, IsNameCharacter) - rest_.begin()));
+    }
+
+    void AddText(std::string_view text) {
+        if (text.empty()) return;
+        if (nodes_.empty() || nodes_.back().kind != Kind::Text) nodes_.emplace_back();
+        nodes_.back().text += text;
+    }
+
+    void ParseAfterPercent() {
+        if (rest_[0] == '!') {
+            const std::size_t close = rest_.find("%!", 1);
+            if (close == kNone) return;
+            nodes_.push_back({Kind::Literal, std::string(Take(close + 2).substr(1, close - 1)), {}});
+        } else if (Skip("%")) {
+            AddText("%");
+        } else if (Skip("+") || Skip("-")) {
+            Skip("\r\n");
+        } else {
+            ParseMacro();
+        }
+    }
+
+    void ParseMacro() {
+        TemplateNode node{Kind::Macro, ToUpperAscii(TakeName()), {}};
+        SkipContinuation();
+        isTooDeep_ = depth_ >= TemplateTree::kMaxNesting;
+        std::vector<Value> values;
+        if (Skip("("))
+            values = ReadList(',', depth_);
+        else if ((node.text == "IF" || node.text == "IFN" || node.text == "IFCASE") && Skip(":"))
+            values = ReadList(':', depth_);
+        else if (Skip("="))
+            values.push_back(ReadValue(depth_));
+
+        if (isTooDeep_) {
+            nodes_.push_back({Kind::TooDeep, {}, {}});
+            return;
+        }
+        for (Value& value : values) {
+            TemplateNodes nodes;
+            if (value.isVerbatim)
+                nodes.push_back({Kind::Text, value.raw, {}});
+            else
+                nodes = Parser(isHtml_ ? WithoutTags(value.raw) : value.raw, isHtml_, depth_ + 1).Parse();
+            node.parameters.push_back({std::move(value.raw), std::move(nodes)});
+        }
+        nodes_.push_back(std::move(node));
+    }
+
+    std::vector<Value> ReadList(char separator, std::size_t depth) {
+        std::vector<Value> values;
+        for (;;) {
+            values.push_back(ReadValue(depth));
+            if (std::optional<std::string> comparison = ReadOperator()) {
+                values.push_back({std::move(*comparison), true});
+                values.push_back(ReadValue(depth));
+            }
+            const std::string_view beforeSpace = rest_;
+            SkipSpace();
+            if (Skip({&separator, 1})) continue;
+            if (separator != ',' || !Skip(")")) rest_ = beforeSpace;
+            return values;
+        }
+    }
+
+    std::optional<std::string> ReadOperator() {
+        constexpr std::size_t kMaxEncodedOperator = 10;
+        if (rest_.starts_with('&')) {
+            const std::size_t size = rest_.substr(0, kMaxEncodedOperator).find_first_of("\"'");
+            return html::DecodeEntities(Take(std::min(size, kMaxEncodedOperator)));
+        }
+        if (!NextIsOneOf(kOperatorCharacters)) return std::nullopt;
+        return std::string(Take(NextIsOneOf(kOperatorCharacters, 1) ? 2 : 1));
+    }
+
+    Value ReadValue(std::size_t depth) {
+        SkipSpace();
+        if (NextIsOneOf(kQuotes)) return {ReadQuoted()};
+        if (Skip("%%")) return {"%", true};
+        if (rest_.starts_with('%')) return {ReadReference(depth + 1)};
+        return {std::string(Take(rest_.find_first_of(kValueEnds)))};
+    }
+
+    std::string ReadQuoted() {
+        const char open = Take(1)[0];
+        const char close = open == '<' ? '>' : open == '[' ? ']' : open == '{' ? '}' : open;
+        const bool skipsTags = isHtml_ && open == '"';
+        enum class In { Text, Tag, Attribute } in = In::Text;
+        std::string value;
+        while (!rest_.empty()) {
+            const char c = Take(1)[0];
+            if (in == In::Text && c == close && !Skip({&close, 1})) break;
+            if (in == In::Text && c == '<' && skipsTags)
+                in = In::Tag;
+            else if (in != In::Text && c == '"')
+                in = in == In::Tag ? In::Attribute : In::Tag;
+            else if (in == In::Tag && c == '>')
+                in = In::Text;
+            value += c;
+        }
+        return value;
+    }
+
+    // Returns the text of a macro call that is used as a value.
+    std::string ReadReference(std::size_t depth) {
+        const std::string_view start = rest_;
+        Skip("%");
+        TakeName();
+        if (depth >= TemplateTree::kMaxNesting)
+            isTooDeep_ = true;
+        else if (Skip("("))
+            ReadList(',', depth);
+        else if (Skip(":"))
+            ReadList(':', depth);
+        else if (!NextIsOneOf(kOperatorCharacters, 1) && Skip("="))
+            ReadValue(depth);
+        return std::string(start.substr(0, start.size() - rest_.size()));
+    }
+
+    std::string_view rest_;
+    const bool isHtml_;
+    const std::size_t depth_;
+    bool isTooDeep_ = false; // applies to the macro call that is being read
+    TemplateNodes nodes_;
+};
+
+}
+
+TemplateTree ParseTemplate(std::string_view text, bool isHtml) {
+    return {Parser(JoinContinuedLines(WithCrLf(text)), isHtml, 0).Parse(), isHtml};
+}
+
+}
