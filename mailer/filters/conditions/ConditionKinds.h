@@ -4,7 +4,7 @@
 #include <optional>
 #include <span>
 
-#include "core/TextId.h"
+#include "core/base/TextId.h"
 #include "filters/conditions/Condition.h"
 #include "filters/conditions/TextMatcher.h"
 

@@ -8,7 +8,7 @@
 #include <string_view>
 #include <variant>
 
-#include "core/TextId.h"
+#include "core/base/TextId.h"
 #include "filters/conditions/MsgSource.h"
 
 // The actions of rules as plain data. RuleText.h reads and writes them; filters/run performs them.

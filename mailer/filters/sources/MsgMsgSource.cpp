@@ -216,7 +216,7 @@ SignatureStatus SignatureOf(const TMsgContent& content) {
     const auto count = [&](const std::vector<Ref<TMailSecurityObject>>& objects) {
         for (const Ref<TMailSecurityObject>& object : objects)
             if (object->IsSigned())
-                (object->GetSignatureState() == SignatureState::Good ? hasGood : hasOther) = true;
+                (object->GetSignatureState() == SignatureState::Valid ? hasGood : hasOther) = true;
     };
     count(content.security);
     for (const Ref<TAttach>& part : content.Parts()) count(part->security);
