@@ -2,9 +2,9 @@
 
 #include "core/Texts.h"
 #include "core/Unicode.h"
+#include "crypto/Hash.h"
 #include "filters/conditions/Escapes.h"
 #include "filters/rules/RuleText.h"
-#include "message/charsets/MimeCoder.h"
 
 namespace mailer::filters {
 
@@ -82,7 +82,7 @@ public:
         ValueIfSet("name", s.name);
         if (Trim(s.name).empty() || s.data.empty()) return;
         Word("data");
-        Word(Base64Coder.EncodeString(s.data));
+        Word(crypto::Base64(s.data));
     }
     void operator()(const SoundSettings& s) {
         constexpr unsigned kBeforeRange = SoundSettings::SystemSound | SoundSettings::OnlyInRange;
@@ -214,7 +214,7 @@ public:
     void operator()(PluginSettings& s) {
         while (Next()) {
             Value("name", s.name);
-            if (Is("data")) s.data = Base64Coder.DecodeString(TakeValue()).value_or("");
+            if (Is("data")) s.data = crypto::BytesOfBase64(TakeValue()).value_or("");
         }
     }
     void operator()(SoundSettings& s) {
