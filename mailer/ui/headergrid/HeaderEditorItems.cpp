@@ -1,0 +1,306 @@
+#include "ui/headergrid/HeaderEditorItems.h"
+
+#include <QKeyEvent>
+#include <QListWidget>
+#include <QPointer>
+#include <QScreen>
+#include <QToolButton>
+#include <algorithm>
+
+#include "ui/base/Glyphs.h"
+#include "ui/base/Lng.h"
+#include "ui/headergrid/HeaderRow.h"
+#include "ui/headergrid/TextNames.h"
+
+namespace mailer {
+namespace {
+
+constexpr int kDropDownRows = 10;
+constexpr int kPinned = Qt::UserRole;
+
+// In the order in which they are shown.
+constexpr struct {
+    HeaderButton button;
+    const char *name, *glyph;
+    TextId hint;
+} kButtons[] = {
+    {HeaderButton::AddToAddressBook, "bAddToBook", "contact_new", NamedText::HeaderAddToBook},
+    {HeaderButton::AddressBook, "bAddressBook", "AddrBook", NamedText::HeaderAddressBook},
+    {HeaderButton::Tags, "bTags", "tag", NamedText::HeaderSelectTags},
+    {HeaderButton::History, "bHistory", "DropDown", NamedText::HeaderViewHistory},
+};
+
+bool IsEnter(const QKeyEvent& key) { return key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter; }
+
+bool IsPrintable(const QKeyEvent& key) { return !key.text().isEmpty() && key.text().front().isPrint(); }
+
+void ShowPin(QListWidgetItem& item, bool pinned) {
+    item.setData(kPinned, pinned);
+    item.setIcon(pinned ? Glyph("window_pin") : QIcon());
+    item.setData(Qt::AccessibleDescriptionRole, pinned ? Lng(NamedText::HeaderPinned) : QString());
+}
+
+}
+
+TXTHeaderEditorItems::TXTHeaderEditorItems(QWidget* parent)
+    : TXTHeaderViewerItems(true, parent), dropDown_(new QListWidget(this)) {
+    // The keyboard stays in the field while the list is open.
+    dropDown_->setWindowFlags(Qt::ToolTip | Qt::WindowDoesNotAcceptFocus);
+    dropDown_->setFocusPolicy(Qt::NoFocus);
+    dropDown_->setObjectName("dropDown");
+    dropDown_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    dropDown_->setUniformItemSizes(true);
+    connect(dropDown_, &QListWidget::itemClicked, this, [this] { CloseDropDown(true); });
+    connect(dropDown_, &QListWidget::currentItemChanged, this, [this](const QListWidgetItem* item) {
+        if (item) HandlerOf(CurrentRow()).EntryFocused(item->text(), openedByTyping_);
+    });
+}
+
+TXTHeaderEditorItems::~TXTHeaderEditorItems() { delete dropDown_; }
+
+TXTHeaderEditorHandler& TXTHeaderEditorItems::HandlerOf(const HeaderRow* row) const {
+    static TXTHeaderEditorHandler none;
+    const auto found = handlers_.find(row);
+    return found == handlers_.end() || !found->second ? none : *found->second;
+}
+
+void TXTHeaderEditorItems::RowAdded(HeaderRow& row) {
+    handlers_[&row] = onGetHandler ? onGetHandler(row.Field()) : nullptr;
+    const std::vector<HeaderButton> wanted = HandlerOf(&row).GetButtons(row.Field());
+    const auto isWanted = [&](HeaderButton button) {
+        return std::ranges::find(wanted, button) != wanted.end();
+    };
+    for (const auto& known : kButtons) {
+        if (!isWanted(known.button)) continue;
+        QToolButton* button = row.AddButton(Glyph(known.glyph, GlyphTone::Grey), Lng(known.hint));
+        button->setObjectName(known.name);
+        connect(button, &QToolButton::clicked, this, [this, &row, id = known.button] { RunButton(row, id); });
+    }
+    const bool isLink = isWanted(HeaderButton::AddressBook);
+    row.SetCaptionIsLink(isLink);
+    connect(&row, &HeaderRow::CaptionClicked, this, [this, &row, isLink] {
+        isLink ? RunButton(row, HeaderButton::AddressBook) : row.Editor().setFocus();
+    });
+    connect(&row.Editor(), &QTextEdit::textChanged, this,
+            [this, &row] { emit FieldChanged(row.Field().name); });
+}
+
+void TXTHeaderEditorItems::RowsCleared() {
+    dropDown_->hide();
+    handlers_.clear();
+}
+
+void TXTHeaderEditorItems::RunButton(HeaderRow& row, HeaderButton button) {
+    const bool wasOpen = dropDown_->isVisible() && !openedByTyping_ && CurrentRow() == &row;
+    CloseDropDown(false);
+    row.Editor().setFocus();
+    if (button != HeaderButton::History) return HandlerOf(&row).RunCommand(button);
+    if (!wasOpen) OpenHistory();
+}
+
+bool TXTHeaderEditorItems::IsEditing() const {
+    const HeaderRow* row = CurrentRow();
+    return dropDown_->isVisible() || (row && row->Field().text != row->StoredText());
+}
+
+void TXTHeaderEditorItems::EndEdit(bool cancel) {
+    CloseDropDown(false);
+    if (HeaderRow* row = CurrentRow()) cancel ? row->SetText(QString(row->StoredText())) : Store(*row);
+}
+
+void TXTHeaderEditorItems::Store(HeaderRow& row) {
+    QString text = row.Field().text;
+    if (text == row.StoredText()) return;
+    HandlerOf(&row).BeforeStore(text);
+    row.SetText(text);
+    emit FieldStored(row.Field().name);
+}
+
+void TXTHeaderEditorItems::ShowRefused(const QString& name, const QString& address) {
+    if (!FocusField(name)) return;
+    const QString text = Editor()->Text();
+    std::vector<TextSpan> spans = FindAddresses(text);
+    const auto textOf = [&](TextSpan span) { return text.mid(span.start, span.end - span.start); };
+    // "ann@b" must not mark "joann@b.org" if both are there, so the shortest match is taken.
+    std::erase_if(spans, [&](TextSpan span) { return !textOf(span).contains(address, Qt::CaseInsensitive); });
+    const auto best = std::ranges::min_element(spans, {}, [&](TextSpan span) {
+        return std::pair(!textOf(span).contains(u'<' + address + u'>', Qt::CaseInsensitive),
+                         span.end - span.start);
+    });
+    Editor()->MarkError(best == spans.end() || address.isEmpty() ? TextSpan{0, int(text.size())} : *best);
+}
+
+bool TXTHeaderEditorItems::HasAdvancedSearch() const { return HandlerOf(CurrentRow()).HasAdvancedSearch(); }
+
+void TXTHeaderEditorItems::AdvancedSearch(bool backwards) {
+    HandlerOf(CurrentRow()).AdvancedSearch(backwards);
+}
+
+// The drop-down list
+
+void TXTHeaderEditorItems::OpenHistory() {
+    dropDown_->clear();
+    openedByTyping_ = false;
+    AddEntries(HandlerOf(CurrentRow()).GetHistory());
+    dropDown_->setCurrentRow(0);
+}
+
+void TXTHeaderEditorItems::ShowSuggestions(const QStringList& suggestions) {
+    if (dropDown_->isVisible() && !openedByTyping_) return;
+    dropDown_->clear();
+    AppendSuggestions(suggestions);
+}
+
+void TXTHeaderEditorItems::AppendSuggestions(const QStringList& suggestions) {
+    if (!Editor() || !Editor()->hasFocus() || (dropDown_->isVisible() && !openedByTyping_)) return;
+    if (!dropDown_->isVisible()) dropDown_->clear();
+    openedByTyping_ = true;
+    std::vector<DropDownEntry> entries;
+    for (const QString& text : suggestions) entries.push_back({text});
+    AddEntries(entries);
+}
+
+void TXTHeaderEditorItems::AddEntries(const std::vector<DropDownEntry>& entries) {
+    for (const DropDownEntry& entry : entries) {
+        auto* item = new QListWidgetItem(entry.text, dropDown_);
+        item->setSizeHint({0, fontMetrics().height() + 2 * ValueLayout::kPadding});
+        ShowPin(*item, entry.pinned);
+    }
+    PlaceDropDown();
+}
+
+void TXTHeaderEditorItems::PlaceDropDown() {
+    if (dropDown_->count() == 0 || !Editor()) return dropDown_->hide();
+    const QRect field(Editor()->mapToGlobal(QPoint()), Editor()->size());
+    QRect place(field.left(), field.bottom() + 3, field.width(),
+                std::min(dropDown_->count(), kDropDownRows) * dropDown_->sizeHintForRow(0) +
+                    2 * dropDown_->frameWidth());
+    if (place.bottom() > screen()->availableGeometry().bottom()) place.moveBottom(field.top() - 1);
+    // The field has the focus, so the list would otherwise draw its current entry as inactive.
+    QPalette colors;
+    for (const auto role : {QPalette::Highlight, QPalette::HighlightedText})
+        colors.setColor(role, palette().color(QPalette::Active, role));
+    dropDown_->setPalette(colors);
+    dropDown_->setGeometry(place);
+    dropDown_->show();
+    window()->installEventFilter(this);
+}
+
+void TXTHeaderEditorItems::CloseDropDown(bool accept) {
+    if (!dropDown_->isVisible()) return;
+    const QListWidgetItem* item = dropDown_->currentItem();
+    const QString text = item ? item->text() : QString();
+    dropDown_->hide();
+    HandlerOf(CurrentRow()).EntryChosen(text, accept && item);
+}
+
+bool TXTHeaderEditorItems::HandleDropDownKey(const QKeyEvent& key) {
+    using Action = TXTHeaderEditorHandler::EntryAction;
+    QListWidgetItem* item = dropDown_->currentItem();
+    const auto move = [this](int rows) {
+        dropDown_->setCurrentRow(std::clamp(dropDown_->currentRow() + rows, 0, dropDown_->count() - 1));
+        return true;
+    };
+    switch (key.key()) {
+        case Qt::Key_Up:
+        case Qt::Key_Down:
+            return move(key.key() == Qt::Key_Up ? -1 : 1);
+        case Qt::Key_PageUp:
+        case Qt::Key_PageDown:
+            return move(key.key() == Qt::Key_PageUp ? -kDropDownRows : kDropDownRows);
+        case Qt::Key_Escape:
+            CloseDropDown(false);
+            return true;
+        case Qt::Key_Return:
+        case Qt::Key_Enter:
+            CloseDropDown(true);
+            return true;
+        case Qt::Key_Tab:
+            CloseDropDown(openedByTyping_);
+            return false;
+        case Qt::Key_Space:
+        case Qt::Key_Delete: {
+            if (!item) return false;
+            const DropDownEntry entry{item->text(), item->data(kPinned).toBool()};
+            const bool pins = key.key() == Qt::Key_Space;
+            TXTHeaderEditorHandler& handler = HandlerOf(CurrentRow());
+            const Action action = pins ? handler.TogglePin(entry) : handler.DeleteEntry(entry);
+            if (action == Action::Changed && item == dropDown_->currentItem()) {
+                pins ? ShowPin(*item, !entry.pinned) : delete item;
+                PlaceDropDown();
+            }
+            return action != Action::Ignored;
+        }
+        default:
+            return false;
+    }
+}
+
+// Input
+
+// Returns whether the field takes a key that may also be a shortcut of the window.
+bool TXTHeaderEditorItems::WantsKey(const HeaderRow& row, const QKeyEvent& key) const {
+    const int code = key.key();
+    if (code == Qt::Key_Escape) return dropDown_->isVisible();
+    if (code == Qt::Key_Down && key.modifiers() & Qt::AltModifier) return true;
+    const bool cycles = code == Qt::Key_Plus || code == Qt::Key_Equal || code == Qt::Key_Minus;
+    return cycles && key.modifiers() & Qt::ControlModifier && HandlerOf(&row).HasAdvancedSearch();
+}
+
+bool TXTHeaderEditorItems::HandleKey(HeaderRow& row, const QKeyEvent& key) {
+    if (dropDown_->isVisible() && HandleDropDownKey(key)) return true;
+    if (key.key() == Qt::Key_Down && key.modifiers() & Qt::AltModifier) {
+        OpenHistory();
+        return true;
+    }
+    TXTHeaderEditorHandler& handler = HandlerOf(&row);
+    if (handler.KeyDown(row.Editor(), key)) return true;
+    const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier);
+    if (isCommand || !(IsPrintable(key) || IsEnter(key))) return false;
+    if (handler.KeyPress(row.Editor(), IsEnter(key) ? QChar(u'\r') : key.text().front())) return true;
+    if (IsEnter(key) && !MoveFocus(true)) PassFocus(true);
+    return IsEnter(key);
+}
+
+// Lets the value control process an input event, and then tells the handler if the text changed. The handler
+// may replace the text, which is not safe while the control is still editing it.
+void TXTHeaderEditorItems::Deliver(HeaderRow& row, QEvent& event) {
+    const QString before = row.Field().text;
+    const bool hadSelection = !row.Editor().Selection().IsEmpty();
+    static_cast<QObject&>(row.Editor()).event(&event);
+    // Typing over a selected completion may leave the same text with a shorter selection.
+    const bool retyped = hadSelection && event.type() == QEvent::KeyPress &&
+                         row.Editor().Selection().IsEmpty() && IsPrintable(static_cast<QKeyEvent&>(event));
+    if (row.Field().text == before && !retyped) return;
+    if (!openedByTyping_) CloseDropDown(false);
+    HandlerOf(&row).TextChanged(row.Editor());
+}
+
+bool TXTHeaderEditorItems::HandleEvent(HeaderRow& row, QEvent& event) {
+    const QEvent::Type type = event.type();
+    if (type == QEvent::ShortcutOverride && WantsKey(row, static_cast<QKeyEvent&>(event))) {
+        event.accept();
+        return true;
+    }
+    if (type == QEvent::FocusOut) {
+        CloseDropDown(false);
+        const Qt::FocusReason reason = static_cast<QFocusEvent&>(event).reason();
+        if (reason != Qt::PopupFocusReason && reason != Qt::ActiveWindowFocusReason &&
+            reason != Qt::MenuBarFocusReason)
+            Store(row);
+    }
+    const QPointer<HeaderRow> alive(&row); // A handler may open a dialog.
+    if (type == QEvent::KeyPress && (HandleKey(row, static_cast<QKeyEvent&>(event)) || !alive)) return true;
+    if (TXTHeaderViewerItems::HandleEvent(row, event)) return true;
+    if (type != QEvent::KeyPress && type != QEvent::InputMethod) return false;
+    Deliver(row, event);
+    return true;
+}
+
+bool TXTHeaderEditorItems::eventFilter(QObject* watched, QEvent* event) {
+    const QEvent::Type type = event->type();
+    if (watched == window() && (type == QEvent::Move || type == QEvent::Hide)) CloseDropDown(false);
+    return TXTHeaderViewerItems::eventFilter(watched, event);
+}
+
+}

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <QPointer>
+#include <QStringList>
+#include <functional>
+#include <map>
+
+#include "ui/headergrid/HeaderHandler.h"
+#include "ui/headergrid/HeaderViewerItems.h"
+
+class QListWidget;
+
+namespace mailer {
+
+// The header grid of the editor, the quick reply and the redirect window. Tab and Enter move to the next
+// field, Alt+Down opens a field's history. Completion comes from handlers.
+class TXTHeaderEditorItems final : public TXTHeaderViewerItems {
+    Q_OBJECT
+public:
+    explicit TXTHeaderEditorItems(QWidget* parent = nullptr);
+    ~TXTHeaderEditorItems() override;
+
+    // Returns the handler of a field, or null. It is asked once, when the field is added, so set it first.
+    // The caller owns the handler, and may destroy it before the grid.
+    std::function<TXTHeaderEditorHandler*(const TXHeaderField&)> onGetHandler;
+
+    // Returns whether the focused field has a change that is not stored yet, or an open drop-down list.
+    bool IsEditing() const;
+    // Stores the focused field's change, as leaving the field does, or discards it. Call this before sending.
+    void EndEdit(bool cancel = false);
+
+    // Shows a list below the focused field, unless the user has opened the history. An empty list closes it.
+    void ShowSuggestions(const QStringList& suggestions);
+    void AppendSuggestions(const QStringList& suggestions);
+
+    // Focuses the field and marks the address that contains the given text, or else the whole value.
+    void ShowRefused(const QString& name, const QString& address);
+
+    bool HasAdvancedSearch() const;
+    void AdvancedSearch(bool backwards);
+
+signals:
+    // The text of a field changed, by any means.
+    void FieldChanged(const QString& name);
+    // The user finished changing a field.
+    void FieldStored(const QString& name);
+
+protected:
+    void RowAdded(HeaderRow& row) override;
+    void RowsCleared() override;
+    bool HandleEvent(HeaderRow& row, QEvent& event) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    TXTHeaderEditorHandler& HandlerOf(const HeaderRow* row) const;
+    void RunButton(HeaderRow& row, HeaderButton button);
+    void Store(HeaderRow& row);
+    bool HandleKey(HeaderRow& row, const QKeyEvent& key);
+    bool WantsKey(const HeaderRow& row, const QKeyEvent& key) const;
+    void Deliver(HeaderRow& row, QEvent& event);
+
+    void OpenHistory();
+    void AddEntries(const std::vector<DropDownEntry>& entries);
+    void PlaceDropDown();
+    bool HandleDropDownKey(const QKeyEvent& key);
+    void CloseDropDown(bool accept);
+
+    std::map<const HeaderRow*, QPointer<TXTHeaderEditorHandler>> handlers_;
+    QListWidget* dropDown_;
+    bool openedByTyping_ = false;
+};
+
+}

@@ -1,0 +1,260 @@
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QClipboard>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QSignalSpy>
+#include <QTest>
+#include <QTextBlock>
+#include <QToolButton>
+#include <QVBoxLayout>
+
+#include "support/Picture.h"
+#include "ui/base/Themes.h"
+#include "ui/headergrid/HeaderEditorItems.h"
+#include "ui/headergrid/RichTextEditor.h"
+
+namespace mailer {
+namespace {
+
+QString Recipients(int count) {
+    QStringList all;
+    for (int i = 0; i < count; ++i) all << QString("\"Doe, Mary-Ann\" <mary-ann%1@example.org>").arg(i);
+    return all.join(", ");
+}
+
+// Completes from a history, as the editor's handlers do.
+class Completer final : public TXTHeaderEditorHandler {
+public:
+    explicit Completer(TXTHeaderEditorItems& grid) : grid_(grid) {}
+
+    void TextChanged(TXTRichTextEditor& editor) override {
+        const QString typed = editor.Text();
+        QStringList matches;
+        for (const DropDownEntry& entry : history)
+            if (entry.text.startsWith(typed)) matches << entry.text;
+        if (!matches.isEmpty()) {
+            editor.ReplaceText(matches.front());
+            editor.SetSelection(int(typed.size()), INT_MAX);
+        }
+        grid_.ShowSuggestions(matches);
+    }
+    EntryAction TogglePin(const DropDownEntry&) override {
+        return typing_ ? EntryAction::Ignored : EntryAction::Changed;
+    }
+    EntryAction DeleteEntry(const DropDownEntry& entry) override {
+        return entry.pinned ? EntryAction::Kept : EntryAction::Changed;
+    }
+    std::vector<HeaderButton> GetButtons(const TXHeaderField&) override {
+        return {HeaderButton::History, HeaderButton::AddToAddressBook, HeaderButton::AddressBook};
+    }
+    void RunCommand(HeaderButton button) override {
+        commands << grid_.FocusedField()->name + QString::number(int(button));
+    }
+    std::vector<DropDownEntry> GetHistory() override { return history; }
+    void BeforeStore(QString& text) override { text.replace("nick", "Nick <n@example.org>"); }
+    void EntryFocused(const QString&, bool typing) override { typing_ = typing; }
+    void EntryChosen(const QString& text, bool accept) override {
+        if (accept) grid_.Editor()->ReplaceText(text);
+    }
+
+    std::vector<DropDownEntry> history{{"ann@a.org"}, {"anton@b.org"}, {"bob@c.org", true}};
+    QStringList commands;
+
+private:
+    TXTHeaderEditorItems& grid_;
+    bool typing_ = false;
+};
+
+template <class Grid>
+class GridTest : public testing::Test {
+protected:
+    void Show() {
+        auto* column = new QVBoxLayout(&window_);
+        column->addWidget(grid_);
+        column->addWidget(body_);
+        column->addStretch();
+        window_.resize(760, 420);
+        window_.show();
+        window_.activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&window_, 60'000));
+        Settle();
+    }
+    static void Settle() {
+        for (int round = 0; round < 10; ++round) QApplication::processEvents();
+    }
+    TXTRichTextEditor& Value(const char* name) {
+        return *grid_->template findChild<TXTRichTextEditor*>(name);
+    }
+    static void Press(Qt::Key key, Qt::KeyboardModifiers keys = {}) {
+        QTest::keyClick(QApplication::focusWidget(), key, keys);
+    }
+    static void Type(const char* text) { QTest::keyClicks(QApplication::focusWidget(), text); }
+
+    QWidget window_;
+    Grid* grid_ = new Grid;
+    QLineEdit* body_ = new QLineEdit;
+};
+
+using HeaderViewer = GridTest<TXTHeaderViewerItems>;
+
+TEST_F(HeaderViewer, ManyRecipientsTakeOneLineUntilAskedFor) {
+    grid_->AddField({.name = "Subject", .caption = "Subject:", .text = "<b>Plans</b> for\r\nthe summer"});
+    grid_->AddField(
+        {.name = "From", .caption = "From:", .text = "Ann <ann@example.org>", .isAddrList = true});
+    grid_->AddField({.name = "To", .caption = "To:", .text = Recipients(5000), .isAddrList = true});
+    Show();
+    SavePicture(window_, "header-viewer");
+    EXPECT_EQ(Value("Subject").Text(), "<b>Plans</b> for the summer");
+    EXPECT_EQ(Value("To").height(), Value("From").height());
+    EXPECT_EQ(grid_->GetHeaderFieldText("TO"), Recipients(5000));
+    EXPECT_FALSE(Value("From").parent()->findChild<QToolButton*>("more")->isVisible());
+
+    auto* more = Value("To").parent()->findChild<QToolButton*>("more");
+    EXPECT_TRUE(more->isVisible() && more->text().startsWith('4')) << more->text().toStdString();
+    const int collapsed = grid_->height();
+    more->click();
+    Settle();
+    EXPECT_GT(grid_->height(), collapsed);
+    EXPECT_LT(grid_->height(), collapsed * 3);
+}
+
+TEST_F(HeaderViewer, TheScrollingPartIsLimited) {
+    grid_->BeginItemsUpdate();
+    for (int i = 0; i < 40; ++i)
+        grid_->AddField({.name = "Received", .caption = "Received:", .text = "x", .scroll = true});
+    grid_->EndItemsUpdate();
+    Show();
+    EXPECT_GT(grid_->height(), Value("Received").height() * 3);
+    EXPECT_LT(grid_->height(), Value("Received").height() * 10);
+    grid_->Clear();
+    Settle();
+    EXPECT_LT(grid_->height(), 20);
+}
+
+TEST_F(HeaderViewer, AddressesAndUrlsAreLinks) {
+    grid_->AddField(
+        {.name = "To", .caption = "To:", .text = "\"Doe, J\" <j@a.org>, k@b.org", .isAddrList = true});
+    grid_->AddField({.name = "List", .caption = "List:", .text = "<https://example.org/off> or not"});
+    Show();
+    QStringList links;
+    QObject::connect(
+        grid_, &TXTHeaderViewerItems::LinkActivated,
+        [&](const TXHeaderField& field, const QString& link) { links << field.name + ' ' + link; });
+    const QPoint text(30, Value("To").height() / 2);
+    QTest::mouseClick(Value("To").viewport(), Qt::LeftButton, {}, text);
+    QTest::mouseClick(Value("To").viewport(), Qt::LeftButton, {}, text + QPoint(500, 0));
+    EXPECT_EQ(grid_->LinkUnderCursor(), grid_->GetHeaderFieldText("To"));
+    QTest::mouseClick(Value("List").viewport(), Qt::LeftButton, {}, text);
+    EXPECT_EQ(grid_->LinkUnderCursor(), "https://example.org/off");
+    Press(Qt::Key_Return);
+    EXPECT_EQ(links, QStringList({"To \"Doe, J\" <j@a.org>", "List https://example.org/off"}));
+}
+
+class HeaderEditor : public GridTest<TXTHeaderEditorItems> {
+protected:
+    void SetUp() override {
+        grid_->onGetHandler = [this](const TXHeaderField& field) {
+            return field.isAddrList ? &handler_ : nullptr;
+        };
+        grid_->AddField({.name = "To", .caption = "To:", .isAddrList = true});
+        grid_->AddField({.name = "CC", .caption = "Cc:", .isAddrList = true});
+        grid_->AddField({.name = "BCC", .caption = "Bcc:", .isAddrList = true, .visible = false});
+        grid_->AddField({.name = "Subject", .caption = "Subject:"});
+        Show();
+        grid_->FocusField("To");
+    }
+    QListWidget& List() { return *grid_->findChild<QListWidget*>(); }
+
+    Completer handler_{*grid_};
+};
+
+TEST_F(HeaderEditor, KeysWalkThroughTheFieldsAndStoreThem) {
+    const QSignalSpy stored(grid_, &TXTHeaderEditorItems::FieldStored);
+    Type("nick");
+    EXPECT_EQ(grid_->GetHeaderFieldText("to"), "nick");
+    Press(Qt::Key_Tab);
+    EXPECT_EQ(grid_->GetHeaderFieldText("to"), "Nick <n@example.org>");
+    Press(Qt::Key_Down); // past the hidden field
+    Type("Hello");
+    Press(Qt::Key_Return, Qt::ShiftModifier);
+    EXPECT_TRUE(body_->hasFocus());
+    EXPECT_EQ(stored.size(), 2);
+    Press(Qt::Key_Backtab, Qt::ShiftModifier);
+    Type(" again");
+    EXPECT_EQ(grid_->GetHeaderFieldText("Subject"), "Hello again");
+    grid_->EndEdit(true);
+    EXPECT_EQ(grid_->GetHeaderFieldText("Subject"), "Hello");
+}
+
+TEST_F(HeaderEditor, NoLineBreakGetsIntoAValue) {
+    QApplication::clipboard()->setText("x@a.org,\r\ny@b.org\nz@c.org\n");
+    Value("To").paste();
+    Value("Subject").paste();
+    grid_->SetHeaderFieldText("CC", QString("x@a.org") + QChar(0x2029) + "Bcc: y@b.org");
+    EXPECT_EQ(grid_->GetHeaderFieldText("To"), "x@a.org, y@b.org, z@c.org");
+    EXPECT_EQ(grid_->GetHeaderFieldText("Subject"), "x@a.org, y@b.org z@c.org");
+    EXPECT_EQ(grid_->GetHeaderFieldText("CC"), "x@a.org, Bcc: y@b.org");
+}
+
+TEST_F(HeaderEditor, AFieldGrowsAndBreaksBetweenAddresses) {
+    const int oneLine = Value("To").height();
+    grid_->SetHeaderFieldText("To", Recipients(6));
+    for (const int width : {760, 653, 540}) {
+        window_.resize(width, window_.height());
+        Settle();
+        EXPECT_GT(Value("To").height(), oneLine);
+        const QTextLayout& lines = *Value("To").document()->firstBlock().layout();
+        for (int i = 0; i < lines.lineCount(); ++i)
+            EXPECT_EQ(Value("To").Text().mid(lines.lineAt(i).textStart(), 4), "\"Doe") << width << ' ' << i;
+    }
+    window_.resize(760, window_.height());
+    grid_->ShowRefused("To", "mary-ann3@example.org");
+    ASSERT_EQ(Value("To").extraSelections().size(), 1);
+    EXPECT_EQ(Value("To").extraSelections()[0].cursor.selectedText(),
+              "\"Doe, Mary-Ann\" <mary-ann3@example.org>");
+    ApplyTheme("Dark");
+    Settle();
+    SavePicture(window_, "header-editor");
+    ApplyTheme("Default");
+}
+
+TEST_F(HeaderEditor, TypingCompletesAndSuggests) {
+    Type("an");
+    EXPECT_EQ(Value("To").SelectedText(), "n@a.org");
+    EXPECT_TRUE(List().isVisible());
+    grid_->AppendSuggestions({"anna@late.org"});
+    for (int i = 0; i < 3; ++i) Press(Qt::Key_Down);
+    Press(Qt::Key_Return);
+    EXPECT_FALSE(List().isVisible());
+    EXPECT_TRUE(Value("To").hasFocus());
+    EXPECT_EQ(grid_->GetHeaderFieldText("To"), "anna@late.org");
+
+    Value("To").selectAll();
+    Type("bx");
+    EXPECT_FALSE(List().isVisible());
+    body_->setFocus();
+    grid_->AppendSuggestions({"too late"});
+    EXPECT_FALSE(List().isVisible());
+}
+
+TEST_F(HeaderEditor, TheHistoryListPinsAndDeletes) {
+    Value("CC").parent()->findChild<QToolButton*>("bAddressBook")->click();
+    EXPECT_EQ(handler_.commands, QStringList{"CC2"});
+    Press(Qt::Key_Down, Qt::AltModifier);
+    ASSERT_EQ(List().count(), 3);
+    Press(Qt::Key_Space);
+    Press(Qt::Key_Delete); // pinned now
+    Press(Qt::Key_Down);
+    Press(Qt::Key_Delete);
+    ASSERT_EQ(List().count(), 2);
+    EXPECT_EQ(List().item(0)->text(), "ann@a.org");
+    Press(Qt::Key_Escape);
+    EXPECT_FALSE(grid_->IsEditing());
+    EXPECT_EQ(grid_->GetHeaderFieldText("CC"), "");
+}
+
+}
+}

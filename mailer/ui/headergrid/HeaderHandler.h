@@ -1,0 +1,57 @@
+#pragma once
+
+#include <QObject>
+#include <QString>
+#include <vector>
+
+class QKeyEvent;
+
+namespace mailer {
+
+struct TXHeaderField;
+class TXTRichTextEditor;
+
+// The buttons that can stand beside a field. AddressBook also makes the field's caption a link.
+enum class HeaderButton { History = 0, AddToAddressBook = 1, AddressBook = 2, Tags = 4 };
+
+struct DropDownEntry {
+    QString text;
+    bool pinned = false;
+    bool operator==(const DropDownEntry&) const = default;
+};
+
+// Gives a field of the editor's header grid its completion, history and buttons. One handler may serve
+// several fields: all hooks but GetButtons() concern TXTHeaderViewerItems::FocusedField().
+class TXTHeaderEditorHandler : public QObject {
+public:
+    // The user changed the text with the keyboard. Other changes are not reported.
+    virtual void TextChanged(TXTRichTextEditor&) {}
+    // These two return true to swallow the key. KeyPress() gets typed characters and Enter (as CR), but not
+    // Tab, Esc, or the keys that an open drop-down list uses.
+    virtual bool KeyDown(TXTRichTextEditor&, const QKeyEvent&) { return false; }
+    virtual bool KeyPress(TXTRichTextEditor&, QChar) { return false; }
+
+    // Space and Delete on an entry of the open drop-down list. Ignored passes the key on to the field.
+    enum class EntryAction { Ignored, Kept, Changed };
+    // After Changed the grid flips the entry's pin.
+    virtual EntryAction TogglePin(const DropDownEntry&) { return EntryAction::Ignored; }
+    // After Changed the grid removes the entry from the list.
+    virtual EntryAction DeleteEntry(const DropDownEntry&) { return EntryAction::Ignored; }
+
+    virtual std::vector<HeaderButton> GetButtons(const TXHeaderField&) { return {}; }
+    // A button other than History, or the caption, was clicked.
+    virtual void RunCommand(HeaderButton) {}
+    // Returns the entries for the list that the History button or Alt+Down opens.
+    virtual std::vector<DropDownEntry> GetHistory() { return {}; }
+    // The user has finished editing and the text differs. The handler may change it.
+    virtual void BeforeStore(QString& /*text*/) {}
+
+    virtual void EntryFocused(const QString& /*text*/, bool /*openedByTyping*/) {}
+    // The user closed the drop-down list. If `accept` is set, the handler puts the entry into the field.
+    virtual void EntryChosen(const QString& /*text*/, bool /*accept*/) {}
+
+    virtual bool HasAdvancedSearch() const { return false; }
+    virtual void AdvancedSearch(bool /*backwards*/) {}
+};
+
+}

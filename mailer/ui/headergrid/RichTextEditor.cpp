@@ -1,0 +1,140 @@
+#include "ui/headergrid/RichTextEditor.h"
+
+#include <QKeyEvent>
+#include <QMimeData>
+#include <QRegularExpression>
+#include <QScrollBar>
+#include <algorithm>
+
+#include "message/text/Links.h"
+#include "ui/base/Colors.h"
+
+namespace mailer {
+
+TXTRichTextEditor::TXTRichTextEditor(bool isAddressList, QWidget* parent)
+    : QTextEdit(parent), isAddressList_(isAddressList), layout_(new ValueLayout(document(), isAddressList)) {
+    document()->setDocumentLayout(layout_);
+    setAcceptRichText(false);
+    setFrameShape(NoFrame);
+    setFocusPolicy(Qt::ClickFocus);
+    setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    viewport()->setAutoFillBackground(false);
+    viewport()->setMouseTracking(true);
+    connect(this, &QTextEdit::textChanged, this, [this] { setExtraSelections({}); });
+}
+
+QString TXTRichTextEditor::OnOneLine(QString text) const {
+    static const QRegularExpression kOuterBreaks(R"(\A\v+|\v+\z)"), kListBreak(R"([,;]?\h?\v[\v\h]*)");
+    static const QRegularExpression kControls(R"(\v+|[\x00-\x1F\x7F])");
+    text.remove(kOuterBreaks);
+    if (isAddressList_) text.replace(kListBreak, ", ");
+    return text.replace(kControls, " ");
+}
+
+void TXTRichTextEditor::ReplaceText(const QString& text) {
+    QTextCursor cursor = CursorOf({0, INT_MAX});
+    cursor.insertText(OnOneLine(text));
+    setTextCursor(cursor);
+}
+
+QTextCursor TXTRichTextEditor::CursorOf(TextSpan span) const {
+    const int length = document()->characterCount() - 1;
+    QTextCursor cursor(document());
+    cursor.setPosition(std::clamp(span.start, 0, length));
+    cursor.setPosition(std::clamp(span.end, 0, length), QTextCursor::KeepAnchor);
+    return cursor;
+}
+
+TextSpan TXTRichTextEditor::Selection() const {
+    return {textCursor().selectionStart(), textCursor().selectionEnd()};
+}
+
+void TXTRichTextEditor::SetSelection(int start, int end) { setTextCursor(CursorOf({start, end})); }
+
+void TXTRichTextEditor::MarkError(TextSpan span) {
+    SetSelection(span.start, span.start);
+    ExtraSelection mark{CursorOf(span), {}};
+    QColor tint = ErrorColor(palette());
+    mark.format.setForeground(tint);
+    mark.format.setUnderlineStyle(QTextCharFormat::WaveUnderline);
+    tint.setAlphaF(0.15f);
+    mark.format.setBackground(tint);
+    setExtraSelections({mark});
+}
+
+void TXTRichTextEditor::keyPressEvent(QKeyEvent* event) {
+    if (event->key() != Qt::Key_Return && event->key() != Qt::Key_Enter)
+        return QTextEdit::keyPressEvent(event);
+    const TextSpan link = isReadOnly() ? LinkAt(textCursor().position()) : TextSpan();
+    event->setAccepted(!link.IsEmpty());
+    Activate(link);
+}
+
+void TXTRichTextEditor::insertFromMimeData(const QMimeData* source) {
+    if (!isReadOnly()) insertPlainText(OnOneLine(source->text()));
+}
+
+QMimeData* TXTRichTextEditor::createMimeDataFromSelection() const {
+    auto* data = new QMimeData;
+    data->setText(SelectedText());
+    return data;
+}
+
+TextSpan TXTRichTextEditor::LinkAt(int position) const {
+    const QString text = Text();
+    std::vector<TextSpan> links;
+    if (isAddressList_)
+        links = FindAddresses(text);
+    else
+        for (const TextRange& link : FindLinks(text.toStdU16String()))
+            links.push_back({int(link.begin), int(link.end)});
+    const auto found = std::ranges::upper_bound(links, position, {}, &TextSpan::end);
+    return found != links.end() && found->start <= position ? *found : TextSpan();
+}
+
+TextSpan TXTRichTextEditor::LinkAt(const QMouseEvent& event) const {
+    const QPointF point = event.position() + QPointF(0, verticalScrollBar()->value());
+    return isReadOnly() ? LinkAt(layout_->hitTest(point, Qt::ExactHit)) : TextSpan();
+}
+
+void TXTRichTextEditor::SetHotLink(TextSpan link) {
+    if (std::exchange(hotLink_, link) == link) return;
+    ExtraSelection hot{CursorOf(link), {}};
+    hot.format.setForeground(palette().link());
+    hot.format.setFontUnderline(true);
+    setExtraSelections({hot});
+    viewport()->setCursor(link.IsEmpty() ? Qt::IBeamCursor : Qt::PointingHandCursor);
+}
+
+void TXTRichTextEditor::Activate(TextSpan link) {
+    if (!link.IsEmpty()) emit LinkActivated(CursorOf(link).selectedText());
+}
+
+void TXTRichTextEditor::mouseMoveEvent(QMouseEvent* event) {
+    QTextEdit::mouseMoveEvent(event);
+    SetHotLink(event->buttons() ? TextSpan() : LinkAt(*event));
+}
+
+void TXTRichTextEditor::mouseReleaseEvent(QMouseEvent* event) {
+    QTextEdit::mouseReleaseEvent(event);
+    if (isAddressList_ && event->button() == Qt::LeftButton && !textCursor().hasSelection())
+        Activate(LinkAt(*event));
+}
+
+void TXTRichTextEditor::mouseDoubleClickEvent(QMouseEvent* event) {
+    QTextEdit::mouseDoubleClickEvent(event);
+    if (!isAddressList_ && event->button() == Qt::LeftButton) Activate(LinkAt(*event));
+}
+
+void TXTRichTextEditor::leaveEvent(QEvent*) { SetHotLink({}); }
+
+void TXTRichTextEditor::focusOutEvent(QFocusEvent* event) {
+    QTextEdit::focusOutEvent(event);
+    // Only one field shows a selection. Menus and other windows leave it alone, since they may act on it.
+    const Qt::FocusReason reason = event->reason();
+    if (reason != Qt::PopupFocusReason && reason != Qt::ActiveWindowFocusReason &&
+        reason != Qt::MenuBarFocusReason)
+        SetSelection(Selection().end, Selection().end);
+}
+
+}
