@@ -1,6 +1,5 @@
 #include "net/ui/ServerQuestions.h"
 
-#include <QApplication>
 #include <QPointer>
 
 #include "core/Log.h"
@@ -8,6 +7,7 @@
 #include "crypto/Hash.h"
 #include "net/ui/LoginDialog.h"
 #include "net/ui/TextNames.h"
+#include "ui/dialogs/MessageBoxes.h"
 
 namespace mailer {
 
@@ -35,10 +35,8 @@ std::optional<LoginAnswer> ServerQuestions::AskLogin(const TUser& account, const
     const std::string reason = FormatText(NamedText::LoginReason, account.GetName());
     // Copies: a job that stops waiting leaves while the window is open.
     auto answer = mainQueue_.Call([reason, known]() -> std::optional<LoginAnswer> {
-        QWidget* owner = QApplication::activeModalWidget();
-        QPointer<LoginDialog> dialog =
-            new LoginDialog(QString::fromStdString(reason), known, LoginDialog::Keeps::AsChosen,
-                            owner ? owner : QApplication::activeWindow());
+        QPointer<LoginDialog> dialog = new LoginDialog(QString::fromStdString(reason), known,
+                                                       LoginDialog::Keeps::AsChosen, ActiveOwner());
         const bool accepted = dialog->exec() == QDialog::Accepted;
         if (!dialog) return std::nullopt; // its window went
         dialog->deleteLater();

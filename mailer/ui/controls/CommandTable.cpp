@@ -1,14 +1,12 @@
 #include "ui/controls/CommandTable.h"
 
-#include <QApplication>
-
 #include "core/Log.h"
 
 namespace mailer {
 
 void ReportCommandFailure(const std::string& command, const std::exception& exception) {
     LogError("Commands", command, &exception);
-    if (*exception.what()) ShowError(QApplication::activeWindow(), Error(exception.what()));
+    if (*exception.what()) ShowError(ActiveOwner(), Error(exception.what()));
 }
 
 }

@@ -87,6 +87,16 @@ protected:
 
 }
 
+QWidget* ActiveOwner() {
+    if (QWidget* modal = QApplication::activeModalWidget()) return modal;
+    // A dialog that has just closed can still be the active window. It is about to be deleted, and would take
+    // a new child dialog with it.
+    QWidget* window = QApplication::activeWindow();
+    while (window && !window->isVisible())
+        window = window->parentWidget() ? window->parentWidget()->window() : nullptr;
+    return window;
+}
+
 QString OwnerCaption(const QWidget* owner) {
     const QString title = owner ? owner->window()->windowTitle() : QString();
     return title.isEmpty() ? QString::fromUtf8(kProductName.data(), kProductName.size()) : title;
@@ -150,8 +160,7 @@ bool ShowErrorWithButton(QWidget* owner, const QString& text, const QString& but
 namespace {
 
 std::pair<Answer, bool> AskHere(const Prompt& prompt, bool checked) {
-    QWidget* owner = QApplication::activeModalWidget();
-    const Answer answer = ShowConfirmation(owner ? owner : QApplication::activeWindow(), prompt, &checked);
+    const Answer answer = ShowConfirmation(ActiveOwner(), prompt, &checked);
     return {answer, checked};
 }
 

@@ -20,6 +20,9 @@ void ShowError(QWidget* owner, const Error& error);
 // An error that the user can do something about: true when he chose `button`.
 bool ShowErrorWithButton(QWidget* owner, const QString& text, const QString& button);
 
+// Returns the window that the user is working in, as the owner for a dialog. May be null.
+QWidget* ActiveOwner();
+
 // The title of the window that a control stands in, or the program's name.
 QString OwnerCaption(const QWidget* owner);
 
