@@ -8,6 +8,7 @@
 #include "app/MasterPasswordDialog.h"
 #include "core/platform/Thread.h"
 #include "support/TestData.h"
+#include "support/WaitUntil.h"
 #include "ui/base/MainThread.h"
 
 namespace mailer {
@@ -59,7 +60,7 @@ TEST(MainThread, ServesRequestsFromTheEventLoop) {
     MainThread main;
     bool ran = false;
     platform::Thread other("other", [&](std::stop_token) { main.Queue().Call([&] { ran = true; }); });
-    while (!ran) QTest::qWait(1);
+    ASSERT_TRUE(WaitUntil([&] { return QCoreApplication::processEvents(), bool(ran); }));
     other.Join();
 }
 

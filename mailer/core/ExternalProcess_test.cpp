@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "core/ExternalProcess.h"
+#include "support/WaitUntil.h"
 
 namespace mailer {
 namespace {
@@ -14,7 +15,7 @@ TEST(ExternalProcess, LeavesNoFileBehind) {
         file = folder.Path() / "message.txt";
         std::ofstream(file) << "text";
         TExternalProc editor("/bin/sh", {"-c", "echo more >> \"$0\""}, std::move(folder), file);
-        while (!editor.HasEnded()) std::this_thread::yield();
+        ASSERT_TRUE(WaitUntil([&] { return editor.HasEnded(); }));
         std::ifstream changed(file);
         EXPECT_EQ(std::string(std::istreambuf_iterator<char>(changed), {}), "textmore\n");
     }

@@ -4,6 +4,7 @@
 
 #include "msglist/FolderWork.h"
 #include "support/TestContext.h"
+#include "support/WaitUntil.h"
 
 namespace mailer {
 namespace {
@@ -41,10 +42,8 @@ TEST(FolderWork, ADeletedFolderGoesOnlyWhenItsMessagesStandInTrash) {
         return folder;
     };
     const auto until = [&](const std::function<bool()>& condition) {
-        while (!condition()) {
-            test.mainQueue.Drain();
-            QTest::qWait(1);
-        }
+        ASSERT_TRUE(WaitUntil(
+            [&] { return test.mainQueue.Drain(), QCoreApplication::processEvents(), condition(); }));
     };
     TMailFolder* trash = store.FindFolder("\\\\Ann\\Trash");
     work.Delete(*fill("Old"));

@@ -8,6 +8,7 @@
 #include "core/platform/Process.h"
 #include "core/platform/RequestQueue.h"
 #include "core/platform/Thread.h"
+#include "support/WaitUntil.h"
 
 namespace mailer::platform {
 namespace {
@@ -21,9 +22,9 @@ TEST(RequestQueue, CallsAnotherThreadAndEndsWhenItCloses) {
     std::atomic<bool> entered = false, release = false;
     queue.Post([&] {
         entered = true;
-        while (!release) std::this_thread::yield();
+        EXPECT_TRUE(WaitUntil([&] { return release.load(); }));
     });
-    while (!entered) std::this_thread::yield();
+    EXPECT_TRUE(WaitUntil([&] { return entered.load(); }));
     // Behind a request that does not end, a call waits until it is stopped or the queue closes.
     std::stop_source stop;
     Thread stopper("stopper", [&](std::stop_token) { stop.request_stop(); });

@@ -4,6 +4,7 @@
 
 #include "core/tasks/MailAction.h"
 #include "core/tasks/TaskExecutor.h"
+#include "support/WaitUntil.h"
 
 namespace mailer {
 namespace {
@@ -46,10 +47,10 @@ TEST(TaskExecutor, CancellingEndsThePresentTaskAndSkipsTheRest) {
     const auto run =
         executor.Execute({std::make_shared<FunctionTask>([&](FunctionTask& task) {
                               entered = true;
-                              while (!task.ShouldStop()) std::this_thread::yield();
+                              EXPECT_TRUE(WaitUntil([&] { return task.ShouldStop(); }));
                           }),
                           std::make_shared<FunctionTask>([&](FunctionTask&) { skipped = false; })});
-    while (!entered) std::this_thread::yield();
+    EXPECT_TRUE(WaitUntil([&] { return entered.load(); }));
     run->Cancel();
     ASSERT_TRUE(run->Wait());
     EXPECT_TRUE(skipped);

@@ -11,6 +11,7 @@
 #include "core/Log.h"
 #include "store/folders/MailStore.h"
 #include "support/TestContext.h"
+#include "support/WaitUntil.h"
 
 namespace mailer {
 
@@ -46,7 +47,7 @@ Strings Picture(const MailStore& store) {
 void UntilCounted(MailStore& store, platform::RequestQueue& queue) {
     for (const auto& account : store.Accounts().All())
         for (const TMailFolder* folder : store.Folders(*account).All())
-            while (!folder->Handle()->CountsKnown()) std::this_thread::yield();
+            EXPECT_TRUE(WaitUntil([&] { return folder->Handle()->CountsKnown(); }));
     queue.Drain();
 }
 

@@ -13,6 +13,7 @@
 
 #include "core/StoredFiles.h"
 #include "support/TestData.h"
+#include "support/WaitUntil.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
@@ -82,7 +83,7 @@ TEST(MessageBoxes, ThreadsAskThroughTheMainThread) {
         box.findChild<QCheckBox*>("CBox")->click();
         box.findChild<QAbstractButton*>("b1")->click();
     });
-    while (mainThread.Drain() == 0) std::this_thread::yield();
+    EXPECT_TRUE(WaitUntil([&] { return mainThread.Drain() != 0; }));
     asking.join();
     EXPECT_EQ(answer, Answer::Yes);
     EXPECT_FALSE(checked);

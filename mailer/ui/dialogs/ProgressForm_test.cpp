@@ -1,4 +1,5 @@
 #include "ui/dialogs/ProgressForm.h"
+#include "support/WaitUntil.h"
 
 #include <gtest/gtest.h>
 
@@ -18,7 +19,7 @@ TEST(ProgressForm, ShowsAWorkersReportsAndStopsIt) {
         updater->Notify(Progress::Maximum, 100'000);
         for (int i = 0; i < 50'000; ++i) updater->Notify(Progress::Advance, 1);
         updater->NotifyText(Progress::Text, "<b>half</b>");
-        while (!updater->CheckStop()) std::this_thread::yield();
+        EXPECT_TRUE(WaitUntil([&] { return updater->CheckStop(); }));
     });
     EXPECT_TRUE(QTest::qWaitFor([&] { return form->findChild<QLabel*>()->text() == "<b>half</b>"; }, 60'000));
     EXPECT_EQ(form->findChild<QProgressBar*>()->maximum(), 12'500);
