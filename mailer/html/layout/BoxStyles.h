@@ -1,0 +1,22 @@
+#pragma once
+
+#include "html/css/CssTag.h"
+
+// The parts of a box's style that depend on its place in the format object tree, not on the cascade.
+namespace mailer::html {
+
+TBoxStyleInfo BlockStyle(const TCssTag& element, bool isFirstChild);
+// The list's indent becomes its left padding. A nested list has no vertical margins.
+TBoxStyleInfo ListStyle(const TCssTag& element, bool isNested);
+// A cell takes the paddings and borders it does not set from the table, and its background from the row.
+TBoxStyleInfo CellStyle(const TCssTag& cell, const TCssTag& row, const TCssTag& table);
+
+// Gives every visible border this width.
+void ReplaceBorderWidths(TBoxStyleInfo& style, int width);
+
+// Returns true for the markers that are shapes, not text.
+constexpr bool IsBullet(ListStyleType type) {
+    return type == ListStyleType::Disc || type == ListStyleType::Square || type == ListStyleType::Circle;
+}
+
+}

@@ -1,0 +1,121 @@
+#include "html/layout/WordSplitter.h"
+
+#include <unicode/ubrk.h>
+
+#include <stdexcept>
+
+namespace mailer::html {
+namespace {
+
+class BreakIterator {
+public:
+    explicit BreakIterator(UBreakIteratorType type) {
+        UErrorCode status = U_ZERO_ERROR;
+        iterator_.adoptInstead(ubrk_open(type, "", nullptr, 0, &status));
+        if (U_FAILURE(status)) throw std::runtime_error(u_errorName(status));
+    }
+
+    UBreakIterator* On(std::u16string_view text) {
+        UErrorCode status = U_ZERO_ERROR;
+        ubrk_setText(iterator_.getAlias(), text.data(), static_cast<int>(text.size()), &status);
+        return iterator_.getAlias();
+    }
+
+private:
+    icu::LocalUBreakIteratorPointer iterator_;
+};
+
+UBreakIterator* LineBreaksOf(std::u16string_view text) {
+    thread_local BreakIterator iterator(UBRK_LINE);
+    return iterator.On(text);
+}
+
+UBreakIterator* CharactersOf(std::u16string_view text) {
+    thread_local BreakIterator iterator(UBRK_CHARACTER);
+    return iterator.On(text);
+}
+
+// Returns the length of the first piece of an overlong word.
+int CutLength(std::u16string_view word) {
+    constexpr char16_t kFirstCombining = 0x300;
+    if (word[kMaxWordLength - 1] < kFirstCombining && word[kMaxWordLength] < kFirstCombining) {
+        return kMaxWordLength;
+    }
+    const int length = PreviousCharacterBoundary(word.substr(0, kMaxWordLength + 2), kMaxWordLength + 1);
+    if (length > 0) return length;
+    return U16_IS_TRAIL(word[kMaxWordLength]) ? kMaxWordLength - 1 : kMaxWordLength;
+}
+
+void AddWords(FormatDocument& document, const TFormatInline& item, TextRange range, bool isBreakable) {
+    while (!range.IsEmpty()) {
+        std::u16string_view text = document.TextOf(range);
+        Word word{.end = range.end, .isBreakable = isBreakable};
+        if (text.back() == kLineEndChar) {
+            word.isHardBreak = true;
+            text.remove_suffix(1);
+        }
+        if (text.size() > kMaxWordLength) {
+            text = text.substr(0, CutLength(text));
+            word = {.end = range.start + static_cast<int>(text.size()), .isBreakable = true};
+        }
+        while (text.ends_with(u' ')) {
+            text.remove_suffix(1);
+            ++word.trailingSpaces;
+        }
+        word.width = item.font->Width(text) + word.trailingSpaces * item.font->spaceWidth;
+        document.words.push_back(word);
+        range.start = word.end;
+    }
+}
+
+}
+
+void SplitIntoWords(FormatDocument& document, std::span<TFormatInline* const> items, int minWordLength) {
+    if (items.empty()) return;
+    const TextRange all{items.front()->range.start, items.back()->range.end};
+    UBreakIterator* breaks = LineBreaksOf(document.TextOf(all));
+    const auto nextBreak = [&] {
+        const int offset = ubrk_next(breaks);
+        return offset == UBRK_DONE ? all.end + 1 : all.start + offset;
+    };
+
+    int opportunity = nextBreak();
+    for (TFormatInline* item : items) {
+        item->firstWord = static_cast<int>(document.words.size());
+        const WhiteSpace whiteSpace = item->TextStyle().whiteSpace;
+        const bool wraps = whiteSpace != WhiteSpace::Pre && whiteSpace != WhiteSpace::NoWrap;
+        int start = item->range.start;
+        for (; opportunity < item->range.end; opportunity = nextBreak()) {
+            const bool isHard = document.text[opportunity - 1] == kLineEndChar;
+            if (!isHard && (!wraps || opportunity - start < minWordLength)) continue;
+            AddWords(document, *item, {start, opportunity}, true);
+            start = opportunity;
+        }
+        const bool endsAtOpportunity = opportunity == item->range.end;
+        if (endsAtOpportunity) opportunity = nextBreak();
+
+        // ICU always reports the end of its text, although the paragraph may continue there.
+        const bool isCut = item == items.back() && item->kind == FormatKind::Text &&
+                           document.text[item->range.end - 1] != u' ';
+        const bool isBreakable = wraps && endsAtOpportunity && !isCut;
+        if (item->kind == FormatKind::Text) {
+            AddWords(document, *item, {start, item->range.end}, isBreakable);
+        } else {
+            document.words.push_back({.end = item->range.end, .isBreakable = isBreakable});
+        }
+        item->wordCount = static_cast<int>(document.words.size()) - item->firstWord;
+    }
+}
+
+int NextCharacterBoundary(std::u16string_view text, int position) {
+    const int boundary = ubrk_following(CharactersOf(text), position);
+    return boundary == UBRK_DONE ? static_cast<int>(text.size()) : boundary;
+}
+
+int PreviousCharacterBoundary(std::u16string_view text, int position) {
+    // ICU moves an offset inside a surrogate pair to the start of the pair, which would skip a boundary.
+    if (position < static_cast<int>(text.size()) && position > 0 && U16_IS_TRAIL(text[position])) ++position;
+    return std::max(0, ubrk_preceding(CharactersOf(text), position));
+}
+
+}
