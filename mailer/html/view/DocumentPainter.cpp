@@ -1,0 +1,295 @@
+#include "html/view/DocumentPainter.h"
+
+#include <QPainter>
+
+#include "html/controls/Drawing.h"
+#include "html/layout/BoxStyles.h"
+#include "html/view/FontManager.h"
+#include "html/view/FormControls.h"
+#include "html/view/ImageManager.h"
+#include "html/view/QtValues.h"
+
+namespace mailer::html {
+namespace {
+
+constexpr Color kFoundColor = 0x008000;
+constexpr Color kPlaceholderColor = 0xA0A0A0;
+constexpr int kMarkerGap = 6;
+
+class Painter {
+public:
+    Painter(QPainter& painter, const PaintJob& job) : painter_(painter), job_(job), area_(Local(job.area)) {}
+
+    void Paint() {
+        painter_.setClipRect(area_, Qt::IntersectClip);
+        painter_.setRenderHint(QPainter::SmoothPixmapTransform);
+        if (!job_.page) painter_.fillRect(area_, job_.pageColor);
+        PaintBox(*job_.document.body);
+        PaintFocusFrame();
+    }
+
+private:
+    QRect Local(const Rect& rect) const {
+        return {rect.x - job_.origin.x, rect.y - job_.origin.y, rect.width, rect.height};
+    }
+    bool IsInBand(const Rect& rect) const {
+        return rect.y < job_.area.Bottom() && rect.Bottom() > job_.area.y;
+    }
+    bool Shows(const TFormatLine& line) const {
+        return IsInBand(line.Bounds()) && (!job_.page || job_.page->Shows(line.Bounds()));
+    }
+    QColor TextColor(const TFormatObj& object) const {
+        return job_.print.printsTextColors ? ToQColor(object.TextStyle().color) : QColor(Qt::black);
+    }
+
+    void PaintBox(const TFormatBox& box) {
+        const QRect rect = Local(box.Bounds());
+        PaintBackground(box, rect);
+        PaintBorder(rect, box.style->borderWidth, box.style->borderColor);
+        if (box.kind == FormatKind::ListItem) PaintMarker(box.As<TFormatPrefixedBox>());
+
+        auto line = std::ranges::partition_point(
+            box.lines, [&](const TFormatLine& above) { return above.Bounds().Bottom() <= job_.area.y; });
+        for (; line != box.lines.end() && line->Bounds().y < job_.area.Bottom(); ++line) PaintLine(*line);
+        // Floats come last, because the backgrounds of the blocks beside them reach under them.
+        for (const bool floated : {false, true}) {
+            for (const TFormatBox* inner : box.boxes) {
+                if (IsInBand(inner->Bounds()) && inner->IsFloated() == floated) PaintBox(*inner);
+            }
+        }
+        for (const TFormatLine& floatLine : box.floatLines) PaintLine(floatLine);
+    }
+
+    void PaintBackground(const TFormatBox& box, const QRect& rect) {
+        if (!job_.print.printsBackgrounds) return;
+        const Background& background = box.style->background;
+        const bool coversWindow = box.kind == FormatKind::Body && !job_.page;
+        const QRect visible = coversWindow ? area_ : rect & area_;
+        if (background.color != kTransparent) painter_.fillRect(visible, ToQColor(background.color));
+        TImageAbstract* picture =
+            background.image.empty() ? nullptr : job_.images.FindPicture(background.image);
+        if (!picture || visible.isEmpty()) return;
+
+        const QSize tile = picture->Size();
+        const auto offset = [](Length position, int spare) {
+            const double pixels =
+                position.unit == Unit::Percent ? spare * position.value / 100 : position.value;
+            return static_cast<int>(std::clamp<double>(pixels, -kMaxHeight, kMaxHeight));
+        };
+        const QPoint start = rect.topLeft() + QPoint(offset(background.x, rect.width() - tile.width()),
+                                                     offset(background.y, rect.height() - tile.height()));
+        using enum BackgroundRepeat;
+        // A repeated single pixel is a colour, and fills the box in both directions.
+        const BackgroundRepeat repeat =
+            tile == QSize(1, 1) && background.repeat != NoRepeat ? Repeat : background.repeat;
+        QRect covered(start, tile);
+        if (repeat == Repeat || repeat == RepeatX)
+            covered.setRect(visible.x(), covered.y(), visible.width(), covered.height());
+        if (repeat == Repeat || repeat == RepeatY)
+            covered.setRect(covered.x(), visible.y(), covered.width(), visible.height());
+        covered &= visible;
+        if (covered.isEmpty()) return;
+        const auto phase = [](int distance, int period) { return (distance % period + period) % period; };
+        picture->DrawTiledImage(painter_, covered, tile,
+                                QPoint(phase(covered.x() - start.x(), tile.width()),
+                                       phase(covered.y() - start.y(), tile.height())));
+    }
+
+    void PaintBorder(const QRect& rect, const Sides<int>& width, const Sides<Color>& color) {
+        if (width == Sides<int>{}) return;
+        // Qt cannot fill polygons with huge coordinates, so sides far outside the area are moved closer.
+        const QMargins widths(width.left, width.top, width.right, width.bottom);
+        const QRectF outer = rect & (area_ + widths + QMargins(1, 1, 1, 1));
+        if (outer.isEmpty()) return;
+        const QRectF inner = outer - widths;
+        const auto side = [&](int thickness, Color sideColor, const QPolygonF& corners) {
+            if (thickness <= 0 || sideColor == kTransparent) return;
+            painter_.setBrush(job_.print.printsBorderColors ? ToQColor(sideColor) : QColor(Qt::black));
+            painter_.drawConvexPolygon(corners);
+        };
+        painter_.setPen(Qt::NoPen);
+        side(width.top, color.top, {outer.topLeft(), outer.topRight(), inner.topRight(), inner.topLeft()});
+        side(width.left, color.left,
+             {outer.topLeft(), inner.topLeft(), inner.bottomLeft(), outer.bottomLeft()});
+        side(width.bottom, color.bottom,
+             {outer.bottomLeft(), inner.bottomLeft(), inner.bottomRight(), outer.bottomRight()});
+        side(width.right, color.right,
+             {outer.bottomRight(), inner.bottomRight(), inner.topRight(), outer.topRight()});
+    }
+
+    void PaintMarker(const TFormatPrefixedBox& item) {
+        const TFormatLine* first = item.FindFirstLine();
+        if (first && !Shows(*first)) return;
+        const QRect box = Local(item.Bounds());
+        const int x = box.x() - item.style->margin.left - item.prefixWidth - kMarkerGap;
+        const int baseline = first ? Local(first->Bounds()).y() + first->ascent : box.y() + item.font->ascent;
+        const QColor color = TextColor(item);
+        const ListStyleType type = item.parent->style->listStyle;
+        if (!IsBullet(type)) return DrawText(*item.font, QPointF(x, baseline), item.prefix, color);
+
+        const int middle = baseline - item.font->ascent + item.font->height / 2;
+        const QRectF shape(x, middle - item.prefixWidth / 2, item.prefixWidth, item.prefixWidth);
+        if (type == ListStyleType::Square) return painter_.fillRect(shape, color);
+        painter_.save();
+        painter_.setRenderHint(QPainter::Antialiasing);
+        painter_.setPen(color);
+        painter_.setBrush(type == ListStyleType::Disc ? QBrush(color) : QBrush());
+        painter_.drawEllipse(shape.adjusted(0.5, 0.5, -0.5, -0.5));
+        painter_.restore();
+    }
+
+    void PaintLine(const TFormatLine& line) {
+        if (line.rect.height == 0 || !Shows(line)) return;
+        const QRect rect = Local(line.Bounds());
+        if (line.box->kind == FormatKind::Quote) {
+            const auto& quote = line.box->As<TFormatPrefixedBox>();
+            const int x = Local(quote.Bounds()).x() + quote.style->borderWidth.left;
+            DrawText(*quote.font, QPointF(x, rect.y() + line.ascent), quote.prefix, TextColor(quote));
+        }
+        for (const TDtdVObj& run : line.Runs()) {
+            const QRect bounds = Local(line.RunBounds(run));
+            if (bounds.left() > area_.right() + bounds.height() ||
+                bounds.right() < area_.left() - bounds.height())
+                continue;
+            if (run.item->kind == FormatKind::Text) PaintText(run, rect);
+            if (run.item->kind == FormatKind::Image) PaintImage(run.item->As<TFormatIMG>(), bounds);
+            if (run.item->kind == FormatKind::Input && job_.page)
+                job_.controls.Print(run.item->control, painter_, bounds);
+        }
+    }
+
+    void PaintText(const TDtdVObj& run, const QRect& line) {
+        const TDtdFont& font = *run.item->font;
+        const std::u16string_view text = job_.document.TextOf(run.range);
+        // A space that hangs over the end of the line gets no background and no underline.
+        const QRectF rect(line.x() + run.x, line.y() + run.top, std::min(run.width, line.width() - run.x),
+                          font.height);
+        const auto draw = [&](const QColor& color) {
+            DrawText(font, {rect.x(), rect.y() + font.ascent}, text, color);
+            DrawDecoration(*run.item, rect, color);
+        };
+        const Color background = run.item->TextStyle().background;
+        if (background != kTransparent && job_.print.printsBackgrounds)
+            painter_.fillRect(rect, ToQColor(background));
+        draw(TextColor(*run.item));
+
+        const auto mark = [&](TextRange range, const QColor& fill, const QColor& color) {
+            range = range.Intersect(run.range);
+            if (range.IsEmpty()) return;
+            QRectF part(rect.x(), line.y(), run.width, line.height());
+            if (range != run.range) {
+                const float from = font.CaretX(text, range.start - run.range.start);
+                const float to = font.CaretX(text, range.end - run.range.start);
+                part.setRect(rect.x() + std::min(from, to), part.y(), std::abs(to - from), part.height());
+            }
+            painter_.save();
+            painter_.setClipRect(part.toAlignedRect(), Qt::IntersectClip);
+            painter_.fillRect(part.toAlignedRect(), fill);
+            draw(color);
+            painter_.restore();
+        };
+        auto found = std::ranges::partition_point(
+            job_.found, [&](TextRange before) { return before.end <= run.range.start; });
+        for (; found != job_.found.end() && found->start < run.range.end; ++found)
+            mark(*found, ToQColor(kFoundColor), Qt::white);
+        mark(job_.selection, job_.selectionColor, job_.selectedTextColor);
+    }
+
+    void DrawText(const TDtdFont& font, QPointF baseline, std::u16string_view text, const QColor& color) {
+        // Without the outer spaces, right-to-left text stays where it was measured.
+        while (text.ends_with(u' ') || text.ends_with(kLineEndChar)) text.remove_suffix(1);
+        for (; text.starts_with(u' '); text.remove_prefix(1)) baseline.rx() += font.spaceWidth;
+        if (text.empty()) return;
+        painter_.setFont(static_cast<const TDtdFontWin&>(font).FontFor(text));
+        painter_.setPen(color);
+        painter_.drawText(baseline, BorrowQString(text));
+    }
+
+    void DrawDecoration(const TFormatInline& item, const QRectF& rect, const QColor& color) {
+        const int thickness = std::max(1, item.TextStyle().fontSize / 20);
+        const int baseline = static_cast<int>(rect.y()) + item.font->ascent;
+        const auto rule = [&](double y) {
+            painter_.fillRect(QRectF(rect.x(), y, rect.width(), thickness), color);
+        };
+        switch (item.TextStyle().decoration) {
+            case TextDecoration::Underline:
+                return rule(baseline + thickness);
+            case TextDecoration::Overline:
+                return rule(rect.y());
+            case TextDecoration::LineThrough:
+                return rule(baseline - item.font->ascent / 3);
+            case TextDecoration::ErrorLine:
+                if (!job_.page)
+                    WavyLine(painter_, qRound(rect.left()), qRound(rect.right()), baseline + 1, Qt::red);
+                return;
+            default:
+                return;
+        }
+    }
+
+    void PaintImage(const TFormatIMG& image, const QRect& bounds) {
+        const Sides<int>& border = image.border;
+        const QRect inner = bounds - QMargins(border.left, border.top, border.right, border.bottom);
+        const Color background = image.element->boxStyle->background.color;
+        if (background != kTransparent && job_.print.printsBackgrounds)
+            painter_.fillRect(inner & area_, ToQColor(background));
+        PaintBorder(bounds, border, image.element->boxStyle->borderColor);
+        if (TImageAbstract* picture = image.isAvailable ? job_.images.FindPicture(image.source) : nullptr) {
+            picture->Draw(painter_, inner);
+        } else if (image.showsPlaceholder || image.isAvailable) {
+            PaintPlaceholder(image, inner);
+        }
+        if (image.range.Overlaps(job_.selection)) {
+            painter_.fillRect(bounds & area_, QBrush(job_.selectionColor, Qt::Dense4Pattern));
+        }
+    }
+
+    void PaintPlaceholder(const TFormatIMG& image, const QRect& rect) {
+        constexpr Color kGrey = kPlaceholderColor;
+        constexpr int kSide = TFormatIMG::kPlaceholderSize;
+        if (image.border == Sides<int>{}) PaintBorder(rect, {1, 1, 1, 1}, {kGrey, kGrey, kGrey, kGrey});
+        painter_.save();
+        painter_.setClipRect(rect & area_, Qt::IntersectClip);
+        if (!image.alt.empty()) {
+            painter_.setFont(static_cast<const TDtdFontWin&>(*image.font).FontFor(image.alt));
+            painter_.setPen(TextColor(image));
+            painter_.drawText(rect.adjusted(kSide + 4, 1, 0, 0), Qt::TextWordWrap, BorrowQString(image.alt));
+        }
+        // A framed landscape with a sun.
+        painter_.translate(rect.topLeft() + QPoint(2, 2));
+        painter_.setRenderHint(QPainter::Antialiasing);
+        painter_.setPen(ToQColor(kGrey));
+        painter_.setBrush(Qt::NoBrush);
+        painter_.drawRect(QRectF(1.5, 2.5, kSide - 3, kSide - 5));
+        painter_.setBrush(ToQColor(kGrey));
+        painter_.drawEllipse(QPointF(11, 6), 1, 1);
+        painter_.drawPolygon(QPolygonF{{3, 12}, {6, 7}, {9, 11}, {10.5, 9.5}, {13, 12}});
+        painter_.restore();
+    }
+
+    void PaintFocusFrame() {
+        // Black dots on a white line show on every background.
+        painter_.setBrush(Qt::NoBrush);
+        for (const Rect& rect : job_.focusFrame) {
+            if (!IsInBand(rect)) continue;
+            for (const QPen& pen : {QPen(Qt::white, 0), QPen(Qt::black, 0, Qt::DotLine)}) {
+                painter_.setPen(pen);
+                painter_.drawRect(Local(rect).adjusted(-2, -1, 1, 0));
+            }
+        }
+    }
+
+    QPainter& painter_;
+    const PaintJob& job_;
+    QRect area_;
+};
+
+}
+
+void PaintDocument(QPainter& painter, const PaintJob& job) {
+    painter.save();
+    Painter(painter, job).Paint();
+    painter.restore();
+}
+
+}

@@ -1,0 +1,263 @@
+#include "html/view/ViewerCss.h"
+
+#include <QKeyEvent>
+#include <QScopedValueRollback>
+
+#include "core/Log.h"
+#include "core/platform/File.h"
+#include "html/layout/CssDriver.h"
+#include "html/layout/RtfWriter.h"
+#include "html/parser/Entities.h"
+#include "html/text/HtmlToText.h"
+#include "html/view/QtValues.h"
+#include "message/charsets/Charset.h"
+
+// Settings and loading. ViewerCssPrint.cpp has the printing.
+namespace mailer::html {
+namespace {
+
+constexpr int kSliceMilliseconds = 25;
+// A load that takes longer shows what it has once.
+constexpr int kFirstScreenMilliseconds = 150;
+constexpr int kFirstScreenLength = 10'000;
+constexpr std::size_t kReadBytes = 64 * 1024;
+
+std::string FamilyDeclaration(const QFont& font) {
+    std::string family = font.family().toStdString();
+    std::erase_if(family, [](char c) { return c == '"' || c == '\\' || c == ';' || c == '{' || c == '}'; });
+    return "font-family: \"" + family + '"';
+}
+
+std::string SizeDeclaration(const QFont& font) {
+    const int pixels =
+        font.pixelSize() > 0 ? font.pixelSize() : qRound(font.pointSizeF() * kPixelsPerInch / 72);
+    return "font-size: " + std::to_string(pixels) + "px;";
+}
+
+// A table would otherwise reset the font size. It inherits the family and the colour, which it must: the
+// user's colour could be unreadable on the document's background.
+std::string BuildDefaultStyleSheet(const ViewStyle& style) {
+    const auto color = [](const QColor& value) { return ColorToHtmlHex(ToColor(value)) + ';'; };
+    std::string sheet = "body {color: " + color(style.textColor) + FamilyDeclaration(style.font) + ';' +
+                        SizeDeclaration(style.font) + "background-color: " + color(style.backgroundColor) +
+                        '}';
+    sheet += "table {" + SizeDeclaration(style.font) + '}';
+    if (style.linkColor != Qt::blue) sheet += "a[href] {color: " + color(style.linkColor) + '}';
+    sheet += "pre, tt, code {" + FamilyDeclaration(style.preFont) + ", monospace;}";
+    sheet += "pre {";
+    if (style.preFont.resolveMask() & QFont::SizeResolved) sheet += SizeDeclaration(style.preFont);
+    if (style.preColor.isValid() && style.preColor != style.textColor)
+        sheet += "color: " + color(style.preColor);
+    return sheet + '}';
+}
+
+const Charset* NamedCharset(std::string_view name) {
+    const Charset* charset = FindCharset(name);
+    return charset == &DefaultCharset() ? nullptr : charset;
+}
+
+}
+
+struct TViewerCss::Load {
+    enum class Stage { Clear, Read, Build };
+
+    Stage stage = Stage::Clear;
+    std::unique_ptr<InputStream> stream;
+    std::function<void(std::string&)> preprocess;
+    std::string rawHtml;
+    Loss loss = Loss::None;
+    bool isStopped = false;
+    bool isSilent = false; // ClearDocument is no load for the owner.
+    bool hasFirstScreen = false;
+    QElapsedTimer clock;
+};
+
+TViewerCss::TViewerCss(QWidget* parent) : TViewerCss(nullptr, parent) {}
+
+TViewerCss::TViewerCss(TPrinterInfo& printer, QWidget* parent) : TViewerCss(&printer, parent) { hide(); }
+
+TViewerCss::TViewerCss(TPrinterInfo* printer, QWidget* parent)
+    : TCssViewer(printer != nullptr, parent), printer_(printer), charset_(&DefaultCharset()) {
+    loadTimer_.setSingleShot(true);
+    connect(&loadTimer_, &QTimer::timeout, this, [this] { ReadChunks(printer_ != nullptr); });
+}
+
+TViewerCss::~TViewerCss() = default;
+
+void TViewerCss::AssignSettings(const TViewerCss& other) {
+    viewStyle = other.viewStyle;
+    layoutOptions = other.layoutOptions;
+    CopyPictureSettings(other);
+    userCharset_ = other.userCharset_;
+    printMargins = other.printMargins;
+    printOptions = other.printOptions;
+    onBeforePrintPage = other.onBeforePrintPage;
+    onAfterPrintPage = other.onAfterPrintPage;
+}
+
+void TViewerCss::SetUserCharSetStr(std::string_view name) {
+    if (name.empty() || EqualNoCase(name, "default")) {
+        userCharset_ = nullptr;
+    } else if (const Charset* charset = NamedCharset(name)) {
+        userCharset_ = charset;
+    }
+}
+
+void TViewerCss::SetDefCharSetStr(std::string_view name) { defaultCharset_ = NamedCharset(name); }
+
+void TViewerCss::LoadFromText(std::string rawHtml) {
+    StartLoad(std::make_shared<Load>(Load{.rawHtml = std::move(rawHtml)}));
+}
+
+void TViewerCss::LoadFromStream(std::unique_ptr<InputStream> stream,
+                                std::function<void(std::string&)> preprocess) {
+    StartLoad(std::make_shared<Load>(Load{.stream = std::move(stream), .preprocess = std::move(preprocess)}));
+}
+
+Status TViewerCss::LoadFromFile(const std::filesystem::path& path) {
+    auto file = platform::File::Open(path, platform::OpenMode::Read);
+    if (!file) {
+        ClearDocument();
+        return file.error();
+    }
+    LoadFromStream(std::make_unique<FileInput>(std::move(*file)));
+    return {};
+}
+
+void TViewerCss::ClearDocument() {
+    StartLoad(std::make_shared<Load>(Load{.isSilent = true}));
+    ReadChunks(true);
+}
+
+void TViewerCss::CompleteLayout() { load_ ? ReadChunks(true) : Relayout(); }
+
+void TViewerCss::StopLoading() {
+    if (!load_) return;
+    load_->isStopped = true;
+    ReadChunks(true);
+}
+
+void TViewerCss::keyPressEvent(QKeyEvent* event) {
+    if (event->key() == Qt::Key_Escape && IsLoading()) return StopLoading();
+    TCssViewer::keyPressEvent(event);
+}
+
+void TViewerCss::StartLoad(std::shared_ptr<Load> load) {
+    load_ = std::move(load);
+    load_->clock.start();
+    SetLoading(true);
+    ReadChunks(printer_ != nullptr);
+}
+
+void TViewerCss::ReadChunks(bool toTheEnd) {
+    if (!load_) return;
+    if (isBusy_) return loadTimer_.start(kSliceMilliseconds);
+    // A handler may start another load, which replaces `load_`.
+    const std::shared_ptr<Load> load = load_;
+    bool isRunning = true;
+    {
+        const QScopedValueRollback busy(isBusy_, true);
+        QElapsedTimer slice;
+        slice.start();
+        while (isRunning && load == load_ && (toTheEnd || slice.elapsed() < kSliceMilliseconds)) {
+            try {
+                isRunning = StepLoad(*load);
+            } catch (const std::exception& exception) {
+                LogError("HtmlView", "load", &exception);
+                // The first failure falls back to the plain text, and a second one to nothing.
+                load->stream.reset();
+                load->preprocess = nullptr;
+                if (load->loss == Loss::ShownAsText) std::string().swap(load->rawHtml);
+                load->loss = load->rawHtml.empty() ? Loss::TextMissing : Loss::ShownAsText;
+                load->stage = Load::Stage::Clear;
+            }
+        }
+    }
+    if (load != load_) return;
+    if (!isRunning) return FinishLoad(*load);
+
+    loadTimer_.start(0);
+    if (!load->hasFirstScreen && GetTextLength() > kFirstScreenLength &&
+        load->clock.elapsed() > kFirstScreenMilliseconds) {
+        load->hasFirstScreen = true;
+        Relayout();
+    }
+}
+
+bool TViewerCss::StepLoad(Load& load) {
+    if (load.stage == Load::Stage::Clear) {
+        ClearScreen(viewStyle.font.family(), viewStyle.backgroundColor);
+        load.stage = Load::Stage::Read;
+        return true;
+    }
+    if (load.stage == Load::Stage::Build) {
+        if (!load.isStopped) return Driver().Step();
+        if (!Driver().Stop()) load.loss = Loss::TextMissing;
+        return false;
+    }
+
+    if (load.stream && load.isStopped) load.loss = Loss::TextMissing;
+    if (load.stream && !load.isStopped && load.rawHtml.size() <= kMaxDocumentBytes) {
+        const std::size_t size = load.rawHtml.size();
+        load.rawHtml.resize(size + kReadBytes);
+        const Result<std::size_t> count = load.stream->Read(load.rawHtml.data() + size, kReadBytes);
+        load.rawHtml.resize(size + (count ? *count : 0));
+        if (!count) load.loss = Loss::TextMissing;
+        if (load.rawHtml.size() > size) return true;
+    }
+    StartParsing(load);
+    return true;
+}
+
+void TViewerCss::StartParsing(Load& load) {
+    load.stream.reset();
+    if (load.preprocess) std::exchange(load.preprocess, nullptr)(load.rawHtml);
+    if (load.rawHtml.size() > kMaxDocumentBytes) {
+        // The cut is before a space if possible, so that it does not split a character.
+        const std::size_t space = load.rawHtml.find_last_of(" \n", kMaxDocumentBytes);
+        load.rawHtml.resize(space != std::string::npos && space > kMaxDocumentBytes / 2 ? space
+                                                                                        : kMaxDocumentBytes);
+        load.loss = Loss::TextMissing;
+    }
+
+    documentCharset_ = NamedCharset(GetHtmlCharset(load.rawHtml));
+    // The declaration was readable as ASCII, so one that says UTF-16 is wrong.
+    if (documentCharset_ && documentCharset_->Name().starts_with("utf-16")) documentCharset_ = nullptr;
+    charset_ = userCharset_ ? userCharset_ : documentCharset_ ? documentCharset_ : defaultCharset_;
+    if (!charset_) charset_ = &DefaultCharset();
+
+    TCssDriver::Setup setup{BuildDefaultStyleSheet(viewStyle), layoutOptions,
+                            printer_ ? printOptions.borderWidth : -1};
+    if (load.loss == Loss::ShownAsText) {
+        const std::string text = EscapeMarkup(HtmlToPlainText(charset_->Decode(load.rawHtml)));
+        SetDriver(std::make_unique<TCssDriver>(Host(), "<div style=\"white-space: pre-wrap\">" + text,
+                                               Utf8Charset(), std::move(setup)));
+    } else {
+        SetDriver(std::make_unique<TCssDriver>(Host(), load.rawHtml, *charset_, std::move(setup)));
+    }
+    load.stage = Load::Stage::Build;
+}
+
+void TViewerCss::FinishLoad(const Load& load) {
+    SetLoss(load.loss);
+    load_.reset();
+    loadTimer_.stop();
+    Relayout();
+    if (load_) return;
+    SetLoading(false);
+    emit TitleChanged(ToQString(GetTitle()));
+    if (!load.isSilent && !load_) emit LoadFinished();
+}
+
+std::string TViewerCss::GetTitle() const { return Driver().Parser().Title(); }
+std::string TViewerCss::GetBaseHref() const { return Driver().Parser().BaseHref(); }
+std::string TViewerCss::GetRtf() const { return WriteRtf(Document(), charset_->CodePage()); }
+
+std::vector<std::pair<std::string, std::string>> TViewerCss::GetMetas() const {
+    std::vector<std::pair<std::string, std::string>> metas;
+    for (const TDTDparsing::Meta& meta : Driver().Parser().Metas())
+        metas.emplace_back(meta.name, meta.content);
+    return metas;
+}
+
+}
