@@ -23,6 +23,7 @@ class BookEdit {
 public:
     // Returns the contents with the changes made so far.
     const BookContents& Contents() const { return contents_; }
+    std::chrono::sys_seconds Now() const { return now_; }
 
     // Adds a copy under a new id, with blobs of its own. The copy loses its handle if that is taken. A
     // contact that is stored in a book must come through TAddressBook::Detach, which loads its blobs.

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "addrbook/AddressBook.h"
+#include "core/base/Streams.h"
+
+// Imports from other programs' files. An import is stored as a whole or not at all; an entry that cannot be
+// read is counted and skipped. Imported templates are never switched on, and no certificate is added to a
+// book of authorities.
+namespace mailer::addrbook {
+
+struct ImportOptions {
+    // Opens the certificate stores that were exported with their private keys.
+    std::string password;
+    // Called with the number of entries read so far, while the book's file is locked. False cancels.
+    std::function<bool(std::size_t)> progress;
+};
+
+struct ImportReport {
+    std::size_t read = 0;   // contacts and groups, including the failed ones
+    std::size_t merged = 0; // found in the book already
+    std::size_t failed = 0;
+    std::size_t failedCertificates = 0;
+    std::vector<EntryId> contacts; // added or merged
+    std::vector<EntryId> groups;   // created
+
+    // Returns the numbers as a sentence for the user.
+    std::string ToText() const;
+};
+
+// A contact with the same default address and display name is updated if the imported one is newer.
+Result<ImportReport> ImportVCards(InputStream& input, TAddressBook& book, const ImportOptions& options = {});
+Result<ImportReport> ImportLdif(InputStream& input, TAddressBook& book, const ImportOptions& options = {});
+
+}

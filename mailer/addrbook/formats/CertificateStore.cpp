@@ -1,0 +1,194 @@
+#include "addrbook/formats/CertificateStore.h"
+
+#include <openssl/err.h>
+#include <openssl/pkcs12.h>
+#include <openssl/x509v3.h>
+
+#include <algorithm>
+#include <memory>
+#include <set>
+
+#include "core/Ascii.h"
+#include "core/Unicode.h"
+
+namespace mailer::addrbook {
+
+namespace {
+
+constexpr int kPasswordIterations = 100'000;
+constexpr long kMaxIterations = 2'000'000; // accepted from outside
+
+template <class T>
+using Owned = std::unique_ptr<T, void (*)(T*)>;
+
+template <class T>
+Owned<T> Decode(std::string_view der, T* (*read)(T**, const unsigned char**, long), void (*free)(T*)) {
+    const auto* data = reinterpret_cast<const unsigned char*>(der.data());
+    return {read(nullptr, &data, static_cast<long>(der.size())), free};
+}
+
+template <class T>
+std::string Encode(const T* object, int (*write)(const T*, unsigned char**)) {
+    std::string der(object ? std::max(write(object, nullptr), 0) : 0, '\0');
+    auto* data = reinterpret_cast<unsigned char*>(der.data());
+    if (!der.empty()) write(object, &data);
+    return der;
+}
+
+void FreeBags(STACK_OF(PKCS12_SAFEBAG) * bags) { sk_PKCS12_SAFEBAG_pop_free(bags, PKCS12_SAFEBAG_free); }
+void FreeSafes(STACK_OF(PKCS7) * safes) { sk_PKCS7_pop_free(safes, PKCS7_free); }
+
+// Keeps OpenSSL's complaints about outside bytes away from the thread's next TLS call.
+struct ErrorCleaner {
+    ~ErrorCleaner() { ERR_clear_error(); }
+};
+
+bool AddNew(std::vector<std::string>& list, std::string der) {
+    if (der.empty()) return false;
+    if (std::ranges::find(list, der) == list.end()) list.push_back(std::move(der));
+    return true;
+}
+
+bool ReadBag(const PKCS12_SAFEBAG* bag, const char* password, CertificateStore& store) {
+    switch (PKCS12_SAFEBAG_get_nid(bag)) {
+        case NID_certBag:
+            return AddNew(store.certificates,
+                          Encode(Owned<X509>(PKCS12_SAFEBAG_get1_cert(bag), X509_free).get(), i2d_X509));
+        case NID_keyBag:
+            return AddNew(store.keys, Encode(PKCS12_SAFEBAG_get0_p8inf(bag), i2d_PKCS8_PRIV_KEY_INFO));
+        case NID_pkcs8ShroudedKeyBag: {
+            const Owned<PKCS8_PRIV_KEY_INFO> key(PKCS12_decrypt_skey(bag, password, -1),
+                                                 PKCS8_PRIV_KEY_INFO_free);
+            return AddNew(store.keys, Encode(key.get(), i2d_PKCS8_PRIV_KEY_INFO));
+        }
+        default:
+            return true;
+    }
+}
+
+std::optional<CertificateStore> ReadPkcs12(PKCS12* p12, const char* password) {
+    const ASN1_INTEGER* iterations = nullptr;
+    PKCS12_get0_mac(nullptr, nullptr, nullptr, &iterations, p12);
+    if (iterations && ASN1_INTEGER_get(iterations) > kMaxIterations) return std::nullopt;
+    if (PKCS12_mac_present(p12) && !PKCS12_verify_mac(p12, password, password ? -1 : 0)) return std::nullopt;
+    const Owned<STACK_OF(PKCS7)> safes(PKCS12_unpack_authsafes(p12), FreeSafes);
+    if (!safes) return std::nullopt;
+    CertificateStore store;
+    for (int i = 0; i < sk_PKCS7_num(safes.get()); ++i) {
+        PKCS7* safe = sk_PKCS7_value(safes.get(), i);
+        const Owned<STACK_OF(PKCS12_SAFEBAG)> bags(PKCS7_type_is_data(safe)
+                                                       ? PKCS12_unpack_p7data(safe)
+                                                       : PKCS12_unpack_p7encdata(safe, password, -1),
+                                                   FreeBags);
+        if (!bags) return std::nullopt;
+        for (int j = 0; j < sk_PKCS12_SAFEBAG_num(bags.get()); ++j)
+            if (!ReadBag(sk_PKCS12_SAFEBAG_value(bags.get(), j), password, store)) return std::nullopt;
+    }
+    return store;
+}
+
+std::string OneLine(std::string_view text) { return Join(SplitLines(CleanUtf8(text)), " "); }
+
+std::string NameText(const X509_NAME* name) {
+    const Owned<BIO> out(BIO_new(BIO_s_mem()), BIO_vfree);
+    X509_NAME_print_ex(out.get(), name, 0, XN_FLAG_RFC2253 & ~ASN1_STRFLGS_ESC_MSB);
+    char* text = nullptr;
+    const long size = BIO_get_mem_data(out.get(), &text);
+    return OneLine({text, static_cast<std::size_t>(size)});
+}
+
+void Describe(const CertificateStore& store, TAddressItem& contact) {
+    std::vector<Owned<EVP_PKEY>> keys;
+    for (const std::string& der : store.keys) keys.push_back(Decode(der, d2i_AutoPrivateKey, EVP_PKEY_free));
+    std::set<std::string> emails;
+    std::string subjects, issuers, serials;
+    for (const std::string& der : store.certificates) {
+        const Owned<X509> certificate = Decode(der, d2i_X509, X509_free);
+        if (!certificate) continue;
+        const bool hasKey = std::ranges::any_of(keys, [&](const Owned<EVP_PKEY>& key) {
+            return key && X509_check_private_key(certificate.get(), key.get()) == 1;
+        });
+        const ASN1_INTEGER* serial = X509_get0_serialNumber(certificate.get());
+        subjects += NameText(X509_get_subject_name(certificate.get())) + "\r";
+        issuers += NameText(X509_get_issuer_name(certificate.get())) + "\r";
+        serials += (hasKey ? "P" : "") +
+                   HexOfBytes({reinterpret_cast<const char*>(ASN1_STRING_get0_data(serial)),
+                               static_cast<std::size_t>(ASN1_STRING_length(serial))}) +
+                   "\r";
+        const Owned<STACK_OF(OPENSSL_STRING)> list(X509_get1_email(certificate.get()), X509_email_free);
+        for (int i = 0; i < sk_OPENSSL_STRING_num(list.get()); ++i)
+            emails.insert(ToLowerAscii(OneLine(sk_OPENSSL_STRING_value(list.get(), i))));
+    }
+    contact.SetField(Field::CertificateSubjects, subjects);
+    contact.SetField(Field::CertificateIssuers, issuers);
+    contact.SetField(Field::CertificateSerials, serials);
+    contact.SetField(Field::CertificateEmails, emails.empty() ? "" : "\r" + Join(emails, "\r") + "\r");
+}
+
+}
+
+CertificateStore::~CertificateStore() {
+    for (std::string& key : keys) Wipe(key);
+}
+
+std::optional<CertificateStore> CertificateStore::Read(std::string_view bytes, const std::string& password) {
+    const ErrorCleaner cleaner;
+    CertificateStore store;
+    if (const auto p12 = Decode(bytes, d2i_PKCS12, PKCS12_free)) {
+        // Programs disagree on whether "no password" is an empty text or none at all.
+        for (const char* tried : {"", static_cast<const char*>(nullptr), password.c_str()})
+            if (auto read = ReadPkcs12(p12.get(), tried)) return read;
+    } else if (const auto certificate = Decode(bytes, d2i_X509, X509_free)) {
+        AddNew(store.certificates, Encode(certificate.get(), i2d_X509));
+    } else if (const auto p7 = Decode(bytes, d2i_PKCS7, PKCS7_free);
+               p7 && PKCS7_type_is_signed(p7.get()) && p7->d.sign) {
+        for (int i = 0; i < sk_X509_num(p7->d.sign->cert); ++i)
+            AddNew(store.certificates, Encode<X509>(sk_X509_value(p7->d.sign->cert, i), i2d_X509));
+    }
+    return store.certificates.empty() ? std::nullopt : std::optional(store);
+}
+
+std::string CertificateStore::Write(const std::string& password) const {
+    const ErrorCleaner cleaner;
+    const int cipher = password.empty() ? -1 : NID_aes_256_cbc;
+    const int iterations = password.empty() ? 1 : kPasswordIterations;
+    const Owned<STACK_OF(PKCS12_SAFEBAG)> bags(sk_PKCS12_SAFEBAG_new_null(), FreeBags);
+    const Owned<STACK_OF(PKCS7)> safes(sk_PKCS7_new_null(), FreeSafes);
+    STACK_OF(PKCS12_SAFEBAG)* bagList = bags.get();
+    STACK_OF(PKCS7)* safeList = safes.get();
+    for (const std::string& der : certificates) {
+        const auto certificate = Decode(der, d2i_X509, X509_free);
+        if (!certificate || !PKCS12_add_cert(&bagList, certificate.get())) return {};
+    }
+    for (const std::string& der : keys) {
+        const auto key = Decode(der, d2i_AutoPrivateKey, EVP_PKEY_free);
+        if (!key || !PKCS12_add_key(&bagList, key.get(), 0, iterations, cipher, password.c_str())) return {};
+    }
+    if (!PKCS12_add_safe(&safeList, bagList, -1, 0, nullptr)) return {};
+    const Owned<PKCS12> p12(PKCS12_add_safes(safeList, 0), PKCS12_free);
+    if (!p12 || !PKCS12_set_mac(p12.get(), password.c_str(), -1, nullptr, 0, iterations, nullptr)) return {};
+    return Encode(p12.get(), i2d_PKCS12);
+}
+
+bool AttachCertificate(TAddressItem& contact, std::string_view store, std::string_view bytes,
+                       const std::string& password) {
+    const ErrorCleaner cleaner;
+    auto merged = store.empty() ? CertificateStore() : CertificateStore::Read(store, password);
+    const auto added = CertificateStore::Read(bytes, password);
+    if (!added && store.empty() && Decode(bytes, d2i_PKCS12, PKCS12_free)) {
+        contact.certificate.pending = bytes;
+        return true;
+    }
+    if (!merged || !added) return !store.empty() && store == bytes;
+    const std::size_t known = merged->certificates.size() + merged->keys.size();
+    for (const std::string& der : added->certificates) AddNew(merged->certificates, der);
+    for (const std::string& der : added->keys) AddNew(merged->keys, der);
+    if (merged->certificates.size() + merged->keys.size() == known) return true;
+    std::string written = merged->Write();
+    if (written.empty()) return false;
+    contact.certificate.pending = std::move(written);
+    Describe(*merged, contact);
+    return true;
+}
+
+}
