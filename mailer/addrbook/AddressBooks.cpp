@@ -39,29 +39,6 @@ Status ConvertPlainBook(StoredFiles& files, const fs::path& plain, const platfor
 
 }
 
-struct AddressBooks::Listeners {
-    void Changed() {
-        std::unique_lock lock(mutex);
-        const auto called = watchers;
-        lock.unlock();
-        for (const auto& [id, watcher] : called) watcher();
-    }
-    void Damaged(const BookPtr& book) {
-        std::unique_lock lock(mutex);
-        const auto handler = damageHandler;
-        lock.unlock();
-        if (handler)
-            handler(book);
-        else
-            TellUser(FormatText(NamedText::AddrbookBookDamaged, book->FileName().string()));
-    }
-
-    std::mutex mutex; // guards the members below
-    std::map<WatchId, std::function<void()>> watchers;
-    WatchId lastId = 0;
-    std::function<void(const BookPtr&)> damageHandler;
-};
-
 AddressBooks::AddressBooks(StoredFiles& files, fs::path folder, const platform::Clock& clock,
                            fs::path defaultBook)
     : files_(files),
@@ -72,29 +49,18 @@ AddressBooks::AddressBooks(StoredFiles& files, fs::path folder, const platform::
 
 AddressBooks::~AddressBooks() = default;
 
-AddressBooks::WatchId AddressBooks::Watch(std::function<void()> watcher) {
-    const std::lock_guard lock(listeners_->mutex);
-    listeners_->watchers[++listeners_->lastId] = std::move(watcher);
-    return listeners_->lastId;
-}
-
-void AddressBooks::Unwatch(WatchId id) {
-    const std::lock_guard lock(listeners_->mutex);
-    listeners_->watchers.erase(id);
-}
-
-void AddressBooks::SetDamageHandler(std::function<void(const BookPtr&)> handler) {
-    const std::lock_guard lock(listeners_->mutex);
-    listeners_->damageHandler = std::move(handler);
-}
-
 BookPtr AddressBooks::MakeBook(const fs::path& file, TBookControl properties) {
     if (properties.name.empty()) properties.name = file.stem().string();
     auto book =
         std::make_shared<TAddressBook>(files_, GetBookFileName(files_, file), clock_, std::move(properties));
     book->SetListeners({
-        .changed = [listeners = listeners_] { listeners->Changed(); },
-        .damaged = [listeners = listeners_, weak = std::weak_ptr(book)] { listeners->Damaged(weak.lock()); },
+        .changed = [listeners = listeners_] { listeners->changed.Notify(); },
+        .damaged =
+            [listeners = listeners_, weak = std::weak_ptr(book)] {
+                const BookPtr damaged = weak.lock();
+                if (!listeners->damaged.Notify(damaged))
+                    TellUser(FormatText(NamedText::AddrbookBookDamaged, damaged->FileName().string()));
+            },
     });
     return book;
 }
@@ -182,7 +148,7 @@ Status AddressBooks::ChangeList(const BookPtr& book, bool add) {
         std::erase_if(books_, [&](const BookPtr& open) { return open->FileName() == file; });
         if (add) books_.push_back(book);
     }
-    listeners_->Changed();
+    listeners_->changed.Notify();
     return {};
 }
 

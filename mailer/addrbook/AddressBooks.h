@@ -1,9 +1,7 @@
 #pragma once
 
-#include <cstdint>
 #include <filesystem>
 #include <functional>
-#include <map>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -11,6 +9,7 @@
 #include <vector>
 
 #include "addrbook/AddressBook.h"
+#include "addrbook/Watchers.h"
 
 namespace mailer {
 class TUser;
@@ -53,13 +52,11 @@ public:
     // Reads the changes that other instances have made.
     void Refresh();
 
-    // The watcher is called after a book or the list has changed, on the changing thread. It should only post
-    // a task, and may still be called while Unwatch runs on another thread.
-    using WatchId = std::uint64_t;
-    WatchId Watch(std::function<void()> watcher);
-    void Unwatch(WatchId id);
-    // Sets what is called, on any thread, when a book's file turns out to need TAddressBook::Recover.
-    void SetDamageHandler(std::function<void(const BookPtr&)> handler);
+    // Notified after a book or the list has changed.
+    Watchers<>& Changes() { return listeners_->changed; }
+    // Notified when a book's file turns out to need TAddressBook::Recover. Without a watcher the user is
+    // told.
+    Watchers<const BookPtr&>& Damage() { return listeners_->damaged; }
 
     // ---- Lookups
 
@@ -123,7 +120,10 @@ public:
                                       std::string_view groups = {});
 
 private:
-    struct Listeners;
+    struct Listeners {
+        Watchers<> changed;
+        Watchers<const BookPtr&> damaged;
+    };
 
     std::vector<BookPtr> SearchOrder(const TUser* account, Scope scope = Scope::AllBooks);
     BookPtr MakeBook(const std::filesystem::path& file, TBookControl properties);

@@ -39,6 +39,15 @@ Status ExportVCards(OutputStream& output, const std::vector<Contact>& contacts,
     return output.Write(writer.Take());
 }
 
+Result<std::string> VCardOfLink(AddressBooks& books, const TURLAddrBook& link) {
+    const Contact contact = books.FindItemByURL(link.GetURL());
+    if (!contact) return link.GetVCard();
+    std::string card;
+    StringOutput output(card);
+    if (auto written = ExportVCards(output, {contact}); !written) return written.error();
+    return card;
+}
+
 Result<std::size_t> ExportLdif(OutputStream& output, const std::vector<Contact>& contacts,
                                const std::vector<Group>& groups, const std::string& keyPassword) {
     std::size_t leftOut = 0;
