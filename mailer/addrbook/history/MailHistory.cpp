@@ -44,13 +44,6 @@ Date DateOf(std::int64_t ticks) {
 
 Date LastDate(const TMailHistoryItem& item) { return std::max(item.lastFrom, item.lastTo); }
 
-bool IsUsable(std::string_view address) {
-    return !address.empty() &&
-           std::ranges::none_of(address, [](unsigned char c) { return c < ' ' || c == 0x7F; });
-}
-
-Error NotUsable() { return Error(ErrorKind::Invalid, GetLng(NamedText::HistoryBadAddress)); }
-
 class Record final : public TStoredDC {
 public:
     static constexpr std::uint32_t kClassId = 256;
@@ -84,6 +77,13 @@ public:
     }
 };
 
+}
+
+Status CheckHistoryAddress(std::string_view address) {
+    if (!address.empty() &&
+        std::ranges::none_of(address, [](unsigned char c) { return c < ' ' || c == 0x7F; }))
+        return {};
+    return Error(ErrorKind::Invalid, GetLng(NamedText::HistoryBadAddress));
 }
 
 // Objects of other classes, such as the stored folder list, stay in the file as they are.
@@ -155,7 +155,7 @@ Result<TMailHistoryItem> TMailHistory::Find(std::string_view address) {
 }
 
 Result<TMailHistoryItem> TMailHistory::FindOrAdd(std::string_view address, std::string_view name) {
-    if (!IsUsable(Trim(address))) return NotUsable();
+    if (auto usable = CheckHistoryAddress(Trim(address)); !usable) return usable.error();
     const TMailHistoryItem item{std::string(address), std::string(name)};
     const Status added = AddCollected({&item, 1});
     return added ? Find(address) : added.error();
@@ -169,7 +169,7 @@ Status TMailHistory::AddCollected(std::span<const TMailHistoryItem> collected) {
     std::set<std::string> changed;
     for (const TMailHistoryItem& item : collected) {
         const std::string address(Trim(item.address));
-        if (!IsUsable(address)) continue;
+        if (!CheckHistoryAddress(address)) continue;
         if (Record* known = storage_->Find(address)) {
             known->Merge(item);
             if (known->Modified()) changed.insert(known->Get(Record::kAddress));
@@ -292,7 +292,7 @@ Status TMailHistory::WriteDoNotTrack(std::string_view text) {
 }
 
 Status TMailHistory::AddToDoNotTrack(MaskType type, std::string_view pattern) {
-    if (!IsUsable(Trim(pattern))) return NotUsable();
+    if (auto usable = CheckHistoryAddress(Trim(pattern)); !usable) return usable.error();
     const std::lock_guard lock(mutex_);
     auto text = ReadDoNotTrack();
     if (!text) return text.error();

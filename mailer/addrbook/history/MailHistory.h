@@ -35,6 +35,9 @@ struct TMailHistoryItem {
     std::optional<std::pair<std::int64_t, std::int64_t>> virtualFolder;
 };
 
+// Refuses an address that is empty or holds control characters.
+Status CheckHistoryAddress(std::string_view address);
+
 // The record of correspondents, one for each address, with its do-not-track list.
 //
 // Every function may be called from any thread. The file is opened by the first call that needs it, and a

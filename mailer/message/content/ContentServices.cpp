@@ -76,7 +76,8 @@ Result<Ref<TMailMessage>> FindMessageByLink(const TURLMsgID& link, const MailSto
     return message;
 }
 
-Result<Ref<TAttach>> ContentOfURL(const TURLContainer& url, const MailStore& store) {
+Result<Ref<TAttach>> ContentOfURL(const TURLContainer& url, const MailStore& store,
+                                  const VCardFinder& findVCard) {
     const auto make = [&](std::string bytes, std::string name, std::string type) {
         Ref<TAttach> attachment = MakeRef<TAttach>(BodyOfBytes(std::move(bytes)), Origin::ChosenFile);
         attachment->fileName = std::move(name);
@@ -84,9 +85,12 @@ Result<Ref<TAttach>> ContentOfURL(const TURLContainer& url, const MailStore& sto
         return attachment;
     };
     if (const auto* file = dynamic_cast<const TURLFile*>(&url)) return TAttach::FromFile(file->path);
-    if (const auto* entry = dynamic_cast<const TURLAddrBook*>(&url))
-        return make(entry->GetVCard(), (entry->name.empty() ? entry->address : entry->name) + ".vcf",
+    if (const auto* entry = dynamic_cast<const TURLAddrBook*>(&url)) {
+        auto card = findVCard(*entry);
+        if (!card) return card.error();
+        return make(std::move(*card), (entry->name.empty() ? entry->address : entry->name) + ".vcf",
                     "text/vcard");
+    }
     if (const auto* link = dynamic_cast<const TURLMsgID*>(&url)) {
         const Result<Ref<TMailMessage>> message = FindMessageByLink(*link, store);
         if (!message) return message.error();

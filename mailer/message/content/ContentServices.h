@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -23,9 +24,13 @@ TURLMsgID MakeMessageLink(const TMsgContent& content, const MailStore& store);
 // by its id. NotFound when there is none. Main thread.
 Result<Ref<TMailMessage>> FindMessageByLink(const TURLMsgID& link, const MailStore& store);
 
+// Returns the card for a "kvaddr:" link. Pass addrbook::VCardOfLink to get the whole contact.
+using VCardFinder = std::function<Result<std::string>(const TURLAddrBook&)>;
+
 // What a link leads to, as an attachment: the message, the file, the address card; for all others a shortcut
 // to it. Only for links that the user chose to attach or drag out: a link in a received message must not come
 // here. Main thread.
-Result<Ref<TAttach>> ContentOfURL(const TURLContainer& url, const MailStore& store);
+Result<Ref<TAttach>> ContentOfURL(const TURLContainer& url, const MailStore& store,
+                                  const VCardFinder& findVCard = &TURLAddrBook::GetVCard);
 
 }

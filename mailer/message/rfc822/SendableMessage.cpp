@@ -4,9 +4,11 @@
 
 #include "core/Ascii.h"
 #include "core/NameTable.h"
+#include "core/Texts.h"
 #include "core/platform/File.h"
 #include "message/rfc822/BodyScan.h"
 #include "message/rfc822/HeaderWriter.h"
+#include "message/rfc822/TextNames.h"
 
 namespace mailer {
 
@@ -223,13 +225,19 @@ private:
                 if (!lines) return lines.error();
                 entries = *lines;
             }
+            const std::size_t known = expanded.size();
             for (const std::string& entry : entries)
                 for (const TRFCAddressItem& found : TRFCAddressList(entry))
                     if (!IsLocalRecipient(found) && !found.localPart.empty()) expanded.Add(found);
+            // Sending to the other recipients alone would look like success.
+            if (expanded.size() == known && EqualNoCase(item.localPart, "LIST"))
+                return Error(ErrorKind::NotFound, FormatText(NamedText::RecipientListEmpty, name));
         }
         for (const TRFCAddressItem& item : expanded)
-            if (!item.localPart.empty() && known_.insert(item.GetAddress()).second)
+            if (!item.localPart.empty() && known_.insert(item.GetAddress()).second) {
                 envelope_.recipients.push_back(item.GetAddress());
+                envelope_.names[item.GetAddress()] = item.GetDisplayName();
+            }
         return expanded;
     }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,6 +17,7 @@ namespace mailer {
 class SendingHelp : public LocalFileFinder {
 public:
     // The entries, "Ann <ann@example.org>", of an address list by its name.
+    // A list without entries is an error for MakeSendableMessage.
     virtual std::vector<std::string> EntriesOfList(std::string_view name) const = 0;
 };
 
@@ -31,8 +33,9 @@ struct SendableOptions {
 };
 
 struct Envelope {
-    std::string sender;                  // empty for reports
-    std::vector<std::string> recipients; // each address once
+    std::string sender;                       // empty for reports
+    std::vector<std::string> recipients;      // each address once
+    std::map<std::string, std::string> names; // the display names of the recipients, by address
 };
 
 // Writes a stored message as it goes to the server: recipients in full, files that it only names put in,

@@ -10,6 +10,7 @@
 
 #include "core/StoredFiles.h"
 #include "core/platform/Clock.h"
+#include "message/rfc822/AddressList.h"
 #include "net/Connection.h"
 #include "net/auth/Login.h"
 #include "net/jobs/ConnectionCentre.h"
@@ -59,6 +60,10 @@ struct TransferContext {
     std::shared_ptr<PopLogins> popLogins = std::make_shared<PopLogins>();
     // New messages stand in a folder. On a job's thread.
     std::function<void(const Ref<FolderHandle>&, int count)> received = {};
+    // Returns the entries of the address list with this name. Called on a job's thread.
+    std::function<std::vector<std::string>(const TUser&, std::string_view name)> expandList = {};
+    // Called on a job's thread when the server has taken a message for these recipients.
+    std::function<void(const TUser&, const std::vector<NameAndAddress>& recipients)> delivered = {};
     // Stores and changes messages, and holds the arrival hooks.
     const ActionRegistry& actions = ActionRegistry::Local();
 };

@@ -53,13 +53,15 @@ private:
     std::function<Status()> atEnd_;
 };
 
-// Files that stored messages name. Address lists come with the address books; until then nothing can be put
-// in for one.
+// Finds the files and address lists that stored messages name.
 class Help final : public SendingHelp {
 public:
-    Help(const std::vector<std::filesystem::path>& folders, const std::filesystem::path& dataFolder)
-        : finder_(folders, dataFolder) {}
-    std::vector<std::string> EntriesOfList(std::string_view) const override { return {}; }
+    Help(const std::vector<std::filesystem::path>& folders, const TransferContext& context,
+         const TUser& account)
+        : finder_(folders, context.dataFolder), context_(context), account_(account) {}
+    std::vector<std::string> EntriesOfList(std::string_view name) const override {
+        return context_.expandList ? context_.expandList(account_, name) : std::vector<std::string>();
+    }
     std::optional<std::filesystem::path> Find(std::string_view name, bool isOurs) const override {
         return finder_.Find(name, isOurs);
     }
@@ -69,6 +71,8 @@ public:
 
 private:
     AttachmentFolders finder_;
+    const TransferContext& context_;
+    const TUser& account_;
 };
 
 }
@@ -164,7 +168,7 @@ Result<bool> SmtpJob::PrepareItem(const MessageRecord& record, Item& item) {
     options.isOurs = !(*message)->Get(MessageField::IsOurs).empty();
     options.now = context_.clock.NowSeconds();
     auto envelope =
-        MakeSendableMessage(*parsed, Help(folders_.attachments, context_.dataFolder), output, options);
+        MakeSendableMessage(*parsed, Help(folders_.attachments, context_, *account_), output, options);
     if (!envelope) return envelope.error();
     if (auto written = output.Finish(); !written) return written.error();
     item.envelope = std::move(*envelope);
@@ -314,6 +318,11 @@ bool SmtpJob::SendItem(net::TSmtpSession& session, const Item& item) {
         sentNow_.push_back(item.number);
     }
     filing_.Post([this] { NoteTaken(); });
+    if (context_.delivered) {
+        std::vector<NameAndAddress> recipients;
+        for (const auto& [address, name] : item.envelope.names) recipients.push_back({name, address});
+        context_.delivered(*account_, recipients);
+    }
     return !filingFailed_;
 }
 

@@ -3,6 +3,8 @@
 #include <QCoreApplication>
 #include <limits>
 
+#include "addrbook/AddressBooks.h"
+#include "addrbook/history/Collector.h"
 #include "core/Ascii.h"
 #include "net/ui/ServerQuestions.h"
 #include "net/ui/TransferCommands.h"
@@ -34,6 +36,12 @@ MailService::MailService(Services& services)
       transfer_(*context_, services.store, services.connections, checkers_),
       rounds_(services.store, checkers_, transfer_, services.prompts, services.clock),
       sounds_(std::filesystem::path(QCoreApplication::applicationDirPath().toStdString()) / "sounds") {
+    if (auto* books = services.interfaces.Find<addrbook::AddressBooks>())
+        context_->expandList = [books](const TUser& account, std::string_view name) {
+            return books->ExpandAddressBookList(name, &account);
+        };
+    if (auto* collector = services.interfaces.Find<addrbook::HistoryCollector>())
+        context_->delivered = std::bind_front(&addrbook::HistoryCollector::MessageSent, collector);
     commands_ = std::make_unique<TransferCommands>(services, rounds_);
     offer_ = services.interfaces.Provide(*this);
     removalWatcher_ = services.accountRemoving.Watch([this](TUser& account) { checkers_.Forget(account); });

@@ -1,0 +1,311 @@
+#include <gmock/gmock.h>
+
+#include "addrbook/Directory.h"
+#include "addrbook/Export.h"
+#include "addrbook/Import.h"
+#include "addrbook/VCardFile.h"
+#include "addrbook/formats/CertificateStore.h"
+#include "core/Ascii.h"
+#include "crypto/Hash.h"
+#include "support/TestContext.h"
+#include "support/net/ServerProcess.h"
+#include "support/net/TestAuthority.h"
+
+namespace mailer::addrbook {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+
+// Returns the output of a shell command, with a note if it has failed.
+std::string OutputOf(const std::string& command) {
+    FILE* pipe = popen((command + " 2>&1").c_str(), "r");
+    std::string output;
+    for (int c; (c = fgetc(pipe)) != EOF;) output += static_cast<char>(c);
+    return pclose(pipe) == 0 ? output : output + "(failed)";
+}
+
+std::string DerOf(std::string_view pem) {
+    std::vector<std::string_view> lines = SplitLines(pem);
+    std::erase_if(lines, [](std::string_view line) { return line.starts_with('-'); });
+    return crypto::BytesOfBase64(Join(lines, "")).value();
+}
+
+class Exchange : public testing::Test {
+protected:
+    BookPtr NewBook(TBookControl properties = {}) {
+        return std::make_shared<TAddressBook>(plain_, "", test_.clock, properties);
+    }
+    static ImportReport Ldif(const BookPtr& book, std::string_view text, const ImportOptions& options = {}) {
+        StringInput input(text);
+        return *ImportLdif(input, *book, options);
+    }
+    static ImportReport Cards(const BookPtr& book, std::string_view text) {
+        StringInput input(text);
+        return *ImportVCards(input, *book);
+    }
+    static std::vector<Contact> ContactsOf(const BookPtr& book) {
+        std::vector<Contact> contacts;
+        for (const ContactPtr& contact : book->Contents()->Contacts()) contacts.push_back({book, contact});
+        return contacts;
+    }
+    static std::string LdifOf(const BookPtr& book, const std::string& keyPassword = {}) {
+        std::vector<Group> groups;
+        for (const GroupPtr& group : book->Contents()->Groups()) groups.push_back({book, group});
+        std::string text;
+        StringOutput output(text);
+        EXPECT_TRUE(ExportLdif(output, ContactsOf(book), groups, keyPassword));
+        return text;
+    }
+    std::string Write(const char* name, std::string_view bytes) {
+        std::ofstream(test_.folder / name, std::ios::binary) << bytes;
+        return test_.folder / name;
+    }
+
+    TestContext test_;
+    PlainFiles plain_;
+    const BookPtr book_ = NewBook();
+};
+
+TEST_F(Exchange, OtherLibrariesAndThisProgramReadOurExports) {
+    const std::string name = "Zoë Müller-Ångström",
+                      note = "é" + Join(std::vector<std::string>(60, "ab"), " ");
+    const std::string photo = "\xFF\xD8" + std::string(200, '\x01');
+    TAddressItem contact;
+    contact.SetFullName(name);
+    contact.AddAddress("zoe@x.org");
+    contact.SetField(Field::Notes, note);
+    contact.photo.pending = photo;
+    ASSERT_TRUE(book_->Edit([&](BookEdit& edit) {
+        edit.AddMembers(*edit.CreateGroup("Équipe"), {*edit.AddItem(contact)});
+        return Status();
+    }));
+    std::string cards;
+    StringOutput output(cards);
+    ASSERT_TRUE(ExportVCards(output, ContactsOf(book_)));
+    const std::string rest = "|" + note + "|" + ToLowerAscii(HexOfBytes(photo)) + "\n";
+    EXPECT_EQ(OutputOf("/usr/bin/python3 '" + TestData("read_with_python.py").string() + "' " +
+                       Write("a.vcf", cards) + " " + Write("a.ldif", LdifOf(book_))),
+              "card|" + name + "|Müller-Ångström|zoe@x.org" + rest + "person|" + name + rest +
+                  "group|Équipe|" + name + "\n");
+
+    const BookPtr other = NewBook();
+    EXPECT_EQ(Ldif(other, LdifOf(book_)).merged, 0);
+    EXPECT_EQ(Ldif(other, LdifOf(book_)).merged, 2);
+    ASSERT_TRUE(ExportVCards(output, {}, {{book_, book_->Contents()->Groups()[0]}}));
+    EXPECT_EQ(Cards(other, cards).ToText(), "Entries read: 2, already in the book: 1, failed: 0.");
+    const Contact zoe = ContactsOf(other).at(0);
+    EXPECT_EQ(zoe.GetField(Field::Groups), "Équipe");
+    EXPECT_EQ(*other->GetPhoto(zoe->id), photo);
+}
+
+TEST_F(Exchange, OnlyANewerCardUpdatesAContact) {
+    const auto card = [](const std::string& lines) {
+        return "BEGIN:VCARD\nFN:Ann\nEMAIL:ann@x.org\n" + lines + "\nEND:VCARD\n";
+    };
+    const ImportReport report =
+        Cards(book_, "BEGIN:VCARD\nFN:Cut\n" +
+                         card("NOTE:first\nREV:20200101T000000Z\nBDAY:x\nPHOTO;JPEG;BASE64:/9j/") +
+                         card("NOTE:older\nREV:20190101T000000Z"));
+    EXPECT_EQ(report.ToText(), "Entries read: 3, already in the book: 1, failed: 1.");
+    EXPECT_EQ(ContactsOf(book_).at(0)->Text(Field::Notes), "first");
+    Cards(book_, card("NOTE:newer\nREV:20210101T000000Z"));
+    EXPECT_EQ(ContactsOf(book_).at(0)->Text(Field::Notes), "newer");
+    EXPECT_TRUE(ContactsOf(book_).at(0)->HasPhoto());
+
+    const std::string two = "cn: Bob\n\ncn: Carl\n";
+    StringInput input(two);
+    EXPECT_FALSE(ImportLdif(input, *book_, {.progress = [](std::size_t read) { return read == 0; }}));
+    EXPECT_EQ(ContactsOf(book_).size(), 1);
+}
+
+TEST_F(Exchange, ImportedTemplatesStayOffAndGroupsGetFreeHandles) {
+    const auto ldif = [](const std::string& text) {
+        return "cn: ann\nobjectclass: groupOfUniqueNames\nuniqueMember: ANN\nxjoxOptions:  ++++ "
+               "\nxjoxNewTemplate: " +
+               text +
+               "\n\nobjectclass: groupOfNames\n\ndn: cn=Ann\ncn: Ann\nuid: ann\nmodifyTimeStamp: "
+               "20300101000000Z\n"
+               "xjoxTemplateOptions: +++\nxjoxNewTemplate: " +
+               text + "\n";
+    };
+    EXPECT_EQ(Ldif(book_, ldif("mine")).ToText(), "Entries read: 3, already in the book: 0, failed: 1.");
+    const auto inUse = [&] {
+        const Contact ann = ContactsOf(book_).at(0);
+        return std::pair(ann->UsesTemplate(TemplateKind::New),
+                         ann.Groups().at(0)->UsesTemplate(TemplateKind::New));
+    };
+    EXPECT_EQ(inUse(), std::pair(false, false));
+    const Contact ann = ContactsOf(book_)[0];
+    ASSERT_TRUE(book_->Edit([&](BookEdit& edit) {
+        TAddressItem contact = *ann.item;
+        TAddressGroup group = *ann.Groups()[0];
+        contact.SetFlag(ContactFlag::OwnNewTemplate, true);
+        group.flags |= GroupFlag::OwnNewTemplate;
+        EXPECT_TRUE(edit.Update(*ann.item, contact) && edit.Update(*ann.Groups()[0], group));
+        return Status();
+    }));
+    Ldif(book_, ldif("mine"));
+    EXPECT_EQ(inUse(), std::pair(true, true));
+    Ldif(book_, ldif("theirs"));
+    EXPECT_EQ(inUse(), std::pair(false, false));
+    EXPECT_EQ(ann.GetField(Field::Groups), "ann 1");
+}
+
+TEST_F(Exchange, PrivateKeysLeaveOnlyUnderAPassword) {
+    const net::testing::Identity identity = net::testing::TestAuthority().Issue({"ann.example"});
+    const CertificateStore store{{DerOf(identity.certificate)}, {DerOf(identity.key)}};
+    const std::string oldExport = "cn: Ann\nuserPKCS12;binary:: " + crypto::Base64(store.Write()) + "\n";
+    const auto keysAfter = [&](const std::string& text, const std::string& password,
+                               TBookControl properties = {}) {
+        const BookPtr book = NewBook(properties);
+        const auto read =
+            CertificateStore::Read(*book->GetCertificate(Ldif(book, text, {password}).contacts.at(0)));
+        return read && read->certificates == store.certificates ? static_cast<int>(read->keys.size()) : -1;
+    };
+    Ldif(book_, oldExport);
+    EXPECT_EQ(keysAfter(oldExport, ""), 1);
+    EXPECT_EQ(keysAfter(LdifOf(book_), ""), 0);
+    EXPECT_EQ(keysAfter(LdifOf(book_, "secret"), "secret"), 1);
+    EXPECT_EQ(keysAfter(LdifOf(book_, "secret"), "wrong"), -1);
+    EXPECT_EQ(keysAfter(oldExport, "", {.kind = BookKind::RootCertificates}), -1);
+}
+
+TEST_F(Exchange, AVCardFileKeepsWhatWasNotUnderstood) {
+    const std::string second = "BEGIN:VCARD\nFN:Bob\nX-ODD:1\nEND:VCARD\n", broken = "BEGIN:VCARD\nFN:Cut";
+    for (const std::string& rest : {second, second + broken}) {
+        const std::string text = "BEGIN:VCARD\nFN:Ann\nEND:VCARD\n" + rest;
+        const fs::path path = Write("a.vcf", text), copy = test_.folder / "b.vcf";
+        VCardFile file = *VCardFile::Open(plain_, path, test_.clock);
+        ASSERT_EQ(file.Contacts().size(), 2);
+        TAddressItem ann = file.Contacts()[0];
+        ann.SetField(Field::JobTitle, "Boss");
+        file.Set(0, ann);
+        const std::string expected = "BEGIN:VCARD\nFN:Ann\nTITLE:Boss\r\nEND:VCARD\n" + rest;
+        EXPECT_EQ(bool(file.Save()), rest == second);
+        EXPECT_EQ(*plain_.Read(path), rest == second ? expected : text);
+        ASSERT_TRUE(file.SaveAs(copy));
+        EXPECT_EQ(*plain_.Read(copy), expected);
+    }
+}
+
+// OpenLDAP on loopback, with a certificate for "localhost".
+class Directory : public Exchange {
+protected:
+    void SetUp() override {
+        using namespace net::testing;
+        MAILER_NEEDS_SERVER("slapd");
+        // The server's account cannot enter the test's own folder.
+        std::string name = fs::temp_directory_path() / "velora-slapd-XXXXXX";
+        folder_ = mkdtemp(name.data());
+        const Identity identity = authority_.Issue({"localhost"});
+        std::ofstream(folder_ / "server.pem") << identity.certificate << identity.key;
+        std::ofstream config(folder_ / "slapd.conf"), data(folder_ / "data.ldif");
+        for (const char* schema : {"core", "cosine", "inetorgperson"})
+            config << std::ifstream(UnpackedServer("slapd") / "etc/ldap/schema" /
+                                    (std::string(schema) + ".schema"))
+                          .rdbuf();
+        config << ReplaceAll(
+                      "\nmodulepath /usr/lib/ldap\nmoduleload back_mdb\nTLSCertificateFile @/server.pem\n"
+                      "TLSCertificateKeyFile @/server.pem\ndatabase mdb\nsuffix dc=test\nrootdn "
+                      "cn=admin,dc=test\n"
+                      "rootpw secret\ndirectory @\n",
+                      "@", folder_.string())
+               << std::flush;
+        data << "dn: dc=test\nobjectClass: domain\ndc: test\n\ndn: ou=People,dc=test\nobjectClass: "
+                "organizationalUnit\nou: People\n";
+        for (const std::string person : {"Ann Smith", "Zoë Smithson", "Bob Jones"})
+            data << "\ndn: cn=" << person << ",ou=People,dc=test\nobjectClass: inetOrgPerson\ncn: " << person
+                 << "\nsn: " << person.substr(person.find(' ') + 1) << "\nmail: " << person[0]
+                 << "@x.org\nuserCertificate;binary:: " << crypto::Base64(DerOf(identity.certificate))
+                 << "\n";
+        data << "\ndn: cn=Team,dc=test\nobjectClass: groupOfNames\ncn: Team\nmember: cn=Zoë "
+                "Smithson,ou=People,dc=test\n"
+             << std::flush;
+        GiveToServerAccount(folder_);
+
+        const std::string file = folder_ / "slapd.conf";
+        ASSERT_EQ(
+            ServerProcess("slapd", {"/usr/sbin/slapd", "-T", "add", "-f", file, "-l", folder_ / "data.ldif"},
+                          Log())
+                .Wait(),
+            0)
+            << *plain_.Read(Log());
+        settings_.port = FreePort();
+        tlsPort_ = FreePort();
+        const std::string urls = Url() + " ldaps://127.0.0.1:" + std::to_string(tlsPort_);
+        server_.emplace("slapd",
+                        std::vector<std::string>{"/usr/sbin/slapd", "-d", "stats", "-f", file, "-h", urls},
+                        Log());
+        server_->WaitForPort(tlsPort_);
+    }
+    void TearDown() override {
+        server_.reset();
+        if (!folder_.empty()) fs::remove_all(folder_);
+    }
+    fs::path Log() const { return folder_ / "slapd.log"; }
+    std::string Url() const { return "ldap://127.0.0.1:" + std::to_string(settings_.port); }
+    Result<DirectoryHits> Search(std::string_view text) {
+        return SearchDirectory(settings_, text, {.authorityFile = authority_.File()});
+    }
+
+    net::testing::TestAuthority authority_;
+    fs::path folder_;
+    std::optional<net::testing::ServerProcess> server_;
+    DirectorySettings settings_{.host = "localhost", .base = "dc=test"};
+    std::uint16_t tlsPort_ = 0;
+};
+
+TEST_F(Directory, FindsWhatLdapsearchFinds) {
+    const std::tuple<std::string, std::string, std::size_t> cases[] = {{"smith", "(cn=*smith*)", 2},
+                                                                       {"zoë", "(cn=*zoë*)", 1},
+                                                                       {"b@x", "(mail=*b@x*)", 1},
+                                                                       {"*)(", "(cn=none)", 0},
+                                                                       {"", "(objectClass=*)", 3}};
+    for (const auto& [text, filter, count] : cases) {
+        const BookPtr book = NewBook();
+        EXPECT_EQ(Ldif(book, OutputOf("ldapsearch -x -H " + Url() + " -b dc=test '" + filter + "'")).failed,
+                  0);
+        const auto hits = Search(text);
+        ASSERT_TRUE(hits) << hits.error().text;
+        ASSERT_EQ(hits->contacts.size(), count) << text;
+        ASSERT_EQ(ContactsOf(book).size(), count) << text;
+        for (std::size_t i = 0; i < count; ++i) {
+            EXPECT_TRUE(hits->contacts[i].IsSameContent(*ContactsOf(book)[i].item));
+            EXPECT_TRUE(hits->contacts[i].HasCertificate() && ContactsOf(book)[i]->HasCertificate());
+        }
+        EXPECT_FALSE(hits->hasMore);
+        if (text.empty()) {
+            EXPECT_EQ(ContactsOf(book)[1].GetField(Field::Groups), "Team");
+        }
+    }
+    settings_.resultLimit = 1;
+    const auto limited = Search("smith");
+    ASSERT_TRUE(limited);
+    EXPECT_EQ(limited->contacts.size(), 1);
+    EXPECT_TRUE(limited->hasMore);
+}
+
+TEST_F(Directory, ChecksTheCertificateBeforeThePassword) {
+    settings_.login = true;
+    settings_.user = "cn=admin,dc=test";
+    for (const DirectorySecurity security :
+         {DirectorySecurity::Plain, DirectorySecurity::StartTls, DirectorySecurity::Tls}) {
+        settings_.security = security;
+        if (security == DirectorySecurity::Tls) settings_.port = tlsPort_;
+        fs::resize_file(Log(), 0);
+        settings_.password = "secret";
+        settings_.host = "127.0.0.1";
+        EXPECT_FALSE(Search("ann")) << "wrong host";
+        settings_.host = "localhost";
+        EXPECT_FALSE(SearchDirectory(settings_, "ann", {})) << "unknown authority";
+        EXPECT_THAT(*plain_.Read(Log()), testing::Not(HasSubstr(" BIND ")));
+        EXPECT_TRUE(Search("ann"));
+        EXPECT_THAT(*plain_.Read(Log()), HasSubstr(" BIND "));
+        settings_.password = "wrong";
+        EXPECT_EQ(Search("ann").error().kind, ErrorKind::Refused);
+    }
+}
+
+}
+}

@@ -1,0 +1,256 @@
+#include <gmock/gmock.h>
+
+#include "addrbook/formats/BookRecords.h"
+#include "addrbook/formats/Dates.h"
+#include "addrbook/formats/Ldif.h"
+#include "addrbook/formats/VCardWriter.h"
+#include "core/Ascii.h"
+
+namespace mailer::addrbook {
+namespace {
+
+using namespace std::chrono;
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr sys_seconds kNow = sys_days(2026y / 5 / 4);
+
+TAddressItem FullContact() {
+    TAddressItem contact;
+    for (int code = Field::MiddleName; code <= Field::LastStored; ++code)
+        contact.SetField(code, (code % 2 ? "Zoë; \\n=" : "a;b\\c=") + std::to_string(code));
+    contact.SetField(Field::Notes, " :" + std::string(150, ' ') + "END:VCARD\r\nsecond line ");
+    contact.SetField(Field::Handle, "zoe");
+    contact.SetBirthday(1980y / 2 / 29);
+    contact.SetGender(Gender::Female);
+    contact.SetField(Field::TemplateOptions, "++++");
+    contact.SetField(Field::Addresses, "z@a.org\nz@b.org\r");
+    contact.SetDefaultIndex(1);
+    contact.modified = kNow - 1h;
+    contact.photo.pending = "\xFF\xD8" + std::string(98, 'p');
+    return contact;
+}
+
+std::vector<TvCard> CardsOf(std::string_view text) {
+    std::vector<TvCard> cards;
+    ParseVCards(text, [&](TvCard&& card) { return cards.push_back(std::move(card)), true; });
+    return cards;
+}
+
+std::string CardOf(const TAddressItem& contact, std::optional<std::size_t> limit = {}) {
+    VCardWriter writer(limit);
+    writer.Write(contact);
+    return writer.Take();
+}
+
+TEST(Entries, FieldsHaveTheirTextForms) {
+    const struct {
+        int set;
+        const char* text;
+        int get;
+        const char* expected;
+    } cases[] = {
+        {Field::TemplateOptions, "+-+", Field::TemplateOptions, "+-+--"},
+        {Field::TemplateOptions, "---+", Field::HasTemplates, ""},
+        {Field::Gender, "female", Field::Gender, "2"},
+        {Field::Gender, "-", Field::Gender, "0"},
+        {Field::Email, " \"a@b\"@c.org ", Field::EmailHost, "@c.org"},
+        {Field::Email, "nohost", Field::EmailHost, ""},
+        {Field::Photo, "4096", Field::Photo, "$00001000"},
+        {Field::Addresses, "a\rb\n\nc\r\n", Field::Email - 2, "c"},
+        {Field::Modified, "2001-02-03 04:05:06z", Field::Modified, "20010203T040506Z"},
+        {Field::Modified, "20010230T000000Z", Field::Modified, "19700101T000000Z"},
+        {Field::DisplayName, "Ann B. C. Smith", Field::MiddleName, "B. C."},
+        {Field::DisplayName, "Smith, Ann", Field::LastName, "Smith"},
+        {43, "x", 43, ""},
+    };
+    for (const auto& each : cases) {
+        TAddressItem contact;
+        contact.SetField(each.set, each.text);
+        EXPECT_EQ(contact.GetField(each.get), each.expected) << each.text;
+    }
+}
+
+TEST(Entries, NamesCannotBreakOutOfAHeader) {
+    TAddressItem contact;
+    contact.SetFullName("Smith, \"Ann\"\r\nBcc: x");
+    contact.AddAddress("Ann@x.org");
+    contact.SetDefaultIndex(contact.AddAddress("b@x.org"));
+    contact.SetDefaultAddress("ann@X.org");
+    EXPECT_EQ(contact.GetQuotedNameAndAddress(), "\"Smith, \\\"Ann\\\"  Bcc: x\" <Ann@x.org>");
+    EXPECT_EQ(contact.GetNameAndAddress(1), "Smith Ann  Bcc x <b@x.org>");
+    contact.SetTemplate(TemplateKind::Reply, "Grüße +1");
+    EXPECT_EQ(contact.Text(Field::ReplyTemplateUtf7), "Gr+APwA3w-e +-1");
+    EXPECT_EQ(contact.GetTemplate(TemplateKind::Reply), "Grüße +1");
+}
+
+TEST(Dates, ABirthdayThatIsNoDateIsNone) {
+    for (const char* text : {"19800229", "29021980", "1980-02-29", "19800229T120000Z"})
+        EXPECT_EQ(ParseBirthday(text), 1980y / 2 / 29) << text;
+    for (const char* text : {"", "spring", "--0415", "19810229", "1980", "1.2.1980"})
+        EXPECT_FALSE(ParseBirthday(text)) << text;
+}
+
+TEST(BookRecords, HaveTheStoredLayout) {
+    EXPECT_EQ(HexOfBytes(
+                  MakeEntryRecord(EntryKind::Contact, {7, 9, 0, sys_seconds(1s)}, "123456789").substr(0, 28)),
+              "91477419070000000100000009000000800000000900000"
+              "0D9C60B34");
+    EXPECT_EQ(MakeEntryRecord(EntryKind::Contact, {}, std::string(128, 'x')).size(), 28 + 256);
+    TAddressGroup group;
+    group.AddMember(5);
+    EXPECT_EQ(HexOfBytes(Serialize(group)),
+              "0600000006000000202B20202020"
+              "0B000000020000002D31"
+              "FFFFFFFF0100000005000000F6FFFFFF");
+
+    const TAddressItem contact = FullContact(), read = DeserializeContact(Serialize(contact));
+    for (int code = Field::Email; code <= Field::LastStored; ++code)
+        EXPECT_TRUE(code == Field::Modified || read.GetField(code) == contact.GetField(code)) << code;
+    // An unknown code, then a name in the legacy code page.
+    EXPECT_EQ(DeserializeContact(BytesOfHex("630000000100000078"
+                                            "FFFFFFFF030000005A6FEB"))
+                  .DisplayName(),
+              "Zoë");
+    const TBookControl control{"n",
+                               "m",
+                               "i",
+                               BookKind::RootCertificates,
+                               true,
+                               3,
+                               {true, "h", 1, DirectorySecurity::Tls, true, "u", "p", true, "b", 2, 4, true}};
+    EXPECT_EQ(DeserializeControl(Serialize(control)), control);
+}
+
+TEST(VCard, ReadsBackWhatItWrites) {
+    const TAddressItem contact = FullContact();
+    const std::string text = CardOf(contact);
+    EXPECT_THAT(text, Not(HasSubstr("=\r\n ")));
+    const TAddressItem read = CardsOf(text).at(0).ToItem(kNow);
+    for (int code = Field::MiddleName; code <= Field::Charset; ++code)
+        EXPECT_EQ(read.Text(code), contact.Text(code)) << code;
+    for (int code : {Field::Handle, Field::Email, Field::Gender, Field::Modified, Field::ReplyTemplateUtf7,
+                     Field::RegistrationCode})
+        EXPECT_EQ(read.GetField(code), contact.GetField(code)) << code;
+    EXPECT_EQ(read.photo.pending, contact.photo.pending);
+    EXPECT_FALSE(read.HasFlag(ContactFlag::OwnTemplates));
+
+    const std::string small = CardOf(contact, VCardWriter::kQrCodeLimit);
+    EXPECT_LE(small.size(), 250);
+    EXPECT_EQ(CardsOf(small).at(0).ToItem(kNow).Text(Field::LastName), contact.Text(Field::LastName));
+}
+
+TEST(VCard, ReadsTheFormsOfOtherPrograms) {
+    const struct {
+        std::string lines;
+        int code;
+        const char* expected;
+    } cases[] = {
+        {"2.1\nNOTE;ENCODING=QUOTED-PRINTABLE:caf=\n =E9", Field::Notes, "café"}, // our own older cards
+        {"2.1\nNOTE;CHARSET=UTF-8;QUOTED-PRINTABLE:a=\n b=", Field::Notes, "a b"},
+        {"2.1\nN;CHARSET=koi8-r:\xF1;x", Field::DisplayName, "x Я"},
+        {"2.1\nORG:a;\n b", Field::Department, "b"},
+        {"2.1\nADR;HOME:box;;;City", Field::HomeStreet, "box"},
+        {"2.1\nTEL;WORK:1\nTEL;WORK:2", Field::WorkPhone, "1"},
+        {"2.1\nTEL;WORK:1\nTEL;PREF;WORK:2", Field::WorkPhone, "2"},
+        {"2.1\nEMAIL;X400:a", Field::Email, ""},
+        {"2.1\nBDAY:19801340\nREV:99999999", Field::Birthday, "19801340"},
+        {"3.0\nitem1.TEL;type=CELL;type=pref:1", Field::Mobile, "1"},
+        {"3.0\nTEL:1\nTEL;TYPE=home:2", Field::WorkPhone, "1"},
+        {"3.0\nNOTE:Zo\xC3\n \xAB\\, a\\nb\\\\n", Field::Notes, "Zoë, a\r\nb\\n"},
+        {"4.0\nTEL;VALUE=uri;TYPE=\"work,fax\":tel:+1", Field::WorkFax, "+1"},
+        {"4.0\nEMAIL:a@x\nEMAIL;PREF=1:b@x", Field::Email, "b@x"},
+        {"4.0\nADR;LABEL=\"a:b;c\";TYPE=home:;;Street", Field::HomeStreet, "Street"},
+    };
+    for (const auto& each : cases) {
+        const std::string text = "begin:vcard\nVERSION:" + each.lines + "\nEND:VCARD";
+        const TvCard card = CardsOf(text).at(0);
+        EXPECT_TRUE(card.valid) << each.lines;
+        EXPECT_EQ(card.ToItem(kNow).GetField(each.code), each.expected) << each.lines;
+    }
+    for (const auto& [line, taken] : {std::pair("4.0\nPHOTO:data:image/jpeg;base64,/9j/", true),
+                                      {"3.0\nPHOTO;ENCODING=b:/9j/", true},
+                                      {"2.1\nPHOTO;BASE64;GIF:R0lG", false},
+                                      {"3.0\nPHOTO;TYPE=JPEG:file:///etc/passwd", false}})
+        EXPECT_EQ(CardsOf("BEGIN:VCARD\nVERSION:" + std::string(line) + "\nEND:VCARD")
+                      .at(0)
+                      .ToItem(kNow)
+                      .HasPhoto(),
+                  taken)
+            << line;
+}
+
+TEST(VCard, ABadCardCostsNoOtherCard) {
+    const std::string good = "BEGIN:VCARD\nFN:Good\nEND:VCARD\n";
+    const auto nested = [](int depth) {
+        return Join(std::vector<std::string>(depth, "BEGIN:VCARD\n"), "") +
+               Join(std::vector<std::string>(depth, "END:VCARD\n"), "");
+    };
+    const std::pair<std::string, std::string> cases[] = {
+        {good + "BEGIN:VCARD\nFN:Cut\n" + good + good, "+-++"},
+        {"BEGIN:VCARD\nVERSION:3.0\n" + good + "END:VCARD\njunk\n" + good, "-++"},
+        {nested(16) + nested(17) + nested(100'000) + good, "+--+"},
+    };
+    for (const auto& [text, expected] : cases) {
+        std::string seen;
+        for (const TvCard& card : CardsOf(text)) seen += card.valid ? '+' : '-';
+        EXPECT_EQ(seen, expected);
+    }
+}
+
+TEST(VCard, AnEditLeavesOtherPropertiesAsTheyAre) {
+    const std::string text =
+        "BEGIN:VCARD\nVERSION:3.0\nFN:Ann Smith\nTEL;TYPE=CELL:1\nTEL;TYPE=CELL:2\nX-PET;KIND=cat:Tom\n  "
+        "my\nBDAY:--0415\nEND:VCARD\n";
+    const TvCard card = CardsOf(text).at(0);
+    TAddressItem edited = card.ToItem(kNow);
+    EXPECT_EQ(EditVCard(card, edited), text);
+    edited.SetField(Field::Mobile, "3");
+    edited.SetField(Field::Notes, "é,\r\nb");
+    EXPECT_EQ(EditVCard(card, edited),
+              ReplaceAll(ReplaceAll(text, "CELL:1\n", "CELL,VOICE:3\r\n"), "END:", "NOTE:é\\,\\nb\r\nEND:"));
+}
+
+std::vector<TLDAPItem> RecordsOf(std::string_view text) {
+    StringInput input(text);
+    LdifReader reader(input);
+    std::vector<TLDAPItem> records;
+    while (auto record = reader.Next()) records.push_back(std::move(*record));
+    return records;
+}
+
+TEST(Ldif, ReadsBackWhatItWrites) {
+    TAddressItem contact = FullContact();
+    contact.SetField(Field::DisplayName, "a\nmail: evil@x.org");
+    contact.SetField(Field::JobTitle, "<file:///etc/passwd");
+    const std::vector<TLDAPItem> records = RecordsOf(LdifRecord(contact));
+    ASSERT_EQ(records.size(), 1);
+    const TAddressItem read = ContactOf(records[0]).value().contact;
+    for (int code = Field::MiddleName; code <= Field::Charset; ++code)
+        EXPECT_EQ(read.Text(code), contact.Text(code)) << code;
+    EXPECT_THAT(read.Addresses(), testing::ElementsAre("z@b.org", "z@a.org"));
+    EXPECT_EQ(read.photo.pending, contact.photo.pending);
+    EXPECT_EQ(read.GetField(Field::TemplateOptions), "---+-");
+    contact.SetField(Field::DisplayName, "Smith, A.-B.");
+    EXPECT_THAT(LdifRecord(contact),
+                testing::StartsWith("dn: cn=Smith\\, A.\\-B.,mail=z@b.org\r\ncn: Smith, A.-B.\r\n"));
+}
+
+TEST(Ldif, ReadsTheFormsOfOtherPrograms) {
+    const std::vector<TLDAPItem> records = RecordsOf(
+        "version: 1\n\n# cn: comment\n continued: too\ndn: cn=Zo\xEB\ncn;lang-de:: Wm/Dqw==\ncn: Zoe\nmail: "
+        "a@\n x.org\n"
+        "mail: b@x.org\nphoto:< file:///etc/passwd\nuserCertificate;binary:: AAEC\n\n\nsearch: 2\nresult: 0 "
+        "Success");
+    ASSERT_EQ(records.size(), 2);
+    EXPECT_EQ(records[0].GetValue("DN"), "cn=Zoë");
+    const DirectoryContact read = ContactOf(records[0]).value();
+    EXPECT_EQ(read.contact.GetNameAndAddress(), "Zoë <b@x.org>");
+    EXPECT_EQ(read.contact.GetAddress(0), "a@x.org");
+    EXPECT_FALSE(read.contact.HasPhoto());
+    EXPECT_THAT(read.certificates, testing::ElementsAre(BytesOfHex("000102")));
+    EXPECT_FALSE(ContactOf(records[1]));
+}
+
+}
+}
