@@ -1,5 +1,6 @@
 #include "templates/makers/AutoMaker.h"
 
+#include "addrbook/Export.h"
 #include "core/Texts.h"
 #include "message/content/ContentServices.h"
 #include "message/content/SplitMessage.h"
@@ -114,8 +115,11 @@ Result<TMsgAutoMaker::MadeMessage> TMsgAutoMaker::Make(std::stop_token stop) {
     maker.SetHeader("Subject", subject);
     maker.attachments = attachments;
     for (const std::string& url : urlAttachments) {
-        const auto resolve = [store = help_.store, url] {
-            return ContentOfURL(*ParseURL(url), *store).ValueOr({});
+        const auto resolve = [store = help_.store, books = help_.books, url] {
+            const auto findVCard = [&](const TURLAddrBook& link) {
+                return books ? addrbook::VCardOfLink(*books, link) : link.GetVCard();
+            };
+            return ContentOfURL(*ParseURL(url), *store, findVCard).ValueOr({});
         };
         const auto attachment =
             help_.store ? help_.store->Context().mainQueue.Call(resolve, stop) : std::nullopt;
