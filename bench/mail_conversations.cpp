@@ -40,7 +40,6 @@ class Client {
 public:
     explicit Client(const MailServers& servers)
         : store_(test_.context), centre_(test_.mainQueue, platform::SystemClock()), checkers_(prompts_) {
-        SetMaxConnectionsPerSecond(0);
         Check(store_.Load());
         const auto made = store_.AddAccount("Ann");
         Check(made);
@@ -84,8 +83,7 @@ private:
     ConnectionCentre centre_;
     UserPrompts prompts_;
     MailCheckers checkers_;
-    const TransferContext context_{
-        platform::SystemClock(), test_.files, test_.context.dataFolder, nullptr, nullptr, std::nullopt, {}};
+    const TransferContext context_{platform::SystemClock(), test_.files, test_.context.dataFolder};
     MailTransfer transfer_{context_, store_, centre_, checkers_};
     Ref<TUser> account_;
 };

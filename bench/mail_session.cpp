@@ -112,9 +112,8 @@ int main(int argc, char** argv) {
     account->SetUserName(options["--user"]);
     if (!options["--password-file"].empty()) account->SetPassword(FirstLine(options["--password-file"]));
 
-    net::SetMaxConnectionsPerSecond(0);
-    TransferContext context{platform::SystemClock(), files, options["--data"], nullptr, nullptr, std::nullopt,
-                            options["--authority"]};
+    const TransferContext context{
+        platform::SystemClock(), files, options["--data"], {.authorityFile = options["--authority"]}};
     ConnectionCentre centre(main, platform::SystemClock());
     UserPrompts prompts;
     MailCheckers checkers(prompts);

@@ -77,6 +77,33 @@ int CollectErrors(int ok, X509_STORE_CTX* context) {
     return 1;
 }
 
+// Returns the most serious X509_V_ERR_... code of the chain, or X509_V_OK.
+int VerifyChain(X509* certificate, STACK_OF(X509) * others, X509_STORE* authorities, int securityLevel) {
+    int worst = X509_V_OK;
+    const CheckContext context(X509_STORE_CTX_new());
+    bool checked = context && X509_STORE_CTX_init(context.get(), authorities, certificate, others);
+    if (checked) {
+        X509_STORE_CTX_set_default(context.get(), "ssl_server");
+        // A trusted authority needs no root above it.
+        X509_STORE_CTX_set_flags(context.get(), X509_V_FLAG_PARTIAL_CHAIN | X509_V_FLAG_TRUSTED_FIRST);
+        X509_VERIFY_PARAM_set_auth_level(X509_STORE_CTX_get0_param(context.get()), securityLevel);
+        X509_STORE_CTX_set_app_data(context.get(), &worst);
+        X509_STORE_CTX_set_verify_cb(context.get(), CollectErrors);
+        checked = X509_verify_cert(context.get()) == 1;
+    }
+    ERR_clear_error();
+    return checked ? worst : X509_V_ERR_UNSPECIFIED;
+}
+
+Result<Authorities> ReadAuthorities(const std::filesystem::path& file) {
+    const Authorities store(X509_STORE_new(), X509_STORE_free);
+    const int loaded = file.empty() ? X509_STORE_set_default_paths(store.get())
+                                    : X509_STORE_load_file(store.get(), file.c_str());
+    ERR_clear_error();
+    if (!loaded) return Error(ErrorKind::NotFound, FormatText(NamedText::NetNoAuthorities, file.string()));
+    return store;
+}
+
 bool MatchesHost(X509* certificate, const std::string& host) {
     if (IsAddress(host)) return X509_check_ip_asc(certificate, host.c_str(), 0) == 1;
     char* matched = nullptr;
@@ -141,34 +168,24 @@ bool IsSelfIssued(X509* certificate) {
 }
 
 Result<Authorities> LoadAuthorities(const std::filesystem::path& file) {
-    const Authorities store(X509_STORE_new(), X509_STORE_free);
-    const int loaded = file.empty() ? X509_STORE_set_default_paths(store.get())
-                                    : X509_STORE_load_file(store.get(), file.c_str());
-    ERR_clear_error();
-    if (!loaded) return Error(ErrorKind::NotFound, FormatText(NamedText::NetNoAuthorities, file.string()));
-    return store;
+    if (!file.empty()) return ReadAuthorities(file);
+    // Parsing the system's bundle costs more than a handshake.
+    static const auto* const system = new Result<Authorities>(ReadAuthorities({}));
+    return *system;
 }
 
 CertificateReport CheckCertificate(X509* certificate, STACK_OF(X509) * others, const Authorities& authorities,
                                    const std::vector<std::string>& trusted, const std::string& host,
                                    int securityLevel) {
     CertificateReport report;
-    report.libraryError = X509_V_ERR_UNSPECIFIED;
-    for (const std::string& der : trusted) // the store knows which it has
-        if (const Certificate extra = CertificateOfDer(der))
-            X509_STORE_add_cert(authorities.get(), extra.get());
-    const CheckContext context(X509_STORE_CTX_new());
-    if (context && X509_STORE_CTX_init(context.get(), authorities.get(), certificate, others)) {
-        X509_STORE_CTX_set_default(context.get(), "ssl_server");
-        // Whatever the user trusts needs no authority above it.
-        X509_STORE_CTX_set_flags(context.get(), X509_V_FLAG_PARTIAL_CHAIN | X509_V_FLAG_TRUSTED_FIRST);
-        X509_VERIFY_PARAM_set_auth_level(X509_STORE_CTX_get0_param(context.get()), securityLevel);
-        int worst = X509_V_OK;
-        X509_STORE_CTX_set_app_data(context.get(), &worst);
-        X509_STORE_CTX_set_verify_cb(context.get(), CollectErrors);
-        if (X509_verify_cert(context.get()) == 1) report.libraryError = worst;
+    report.libraryError = VerifyChain(certificate, others, authorities.get(), securityLevel);
+    if (OnlyTrustIsMissing(VerdictOf(report.libraryError)) && !trusted.empty()) {
+        // `authorities` is shared by all connections, so the user's own go into a separate store.
+        const Authorities own(X509_STORE_new(), X509_STORE_free);
+        for (const std::string& der : trusted)
+            if (const Certificate extra = CertificateOfDer(der)) X509_STORE_add_cert(own.get(), extra.get());
+        report.libraryError = VerifyChain(certificate, others, own.get(), securityLevel);
     }
-    ERR_clear_error();
     if ((report.libraryError == X509_V_OK || OnlyTrustIsMissing(VerdictOf(report.libraryError))) &&
         !MatchesHost(certificate, host))
         report.libraryError = X509_V_ERR_HOSTNAME_MISMATCH;

@@ -3,7 +3,8 @@
 #include <sys/socket.h>
 
 #include <cerrno>
-#include <cstring>
+
+#include "net/Wait.h"
 
 namespace mailer::net {
 
@@ -12,7 +13,7 @@ namespace {
 Channel::Outcome OutcomeOf(ssize_t moved, Channel::Outcome::Kind blocked) {
     if (moved >= 0) return {Channel::Outcome::Moved, static_cast<std::size_t>(moved)};
     if (errno == EAGAIN || errno == EINTR) return {blocked};
-    return {Channel::Outcome::Failed, 0, std::strerror(errno)};
+    return {Channel::Outcome::Failed, 0, SocketError(errno)};
 }
 
 }

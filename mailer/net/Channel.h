@@ -2,7 +2,7 @@
 
 #include <cstddef>
 #include <memory>
-#include <string>
+#include <optional>
 
 #include "core/base/Result.h"
 
@@ -14,7 +14,7 @@ public:
     struct Outcome {
         enum Kind { Moved, WantsInput, WantsOutput, Closed, Failed } kind;
         std::size_t count = 0;
-        std::string reason{}; // when it failed, for people
+        std::optional<Error> error{}; // Set if it failed.
     };
 
     virtual ~Channel() = default;

@@ -11,24 +11,19 @@
 
 namespace mailer::net {
 
+using platform::FileDescriptor;
 using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
-Descriptor& Descriptor::operator=(Descriptor&& other) noexcept {
-    if (this != &other) {
-        if (number_ >= 0) ::close(number_);
-        number_ = other.Release();
-    }
-    return *this;
-}
-
-Descriptor::~Descriptor() {
-    if (number_ >= 0) ::close(number_);
-}
-
-int Descriptor::Release() { return std::exchange(number_, -1); }
-
 namespace {
+
+// Makes the system notice a dead peer, and keeps routers from forgetting an idle connection.
+void EnableKeepAlive(int socket) {
+    const int on = 1, idleSeconds = 120, intervalSeconds = 30;
+    ::setsockopt(socket, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+    ::setsockopt(socket, IPPROTO_TCP, TCP_KEEPIDLE, &idleSeconds, sizeof idleSeconds);
+    ::setsockopt(socket, IPPROTO_TCP, TCP_KEEPINTVL, &intervalSeconds, sizeof intervalSeconds);
+}
 
 // The attempts under way to the addresses of one host.
 class Race {
@@ -36,7 +31,7 @@ public:
     Race(const std::vector<Address>& addresses, ConnectTimes times, Waiter& waiter, ConnectWatcher& watcher)
         : addresses_(addresses), times_(times), waiter_(waiter), watcher_(watcher) {}
 
-    Result<Descriptor> Run() {
+    Result<FileDescriptor> Run() {
         for (;;) {
             const bool waiting = next_ < addresses_.size();
             if (waiting && (runners_.empty() || steady_clock::now() >= nextStart_)) {
@@ -52,7 +47,7 @@ public:
 
 private:
     struct Runner {
-        Descriptor socket;
+        FileDescriptor socket;
         std::size_t index;
         steady_clock::time_point end;
     };
@@ -62,11 +57,12 @@ private:
         const Address& address = addresses_[index];
         watcher_.OnConnecting(address, index);
         nextStart_ = steady_clock::now() + times_.headStart;
-        Descriptor socket(
+        FileDescriptor socket(
             ::socket(address.Family(), SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_TCP));
         if (socket.Get() >= 0) {
             const int on = 1; // commands are gathered here, not by the system
             ::setsockopt(socket.Get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+            EnableKeepAlive(socket.Get());
             if (::connect(socket.Get(), address.Get(), address.length) == 0) {
                 winner_ = std::move(socket);
                 return;
@@ -114,10 +110,7 @@ private:
     }
 
     void Fail(std::size_t index, int error) {
-        error_ = Error(error == ETIMEDOUT      ? ErrorKind::TimedOut
-                       : error == ECONNREFUSED ? ErrorKind::Refused
-                                               : ErrorKind::Other,
-                       std::strerror(error));
+        error_ = SocketError(error);
         nextStart_ = {}; // the next one need not wait any longer
         watcher_.OnConnectFailed(addresses_[index], index, next_ < addresses_.size());
     }
@@ -129,14 +122,14 @@ private:
     std::size_t next_ = 0;
     steady_clock::time_point nextStart_{};
     std::vector<Runner> runners_;
-    Descriptor winner_;
+    FileDescriptor winner_;
     Error error_{std::strerror(EADDRNOTAVAIL)};
 };
 
 }
 
-Result<Descriptor> ConnectToAny(const std::vector<Address>& addresses, ConnectTimes times, Waiter& waiter,
-                                ConnectWatcher& watcher) {
+Result<FileDescriptor> ConnectToAny(const std::vector<Address>& addresses, ConnectTimes times, Waiter& waiter,
+                                    ConnectWatcher& watcher) {
     return Race(addresses, times, waiter, watcher).Run();
 }
 

@@ -6,25 +6,11 @@
 #include <vector>
 
 #include "core/base/Result.h"
+#include "core/platform/FileDescriptor.h"
 #include "net/Resolver.h"
 #include "net/Wait.h"
 
 namespace mailer::net {
-
-// A descriptor that is closed with its object.
-class Descriptor {
-public:
-    explicit Descriptor(int number = -1) : number_(number) {}
-    Descriptor(Descriptor&& other) noexcept : number_(other.Release()) {}
-    Descriptor& operator=(Descriptor&& other) noexcept;
-    ~Descriptor();
-
-    int Get() const { return number_; }
-    int Release();
-
-private:
-    int number_;
-};
 
 class ConnectWatcher {
 public:
@@ -40,7 +26,7 @@ struct ConnectTimes {
 };
 
 // A connected socket to the first of the addresses that answers. It does not block.
-Result<Descriptor> ConnectToAny(const std::vector<Address>& addresses, ConnectTimes times, Waiter& waiter,
-                                ConnectWatcher& watcher);
+Result<platform::FileDescriptor> ConnectToAny(const std::vector<Address>& addresses, ConnectTimes times,
+                                              Waiter& waiter, ConnectWatcher& watcher);
 
 }

@@ -79,7 +79,7 @@ public:
         : options(std::move(given)), stopped_(options.stop, [this] { waiter.Abort(); }) {}
 
     Status Open();
-    Status StartTls();
+    Status StartTls(const std::string& host);
     Status Fail(Error error) {
         if (!failure) return failure;
         failure = std::move(error);
@@ -104,18 +104,10 @@ public:
     }
 
     std::string MakeLocalName();
-    // Some servers repeat in their answer what they did not like. Its first word is never touched.
-    std::string_view WithoutSecret(std::string_view line) {
-        const std::size_t blank = line.find(' ');
-        if (secret.empty() || blank == line.npos || line.find(secret, blank) == line.npos) return line;
-        masked = ReplaceAll(std::string(line.substr(blank)), secret, ProtocolLog::kSecret);
-        masked.insert(0, line.substr(0, blank));
-        return masked;
-    }
 
     ConnectionOptions options;
     Waiter waiter;
-    Descriptor socket;
+    platform::FileDescriptor socket;
     std::unique_ptr<Channel> channel;
     bool encrypted = false;
     bool ended = false; // the server has said its last word
@@ -126,7 +118,6 @@ public:
     std::uint64_t bytesRead = 0, bytesWritten = 0;
     std::string localName;
     std::string secret; // of the last command
-    std::string masked;
 
 private:
     Status Connect();
@@ -138,12 +129,12 @@ private:
 
 Status Connection::Impl::Open() {
     Status status = Connect();
-    if (status && options.tls) status = StartTls();
+    if (status && options.tls) status = StartTls(options.host);
     return status ? status : Fail(status.error());
 }
 
 Status Connection::Impl::Connect() {
-    if (const Status slot = WaitForConnectionSlot(waiter); !slot) return slot;
+    if (const Status slot = WaitForConnectionSlot(options.maxPerSecond, waiter); !slot) return slot;
     const bool proxied = options.proxy && !options.proxy->host.empty() && !IsLocalHost(options.host);
     const std::string& host = proxied ? options.proxy->host : options.host;
     const std::uint16_t port = proxied ? options.proxy->port : options.port;
@@ -164,13 +155,13 @@ Status Connection::Impl::Connect() {
     return {};
 }
 
-Status Connection::Impl::StartTls() {
+Status Connection::Impl::StartTls(const std::string& host) {
     if (!failure) return failure;
     if (const Status sent = Flush(); !sent) return sent;
     input.Clear();
     auto opened =
         TlsChannel::Open(socket.Get(),
-                         {options.host, options.authorityFile, options.oldTlsVersions, options.trust,
+                         {host, options.authorityFile, options.oldTlsVersions, options.trust,
                           [this](LogLevel level, std::string text) { Tell(level, std::move(text)); }},
                          waiter, options.silence);
     if (!opened) return Fail(opened.error());
@@ -198,7 +189,7 @@ Result<bool> Connection::Impl::Fill() {
         if (waiter.Aborted()) return Fail(AbortError()).error();
         const Channel::Outcome outcome = Receive();
         if (outcome.kind == Channel::Outcome::Moved) return true;
-        if (outcome.kind == Channel::Outcome::Failed) return Fail(Error(outcome.reason)).error();
+        if (outcome.kind == Channel::Outcome::Failed) return Fail(*outcome.error).error();
         if (outcome.kind == Channel::Outcome::Closed) break;
         const short events = outcome.kind == Channel::Outcome::WantsInput ? POLLIN : POLLOUT;
         if (const Status waited = waiter.WaitFor(socket.Get(), events, options.silence); !waited)
@@ -219,8 +210,8 @@ Status Connection::Impl::Flush() {
             bytesWritten += outcome.count;
             continue;
         }
-        if (outcome.kind == Channel::Outcome::Failed) return Fail(Error(outcome.reason));
-        if (outcome.kind == Channel::Outcome::Closed) return Fail(Error(GetLng(NamedText::NetClosed)));
+        if (outcome.kind == Channel::Outcome::Failed) return Fail(*outcome.error);
+        if (outcome.kind == Channel::Outcome::Closed) return Fail(ClosedError());
         short events = outcome.kind == Channel::Outcome::WantsInput ? POLLIN : POLLOUT;
         const bool listens = !ended && input.Bytes().size() < kMaxUnread;
         if (listens) events |= POLLIN;
@@ -239,7 +230,7 @@ Result<Connection::Waited> Connection::Impl::WaitForInput(milliseconds limit) {
     while (input.Bytes().empty() && !ended) {
         // First a try: TLS may hold bytes that the system has handed over already.
         const Channel::Outcome outcome = Receive();
-        if (outcome.kind == Channel::Outcome::Failed) return Fail(Error(outcome.reason)).error();
+        if (outcome.kind == Channel::Outcome::Failed) return Fail(*outcome.error).error();
         if (outcome.kind == Channel::Outcome::Moved || outcome.kind == Channel::Outcome::Closed) break;
         pollfd one{socket.Get(), POLLIN, 0};
         const auto left = std::chrono::ceil<milliseconds>(end - std::chrono::steady_clock::now());
@@ -286,12 +277,13 @@ Connection::~Connection() {
         const std::lock_guard lock(AllConnections().mutex);
         AllConnections().connections.erase(this);
     }
+    Wipe(impl_->secret);
     if (impl_->failure && impl_->channel) impl_->channel->Close();
 }
 
 Status Connection::Open() { return impl_->Open(); }
 
-Status Connection::StartTls() { return impl_->StartTls(); }
+Status Connection::StartTls(const std::string& host) { return impl_->StartTls(host.empty() ? Host() : host); }
 bool Connection::IsEncrypted() const { return impl_->encrypted; }
 bool Connection::WasReached() const { return impl_->channel != nullptr; }
 void Connection::Abort() { impl_->waiter.Abort(); }
@@ -302,8 +294,8 @@ Result<std::string_view> Connection::ReadLine(std::size_t limit) {
         const std::string_view bytes = impl_->input.Bytes();
         const std::size_t end = bytes.find("\r\n", searched);
         if (end < limit) {
-            const std::string_view line = impl_->WithoutSecret(bytes.substr(0, end));
-            if (impl_->options.log) impl_->options.log->Server(line);
+            const std::string_view line = bytes.substr(0, end);
+            if (impl_->options.log) impl_->options.log->Server(MaskSecret(line));
             impl_->input.Take(end + 2); // the bytes stay until something new arrives
             return line;
         }
@@ -312,7 +304,7 @@ Result<std::string_view> Connection::ReadLine(std::size_t limit) {
         searched = bytes.empty() ? 0 : bytes.size() - 1;
         const auto filled = impl_->Fill();
         if (!filled) return filled.error();
-        if (!*filled) return impl_->Fail(Error(GetLng(NamedText::NetClosed))).error();
+        if (!*filled) return impl_->Fail(ClosedError()).error();
     }
 }
 
@@ -337,7 +329,7 @@ Status Connection::ReadTo(OutputStream& target, std::uint64_t size) {
     while (size > 0) {
         const auto bytes = Peek();
         if (!bytes) return bytes.error();
-        if (bytes->empty()) return impl_->Fail(Error(GetLng(NamedText::NetClosed)));
+        if (bytes->empty()) return impl_->Fail(ClosedError());
         const std::string_view piece = bytes->substr(0, std::min<std::uint64_t>(size, bytes->size()));
         if (const Status written = target.Write(piece); !written) return impl_->Fail(written.error());
         size -= piece.size();
@@ -351,9 +343,15 @@ Status Connection::WriteLine(std::string_view line, std::string_view logged) {
         return Error(ErrorKind::Invalid, GetLng(NamedText::NetLineBreakInCommand));
     if (impl_->options.log) impl_->options.log->Client(logged);
     const auto secret = std::mismatch(line.begin(), line.end(), logged.begin(), logged.end()).first;
+    Wipe(impl_->secret);
     impl_->secret.assign(secret, line.end());
     impl_->output += line;
     return Write("\r\n");
+}
+
+std::string Connection::MaskSecret(std::string_view reply) const {
+    if (impl_->secret.empty()) return std::string(reply);
+    return ReplaceAll(std::string(reply), impl_->secret, ProtocolLog::kSecret);
 }
 
 Status Connection::Write(std::string_view bytes) {

@@ -42,6 +42,10 @@ public:
     void Tell(LogLevel level, std::string text);
 };
 
+// A value for ConnectionOptions::silence that never expires.
+inline constexpr std::chrono::seconds kNoTimeout = std::chrono::years(100);
+
+// In the program, start from MakeConnectionOptions, which applies the user's settings.
 struct ConnectionOptions {
     std::string host;
     std::uint16_t port = 0;
@@ -50,6 +54,8 @@ struct ConnectionOptions {
     // A wait ends when nothing has moved in either direction for this long, however long it all takes.
     std::chrono::milliseconds silence = std::chrono::seconds(60);
     std::optional<SocksProxy> proxy; // never used for this machine itself
+    // Opening waits while the process has begun this many connections in the current second. 0 is no limit.
+    int maxPerSecond = 0;
 
     std::filesystem::path
         authorityFile;            // PEM, in place of the system's authorities; for tests and closed nets
@@ -86,7 +92,8 @@ public:
 
     // The handshake on the open connection. Whatever the server sent before it is thrown away unseen; what
     // was learnt from earlier answers is the caller's to forget.
-    Status StartTls();
+    // `host` is the name that the certificate must match if it is not the host connected to, as in a tunnel.
+    Status StartTls(const std::string& host = {});
     bool IsEncrypted() const;
     // True once the server has been reached, whatever came of it then.
     bool WasReached() const;
@@ -109,9 +116,11 @@ public:
     // A command. An error of kind Invalid, with nothing written, when CR, LF or NUL are in it: no argument
     // becomes a command of its own.
     Status WriteLine(std::string_view line) { return WriteLine(line, line); }
-    // The same for a line with a secret in it: the protocol log gets `logged`, and in the answer stars stand
-    // for the secret.
+    // The same for a line with a secret in it: the protocol log gets `logged` instead.
     Status WriteLine(std::string_view line, std::string_view logged);
+    // Returns a reply with the secret of the last command replaced by stars, because some servers echo what
+    // they reject. Apply it before a reply is logged or shown.
+    std::string MaskSecret(std::string_view reply) const;
     // Bytes as they are. Not logged.
     Status Write(std::string_view bytes);
     Status Flush();
@@ -141,9 +150,5 @@ private:
 
 // Aborts every connection of the process: for the way out.
 void AbortAllConnections();
-
-// How many connections may begin within one second, in the whole process; below 1 there is no limit. 10 until
-// it is set.
-void SetMaxConnectionsPerSecond(int limit);
 
 }

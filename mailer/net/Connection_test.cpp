@@ -62,7 +62,7 @@ TEST(Connection, SpeaksInLinesAndBytes) {
     EXPECT_EQ(LineFrom(connection), "three");
     char end;
     EXPECT_EQ(*connection.Read(&end, 1), 0u);
-    EXPECT_FALSE(connection.ReadLine());
+    EXPECT_EQ(connection.ReadLine().error().kind, ErrorKind::Closed);
     EXPECT_EQ(server.Problem(), "");
 }
 
@@ -158,7 +158,7 @@ TEST(Tls, ForgetsWhatWasSaidBeforeStartTls) {
 
 struct Person final : Trust {
     explicit Person(TrustAnswer given) : answer(given) {}
-    std::vector<std::string> TrustedCertificates() override { return trusted; }
+    std::vector<std::string> TrustedAuthorities() override { return trusted; }
     TrustAnswer Ask(const TrustQuestion& question) override {
         asked.push_back(question);
         if (answer == TrustAnswer::CheckAgain) trusted.push_back(toTrust);
@@ -208,6 +208,18 @@ TEST(Tls, TrustsOnlyWhatItShould) {
             EXPECT_EQ(opened.error().kind, ErrorKind::Refused) << opened.error().text;
         }
         EXPECT_EQ(c.person ? c.person->asked.size() : 0, c.questions);
+    }
+}
+
+TEST(Tls, ChecksTheTargetsNameInATunnel) {
+    const TestAuthority authority;
+    for (const std::string_view name : {"target.example", "localhost"}) {
+        ScriptedServer proxy("TLS\nSILENCE", authority.Issue({std::string(name)}));
+        auto options = To(proxy, "localhost");
+        options.authorityFile = authority.File();
+        Connection connection(options);
+        ASSERT_TRUE(connection.Open());
+        EXPECT_EQ(bool(connection.StartTls("target.example")), name == "target.example");
     }
 }
 
@@ -276,12 +288,12 @@ TEST(Connect, GoesOnToTheNextAddress) {
     Waiter waiter;
     const auto at = [&](std::uint16_t port) { return Resolve("127.0.0.1", port, waiter, 1s)->front(); };
     // Nobody accepts there and its queue is full, so that a further connection hears nothing at all.
-    const Descriptor silent(::socket(AF_INET, SOCK_STREAM, 0));
+    const platform::FileDescriptor silent(::socket(AF_INET, SOCK_STREAM, 0));
     Address mute = at(0);
     ASSERT_EQ(::bind(silent.Get(), mute.Get(), mute.length), 0);
     ASSERT_EQ(::listen(silent.Get(), 0), 0);
     ::getsockname(silent.Get(), reinterpret_cast<sockaddr*>(&mute.bytes), &mute.length);
-    const Descriptor filler(::socket(AF_INET, SOCK_STREAM, 0));
+    const platform::FileDescriptor filler(::socket(AF_INET, SOCK_STREAM, 0));
     ASSERT_EQ(::connect(filler.Get(), mute.Get(), mute.length), 0);
     const Address closed = at(1), good = at(server.Port());
 
@@ -307,14 +319,13 @@ TEST(Connect, GoesOnToTheNextAddress) {
 }
 
 TEST(ConnectionRate, LetsOnlySoManyBeginInASecond) {
-    ConnectionRate rate(2);
+    ConnectionRate rate;
     const std::chrono::steady_clock::time_point noon{3600s};
-    EXPECT_EQ(rate.Take(noon), 0ms);
-    EXPECT_EQ(rate.Take(noon + 100ms), 0ms);
-    EXPECT_EQ(rate.Take(noon + 300ms), 700ms);
-    EXPECT_EQ(rate.Take(noon + 1000ms), 0ms);
-    rate.SetLimit(0);
-    for (int i = 0; i < 9; ++i) EXPECT_EQ(rate.Take(noon + 1000ms), 0ms);
+    EXPECT_EQ(rate.Take(2, noon), 0ms);
+    EXPECT_EQ(rate.Take(2, noon + 100ms), 0ms);
+    EXPECT_EQ(rate.Take(2, noon + 300ms), 700ms);
+    EXPECT_EQ(rate.Take(2, noon + 1000ms), 0ms);
+    for (int i = 0; i < 9; ++i) EXPECT_EQ(rate.Take(0, noon + 1000ms), 0ms);
 }
 
 TEST(Socks, AsksTheProxy) {
@@ -358,7 +369,7 @@ TEST(ProtocolLog, ShowsTheConversationWithoutSecretsToItsOwnerOnly) {
         ASSERT_TRUE(connection.Open());
         LineFrom(connection);
         ASSERT_TRUE(connection.WriteLine("PASS s3cret", "PASS " + std::string(ProtocolLog::kSecret)));
-        EXPECT_EQ(LineFrom(connection), "-ERR \"PASS ********\" is wrong");
+        EXPECT_EQ(LineFrom(connection), "-ERR \"PASS s3cret\" is wrong") << "parsers get the real line";
     }
     EXPECT_EQ(server.Problem(), "");
     std::ifstream file(folder / "pop.log", std::ios::binary);

@@ -58,7 +58,7 @@ public:
 
 private:
     Status WaitAfter(ssize_t result, short events) {
-        if (result == 0) return Error(GetLng(NamedText::NetClosed));
+        if (result == 0) return ClosedError();
         if (errno != EAGAIN && errno != EINTR) return Error(std::strerror(errno));
         return waiter_.WaitFor(socket_, events, silence_);
     }

@@ -137,8 +137,8 @@ Status TlsChannel::WhyFailed(const std::string& reason) {
     if (!refusal_.empty()) return Error(ErrorKind::Refused, refusal_);
     if (serverAlert_ >= 0)
         return Error(ErrorKind::Refused, FormatText(NamedText::LogTlsServerError, AlertText(serverAlert_)));
-    if (systemError_) return Error(std::strerror(systemError_));
-    if (socketClosed_) return Error(GetLng(NamedText::NetClosed));
+    if (systemError_) return SocketError(systemError_);
+    if (socketClosed_) return ClosedError();
     if (reason == "wrong version number" || reason == "packet length too long")
         return Error(ErrorKind::Invalid, GetLng(NamedText::LogTlsNotSpoken));
     if (reason == "unsupported protocol") return Error(ErrorKind::Refused, GetLng(NamedText::LogTlsTooOld));
@@ -173,13 +173,14 @@ bool TlsChannel::Accepts(X509_STORE_CTX* context) {
             break;
         }
         const auto trusted =
-            options_.trust ? options_.trust->TrustedCertificates() : std::vector<std::string>();
+            options_.trust ? options_.trust->TrustedAuthorities() : std::vector<std::string>();
         report = CheckCertificate(certificate, chain, *authorities, trusted, options_.host,
                                   SSL_get_security_level(ssl_));
         if (report.verdict == Verdict::Valid) return true;
         const bool askable =
             report.verdict == Verdict::RootNotTrusted || report.verdict == Verdict::IssuerNotFound;
         if (!askable || !options_.trust) break;
+        if (options_.trust->IsAccepted(options_.host, DerOfCertificate(certificate))) return true;
         TrustQuestion question{options_.host, report.verdict, report.reason, summary, {}};
         question.certificates.push_back(DerOfCertificate(certificate));
         for (int i = 0; i < sk_X509_num(chain); ++i)
@@ -204,7 +205,7 @@ Channel::Outcome TlsChannel::OutcomeOf(int result, std::size_t moved) {
         case SSL_ERROR_ZERO_RETURN:
             return {Outcome::Closed};
         default:
-            return {Outcome::Failed, 0, WhyFailed(LibraryReason()).error().text};
+            return {Outcome::Failed, 0, WhyFailed(LibraryReason()).error()};
     }
 }
 

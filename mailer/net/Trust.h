@@ -30,7 +30,7 @@ struct TrustQuestion {
 enum class TrustAnswer {
     No,
     Once,
-    CheckAgain, // an authority was added to TrustedCertificates()
+    CheckAgain, // an authority was added to TrustedAuthorities()
 };
 
 // What is trusted besides the system's authorities, and who is asked about unknown ones. This one trusts and
@@ -39,8 +39,13 @@ class Trust {
 public:
     virtual ~Trust() = default;
 
-    // Authorities and certificates that the user trusts, DER. Called for every handshake, on its thread.
-    virtual std::vector<std::string> TrustedCertificates() { return {}; }
+    // Returns true if the user has accepted exactly this certificate (DER) for this host. Such a certificate
+    // vouches for no other host and no other certificate. Called on the connection's thread.
+    virtual bool IsAccepted(const std::string& /*host*/, const std::string& /*certificate*/) { return false; }
+
+    // Returns the authorities (DER) that the user trusts to issue certificates for any server. Called on the
+    // connection's thread.
+    virtual std::vector<std::string> TrustedAuthorities() { return {}; }
 
     // Asked only when nothing but the missing trust stands against the certificate: never about a wrong host
     // name or one that has expired. Called on the connection's thread, which waits for the answer; whoever

@@ -80,6 +80,15 @@ Error SilenceError(milliseconds limit) {
             FormatText(NamedText::NetSilence, std::chrono::ceil<std::chrono::seconds>(limit).count())};
 }
 
+Error ClosedError() { return {ErrorKind::Closed, GetLng(NamedText::NetClosed)}; }
+
+Error SocketError(int number) {
+    const std::string text = std::generic_category().message(number);
+    if (number == ECONNRESET || number == EPIPE) return {ErrorKind::Closed, ClosedError().text, text};
+    if (number == ECONNREFUSED) return {ErrorKind::Refused, text};
+    return {number == ETIMEDOUT ? ErrorKind::TimedOut : ErrorKind::Other, text};
+}
+
 Error AbortError() { return {ErrorKind::Cancelled, GetLng(NamedText::NetAborted)}; }
 
 }

@@ -42,5 +42,8 @@ private:
 // How a wait without success reads to people.
 Error SilenceError(std::chrono::milliseconds limit);
 Error AbortError();
+Error ClosedError();
+// Returns the error for an errno value of a socket call. A reset connection counts as closed.
+Error SocketError(int number);
 
 }

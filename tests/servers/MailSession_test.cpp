@@ -13,7 +13,6 @@ namespace {
 using testing::MailServers;
 
 ConnectionOptions ConnectionTo(const MailServers& servers, std::uint16_t port) {
-    SetMaxConnectionsPerSecond(0);
     ConnectionOptions options;
     options.host = MailServers::kHost;
     options.port = port;

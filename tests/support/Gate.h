@@ -10,8 +10,8 @@
 #include <cstdint>
 #include <stdexcept>
 
+#include "core/platform/FileDescriptor.h"
 #include "core/platform/Thread.h"
-#include "net/Connect.h"
 
 namespace mailer {
 
@@ -54,8 +54,8 @@ private:
     }
 
     void Serve(const std::stop_token& stop) {
-        const net::Descriptor client(::accept(listener_.Get(), nullptr, nullptr));
-        const net::Descriptor server(::socket(AF_INET, SOCK_STREAM, 0));
+        const platform::FileDescriptor client(::accept(listener_.Get(), nullptr, nullptr));
+        const platform::FileDescriptor server(::socket(AF_INET, SOCK_STREAM, 0));
         sockaddr_in place = At(target_);
         if (::connect(server.Get(), reinterpret_cast<sockaddr*>(&place), sizeof place) != 0) return;
         const auto pass = [](int from, int to) {
@@ -78,7 +78,7 @@ private:
     const std::uint16_t target_;
     std::uint16_t port_ = 0;
     std::atomic<std::int64_t> left_ = kOpen;
-    const net::Descriptor listener_;
+    const platform::FileDescriptor listener_;
     platform::Thread thread_; // last: it uses everything above
 };
 

@@ -5,10 +5,10 @@
 #include <gtest/gtest.h>
 
 #include <set>
-#include <thread>
 
 #include "net/transfer/MailTransfer.h"
 #include "support/TestContext.h"
+#include "support/WaitUntil.h"
 #include "support/net/ScriptedServer.h"
 
 namespace mailer {
@@ -16,10 +16,7 @@ namespace mailer {
 // A store with one account, and the jobs of its network, all on the test's own thread.
 struct Office {
     explicit Office(TestContext& testContext)
-        : test(testContext), context{test.clock,   test.files, test.context.dataFolder, nullptr, nullptr,
-                                     std::nullopt, {}} {
-        context.silence = std::chrono::seconds(20);
-        net::SetMaxConnectionsPerSecond(0);
+        : test(testContext), context{test.clock, test.files, test.context.dataFolder} {
         EXPECT_TRUE(store.Load());
         if (store.Accounts().All().empty()) {
             const auto made = store.AddAccount("Ann");
@@ -38,12 +35,12 @@ struct Office {
     }
 
     void Finish() {
-        while (centre.HasBusyJobs() || !centre.Jobs().empty()) {
+        EXPECT_TRUE(WaitUntil([&] {
             test.mainQueue.Drain();
-            test.clock.Advance(std::chrono::seconds(1));
+            test.clock.Advance(std::chrono::seconds(5));
             centre.Update();
-            std::this_thread::yield();
-        }
+            return centre.Jobs().empty();
+        }));
     }
     // What came of one check with a server that plays this.
     std::string Fetch(const std::string& script) {

@@ -58,6 +58,7 @@ StartOptions ReadStartOptions(const std::vector<std::string>& parameters) {
         options.noLogo |= is(text, "/NOLOGO");
         options.traceStart |= is(text, "/STARTUP_TIMING_LOG");
         options.logResolver |= is(text, "/LOGIPRESOLVER");
+        options.onlyIPv4 |= is(text, "/NO_GETADDRINFO");
         options.pop3ForceTop |= is(text, "/POP3FORCETOP");
         options.removeAllPlugins |= is(text, "/REMOVE_ALL_PLUGINS");
         const bool isPassword = is(text, "/PASSWORD_FD:");

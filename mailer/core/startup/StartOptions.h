@@ -20,6 +20,7 @@ struct StartOptions {
     bool noLogo = false;                // "/NOLOGO"
     bool traceStart = false;            // "/STARTUP_TIMING_LOG"
     bool logResolver = false;           // "/LOGIPRESOLVER"
+    bool onlyIPv4 = false;              // "/NO_GETADDRINFO"
     bool pop3ForceTop = false;          // "/POP3FORCETOP"
     bool removeAllPlugins = false;      // "/REMOVE_ALL_PLUGINS"
     // "/PASSWORD_FD:n": the master password is the first line read from this descriptor, which keeps it out

@@ -1,6 +1,6 @@
 #include "net/pop3/DotText.h"
 
-#include "core/Texts.h"
+#include "net/Wait.h"
 
 namespace mailer::net {
 
@@ -55,7 +55,7 @@ Status ReadDotText(Connection& connection, OutputStream* target) {
     while (!filter.Ended()) {
         const auto bytes = connection.Peek();
         if (!bytes) return bytes.error();
-        if (bytes->empty()) return Error(GetLng(NamedText::NetClosed));
+        if (bytes->empty()) return ClosedError();
         const auto used = filter.Feed(*bytes);
         if (!used) return used.error();
         if (connection.Log()) connection.Log()->Server(bytes->substr(0, *used));

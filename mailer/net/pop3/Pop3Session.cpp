@@ -64,7 +64,7 @@ public:
         if (answer->starts_with("+OK")) return SaslCarrier::Reply{Says::Yes, std::string(*answer)};
         if (answer->starts_with("+"))
             return SaslCarrier::Reply{Says::Continue, std::string(answer->substr(1))};
-        return SaslCarrier::Reply{Says::No, std::string(*answer)};
+        return SaslCarrier::Reply{Says::No, session_.connection_.MaskSecret(*answer)};
     }
 
 private:
@@ -103,7 +103,8 @@ Result<TPopSession::Reply> TPopSession::ReadReply() {
     for (int empty = 0; empty < kMaxEmptyLines; ++empty) {
         const auto line = connection_.ReadLine();
         if (!line) return line.error();
-        if (!line->empty()) return Reply{line->starts_with("+OK"), std::string(*line)};
+        if (line->starts_with("+OK")) return Reply{true, std::string(*line)};
+        if (!line->empty()) return Reply{false, connection_.MaskSecret(*line)};
     }
     return Error(ErrorKind::Invalid, GetLng(NamedText::NetAnswerTooLong));
 }

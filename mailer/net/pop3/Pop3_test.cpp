@@ -115,7 +115,6 @@ TEST(Pop3, FetchesAndDeletes) {
 // Wherever the server breaks off, falls silent or talks nonsense, the check ends with a reason, and neither
 // is half a message taken for a whole one nor an unconfirmed deletion for a done one.
 TEST(Pop3, EndsCleanlyWhereverTheServerFails) {
-    SetMaxConnectionsPerSecond(0);
     const std::string script = kCheck;
     std::size_t steps = 0;
     for (std::size_t at = 0; (at = script.find("    S: ", at)) != script.npos; ++at, ++steps) {

@@ -130,8 +130,11 @@ Result<TSmtpSession::Reply> TSmtpSession::ReadReply() {
             std::from_chars(line->data(), line->data() + std::min<std::size_t>(line->size(), 3), code);
         const bool valid = line->size() >= 3 && parsed.ptr == line->data() + 3 && code >= 200 && code < 600 &&
                            (line->size() == 3 || (*line)[3] == ' ' || (*line)[3] == '-');
-        if (!valid) return Error(ErrorKind::Invalid, FormatText(NamedText::NetUnexpectedReply, *line));
+        if (!valid)
+            return Error(ErrorKind::Invalid,
+                         FormatText(NamedText::NetUnexpectedReply, connection_.MaskSecret(*line)));
         reply.text = line->size() > 4 ? line->substr(4) : "";
+        if (code >= 400) reply.text = connection_.MaskSecret(reply.text);
         reply.lines.push_back(reply.text);
         if (line->size() > 3 && (*line)[3] == '-') continue;
         reply.code = code;

@@ -17,7 +17,6 @@ struct Lines final : ConnectionEvents {
 };
 
 SmtpOptions To(const ScriptedServer& server) {
-    SetMaxConnectionsPerSecond(0);
     SmtpOptions options;
     options.connection.host = "127.0.0.1";
     options.connection.port = server.Port();

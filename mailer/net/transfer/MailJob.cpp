@@ -15,19 +15,9 @@ MailJob::MailJob(const TransferContext& context, Ref<TUser> account, LogCategory
 
 net::ConnectionOptions MailJob::ConnectTo(std::string host, std::int32_t port, std::string_view protocol,
                                           std::stop_token stop) {
-    net::ConnectionOptions options;
-    options.host = std::move(host);
-    options.port = static_cast<std::uint16_t>(port);
-    options.silence = context_.silence;
-    options.oldTlsVersions = account_->Get(AccountProperty::OldTlsAllowed);
-    options.proxy = context_.proxy;
-    options.authorityFile = context_.authorityFile;
-    options.trust = context_.trust;
-    if (const auto file = net::ProtocolLogFile(context_.files, account_->GetHomeDir(), protocol,
-                                               PathMacros(context_.dataFolder)))
-        options.log = net::ProtocolLog::Open(*file);
+    auto options = MakeConnectionOptions(context_.network, {std::move(host), port, &*account_, protocol},
+                                         std::move(stop));
     options.events = this;
-    options.stop = std::move(stop);
     return options;
 }
 

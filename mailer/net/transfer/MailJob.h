@@ -14,6 +14,7 @@
 #include "net/Connection.h"
 #include "net/auth/Login.h"
 #include "net/jobs/ConnectionCentre.h"
+#include "net/options/NetworkAccess.h"
 #include "store/actions/ActionRegistry.h"
 
 namespace mailer {
@@ -51,12 +52,10 @@ struct TransferContext {
     const platform::Clock& clock;
     StoredFiles& files;
     std::filesystem::path dataFolder = {};
-    std::shared_ptr<net::Trust> trust; // null: unknown authorities are refused
+    NetworkAccess network = {};
+    bool pop3ForceTop = false; // Fetch whole messages with TOP instead of RETR.
     // On a job's thread; `known` lacks the password, or is what the server has refused.
     std::function<std::optional<LoginAnswer>(const TUser&, const net::Login& known)> askLogin = {};
-    std::optional<net::SocksProxy> proxy;
-    std::filesystem::path authorityFile; // for tests and closed nets
-    std::chrono::milliseconds silence = std::chrono::seconds(60);
     std::shared_ptr<PopLogins> popLogins = std::make_shared<PopLogins>();
     // New messages stand in a folder. On a job's thread.
     std::function<void(const Ref<FolderHandle>&, int count)> received = {};

@@ -2,6 +2,7 @@
 
 #include "core/Texts.h"
 #include "net/transfer/TextNames.h"
+#include "store/config/Settings.h"
 #include "support/TestOffice.h"
 
 namespace mailer {
@@ -156,6 +157,36 @@ TEST(Pop3Job, SendsNoPasswordUnprotectedUnlessTheUserWantsThat) {
     const auto job = office.centre.Jobs().front();
     office.Finish();
     EXPECT_EQ(job->GetStatus().error, GetLng(NamedText::NetPlainLoginRefused));
+}
+
+TEST(Pop3Job, FollowsTheConnectionSettings) {
+    TestContext test;
+    Settings settings;
+    Office office(test);
+    office.context.network = {.settings = &settings, .secrets = &test.context.secrets};
+    // The greeting of SOCKS 5, the login "me" with "pw", and the request for "pop.test".
+    net::testing::ScriptedServer proxy(
+        "C- 3\nS- \x05\x02\nC- 7\nS- \x01\\0\nC- 15\nS- \x05\\0\\0\x03\x01x\\0\\0\n" + kLogin +
+        Listing("S: 1 a\n", 1) + Message(1) + "C: QUIT\nS: +OK\n");
+    settings.Set<"SOCKS Proxy Enabled">(true);
+    settings.Set<"SOCKS Proxy Host">("127.0.0.1");
+    settings.Set<"SOCKS Proxy Port">(proxy.Port());
+    settings.Set<"SOCKS Proxy Version">(5);
+    settings.Set<"SOCKS Proxy Authentication">(true);
+    settings.Set<"SOCKS Proxy Username">("me");
+    settings.SetSecret<"SOCKS Proxy Password">(test.context.secrets, "pw");
+    settings.Set<"MaxConnectionsPerSecond">(3);
+    office.account->Set(AccountProperty::MailServer, "pop.test");
+    office.account->Set(AccountProperty::Timeout, 0);
+    ASSERT_TRUE(office.checkers.CheckMail(*office.account, true));
+    office.Finish();
+    ASSERT_EQ(office.Inbox(), Subjects{"m1"});
+    EXPECT_EQ(proxy.Problem(), "");
+
+    office.account->Set(AccountProperty::Timeout, 7);
+    const auto options = MakeConnectionOptions(office.context.network, {"x", 1, &*office.account}, {});
+    EXPECT_EQ(options.silence, std::chrono::seconds(7));
+    EXPECT_EQ(options.maxPerSecond, 3);
 }
 
 const std::string kHello = "S: 220 ready\nC: EHLO *\nS: 250 ok\n";

@@ -6,6 +6,8 @@
 #include "addrbook/AddressBooks.h"
 #include "addrbook/history/Collector.h"
 #include "core/Ascii.h"
+#include "core/startup/StartOptions.h"
+#include "net/Resolver.h"
 #include "net/ui/ServerQuestions.h"
 #include "net/ui/TransferCommands.h"
 #include "store/actions/MailActions.h"
@@ -20,12 +22,15 @@ MailService::MailService(Services& services)
           .clock = services.clock,
           .files = services.files,
           .dataFolder = services.dataFolder,
-          .trust = questions_,
+          .network = {.settings = &services.settings,
+                      .secrets = &services.secrets,
+                      .files = &services.files,
+                      .dataFolder = services.dataFolder,
+                      .trust = questions_},
+          .pop3ForceTop = services.options.pop3ForceTop,
           .askLogin = [questions = questions_](
                           const TUser& account,
                           const net::Login& known) { return questions->AskLogin(account, known); },
-          .proxy = {},
-          .authorityFile = {},
           .received =
               [this](const Ref<FolderHandle>& folder, int count) {
                   store_.Context().mainQueue.Post(
@@ -44,6 +49,8 @@ MailService::MailService(Services& services)
         context_->delivered = std::bind_front(&addrbook::HistoryCollector::MessageSent, collector);
     commands_ = std::make_unique<TransferCommands>(services, rounds_);
     offer_ = services.interfaces.Provide(*this);
+    networkOffer_ = services.interfaces.Provide(context_->network);
+    net::SetResolverSwitches({.onlyIPv4 = services.options.onlyIPv4, .log = services.options.logResolver});
     removalWatcher_ = services.accountRemoving.Watch([this](TUser& account) { checkers_.Forget(account); });
     due_.setSingleShot(true);
     QObject::connect(&due_, &QTimer::timeout, [this] {

@@ -46,7 +46,7 @@ private:
     QTimer due_;
     int received_ = 0;
     std::unique_ptr<TransferCommands> commands_;
-    Interfaces::Offer offer_;
+    Interfaces::Offer offer_, networkOffer_;
     EventWatcher watcher_, removalWatcher_;
 };
 

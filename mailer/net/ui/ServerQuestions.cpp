@@ -13,6 +13,10 @@ namespace mailer {
 
 namespace {
 
+std::string AcceptanceLine(const std::string& host, const std::string& certificate) {
+    return ToLowerAscii(host) + " " + crypto::Base64(certificate);
+}
+
 // "AB:CD:...", as other programs and people who run servers show it.
 std::string Fingerprint(const std::string& certificate) {
     std::string text;
@@ -46,29 +50,18 @@ std::optional<LoginAnswer> ServerQuestions::AskLogin(const TUser& account, const
     return answer ? std::move(*answer) : std::nullopt;
 }
 
-std::vector<std::string> ServerQuestions::TrustedCertificates() {
-    std::vector<std::string> all = kept_.All();
-    {
-        const std::lock_guard lock(mutex_);
-        all.insert(all.end(), now_.begin(), now_.end());
-    }
-    std::vector<std::string> certificates;
-    for (const std::string& line : all)
-        if (auto der = crypto::BytesOfBase64(line)) certificates.push_back(std::move(*der));
-    return certificates;
-}
-
-bool ServerQuestions::IsTrusted(const std::string& certificate) const {
+bool ServerQuestions::IsAccepted(const std::string& host, const std::string& certificate) {
+    const std::string line = AcceptanceLine(host, certificate);
     const std::lock_guard lock(mutex_);
-    return now_.contains(certificate) || kept_.Contains(certificate);
+    return now_.contains(line) || kept_.Contains(line);
 }
 
 net::TrustAnswer ServerQuestions::Ask(const net::TrustQuestion& question) {
     if (question.certificates.empty()) return net::TrustAnswer::No;
     const std::string& own = question.certificates.front();
-    const std::string line = crypto::Base64(own);
+    const std::string line = AcceptanceLine(question.host, own);
     const std::lock_guard lock(asking_);
-    if (IsTrusted(line)) return net::TrustAnswer::CheckAgain; // answered for another job meanwhile
+    if (IsAccepted(question.host, own)) return net::TrustAnswer::Once; // answered for another job meanwhile
     bool remember = false;
     const Answer answer =
         prompts_.Ask({.caption = GetLng(NamedText::TrustCaption),
@@ -86,7 +79,7 @@ net::TrustAnswer ServerQuestions::Ask(const net::TrustQuestion& question) {
     }
     if (remember)
         if (const Status kept = kept_.Add({line}); !kept) TellUser(kept.error().text);
-    return net::TrustAnswer::CheckAgain;
+    return net::TrustAnswer::Once;
 }
 
 }

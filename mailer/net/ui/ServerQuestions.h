@@ -24,18 +24,16 @@ public:
 
     std::optional<LoginAnswer> AskLogin(const TUser& account, const net::Login& known);
 
-    // A certificate that the user accepts is trusted until the program ends, or for good when he wants that.
-    // It is that one certificate, never its issuer.
-    std::vector<std::string> TrustedCertificates() override;
+    // An accepted certificate stays accepted for its host until the program ends, or permanently if the user
+    // asks for that.
+    bool IsAccepted(const std::string& host, const std::string& certificate) override;
     net::TrustAnswer Ask(const net::TrustQuestion& question) override;
 
 private:
-    bool IsTrusted(const std::string& certificate) const;
-
     platform::RequestQueue& mainQueue_;
     UserPrompts& prompts_;
     std::mutex asking_;         // held while a question is open; taken before mutex_
-    IdList kept_;               // in base64
+    IdList kept_;               // Each line is a host, a space and a certificate in Base64.
     mutable std::mutex mutex_;  // guards the next one
     std::set<std::string> now_; // the same, for this run
 };
