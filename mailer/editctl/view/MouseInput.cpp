@@ -1,0 +1,190 @@
+#include "editctl/view/MouseInput.h"
+
+#include <QMouseEvent>
+#include <QScopedValueRollback>
+#include <QScrollBar>
+
+#include "editctl/view/PlainEd.h"
+#include "editctl/view/TextTransfer.h"
+#include "editctl/view/Utf16.h"
+
+namespace mailer::editctl {
+
+namespace {
+
+constexpr int kSelectDistance = 3;
+constexpr int kDragDistance = 5;
+constexpr quint64 kTripleClickMilliseconds = 1000;
+constexpr int kAutoScrollMilliseconds = 50;
+
+int Distance(QPoint a, QPoint b) { return std::max(std::abs(a.x() - b.x()), std::abs(a.y() - b.y())); }
+
+}
+
+MouseInput::MouseInput(TPlainEdW& control, TextTransfer& transfer) : control_(control), transfer_(transfer) {
+    scrollTimer_.setInterval(kAutoScrollMilliseconds);
+    scrollTimer_.callOnTimeout([this] { AutoScroll(); });
+}
+
+void MouseInput::NoteFocusClick() {
+    focusClick_ = true;
+    // The click may have been on a scroll bar, in which case no press follows.
+    QTimer::singleShot(0, &scrollTimer_, [this] { focusClick_ = false; });
+}
+
+QString MouseInput::LinkAt(const EditView::Hit& hit) const {
+    if (!hit.onText || control_.Editor().IsSecret() || !control_.Lines().IsMultiLine()) return {};
+    // A position also counts as in a link when the link ends there, so both sides of the character are
+    // tested.
+    const std::u16string link = control_.Lines().GetLinkAt(hit.character);
+    const bool isInside =
+        !link.empty() && link == control_.Lines().GetLinkAt({hit.character.line, hit.character.column + 1});
+    return isInside ? ToQString(link) : QString();
+}
+
+bool MouseInput::OpensLinks(Qt::KeyboardModifiers keys) const {
+    return control_.IsReadOnly() || keys.testFlag(Qt::ControlModifier);
+}
+
+void MouseInput::Press(const QMouseEvent& event) {
+    if (std::exchange(focusClick_, false) && !control_.GetOption(EditOption::FocusClickMovesCaret)) return;
+    const EditView::Hit hit = control_.View().PointToPosition(event.pos());
+    if (event.button() == Qt::LeftButton) return PressLeft(event, hit);
+    if (event.button() == Qt::RightButton && hit.onText) control_.Caret().SetPosition(hit.nearest);
+    if (event.button() == Qt::MiddleButton) transfer_.PasteSelectionAt(hit.nearest);
+}
+
+void MouseInput::PressLeft(const QMouseEvent& event, const EditView::Hit& hit) {
+    const Qt::KeyboardModifiers keys = event.modifiers();
+    const bool onSameLine = std::exchange(pressLine_, hit.nearest.line) == hit.nearest.line;
+    const bool isTriple = onSameLine && doubleClickTime_ &&
+                          event.timestamp() - *doubleClickTime_ <= kTripleClickMilliseconds &&
+                          Distance(event.pos(), pressPoint_) <= kDragDistance;
+    const bool isDouble = onSameLine && event.type() == QEvent::MouseButtonDblClick;
+    doubleClickTime_.reset();
+    anchorWord_.reset();
+    pressPoint_ = event.pos();
+    hasMoved_ = false;
+    pressedLink_ = LinkAt(hit);
+    state_ = State::Idle;
+    if (isDouble && !pressedLink_.isEmpty() && !OpensLinks(keys)) {
+        emit control_.LinkClicked(QString(pressedLink_));
+        return;
+    }
+
+    const QScopedValueRollback moving(movingCaret_, true);
+    TMETextCaret& caret = control_.Caret();
+    const TMETextCaret::Freeze freeze(caret);
+    if (isDouble || isTriple) {
+        caret.MoveTo(hit.character, MoveMode::Plain);
+        control_.ExecCommand(isTriple ? "SelectLine" : "SelectWord");
+        if (caret.HasSelection()) {
+            const TMETextSelection first = caret.Selections().front();
+            caret.SetPosition(first.end);
+            if (!isTriple) anchorWord_ = first.Span();
+        }
+        doubleClickTime_ = event.timestamp();
+        state_ = State::Selecting;
+        return;
+    }
+    const TextPos position = caret.Allowed(hit.nearest);
+    const bool inSelection = std::ranges::any_of(caret.Selections(), [&](const TMETextSelection& selection) {
+        return !caret.Geometry().IsOutside(selection, position);
+    });
+    if (inSelection && hit.onText && control_.CanCopy() && !keys.testFlag(Qt::ShiftModifier)) {
+        state_ = State::InSelection;
+        return caret.SetPosition(position);
+    }
+    state_ = pressedLink_.isEmpty() || keys.testFlag(Qt::ShiftModifier) ? State::Selecting : State::OnLink;
+    if (keys.testFlag(Qt::AltModifier))
+        caret.SetSelectionKind(SelectionKind::Column);
+    else if (keys.testFlag(Qt::ShiftModifier))
+        caret.SetSelectionKind(SelectionKind::Stream);
+    caret.MoveTo(position, keys.testFlag(Qt::ControlModifier) ? MoveMode::Add
+                           : keys.testFlag(Qt::ShiftModifier) ? MoveMode::Extend
+                                                              : MoveMode::Plain);
+}
+
+void MouseInput::Move(QPoint point, Qt::KeyboardModifiers keys) {
+    const int distance = Distance(point, pressPoint_);
+    switch (state_) {
+        case State::Idle: {
+            const bool showsHand =
+                OpensLinks(keys) && !LinkAt(control_.View().PointToPosition(point)).isEmpty();
+            control_.viewport()->setCursor(showsHand ? Qt::PointingHandCursor : Qt::IBeamCursor);
+            return;
+        }
+        case State::InSelection:
+            if (distance <= kDragDistance) return;
+            state_ = State::Idle; // the drag takes the release
+            return transfer_.DragSelection();
+        case State::OnLink:
+            if (distance <= kDragDistance && LinkAt(control_.View().PointToPosition(point)) == pressedLink_)
+                return;
+            control_.viewport()->setCursor(Qt::IBeamCursor);
+            state_ = State::Selecting;
+            break;
+        case State::Selecting:
+            if (distance < kSelectDistance && !hasMoved_) return;
+            break;
+    }
+    hasMoved_ = true;
+    lastPoint_ = point;
+    lastKeys_ = keys;
+    ExtendSelection(point, keys);
+    if (control_.View().GetTextRect().contains(point))
+        scrollTimer_.stop();
+    else if (!scrollTimer_.isActive())
+        scrollTimer_.start();
+}
+
+void MouseInput::ExtendSelection(QPoint point, Qt::KeyboardModifiers keys) {
+    const QScopedValueRollback moving(movingCaret_, true);
+    TMETextCaret& caret = control_.Caret();
+    const TextPos position = caret.Allowed(control_.View().PointToPosition(point).nearest);
+    if (keys.testFlag(Qt::ShiftModifier)) anchorWord_.reset();
+    if (!anchorWord_) return caret.MoveTo(position, MoveMode::Extend);
+
+    const TMETextCaret::Freeze freeze(caret);
+    const TextSpan word = control_.Lines().GetWordAt(position);
+    const TextSpan selected = position < anchorWord_->start
+                                  ? TextSpan{anchorWord_->end, word.start}
+                                  : TextSpan{anchorWord_->start, std::max(word.end, anchorWord_->end)};
+    caret.Select(selected);
+    caret.SetPosition(selected.end);
+}
+
+void MouseInput::AutoScroll() {
+    EditView& view = control_.View();
+    const QRect rect = view.GetTextRect();
+    // The farther away the pointer is, the faster the text scrolls.
+    const int rowHeight = std::max(1, rect.height() / view.RowsInPage());
+    if (lastPoint_.y() < rect.top()) view.ScrollRows(-1 - (rect.top() - lastPoint_.y()) / (2 * rowHeight));
+    if (lastPoint_.y() > rect.bottom())
+        view.ScrollRows(1 + (lastPoint_.y() - rect.bottom()) / (2 * rowHeight));
+    if (lastPoint_.x() < rect.left())
+        control_.horizontalScrollBar()->triggerAction(QScrollBar::SliderSingleStepSub);
+    if (lastPoint_.x() > rect.right())
+        control_.horizontalScrollBar()->triggerAction(QScrollBar::SliderSingleStepAdd);
+    ExtendSelection(lastPoint_, lastKeys_);
+}
+
+void MouseInput::Release(const QMouseEvent& event) {
+    if (event.button() != Qt::LeftButton) return;
+    scrollTimer_.stop();
+    switch (std::exchange(state_, State::Idle)) {
+        case State::Idle:
+            break;
+        case State::Selecting:
+            transfer_.Copy(QClipboard::Selection);
+            break;
+        case State::InSelection:
+            control_.Caret().ClearSelections();
+            break;
+        case State::OnLink:
+            if (OpensLinks(event.modifiers())) emit control_.LinkClicked(QString(pressedLink_));
+            break;
+    }
+}
+
+}

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <QPoint>
+#include <QTimer>
+#include <optional>
+
+#include "editctl/view/EditView.h"
+
+class QMouseEvent;
+
+namespace mailer::editctl {
+
+class TextTransfer;
+class TPlainEdW;
+
+// Turns the mouse gestures in a control into caret moves, selections, link clicks and drags.
+class MouseInput {
+public:
+    MouseInput(TPlainEdW& control, TextTransfer& transfer);
+
+    // The press that follows is the one that gave the control the focus.
+    void NoteFocusClick();
+    void Press(const QMouseEvent& event);
+    void Move(QPoint point, Qt::KeyboardModifiers keys);
+    void Release(const QMouseEvent& event);
+    bool IsMovingCaret() const { return movingCaret_; }
+
+private:
+    enum class State { Idle, Selecting, OnLink, InSelection };
+
+    void PressLeft(const QMouseEvent& event, const EditView::Hit& hit);
+    void ExtendSelection(QPoint point, Qt::KeyboardModifiers keys);
+    void AutoScroll();
+    QString LinkAt(const EditView::Hit& hit) const;
+    bool OpensLinks(Qt::KeyboardModifiers keys) const;
+
+    TPlainEdW& control_;
+    TextTransfer& transfer_;
+    State state_ = State::Idle;
+    bool focusClick_ = false;
+    bool movingCaret_ = false;
+    QPoint pressPoint_, lastPoint_;
+    bool hasMoved_ = false;
+    Qt::KeyboardModifiers lastKeys_;
+    int pressLine_ = -1;
+    QString pressedLink_;
+    std::optional<quint64> doubleClickTime_;
+    // The word of a double click; dragging from it selects whole words.
+    std::optional<TextSpan> anchorWord_;
+    QTimer scrollTimer_;
+};
+
+}

@@ -1,0 +1,257 @@
+#include "editctl/view/PlainEd.h"
+
+#include <gtest/gtest.h>
+
+#include <QAccessible>
+#include <QApplication>
+#include <QClipboard>
+#include <QMenu>
+#include <QMimeData>
+#include <QScrollBar>
+#include <QShortcut>
+#include <QSignalSpy>
+#include <QTest>
+
+#include "editctl/view/EditField.h"
+#include "ui/widgets/DragAndDrop.h"
+
+namespace mailer::editctl {
+namespace {
+
+struct PlainEd : testing::Test {
+    TPlainEdW editor;
+    quint64 time = 0;
+
+    void SetUp() override {
+        editor.resize(400, 200);
+        editor.show();
+        QApplication::clipboard()->setText("before");
+    }
+    void Keys(const char* sequence) {
+        for (const QString& key : QString(sequence).split(u' '))
+            QTest::keySequence(&editor, QKeySequence(key));
+    }
+    QPoint At(TextPos position) {
+        const QRect cell = editor.View().PositionToRect(position).value();
+        return {cell.left() + 1, cell.center().y()};
+    }
+    void Mouse(QEvent::Type type, TextPos position, Qt::KeyboardModifiers keys = {}) {
+        QMouseEvent event(type, At(position), At(position),
+                          type == QEvent::MouseMove ? Qt::NoButton : Qt::LeftButton, Qt::LeftButton, keys);
+        event.setTimestamp(time += 10);
+        QApplication::sendEvent(editor.viewport(), &event);
+    }
+    void Drag(TextPos from, TextPos to, Qt::KeyboardModifiers keys = {},
+              QEvent::Type press = QEvent::MouseButtonPress) {
+        Mouse(press, from, keys);
+        Mouse(QEvent::MouseMove, to, keys);
+        Mouse(QEvent::MouseButtonRelease, to, keys);
+    }
+    void Click(TextPos position, Qt::KeyboardModifiers keys = {}) { Drag(position, position, keys); }
+    Qt::DropAction DropAt(TextPos position, const QMimeData& data) {
+        const Qt::DropActions allowed = Qt::CopyAction | Qt::MoveAction;
+        QDragEnterEvent enter(At(position), allowed, &data, Qt::LeftButton, {});
+        QDropEvent drop(At(position), allowed, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(editor.viewport(), &enter);
+        QApplication::sendEvent(editor.viewport(), &drop);
+        return drop.isAccepted() ? drop.dropAction() : Qt::IgnoreAction;
+    }
+    std::string Text() { return editor.GetText().remove(u'\r').toStdString(); }
+    std::string Selected() { return editor.GetSelText().remove(u'\r').toStdString(); }
+};
+
+TEST_F(PlainEd, KeysRunTheirCommands) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"Ctrl+Shift+Right Ctrl+X End Ctrl+V", "twoone \nthree"},
+        {"Ctrl+K B Right Right Ctrl+K Ctrl+K Ctrl+K Y", "e two\nthree"},
+        {"Ctrl+K X Del", "ne two\nthree"},
+        {"Alt+Shift+Right Alt+Shift+Down Ctrl+X Right Right Ctrl+V", "neo two\nhrtee"},
+        {"Ctrl+Y Ctrl+Z Ctrl+Shift+Z", "three"},
+        {"Ins 1 Ins 2 Tab", "12      ne two\nthree"},
+        {"Ctrl+A Ctrl+[", "ONE TWO\nTHREE"},
+    };
+    for (const auto& [keys, expected] : cases) {
+        editor.SetText(u"one two\r\nthree");
+        editor.Caret().SetSelectionKind(SelectionKind::Stream);
+        Keys(keys);
+        EXPECT_EQ(Text(), expected) << keys;
+    }
+}
+
+TEST_F(PlainEd, AReadOnlyControlChangesNothingAndLeavesKeysToItsWindow) {
+    editor.SetText(u"text");
+    editor.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&editor, 60'000));
+    const QSignalSpy windowDelete(new QShortcut(QKeySequence("Del"), &editor), &QShortcut::activated);
+    const QSignalSpy tabs(&editor, &TPlainEdW::TabPressed);
+    Keys("Del");
+    editor.SetReadOnly(true);
+    Keys("1 Del Ctrl+Z Tab Ctrl+A Ctrl+X Ctrl+V");
+    EXPECT_TRUE(editor.ExecCommand("DeleteLine"));
+    EXPECT_EQ(Text(), "ext");
+    EXPECT_EQ(windowDelete.count(), 1);
+    EXPECT_EQ(tabs.count(), 1);
+}
+
+TEST_F(PlainEd, TheMouseSelectsStretchesWordsLinesAndRectangles) {
+    editor.SetText(u"one two three\nfour five six\nseven");
+    Drag({0, 1}, {1, 2});
+    EXPECT_EQ(Selected(), "ne two three\nfo");
+    Drag({2, 0}, {2, 3}, Qt::ControlModifier);
+    EXPECT_EQ(Selected(), "ne two three\nfosev");
+    Click({0, 5});
+    EXPECT_EQ(Selected(), "");
+    Drag({0, 5}, {0, 9}, {}, QEvent::MouseButtonDblClick);
+    EXPECT_EQ(Selected(), "two three");
+    Click({0, 5});
+    EXPECT_EQ(Selected(), "one two three\n");
+    Drag({1, 1}, {2, 3}, Qt::AltModifier);
+    EXPECT_EQ(Selected(), "ou\nev\n");
+}
+
+TEST_F(PlainEd, LinksOpenWithCtrlOrInAReadOnlyControl) {
+    editor.SetText(u"see https://example.org/a, now");
+    const QSignalSpy clicks(&editor, &TPlainEdW::LinkClicked);
+    Click({0, 8});
+    EXPECT_EQ(clicks.count(), 0);
+    Click({0, 8}, Qt::ControlModifier);
+    editor.SetReadOnly(true);
+    for (const int column : {3, 24, 25}) Click({0, column});
+    ASSERT_EQ(clicks.count(), 2);
+    EXPECT_EQ(clicks[1][0].toString(), "https://example.org/a");
+}
+
+TEST_F(PlainEd, DroppedTextKeepsTheSelectedTextAndDroppedFilesGoToTheOwner) {
+    editor.SetText(u"one two");
+    editor.Caret().Select(TextSpan::OnLine(0, 0, 3));
+    QStringList files;
+    editor.GetTextTarget().AddProcessor(
+        FilesProcessor([&](const QStringList& dropped, const Drop&) { files = dropped; }), 10);
+    QMimeData data;
+    data.setText("new ");
+    EXPECT_EQ(DropAt({0, 4}, data), Qt::CopyAction);
+    data.setUrls({QUrl::fromLocalFile("/a.txt")});
+    EXPECT_EQ(DropAt({0, 0}, data), Qt::CopyAction);
+    EXPECT_EQ(Text(), "one new two");
+    EXPECT_EQ(files, QStringList{"/a.txt"});
+}
+
+TEST_F(PlainEd, AnInputMethodShowsItsTextBeforeCommittingIt) {
+    editor.SetText(u"ab");
+    Keys("Right");
+    const QImage before = editor.grab().toImage();
+    QInputMethodEvent composing("にほ", {});
+    QApplication::sendEvent(&editor, &composing);
+    EXPECT_EQ(Text(), "ab");
+    EXPECT_NE(editor.grab().toImage(), before);
+    QInputMethodEvent commit, correction;
+    commit.setCommitString("日本");
+    correction.setCommitString("記", -1, 1);
+    QApplication::sendEvent(&editor, &commit);
+    QApplication::sendEvent(&editor, &correction);
+    EXPECT_EQ(Text(), "a日記b");
+    EXPECT_EQ(editor.inputMethodQuery(Qt::ImCursorPosition).toInt(), 3);
+}
+
+TEST_F(PlainEd, PointsAndPositionsAgreeInEveryKindOfLine) {
+    editor.SetText(QString("a😀e\u0301b\nשלום עולם\n") + QString("0123456789").repeated(20'000));
+    editor.Caret().SetVirtualSpace(true);
+    for (const TextPos position :
+         {TextPos{0, 1}, {0, 3}, {0, 5}, {0, 12}, {1, 2}, {1, 6}, {2, 4096}, {2, 123'456}, {2, 200'000}}) {
+        editor.Caret().SetPosition(position);
+        EXPECT_TRUE(editor.View().GetTextRect().contains(At(position))) << position.column;
+        EXPECT_EQ(editor.View().PointToPosition(At(position)).nearest, position) << position.column;
+    }
+    editor.Caret().SetPosition({});
+    EXPECT_GT(At({1, 2}).x(), At({1, 6}).x());
+}
+
+TEST_F(PlainEd, WrappingChangesRowsButNotTextOrPositions) {
+    editor.UseEmailText();
+    editor.SetWordWrap(true);
+    const QString text = "> " + QString("word ").repeated(40) + "\r\n" + QString(300, u'a');
+    editor.SetText(text);
+    Keys("Shift+Down");
+    const TextPos secondRow = editor.Caret().Position();
+    EXPECT_TRUE(secondRow.line == 0 && secondRow.column > 2 && secondRow.column % 5 == 2);
+    EXPECT_NEAR(At(secondRow).x(), At({0, 2}).x(), 1);
+    EXPECT_EQ(editor.View().RowAt({1, 0}).end.column, 300);
+    editor.View().ScrollTo({1, 0});
+    EXPECT_GT(editor.horizontalScrollBar()->maximum(), 0);
+
+    editor.resize(700, 200);
+    EXPECT_EQ(editor.GetSelText(), text.left(secondRow.column));
+    EXPECT_GT(editor.View().RowAt({0, 0}).end.column, secondRow.column);
+    Keys("Del Ctrl+A");
+    EXPECT_EQ(editor.GetSelText(), text);
+}
+
+TEST_F(PlainEd, ScrollingReachesBothEndsOfATextWithEstimatedHeights) {
+    editor.SetWordWrap(true);
+    editor.SetText((QString("wwwwwwwwwwwwwwwwwwwwwwwwwwwwwwww ").repeated(5) + "\n").repeated(5000) + "end");
+    QScrollBar& bar = *editor.verticalScrollBar();
+    bar.setValue(bar.maximum());
+    EXPECT_TRUE(editor.View().GetTextRect().contains(At({5000, 0})));
+    EXPECT_FALSE(editor.View().ScrollPages(1));
+    editor.AppendText(u"\nmore\nand more");
+    EXPECT_TRUE(editor.View().GetTextRect().contains(At({5002, 0})));
+    bar.setValue(bar.maximum() / 2);
+    const int middle = editor.View().TopLine();
+    EXPECT_NEAR(middle, 2500, 50);
+    editor.AppendText(u"\nlast");
+    EXPECT_EQ(editor.View().TopLine(), middle);
+    bar.setValue(0);
+    EXPECT_FALSE(editor.View().ScrollRows(-1));
+}
+
+TEST_F(PlainEd, ScreenReadersGetTheText) {
+    editor.SetText(u"one 😀\ntwo words");
+    QAccessibleInterface& accessible = *QAccessible::queryAccessibleInterface(&editor);
+    QAccessibleTextInterface& text = *accessible.textInterface();
+    int start = 0, end = 0;
+    EXPECT_EQ(text.textAtOffset(4, QAccessible::CharBoundary, &start, &end), "😀");
+    EXPECT_EQ(text.textAfterOffset(0, QAccessible::LineBoundary, &start, &end), "two words");
+    EXPECT_EQ(text.textAtOffset(12, QAccessible::WordBoundary, &start, &end), "words");
+    text.addSelection(start, end);
+    EXPECT_EQ(Selected(), "words");
+    EXPECT_EQ(text.offsetAtPoint(text.characterRect(8).center()), 8);
+    accessible.editableTextInterface()->deleteText(0, 7);
+    EXPECT_EQ(accessible.text(QAccessible::Value), "two words");
+}
+
+TEST(EditField, APasswordNeverLeavesItsField) {
+    TWMEdit field;
+    field.SetPasswordChar(u'*');
+    field.SetOnlineSpelling(true);
+    field.SetText(u"secret");
+    const QImage shown = field.grab().toImage();
+    field.SetText(u"WWWWWW");
+    EXPECT_EQ(field.grab().toImage(), shown);
+
+    QApplication::clipboard()->setText("before");
+    QTest::keyClicks(&field, "x");
+    field.SelectAll();
+    for (const char* command : {"Copy", "Cut", "Undo"}) field.ExecCommand(command);
+    EXPECT_EQ(QApplication::clipboard()->text(), "before");
+    EXPECT_EQ(field.GetText(), "xWWWWWW");
+    EXPECT_TRUE(field.GetModified());
+    EXPECT_FALSE(field.CanCopy() || field.IsOnlineSpellingActive());
+    EXPECT_EQ(field.GetSearchText(true) + field.inputMethodQuery(Qt::ImSurroundingText).toString(), "");
+    EXPECT_EQ(QAccessible::queryAccessibleInterface(&field)->text(QAccessible::Value), "•••••••");
+}
+
+TEST(EditField, StaysOneLineAndLeavesEnterToTheWindow) {
+    TWMEdit field;
+    QApplication::clipboard()->setText("a\r\nb");
+    field.PasteFromClipboard();
+    QKeyEvent enter(QEvent::KeyPress, Qt::Key_Return, {}, "\r");
+    QApplication::sendEvent(&field, &enter);
+    EXPECT_FALSE(enter.isAccepted());
+    EXPECT_EQ(field.GetText(), "a b");
+    QFocusEvent entering(QEvent::FocusIn, Qt::TabFocusReason);
+    QApplication::sendEvent(&field, &entering);
+    EXPECT_EQ(field.GetSelText(), "a b");
+}
+
+}
+}
