@@ -1,6 +1,7 @@
 #include "app/Features.h"
 
 #include "addrbook/ui/AddressBookFeature.h"
+#include "editctl/profiles/EditorSettingsFeature.h"
 #include "msglist/FolderFeature.h"
 #include "net/ui/MailService.h"
 #include "settings/AccountsFeature.h"
@@ -20,6 +21,7 @@ void Start(Services& services) {
 // Add a feature after the features whose interfaces it needs while it starts or stops.
 void StartFeatures(Services& services) {
     Start<addrbook::AddressBookFeature>(services);
+    Start<editctl::EditorSettingsFeature>(services);
     Start<MailService>(services);
     Start<AccountsFeature>(services);
     Start<FolderFeature>(services);

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "editctl/profiles/ViewProfiles.h"
+#include "ui/shell/Feature.h"
+#include "ui/shell/Services.h"
+
+namespace mailer::editctl {
+
+// Connects the text controls, and the wrapping and quoting routines, to the user's settings.
+class EditorSettingsFeature final : public Feature {
+public:
+    explicit EditorSettingsFeature(Services& services) : source_(services.settings, services.config) {}
+
+private:
+    EditorSettingsSource source_;
+};
+
+}
