@@ -124,13 +124,13 @@ std::string GetAddressPart(std::string_view list, AddressPart part, std::size_t 
 
 std::string GetQuotePrefixText(std::string_view style, std::string_view sender) {
     // The prefix is repeated on every line, and the sender chooses the name.
-    constexpr std::size_t kMaxName = 60;
+    constexpr std::size_t kMaxNameBytes = 60;
     const auto partOf = [&](char letter) {
         const AddressPart part = letter == 'F'   ? AddressPart::FirstName
                                  : letter == 'L' ? AddressPart::LastName
                                                  : AddressPart::Name;
         const std::string name = GetAddressPart(sender, part);
-        return name.substr(0, SkipCodePoints(name, 0, kMaxName));
+        return std::string(CutUtf8(name, kMaxNameBytes));
     };
     if (style.empty() || EqualNoCase(style, "NONE")) return {};
     switch (const char letter = ToUpperAscii(style[0])) {

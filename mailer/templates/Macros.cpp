@@ -52,14 +52,6 @@ std::uint32_t RandomBelow(std::uint64_t limit) {
     return static_cast<std::uint32_t>(ByteReader(bytes).U64() % limit);
 }
 
-std::string WithCrLf(std::string_view text) {
-    std::string result;
-    result.reserve(text.size() + text.size() / 16);
-    for (const std::string_view line : SplitLines(text)) result.append(line).append("\r\n");
-    if (!text.empty() && !text.ends_with('\n') && !text.ends_with('\r')) result.resize(result.size() - 2);
-    return result;
-}
-
 std::string GetMessageUrl(Processor& processor, const TMsgContent& content) {
     const MailStore* store = processor.Help().store;
     if (!store) return {};

@@ -51,7 +51,7 @@ std::string ReadCookieFile(Processor& processor, std::string_view fileName, std:
 
 // Returns a random number below `limit`, which must be above 0.
 std::uint32_t RandomBelow(std::uint64_t limit);
-std::string WithCrLf(std::string_view text);
+
 // Returns the "msgid:" link of a stored message; empty without a store.
 std::string GetMessageUrl(Processor& processor, const TMsgContent& content);
 

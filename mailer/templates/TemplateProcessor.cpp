@@ -60,6 +60,20 @@ const TAttach* FindHtmlPart(const TMsgContent& content) {
     return part == content.Parts().end() ? nullptr : part->get();
 }
 
+// Some programs cut the text into pieces around pictures and files. Returns the pieces after the first text.
+std::vector<const TAttach*> FindLaterTexts(const TMsgContent& content) {
+    std::vector<const TAttach*> texts;
+    bool isFirst = true;
+    for (const Ref<TAttach>& part : content.Parts()) {
+        if (!part->IsText() || std::exchange(isFirst, false)) continue;
+        if (!part->isBodyText && !part->isAlternative && part->part && part->part.FileName().empty() &&
+            (part->IsHtml() || part->contentType == "text/plain") &&
+            part->part.ContentDisposition().Value() != "attachment")
+            texts.push_back(part.get());
+    }
+    return texts;
+}
+
 // Each line break, with the white space after it, becomes one space.
 TemplateText MakeOneLine(const TemplateText& text) {
     TemplateText line;
@@ -342,7 +356,15 @@ const std::string& TTemplateProcessor::GetOriginalText() {
     if (state.originalText) return *state.originalText;
     if (!state.original) return kNone;
     const TAttach* htmlPart = state.preferHtmlPart ? FindHtmlPart(*state.original) : nullptr;
-    const Result<std::string> text = htmlPart ? htmlPart->ReadPlainText() : state.original->GetText();
+    Result<std::string> text = htmlPart ? htmlPart->ReadPlainText() : state.original->GetText();
+    for (const TAttach* part : FindLaterTexts(*state.original)) {
+        if (!text || text->size() > TAttach::kMaxText || part == htmlPart) continue;
+        const Result<std::string> more = part->ReadPlainText();
+        if (more)
+            text->append(text->empty() || text->ends_with('\n') ? "" : "\n").append(*more);
+        else
+            text = more.error();
+    }
     if (!text) Fail(text.error());
     return state.originalText.emplace(text ? ExpandTabsInLines(WithCrLf(*text)) : "");
 }

@@ -114,6 +114,7 @@ public:
 
     // Changes a header unless it is locked. `append` adds to an address list or a text.
     void ChangeHeader(std::string_view name, const TemplateText& value, bool append);
+    bool IsAddressHeader(std::string_view name);
     std::string GetOriginalHeader(std::string_view name) const;
     const std::string& GetOriginalText();
     // Returns the source of the original's HTML part if state.keepRichText is set.
@@ -154,7 +155,6 @@ private:
     TemplateText Evaluate(const TemplateNodes& nodes, Output output, const ResultFilter* filter = nullptr);
     TemplateText CallMacro(const TemplateNode& node);
     std::string AddSignature(TemplateText body) const;
-    bool IsAddressHeader(std::string_view name);
 
     const TemplateHelp& help_;
     const std::stop_token stop_;

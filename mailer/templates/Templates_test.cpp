@@ -123,6 +123,9 @@ TEST_F(Templates, TextFunctions) {
          "14 Élan 0 a-b- #con"},
         {"%WRAPPED(10,'aaa bbb ccc ddd')%NEWLINE(2)%ATTACHMENTS", "aaa bbb\r\nccc ddd\r\n\r\n<none>"},
     });
+    Check({{"%QUOTES", "> before\r\n> after"}},
+          "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nbefore\r\n--b\r\n"
+          "Content-Disposition: attachment\r\n\r\nfile\r\n--b\r\n\r\nafter\r\n--b--\r\n");
     EXPECT_THAT(Reply().Process("%REGEXPTEXT='('"), HasSubstr(" *** Error: "));
     Check({{"%REGEXPTEXT='(a+)+$'.", "."}}, "Subject: x\r\n\r\n" + std::string(5000, 'a') + "b");
 }

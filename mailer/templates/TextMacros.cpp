@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <charconv>
 #include <compare>
+#include <mutex>
 
 #include "core/FileNames.h"
+#include "core/Log.h"
 #include "core/Pcre.h"
 #include "core/Texts.h"
 #include "editctl/calculator/Calculator.h"
@@ -57,13 +59,25 @@ std::string_view ViewOf(const std::shared_ptr<const std::string>& text) {
     return text ? *text : std::string_view();
 }
 
-std::string Match(std::string_view pattern, std::string_view text, std::int64_t group) {
+// The pattern is not logged, because it may hold text of a message.
+void LogOncePerPattern(std::string_view pattern) {
+    constexpr std::size_t kMaxLogged = 100;
+    static std::mutex mutex; // guards `logged`
+    static std::set<std::size_t> logged;
+    std::unique_lock lock(mutex);
+    if (logged.size() >= kMaxLogged || !logged.insert(std::hash<std::string_view>()(pattern)).second) return;
+    lock.unlock();
+    LogError("Templates", "A regular expression exceeded its limits and counts as no match");
+}
+
+std::string Match(std::string_view pattern, std::string_view text, std::size_t group) {
     constexpr unsigned kOptions = TPcre::Utf8 | TPcre::MultiLine | TPcre::DotAll | TPcre::Caseless;
-    TPcre expression(ReplaceAll(std::string(pattern), "\r\n", "\n"), kOptions);
-    if (const Status status = expression.GetStatus(); !status)
-        return FormatText(NamedText::TemplatePatternError, status.error().text);
-    const int groups = expression.Match(text);
-    return group < groups ? WithCrLf(expression.GetMatch(static_cast<int>(group))) : "";
+    const auto groups = TPcre(WithoutCr(std::string(pattern)), kOptions).Search(text);
+    if (groups) return group < groups->size() ? WithCrLf((*groups)[group]) : "";
+    if (groups.error().kind != ErrorKind::TimedOut)
+        return FormatText(NamedText::TemplatePatternError, groups.error().text);
+    LogOncePerPattern(pattern);
+    return {};
 }
 
 std::string MatchOriginal(Processor& p, Params& a) {
@@ -106,7 +120,7 @@ double NumberOf(std::string_view text) {
 TemplateText Choose(std::string_view name, Params& params) {
     // Only the template decides between the two forms, never the value of a macro.
     const std::string_view operation = params.GetConstant(1).value_or("");
-    const bool hasOperator = IsOperator(operation) && params.Count() > 3;
+    const bool hasOperator = IsOperator(operation);
     const std::string& left = params.Get(0);
     const std::string right = hasOperator ? params.Get(2) : "";
     const std::partial_ordering order = name == "IFN"      ? NumberOf(left) <=> NumberOf(right)
@@ -212,7 +226,9 @@ constexpr auto kReaders = MakeNameTable<Macro>({
     {"SUBPATT",
      [](Processor& p, Params& a) {
          const std::int64_t group = a.GetNumber(0).value_or(-1);
-         return group < 0 ? "" : Match(ViewOf(p.state.pattern), ViewOf(p.state.patternSubject), group);
+         return group < 0 ? ""
+                          : Match(ViewOf(p.state.pattern), ViewOf(p.state.patternSubject),
+                                  static_cast<std::size_t>(group));
      }},
     {"REGEXPTEXT", MatchOriginal},
     {"REGEXPQUOTES", [](Processor& p, Params& a) { return p.QuoteText(MatchOriginal(p, a)); }},

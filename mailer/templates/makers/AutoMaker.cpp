@@ -114,7 +114,9 @@ Result<TMsgAutoMaker::MadeMessage> TMsgAutoMaker::Make(std::stop_token stop) {
     maker.SetHeader("Bcc", bcc);
     maker.SetHeader("Subject", subject);
     maker.attachments = attachments;
+    std::set<std::string_view> attached;
     for (const std::string& url : urlAttachments) {
+        if (!attached.insert(url).second) continue;
         const auto resolve = [store = help_.store, books = help_.books, url] {
             const auto findVCard = [&](const TURLAddrBook& link) {
                 return books ? addrbook::VCardOfLink(*books, link) : link.GetVCard();

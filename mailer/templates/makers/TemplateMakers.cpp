@@ -90,8 +90,13 @@ void TMessageMakerTpl::GiveTo(TAccountTemplate& processor, const Ref<TMsgContent
     processor.state.event = event;
 }
 
-void TMessageMakerTpl::TakeFrom(const TAccountTemplate& processor) {
-    for (const auto& [name, value] : processor.state.headers) SetHeader(name, value);
+void TMessageMakerTpl::TakeFrom(TAccountTemplate& processor) {
+    for (const auto& [name, value] : processor.state.headers) {
+        if (processor.IsAddressHeader(name))
+            SetAddressHeader(name, value);
+        else
+            SetHeader(name, value);
+    }
     if (const std::string& name = processor.state.charset; !name.empty())
         if (const Charset* charset = FindCharset(name); charset && charset->IsAsciiCompatible())
             SetCharset(charset);

@@ -39,7 +39,7 @@ protected:
 private:
     Status RunTemplate();
     void GiveTo(TAccountTemplate& processor, const Ref<TMsgContent>& original) const;
-    void TakeFrom(const TAccountTemplate& processor);
+    void TakeFrom(TAccountTemplate& processor);
     Status AddOriginalParts();
 
     const TemplateHelp& help_;

@@ -5,6 +5,7 @@
 
 #include "core/Ascii.h"
 #include "html/parser/Entities.h"
+#include "html/text/HtmlFragments.h"
 
 namespace mailer::templates {
 namespace {
@@ -18,12 +19,6 @@ constexpr std::string_view kOperatorCharacters = "!<=>";
 
 bool IsNameCharacter(char c) { return IsAsciiLetter(c) || IsDigit(c) || c == '_'; }
 bool IsOneOf(char c, std::string_view set) { return set.find(c) != kNone; }
-
-std::string WithCrLf(std::string_view text) {
-    std::string result = Join(SplitLines(text), "\r\n");
-    if (text.ends_with('\n') || text.ends_with('\r')) result += "\r\n";
-    return result;
-}
 
 // Joins the lines that end in "%-". The mark stays where a macro's name would run into the next word.
 std::string JoinContinuedLines(std::string_view text) {
@@ -51,23 +46,7 @@ std::string JoinContinuedLines(std::string_view text) {
 
 // An HTML editor may put tags anywhere, also into a parameter. Only those in literal blocks are meant.
 std::string WithoutTags(std::string_view text) {
-    const std::size_t lastTagEnd = text.rfind('>');
-    std::string result;
-    for (std::size_t i = 0; i < text.size();) {
-        std::size_t end = i + 1;
-        if (text[i] == '<' && lastTagEnd != kNone && i < lastTagEnd) {
-            i = text.find('>', i) + 1;
-            continue;
-        }
-        if (text.substr(i).starts_with("%%")) {
-            end = i + 2;
-        } else if (text.substr(i).starts_with("%!")) {
-            if (const std::size_t close = text.find("%!", i + 2); close != kNone) end = close + 2;
-        }
-        result += text.substr(i, end - i);
-        i = end;
-    }
-    return result;
+    return html::MapOutsideMarkers(text, html::StripTags, true);
 }
 
 // Parses one text. The parameters of its macros are delimited first, then each gets a parser of its own.
@@ -234,6 +213,14 @@ private:
     TemplateNodes nodes_;
 };
 
+}
+
+std::string WithCrLf(std::string_view text) {
+    std::string result;
+    result.reserve(text.size() + text.size() / 16);
+    for (const std::string_view line : SplitLines(text)) result.append(line).append("\r\n");
+    if (!text.empty() && !text.ends_with('\n') && !text.ends_with('\r')) result.resize(result.size() - 2);
+    return result;
 }
 
 TemplateTree ParseTemplate(std::string_view text, bool isHtml) {

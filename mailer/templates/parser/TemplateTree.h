@@ -37,6 +37,9 @@ struct TemplateTree {
     bool isHtml = false;
 };
 
+// Returns the text with CR LF for every line break, as templates and their results have it.
+std::string WithCrLf(std::string_view text);
+
 // Parsing never fails and takes linear time. Line breaks become CR LF.
 TemplateTree ParseTemplate(std::string_view text, bool isHtml);
 
