@@ -289,7 +289,12 @@ Status Application::LoadSettings() {
         if (!stored && !saveFailed_) TellUser(stored.error().text); // once, not after every change
         saveFailed_ = !stored;
     });
-    GetSettings().SetChangeCallback([this] { MainQueue().Post([this] { ScheduleSave(); }); });
+    GetSettings().SetChangeCallback([this] {
+        MainQueue().Post([this] {
+            ScheduleSave();
+            if (services_) services_->settingsChanged.Notify();
+        });
+    });
     return {};
 }
 

@@ -5,6 +5,7 @@
 #include "msglist/FolderFeature.h"
 #include "net/ui/MailService.h"
 #include "settings/AccountsFeature.h"
+#include "templates/ui/TemplatesFeature.h"
 #include "ui/shell/FeatureList.h"
 
 namespace mailer {
@@ -23,6 +24,7 @@ void StartFeatures(Services& services) {
     Start<addrbook::AddressBookFeature>(services);
     Start<editctl::EditorSettingsFeature>(services);
     Start<MailService>(services);
+    Start<templates::TemplatesFeature>(services);
     Start<AccountsFeature>(services);
     Start<FolderFeature>(services);
 }

@@ -22,6 +22,8 @@ public:
     // round. Each says whether anything was started.
     bool Check(TUser& account);
     bool Send(TUser& account);
+    // Sends without checking, so that an automatic reply does not start another fetch.
+    bool SendQueued(TUser& account);
     // Without the accounts that want to be left out.
     bool CheckAll();
     bool SendAll();
@@ -37,7 +39,6 @@ public:
 private:
     enum class Reason { Asked, Periodic };
     bool Fetch(TUser& account, Reason reason);
-    bool SendQueued(TUser& account);
     std::optional<platform::SteadyTime> DueTime(const TUser& account);
 
     MailStore& store_;

@@ -4,7 +4,6 @@
 
 #include <fstream>
 
-#include "message/content/SplitMessage.h"
 #include "support/TestStore.h"
 #include "templates/makers/JoinParts.h"
 
@@ -207,6 +206,31 @@ TEST_F(Joining, ReplacesCompleteSetsByTheirMessage) {
                 testing::AllOf(HasSubstr("Subject: Whole"), HasSubstr("one\r\ntwo\r\n"),
                                Not(HasSubstr("X-Content-File"))));
     EXPECT_EQ(Count(Inbox()), 2);
+}
+
+TEST_F(Joining, HappensWhenTheLastPartArrivesOnAMailThread) {
+    ArrivalHooks hooks;
+    RegisterJoining(hooks, help);
+    help.virusScanner = this;
+    infection = {.report = "%PUT='/etc/passwd'", .action = Action::ForwardToSelf, .alertsSender = true};
+    ReceivePart("a", "1", "Subject: Whole\r\n\r\none\r\n");
+    ReceivePart("a", "2", "two\r\n");
+    ArrivedMessage last;
+    last.folder = Inbox();
+    last.number = *Inbox()->OpenBase()->NumberAt(1);
+    std::stop_source done;
+    const std::jthread mailThread([&] {
+        hooks.CreateHooks(*ann, {}).at(0)->AfterStore({&last, 1});
+        done.request_stop();
+    });
+    test.mainQueue.Serve(done.get_token());
+
+    const Ref<FolderHandle> outbox = Folders().Outbox()->Handle();
+    ASSERT_EQ(Count(outbox), 2);
+    EXPECT_THAT(Read({outbox, *outbox->OpenBase()->NumberAt(0)}),
+                testing::AllOf(HasSubstr("To: Ann <ann@x.y>"), HasSubstr("%PUT='/etc/passwd'")));
+    EXPECT_THAT(Read({outbox, *outbox->OpenBase()->NumberAt(1)}),
+                testing::AllOf(HasSubstr("To: Bob Stone <bob@x.y>"), HasSubstr("\r\n\r\nAttention!")));
 }
 
 TEST_F(Joining, HandlesAnInfectedMessageOnce) {

@@ -147,7 +147,8 @@ private:
         if (infection.alertsSender) {
             TAutoReplyMaker alert(help_, source);
             alert.templateText = GetLng(NamedText::VirusAlertTemplate);
-            alert.Execute();
+            if (const Result<StoredMessage> sent = alert.Run(stop_); !sent)
+                Log(LogCategory::AntiVirus, LogLevel::Warning, sent.error().text);
         }
         Log(LogCategory::AntiVirus, LogLevel::Warning, report + ' ' + *outcome);
         return cured;
@@ -218,8 +219,7 @@ private:
 
 class JoiningHook final : public ArrivalHook {
 public:
-    JoiningHook(std::shared_ptr<const TemplateHelp> help, std::stop_token stop)
-        : help_(std::move(help)), stop_(std::move(stop)) {}
+    JoiningHook(const TemplateHelp& help, std::stop_token stop) : help_(help), stop_(std::move(stop)) {}
 
     void AfterStore(std::span<ArrivedMessage> messages) override {
         std::set<Ref<FolderHandle>> folders;
@@ -229,11 +229,11 @@ public:
             if (record && record->Is(MessageFlag::Partial))
                 folders.insert(message.movedTo ? message.movedTo : message.folder);
         }
-        for (const Ref<FolderHandle>& folder : folders) JoinPartialMessages(folder, *help_, stop_);
+        for (const Ref<FolderHandle>& folder : folders) JoinPartialMessages(folder, help_, stop_);
     }
 
 private:
-    const std::shared_ptr<const TemplateHelp> help_;
+    const TemplateHelp& help_;
     const std::stop_token stop_;
 };
 
@@ -256,9 +256,9 @@ std::vector<MessageNumber> JoinPartialMessages(const Ref<FolderHandle>& folder, 
     return joined;
 }
 
-void RegisterJoining(ArrivalHooks& hooks, std::shared_ptr<const TemplateHelp> help) {
+void RegisterJoining(ArrivalHooks& hooks, const TemplateHelp& help) {
     constexpr auto kAfterFilters = static_cast<ArrivalStage>(static_cast<int>(ArrivalStage::Filters) + 100);
-    hooks.Register(kAfterFilters, [help = std::move(help)](TUser&, std::stop_token stop) {
+    hooks.Register(kAfterFilters, [&help](TUser&, std::stop_token stop) {
         return std::make_unique<JoiningHook>(help, std::move(stop));
     });
 }

@@ -37,7 +37,8 @@ public:
 std::vector<MessageNumber> JoinPartialMessages(const Ref<FolderHandle>& folder, const TemplateHelp& help,
                                                std::stop_token stop = {});
 
-// Has arriving parts joined in the folder where the sorting office left them.
-void RegisterJoining(ArrivalHooks& hooks, std::shared_ptr<const TemplateHelp> help);
+// Has arriving parts joined in the folder where the sorting office left them. `help` must outlive all
+// sessions.
+void RegisterJoining(ArrivalHooks& hooks, const TemplateHelp& help);
 
 }

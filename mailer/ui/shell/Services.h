@@ -66,6 +66,8 @@ struct Services {
     Notifier<TUser&> accountRemoving = {};
     // A network job was added, made progress or ended.
     Notifier<> connectionsChanged = {};
+    // A value in `settings` has changed.
+    Notifier<> settingsChanged = {};
 };
 
 }
