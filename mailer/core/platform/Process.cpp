@@ -64,7 +64,10 @@ Result<ProcessResult> RunProcess(const std::filesystem::path& program,
 
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
-    posix_spawn_file_actions_adddup2(&actions, in.ends[0], 0);
+    if (options.inputFile.empty())
+        posix_spawn_file_actions_adddup2(&actions, in.ends[0], 0);
+    else
+        posix_spawn_file_actions_addopen(&actions, 0, options.inputFile.c_str(), O_RDONLY, 0);
     posix_spawn_file_actions_adddup2(&actions, out.ends[1], 1);
     posix_spawn_file_actions_adddup2(&actions, err.ends[1], 2);
     pid_t child = 0;

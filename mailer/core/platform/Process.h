@@ -23,6 +23,7 @@ struct ProcessOptions {
         std::chrono::minutes(1);                   // after this it is killed; the result is TimedOut
     std::stop_token stop;                          // kills it; the result is Cancelled
     std::size_t maxOutput = std::size_t{64} << 20; // limit for each output stream
+    std::filesystem::path inputFile = {};          // if set, its standard input in place of `input`
 };
 
 // Runs a program with exactly these arguments, without a shell, and waits for its end.

@@ -33,6 +33,12 @@ struct ArrivedMessage {
     Ref<FolderHandle> movedTo; // Null if the message stayed in `folder`.
     bool deleted = false;
     std::vector<std::string> log; // One line for each rule that matched.
+    std::string report;           // Follows the log line about the message: those rules and its link.
+
+    // Set by the caller if an interrupted session may have processed the message in part.
+    bool isRetry = false;
+    // Set by a hook that could not process the message. It keeps its flag for the next session.
+    bool postponed = false;
 };
 
 // One hook object serves one session. Its functions are called on the session's storing thread, never at the

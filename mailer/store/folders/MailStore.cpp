@@ -349,7 +349,15 @@ void MailStore::Forget(std::uint32_t number) {
     handles_.erase(number);
 }
 
+EventWatcher MailStore::WatchPaths(PathWatcher watcher) {
+    auto entry = std::make_shared<PathWatcher>(std::move(watcher));
+    pathWatchers_.push_back(entry);
+    return EventWatcher(std::move(entry));
+}
+
 void MailStore::PathChanged(std::string_view oldPath, std::string_view newPath) {
+    for (const auto& entry : pathWatchers_)
+        if (const auto watcher = entry.lock()) (*watcher)(oldPath, newPath);
     const auto follow = [&](const TUser& account, std::string stored) {
         if (stored.empty()) return stored;
         const std::string full = stored.starts_with("\\\\")

@@ -87,6 +87,10 @@ public:
     Result<TMailFolder*> MakeFolder(std::string_view path, TUser& account);
     // Made on first use.
     Result<TMailFolder*> GetContactsFolder();
+    // Calls `watcher` after a folder or an account ("\\Name") has got another path. The new path of a deleted
+    // one is empty.
+    using PathWatcher = std::function<void(std::string_view oldPath, std::string_view newPath)>;
+    [[nodiscard]] EventWatcher WatchPaths(PathWatcher watcher);
     // Any thread.
     Ref<FolderHandle> FindHandle(std::uint32_t number) const;
 
@@ -116,6 +120,7 @@ private:
     const std::unique_ptr<TColorGroupList> colorGroups_;
     std::unique_ptr<TLogThread> log_;
     std::vector<std::string> order_; // the lines of the order file
+    std::vector<std::weak_ptr<PathWatcher>> pathWatchers_;
     bool loaded_ = false;
     std::map<std::uint32_t, TMailFolder*> folders_; // by number
     mutable std::mutex mutex_;                      // guards the next two

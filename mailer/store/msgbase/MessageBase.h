@@ -160,6 +160,7 @@ struct CopyOptions {
     bool mark = false;          // the copy gets MessageFlag::MarkedCopy
     bool incomplete = false;    // copy what is there of messages that are not stored whole; never when moving
     bool callerDeletes = false; // With `move`: the caller deletes the originals itself.
+    MessageValues values = {};  // Its flags, colour, priority, tags and memo are stored with the copy.
 };
 
 struct BaseReport {

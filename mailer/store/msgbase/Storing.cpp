@@ -343,6 +343,18 @@ Result<TUnixMsgBase::Prepared> TUnixMsgBase::PrepareCopy(TUnixMsgBase& source, M
     if (options.mark) flags |= MessageFlag::MarkedCopy;
     if (options.markRead) flags |= MessageFlag::Read;
     if (options.unpark) flags &= ~MessageFlag::Parked;
+    const MessageValues& values = options.values;
+    flags = (flags | values.setFlags) & ~values.clearFlags;
+    copy.record.colour = values.colour.value_or(copy.record.colour);
+    copy.record.priority = values.priority.value_or(copy.record.priority);
+    if (values.tags) {
+        SetField(copy.fields, MessageField::Tags, CleanTags(*values.tags));
+        flags |= MessageFlag::TagsChanged;
+    }
+    if (values.memo) {
+        SetField(copy.fields, MessageField::Memo, PackText(*values.memo));
+        flags = values.memo->empty() ? flags & ~MessageFlag::Memo : flags | MessageFlag::Memo;
+    }
     copy.record.changed = StoredNow();
     return copy;
 }
