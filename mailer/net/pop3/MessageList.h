@@ -52,6 +52,8 @@ struct TPopMsgRecord {
     // The id that earlier versions made for a server without UIDL; their history still holds it.
     std::string oldUidl;
     std::string header;
+    bool isHeaderRefused = false; // `header` only describes the server's refusal
+    std::string filterName;       // of the selective-download rule that matched
 
     bool Has(Flag flag) const { return flags & flag; }
     void Set(Flag flag, bool on = true) {

@@ -379,6 +379,7 @@ Status TPopSession::ReadHeaders(TPopMsgList& list, std::span<const std::size_t> 
                                 "X-Information: Could not retrieve the message header\r\n"
                                 "X-Server-Response: " +
                                     text + "\r\n";
+        record.isHeaderRefused = !given;
         record.Set(TPopMsgRecord::HeaderPresent);
     });
     return Retrieve(requests, receiver);

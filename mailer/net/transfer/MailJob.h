@@ -19,6 +19,8 @@
 
 namespace mailer {
 
+class TransferRules;
+
 // When accounts last logged in to their POP3 server: some servers take mail only from who has just done that.
 // Safe from any thread.
 class PopLogins {
@@ -65,6 +67,8 @@ struct TransferContext {
     std::function<void(const TUser&, const std::vector<NameAndAddress>& recipients)> delivered = {};
     // Stores and changes messages, and holds the arrival hooks.
     const ActionRegistry& actions = ActionRegistry::Local();
+    // Selective download and outgoing rules. Set before the first job starts; may stay null.
+    TransferRules* rules = nullptr;
 };
 
 // The common part of the network jobs of one account: what a connection needs, and where its words go.

@@ -78,7 +78,7 @@ std::vector<ArrivedMessage> MessageStorer::FindUnfiltered() const {
     if (hooks_.empty()) return messages;
     const Status walked =
         folder_->OpenBase()->ForEach({.require = MessageFlag::AwaitsRules}, [&](const MessageRow& row) {
-            messages.push_back({folder_, row.Record().number});
+            messages.push_back({.folder = folder_, .number = row.Record().number, .isRetry = true});
             return true;
         });
     if (!walked) LogError("POP", walked.error().text);
@@ -228,7 +228,7 @@ void MessageStorer::RunAfterStore(std::span<ArrivedMessage> messages) {
     if (stop_.stop_requested()) return;
     std::vector<MessageNumber> numbers;
     for (const ArrivedMessage& message : messages)
-        if (message.folder == folder_) numbers.push_back(message.number);
+        if (message.folder == folder_ && !message.postponed) numbers.push_back(message.number);
     if (auto marked = MarkRulesApplied(*folder_, numbers); !marked) LogError("POP", marked.error().text);
 }
 

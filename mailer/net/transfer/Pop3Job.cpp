@@ -12,6 +12,7 @@
 #include "net/transfer/LargeMessage.h"
 #include "net/transfer/MessageStorer.h"
 #include "net/transfer/TextNames.h"
+#include "net/transfer/TransferRules.h"
 
 namespace mailer {
 
@@ -130,12 +131,15 @@ public:
     int Begun() const { return static_cast<int>(begun_); }
 
     std::set<std::string> deleted;
-    std::vector<int> oldOnes; // are deleted without being fetched
+    std::map<Ref<FolderHandle>, int> newMail; // by final folder; belongs to the storer's thread until it ends
+    std::vector<int> oldOnes;                 // are deleted without being fetched
 
 private:
     // On the storer's thread, which alone uses the block.
     void OnStored(const MessageStorer::Arrived& arrived) {
         ++job_.stored_;
+        if (const ArrivedMessage& outcome = arrived.outcome; outcome.folder && !outcome.deleted)
+            ++newMail[outcome.movedTo ? outcome.movedTo : outcome.folder];
         const std::uint64_t size = arrived.message.raw->Size().ValueOr(0);
         head_.resize(8192);
         const auto got = arrived.message.raw->ReadAt(0, head_.data(), head_.size());
@@ -145,7 +149,7 @@ private:
         job_.Log(LogLevel::Information,
                  job_.account_->Get(AccountProperty::VerboseLog)
                      ? DescribeInDetail(fields, sender, size)
-                     : FormatText(NamedText::LogReceived, sender, size),
+                     : FormatText(NamedText::LogReceived, sender, size) + arrived.outcome.report,
                  LogMark::Received);
     }
     static std::string DescribeInDetail(const HeaderFields& fields, const std::string& sender,
@@ -281,6 +285,34 @@ ForgottenMessages Pop3Job::SkipWhatIsHere(net::TPopMsgList& list) {
     return forgotten;
 }
 
+::mailer::Status Pop3Job::ApplySelectiveDownload(net::TPopSession& session, net::TPopMsgList& list) {
+    std::vector<std::size_t> wanted;
+    for (std::size_t i = 0; i < list.records.size(); ++i)
+        if (list.records[i].Has(TPopMsgRecord::Retrieve)) wanted.push_back(i);
+    if (!context_.rules || wanted.empty() || task_.urlUidl || !task_.fetch) return {};
+    const auto readHeaders = [&] {
+        return session.ReadHeaders(list, wanted, account_->Get(AccountProperty::PreviewLines));
+    };
+    if (auto applied = context_.rules->ApplySelectiveDownload(inbox_, list, readHeaders, stop_); !applied)
+        return applied;
+
+    std::vector<std::string> seen; // ignored for good
+    HeaderBlock header;
+    for (const TPopMsgRecord& record : list.records) {
+        if (!record.Has(TPopMsgRecord::FilterMatched)) continue;
+        const bool deletes = record.Has(TPopMsgRecord::Delete);
+        if (!deletes && record.Has(TPopMsgRecord::Present))
+            seen.push_back(net::RetrievalHistory::LineOf(record.HistoryEntry(Today(context_.clock))));
+        header.Read(record.header);
+        const HeaderFields fields = header.Fields();
+        Log(LogLevel::Information,
+            FormatText(deletes ? NamedText::LogDeletedByFilter : NamedText::LogIgnoredByFilter,
+                       fields.Text("From"), fields.Text("To"), fields.Subject(), record.uidl, record.size,
+                       record.filterName));
+    }
+    return account_->Retrieved().Add(seen);
+}
+
 ::mailer::Status Pop3Job::Check(net::TPopSession& session) {
     net::TPopMsgList list;
     if (auto read = session.ReadList(list, account_->Get(AccountProperty::PreviewLines)); !read) return read;
@@ -305,6 +337,7 @@ ForgottenMessages Pop3Job::SkipWhatIsHere(net::TPopMsgList& list) {
         if (auto kept = Keep(history); !kept) return kept;
     ForgottenMessages forgotten;
     if (!task_.urlUidl) forgotten = SkipWhatIsHere(list);
+    if (auto applied = ApplySelectiveDownload(session, list); !applied) return applied;
 
     const std::uint64_t limit =
         account_->Get(AccountProperty::LimitMessageSize)
@@ -356,7 +389,8 @@ ForgottenMessages Pop3Job::SkipWhatIsHere(net::TPopMsgList& list) {
 
     Log(done ? LogLevel::Information : LogLevel::Warning,
         FormatText(NamedText::LogReceiveFinished, outcome.stored));
-    if (outcome.stored > 0 && context_.received) context_.received(inbox_, outcome.stored);
+    if (context_.received)
+        for (const auto& [folder, count] : receiver.newMail) context_.received(folder, count);
     if (outcome.failed == 0) return done;
     const std::string text =
         FormatText(NamedText::LogNotAllStored, outcome.stored + outcome.failed, outcome.stored);

@@ -36,6 +36,7 @@ private:
     ::mailer::Status Keep(const net::RetrievalHistory& history);
     // Also finds the messages that may be here without their notes.
     ForgottenMessages SkipWhatIsHere(net::TPopMsgList& list);
+    ::mailer::Status ApplySelectiveDownload(net::TPopSession& session, net::TPopMsgList& list);
 
     const Ref<FolderHandle> inbox_;
     const Task task_;

@@ -8,6 +8,7 @@
 #include "message/content/AttachmentFiles.h"
 #include "message/content/SplitMessage.h"
 #include "net/transfer/TextNames.h"
+#include "net/transfer/TransferRules.h"
 #include "store/accounts/SmtpServer.h"
 
 namespace mailer {
@@ -265,7 +266,19 @@ std::vector<SmtpJob::Item> SmtpJob::Prepare() {
     return items;
 }
 
+void SmtpJob::ApplyOutgoingRules() {
+    if (!context_.rules || toFile_.empty()) return;
+    std::vector<ArrivedMessage> messages;
+    for (const MessageNumber number : std::exchange(toFile_, {}))
+        messages.push_back({folders_.outbox, number});
+    // What was sent before the user stopped the job still meets the rules.
+    context_.rules->FilterSent(messages, stop_.stop_requested() ? std::stop_token() : stop_);
+    for (const ArrivedMessage& message : messages)
+        if (!message.deleted && !message.movedTo) toFile_.push_back(message.number);
+}
+
 bool SmtpJob::FileTaken() {
+    ApplyOutgoingRules();
     if (toFile_.empty()) return true;
     const auto move =
         context_.actions.CreateMsgCopyAction(folders_.outbox, folders_.sent, std::exchange(toFile_, {}),
@@ -381,6 +394,7 @@ void SmtpJob::ExplainFailure(const net::TSmtpSession& session, const Item& item,
 }
 
 void SmtpJob::Run(std::stop_token stop) {
+    stop_ = stop;
     if (account_->Get(AccountProperty::PopBeforeSmtp) &&
         !context_.popLogins->IsValid(Account(), context_.clock.Steady())) {
         Log(LogLevel::Error, GetLng(NamedText::LogPopFirstFailed));

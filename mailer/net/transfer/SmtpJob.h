@@ -56,12 +56,15 @@ private:
     void NoteTaken();
     // Moves what the server has taken to Sent, many at a time. False when something stayed behind.
     bool FileTaken();
+    // Takes the messages that the outgoing rules have moved or deleted out of toFile_.
+    void ApplyOutgoingRules();
     void Change(MessageNumber number, const MessageValues& values);
     void Park(MessageNumber number, const std::string& note);
 
     const Folders folders_;
     const std::vector<MessageNumber> numbers_;
     SendingJournal journal_;
+    std::stop_token stop_;              // of Run
     std::vector<MessageNumber> toFile_; // the filing thread's while messages are sent
     platform::RequestQueue filing_;
     std::atomic<bool> filingFailed_ = false;

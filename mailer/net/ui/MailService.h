@@ -24,6 +24,8 @@ public:
     MailRounds& Rounds() { return rounds_; }
     MailCheckers& Checkers() { return checkers_; }
     EventSounds& Sounds() { return sounds_; }
+    // Call it at start-up. The rules must outlive all jobs.
+    void SetRules(TransferRules& rules) { context_->rules = &rules; }
 
     // Starts the checks at start-up and the periodic ones.
     void Begin() override;
