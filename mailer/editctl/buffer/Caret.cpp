@@ -36,6 +36,11 @@ void TMETextCaret::MoveTo(TextPos position, MoveMode mode) {
     moved_ |= std::exchange(position_, position) != position;
 }
 
+void TMETextCaret::GoTo(TextPos position, MoveMode mode) {
+    moved_ = true;
+    MoveTo(position, mode);
+}
+
 void TMETextCaret::UpdateSelections(TextPos target, MoveMode mode) {
     switch (mode) {
         case MoveMode::Keep:
@@ -69,7 +74,7 @@ void TMETextCaret::UpdateSelections(TextPos target, MoveMode mode) {
 void TMETextCaret::Move(CaretMove move, MoveMode mode) {
     if (move == CaretMove::Up || move == CaretMove::Down)
         return MoveRows(move == CaretMove::Up ? -1 : 1, mode);
-    MoveTo(TargetOf(move), mode);
+    GoTo(TargetOf(move), mode);
 }
 
 TextPos TMETextCaret::TargetOf(CaretMove move) const {
@@ -121,7 +126,7 @@ void TMETextCaret::MoveRows(int count, MoveMode mode) {
         else if (start.line > 0)
             inRow = text_.LineEnd(start.line - 1);
     }
-    MoveTo(inRow == position_ ? inRow : TextPos{inRow.line, display_.XToColumn(inRow, x)}, mode);
+    GoTo(inRow == position_ ? inRow : TextPos{inRow.line, display_.XToColumn(inRow, x)}, mode);
     preferredX_ = x;
 }
 

@@ -46,6 +46,8 @@ public:
     TextPos Allowed(TextPos position) const;
     void SetPosition(TextPos position) { MoveTo(position, MoveMode::Keep); }
     void MoveTo(TextPos position, MoveMode mode);
+    // Like MoveTo, but brings the caret into view even if it is there already.
+    void GoTo(TextPos position, MoveMode mode);
     void Move(CaretMove move, MoveMode mode);
     // Moves down, or up for a negative count, and keeps the x at which the vertical moves began.
     void MoveRows(int count, MoveMode mode);

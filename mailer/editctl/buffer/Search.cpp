@@ -165,7 +165,7 @@ bool TextSearch::GoTo(FindStep step, bool includeCaret) {
             current_ = (atCaret.begin() - matches_.begin() + count - 1) % count;
             break;
     }
-    caret_.SetPosition(matches_[*current_].start);
+    caret_.GoTo(matches_[*current_].start, MoveMode::Keep);
     return true;
 }
 

@@ -6,7 +6,7 @@
 
 namespace mailer::editctl {
 
-// Connects the text controls, and the wrapping and quoting routines, to the user's settings.
+// Connects the text controls to the user's settings.
 class EditorSettingsFeature final : public Feature {
 public:
     explicit EditorSettingsFeature(Services& services) : source_(services.settings, services.config) {}

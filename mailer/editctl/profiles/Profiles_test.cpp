@@ -77,7 +77,7 @@ TEST_F(ViewProfiles, ChangedPreferencesReachOpenControls) {
     entries[ViewerEntry::Background].color = 0x00FFFF;
     SetDefaultViewerSettings(settings, entries);
     settings.Set<"Editor/Options">(Binary{std::string("\x10\x20\0\0", 4)});
-    settings.Set<"Editor/Left margin">(12);
+    SetTextSettings({.wrapColumn = 12});
     RefreshEditorControls();
     EXPECT_EQ(BackgroundOf(editor), QColor(Qt::yellow));
     EXPECT_FALSE(editor.Caret().HasVirtualSpace());

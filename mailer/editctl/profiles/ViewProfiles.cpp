@@ -5,7 +5,6 @@
 #include <map>
 
 #include "editctl/view/PlainEd.h"
-#include "message/text/TextSettings.h"
 #include "store/config/ConfigDB.h"
 #include "store/config/Settings.h"
 #include "ui/base/Colors.h"
@@ -82,14 +81,6 @@ private:
     std::uint32_t profileId_;
 };
 
-void ApplyTextSettings() {
-    const Settings& settings = CurrentSettings();
-    const auto positive = [](int number) { return static_cast<std::size_t>(std::max(number, 1)); };
-    SetTextSettings({.wrapColumn = positive(settings.Get<"Editor/Left margin">()),
-                     .quotePosition = positive(settings.Get<"Editor/Quote Position">()),
-                     .smartWrapQuotes = settings.Get<"Editor/SmartWrapQuotes">()});
-}
-
 void ApplyCaretPreferences(TPlainEdW& control) {
     control.SetOption(EditOption::PersistentSelection,
                       HasEditorPreference(EditorPreference::PersistentSelection));
@@ -163,7 +154,6 @@ TextLook MakeTextLook(const TMsgViewerSettings& entries, const QPalette& palette
 EditorSettingsSource::EditorSettingsSource(const Settings& settings, const TConfigDB& config)
     : settings(settings), config(config) {
     source = this;
-    ApplyTextSettings();
 }
 
 EditorSettingsSource::~EditorSettingsSource() {
@@ -213,7 +203,6 @@ void ApplyViewerPreferences(TPlainEdW& control) {
 }
 
 void RefreshEditorControls() {
-    ApplyTextSettings();
     for (TPlainEdW* control : std::vector(AllEditorControls())) {
         control->ResetStyles();
         if (!control->Lines().IsMultiLine()) continue;

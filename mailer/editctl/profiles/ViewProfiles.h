@@ -83,8 +83,7 @@ bool HasEditorPreference(EditorPreference preference);
 void ApplyEditorPreferences(TPlainEdW& control);
 void ApplyViewerPreferences(TPlainEdW& control);
 
-// Call this after the preferences or a profile have changed. It updates the program's wrap column and quoting
-// settings, and every open control.
+// Call this after the preferences or a profile have changed. It updates every open control.
 void RefreshEditorControls();
 
 }

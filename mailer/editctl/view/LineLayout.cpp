@@ -6,6 +6,7 @@
 
 #include "editctl/buffer/Characters.h"
 #include "editctl/view/Utf16.h"
+#include "message/text/CodePoints.h"
 
 namespace mailer::editctl {
 
@@ -14,6 +15,27 @@ namespace {
 constexpr int kSegmentLength = 4096;
 // A segment ends after a space if there is one this close to its greatest length.
 constexpr int kSegmentSlack = 256;
+
+// Only this much of a quote prefix is measured for the hanging indent.
+constexpr int kLongestIndent = 200;
+// Shaping takes quadratic time in the marks on one letter. No language needs more than this.
+constexpr int kMostMarks = 30;
+
+// Returns the text to shape, which has the same length as the stored text.
+QString ShownText(std::u16string_view stored) {
+    QString text = ToQString(stored);
+    int marks = 0;
+    for (std::size_t next = 0; next < stored.size();) {
+        const std::size_t at = next;
+        const auto category = QChar::category(ReadCodePoint(stored, next));
+        marks = category <= QChar::Mark_Enclosing || category == QChar::Other_Format ? marks + 1 : 0;
+        const bool breaksLine = category == QChar::Separator_Line || category == QChar::Separator_Paragraph;
+        if (marks > kMostMarks || breaksLine)
+            std::fill(text.begin() + at, text.begin() + next,
+                      breaksLine ? QChar::Space : QChar::ReplacementCharacter);
+    }
+    return text;
+}
 
 int SegmentEnd(std::u16string_view text, int start) {
     const int longest = start + kSegmentLength;
@@ -72,11 +94,11 @@ QList<QTextLayout::FormatRange> LineLayout::Formats(const Segment& segment) cons
 QTextLayout& LineLayout::Shape(int index) {
     Segment& segment = segments_[index];
     if (segment.layout) return *segment.layout;
-    QString text = ToQString(std::u16string_view(text_).substr(segment.start, segment.length));
-    text.replace(QChar::LineSeparator, u' ').replace(QChar::ParagraphSeparator, u' ');
+    const QString text = ShownText(std::u16string_view(text_).substr(segment.start, segment.length));
 
-    QTextOption option(IsWrapped() ? Qt::AlignLeading : Qt::AlignLeft | Qt::AlignAbsolute);
-    option.setTextDirection(text.isRightToLeft() ? Qt::RightToLeft : Qt::LeftToRight);
+    const bool rightToLeft = text.isRightToLeft();
+    QTextOption option((IsWrapped() && rightToLeft ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignAbsolute);
+    option.setTextDirection(rightToLeft ? Qt::RightToLeft : Qt::LeftToRight);
     option.setWrapMode(IsWrapped() ? QTextOption::WordWrap : QTextOption::NoWrap);
     if (!IsWrapped()) option.setFlags(QTextOption::IncludeTrailingSpaces);
     segment.layout = std::make_unique<QTextLayout>(text, rules_.look[style_.body].font);
@@ -88,7 +110,8 @@ QTextLayout& LineLayout::Shape(int index) {
     // The rows after the first of a quotation start below its text.
     qreal hangingIndent = 0;
     if (IsWrapped() && kind_ == LineKind::Body && style_.prefixLength > 0) {
-        const QString prefix = ToQString(std::u16string_view(text_).substr(0, style_.prefixLength));
+        const QString prefix =
+            ToQString(std::u16string_view(text_).substr(0, std::min(style_.prefixLength, kLongestIndent)));
         hangingIndent = std::min(QFontMetricsF(rules_.look[style_.prefix].font).horizontalAdvance(prefix),
                                  rules_.wrapWidth / 2.0);
     }
@@ -103,7 +126,7 @@ QTextLayout& LineLayout::Shape(int index) {
             // Qt keeps the caret within the row's width, so a word that overflows needs a wider row.
             if (row.naturalTextWidth() > row.width()) row.setLineWidth(std::ceil(row.naturalTextWidth()));
         }
-        row.setPosition({option.textDirection() == Qt::RightToLeft ? 0 : indent, y});
+        row.setPosition({rightToLeft ? 0 : indent, y});
         width = std::max(width, row.x() + row.naturalTextWidth());
         y += std::ceil(row.height());
     }

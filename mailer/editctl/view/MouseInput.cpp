@@ -105,7 +105,14 @@ void MouseInput::PressLeft(const QMouseEvent& event, const EditView::Hit& hit) {
                                                               : MoveMode::Plain);
 }
 
-void MouseInput::Move(QPoint point, Qt::KeyboardModifiers keys) {
+void MouseInput::Move(const QMouseEvent& event) {
+    const QPoint point = event.pos();
+    const Qt::KeyboardModifiers keys = event.modifiers();
+    if (!event.buttons().testFlag(
+            Qt::LeftButton)) { // a window that opened meanwhile may have taken the release
+        state_ = State::Idle;
+        scrollTimer_.stop();
+    }
     const int distance = Distance(point, pressPoint_);
     switch (state_) {
         case State::Idle: {

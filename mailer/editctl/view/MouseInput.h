@@ -21,7 +21,7 @@ public:
     // The press that follows is the one that gave the control the focus.
     void NoteFocusClick();
     void Press(const QMouseEvent& event);
-    void Move(QPoint point, Qt::KeyboardModifiers keys);
+    void Move(const QMouseEvent& event);
     void Release(const QMouseEvent& event);
     bool IsMovingCaret() const { return movingCaret_; }
 

@@ -155,7 +155,7 @@ void TPlainEdW::mousePressEvent(QMouseEvent* event) {
 }
 
 void TPlainEdW::mouseDoubleClickEvent(QMouseEvent* event) { parts_->mouse.Press(*event); }
-void TPlainEdW::mouseMoveEvent(QMouseEvent* event) { parts_->mouse.Move(event->pos(), event->modifiers()); }
+void TPlainEdW::mouseMoveEvent(QMouseEvent* event) { parts_->mouse.Move(*event); }
 void TPlainEdW::mouseReleaseEvent(QMouseEvent* event) { parts_->mouse.Release(*event); }
 
 void TPlainEdW::contextMenuEvent(QContextMenuEvent* event) {

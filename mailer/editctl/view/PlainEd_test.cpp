@@ -200,8 +200,24 @@ TEST_F(PlainEd, ScrollingReachesBothEndsOfATextWithEstimatedHeights) {
     EXPECT_NEAR(middle, 2500, 50);
     editor.AppendText(u"\nlast");
     EXPECT_EQ(editor.View().TopLine(), middle);
-    bar.setValue(0);
+    Keys("Ctrl+Home");
     EXPECT_FALSE(editor.View().ScrollRows(-1));
+}
+
+TEST_F(PlainEd, TheContextMenuOffersWhatCanBeDone) {
+    const auto enabledItems = [&] {
+        QContextMenuEvent event(QContextMenuEvent::Keyboard, {}, {});
+        QApplication::sendEvent(&editor, &event);
+        const std::unique_ptr<QMenu> menu(editor.findChild<QMenu*>());
+        QStringList names;
+        for (const QAction* action : menu->actions())
+            if (action->isEnabled() && !action->isSeparator()) names << action->objectName();
+        return names.join(u' ').toStdString();
+    };
+    Keys("1 Ctrl+A");
+    EXPECT_EQ(enabledItems(), "undo cut copy paste delete selectall");
+    editor.SetReadOnly(true);
+    EXPECT_EQ(enabledItems(), "copy selectall");
 }
 
 TEST_F(PlainEd, ScreenReadersGetTheText) {
