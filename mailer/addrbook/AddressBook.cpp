@@ -16,6 +16,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// The file is checked for outdated records each time it has grown by this much.
+constexpr std::uint64_t kCompactionCheck = 8 << 20;
+
 class Closer {
 public:
     explicit Closer(BookFile& file) : file_(file) {}
@@ -143,8 +146,15 @@ Status TAddressBook::Refresh() {
 Status TAddressBook::Edit(const std::function<Status(BookEdit&)>& change) {
     return WithFile(true, [&] {
         BookEdit edit(*file_, *Contents(), clock_.NowSeconds());
-        const Status done = change(edit);
-        return done ? Commit(edit) : done;
+        const std::uint64_t oldSize = file_->Size();
+        Status done = change(edit);
+        if (done) done = Commit(edit);
+        // Every change appends, so a large group that changes often would fill the file.
+        if (done && file_->Size() / kCompactionCheck > oldSize / kCompactionCheck &&
+            file_->IsMostlyOutdated(*Contents()))
+            if (auto compacted = Rewrite(*Contents()); !compacted)
+                LogError("ABCGrid", compacted.error().text);
+        return done;
     });
 }
 

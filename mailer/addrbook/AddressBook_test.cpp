@@ -121,6 +121,15 @@ TEST_F(Book, CopiesHaveTheirOwnBlobsAndSavingDropsOldRecords) {
     EXPECT_EQ(Names(*Open()).size(), 2);
 }
 
+TEST_F(Book, DoesNotFillUpWithOutdatedRecords) {
+    const BookPtr book = Open();
+    const ContactPtr ann = Add(*book, "ann", "photo");
+    for (char c = 'a'; c < 'm'; ++c) ASSERT_TRUE(Set(*book, *ann, Field::Notes, std::string(1 << 20, c)));
+    EXPECT_LT(fs::file_size(path_), 8 << 20);
+    EXPECT_EQ(*Open()->GetPhoto(ann->id), "photo");
+    EXPECT_EQ(Open()->Contents()->FindItem(ann->id)->Text(Field::Notes)[0], 'l');
+}
+
 TEST_F(Book, SkipsADamagedRecordAndReportsADamagedPhoto) {
     const ContactPtr ann = Add(*Open(), "ann", "the photo");
     Add(*Open(), "bob");

@@ -222,6 +222,23 @@ Result<std::string> BookFile::ReadBlob(std::int32_t id) {
     return std::move(record->data);
 }
 
+bool BookFile::IsMostlyOutdated(const BookContents& contents) const {
+    constexpr std::uint64_t kMaxPadding = 1024;
+    std::vector<std::uint64_t> offsets;
+    for (const IndexRecord& record : index_) offsets.push_back(record.offset);
+    for (const ContactPtr& contact : contents.Contacts())
+        for (std::int32_t id : {contact->photo.id, contact->certificate.id})
+            if (id > 0) offsets.push_back(id);
+    std::uint64_t used = header_.DataBase();
+    for (std::uint64_t offset : offsets) {
+        const auto header = RecordHeader::FromBytes(
+            file_->ReadExactly(header_.DataBase() + offset, RecordHeader::kSize).ValueOr({}));
+        if (!header) return false;
+        used += RecordHeader::kSize + header->length + kMaxPadding;
+    }
+    return reportedDamage_ == 0 && used < size_ / 2;
+}
+
 Result<std::int32_t> BookFile::Append(std::string_view record) {
     if (!appended_) {
         // A torn write to an enciphered file can cost the cell before it, so one cell stays free.

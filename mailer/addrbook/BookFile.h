@@ -48,6 +48,11 @@ public:
     // Makes the appended records part of the book. `index` may change records and add new ones at the end.
     Status Commit(std::vector<IndexRecord> index, EntryId nextId, std::int32_t lastChange);
 
+    std::uint64_t Size() const { return size_; }
+    // Returns true if outdated records take more than half of the file, and no damaged record would be lost
+    // with them. It reads the header of every record in use.
+    bool IsMostlyOutdated(const BookContents& contents) const;
+
     Result<std::string> ReadWhole() const { return file_->ReadWhole(); }
 
     struct Image {

@@ -5,6 +5,7 @@
 #include "addrbook/history/MailHistory.h"
 #include "net/ui/MailService.h"
 #include "store/config/Settings.h"
+#include "support/Modal.h"
 #include "support/Program.h"
 #include "support/WaitUntil.h"
 #include "support/net/ScriptedServer.h"
@@ -68,6 +69,30 @@ TEST(AddressBooksInTheProgram, ExpandListsAndCollectCorrespondents) {
     const auto bob = history.Find("bob@x.org").ValueOr({}), carl = history.Find("carl@x.org").ValueOr({});
     EXPECT_TRUE(bob.name == "Bob" && bob.lastTo && !bob.lastFrom);
     EXPECT_TRUE(carl.name == "Carl" && carl.lastFrom && !carl.lastTo);
+}
+
+TEST(AddressBooksInTheProgram, OfferToRecoverADamagedBook) {
+    const TestFolder home;
+    Program program(home);
+    ASSERT_TRUE(program.Started());
+    Services& services = program.Run().GetServices();
+    const addrbook::BookPtr book = services.interfaces.Find<addrbook::AddressBooks>()->DefaultBook();
+    ASSERT_TRUE(book->AddNew("Ann", "ann@x.org"));
+    ASSERT_TRUE((*services.files.Open(book->FileName(), platform::OpenMode::Write))->WriteAt(0, "damage"));
+    EXPECT_FALSE(book->AddNew("Bob", "bob@x.org"));
+
+    // Enter accepts the offer, and then closes the report.
+    bool isReported = false;
+    WhenOpen([&](QWidget& question) {
+        WhenOpen([&](QWidget& report) {
+            isReported = true;
+            QTest::keyClick(&report, Qt::Key_Return);
+        });
+        QTest::keyClick(&question, Qt::Key_Return);
+    });
+    ASSERT_TRUE(WaitUntil([&] { return QCoreApplication::processEvents(), isReported; }));
+    EXPECT_TRUE(book->AddNew("Bob", "bob@x.org"));
+    EXPECT_EQ(book->Contents()->Contacts().size(), 2u);
 }
 
 }

@@ -7,7 +7,9 @@
 // Any card can be edited, and what is written for it is exactly one valid card with the same notes.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     using namespace mailer::addrbook;
-    ParseVCards({reinterpret_cast<const char*>(data), size}, [](TvCard&& card) {
+    const std::string start = size % 2 ? "BEGIN:VCARD\nVERSION:3.0\n" : "BEGIN:VCARD\nNOTE";
+    const std::string text = start + std::string(data, data + size) + "\nEND:VCARD";
+    ParseVCards(text, [](TvCard&& card) {
         if (!card.valid) return true;
         TAddressItem contact = card.ToItem({});
         VCardWriter writer;
