@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "message/charsets/HeaderText.h"
 #include "message/content/AttachmentFiles.h"
 #include "message/content/ContentLoader.h"
 #include "store/msgbase/MessageTexts.h"
@@ -28,6 +29,11 @@ void TMsgMsgSource::SetMessage(Ref<FolderHandle> folder, Ref<TMailMessage> messa
     Reset(std::move(folder));
     message_ = std::move(message);
     row_ = nullptr;
+}
+
+void TMsgMsgSource::Relocate(Ref<FolderHandle> folder, Ref<TMailMessage> message) {
+    folder_ = std::move(folder);
+    message_ = std::move(message);
 }
 
 void TMsgMsgSource::SetRow(Ref<FolderHandle> folder, const MessageRow& row) {
@@ -96,7 +102,8 @@ HeaderFields TMsgMsgSource::LoadHeader() {
 }
 
 std::string TMsgMsgSource::NameAndAddressOf(MessageField nameField, MessageField addressField) const {
-    const std::string name = Decoded(nameField), address(Indexed(addressField));
+    const std::string name = DecodeHeaderText(Indexed(nameField), GetCharset().charset, HeaderUse::Phrase);
+    const std::string address(Indexed(addressField));
     return name.empty() || name == address ? address : name + " <" + address + ">";
 }
 

@@ -59,6 +59,9 @@ protected:
     std::vector<std::string> GetRecipientAddresses() override;
 
     const MessageRecord& Record() const { return row_ ? row_->Record() : message_->record; }
+    void NoteReadFailed() { readFailed_ = true; }
+    // Reads the same message from another place from now on. The cached texts and the parameters stay.
+    void Relocate(Ref<FolderHandle> folder, Ref<TMailMessage> message);
     // Loads the complete content, with its secure parts opened if `decrypt` is set. Null on failure.
     Ref<TMsgContent> LoadContent(bool decrypt);
 
