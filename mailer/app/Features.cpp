@@ -2,6 +2,7 @@
 
 #include "addrbook/ui/AddressBookFeature.h"
 #include "editctl/profiles/EditorSettingsFeature.h"
+#include "filters/ui/FiltersFeature.h"
 #include "msglist/FolderFeature.h"
 #include "net/ui/MailService.h"
 #include "settings/AccountsFeature.h"
@@ -25,6 +26,7 @@ void StartFeatures(Services& services) {
     Start<editctl::EditorSettingsFeature>(services);
     Start<MailService>(services);
     Start<templates::TemplatesFeature>(services);
+    Start<filters::FiltersFeature>(services);
     Start<AccountsFeature>(services);
     Start<FolderFeature>(services);
 }

@@ -1,0 +1,325 @@
+#include "filters/run/BaseMsgSource.h"
+
+#include <map>
+#include <tuple>
+#include <utility>
+
+#include "core/Texts.h"
+#include "filters/run/TextNames.h"
+#include "message/content/MsgContent.h"
+#include "store/actions/ActionRegistry.h"
+#include "store/msgbase/MessageTexts.h"
+
+namespace mailer::filters {
+
+namespace {
+
+// The values that rules can change.
+auto KeyOf(const MessageValues& v) {
+    return std::tuple(v.setFlags, v.clearFlags, v.colour, v.priority, v.tags, v.memo);
+}
+
+bool IsEmpty(const MessageValues& values) { return KeyOf(values) == KeyOf({}); }
+
+void AddFlags(MessageValues& values, std::uint32_t set, std::uint32_t clear) {
+    values.setFlags = (values.setFlags | set) & ~clear;
+    values.clearFlags = (values.clearFlags | clear) & ~set;
+}
+
+// A copy that was recovered from the data file after a crash has lost its server id.
+bool IsCopyOf(const TMailMessage& copy, TUnixMsgBase& copyBase, const TMailMessage& original,
+              TUnixMsgBase& base) {
+    const std::string_view id = copy.Get(MessageField::ServerId);
+    if (copy.record.received < original.record.received ||
+        (!id.empty() && id != original.Get(MessageField::ServerId)))
+        return false;
+    const auto read = [](TUnixMsgBase& from, const TMailMessage& message) {
+        const Result<StoredBody> body = from.FindBody(message.record.number);
+        return body ? body->Bytes().ValueOr({}) : std::string();
+    };
+    const std::string bytes = read(copyBase, copy);
+    return !bytes.empty() && bytes == read(base, original);
+}
+
+}
+
+// The messages of one folder that take the same step.
+class TBaseMsgSource::Batch {
+public:
+    explicit Batch(Step step) : step_(std::move(step)) {}
+
+    void Add(TBaseMsgSource& source) { waiting_[source.Number()] = &source; }
+
+    void Run() {
+        const TBaseMsgSource& first = *waiting_.begin()->second;
+        const ActionRegistry& actions = first.services_.actions;
+        const Ref<FolderHandle> folder = first.folder_;
+        if (step_.target) SkipEarlierCopies(*folder);
+        if (waiting_.empty()) return;
+
+        std::vector<MessageNumber> numbers;
+        for (const auto& [number, source] : waiting_) numbers.push_back(number);
+        const ActionRegistry::Action action = CreateAction(actions, folder, numbers);
+        if (!action) return FailRest(GetLng(NamedText::RuleActionUnavailable));
+        const ActionResult& result = action->ExecuteAndWait();
+        if (step_.target && !IsLocalCopy(*folder) && !IsEmpty(step_.values) && !result.copies.empty())
+            actions.Start(actions.SetValues(step_.target, result.copies, step_.values));
+        for (std::size_t i = 0; i < result.done.size(); ++i)
+            End(result.done[i], nullptr, i < result.copies.size() ? result.copies[i] : 0);
+        for (const auto* problems : {&result.refused, &result.failed})
+            for (const ActionResult::Problem& problem : *problems) End(problem.number, &problem.reason, 0);
+        FailRest(result.FirstProblem());
+    }
+
+private:
+    bool IsLocalCopy(const FolderHandle& source) const {
+        return !source.IsServerFolder() && !step_.target->IsServerFolder();
+    }
+
+    ActionRegistry::Action CreateAction(const ActionRegistry& actions, const Ref<FolderHandle>& folder,
+                                        std::span<const MessageNumber> numbers) const {
+        if (step_.kind == Step::DeleteOnServer) {
+            auto action = actions.CreateMessageAction(ActionName::kDeleteFromServer, folder);
+            if (action) action->AddMessages(numbers);
+            return action;
+        }
+        if (!step_.target) return actions.SetValues(folder, numbers, step_.values);
+        // Whether the message is parked has been decided with the noted changes.
+        CopyOptions options{.move = step_.kind == Step::Move, .force = true};
+        if (IsLocalCopy(*folder)) options.values = step_.values;
+        return actions.CreateMsgCopyAction(folder, step_.target, numbers, options);
+    }
+
+    void End(MessageNumber number, const std::string* problem, MessageNumber copy) {
+        if (auto node = waiting_.extract(number)) node.mapped()->EndStep(step_, problem, copy);
+    }
+
+    void FailRest(const std::string& problem) {
+        while (!waiting_.empty()) End(waiting_.begin()->first, &problem, 0);
+    }
+
+    // Finishes the step for messages whose copy an interrupted run has already stored.
+    void SkipEarlierCopies(FolderHandle& folder) {
+        std::multimap<std::uint32_t, const TMailMessage*> retried; // by size
+        for (const auto& [number, source] : waiting_)
+            if (source->isRetry_) retried.emplace(source->GetSize(), &source->Message());
+        if (retried.empty()) return;
+
+        FolderBase from = folder.OpenBase(), to = step_.target->OpenBase();
+        std::vector<Ref<TMailMessage>> candidates;
+        const RowSelection sameSize{
+            .accept = [&](const MessageRecord& r) { return retried.contains(r.size); }};
+        (void)to->ForEach(sameSize, [&](const MessageRow& row) {
+            candidates.push_back(row.Message());
+            return true;
+        });
+        std::vector<std::pair<MessageNumber, MessageNumber>> found; // original and copy
+        for (const Ref<TMailMessage>& copy : candidates)
+            for (auto [each, end] = retried.equal_range(copy->record.size); each != end; ++each) {
+                if (!IsCopyOf(*copy, to.base, *each->second, from.base)) continue;
+                found.emplace_back(each->second->record.number, copy->record.number);
+                retried.erase(each);
+                break;
+            }
+        // This is the second half of the interrupted move. A deleting action would also delete on the server.
+        std::vector<MessageNumber> originals;
+        for (const auto& [original, copy] : found)
+            if (step_.kind == Step::Move) originals.push_back(original);
+        const auto deleted = from->DeleteMessages(originals, true);
+        for (const auto& [original, copy] : found)
+            End(original, deleted ? nullptr : &deleted.error().text, copy);
+    }
+
+    const Step step_;
+    std::map<MessageNumber, TBaseMsgSource*> waiting_;
+};
+
+TBaseMsgSource::TBaseMsgSource(const RuleServices& services, Ref<FolderHandle> folder,
+                               Ref<TMailMessage> message, std::string folderPath, bool isRetry)
+    : TMsgMsgSource(services.conditions),
+      services_(services),
+      origin_(folder),
+      folderPath_(std::move(folderPath)),
+      isRetry_(isRetry),
+      folder_(std::move(folder)),
+      message_(std::move(message)) {
+    SetMessage(folder_, message_);
+}
+
+TBaseMsgSource::~TBaseMsgSource() = default;
+
+const Ref<TMsgContent>& TBaseMsgSource::Content() {
+    if (content_) return content_;
+    if (!Record().Complete()) {
+        const MessageNumber number = Number();
+        if (folder_->FetchBodies({&number, 1})) message_->record.flags &= ~MessageFlag::Incomplete;
+    }
+    return content_ = LoadContent(false);
+}
+
+void TBaseMsgSource::ReleaseTexts() {
+    content_ = nullptr;
+    SetMessage(folder_, message_);
+}
+
+void TBaseMsgSource::UseDecrypted(Ref<TMsgContent> content, SignatureStatus signature) {
+    content_ = std::move(content);
+    decryptedSignature_ = signature;
+    ResetFieldCache();
+}
+
+void TBaseMsgSource::ContinueWith(Ref<FolderHandle> folder, Ref<TMailMessage> message) {
+    folder_ = std::move(folder);
+    message_ = std::move(message);
+    deletion_ = Deletion::None;
+    Relocate(folder_, message_);
+}
+
+SignatureStatus TBaseMsgSource::GetSignature() {
+    if (decryptedSignature_) return *decryptedSignature_;
+    return Content() ? SignatureOf(*content_) : SignatureStatus{};
+}
+
+std::vector<std::string> TBaseMsgSource::LoadHeaderValues(std::string_view name) {
+    if (!decryptedSignature_) return TMsgMsgSource::LoadHeaderValues(name);
+    return DecodeHeaderValues(content_->Headers(), name, content_->GetCharset());
+}
+
+std::string TBaseMsgSource::LoadText(TextKind kind) {
+    if (kind == TextKind::Body) {
+        Result<std::string> text = Content() ? content_->GetText() : std::string();
+        if (!text) NoteReadFailed();
+        return std::move(text).ValueOr({});
+    }
+    if (kind == TextKind::AttachmentNames) return Content() ? AttachmentNamesOf(*content_) : std::string();
+    if (!decryptedSignature_ || (kind != TextKind::Header && kind != TextKind::Entire))
+        return TMsgMsgSource::LoadText(kind);
+    const std::string header = DecodeHeaderBlock(content_->Headers(), content_->GetCharset());
+    return kind == TextKind::Header ? header
+                                    : header + "\r\n" + LoadTextParts(content_->message, {}, nullptr);
+}
+
+void TBaseMsgSource::SetValues(const MessageValues& values) {
+    MessageRecord& record = message_->record;
+    AddFlags(values_, values.setFlags, values.clearFlags);
+    record.flags = (record.flags | values.setFlags) & ~values.clearFlags;
+    if (values.colour) values_.colour = record.colour = *values.colour;
+    if (values.priority) values_.priority = record.priority = *values.priority;
+    if (values.tags) {
+        values_.tags = values.tags;
+        message_->Set(MessageField::Tags, *values.tags);
+        ForgetText(TextKind::Tags);
+    }
+    if (values.memo) {
+        values_.memo = values.memo;
+        message_->Set(MessageField::Memo, PackText(*values.memo));
+        ForgetText(TextKind::Memo);
+    }
+}
+
+void TBaseMsgSource::CopyTo(Ref<FolderHandle> target, std::uint32_t marks) {
+    if (target == (moveTo_ ? moveTo_ : folder_)) return;
+    // A copy into the folder that the message is leaving can be made only after it has left.
+    if (target == folder_) Commit();
+    if (target == folder_) return;
+    copies_.push_back({Step::Copy, std::move(target), values_});
+    AddFlags(copies_.back().values, marks, 0);
+}
+
+void TBaseMsgSource::MoveTo(Ref<FolderHandle> target, std::uint32_t marks) {
+    if (Record().Is(MessageFlag::Parked)) return CopyTo(std::move(target), marks);
+    if (target == (moveTo_ ? moveTo_ : folder_)) return;
+    moveTo_ = target == folder_ ? nullptr : std::move(target);
+    SetValues({.setFlags = marks});
+}
+
+void TBaseMsgSource::DeleteMessage() {
+    if (Record().Is(MessageFlag::Parked))
+        Fail(GetLng(Text::CannotDeleteTheMessage));
+    else if (hasFailed_)
+        LogForRules(Account(), LogLevel::Warning, GetLng(NamedText::RuleMessageKept));
+    else
+        deletion_ = Deletion::Noted;
+}
+
+void TBaseMsgSource::Fail(const std::string& text) {
+    hasFailed_ = true;
+    LogForRules(Account(), LogLevel::Error, text);
+}
+
+std::optional<TBaseMsgSource::Step> TBaseMsgSource::TakeNextStep() {
+    if (std::exchange(deletesOnServer_, false)) return Step{Step::DeleteOnServer};
+    if (!copies_.empty()) {
+        Step copy = std::move(copies_.front());
+        copies_.erase(copies_.begin());
+        return copy;
+    }
+    if (deletion_ == Deletion::Noted && hasFailed_) {
+        deletion_ = Deletion::None;
+        LogForRules(Account(), LogLevel::Warning, GetLng(NamedText::RuleMessageKept));
+    }
+    if (deletion_ == Deletion::Done) return std::nullopt;
+    if (deletion_ == Deletion::Noted) {
+        Step step{Step::Delete, nullptr, values_};
+        const bool marksRead = !folder_->Account().Get(AccountProperty::KeepDeletedUnread);
+        AddFlags(step.values, MessageFlag::Deleted | (marksRead ? MessageFlag::Read : 0), 0);
+        return step;
+    }
+    if (moveTo_) return Step{Step::Move, std::exchange(moveTo_, nullptr), values_};
+    if (Record().Is(MessageFlag::AwaitsRules)) SetValues({.clearFlags = MessageFlag::AwaitsRules});
+    if (IsEmpty(values_)) return std::nullopt;
+    return Step{Step::Change, nullptr, std::exchange(values_, {})};
+}
+
+void TBaseMsgSource::EndStep(const Step& step, const std::string* problem, MessageNumber copy) {
+    if (problem) {
+        if (step.kind == Step::DeleteOnServer) return LogForRules(Account(), LogLevel::Warning, *problem);
+        if (step.kind == Step::Delete) deletion_ = Deletion::None;
+        const TextId what = step.kind == Step::Delete ? Text::CannotDeleteTheMessage
+                            : step.target             ? Text::CannotCopyTheMessage
+                            : step.values.colour      ? Text::CannotSetMessageColour
+                            : step.values.priority    ? Text::CannotSetMessagePriority
+                                                      : TextId();
+        return Fail(what ? GetLng(what) + " - " + *problem : *problem);
+    }
+    if (step.kind == Step::Delete) {
+        deletion_ = Deletion::Done;
+        LogForRules(Account(), LogLevel::Information,
+                    FormatText(NamedText::RuleMessageDeleted, message_->Get(MessageField::SenderAddress)));
+    } else if (step.kind == Step::Move) {
+        values_ = {};
+        folder_ = step.target;
+        message_->folder = folder_->FolderNumber();
+        message_->record.number = copy;
+        message_->record.flags &= ~MessageFlag::AwaitsRules;
+        Relocate(folder_, message_);
+        if (content_) {
+            content_->folder = folder_;
+            content_->record = message_->record;
+        }
+    }
+}
+
+void TBaseMsgSource::Commit() {
+    TBaseMsgSource* self = this;
+    Commit({&self, 1});
+}
+
+void TBaseMsgSource::Commit(std::span<TBaseMsgSource* const> sources) {
+    using Key = std::tuple<std::uint32_t, Step::Kind, std::uint32_t, decltype(KeyOf({}))>;
+    for (;;) {
+        std::map<Key, Batch> batches;
+        for (TBaseMsgSource* source : sources) {
+            source->wasCommitted_ = true;
+            const std::optional<Step> step = source->TakeNextStep();
+            if (!step) continue;
+            const Key key(source->folder_->FolderNumber(), step->kind,
+                          step->target ? step->target->FolderNumber() : 0, KeyOf(step->values));
+            batches.try_emplace(key, *step).first->second.Add(*source);
+        }
+        if (batches.empty()) return;
+        for (auto& [key, batch] : batches) batch.Run();
+    }
+}
+
+}

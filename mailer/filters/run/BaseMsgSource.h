@@ -1,0 +1,96 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "filters/run/RuleServices.h"
+#include "filters/sources/MsgMsgSource.h"
+
+namespace mailer::filters {
+
+// The message of a sorting-office run.
+//
+// Changes to the stored message are only noted: later conditions see them at once, and Commit makes them for
+// many messages together, so that they share the syncs. The stored original is changed by the last step
+// alone. A run that is repeated after a crash therefore comes to the same result.
+class TBaseMsgSource final : public TMsgMsgSource {
+public:
+    // `isRetry`: an interrupted run may already have made copies, which are then not made again.
+    TBaseMsgSource(const RuleServices& services, Ref<FolderHandle> folder, Ref<TMailMessage> message,
+                   std::string folderPath, bool isRetry);
+    ~TBaseMsgSource() override;
+
+    // The account whose rules run.
+    TUser& Account() const { return origin_->Account(); }
+    // Where the message is stored, not counting a move that is only noted.
+    const Ref<FolderHandle>& Folder() const { return folder_; }
+    MessageNumber Number() const { return message_->record.number; }
+    // With the noted changes.
+    const TMailMessage& Message() const { return *message_; }
+    // The content, loaded on first use. Null if it cannot be read.
+    const Ref<TMsgContent>& Content();
+    // Frees the texts when the run is over.
+    void ReleaseTexts();
+
+    void SetValues(const MessageValues& values);
+    // `marks` are flags that only the copy gets.
+    void CopyTo(Ref<FolderHandle> target, std::uint32_t marks);
+    // A parked message is copied instead.
+    void MoveTo(Ref<FolderHandle> target, std::uint32_t marks);
+    void DeleteFromServer() { deletesOnServer_ = true; }
+    void DeleteMessage();
+    // Later conditions and actions see this content.
+    void UseDecrypted(Ref<TMsgContent> content, SignatureStatus signature);
+    // The run goes on with a stored message that has replaced the deleted one.
+    void ContinueWith(Ref<FolderHandle> folder, Ref<TMailMessage> message);
+
+    // Writes a failure to the account's log. After any failure the message is not deleted any more.
+    void Fail(const std::string& text);
+    bool HasFailed() const { return hasFailed_; }
+    bool IsDeleted() const { return deletion_ != Deletion::None; }
+    // The folder that the message was moved to; null if it is where the run began.
+    Ref<FolderHandle> Destination() const { return folder_ == origin_ ? nullptr : folder_; }
+
+    // Makes the noted changes and clears MessageFlag::AwaitsRules. Not for the main thread.
+    static void Commit(std::span<TBaseMsgSource* const> sources);
+    void Commit();
+    bool WasCommitted() const { return wasCommitted_; }
+
+    SignatureStatus GetSignature() override;
+    std::string_view GetFolderPath() override { return folderPath_; }
+
+protected:
+    std::vector<std::string> LoadHeaderValues(std::string_view name) override;
+    std::string LoadText(TextKind kind) override;
+
+private:
+    enum class Deletion { None, Noted, Done };
+    struct Step {
+        enum Kind { DeleteOnServer, Copy, Move, Delete, Change } kind;
+        Ref<FolderHandle> target = {};
+        MessageValues values = {};
+    };
+    class Batch;
+
+    std::optional<Step> TakeNextStep();
+    // `copy` is the number of the message that a copy or move has made.
+    void EndStep(const Step& step, const std::string* problem, MessageNumber copy);
+
+    const RuleServices& services_;
+    const Ref<FolderHandle> origin_;
+    const std::string folderPath_;
+    const bool isRetry_;
+    Ref<FolderHandle> folder_;
+    Ref<TMailMessage> message_;
+    Ref<TMsgContent> content_;
+    std::optional<SignatureStatus> decryptedSignature_; // set once the content is a decrypted one
+
+    MessageValues values_;
+    std::vector<Step> copies_;
+    Ref<FolderHandle> moveTo_;
+    bool deletesOnServer_ = false;
+    Deletion deletion_ = Deletion::None;
+    bool hasFailed_ = false, wasCommitted_ = false;
+};
+
+}

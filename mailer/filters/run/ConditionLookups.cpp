@@ -1,0 +1,44 @@
+#include "filters/run/ConditionLookups.h"
+
+#include <algorithm>
+
+#include "addrbook/AddressBooks.h"
+#include "core/Unicode.h"
+#include "store/config/ColorGroups.h"
+#include "store/folders/MailStore.h"
+
+namespace mailer::filters {
+
+namespace {
+
+bool IsInOneOf(const addrbook::Contact& contact, std::string_view groups) {
+    const std::string folded = FoldCase(groups);
+    for (const addrbook::GroupPtr& group : contact.Groups())
+        for (const std::string_view piece : Split(folded, '+'))
+            if (const std::string_view name = Trim(piece);
+                !name.empty() &&
+                (name == FoldCase(group->Handle()) || name == FoldCase(group->DisplayName())))
+                return true;
+    return false;
+}
+
+}
+
+SourceContext MakeSourceContext(const MailStore& store, addrbook::AddressBooks* books) {
+    SourceContext context{.clock = &store.Context().clock, .dataFolder = store.Context().dataFolder};
+    context.findColourGroup = [&groups = store.ColorGroups()](std::int32_t key) {
+        const TColorGroup group = groups.ColorGroupFor(static_cast<std::uint32_t>(key));
+        return group.handle == TColorGroup::kDefaultHandle ? std::nullopt : std::optional(group.GetCaption());
+    };
+    if (!books) return context;
+    context.findContact = [books](std::string_view address, std::string_view groups,
+                                  std::string_view book) -> std::optional<std::string> {
+        for (const addrbook::Contact& contact : books->FindItemByAddressInBook(address, book))
+            if (Trim(groups).empty() || IsInOneOf(contact, groups))
+                return contact->DisplayName().empty() ? contact->GetName() : contact->DisplayName();
+        return std::nullopt;
+    };
+    return context;
+}
+
+}

@@ -1,0 +1,268 @@
+#include "filters/run/RuleRunner.h"
+
+#include <algorithm>
+#include <future>
+
+#include "core/Log.h"
+#include "core/Texts.h"
+#include "filters/conditions/ConditionKinds.h"
+#include "filters/run/RunContext.h"
+#include "filters/run/TextNames.h"
+#include "filters/sources/MemContentMsgSource.h"
+#include "store/actions/ActionRegistry.h"
+
+namespace mailer::filters {
+
+namespace {
+
+using net::TPopMsgRecord;
+
+// Returns what follows the caller's own text in the log line about a filtered message.
+std::string FormatFilterReport(const ArrivedMessage& message, const std::string& link) {
+    std::string report;
+    if (!message.log.empty())
+        report = " (" + FormatText(Text::ProcessedBy, '"' + Join(message.log, "\", \"") + '"') +
+                 (message.deleted ? GetLng(Text::Deleted) : "") + ")";
+    return message.deleted ? report : report + ", URL: " + link;
+}
+
+Result<TMsgComplexFilter> ConditionWithListFile(const TMessageFilter& rule, const PathMacros& macros) {
+    if (!rule.useListFile || rule.listFile.empty()) return rule.GetCondition();
+    const Result<std::string> bytes = PlainFiles().Read(macros.Expand(rule.listFile));
+    if (!bytes) return Error(GetLng(Text::CannotLoadSignalStringsFrom) + " " + bytes.error().text);
+    const std::string text = DefaultCharset().Decode(*bytes);
+    std::vector<std::string> lines;
+    for (const std::string_view line : SplitLines(text))
+        if (!Trim(line).empty()) lines.emplace_back(line);
+    return rule.GetCondition().Transform([&](const TBasicMsgFilter& condition) {
+        return TBasicMsgFilter(condition.Kind().type, condition.Fields(), lines);
+    });
+}
+
+void Decide(TPopMsgRecord& record, const TMessageFilter& rule) {
+    const bool ignores =
+        rule.download == DownloadDecision::Ignore || rule.download == DownloadDecision::IgnoreAndRead;
+    record.filterName = rule.name;
+    record.Set(TPopMsgRecord::FilterMatched);
+    record.Set(TPopMsgRecord::Retrieve, false);
+    record.Set(TPopMsgRecord::Delete, !ignores);
+    if (ignores) record.Set(TPopMsgRecord::InHistory, false);
+    if (rule.download == DownloadDecision::Ignore) record.Set(TPopMsgRecord::Present, false);
+}
+
+}
+
+// Filters messages of one folder one after another, and commits their changes together.
+class RuleRunner::Series {
+public:
+    Series(RuleRunner& runner, const Ref<FolderHandle>& folder, const Request& request, std::stop_token stop)
+        : context(runner.services_, runner.offices_, runner.programs_, folder, std::move(stop)),
+          request_(request) {}
+
+    RunContext context;
+
+    // The outcome is complete after Finish.
+    void Filter(ArrivedMessage& outcome) {
+        outcome.postponed = !context.Rules() || context.stop.stop_requested();
+        if (outcome.postponed) return;
+        Result<Ref<TMailMessage>> stored = outcome.folder->OpenBase()->GetMessage(outcome.number);
+        if (!stored || !(*stored)->record.Live()) return;
+        auto message = std::make_unique<TBaseMsgSource>(context.services, outcome.folder, std::move(*stored),
+                                                        context.Rules()->folderPath, outcome.isRetry);
+        try {
+            Run(*message, outcome);
+        } catch (const std::exception& e) {
+            LogError("AdvFlt", "FilterMessage", &e);
+            message->Fail(e.what());
+        }
+        if (outcome.postponed) return;
+        // Such a message is not offered again after a crash, so its changes do not wait.
+        if (message->WasCommitted()) message->Commit();
+        message->ReleaseTexts();
+        done_.emplace_back(std::move(message), &outcome);
+        if (done_.size() == kCommitTogether) Finish();
+    }
+
+    void Finish() {
+        std::vector<TBaseMsgSource*> messages;
+        for (const auto& [message, outcome] : done_) messages.push_back(message.get());
+        TBaseMsgSource::Commit(messages);
+        for (const auto& [message, outcome] : done_) {
+            outcome->deleted |= message->IsDeleted();
+            outcome->movedTo = message->Destination();
+            outcome->report = FormatFilterReport(*outcome, context.LinkOf(*message));
+        }
+        done_.clear();
+    }
+
+private:
+    static constexpr std::size_t kCommitTogether = 5000;
+
+    void Run(TBaseMsgSource& message, ArrivedMessage& outcome) {
+        RulePlugins* plugins = context.services.plugins;
+        const bool notifies = plugins && request_.ruleUid.empty() && plugins->HasListeners();
+        RulePlugins::Event event{outcome.folder, outcome.number, request_.kinds, request_.mode};
+        event.skipped = notifies && !plugins->BeforeFiltering(event);
+
+        RuleRun run(context, message, request_.mode);
+        if (event.skipped) {
+            const auto record = outcome.folder->OpenBase()->GetRecord(outcome.number);
+            outcome.deleted = record && !record->Live();
+        } else if (request_.ruleUid.empty()) {
+            run.RunSets(request_.kinds);
+        } else {
+            run.RunRule(request_.ruleUid);
+        }
+        // A cancelled run that has changed nothing yet can start again from the beginning.
+        outcome.postponed = run.WasCancelled() && !message.WasCommitted();
+        if (outcome.postponed) return;
+        outcome.log.insert(outcome.log.end(), run.Log().begin(), run.Log().end());
+        if (!notifies) return;
+        message.Commit();
+        event.folder = message.Folder();
+        event.number = message.Number();
+        event.stopped = run.WasStoppedByRule();
+        event.deleted = outcome.deleted || message.IsDeleted();
+        plugins->AfterFiltering(event);
+    }
+
+    const Request& request_;
+    std::vector<std::pair<std::unique_ptr<TBaseMsgSource>, ArrivedMessage*>> done_;
+};
+
+class RuleRunner::Hook final : public ArrivalHook {
+public:
+    Hook(RuleRunner& runner, std::stop_token stop) : runner_(runner), stop_(std::move(stop)) {}
+    void AfterStore(std::span<ArrivedMessage> messages) override { runner_.FilterArrived(messages, stop_); }
+
+private:
+    RuleRunner& runner_;
+    const std::stop_token stop_;
+};
+
+void RuleRunner::Register(ActionRegistry& actions) {
+    actions.Arrivals().Register(ArrivalStage::Filters, [this](TUser&, std::stop_token stop) {
+        return std::make_unique<Hook>(*this, std::move(stop));
+    });
+    actions.SetRepliedHandler(
+        [this](const Ref<FolderHandle>& folder, std::span<const MessageNumber> numbers) {
+            Start(folder, numbers, {{RuleSetKind::Replied}});
+        });
+}
+
+void RuleRunner::FilterMessages(std::span<ArrivedMessage> messages, const Request& request,
+                                std::stop_token stop) {
+    std::map<std::uint32_t, Series> byFolder;
+    for (ArrivedMessage& message : messages)
+        byFolder.try_emplace(message.folder->FolderNumber(), *this, message.folder, request, stop)
+            .first->second.Filter(message);
+    for (auto& [number, series] : byFolder) series.Finish();
+}
+
+void RuleRunner::Start(const Ref<FolderHandle>& folder, std::span<const MessageNumber> numbers,
+                       Request request) {
+    std::vector<ArrivedMessage> messages;
+    for (const MessageNumber number : numbers) messages.push_back({folder, number});
+    threads_.Start("rules", [this, messages = std::move(messages), request = std::move(request)](
+                                std::stop_token stop) mutable { FilterMessages(messages, request, stop); });
+}
+
+void RuleRunner::FilterSent(std::span<ArrivedMessage> messages, std::stop_token stop) {
+    FilterMessages(messages, {{RuleSetKind::Outgoing}}, std::move(stop));
+}
+
+void RuleRunner::FilterArrived(std::span<ArrivedMessage> messages, std::stop_token stop) {
+    while (!messages.empty()) {
+        const auto otherFolder = std::ranges::find_if(messages, [&](const ArrivedMessage& message) {
+            return message.folder != messages.front().folder;
+        });
+        std::vector<ArrivedMessage> outcomes = FilterUntilLongWait({messages.begin(), otherFolder}, stop);
+        std::ranges::move(outcomes, messages.begin());
+        messages = messages.subspan(outcomes.size());
+    }
+}
+
+// Filters messages of one folder on another thread. If a rule has to wait long for a program, that thread
+// keeps only the present message, and the outcomes up to that one are returned.
+std::vector<ArrivedMessage> RuleRunner::FilterUntilLongWait(std::span<const ArrivedMessage> given,
+                                                            std::stop_token sessionStop) {
+    const auto handOver = std::make_shared<std::promise<std::vector<ArrivedMessage>>>();
+    auto outcomes = handOver->get_future();
+    std::vector<ArrivedMessage> messages(given.begin(), given.end());
+    auto work = [this, handOver, messages, sessionStop](std::stop_token ownStop) mutable {
+        std::stop_source stop;
+        const auto requestStop = [&] { stop.request_stop(); };
+        const std::stop_callback onOwnStop(ownStop, requestStop), onSessionStop(sessionStop, requestStop);
+        const Request request{{RuleSetKind::Incoming}};
+        Series series(*this, messages.front().folder, request, stop.get_token());
+        std::size_t count = 0;
+        bool isAlone = false;
+        series.context.onLongWait = [&] {
+            if (isAlone || longWaits_ >= kMaxLongWaits) return;
+            isAlone = true;
+            ++longWaits_;
+            series.Finish();
+            handOver->set_value({messages.begin(), messages.begin() + static_cast<std::ptrdiff_t>(count)});
+        };
+        while (count < messages.size() && !isAlone) {
+            ArrivedMessage& message = messages[count++];
+            // An earlier hook may have disposed of it.
+            if (!message.deleted && !message.movedTo) series.Filter(message);
+        }
+        series.Finish();
+        if (!isAlone) return handOver->set_value(std::move(messages));
+        --longWaits_;
+        const ArrivedMessage& late = messages[count - 1];
+        LogForRules(late.folder->Account(), LogLevel::Information, std::string(Trim(late.report)));
+    };
+    if (threads_.Start("rules", [work = std::move(work), handOver](std::stop_token stop) mutable {
+            try {
+                work(stop);
+            } catch (...) { // The session must not wait for ever.
+                handOver->set_exception(std::current_exception());
+            }
+        }))
+        return outcomes.get();
+    for (ArrivedMessage& message : messages) message.postponed = true;
+    return messages;
+}
+
+Status RuleRunner::ApplySelectiveDownload(const Ref<FolderHandle>& inbox, net::TPopMsgList& list,
+                                          const std::function<Status()>& readHeaders, std::stop_token stop) {
+    const RunContext context(services_, offices_, programs_, inbox, stop);
+    if (!context.Rules()) return Error(ErrorKind::Cancelled, {});
+    std::vector<std::pair<RuleRef, TMsgComplexFilter>> rules;
+    context.Rules()->ForEachRule(
+        RuleSetKind::SelectiveDownload, [&](const TMsgFilterList& set, std::size_t index) {
+            const RuleRef& rule = set.GetEntries()[index].rule;
+            if (!rule->isActive) return true;
+            auto condition = ConditionWithListFile(*rule, PathMacros(services_.conditions.dataFolder));
+            if (condition)
+                rules.emplace_back(rule, std::move(*condition));
+            else
+                LogForRules(inbox->Account(), LogLevel::Error,
+                            FormatText(NamedText::RuleDownloadFailed, rule->name, condition.error().text));
+            return true;
+        });
+    if (rules.empty()) return {};
+    if (Status read = readHeaders(); !read) return read;
+
+    for (TPopMsgRecord& record : list.records) {
+        // Nothing is decided about a message whose header the server has not given.
+        if (!record.Has(TPopMsgRecord::Retrieve) || record.Has(TPopMsgRecord::FilterMatched) ||
+            !record.Has(TPopMsgRecord::HeaderPresent) || record.isHeaderRefused || stop.stop_requested())
+            continue;
+        TMemContentMsgSource source(services_.conditions, record.header, record.size);
+        const auto match =
+            std::ranges::find_if(rules, [&](const auto& rule) { return rule.second.Match(source); });
+        if (match != rules.end()) Decide(record, *match->first);
+    }
+    return {};
+}
+
+void RuleRunner::StopThreads() {
+    threads_.Stop();
+    programs_.Stop();
+}
+
+}

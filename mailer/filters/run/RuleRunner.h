@@ -1,0 +1,66 @@
+#pragma once
+
+#include <atomic>
+
+#include "filters/run/ExternalPrograms.h"
+#include "filters/run/RuleServices.h"
+#include "net/transfer/TransferRules.h"
+#include "store/actions/ArrivalHook.h"
+
+namespace mailer::filters {
+
+class RunContext;
+class SortingOffices;
+
+// Passes stored messages through the sorting offices: for each kind of rule set first the shared rules that
+// the account has taken over, then its own.
+//
+// Safe from any thread, but only Start may be called on the main thread: the others wait for it.
+class RuleRunner final : public TransferRules {
+public:
+    // So many arrived messages may wait for slow programs while later ones are filtered.
+    static constexpr int kMaxLongWaits = 16;
+
+    // Both arguments must outlive the runner.
+    RuleRunner(SortingOffices& offices, const RuleServices& services)
+        : offices_(offices), services_(services) {}
+
+    struct Request {
+        std::vector<RuleSetKind> kinds; // run in this order
+        unsigned mode = 0;              // RunMode bits
+        std::string ruleUid = {};       // if set, only this rule runs, whatever its kind
+    };
+
+    // Filters messages and fills in their outcomes. Those that a stop keeps from being filtered are marked as
+    // postponed.
+    void FilterMessages(std::span<ArrivedMessage> messages, const Request& request, std::stop_token stop);
+    // Does the same on a thread of its own, for example when the user has read a message.
+    void Start(const Ref<FolderHandle>& folder, std::span<const MessageNumber> numbers, Request request);
+
+    // Makes arriving mail meet the incoming rules, and mail that was replied to the rules for that.
+    void Register(ActionRegistry& actions);
+
+    // TransferRules
+    Status ApplySelectiveDownload(const Ref<FolderHandle>& inbox, net::TPopMsgList& list,
+                                  const std::function<Status()>& readHeaders, std::stop_token stop) override;
+    void FilterSent(std::span<ArrivedMessage> messages, std::stop_token stop) override;
+
+    // Ends all runs and programs in the background, and waits for them.
+    void StopThreads();
+
+private:
+    class Hook;
+    class Series;
+
+    void FilterArrived(std::span<ArrivedMessage> messages, std::stop_token stop);
+    std::vector<ArrivedMessage> FilterUntilLongWait(std::span<const ArrivedMessage> messages,
+                                                    std::stop_token stop);
+
+    SortingOffices& offices_;
+    const RuleServices& services_;
+    std::atomic<int> longWaits_ = 0;
+    ExternalPrograms programs_;
+    platform::ThreadGroup threads_; // Last, because its threads use the other members.
+};
+
+}

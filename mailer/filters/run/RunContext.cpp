@@ -1,0 +1,172 @@
+#include "filters/run/RunContext.h"
+
+#include <algorithm>
+
+#include "core/Texts.h"
+#include "filters/run/ActionRun.h"
+#include "filters/run/TextNames.h"
+#include "message/text/Url.h"
+
+namespace mailer::filters {
+
+namespace {
+
+// Deeper sub-rules do not run.
+constexpr int kMaxSubRuleDepth = 100;
+
+bool MayRun(const TMessageFilter& rule, unsigned mode) {
+    if (!rule.isActive) return false;
+    if (mode & RunMode::Hotkey) return rule.isHotkey;
+    if (rule.isHotkey && rule.isHotkeyOnly) return false;
+    return rule.isManual ? (mode & RunMode::Manual) != 0 : !(mode & RunMode::OnlyManual);
+}
+
+}
+
+RunContext::RunContext(const RuleServices& itsServices, SortingOffices& offices,
+                       ExternalPrograms& itsPrograms, Ref<FolderHandle> folder, std::stop_token itsStop)
+    : services(itsServices),
+      programs(itsPrograms),
+      stop(std::move(itsStop)),
+      offices_(offices),
+      mainQueue_(offices.Store().Context().mainQueue),
+      folder_(std::move(folder)) {
+    const auto takeSnapshot = [&offices, number = folder_->FolderNumber()] {
+        const TMailFolder* found = offices.Store().FindFolderByNumber(number);
+        return found ? offices.GetSnapshot(*found) : nullptr;
+    };
+    rules_ = mainQueue_.Call(takeSnapshot, stop).value_or(nullptr);
+}
+
+RunContext::RunContext(const RunContext& parent, Ref<FolderHandle> folder, const TMessageFilter& rule)
+    : RunContext(parent.services, parent.offices_, parent.programs, std::move(folder), parent.stop) {
+    onLongWait = parent.onLongWait;
+    chain_ = parent.chain_;
+    chain_.push_back(rule.uid);
+}
+
+Result<RunContext::FoundFolder> RunContext::FindFolder(const std::string& path, bool create) {
+    if (const auto known = folders_.find(path); known != folders_.end() && !known->second.handle->IsRemoved())
+        return known->second;
+    const auto find = [&store = offices_.Store(), owner = folder_, path, create]() -> Result<FoundFolder> {
+        const Error notFound(ErrorKind::NotFound, FormatText(NamedText::RuleFolderNotFound, path));
+        if (owner->IsRemoved() || Trim(path).empty()) return notFound;
+        TMailFolder* folder = store.Folders(owner->Account()).FindFolder(path);
+        if (!folder && create) {
+            folder = store.MakeFolder(path, owner->Account()).ValueOr(nullptr);
+            if (!folder) return Error(FormatText(Text::CouldNotCreateTheFolder, path));
+        }
+        if (!folder || folder->IsRoot() || folder->IsVirtual()) return notFound;
+        return FoundFolder{folder->Handle(), folder->GetPath(),
+                           folder->GetStandardFolder() == StandardFolder::Outbox};
+    };
+    std::optional<Result<FoundFolder>> found = mainQueue_.Call(find, stop);
+    if (!found) return Error(ErrorKind::Cancelled, {});
+    if (*found) folders_[path] = **found;
+    return std::move(*found);
+}
+
+std::string RunContext::PathOf(const Ref<FolderHandle>& folder) const {
+    if (folder != folder_)
+        for (const auto& [asked, found] : folders_)
+            if (found.handle == folder) return found.path;
+    return rules_->folderPath;
+}
+
+std::string RunContext::LinkOf(const TBaseMsgSource& message) const {
+    std::string_view id = message.Message().Get(MessageField::MessageId);
+    if (id.starts_with('<') && id.ends_with('>')) id = id.substr(1, id.size() - 2);
+    TURLMsgID link;
+    link.messageId = id;
+    link.folder = PathOf(message.Folder());
+    link.number = message.Number();
+    return link.GetURL();
+}
+
+std::string RunContext::DescribeRule(const RuleRef& rule) const {
+    const auto describe = [&store = offices_.Store(), &services = services, rule] {
+        ActionNames names{services.conditions, [&](std::string_view path) {
+                              const TMailFolder* folder = store.FindFolder(path);
+                              return folder ? std::optional(folder->GetDisplayPath()) : std::nullopt;
+                          }};
+        if (services.scheduler)
+            names.getReminderCaption = [&](std::int32_t i) {
+                return services.scheduler->GetReminderCaption(i);
+            };
+        std::vector<std::string> descriptions;
+        for (const TFilterAction& action : rule->actions)
+            descriptions.push_back(GetDescription(action, names));
+        return Join(descriptions, ", ");
+    };
+    return GetLng(Text::ProcessedByLog) + " " + rule->name + ". " + GetLng(Text::ActionsPerformed) + " " +
+           mainQueue_.Call(describe, stop).value_or("");
+}
+
+RuleRun::RuleRun(RunContext& context, TBaseMsgSource& message, unsigned mode)
+    : context_(context), message_(message), mode_(mode) {}
+
+void RuleRun::RunSets(std::span<const RuleSetKind> kinds) {
+    const RuleSnapshot& rules = *context_.Rules();
+    for (const RuleSetKind kind : kinds)
+        rules.ForEachRule(kind, [&](const TMsgFilterList& set, std::size_t index) {
+            if (isStopped_ || isAborted_) return false;
+            isInSharedSet_ = &set == &rules.SetsOf(kind).shared;
+            isStopped_ = RunFilterRule(set, index, mode_, 0) && !set.GetEntries()[index].rule->isContinue;
+            return true;
+        });
+}
+
+void RuleRun::RunRule(std::string_view uid) {
+    for (const auto& [shared, own] : context_.Rules()->sets)
+        for (const TMsgFilterList* set : {&own, &shared})
+            if (const auto index = set->IndexOfUID(uid)) {
+                RunFilterRule(*set, *index, mode_, 0);
+                return;
+            }
+}
+
+void RuleRun::Abort(const Error& error) {
+    isAborted_ = true;
+    isCancelled_ = error.kind == ErrorKind::Cancelled;
+    if (!isCancelled_) message_.Fail(error.text);
+}
+
+bool RuleRun::Matches(const TMessageFilter& rule) {
+    if (matchedShared_.contains(&rule) || context_.Rules()->excluded.contains(&rule)) return false;
+    const bool matched = rule.GetCondition().Match(message_);
+    // An unreadable text would satisfy every "does not contain".
+    if (message_.HasReadFailed()) Abort(Error(GetLng(NamedText::RuleUnreadableMessage)));
+    return matched && !isAborted_;
+}
+
+bool RuleRun::RunFilterRule(const TMsgFilterList& set, std::size_t index, unsigned mode, int depth) {
+    const RuleRef& rule = set.GetEntries()[index].rule;
+    if (!rule || !MayRun(*rule, mode) || rule->GetCondition().GetUnreadLine()) return false;
+    if (std::ranges::find(context_.Chain(), rule->uid) != context_.Chain().end()) return false;
+
+    const bool matched = ((mode & RunMode::Hotkey) && !rule->isCheckRule) || Matches(*rule);
+    ++rule->counters->tested;
+    if (!matched) return false;
+    ++rule->counters->matched;
+    if (isInSharedSet_) matchedShared_.insert(rule.get());
+
+    log_.push_back(mode & RunMode::TestOnly ? context_.DescribeRule(rule) : rule->name);
+    if (!(mode & RunMode::TestOnly))
+        if (const Status done = ActionRun(context_, message_, *rule).Execute(*rule); !done)
+            Abort(done.error());
+    if (depth < kMaxSubRuleDepth) RunSubRules(set, index, mode & ~RunMode::Hotkey, depth + 1);
+    return true;
+}
+
+void RuleRun::RunSubRules(const TMsgFilterList& set, std::size_t parent, unsigned mode, int depth) {
+    RuleCounters& counters = *set.GetEntries()[parent].rule->counters;
+    for (std::size_t i = parent + 1, end = set.GetSubtreeEnd(parent); i < end && !isAborted_;
+         i = set.GetSubtreeEnd(i)) {
+        ++counters.subRulesTested;
+        if (!RunFilterRule(set, i, mode, depth)) continue;
+        ++counters.subRulesMatched;
+        if (!set.GetEntries()[i].rule->isContinue) return;
+    }
+}
+
+}

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <functional>
+#include <map>
+
+#include "filters/run/BaseMsgSource.h"
+#include "filters/run/ExternalPrograms.h"
+#include "filters/run/SortingOffices.h"
+
+namespace mailer::filters {
+
+// What the runs over a series of messages of one folder share. It belongs to one thread, which is not the
+// main thread.
+class RunContext {
+public:
+    // Limits how often the output of a program is filtered and passed to a program again.
+    static constexpr std::size_t kMaxChain = 3;
+
+    RunContext(const RuleServices& itsServices, SortingOffices& offices, ExternalPrograms& itsPrograms,
+               Ref<FolderHandle> folder, std::stop_token itsStop);
+    // For filtering what a program of `rule` has written.
+    RunContext(const RunContext& parent, Ref<FolderHandle> folder, const TMessageFilter& rule);
+
+    const RuleServices& services;
+    ExternalPrograms& programs;
+    const std::stop_token stop;
+    // Called when a rule has waited for a program for a long time, and goes on waiting.
+    std::function<void()> onLongWait = [] {};
+
+    // Null if the folder is gone or the program is ending.
+    const std::shared_ptr<const RuleSnapshot>& Rules() const { return rules_; }
+    const Ref<FolderHandle>& Folder() const { return folder_; }
+    // The ids of the rules whose programs have made these messages.
+    const std::vector<std::string>& Chain() const { return chain_; }
+
+    struct FoundFolder {
+        Ref<FolderHandle> handle;
+        std::string path;
+        bool isOutbox = false;
+    };
+    // Asks the main thread once for each path. The error is of kind Cancelled when the program is ending.
+    Result<FoundFolder> FindFolder(const std::string& path, bool create);
+    // The path of the run's own folder or of one that FindFolder has returned.
+    std::string PathOf(const Ref<FolderHandle>& folder) const;
+    // The "msgid:" link of a message in such a folder.
+    std::string LinkOf(const TBaseMsgSource& message) const;
+    // The line that a test run writes for a matched rule.
+    std::string DescribeRule(const RuleRef& rule) const;
+
+private:
+    SortingOffices& offices_; // may be used only through the main queue
+    platform::RequestQueue& mainQueue_;
+    const Ref<FolderHandle> folder_;
+    std::shared_ptr<const RuleSnapshot> rules_;
+    std::vector<std::string> chain_;
+    std::map<std::string, FoundFolder> folders_;
+};
+
+// Runs rules on one message.
+class RuleRun {
+public:
+    // `mode` has RunMode bits.
+    RuleRun(RunContext& context, TBaseMsgSource& message, unsigned mode);
+
+    // Runs the sets in this order, until a rule that matched does not continue.
+    void RunSets(std::span<const RuleSetKind> kinds);
+    // Runs the rule with this id, shared or the account's own, and its sub-rules.
+    void RunRule(std::string_view uid);
+
+    // One line for each rule that matched.
+    const std::vector<std::string>& Log() const { return log_; }
+    bool WasStoppedByRule() const { return isStopped_; }
+    bool WasCancelled() const { return isCancelled_; }
+
+private:
+    // Returns whether the rule matched.
+    bool RunFilterRule(const TMsgFilterList& set, std::size_t index, unsigned mode, int depth);
+    bool Matches(const TMessageFilter& rule);
+    void RunSubRules(const TMsgFilterList& set, std::size_t parent, unsigned mode, int depth);
+    void Abort(const Error& error);
+
+    RunContext& context_;
+    TBaseMsgSource& message_;
+    const unsigned mode_;
+    bool isInSharedSet_ = false;
+    std::set<const TMessageFilter*> matchedShared_;
+    std::vector<std::string> log_;
+    bool isStopped_ = false, isAborted_ = false, isCancelled_ = false;
+};
+
+}

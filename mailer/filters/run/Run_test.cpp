@@ -1,0 +1,528 @@
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "core/Log.h"
+#include "filters/conditions/Escapes.h"
+#include "filters/run/WaitingJob.h"
+#include "message/content/MsgContent.h"
+#include "store/folders/FolderIdList.h"
+#include "support/CrashFiles.h"
+#include "support/TestOffice.h"
+#include "support/TestRules.h"
+#include "support/WaitUntil.h"
+
+namespace mailer::filters {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using Subjects = std::multiset<std::string>;
+
+// `lines` are the actions and flags, separated by "|". A value with special characters is written <<like
+// this>>.
+std::string Rule(const std::string& name, const std::string& condition, std::string lines = {}) {
+    for (std::size_t open; (open = lines.find("<<")) != lines.npos;) {
+        const std::size_t size = lines.find(">>", open) - open;
+        lines.replace(open, size + 2, ReplaceAll(EscapeValue(lines.substr(open + 2, size - 2)), "|", "\\7C"));
+    }
+    return "beginFilter\nName: " + name + "\nFilter: " + EscapeValue(condition) + "\nIsActive\n" +
+           ReplaceAll(lines, "|", "\n") + "\nendFilter\n";
+}
+
+std::string Mail(const std::string& subject, const std::string& rest = "\r\nHello\r\n") {
+    return "From: Bob <bob@x.org>\r\nTo: ann@x.org\r\nSubject: " + subject + "\r\n" + rest;
+}
+
+std::string ReadFile(const fs::path& file) { return PlainFiles().Read(file).ValueOr("missing"); }
+
+std::vector<Ref<TMailMessage>> MessagesIn(TMailFolder* folder) {
+    std::vector<Ref<TMailMessage>> messages;
+    if (!folder) return messages;
+    EXPECT_TRUE(folder->Handle()->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+        messages.push_back(row.Message());
+        return true;
+    }));
+    return messages;
+}
+
+struct Rules : testing::Test {
+    TestContext test;
+    Office office{test};
+    TUser& ann = *office.account;
+    FolderTree& tree = office.store.Folders(ann);
+    TestRules rules{office.store, ann};
+
+    std::mutex logMutex;
+    std::string log;
+    EventWatcher watcher = WatchEvents({}, [this](const TLogEvent& event) {
+        const std::lock_guard lock(logMutex);
+        log += event.text + "\n";
+    });
+
+    Rules() {
+        ann.Set(AccountProperty::FromAddress, "ann@x.org");
+        office.context.rules = &rules.runner;
+        TakeNotices();
+    }
+    ~Rules() override { rules.runner.StopThreads(); }
+
+    void Use(const std::string& text, RuleSetKind kind = RuleSetKind::Incoming, TUser* owner = nullptr) {
+        ASSERT_TRUE(rules.offices.SetFilterList(owner ? *owner : ann, kind, rules.Parse(text)));
+    }
+    TMailFolder& Folder(std::string_view path) { return **office.store.MakeFolder(path, ann); }
+    Subjects In(std::string_view path) {
+        TMailFolder* folder = tree.FindByPath(path);
+        return folder ? office.Subjects(folder) : Subjects{};
+    }
+    std::string Bytes(const Ref<TMailMessage>& message) {
+        return *office.store.FindHandle(message->folder)
+                    ->OpenBase()
+                    ->FindBody(message->record.number)
+                    ->Bytes();
+    }
+    std::string Log() {
+        const std::lock_guard lock(logMutex);
+        return log;
+    }
+    std::string Path(std::string_view name) const { return (test.folder / name).string(); }
+    // The test's thread serves the main queue, so a run on it looks folders up directly.
+    std::vector<std::string> Refilter(TMailFolder& folder, const RuleRunner::Request& request) {
+        const auto number = folder.Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(Mail("x")));
+        ArrivedMessage message{folder.Handle(), *number};
+        rules.runner.FilterMessages({&message, 1}, request, {});
+        return message.log;
+    }
+};
+
+TEST_F(Rules, WalkSharedRulesThenTheTree) {
+    Use(Rule("shared", "", "UID: s|IsContinue") + Rule("notTaken", ""), RuleSetKind::Incoming,
+        &office.store.Root());
+    rules.offices.TakeOverRule(ann, "s");
+    Use(Rule("miss", "0`2`0`other") + ">" + Rule("orphan", "") + Rule("unread", "0`22`", "Delete") +
+        Rule("parent", "", "UID: p|IsContinue") + ">" + Rule("first", "", "IsContinue") + ">>" +
+        Rule("deep", "") + ">" + Rule("second", "") + ">" + Rule("third", "") + Rule("last", "") +
+        Rule("never", ""));
+    const ArrivedMessage outcome = rules.Receive({Mail("a")}).at(0);
+    EXPECT_THAT(outcome.log, ElementsAre("shared", "parent", "first", "deep", "second", "last"));
+    EXPECT_THAT(outcome.report, HasSubstr("(processed by \"shared\", \"parent\""));
+    EXPECT_EQ(rules.offices.FindRuleByUid(ann, "p")->counters->subRulesMatched, 2);
+    EXPECT_FALSE(MessagesIn(tree.Inbox()).at(0)->record.Is(MessageFlag::AwaitsRules));
+
+    Use("", RuleSetKind::Incoming, &office.store.Root());
+    EXPECT_FALSE(SortingOffices::IsRuleTakenOver(ann, "s"));
+    SortingOffices(office.store).HasRules(ann);
+    EXPECT_THAT(TakeNotices(), ElementsAre(HasSubstr("\"unread\" does not run")));
+}
+
+TEST_F(Rules, FollowModesAndFolderRestrictions) {
+    TMsgFilterList list =
+        rules.Parse(Rule("auto", "", "IsContinue|Flag") + Rule("manual", "", "IsManual|IsContinue") +
+                    Rule("key", "0`2`0`no", "UID: k|IsHotkey|IsHotkeyOnly") + Rule("below", ""));
+    auto restricted = std::make_shared<TMessageFilter>(*list.GetEntries()[3].rule);
+    TFolderIDList ids;
+    ids.Add(Folder("Work"));
+    restricted->folders = ids.GetText(office.store);
+    restricted->folderFlags = TMessageFilter::OnlyListedFolders | TMessageFilter::WithSubfolders;
+    list.SetRule(3, restricted);
+    ASSERT_TRUE(rules.offices.SetFilterList(ann, RuleSetKind::Read, list));
+
+    const std::vector kinds{RuleSetKind::Read};
+    EXPECT_THAT(Refilter(Folder("Work\\Sub"), {kinds}), ElementsAre("auto", "below"));
+    EXPECT_THAT(Refilter(*tree.Inbox(), {kinds, RunMode::Manual}), ElementsAre("auto", "manual"));
+    EXPECT_THAT(Refilter(*tree.Inbox(), {kinds, RunMode::Manual | RunMode::OnlyManual}),
+                ElementsAre("manual"));
+    EXPECT_THAT(Refilter(*tree.Inbox(), {{}, RunMode::Hotkey, "k"}), ElementsAre("key"));
+    EXPECT_THAT(Refilter(Folder("Test"), {kinds, RunMode::TestOnly}),
+                ElementsAre("Processed by: auto. Actions performed: Mark the message as flagged"));
+    EXPECT_FALSE(MessagesIn(&Folder("Test")).at(0)->record.Is(MessageFlag::Flagged));
+}
+
+TEST_F(Rules, ChangeCopyAndMoveInOrder) {
+    Use(Rule("1", "",
+             "ToggleFlagged|CopyMessage AutoFolder MarkRead folder Copies|MoveMessage AutoFolder folder A|"
+             "SetColour 5|Priority High|AddTags tags x;y|ClearTags tags x|SetMemo Text <<for "
+             "%FILTERNAME>>|IsContinue") +
+        Rule("2", "0`16`0`1\n0`31`0`y\n0`8`4`for 1", "MoveMessage AutoFolder folder <<B\\%OSUBJ>>"));
+    const ArrivedMessage outcome = rules.Receive({Mail("s\\t")}).at(0);
+    ASSERT_TRUE(outcome.movedTo);
+    EXPECT_THAT(In("Inbox"), IsEmpty());
+    const Ref<TMailMessage> moved = MessagesIn(tree.FindByPath("B\\s_t")).at(0),
+                            copy = MessagesIn(&Folder("Copies")).at(0);
+    EXPECT_TRUE(moved->record.Is(MessageFlag::Flagged) && moved->record.Unread());
+    EXPECT_EQ(std::tuple(moved->record.colour, moved->record.priority, moved->Get(MessageField::Tags),
+                         moved->Memo()),
+              std::tuple(5, 1, "y", "for 1"));
+    EXPECT_TRUE(copy->record.Is(MessageFlag::Flagged) && !copy->record.Unread() && copy->record.colour == 0);
+}
+
+TEST_F(Rules, DeleteOnlyWhatIsSafe) {
+    const std::tuple<std::string, int, int> kCases[] = {
+        // The actions, and how many messages are in the Inbox and in "Kept" afterwards.
+        {"Delete|MoveMessage folder Kept", 0, 0},
+        {"CopyMessage folder Kept|Delete", 0, 1},
+        {"CopyMessage folder Missing|Delete", 1, 0},
+        {"CopyMessage folder Outbox|Delete", 1, 0},
+        {"Park|Delete", 1, 0},
+        {"Park|MoveMessage folder Kept", 1, 1},
+        {"MoveMessage folder Kept|Park", 0, 1},
+        {"MoveMessage folder Inbox", 1, 0},
+        {"Print|Delete", 1, 0},
+        {"ExportMessage FmtRFC822 filename /dev/null/x|Delete", 1, 0},
+        {"CreateFormatted DelSource template text folder Kept", 0, 1},
+        {"MoveMessage folder %OSUBJ", 1, 0},
+    };
+    rules.actions.SetCopyToOutboxProhibited(true);
+    Folder("Kept");
+    for (const auto& [actions, inInbox, inKept] : kCases) {
+        const std::size_t inbox = In("Inbox").size(), kept = In("Kept").size();
+        Use(Rule("r", "", actions));
+        const ArrivedMessage outcome = rules.Receive({Mail("Outbox")}).at(0);
+        EXPECT_EQ(In("Inbox").size() - inbox, inInbox) << actions;
+        EXPECT_EQ(In("Kept").size() - kept, inKept) << actions;
+        EXPECT_EQ(outcome.deleted || outcome.movedTo, inInbox == 0) << actions;
+    }
+    EXPECT_THAT(Log(), HasSubstr("Print the message - This action is not available"));
+}
+
+TEST_F(Rules, AReplyRuleFallsSilentOnItsOwnAnswer) {
+    Use(Rule("r", "", "Reply template Away|IsSendQueue"));
+    rules.Receive(
+        {Mail("a"), Mail("list", "List-Id: <l.x.org>\r\n\r\n"), Mail("bounce", "Return-Path: <>\r\n\r\n")});
+    const auto answers = MessagesIn(tree.Outbox());
+    ASSERT_EQ(answers.size(), 1u);
+    rules.Receive({Bytes(answers[0])});
+    EXPECT_EQ(MessagesIn(tree.Outbox()).size(), 1u);
+}
+
+TEST_F(Rules, MakeMessagesWithoutExpandingWhatTheSenderWrote) {
+    std::ofstream(Path("secret")) << "SECRET";
+    Use(Rule("r", "0`2`2`.+",
+             "UserParam param p value %FILTERRESULTS|"
+             "SetMemo Text <<%USERPARAMS(\"p\")>>|CreateMessage template %OSUBJ address n@x.org|"
+             "Forward MIME template t address f@x.org|Redirect address r@x.org|"
+             "ConfirmRead template t|IsSendQueue"));
+    rules.Receive(
+        {Mail("%PUT=\"" + Path("secret") + "\"",
+              "Return-Path: <bob@x.org>\r\nDisposition-Notification-To: bob@x.org\r\n\r\nHello\r\n")});
+    EXPECT_THAT(MessagesIn(tree.Inbox()).at(0)->Memo(), testing::StartsWith("%PUT="));
+    const auto made = MessagesIn(tree.Outbox());
+    ASSERT_EQ(made.size(), 4u) << Log();
+    const char* kExpected[] = {"%PUT", "message/rfc822", "r@x.org", "disposition-notification"};
+    for (std::size_t i = 0; i < made.size(); ++i)
+        EXPECT_THAT(Bytes(made[i]), testing::AllOf(HasSubstr(kExpected[i]), Not(HasSubstr("SECRET"))));
+}
+
+TEST_F(Rules, CaptureAndFindAddresses) {
+    Use(Rule("known", "0`12`other+FRIENDS`0`0", "DeleteFromAddressBook From complete") +
+        Rule("part", "0`12`Friend`0`0") + Rule("new", "", "AddToAddressBook From groups Friends"));
+    const std::string mail = "From: \"Doe, J\" <j@x.org>\r\n\r\n";
+    std::string names;
+    for (const ArrivedMessage& outcome : rules.Receive({mail, mail, mail})) names += outcome.log.at(0) + " ";
+    EXPECT_EQ(names, "new known new ");
+    EXPECT_EQ(rules.books.FindItemByAddress("j@x.org")->DisplayName(), "Doe, J");
+}
+
+TEST_F(Rules, ExportInEveryFormat) {
+    Use(Rule("r", "",
+             "ExportMessage FmtUnix filename " + Path("box") + "|ExportMessage FmtRFC1866 filename " +
+                 Path("t.csv") + "|ExportMessage FmtRFC822 IncrementExist filename " + Path("m.eml") +
+                 "|ExportMessage FmtText OverwriteExist template %OSUBJ filename " + Path("t.txt")));
+    const std::string date = "Date: Mon, 4 May 2026 01:02:03 +0000\r\n\r\n";
+    const std::string second = Mail("2", date + "From here\r\nsum=-1+2\r\nname=B\r\n");
+    rules.Receive({Mail("1", date + "name=Doe%2C+%22J%22&sum=%3D1\r\n"), second});
+    EXPECT_THAT(ReadFile(Path("box")),
+                HasSubstr("%3D1\n\nFrom bob@x.org  Mon May  4 01:02:03 2026\nFrom: Bob <bob@x.org>\n"));
+    EXPECT_THAT(ReadFile(Path("box")), HasSubstr("\n>From here\n"));
+    EXPECT_EQ(ReadFile(Path("t.csv")), "name,sum\r\n\"Doe, \"\"J\"\"\",'=1\r\nB,'-1+2\r\n");
+    EXPECT_EQ(ReadFile(Path("m0001.eml")), second);
+    EXPECT_EQ(Trim(ReadFile(Path("t.txt"))), "2");
+}
+
+TEST_F(Rules, WriteFilesOnlyBelowTheFixedPartOfAPath) {
+    Use(Rule("r", "",
+             "ExtractFiles dir " + Path("out/in/%OSUBJ") + "|ExportMessage FmtRFC822 filename " +
+                 Path("out/in/.%OSUBJ/m")));
+    const std::string parts =
+        "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\ntext\r\n--b\r\n"
+        "Content-Disposition: attachment; filename=\"../../f.txt\"\r\n\r\ndata\r\n--b--\r\n";
+    rules.Receive({Mail("..", parts), Mail(".", parts), Mail("/../..", parts), Mail("", parts)});
+    int files = 0;
+    for (const auto& entry : fs::recursive_directory_iterator(test.folder.Path())) {
+        if (entry.path().filename() != "m" && !entry.path().filename().string().starts_with("f")) continue;
+        EXPECT_THAT(entry.path().string(), testing::StartsWith(Path("out/in/")));
+        ++files;
+    }
+    EXPECT_EQ(files, 8) << Log();
+}
+
+TEST(CommandLine, IsSplitBeforeItIsExpanded) {
+    EXPECT_THAT(SplitCommandLine(R"( "/a b/c" '' -s"x y" %M="p ""q""" %N('a b', %O(c d))e 100% %1)"),
+                ElementsAre("/a b/c", "", "-sx y", R"(%M="p ""q""")", "%N('a b', %O(c d))e", "100%", "%1"));
+    const auto expand = [](std::string_view text) { return ReplaceAll(std::string(text), "%S", "-o %1"); };
+    EXPECT_EQ(ExpandArgument("%S", "file", expand), " -o %1");
+    EXPECT_EQ(ExpandArgument("--in=%1,%S", "file", expand), "--in=file,-o %1");
+}
+
+TEST_F(Rules, PassMacroResultsToAProgramAsSingleArguments) {
+    Use(Rule("r", "",
+             "RunExternal CmdLine <<sh -c 'cp \"$1\" $0.eml; printf \"$# $2\" >$0.new; mv $0.new $0' " +
+                 Path("args") + " %1 %OSUBJ>>"));
+    const std::string mail = Mail("a b; $(true) \"c\"");
+    rules.Receive({mail});
+    ASSERT_TRUE(WaitUntil([&] { return fs::exists(Path("args")); }));
+    EXPECT_EQ(ReadFile(Path("args")), "2 a b; $(true) \"c\"");
+    EXPECT_EQ(ReadFile(Path("args.eml")), mail);
+}
+
+TEST_F(Rules, StopChainsOfPrograms) {
+    const std::string again = "RunExternal Wait ImportResult StdIn CmdLine cat folder Inbox";
+    Use(Rule("r", "", again));
+    rules.Receive({Mail("a")});
+    EXPECT_EQ(In("Inbox").count("a"), 2u);
+    std::string many;
+    for (int i = 0; i < 9; ++i) many += Rule("r", "", again);
+    Use(many);
+    rules.Receive({Mail("b")});
+    EXPECT_EQ(In("Inbox").count("b"), 5u);
+    EXPECT_THAT(Log(), HasSubstr("stored but not filtered"));
+}
+
+TEST_F(Rules, ALargeMessageAndASlowProgramDoNotBlockOtherMail) {
+    rules.services.showWaiting = std::bind_front(ShowWaitingJob, std::ref(office.centre));
+    Use(Rule(
+            "big", "0`2`0`big",
+            "RunExternal Wait ImportResult AutoFolder StdIn CmdLine cat folder Output|RunExternal Wait StdIn "
+            "CmdLine true|"
+            "RunExternal StdIn CmdLine <<sleep 1000>>|RunExternal Wait StdIn CmdLine <<sleep 1000>>|Delete") +
+        Rule("other", "0`2`0`small", "MoveMessage AutoFolder folder Other"));
+    std::string big = Mail("big");
+    while (big.size() < 20'000'000) big += std::string(98, 'x') + "\r\n";
+    rules.Receive({Mail("small 1"), big, Mail("small 2")});
+    EXPECT_EQ(In("Other"), (Subjects{"small 1", "small 2"}));
+
+    // The user aborts the wait. Until then, the session was over and the rule still waiting.
+    ASSERT_TRUE(WaitUntil([&] {
+        test.mainQueue.Drain();
+        const std::string text = Log();
+        std::size_t started = 0;
+        for (std::size_t at = 0; (at = text.find("Spawning", at)) != text.npos; ++at) ++started;
+        if (started == 4) office.centre.DisconnectAll(DisconnectKind::Abort);
+        return text.find("sleep was stopped") != text.npos;
+    }));
+    rules.runner.StopThreads();
+    EXPECT_TRUE(Bytes(MessagesIn(&Folder("Output")).at(0)) == big);
+    EXPECT_EQ(In("Inbox"), Subjects{"big"});
+}
+
+struct FakeSecureMail : RuleSecureMail {
+    virtual ~FakeSecureMail() = default;
+    Result<Decrypted> Decrypt(const TMsgContent& message, bool, std::stop_token) override {
+        const std::string subject = message.Headers().Subject();
+        if (subject == "plain") return Error(ErrorKind::NotFound, "plain");
+        if (subject == "broken") return Error("no key");
+        return Decrypted{std::make_shared<MemoryFile>(Mail(subject + " open", "\r\nclear\r\n")),
+                         {true, subject == "good"}};
+    }
+    Result<std::string> GetSignatureData(const TMsgContent&, SignatureSettings::Format) override {
+        return "";
+    }
+    void OfferCertificates(const TMsgContent&, const addrbook::Contact&, const std::string&) override {}
+};
+
+TEST_F(Rules, ReplaceAMessageOnlyByItsCompleteDecryption) {
+    FakeSecureMail secureMail;
+    rules.services.secureMail = &secureMail;
+    Use(Rule("r", "",
+             "decrypt SkipNoSignature StoreDecrypted replace MoveNonDecrypted NDStoreFolder Bad "
+             "ND_FolderAutoCreate|"
+             "Flag|IsContinue") +
+        Rule("clear", "0`4`0`clear", "MoveMessage AutoFolder folder Clear"));
+    rules.Receive({Mail("good"), Mail("plain"), Mail("broken"), Mail("forged")});
+    EXPECT_EQ(In("Clear"), Subjects{"good open"});
+    EXPECT_EQ(In("Inbox"), Subjects{"plain"});
+    EXPECT_EQ(In("Bad"), (Subjects{"broken", "forged"}));
+    EXPECT_TRUE(MessagesIn(&Folder("Clear")).at(0)->record.Is(MessageFlag::Flagged));
+    EXPECT_FALSE(MessagesIn(&Folder("Bad")).at(0)->record.Is(MessageFlag::Flagged));
+}
+
+struct FakePlugins : RulePlugins {
+    virtual ~FakePlugins() = default;
+    bool HasListeners() override { return true; }
+    bool BeforeFiltering(const Event& event) override { return event.number != 1; }
+    void AfterFiltering(const Event& e) override { after.emplace_back(e.skipped, e.stopped, e.deleted); }
+    Status RunPlugin(const PluginSettings&, const TMsgContent&) override { return {}; }
+    std::vector<std::tuple<bool, bool, bool>> after;
+};
+
+TEST_F(Rules, CanBeSkippedByAPlugIn) {
+    FakePlugins plugins;
+    rules.services.plugins = &plugins;
+    Use(Rule("r", "", "Delete"));
+    rules.Receive({Mail("1"), Mail("2")});
+    EXPECT_EQ(In("Inbox"), Subjects{"1"});
+    EXPECT_THAT(plugins.after, ElementsAre(std::tuple(true, false, false), std::tuple(false, true, true)));
+}
+
+TEST_F(Rules, RunForRepliedMessages) {
+    Use(Rule("r", "", "MoveMessage AutoFolder folder Done"), RuleSetKind::Replied);
+    const ArrivedMessage message = rules.Receive({Mail("a")}).at(0);
+    rules.actions.SetValues(message.folder, {&message.number, 1}, {.setFlags = MessageFlag::Replied})
+        ->ExecuteAndWait();
+    EXPECT_TRUE(WaitUntil([&] { return test.mainQueue.Drain(), In("Done").size() == 1; }));
+}
+
+TEST_F(Rules, DecideWhatIsDownloaded) {
+    std::ofstream(Path("list")) << "\nspam\n";
+    Use(Rule("kill", "0`2`10`", "UseListFile|ListFile|" + Path("list")) +
+            Rule("later", "0`2`0`later", "Ignore") + Rule("never", "0`2`0`never", "IgnoreAndRead") +
+            Rule("broken", "", "UseListFile|ListFile|/missing") + Rule("anonymous", "0`0`0`Unknown"),
+        RuleSetKind::SelectiveDownload);
+    const std::string start =
+        "S: +OK\nC: CAPA\nS: -ERR\nC: USER ann\nS: +OK\nC: PASS secret\nS: +OK\nC: STAT\nS: +OK 4 80\nC: "
+        "LIST\nS: +OK\n"
+        "S: 1 20\nS: 2 20\nS: 3 20\nS: 4 20\nS: .\nC: UIDL\nS: +OK\nS: 1 a\nS: 2 b\nS: 3 c\nS: 4 d\nS: .\n";
+    const auto top = [](int n, const std::string& subject) {
+        return "C: TOP " + std::to_string(n) + " *\nS: +OK\nS: Subject: " + subject + "\nS:\nS: .\n";
+    };
+    const std::string end = "C: DELE 1\nS: +OK\nC: QUIT\nS: +OK\n";
+    EXPECT_EQ(office.Fetch(start + top(1, "Spam") + top(2, "later") + top(3, "never") +
+                           "C: TOP 4 *\nS: -ERR\nC: RETR 4\nS: +OK\nS: Subject: 4\nS:\nS: .\n" + end),
+              "");
+    EXPECT_EQ(office.Fetch(start + top(1, "Spam") + top(2, "later") + end), "");
+    EXPECT_EQ(In("Inbox"), Subjects{"4"});
+    EXPECT_THAT(Log(), HasSubstr("is marked for DELETION by the filter \"kill\""));
+    EXPECT_THAT(Log(), HasSubstr("filter \"broken\". Cannot load signal strings"));
+}
+
+TEST_F(Rules, NeverLeaveSentMailInTheOutbox) {
+    Use(Rule("1", "0`2`0`filed", "MoveMessage AutoFolder folder Filed") +
+            Rule("2", "", "MoveMessage folder Missing"),
+        RuleSetKind::Outgoing);
+    std::string script = "S: 220 ready\nC: EHLO *\nS: 250 ok\n";
+    for (const char* subject : {"filed", "failed"}) {
+        office.Queue(Mail(subject));
+        script +=
+            "C: MAIL *\nS: 250 ok\nC: RCPT *\nS: 250 ok\nC: DATA\nS: 354 go\nC: *\nC: *\nC: *\nC:\nC: "
+            "Hello\nC: .\nS: 250 ok\n";
+    }
+    EXPECT_EQ(office.Send(script + "C: QUIT\nS: 221 bye\n"), "");
+    EXPECT_EQ(In("Filed"), Subjects{"filed"});
+    EXPECT_EQ(office.Subjects(tree.Sent()), Subjects{"failed"});
+    EXPECT_THAT(office.Subjects(tree.Outbox()), IsEmpty());
+}
+
+TEST_F(Rules, FollowRenamedFoldersAndAccounts) {
+    Folder("Work\\Sub");
+    Use(Rule(
+        "r", "0`17`0`/5C/5CAnn/5CWork",
+        "UID: r|MoveMessage folder <<\\\\Ann\\Work\\Sub>>|CopyMessage folder Work2|CopyMessage folder work"));
+    const auto before = rules.offices.GetSnapshot(*tree.Inbox());
+    ASSERT_TRUE(tree.Rename(Folder("Work"), "Job"));
+    ASSERT_TRUE(office.store.RenameAccount(ann, "Eve"));
+    const RuleRef rule = SortingOffices(office.store).FindRuleByUid(ann, "r");
+    std::vector<std::string> paths;
+    for (const TFilterAction& action : rule->actions) paths.push_back(action.As<StoreSettings>().folder);
+    EXPECT_THAT(paths, ElementsAre(R"(\\Eve\Job\Sub)", "Work2", R"(\\Eve\Job)"));
+    EXPECT_THAT(rule->GetFilterText(), HasSubstr("Eve/5CJob"));
+    EXPECT_THAT(before->SetsOf(RuleSetKind::Incoming).own.GetEntries()[0].rule->GetFilterText(),
+                HasSubstr("Work"));
+}
+
+TEST_F(Rules, GetNewIdsWhenTwoHaveTheSameAndRunFromTheirOwnersFile) {
+    const Ref<TUser> bob = *office.store.AddAccount("Bob");
+    Use(Rule("shared", "", "UID: same"), RuleSetKind::Read, &office.store.Root());
+    rules.offices.TakeOverRule(ann, "same");
+    Use(Rule("bob's", "", "UID: same"), RuleSetKind::Read, bob.get());
+    const std::uint32_t id = rules.offices.GetFilterList(*bob, RuleSetKind::Read).GetEntries()[0].storageId;
+    ASSERT_TRUE(rules.offices.SetFilterList(
+        ann, RuleSetKind::Read, TMsgFilterList({{.storageId = id, .owner = bob->GetAccountId()}})));
+    SortingOffices restarted(office.store);
+    const RuleRef foreign = restarted.GetFilterList(ann, RuleSetKind::Read).GetEntries().at(0).rule;
+    ASSERT_TRUE(foreign);
+    EXPECT_EQ(foreign->name, "bob's");
+    EXPECT_NE(foreign->uid, "same");
+    EXPECT_FALSE(SortingOffices::IsRuleTakenOver(ann, "same"));
+}
+
+TEST_F(Rules, AreConvertedOnceAndNeverDeleted) {
+    using namespace std::string_literals;
+    const fs::path old = ann.GetHomeDir() / "ACCOUNT.SRX", file = ann.GetFile(DataFiles::AccountFilters);
+    std::ofstream(old) << "\2\1\2\1\2\1\2\3Old\2\3\2\3"
+                          "20a\2\x12\2\4Work\2\0"s;
+    Folder("Work");
+    rules.Receive({Mail("a"), Mail("b")});
+    EXPECT_EQ(In("Work"), Subjects{"a"});
+    EXPECT_TRUE(fs::exists(old));
+
+    fs::last_write_time(file, fs::file_time_type::clock::from_sys(std::chrono::sys_seconds(
+                                  std::chrono::sys_days(std::chrono::year(2004) / 8 / 1))));
+    const TMsgFilterList list = rules.offices.GetFilterList(ann, RuleSetKind::Incoming);
+    ASSERT_EQ(list.GetCount(), 2u);
+    EXPECT_EQ(list.GetEntries()[1].rule->name, "<Known>");
+    EXPECT_THAT(TakeNotices(), IsEmpty());
+
+    Harm(file, Damage::Noise);
+    const std::string noise = ReadFile(file);
+    rules.offices.HasRules(ann);
+    EXPECT_THAT(TakeNotices(), Not(IsEmpty()));
+    EXPECT_TRUE(std::ranges::any_of(fs::directory_iterator(ann.GetHomeDir()),
+                                    [&](const auto& entry) { return ReadFile(entry.path()) == noise; }));
+}
+
+// The disk fills up or the program dies at one point after another.
+TEST(Arrivals, MeetTheRulesExactlyOnceWhateverBreaks) {
+    for (const bool isFull : {false, true})
+        for (std::uint64_t sectors = 1, untouched = 0; untouched == 0; sectors += isFull ? 23 : 4) {
+            TestContext test;
+            const auto run = [&](StoredFiles& files,
+                                 const std::function<void(TestRules&, FolderTree&)>& work) {
+                MailStore store({test.context.dataFolder, files, test.secrets, test.clock, test.mainQueue});
+                ASSERT_TRUE(store.Load());
+                const Ref<TUser> ann =
+                    store.Accounts().All().empty() ? *store.AddAccount("Ann") : store.Accounts().All()[0];
+                TestRules rules(store, *ann);
+                work(rules, store.Folders(*ann));
+            };
+            CrashFiles failing(test.key, UINT64_MAX);
+            failing.kind = isFull ? ErrorKind::NoSpace : ErrorKind::Other;
+            run(failing, [&](TestRules& rules, FolderTree& tree) {
+                const std::string text =
+                    Rule("r", "0`16`1`1\n0`2`0`move",
+                         "ToggleFlagged|CopyMessage folder Copies|MoveMessage folder Moved") +
+                    Rule("s", "", "ToggleFlagged");
+                ASSERT_TRUE(
+                    rules.offices.SetFilterList(rules.account, RuleSetKind::Incoming, rules.Parse(text)));
+                ASSERT_TRUE(tree.Add(tree.Root(), "Copies") && tree.Add(tree.Root(), "Moved"));
+                std::vector<ArrivedMessage> arrived;
+                for (const char* subject : {"move", "stay", "move"}) {
+                    NewMessage message = NewMessage::FromBytes(Mail(subject));
+                    message.flags = MessageFlag::AwaitsRules;
+                    message.serverId = std::to_string(arrived.size());
+                    arrived.push_back(
+                        {tree.Inbox()->Handle(), *tree.Inbox()->Handle()->OpenBase()->AddMessage(message)});
+                }
+                failing.GiveRoom(sectors * CrashFiles::kSector);
+                rules.runner.FilterMessages(arrived, {{RuleSetKind::Incoming}}, {});
+                untouched = arrived[2].movedTo && failing.Replace(test.folder / "probe", "x");
+            });
+            run(test.files, [&](TestRules& rules, FolderTree& tree) {
+                rules.Receive({});
+                SCOPED_TRACE(testing::Message() << sectors << (isFull ? " sectors, full" : " sectors"));
+                for (const auto& [path, count] : {std::pair{"Inbox", 1}, {"Copies", 2}, {"Moved", 2}}) {
+                    const auto messages = MessagesIn(tree.FindByPath(path));
+                    EXPECT_EQ(messages.size(), count) << path;
+                    for (const auto& message : messages)
+                        EXPECT_TRUE(message->record.Is(MessageFlag::Flagged)) << path;
+                }
+            });
+            ASSERT_LT(sectors, 1000u);
+        }
+    TakeNotices();
+}
+
+}
+}

@@ -1,0 +1,330 @@
+#include "filters/run/SortingOffices.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "core/Log.h"
+#include "core/Texts.h"
+#include "core/Unicode.h"
+#include "filters/rules/LegacyRule.h"
+#include "filters/run/RuleServices.h"
+#include "filters/run/TextNames.h"
+#include "store/folders/FolderIdList.h"
+
+namespace mailer::filters {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr DataFile kOldRuleFile{"ACCOUNT.SRX", "ACCOUNT.ERX"};
+constexpr std::string_view kKnownFolder = "$Known$";
+
+fs::file_time_type WriteTimeOf(const fs::path& file) {
+    std::error_code missing;
+    return fs::last_write_time(file, missing);
+}
+
+std::set<std::string> TakenOverRules(const TUser& account) {
+    const std::string list = account.Get(AccountProperty::TakenOverRules);
+    std::set<std::string> uids;
+    for (const std::string_view uid : Split(list, ','))
+        if (!Trim(uid).empty()) uids.emplace(Trim(uid));
+    return uids;
+}
+
+void ReportUnreadLines(const TUser& account, const TMsgFilterList& list) {
+    for (const auto& entry : list.GetEntries())
+        if (entry.rule && entry.rule->isActive && entry.rule->GetCondition().GetUnreadLine())
+            TellUser(account.GetName() + (account.IsRoot() ? "" : ": ") + DescribeUnreadLine(*entry.rule));
+}
+
+// Replaces the paths of an old rule by those of existing folders.
+std::string ResolveFolders(TMsgFilter& old, const FolderTree& tree) {
+    const auto& topFolders = tree.Root().Subfolders();
+    const TMailFolder* source = tree.FindFolder(old.sourceFolder);
+    if (!source && !topFolders.empty()) source = topFolders.front();
+    const auto pathOf = [](const TMailFolder* folder) { return folder ? folder->GetPath() : std::string(); };
+    const TMailFolder* destination = tree.FindFolder(old.destinationFolder);
+    old.sourceFolder = pathOf(source);
+    old.destinationFolder = pathOf(destination ? destination : source);
+    old.copyFolder = pathOf(tree.FindFolder(old.copyFolder));
+    TFolderIDList ids;
+    if (source) ids.Add(*source);
+    return ids.GetText(tree.Store());
+}
+
+// The inactive rule that every account starts with. Its folder is made when the rule first moves a message.
+RuleRef MakeKnownRule(const TUser& account) {
+    TMsgFilter old{.name = "<Known>", .isActive = false};
+    old.options.set(TMsgFilter::kKnownSendersBit);
+    old.destinationFolder = "\\\\" + account.GetName() + "\\" + std::string(kKnownFolder);
+    auto rule = std::make_shared<TMessageFilter>(ConvertLegacyRule(old, 0, {}));
+    std::get<StoreSettings>(rule->actions.front().settings).options |= StoreSettings::AutoFolder;
+    return rule;
+}
+
+}
+
+void LogForRules(const TUser& account, LogLevel level, std::string text) {
+    PostLogEvent({.time = platform::SystemClock().NowSeconds(),
+                  .account = account.Number(),
+                  .accountName = account.GetName(),
+                  .level = level,
+                  .category = LogCategory::Filter,
+                  .text = std::move(text)});
+}
+
+std::string DescribeUnreadLine(const TMessageFilter& rule) {
+    constexpr std::size_t kMaxShown = 100;
+    return FormatText(NamedText::RuleUnreadLine, rule.name,
+                      CutUtf8(rule.GetCondition().GetUnreadLine().value_or(""), kMaxShown));
+}
+
+void RuleSnapshot::ForEachRule(RuleSetKind kind,
+                               const std::function<bool(const TMsgFilterList&, std::size_t)>& visit) const {
+    const auto& [shared, own] = SetsOf(kind);
+    for (std::size_t i = 0; i < shared.GetCount(); ++i)
+        if (const RuleRef& rule = shared.GetEntries()[i].rule; rule && takenOver.contains(rule->uid))
+            if (!visit(shared, i)) return;
+    for (std::size_t i = 0; i < own.GetCount(); i = own.GetSubtreeEnd(i))
+        if (own.GetEntries()[i].rule && !visit(own, i)) return;
+}
+
+std::optional<unsigned> RuleSnapshot::GetServerSearchFlags(RuleSetKind kind) const {
+    std::optional<unsigned> flags;
+    ForEachRule(kind, [&](const TMsgFilterList& set, std::size_t index) {
+        for (const auto& entry : set.GetSubtree(index))
+            if (entry.rule && entry.rule->isActive && !excluded.contains(entry.rule.get()))
+                flags = flags.value_or(0) | entry.rule->GetCondition().GetFlags();
+        return true;
+    });
+    return flags;
+}
+
+SortingOffices::SortingOffices(MailStore& store)
+    : store_(store),
+      textContext_{PathMacros(store.Context().dataFolder)},
+      pathWatcher_(store.WatchPaths(
+          [this](std::string_view oldPath, std::string_view newPath) { FollowPath(oldPath, newPath); })) {}
+
+std::vector<Ref<TUser>> SortingOffices::AllUsers() const {
+    std::vector<Ref<TUser>> users = store_.Accounts().All();
+    users.insert(users.begin(), Ref<TUser>(&store_.Root()));
+    return users;
+}
+
+TFilterStorage* SortingOffices::GetFilterDB(TUser& account) {
+    if (!std::exchange(areIdsChecked_, true)) CheckupFilters();
+    if (!account.IsAvailable() || account.GetRemovalToken().stop_requested()) return nullptr;
+    const Office& office = offices_[account.Number()];
+    const fs::path file = account.GetFile(DataFiles::AccountFilters);
+    if (office.storage && office.storage->Path() == file && office.writeTime == WriteTimeOf(file))
+        return office.storage.get();
+    return LoadFilters(account);
+}
+
+TFilterStorage* SortingOffices::LoadFilters(TUser& account) {
+    LogStartupTiming("LoadSortingStart " + account.GetName());
+    const fs::path file = account.GetFile(DataFiles::AccountFilters);
+    std::error_code failure;
+    const bool isNew =
+        !fs::exists(file, failure) && !failure && !fs::exists(platform::PreviousName(file), failure);
+    RuleTextContext context = textContext_;
+    context.getPrintTemplate = [this] {
+        return textContext_.getPrintTemplate ? textContext_.getPrintTemplate() : std::string();
+    };
+    auto& storage = offices_[account.Number()].storage;
+    storage = std::make_unique<TFilterStorage>(store_.Context().files, file, std::move(context));
+    if (const Status opened = storage->Open(); !opened)
+        TellUser(FormatText(NamedText::RuleFileNotRead, account.GetName(), opened.error().text));
+    else if (isNew)
+        ConvertOldRules(account, *storage);
+    NoteWritten(account);
+    for (const RuleSetKind kind : kRuleSetKinds) ReportUnreadLines(account, storage->GetFilterList(kind));
+    return storage.get();
+}
+
+void SortingOffices::NoteWritten(const TUser& account) {
+    Office& office = offices_[account.Number()];
+    office.writeTime = WriteTimeOf(office.storage->Path());
+}
+
+void SortingOffices::ConvertOldRules(TUser& account, TFilterStorage& storage) {
+    // An older version may have written the file without encryption.
+    PlainFiles plainFiles;
+    fs::path file = account.GetFile(kOldRuleFile);
+    Result<std::string> bytes = store_.Context().files.Read(file);
+    if (!bytes && bytes.error().kind == ErrorKind::NotFound)
+        bytes = plainFiles.Read(file = account.GetHomeDir() / kOldRuleFile.plain);
+    LegacyRuleFile old = bytes ? ReadLegacyRules(*bytes) : LegacyRuleFile{};
+    if (!old.isComplete && (bytes || bytes.error().kind != ErrorKind::NotFound))
+        TellUser(FormatText(NamedText::RuleOldFileDamaged, account.GetName(), file.string()));
+
+    for (std::size_t list = 0; list < old.lists.size(); ++list) {
+        TMsgFilterList set;
+        bool needsKnownRule = list == 0 && !account.IsRoot() && account.GetProtocol() != MailProtocol::Imap;
+        for (TMsgFilter& rule : old.lists[list]) {
+            needsKnownRule &= !rule.options[TMsgFilter::kKnownSendersBit];
+            std::string folderIds = ResolveFolders(rule, store_.Folders(account));
+            set.Add(std::make_shared<TMessageFilter>(ConvertLegacyRule(rule, list, std::move(folderIds))));
+        }
+        if (needsKnownRule) set.Add(MakeKnownRule(account));
+        if (set.GetCount() == 0) continue;
+        if (const Status saved = storage.SetFilterList(kRuleSetKinds[list], set); !saved)
+            return TellUser(FormatText(NamedText::RuleFileNotSaved, account.GetName(), saved.error().text));
+    }
+}
+
+// Gives a new id to every rule whose id an earlier rule has.
+void SortingOffices::CheckupFilters() {
+    LogStartupTiming("CheckupFilters Start");
+    std::set<std::string> seen;
+    for (const Ref<TUser>& account : AllUsers())
+        ChangeRules(*account, [&](TMessageFilter& rule) {
+            if (seen.insert(rule.uid).second) return false;
+            for (const Ref<TUser>& user : AllUsers()) DropTakenOverRule(*user, rule.uid);
+            rule.uid = TMessageFilter::NewUID();
+            return true;
+        });
+    LogStartupTiming("CheckupFilters End");
+}
+
+void SortingOffices::ChangeRules(TUser& account, const std::function<bool(TMessageFilter&)>& change) {
+    TFilterStorage* storage = GetFilterDB(account);
+    if (!storage) return;
+    for (const RuleSetKind kind : kRuleSetKinds) {
+        TMsgFilterList list = storage->GetFilterList(kind);
+        bool changed = false;
+        for (std::size_t i = 0; i < list.GetCount(); ++i) {
+            if (!list.GetEntries()[i].rule) continue;
+            auto copy = std::make_shared<TMessageFilter>(*list.GetEntries()[i].rule);
+            if (!change(*copy)) continue;
+            list.SetRule(i, std::move(copy));
+            changed = true;
+        }
+        if (const Status saved = changed ? storage->SetFilterList(kind, list) : Status(); !saved)
+            TellUser(FormatText(NamedText::RuleFileNotSaved, account.GetName(), saved.error().text));
+    }
+    NoteWritten(account);
+}
+
+void SortingOffices::FollowPath(std::string_view oldPath, std::string_view newPath) {
+    // A removed account may be added again, so the rules of others go on naming its folders.
+    const bool isAccount = oldPath.find('\\', 2) == oldPath.npos;
+    if (isAccount && newPath.empty()) {
+        std::erase_if(offices_, [&](const auto& office) {
+            const Ref<TUser> account = store_.Accounts().FindByNumber(office.first);
+            return office.first != store_.Root().Number() &&
+                   (!account || account->GetRemovalToken().stop_requested());
+        });
+        return;
+    }
+    for (const Ref<TUser>& account : AllUsers()) {
+        const auto follow = [&](const std::string& path) {
+            if (path.starts_with("\\\\")) return ReplaceFolderPath(path, oldPath, newPath).value_or(path);
+            // In a shared rule, a relative path means a folder of whichever account runs it.
+            if (account->IsRoot() || isAccount) return path;
+            return ReplaceFolderPath("\\\\" + account->GetName() + "\\" + path, oldPath, newPath)
+                .value_or(path);
+        };
+        ChangeRules(*account, [&](TMessageFilter& rule) { return rule.RenameFolderRefs(follow); });
+    }
+}
+
+TMsgFilterList SortingOffices::GetFilterList(TUser& account, RuleSetKind kind) {
+    const TFilterStorage* storage = GetFilterDB(account);
+    TMsgFilterList list = storage ? storage->GetFilterList(kind) : TMsgFilterList();
+    for (std::size_t i = 0; i < list.GetCount(); ++i) {
+        const TMsgFilterList::Entry& entry = list.GetEntries()[i];
+        if (entry.owner == 0) continue;
+        const Ref<TUser> owner = entry.owner == store_.Root().Get(AccountProperty::AccountId)
+                                     ? Ref<TUser>(&store_.Root())
+                                     : store_.Accounts().FindUserById(entry.owner);
+        if (const TFilterStorage* other = owner ? GetFilterDB(*owner) : nullptr)
+            list.SetRule(i, other->FindRule(entry.storageId));
+    }
+    return list;
+}
+
+Status SortingOffices::SetFilterList(TUser& account, RuleSetKind kind, const TMsgFilterList& list) {
+    TFilterStorage* storage = GetFilterDB(account);
+    if (!storage)
+        return Error(ErrorKind::NoAccess, FormatText(NamedText::RuleFileNotSaved, account.GetName(), ""));
+    const TMsgFilterList old = storage->GetFilterList(kind);
+    const Status saved = storage->SetFilterList(kind, list);
+    NoteWritten(account);
+    if (account.IsRoot())
+        for (const auto& entry : old.GetEntries())
+            if (entry.rule && !FindRuleByUid(account, entry.rule->uid))
+                for (const Ref<TUser>& user : AllUsers()) DropTakenOverRule(*user, entry.rule->uid);
+    return saved;
+}
+
+std::shared_ptr<const RuleSnapshot> SortingOffices::GetSnapshot(const TMailFolder& folder) {
+    auto snapshot = std::make_shared<RuleSnapshot>();
+    TUser& account = folder.Account();
+    snapshot->folderPath = folder.GetPath();
+    for (const RuleSetKind kind : kRuleSetKinds) {
+        auto& [shared, own] = snapshot->sets[static_cast<std::size_t>(kind) - 1];
+        own = GetFilterList(account, kind);
+        if (!account.IsRoot()) shared = GetFilterList(store_.Root(), kind);
+        for (const TMsgFilterList* set : {&shared, &own})
+            for (const auto& entry : set->GetEntries()) {
+                if (!entry.rule || !(entry.rule->folderFlags & TMessageFilter::OnlyListedFolders)) continue;
+                TFolderIDList listed(store_, entry.rule->folders);
+                listed.includeSubfolders = entry.rule->folderFlags & TMessageFilter::WithSubfolders;
+                if (!listed.Contains(folder)) snapshot->excluded.insert(entry.rule.get());
+            }
+    }
+    snapshot->takenOver = TakenOverRules(account);
+    return snapshot;
+}
+
+RuleRef SortingOffices::FindRule(TUser& account, const std::function<bool(const TMessageFilter&)>& accept) {
+    for (const RuleSetKind kind : kRuleSetKinds) {
+        const TMsgFilterList list = GetFilterList(account, kind);
+        for (const auto& entry : list.GetEntries())
+            if (entry.rule && accept(*entry.rule)) return entry.rule;
+    }
+    return nullptr;
+}
+
+bool SortingOffices::HasRules(TUser& account) {
+    return FindRule(account, [](const TMessageFilter&) { return true; }) != nullptr;
+}
+
+RuleRef SortingOffices::FindRuleByUid(TUser& account, std::string_view uid) {
+    return FindRule(account, [&](const TMessageFilter& rule) { return rule.uid == uid; });
+}
+
+RuleRef SortingOffices::GetRuleByShortcut(TUser& account, std::uint16_t key) {
+    return FindRule(
+        account, [&](const TMessageFilter& rule) { return key != 0 && rule.isHotkey && rule.hotkey == key; });
+}
+
+bool SortingOffices::IsRuleTakenOver(const TUser& account, const std::string& uid) {
+    return TakenOverRules(account).contains(uid);
+}
+
+void SortingOffices::TakeOverRule(TUser& account, const std::string& uid) {
+    if (account.IsRoot() || !FindRuleByUid(store_.Root(), uid)) return;
+    std::set<std::string> uids = TakenOverRules(account);
+    if (uids.insert(uid).second) account.Set(AccountProperty::TakenOverRules, Join(uids, ","));
+}
+
+void SortingOffices::DropTakenOverRule(TUser& account, const std::string& uid) {
+    std::set<std::string> uids = TakenOverRules(account);
+    if (uids.erase(uid)) account.Set(AccountProperty::TakenOverRules, Join(uids, ","));
+}
+
+void SortingOffices::SaveCounters() {
+    for (const Ref<TUser>& account : AllUsers()) {
+        TFilterStorage* storage = offices_.contains(account->Number()) ? GetFilterDB(*account) : nullptr;
+        if (!storage) continue;
+        if (const Status saved = storage->SaveCounters(); !saved) LogError("AdvFlt", saved.error().text);
+        NoteWritten(*account);
+    }
+}
+
+}

@@ -1,0 +1,48 @@
+#include "filters/ui/FiltersFeature.h"
+
+#include <QApplication>
+
+#include "filters/run/ConditionLookups.h"
+#include "filters/run/WaitingJob.h"
+#include "net/ui/MailService.h"
+#include "store/actions/MailActions.h"
+#include "templates/TemplateHelp.h"
+
+namespace mailer::filters {
+
+namespace {
+
+RuleServices MakeRuleServices(Services& services, ScreenSaver& screenSaver) {
+    const templates::TemplateHelp& help = *services.interfaces.Find<templates::TemplateHelp>();
+    RuleServices made{services.actions, services.tags, help, MakeSourceContext(services.store, help.books)};
+    made.conditions.isScreenSaverActive = [&screenSaver] { return screenSaver.IsActive(); };
+    made.playSound = [&sounds = services.interfaces.Find<MailService>()->Sounds()](
+                         const std::filesystem::path& file) { sounds.PlayFile(file); };
+    made.playSystemSound = [&queue = services.mainQueue, isPosted = std::make_shared<std::atomic<bool>>()] {
+        if (isPosted->exchange(true)) return; // One sound serves a whole series of messages.
+        queue.Post([isPosted] {
+            QApplication::beep();
+            *isPosted = false;
+        });
+    };
+    made.showWaiting = std::bind_front(ShowWaitingJob, std::ref(services.connections));
+    return made;
+}
+
+}
+
+FiltersFeature::FiltersFeature(Services& services)
+    : screenSaver_(services.clock),
+      offices_(services.store),
+      ruleServices_(MakeRuleServices(services, screenSaver_)),
+      runner_(offices_, ruleServices_) {
+    runner_.Register(services.actions);
+    services.interfaces.Find<MailService>()->SetRules(runner_);
+    offers_ = {services.interfaces.Provide(offices_), services.interfaces.Provide(runner_),
+               services.interfaces.Provide(ruleServices_),
+               services.interfaces.Provide(ruleServices_.conditions)};
+}
+
+FiltersFeature::~FiltersFeature() { offices_.SaveCounters(); }
+
+}

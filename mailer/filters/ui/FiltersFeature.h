@@ -1,0 +1,33 @@
+#pragma once
+
+#include <vector>
+
+#include "filters/run/RuleRunner.h"
+#include "filters/run/SortingOffices.h"
+#include "filters/ui/ScreenSaver.h"
+#include "ui/shell/Feature.h"
+#include "ui/shell/Services.h"
+
+namespace mailer::filters {
+
+// The feature that runs the sorting offices on fetched, sent and replied mail.
+//
+// Through Services::interfaces it provides SortingOffices (the rules), RuleRunner (to run them),
+// SourceContext (to test conditions) and RuleServices, in which later features enter printing, the scheduler,
+// secure mail and plug-ins while they start.
+class FiltersFeature final : public Feature {
+public:
+    explicit FiltersFeature(Services& services);
+    ~FiltersFeature() override;
+
+    void StopThreads() override { runner_.StopThreads(); }
+
+private:
+    ScreenSaver screenSaver_;
+    SortingOffices offices_;
+    RuleServices ruleServices_;
+    RuleRunner runner_;
+    std::vector<Interfaces::Offer> offers_;
+};
+
+}
