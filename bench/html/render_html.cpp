@@ -70,6 +70,7 @@ int main(int argc, char** argv) {
     view.setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     view.setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     view.viewStyle.font = QFont(QStringLiteral("Times New Roman"), 12);
+    view.SetCaretEnabled(false);
     view.SetUserCharSetStr("utf-8");
     view.SetImageRequestHandler(std::bind_front(FindPicture, arguments->file.parent_path()));
     view.resize(arguments->width, kWindowHeight);
@@ -94,7 +95,9 @@ int main(int argc, char** argv) {
 
     if (arguments->printsText) {
         if (const std::string notice = view.Notice(); !notice.empty()) std::cout << notice << "\n\n";
-        std::cout << ReplaceAll(view.GetText(), "\r\n", "\n") << std::endl;
+        std::string text = view.GetText();
+        std::erase(text, '\r');
+        std::cout << text << std::endl;
     }
     if (!arguments->png.isEmpty()) {
         const int noticeHeight = view.height() - view.viewport()->height();

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "core/Ascii.h"
+
 namespace mailer::html {
 namespace {
 
@@ -27,6 +29,12 @@ constexpr Side kSides[] = {
     {&Sides<int>::left, &Sides<Color>::left, Property::PaddingLeft, Property::BorderLeftWidth,
      Property::BorderLeftStyle, Property::BorderLeftColor, kCellShadow},
 };
+
+// BORDER draws a grid, whereas a border from a style only frames the table.
+bool HasBorderAttribute(const TCssTag& table, const Side& side) {
+    return table.boxStyle->borderWidth.*side.length > 0 &&
+           ParseInteger<int>(Trim(table.node->FindAttr("border").value_or("0"))).value_or(1) > 0;
+}
 
 }
 
@@ -62,7 +70,7 @@ TBoxStyleInfo CellStyle(const TCssTag& cell, const TCssTag& row, const TCssTag& 
     for (const Side& side : kSides) {
         if (hasCellPadding && !cell.IsDeclared(side.padding))
             style.padding.*side.length = tableStyle.cellPadding;
-        if (tableStyle.borderWidth.*side.length > 0 && !cell.IsDeclared(side.borderWidth) &&
+        if (HasBorderAttribute(table, side) && !cell.IsDeclared(side.borderWidth) &&
             !cell.IsDeclared(side.borderStyle)) {
             style.borderWidth.*side.length = tableStyle.borderWidth.*side.length;
         }

@@ -8,7 +8,7 @@ namespace mailer::html {
 TBoxStyleInfo BlockStyle(const TCssTag& element, bool isFirstChild);
 // The list's indent becomes its left padding. A nested list has no vertical margins.
 TBoxStyleInfo ListStyle(const TCssTag& element, bool isNested);
-// A cell takes the paddings and borders it does not set from the table, and its background from the row.
+// What a cell does not set comes from the table's CELLPADDING and BORDER and from the row's background.
 TBoxStyleInfo CellStyle(const TCssTag& cell, const TCssTag& row, const TCssTag& table);
 
 // Gives every visible border this width.

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <unordered_set>
+#include <utility>
 
 #include "core/Pcre.h"
 #include "core/Unicode.h"
@@ -27,7 +28,7 @@ class TextExtractor {
 public:
     explicit TextExtractor(const FormatDocument& document) : document_(document) {}
 
-    std::u16string Extract(TextRange range) {
+    std::string Extract(TextRange range) {
         // A part of a single paragraph is copied without its prefix.
         const std::u16string_view inner = document_.TextOf({range.start, range.end - 1});
         isAtLineStart_ = range == document_.Whole() || std::ranges::any_of(inner, EndsParagraph);
@@ -38,7 +39,7 @@ public:
             }
             for (const char16_t c : document_.TextOf(item->range.Intersect(range))) Add(*item, c);
         }
-        return std::move(out_);
+        return std::move(result_ += Utf8Of(out_));
     }
 
 private:
@@ -59,6 +60,7 @@ private:
         hasLine_ = true;
         isAtLineStart_ = EndsParagraph(c);
         if (!isAtLineStart_) out_ += Searchable(c);
+        if (out_.size() >= kBufferLength && !U16_IS_LEAD(c)) result_ += Utf8Of(std::exchange(out_, {}));
     }
 
     std::u16string LinePrefix(const TFormatBox* box) {
@@ -76,7 +78,10 @@ private:
     }
 
     const FormatDocument& document_;
+    // Converting in pieces avoids a second copy of a huge text.
+    static constexpr std::size_t kBufferLength = 64 * 1024;
     std::u16string out_;
+    std::string result_;
     std::unordered_set<const TFormatBox*> markedItems_;
     bool isAtLineStart_ = false, hasLine_ = false;
 };
@@ -85,7 +90,7 @@ private:
 
 std::string GetRangeText(const FormatDocument& document, TextRange range) {
     range = range.Intersect(document.Whole());
-    return range.IsEmpty() ? std::string() : Utf8Of(TextExtractor(document).Extract(range));
+    return range.IsEmpty() ? std::string() : TextExtractor(document).Extract(range);
 }
 
 TextRange WordBounds(const FormatDocument& document, int position) {

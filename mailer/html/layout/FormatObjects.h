@@ -193,7 +193,17 @@ struct TFormatPrefixedBox : TFormatBox {
     const TDtdFont* font = nullptr;
     std::u16string prefix;
     int prefixWidth = 0;
-    int number = 0; // The number of a list item.
+};
+
+struct TFormatListLine : TFormatPrefixedBox {
+    explicit TFormatListLine(const TCssTag& itsElement)
+        : TFormatPrefixedBox(FormatKind::ListItem, itsElement) {}
+
+    int number = 0;
+};
+
+struct TFormatQuote : TFormatPrefixedBox {
+    explicit TFormatQuote(const TCssTag& itsElement) : TFormatPrefixedBox(FormatKind::Quote, itsElement) {}
 };
 
 struct GridArea {

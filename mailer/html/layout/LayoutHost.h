@@ -17,6 +17,8 @@ public:
     virtual ~TDtdFont() = default;
 
     virtual float Width(std::u16string_view text) const = 0;
+    // Faster than Width for scripts that need shaping, and usually a little too wide for them.
+    virtual float EstimateWidth(std::u16string_view text) const { return Width(text); }
     // Returns the x of the caret in front of `text[index]`. It need not grow with `index`, because text may
     // run from right to left.
     virtual float CaretX(std::u16string_view text, int index) const { return Width(text.substr(0, index)); }

@@ -138,6 +138,8 @@ TEST(Layout, PlacesBoxesLinesAndPictures) {
         {"<img id=x src=missing width=1 height=1>", {0, 0, 1, 1}},
         // Tables
         {"<table id=x align=center cellspacing=2 cellpadding=3 border=1><td>ab</table>", {283, 0, 34, 34}},
+        {"<table style='border-top:4px solid'><tr><td>a<tr><td>X</table>", {0, 24, 10, 20}},
+        {"<table><caption id=x>a</caption><tr><td>b<td>c</table>", {0, 0, 20, 20}},
         {"<table width=100%><td width=100>a<td id=x>b</table>", {100, 0, 500, 20}},
         {"<table width=900><td id=x>a</table>", {0, 0, 600, 20}},
         {"<table width=100><td width=90>a<td width=90 id=x>longword</table>", {19, 0, 81, 20}},

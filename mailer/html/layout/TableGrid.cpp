@@ -76,6 +76,11 @@ void BuildTableGrid(TFormatTable& table) {
         cell.area = {rows[row], columns[column], rows[row + rowSpan] - rows[row],
                      columns[column + columnSpan] - columns[column]};
     }
+    // A caption or stray text above the first row spans the table.
+    if (table.boxes.size() > 1 && table.boxes[0]->isImplicit &&
+        table.boxes[1]->As<TFormatCell>().area.row > 0) {
+        table.boxes[0]->As<TFormatCell>().area.columnSpan = columns.back();
+    }
     table.rowCount = rows.back();
     table.columns.assign(columns.back(), {});
 }

@@ -11,7 +11,6 @@ namespace mailer::html {
 namespace {
 
 constexpr int kMaxUnmeasuredLength = 16 * 1024;
-constexpr int kMinWordLengthOfLongText = 32;
 constexpr std::size_t kMaxLabelBytes = 1'000;
 constexpr int kBulletSize = 5;
 
@@ -246,11 +245,11 @@ void TreeBuilder::OpenList(const TCssTag& element, bool isImplicit) {
 void TreeBuilder::OpenListItem(const TCssTag& element) {
     if (box_->kind != FormatKind::List) OpenList(source_.MakeImplicit(Tag::Ul, *element.parent), true);
 
-    auto item = std::make_unique<TFormatPrefixedBox>(FormatKind::ListItem, element);
+    auto item = std::make_unique<TFormatListLine>(element);
     const auto previous = std::find_if(box_->boxes.rbegin(), box_->boxes.rend(),
                                        [](auto* box) { return box->kind == FormatKind::ListItem; });
     item->number = previous == box_->boxes.rend() ? box_->As<TFormatList>().start
-                                                  : (*previous)->As<TFormatPrefixedBox>().number + 1;
+                                                  : (*previous)->As<TFormatListLine>().number + 1;
     item->font = &FontOf(element);
     const ListStyleType type = box_->style->listStyle;
     item->prefix = LabelOf(ListMarkerText(type, item->number));
@@ -260,7 +259,7 @@ void TreeBuilder::OpenListItem(const TCssTag& element) {
 
 void TreeBuilder::OpenQuote(const TCssTag& element) {
     constexpr std::size_t kMaxPrefixBytes = 100;
-    auto quote = std::make_unique<TFormatPrefixedBox>(FormatKind::Quote, element);
+    auto quote = std::make_unique<TFormatQuote>(element);
     quote->font = &FontOf(element);
     quote->prefix = Utf16Of(CutUtf8(element.PropertyText(Property::Prefix), kMaxPrefixBytes));
     quote->prefixWidth = CeilWidth(quote->font->Width(quote->prefix));
@@ -509,7 +508,7 @@ void TreeBuilder::DropTrailingSpace() {
 
 void TreeBuilder::MeasureItems() {
     SplitIntoWords(document_, std::span(document_.items).subspan(measuredItems_),
-                   isTooLong_ ? kMinWordLengthOfLongText : 0);
+                   isTooLong_ ? Precision::Rough : Precision::Exact);
     measuredItems_ = document_.items.size();
 }
 

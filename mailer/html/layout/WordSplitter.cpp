@@ -46,7 +46,8 @@ int CutLength(std::u16string_view word) {
     return U16_IS_TRAIL(word[kMaxWordLength]) ? kMaxWordLength - 1 : kMaxWordLength;
 }
 
-void AddWords(FormatDocument& document, const TFormatInline& item, TextRange range, bool isBreakable) {
+void AddWords(FormatDocument& document, const TFormatInline& item, TextRange range, bool isBreakable,
+              Precision precision) {
     while (!range.IsEmpty()) {
         std::u16string_view text = document.TextOf(range);
         Word word{.end = range.end, .isBreakable = isBreakable};
@@ -62,7 +63,8 @@ void AddWords(FormatDocument& document, const TFormatInline& item, TextRange ran
             text.remove_suffix(1);
             ++word.trailingSpaces;
         }
-        word.width = item.font->Width(text) + word.trailingSpaces * item.font->spaceWidth;
+        word.width = precision == Precision::Exact ? item.font->Width(text) : item.font->EstimateWidth(text);
+        word.width += word.trailingSpaces * item.font->spaceWidth;
         document.words.push_back(word);
         range.start = word.end;
     }
@@ -70,8 +72,9 @@ void AddWords(FormatDocument& document, const TFormatInline& item, TextRange ran
 
 }
 
-void SplitIntoWords(FormatDocument& document, std::span<TFormatInline* const> items, int minWordLength) {
+void SplitIntoWords(FormatDocument& document, std::span<TFormatInline* const> items, Precision precision) {
     if (items.empty()) return;
+    const int minWordLength = precision == Precision::Rough ? 32 : 0;
     const TextRange all{items.front()->range.start, items.back()->range.end};
     UBreakIterator* breaks = LineBreaksOf(document.TextOf(all));
     const auto nextBreak = [&] {
@@ -88,7 +91,7 @@ void SplitIntoWords(FormatDocument& document, std::span<TFormatInline* const> it
         for (; opportunity < item->range.end; opportunity = nextBreak()) {
             const bool isHard = document.text[opportunity - 1] == kLineEndChar;
             if (!isHard && (!wraps || opportunity - start < minWordLength)) continue;
-            AddWords(document, *item, {start, opportunity}, true);
+            AddWords(document, *item, {start, opportunity}, true, precision);
             start = opportunity;
         }
         const bool endsAtOpportunity = opportunity == item->range.end;
@@ -99,7 +102,7 @@ void SplitIntoWords(FormatDocument& document, std::span<TFormatInline* const> it
                            document.text[item->range.end - 1] != u' ';
         const bool isBreakable = wraps && endsAtOpportunity && !isCut;
         if (item->kind == FormatKind::Text) {
-            AddWords(document, *item, {start, item->range.end}, isBreakable);
+            AddWords(document, *item, {start, item->range.end}, isBreakable, precision);
         } else {
             document.words.push_back({.end = item->range.end, .isBreakable = isBreakable});
         }

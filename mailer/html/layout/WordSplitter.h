@@ -9,10 +9,13 @@ namespace mailer::html {
 // A longer word is cut, so that it can wrap.
 inline constexpr int kMaxWordLength = 150;
 
+// Rough skips break opportunities that are close together and only estimates widths. It keeps the time and
+// the memory for a huge text low.
+enum class Precision { Exact, Rough };
+
 // Splits consecutive items of one paragraph into words by the Unicode line breaking rules, measures them
-// and appends them to the document's words. Break opportunities less than `minWordLength` characters apart
-// are skipped, which saves memory for very long texts.
-void SplitIntoWords(FormatDocument& document, std::span<TFormatInline* const> items, int minWordLength);
+// and appends them to the document's words.
+void SplitIntoWords(FormatDocument& document, std::span<TFormatInline* const> items, Precision precision);
 
 // Return the nearest boundary between visible characters (grapheme clusters) after or before `position`.
 int NextCharacterBoundary(std::u16string_view text, int position);

@@ -235,7 +235,10 @@ void TCssViewer::paintEvent(QPaintEvent* event) {
     TDtdScreen::paintEvent(event);
     const TFormatInline* item = Document().ItemAt(std::min(caret_, GetTextLength() - 1));
     if (isBusy_ || !item || !hasFocus() || !HasCaret() || !selection_.IsEmpty() || focusedStop_) return;
-    const QRect place = CharPosToRect(caret_);
+    // Beside a picture the caret is only as high as text would be.
+    const Rect line = CaretRect(Document(), caret_);
+    const int height = std::min(line.height, item->font->height);
+    const QRect place = ToViewport({line.x, line.Bottom() - height, 0, height});
     QPainter(viewport())
         .fillRect(place.x() - 1, place.y(), kCaretWidth, place.height(), ToQColor(item->TextStyle().color));
 }

@@ -153,8 +153,7 @@ private:
                 continue;
             if (run.item->kind == FormatKind::Text) PaintText(run, rect);
             if (run.item->kind == FormatKind::Image) PaintImage(run.item->As<TFormatIMG>(), bounds);
-            if (run.item->kind == FormatKind::Input && job_.page)
-                job_.controls.Print(run.item->control, painter_, bounds);
+            if (run.item->kind == FormatKind::Input) PaintControl(*run.item, bounds);
         }
     }
 
@@ -227,12 +226,22 @@ private:
         }
     }
 
+    void PaintOwnBackground(const TFormatInline& item, const QRect& rect) {
+        const Color color = item.element->boxStyle->background.color;
+        if (color != kTransparent && job_.print.printsBackgrounds)
+            painter_.fillRect(rect & area_, ToQColor(color));
+    }
+
+    // On the screen the widget paints itself. Check boxes and radio buttons let the background show.
+    void PaintControl(const TFormatInline& input, const QRect& bounds) {
+        PaintOwnBackground(input, bounds);
+        if (job_.page) job_.controls.Print(input.control, painter_, bounds);
+    }
+
     void PaintImage(const TFormatIMG& image, const QRect& bounds) {
         const Sides<int>& border = image.border;
         const QRect inner = bounds - QMargins(border.left, border.top, border.right, border.bottom);
-        const Color background = image.element->boxStyle->background.color;
-        if (background != kTransparent && job_.print.printsBackgrounds)
-            painter_.fillRect(inner & area_, ToQColor(background));
+        PaintOwnBackground(image, inner);
         PaintBorder(bounds, border, image.element->boxStyle->borderColor);
         if (TImageAbstract* picture = image.isAvailable ? job_.images.FindPicture(image.source) : nullptr) {
             picture->Draw(painter_, inner);

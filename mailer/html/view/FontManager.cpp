@@ -89,12 +89,15 @@ float TDtdFontWin::CharacterWidth(char16_t character) const {
     return width;
 }
 
+float TDtdFontWin::EstimateWidth(std::u16string_view text) const {
+    float width = 0;
+    for (const char16_t c : text)
+        width += QChar::isSurrogate(c) ? static_cast<float>(height) / 2 : CharacterWidth(c);
+    return width;
+}
+
 float TDtdFontWin::Width(std::u16string_view text) const {
-    if (IsSimpleText(text)) {
-        float width = 0;
-        for (const char16_t c : text) width += CharacterWidth(c);
-        return width;
-    }
+    if (IsSimpleText(text)) return EstimateWidth(text);
     if (const auto known = wordWidths_.constFind(BorrowQString(text)); known != wordWidths_.cend())
         return *known;
     if (wordWidths_.size() >= kMaxRememberedWords) wordWidths_.clear();

@@ -21,6 +21,7 @@ public:
     explicit TDtdFontWin(const QFont& font);
 
     float Width(std::u16string_view text) const override;
+    float EstimateWidth(std::u16string_view text) const override;
     float CaretX(std::u16string_view text, int index) const override;
     int CaretIndex(std::u16string_view text, float x) const override;
 

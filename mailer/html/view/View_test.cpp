@@ -340,6 +340,19 @@ TEST_F(View, TheUsersColourDoesNotEnterTablesOfADarkDocument) {
     EXPECT_EQ(view.Document().ItemAt(PositionOf(u"b"))->TextStyle().fontSize, 40);
 }
 
+TEST(HiddenView, IsLaidOutForItsSize) {
+    TViewerCss view;
+    view.setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    view.LoadFromText("several words that would wrap");
+    view.CompleteLayout();
+    const int width = view.PreferredWidth();
+    for (const int lines : {1, 2}) {
+        view.resize(width + 1 - lines, 1);
+        view.CompleteLayout();
+        EXPECT_EQ(view.GetLineCount(), lines);
+    }
+}
+
 TEST(ReadFileInFolder, StaysInsideTheFolder) {
     const auto root = platform::PrivateFolder::Make("pictures");
     const std::filesystem::path folder = root->Path() / "in";
@@ -505,6 +518,11 @@ TEST(Printing, PrintsRangesAndReportsFailures) {
     paper.isJammed = true;
     EXPECT_EQ(view.Print().error().text, "jam");
     EXPECT_FALSE(paper.painter.isActive());
+
+    view.LoadFromText(
+        "<img src=red width=300 height=9><br><div align=right style='width:350px'><img src=blue>");
+    EXPECT_TRUE(view.Print(1, 1));
+    EXPECT_TRUE(HasColor(paper.sheet, Qt::blue)) << "Wide content is reduced to the page";
 
     view.LoadFromText("<body bgcolor=red><font color=blue size=7>text");
     view.printOptions = {.printsTextColors = false, .printsBackgrounds = false};

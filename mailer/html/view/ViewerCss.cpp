@@ -21,6 +21,9 @@ constexpr int kSliceMilliseconds = 25;
 constexpr int kFirstScreenMilliseconds = 150;
 constexpr int kFirstScreenLength = 10'000;
 constexpr std::size_t kReadBytes = 64 * 1024;
+// The bytes are kept during a load in case the plain text must be shown, unless that would itself take too
+// much memory.
+constexpr std::size_t kMaxFallbackBytes = 16 * 1024 * 1024;
 
 std::string FamilyDeclaration(const QFont& font) {
     std::string family = font.family().toStdString();
@@ -235,6 +238,7 @@ void TViewerCss::StartParsing(Load& load) {
     } else {
         SetDriver(std::make_unique<TCssDriver>(Host(), load.rawHtml, *charset_, std::move(setup)));
     }
+    if (load.rawHtml.size() > kMaxFallbackBytes) std::string().swap(load.rawHtml);
     load.stage = Load::Stage::Build;
 }
 

@@ -12,6 +12,7 @@ namespace mailer::html {
 namespace {
 
 constexpr int kNoticeFontPixels = 12;
+constexpr double kMaxReduction = 2;
 
 QFont NoticeFont() {
     QFont font;
@@ -24,6 +25,7 @@ QFont NoticeFont() {
 
 struct TViewerCss::Pages {
     PageGeometry geometry;
+    double scale = 1;
     int width = 0;
     // The notice is printed in a band above the document, where y is negative.
     QString notice;
@@ -34,9 +36,18 @@ Result<TViewerCss::Pages> TViewerCss::Paginate(std::optional<TextRange> range) {
     if (!printer_ || isBusy_) return Error(ErrorKind::NotFound, GetLng(NamedText::PrinterNotAvailable));
     const Result<PageGeometry> geometry = printer_->GetPageGeometry(printMargins);
     if (!geometry) return geometry.error();
-    const QSizeF content = QSizeF(geometry->Content().size()) / geometry->scale;
-    Pages result{*geometry, static_cast<int>(content.width())};
+    QSizeF content = QSizeF(geometry->Content().size()) / geometry->scale;
+    Pages result{*geometry, geometry->scale, static_cast<int>(content.width())};
     LayOut({result.width, 0});
+    // Paper cannot scroll, so content that is too wide is reduced instead of cut off.
+    if (result.width > 0 && Document().size.width > result.width) {
+        const double reduction =
+            std::min(kMaxReduction, static_cast<double>(Document().size.width) / result.width);
+        content *= reduction;
+        result.scale /= reduction;
+        result.width = static_cast<int>(content.width());
+        LayOut({result.width, 0});
+    }
 
     int top = 0, bottom = Document().size.height;
     if (range) {
@@ -99,7 +110,7 @@ Status TViewerCss::PrintPages(const Pages& pages, int first, int last) {
         runHook(onBeforePrintPage, number);
         painter.save();
         painter.translate(pages.geometry.Content().topLeft());
-        painter.scale(pages.geometry.scale, pages.geometry.scale);
+        painter.scale(pages.scale, pages.scale);
         PaintDocument(painter, job);
         if (page.top < 0) {
             painter.setFont(NoticeFont());
