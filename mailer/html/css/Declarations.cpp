@@ -57,6 +57,19 @@ bool RemoveImportant(std::string_view& value) {
     return true;
 }
 
+// Gradients are not drawn. Their first colour stands in, so that text made for them stays readable.
+std::string_view FirstColorOfGradient(std::string_view value) {
+    if (!StartsWithNoCase(value, "linear-gradient(") && !StartsWithNoCase(value, "radial-gradient("))
+        return {};
+    value = value.substr(0, kMaxValueLength).substr(value.find('(') + 1);
+    while (!value.empty()) {
+        const std::string_view word = value.substr(0, FindUnquoted(value, ", \t\r\n"));
+        if (ParseColor(word).value_or(kTransparent) != kTransparent) return word;
+        value.remove_prefix(std::min(word.size() + 1, value.size()));
+    }
+    return {};
+}
+
 // Inside a shorthand, the components that take any value must not take the words of the others.
 bool FitsComponent(std::string_view word, Property component) {
     switch (component) {
@@ -114,6 +127,13 @@ void DeclarationSet::ParseDeclarations(std::string_view text, int weight) {
         if (!property) continue;
         std::string_view value = Trim(declaration.substr(colon + 1));
         const bool isImportant = RemoveImportant(value);
+        if (*property == Property::Background || *property == Property::BackgroundImage) {
+            if (const std::string_view color = FirstColorOfGradient(value); !color.empty()) {
+                ApplyDeclaration(Property::BackgroundColor, color,
+                                 weight + (isImportant ? kImportantWeight : 0));
+                continue;
+            }
+        }
         // A gradient is no address that could be requested.
         if (*property == Property::BackgroundImage && value.find('(') != kNone &&
             !FitsComponent(value, *property))

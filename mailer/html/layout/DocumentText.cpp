@@ -29,6 +29,8 @@ public:
     explicit TextExtractor(const FormatDocument& document) : document_(document) {}
 
     std::string Extract(TextRange range) {
+        // Reserved memory costs nothing until it is used, whereas growing would briefly hold the text twice.
+        result_.reserve(std::size_t{3} * range.Length());
         // A part of a single paragraph is copied without its prefix.
         const std::u16string_view inner = document_.TextOf({range.start, range.end - 1});
         isAtLineStart_ = range == document_.Whole() || std::ranges::any_of(inner, EndsParagraph);

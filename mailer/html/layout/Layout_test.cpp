@@ -157,6 +157,22 @@ TEST(Layout, PlacesBoxesLinesAndPictures) {
     EXPECT_EQ(Shown("<img id=x src=200x100>", 600, {.maxPictureHeight = 30}).Marked(), (Rect{0, 0, 60, 30}));
 }
 
+TEST(Layout, LightTextKeepsItsDarkBackground) {
+    const std::pair<std::string_view, Color> cases[] = {
+        {"<table bgcolor=navy><tr><td>X", 0x800000},
+        {"<table><tr bgcolor=navy><td><div>X", 0x800000},
+        {"<table><thead style='background:navy'><tr><th>X", 0x800000},
+        {"<table><thead style='background:navy'><tr><th>a<tbody><tr><td>X", kTransparent},
+        {"<div style='background:rgba(0, 0, 0, .75)'>X", 0x404040},
+        {"<div style='background:navy'><div style='background:rgba(255,255,255,0.1)'>X", 0x800000},
+        {"<div style='background:linear-gradient(to right, rgb(0, 0, 128) 0%, red)'>X", 0x800000},
+    };
+    for (const auto& [html, color] : cases) {
+        const Shown shown(html);
+        EXPECT_EQ(shown.document.ItemAt(shown.Find("X").start)->parent->GetBackgroundColor(), color) << html;
+    }
+}
+
 TEST(Layout, FollowsTheWidthAndLatePictures) {
     Shown shown("<table width=100%><td><img src=late></td><td id=x>b</table>");
     shown.host.pictures["late"] = {290, 70};

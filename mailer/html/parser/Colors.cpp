@@ -45,6 +45,23 @@ std::optional<Color> ParseRgbArguments(std::string_view text) {
     return MakeColor(*red, *green, *blue);
 }
 
+// Colours have no opacity. One that mostly covers its background is taken as it looks on white, and a
+// fainter one is ignored.
+std::optional<Color> ParseRgbaArguments(std::string_view text) {
+    const std::size_t comma = text.rfind(',');
+    if (comma == std::string_view::npos || !text.ends_with(')')) return std::nullopt;
+    const std::string_view alphaText = Trim(text.substr(comma + 1, text.size() - comma - 2));
+    double alpha = 0;
+    std::from_chars(alphaText.data(), alphaText.data() + alphaText.size(), alpha);
+    if (alphaText.ends_with('%')) alpha /= 100;
+    const auto color = ParseRgbArguments(std::string(text.substr(0, comma)) + ')');
+    if (!color || !(alpha >= 0.5)) return std::nullopt;
+    const auto onWhite = [&](int value) {
+        return 255 - static_cast<int>((255 - value) * std::min(alpha, 1.0));
+    };
+    return MakeColor(onWhite(RedOf(*color)), onWhite(GreenOf(*color)), onWhite(BlueOf(*color)));
+}
+
 std::optional<Color> ColorByName(std::string_view text) {
     std::string name = ToLowerAscii(text);
     std::erase(name, ' ');
@@ -59,6 +76,7 @@ std::optional<Color> ColorByName(std::string_view text) {
 std::optional<Color> ParseColor(std::string_view text) {
     text = Trim(text);
     if (text.starts_with('#')) return ParseHex(text.substr(1));
+    if (StartsWithNoCase(text, "rgba")) return ParseRgbaArguments(Trim(text.substr(4)));
     if (StartsWithNoCase(text, "rgb")) return ParseRgbArguments(Trim(text.substr(3)));
     if (EqualNoCase(text, "transparent")) return kTransparent;
     if (const auto named = ColorByName(text)) return named;

@@ -21,7 +21,8 @@ constexpr int RedOf(Color color) { return color & 0xFF; }
 constexpr int GreenOf(Color color) { return color >> 8 & 0xFF; }
 constexpr int BlueOf(Color color) { return color >> 16 & 0xFF; }
 
-// Reads "#rgb", "#rrggbb", "rrggbb", "rgb(r, g, b)", "transparent" and the X11 and CSS names.
+// Reads "#rgb", "#rrggbb", "rrggbb", "rgb(r, g, b)", "rgba(r, g, b, a)", "transparent" and the X11 and CSS
+// names.
 std::optional<Color> ParseColor(std::string_view text);
 
 // Returns "#RRGGBB".

@@ -16,6 +16,13 @@ constexpr TagContent kRaw = TagContent::Raw;
 constexpr TagInfo Paragraph(std::string_view name, Tag tag, DisplayKind display = Block) {
     return {.name = name, .tag = tag, .display = display, .opens = kInParagraph, .closes = kInParagraph};
 }
+constexpr TagInfo RowGroup(std::string_view name) {
+    return {.name = name,
+            .tag = Tag::TBody,
+            .display = TableBody,
+            .opens = kInRowGroup,
+            .closes = kInRowGroup | kInRow | kInCell};
+}
 constexpr TagInfo ListOf(std::string_view name, Tag tag) {
     return {.name = name, .tag = tag, .display = List, .closes = kInParagraph, .shields = kInItem};
 }
@@ -85,10 +92,10 @@ constexpr TagInfo kTags[] = {
     {.name = "table",
      .tag = Tag::Table,
      .display = Table,
-     .shields = kInParagraph | kInRow | kInCell | kInItem | kInLink,
+     .shields = kInParagraph | kInRowGroup | kInRow | kInCell | kInItem | kInLink,
      .isScope = true},
     {"caption", Tag::Caption, Caption},
-    {"tbody", Tag::TBody, TableBody},
+    RowGroup("tbody"),
     {.name = "tr", .tag = Tag::Tr, .display = TableRow, .opens = kInRow, .closes = kInRow | kInCell},
     Cell("th", Tag::Th),
     Cell("td", Tag::Td),
@@ -120,6 +127,8 @@ constexpr TagInfo kTags[] = {
     {"main", Tag::Div, Block},
     {"nav", Tag::Div, Block},
     {"section", Tag::Div, Block},
+    RowGroup("tfoot"),
+    RowGroup("thead"),
 };
 
 static_assert([] {

@@ -6,7 +6,8 @@
 namespace mailer::html {
 
 // The elements that the renderer knows. SECTION, ARTICLE, HEADER, FOOTER, MAIN, NAV, ASIDE, FIGURE and
-// FIGCAPTION are Div, and CODE is Tt. BOXINLINE, QUOTES, GRID and SPACER are this program's own.
+// FIGCAPTION are Div, CODE is Tt, and THEAD and TFOOT are TBody. BOXINLINE, QUOTES, GRID and SPACER are this
+// program's own.
 // clang-format off
 enum class Tag : std::uint8_t {
     Text, Html, Head, Title, Meta, Link, Base, Style, Script, NoScript, Body,
@@ -51,6 +52,7 @@ enum TagContext : std::uint8_t {
     kInRow = 0x02,
     kInCell = 0x04,
     kInItem = 0x08,
+    kInRowGroup = 0x10,
     kInLink = 0x20,
 };
 
