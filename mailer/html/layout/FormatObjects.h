@@ -90,6 +90,8 @@ struct TFormatInline : TFormatObj {
         return kind == FormatKind::Image && element->boxStyle->floatSide != Float::None;
     }
 
+    // The boxes around the item were left out, so its colours may lack the background they were made for.
+    bool isFlat = false;
     const TDtdFont* font = nullptr;
     int link = -1;                    // An index into FormatDocument::links, or -1.
     int control = -1;                 // The host's id of an input or an image button, or -1.

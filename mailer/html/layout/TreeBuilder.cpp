@@ -449,6 +449,7 @@ void TreeBuilder::OpenFormControl(const TCssTag& element, const TCssTag* form) {
 // The item's characters are already in the document's text, from `start` on.
 TFormatInline& TreeBuilder::AddItem(std::unique_ptr<TFormatInline> item, int start) {
     item->parent = box_;
+    item->isFlat = !frames_.empty() && frames_.back().isFlat;
     item->range = {start, document_.Length()};
     item->font = &FontOf(*item->element);
     if (!item->IsBreak()) {

@@ -15,6 +15,7 @@ namespace {
 constexpr Color kFoundColor = 0x008000;
 constexpr Color kPlaceholderColor = 0xA0A0A0;
 constexpr int kMarkerGap = 6;
+constexpr int kMinContrast = 100; // In levels of grey.
 
 class Painter {
 public:
@@ -39,7 +40,17 @@ private:
         return IsInBand(line.Bounds()) && (!job_.page || job_.page->Shows(line.Bounds()));
     }
     QColor TextColor(const TFormatObj& object) const {
-        return job_.print.printsTextColors ? ToQColor(object.TextStyle().color) : QColor(Qt::black);
+        if (!job_.print.printsTextColors) return Qt::black;
+        if (!object.IsBox() && object.As<TFormatInline>().isFlat &&
+            object.TextStyle().background == kTransparent) {
+            const Color behind = object.parent->GetBackgroundColor();
+            const int backgroundGray =
+                qGray((behind == kTransparent ? job_.pageColor : ToQColor(behind)).rgb());
+            if (std::abs(qGray(ToQColor(object.TextStyle().color).rgb()) - backgroundGray) < kMinContrast) {
+                return backgroundGray > 127 ? Qt::black : Qt::white;
+            }
+        }
+        return ToQColor(object.TextStyle().color);
     }
 
     void PaintBox(const TFormatBox& box) {

@@ -340,6 +340,13 @@ TEST_F(View, TheUsersColourDoesNotEnterTablesOfADarkDocument) {
     EXPECT_EQ(view.Document().ItemAt(PositionOf(u"b"))->TextStyle().fontSize, 40);
 }
 
+TEST_F(View, TextThatLosesItsBackgroundStaysReadable) {
+    view.layoutOptions.isSimpleMode = true;
+    view.SetCaretEnabled(false);
+    Load("<div style='background:navy;color:white;font-size:60px'>HHH</div>");
+    EXPECT_TRUE(HasColor(Pixels(), Qt::black));
+}
+
 TEST(HiddenView, IsLaidOutForItsSize) {
     TViewerCss view;
     view.setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
