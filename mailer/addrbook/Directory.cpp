@@ -56,17 +56,14 @@ constexpr const char* kRequestedAttributes[] = {"display-name",
                                                 "userCertificate",
                                                 "userSMIMECertificate"};
 
-net::LdapOptions OptionsOf(const DirectorySettings& directory, const DirectoryAccess& access) {
+net::LdapOptions OptionsOf(const DirectorySettings& directory, const NetworkAccess& access,
+                           std::stop_token stop) {
     net::LdapOptions options;
-    options.connection.host = directory.host;
-    options.connection.port = static_cast<std::uint16_t>(directory.port);
-    if (directory.security == DirectorySecurity::Tls && directory.port == options.kPort)
-        options.connection.port = options.kTlsPort;
-    if (directory.timeoutSeconds > 0)
-        options.connection.silence = std::chrono::seconds(directory.timeoutSeconds);
-    options.connection.trust = access.trust;
-    options.connection.authorityFile = access.authorityFile;
-    options.connection.stop = access.stop;
+    const bool usesTlsPort = directory.security == DirectorySecurity::Tls && directory.port == options.kPort;
+    options.connection = MakeConnectionOptions(
+        access, {directory.host, usesTlsPort ? options.kTlsPort : directory.port}, std::move(stop));
+    options.connection.silence =
+        directory.timeoutSeconds > 0 ? std::chrono::seconds(directory.timeoutSeconds) : options.kTimeout;
     options.security = directory.security == DirectorySecurity::Plain ? net::Security::Plain
                        : directory.security == DirectorySecurity::Tls ? net::Security::Tls
                                                                       : net::Security::StartTls;
@@ -100,10 +97,10 @@ std::optional<TAddressItem> HitOf(net::TLdapSearchResultEntry entry) {
 }
 
 Result<DirectoryHits> SearchDirectory(const DirectorySettings& directory, std::string_view text,
-                                      const DirectoryAccess& access) {
+                                      const NetworkAccess& access, std::stop_token stop) {
     if (directory.host.empty() || directory.port < 1 || directory.port > UINT16_MAX)
         return Error(ErrorKind::Invalid, GetLng(NamedText::AddrbookNoDirectoryServer));
-    net::TLDAPClient client(OptionsOf(directory, access));
+    net::TLDAPClient client(OptionsOf(directory, access, std::move(stop)));
     if (auto connected = client.Connect(); !connected) return connected.error();
 
     net::TLdapSearchRequest request{

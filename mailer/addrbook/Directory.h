@@ -1,23 +1,15 @@
 #pragma once
 
 #include <cstddef>
-#include <filesystem>
-#include <memory>
 #include <stop_token>
 #include <string_view>
 #include <vector>
 
 #include "addrbook/formats/Entries.h"
 #include "core/base/Result.h"
-#include "net/Trust.h"
+#include "net/options/NetworkAccess.h"
 
 namespace mailer::addrbook {
-
-struct DirectoryAccess {
-    std::shared_ptr<net::Trust> trust;   // without it, unknown authorities are refused
-    std::filesystem::path authorityFile; // replaces the system's authorities
-    std::stop_token stop;
-};
 
 struct DirectoryHits {
     // No search returns more, whatever the book's result limit is.
@@ -30,6 +22,6 @@ struct DirectoryHits {
 // Finds the people below the search base whose name or address contains the text; everyone for an empty text.
 // It waits for the server, so it belongs on a worker thread.
 Result<DirectoryHits> SearchDirectory(const DirectorySettings& directory, std::string_view text,
-                                      const DirectoryAccess& access);
+                                      const NetworkAccess& access, std::stop_token stop);
 
 }

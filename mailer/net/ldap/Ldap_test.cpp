@@ -105,7 +105,7 @@ TEST(LdapClient, ReportsHowASearchEnds) {
          done(0)},
         {entry + done(4), {}, true},
         {entry + done(32), ErrorKind::Refused},
-        {entry + "CLOSE\n", ErrorKind::Other},
+        {entry + "CLOSE\n", ErrorKind::Closed},
         {entry + Sends(0, TLdapResult{Done::Extended, 52}), ErrorKind::Closed},
         {entry + SendsBytes("\x30\x83\x0F\xA0\x01"), ErrorKind::Invalid},
     };
