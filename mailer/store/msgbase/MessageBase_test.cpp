@@ -14,7 +14,6 @@
 #include "store/msgbase/BaseBackup.h"
 #include "store/msgbase/DataRecord.h"
 #include "store/msgbase/IndexFile.h"
-#include "store/msgbase/MessageListHolder.h"
 #include "store/msgbase/Selecting.h"
 #include "store/msgbase/Sending.h"
 #include "support/TestData.h"
@@ -392,44 +391,6 @@ TEST_F(MessageBaseTest, ChoosesWhatUpkeepTakesOut) {
     EXPECT_THAT(*SelectForPurge(base, {}, now), IsEmpty());
     EXPECT_THAT(*SelectDuplicates(base), ElementsAre(2, 7)); // the read one of two stays
     EXPECT_THAT(*SelectDuplicates(base, {.ignoreMessageId = true}), ElementsAre(2, 3, 7));
-}
-
-TEST(MessageList, TellsItsListenersUntilTheyLeave) {
-    struct List final : TMsgListHolder {
-        std::size_t GetCount() const override { return messages.size(); }
-        Ref<TMailMessage> GetMessage(std::size_t index) const override { return messages[index]; }
-        std::vector<Ref<TMailMessage>> messages{MakeRef<TMailMessage>(), MakeRef<TMailMessage>()};
-    };
-    struct Listener final : MessageListListener {
-        void MessagesChanged(TMsgListHolder& list, std::span<const Ref<TMailMessage>> messages) override {
-            changed += messages.size();
-            if (leaves) list.RemoveListener(*this);
-        }
-        void ListenerRemoved(TMsgListHolder&) override { ++removed; }
-        std::size_t changed = 0;
-        int removed = 0;
-        bool leaves = false;
-    };
-    struct MarkRead final : TMsgListChanger {
-        bool ApplyTo(TMailMessage& message) override {
-            return std::exchange(message.record.flags, MessageFlag::Read) != MessageFlag::Read;
-        }
-    } markRead;
-
-    const auto first = std::make_shared<Listener>(), second = std::make_shared<Listener>();
-    first->leaves = true;
-    {
-        List list;
-        for (const auto& listener : {first, second, second}) list.AddListener(listener);
-        EXPECT_EQ(list.Apply(markRead), 2u);
-        EXPECT_EQ(list.Apply(markRead), 0u);
-        list.messages[0]->record.flags = 0;
-        EXPECT_EQ(list.Apply(markRead), 1u);
-        EXPECT_EQ(first->removed, 1);
-    }
-    EXPECT_EQ(first->changed, 2u);
-    EXPECT_EQ(second->changed, 3u);
-    EXPECT_EQ(second->removed, 1);
 }
 
 TEST_F(MessageBaseTest, ReadersGoOnWhileTheFilesAreReplaced) {

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -21,6 +22,10 @@ public:
     virtual void ShowMessage(MessageId message) = 0;
     // Opens the message in a window of its own.
     virtual void OpenMessage(MessageId message) = 0;
+    // Opens the first message with this Message-ID in the list that was last active, if there is one.
+    virtual void OpenByMessageId(std::string_view messageId) = 0;
+    // Opens a message file, or a directory of them, in a window of its own.
+    virtual void OpenMessageFile(const std::filesystem::path& path) = 0;
 
 protected:
     ~MessageNavigator() = default;
@@ -40,12 +45,28 @@ struct ComposeRequest {
 // Provided by the message editor.
 class MessageEditors {
 public:
-    enum class Response { Reply, ReplyToAll, ReplyToSender, Forward, Redirect, Resend, Edit };
+    enum class Response {
+        Reply,
+        ReplyToAll,
+        ReplyToSender,
+        ReplyWithoutQuotes,
+        ReplyToAllWithoutQuotes,
+        Forward,            // in the way that the account prefers
+        ForwardAlternative, // in the other way
+        ForwardAsText,
+        ForwardAsAttachment,
+        Redirect,
+        Resend,
+        Edit, // a message in the Outbox
+        EditAsNew,
+    };
 
     virtual void Compose(const ComposeRequest& request) = 0;
     // Opens editors for stored messages. A non-empty `quotedText` is quoted instead of the whole text.
     virtual void Respond(Response response, const std::vector<MessageId>& messages,
                          const std::string& quotedText) = 0;
+    // The user has read a message that asks for a confirmation. Follows the settings of its folder.
+    virtual void ConfirmReading(MessageId message, QWidget* owner) = 0;
 
 protected:
     ~MessageEditors() = default;
@@ -55,6 +76,7 @@ protected:
 class MessagePrinter {
 public:
     virtual void Print(const std::vector<MessageId>& messages, QWidget* owner) = 0;
+    virtual void Preview(const std::vector<MessageId>& messages, QWidget* owner) = 0;
 
 protected:
     ~MessagePrinter() = default;

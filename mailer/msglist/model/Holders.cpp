@@ -1,0 +1,296 @@
+#include "msglist/model/Holders.h"
+
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/FileNames.h"
+#include "core/Texts.h"
+#include "core/Unicode.h"
+#include "core/platform/File.h"
+#include "msglist/model/TextNames.h"
+#include "store/folders/MailStore.h"
+#include "store/folders/TemporaryFolder.h"
+
+namespace mailer::msglist {
+namespace {
+
+namespace fs = std::filesystem;
+
+// Returns the folders with messages of their own, in all accounts that may be used.
+std::vector<std::uint32_t> FindFolders(const MailStore& store, bool onlyTicker) {
+    std::vector<const TUser*> accounts{&store.Root()};
+    for (const auto& top : store.GetOrder())
+        if (const auto* account = std::get_if<Ref<TUser>>(&top); account && (*account)->IsAccessible())
+            accounts.push_back(account->get());
+    std::vector<std::uint32_t> numbers;
+    for (const TUser* account : accounts)
+        for (const TMailFolder* folder : store.Folders(*account).All())
+            if (folder->HasMessageBase() && !folder->IsVirtual() &&
+                (!onlyTicker || folder->Get(FolderProperty::ShowInTicker)))
+                numbers.push_back(folder->Number());
+    return numbers;
+}
+
+class TMultiHolderMLHolder final : public TMsgListHolder, private IMsgListHolderListener {
+public:
+    TMultiHolderMLHolder(TMLHolders& registry, HolderSource source)
+        : TMsgListHolder(registry), source_(std::move(source)) {}
+    ~TMultiHolderMLHolder() override { Deactivate(); }
+
+    bool IsFilled() const override { return std::ranges::all_of(sources_, &TMsgListHolder::IsFilled); }
+    std::optional<Error> LoadError() const override {
+        for (const auto& source : sources_)
+            if (auto error = source->LoadError()) return error;
+        return std::nullopt;
+    }
+    void Refresh() override { std::ranges::for_each(sources_, &TMsgListHolder::Refresh); }
+    bool UsesFolder(std::uint32_t) const override { return false; } // The sources answer for themselves.
+
+private:
+    void Activate() override {
+        for (const std::uint32_t number : source_.folders)
+            if (const TMailFolder* folder = registry_.Store().FindFolderByNumber(number))
+                sources_.push_back(registry_.AcquireFolderHolder(*folder, source_.includeDeleted));
+        std::erase(sources_, nullptr);
+        for (const auto& source : sources_) source->AddListener(*this);
+        Merge();
+    }
+    void Deactivate() override {
+        for (const auto& source : std::exchange(sources_, {})) source->RemoveListener(*this);
+    }
+
+    void Merge() {
+        const auto key = [](const auto& entry) { return entry->Key(); };
+        std::vector<const Entries*> lists;
+        for (const auto& source : sources_)
+            if (!source->GetEntries().empty()) lists.push_back(&source->GetEntries());
+        std::ranges::sort(lists, {}, [](const Entries* list) { return list->front()->Key(); });
+        Entries merged;
+        for (const Entries* list : lists) {
+            const auto middle = merged.insert(merged.end(), list->begin(), list->end());
+            if (middle != merged.begin() && key(middle[-1]) > key(*middle))
+                std::ranges::inplace_merge(merged, middle, {}, key);
+        }
+        merged.erase(std::ranges::unique(merged, {}, key).begin(), merged.end());
+        ReplaceAll(std::move(merged));
+    }
+
+    void MessagesChanged(TMsgListHolder& changed, const ListChange& change) override {
+        std::vector<MessageKey> keys, gone;
+        std::ranges::merge(change.added, change.changed, std::back_inserter(keys));
+        Entries entries;
+        for (const MessageKey key : keys) entries.emplace_back(changed.Find(key));
+        for (const MessageKey key : change.removed)
+            if (std::ranges::none_of(sources_, [&](const auto& source) { return source->Find(key); }))
+                gone.push_back(key);
+        Update(entries, gone);
+    }
+    void ListReloaded(TMsgListHolder&) override { Merge(); }
+    void LoadStateChanged(TMsgListHolder&) override { NotifyLoadState(); }
+
+    const HolderSource source_;
+    std::vector<TMLHolders::Holder> sources_;
+};
+
+class TMailTickerHolder final : public TSMLHolder {
+public:
+    TMailTickerHolder(TMLHolders& registry, const HolderSource&) : TSMLHolder(registry) {}
+
+private:
+    std::vector<std::uint32_t> GetSourceFolders() const override {
+        return FindFolders(registry_.Store(), true);
+    }
+    Test GetTest() const override { return {.exclude = MessageFlag::Deleted | MessageFlag::Read}; }
+};
+
+class TSimpleListMsgHolder : public TSMLHolder {
+public:
+    TSimpleListMsgHolder(TMLHolders& registry, const HolderSource& source)
+        : TSMLHolder(registry), keys_(source.messages.begin(), source.messages.end()) {}
+
+protected:
+    std::vector<std::uint32_t> GetSourceFolders() const override {
+        std::vector<std::uint32_t> folders;
+        for (const MessageKey key : keys_)
+            if (folders.empty() || folders.back() != FolderOf(key)) folders.push_back(FolderOf(key));
+        return folders;
+    }
+    Test GetTest() const override {
+        return {.accept = [keys = keys_](const ListEntry& entry) { return keys.contains(entry.Key()); }};
+    }
+
+    std::set<MessageKey> keys_;
+};
+
+class TMsgTickerSimpleListHolder final : public TSimpleListMsgHolder {
+public:
+    using TSimpleListMsgHolder::TSimpleListMsgHolder;
+
+    ListKind GetListKind(bool inOwnWindow) const override {
+        return inOwnWindow ? ListKind::Ticker : ListKind::SmallTicker;
+    }
+    std::string GetCaption(const TMailMessage* message) const override {
+        if (!message) return GetLng(NamedText::DefFlowtapeViewCaption);
+        return FormatText(NamedText::FlowtapeMsgViewCaption, message->SenderName(), message->Subject(),
+                          FolderNameOf(*message));
+    }
+
+private:
+    std::vector<std::uint32_t> GetSourceFolders() const override {
+        std::vector<std::uint32_t> folders = FindFolders(registry_.Store(), true);
+        std::ranges::copy(TSimpleListMsgHolder::GetSourceFolders(), std::back_inserter(folders));
+        return folders;
+    }
+    Test GetTestForChanges(const std::vector<MessageNumber>& added, std::uint32_t folder) override {
+        for (const auto& entry : GetEntries())
+            keys_.insert(entry->Key()); // Arrivals stay once they are read.
+        std::set<MessageKey> arrived;
+        const TMailFolder* source = registry_.Store().FindFolderByNumber(folder);
+        if (source && source->Get(FolderProperty::ShowInTicker))
+            for (const MessageNumber number : added) arrived.insert(KeyOf(folder, number));
+        return {.accept = [known = GetTest().accept, arrived](const ListEntry& entry) {
+            return known(entry) || (entry.IsUnread() && arrived.contains(entry.Key()));
+        }};
+    }
+};
+
+class TAddrHistoryMLHolder final : public TSMLHolder {
+public:
+    TAddrHistoryMLHolder(TMLHolders& registry, const HolderSource& source)
+        : TSMLHolder(registry), folders_(source.folders), address_(FoldCase(Trim(source.text))) {}
+
+    ListKind GetListKind(bool) const override { return ListKind::AddressHistory; }
+
+private:
+    std::vector<std::uint32_t> GetSourceFolders() const override {
+        return folders_.empty() ? FindFolders(registry_.Store(), false) : folders_;
+    }
+    Test GetTest() const override {
+        return {.accept = [address = address_](const ListEntry& entry) {
+            for (const auto field :
+                 {ListEntry::SenderAddress, ListEntry::RecipientAddresses, ListEntry::ReplyToAddress})
+                for (std::string_view rest = entry.Text(field); !rest.empty();)
+                    if (Trim(CutToken(rest, ',')) == address) return true;
+            return false;
+        }};
+    }
+
+    const std::vector<std::uint32_t> folders_;
+    const std::string address_;
+};
+
+// The files are copied into a temporary folder, so that every action and the viewer can work on them.
+class TDiskMsgListHolder final : public TSMLHolder {
+public:
+    TDiskMsgListHolder(TMLHolders& registry, const HolderSource& source)
+        : TSMLHolder(registry), path_(source.text) {}
+
+    bool IsFilled() const override { return !isCopying_ && TSMLHolder::IsFilled(); }
+    std::optional<Error> LoadError() const override { return error_ ? error_ : TSMLHolder::LoadError(); }
+    ListKind GetListKind(bool) const override { return ListKind::MessageFile; }
+    bool MayOverlap() const override { return false; }
+
+    void Refresh() override {
+        if (isCopying_) return;
+        MailStore& store = registry_.Store();
+        auto folder =
+            TTmpMailFolder::Create(store, store.Root(), (path_ / "").parent_path().filename().string());
+        if (!folder) {
+            error_ = folder.error();
+            return NotifyLoadState();
+        }
+        isCopying_ = true;
+        next_ = *folder;
+        const auto error = std::make_shared<std::optional<Error>>();
+        registry_.StartFillThread([path = path_, handle = next_->Handle(),
+                                   error](std::stop_token stop) { *error = CopyFiles(path, *handle, stop); },
+                                  [this, alive = weak_from_this(), error] {
+                                      const auto keep = alive.lock();
+                                      if (!keep) return;
+                                      error_ = *error;
+                                      const auto previous =
+                                          std::exchange(folder_, std::exchange(next_, nullptr));
+                                      TSMLHolder::Refresh();
+                                      isCopying_ = false;
+                                      NotifyLoadState();
+                                  });
+    }
+
+private:
+    static std::optional<Error> CopyFiles(const fs::path& path, FolderHandle& folder, std::stop_token stop) {
+        constexpr std::size_t kBatch = 100;
+        std::vector<fs::path> files;
+        std::error_code failure;
+        for (fs::directory_iterator at(path, failure), end; !failure && at != end; at.increment(failure))
+            if (std::error_code ignored;
+                at->is_regular_file(ignored) && MatchFileMasks(at->path().filename().string(), "*.eml,*.msg"))
+                files.push_back(at->path());
+        if (failure) files = {path};
+        std::ranges::sort(files);
+
+        std::optional<Error> error;
+        std::vector<NewMessage> batch;
+        for (const fs::path& file : files) {
+            if (stop.stop_requested()) break;
+            auto opened = platform::File::Open(file, platform::OpenMode::Read);
+            if (opened && (*opened)->Size().ValueOr(0) > 0) {
+                NewMessage& message = batch.emplace_back();
+                message.raw = std::move(*opened);
+                message.flags = MessageFlag::Read;
+                message.withoutLocalFiles = true;
+            } else {
+                error = Error(FormatText(NamedText::ListFileUnreadable, file.string()));
+            }
+            if (batch.empty() || (batch.size() < kBatch && &file != &files.back())) continue;
+            if (const auto stored = folder.OpenBase()->AddMessages(batch); !stored) return stored.error();
+            batch.clear();
+        }
+        return error;
+    }
+
+    void Activate() override {
+        if (!folder_) Refresh();
+    }
+    std::vector<std::uint32_t> GetSourceFolders() const override {
+        return folder_ ? std::vector{folder_->Number()} : std::vector<std::uint32_t>();
+    }
+    Test GetTest() const override { return {}; }
+
+    const fs::path path_;
+    std::shared_ptr<TTmpMailFolder> folder_, next_;
+    std::optional<Error> error_;
+    bool isCopying_ = false;
+};
+
+template <class Holder>
+TMLHolders::HolderClass ClassOf(HolderKind kind, TMLHolders::Lifetime lifetime) {
+    return {.kind = kind,
+            .create = [](TMLHolders& registry,
+                         const HolderSource& source) { return std::make_shared<Holder>(registry, source); },
+            .lifetime = lifetime};
+}
+
+}
+
+TFolderMsgListHolder::TFolderMsgListHolder(TMLHolders& registry, const HolderSource& source)
+    : TSMLHolder(registry),
+      folder_(source.folders.empty() ? 0 : source.folders.front()),
+      includeDeleted_(source.includeDeleted) {}
+
+TMailFolder* TFolderMsgListHolder::GetFolder() const { return registry_.Store().FindFolderByNumber(folder_); }
+
+void RegisterBuiltInHolders(TMLHolders& registry) {
+    using enum TMLHolders::Lifetime;
+    for (const TMLHolders::HolderClass& each : {
+             ClassOf<TFolderMsgListHolder>(HolderKind::Folder, Shared),
+             ClassOf<TMultiHolderMLHolder>(HolderKind::Union, Private),
+             ClassOf<TMailTickerHolder>(HolderKind::Ticker, Permanent),
+             ClassOf<TSimpleListMsgHolder>(HolderKind::SimpleList, Private),
+             ClassOf<TMsgTickerSimpleListHolder>(HolderKind::TickerList, Private),
+             ClassOf<TAddrHistoryMLHolder>(HolderKind::AddressHistory, Shared),
+             ClassOf<TDiskMsgListHolder>(HolderKind::Disk, Private),
+         })
+        registry.RegisterMsgListHolderClass(each);
+}
+
+}

@@ -1,0 +1,257 @@
+#include "msglist/model/ListHolder.h"
+
+#include <algorithm>
+
+#include "core/Texts.h"
+#include "msglist/model/HolderRegistry.h"
+#include "msglist/model/TextNames.h"
+#include "store/folders/MailStore.h"
+
+namespace mailer::msglist {
+namespace {
+
+// More changed messages than this are read in one pass over the index.
+constexpr std::size_t kMaxSingleReads = 2000;
+
+MessageKey KeyOfEntry(const Ref<const ListEntry>& entry) { return entry->Key(); }
+
+}
+
+const ListEntry* TMsgListHolder::Find(MessageKey key) const {
+    const auto at = std::ranges::lower_bound(entries_, key, {}, KeyOfEntry);
+    return at != entries_.end() && (*at)->Key() == key ? at->get() : nullptr;
+}
+
+std::string TMsgListHolder::FolderNameOf(const TMailMessage& message) const {
+    const TMailFolder* folder = registry_.Store().FindFolderByNumber(message.folder);
+    return folder ? folder->GetDisplayName() : std::string();
+}
+
+std::string TMsgListHolder::GetCaption(const TMailMessage* message) const {
+    if (message)
+        return FormatText(NamedText::DefMsgFolderCaption, message->SenderName(), message->Subject(),
+                          FolderNameOf(*message));
+    if (const TMailFolder* folder = GetFolder())
+        return FormatText(NamedText::DefFolderViewCaption, folder->GetDisplayName());
+    return GetLng(NamedText::DefMsgListViewCaption);
+}
+
+void TMsgListHolder::AddListener(IMsgListHolderListener& listener) {
+    if (std::ranges::find(listeners_, &listener) != listeners_.end()) return;
+    if (listeners_.empty()) Activate();
+    listeners_.push_back(&listener);
+}
+
+void TMsgListHolder::RemoveListener(IMsgListHolderListener& listener) {
+    if (std::erase(listeners_, &listener) == 0 || HasListeners()) return;
+    Deactivate();
+    registry_.NoteUnwatched(*this);
+}
+
+void TMsgListHolder::Notify(const std::function<void(IMsgListHolderListener&)>& call) {
+    const auto keepAlive = shared_from_this();
+    for (IMsgListHolderListener* listener : std::vector(listeners_))
+        if (std::ranges::find(listeners_, listener) != listeners_.end()) call(*listener);
+}
+
+void TMsgListHolder::NotifyLoadState() {
+    Notify([this](IMsgListHolderListener& listener) { listener.LoadStateChanged(*this); });
+}
+
+void TMsgListHolder::Update(const Entries& entries, const std::vector<MessageKey>& gone) {
+    ListChange change;
+    std::ranges::copy_if(gone, std::back_inserter(change.removed),
+                         [this](MessageKey key) { return Find(key); });
+    if (!change.removed.empty()) {
+        const auto first = std::ranges::lower_bound(entries_, change.removed.front(), {}, KeyOfEntry);
+        const auto last = std::ranges::upper_bound(entries_, change.removed.back(), {}, KeyOfEntry);
+        const auto isRemoved = [&](const auto& entry) {
+            return std::ranges::binary_search(change.removed, entry->Key());
+        };
+        entries_.erase(std::remove_if(first, last, isRemoved), last);
+    }
+    const auto known = static_cast<std::ptrdiff_t>(entries_.size());
+    for (const auto& entry : entries) {
+        const auto end = entries_.begin() + known;
+        const auto at = std::ranges::lower_bound(entries_.begin(), end, entry->Key(), {}, KeyOfEntry);
+        if (at != end && (*at)->Key() == entry->Key()) {
+            *at = entry;
+            change.changed.push_back(entry->Key());
+        } else {
+            entries_.push_back(entry);
+            change.added.push_back(entry->Key());
+        }
+    }
+    if (!change.added.empty() && known > 0 && change.added.front() < entries_[known - 1]->Key())
+        std::ranges::inplace_merge(entries_, entries_.begin() + known, {}, KeyOfEntry);
+    if (change.added.empty() && change.changed.empty() && change.removed.empty()) return;
+    Notify([&](IMsgListHolderListener& listener) { listener.MessagesChanged(*this, change); });
+}
+
+void TMsgListHolder::ReplaceFolder(std::uint32_t folder, Entries entries) {
+    const auto old =
+        std::ranges::equal_range(entries_, folder, {}, [](const auto& each) { return each->folder; });
+    if (old.empty() && entries.empty()) return;
+    if (old.size() == entries_.size()) return ReplaceAll(std::move(entries));
+    entries_.insert(entries_.erase(old.begin(), old.end()), std::make_move_iterator(entries.begin()),
+                    std::make_move_iterator(entries.end()));
+    Notify([this](IMsgListHolderListener& listener) { listener.ListReloaded(*this); });
+}
+
+void TMsgListHolder::ReplaceAll(Entries entries) {
+    entries_.swap(entries);
+    Notify([this](IMsgListHolderListener& listener) { listener.ListReloaded(*this); });
+}
+
+// One read of a folder, from its request to its result.
+struct TSMLHolder::Read {
+    Ref<FolderHandle> folder;
+    Backlog wanted;
+    Test test;
+    Entries entries = {};
+    std::vector<MessageKey> gone = {};
+    Status status = {};
+
+    void Run(const std::function<bool()>& mustStop) {
+        if (!folder->Account().IsAccessible()) {
+            status = Error(ErrorKind::NoAccess,
+                           FormatText(NamedText::ListAccountLocked, folder->Account().GetName()));
+            return;
+        }
+        std::ranges::sort(wanted.numbers);
+        wanted.numbers.erase(std::ranges::unique(wanted.numbers).begin(), wanted.numbers.end());
+        status = wanted.everything || wanted.numbers.size() > kMaxSingleReads ? Walk(mustStop) : ReadEach();
+        for (const MessageNumber number : wanted.numbers) {
+            const MessageKey key = KeyOf(folder->FolderNumber(), number);
+            if (!std::ranges::binary_search(entries, key, {}, KeyOfEntry)) gone.push_back(key);
+        }
+    }
+
+    void Offer(Ref<const ListEntry> entry) {
+        if (!test.accept || test.accept(*entry)) entries.push_back(std::move(entry));
+    }
+
+    Status Walk(const std::function<bool()>& mustStop) {
+        RowSelection selection{.require = test.require, .exclude = test.exclude};
+        if (!wanted.everything)
+            selection.accept = [this](const MessageRecord& record) {
+                return std::ranges::binary_search(wanted.numbers, record.number);
+            };
+        const Status walked = folder->OpenBase()->ForEach(selection, [&](const MessageRow& row) {
+            Offer(ListEntry::From(folder->FolderNumber(), row));
+            return !mustStop();
+        });
+        if (!std::ranges::is_sorted(entries, {}, KeyOfEntry)) std::ranges::sort(entries, {}, KeyOfEntry);
+        return walked;
+    }
+
+    Status ReadEach() {
+        FolderBase base = folder->OpenBase();
+        for (const MessageNumber number : wanted.numbers) {
+            const auto message = base->GetMessage(number);
+            if (!message && message.error().kind != ErrorKind::NotFound) return message.error();
+            if (!message) continue;
+            const std::uint32_t flags = (*message)->record.flags;
+            if ((flags & test.require) == test.require && !(flags & test.exclude))
+                Offer(ListEntry::From(**message));
+        }
+        return {};
+    }
+};
+
+TSMLHolder::~TSMLHolder() { stop_.request_stop(); }
+
+std::optional<Error> TSMLHolder::LoadError() const {
+    return errors_.empty() ? std::nullopt : std::optional(errors_.begin()->second);
+}
+
+void TSMLHolder::Activate() {
+    if (std::exchange(isStarted_, true) && !errors_.empty()) return Refresh();
+    UpdateFolders();
+}
+
+void TSMLHolder::Refresh() {
+    isStarted_ = true;
+    for (const std::uint32_t folder : folders_) backlog_[folder] = {.everything = true};
+    UpdateFolders();
+}
+
+void TSMLHolder::UpdateFolders() {
+    const std::vector<std::uint32_t> sources = GetSourceFolders();
+    const std::set<std::uint32_t> before = std::exchange(folders_, {sources.begin(), sources.end()});
+    for (const std::uint32_t folder : before) {
+        if (folders_.contains(folder)) continue;
+        backlog_.erase(folder);
+        ReplaceFolder(folder, {});
+        if (errors_.erase(folder) > 0) NotifyLoadState();
+    }
+    for (const std::uint32_t folder : folders_) {
+        const Ref<FolderHandle> handle = registry_.Store().FindHandle(folder);
+        const auto error = errors_.find(folder);
+        const bool wasLocked = error != errors_.end() && error->second.kind == ErrorKind::NoAccess;
+        if (!before.contains(folder) || !handle || handle->Account().IsAccessible() == wasLocked)
+            backlog_[folder] = {.everything = true};
+    }
+    ReadNext();
+}
+
+void TSMLHolder::ProcessChange(const FolderChange& change) {
+    if (!isStarted_) return;
+    if (change.folder == 0 || change.subfolders || change.settings) UpdateFolders();
+    const MessageBaseChange& messages = change.messages;
+    if (!folders_.contains(change.folder)) return;
+    if (!messages.everything && messages.added.empty() && messages.changed.empty() &&
+        messages.removed.empty())
+        return;
+    Backlog& backlog = backlog_[change.folder];
+    backlog.everything |= messages.everything || errors_.contains(change.folder);
+    backlog.added.insert(backlog.added.end(), messages.added.begin(), messages.added.end());
+    // Merged notices have lost their order, so only the stored record tells what became of a message.
+    for (const auto* numbers : {&messages.added, &messages.changed, &messages.removed})
+        backlog.numbers.insert(backlog.numbers.end(), numbers->begin(), numbers->end());
+    ReadNext();
+}
+
+void TSMLHolder::ReadNext() {
+    while (!isReading_ && !backlog_.empty()) {
+        // Folders take turns, so that a busy one cannot hold up the others.
+        const auto next = backlog_.upper_bound(lastRead_);
+        auto job = backlog_.extract(next != backlog_.end() ? next : backlog_.begin());
+        lastRead_ = job.key();
+        const Ref<FolderHandle> folder = registry_.Store().FindHandle(job.key());
+        if (!folder) {
+            ReplaceFolder(job.key(), {});
+            continue;
+        }
+        Test test = GetTestForChanges(job.mapped().added, job.key());
+        const auto read = std::make_shared<Read>(Read{folder, std::move(job.mapped()), std::move(test)});
+        isReading_ = true;
+        registry_.StartFillThread(
+            [read, gone = stop_.get_token()](std::stop_token stop) {
+                read->Run([&] { return stop.stop_requested() || gone.stop_requested(); });
+            },
+            [read, holder = weak_from_this()] {
+                if (const auto alive = holder.lock())
+                    static_cast<TSMLHolder&>(*alive).TakeIn(std::move(*read));
+            });
+    }
+    if (!isReading_ && !std::exchange(isFilled_, true)) NotifyLoadState();
+}
+
+void TSMLHolder::TakeIn(Read read) {
+    isReading_ = false;
+    const std::uint32_t folder = read.folder->FolderNumber();
+    if (folders_.contains(folder) && !read.status) {
+        if (!read.folder->Account().IsAccessible()) ReplaceFolder(folder, {});
+        errors_.insert_or_assign(folder, read.status.error());
+        NotifyLoadState();
+    } else if (folders_.contains(folder) && read.wanted.everything) {
+        ReplaceFolder(folder, std::move(read.entries));
+        if (errors_.erase(folder) > 0) NotifyLoadState();
+    } else if (folders_.contains(folder)) {
+        Update(read.entries, read.gone);
+    }
+    ReadNext();
+}
+
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "ui/shell/MessageId.h"
+#include "ui/shell/Notifier.h"
+
+class QWidget;
+
+namespace mailer {
+
+class Selection;
+class TPropertyCollection;
+
+// A message viewer as the list beside it sees it. It follows the focused message of its window's Selection.
+// Main thread only.
+class MessageView {
+public:
+    enum class Scroll { PageDown, PageUp, LineDown, LineUp, Left, Right };
+
+    virtual ~MessageView() = default;
+
+    virtual QWidget& Widget() = 0;
+    // Returns the message whose content is on display; none while it is loading or the viewer is hidden.
+    virtual MessageId ShownMessage() const = 0;
+    virtual std::string SelectedText() const = 0;
+    // Returns false if the text is already at that end.
+    virtual bool ScrollText(Scroll scroll) = 0;
+
+    // The content of a message has been put on display. The list starts its mark-as-read timer then.
+    Notifier<MessageId> shown;
+};
+
+// Provided by the viewer. List it before the message list in app/Features.cpp.
+class MessageViewers {
+public:
+    virtual MessageView& MainView() = 0;
+    // Creates a viewer for another window, with that window's selection and its instances of "MsgCtl" and
+    // "ViewFrame", which outlive the viewer. The caller puts the widget into a layout; the viewer deletes it.
+    virtual std::unique_ptr<MessageView> CreateView(Selection& selection, TPropertyCollection& listCommands,
+                                                    TPropertyCollection& viewerCommands) = 0;
+
+protected:
+    ~MessageViewers() = default;
+};
+
+}
