@@ -39,6 +39,7 @@ Times Receive(const std::vector<std::string>& messages, const std::string& ruleT
     TestRules rules(store, **store.AddAccount("Ann"));
     if (!rules.offices.SetFilterList(rules.account, RuleSetKind::Incoming, rules.Parse(ruleText)))
         std::abort();
+    rules.Receive({messages.begin(), messages.begin() + kRules}); // Creates the folders.
     const auto start = std::chrono::steady_clock::now();
     const std::clock_t startClock = std::clock();
     int moved = 0;

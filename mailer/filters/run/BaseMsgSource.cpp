@@ -153,6 +153,7 @@ const Ref<TMsgContent>& TBaseMsgSource::Content() {
     if (!Record().Complete()) {
         const MessageNumber number = Number();
         if (folder_->FetchBodies({&number, 1})) message_->record.flags &= ~MessageFlag::Incomplete;
+        Relocate(folder_, message_);
     }
     return content_ = LoadContent(false);
 }

@@ -56,19 +56,22 @@ void Decide(TPopMsgRecord& record, const TMessageFilter& rule) {
 class RuleRunner::Series {
 public:
     Series(RuleRunner& runner, const Ref<FolderHandle>& folder, const Request& request, std::stop_token stop)
-        : context(runner.services_, runner.offices_, runner.programs_, folder, std::move(stop)),
+        : onCallerStop_(std::move(stop), RequestStop{stop_}),
+          onRunnerStop_(runner.stopping_.get_token(), RequestStop{stop_}),
+          context_(runner.services_, runner.offices_, runner.programs_, folder, stop_.get_token()),
+          base_(folder->OpenBase()),
           request_(request) {}
 
-    RunContext context;
+    void SetOnLongWait(std::function<void()> callback) { context_.onLongWait = std::move(callback); }
 
     // The outcome is complete after Finish.
     void Filter(ArrivedMessage& outcome) {
-        outcome.postponed = !context.Rules() || context.stop.stop_requested();
+        outcome.postponed = !context_.Rules() || context_.stop.stop_requested();
         if (outcome.postponed) return;
-        Result<Ref<TMailMessage>> stored = outcome.folder->OpenBase()->GetMessage(outcome.number);
+        Result<Ref<TMailMessage>> stored = base_->GetMessage(outcome.number);
         if (!stored || !(*stored)->record.Live()) return;
-        auto message = std::make_unique<TBaseMsgSource>(context.services, outcome.folder, std::move(*stored),
-                                                        context.Rules()->folderPath, outcome.isRetry);
+        auto message = std::make_unique<TBaseMsgSource>(context_.services, outcome.folder, std::move(*stored),
+                                                        context_.Rules()->folderPath, outcome.isRetry);
         try {
             Run(*message, outcome);
         } catch (const std::exception& e) {
@@ -90,7 +93,7 @@ public:
         for (const auto& [message, outcome] : done_) {
             outcome->deleted |= message->IsDeleted();
             outcome->movedTo = message->Destination();
-            outcome->report = FormatFilterReport(*outcome, context.LinkOf(*message));
+            outcome->report = FormatFilterReport(*outcome, context_.LinkOf(*message));
         }
         done_.clear();
     }
@@ -99,14 +102,14 @@ private:
     static constexpr std::size_t kCommitTogether = 5000;
 
     void Run(TBaseMsgSource& message, ArrivedMessage& outcome) {
-        RulePlugins* plugins = context.services.plugins;
+        RulePlugins* plugins = context_.services.plugins;
         const bool notifies = plugins && request_.ruleUid.empty() && plugins->HasListeners();
         RulePlugins::Event event{outcome.folder, outcome.number, request_.kinds, request_.mode};
         event.skipped = notifies && !plugins->BeforeFiltering(event);
 
-        RuleRun run(context, message, request_.mode);
+        RuleRun run(context_, message, request_.mode);
         if (event.skipped) {
-            const auto record = outcome.folder->OpenBase()->GetRecord(outcome.number);
+            const auto record = base_->GetRecord(outcome.number);
             outcome.deleted = record && !record->Live();
         } else if (request_.ruleUid.empty()) {
             run.RunSets(request_.kinds);
@@ -126,6 +129,15 @@ private:
         plugins->AfterFiltering(event);
     }
 
+    struct RequestStop {
+        std::stop_source& source;
+        void operator()() const { source.request_stop(); }
+    };
+
+    std::stop_source stop_;
+    std::stop_callback<RequestStop> onCallerStop_, onRunnerStop_;
+    RunContext context_;
+    FolderBase base_;
     const Request& request_;
     std::vector<std::pair<std::unique_ptr<TBaseMsgSource>, ArrivedMessage*>> done_;
 };
@@ -189,21 +201,18 @@ std::vector<ArrivedMessage> RuleRunner::FilterUntilLongWait(std::span<const Arri
     const auto handOver = std::make_shared<std::promise<std::vector<ArrivedMessage>>>();
     auto outcomes = handOver->get_future();
     std::vector<ArrivedMessage> messages(given.begin(), given.end());
-    auto work = [this, handOver, messages, sessionStop](std::stop_token ownStop) mutable {
-        std::stop_source stop;
-        const auto requestStop = [&] { stop.request_stop(); };
-        const std::stop_callback onOwnStop(ownStop, requestStop), onSessionStop(sessionStop, requestStop);
+    auto work = [this, handOver, messages, sessionStop]() mutable {
         const Request request{{RuleSetKind::Incoming}};
-        Series series(*this, messages.front().folder, request, stop.get_token());
+        Series series(*this, messages.front().folder, request, sessionStop);
         std::size_t count = 0;
         bool isAlone = false;
-        series.context.onLongWait = [&] {
+        series.SetOnLongWait([&] {
             if (isAlone || longWaits_ >= kMaxLongWaits) return;
             isAlone = true;
             ++longWaits_;
             series.Finish();
             handOver->set_value({messages.begin(), messages.begin() + static_cast<std::ptrdiff_t>(count)});
-        };
+        });
         while (count < messages.size() && !isAlone) {
             ArrivedMessage& message = messages[count++];
             // An earlier hook may have disposed of it.
@@ -215,9 +224,9 @@ std::vector<ArrivedMessage> RuleRunner::FilterUntilLongWait(std::span<const Arri
         const ArrivedMessage& late = messages[count - 1];
         LogForRules(late.folder->Account(), LogLevel::Information, std::string(Trim(late.report)));
     };
-    if (threads_.Start("rules", [work = std::move(work), handOver](std::stop_token stop) mutable {
+    if (threads_.Start("rules", [work = std::move(work), handOver](std::stop_token) mutable {
             try {
-                work(stop);
+                work();
             } catch (...) { // The session must not wait for ever.
                 handOver->set_exception(std::current_exception());
             }
@@ -261,6 +270,7 @@ Status RuleRunner::ApplySelectiveDownload(const Ref<FolderHandle>& inbox, net::T
 }
 
 void RuleRunner::StopThreads() {
+    stopping_.request_stop();
     threads_.Stop();
     programs_.Stop();
 }

@@ -24,6 +24,7 @@ public:
     // Both arguments must outlive the runner.
     RuleRunner(SortingOffices& offices, const RuleServices& services)
         : offices_(offices), services_(services) {}
+    ~RuleRunner() { StopThreads(); }
 
     struct Request {
         std::vector<RuleSetKind> kinds; // run in this order
@@ -58,6 +59,7 @@ private:
 
     SortingOffices& offices_;
     const RuleServices& services_;
+    std::stop_source stopping_;
     std::atomic<int> longWaits_ = 0;
     ExternalPrograms programs_;
     platform::ThreadGroup threads_; // Last, because its threads use the other members.

@@ -68,7 +68,7 @@ struct Rules : testing::Test {
         office.context.rules = &rules.runner;
         TakeNotices();
     }
-    ~Rules() override { rules.runner.StopThreads(); }
+    ~Rules() override { rules.runner.StopThreads(); } // Its threads write to the log.
 
     void Use(const std::string& text, RuleSetKind kind = RuleSetKind::Incoming, TUser* owner = nullptr) {
         ASSERT_TRUE(rules.offices.SetFilterList(owner ? *owner : ann, kind, rules.Parse(text)));

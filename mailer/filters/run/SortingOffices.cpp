@@ -318,6 +318,15 @@ void SortingOffices::DropTakenOverRule(TUser& account, const std::string& uid) {
     if (uids.erase(uid)) account.Set(AccountProperty::TakenOverRules, Join(uids, ","));
 }
 
+void SortingOffices::ConvertOldFiles() {
+    std::error_code ignored;
+    for (const Ref<TUser>& account : AllUsers())
+        if (!fs::exists(account->GetFile(DataFiles::AccountFilters), ignored) &&
+            (fs::exists(account->GetFile(kOldRuleFile), ignored) ||
+             fs::exists(account->GetHomeDir() / kOldRuleFile.plain, ignored)))
+            GetFilterDB(*account);
+}
+
 void SortingOffices::SaveCounters() {
     for (const Ref<TUser>& account : AllUsers()) {
         TFilterStorage* storage = offices_.contains(account->Number()) ? GetFilterDB(*account) : nullptr;

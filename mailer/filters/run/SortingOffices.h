@@ -58,6 +58,9 @@ public:
     void TakeOverRule(TUser& account, const std::string& uid);
     static void DropTakenOverRule(TUser& account, const std::string& uid);
 
+    // Converts the rule files of older versions. They name folders by path, so this must not wait until one
+    // has been renamed.
+    void ConvertOldFiles();
     // Writes the counters of the rules that have been read.
     void SaveCounters();
 

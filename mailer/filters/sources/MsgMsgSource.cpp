@@ -34,6 +34,7 @@ void TMsgMsgSource::SetMessage(Ref<FolderHandle> folder, Ref<TMailMessage> messa
 void TMsgMsgSource::Relocate(Ref<FolderHandle> folder, Ref<TMailMessage> message) {
     folder_ = std::move(folder);
     message_ = std::move(message);
+    isBodyLookedUp_ = isHeaderLoaded_ = false;
 }
 
 void TMsgMsgSource::SetRow(Ref<FolderHandle> folder, const MessageRow& row) {
@@ -134,11 +135,11 @@ std::vector<std::string> TMsgMsgSource::LoadHeaderValues(std::string_view name) 
 }
 
 Ref<TMsgContent> TMsgMsgSource::LoadContent(bool decrypt) {
-    if (!folder_ || !Record().Complete()) return nullptr;
+    if (!Record().Complete() || !FindBody()) return nullptr;
     ContentOptions options = ContentOptions::PlainText();
     options.decrypt = decrypt;
     auto content = TMsgContentLoader(options, {.security = Context().security})
-                       .LoadFromFolder(*folder_, Record().number);
+                       .LoadFromBody(*folder_, row_ ? *row_->Message() : *message_, *body_);
     readFailed_ |= !content;
     return std::move(content).ValueOr(nullptr);
 }

@@ -20,6 +20,7 @@ public:
     explicit FiltersFeature(Services& services);
     ~FiltersFeature() override;
 
+    void Begin() override { offices_.ConvertOldFiles(); }
     void StopThreads() override { runner_.StopThreads(); }
 
 private:

@@ -418,15 +418,20 @@ Result<Ref<TMsgContent>> TMsgContentLoader::LoadFromFolder(FolderHandle& folder,
     if (!message) return message.error();
     const Result<StoredBody> body = base->FindBody(number, TUnixMsgBase::Need::WhatIsThere);
     if (!body) return body.error();
-    const Result<TRFCMessage> parsed = ParseRFCMessage(body->file, body->offset, body->size);
+    return LoadFromBody(folder, **message, *body);
+}
+
+Result<Ref<TMsgContent>> TMsgContentLoader::LoadFromBody(FolderHandle& folder, const TMailMessage& message,
+                                                         const StoredBody& body) const {
+    const Result<TRFCMessage> parsed = ParseRFCMessage(body.file, body.offset, body.size);
     if (!parsed) return parsed.error();
 
     Ref<TMsgContent> content = MakeRef<TMsgContent>(*parsed);
     content->folder = Ref<FolderHandle>(&folder);
     content->account = Ref<TUser>(&folder.Account());
-    content->record = (*message)->record;
-    content->tags = (*message)->Get(MessageField::Tags);
-    content->isOurs = !(*message)->Get(MessageField::IsOurs).empty();
+    content->record = message.record;
+    content->tags = message.Get(MessageField::Tags);
+    content->isOurs = !message.Get(MessageField::IsOurs).empty();
     Build(*content);
     return content;
 }

@@ -53,6 +53,9 @@ public:
         : options_(options), help_(std::move(help)) {}
 
     Result<Ref<TMsgContent>> LoadFromFolder(FolderHandle& folder, MessageNumber number) const;
+    // The same for a caller that has already looked the message up.
+    Result<Ref<TMsgContent>> LoadFromBody(FolderHandle& folder, const TMailMessage& message,
+                                          const StoredBody& body) const;
     // A file from outside (.eml).
     Result<Ref<TMsgContent>> LoadFromFile(const std::filesystem::path& path) const;
     // A message that is attached to another one.
