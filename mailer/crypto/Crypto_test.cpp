@@ -216,13 +216,33 @@ TEST(EncipheredFile, CutAtAnyByteItReadsAsAShorterFile) {
     EXPECT_EQ(last, text.size());
 }
 
-TEST(EncipheredFile, ASectorOfItsBeginningMayBeLost) {
+TEST(EncipheredFile, TheBlocksOfItsHeaderMayBeLost) {
     const auto key = MasterKey::Random();
-    const std::string disk = NewFile(*key, "text");
-    for (const std::size_t at : {0, 2048}) {
-        const auto file = EncipheredFile::Open(Over(std::string(disk).replace(at, 512, 512, 'x')), *key);
-        ASSERT_TRUE(file) << at;
-        EXPECT_EQ(*(*file)->ReadWhole(), "text");
+    const struct {
+        std::size_t length, from, lost;
+    } cases[] = {
+        {4, 0, 4096}, {4, 4096, 4096}, {1'500'003, 0, 8192}, {1'500'003, EncipheredFile::kFarCopyAt, 4096}};
+    for (const auto& c : cases) {
+        const std::string text = Pattern(c.length, 'a');
+        const auto file =
+            EncipheredFile::Open(Over(NewFile(*key, text).replace(c.from, c.lost, c.lost, '\0')), *key);
+        ASSERT_TRUE(file) << c.from;
+        EXPECT_TRUE((*file)->HeaderWasDamaged());
+        EXPECT_TRUE(*(*file)->ReadWhole() == text);
+    }
+}
+
+TEST(EncipheredFile, GrowsAndShrinksAcrossTheFarCopyOfItsHeader) {
+    const auto key = MasterKey::Random();
+    const std::size_t edge = EncipheredFile::kFarCopyAt - EncipheredFile::kHeaderSize;
+    const std::string text = Pattern(edge + 40, 'a');
+    const auto file = *EncipheredFile::Create(std::make_unique<MemoryFile>(), *key);
+    ASSERT_TRUE(file->WriteAt(0, text));
+    for (std::size_t length = edge - 20; length < edge + 20; ++length) {
+        ASSERT_TRUE(file->Resize(length));
+        ASSERT_EQ(*file->Size(), length);
+        ASSERT_TRUE(file->WriteAt(length, std::string_view(text).substr(length)));
+        ASSERT_EQ(*file->ReadExactly(edge - 40, 80), text.substr(edge - 40));
     }
 }
 

@@ -8,7 +8,10 @@
 
 #include "core/Ascii.h"
 #include "core/ByteReader.h"
+#include "core/Log.h"
+#include "core/Texts.h"
 #include "crypto/Hash.h"
+#include "crypto/TextNames.h"
 
 namespace mailer::crypto {
 
@@ -16,10 +19,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::string_view kMark = "Velora\x1A\x01"; // the last byte is the version
+constexpr std::string_view kMark = "Velora\x1A\x02"; // the last byte is the version
 constexpr std::size_t kSaltSize = 32, kCheckSize = 32;
 constexpr std::size_t kKeyed = kMark.size() + kSaltSize + kCheckSize; // of the header, before its hash
-constexpr std::size_t kSecondHeader = 2048; // without the salt, all of the file would be lost
 constexpr std::size_t kUnit = 4096;
 constexpr std::size_t kBlock = 256 * 1024; // read or written at once
 
@@ -46,15 +48,49 @@ std::string MakeHeader(const MasterKey& key, std::string_view salt) {
     header += salt;
     header += key.Derive("file check", salt).substr(0, kCheckSize);
     header += Hash(HashKind::Sha256, header); // without the key: tells damage from another key
-    std::string block(EncipheredFile::kHeaderSize, '\0');
-    for (const std::size_t at : {std::size_t{0}, kSecondHeader}) block.replace(at, header.size(), header);
-    return block;
+    header.resize(EncipheredFile::kDiskBlock, '\0');
+    return header;
 }
 
 bool IsHeader(std::string_view bytes) {
     return bytes.starts_with(kMark) &&
            bytes.substr(kKeyed).starts_with(Hash(HashKind::Sha256, bytes.substr(0, kKeyed)));
 }
+
+// Hides the far copy of the header from the code above it, and writes it when the file first grows past it.
+class FileWithFarCopy final : public ByteFile {
+public:
+    FileWithFarCopy(std::unique_ptr<ByteFile> file, std::string header)
+        : file_(std::move(file)), header_(std::move(header)) {}
+
+    Result<std::size_t> ReadAt(std::uint64_t offset, char* data, std::size_t size) const override {
+        if (offset >= kAt) return file_->ReadAt(offset + kSize, data, size);
+        const auto before = static_cast<std::size_t>(std::min<std::uint64_t>(size, kAt - offset));
+        const auto got = file_->ReadAt(offset, data, before);
+        if (!got || *got < before || before == size) return got;
+        const auto rest = ReadAt(kAt, data + before, size - before);
+        return rest ? Result<std::size_t>(before + *rest) : rest;
+    }
+    Status WriteAt(std::uint64_t offset, std::string_view bytes) override {
+        if (offset > kAt) return file_->WriteAt(offset + kSize, bytes);
+        const auto before = static_cast<std::size_t>(kAt - offset);
+        if (bytes.size() <= before) return file_->WriteAt(offset, bytes);
+        return file_->WriteAt(offset, std::string(bytes).insert(before, header_));
+    }
+    Result<std::uint64_t> Size() const override {
+        auto size = file_->Size();
+        if (size && *size > kAt) *size = std::max(kAt, *size - kSize);
+        return size;
+    }
+    Status Resize(std::uint64_t size) override { return file_->Resize(size > kAt ? size + kSize : size); }
+    Status Sync() override { return file_->Sync(); }
+
+private:
+    static constexpr std::uint64_t kAt = EncipheredFile::kFarCopyAt, kSize = EncipheredFile::kDiskBlock;
+
+    const std::unique_ptr<ByteFile> file_;
+    const std::string header_;
+};
 
 }
 
@@ -118,34 +154,51 @@ private:
 };
 
 EncipheredFile::EncipheredFile(std::unique_ptr<ByteFile> file, const MasterKey& key, std::string_view salt)
-    : file_(std::move(file)), cipher_(std::make_unique<Cipher>(key.Derive("file", salt))) {}
+    : file_(std::make_unique<FileWithFarCopy>(std::move(file), MakeHeader(key, salt))),
+      cipher_(std::make_unique<Cipher>(key.Derive("file", salt))) {}
 EncipheredFile::~EncipheredFile() = default;
 
 Result<std::unique_ptr<EncipheredFile>> EncipheredFile::Create(std::unique_ptr<ByteFile> file,
                                                                const MasterKey& key) {
     const std::string salt = RandomBytes(kSaltSize);
-    if (auto written = file->WriteAt(0, MakeHeader(key, salt)); !written) return written.error();
+    const std::string header = MakeHeader(key, salt);
+    if (auto written = file->WriteAt(0, header + header); !written) return written.error();
     return std::unique_ptr<EncipheredFile>(new EncipheredFile(std::move(file), key, salt));
 }
 
 Result<std::unique_ptr<EncipheredFile>> EncipheredFile::Open(std::unique_ptr<ByteFile> file,
                                                              const MasterKey& key) {
-    std::string header(kHeaderSize, '\0');
-    const auto got = file->ReadAt(0, header.data(), header.size());
-    if (!got) return got.error();
-    const Error damaged(ErrorKind::Damaged, "The beginning of an enciphered file is damaged");
-    if (*got != kHeaderSize) return damaged;
-    if (!IsHeader(header)) {
-        header.erase(0, kSecondHeader);
-        if (!IsHeader(header)) return damaged;
-        (void)static_cast<bool>(file->WriteAt(0, header)); // fails when the file is open for reading alone
+    const Error damaged(ErrorKind::Damaged, GetLng(NamedText::EncipheredFileDamaged));
+    std::vector<std::pair<std::uint64_t, std::string>> copies;
+    std::optional<Error> unreadable;
+    for (const std::uint64_t at : {std::uint64_t{0}, std::uint64_t{kDiskBlock}, kFarCopyAt}) {
+        std::string block(kDiskBlock, '\0');
+        const auto got = file->ReadAt(at, block.data(), block.size());
+        if (got && *got < kDiskBlock && at != kFarCopyAt) return damaged;
+        if (got && *got < kDiskBlock) break;
+        if (got)
+            copies.emplace_back(at, std::move(block));
+        else
+            unreadable = got.error();
     }
-    const std::string_view body = std::string_view(header).substr(0, kKeyed);
-    const std::string_view salt = body.substr(kMark.size(), kSaltSize);
-    if (!SameSecret(body.substr(kMark.size() + kSaltSize),
-                    key.Derive("file check", salt).substr(0, kCheckSize)))
-        return Error(ErrorKind::WrongKey, "A file was enciphered under another master key");
-    return std::unique_ptr<EncipheredFile>(new EncipheredFile(std::move(file), key, salt));
+    const auto intact = std::ranges::find_if(copies, [](const auto& copy) { return IsHeader(copy.second); });
+    if (intact == copies.end()) return unreadable.value_or(damaged);
+    const std::string_view body = std::string_view(intact->second).substr(0, kKeyed);
+    const std::string salt(body.substr(kMark.size(), kSaltSize));
+    const std::string header = MakeHeader(key, salt);
+    if (!SameSecret(body, std::string_view(header).substr(0, kKeyed)))
+        return Error(ErrorKind::WrongKey, GetLng(NamedText::FileOfAnotherKey));
+
+    bool wasDamaged = false;
+    for (const auto& [at, block] : copies) {
+        if (block == header) continue;
+        wasDamaged = true;
+        // This fails if the file is open for reading only.
+        if (file->WriteAt(at, header)) (void)static_cast<bool>(file->Sync());
+    }
+    std::unique_ptr<EncipheredFile> opened(new EncipheredFile(std::move(file), key, salt));
+    opened->headerWasDamaged_ = wasDamaged;
+    return opened;
 }
 
 Result<std::uint64_t> EncipheredFile::Size() const {
@@ -182,7 +235,7 @@ Result<std::size_t> EncipheredFile::ReadAt(std::uint64_t offset, char* data, std
             if (now && *now < *length) return ReadAt(offset, data, size);
         }
         if (*got < cells || !cipher_->Run(false, unit, target, target, cells))
-            return Error(ErrorKind::Damaged, "An enciphered file can't be read");
+            return Error(ErrorKind::Damaged, GetLng(NamedText::EncipheredFileDamaged));
         if (!direct) std::memcpy(data + done, buffer.data() + skip, part);
         done += part;
     }
@@ -199,7 +252,7 @@ Status EncipheredFile::WriteRange(std::uint64_t offset, std::string_view bytes, 
         // Whole cells from the start of a unit, as large writes mostly are: no copy in between.
         thread_local const auto enciphered = std::make_unique_for_overwrite<char[]>(kBlock);
         if (!cipher_->Run(true, unit, bytes.data(), enciphered.get(), bytes.size()))
-            return Error("Enciphering failed");
+            return Error(GetLng(NamedText::EncipheringFailed));
         return file_->WriteAt(kHeaderSize + first, {enciphered.get(), bytes.size()});
     }
 
@@ -217,7 +270,7 @@ Status EncipheredFile::WriteRange(std::uint64_t offset, std::string_view bytes, 
         if (auto kept = keep(last - kCell); !kept) return kept;
     std::memcpy(buffer.data() + skip + (offset - first), bytes.data(), bytes.size());
     if (!cipher_->Run(true, unit, buffer.data(), buffer.data(), buffer.size()))
-        return Error("Enciphering failed");
+        return Error(GetLng(NamedText::EncipheringFailed));
 
     if (end <= oldSize) return file_->WriteAt(kHeaderSize + first, std::string_view(buffer).substr(skip));
     buffer.append(static_cast<std::size_t>(end % kCell), '\0'); // says how much of the last cell counts
@@ -289,7 +342,13 @@ Result<std::unique_ptr<ByteFile>> EncipheredFiles::Open(const fs::path& path, pl
         if (!done) return done.error();
         return made;
     }
-    return upcast(EncipheredFile::Open(std::move(*file), *key_));
+    auto opened = EncipheredFile::Open(std::move(*file), *key_);
+    if (opened && (*opened)->HeaderWasDamaged()) {
+        // Opening it for writing restores the header, and is then what tells the user.
+        if (mode != platform::OpenMode::Read || !Open(path, platform::OpenMode::Write))
+            TellUser(FormatText(NamedText::FileHeaderDamaged, path.string()));
+    }
+    return upcast(std::move(opened));
 }
 
 }

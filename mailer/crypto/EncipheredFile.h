@@ -13,28 +13,32 @@
 
 namespace mailer::crypto {
 
-// A file whose content nobody reads without the master key.
+// A file that cannot be read without the master key.
 //
-// Its first 4,096 bytes hold a mark, a salt and a check of the key, twice. Everything after them is
-// enciphered with AES-XTS in units of 4,096 bytes, under a key of its own that comes from the master key and
-// the salt. A write changes only the 16-byte cells that it touches, so whatever was stored in other cells
-// survives a torn write: records start at multiples of 16.
+// Its header holds a signature, a salt and a check of the key. Without the salt the whole file would be lost,
+// so the header fills each of the first two 4,096-byte disk blocks, and a file that grows beyond kFarCopyAt
+// gets a third copy inserted there. The contents are enciphered with AES-XTS in units of 4,096 bytes, under a
+// key derived from the master key and the salt. A write changes only the 16-byte cells that it touches, so
+// other cells survive a torn write. Callers therefore start their records at multiples of 16.
 //
-// The exact length stands in the file's size. A length that is a multiple of 16 ends the file with its last
-// cell; any other is followed by as many bytes without meaning as the last cell holds. So growing takes
-// effect at once or not at all, and a file cut anywhere reads as a shorter one, at worst with up to 15 zeros
-// after it. Cut within a cell, it reads as if the cell before that were cut too: who appends to what must
-// stay leaves a free cell between.
+// The file's size encodes the exact length. If the length is a multiple of 16, the file ends with its last
+// cell; otherwise that cell is followed by as many filler bytes as it holds. Growing thus takes effect at
+// once or not at all, and a file cut anywhere reads as a shorter one, at worst followed by up to 15 zeros. A
+// cut within a cell also takes the cell before it, so callers leave a free cell after data that must survive.
 class EncipheredFile final : public ByteFile {
 public:
-    static constexpr std::size_t kHeaderSize = 4096;
+    static constexpr std::size_t kDiskBlock = 4096;
+    static constexpr std::size_t kHeaderSize = 2 * kDiskBlock;
+    static constexpr std::uint64_t kFarCopyAt = 1 << 20;
     static constexpr std::size_t kCell = 16;
 
-    // Writes the first block of a new, empty file. Does not sync.
+    // Writes the header of a new, empty file. Does not sync.
     static Result<std::unique_ptr<EncipheredFile>> Create(std::unique_ptr<ByteFile> file,
                                                           const MasterKey& key);
-    // WrongKey when the file is whole but under another key; Damaged when its first block makes no sense.
+    // Fails with WrongKey if the file belongs to another key, and with Damaged if no copy of the header is
+    // intact. Restores damaged copies if the file is writable.
     static Result<std::unique_ptr<EncipheredFile>> Open(std::unique_ptr<ByteFile> file, const MasterKey& key);
+    bool HeaderWasDamaged() const { return headerWasDamaged_; }
     ~EncipheredFile() override;
 
     Result<std::size_t> ReadAt(std::uint64_t offset, char* data, std::size_t size) const override;
@@ -52,6 +56,7 @@ private:
 
     std::unique_ptr<ByteFile> file_;
     std::unique_ptr<Cipher> cipher_;
+    bool headerWasDamaged_ = false;
     mutable std::atomic<std::uint64_t> known_ = 0; // the file was at least as long when it was last looked at
 };
 

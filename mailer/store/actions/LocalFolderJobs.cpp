@@ -210,16 +210,23 @@ Status SearchReplied(Job& job, FolderHandle& folder) {
 }
 
 Status CheckIntegrity(Job& job, FolderHandle& folder) {
+    job.Announce(NamedText::CheckingIntegrity, Text::ProcessingFolder);
     const auto report = folder.OpenBase()->Repair(job.GetUpdater().get());
-    if (!report) return report.error();
+    if (!report) return Error(report.error().kind, GetLng(Text::ERROR) + report.error().text);
     if (report->Whole()) {
         job.result.report.push_back(FormatText(Text::FolderCheckedNoProblemsDetected, job.FolderName()));
         return {};
     }
-    job.result.problems += report->damaged.size();
-    job.result.report.push_back(FormatText(Text::FolderCheckedBrokenMessagesReported, job.FolderName(),
-                                           report->damaged.size(), report->messages) +
-                                std::string(kIndent));
+    const auto broken = static_cast<int>(report->damaged.size());
+    job.result.problems += static_cast<std::size_t>(std::max(1, broken));
+    std::vector<std::string> lines{FormatText(Text::FolderCheckedBrokenMessagesReported, job.FolderName(),
+                                              broken, report->messages - broken)};
+    if (broken > 0) lines.push_back(GetLng(NamedText::DamagedMessagesStay));
+    if (!report->oldDataFile.empty())
+        lines.push_back(FormatText(Text::OldMessageBaseIsRenamed, report->oldDataFile.string()));
+    if (!report->partFiles.empty()) lines.push_back(GetLng(Text::UnrecoverablePartsSavedIntoThe));
+    for (const auto& file : report->partFiles) lines.push_back(file.string());
+    job.result.report.push_back(Join(lines, kIndent));
     return {};
 }
 

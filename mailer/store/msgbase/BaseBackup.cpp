@@ -44,11 +44,21 @@ bool TakeState(std::string_view& line, State& state) {
 
 // Walks over the live messages; the visitor gets each with its key.
 Status ForEachKey(TUnixMsgBase& base, const std::function<void(const TMailMessage&, std::string)>& visit) {
-    return base.ForEach({}, [&](const MessageRow& row) {
+    Status done;
+    const Status walked = base.ForEach({}, [&](const MessageRow& row) {
         const Ref<TMailMessage> message = row.Message();
-        visit(*message, message->GetIdentityKey());
+        std::string key = message->GetIdentityKey();
+        // Without a Message-ID, different messages can have the same sender, recipients and date.
+        if (Trim(message->Get(MessageField::MessageId)).empty()) {
+            const auto checksum = base.GetTextChecksum(message->record.number);
+            if (!checksum) done = checksum.error();
+            if (!done) return false;
+            key += '\1' + std::to_string(message->record.size) + '\1' + std::to_string(*checksum);
+        }
+        visit(*message, std::move(key));
         return true;
     });
+    return walked ? done : walked;
 }
 
 Result<std::vector<std::string>> StatesOf(TUnixMsgBase& base) {
@@ -116,8 +126,10 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
     const auto count = base.Count();
     if (!count) return count.error();
     if (*count == 0 && backup) {
-        if (auto copied = base.BecomeCopyOf(*backup); !copied) return copied.error();
-        return backup->Count();
+        const Status copied = base.BecomeCopyOf(*backup, true);
+        if (copied) return backup->Count();
+        // If a message has arrived meanwhile, the two are merged instead.
+        if (copied.error().kind != ErrorKind::Exists) return copied.error();
     }
 
     std::vector<std::string> lines = states;

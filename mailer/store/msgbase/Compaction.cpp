@@ -2,16 +2,24 @@
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
-#include "store/msgbase/DataRecord.h"
-#include "store/msgbase/IndexFile.h"
-#include "store/msgbase/MessageBase.h"
-#include "store/msgbase/SharedBase.h"
+#include "store/msgbase/BaseParts.h"
+#include "store/msgbase/TextNames.h"
 
 namespace mailer {
 
 namespace {
 
 constexpr std::size_t kBatch = 4096;
+
+Error DamageFound() { return Error(ErrorKind::Damaged, GetLng(NamedText::MessageTextDamaged)); }
+Error Stopped() { return Error(ErrorKind::Cancelled, GetLng(NamedText::FolderWorkStopped)); }
+
+// Compaction drops a text for good, so the index alone is not trusted.
+Status ConfirmDeleted(const OpenFiles& files, const MessageRecord& record) {
+    const auto agrees = HeaderAgrees(files, record);
+    if (!agrees) return agrees.error();
+    return *agrees ? Status() : DamageFound();
+}
 
 // Copies records from one data file to the end of another, unchanged but for the length of their headers.
 class RecordCopier {
@@ -20,14 +28,17 @@ public:
 
     Status Begin() { return out_.Write(MakeDataFileHeader()); }
 
-    // Gives the new offset. An error of kind Damaged when the message is not what was stored, unless it is
-    // taken as it is.
+    // Returns the new offset. Fails with Damaged if the record is not what the index expects, unless it is
+    // taken as it is or is already marked as damaged. The stored checksum is kept in any case.
     Result<std::uint64_t> Copy(const MessageRecord& message, bool asItIs = false) {
+        asItIs |= message.Is(MessageFlag::Damaged);
         const std::uint64_t position = from_.PositionOf(message);
         const auto stored = ReadDataRecord(*from_.data, position);
         if (!stored) return stored.error();
-        if (!*stored) return Error(ErrorKind::Damaged, "A stored message can't be found in its file");
-        DataRecord record = **stored;
+        if (!asItIs && !(*stored && Agrees(**stored, message))) return DamageFound();
+        const auto text = *stored ? FoundRecord{position, **stored} : LocateText(from_, message);
+        if (!text) return text.error();
+        DataRecord record = text->record;
         record.number = message.number;
         record.flags = message.flags;
         if (auto written = FillUpTo(DataLayout::Align(out_.Position())); !written) return written.error();
@@ -43,8 +54,7 @@ public:
             crc = BodyCrc(*bytes, crc);
             if (auto written = out_.Write(*bytes); !written) return written.error();
         }
-        if (crc != record.bodyCrc && !asItIs)
-            return Error(ErrorKind::Damaged, "A stored message is damaged; repair the folder first");
+        if (crc != record.bodyCrc && !asItIs) return DamageFound();
         if (auto written = FillUpTo(DataLayout::NextStart(out_.Position())); !written) return written.error();
         return offset;
     }
@@ -65,20 +75,19 @@ private:
 }
 
 Result<std::uint64_t> TUnixMsgBase::Compress(TTaskUpdater* updater) {
-    const auto counters = GetCounters();
-    if (!counters) return counters.error();
-    if (counters->deleted == 0) return std::uint64_t{0};
+    const auto files = SoundFiles();
+    if (!files) return files.error();
+    if (!(*files)->index || (*files)->index->Counters().deleted == 0) return std::uint64_t{0};
     const std::lock_guard alone(shared_->compacting);
     const std::uint64_t before = GetBaseSize();
-    std::shared_ptr<platform::FileLock> lock; // other instances stay out until the end
-    std::shared_ptr<OpenFiles> old;
-    {
-        auto writing = shared_->BeginWriting(owner_);
-        if (!writing) return Explain(writing.error());
-        lock = writing->Lock();
-        old = writing->Files();
+    const int rebuilds = shared_->RebuildCount();
+    Status done = CompressOnce(updater);
+    if (!done && done.error().kind == ErrorKind::Damaged) {
+        // After new damage to a text the old file stays, so that the user can still restore a backup first.
+        const auto mended = Mend(rebuilds);
+        if (mended && (*mended)->newlyDamaged == 0) done = CompressOnce(updater);
     }
-    if (auto done = Rewrite(old, false, updater); !done) {
+    if (!done) {
         const std::string name = owner_ ? owner_->DisplayName() : dataFile_.string();
         return Error(done.error().kind,
                      ReplaceAll(GetLng(Text::CannotCompactTheFolderFolder), "#FOLDER#", name) + " " +
@@ -88,26 +97,62 @@ Result<std::uint64_t> TUnixMsgBase::Compress(TTaskUpdater* updater) {
     return before > after ? before - after : 0;
 }
 
-Result<BaseReport> TUnixMsgBase::Repair(TTaskUpdater* updater) {
-    auto report = Check(updater);
-    if (!report || (report->Whole() && report->strayBytes == 0)) return report;
-
-    const std::lock_guard alone(shared_->compacting);
-    std::shared_ptr<platform::FileLock> lock;
-    std::shared_ptr<OpenFiles> readable;
+Status TUnixMsgBase::CompressOnce(TTaskUpdater* updater) {
+    std::shared_ptr<platform::FileLock> lock; // Keeps other instances out until the end.
+    std::shared_ptr<OpenFiles> old;
     {
         auto writing = shared_->BeginWriting(owner_);
-        if (!writing) return Explain(writing.error());
+        if (!writing) return writing.error();
         lock = writing->Lock();
-        if (auto kept = KeepBackup(shared_->Paths().data, "BC"); !kept) return Explain(kept.error());
-        readable = std::make_shared<OpenFiles>();
-        readable->data = writing->Files()->data;
-        readable->headerSize = writing->Files()->headerSize;
-        if (auto built = RebuildIndex(*shared_, *readable); !built) return Explain(built.error());
-        writing->Replace(readable);
+        old = writing->Files();
     }
-    if (auto done = Rewrite(readable, true, updater); !done) return Explain(done.error());
+    return Rewrite(old, false, updater);
+}
+
+Result<BaseReport> TUnixMsgBase::Repair(TTaskUpdater* updater) {
+    const std::lock_guard alone(shared_->compacting);
+    auto report = Check(updater);
+    if (!report || !report->NeedsRepair()) return report;
+    shared_->SetBeingRepaired(true);
+    const Status done = RepairAfterCheck(*report, updater);
+    shared_->SetBeingRepaired(false);
+    if (!done) return done.error();
     return report;
+}
+
+Status TUnixMsgBase::RepairAfterCheck(BaseReport& report, TTaskUpdater* updater) {
+    const auto failed = [this](TextId what, const Error& error) {
+        return error.kind == ErrorKind::Cancelled
+                   ? error
+                   : Error(error.kind, GetLng(what) + ". " + Explain(error).text);
+    };
+    auto backup = KeepBackup(shared_->Paths().data, "BC");
+    if (!backup) return failed(Text::CouldNotCreateBackupFile, backup.error());
+    report.oldDataFile = std::move(*backup);
+    if (const auto mended = Mend(shared_->RebuildCount()); !mended)
+        return failed(Text::CouldNotWriteRebuiltData, mended.error());
+
+    std::shared_ptr<platform::FileLock> lock;
+    std::shared_ptr<OpenFiles> files;
+    {
+        auto writing = shared_->BeginWriting(owner_);
+        if (!writing) return failed(Text::CannotOpenMessageBaseFile, writing.error());
+        lock = writing->Lock();
+        files = writing->Files();
+    }
+    // Rebuilding has taken in every message that it could find. What is left belongs to none.
+    std::vector<ByteRange> stray;
+    const auto after = Check(updater, stray);
+    if (!after) return after.error();
+    report.messages = after->messages;
+    report.damaged = after->damaged;
+    for (const auto& [from, to] : stray) {
+        auto part = SavePart(*shared_, *files->data, from, to);
+        if (!part) return failed(Text::CouldNotCreateBackupFile, part.error());
+        report.partFiles.push_back(std::move(*part));
+    }
+    const Status written = Rewrite(files, true, updater);
+    return written ? written : failed(Text::CouldNotWriteRebuiltData, written.error());
 }
 
 // The texts are copied while everybody goes on working; only what changed meanwhile is left for the end, when
@@ -143,10 +188,11 @@ Status TUnixMsgBase::Rewrite(const std::shared_ptr<OpenFiles>& old, bool all, TT
         if (!records) done = records.error();
         for (std::size_t i = 0; done && i < records->size(); ++i) {
             const MessageRecord& record = (*records)[i];
-            if ((all || record.Live()) && !record.Is(MessageFlag::NoBody)) done = copy(record);
+            if (!record.Is(MessageFlag::NoBody))
+                done = all || record.Live() ? copy(record) : ConfirmDeleted(*old, record);
         }
         if (updater) updater->Notify(Progress::Position, first);
-        if (updater && updater->CheckStop()) done = Error(ErrorKind::Cancelled, "Compacting was stopped");
+        if (updater && updater->CheckStop()) done = Stopped();
     }
     if (done) done = copier.Finish();
     if (done) done = fresh->data->Sync(); // most of it, so that the last sync is short
@@ -156,10 +202,13 @@ Status TUnixMsgBase::Rewrite(const std::shared_ptr<OpenFiles>& old, bool all, TT
     }
 
     auto writing = shared_->BeginWriting(owner_);
-    if (!writing) return writing.error();
+    if (!writing) {
+        shared_->DropNewFiles();
+        return writing.error();
+    }
     change.before = old->index->Counters();
     done = [&]() -> Status {
-        if (writing->Files() != old) return Error(ErrorKind::Busy, "The folder was changed meanwhile");
+        if (writing->Files() != old) return Error(ErrorKind::Busy, GetLng(NamedText::FolderChangedMeanwhile));
         std::vector<IndexEntry> batch;
         std::vector<std::pair<std::uint64_t, std::uint32_t>> flagged; // since their text was copied
         std::size_t next = 0; // in `copied`, whose first part is in order
@@ -202,7 +251,7 @@ Status TUnixMsgBase::Rewrite(const std::shared_ptr<OpenFiles>& old, bool all, TT
     }();
     if (!done) {
         shared_->DropNewFiles();
-        writing->Doubt();
+        writing->MarkSuspect();
         return done;
     }
     {
@@ -219,13 +268,15 @@ Status TUnixMsgBase::Rewrite(const std::shared_ptr<OpenFiles>& old, bool all, TT
     return {};
 }
 
-Status TUnixMsgBase::BecomeCopyOf(TUnixMsgBase& source) {
+Status TUnixMsgBase::BecomeCopyOf(TUnixMsgBase& source, bool onlyIfEmpty) {
     if (IsSameBase(source)) return {};
     const auto from = source.SoundFiles();
     if (!from) return from.error();
     const std::lock_guard alone(shared_->compacting);
     auto writing = shared_->BeginWriting(owner_);
     if (!writing) return Explain(writing.error());
+    if (onlyIfEmpty && writing->Files()->index->Count() > 0)
+        return Error(ErrorKind::Exists, GetLng(NamedText::FolderNotEmpty));
     MessageBaseChange change;
     change.before = writing->Files()->index->Counters();
     auto files = std::make_shared<OpenFiles>();
@@ -262,7 +313,7 @@ Status TUnixMsgBase::BecomeCopyOf(TUnixMsgBase& source) {
     }();
     if (!done) {
         shared_->DropNewFiles();
-        writing->Doubt();
+        writing->MarkSuspect();
         return Explain(done.error());
     }
     writing->Replace(files);
@@ -274,40 +325,56 @@ Status TUnixMsgBase::BecomeCopyOf(TUnixMsgBase& source) {
 }
 
 Result<BaseReport> TUnixMsgBase::Check(TTaskUpdater* updater) {
-    const auto files = SoundFiles();
-    if (!files) return files.error();
+    std::vector<ByteRange> stray;
+    return Check(updater, stray);
+}
+
+Result<BaseReport> TUnixMsgBase::Check(TTaskUpdater* updater, std::vector<ByteRange>& stray) {
+    const auto sound = SoundFiles();
+    if (!sound) return sound.error();
+    OpenFiles& files = **sound;
     BaseReport report;
-    if (!(*files)->index) return report;
-    if (updater) updater->Notify(Progress::Maximum, (*files)->index->Count());
-    std::vector<std::pair<std::uint64_t, std::uint64_t>> used;
+    if (!files.index) return report;
+    report.indexDamaged = files.rebuilt.exchange(false);
+    // Every record before this size is in the index once the present writer has finished.
+    const auto size = files.data->Size();
+    if (!size) return Explain(size.error());
+    shared_->WaitForWriter();
+    if (updater) updater->Notify(Progress::Maximum, files.index->Count());
+
+    std::vector<ByteRange> used;
+    const auto checkText = [&](const MessageRecord& record) -> Status {
+        const auto text = LocateText(files, record);
+        if (!text) return text.error();
+        used.push_back({text->position, text->End()});
+        const auto intact = IsIntact(*files.data, text->position, text->record);
+        if (!intact) return intact.error();
+        const auto agrees = HeaderAgrees(files, record);
+        if (!agrees) return agrees.error();
+        report.indexDamaged |= !*agrees;
+        if (*intact) return {};
+        if (record.Live()) report.damaged.push_back(record.number);
+        report.newlyDamaged += !record.Is(MessageFlag::Damaged);
+        return {};
+    };
     Status done;
-    const auto walked = ForEach(RowSelection::All(), [&](const MessageRow& row) {
-        const MessageRecord& record = row.Record();
-        ++report.messages;
+    const auto visit = [&](const MessageRow& row) {
+        report.messages += row.Record().Live();
+        row.Text(MessageField::MessageId); // Reading any text checks all of them.
+        if (!row.Record().Is(MessageFlag::NoBody)) done = checkText(row.Record());
         if (updater) updater->Notify(Progress::Position, row.Position());
-        if (updater && updater->CheckStop()) done = Error(ErrorKind::Cancelled, "The check was stopped");
-        if (!done) return false;
-        if (record.Is(MessageFlag::NoBody)) return true;
-        const std::uint64_t position = (*files)->PositionOf(record);
-        const auto stored = ReadDataRecord(*(*files)->data, position);
-        const auto intact =
-            stored && *stored ? IsIntact(*(*files)->data, position, **stored) : Result<bool>(false);
-        if (!intact || !*intact)
-            report.damaged.push_back(record.number);
-        else
-            used.emplace_back(position, position + (*stored)->Size());
-        return true;
+        if (updater && updater->CheckStop()) done = Stopped();
+        return static_cast<bool>(done);
+    };
+    const Status walked = Walk(files, RowSelection::All(), visit, [&](MessageNumber) {
+        report.indexDamaged = true;
+        return std::string();
     });
     if (!walked) return walked.error();
-    if (!done) return done.error();
-    std::sort(used.begin(), used.end());
-    std::uint64_t end = (*files)->headerSize;
-    for (const auto& [from, to] : used) {
-        if (from > DataLayout::NextStart(end)) report.strayBytes += from - end;
-        end = std::max(end, to);
-    }
-    if (const auto size = (*files)->data->Size(); size && *size > DataLayout::NextStart(end))
-        report.strayBytes += *size - end;
+    if (!done) return Explain(done.error());
+    std::erase_if(used, [&](const ByteRange& range) { return range.from >= *size; });
+    if (!owner_ || !owner_->IsServerFolder()) stray = FindGaps(std::move(used), files.headerSize, *size);
+    for (const auto& [from, to] : stray) report.strayBytes += to - from;
     return report;
 }
 

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/base/Result.h"
 #include "core/base/Streams.h"
@@ -45,31 +46,50 @@ struct DataRecord {
     std::uint64_t Size() const { return std::uint64_t{headerSize} + bodySize; }
 };
 
-// The header of a new data file.
+// Returns the header of a new data file.
 std::string MakeDataFileHeader(std::uint32_t size = DataLayout::kFileHeaderSize);
-// The size that the header says; nothing when there is no header.
+// Returns the header's size, or nothing if there is no header.
 Result<std::optional<std::uint32_t>> ReadDataFileHeader(const ByteFile& file);
 
-std::string EncodeDataRecord(const DataRecord& record); // the 48 bytes before the message
-// Nothing when no record starts there, or when it would pass the end of the file.
+// Returns the 48 bytes that precede the message.
+std::string EncodeDataRecord(const DataRecord& record);
+// Overwrites a stored header with one of the same size.
+Status WriteRecordHeader(ByteFile& file, std::uint64_t position, const DataRecord& record);
+// Returns nothing unless a plausible header starts there. The record may pass the end of the file.
+Result<std::optional<DataRecord>> ReadRecordHeader(const ByteFile& file, std::uint64_t position);
+// The same, but also returns nothing if the record passes the end of the file.
 Result<std::optional<DataRecord>> ReadDataRecord(const ByteFile& file, std::uint64_t position);
+// Reads the bytes as a header, whatever they are. Only its size and priority are made plausible.
+Result<DataRecord> ReadDamagedRecordHeader(const ByteFile& file, std::uint64_t position);
 
-// All that is ever changed of a stored record: recovery finds the flags there.
+// The flags are all that normally changes in a stored record. Recovery takes them from there.
 Status WriteDataFlags(ByteFile& file, std::uint64_t position, std::uint32_t flags);
 
-// As BufCrc32, with the processor's help.
+// Computes the same as BufCrc32.
 std::uint32_t BodyCrc(std::string_view bytes, std::uint32_t start = 0xFFFFFFFF);
 Result<std::uint32_t> BodyCrc(const ByteFile& file, std::uint64_t offset, std::uint64_t size);
-// Whether the message is what was stored.
+// Returns whether the message matches its checksum.
 Result<bool> IsIntact(const ByteFile& file, std::uint64_t position, const DataRecord& record);
 
 struct FoundRecord {
-    std::uint64_t position;
+    std::uint64_t position = 0;
     DataRecord record;
+    bool intact = false;
 
+    std::uint64_t TextOffset() const { return position + record.headerSize; }
     std::uint64_t End() const { return position + record.Size(); }
 };
-// The next whole record at or after a position; passes over anything else. Nothing when there is none.
+// Searches for the first intact record at or after a position.
 Result<std::optional<FoundRecord>> FindDataRecord(const ByteFile& file, std::uint64_t from);
+// Returns the record that follows one ending at `end`, even if it is damaged or passes the end of the file.
+// It searches only if there is no header at that place, because a sender can put a record into a message's
+// text.
+Result<std::optional<FoundRecord>> NextDataRecord(const ByteFile& file, std::uint64_t end);
+
+struct ByteRange {
+    std::uint64_t from, to;
+};
+// Returns the ranges between `from` and `to` that are neither used nor the padding after a record.
+std::vector<ByteRange> FindGaps(std::vector<ByteRange> used, std::uint64_t from, std::uint64_t to);
 
 }

@@ -3,9 +3,13 @@
 #include <algorithm>
 #include <bit>
 #include <climits>
+#include <set>
 
 #include "core/ByteReader.h"
 #include "core/LocalTime.h"
+#include "core/Texts.h"
+#include "store/msgbase/StoredFields.h"
+#include "store/msgbase/TextNames.h"
 
 namespace mailer {
 
@@ -16,7 +20,19 @@ constexpr std::uint32_t kMaxBlockRecords = 10239;
 constexpr std::uint32_t kMaxDirectoryCapacity = 1u << 20;
 constexpr std::int32_t kNotCounted = -1;
 
-Error Damaged(const char* what) { return Error(ErrorKind::Damaged, what); }
+constexpr std::uint64_t kFirstBlock = IndexFile::kHeaderSize + 16 + 8 * IndexFile::kDirectoryCapacity;
+constexpr std::uint64_t kLargestOffset = std::uint64_t{1} << 42;
+
+Error Damaged(const char* detail) {
+    return Error(ErrorKind::Damaged, GetLng(NamedText::MessageIndexDamaged), detail);
+}
+
+// Under the cipher, one changed bit turns 16 bytes into noise. These values, the order of the numbers and the
+// seal of the texts together cover every 16 bytes of a record.
+bool IsPlausible(const MessageRecord& record) {
+    return record.number > 0 && record.fieldsOffset < kLargestOffset && record.dataOffset < kLargestOffset &&
+           IsPlausiblePriority(record.priority) && record.number < INT32_MAX;
+}
 
 constexpr std::uint64_t Align16(std::uint64_t offset) { return (offset + 15) / 16 * 16; }
 
@@ -82,7 +98,7 @@ std::string EncodeRecords(std::span<const MessageRecord> records) {
 
 Result<std::shared_ptr<IndexFile>> IndexFile::Create(std::unique_ptr<ByteFile> file) {
     std::shared_ptr<IndexFile> index(new IndexFile(std::move(file)));
-    const std::uint64_t block = kHeaderSize + 16 + 8 * kDirectoryCapacity;
+    const std::uint64_t block = kFirstBlock;
     std::string bytes(kHeaderSize, '\0');
     ByteWriter out(bytes);
     out.U32(1);
@@ -213,9 +229,14 @@ MessageCounters IndexFile::Counters() const {
             header_.deletedBytes};
 }
 
-bool IndexFile::CountersKnown() const {
+bool IndexFile::WasInterrupted() const {
     const std::lock_guard lock(mutex_);
-    const std::int32_t live = header_.total - header_.deleted;
+    return header_.unread == kNotCounted;
+}
+
+bool IndexFile::CountersArePlausible() const {
+    const std::lock_guard lock(mutex_);
+    const std::int64_t live = std::int64_t{header_.total} - header_.deleted;
     for (std::int32_t value : {header_.deleted, header_.unread, header_.parked, header_.flagged})
         if (value < 0) return false;
     return header_.unread <= live && header_.parked <= live && header_.flagged <= live;
@@ -233,6 +254,14 @@ Result<IndexFile::Block*> IndexFile::Load(std::size_t number) const {
     auto fresh = std::make_unique<Block>();
     fresh->reserve(header_.blockRecords);
     for (ByteReader in(bytes); in.Remaining() > 0;) fresh->push_back(ReadRecord(in));
+    MessageNumber last = 0;
+    std::size_t position = number * header_.blockRecords;
+    for (const MessageRecord& record : *fresh) {
+        if (position++ >= static_cast<std::size_t>(header_.total)) break;
+        if (!IsPlausible(record) || record.number <= last || record.number >= header_.nextNumber)
+            return Damaged("a record holds noise");
+        last = record.number;
+    }
     block = std::move(fresh);
     return block.get();
 }
@@ -240,7 +269,7 @@ Result<IndexFile::Block*> IndexFile::Load(std::size_t number) const {
 Result<MessageRecord> IndexFile::At(int position) const {
     const std::lock_guard lock(mutex_);
     if (position < 0 || position >= header_.total)
-        return Error(ErrorKind::NotFound, "There is no such message");
+        return Error(ErrorKind::NotFound, GetLng(NamedText::NoSuchMessage));
     const auto block = Load(static_cast<std::size_t>(position) / header_.blockRecords);
     if (!block) return block.error();
     return (**block)[static_cast<std::size_t>(position) % header_.blockRecords];
@@ -290,42 +319,65 @@ Result<std::string> IndexFile::ReadFields(const ByteFile& file, std::uint64_t of
 
 Result<std::string> IndexFile::Fields(const MessageRecord& record) const {
     const std::shared_lock lock(fileMutex_);
-    return ReadFields(*file_, record.fieldsOffset);
+    const auto bytes = ReadFields(*file_, record.fieldsOffset);
+    if (!bytes) return bytes;
+    const auto fields = UnsealFields(*bytes);
+    if (!fields || !fields->BelongsTo(record)) return Damaged("the texts of a message fail their check");
+    return fields->ToBytes();
 }
 
-std::vector<MessageRecord> IndexFile::Salvage(const ByteFile& file, MessageNumber& nextNumber) {
-    IndexFile index(nullptr);
-    const std::uint64_t size = file.Size().ValueOr(0);
-    const bool counted = static_cast<bool>(index.ReadHeader(file));
-    if (!counted) index.header_ = {}, index.headerSize_ = kHeaderSize;
-    if (counted) nextNumber = std::max(nextNumber, index.header_.nextNumber);
-    // What could be read of the directories stays in the object.
-    if (auto whole = index.ReadDirectories(file); !whole && index.blockOffsets_.empty())
-        index.blockOffsets_ = {kHeaderSize + 16 + 8 * kDirectoryCapacity};
+IndexFile::Remains IndexFile::Salvage(const std::string& bytes) {
+    Remains remains;
+    const std::string_view all = bytes;
+    std::set<std::uint64_t> sealed;
+    for (std::size_t at = 0; at < all.size(); at += 16) {
+        // A memo or subject cannot pose as texts of its own, because the search skips what it has found.
+        const auto fields = ReadSealedFields(all.substr(at));
+        if (!fields) continue;
+        remains.sealedFields[fields->seal->number] = at;
+        sealed.insert(at);
+        at += fields->entries.size() / 16 * 16;
+    }
 
-    std::vector<MessageRecord> records;
+    IndexFile index(nullptr);
+    const MemoryFile file(bytes);
+    if (index.ReadHeader(file)) {
+        remains.total = index.header_.total;
+        remains.nextNumber = std::max(1, index.header_.nextNumber);
+    } else {
+        index.header_ = {};
+        index.headerSize_ = kHeaderSize;
+    }
+    const bool hasAllBlocks = index.ReadDirectories(file) && remains.total;
+    if (index.blockOffsets_.empty()) index.blockOffsets_ = {kFirstBlock};
+
     std::int64_t position = 0;
-    for (std::uint64_t offset : index.blockOffsets_) {
-        std::string bytes(index.header_.blockRecords * kRecordSize, '\0');
-        const std::size_t got =
-            offset < size ? file.ReadAt(offset, bytes.data(), bytes.size()).ValueOr(0) : 0;
-        bytes.resize(got / kRecordSize * kRecordSize);
-        for (ByteReader in(bytes); in.Remaining() > 0; ++position) {
+    for (const std::uint64_t offset : index.blockOffsets_) {
+        ByteReader in(all.substr(std::min<std::size_t>(offset, all.size())));
+        for (std::uint32_t slot = 0; slot < index.header_.blockRecords && in.Remaining() >= kRecordSize;
+             ++slot) {
             const MessageRecord record = ReadRecord(in);
-            // Behind the last one that was counted, only the data file can vouch for a record.
-            const bool vouched = !counted || position < index.header_.total;
-            const bool isNoise = counted && vouched && record.number >= index.header_.nextNumber;
-            if (record.number > 0 && !isNoise && (vouched || !record.Is(MessageFlag::NoBody)))
-                records.push_back(record);
+            const bool counted = position++ < remains.total.value_or(INT_MAX);
+            if (IsPlausible(record)) remains.records.push_back({record, counted});
         }
     }
-    return records;
+    if (hasAllBlocks) return remains;
+
+    // Records of blocks that no directory leads to are recognised by pointing at sealed texts.
+    const std::uint64_t known = index.blockOffsets_.back() + index.header_.blockRecords * kRecordSize;
+    for (std::uint64_t at = Align16(known); at + kRecordSize <= all.size(); at += 16) {
+        ByteReader in(all.substr(at, kRecordSize));
+        if (!sealed.contains(ByteReader(in).U64())) continue;
+        if (const MessageRecord record = ReadRecord(in); IsPlausible(record))
+            remains.records.push_back({record, true});
+    }
+    return remains;
 }
 
 Result<MessageRecord> IndexFile::Slot(int position) const {
     const std::lock_guard lock(mutex_);
     const std::size_t block = static_cast<std::size_t>(position) / header_.blockRecords;
-    if (block >= blockOffsets_.size()) return Error(ErrorKind::NotFound, "There is no such message");
+    if (block >= blockOffsets_.size()) return Error(ErrorKind::NotFound, GetLng(NamedText::NoSuchMessage));
     const auto loaded = Load(block);
     if (!loaded) return loaded.error();
     return (**loaded)[static_cast<std::size_t>(position) % header_.blockRecords];
@@ -390,7 +442,7 @@ Status IndexFile::Append(std::span<IndexEntry> entries, bool lasting) {
     if (entries.empty()) return {};
     const std::size_t total = static_cast<std::size_t>(header_.total);
     if (entries.size() > static_cast<std::size_t>(INT_MAX) - total)
-        return Error(ErrorKind::NoSpace, "The folder holds as many messages as it can");
+        return Error(ErrorKind::NoSpace, GetLng(NamedText::FolderIsFull));
     while (blockOffsets_.size() * header_.blockRecords < total + entries.size())
         if (auto added = AddBlock(); !added) return added;
 
@@ -481,7 +533,7 @@ Status IndexFile::AddFields(std::span<IndexEntry> entries) {
     std::string texts;
     for (IndexEntry& entry : entries) {
         entry.record.fieldsOffset = end + texts.size();
-        texts += entry.fields;
+        texts += SealFields(entry.fields, entry.record);
         texts.resize(Align16(texts.size()), '\0');
     }
     return WriteAt(end, texts);
@@ -495,8 +547,10 @@ Status IndexFile::SetNextNumber(MessageNumber number) {
     return WriteHeader(header_);
 }
 
-Status IndexFile::Recount() {
+Result<IndexFile::Header> IndexFile::Recounted() const {
+    std::unique_lock lock(mutex_);
     Header header = header_;
+    lock.unlock();
     header.deletedBytes = 0;
     std::fill(std::begin(header.bitCounters), std::end(header.bitCounters), 0u);
     header.deleted = header.unread = header.parked = header.flagged = 0;
@@ -505,22 +559,24 @@ Status IndexFile::Recount() {
         if (!records) return records.error();
         for (const MessageRecord& record : *records) Count(header, record, 1);
     }
-    // Numbers rise, so that an earlier record with a higher one is damaged.
-    if (const auto last = At(header.total - 1))
-        header.nextNumber = std::max(header.nextNumber, last->number + 1);
-    {
-        const std::lock_guard lock(mutex_);
-        header_ = header;
-    }
-    return WriteHeader(header);
+    return header;
 }
 
-Status IndexFile::CutTo(int count) {
+Result<bool> IndexFile::CountersAreRight() const {
+    const auto header = Recounted();
+    if (!header) return header.error();
+    const std::lock_guard lock(mutex_);
+    return *header == header_;
+}
+
+Status IndexFile::Recount() {
+    const auto header = Recounted();
+    if (!header) return header.error();
     {
         const std::lock_guard lock(mutex_);
-        header_.total = std::min(header_.total, count);
+        header_ = *header;
     }
-    return Recount();
+    return WriteHeader(*header);
 }
 
 }

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <shared_mutex>
 #include <span>
 #include <string>
@@ -45,24 +47,40 @@ public:
     // An error of kind Damaged when header, directories or blocks contradict each other.
     static Result<std::shared_ptr<IndexFile>> Open(std::unique_ptr<ByteFile> file);
 
-    // Everything that can still be read of an index that Open() refuses, and the next number when it says
-    // one.
-    static std::vector<MessageRecord> Salvage(const ByteFile& file, MessageNumber& nextNumber);
+    // What can still be read of a damaged index.
+    struct Remains {
+        struct Entry {
+            MessageRecord record; // It is plausible, but may still hold noise.
+            bool counted;         // False if the header says that it was never completely written.
+        };
+        std::vector<Entry> records;
+        std::map<MessageNumber, std::uint64_t>
+            sealedFields;         // The offset of the latest texts of each message.
+        std::optional<int> total; // Not set if the header is lost.
+        MessageNumber nextNumber = 1;
+    };
+    static Remains Salvage(const std::string& bytes);
     static Result<std::string> ReadFields(const ByteFile& file, std::uint64_t offset);
 
     int Count() const;
     MessageNumber NextNumber() const;
     MessageCounters Counters() const;
-    // A writer that was ended in the middle leaves counters that say so.
-    bool CountersKnown() const;
+    // Returns true if a writer was killed before it could update the counters.
+    bool WasInterrupted() const;
+    // Returns false if the counters cannot be right, whatever the records say.
+    bool CountersArePlausible() const;
+    // Compares the counters with the records. While a writer is at work, they may differ.
+    Result<bool> CountersAreRight() const;
     std::uint64_t Size() const;
 
+    // Reading records fails with Damaged if their block holds noise.
     Result<MessageRecord> At(int position) const;
     // The records from `first` on, as many as there are up to `count`.
     Result<std::vector<MessageRecord>> Range(int first, int count) const;
     // Its position; -1 when there is none.
     Result<int> Find(MessageNumber number) const;
-    // The stored texts, in the form of TStringContainer.
+    // Returns the texts in the form of TStringContainer::ToBytes. Fails with Damaged if they do not match
+    // their checksum or the record.
     Result<std::string> Fields(const MessageRecord& record) const;
     Result<std::size_t> ReadAt(std::uint64_t offset, char* data, std::size_t size) const;
     // What stands behind the last record: what was written before its header could say so.
@@ -78,8 +96,6 @@ public:
     Status SetNextNumber(MessageNumber number);
     // Counts anew from the records.
     Status Recount();
-    // Forgets the records from a position on.
-    Status CutTo(int count);
     Status Sync() { return file_->Sync(); }
 
 private:
@@ -91,6 +107,7 @@ private:
         std::int32_t total = 0;
         std::uint64_t lastDirectory = kHeaderSize;
         std::int32_t deleted = 0, unread = 0, parked = 0, flagged = 0;
+        bool operator==(const Header&) const = default;
     };
     struct Directory {
         std::uint64_t offset;
@@ -105,6 +122,7 @@ private:
     Status WriteAt(std::uint64_t offset, std::string_view bytes);
     Status AddBlock();
     Result<Block*> Load(std::size_t block) const; // with mutex_ held
+    Result<Header> Recounted() const;
     static void Count(Header& header, const MessageRecord& record, int sign);
 
     std::unique_ptr<ByteFile> file_;

@@ -17,10 +17,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         }
     }
     const MemoryFile file(bytes);
-    MessageNumber next = 1;
-    IndexFile::Salvage(file, next);
+    IndexFile::Salvage(bytes);
     std::uint64_t at = 0;
-    for (auto found = FindDataRecord(file, at); found && *found; found = FindDataRecord(file, at))
+    for (auto found = NextDataRecord(file, at); found && *found; found = NextDataRecord(file, at))
         at = (*found)->End();
     return 0;
 }

@@ -8,12 +8,15 @@
 #include "store/msgbase/BaseParts.h"
 #include "store/msgbase/DataRecord.h"
 #include "store/msgbase/MessageTexts.h"
+#include "store/msgbase/TextNames.h"
 
 namespace mailer {
 
 namespace {
 
-constexpr std::uint32_t kNoFlags = 0xFFFFFFFF; // asks for nothing that makes sense
+constexpr std::uint32_t kInvalidFlags = 0xFFFFFFFF;
+// A text up to this size is kept in memory after its check, so that it is deciphered only once.
+constexpr std::uint64_t kLargestKeptText = 1 << 20;
 
 }
 
@@ -24,17 +27,52 @@ std::uint32_t StoredNow() {
 Result<MessageRecord> RecordOf(const OpenFiles& files, MessageNumber number) {
     const auto at = files.index ? files.index->Find(number) : Result<int>(-1);
     if (!at) return at.error();
-    if (*at < 0) return Error(ErrorKind::NotFound, "There is no such message");
+    if (*at < 0) return Error(ErrorKind::NotFound, GetLng(NamedText::NoSuchMessage));
     return files.index->At(*at);
 }
 
 Result<TStringContainer> FieldsOf(const IndexFile& index, const MessageRecord& record) {
     const auto stored = index.Fields(record);
     if (!stored) return stored.error();
+    return ParseFields(*stored);
+}
+
+TStringContainer ParseFields(std::string_view bytes) {
     TStringContainer fields;
-    std::string_view bytes = *stored;
-    if (!fields.FromBytes(bytes)) return Error(ErrorKind::Damaged, "The texts of a message are damaged");
+    fields.FromBytes(bytes);
     return fields;
+}
+
+Result<FoundRecord> LocateText(const OpenFiles& files, const MessageRecord& record) {
+    const std::uint64_t position = files.PositionOf(record);
+    const auto sound = ReadDataRecord(*files.data, position);
+    if (!sound) return sound.error();
+    if (*sound) return FoundRecord{position, **sound};
+    const auto header = ReadDamagedRecordHeader(*files.data, position);
+    if (!header) return header.error();
+    const auto size = files.data->Size();
+    if (!size) return size.error();
+    FoundRecord text{position, *header};
+    text.record.bodySize = static_cast<std::uint32_t>(std::min<std::uint64_t>(
+        record.Complete() ? record.size : 0, *size - std::min(*size, text.TextOffset())));
+    return text;
+}
+
+bool Agrees(const DataRecord& stored, const MessageRecord& record) {
+    return (stored.number == record.number || stored.number == 0) &&
+           (stored.bodySize == record.size || !record.Complete()) &&
+           (record.Live() || stored.flags & MessageFlag::Deleted);
+}
+
+Result<bool> HeaderAgrees(const OpenFiles& files, const MessageRecord& record) {
+    const auto stored = ReadDataRecord(*files.data, files.PositionOf(record));
+    if (!stored) return stored.error();
+    return *stored && Agrees(**stored, record);
+}
+
+void ForgetNumberAndFlags(DataRecord& header) {
+    header.number = header.colour = 0;
+    header.flags = header.charset = 0;
 }
 
 DataRecord DataRecordOf(const MessageRecord& record, std::uint64_t bodySize) {
@@ -73,8 +111,11 @@ Error TUnixMsgBase::Explain(const Error& error) const {
     if (error.kind == ErrorKind::NoSpace)
         return Error(error.kind, ReplaceAll(ReplaceAll(GetLng(Text::NoFreeDiskSpaceTo), "#FOLDER#", folder),
                                             "#FILENAME#", dataFile_.string()));
-    return Error(error.kind, error.text + " (" + (folder.empty() ? "" : "Folder: " + folder + "; ") +
-                                 "File: " + dataFile_.string() + ")");
+    return Error(error.kind,
+                 folder.empty()
+                     ? FormatText(NamedText::ErrorInFile, error.text, dataFile_.string())
+                     : FormatText(NamedText::ErrorInFolderFile, error.text, folder, dataFile_.string()),
+                 error.detail);
 }
 
 void TUnixMsgBase::Tell(MessageBaseChange change) const {
@@ -86,24 +127,61 @@ Status TUnixMsgBase::Open() {
     return files ? Status() : Explain(files.error());
 }
 
-Result<MessageRecord> TUnixMsgBase::GetRecord(MessageNumber number) {
-    const auto files = shared_->Current();
+Result<std::shared_ptr<OpenFiles>> TUnixMsgBase::Mend(int rebuilds) {
+    shared_->RequestRebuild(rebuilds);
+    auto files = shared_->Current();
     if (!files) return Explain(files.error());
-    return RecordOf(**files, number);
+    Tell({.everything = true, .after = (*files)->index ? (*files)->index->Counters() : MessageCounters()});
+    return files;
+}
+
+Result<std::pair<std::shared_ptr<OpenFiles>, MessageRecord>> TUnixMsgBase::FindRecord(MessageNumber number) {
+    return Mending([&]() -> Result<std::pair<std::shared_ptr<OpenFiles>, MessageRecord>> {
+        auto files = shared_->Current();
+        if (!files) return Explain(files.error());
+        const auto record = RecordOf(**files, number);
+        if (!record) return record.error();
+        return std::pair(std::move(*files), *record);
+    });
+}
+
+Result<MessageRecord> TUnixMsgBase::GetRecord(MessageNumber number) {
+    const auto found = FindRecord(number);
+    if (!found) return found.error();
+    return found->second;
+}
+
+Result<std::uint32_t> TUnixMsgBase::GetTextChecksum(MessageNumber number) {
+    const auto found = FindRecord(number);
+    if (!found) return found.error();
+    if (found->second.Is(MessageFlag::NoBody)) return 0u;
+    const auto text = LocateText(*found->first, found->second);
+    if (!text) return Explain(text.error());
+    return text->record.bodyCrc;
 }
 
 Result<StoredBody> TUnixMsgBase::FindBody(MessageNumber number, Need need) {
-    const auto files = shared_->Current();
-    if (!files) return Explain(files.error());
-    const auto record = RecordOf(**files, number);
-    if (!record) return record.error();
-    if (record->Is(need == Need::WholeText ? MessageFlag::Incomplete : MessageFlag::NoBody))
-        return Error(ErrorKind::NotFound, "The text of this message is not stored here");
-    const std::uint64_t position = (*files)->PositionOf(*record);
-    const auto stored = ReadDataRecord(*(*files)->data, position);
-    if (!stored) return Explain(stored.error());
-    if (!*stored) return Explain(Error(ErrorKind::Damaged, "A stored message can't be found in its file"));
-    return StoredBody{(*files)->data, position + (*stored)->headerSize, (*stored)->bodySize};
+    const auto found = FindRecord(number);
+    if (!found) return found.error();
+    const auto& [files, record] = *found;
+    if (record.Is(need == Need::WholeText ? MessageFlag::Incomplete : MessageFlag::NoBody))
+        return Error(ErrorKind::NotFound, GetLng(NamedText::MessageTextNotStored));
+    const auto text = LocateText(*files, record);
+    if (!text) return Explain(text.error());
+    StoredBody body{files->data, text->TextOffset(), text->record.bodySize};
+    if (need == Need::Unverified) return body;
+
+    if (body.size <= kLargestKeptText) {
+        auto bytes = body.Bytes();
+        if (!bytes) return Explain(bytes.error());
+        body = {std::make_shared<MemoryFile>(std::move(*bytes)), 0, body.size};
+    }
+    const auto crc = BodyCrc(*body.file, body.offset, body.size);
+    if (!crc) return Explain(crc.error());
+    const bool isAnother = text->record.number != number && record.Complete() && body.size != record.size;
+    if (*crc != text->record.bodyCrc || isAnother)
+        return Explain(Error(ErrorKind::Damaged, GetLng(NamedText::MessageTextDamaged)));
+    return body;
 }
 
 Result<std::unique_ptr<InputStream>> TUnixMsgBase::OpenMessageStream(MessageNumber number, Need need) {
@@ -113,13 +191,13 @@ Result<std::unique_ptr<InputStream>> TUnixMsgBase::OpenMessageStream(MessageNumb
 }
 
 Result<Ref<TMailMessage>> TUnixMsgBase::GetMessage(MessageNumber number) {
-    const auto files = shared_->Current();
-    if (!files) return Explain(files.error());
-    const auto record = RecordOf(**files, number);
-    if (!record) return record.error();
-    auto fields = FieldsOf(*(*files)->index, *record);
-    if (!fields) return Explain(fields.error());
-    return MakeRef<TMailMessage>(owner_ ? owner_->FolderNumber() : 0, *record, std::move(*fields));
+    return Mending([&]() -> Result<Ref<TMailMessage>> {
+        const auto found = FindRecord(number);
+        if (!found) return found.error();
+        auto fields = FieldsOf(*found->first->index, found->second);
+        if (!fields) return Explain(fields.error());
+        return MakeRef<TMailMessage>(owner_ ? owner_->FolderNumber() : 0, found->second, std::move(*fields));
+    });
 }
 
 Result<MessageCounters> TUnixMsgBase::GetCounters() {
@@ -148,19 +226,25 @@ Result<MessageNumber> TUnixMsgBase::NumberAt(int position) {
     const auto files = shared_->Current();
     if (!files) return Explain(files.error());
     if (!(*files)->index || position < 0 || position >= (*files)->index->Count()) return 0;
-    const auto record = (*files)->index->At(position);
+    const auto record = Mending([&]() -> Result<MessageRecord> {
+        const auto present = shared_->Current();
+        return present ? (*present)->index->At(position) : present.error();
+    });
     if (!record) return Explain(record.error());
     return record->number;
 }
 
 Result<int> TUnixMsgBase::Change(std::span<const MessageNumber> numbers, const MessageValues& values) {
-    return ChangeThose(numbers, [&](std::size_t) -> const MessageValues& { return values; });
+    return Mending(
+        [&] { return ChangeThose(numbers, [&](std::size_t) -> const MessageValues& { return values; }); });
 }
 
 Result<int> TUnixMsgBase::ChangeEach(std::span<const std::pair<MessageNumber, MessageValues>> changes) {
     std::vector<MessageNumber> numbers;
     for (const auto& [number, values] : changes) numbers.push_back(number);
-    return ChangeThose(numbers, [&](std::size_t i) -> const MessageValues& { return changes[i].second; });
+    return Mending([&] {
+        return ChangeThose(numbers, [&](std::size_t i) -> const MessageValues& { return changes[i].second; });
+    });
 }
 
 Result<int> TUnixMsgBase::ChangeThose(std::span<const MessageNumber> numbers,
@@ -182,8 +266,9 @@ Result<int> TUnixMsgBase::ChangeThose(std::span<const MessageNumber> numbers,
         for (std::size_t i = 0; i < numbers.size(); ++i) {
             const MessageNumber number = numbers[i];
             const MessageValues& values = valuesOf(i);
-            if (values.setFlags == kNoFlags || values.clearFlags == kNoFlags)
-                return Error(ErrorKind::Invalid, "These flags make no sense");
+            if (values.setFlags == kInvalidFlags || values.clearFlags == kInvalidFlags ||
+                !IsPlausiblePriority(values.priority.value_or(0)))
+                return Error(ErrorKind::Invalid, GetLng(NamedText::InvalidMessageValues));
             const auto at = files.index->Find(number);
             if (!at) return at.error();
             if (*at < 0) continue;
@@ -219,7 +304,8 @@ Result<int> TUnixMsgBase::ChangeThose(std::span<const MessageNumber> numbers,
                     SetField(*fields, MessageField::InReplyTo, values.parent->messageId);
                     SetField(*fields, MessageField::References, PackText(values.parent->references));
                 }
-                if (const std::string after = fields->ToBytes(); after != before) {
+                if (const std::string after = fields->ToBytes();
+                    after != before || record.imapUid != old->imapUid) {
                     IndexEntry entry{record, after};
                     if (auto written = files.index->AddFields({&entry, 1}); !written) return written;
                     record.fieldsOffset = entry.record.fieldsOffset;
@@ -234,7 +320,7 @@ Result<int> TUnixMsgBase::ChangeThose(std::span<const MessageNumber> numbers,
              : record.Live()              ? change.added
                                           : change.removed)
                 .push_back(number);
-            if (record.flags != old->flags && record.Complete())
+            if (record.flags != old->flags && !record.Is(MessageFlag::NoBody))
                 dataFlags.emplace_back(files.PositionOf(record), record.flags);
         }
         if (updates.empty()) return {};
@@ -245,15 +331,18 @@ Result<int> TUnixMsgBase::ChangeThose(std::span<const MessageNumber> numbers,
                       updates.end());
         if (newTexts) // the texts before the records that point to them
             if (auto synced = files.index->Sync(); !synced) return synced;
-        if (auto written = files.index->Update(updates); !written) return written;
-        // The data file repeats the flags for recovery alone: no need to wait until they are on the disk.
+        // The data file repeats the flags for recovery. Only a deletion must reach the disk there first,
+        // because a message counts as deleted only if both files say so.
         std::sort(dataFlags.begin(), dataFlags.end());
         for (const auto& [position, flags] : dataFlags)
             if (auto written = WriteDataFlags(*files.data, position, flags); !written) return written;
+        if (!change.removed.empty())
+            if (auto synced = files.data->Sync(); !synced) return synced;
+        if (auto written = files.index->Update(updates); !written) return written;
         return files.index->Sync();
     }();
     if (!done) {
-        writing->Doubt();
+        writing->MarkSuspect();
         return Explain(done.error());
     }
     AddLookups(files, newIds);
@@ -266,17 +355,14 @@ Result<int> TUnixMsgBase::ChangeThose(std::span<const MessageNumber> numbers,
 
 Result<std::vector<DeletedMessage>> TUnixMsgBase::DeleteMessages(std::span<const MessageNumber> numbers,
                                                                  bool force) {
-    const auto files = shared_->Current();
-    if (!files) return Explain(files.error());
     std::vector<DeletedMessage> deleted;
     std::vector<MessageNumber> chosen;
     for (const MessageNumber number : numbers) {
-        const auto record = RecordOf(**files, number);
-        if (!record && record.error().kind != ErrorKind::NotFound) return Explain(record.error());
-        if (!record || !record->Live() || (record->Is(MessageFlag::Parked) && !force)) continue;
-        const auto fields = FieldsOf(*(*files)->index, *record);
-        deleted.push_back(
-            {number, fields ? std::string(FieldIn(*fields, MessageField::ServerId)) : std::string()});
+        const auto message = GetMessage(number);
+        if (!message && message.error().kind != ErrorKind::NotFound) return message.error();
+        if (!message || !(*message)->record.Live() || ((*message)->record.Is(MessageFlag::Parked) && !force))
+            continue;
+        deleted.push_back({number, std::string((*message)->Get(MessageField::ServerId))});
         chosen.push_back(number);
     }
     if (chosen.empty()) return deleted;

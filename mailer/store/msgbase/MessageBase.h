@@ -22,6 +22,7 @@
 namespace mailer {
 
 class SharedBase;
+struct ByteRange;
 struct IndexEntry;
 struct OpenFiles;
 
@@ -163,12 +164,20 @@ struct CopyOptions {
     MessageValues values = {};  // Its flags, colour, priority, tags and memo are stored with the copy.
 };
 
+// What Check or Repair found.
 struct BaseReport {
     int messages = 0;
-    std::vector<MessageNumber> damaged; // their stored text is not what was stored
-    std::uint64_t strayBytes = 0;       // of the data file that belong to no message
+    std::vector<MessageNumber> damaged; // Their text is not what was stored. Includes those marked earlier.
+    int newlyDamaged = 0;               // How many of them did not yet have MessageFlag::Damaged.
+    bool indexDamaged = false;          // The index was damaged, or disagreed with the data file.
+    std::uint64_t strayBytes = 0;       // Bytes of the data file that belong to no message.
 
-    bool Whole() const { return damaged.empty(); }
+    // Set by Repair.
+    std::filesystem::path oldDataFile;
+    std::vector<std::filesystem::path> partFiles; // They hold the stray bytes.
+
+    bool NeedsRepair() const { return newlyDamaged > 0 || indexDamaged || strayBytes > 0; }
+    bool Whole() const { return damaged.empty() && !NeedsRepair(); }
 };
 
 // A folder's messages: a data file that grows at its end and an index beside it.
@@ -205,9 +214,16 @@ public:
     Result<std::vector<MessageNumber>> StoreBodies(std::span<const NewBody> bodies);
     Status StoreBody(MessageNumber number, std::shared_ptr<const ByteFile> raw, BodyPart part);
 
-    // Reading. NotFound when there is no such message or its text is not stored; a text of which only a
-    // part is stored is given only when asked for.
-    enum class Need { WholeText, WhatIsThere };
+    // Reading. Fails with NotFound if there is no such message or its text is not stored. Finding a text
+    // reads all of it, and fails with Damaged if it does not match its checksum.
+    enum class Need {
+        WholeText,
+        WhatIsThere, // Also a text of which only a part is stored.
+        Unverified,  // Likewise, but nothing is read or checked: for looking at the header or at a damaged
+                     // text.
+    };
+    // Returns the checksum that was stored with the text, or 0 if there is no text.
+    Result<std::uint32_t> GetTextChecksum(MessageNumber number);
     Result<StoredBody> FindBody(MessageNumber number, Need need = Need::WholeText);
     Result<std::unique_ptr<InputStream>> OpenMessageStream(MessageNumber number, Need need = Need::WholeText);
     Result<Ref<TMailMessage>> GetMessage(MessageNumber number);
@@ -240,20 +256,34 @@ public:
                                                         std::span<const MessageNumber> numbers,
                                                         const CopyOptions& options = {});
 
-    // Takes everything from another base, deleted messages and numbers too, in place of what is here. That
-    // stays until the copy is complete.
-    Status BecomeCopyOf(TUnixMsgBase& source);
+    // Replaces the contents with those of another base, including its deleted messages and numbers. The old
+    // contents stay until the copy is complete. With `onlyIfEmpty`, fails with Exists if there are any.
+    Status BecomeCopyOf(TUnixMsgBase& source, bool onlyIfEmpty = false);
 
-    // Upkeep. Each may take long, and reading and storing go on meanwhile.
-    // Takes deleted messages out of the files. Gives the bytes saved.
+    // Maintenance. Each may take long; reading and storing go on meanwhile.
+
+    // Removes deleted messages from the files and returns the bytes saved. If it finds a newly damaged text,
+    // it marks the message, tells the user and fails; marked messages are carried along as they are.
     Result<std::uint64_t> Compress(TTaskUpdater* updater = nullptr);
-    // Reads every stored text. Nothing is changed but an index that can't be read.
+    // Reads every stored text and compares the two files. Changes nothing but an index that cannot be read.
     Result<BaseReport> Check(TTaskUpdater* updater = nullptr);
-    // Writes a base in which Check finds damage or stray bytes anew, from all that can be read. The old files
-    // stay beside it as "MESSAGES.BCK" and "MESSAGES.IBK". Gives what Check found.
+    // Runs Check and, if needed, rewrites the base. Damaged messages stay, with MessageFlag::Damaged. The old
+    // files are kept as "MESSAGES.BCK" and "MESSAGES.IBK".
     Result<BaseReport> Repair(TTaskUpdater* updater = nullptr);
 
 private:
+    // Runs the operation. If it fails with Damaged, rebuilds the index and runs it once more.
+    template <class Operation>
+    auto Mending(Operation operation) -> decltype(operation());
+    // Rebuilds the index, unless that has happened since SharedBase::RebuildCount returned `rebuilds`.
+    Result<std::shared_ptr<OpenFiles>> Mend(int rebuilds);
+    Result<std::pair<std::shared_ptr<OpenFiles>, MessageRecord>> FindRecord(MessageNumber number);
+    Result<std::vector<MessageNumber>> StoreBodiesOnce(std::span<const NewBody> bodies);
+    Result<std::vector<MessageNumber>> LookUp(
+        const std::function<std::vector<MessageNumber>(OpenFiles&)>& candidates);
+    Result<BaseReport> Check(TTaskUpdater* updater, std::vector<ByteRange>& stray);
+    Status CompressOnce(TTaskUpdater* updater);
+    Status RepairAfterCheck(BaseReport& report, TTaskUpdater* updater);
     // `valuesOf` gives what is set for the n-th of `numbers`.
     Result<int> ChangeThose(std::span<const MessageNumber> numbers,
                             const std::function<const MessageValues&(std::size_t)>& valuesOf);
@@ -265,8 +295,10 @@ private:
     Result<std::shared_ptr<OpenFiles>> SoundFiles();
     // With `all`, deleted messages are taken along.
     Status Rewrite(const std::shared_ptr<OpenFiles>& old, bool all, TTaskUpdater* updater);
+    // `recover` supplies the texts of a message whose own are damaged.
     Status Walk(const OpenFiles& files, const RowSelection& selection,
-                const std::function<bool(const MessageRow&)>& visit) const;
+                const std::function<bool(const MessageRow&)>& visit,
+                const std::function<std::string(MessageNumber)>& recover) const;
     Status FillLookups(OpenFiles& files) const;
     void Tell(MessageBaseChange change) const;
     // The error with the folder's name and file, for people.

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <thread>
 
@@ -233,8 +234,11 @@ TEST_F(MessageBaseTest, ChangesNothingThatItCannotRead) {
     const std::string nonsense(5000, 'x');
     ASSERT_TRUE(plain.Replace(folder / "other.KVB", nonsense));
     TUnixMsgBase other(plain, folder / "other.KVB");
-    EXPECT_EQ(other.AddMessage(Mail{"two@x"}.New()).error().kind, ErrorKind::Damaged);
-    EXPECT_EQ(FileBytes(folder / "other.KVB"), nonsense);
+    EXPECT_TRUE(other.AddMessage(Mail{"two@x"}.New()));
+    EXPECT_EQ(std::ranges::count_if(fs::directory_iterator(folder.Path()),
+                                    [&](const auto& entry) { return FileBytes(entry.path()) == nonsense; }),
+              1);
+    EXPECT_EQ(TakeNotices().size(), 1u);
     EXPECT_EQ(FileBytes(base.DataFile()), before);
 }
 
@@ -257,15 +261,26 @@ TEST_F(MessageBaseTest, RepairsWhatCheckFinds) {
     TUnixMsgBase hurt(plain, data);
     ASSERT_TRUE(
         hurt.AddMessages(std::vector{Mail{"one@x"}.New(), Mail{"two@x"}.New(), Mail{"three@x"}.New()}));
-    const StoredBody body = *hurt.FindBody(2);
-    ASSERT_TRUE((*plain.Open(data, platform::OpenMode::Write))->WriteAt(body.offset + 5, "???"));
+    const StoredBody body = *hurt.FindBody(2, TUnixMsgBase::Need::Unverified);
+    const auto file = *plain.Open(data, platform::OpenMode::Write);
+    ASSERT_TRUE(file->WriteAt(body.offset + 5, "???"));
+    ASSERT_TRUE(file->WriteAt(*file->Size(), std::string(200, '!')));
+    EXPECT_EQ(hurt.FindBody(2).error().kind, ErrorKind::Damaged);
     EXPECT_THAT(hurt.Check()->damaged, ElementsAre(2));
-    EXPECT_THAT(hurt.Repair()->damaged, ElementsAre(2));
-    EXPECT_TRUE(hurt.Check()->Whole());
+    const BaseReport repaired = *hurt.Repair();
+    EXPECT_THAT(repaired.damaged, ElementsAre(2));
+    EXPECT_EQ(repaired.oldDataFile, folder / "hurt.BCK");
+    EXPECT_THAT(repaired.partFiles, ElementsAre(folder / "part0001.bin"));
+    EXPECT_THAT(FileBytes(folder / "part0001.bin"), testing::HasSubstr(std::string(200, '!')));
+    EXPECT_FALSE(hurt.Check()->NeedsRepair());
     EXPECT_EQ(TextOf(hurt, 3), Mail{"three@x"}.Bytes());
-    EXPECT_EQ(hurt.GetMessage(2).error().kind, ErrorKind::NotFound);
-    EXPECT_TRUE(fs::exists(folder / "hurt.BCK"));
-    EXPECT_TRUE(fs::exists(folder / "part0001.bin"));
+    EXPECT_TRUE(hurt.GetRecord(2)->Is(MessageFlag::Damaged));
+
+    // Moving it does not hide the damage.
+    ASSERT_TRUE(base.CopyMessagesFrom(hurt, std::vector{2}, {.move = true}));
+    EXPECT_EQ(base.FindBody(1).error().kind, ErrorKind::Damaged);
+    EXPECT_EQ(*base.FindBody(1, TUnixMsgBase::Need::Unverified)->Bytes(),
+              Mail{"two@x"}.Bytes().replace(5, 3, "???"));
 }
 
 TEST_F(MessageBaseTest, MovesOnlyWholeMessages) {
@@ -366,6 +381,12 @@ TEST_F(MessageBaseTest, BringsAFolderBack) {
     EXPECT_EQ(base.GetRecord(1)->extendedFlags, 0x0000000180000000u);
     EXPECT_TRUE(base.GetRecord(1)->Unread());
     EXPECT_EQ(TextOf(base, *base.FindByMessageID("two@x")), Mail{"two@x"}.Bytes());
+    EXPECT_EQ(base.BecomeCopyOf(backup, true).error().kind, ErrorKind::Exists);
+
+    // Different messages without a Message-ID are told apart.
+    ASSERT_TRUE(base.AddMessage(Mail{"", "abc"}.New()));
+    ASSERT_TRUE(backup.AddMessage(Mail{"", "xyz"}.New()));
+    EXPECT_EQ(*RestoreBackup(base, &backup, {}), 1);
 }
 
 TEST_F(MessageBaseTest, ChoosesWhatUpkeepTakesOut) {

@@ -40,6 +40,9 @@ inline constexpr std::uint32_t AwaitsRules =
 inline constexpr std::uint32_t Incomplete = NoBody | HeaderOnly | SomeParts;
 }
 
+// Real priorities are far smaller. A larger value in a record is therefore a reliable sign of noise.
+constexpr bool IsPlausiblePriority(std::int32_t priority) { return priority >= -100 && priority <= 100; }
+
 struct MessageRecord {
     std::uint64_t fieldsOffset = 0; // of the texts, in the index file
     std::uint64_t dataOffset = 0;   // of the record in the data file, behind that file's header
@@ -100,6 +103,7 @@ enum class MessageField : std::uint32_t {
     ConfirmReadingTo = 50,
     Tags = 60, // joined by "; "
     ReferredMessage = 71,
+    // 102 is the seal; see StoredFields.h.
     IsOurs = 101, // not empty: this program wrote the message, and not somebody else
 };
 

@@ -10,9 +10,9 @@
 #include "core/Ascii.h"
 #include "core/Log.h"
 #include "core/Texts.h"
-#include "crypto/EncipheredFile.h"
 #include "store/msgbase/DataRecord.h"
 #include "store/msgbase/MessageBase.h"
+#include "store/msgbase/TextNames.h"
 
 namespace mailer {
 
@@ -125,7 +125,7 @@ SharedBase::Stamp SharedBase::TakeStamp() const {
 
 std::shared_ptr<OpenFiles> SharedBase::Valid() {
     const std::lock_guard lock(mutex_);
-    return now_ && (busy_ || away_ || TakeStamp() == stamp_) ? now_ : nullptr;
+    return now_ && !needsRebuild_ && (busy_ || away_ || TakeStamp() == stamp_) ? now_ : nullptr;
 }
 
 Result<std::shared_ptr<OpenFiles>> SharedBase::Current() {
@@ -135,7 +135,20 @@ Result<std::shared_ptr<OpenFiles>> SharedBase::Current() {
     // A folder without messages gets no files by being looked at.
     const bool isThere = Exists(paths_.data) || Exists(paths_.index) || Exists(paths_.readyIndex);
     const auto lock = isThere ? Lock(0ms) : Error(ErrorKind::NotFound, "");
-    return Load(static_cast<bool>(lock));
+    if (!lock) {
+        const bool isBusy = lock.error().kind == ErrorKind::Busy;
+        return Load(isBusy && !needsRebuild_ ? Access::Read : Access::ReadAndMend);
+    }
+    auto files = Load(Access::Write);
+    // On a full disk or a read-only medium the folder can still be read.
+    if (!files && (files.error().kind == ErrorKind::NoSpace || files.error().kind == ErrorKind::NoAccess))
+        return Load(Access::ReadAndMend);
+    return files;
+}
+
+void SharedBase::RequestRebuild(int seen) {
+    const std::lock_guard order(writing_);
+    if (seen == rebuilds_) needsRebuild_ = true;
 }
 
 Result<std::shared_ptr<platform::FileLock>> SharedBase::Lock(std::chrono::milliseconds wait) {
@@ -147,13 +160,13 @@ Result<std::shared_ptr<platform::FileLock>> SharedBase::Lock(std::chrono::millis
     return shared;
 }
 
-Result<SharedBase::Writing> SharedBase::BeginWriting(const MessageBaseOwner* owner) {
-    const auto end = std::chrono::steady_clock::now() + kWriterPatience;
+Result<SharedBase::Writing> SharedBase::BeginWriting(const MessageBaseOwner* owner, Patience patience) {
+    const auto end = std::chrono::steady_clock::now() + (patience == Patience::Normal ? kWriterPatience : 0s);
     Writing writing(*this, std::unique_lock(writing_));
     Result<std::shared_ptr<platform::FileLock>> lock = Error("");
     for (;;) {
         if (IsAway() || (owner && !owner->AcceptsChanges()))
-            return Error(ErrorKind::Busy, "The folder was moved or deleted");
+            return Error(ErrorKind::Busy, GetLng(NamedText::FolderMovedOrDeleted));
         if (auto made = MakeLastingFolders(paths_.data.parent_path()); !made) return made.error();
         lock = Lock(0ms);
         if (lock || lock.error().kind != ErrorKind::Busy || std::chrono::steady_clock::now() >= end) break;
@@ -165,7 +178,7 @@ Result<SharedBase::Writing> SharedBase::BeginWriting(const MessageBaseOwner* own
     writing.lock_ = std::move(*lock);
     writing.files_ = Valid();
     if (!writing.files_ || writing.files_->onlyToRead) {
-        auto loaded = Load(true);
+        auto loaded = Load(Access::Write);
         if (!loaded) return loaded.error();
         writing.files_ = std::move(*loaded);
     }
@@ -200,7 +213,7 @@ SharedBase::Writing::~Writing() {
     base_->stamp_ = base_->TakeStamp();
 }
 
-void SharedBase::Writing::Doubt() {
+void SharedBase::Writing::MarkSuspect() {
     const std::lock_guard guard(base_->mutex_);
     base_->now_ = nullptr;
 }
@@ -211,34 +224,39 @@ void SharedBase::Writing::Replace(std::shared_ptr<OpenFiles> files) {
     base_->now_ = files_;
 }
 
-Result<std::shared_ptr<OpenFiles>> SharedBase::Load(bool mayWrite) {
+Result<std::shared_ptr<OpenFiles>> SharedBase::Load(Access access) {
+    const bool mayWrite = access == Access::Write;
     // Without the lock, another instance may be putting new files in place: what looks broken now is whole
     // a moment later.
-    const auto end = std::chrono::steady_clock::now() + (mayWrite ? 0s : kReaderPatience);
+    const auto end = std::chrono::steady_clock::now() + (access == Access::Read ? kReaderPatience : 0s);
     for (;; std::this_thread::sleep_for(20ms)) {
         if (mayWrite) {
             if (auto finished = FinishSwap(); !finished) return finished.error();
             DropNewFiles();
         }
         const Stamp before = TakeStamp();
-        auto loaded = LoadOnce(mayWrite);
+        auto loaded = LoadOnce(access);
         const Stamp after = TakeStamp();
         const bool mixed = !mayWrite && (Exists(paths_.readyIndex) || before.data.file != after.data.file ||
                                          before.index.file != after.index.file);
         if (loaded && !mixed) {
             const std::lock_guard guard(mutex_);
             now_ = *loaded;
+            if ((*loaded)->rebuilt) ++rebuilds_;
+            needsRebuild_ = false;
             stamp_ = after;
             return loaded;
         }
         if (!loaded && (loaded.error().kind == ErrorKind::WrongKey || mayWrite)) return loaded;
         if (std::chrono::steady_clock::now() >= end)
-            return loaded ? Error(ErrorKind::Busy, "Another instance is changing " + paths_.data.string())
+            return loaded ? Error(ErrorKind::Busy,
+                                  FormatText(NamedText::FolderUsedByOtherInstance, paths_.data.string()))
                           : loaded.error();
     }
 }
 
-Result<std::shared_ptr<OpenFiles>> SharedBase::LoadOnce(bool mayWrite) {
+Result<std::shared_ptr<OpenFiles>> SharedBase::LoadOnce(Access access) {
+    const bool mayWrite = access == Access::Write;
     auto files = std::make_shared<OpenFiles>();
     files->onlyToRead = !mayWrite;
     auto data = OpenData(mayWrite);
@@ -246,31 +264,40 @@ Result<std::shared_ptr<OpenFiles>> SharedBase::LoadOnce(bool mayWrite) {
     files->data = std::move(*data);
     if (!files->data) return files;
     if (auto found = FindHeader(*files, mayWrite); !found) return found.error();
-    if (auto opened = OpenIndex(*files, mayWrite); !opened) return opened.error();
-    if (!mayWrite) return files;
 
-    const auto sound = EndIsSound(*files);
-    if (!sound) return sound.error();
-    if (!*sound)
-        if (auto built = RebuildIndex(*this, *files); !built) return built.error();
-    if (!files->index->CountersKnown())
-        if (auto counted = files->index->Recount(); !counted) return counted.error();
-    if (auto taken = IndexLateRecords(*files); !taken) return taken.error();
+    Status done = OpenIndex(*files, access);
+    if (access != Access::Read) {
+        if (done && !needsRebuild_) done = Recover(*files);
+        if (done ? needsRebuild_.load()
+                 : done.error().kind == ErrorKind::Damaged || done.error().kind == ErrorKind::NotFound)
+            done = RebuildIndex(*this, *files);
+    }
+    if (!done) return done.error();
     return files;
+}
+
+// Finishes what an interrupted writer left undone. Fails with Damaged if the index must be rebuilt.
+Status SharedBase::Recover(OpenFiles& files) {
+    if (files.index->WasInterrupted())
+        if (auto counted = files.index->Recount(); !counted) return counted;
+    const auto sound = EndIsSound(files);
+    if (!sound) return sound.error();
+    if (!*sound || !files.index->CountersArePlausible())
+        return Error(ErrorKind::Damaged, GetLng(NamedText::MessageIndexDamaged));
+    return IndexLateRecords(files);
 }
 
 Result<std::shared_ptr<ByteFile>> SharedBase::OpenData(bool mayWrite) {
     auto file = files_.Open(paths_.data, mayWrite ? OpenMode::Write : OpenMode::Read);
-    if (!file && mayWrite && file.error().kind == ErrorKind::NoAccess)
-        file = files_.Open(paths_.data, OpenMode::Read);
     if (file) return std::shared_ptr<ByteFile>(std::move(*file));
     if (file.error().kind == ErrorKind::NotFound)
         return Exists(paths_.index) && mayWrite ? MakeData() : std::shared_ptr<ByteFile>();
-    // A file cut so short that it holds no message makes way for a new one.
-    std::error_code ignored;
-    if (file.error().kind != ErrorKind::Damaged || !mayWrite || !files_.Enciphered() ||
-        fs::file_size(paths_.data, ignored) > crypto::EncipheredFile::kHeaderSize)
-        return file.error();
+    if (file.error().kind == ErrorKind::Damaged && mayWrite) return ReplaceUnreadableData();
+    return file.error();
+}
+
+// Moves the data file aside, so that new mail can arrive.
+Result<std::shared_ptr<ByteFile>> SharedBase::ReplaceUnreadableData() {
     const auto aside = platform::SetAside(paths_.data);
     if (!aside) return aside.error();
     TellUser(FormatText(NamedText::FilePutAside, paths_.data.string(), aside->string()));
@@ -280,7 +307,8 @@ Result<std::shared_ptr<ByteFile>> SharedBase::OpenData(bool mayWrite) {
 // The file gets its name when its header is safe, so that no data file is ever without one.
 Result<std::shared_ptr<ByteFile>> SharedBase::MakeData() {
     if (Exists(paths_.data))
-        return Error(ErrorKind::Exists, "Somebody else made " + paths_.data.string() + " just now");
+        return Error(ErrorKind::Exists,
+                     FormatText(NamedText::FolderUsedByOtherInstance, paths_.data.string()));
     Remove(paths_.newData);
     auto file = files_.Open(paths_.newData, OpenMode::CreateNew);
     if (!file) return file.error();
@@ -311,50 +339,59 @@ Status SharedBase::FindHeader(OpenFiles& files, bool mayWrite) {
 
     const auto first = FindDataRecord(*files.data, 0);
     if (!first) return first.error();
-    if (!*first || (*first)->position < 8)
-        return Error(ErrorKind::Damaged,
-                     "No message can be found in " + paths_.data.string() + "; nothing was changed");
-    const std::uint64_t position = (*first)->position;
-    if (position < files.headerSize) files.headerSize = static_cast<std::uint32_t>(position);
-    if (auto file = files_.Open(paths_.index, OpenMode::Read)) {
-        if (const auto index = IndexFile::Open(std::move(*file))) {
-            const auto at = (*index)->Find((*first)->record.number);
-            const auto record = at && *at >= 0 ? (*index)->At(*at) : Result<MessageRecord>(Error(""));
-            if (record && record->dataOffset + 8 <= position && position - record->dataOffset <= 65536)
-                files.headerSize = static_cast<std::uint32_t>(position - record->dataOffset);
-        }
+    auto indexFile = files_.Open(paths_.index, OpenMode::Read);
+    const auto index = indexFile ? IndexFile::Open(std::move(*indexFile)).ValueOr(nullptr) : nullptr;
+    if (*first ? (*first)->position < 8 : !index) {
+        if (!mayWrite)
+            return Error(ErrorKind::Damaged, FormatText(NamedText::NoMessagesInFile, paths_.data.string()));
+        auto data = ReplaceUnreadableData();
+        if (!data) return data.error();
+        files.data = std::move(*data);
+        return {};
     }
-    return mayWrite ? files.data->WriteAt(0, MakeDataFileHeader(files.headerSize).substr(0, 8)) : Status();
+    if (*first) {
+        const std::uint64_t position = (*first)->position;
+        if (position < files.headerSize) files.headerSize = static_cast<std::uint32_t>(position);
+        const int at = index ? index->Find((*first)->record.number).ValueOr(-1) : -1;
+        const MessageRecord record = at >= 0 ? index->At(at).ValueOr({}) : MessageRecord();
+        if (record.number != 0 && record.Complete() && !((*first)->record.flags & MessageFlag::Incomplete) &&
+            record.dataOffset + 8 <= position && position - record.dataOffset <= 65536)
+            files.headerSize = static_cast<std::uint32_t>(position - record.dataOffset);
+    }
+    if (!mayWrite) return {};
+    TellUser(FormatText(NamedText::BaseHeaderRestored, paths_.data.string()));
+    return files.data->WriteAt(0, MakeDataFileHeader(files.headerSize).substr(0, 8));
 }
 
-Status SharedBase::OpenIndex(OpenFiles& files, bool mayWrite) {
-    Status reason;
-    for (int attempt = 0; attempt < 2; ++attempt) { // a fault of the moment must not cost a rebuild
-        auto file = files_.Open(paths_.index, mayWrite ? OpenMode::Write : OpenMode::Read);
-        if (!file && mayWrite && file.error().kind == ErrorKind::NoAccess)
-            file = files_.Open(paths_.index, OpenMode::Read);
-        auto index =
-            file ? IndexFile::Open(std::move(*file)) : Result<std::shared_ptr<IndexFile>>(file.error());
-        if (index) {
-            files.index = std::move(*index);
-            if (mayWrite && Exists(paths_.oldIndex)) // nobody needs it, but it is the user's
-                if (auto kept =
-                        platform::RenameReplacing(paths_.oldIndex, platform::PreviousName(paths_.oldIndex));
-                    !kept)
-                    LogError("MBase", "old index: " + kept.error().text);
-            return {};
+Status SharedBase::OpenIndex(OpenFiles& files, Access access) {
+    const auto open = [&]() -> Result<std::shared_ptr<IndexFile>> {
+        if (access == Access::ReadAndMend) {
+            auto bytes = files_.Read(paths_.index);
+            if (!bytes) return bytes.error();
+            return IndexFile::Open(std::make_unique<MemoryFile>(std::move(*bytes)));
         }
-        reason = index.error();
-        if (reason.error().kind == ErrorKind::NotFound) break;
+        auto file = files_.Open(paths_.index, access == Access::Write ? OpenMode::Write : OpenMode::Read);
+        if (!file) return file.error();
+        return IndexFile::Open(std::move(*file));
+    };
+    auto index = open();
+    if (!index) index = open(); // A passing fault must not cost a rebuild.
+    const bool hasOldIndex = access == Access::Write && Exists(paths_.oldIndex);
+    if (index) {
+        files.index = std::move(*index);
+        if (hasOldIndex) // It is no longer needed, but it is the user's file.
+            if (auto kept =
+                    platform::RenameReplacing(paths_.oldIndex, platform::PreviousName(paths_.oldIndex));
+                !kept)
+                LogError("MBase", "old index: " + kept.error().text);
+        return {};
     }
-    const ErrorKind kind = reason.error().kind;
-    if (!mayWrite || (kind != ErrorKind::NotFound && kind != ErrorKind::Damaged)) return reason;
-    if (kind == ErrorKind::NotFound && Exists(paths_.oldIndex)) {
+    if (index.error().kind == ErrorKind::NotFound && hasOldIndex) {
         const auto converted = ConvertOldIndex(*this, files);
         if (!converted) return converted.error();
         if (*converted) return {};
     }
-    return RebuildIndex(*this, files);
+    return index.error();
 }
 
 Status SharedBase::MakeFiles(OpenFiles& files) {

@@ -30,7 +30,11 @@ struct OpenFiles {
     std::shared_ptr<ByteFile> data; // null: nothing was ever stored
     std::uint32_t headerSize = 0;   // offsets in the index count from behind it
     std::shared_ptr<IndexFile> index;
-    bool onlyToRead = false; // opened while another instance was writing
+    // Another instance was writing, or the files cannot be written. Any repairs were made in memory.
+    bool onlyToRead = false;
+    std::atomic<bool> rebuilt{
+        false};           // The index was rebuilt at this opening, and no Check has reported that yet.
+    int newlyDamaged = 0; // The number of messages that the rebuilding marked as damaged.
 
     // Index entries at the end that may not be on the disk yet. So many at most: opening looks at them.
     static constexpr int kMaxUnsynced = 64;
@@ -86,7 +90,7 @@ public:
         // New files take the place of the present ones, for all who come from now on.
         void Replace(std::shared_ptr<OpenFiles> files);
         // After a failed write: the next one opens the files anew and sees what is there.
-        void Doubt();
+        void MarkSuspect();
         // Keeps other instances from writing for longer than this change.
         const std::shared_ptr<platform::FileLock>& Lock() const { return lock_; }
 
@@ -102,7 +106,8 @@ public:
     };
     // An error of kind Busy when another instance keeps writing for too long. Makes the files when there are
     // none.
-    Result<Writing> BeginWriting(const MessageBaseOwner* owner);
+    enum class Patience { Normal, None };
+    Result<Writing> BeginWriting(const MessageBaseOwner* owner, Patience patience = Patience::Normal);
     void WaitForWriter() { const std::lock_guard order(writing_); }
     // See TUnixMsgBase::SetAway.
     void SetAway(bool away);
@@ -115,6 +120,12 @@ public:
     Result<NewFiles> MakeNewFiles(bool withData);
     Status Swap(const NewFiles& fresh);
     void DropNewFiles();
+
+    // Makes the next opening rebuild the index, unless that has happened since RebuildCount returned `seen`.
+    void RequestRebuild(int seen);
+    int RebuildCount() const { return rebuilds_; }
+    void SetBeingRepaired(bool repairing) { beingRepaired_ = repairing; }
+    bool IsBeingRepaired() const { return beingRepaired_; }
 
     // Returns true if its UID and Message-ID tables are filled.
     bool HasLookups();
@@ -140,12 +151,19 @@ private:
     bool IsAway();
     // All below with writing_ held.
     Result<std::shared_ptr<platform::FileLock>> Lock(std::chrono::milliseconds wait);
-    Result<std::shared_ptr<OpenFiles>> Load(bool mayWrite);
-    Result<std::shared_ptr<OpenFiles>> LoadOnce(bool mayWrite);
+    enum class Access {
+        Write,
+        Read,        // Another instance holds the lock and sees to any repairs.
+        ReadAndMend, // Repairs are made on a copy of the index in memory.
+    };
+    Result<std::shared_ptr<OpenFiles>> Load(Access access);
+    Result<std::shared_ptr<OpenFiles>> LoadOnce(Access access);
+    Status Recover(OpenFiles& files);
+    Result<std::shared_ptr<ByteFile>> ReplaceUnreadableData();
     Result<std::shared_ptr<ByteFile>> OpenData(bool mayWrite);
     Result<std::shared_ptr<ByteFile>> MakeData();
     Status FindHeader(OpenFiles& files, bool mayWrite);
-    Status OpenIndex(OpenFiles& files, bool mayWrite);
+    Status OpenIndex(OpenFiles& files, Access access);
     Status MakeFiles(OpenFiles& files);
     Status FinishSwap();
 
@@ -153,6 +171,9 @@ private:
     const BasePaths paths_;
     std::mutex writing_;                     // held across one change, its syncs included
     std::weak_ptr<platform::FileLock> lock_; // guarded by writing_
+
+    std::atomic<int> rebuilds_ = 0;
+    std::atomic<bool> needsRebuild_ = false, beingRepaired_ = false;
 
     std::mutex mutex_; // guards everything below
     std::shared_ptr<OpenFiles> now_;
@@ -167,7 +188,7 @@ private:
 // ended left there. The caller holds the lock.
 Status IndexLateRecords(OpenFiles& files);
 // Whether the last messages of the index are really in the data file.
-Result<bool> EndIsSound(OpenFiles& files);
+Result<bool> EndIsSound(const OpenFiles& files);
 // Writes a new index from the data file and from all that can be read of the old one, which stays beside it
 // under another name.
 Status RebuildIndex(SharedBase& base, OpenFiles& files);

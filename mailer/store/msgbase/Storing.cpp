@@ -3,6 +3,7 @@
 #include <map>
 
 #include "core/Ascii.h"
+#include "core/Log.h"
 #include "core/Texts.h"
 #include "message/rfc822/LocalFiles.h"
 #include "message/rfc822/Message.h"
@@ -48,20 +49,21 @@ class RecordWriter {
 public:
     RecordWriter(ByteFile& file, std::uint64_t end) : file_(file), end_(DataLayout::Align(end)) {}
 
-    // Gives the position of the record.
-    Result<std::uint64_t> Add(DataRecord record, const StoredBody& body) {
+    // Returns the position of the record. `crc` is the checksum of a text that is copied from another base.
+    Result<std::uint64_t> Add(DataRecord record, const StoredBody& body,
+                              std::optional<std::uint32_t> crc = {}) {
         const std::uint64_t position = end_ + waiting_.size();
         if (body.size <= kBlock) {
             const auto bytes = body.Bytes();
             if (!bytes) return bytes.error();
-            record.bodyCrc = BodyCrc(*bytes);
+            record.bodyCrc = crc ? *crc : BodyCrc(*bytes);
             waiting_ += EncodeDataRecord(record);
             waiting_ += *bytes;
         } else {
-            // Read twice, so that the record's header is right from its first byte on the disk.
-            const auto crc = BodyCrc(*body.file, body.offset, body.size);
-            if (!crc) return crc.error();
-            record.bodyCrc = *crc;
+            // The text is read twice, so that the header is right as soon as it is on disk.
+            const auto computed = crc ? *crc : BodyCrc(*body.file, body.offset, body.size);
+            if (!computed) return computed.error();
+            record.bodyCrc = *computed;
             waiting_ += EncodeDataRecord(record);
             for (std::uint64_t at = 0; at < body.size; at += kBlock) {
                 const auto bytes = body.file->ReadExactly(
@@ -106,7 +108,8 @@ struct TUnixMsgBase::Prepared {
     StoredBody body; // without a file for an entry that only the index knows
     MessageRecord record;
     TStringContainer fields;
-    bool hasDate = false; // The text has a usable Date header.
+    std::optional<std::uint32_t> crc = {}; // The stored checksum of a copied text.
+    bool hasDate = false;                  // The text has a usable Date header.
 };
 
 NewMessage NewMessage::FromBytes(std::string bytes) {
@@ -118,8 +121,8 @@ NewMessage NewMessage::FromBytes(std::string bytes) {
 Result<TUnixMsgBase::Prepared> TUnixMsgBase::Prepare(const NewMessage& message) const {
     const auto size = message.raw ? message.raw->Size() : Result<std::uint64_t>(0);
     if (!size) return size.error();
-    if (*size == 0) return Error(ErrorKind::Invalid, "An empty message can't be stored");
-    if (*size > UINT32_MAX) return Error(ErrorKind::Invalid, "A message of 4 GB or more can't be stored");
+    if (*size == 0) return Error(ErrorKind::Invalid, GetLng(NamedText::EmptyMessageNotStored));
+    if (*size > UINT32_MAX) return Error(ErrorKind::Invalid, GetLng(NamedText::HugeMessageNotStored));
     StoredBody body{message.raw, 0, *size};
     if (message.withoutLocalFiles) {
         const auto parsed = ParseRFCMessage(message.raw);
@@ -174,6 +177,8 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::Store(std::vector<Prepared> mes
     const auto end = files.data->Size();
     if (!end) return Explain(end.error());
 
+    if (messages.size() >= static_cast<std::size_t>(INT32_MAX - files.index->NextNumber()))
+        return Explain(Error(ErrorKind::Invalid, GetLng(NamedText::FolderIsFull)));
     MessageBaseChange change;
     change.before = files.index->Counters();
     std::vector<IndexEntry> entries;
@@ -192,7 +197,7 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::Store(std::vector<Prepared> mes
                 data.colour = message.record.colour;
                 data.priority = message.record.priority;
                 data.bodySize = static_cast<std::uint32_t>(message.body.size);
-                const auto position = writer.Add(data, message.body);
+                const auto position = writer.Add(data, message.body, message.crc);
                 if (!position) return position.error();
                 message.record.dataOffset = *position - files.headerSize;
             }
@@ -213,8 +218,8 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::Store(std::vector<Prepared> mes
     }();
     if (!done) {
         // Nothing was reported, so nothing stays. Should this fail too, the next opening finds the rest.
-        if (auto cut = files.data->Resize(*end); !cut) writing->Doubt();
-        writing->Doubt();
+        if (auto cut = files.data->Resize(*end); !cut) LogError("MBase", cut.error().text);
+        writing->MarkSuspect();
         return Explain(done.error());
     }
     AddLookups(files, entries);
@@ -242,6 +247,10 @@ Result<MessageNumber> TUnixMsgBase::AddMessage(const NewMessage& message) {
 }
 
 Result<std::vector<MessageNumber>> TUnixMsgBase::StoreBodies(std::span<const NewBody> bodies) {
+    return Mending([&] { return StoreBodiesOnce(bodies); });
+}
+
+Result<std::vector<MessageNumber>> TUnixMsgBase::StoreBodiesOnce(std::span<const NewBody> bodies) {
     std::vector<MessageNumber> found;
     if (bodies.empty()) return found;
     std::map<MessageNumber, std::pair<Prepared, BodyPart>> texts; // The last one for each number counts.
@@ -299,7 +308,7 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::StoreBodies(std::span<const New
         return files.index->Sync();
     }();
     if (!done) {
-        writing->Doubt();
+        writing->MarkSuspect();
         return Explain(done.error());
     }
     AddLookups(files, entries);
@@ -318,19 +327,30 @@ Status TUnixMsgBase::StoreBody(MessageNumber number, std::shared_ptr<const ByteF
 
 Result<TUnixMsgBase::Prepared> TUnixMsgBase::PrepareCopy(TUnixMsgBase& source, MessageNumber number,
                                                          const CopyOptions& options) const {
-    const auto files = source.shared_->Current();
-    if (!files) return source.Explain(files.error());
-    const auto record = RecordOf(**files, number);
-    if (!record) return record.error();
-    auto fields = FieldsOf(*(*files)->index, *record);
-    if (!fields) return source.Explain(fields.error());
+    const auto message = source.GetMessage(number);
+    if (!message) return message.error();
+    const auto found = source.FindRecord(number);
+    if (!found) return found.error();
+    const auto& [files, record] = *found;
 
-    Prepared copy{{}, {}, *record, std::move(*fields)};
-    copy.data.charset = record->charset;
-    if (!record->Is(MessageFlag::NoBody)) {
-        auto body = source.FindBody(number, Need::WhatIsThere);
-        if (!body) return body.error();
-        copy.body = std::move(*body);
+    Prepared copy{{}, {}, record, (*message)->Fields()};
+    copy.data.charset = record.charset;
+    if (!record.Is(MessageFlag::NoBody)) {
+        // The copy keeps the stored checksum, so that copying never hides damage.
+        const auto text = LocateText(*files, record);
+        if (!text) return source.Explain(text.error());
+        const auto intact = IsIntact(*files->data, text->position, text->record);
+        if (!intact) return source.Explain(intact.error());
+        if (text->record.bodySize == 0)
+            return source.Explain(Error(ErrorKind::Damaged, GetLng(NamedText::MessageTextDamaged)));
+        copy.body = {files->data, text->TextOffset(), text->record.bodySize};
+        copy.crc = text->record.bodyCrc;
+        if (record.Complete()) copy.record.size = text->record.bodySize;
+        if (!*intact && !record.Is(MessageFlag::Damaged)) {
+            copy.record.flags |= MessageFlag::Damaged;
+            TellUser(FormatText(NamedText::DamagedMessageCopied,
+                                source.owner_ ? source.owner_->DisplayName() : source.dataFile_.string()));
+        }
     }
     constexpr std::uint32_t kCarriedBit13 = 1u << 13, kServerBit19 = 1u << 19;
     std::uint32_t& flags = copy.record.flags;
@@ -362,7 +382,7 @@ Result<TUnixMsgBase::Prepared> TUnixMsgBase::PrepareCopy(TUnixMsgBase& source, M
 Result<std::vector<MessageNumber>> TUnixMsgBase::CopyMessagesFrom(TUnixMsgBase& source,
                                                                   std::span<const MessageNumber> numbers,
                                                                   const CopyOptions& options) {
-    if (IsSameBase(source)) return Error(ErrorKind::Invalid, "The messages are in this folder already");
+    if (IsSameBase(source)) return Error(ErrorKind::Invalid, GetLng(NamedText::MessagesAlreadyInFolder));
     if (!options.incomplete || options.move) {
         std::vector<MessageNumber> missing;
         for (const MessageNumber number : numbers) {
@@ -377,8 +397,7 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::CopyMessagesFrom(TUnixMsgBase& 
             const auto record = source.GetRecord(number);
             if (!record) return record.error();
             if (!record->Complete())
-                return source.Explain(
-                    Error(ErrorKind::NotFound, "The text of a message is not here and could not be fetched"));
+                return source.Explain(Error(ErrorKind::NotFound, GetLng(NamedText::MessageTextNotFetched)));
         }
     }
     std::vector<Prepared> copies;

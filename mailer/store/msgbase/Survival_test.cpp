@@ -97,7 +97,7 @@ public:
         }
         const auto report = base.Check();
         ASSERT_TRUE(report) << report.error().text;
-        ASSERT_TRUE(report->Whole());
+        ASSERT_TRUE(report->damaged.empty()); // A write that was cut may have left stray bytes.
         ASSERT_EQ(base.GetCounters()->live, static_cast<int>(stored_.size()));
     }
 
@@ -285,11 +285,14 @@ TEST_F(SurvivalTest, KeepsWhatAShortenedFileStillHolds) {
 
             TUnixMsgBase base(files, copy);
             int found = 0;
-            ASSERT_TRUE(base.ForEach({}, [&](const MessageRow&) { return ++found > 0; }));
+            ASSERT_TRUE(base.ForEach({}, [&](const MessageRow& row) {
+                found += !row.Record().Is(MessageFlag::Damaged);
+                return true;
+            }));
             // Each message takes its record, filled up to 16, and a free cell: a cut cell takes the one
             // before it along, and that must not be the message's.
             const std::uint64_t readable = size % 16 == 0 ? size : size - 16;
-            std::uint64_t end = 4096 + 3088;
+            std::uint64_t end = crypto::EncipheredFile::kHeaderSize + 3088;
             for (const auto& [number, mail] : mails) {
                 if (cut == data && end + 48 + mail.size() > readable) break;
                 end += (48 + mail.size() + 15) / 16 * 16 + 16;
@@ -297,7 +300,7 @@ TEST_F(SurvivalTest, KeepsWhatAShortenedFileStillHolds) {
                 --found;
             }
             ASSERT_EQ(found, 0);
-            ASSERT_TRUE(base.Check()->Whole());
+            ASSERT_EQ(base.Check()->newlyDamaged, 0);
             const auto added = base.AddMessage(NewMessage::FromBytes("Subject: new\r\n\r\n"));
             ASSERT_TRUE(added) << added.error().text;
             ASSERT_EQ(TextOf(base, *added), "Subject: new\r\n\r\n");

@@ -1,11 +1,12 @@
 #include <algorithm>
+#include <utility>
 
 #include "core/Ascii.h"
 #include "core/ByteReader.h"
-#include "store/msgbase/IndexFile.h"
-#include "store/msgbase/MessageBase.h"
+#include "core/Texts.h"
+#include "store/msgbase/BaseParts.h"
 #include "store/msgbase/MessageTexts.h"
-#include "store/msgbase/SharedBase.h"
+#include "store/msgbase/TextNames.h"
 
 namespace mailer {
 
@@ -17,13 +18,12 @@ class TextWindow {
 public:
     explicit TextWindow(const IndexFile& index) : index_(index) {}
 
-    // The records {key, length, bytes} of a message's texts; empty when they are damaged.
-    std::string_view Read(std::uint64_t offset) {
-        constexpr std::size_t kHead = 12;
-        const std::string_view head = Bytes(offset, kHead);
-        const std::uint32_t used = ByteReader(head).U32();
-        return head.size() == kHead && used <= IndexFile::kMaxFields ? Bytes(offset + kHead, used)
-                                                                     : std::string_view();
+    // Returns nothing if the texts are damaged. The result is valid until the next call.
+    std::optional<StoredFields> Read(const MessageRecord& record) {
+        const std::uint32_t used = ByteReader(Bytes(record.fieldsOffset, StoredFields::kHeadSize)).U32();
+        if (used > IndexFile::kMaxFields) return std::nullopt;
+        const auto fields = UnsealFields(Bytes(record.fieldsOffset, StoredFields::kHeadSize + used));
+        return fields && fields->BelongsTo(record) ? fields : std::nullopt;
     }
 
 private:
@@ -49,7 +49,8 @@ private:
 
 class Row final : public MessageRow {
 public:
-    Row(TextWindow& texts, std::uint32_t folder) : texts_(texts), folder_(folder) {}
+    Row(TextWindow& texts, std::uint32_t folder, const std::function<std::string(MessageNumber)>& recover)
+        : texts_(texts), folder_(folder), recover_(recover) {}
 
     void Set(int position, const MessageRecord& record) {
         position_ = position;
@@ -80,12 +81,19 @@ public:
 
 private:
     void Read() const {
-        if (!read_) fields_ = texts_.Read(record_->fieldsOffset);
-        read_ = true;
+        if (std::exchange(read_, true)) return;
+        if (const auto stored = texts_.Read(*record_)) {
+            fields_ = stored->entries;
+            return;
+        }
+        recovered_ = recover_(record_->number);
+        fields_ = std::string_view(recovered_).substr(std::min(recovered_.size(), StoredFields::kHeadSize));
     }
 
     TextWindow& texts_;
     std::uint32_t folder_;
+    const std::function<std::string(MessageNumber)>& recover_;
+    mutable std::string recovered_;
     int position_ = 0;
     const MessageRecord* record_ = nullptr;
     mutable std::string_view fields_;
@@ -110,41 +118,41 @@ std::string MessageRow::Display(MessageField field) const {
 }
 
 Result<std::shared_ptr<OpenFiles>> TUnixMsgBase::SoundFiles() {
+    const int rebuilds = shared_->RebuildCount();
     const auto files = shared_->Current();
     if (!files) return Explain(files.error());
-    if (!(*files)->index || (*files)->checked.exchange(true)) return files;
-    const auto sound = IndexIsSound(**files);
-    if (sound && *sound) return files;
-
-    auto writing = shared_->BeginWriting(owner_);
-    if (!writing) return files; // whoever writes now will see to it
-    if (writing->Files() != *files) return writing->Files();
-    if (auto counted = (*files)->index->Recount(); counted) {
-        const auto again = IndexIsSound(**files);
-        if (again && *again) return files;
+    if (!(*files)->index || (*files)->checked) return files;
+    auto sound = IndexIsSound(**files);
+    if (sound && !*sound) {
+        // A change that is under way makes the index look inconsistent too.
+        const auto writing = shared_->BeginWriting(owner_, SharedBase::Patience::None);
+        if (writing && writing->Files() != *files) return writing->Files();
+        if (!writing && writing.error().kind == ErrorKind::Busy) return files;
+        sound = IndexIsSound(**files);
     }
-    auto fresh = std::make_shared<OpenFiles>();
-    fresh->data = (*files)->data;
-    fresh->headerSize = (*files)->headerSize;
-    if (auto built = RebuildIndex(*shared_, *fresh); !built) return Explain(built.error());
-    fresh->checked = true;
-    writing->Replace(fresh);
-    return fresh;
+    if (!sound) return Explain(sound.error());
+    if (!*sound) return Mend(rebuilds);
+    (*files)->checked = true;
+    return files;
 }
 
 Status TUnixMsgBase::ForEach(const RowSelection& selection,
                              const std::function<bool(const MessageRow&)>& visit) {
-    const auto files = selection.first == 0 && selection.last < 0 ? SoundFiles() : shared_->Current();
+    const auto files = SoundFiles();
     if (!files) return files.error();
-    return Walk(**files, selection, visit);
+    return Walk(**files, selection, visit, [this](MessageNumber number) {
+        const auto message = GetMessage(number); // This rebuilds the index.
+        return message ? (*message)->Fields().ToBytes() : std::string();
+    });
 }
 
 Status TUnixMsgBase::Walk(const OpenFiles& files, const RowSelection& selection,
-                          const std::function<bool(const MessageRow&)>& visit) const {
+                          const std::function<bool(const MessageRow&)>& visit,
+                          const std::function<std::string(MessageNumber)>& recover) const {
     if (!files.index) return {};
     const class IndexFile& index = *files.index;
     TextWindow texts(index);
-    Row row(texts, owner_ ? owner_->FolderNumber() : 0);
+    Row row(texts, owner_ ? owner_->FolderNumber() : 0, recover);
     const int count = index.Count();
     const int end = selection.last < 0 || selection.last >= count ? count : selection.last + 1;
     for (int first = std::max(0, selection.first); first < end;) {
@@ -168,14 +176,23 @@ Status TUnixMsgBase::Walk(const OpenFiles& files, const RowSelection& selection,
 Status TUnixMsgBase::FillLookups(OpenFiles& files) const {
     if (files.lookups) return {};
     OpenFiles::Lookups fresh;
-    const auto walked = Walk(files, RowSelection::All(), [&](const MessageRow& row) {
-        const MessageRecord& record = row.Record();
-        fresh.byMessageId.emplace(HashOfId(row.Text(MessageField::MessageId)), record.number);
-        const std::uint32_t uid =
-            record.imapUid ? record.imapUid : UidOfText(row.Text(MessageField::ServerId));
-        if (uid != 0) fresh.byUid.emplace(uid, record.number);
-        return true;
-    });
+    bool damaged = false;
+    const auto noteDamage = [&](MessageNumber) {
+        damaged = true;
+        return std::string();
+    };
+    const auto walked = Walk(
+        files, RowSelection::All(),
+        [&](const MessageRow& row) {
+            const MessageRecord& record = row.Record();
+            fresh.byMessageId.emplace(HashOfId(row.Text(MessageField::MessageId)), record.number);
+            const std::uint32_t uid =
+                record.imapUid ? record.imapUid : UidOfText(row.Text(MessageField::ServerId));
+            if (uid != 0) fresh.byUid.emplace(uid, record.number);
+            return true;
+        },
+        noteDamage);
+    if (damaged) return Error(ErrorKind::Damaged, GetLng(NamedText::MessageIndexDamaged));
     if (walked) files.lookups = std::move(fresh);
     files.hasLookups = files.lookups.has_value();
     return walked;
@@ -208,17 +225,24 @@ std::vector<MessageNumber> Candidates(const Map& map, Key key) {
 
 }
 
-Result<MessageNumber> TUnixMsgBase::FindByMessageID(std::string_view messageId) {
-    if (WithoutBrackets(messageId).empty()) return 0;
-    const auto files = SoundFiles();
-    if (!files) return files.error();
-    std::vector<MessageNumber> candidates;
-    {
+// Calls `candidates` with the tables filled and locked.
+Result<std::vector<MessageNumber>> TUnixMsgBase::LookUp(
+    const std::function<std::vector<MessageNumber>(OpenFiles&)>& candidates) {
+    return Mending([&]() -> Result<std::vector<MessageNumber>> {
+        const auto files = SoundFiles();
+        if (!files) return files.error();
         const std::lock_guard lock((*files)->lookupsMutex);
         if (auto filled = FillLookups(**files); !filled) return filled.error();
-        candidates = Candidates((*files)->lookups->byMessageId, HashOfId(messageId));
-    }
-    for (const MessageNumber number : candidates) {
+        return candidates(**files);
+    });
+}
+
+Result<MessageNumber> TUnixMsgBase::FindByMessageID(std::string_view messageId) {
+    if (WithoutBrackets(messageId).empty()) return 0;
+    const auto candidates =
+        LookUp([&](OpenFiles& files) { return Candidates(files.lookups->byMessageId, HashOfId(messageId)); });
+    if (!candidates) return candidates.error();
+    for (const MessageNumber number : *candidates) {
         const auto message = GetMessage(number);
         if (message && (*message)->record.Live() &&
             EqualNoCase(WithoutBrackets((*message)->Get(MessageField::MessageId)),
@@ -230,16 +254,11 @@ Result<MessageNumber> TUnixMsgBase::FindByMessageID(std::string_view messageId) 
 
 Result<MessageNumber> TUnixMsgBase::FindByUid(std::uint32_t imapUid) {
     if (imapUid == 0) return 0;
-    const auto files = SoundFiles();
-    if (!files) return files.error();
-    std::vector<MessageNumber> candidates;
-    {
-        const std::lock_guard lock((*files)->lookupsMutex);
-        if (auto filled = FillLookups(**files); !filled) return filled.error();
-        candidates = Candidates((*files)->lookups->byUid, imapUid);
-    }
+    const auto candidates =
+        LookUp([&](OpenFiles& files) { return Candidates(files.lookups->byUid, imapUid); });
+    if (!candidates) return candidates.error();
     MessageNumber found = 0;
-    for (const MessageNumber number : candidates) {
+    for (const MessageNumber number : *candidates) {
         const auto message = GetMessage(number);
         if (!message) continue;
         const MessageRecord& record = (*message)->record;
