@@ -9,6 +9,7 @@
 //   delete N                    here and for `flag`, N may be a range: 1-10000
 //   compact
 //   check                       exit status 0 when the base is whole
+//   repair                      the same, and repairs it
 //   measure [COUNT]             COUNT messages stored one by one, each reported when it is safe, against
 //   plain
 //                               appends of the same bytes with as many syncs; and 10,000 marked as read
@@ -239,7 +240,7 @@ int Measure(StoredFiles& enciphered, const std::filesystem::path& folder, int co
         });
     }
     std::printf(
-        "%d messages: %.2f s, plain appends %.2f s, ratio %.2f (at most 1.5 wanted), %.3f syncs each\n",
+        "%d messages: %.2f s, plain appends %.2f s, ratio %.2f (at most 1.1 wanted), %.3f syncs each\n",
         count, stored, plain, stored / plain, static_cast<double>(files.syncs) / count);
 
     std::vector<NewMessage> more;
@@ -256,11 +257,12 @@ int Measure(StoredFiles& enciphered, const std::filesystem::path& folder, int co
     return 0;
 }
 
-int Check(TUnixMsgBase& base) {
-    const auto report = base.Check();
+int Check(TUnixMsgBase& base, bool repair) {
+    const auto report = repair ? base.Repair() : base.Check();
     if (!report) return Fail(report.error());
-    std::printf("%d messages, %zu damaged, %llu stray bytes\n", report->messages, report->damaged.size(),
-                static_cast<unsigned long long>(report->strayBytes));
+    std::printf("%d messages, %zu damaged, %llu stray bytes%s\n", report->messages, report->damaged.size(),
+                static_cast<unsigned long long>(report->strayBytes),
+                report->indexDamaged ? ", damaged index" : "");
     return report->Whole() ? 0 : 2;
 }
 
@@ -305,7 +307,7 @@ int main(int argc, char** argv) {
         status = saved ? 0 : Fail(saved.error());
     }
     if (command == "measure") status = Measure(files, argv[3], argc > 5 ? number : 5000);
-    if (command == "check") status = Check(base);
+    if (command == "check" || command == "repair") status = Check(base, command == "repair");
     for (const std::string& notice : TakeNotices()) std::fprintf(stderr, "%s\n", notice.c_str());
     if (status == 64) std::fprintf(stderr, "There is no such command\n");
     return std::fflush(stdout) == 0 ? status : 1;

@@ -271,6 +271,7 @@ Result<std::shared_ptr<const crypto::MasterKey>> Application::GetMasterKey() {
 
 Status Application::Unlock() {
     token_.emplace(dataFolder_);
+    if (const Status checked = token_->CheckNotLost(); !checked) return checked;
     const auto key = GetMasterKey();
     if (!key) return key.error();
     files_ = std::make_unique<crypto::EncipheredFiles>(*key);
@@ -323,6 +324,12 @@ Status Application::LoadMail() {
 void Application::BeginJobs() {
     executor_ = std::make_unique<TaskExecutor>(MainQueue());
     connections_ = std::make_unique<ConnectionCentre>(MainQueue(), platform::SystemClock());
+    connections_->SetLimit([this] {
+        const Settings& settings = GetSettings();
+        return settings.Get<"Limit tasks">()
+                   ? static_cast<std::size_t>(std::max(0, settings.Get<"Max tasks">()))
+                   : 0;
+    });
     actions_ = std::make_unique<MailActions>(*store_, *tags_, *executor_);
     jobs_ = std::make_unique<FolderJobs>(*store_, *actions_);
     actions_->SetCopyToOutboxProhibited(GetSettings().Get<"CopyToOutboxProhibited">());

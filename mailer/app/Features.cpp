@@ -1,6 +1,7 @@
 #include "app/Features.h"
 
 #include "addrbook/ui/AddressBookFeature.h"
+#include "app/StoreFeature.h"
 #include "editctl/profiles/EditorSettingsFeature.h"
 #include "filters/ui/FiltersFeature.h"
 #include "msglist/FolderFeature.h"
@@ -22,6 +23,7 @@ void Start(Services& services) {
 
 // Add a feature after the features whose interfaces it needs while it starts or stops.
 void StartFeatures(Services& services) {
+    Start<StoreFeature>(services);
     Start<addrbook::AddressBookFeature>(services);
     Start<editctl::EditorSettingsFeature>(services);
     Start<MailService>(services);
@@ -30,5 +32,4 @@ void StartFeatures(Services& services) {
     Start<AccountsFeature>(services);
     Start<FolderFeature>(services);
 }
-
 }

@@ -260,5 +260,16 @@ TEST(EncipheredFiles, AnotherKeyChangesNothing) {
     EXPECT_EQ(*PlainFiles().Read(folder / "a.ENI"), onDisk);
 }
 
+TEST(PasswordToken, MakesNoNewKeyBesideEncipheredMail) {
+    const TestFolder folder;
+    const PasswordToken token(folder.Path());
+    std::filesystem::create_directories(folder / "Ann/Inbox");
+    ASSERT_TRUE(PlainFiles().Replace(folder / "log.txt", "plain text"));
+    EXPECT_TRUE(token.CheckNotLost());
+    ASSERT_TRUE(EncipheredFiles(MasterKey::Random()).Replace(folder / "Ann/Inbox/MESSAGES.EBB", "mail"));
+    EXPECT_FALSE(token.Create("new"));
+    EXPECT_FALSE(token.Exists());
+}
+
 }
 }

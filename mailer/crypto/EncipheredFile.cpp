@@ -201,6 +201,11 @@ Result<std::unique_ptr<EncipheredFile>> EncipheredFile::Open(std::unique_ptr<Byt
     return opened;
 }
 
+bool EncipheredFile::IsEnciphered(const fs::path& path) {
+    const auto file = platform::File::Open(path, platform::OpenMode::Read);
+    return file && (*file)->ReadExactly(0, kMark.size()).ValueOr({}) == kMark;
+}
+
 Result<std::uint64_t> EncipheredFile::Size() const {
     auto size = file_->Size();
     if (size) known_ = *size = LengthOf(*size);

@@ -38,6 +38,8 @@ public:
     // Fails with WrongKey if the file belongs to another key, and with Damaged if no copy of the header is
     // intact. Restores damaged copies if the file is writable.
     static Result<std::unique_ptr<EncipheredFile>> Open(std::unique_ptr<ByteFile> file, const MasterKey& key);
+    // Returns true if the file starts like an enciphered file, whatever its key.
+    static bool IsEnciphered(const std::filesystem::path& path);
     bool HeaderWasDamaged() const { return headerWasDamaged_; }
     ~EncipheredFile() override;
 

@@ -9,6 +9,7 @@
 #include "core/StoredFiles.h"
 #include "core/Texts.h"
 #include "core/platform/File.h"
+#include "crypto/EncipheredFile.h"
 #include "crypto/Hash.h"
 #include "crypto/TextNames.h"
 
@@ -132,6 +133,23 @@ bool PasswordToken::Exists() const {
     return std::filesystem::exists(first_) || std::filesystem::exists(second_);
 }
 
+Status PasswordToken::CheckNotLost() const {
+    namespace fs = std::filesystem;
+    if (Exists()) return {};
+    std::error_code failure, ignored;
+    const fs::path folder = first_.parent_path();
+    for (fs::recursive_directory_iterator
+             entry(folder, fs::directory_options::skip_permission_denied, failure),
+         end;
+         !failure && entry != end; entry.increment(failure)) {
+        if (entry.depth() >= 2) entry.disable_recursion_pending(); // Message bases are at this depth.
+        if (entry->is_regular_file(ignored) && EncipheredFile::IsEnciphered(entry->path()))
+            return Error(ErrorKind::NotFound, FormatText(NamedText::MasterKeyLost, first_.filename().string(),
+                                                         second_.filename().string(), folder.string()));
+    }
+    return {};
+}
+
 Status PasswordToken::Store(const MasterKey& key, std::string_view password, Cost cost) const {
     Token token{cost, RandomBytes(kSaltSize), {}};
     auto wrapper = KeyOfPassword(password, token.salt, cost);
@@ -147,6 +165,7 @@ Status PasswordToken::Store(const MasterKey& key, std::string_view password, Cos
 
 Result<std::shared_ptr<const MasterKey>> PasswordToken::Create(std::string_view password, Cost cost) const {
     if (Exists()) return Error(ErrorKind::Exists, GetLng(NamedText::MasterKeyExists));
+    if (auto checked = CheckNotLost(); !checked) return checked.error();
     auto key = MasterKey::Random();
     if (auto made = platform::MakeFolders(first_.parent_path()); !made) return made.error();
     if (auto stored = Store(*key, password, cost); !stored) return stored.error();

@@ -46,6 +46,9 @@ public:
     explicit PasswordToken(std::filesystem::path dataFolder);
 
     bool Exists() const;
+    // Fails if both copies are missing although the data folder holds enciphered files. Create then fails
+    // too, because a new key would not open them.
+    Status CheckNotLost() const;
 
     // Creates and stores a new random key. Returns an Exists error instead of overwriting a token.
     Result<std::shared_ptr<const MasterKey>> Create(std::string_view password, Cost cost = {}) const;

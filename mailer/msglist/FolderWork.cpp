@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "msglist/TaskExecProcessor.h"
 #include "msglist/TextNames.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
@@ -11,21 +12,6 @@
 namespace mailer {
 
 namespace {
-
-// Hands the words of a job to the window.
-class Reporter final : public TTaskUpdater {
-public:
-    Reporter(platform::RequestQueue& mainQueue, std::function<void(const std::string&)> tell)
-        : mainQueue_(mainQueue), tell_(std::move(tell)) {}
-    void NotifyText(Progress what, std::string_view text) override {
-        if (what != Progress::Text) return;
-        mainQueue_.Post([tell = tell_, line = std::string(text)] { tell(line); });
-    }
-
-private:
-    platform::RequestQueue& mainQueue_;
-    const std::function<void(const std::string&)> tell_;
-};
 
 bool IsInTrash(const TMailFolder& folder) {
     const TMailFolder* trash = folder.Tree().Trash();
@@ -36,15 +22,17 @@ bool IsInTrash(const TMailFolder& folder) {
 
 void FolderWork::Start(std::string_view job, TMailFolder& folder, bool subfolders,
                        const FolderJobSettings& settings, Done done) {
-    const auto safely = [owner = owner_](auto call) {
-        return [owner, call](const auto& value) {
-            if (owner) call(value);
-        };
-    };
     auto actions = services_.jobs.CreateFolderActions(job, {&folder}, subfolders, settings);
-    if (!actions) return (void)Check(actions.error());
-    services_.jobs.Run(std::move(*actions), safely(std::move(done)),
-                       MakeRef<Reporter>(services_.store.Context().mainQueue, safely(tell_)));
+    if (!actions) {
+        Check(actions.error());
+        return;
+    }
+    const TTaskExecProcessor progress(owner_);
+    const auto finish = [progress, owner = owner_, done = std::move(done)](const FolderJobResult& result) {
+        progress.Finish();
+        if (owner) done(result);
+    };
+    services_.jobs.Run(std::move(*actions), finish, progress.Updater());
 }
 
 void FolderWork::Tell(const FolderJobResult& result) {

@@ -5,6 +5,7 @@
 #include "msglist/FolderWork.h"
 #include "support/TestContext.h"
 #include "support/WaitUntil.h"
+#include "ui/dialogs/ProgressForm.h"
 
 namespace mailer {
 namespace {
@@ -49,6 +50,17 @@ TEST(FolderWork, ADeletedFolderGoesOnlyWhenItsMessagesStandInTrash) {
     work.Delete(*fill("Old"));
     until([&] { return !store.FindFolder("\\\\Ann\\Old"); });
     EXPECT_EQ(trash->Handle()->OpenBase()->GetCounters()->live, 1);
+
+    // Cancel in the progress window stops a job, here while it waits for its turn.
+    {
+        TMailFolder* folder = fill("Cancelled");
+        const FolderTurn busy({folder->Number()});
+        work.Empty(*folder);
+        const QPointer<TProgressForm> progress = owner.findChildren<TProgressForm*>().back();
+        progress->reject();
+        until([&] { return QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete), !progress; });
+        EXPECT_EQ(folder->GetCounts().total, 1);
+    }
 
     for (const auto act : {&FolderWork::Empty, &FolderWork::MarkRead}) {
         TMailFolder* folder = fill("Short");

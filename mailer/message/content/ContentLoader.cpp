@@ -416,7 +416,11 @@ Result<Ref<TMsgContent>> TMsgContentLoader::LoadFromFolder(FolderHandle& folder,
         record = base->GetRecord(number);
     const Result<Ref<TMailMessage>> message = base->GetMessage(number);
     if (!message) return message.error();
-    const Result<StoredBody> body = base->FindBody(number, TUnixMsgBase::Need::WhatIsThere);
+    // What is left of a message that is marked as damaged can still be read. The content's record has the
+    // flag.
+    const bool isMarked = (*message)->record.Is(MessageFlag::Damaged);
+    const Result<StoredBody> body =
+        base->FindBody(number, isMarked ? TUnixMsgBase::Need::Unverified : TUnixMsgBase::Need::WhatIsThere);
     if (!body) return body.error();
     return LoadFromBody(folder, **message, *body);
 }

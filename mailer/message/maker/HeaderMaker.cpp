@@ -69,7 +69,8 @@ void TMsgHeaderMaker::AddOriginator(const Originator& originator) {
     writer_.Raw("Date", FormatRFCDate(clock_.NowSeconds()));
     AddAddresses("From", originator.from);
     if (originator.nameProgram)
-        AddText("X-Mailer", std::string(kProductName) + " (v" + std::string(kProductVersion) + ")");
+        AddText("X-Mailer", std::string(kProductName) + " (v" + std::string(kProductVersion) + ")" +
+                                std::string(originator.mailerSuffix));
     AddAddresses("Reply-To", originator.replyTo);
     AddText("Organization", originator.organization);
     if (originator.priority) writer_.Raw("X-Priority", kPriorities[static_cast<int>(*originator.priority)]);

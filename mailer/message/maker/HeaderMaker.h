@@ -25,6 +25,7 @@ public:
         std::string_view from, replyTo, returnPath, organization;
         std::optional<Priority> priority = Priority::Normal; // without one nothing is said of it
         bool nameProgram = false;                            // an X-Mailer field
+        std::string_view mailerSuffix = {};                  // Follows the program's name and version there.
     };
     void AddOriginator(const Originator& originator);
     // The same id however often it is called.

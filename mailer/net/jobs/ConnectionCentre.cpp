@@ -13,11 +13,22 @@ TMailConnectionCentreTask::Status TMailConnectionCentreTask::GetStatus() const {
     return status_;
 }
 
+std::optional<std::chrono::sys_seconds> TMailConnectionCentreTask::StartTime() const {
+    const std::lock_guard lock(mutex_);
+    return started_;
+}
+
+std::vector<TLogEvent> TMailConnectionCentreTask::LogLines() const {
+    const std::lock_guard lock(mutex_);
+    return {logLines_.begin(), logLines_.end()};
+}
+
 void TMailConnectionCentreTask::SetState(JobState state) {
     {
         const std::lock_guard lock(mutex_);
         if (HasEnded() || state == State()) return;
         state_ = state;
+        if (state == JobState::Running && clock_) started_ = clock_->NowSeconds();
         if (HasEnded() && clock_) ended_ = clock_->Steady();
     }
     Changed();
@@ -63,8 +74,21 @@ void ConnectionCentre::AddHere(Job job) {
     if (std::find(jobs_.begin(), jobs_.end(), job) != jobs_.end()) return;
     for (const Job& other : jobs_)
         if (!other->HasEnded() && job->ConflictWith(*other) == Conflict::Duplicate) return;
+    EventWatcher logWatcher =
+        WatchEvents({.task = job->Number()}, [weak = std::weak_ptr(job)](const TLogEvent& event) {
+            const Job alive = weak.lock();
+            if (!alive) return;
+            {
+                const std::lock_guard lock(alive->mutex_);
+                alive->logLines_.push_back(event);
+                if (alive->logLines_.size() > TMailConnectionCentreTask::kMaxLogLines)
+                    alive->logLines_.pop_front();
+            }
+            alive->Changed();
+        });
     {
         const std::lock_guard lock(job->mutex_);
+        job->logWatcher_ = std::move(logWatcher);
         job->clock_ = &clock_;
         job->changed_ = [link = link_] {
             {
@@ -92,12 +116,13 @@ bool ConnectionCentre::MayStart(TMailConnectionCentreTask& job) const {
             earlier = false;
             continue;
         }
-        if (other->IsBusy() && other->Kind() == job.Kind()) ++running;
+        if (other->IsBusy() && !other->IsLasting() && other->Kind() == job.Kind()) ++running;
         // Of two waiting jobs that exclude each other, the first goes first.
         const bool counts = other->IsBusy() || (earlier && !other->HasEnded());
         if (counts && job.ConflictWith(*other) != Conflict::None) return false;
     }
-    return limit_ == 0 || running < limit_;
+    const std::size_t limit = limit_();
+    return limit == 0 || running < limit || job.IsLasting();
 }
 
 void ConnectionCentre::Start(const Job& job) {

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -11,6 +12,7 @@
 #include <string_view>
 #include <vector>
 
+#include "core/AccountEvents.h"
 #include "core/DataContainer.h"
 #include "core/platform/Clock.h"
 #include "core/platform/RequestQueue.h"
@@ -55,6 +57,9 @@ public:
     // duplicate hands over what only it knows.
     virtual Conflict ConflictWith(TMailConnectionCentreTask&) { return Conflict::None; }
 
+    // A session that stays connected, such as IMAP's, is exempt from the limit of running jobs.
+    virtual bool IsLasting() const { return false; }
+
     struct Status {
         std::string server, text;              // "pop.example.org", "Receiving message 3 of 10"
         std::uint64_t done = 0, total = 0;     // bytes of the whole job; total 0 when unknown
@@ -62,6 +67,11 @@ public:
         std::string error;                     // why it ended early, for people
     };
     Status GetStatus() const;
+    // Returns nothing while the job is queued.
+    std::optional<std::chrono::sys_seconds> StartTime() const;
+    // Returns the latest log events that name this job, oldest first.
+    static constexpr std::size_t kMaxLogLines = 1000;
+    std::vector<TLogEvent> LogLines() const;
 
     std::uint32_t Number() const { return number_; } // for events of this job
     std::uint32_t Account() const { return account_; }
@@ -92,6 +102,9 @@ private:
     std::stop_source stop_;
     mutable std::mutex mutex_; // guards everything below
     Status status_;
+    std::optional<std::chrono::sys_seconds> started_;
+    std::deque<TLogEvent> logLines_;
+    EventWatcher logWatcher_;
     platform::SteadyTime ended_{};
     std::function<void()> changed_;
     const platform::Clock* clock_ = nullptr;
@@ -106,8 +119,9 @@ public:
     ConnectionCentre(platform::RequestQueue& mainQueue, const platform::Clock& clock);
     ~ConnectionCentre() { Shutdown(); }
 
-    // Running jobs of one kind at a time; 0 for no limit.
-    void SetLimit(std::size_t jobsOfOneKind) { limit_ = jobsOfOneKind; }
+    // Sets how many jobs of one kind may run at a time; 0 means no limit. The function is called whenever a
+    // job could start, so a changed setting needs no restart.
+    void SetLimit(std::function<std::size_t()> jobsOfOneKind) { limit_ = std::move(jobsOfOneKind); }
     // Called on the main thread after every change worth showing, many changes at once.
     void SetWatcher(std::function<void()> watcher) { watcher_ = std::move(watcher); }
 
@@ -143,7 +157,7 @@ private:
     const platform::Clock& clock_;
     std::shared_ptr<Link> link_;
     std::vector<Job> jobs_;
-    std::size_t limit_ = 10;
+    std::function<std::size_t()> limit_ = [] { return 10; };
     std::function<void()> watcher_;
     platform::ThreadGroup threads_;
 };

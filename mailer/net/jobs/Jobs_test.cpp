@@ -53,7 +53,7 @@ struct Centre {
 
 TEST(ConnectionCentre, MergesEqualJobsAndKeepsTheLimit) {
     Centre c;
-    c.centre.SetLimit(2);
+    c.centre.SetLimit([] { return 2; });
     std::vector<std::shared_ptr<TestJob>> jobs;
     for (const std::uint32_t account : {1, 1, 2, 3}) {
         jobs.push_back(std::make_shared<TestJob>(account));
@@ -87,7 +87,7 @@ TEST(ConnectionCentre, ShutdownEndsRunningAndWaitingJobs) {
     const auto running = std::make_shared<TestJob>(1), waiting = std::make_shared<TestJob>(2);
     {
         Centre c;
-        c.centre.SetLimit(1);
+        c.centre.SetLimit([] { return 1; });
         c.centre.Add(running);
         c.centre.Add(waiting);
         c.main.Drain();
@@ -95,6 +95,25 @@ TEST(ConnectionCentre, ShutdownEndsRunningAndWaitingJobs) {
     EXPECT_TRUE(running->HasEnded() && waiting->HasEnded());
     EXPECT_EQ(running.use_count(), 1); // nobody holds it any more
     running->SetStatus([](auto& status) { status.text = "late"; });
+}
+
+TEST(ConnectionCentre, ALastingSessionIsExemptFromTheLimitAndKeepsItsLog) {
+    struct Session final : TestJob {
+        using TestJob::TestJob;
+        bool IsLasting() const override { return true; }
+    };
+    Centre c;
+    c.centre.SetLimit([] { return 1; });
+    const auto check = std::make_shared<TestJob>(1);
+    const auto session = std::make_shared<Session>(2);
+    EXPECT_FALSE(session->StartTime());
+    c.centre.Add(check);
+    c.centre.Add(session);
+    c.main.Drain();
+    EXPECT_EQ(session->StartTime(), c.clock.NowSeconds());
+    PostLogEvent({.task = session->Number(), .text = "connected"});
+    EXPECT_EQ(session->LogLines().size(), 1u);
+    EXPECT_TRUE(check->LogLines().empty());
 }
 
 }

@@ -2,6 +2,7 @@
 
 #include "core/Log.h"
 #include "message/text/Url.h"
+#include "store/accounts/SmtpServer.h"
 
 namespace mailer {
 
@@ -60,6 +61,7 @@ std::size_t MailTransfer::CountQueued(const MailStore& store, const TUser& accou
 }
 
 bool MailTransfer::Send(TUser& account, std::vector<MessageNumber> numbers) {
+    ApplyChosenSmtpServer(account);
     FolderTree& tree = store_.Folders(account);
     if (!tree.Outbox() || !tree.Sent() || account.Get(AccountProperty::SmtpHost).empty()) return false;
     if (numbers.empty() && CountQueued(store_, account) == 0) return false;

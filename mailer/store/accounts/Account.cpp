@@ -5,6 +5,7 @@
 
 #include "core/Ascii.h"
 #include "core/ByteReader.h"
+#include "core/KeywordHash.h"
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
@@ -43,7 +44,24 @@ constexpr Successor kTemplates[] = {{OldNewMessageTemplate, NewMessageTemplate},
                                     {OldReplyTemplate, ReplyTemplate},
                                     {OldForwardTemplate, ForwardTemplate},
                                     {OldSaveTemplate, SaveTemplate}};
-constexpr std::uint32_t kFirstTemplateText = 1050; // in the order of kTemplates
+constexpr std::uint32_t kFirstTemplateText = 1050; // In the order of kTemplates.
+
+// The settings file ends with this magic number and the CRC of the property bag.
+constexpr std::uint32_t kChecksumMagic = 0x43524321;
+
+std::string ChecksumOf(std::string_view bag) {
+    std::string trailer;
+    ByteWriter out(trailer);
+    out.U32(kChecksumMagic);
+    out.U32(BufCrc32(bag));
+    return trailer;
+}
+
+// Older programs wrote no checksum. A wrong one is left over after the bag, which makes the bag malformed.
+bool ParseSettings(std::string_view bytes, TDataContainer& settings) {
+    const std::string_view bag = bytes.substr(0, bytes.size() - std::min<std::size_t>(bytes.size(), 8));
+    return settings.FromBytes(bytes.substr(bag.size()) == ChecksumOf(bag) ? bag : bytes);
+}
 
 }
 
@@ -56,24 +74,37 @@ TUser::TUser(const StoreContext& context, Role role, fs::path home)
       home_(std::move(home)) {}
 
 std::int64_t TUser::GetAccountId() {
-    const std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     std::int64_t id = settings_.Get(AccountId);
     if (id == 0) {
         // The time in steps of 100 ns, so that ids made on two machines differ too.
         const auto now = context_.clock.Now().time_since_epoch().count() * 10'000;
         id = now | (ByteReader(crypto::RandomBytes(4)).U32() >> 1) | 1;
         settings_.Set(AccountId, id);
+        NotifyChange(lock);
     }
     return id;
 }
 
 void TUser::SetValue(std::uint32_t id, TDataContainer::Value value) {
-    const std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     if (std::ranges::find(kConnectionSettings, id) != kConnectionSettings.end()) {
         const TDataContainer::Value* old = settings_.Find(id);
         if (!old || *old != value) connectionChanged_ = true;
     }
     settings_.SetValue(id, std::move(value));
+    NotifyChange(lock);
+}
+
+void TUser::SetChangeCallback(std::function<void()> callback) {
+    const std::lock_guard lock(mutex_);
+    onChange_ = std::move(callback);
+}
+
+void TUser::NotifyChange(std::unique_lock<std::mutex>& lock) {
+    const auto callback = settings_.Modified() ? onChange_ : nullptr;
+    lock.unlock();
+    if (callback) callback();
 }
 
 TDataContainer TUser::GetSettings() const {
@@ -82,10 +113,11 @@ TDataContainer TUser::GetSettings() const {
 }
 
 void TUser::SetSettings(const TDataContainer& settings) {
-    const std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     for (const std::uint32_t id : kConnectionSettings)
         if (settings_.GetText(id) != settings.GetText(id)) connectionChanged_ = true;
     settings_.AssignProperties(settings);
+    NotifyChange(lock);
 }
 
 std::string TUser::GetSecret(const Property<std::string>& property) const {
@@ -188,13 +220,18 @@ bool TUser::IsUnlocked() const {
 
 void TUser::LoadSettings() {
     TDataContainer settings;
-    const auto bytes = context_.files.ReadOrRecover(
-        GetFile(DataFiles::AccountSettings), [&](std::string_view read) { return settings.FromBytes(read); });
+    const auto bytes =
+        context_.files.ReadOrRecover(GetFile(DataFiles::AccountSettings),
+                                     [&](std::string_view read) { return ParseSettings(read, settings); });
     if (!bytes) {
         availability_ = Availability::Unreadable;
         LogError("Records", "settings of " + GetName() + ": " + bytes.error().text);
         TellUser(bytes.error().text);
         return;
+    }
+    {
+        const std::lock_guard saving(saving_);
+        settingsTime_ = SettingsFileTime();
     }
     if (bytes->empty()) {
         const auto old = platform::File::Open(GetHomeDir() / kOldSettingsFile, platform::OpenMode::Read);
@@ -230,19 +267,34 @@ void TUser::ConvertOldForms() {
                                                                                 : 2);
 }
 
+fs::file_time_type TUser::SettingsFileTime() const {
+    std::error_code missing;
+    return fs::last_write_time(GetFile(DataFiles::AccountSettings), missing);
+}
+
+void TUser::ReloadSettingsIfChanged() {
+    {
+        const std::lock_guard saving(saving_);
+        const auto time = SettingsFileTime();
+        if (time == settingsTime_ || time == fs::file_time_type::min()) return;
+    }
+    LoadSettings();
+    connectionChanged_ = true;
+}
+
 Status TUser::SaveSettings() {
     const std::lock_guard saving(saving_);
     std::string bytes;
     {
         const std::lock_guard lock(mutex_);
         if (!settings_.Modified() || removal_.stop_requested()) return {};
-        if (!IsAvailable())
-            return Error(ErrorKind::NoAccess, "The settings of the account can't be stored now");
+        if (!IsAvailable()) return Error(ErrorKind::NoAccess, GetLng(NamedText::AccountSettingsNotStored));
         bytes = settings_.ToBytes();
         settings_.SetModified(false); // what changes from now on is another saving
     }
     Status done = platform::MakeFolders(GetHomeDir());
-    if (done) done = context_.files.Replace(GetFile(DataFiles::AccountSettings), bytes);
+    if (done) done = context_.files.Replace(GetFile(DataFiles::AccountSettings), bytes + ChecksumOf(bytes));
+    if (done) settingsTime_ = SettingsFileTime();
     if (!done) {
         const std::lock_guard lock(mutex_);
         settings_.SetModified(true);

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <stop_token>
@@ -28,17 +29,17 @@ public:
     enum class Role { Account, Root };
     TUser(const StoreContext& context, Role role, std::filesystem::path home);
 
-    // Stop is asked for when the user removes the account: its jobs end, and nothing of it is stored any
+    // Stop is requested when the user removes the account. Its jobs end, and nothing of it is stored any
     // more.
     std::stop_token GetRemovalToken() const { return removal_.get_token(); }
 
-    // For this run; what log events and lists name it by.
+    // Identifies the account in log events and lists. Valid for this run only.
     std::uint32_t Number() const { return number_; }
     bool IsRoot() const { return role_ == Role::Root; }
     std::string GetName() const { return Get(AccountProperty::Name); }
-    // What stored texts name it by: its name, or "\x01" for the root user.
+    // Returns the name by which stored texts refer to it: its own, or "\x01" for the root user.
     std::string GetKey() const { return IsRoot() ? "\x01" : GetName(); }
-    // Made when first asked for, and never changed.
+    // The id is created on first use and never changes.
     std::int64_t GetAccountId();
 
     template <class T>
@@ -51,10 +52,10 @@ public:
         SetValue(property.number, std::move(value));
     }
     void SetValue(std::uint32_t id, TDataContainer::Value value);
-    // All of them, for a dialog or a job that works on a copy; and back.
+    // Copy all settings out and back, for a dialog or job that works on a copy.
     TDataContainer GetSettings() const;
     void SetSettings(const TDataContainer& settings);
-    // Whether a setting changed, since this was last asked, that a lasting server connection depends on.
+    // Returns whether a setting that a lasting connection depends on has changed since the last call.
     bool TakeConnectionChanged() { return connectionChanged_.exchange(false); }
 
     // Secrets are kept sealed. One that can't be opened reads as empty, and that is logged.
@@ -90,16 +91,15 @@ public:
     std::filesystem::path GetFile(const DataFile& file) const;
     std::filesystem::path GetAttachmentDir() const;
 
-    // Hidden for whoever uses the program in this run, or not to be found at the start: it stays in the list
-    // and nothing of it is stored.
+    // An account that is hidden or could not be loaded stays in the list, and nothing of it is stored.
     enum class Availability { Available, Hidden, FolderMissing, Unreadable };
     Availability GetAvailability() const { return availability_; }
     bool IsAvailable() const { return availability_ == Availability::Available; }
     void SetHidden(bool hidden);
     // While a backup copies it, nothing is sent or fetched.
     void SetBackupRunning(bool running) { backupRunning_ = running; }
-    // The access password counts only where files are not enciphered: otherwise nobody gets here without the
-    // master password.
+    // The access password applies only if files are not enciphered; otherwise the master password protects
+    // them.
     bool IsAccessible() const { return IsAvailable() && (unlocked_ || !IsLocked()); }
     bool Unlock(std::string_view accessPassword);
     // Whether mail may be fetched and sent for it now.
@@ -109,28 +109,38 @@ public:
     IdList& Retrieved() { return retrieved_; }
     IdList& DeleteFromServer() { return deleteFromServer_; }
 
-    // Settings that don't make sense are put aside, the previous ones taken, and the user told. When they may
-    // be whole but can't be read, the account is Unreadable and they are never written over.
+    // Damaged settings are moved aside, the previous ones are used, and the user is told. If they may be
+    // intact but cannot be read, the account becomes Unreadable and they are never overwritten.
     void LoadSettings();
-    // Writes them when they changed.
+    // Writes the settings if they changed.
     Status SaveSettings();
+    // Loads the settings again if another program has replaced their file.
+    void ReloadSettingsIfChanged();
+    // Sets the callback that runs after a setting changed, on the thread that changed it.
+    void SetChangeCallback(std::function<void()> callback);
+
+    const StoreContext& Context() const { return context_; }
 
 private:
     friend class AccountList;
     bool IsLocked() const;
     void ConvertOldForms();
+    void NotifyChange(std::unique_lock<std::mutex>& lock);
+    std::filesystem::file_time_type SettingsFileTime() const;
 
-    const StoreContext context_; // of its own: jobs may hold an account longer than the store lives
+    const StoreContext context_; // A copy, because jobs may hold an account longer than the store lives.
     const Role role_;
     const std::uint32_t number_;
     std::atomic<Availability> availability_ = Availability::Available;
     std::atomic<bool> connectionChanged_ = false, backupRunning_ = false, unlocked_ = false;
     std::stop_source removal_;
     IdList retrieved_, deleteFromServer_;
-    std::mutex saving_;        // held while the settings file is written; taken before mutex_
-    mutable std::mutex mutex_; // guards everything below
+    std::mutex saving_; // held while the settings file is written; taken before mutex_
+    std::filesystem::file_time_type settingsTime_; // Of the file as last read or written. Guarded by saving_.
+    mutable std::mutex mutex_;                     // guards everything below
     std::filesystem::path home_;
     TDataContainer settings_;
+    std::function<void()> onChange_;
 };
 
 }

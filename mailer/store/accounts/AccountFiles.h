@@ -1,20 +1,22 @@
 #pragma once
 
-#include <array>
+#include <filesystem>
+#include <string_view>
+#include <vector>
 
-#include "core/DataFiles.h"
-
+// Tells the program's own files from others, for directories that the user chose and may share.
 namespace mailer {
 
-// Everything that an account keeps in its folder beside the message bases.
-inline constexpr std::array kAccountFiles{DataFiles::AccountSettings,      DataFiles::AccountVariables,
-                                          DataFiles::AccountLists,         DataFiles::AccountLog,
-                                          DataFiles::AccountDeleteList,    DataFiles::AccountRetrievedList,
-                                          DataFiles::AccountFilters,       DataFiles::AccountFolders,
-                                          DataFiles::AccountFoldersBackup, DataFiles::AccountQuickTemplates,
-                                          DataFiles::AccountProtocol,      DataFiles::AccountKnownIds,
-                                          DataFiles::AccountCard,          DataFiles::AccountCertificates,
-                                          DataFiles::AccountAssociations,  DataFiles::AccountCapabilities,
-                                          DataFiles::AccountHistories};
+// Returns as many entries as can be read. Unlike a directory iterator, it does not throw.
+std::vector<std::filesystem::directory_entry> ListDirectory(const std::filesystem::path& directory);
+
+// Returns true for the files in an account's directory, including their previous and dated copies.
+bool IsAccountFile(std::string_view name);
+// Returns true for the names that the program gives the directories of message bases, such as "0A1B2C3D.4E5".
+bool IsBaseName(std::string_view name);
+// Returns true for the files of a message base, including those that a repair leaves.
+bool IsBaseFile(std::string_view name);
+// Deletes these files, and the directory if nothing else is in it.
+void RemoveBaseFiles(const std::filesystem::path& directory);
 
 }

@@ -11,6 +11,7 @@
 #include "core/Unicode.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/accounts/MoveFolder.h"
+#include "store/accounts/TextNames.h"
 
 namespace mailer {
 
@@ -110,7 +111,7 @@ fs::path AccountList::FindKept(std::string_view name) const {
 void AccountList::FindUnlisted() {
     std::error_code failure;
     std::vector<fs::path> homes;
-    for (const auto& entry : fs::directory_iterator(context_.dataFolder, failure)) {
+    for (const auto& entry : ListDirectory(context_.dataFolder)) {
         if (entry.is_directory(failure) && !entry.is_symlink(failure) && HoldsAccount(entry.path()))
             homes.push_back(entry.path());
     }
@@ -133,8 +134,7 @@ Status AccountList::Store() {
 }
 
 Status AccountList::Write(const fs::path& deleting) {
-    if (!mayWrite_)
-        return Error(ErrorKind::NoAccess, "The list of accounts could not be read and is not written");
+    if (!mayWrite_) return Error(ErrorKind::NoAccess, GetLng(NamedText::AccountListNotWritten));
     TBigIniFile depot(context_.files, path_);
     if (!depot.GetStatus()) return depot.GetStatus().error();
     const PathMacros macros(context_.dataFolder);
@@ -154,13 +154,15 @@ Status AccountList::Write(const fs::path& deleting) {
     return stored;
 }
 
-void AccountList::StoreSettings() {
+std::vector<Error> AccountList::StoreSettings() {
+    std::vector<Error> problems;
     auto accounts = All();
     accounts.push_back(root_);
     for (const auto& account : accounts) {
         if (!account->IsAvailable()) continue;
-        if (auto saved = account->SaveSettings(); !saved) TellUser(saved.error().text);
+        if (auto saved = account->SaveSettings(); !saved) problems.push_back(saved.error());
     }
+    return problems;
 }
 
 std::vector<Ref<TUser>> AccountList::All() const {
@@ -194,25 +196,26 @@ Status AccountList::CheckName(std::string_view name, const TUser* account) const
     const bool valid = !name.empty() && Trim(name) == name && std::ranges::none_of(name, [](char c) {
         return c == '\\' || static_cast<unsigned char>(c) < ' ';
     });
-    if (!valid) return Error(ErrorKind::Invalid, "This is no name for an account: " + std::string(name));
+    if (!valid) return Error(ErrorKind::Invalid, FormatText(NamedText::InvalidAccountName, name));
     const auto other = FindUser(name);
     if (other && other.get() != account)
-        return Error(ErrorKind::Exists, "There is an account with this name: " + std::string(name));
+        return Error(ErrorKind::Exists, FormatText(NamedText::AccountNameTaken, name));
     return {};
 }
 
 Result<Ref<TUser>> AccountList::Add(std::string_view name, MailProtocol protocol, const fs::path& chosen) {
     if (auto checked = CheckName(name, nullptr); !checked) return checked.error();
     if (!chosen.empty() && IsUsedByOthers(chosen))
-        return Error(ErrorKind::Exists, "This folder is in use already: " + chosen.string());
+        return Error(ErrorKind::Exists, FormatText(NamedText::AccountDirectoryInUse, chosen.string()));
+    std::error_code ignored;
     const fs::path home =
-        chosen.empty() ? FreshPathIn(context_.dataFolder, FolderName(name)) : fs::absolute(chosen);
+        chosen.empty() ? FreshPathIn(context_.dataFolder, FolderName(name)) : fs::absolute(chosen, ignored);
     const bool isBack = HoldsAccount(home);
     auto account = MakeRef<TUser>(context_, TUser::Role::Account, home);
     if (isBack) {
         account->LoadSettings();
         if (!account->IsAvailable())
-            return Error(ErrorKind::NoAccess, "The account in this folder can't be read: " + home.string());
+            return Error(ErrorKind::NoAccess, FormatText(NamedText::AccountUnreadable, home.string()));
     } else {
         account->Set(AccountProperty::Protocol, static_cast<std::int32_t>(protocol));
         account->Set(AccountProperty::ReceiveConnection, static_cast<std::int32_t>(ConnectionSecurity::Tls));
@@ -288,12 +291,19 @@ Status AccountList::DeleteHome(const fs::path& home) const {
     if (LiesIn(context_.dataFolder, home) && !fs::equivalent(home, context_.dataFolder, failure)) {
         fs::remove_all(home, failure);
     } else {
-        for (const DataFile& file : kAccountFiles)
-            for (const fs::path& path : {home / file.plain, home / file.enciphered})
-                for (const fs::path& copy : {path, platform::PreviousName(path)}) fs::remove(copy, failure);
-        if (fs::is_empty(home, failure)) fs::remove(home, failure);
+        for (const fs::directory_entry& entry : ListDirectory(home)) {
+            std::error_code ignored, one;
+            const std::string name = entry.path().filename().string();
+            if (entry.is_directory(ignored) && !entry.is_symlink(ignored) && IsBaseName(name))
+                RemoveBaseFiles(entry.path());
+            else if (IsAccountFile(name))
+                fs::remove(entry.path(), one);
+            if (one) failure = one;
+        }
+        std::error_code ignored;
+        if (fs::is_empty(home, ignored)) fs::remove(home, failure);
     }
-    if (failure) return Error("The folder " + home.string() + " could not be deleted: " + failure.message());
+    if (failure) return Error(FormatText(NamedText::DirectoryNotDeleted, home.string(), failure.message()));
     return {};
 }
 
@@ -318,17 +328,20 @@ Ref<TUser> AccountList::Default() const {
 Status AccountList::MoveHome(TUser& account, const fs::path& newHome) {
     const fs::path oldHome = account.GetHomeDir();
     if (LiesIn(oldHome, newHome) || LiesIn(newHome, context_.dataFolder))
-        return Error(ErrorKind::Invalid, "An account can't be moved to " + newHome.string());
+        return Error(ErrorKind::Invalid, FormatText(NamedText::AccountNotMovedThere, newHome.string()));
     const auto use = [&](const fs::path& home) {
         const std::lock_guard lock(account.mutex_);
         account.home_ = home;
     };
-    return MoveFolder(oldHome, newHome, [&] {
+    const Status moved = MoveFolder(oldHome, newHome, [&] {
         use(newHome);
         Status written = Write({});
         if (!written) use(oldHome);
         return written;
     });
+    const std::lock_guard saving(account.saving_);
+    account.settingsTime_ = account.SettingsFileTime();
+    return moved;
 }
 
 }

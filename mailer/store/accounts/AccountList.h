@@ -23,8 +23,8 @@ public:
     Status Load();
     // Writes the list when it changed.
     Status Store();
-    // Writes the changed settings of every account. What can't be stored is told to the user.
-    void StoreSettings();
+    // Writes the changed settings of every account and returns what went wrong.
+    std::vector<Error> StoreSettings();
 
     TUser& Root() const { return *root_; }
     // In the user's order, without the root user.

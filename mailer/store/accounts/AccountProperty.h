@@ -244,6 +244,7 @@ inline constexpr Property<bool> NoImapSortingOffices{33230, "NoImapSortingOffice
 inline constexpr Property<bool> ImapNoIdle{33231, "ImapNoIdle"};
 inline constexpr Property<std::int32_t> SmtpServerCount{33232, "SmtpServerCount"};
 // Use several SMTP servers (entries SmtpServerCount).
+inline constexpr Property<std::int32_t> ChosenSmtpServer{33233, "ChosenSmtpServer"};
 inline constexpr Property<bool> SeveralSmtpServers{33234, "SeveralSmtpServers"};
 inline constexpr Property<bool> ImapUpdateSubscription{33235, "ImapUpdateSubscription", true};
 inline constexpr Property<std::string> FolderIconKind{33236, "FolderIconKind"};
@@ -293,9 +294,9 @@ inline constexpr auto kAll = PropertyTable(
     CreationFlag, ExchangeProfile, HeaderEncoding, ExchangeLog, FurtherPassword, SmtpPassword, DialUpPassword,
     DoNotNumberReplies, NewPasswordPending, ConfirmationTemplate, ForwardTemplate, ReplyTemplate,
     NewMessageTemplate, SaveTemplate, PostponedSendingChoices, ConfirmUnencrypted, ImapConnectMode,
-    NoImapSortingOffices, ImapNoIdle, SmtpServerCount, SeveralSmtpServers, ImapUpdateSubscription,
-    FolderIconKind, ImapResendIdle, DoNotForceAscii, QuickReplySendTemplate, QuickReplyTemplate,
-    NewSortingOffices, PlainLoginAllowed, TakenOut, OldTlsAllowed, NtlmLevel);
+    NoImapSortingOffices, ImapNoIdle, SmtpServerCount, ChosenSmtpServer, SeveralSmtpServers,
+    ImapUpdateSubscription, FolderIconKind, ImapResendIdle, DoNotForceAscii, QuickReplySendTemplate,
+    QuickReplyTemplate, NewSortingOffices, PlainLoginAllowed, TakenOut, OldTlsAllowed, NtlmLevel);
 
 }
 

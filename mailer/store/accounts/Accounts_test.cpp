@@ -1,9 +1,13 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "core/ByteReader.h"
 #include "core/Log.h"
 #include "store/accounts/AccountList.h"
+#include "store/accounts/AccountValues.h"
 #include "store/accounts/OldSettings.h"
+#include "store/accounts/SmtpServer.h"
 #include "support/TestContext.h"
 
 namespace mailer {
@@ -237,11 +241,87 @@ TEST(IdList, KeepsWholeLinesOfAFileCutAnywhere) {
     for (std::size_t size = 0; size <= whole.size(); ++size) {
         ASSERT_TRUE(test.files.Replace(path, whole.substr(0, size)));
         IdList ids(test.files, [&] { return path; });
-        EXPECT_EQ(ids.Contains("one"), size >= 5) << size;
+        EXPECT_EQ(ids.Contains("one"), size >= 14) << size;
         EXPECT_EQ(ids.Contains("thre"), false) << size;
         ASSERT_TRUE(ids.Add({"four"}));
         IdList again(test.files, [&] { return path; });
         EXPECT_EQ(again.All(), ids.All()) << size;
+    }
+}
+
+void FlipBit(const std::filesystem::path& file, std::size_t at) {
+    std::string bytes = *PlainFiles().Read(file);
+    bytes[crypto::EncipheredFile::kHeaderSize + at] ^= 1;
+    std::ofstream(file, std::ios::binary) << bytes;
+}
+
+TEST(IdList, ReportsAFlippedBitAndKeepsTheOtherLines) {
+    TestContext test;
+    const Strings all{"a-rather-long-identifier-number-1", "a-rather-long-identifier-number-2", "z"};
+    for (std::size_t at = 0; at < 100; at += 16) {
+        const auto path = test.folder / std::to_string(at);
+        ASSERT_TRUE(IdList(test.files, [&] { return path; }).Add(all));
+        FlipBit(path, at);
+        TakeNotices();
+        const Strings left = IdList(test.files, [&] { return path; }).All();
+        EXPECT_TRUE(std::ranges::includes(all, left) && !left.empty()) << at;
+        EXPECT_EQ(TakeNotices().size(), 1u) << at;
+    }
+}
+
+TEST(Accounts, AFlippedBitInTheSettingsBringsBackThePreviousOnes) {
+    TestContext test;
+    TUser written(test.context, TUser::Role::Account, test.folder / "Ann");
+    for (const char letter : {'a', 'b'}) {
+        written.Set(FromName, std::string(200, letter));
+        ASSERT_TRUE(written.SaveSettings());
+    }
+    FlipBit(written.GetFile(DataFiles::AccountSettings), 100);
+    TUser read(test.context, TUser::Role::Account, test.folder / "Ann");
+    read.LoadSettings();
+    EXPECT_EQ(read.Get(FromName), std::string(200, 'a'));
+    EXPECT_FALSE(TakeNotices().empty());
+}
+
+TEST(Accounts, KeepVariablesListsAndKnownIds) {
+    TestContext test;
+    AccountList accounts(test.context);
+    ASSERT_TRUE(accounts.Load());
+    const Ref<TUser> ann = *accounts.Add("Ann");
+    const TDCVariableContainer variables(ann);
+    ASSERT_TRUE(variables.SetValue("Count", "1") && variables.SetValue("COUNT", "2"));
+    EXPECT_EQ(*variables.GetValue("count"), "2");
+    ASSERT_TRUE(variables.SetValue("count", ""));
+    EXPECT_EQ(*variables.GetValue("count"), "");
+    std::ofstream(test.context.dataFolder / "intval.dat") << "[Shop]\r\nOrder=17\r\n";
+    EXPECT_EQ(*variables.GetValue("Shop:Order"), "17");
+    ASSERT_TRUE(TDCListsContainer(ann).SetList("Friends", {"a@x", "b@x"}));
+    EXPECT_EQ(*TDCListsContainer(ann).GetList("Friends"), (Strings{"a@x", "b@x"}));
+
+    ASSERT_TRUE(StoreKnownIds(*ann, {{"r"}, {"s"}}));
+    const auto file = ann->GetFile(DataFiles::AccountKnownIds);
+    std::string bytes = *test.files.Read(file);
+    EXPECT_EQ(bytes, std::string("\2\0\0\0\0\1\0r\1\1\0s", 12));
+    bytes[0] = 9; // More than there are.
+    ASSERT_TRUE(test.files.Replace(file, bytes));
+    EXPECT_EQ(LoadKnownIds(*ann)->searchKeys, std::set<std::string>{"s"});
+}
+
+TEST(Accounts, SendThroughTheChosenOneOfSeveralServers) {
+    TestContext test;
+    TUser ann(test.context, TUser::Role::Account, test.folder / "Ann");
+    ann.Set(SmtpHost, "own");
+    EXPECT_EQ(GetSmtpServers(ann).at(0).Get(TSmtpServer::kHost), "own");
+    std::vector<TSmtpServer> servers(3);
+    servers[0].Set(TSmtpServer::kHost, "home");
+    servers[2].Set(TSmtpServer::kHost, "office");
+    SetSmtpServers(ann, servers);
+    EXPECT_EQ(GetSmtpServers(ann).size(), 2u);
+    ann.Set(ChosenSmtpServer, 1);
+    for (const bool several : {false, true}) {
+        ann.Set(SeveralSmtpServers, several);
+        ApplyChosenSmtpServer(ann);
+        EXPECT_EQ(ann.Get(SmtpHost), several ? "office" : "own");
     }
 }
 

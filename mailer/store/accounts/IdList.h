@@ -13,8 +13,9 @@
 
 namespace mailer {
 
-// Identifiers that a mail server gave its messages, in a text file with one on each line. What was added is
-// on the disk when Add() comes back, at the cost of the new lines alone. Safe from any thread.
+// Identifiers that a mail server gave its messages, in a text file with one on each line. Each line ends with
+// a checksum; damaged lines are dropped and the user is told. Add appends only the new lines, and they are on
+// disk when it returns. Safe from any thread.
 class IdList {
 public:
     IdList(StoredFiles& files, std::function<std::filesystem::path()> path)

@@ -2,7 +2,9 @@
 
 #include <vector>
 
+#include "core/Texts.h"
 #include "core/platform/File.h"
+#include "store/accounts/TextNames.h"
 
 namespace mailer {
 
@@ -25,14 +27,15 @@ Status CopyOne(const fs::path& from, const fs::path& to) {
         const auto back = (*target)->ReadAt(at, written.data(), kBlock);
         if (!back) return back.error();
         if (std::string_view(written.data(), *back) != block)
-            return Error(ErrorKind::Damaged, "The copy differs from the original: " + to.string());
+            return Error(ErrorKind::Damaged, FormatText(NamedText::CopyDiffers, to.string()));
         if (*size < kBlock) return (*target)->Sync();
     }
 }
 
 }
 
-Status MoveFolder(const fs::path& from, const fs::path& to, const std::function<Status()>& switchOver) {
+Status MoveFolder(const fs::path& from, const fs::path& to, const std::function<Status()>& switchOver,
+                  const std::function<bool(std::string_view)>& accept) {
     std::vector<fs::path> made, copied; // parents first
     const auto drop = [](std::vector<fs::path>& paths) {
         std::error_code ignored;
@@ -45,22 +48,26 @@ Status MoveFolder(const fs::path& from, const fs::path& to, const std::function<
         if (!existed) made.push_back(to);
         for (fs::recursive_directory_iterator entry(from, failure), end; !failure && entry != end;
              entry.increment(failure)) {
+            std::error_code ignored;
+            if (accept) entry.disable_recursion_pending();
+            if (accept && !accept(entry->path().filename().string())) continue;
             const fs::path target = to / entry->path().lexically_relative(from);
-            if (fs::exists(fs::symlink_status(target)))
-                return Error(ErrorKind::Exists, "There is something at " + target.string());
+            if (fs::exists(fs::symlink_status(target, ignored)))
+                return Error(ErrorKind::Exists, FormatText(NamedText::PlaceIsTaken, target.string()));
             made.push_back(target);
-            if (entry->is_symlink())
+            if (entry->is_symlink(ignored))
                 fs::copy_symlink(entry->path(), target, failure);
-            else if (entry->is_directory()) {
+            else if (entry->is_directory(ignored)) {
                 if (auto done = platform::MakeFolders(target); !done) return done;
             } else if (auto done = CopyOne(entry->path(), target); !done)
                 return done;
+            if (failure) break;
             copied.push_back(entry->path());
         }
         if (failure)
-            return Error("The folder " + from.string() + " could not be copied: " + failure.message());
+            return Error(FormatText(NamedText::DirectoryNotCopied, from.string(), failure.message()));
         for (const fs::path& path : made)
-            if (fs::is_directory(fs::symlink_status(path)))
+            if (fs::is_directory(fs::symlink_status(path, failure)))
                 if (auto synced = platform::SyncFolder(path); !synced) return synced;
         return {};
     };

@@ -2,15 +2,18 @@
 
 #include <filesystem>
 #include <functional>
+#include <string_view>
 
 #include "core/base/Result.h"
 
 namespace mailer {
 
-// Copies everything in a folder to another place, compares it, calls `switchOver` and deletes the originals
-// when that succeeded. After any failure the originals are untouched and the copies gone. Nothing that stands
-// at the new place is written over; links are copied as links.
+// Copies everything in `from` to `to` and verifies the copies, calls `switchOver`, and only then deletes the
+// originals. If anything fails, the copies are removed again. Nothing at the new place is overwritten, and
+// links are copied as links. If `accept` is given, only the files directly in `from` whose names it accepts
+// are moved.
 Status MoveFolder(const std::filesystem::path& from, const std::filesystem::path& to,
-                  const std::function<Status()>& switchOver);
+                  const std::function<Status()>& switchOver,
+                  const std::function<bool(std::string_view name)>& accept = {});
 
 }

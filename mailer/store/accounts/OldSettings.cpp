@@ -66,6 +66,7 @@ constexpr Target kTargets[] = {
     {56, SaveTemplate},
     {57, AuthMethod},
     {58, PasswordCacheTime},
+    {60, NewPasswordPending},
     {61, SmtpTokenUser},
     {63, HistoryLength},
     {64, OldAddressBookName},

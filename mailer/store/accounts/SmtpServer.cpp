@@ -1,7 +1,9 @@
 #include "store/accounts/SmtpServer.h"
 
+#include <algorithm>
+
 #include "core/Texts.h"
-#include "store/accounts/AccountProperty.h"
+#include "store/accounts/Account.h"
 #include "store/accounts/TextNames.h"
 
 namespace mailer {
@@ -74,6 +76,60 @@ void TSmtpServer::StoreTo(TDataContainer& account, int number) const {
     const std::uint32_t base = BaseOf(number);
     for (std::uint32_t id = kFirst; id <= kLast; ++id) account.Remove(base + id);
     account.CopyRangeFrom(*this, kFirst, kLast, base);
+}
+
+namespace {
+
+constexpr std::int32_t kMaxServers = 1000;
+
+std::size_t ChosenIndex(const TUser& account, std::size_t count) {
+    const auto chosen = static_cast<std::size_t>(account.Get(AccountProperty::ChosenSmtpServer));
+    return chosen < count ? chosen : 0;
+}
+
+}
+
+std::vector<TSmtpServer> GetSmtpServers(TUser& account) {
+    TDataContainer settings = account.GetSettings();
+    std::vector<TSmtpServer> servers;
+    for (int number = 0; number < std::min(settings.Get(AccountProperty::SmtpServerCount), kMaxServers);
+         ++number) {
+        servers.emplace_back().LoadFrom(settings, number, account.Context().secrets);
+        if (servers.back().Get(TSmtpServer::kHost).empty()) servers.pop_back();
+    }
+    if (servers.empty())
+        servers.emplace_back().LoadFrom(settings, TSmtpServer::kAccountsOwn, account.Context().secrets);
+    return servers;
+}
+
+void SetSmtpServers(TUser& account, const std::vector<TSmtpServer>& servers) {
+    TDataContainer settings = account.GetSettings();
+    const auto count = static_cast<std::int32_t>(servers.size());
+    // Entries that are dropped must not leave their passwords behind.
+    for (int number = count; number < std::min(settings.Get(AccountProperty::SmtpServerCount), kMaxServers);
+         ++number)
+        TSmtpServer().StoreTo(settings, number);
+    for (int number = 0; number < count; ++number)
+        servers[static_cast<std::size_t>(number)].StoreTo(settings, number);
+    settings.Set(AccountProperty::SmtpServerCount, count);
+    account.SetSettings(settings);
+}
+
+void ChooseSmtpServer(TUser& account, std::size_t index) {
+    const std::vector<TSmtpServer> servers = GetSmtpServers(account);
+    if (index >= servers.size()) return;
+    TDataContainer settings = account.GetSettings();
+    servers[index].StoreTo(settings, TSmtpServer::kAccountsOwn);
+    settings.Set(AccountProperty::ChosenSmtpServer, static_cast<std::int32_t>(index));
+    account.SetSettings(settings);
+}
+
+void ApplyChosenSmtpServer(TUser& account) {
+    if (!account.Get(AccountProperty::SeveralSmtpServers)) return;
+    const std::vector<TSmtpServer> servers = GetSmtpServers(account);
+    const std::size_t index = ChosenIndex(account, servers.size());
+    if (servers[index].Get(TSmtpServer::kHost) != account.Get(AccountProperty::SmtpHost))
+        ChooseSmtpServer(account, index);
 }
 
 std::string TSmtpServer::DescribeLogin() const {

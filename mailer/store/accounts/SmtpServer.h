@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "core/DataContainer.h"
 #include "crypto/MasterKey.h"
@@ -47,5 +48,18 @@ public:
     // For lists: "User = ann".
     std::string DescribeLogin() const;
 };
+
+class TUser;
+
+// Returns the account's numbered entries that have a host. If there are none, returns the entry made of the
+// account's own settings.
+std::vector<TSmtpServer> GetSmtpServers(TUser& account);
+void SetSmtpServers(TUser& account, const std::vector<TSmtpServer>& servers);
+// Makes an entry of GetSmtpServers the one through which mail is sent, by copying it into the account's own
+// settings.
+void ChooseSmtpServer(TUser& account, std::size_t index);
+// If the account uses several servers and its own settings name another than the chosen one, chooses that
+// again.
+void ApplyChosenSmtpServer(TUser& account);
 
 }

@@ -6,8 +6,10 @@
 #include "core/Ascii.h"
 #include "core/DataFiles.h"
 #include "core/Log.h"
+#include "core/Texts.h"
 #include "core/Unicode.h"
 #include "crypto/Hash.h"
+#include "store/config/TextNames.h"
 
 namespace mailer {
 
@@ -222,7 +224,7 @@ TViewMode& TConfigDB::GetListKindViewMode(ListKind kind) {
 
 Status TConfigDB::SetListKindViewMode(ListKind kind, const TViewMode* shared) {
     const std::uint32_t option = OptionOf(kind);
-    if (!option) return Error(ErrorKind::Invalid, "This kind of list has only its own view mode");
+    if (!option) return Error(ErrorKind::Invalid, GetLng(NamedText::OnlyOwnViewMode));
     TMiscOptions& options = Single<TMiscOptions>();
     if (shared) options.Set(TMiscOptions::SharedViewMode(option), shared->Get(TViewMode::kIdent));
     options.Set(TMiscOptions::OwnViewMode(option), shared == nullptr);

@@ -22,7 +22,7 @@ public:
     // An empty password forgets the name.
     void SetCachedPassword(std::string_view name, std::string_view password);
 
-    // Writes the file when something changed.
+    // Writes the file if something changed. Call it after a change; the program also does at exit.
     Status Store();
 
 private:

@@ -292,6 +292,12 @@ TagColors TTagManager::GetTagColors(TagNumber tag, std::size_t place) const {
 
 // The first tag that forces a group decides; a later one that also ignores the message's own group has the
 // last word.
+std::int32_t TTagManager::GetMessageColorGroup(std::string_view tags, std::int32_t own) {
+    if (tags.empty()) return own;
+    const TagColorGroup fromTags = GetColorGroup(TTagList(*this, tags));
+    return fromTags.force && (own == 0 || fromTags.ignore) ? fromTags.group : own;
+}
+
 TagColorGroup TTagManager::GetColorGroup(const TTagList& tags) const {
     TagColorGroup result;
     const std::lock_guard lock(mutex_);

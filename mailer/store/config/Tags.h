@@ -89,6 +89,9 @@ public:
     // `place` counts the labels in a row, whose usual colours take turns.
     TagColors GetTagColors(TagNumber tag, std::size_t place) const;
     TagColorGroup GetColorGroup(const TTagList& tags) const;
+    // Returns the key of the colour group in which a message is shown, given its stored tags and its own
+    // group (0 for none). The tags' group wins if the message has none, or if the tag overrides it.
+    std::int32_t GetMessageColorGroup(std::string_view tags, std::int32_t own);
 
 private:
     struct Look {

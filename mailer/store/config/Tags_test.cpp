@@ -95,7 +95,8 @@ TEST(Tags, LabelsGiveColoursAndGroups) {
     EXPECT_EQ(tags.manager.GetTagColors(list.GetIds()[1], 0).background, 255);
     EXPECT_EQ(tags.manager.GetTagColors(list.GetIds()[0], 1).background, 12639424);
     EXPECT_TRUE(tags.manager.GetColorGroup(list).force);
-    EXPECT_EQ(tags.manager.GetColorGroup(list).group, 7);
+    EXPECT_EQ(tags.manager.GetMessageColorGroup("red", 0), 7);
+    EXPECT_EQ(tags.manager.GetMessageColorGroup("red", 3), 3);
 }
 
 }

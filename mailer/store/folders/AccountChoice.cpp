@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "core/Ascii.h"
+#include "core/Unicode.h"
 #include "message/rfc822/AddressList.h"
 
 namespace mailer {
@@ -22,6 +24,20 @@ Ref<TUser> ChooseAccount(const AccountList& accounts, const Ref<TUser>& given, c
     if (options.ask) return options.ask(chosen);
     const auto other = std::ranges::find_if(all, isAccessible);
     return other == all.end() ? nullptr : *other;
+}
+
+Ref<TUser> GuessAccount(const AccountList& accounts, const TMailMessage& message) {
+    const std::vector<Ref<TUser>> all = accounts.All();
+    for (const MessageField field : {MessageField::RecipientAddresses, MessageField::SenderAddress})
+        for (const TRFCAddressItem& item : TRFCAddressList(message.Get(field))) {
+            const std::string address = FoldCase(item.GetAddress());
+            if (address.empty()) continue;
+            for (const Ref<TUser>& account : all)
+                if (address == FoldCase(Trim(account->Get(AccountProperty::FromAddress))) ||
+                    address == FoldCase(Trim(account->Get(AccountProperty::ReplyAddress))))
+                    return account;
+        }
+    return nullptr;
 }
 
 std::vector<SenderChoice> GetSenderChoices(const AccountList& accounts) {

@@ -9,6 +9,8 @@
 
 namespace mailer {
 
+class TMailMessage;
+
 // The account for a new message: the given one, else the default account, else the first that there is. Null
 // when there is none.
 struct ChooseOptions {
@@ -18,6 +20,10 @@ struct ChooseOptions {
 };
 Ref<TUser> ChooseAccount(const AccountList& accounts, const Ref<TUser>& given,
                          const ChooseOptions& options = {});
+
+// Returns the first account whose sender or reply-to address is among the message's recipients, or else is
+// its sender. Null if there is none.
+Ref<TUser> GuessAccount(const AccountList& accounts, const TMailMessage& message);
 
 // What a "From" box offers: "name <address>" of every accessible account.
 struct SenderChoice {

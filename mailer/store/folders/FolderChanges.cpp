@@ -1,6 +1,7 @@
 #include "store/folders/FolderChanges.h"
 
 #include <algorithm>
+#include <atomic>
 #include <map>
 #include <mutex>
 
@@ -21,6 +22,7 @@ void Merge(FolderChange& to, const FolderChange& from) {
     to.loading |= from.loading;
     to.counts |= from.counts;
     to.log |= from.log;
+    to.logError |= from.logError;
     Append(to.messages.added, from.messages.added);
     Append(to.messages.changed, from.messages.changed);
     Append(to.messages.removed, from.messages.removed);
@@ -39,6 +41,9 @@ struct FolderChanges::State {
     // Main thread.
     std::vector<std::shared_ptr<Watcher>> watchers;
     std::function<void(std::vector<FolderChange>&)> first;
+    std::function<void()> onUnsaved;
+
+    std::atomic<bool> unsavedPosted = false;
 
     std::mutex mutex; // guards everything below
     std::vector<FolderChange> waiting;
@@ -74,6 +79,20 @@ EventWatcher FolderChanges::Watch(Watcher watcher) {
 
 void FolderChanges::SetFirst(std::function<void(std::vector<FolderChange>&)> first) {
     state_->first = std::move(first);
+}
+
+void FolderChanges::SetUnsavedHandler(std::function<void()> handler) {
+    state_->onUnsaved = std::move(handler);
+}
+
+void FolderChanges::NoteUnsaved() {
+    if (state_->unsavedPosted.exchange(true)) return;
+    state_->mainQueue.Post([state = std::weak_ptr(state_)] {
+        const auto alive = state.lock();
+        if (!alive) return;
+        alive->unsavedPosted = false;
+        if (alive->onUnsaved) alive->onUnsaved();
+    });
 }
 
 void FolderChanges::Tell(FolderChange change) {

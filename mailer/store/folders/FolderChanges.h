@@ -11,7 +11,7 @@
 
 namespace mailer {
 
-// What happened to one folder since its watchers were told last.
+// What happened to one folder since its watchers were last notified.
 struct FolderChange {
     std::uint32_t folder = 0; // its number for this run; 0: the list of accounts and top folders
     bool subfolders = false;  // some came, went or changed their order
@@ -19,11 +19,12 @@ struct FolderChange {
     bool loading = false;     // began or ended to be filled
     bool counts = false;      // its own or those of the folders below it
     bool log = false;         // of an account's root folder: there are new lines in the account's log
+    bool logError = false;    // One of those lines reports an error.
     MessageBaseChange messages;
 };
 
-// Carries what happens to folders, on whatever thread, to those who show it, on the main thread. Many changes
-// of one folder arrive as one. Copies are the same carrier.
+// Delivers changes of folders from any thread to watchers on the main thread. Several changes of one folder
+// are merged. Copies of this object share their state.
 class FolderChanges {
 public:
     using Watcher = std::function<void(const FolderChange&)>;
@@ -34,6 +35,11 @@ public:
     [[nodiscard]] EventWatcher Watch(Watcher watcher);
     // Any thread.
     void Tell(FolderChange change);
+
+    // Reports that a setting of an account or folder has changed and is not yet on disk. Any thread.
+    void NoteUnsaved();
+    // Sets the function that learns of this on the main thread. For MailStore only.
+    void SetUnsavedHandler(std::function<void()> handler);
 
     // Called with the changes before the watchers are; it may add some. For MailStore alone.
     void SetFirst(std::function<void(std::vector<FolderChange>&)> first);

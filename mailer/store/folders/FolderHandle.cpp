@@ -63,6 +63,15 @@ FolderCounts FolderHandle::GetCounts() const {
     return counts_;
 }
 
+// A base that was opened before the folder's files were moved must not create new ones at the old place.
+bool FolderHandle::AcceptsChanges(const std::filesystem::path& dataFile) const {
+    const std::filesystem::path present = BaseFile();
+    std::error_code ignored;
+    return !IsRemoved() && !present.empty() &&
+           (present == dataFile ||
+            std::filesystem::absolute(present, ignored).lexically_normal() == dataFile);
+}
+
 void FolderHandle::SetKind(int actionKind) {
     actionKind_ = actionKind;
     countedElsewhere_ = IsServerFolder();

@@ -68,7 +68,7 @@ public:
     // Stop is requested when the folder or its account is deleted. Its base refuses changes from then on.
     std::stop_token GetRemovalToken() const { return removal_.get_token(); }
     bool IsRemoved() const { return removal_.stop_requested(); }
-    bool AcceptsChanges() const override { return !IsRemoved() && HasBase(); }
+    bool AcceptsChanges(const std::filesystem::path& dataFile) const override;
 
     FolderCounts GetCounts() const;
     // The number of messages that are deleted but not yet compacted away.

@@ -10,8 +10,10 @@
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "crypto/Hash.h"
+#include "store/accounts/AccountFiles.h"
 #include "store/accounts/MoveFolder.h"
 #include "store/folders/MailStore.h"
+#include "store/folders/TextNames.h"
 
 namespace mailer {
 
@@ -66,21 +68,71 @@ void FolderTree::Adopt(TMailFolder& folder) {
 
 Status FolderTree::Save() {
     if (!storage_) return {};
+    Status moved;
     for (TMailFolder* folder : storage_->Folders()) {
-        const FolderCounts counts = folder->GetCounts();
-        if (folder->Get(TotalCount) != counts.total) folder->Set(TotalCount, counts.total);
-        if (folder->Get(UnreadCount) != counts.unread) folder->Set(UnreadCount, counts.unread);
-        if (folder->Get(DeletedCount) != folder->handle_->GetDeletedCount())
-            folder->Set(DeletedCount, folder->handle_->GetDeletedCount());
-        if (folder->Get(BaseKilobytes) != folder->handle_->GetKilobytes())
-            folder->Set(BaseKilobytes, folder->handle_->GetKilobytes());
-        if (folder->Get(CountersKnown) != folder->handle_->CountsKnown())
-            folder->Set(CountersKnown, folder->handle_->CountsKnown());
+        if (folder->Modified())
+            if (auto followed = FollowBaseFolder(*folder); !followed) moved = followed;
+        const auto update = [&](const auto& property, auto value) {
+            if (folder->Get(property) != value) folder->TStoredDC::Set(property, value);
+        };
+        const FolderHandle& handle = *folder->handle_;
+        const FolderCounts counts = handle.GetCounts();
+        update(TotalCount, counts.total);
+        update(UnreadCount, counts.unread);
+        update(DeletedCount, handle.GetDeletedCount());
+        update(BaseKilobytes, handle.GetKilobytes());
+        update(CountersKnown, handle.CountsKnown());
     }
     if (auto written = storage_->WriteChanged(); !written) return written;
     const Status compacted = storage_->Compact();
     DropPrevious();
-    return compacted;
+    return moved ? compacted : moved;
+}
+
+Status FolderTree::MoveBaseTo(TMailFolder& folder, const fs::path& directory) {
+    if (!storage_)
+        return Error(ErrorKind::NoAccess, FormatText(NamedText::FoldersNotChangeable, account_->GetName()));
+    folder.Set(BaseFolder,
+               directory.empty() ? std::string() : PathMacros(store_.context_.dataFolder).Compact(directory));
+    return folder.Save();
+}
+
+// Brings the message base to where the folder's settings say it is. A crash leaves it complete at the place
+// that the stored settings name.
+Status FolderTree::FollowBaseFolder(TMailFolder& folder) {
+    const fs::path file = folder.handle_->BaseFile(), from = file.parent_path();
+    if (file.empty()) return {};
+    if (folder.Get(BaseFolder).empty() && folder.Get(BaseName).empty()) folder.Set(BaseName, FreshBaseName());
+    const fs::path to = BaseDir(folder);
+    std::error_code ignored;
+    if ((to / file.filename()).lexically_normal() == file.lexically_normal() ||
+        fs::equivalent(from, to, ignored))
+        return {};
+
+    TUnixMsgBase base(store_.context_.files, file);
+    base.BlockWrites(true);
+    const auto switchOver = [&] {
+        const Status written = storage_->Write(folder);
+        if (written) Place(folder);
+        return written;
+    };
+    const Status moved = [&]() -> Status {
+        for (const auto& [number, other] : store_.folders_)
+            if (other != &folder &&
+                other->handle_->BaseFile().lexically_normal() == (to / file.filename()).lexically_normal())
+                return Error(ErrorKind::Exists,
+                             FormatText(NamedText::BaseDirectoryInUse, other->GetDisplayPath()));
+        // A folder that has no messages yet takes those that it finds at the new place.
+        return fs::exists(file, ignored) ? MoveFolder(from, to, switchOver, IsBaseFile) : switchOver();
+    }();
+    base.BlockWrites(false);
+    if (moved) {
+        folder.handle_->BaseChanged({.everything = true});
+        return {};
+    }
+    const bool wasInHome = from == account_->GetHomeDir() / folder.Get(BaseName);
+    folder.Set(BaseFolder, wasInHome ? std::string() : PathMacros(store_.context_.dataFolder).Compact(from));
+    return moved;
 }
 
 std::vector<TMailFolder*> FolderTree::All() const {
@@ -99,7 +151,7 @@ TMailFolder* FolderTree::Standard(StandardFolder kind) const {
 Result<TMailFolder*> FolderTree::Ensure(StandardFolder kind) {
     if (TMailFolder* folder = Standard(kind)) return folder;
     const auto name = std::ranges::find(kNames, kind, &StandardName::kind);
-    if (name == std::end(kNames)) return Error(ErrorKind::Invalid, "There is no such standard folder");
+    if (name == std::end(kNames)) return Error(ErrorKind::Invalid, GetLng(NamedText::NoSuchStandardFolder));
     auto made = Add(*root_, name->name);
     if (made && kind == StandardFolder::Inbox) {
         (*made)->Set(CompressInMaintenance, true);
@@ -146,13 +198,14 @@ Status FolderTree::CheckName(const TMailFolder& parent, std::string_view name,
     const bool valid = !name.empty() && Trim(name) == name && std::ranges::none_of(name, [](char c) {
         return c == '\\' || static_cast<unsigned char>(c) < ' ';
     });
-    if (!valid) return Error(ErrorKind::Invalid, "This is no name for a folder: " + std::string(name));
+    if (!valid) return Error(ErrorKind::Invalid, FormatText(NamedText::InvalidMailFolderName, name));
     for (const TMailFolder* other : parent.subfolders_) {
         // Servers may tell "Mail" from "mail".
         const bool same =
             other->IsImap() ? other->GetName() == name : FoldCase(other->GetName()) == FoldCase(name);
         if (same && other != folder)
-            return Error(ErrorKind::Exists, "There is a folder with this name: " + other->GetPath());
+            return Error(ErrorKind::Exists,
+                         FormatText(NamedText::MailFolderNameTaken, other->GetDisplayPath()));
     }
     return {};
 }
@@ -171,7 +224,7 @@ Result<TMailFolder*> FolderTree::Add(TMailFolder& parent, std::string_view name,
 Result<TMailFolder*> FolderTree::Put(std::unique_ptr<TMailFolder> folder, TMailFolder* parent,
                                      std::size_t place) {
     if (!storage_)
-        return Error(ErrorKind::NoAccess, "The folders of " + account_->GetName() + " can't be changed now");
+        return Error(ErrorKind::NoAccess, FormatText(NamedText::FoldersNotChangeable, account_->GetName()));
     if (folder->GetFolderId() == 0) {
         folder->Set(FolderId, store_.context_.clock.Now().time_since_epoch().count() * 10'000 + 1);
         folder->Set(UniqueId, std::int64_t{ByteReader(crypto::RandomBytes(4)).U32() >> 1} + 1);
@@ -226,7 +279,8 @@ void FolderTree::Renumber(const TMailFolder& parent) {
 Status FolderTree::Rename(TMailFolder& folder, std::string_view name) {
     if (folder.GetName() == name) return {};
     if (!CanBeDeleted(folder))
-        return Error(ErrorKind::Refused, "The account needs this folder under its name: " + folder.GetPath());
+        return Error(ErrorKind::Refused,
+                     FormatText(NamedText::StandardFolderNotRenamed, folder.GetDisplayPath()));
     if (auto checked = CheckName(*folder.parent_, name, &folder); !checked) return checked;
     const std::string oldName = folder.GetName(), oldPath = folder.GetPath();
     folder.Set(Name, std::string(name));
@@ -242,7 +296,7 @@ Status FolderTree::Rename(TMailFolder& folder, std::string_view name) {
 
 Result<TMailFolder*> FolderTree::Move(TMailFolder& folder, TMailFolder& newParent, std::size_t place) {
     if (newParent.IsSelfOrBelow(folder) || (&newParent != folder.parent_ && !CanBeDeleted(folder)))
-        return Error(ErrorKind::Refused, "This folder can't be moved there: " + folder.GetPath());
+        return Error(ErrorKind::Refused, FormatText(NamedText::FolderNotMovedThere, folder.GetDisplayPath()));
     if (auto checked = CheckName(newParent, folder.GetName(), &folder); !checked) return checked.error();
     const std::string oldPath = folder.GetPath();
     TMailFolder* moved = &folder;
@@ -279,9 +333,9 @@ Result<TMailFolder*> FolderTree::MoveHere(TMailFolder& folder, TMailFolder& newP
     if (!folder.Get(BaseName).empty() && folder.Get(BaseFolder).empty()) {
         copy->Set(BaseName, FreshBaseName());
         newBase = account_->GetHomeDir() / copy->Get(BaseName);
-        base.emplace(store_.context_.files, folder.handle_->BaseFile()).SetAway(true);
+        base.emplace(store_.context_.files, folder.handle_->BaseFile()).BlockWrites(true);
         if (auto moved = MoveBase(oldBase, newBase); !moved) {
-            base->SetAway(false);
+            base->BlockWrites(false);
             return moved.error();
         }
     }
@@ -291,7 +345,7 @@ Result<TMailFolder*> FolderTree::MoveHere(TMailFolder& folder, TMailFolder& newP
     auto stored = Put(std::move(copy), &newParent, place);
     if (!stored) {
         if (auto back = MoveBase(newBase, oldBase); !back) TellUser(back.error().text);
-        if (base) base->SetAway(false);
+        if (base) base->BlockWrites(false);
         return stored;
     }
     const Ref<FolderHandle>& handle = (*stored)->handle_;
@@ -325,7 +379,7 @@ bool FolderTree::CanBeDeleted(const TMailFolder& folder) {
 Status FolderTree::Remove(TMailFolder& folder) {
     if (!CanBeDeleted(folder)) return Error(ErrorKind::Refused, GetLng(Text::CannotDeleteASystemFolder));
     if (!storage_)
-        return Error(ErrorKind::NoAccess, "The folders of " + account_->GetName() + " can't be changed now");
+        return Error(ErrorKind::NoAccess, FormatText(NamedText::FoldersNotChangeable, account_->GetName()));
     Folders doomed{&folder};
     Collect(folder, doomed);
     std::ranges::reverse(doomed); // those below first: what a crash leaves is a tree
@@ -339,7 +393,7 @@ Status FolderTree::Remove(TMailFolder& folder) {
         ids.push_back(each->StorageId());
         const fs::path base = BaseDir(*each), gone = base.string() + std::string(kGoneBase);
         if (base.empty()) continue;
-        bases.emplace_back(store_.context_.files, each->handle_->BaseFile()).SetAway(true);
+        bases.emplace_back(store_.context_.files, each->handle_->BaseFile()).BlockWrites(true);
         if (!fs::exists(base, failure)) continue;
         if (!each->Get(BaseFolder).empty()) {
             elsewhere.push_back(each->handle_->BaseFile());
@@ -352,7 +406,7 @@ Status FolderTree::Remove(TMailFolder& folder) {
     auto deleted = storage_->DeleteAll(ids);
     if (!deleted) {
         for (const auto& [base, gone] : renamed) fs::rename(gone, base, failure);
-        for (TUnixMsgBase& base : bases) base.SetAway(false);
+        for (TUnixMsgBase& base : bases) base.BlockWrites(false);
         return deleted.error();
     }
     Detach(folder);
@@ -360,15 +414,10 @@ Status FolderTree::Remove(TMailFolder& folder) {
         each->handle_->BlockWritesForGood();
         store_.Forget(each->Number());
     }
-    for (TUnixMsgBase& base : bases) base.SetAway(false); // A new folder may use the same place.
+    for (TUnixMsgBase& base : bases) base.BlockWrites(false); // A new folder may use the same place.
     store_.PathChanged(path, {});
     for (const auto& [base, gone] : renamed) fs::remove_all(gone, failure);
-    for (const fs::path& file : elsewhere) {
-        // With its index and lock, and what upkeep has put aside: all have its name.
-        for (const auto& entry : fs::directory_iterator(file.parent_path(), failure))
-            if (entry.path().stem() == file.stem()) fs::remove(entry.path(), failure);
-        if (fs::is_empty(file.parent_path(), failure)) fs::remove(file.parent_path(), failure);
-    }
+    for (const fs::path& file : elsewhere) RemoveBaseFiles(file.parent_path());
     return storage_->WriteChanged(); // the places of its siblings
 }
 

@@ -11,14 +11,14 @@
 
 namespace mailer {
 
-// All folders of one account. Every change of the tree is on the disk when it comes back. Main thread.
+// All folders of one account. Every change of the tree is on disk when its function returns. Main thread.
 class FolderTree {
 public:
     FolderTree(MailStore& store, Ref<TUser> account);
     ~FolderTree();
 
-    // Reads the tree. Folders that lost their place, and message bases that lost their folder, come back
-    // below a top folder for recovered mail.
+    // Reads the tree. Folders without a parent and message bases without a folder are put below a top folder
+    // for recovered mail.
     void Load();
     // Writes changed settings and the counters.
     Status Save();
@@ -35,24 +35,27 @@ public:
     TMailFolder* Outbox() const { return Standard(StandardFolder::Outbox); }
     TMailFolder* Sent() const { return Standard(StandardFolder::Sent); }
     TMailFolder* Trash() const { return Standard(StandardFolder::Trash); }
-    // Finds or makes it: the junk folder, say, is made when the first spam arrives.
+    // Finds or creates the folder.
     Result<TMailFolder*> Ensure(StandardFolder kind);
 
-    // By names joined with "\"; blanks around them don't count, nor does letter case where it isn't needed to
-    // tell folders apart.
+    // Finds a folder by names joined with "\". Surrounding spaces are ignored, and so is case unless it tells
+    // two folders apart.
     TMailFolder* FindByPath(std::string_view relativePath) const;
     // The same, or the path of a folder of any account.
     TMailFolder* FindFolder(std::string_view path) const;
     TMailFolder* FindByIds(std::int64_t folderId, std::int64_t uniqueId) const;
 
-    // A place behind the last one puts the folder at the end.
+    // A place after the last one puts the folder at the end.
     static constexpr std::size_t kAtEnd = ~std::size_t{0};
     Result<TMailFolder*> Add(TMailFolder& parent, std::string_view name, std::uint32_t classId = 0,
                              std::size_t place = kAtEnd);
     Status Rename(TMailFolder& folder, std::string_view name);
-    // Also to another account; then the messages move with it, and a new object with the same number and ids
-    // takes the place of the old one.
+    // The new parent may be in another account. The messages then move too, and a new object with the same
+    // number and ids replaces the old one.
     Result<TMailFolder*> Move(TMailFolder& folder, TMailFolder& newParent, std::size_t place = kAtEnd);
+    // Moves the folder's message base into a directory, or back into the account's if that is empty. Changing
+    // FolderProperty::BaseFolder and saving has the same effect. If it fails, nothing changes.
+    Status MoveBaseTo(TMailFolder& folder, const std::filesystem::path& directory);
     Status SortSubfolders(TMailFolder& folder);
     // Deletes the folder, those below it and all their messages. Refused for the account's own Inbox, Outbox,
     // Sent and Trash.
@@ -61,7 +64,7 @@ public:
 
     // What deleting means by the account's settings.
     DeleteTarget GetDeleteTarget(bool alternative);
-    // The Trash, made when it is missing; marking alone where the server keeps it.
+    // Returns the Trash, creating it if necessary, or "mark only" if the server keeps it.
     DeleteTarget TrashTarget();
 
 private:
@@ -92,6 +95,8 @@ private:
     std::filesystem::path BaseDir(const TMailFolder& folder) const;
     std::string FreshBaseName() const;
     void Place(TMailFolder& folder);
+    Status FollowBaseFolder(TMailFolder& folder);
+    bool WasChangedByOthers() const;
     void HomeMoved();
     void EndAll();
 

@@ -5,6 +5,7 @@
 #include "core/Ascii.h"
 #include "core/Log.h"
 #include "core/Texts.h"
+#include "store/accounts/AccountFiles.h"
 #include "store/folders/FolderTree.h"
 #include "store/folders/MailStore.h"
 #include "store/folders/TextNames.h"
@@ -30,6 +31,18 @@ void FolderTree::Load() {
     unstoredRoot_ = std::make_unique<TMailFolder>();
     root_ = unstoredRoot_.get();
     Adopt(*root_);
+}
+
+// Every write gives an object a new stamp, so equal stamps mean that only this program wrote the file.
+bool FolderTree::WasChangedByOthers() const {
+    std::error_code ignored;
+    if (!storage_ || !fs::exists(storage_->Path(), ignored)) return false;
+    TFolderStorage onDisk(store_.creator_, store_.context_.files, storage_->Path());
+    if (!onDisk.Load() || onDisk.Objects().empty()) return false;
+    const auto stamp = [](const TStoredDC* object) {
+        return std::pair(object->StorageId(), object->ChangeStamp());
+    };
+    return !std::ranges::equal(onDisk.Objects(), storage_->Objects(), {}, stamp, stamp);
 }
 
 void FolderTree::Load(TFolderStorage& storage) {
@@ -104,12 +117,6 @@ void FolderTree::FindLostFolders(const Folders& folders) {
     if (auto written = storage_->WriteChanged(); !written) TellUser(written.error().text);
 }
 
-// The form of FreshBaseName: what has another one was never made, nor is deleted, by this program.
-static bool IsBaseName(std::string_view name) {
-    return name.size() == 12 && name[8] == '.' &&
-           std::ranges::all_of(name, [](char c) { return IsDigit(c) || (c >= 'A' && c <= 'F') || c == '.'; });
-}
-
 // Message bases in the account's folder that no folder of the tree leads to: the tree is older than they are.
 void FolderTree::FindLostBases() {
     std::set<std::string> used;
@@ -118,7 +125,7 @@ void FolderTree::FindLostBases() {
     const std::string_view messages = DataFiles::Messages.Name(store_.context_.files.Enciphered());
     std::error_code failure;
     std::vector<std::string> lost;
-    for (const auto& entry : fs::directory_iterator(home, failure)) {
+    for (const auto& entry : ListDirectory(home)) {
         if (!entry.is_directory(failure) || entry.is_symlink(failure)) continue;
         const std::string name = entry.path().filename().string();
         const std::string base = name.substr(0, name.size() - std::min(name.size(), kGoneBase.size()));
@@ -180,8 +187,7 @@ std::vector<fs::path> FolderTree::Backups() const {
     const fs::path path = account_->GetFile(DataFiles::AccountFoldersBackup);
     const std::string start = path.filename().string() + ".";
     std::vector<fs::path> backups;
-    std::error_code failure;
-    for (const auto& entry : fs::directory_iterator(path.parent_path(), failure)) {
+    for (const auto& entry : ListDirectory(path.parent_path())) {
         const std::string name = entry.path().filename().string();
         if (name.starts_with(start) && name.size() == start.size() + 8) backups.push_back(entry.path());
     }

@@ -85,6 +85,11 @@ std::string TMailFolder::GetIdText() const {
     return Hex(GetFolderId()) + ":" + Hex(GetUniqueId()) + ":" + GetPath();
 }
 
+void TMailFolder::SetValue(std::uint32_t id, Value value) {
+    TStoredDC::SetValue(id, std::move(value));
+    if (Modified() && tree_ && !IsTemporary()) Store().Changes().NoteUnsaved();
+}
+
 Status TMailFolder::Save() {
     if (!Modified() || IsTemporary()) return {};
     Status saved = tree_->Save();

@@ -18,7 +18,7 @@ class FolderTree;
 class MailStore;
 class TMailFolder;
 
-// The parts that top folders play, by their names. The numbers are stored with view settings.
+// The roles that top folders have by their names. The numbers are stored with view settings.
 enum class StandardFolder : int {
     None = 0,
     Inbox = 1,
@@ -43,16 +43,16 @@ struct DeleteTarget {
     TMailFolder* folder = nullptr; // null for MarkOnly
 };
 
-// One mail folder: its settings, and its place in its account's tree. Folders and trees belong to the main
-// thread; everybody else holds the folder's Handle(). The tree makes, moves and deletes folders.
+// One mail folder: its settings and its place in its account's tree. Folders and trees belong to the main
+// thread; other threads hold the folder's Handle(). The tree creates, moves and deletes folders.
 //
-// Settings that were changed with Set() are on the disk after Save().
+// Changed settings are written by Save, or shortly afterwards by MailStore::Save.
 class TMailFolder : public TStoredDC {
 public:
-    // The class id is stored; a folder of a class that nobody registered keeps it and acts as a local one.
+    // The class id is stored. A folder of an unregistered class keeps it and acts as a local folder.
     explicit TMailFolder(std::uint32_t classId = 0) : classId_(classId) {}
 
-    // What special folders answer differently.
+    // Special folders override these.
     std::uint32_t ClassId() const override { return classId_; }
     virtual bool IsVirtual() const { return false; }
     virtual bool IsTemporary() const { return false; }
@@ -61,7 +61,7 @@ public:
     // Whether its messages count in the folders above and in the account.
     virtual bool PropagatesCounters() const { return true; }
     virtual int GetActionKind() const { return ActionKind::kLocal; }
-    // The stored name as people read it.
+    // Returns the stored name in readable form.
     virtual std::string GetTitle() const { return GetName(); }
     virtual bool ShowsInTickerAtFirst() const { return true; }
 
@@ -80,14 +80,14 @@ public:
     StandardFolder GetStandardFolder() const;
 
     std::string GetName() const { return Get(FolderProperty::Name); }
-    // The text of its part for a standard folder, else its title.
+    // Returns the translated name of a standard folder, otherwise the title.
     std::string GetDisplayName() const;
     // Names from the top folder down, joined by "\".
     std::string GetRelativePath() const;
     // "\\Account\Inbox\Friends": what settings store; MailStore::FindFolder takes it. The root user has no
     // name there.
     std::string GetPath() const;
-    // The same in the names that people know.
+    // The same with display names.
     std::string GetDisplayPath() const;
     // Ids that stay when it is renamed or moved.
     std::int64_t GetFolderId() const { return Get(FolderProperty::FolderId); }
@@ -96,10 +96,16 @@ public:
     std::string GetIdText() const;
 
     FolderCounts GetCounts() const { return handle_->GetCounts(); }
-    // Of all folders below it. An account's sums are those of its root folder.
+    // Returns the sum over all folders below it. An account's sums are those of its root folder.
     FolderCounts GetSubfolderCounts() const { return below_; }
 
-    // Writes changed settings and tells those who show the folder.
+    // These hide the inherited functions, so that the store learns that it has something to save.
+    template <class T>
+    void Set(const Property<T>& property, std::type_identity_t<T> value) {
+        SetValue(property.number, std::move(value));
+    }
+    void SetValue(std::uint32_t id, Value value);
+    // Writes changed settings now, and notifies the watchers.
     Status Save();
 
     // Null when no such action is registered for its kind.
@@ -113,7 +119,7 @@ public:
     std::int32_t GetConfirmationAction() const;
     bool GetAskBeforeConfirmation() const;
     std::string GetNewMessageTemplate() const;
-    std::string GetReplyTemplate() const; // empty: the account's is looked for by who asks
+    std::string GetReplyTemplate() const; // If empty, the caller looks for the account's.
     std::string GetForwardTemplate() const;
     std::string GetConfirmationTemplate() const;
     std::string GetSaveTemplate() const;
@@ -136,13 +142,13 @@ private:
     std::vector<TMailFolder*> subfolders_;
     Ref<FolderHandle> handle_;
     FolderCounts below_;
-    FolderCounts applied_; // what the folders above have counted of its own messages
+    FolderCounts applied_; // Its own counts, as included in the folders above.
 };
 
-// As people sort their display names.
+// Sorts by display name, in the user's collation.
 void SortByName(std::vector<TMailFolder*>& folders);
 
-// "Name <address>" for people; the address alone without a name, and nothing without an address.
+// Returns "Name <address>", the address alone if there is no name, or nothing if there is no address.
 std::string FullAddress(std::string_view name, std::string_view address);
 
 }

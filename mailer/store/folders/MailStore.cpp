@@ -5,11 +5,14 @@
 
 #include "core/Ascii.h"
 #include "core/Log.h"
+#include "core/Texts.h"
 #include "core/Unicode.h"
+#include "store/accounts/AccountFiles.h"
 #include "store/config/ColorGroups.h"
 #include "store/config/InputHistory.h"
 #include "store/folders/ContactsFolder.h"
 #include "store/folders/TemporaryFolder.h"
+#include "store/folders/TextNames.h"
 
 namespace mailer {
 
@@ -31,6 +34,12 @@ MailStore::MailStore(const StoreContext& context)
       accounts_(context_),
       colorGroups_(std::make_unique<TColorGroupList>(context.files, context.dataFolder)) {
     changes_.SetFirst([this](std::vector<FolderChange>& changes) { ApplyCounts(changes); });
+    changes_.SetUnsavedHandler([this] {
+        if (log_)
+            for (const auto& [number, tree] : trees_)
+                log_->SetLimit(number, tree->Account().Get(AccountProperty::LogSizeLimit));
+        if (onUnsaved_) onUnsaved_();
+    });
     creator_.RegisterFolderClass(TMyContactsFolder::kClassId,
                                  [] { return std::make_unique<TMyContactsFolder>(); });
 }
@@ -39,6 +48,7 @@ MailStore::~MailStore() {
     counter_ = {};
     log_.reset();
     changes_.SetFirst({});
+    changes_.SetUnsavedHandler({});
 }
 
 Status MailStore::Load() {
@@ -51,10 +61,10 @@ Status MailStore::Load() {
 
     if (auto loaded = colorGroups_->LoadColorGroups(); !loaded) TellUser(loaded.error().text);
     const Status listed = accounts_.Load();
-    log_ = std::make_unique<TLogThread>(context_.files, [this](std::uint32_t number, bool) {
+    log_ = std::make_unique<TLogThread>(context_.files, [this](std::uint32_t number, bool errors) {
         const std::lock_guard lock(mutex_);
         if (const auto root = rootFolders_.find(number); root != rootFolders_.end())
-            changes_.Tell({.folder = root->second, .log = true});
+            changes_.Tell({.folder = root->second, .log = true, .logError = errors});
     });
     LoadAccount(Ref(&accounts_.Root()));
     for (const auto& account : accounts_.All()) LoadAccount(account);
@@ -69,13 +79,28 @@ Status MailStore::Load() {
     return listed;
 }
 
-void MailStore::LoadAccount(const Ref<TUser>& account) {
+void MailStore::LoadFolders(const Ref<TUser>& account) {
     auto& tree = trees_[account->Number()] = std::make_unique<FolderTree>(*this, account);
     tree->Load();
-    {
-        const std::lock_guard lock(mutex_);
-        rootFolders_[account->Number()] = tree->Root().Number();
-    }
+    const std::lock_guard lock(mutex_);
+    rootFolders_[account->Number()] = tree->Root().Number();
+}
+
+bool MailStore::ReloadIfChanged(TUser& account) {
+    if (!account.IsAvailable()) return false;
+    account.ReloadSettingsIfChanged();
+    if (!Folders(account).WasChangedByOthers()) return false;
+    Folders(account).EndAll();
+    LoadFolders(Ref(&account));
+    for (const TMailFolder* folder : Folders(account).All()) folder->Handle()->countsKnown_ = false;
+    CountAgain(false);
+    changes_.Tell({.subfolders = true});
+    return true;
+}
+
+void MailStore::LoadAccount(const Ref<TUser>& account) {
+    account->SetChangeCallback([changes = changes_]() mutable { changes.NoteUnsaved(); });
+    LoadFolders(account);
     auto& templates = templates_[account->Number()] =
         std::make_unique<TQTStorage>(context_.files, account->GetHomeDir());
     if (auto loaded = templates->Load(); !loaded && account->IsAvailable()) TellUser(loaded.error().text);
@@ -127,10 +152,16 @@ void MailStore::CountAgain(bool all) {
 
 void MailStore::Save() {
     if (!loaded_) return;
-    accounts_.StoreSettings();
-    if (auto stored = accounts_.Store(); !stored) TellUser(stored.error().text);
-    for (const auto& [number, tree] : trees_)
-        if (auto saved = tree->Save(); !saved) TellUser(saved.error().text);
+    std::set<std::string> problems;
+    const auto check = [&](const Status& saved) {
+        if (!saved && problems.insert(saved.error().text).second &&
+            !saveProblems_.contains(saved.error().text))
+            TellUser(saved.error().text);
+    };
+    for (const Error& problem : accounts_.StoreSettings()) check(problem);
+    for (const auto& [number, tree] : trees_) check(tree->Save());
+    check(accounts_.Store());
+    saveProblems_ = std::move(problems);
     std::erase_if(histories_, [this](const auto& entry) { return !trees_.contains(entry.first->Number()); });
     for (const auto& [account, history] : histories_) {
         if (!account->IsAvailable()) continue;
@@ -141,6 +172,11 @@ void MailStore::Save() {
 }
 
 void MailStore::Close() {
+    if (loaded_) {
+        ReloadIfChanged(Root());
+        for (const auto& account : accounts_.All()) ReloadIfChanged(*account);
+    }
+    saveProblems_.clear();
     counter_ = {};
     log_.reset(); // writes what is waiting
     Save();
@@ -178,6 +214,10 @@ Status MailStore::RemoveAccount(TUser& account, AccountList::Files files) {
     log_->RemoveAccount(account.Number());
     const Status removed = accounts_.Remove(account, files, [&] {
         Folders(account).EndAll();
+        if (files == AccountList::Files::Delete)
+            for (const TMailFolder* folder : Folders(account).All())
+                if (!folder->Get(FolderProperty::BaseFolder).empty() && folder->Handle()->HasBase())
+                    RemoveBaseFiles(folder->Handle()->BaseFile().parent_path());
         templates_.erase(account.Number());
         trees_.erase(account.Number());
     });
@@ -197,7 +237,7 @@ Status MailStore::MoveAccount(TUser& account, const fs::path& newHome) {
     std::vector<TUnixMsgBase> bases; // what would arrive in them on the way is refused
     for (const TMailFolder* folder : tree.All())
         if (folder->Handle()->HasBase())
-            bases.emplace_back(context_.files, folder->Handle()->BaseFile()).SetAway(true);
+            bases.emplace_back(context_.files, folder->Handle()->BaseFile()).BlockWrites(true);
     Status moved = accounts_.MoveHome(account, newHome);
     if (moved) {
         tree.HomeMoved();
@@ -205,7 +245,7 @@ Status MailStore::MoveAccount(TUser& account, const fs::path& newHome) {
         templates.MovedTo(account.GetHomeDir() / templates.Path().filename());
     }
     for (const TMailFolder* folder : tree.All()) // where they are now
-        if (folder->Handle()->HasBase()) folder->Handle()->OpenBase()->SetAway(false);
+        if (folder->Handle()->HasBase()) folder->Handle()->OpenBase()->BlockWrites(false);
     StartLog(account);
     return moved;
 }
@@ -290,7 +330,7 @@ Result<TMailFolder*> MailStore::MakeFolder(std::string_view path, TUser& account
         path.remove_prefix(2);
         const std::string name(Trim(CutToken(path, '\\')));
         owner = accounts_.FindUser(name);
-        if (!owner) return Error(ErrorKind::NotFound, "There is no account with this name: " + name);
+        if (!owner) return Error(ErrorKind::NotFound, FormatText(NamedText::NoAccountOfThatName, name));
     }
     FolderTree& tree = Folders(*owner);
     TMailFolder* folder = &tree.Root();

@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -23,15 +24,14 @@ namespace mailer {
 class TColorGroupList;
 class TInputHistory;
 
-// All accounts with all their folders, for one run of the program. Whoever needs mail is given this object.
+// All accounts and their folders, for one run of the program.
 //
-// It belongs to the main thread, where its queue is served. What other threads may use says so: accounts
-// (TUser) and folder handles.
+// It belongs to the main thread, which serves its queue. Other threads may use accounts (TUser), folder
+// handles, and the functions that say so.
 class MailStore {
 public:
     explicit MailStore(const StoreContext& context);
-    // Without Close() it is as if the program had been ended by force: what was reported as stored is there
-    // at the next start.
+    // Destroying it without Close() is like a crash: what was reported as stored is there at the next start.
     ~MailStore();
 
     const StoreContext& Context() const { return context_; }
@@ -42,11 +42,17 @@ public:
     FolderActions& Actions() const { return *actions_; }
     FolderChanges& Changes() { return changes_; }
 
-    // Reads everything. When the list of accounts can't be read now, the error says why; then nothing of it
-    // is written either.
+    // Reads everything. If the list of accounts cannot be read, it fails, and the list is never written.
     Status Load();
-    // Writes what changed: called from time to time, and by Close().
+    // Writes what has changed. A problem is reported to the user once, not at every attempt.
     void Save();
+    // Sets the callback that runs on the main thread after settings of accounts or folders have changed. It
+    // should arrange for Save to be called soon.
+    void SetChangeCallback(std::function<void()> callback) { onUnsaved_ = std::move(callback); }
+    // Reads the account's settings and folder tree again if another program has changed their files. Returns
+    // true if the tree was read. All its folders are then new objects with new numbers, and jobs on the old
+    // ones stop.
+    bool ReloadIfChanged(TUser& account);
     // The last call, when all threads that use the store have ended.
     void Close();
 
@@ -83,7 +89,7 @@ public:
     TMailFolder* FindFolderByIds(std::int64_t folderId, std::int64_t uniqueId) const;
     TMailFolder* FindFolderByLink(std::string_view idText) const;
     TMailFolder* FindFolderByNumber(std::uint32_t number) const;
-    // Makes what is missing of the path. One without an account begins at `account`.
+    // Creates the missing parts of the path. A path without an account starts at `account`.
     Result<TMailFolder*> MakeFolder(std::string_view path, TUser& account);
     // Made on first use.
     Result<TMailFolder*> GetContactsFolder();
@@ -99,6 +105,7 @@ private:
     friend class TTmpMailFolder;
     void ApplyCounts(std::vector<FolderChange>& changes);
     void LoadAccount(const Ref<TUser>& account);
+    void LoadFolders(const Ref<TUser>& account);
     void StartLog(const TUser& account);
     void Register(TMailFolder& folder);
     void Forget(std::uint32_t number);
@@ -122,11 +129,13 @@ private:
     std::vector<std::string> order_; // the lines of the order file
     std::vector<std::weak_ptr<PathWatcher>> pathWatchers_;
     bool loaded_ = false;
+    std::function<void()> onUnsaved_;
+    std::set<std::string> saveProblems_;            // Those of the last Save.
     std::map<std::uint32_t, TMailFolder*> folders_; // by number
     mutable std::mutex mutex_;                      // guards the next two
     std::map<std::uint32_t, Ref<FolderHandle>> handles_;
     std::map<std::uint32_t, std::uint32_t> rootFolders_; // their numbers by those of their accounts
-    platform::Thread counter_;                           // counts again after a run that ended by force
+    platform::Thread counter_;                           // Recounts the folders after a crash.
 };
 
 }

@@ -51,7 +51,7 @@ void ForgetNumberAndFlags(DataRecord& header);
 DataRecord DataRecordOf(const MessageRecord& record, std::uint64_t bodySize);
 // Returns the index texts taken from a newly stored text, plus those of `old` that no text can supply.
 TStringContainer RenewFields(const TStringContainer& old, TStringContainer fresh);
-// Tags as they are stored: those of blanks alone are no tags.
+// Returns tags in their stored form. Text that is only white space means no tags.
 std::string CleanTags(std::string_view tags);
 
 template <class Operation>

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/KeywordHash.h"
 #include "core/Texts.h"
 #include "store/msgbase/BaseParts.h"
 #include "store/msgbase/TextNames.h"
@@ -51,7 +52,7 @@ public:
             const auto bytes = from_.data->ReadExactly(
                 body + at, static_cast<std::size_t>(std::min<std::uint64_t>(kBlock, record.bodySize - at)));
             if (!bytes) return bytes.error();
-            crc = BodyCrc(*bytes, crc);
+            crc = BufCrc32(*bytes, crc);
             if (auto written = out_.Write(*bytes); !written) return written.error();
         }
         if (crc != record.bodyCrc && !asItIs) return DamageFound();
@@ -155,8 +156,7 @@ Status TUnixMsgBase::RepairAfterCheck(BaseReport& report, TTaskUpdater* updater)
     return written ? written : failed(Text::CouldNotWriteRebuiltData, written.error());
 }
 
-// The texts are copied while everybody goes on working; only what changed meanwhile is left for the end, when
-// writers wait.
+// The texts are copied while other work goes on. Writers wait only at the end, for what changed meanwhile.
 Status TUnixMsgBase::Rewrite(const std::shared_ptr<OpenFiles>& old, bool all, TTaskUpdater* updater) {
     auto fresh = shared_->MakeNewFiles(true);
     if (!fresh) return fresh.error();

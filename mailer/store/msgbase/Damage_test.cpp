@@ -4,6 +4,7 @@
 #include <fstream>
 #include <map>
 
+#include "core/KeywordHash.h"
 #include "core/Log.h"
 #include "store/msgbase/DataRecord.h"
 #include "store/msgbase/MessageBase.h"
@@ -180,7 +181,7 @@ TEST_F(DamageTest, ASenderCannotPlantARecord) {
     const std::string planted = MakeMail(99, 96);
     const std::string text =
         MakeMail(2, 96) +
-        EncodeDataRecord({.bodyCrc = BodyCrc(planted), .number = INT32_MAX, .bodySize = 96}) + planted +
+        EncodeDataRecord({.bodyCrc = BufCrc32(planted), .number = INT32_MAX, .bodySize = 96}) + planted +
         std::string(1024, 'x');
     TUnixMsgBase written = Place(data, index);
     ASSERT_TRUE(written.AddMessage(NewMessage::FromBytes(text)));

@@ -1,11 +1,10 @@
 #include "store/msgbase/DataRecord.h"
 
-#include <zlib.h>
-
 #include <algorithm>
 #include <vector>
 
 #include "core/ByteReader.h"
+#include "core/KeywordHash.h"
 #include "core/Texts.h"
 #include "store/msgbase/MessageRecord.h"
 #include "store/msgbase/TextNames.h"
@@ -121,11 +120,6 @@ Status WriteDataFlags(ByteFile& file, std::uint64_t position, std::uint32_t flag
     return file.WriteAt(position + kFlagsAt, word);
 }
 
-std::uint32_t BodyCrc(std::string_view bytes, std::uint32_t start) {
-    return ~static_cast<std::uint32_t>(
-        ::crc32_z(~start, reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size()));
-}
-
 Result<std::uint32_t> BodyCrc(const ByteFile& file, std::uint64_t offset, std::uint64_t size) {
     std::uint32_t crc = 0xFFFFFFFF;
     std::vector<char> block(static_cast<std::size_t>(std::min<std::uint64_t>(size, kBlock)));
@@ -134,7 +128,7 @@ Result<std::uint32_t> BodyCrc(const ByteFile& file, std::uint64_t offset, std::u
         const auto got = file.ReadAt(offset, block.data(), part);
         if (!got) return got.error();
         if (*got != part) return Error(ErrorKind::Damaged, GetLng(NamedText::MessageTextDamaged));
-        crc = BodyCrc({block.data(), part}, crc);
+        crc = BufCrc32({block.data(), part}, crc);
         offset += part;
         size -= part;
     }

@@ -9,10 +9,10 @@
 #include "core/base/Result.h"
 #include "core/base/Streams.h"
 
-// The data file of a message base: a header, then one record after the other, each a short header and the
-// message as it was received. Records start at multiples of 16, because that is what the enciphered layer
-// keeps apart when a write is cut; the zeros between them belong to nobody. A free cell of 16 follows each
-// record: a file that ends within a cell reads as one cell shorter. Older files have none.
+// The data file of a message base: a header, then the records, each a short header followed by the message as
+// it was received. Records start at multiples of 16, because a torn write can damage a whole 16-byte cipher
+// cell. A free cell follows each record, because a file that ends within a cell reads as one cell shorter.
+// Older files have no padding.
 namespace mailer {
 
 namespace DataLayout {
@@ -28,7 +28,7 @@ inline constexpr std::uint64_t kAlignment = 16;
 constexpr std::uint64_t Align(std::uint64_t position) {
     return (position + kAlignment - 1) / kAlignment * kAlignment;
 }
-// Where the record after one that ends there begins.
+// Returns where the next record starts, given the end of the previous one.
 constexpr std::uint64_t NextStart(std::uint64_t end) { return Align(end) + kAlignment; }
 }
 
@@ -65,8 +65,7 @@ Result<DataRecord> ReadDamagedRecordHeader(const ByteFile& file, std::uint64_t p
 // The flags are all that normally changes in a stored record. Recovery takes them from there.
 Status WriteDataFlags(ByteFile& file, std::uint64_t position, std::uint32_t flags);
 
-// Computes the same as BufCrc32.
-std::uint32_t BodyCrc(std::string_view bytes, std::uint32_t start = 0xFFFFFFFF);
+// Returns BufCrc32 of a range of the file.
 Result<std::uint32_t> BodyCrc(const ByteFile& file, std::uint64_t offset, std::uint64_t size);
 // Returns whether the message matches its checksum.
 Result<bool> IsIntact(const ByteFile& file, std::uint64_t position, const DataRecord& record);

@@ -188,7 +188,7 @@ Result<std::size_t> IndexFile::ReadAt(std::uint64_t offset, char* data, std::siz
     return file_->ReadAt(offset, data, size);
 }
 
-// All in one sector of the disk: it is written whole or not at all.
+// The header fits in one disk sector, so it is written whole or not at all.
 Status IndexFile::WriteHeader(const Header& header) {
     std::string bytes;
     ByteWriter out(bytes);
@@ -482,7 +482,7 @@ Status IndexFile::Append(std::span<IndexEntry> entries, bool lasting) {
 Status IndexFile::Update(std::span<const IndexUpdate> updates) {
     if (updates.empty()) return {};
     Header unknown = header_;
-    unknown.unread = kNotCounted; // should the program end before the last step
+    unknown.unread = kNotCounted; // This stays on disk if the program is killed before the last step.
     if (auto written = WriteHeader(unknown); !written) return written;
 
     Status done;

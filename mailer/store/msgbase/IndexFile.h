@@ -19,7 +19,7 @@ namespace mailer {
 
 struct IndexEntry {
     MessageRecord record;
-    std::string fields; // stored form of its texts
+    std::string fields; // From TStringContainer::ToBytes.
 };
 
 struct IndexUpdate {
@@ -27,11 +27,11 @@ struct IndexUpdate {
     MessageRecord record;
 };
 
-// The index beside a data file: a header with counters, blocks of fixed records found through a chain of
-// directories, and between them the texts of the messages. Positions never change while the file exists.
+// The index of a data file: a header with counters, blocks of fixed-size records reached through a chain of
+// directories, and the messages' texts in between. Positions never change while the file exists.
 //
-// Blocks are read when they are needed and stay in memory. Any thread may read; one at a time writes, and a
-// reader never waits for a sync.
+// Blocks are read on demand and stay in memory. Any thread may read, one at a time may write, and a reader
+// never waits for a sync.
 class IndexFile {
 public:
     static constexpr std::uint32_t kMagic = 0x204201FF;
@@ -39,12 +39,12 @@ public:
     static constexpr std::uint32_t kBlockRecords = 512;
     static constexpr std::uint32_t kDirectoryCapacity = 512;
     static constexpr std::size_t kRecordSize = 64;
-    // No honest message has more text in its index.
+    // The limit for one message's texts.
     static constexpr std::uint32_t kMaxFields = 64u << 20;
 
     // Writes an empty index into an empty file.
     static Result<std::shared_ptr<IndexFile>> Create(std::unique_ptr<ByteFile> file);
-    // An error of kind Damaged when header, directories or blocks contradict each other.
+    // Fails with Damaged if the header, directories and blocks contradict each other.
     static Result<std::shared_ptr<IndexFile>> Open(std::unique_ptr<ByteFile> file);
 
     // What can still be read of a damaged index.
@@ -75,26 +75,25 @@ public:
 
     // Reading records fails with Damaged if their block holds noise.
     Result<MessageRecord> At(int position) const;
-    // The records from `first` on, as many as there are up to `count`.
+    // Returns up to `count` records, starting at `first`.
     Result<std::vector<MessageRecord>> Range(int first, int count) const;
-    // Its position; -1 when there is none.
+    // Returns the message's position, or -1.
     Result<int> Find(MessageNumber number) const;
     // Returns the texts in the form of TStringContainer::ToBytes. Fails with Damaged if they do not match
     // their checksum or the record.
     Result<std::string> Fields(const MessageRecord& record) const;
     Result<std::size_t> ReadAt(std::uint64_t offset, char* data, std::size_t size) const;
-    // What stands behind the last record: what was written before its header could say so.
+    // Reads a slot after the last counted record, where an interrupted Append may have left one.
     Result<MessageRecord> Slot(int position) const;
 
-    // Writes at the end: texts, records, then the header. The first two are synced before the third when
-    // `lasting` is asked for.
+    // Appends the texts and records, then writes the header. With `lasting`, it syncs before the header.
     Status Append(std::span<IndexEntry> entries, bool lasting = false);
     // Writes records in place, in the order of their positions.
     Status Update(std::span<const IndexUpdate> updates);
     // Appends the texts and sets each entry's fieldsOffset, for records that Update then writes.
     Status AddFields(std::span<IndexEntry> entries);
     Status SetNextNumber(MessageNumber number);
-    // Counts anew from the records.
+    // Recomputes the counters from the records.
     Status Recount();
     Status Sync() { return file_->Sync(); }
 

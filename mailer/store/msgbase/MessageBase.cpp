@@ -102,7 +102,7 @@ TUnixMsgBase::TUnixMsgBase(StoredFiles& files, std::filesystem::path dataFile, M
       shared_(SharedBase::For(files, dataFile_)) {}
 
 std::filesystem::path TUnixMsgBase::IndexFile() const { return NewIndexFileName(dataFile_); }
-void TUnixMsgBase::SetAway(bool away) { shared_->SetAway(away); }
+void TUnixMsgBase::BlockWrites(bool blocked) { shared_->BlockWrites(blocked); }
 void TUnixMsgBase::WaitForWriter() { shared_->WaitForWriter(); }
 bool TUnixMsgBase::IsSameBase(const TUnixMsgBase& other) const { return shared_ == other.shared_; }
 

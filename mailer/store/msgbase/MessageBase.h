@@ -29,11 +29,11 @@ struct OpenFiles;
 // What one change did to a base.
 struct MessageBaseChange {
     std::vector<MessageNumber> added, changed, removed;
-    bool everything = false; // the lists don't say it all: load the folder anew
+    bool everything = false; // The lists are incomplete, so the folder must be reloaded.
     MessageCounters before, after;
 };
 
-// What a message base asks of the folder it belongs to. The folder outlives its TUnixMsgBase objects.
+// What a message base needs from its folder. The folder must outlive its TUnixMsgBase objects.
 class MessageBaseOwner {
 public:
     virtual ~MessageBaseOwner() = default;
@@ -44,32 +44,31 @@ public:
     // The base of a server folder is a cache, in which superseded texts are no sign of damage.
     virtual bool IsServerFolder() const { return false; }
     // Asked with the write lock held. If it returns false, the change fails and no file is created.
-    virtual bool AcceptsChanges() const { return true; }
-    // Loads bodies of which only a part is stored, through TUnixMsgBase::StoreBody. False when they can't be
-    // had now.
+    virtual bool AcceptsChanges(const std::filesystem::path& /*dataFile*/) const { return true; }
+    // Loads incomplete bodies through TUnixMsgBase::StoreBodies. Returns false if they are not available now.
     virtual bool FetchBodies(std::span<const MessageNumber>) { return false; }
-    // After every change, on the changing thread, when no lock is held any more.
+    // Called after every change, on the changing thread, with no lock held.
     virtual void BaseChanged(const MessageBaseChange&) {}
 };
 
 // A message to be stored.
 struct NewMessage {
-    // Its bytes, stored exactly as they are. An empty message is refused.
+    // The bytes, which are stored unchanged. An empty message is refused.
     std::shared_ptr<const ByteFile> raw;
 
     std::string serverId; // a decimal number is the IMAP UID too
     std::uint32_t flags = 0;
     std::uint64_t extendedFlags = 0;
-    std::optional<std::uint32_t> charset; // unset: chosen by what its subject looks like
+    std::optional<std::uint32_t> charset; // If not set, it is taken from the message.
     std::int32_t colour = 0;
     std::string memo;
-    std::string tags; // those of its own header when empty
+    std::string tags; // If empty, the tags in its header are used.
     std::string extra;
     std::chrono::sys_seconds received{}; // unset: now
     bool flagsFromMozillaStatus = false; // take the flags from the X-Mozilla-Status header when it has one
-    // Set for whatever comes from outside: header fields that name files of this machine get another name.
+    // Set this for messages from outside. Header fields that name local files are then renamed.
     bool withoutLocalFiles = false;
-    // Written by this program itself, which may name files of this machine in it; see LocalFiles.h.
+    // True if this program wrote the message, which may then name local files; see LocalFiles.h.
     bool isOurs = false;
     // If set, `raw` is only the header of a message of this size. The index gets a summary with the flag
     // MessageFlag::NoBody, and no text is stored.
@@ -87,7 +86,7 @@ struct NewBody {
     BodyPart part = BodyPart::Whole;
 };
 
-// Where a message's text lies. Holding it keeps the file, whatever happens to the base meanwhile.
+// The location of a message's text. It keeps the file open, whatever happens to the base.
 struct StoredBody {
     std::shared_ptr<const ByteFile> file;
     std::uint64_t offset = 0;
@@ -102,9 +101,9 @@ class MessageRow {
 public:
     virtual const MessageRecord& Record() const = 0;
     virtual int Position() const = 0;
-    // Read from the disk when the first one is asked for.
+    // The texts are read from disk when the first one is requested.
     virtual std::string_view Text(MessageField field) const = 0;
-    // The same decoded, for people.
+    // Returns the same text, decoded for display.
     std::string Display(MessageField field) const;
     virtual Ref<TMailMessage> Message() const = 0;
 
@@ -122,7 +121,7 @@ struct RowSelection {
     static RowSelection All() { return {.exclude = 0}; }
 };
 
-// What is set for many messages at once; what is left out stays.
+// Values to set on messages. Those that are not given stay as they are.
 struct MessageValues {
     std::uint32_t setFlags = 0;
     std::uint32_t clearFlags = 0;
@@ -131,7 +130,7 @@ struct MessageValues {
     std::optional<std::int32_t> priority;
     std::optional<std::uint32_t> charset;
     std::optional<std::uint32_t> received;
-    std::optional<std::string> serverId; // with the IMAP UID
+    std::optional<std::string> serverId; // This also sets the IMAP UID.
     std::optional<std::string> tags;
     std::optional<std::string> memo;
     std::uint64_t setExtendedFlags = 0; // Both masks are applied after extendedFlags.
@@ -157,9 +156,9 @@ struct CopyOptions {
     bool force = false;         // parked messages too
     bool unpark = false;        // the copy is not parked
     bool markRead = false;      // the copy is read
-    bool asNew = false;         // the copy knows nothing of the server
+    bool asNew = false;         // the copy has no server identifier
     bool mark = false;          // the copy gets MessageFlag::MarkedCopy
-    bool incomplete = false;    // copy what is there of messages that are not stored whole; never when moving
+    bool incomplete = false;    // also copy messages that are only partly stored; ignored when moving
     bool callerDeletes = false; // With `move`: the caller deletes the originals itself.
     MessageValues values = {};  // Its flags, colour, priority, tags and memo are stored with the copy.
 };
@@ -180,32 +179,33 @@ struct BaseReport {
     bool Whole() const { return damaged.empty() && !NeedsRepair(); }
 };
 
-// A folder's messages: a data file that grows at its end and an index beside it.
+// A folder's messages: an append-only data file and its index.
 //
-// Objects are cheap and short-lived; all those for one data file share what is open. Every operation may run
-// on any thread. Readers wait neither for a writer nor for compaction, and see each change whole. Messages
-// are named by their numbers, which stay.
+// Objects are cheap and short-lived; all objects for one data file share the open files. Every operation is
+// safe from any thread. Readers wait neither for writers nor for compaction, and see each change as a whole.
+// Messages are identified by their numbers, which never change.
 //
-// What was reported as stored survives the end of the program and of the power at any moment.
+// What was reported as stored survives a crash or power cut. If an operation finds the index damaged, it
+// rebuilds the index, tells the user and continues.
 class TUnixMsgBase {
 public:
-    // The files are made when the first message is stored.
+    // The files are created when the first message is stored.
     TUnixMsgBase(StoredFiles& files, std::filesystem::path dataFile, MessageBaseOwner* owner = nullptr);
 
-    // Every operation opens the base by itself. This one says beforehand whether it can be opened, and puts
-    // right what an interrupted run left behind.
+    // Every operation opens the base by itself. This one only reports whether that works, and recovers from
+    // an interrupted run.
     Status Open();
     const std::filesystem::path& DataFile() const { return dataFile_; }
     std::filesystem::path IndexFile() const;
-    // Before the files are moved or deleted as a whole: waits for the change under way; from then on nobody
-    // changes the base through this path, until it is taken back or the last of its objects is gone.
-    void SetAway(bool away);
+    // Call this before the files are moved or deleted. It waits for the change under way; further changes
+    // through this path fail until writes are allowed again.
+    void BlockWrites(bool blocked);
     // Returns when no change is under way.
     void WaitForWriter();
-    // Both name the same files.
+    // Returns true if both use the same files.
     bool IsSameBase(const TUnixMsgBase& other) const;
 
-    // Storing. Comes back when all are safe on the disk; they share the syncs. All or none are stored.
+    // Stores all messages or none, and returns when they are on disk. They share the syncs.
     Result<std::vector<MessageNumber>> AddMessages(std::span<const NewMessage> messages);
     Result<MessageNumber> AddMessage(const NewMessage& message);
     // Stores the texts, or larger parts of them, of messages that were not stored whole, and renews their
@@ -229,29 +229,30 @@ public:
     Result<Ref<TMailMessage>> GetMessage(MessageNumber number);
     Result<MessageRecord> GetRecord(MessageNumber number);
     Result<MessageCounters> GetCounters();
-    // Bytes on disk, both files.
+    // Returns the size of both files on disk.
     std::uint64_t GetBaseSize();
 
-    // Walks over the messages in the order they were stored. The visitor says false to end it.
+    // Visits the messages in the order they were stored, until the visitor returns false.
     Status ForEach(const RowSelection& selection, const std::function<bool(const MessageRow&)>& visit);
 
-    // Lookups. 0 when there is none.
-    Result<int> Count(); // positions, those of deleted messages too
+    // Lookups. They return 0 if there is no such message.
+    Result<int> Count(); // The number of positions, including deleted messages.
     Result<MessageNumber> NumberAt(int position);
     Result<MessageNumber> FindByMessageID(std::string_view messageId); // with or without its brackets
     Result<MessageNumber> FindByUid(std::uint32_t imapUid);
-    // The message with this number when it has that Message-ID, else the one that has it; null when none.
+    // Returns the message with this number if it has that Message-ID, otherwise the one that has it, or null.
     Result<Ref<TMailMessage>> FindMessage(std::string_view messageId, MessageNumber number);
 
-    // Changing. Numbers that are not there are passed over. Gives how many changed.
+    // Returns how many messages changed. Unknown numbers are ignored.
     Result<int> Change(std::span<const MessageNumber> numbers, const MessageValues& values);
-    // The same with values for each.
+    // The same, with separate values for each message.
     Result<int> ChangeEach(std::span<const std::pair<MessageNumber, MessageValues>> changes);
-    // Parked messages stay unless forced. Gives those deleted, so that the server can be told.
+    // Parked messages stay unless `force` is set. Returns the deleted ones, so that the server can be told.
     Result<std::vector<DeletedMessage>> DeleteMessages(std::span<const MessageNumber> numbers,
                                                        bool force = false);
-    // Gives the numbers of the copies, in order. A message of which only a part is stored is fetched
-    // first (MessageBaseOwner::FetchBodies); without its text nothing is copied and no source deleted.
+    // Returns the numbers of the copies, in order. An incomplete message is fetched first
+    // (MessageBaseOwner::FetchBodies); if that fails, nothing is copied or deleted. A damaged text is copied
+    // as it is and marked. Moving a parked message without `force` fails.
     Result<std::vector<MessageNumber>> CopyMessagesFrom(TUnixMsgBase& source,
                                                         std::span<const MessageNumber> numbers,
                                                         const CopyOptions& options = {});
@@ -284,7 +285,7 @@ private:
     Result<BaseReport> Check(TTaskUpdater* updater, std::vector<ByteRange>& stray);
     Status CompressOnce(TTaskUpdater* updater);
     Status RepairAfterCheck(BaseReport& report, TTaskUpdater* updater);
-    // `valuesOf` gives what is set for the n-th of `numbers`.
+    // `valuesOf` returns the values for the n-th of `numbers`.
     Result<int> ChangeThose(std::span<const MessageNumber> numbers,
                             const std::function<const MessageValues&(std::size_t)>& valuesOf);
     struct Prepared; // a message on its way into the files
@@ -293,7 +294,7 @@ private:
                                  const CopyOptions& options) const;
     Result<std::vector<MessageNumber>> Store(std::vector<Prepared> messages);
     Result<std::shared_ptr<OpenFiles>> SoundFiles();
-    // With `all`, deleted messages are taken along.
+    // With `all`, deleted messages are kept.
     Status Rewrite(const std::shared_ptr<OpenFiles>& old, bool all, TTaskUpdater* updater);
     // `recover` supplies the texts of a message whose own are damaged.
     Status Walk(const OpenFiles& files, const RowSelection& selection,
@@ -301,7 +302,7 @@ private:
                 const std::function<std::string(MessageNumber)>& recover) const;
     Status FillLookups(OpenFiles& files) const;
     void Tell(MessageBaseChange change) const;
-    // The error with the folder's name and file, for people.
+    // Adds the folder's name and file to the error text.
     Error Explain(const Error& error) const;
 
     StoredFiles& files_;
@@ -310,7 +311,7 @@ private:
     std::shared_ptr<SharedBase> shared_;
 };
 
-// The index beside a data file: "MESSAGES.EBN" for "MESSAGES.EBB", "MESSAGES.KVN" for any other.
+// Returns the index of a data file: "MESSAGES.EBN" for "MESSAGES.EBB", otherwise "MESSAGES.KVN".
 std::filesystem::path NewIndexFileName(const std::filesystem::path& dataFile);
 // The index of older versions: "MESSAGES.EBI", "MESSAGES.KVI".
 std::filesystem::path OldIndexFileName(const std::filesystem::path& dataFile);

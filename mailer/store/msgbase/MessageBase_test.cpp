@@ -12,6 +12,7 @@
 #include "core/Log.h"
 #include "core/StringContainer.h"
 #include "crypto/EncipheredFile.h"
+#include "store/msgbase/AddressLists.h"
 #include "store/msgbase/BaseBackup.h"
 #include "store/msgbase/DataRecord.h"
 #include "store/msgbase/IndexFile.h"
@@ -469,6 +470,21 @@ TEST_F(MessageBaseTest, InstancesTakeTurns) {
     writer.join();
     ASSERT_TRUE(added) << added.error().text;
     EXPECT_EQ(*others.Count(), 2);
+}
+
+TEST_F(MessageBaseTest, GivesAddressListsFromTheHeaderOrTheIndex) {
+    NewMessage message = NewMessage::FromBytes(
+        "To: \"Doe, Ann\" <a@x>,\r\n b@x\r\nApparently-To: c@x\r\nList-Post: <mailto:l@x>\r\n"
+        "X-JOX-FILES: one\r\nX-JOX-FILES: two\r\n\r\nTo: text@x\r\n");
+    const auto whole = *base.GetMessage(*base.AddMessage(message));
+    EXPECT_EQ(whole->Get(MessageField::ExternalFiles), "one,two");
+    const AddressLists lists = *GetAddressLists(base, *whole);
+    EXPECT_EQ(lists[AddressListKind::To], "\"Doe, Ann\" <a@x>, b@x, c@x");
+    EXPECT_EQ(lists[AddressListKind::ListPost], "<mailto:l@x>");
+    message.summarySize = 500;
+    const auto summary = *base.GetMessage(*base.AddMessage(message));
+    EXPECT_THAT((*GetAddressLists(base, *summary))[AddressListKind::To],
+                testing::StartsWith("\"Doe, Ann\" <a@x>, b@x"));
 }
 
 }

@@ -6,17 +6,17 @@
 // What a message base knows of each message without reading its text.
 namespace mailer {
 
-// Unique in its folder, never used twice, larger for every later message; it survives compaction. 0 is none.
+// Unique in its folder, never reused, ascending, and unchanged by compaction. 0 means no message.
 using MessageNumber = std::int32_t;
 
-// The stored flag word. Bits without a name belong to others and are carried along.
+// The stored flag word. Bits without a name belong to other modules and are preserved.
 namespace MessageFlag {
 inline constexpr std::uint32_t Deleted = 1u << 0; // until the base is compacted
 inline constexpr std::uint32_t Read = 1u << 1;
 inline constexpr std::uint32_t Replied = 1u << 2;
 inline constexpr std::uint32_t Parked = 1u << 3; // protected against deletion
 inline constexpr std::uint32_t Attachments = 1u << 4;
-inline constexpr std::uint32_t AttachmentsHidden = 1u << 5; // takes back what bit 4 says
+inline constexpr std::uint32_t AttachmentsHidden = 1u << 5; // overrides Attachments
 inline constexpr std::uint32_t Flagged = 1u << 6;
 inline constexpr std::uint32_t Forwarded = 1u << 7;
 inline constexpr std::uint32_t Partial = 1u << 8; // one piece of a message that was sent in several
@@ -31,7 +31,7 @@ inline constexpr std::uint32_t SomeParts = 1u << 22; // some parts of the body a
 inline constexpr std::uint32_t ConfirmReading = 1u << 23;
 inline constexpr std::uint32_t CharsetChosen = 1u << 25;
 inline constexpr std::uint32_t GoneFromServer = 1u << 26;
-inline constexpr std::uint32_t UtcTimes = 1u << 27; // of index records alone
+inline constexpr std::uint32_t UtcTimes = 1u << 27; // only in stored index records
 inline constexpr std::uint32_t TagsChanged = 1u << 28;
 inline constexpr std::uint32_t Damaged = 1u << 29; // The text is not what was stored; the user has been told.
 inline constexpr std::uint32_t AwaitsRules =
@@ -45,7 +45,7 @@ constexpr bool IsPlausiblePriority(std::int32_t priority) { return priority >= -
 
 struct MessageRecord {
     std::uint64_t fieldsOffset = 0; // of the texts, in the index file
-    std::uint64_t dataOffset = 0;   // of the record in the data file, behind that file's header
+    std::uint64_t dataOffset = 0;   // of the record in the data file, after that file's header
     std::uint64_t extendedFlags = 0;
     MessageNumber number = 0;
     std::uint32_t flags = 0;
@@ -74,8 +74,7 @@ constexpr std::chrono::sys_seconds TimeOf(std::uint32_t stored) {
     return std::chrono::sys_seconds(std::chrono::seconds(stored));
 }
 
-// Texts that the index keeps of a message, by their stored numbers. Those named raw are as the header has
-// them, encoded words included.
+// The texts that the index keeps for a message, by their stored numbers. "Raw" ones are undecoded.
 enum class MessageField : std::uint32_t {
     AttachmentNames = 1, // one a line
     SenderAddress = 5,
@@ -97,14 +96,14 @@ enum class MessageField : std::uint32_t {
     References = 32,
     Memo = 36,
     RawComments = 38,
-    Extra = 41, // bytes that only the one who stored the message understands
+    Extra = 41, // opaque bytes for the code that stored the message
     AddressLists = 43,
     HeaderText = 44,
     ConfirmReadingTo = 50,
     Tags = 60, // joined by "; "
     ReferredMessage = 71,
     // 102 is the seal; see StoredFields.h.
-    IsOurs = 101, // not empty: this program wrote the message, and not somebody else
+    IsOurs = 101, // not empty if this program wrote the message
 };
 
 struct MessageCounters {

@@ -47,6 +47,8 @@ public:
         Set(MessageField::Tags, Either("X-Message-Tags", "Message-Tags"));
         Set(MessageField::ReferredMessage, Either("X-Jox-Referred-Message", "Jox-Referred-Message"));
         Set(MessageField::ConfirmReadingTo, Either("Disposition-Notification-To", "X-Confirm-Reading-To"));
+        Set(MessageField::ExternalFiles, AllValues("X-JOX-FILES"));
+        Set(MessageField::ExternalMessages, AllValues("X-JOX-MESSAGES"));
         if (record.Is(MessageFlag::Partial)) {
             const ContentField type = root_.ContentType();
             Set(MessageField::PartialId, type["id"].empty() ? root_.ContentId() : type["id"]);
@@ -68,6 +70,14 @@ private:
     std::string Either(std::string_view name, std::string_view otherName) const {
         std::string value = headers_.Value(name);
         return value.empty() ? headers_.Value(otherName) : value;
+    }
+
+    std::string AllValues(std::string_view name) const {
+        std::string values;
+        for (std::size_t i = 0; i < headers_.Count() && values.size() < kMaxText; ++i)
+            if (EqualNoCase(headers_.Name(i), name))
+                values += (values.empty() ? "" : ",") + UnfoldedValue(headers_.RawValue(i));
+        return values;
     }
 
     std::uint32_t Flags() const {
@@ -136,6 +146,13 @@ Result<FiledMessage> FileMessage(std::shared_ptr<const ByteFile> file, std::uint
     FiledMessage filed = Filer(*message).File();
     filed.record.size = static_cast<std::uint32_t>(size);
     return filed;
+}
+
+std::string UnfoldedValue(std::string_view raw) {
+    std::string value;
+    for (const std::string_view line : SplitLines(raw))
+        value += (value.empty() ? "" : " ") + std::string(Trim(line));
+    return value;
 }
 
 std::uint32_t UidOfText(std::string_view serverId) {

@@ -187,7 +187,8 @@ Result<fs::path> KeepBackup(const fs::path& file, std::string_view stem) {
         std::error_code failure; // a file system without links
         if (fs::copy_file(file, name, failure)) return name;
         if (failure != std::errc::file_exists)
-            return platform::SystemError("Cannot keep " + file.string(), failure.value());
+            return platform::SystemError(FormatText(NamedText::CannotKeepCopy, file.string()),
+                                         failure.value());
     }
     return Error(ErrorKind::Exists, FormatText(NamedText::TooManyOldCopies, file.string()));
 }

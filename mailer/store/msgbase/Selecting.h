@@ -8,23 +8,24 @@
 #include "core/tasks/SmallTask.h"
 #include "store/msgbase/MessageBase.h"
 
-// Which messages upkeep takes out of a folder. Nothing is deleted here; parked messages are never chosen.
+// Chooses the messages that maintenance removes. Nothing is deleted here, and parked messages are never
+// chosen.
 namespace mailer {
 
 struct PurgeLimits {
-    std::optional<int> keepDays;     // received before that: goes
-    std::optional<int> keepMessages; // when more are left after that: the first ones go
+    std::optional<int> keepDays;     // Messages received earlier are purged.
+    std::optional<int> keepMessages; // If more remain after that, the first ones are purged.
     bool unreadToo = false;
 };
 
-// In the order they were stored.
+// Returns the numbers in the order the messages were stored.
 Result<std::vector<MessageNumber>> SelectForPurge(TUnixMsgBase& base, const PurgeLimits& limits,
                                                   std::chrono::sys_seconds now);
 
 struct DuplicateRules {
-    // Copies of one letter that reached the user by different ways have different identifiers.
+    // Copies of one message that arrived by different routes have different Message-IDs.
     bool ignoreMessageId = false;
-    bool ignoreRecipients = false; // and the Message-ID
+    bool ignoreRecipients = false; // This also ignores the Message-ID.
     // For server folders: lists only duplicates with a server identifier that differs from that of the
     // message that stays. Deleting any other would delete the only copy on the server.
     bool onServer = false;
@@ -33,10 +34,10 @@ struct DuplicateRules {
     static DuplicateRules FromCommandLine(std::span<const std::string> arguments);
 };
 
-// Of messages that are the same, all but one: the one that was read stays, else the first. Without a
-// Message-ID to go by, only messages with the same text are the same.
+// Returns all but one of each group of equal messages. A read one is kept, otherwise the first. Without a
+// Message-ID, messages are equal only if their bodies are.
 //
-// The updater hears how far it is and may end the search; what was found by then comes back.
+// The updater may stop the search; the duplicates found so far are then returned.
 Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const DuplicateRules& rules = {},
                                                     TTaskUpdater* updater = nullptr);
 

@@ -56,7 +56,7 @@ void Remove(const fs::path& path) {
     fs::remove(path, ignored);
 }
 
-// New folders last only when those above them are on the disk.
+// A new directory survives a power cut only if its parents are synced.
 Status MakeLastingFolders(const fs::path& folder) {
     fs::path present = folder;
     while (!present.empty() && !Exists(present)) present = present.parent_path();
@@ -125,7 +125,7 @@ SharedBase::Stamp SharedBase::TakeStamp() const {
 
 std::shared_ptr<OpenFiles> SharedBase::Valid() {
     const std::lock_guard lock(mutex_);
-    return now_ && !needsRebuild_ && (busy_ || away_ || TakeStamp() == stamp_) ? now_ : nullptr;
+    return now_ && !needsRebuild_ && (busy_ || writesBlocked_ || TakeStamp() == stamp_) ? now_ : nullptr;
 }
 
 Result<std::shared_ptr<OpenFiles>> SharedBase::Current() {
@@ -165,12 +165,12 @@ Result<SharedBase::Writing> SharedBase::BeginWriting(const MessageBaseOwner* own
     Writing writing(*this, std::unique_lock(writing_));
     Result<std::shared_ptr<platform::FileLock>> lock = Error("");
     for (;;) {
-        if (IsAway() || (owner && !owner->AcceptsChanges()))
+        if (AreWritesBlocked() || (owner && !owner->AcceptsChanges(paths_.data)))
             return Error(ErrorKind::Busy, GetLng(NamedText::FolderMovedOrDeleted));
         if (auto made = MakeLastingFolders(paths_.data.parent_path()); !made) return made.error();
         lock = Lock(0ms);
         if (lock || lock.error().kind != ErrorKind::Busy || std::chrono::steady_clock::now() >= end) break;
-        writing.order_.unlock(); // readers may have to open the files anew meanwhile
+        writing.order_.unlock(); // Readers may have to reopen the files meanwhile.
         std::this_thread::sleep_for(10ms);
         writing.order_.lock();
     }
@@ -195,15 +195,15 @@ Result<SharedBase::Writing> SharedBase::BeginWriting(const MessageBaseOwner* own
     return writing;
 }
 
-bool SharedBase::IsAway() {
+bool SharedBase::AreWritesBlocked() {
     const std::lock_guard guard(mutex_);
-    return away_;
+    return writesBlocked_;
 }
 
-void SharedBase::SetAway(bool away) {
+void SharedBase::BlockWrites(bool blocked) {
     const std::lock_guard order(writing_);
     const std::lock_guard guard(mutex_);
-    away_ = away;
+    writesBlocked_ = blocked;
 }
 
 SharedBase::Writing::~Writing() {
@@ -226,8 +226,8 @@ void SharedBase::Writing::Replace(std::shared_ptr<OpenFiles> files) {
 
 Result<std::shared_ptr<OpenFiles>> SharedBase::Load(Access access) {
     const bool mayWrite = access == Access::Write;
-    // Without the lock, another instance may be putting new files in place: what looks broken now is whole
-    // a moment later.
+    // Without the lock, another instance may be replacing the files, so what looks broken may be whole a
+    // moment later.
     const auto end = std::chrono::steady_clock::now() + (access == Access::Read ? kReaderPatience : 0s);
     for (;; std::this_thread::sleep_for(20ms)) {
         if (mayWrite) {
@@ -304,7 +304,7 @@ Result<std::shared_ptr<ByteFile>> SharedBase::ReplaceUnreadableData() {
     return MakeData();
 }
 
-// The file gets its name when its header is safe, so that no data file is ever without one.
+// The file gets its name only after its header is on disk, so that no data file lacks one.
 Result<std::shared_ptr<ByteFile>> SharedBase::MakeData() {
     if (Exists(paths_.data))
         return Error(ErrorKind::Exists,
@@ -319,8 +319,8 @@ Result<std::shared_ptr<ByteFile>> SharedBase::MakeData() {
     return std::shared_ptr<ByteFile>(std::move(*file));
 }
 
-// Where the file's header is lost, its size follows from where the first record stands. Nothing is ever
-// written over a record.
+// If the file's header is lost, its size follows from the position of the first record. No record is
+// overwritten.
 Status SharedBase::FindHeader(OpenFiles& files, bool mayWrite) {
     const auto header = ReadDataFileHeader(*files.data);
     if (!header) return header.error();
@@ -422,7 +422,7 @@ Result<SharedBase::NewFiles> SharedBase::MakeNewFiles(bool withData) {
 }
 
 void SharedBase::DropNewFiles() {
-    if (Exists(paths_.readyIndex)) return; // they are the base from now on
+    if (Exists(paths_.readyIndex)) return; // The swap is committed and must be finished.
     Remove(paths_.newData);
     Remove(paths_.newIndex);
 }

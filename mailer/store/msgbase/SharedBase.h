@@ -24,11 +24,11 @@ namespace mailer {
 
 class MessageBaseOwner;
 
-// The two files of a base while they are open. Compaction and repair make a new one of these; whoever reads
-// keeps the one he began with.
+// The two open files of a base. Compaction and repair create a new object; a reader keeps the one it started
+// with.
 struct OpenFiles {
     std::shared_ptr<ByteFile> data; // null: nothing was ever stored
-    std::uint32_t headerSize = 0;   // offsets in the index count from behind it
+    std::uint32_t headerSize = 0;   // Offsets in the index are relative to the end of this header.
     std::shared_ptr<IndexFile> index;
     // Another instance was writing, or the files cannot be written. Any repairs were made in memory.
     bool onlyToRead = false;
@@ -36,20 +36,20 @@ struct OpenFiles {
         false};           // The index was rebuilt at this opening, and no Check has reported that yet.
     int newlyDamaged = 0; // The number of messages that the rebuilding marked as damaged.
 
-    // Index entries at the end that may not be on the disk yet. So many at most: opening looks at them.
+    // At most this many entries at the end of the index may not be on disk yet. Opening checks them.
     static constexpr int kMaxUnsynced = 64;
-    int unsynced = 0; // the writer's
+    int unsynced = 0; // Used by the writer only.
 
-    // Once for each opening, a walk over all messages makes sure that the files hold what the index says.
+    // Set once IndexIsSound has passed for this opening.
     std::atomic<bool> checked{false};
 
-    // Numbers by the hash of their Message-ID and by their UID, once somebody looked for one. Candidates: the
-    // finder looks at them.
+    // Numbers by the hash of their Message-ID and by their UID, filled on first use. They are only
+    // candidates, which the caller verifies.
     struct Lookups {
         std::unordered_multimap<std::uint64_t, MessageNumber> byMessageId;
         std::unordered_multimap<std::uint32_t, MessageNumber> byUid;
     };
-    std::mutex lookupsMutex; // guards the next one
+    std::mutex lookupsMutex; // Guards lookups.
     std::optional<Lookups> lookups;
     std::atomic<bool> hasLookups{false};
 
@@ -61,25 +61,25 @@ struct BasePaths {
     explicit BasePaths(const std::filesystem::path& dataFile);
 
     std::filesystem::path data, index, oldIndex;
-    // A data file and an index that replace the present ones. They are complete when `readyIndex` has its
-    // name; from then on the swap is finished by whoever opens the base next.
+    // The replacements for the data file and the index. They are complete once `readyIndex` exists; from then
+    // on the next opening finishes the swap.
     std::filesystem::path newData, newIndex, readyIndex;
     std::filesystem::path lock;
 };
 
-// What all TUnixMsgBase objects for one data file share: the open files, and the order of those who write.
+// What all TUnixMsgBase objects for one data file share: the open files and the write lock.
 //
-// Locks, in the order in which they are taken: `compacting`, `writing_`, `mutex_`. Readers of
-// an open base take only the last one, which nobody holds across work on the disk.
+// The lock order is `compacting`, `writing_`, `mutex_`. Readers of an open base take only `mutex_`, which is
+// never held during disk work.
 class SharedBase {
 public:
     static std::shared_ptr<SharedBase> For(StoredFiles& files, const std::filesystem::path& dataFile);
     SharedBase(StoredFiles& files, const std::filesystem::path& dataFile) : files_(files), paths_(dataFile) {}
 
-    // For readers: the files as they are now, opened and put right when nobody had them open.
+    // Returns the present files for reading, opening and recovering them if necessary.
     Result<std::shared_ptr<OpenFiles>> Current();
 
-    // For one change. While it lives, no other thread or instance writes.
+    // The right to make one change. While it exists, no other thread or instance writes.
     class Writing {
     public:
         Writing(Writing&& other) noexcept = default;
@@ -87,11 +87,11 @@ public:
 
         OpenFiles* operator->() const { return files_.get(); }
         const std::shared_ptr<OpenFiles>& Files() const { return files_; }
-        // New files take the place of the present ones, for all who come from now on.
+        // Replaces the open files for all later operations.
         void Replace(std::shared_ptr<OpenFiles> files);
-        // After a failed write: the next one opens the files anew and sees what is there.
+        // Call this after a failed write. The next operation then opens the files again.
         void MarkSuspect();
-        // Keeps other instances from writing for longer than this change.
+        // Holding this keeps other instances from writing after the change has ended.
         const std::shared_ptr<platform::FileLock>& Lock() const { return lock_; }
 
     private:
@@ -100,19 +100,18 @@ public:
             : base_(&base), order_(std::move(order)) {}
 
         SharedBase* base_;
-        std::unique_lock<std::mutex> order_; // owns nothing once it was moved from
+        std::unique_lock<std::mutex> order_; // It owns nothing after a move.
         std::shared_ptr<platform::FileLock> lock_;
         std::shared_ptr<OpenFiles> files_;
     };
-    // An error of kind Busy when another instance keeps writing for too long. Makes the files when there are
-    // none.
+    // Fails with Busy if another instance keeps writing for too long. Creates the files if there are none.
     enum class Patience { Normal, None };
     Result<Writing> BeginWriting(const MessageBaseOwner* owner, Patience patience = Patience::Normal);
     void WaitForWriter() { const std::lock_guard order(writing_); }
-    // See TUnixMsgBase::SetAway.
-    void SetAway(bool away);
+    // See TUnixMsgBase::BlockWrites.
+    void BlockWrites(bool blocked);
 
-    // Writes data and index beside the present ones and puts both in their place; see BasePaths.
+    // Replacement files, which are written next to the present ones; see BasePaths.
     struct NewFiles {
         std::shared_ptr<ByteFile> data; // null: the present data file stays
         std::shared_ptr<IndexFile> index;
@@ -136,7 +135,7 @@ public:
     StoredFiles& Files() const { return files_; }
 
 private:
-    // Tells whether another instance has changed the files.
+    // Reveals whether another instance has changed the files.
     struct Stamp {
         struct One {
             ino_t file = 0;
@@ -148,8 +147,8 @@ private:
     };
     Stamp TakeStamp() const;
     std::shared_ptr<OpenFiles> Valid();
-    bool IsAway();
-    // All below with writing_ held.
+    bool AreWritesBlocked();
+    // The caller of the following functions holds writing_.
     Result<std::shared_ptr<platform::FileLock>> Lock(std::chrono::milliseconds wait);
     enum class Access {
         Write,
@@ -177,35 +176,34 @@ private:
 
     std::mutex mutex_; // guards everything below
     std::shared_ptr<OpenFiles> now_;
-    Stamp stamp_; // of the files as this instance left them
+    Stamp stamp_; // The files as this instance left them.
     bool busy_ = false;
-    bool away_ = false;
+    bool writesBlocked_ = false;
 };
 
-// Recovery.cpp: what opening a base puts right.
+// Recovery.cpp and Rebuilding.cpp
 
-// Takes in what was stored behind the last message that the index knows, and cuts off what a write that was
-// ended left there. The caller holds the lock.
+// Indexes the records after the last one that the index knows, and cuts off an interrupted write. The caller
+// holds the lock.
 Status IndexLateRecords(OpenFiles& files);
-// Whether the last messages of the index are really in the data file.
+// Returns whether the last messages of the index are in the data file.
 Result<bool> EndIsSound(const OpenFiles& files);
-// Writes a new index from the data file and from all that can be read of the old one, which stays beside it
-// under another name.
+// Writes a new index from the data file and whatever is intact in the old index, which is kept under another
+// name. Marks damaged messages and tells the user.
 Status RebuildIndex(SharedBase& base, OpenFiles& files);
-// Gives the present file a second name, "MESSAGES.IBK" and then "MESSAGES.IB0" and on, that outlives its
-// replacement.
+// Gives the file a second name that outlives its replacement: "MESSAGES.IBK", then "MESSAGES.IB0" and so on.
 Result<std::filesystem::path> KeepBackup(const std::filesystem::path& file, std::string_view stem);
 // Copies bytes that belong to no whole message to a file "part0001.bin" beside the base.
 Result<std::filesystem::path> SavePart(SharedBase& base, const ByteFile& data, std::uint64_t from,
                                        std::uint64_t to);
-// The index entry for a record whose message only the data file knows.
+// Returns the index entry for a record that only the data file has.
 Result<IndexEntry> EntryOfRecord(const OpenFiles& files, std::uint64_t position,
                                  const struct DataRecord& record);
-// Whether everything that the index speaks of lies within the files, and its counters are right.
+// Returns whether the index records are plausible, point into the files and match the counters.
 Result<bool> IndexIsSound(const OpenFiles& files);
-// Walking.cpp: new messages, and those with new identifiers, can be found at once.
+// Walking.cpp: adds new messages, or new identifiers, to the lookup tables.
 void AddLookups(OpenFiles& files, std::span<const IndexEntry> entries);
-// OldIndex.cpp: makes the index from one of older versions. False when that can't be read; it stays then.
+// OldIndex.cpp: converts the index of an older version. Returns false, and keeps it, if it cannot be read.
 Result<bool> ConvertOldIndex(SharedBase& base, OpenFiles& files);
 
 }

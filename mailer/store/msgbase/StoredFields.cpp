@@ -1,7 +1,7 @@
 #include "store/msgbase/StoredFields.h"
 
 #include "core/ByteReader.h"
-#include "store/msgbase/DataRecord.h"
+#include "core/KeywordHash.h"
 
 namespace mailer {
 
@@ -44,7 +44,7 @@ std::string SealFields(std::string_view fields, const MessageRecord& record) {
     out.I32(record.number);
     out.U32(record.date);
     out.U32(record.imapUid);
-    out.U32(BodyCrc(bytes));
+    out.U32(BufCrc32(bytes));
     return bytes;
 }
 
@@ -54,7 +54,7 @@ std::optional<StoredFields> ReadSealedFields(std::string_view bytes) {
     ByteReader in(entries.substr(entries.size() - kSealSize));
     if (in.U32() != kSealKey || in.U32() != kSealLength) return std::nullopt;
     const FieldsSeal seal{in.I32(), in.U32(), in.U32()};
-    if (in.U32() != BodyCrc(bytes.substr(0, StoredFields::kHeadSize + entries.size() - kCrcSize)))
+    if (in.U32() != BufCrc32(bytes.substr(0, StoredFields::kHeadSize + entries.size() - kCrcSize)))
         return std::nullopt;
     return StoredFields{entries.substr(0, entries.size() - kSealSize), seal};
 }

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "core/Ascii.h"
+#include "core/KeywordHash.h"
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "message/rfc822/LocalFiles.h"
@@ -56,7 +57,7 @@ public:
         if (body.size <= kBlock) {
             const auto bytes = body.Bytes();
             if (!bytes) return bytes.error();
-            record.bodyCrc = crc ? *crc : BodyCrc(*bytes);
+            record.bodyCrc = crc ? *crc : BufCrc32(*bytes);
             waiting_ += EncodeDataRecord(record);
             waiting_ += *bytes;
         } else {
@@ -217,7 +218,8 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::Store(std::vector<Prepared> mes
         return hasSummaries ? files.index->Sync() : Status();
     }();
     if (!done) {
-        // Nothing was reported, so nothing stays. Should this fail too, the next opening finds the rest.
+        // Nothing was reported as stored, so nothing stays. If cutting fails too, the next opening indexes
+        // the rest.
         if (auto cut = files.data->Resize(*end); !cut) LogError("MBase", cut.error().text);
         writing->MarkSuspect();
         return Explain(done.error());
@@ -366,7 +368,7 @@ Result<TUnixMsgBase::Prepared> TUnixMsgBase::PrepareCopy(TUnixMsgBase& source, M
     const MessageValues& values = options.values;
     flags = (flags | values.setFlags) & ~values.clearFlags;
     copy.record.colour = values.colour.value_or(copy.record.colour);
-    copy.record.priority = values.priority.value_or(copy.record.priority);
+    if (values.priority && IsPlausiblePriority(*values.priority)) copy.record.priority = *values.priority;
     if (values.tags) {
         SetField(copy.fields, MessageField::Tags, CleanTags(*values.tags));
         flags |= MessageFlag::TagsChanged;

@@ -12,8 +12,8 @@ namespace mailer {
 
 namespace {
 
-// Texts lie in the index in the order of the messages, mostly: they are read in large pieces, in small ones
-// when somebody picks single messages.
+// Reads texts in large pieces while they follow each other in the index, which they mostly do, and in small
+// ones otherwise.
 class TextWindow {
 public:
     explicit TextWindow(const IndexFile& index) : index_(index) {}
@@ -172,7 +172,7 @@ Status TUnixMsgBase::Walk(const OpenFiles& files, const RowSelection& selection,
     return {};
 }
 
-// With the lock of the lookups held.
+// The caller holds lookupsMutex.
 Status TUnixMsgBase::FillLookups(OpenFiles& files) const {
     if (files.lookups) return {};
     OpenFiles::Lookups fresh;

@@ -29,7 +29,7 @@ class TProgressForm::Sink final : public TTaskUpdater {
 public:
     struct Reports {
         std::optional<std::int64_t> maximum, position;
-        std::optional<std::string> text;
+        std::optional<std::string> text, title;
     };
 
     explicit Sink(TProgressForm& form) : form_(&form) {}
@@ -42,9 +42,8 @@ public:
         RequestRefresh();
     }
     void NotifyText(Progress what, std::string_view text) override {
-        if (what != Progress::Text) return;
         const std::lock_guard lock(mutex_);
-        reports_.text = text;
+        (what == Progress::Title ? reports_.title : reports_.text) = text;
         RequestRefresh();
     }
     bool CheckStop() override { return stop; }
@@ -138,6 +137,7 @@ void TProgressForm::ShowReports() {
     const Sink::Reports reports = sink_->Take();
     if (reports.maximum) SetMax(*reports.maximum);
     if (reports.position) SetProgress(*reports.position);
+    if (reports.title) setWindowTitle(QString::fromStdString(*reports.title));
     if (reports.text) SetStatus(QString::fromStdString(*reports.text));
 }
 

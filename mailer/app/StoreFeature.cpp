@@ -1,0 +1,35 @@
+#include "app/StoreFeature.h"
+
+#include <QApplication>
+
+#include "core/Log.h"
+#include "store/config/Settings.h"
+#include "store/folders/MailStore.h"
+
+namespace mailer {
+
+namespace {
+
+constexpr std::chrono::seconds kSaveDelay{2};
+
+}
+
+StoreFeature::StoreFeature(Services& services)
+    : store_(services.store), passwords_(services.files, services.dataFolder, services.secrets) {
+    offer_ = services.interfaces.Provide(passwords_);
+    saveTimer_.setSingleShot(true);
+    QObject::connect(&saveTimer_, &QTimer::timeout, [this] { store_.Save(); });
+    store_.SetChangeCallback([this] {
+        if (!saveTimer_.isActive()) saveTimer_.start(kSaveDelay);
+    });
+    logWatcher_ = store_.Changes().Watch([&settings = services.settings](const FolderChange& change) {
+        if (change.logError && settings.Get<"LogBeepOnError">()) QApplication::beep();
+    });
+}
+
+StoreFeature::~StoreFeature() {
+    store_.SetChangeCallback({});
+    if (const Status stored = passwords_.Store(); !stored) TellUser(stored.error().text);
+}
+
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <QTimer>
+
+#include "core/AccountEvents.h"
+#include "store/config/PasswordCache.h"
+#include "ui/shell/Feature.h"
+#include "ui/shell/Services.h"
+
+namespace mailer {
+
+// What the mail store needs from the event loop: saving accounts and folder trees shortly after a change, and
+// the beep for errors in account logs. It also offers the PasswordCache through Services::interfaces.
+class StoreFeature final : public Feature {
+public:
+    explicit StoreFeature(Services& services);
+    ~StoreFeature() override;
+
+private:
+    MailStore& store_;
+    PasswordCache passwords_;
+    QTimer saveTimer_;
+    Interfaces::Offer offer_;
+    EventWatcher logWatcher_;
+};
+
+}

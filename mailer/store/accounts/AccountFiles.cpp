@@ -1,0 +1,60 @@
+#include "store/accounts/AccountFiles.h"
+
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/DataFiles.h"
+
+namespace mailer {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr DataFile kAccountFiles[] = {DataFiles::AccountSettings,      DataFiles::AccountVariables,
+                                      DataFiles::AccountLists,         DataFiles::AccountLog,
+                                      DataFiles::AccountDeleteList,    DataFiles::AccountRetrievedList,
+                                      DataFiles::AccountFilters,       DataFiles::AccountFolders,
+                                      DataFiles::AccountFoldersBackup, DataFiles::AccountQuickTemplates,
+                                      DataFiles::AccountProtocol,      DataFiles::AccountKnownIds,
+                                      DataFiles::AccountCard,          DataFiles::AccountCertificates,
+                                      DataFiles::AccountAssociations,  DataFiles::AccountCapabilities,
+                                      DataFiles::AccountHistories,     DataFiles::AccountSendingJournal};
+
+}
+
+std::vector<fs::directory_entry> ListDirectory(const fs::path& directory) {
+    std::vector<fs::directory_entry> entries;
+    std::error_code failure;
+    for (fs::directory_iterator entry(directory, failure), end; !failure && entry != end;
+         entry.increment(failure))
+        entries.push_back(*entry);
+    return entries;
+}
+
+bool IsAccountFile(std::string_view name) {
+    return std::ranges::any_of(kAccountFiles, [&](const DataFile& file) {
+        return name.starts_with(file.plain) || name.starts_with(file.enciphered);
+    });
+}
+
+bool IsBaseName(std::string_view name) {
+    return name.size() == 12 && name[8] == '.' &&
+           std::ranges::all_of(name, [](char c) { return IsDigit(c) || (c >= 'A' && c <= 'F') || c == '.'; });
+}
+
+bool IsBaseFile(std::string_view name) {
+    const bool isPart = name.size() == 12 && name.starts_with("part") && name.ends_with(".bin") &&
+                        std::ranges::all_of(name.substr(4, 4), [](char c) { return IsDigit(c); });
+    return isPart || name.starts_with("MESSAGES.");
+}
+
+void RemoveBaseFiles(const fs::path& directory) {
+    std::error_code ignored;
+    for (const fs::directory_entry& entry : ListDirectory(directory))
+        if (IsBaseFile(entry.path().filename().string())) fs::remove(entry.path(), ignored);
+    if (!fs::is_symlink(directory, ignored) && fs::is_empty(directory, ignored))
+        fs::remove(directory, ignored);
+}
+
+}

@@ -1,0 +1,108 @@
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "store/folders/AccountChoice.h"
+#include "store/folders/MsgBaseWrapper.h"
+#include "support/TestStore.h"
+
+namespace mailer {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct StoreFiles : TestStore {
+    static void AddMessage(TMailFolder& folder, const std::string& header = "Subject: x") {
+        ASSERT_TRUE(folder.Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(header + "\r\n\r\n")));
+    }
+    static int CountMessages(const TMailFolder& folder) { return *folder.Handle()->OpenBase()->Count(); }
+};
+
+TEST_F(StoreFiles, MessagesFollowTheirFolderToAnotherDirectory) {
+    TMailFolder &folder = Folder("Box"), &other = Folder("Other");
+    AddMessage(folder);
+    AddMessage(other);
+    const fs::path home = folder.Handle()->BaseFile(), elsewhere = test.folder / "elsewhere";
+    FolderBase stale = folder.Handle()->OpenBase();
+    folder.Set(FolderProperty::BaseFolder, PathMacros(test.context.dataFolder).Compact(elsewhere));
+    store.Save();
+    EXPECT_EQ(folder.Handle()->BaseFile().parent_path(), elsewhere);
+    EXPECT_EQ(CountMessages(folder), 1);
+    EXPECT_GT(folder.Get(FolderProperty::BaseKilobytes), 0);
+    EXPECT_FALSE(stale->AddMessage(NewMessage::FromBytes("Subject: late\r\n\r\n")));
+    EXPECT_FALSE(fs::exists(home.parent_path()));
+
+    EXPECT_FALSE(Folders().MoveBaseTo(other, elsewhere));
+    EXPECT_EQ(other.Get(FolderProperty::BaseFolder), "");
+    AddMessage(other);
+    EXPECT_EQ(CountMessages(other), 2);
+
+    std::ofstream(elsewhere / "letter.txt") << "not ours";
+    ASSERT_TRUE(Folders().MoveBaseTo(folder, {}));
+    EXPECT_EQ(folder.Handle()->BaseFile(), home);
+    EXPECT_EQ(CountMessages(folder), 1);
+    EXPECT_TRUE(fs::exists(elsewhere / "letter.txt"));
+}
+
+TEST_F(StoreFiles, DeletingAnAccountAtAChosenPlaceLeavesOnlyTheUsersOwnFiles) {
+    const fs::path home = test.folder / "chosen", elsewhere = test.folder / "elsewhere";
+    const Ref<TUser> bob = *store.AddAccount("Bob", MailProtocol::Pop3, home);
+    AddMessage(*store.Folders(*bob).Inbox());
+    AddMessage(*store.Folders(*bob).Sent());
+    ASSERT_TRUE(store.Folders(*bob).MoveBaseTo(*store.Folders(*bob).Sent(), elsewhere));
+    std::ofstream(home / "letter.txt") << "not ours";
+    ASSERT_TRUE(store.RemoveAccount(*bob, AccountList::Files::Delete));
+    EXPECT_EQ(std::vector<fs::path>(fs::directory_iterator(home), {}), std::vector{home / "letter.txt"});
+    EXPECT_FALSE(fs::exists(elsewhere));
+}
+
+TEST_F(StoreFiles, AChangeAsksForSavingAndSavingAsksForNothing) {
+    int requests = 0;
+    test.mainQueue.Drain();
+    store.SetChangeCallback([&] { ++requests; });
+    ann->Set(AccountProperty::FromName, "Ann");
+    test.mainQueue.Drain();
+    Folders().Inbox()->Set(FolderProperty::Memo, "memo");
+    test.mainQueue.Drain();
+    AddMessage(*Folders().Inbox());
+    store.Save();
+    test.mainQueue.Drain();
+    EXPECT_EQ(requests, 2);
+}
+
+TEST_F(StoreFiles, WhatAnotherProgramChangedIsReloaded) {
+    Folder("Mine");
+    store.Save();
+    EXPECT_FALSE(store.ReloadIfChanged(*ann));
+    {
+        MailStore other(test.context);
+        ASSERT_TRUE(other.Load());
+        TUser& same = *other.Accounts().All().front();
+        ASSERT_TRUE(other.MakeFolder("Theirs", same));
+        same.Set(AccountProperty::FromName, "Changed");
+        other.Close();
+    }
+    const fs::path settings = ann->GetFile(DataFiles::AccountSettings);
+    fs::last_write_time(settings, fs::last_write_time(settings) + std::chrono::seconds(5));
+    EXPECT_TRUE(store.ReloadIfChanged(*ann));
+    EXPECT_TRUE(Folders().FindByPath("Theirs") && Folders().FindByPath("Mine"));
+    EXPECT_EQ(ann->Get(AccountProperty::FromName), "Changed");
+}
+
+TEST_F(StoreFiles, AWrapperFindsMessagesAndTheirAccountIsGuessed) {
+    const Ref<TUser> bob = *store.AddAccount("Bob");
+    ann->Set(AccountProperty::FromAddress, "ann@x");
+    bob->Set(AccountProperty::ReplyAddress, "bob@x");
+    AddMessage(*Folders().Inbox(), "From: ann@x\r\nTo: z@x, BOB@x\r\nMessage-ID: <1@x>");
+    AddMessage(*Folders().Inbox(), "From: ann@x\r\nTo: z@x");
+    const TMsgBaseWrapper inbox(Folders().Inbox()->Handle());
+    EXPECT_EQ(GuessAccount(store.Accounts(), *inbox.GetMessageByID("1@x")), bob);
+    EXPECT_EQ(GuessAccount(store.Accounts(), *inbox.GetMessage(1)), ann);
+    EXPECT_FALSE(inbox.GetMessage(2));
+    EXPECT_EQ(inbox.LoadAll().size(), 2u);
+    EXPECT_TRUE(inbox.LoadFiltered({TMsgFastSearch::Flagged}).empty());
+    EXPECT_TRUE(TMsgBaseWrapper((*store.GetContactsFolder())->Handle()).LoadAll().empty());
+}
+
+}
+}

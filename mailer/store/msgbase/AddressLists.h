@@ -1,0 +1,39 @@
+#pragma once
+
+#include <array>
+#include <string>
+
+#include "store/msgbase/MessageBase.h"
+
+namespace mailer {
+
+// The address headers of a message. Plug-ins see the numbers.
+enum class AddressListKind {
+    ReturnPath,
+    From,
+    ReplyTo,
+    To,
+    Cc,
+    Bcc,
+    Sender,
+    ListUnsubscribe,
+    ListSubscribe,
+    ListPost,
+    ListOwner,
+    ListArchive,
+    ListHelp,
+};
+
+// Each list is a header value that is unfolded but still encoded. Repeated headers are joined with ", ".
+struct AddressLists {
+    std::array<std::string, 13> raw;
+
+    std::string& operator[](AddressListKind kind) { return raw[static_cast<std::size_t>(kind)]; }
+    const std::string& operator[](AddressListKind kind) const { return raw[static_cast<std::size_t>(kind)]; }
+};
+
+// Reads the lists from the stored header. For a message without one, it takes From, Reply-To and To from the
+// index; To then holds all recipients.
+Result<AddressLists> GetAddressLists(TUnixMsgBase& base, const TMailMessage& message);
+
+}
