@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QWidget>
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -11,24 +12,31 @@ class QTreeWidgetItem;
 
 namespace mailer {
 
-// All commands of some collections, by collection and by group, with a field that searches them.
+// Lists the commands that can be put on a menu or toolbar, by collection and by group, below a search field.
 class CommandTree final : public QWidget {
     Q_OBJECT
 public:
-    CommandTree(const TPropertyManager& manager, const std::vector<const CollectionDefinition*>& collections);
+    // A command's caption is prefixed with the submenu in which one of the `layouts` has it.
+    CommandTree(const TPropertyManager& manager, const std::vector<const CollectionDefinition*>& collections,
+                const std::vector<NameId>& layouts);
 
-    std::optional<ItemReference> Current() const;
+    // Returns a layout node for the current command or selection entry.
+    std::optional<LayoutNode> Current() const;
 
 signals:
-    void Changed(); // another one is the current one
+    void Changed(); // The current command changed.
     void Chosen();  // by a double click
 
 private:
+    void FindSubmenus(const std::vector<LayoutNode>& nodes, const QString& submenu);
     void Add(QTreeWidgetItem* root, const CollectionDefinition& collection, NameId name);
-    void Filter(const QString& text);
+    QTreeWidgetItem* AddItem(QTreeWidgetItem* parent, const LayoutNode& node, const QString& caption,
+                             const TGuiTag& tag);
 
     const TPropertyManager& manager_;
     QTreeWidget* tree_;
+    std::map<std::pair<NameId, NameId>, QString> submenus_; // by collection and item
+    std::vector<LayoutNode> nodes_;                         // Tree items hold indexes into this.
 };
 
 }

@@ -3,32 +3,37 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDialogButtonBox>
+#include <QGridLayout>
+#include <QGuiApplication>
 #include <QHeaderView>
 #include <QInputDialog>
 #include <QKeyEvent>
 #include <QLineEdit>
-#include <QMessageBox>
 #include <QPushButton>
 #include <QSignalBlocker>
 #include <QTabWidget>
 #include <QToolButton>
 #include <QTreeWidget>
 #include <QVBoxLayout>
+#include <algorithm>
 
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
+#include "ui/base/OutsideText.h"
 #include "ui/controls/CommandTree.h"
 #include "ui/controls/ImageChooser.h"
+#include "ui/controls/LayoutTree.h"
 #include "ui/controls/ShortcutEditor.h"
 #include "ui/controls/TextNames.h"
 #include "ui/controls/WindowLayouts.h"
 #include "ui/definitions/Placement.h"
 #include "ui/dialogs/FormPlacement.h"
+#include "ui/dialogs/MessageBoxes.h"
 
 namespace mailer {
 namespace {
 
-constexpr int kBar = Qt::UserRole; // number in bars_
+constexpr int kBar = Qt::UserRole; // an index into bars_; -1 for the item of a window
 
 const char* GlyphOf(NameId layoutType) {
     switch (layoutType) {
@@ -43,17 +48,29 @@ const char* GlyphOf(NameId layoutType) {
     }
 }
 
-QString Plain(const std::string& caption) { return QString::fromStdString(caption).remove(u'&'); }
+QString Plain(const std::string& caption) { return WithoutAccelerator(QString::fromStdString(caption)); }
 
-QTreeWidget* MakeTree(const char* name, const QStringList& columns) {
-    auto* tree = new QTreeWidget;
-    tree->setObjectName(QString::fromLatin1(name));
-    tree->setHeaderLabels(columns);
-    tree->setUniformRowHeights(true);
-    return tree;
+GuiText Literal(const QString& text) { return {GuiText::Kind::Literal, text.toStdString()}; }
+
+bool IsShiftHeld() { return QGuiApplication::keyboardModifiers() & Qt::ShiftModifier; }
+
+// Returns nothing if the user cancels.
+std::optional<QString> AskText(QWidget* owner, TextId prompt, const QString& text = {}) {
+    bool accepted = false;
+    const QString answer =
+        QInputDialog::getText(owner, Lng(Text::CustomiseUI), Lng(prompt), QLineEdit::Normal, text, &accepted);
+    return accepted ? std::optional(answer.trimmed()) : std::nullopt;
 }
 
-// The identifier of a toolbar that the user named: letters and digits stay, the rest becomes its number.
+bool Confirm(QWidget* owner, TextId question) {
+    return ShowConfirmation(owner, {.text = GetLng(question),
+                                    .buttons = Buttons::YesNo,
+                                    .icon = PromptIcon::Question,
+                                    .preset = Answer::No}) == Answer::Yes;
+}
+
+// Returns the identifier for a toolbar that the user named. Other characters than letters, digits and "_"
+// become their decimal codes.
 std::string NameFor(std::string_view collection, const QString& caption) {
     std::string name(collection);
     name += '_';
@@ -72,6 +89,10 @@ CustomizeWindow::CustomizeWindow(TGUIController& controller, QWidget* window, Na
     setWindowTitle(Lng(Text::CustomiseUI));
     auto* tabs = new QTabWidget;
     tabs->addTab(MakeArrangePage(), Lng(NamedText::CstArrange));
+    const int shortcutsTab = tabs->addTab(MakeShortcutsPage(), Lng(NamedText::CstShortcuts));
+    connect(tabs, &QTabWidget::currentChanged, this, [this, shortcutsTab](int tab) {
+        if (tab == shortcutsTab) FillShortcuts();
+    });
     tabs->addTab(MakeOptionsPage(), Lng(NamedText::CstOptions));
     auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
     connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
@@ -79,47 +100,53 @@ CustomizeWindow::CustomizeWindow(TGUIController& controller, QWidget* window, Na
     auto* all = new QVBoxLayout(this);
     all->addWidget(tabs);
     all->addWidget(buttons);
-    resize(960, 620);
+    resize(1080, 660);
     LoadFormSizes(*this, "\\Customizer2");
 
     FillBars(layout);
+    for (QTreeWidget* tree : {layoutTree_, shortcutTree_}) tree->installEventFilter(this);
 }
 
 QWidget* CustomizeWindow::MakeArrangePage() {
     barTree_ = MakeTree("xtvContainer", {Lng(NamedText::CstArrange)});
-    commands_ = new CommandTree(manager_, Collections());
+    commands_ = MakeCommandTree();
     layoutTree_ = MakeTree("xtvLayout", {Lng(NamedText::CstLayout), Lng(NamedText::CstShortcuts)});
-    layoutTree_->header()->setSectionResizeMode(0, QHeaderView::Stretch);
-    layoutTree_->header()->setStretchLastSection(false);
-    layoutTree_->installEventFilter(this);
     imageSize_ = new QComboBox;
     imageSize_->setObjectName(QStringLiteral("cbToolbarImageSize"));
     imageSize_->addItems({Lng(NamedText::CstToolbarIcons), Lng(NamedText::CstMenuIcons)});
 
-    const auto button = [&](TextId text, auto action) {
+    const auto button = [&](const char* name, TextId text, auto action) {
         auto* made = new QPushButton(Lng(text));
+        made->setObjectName(name);
         made->setAutoDefault(false);
         connect(made, &QPushButton::clicked, this, action);
         return made;
     };
-    deleteBar_ = button(NamedText::CstDeleteToolbar, [this] { DeleteToolBar(); });
-    restore_ = button(NamedText::CstRestore, [this] { Restore(); });
-    rename_ = button(NamedText::CstRename, [this] { Rename(); });
-    image_ = button(NamedText::CstImage, [this] { ChooseImage(); });
-    shortcuts_ = button(NamedText::CstEditShortcuts, [this] { EditShortcuts(); });
+    renameBar_ = button("bRenameToolbar", NamedText::CstRenameToolbar, [this] { RenameToolBar(); });
+    deleteBar_ = button("bDeleteToolbar", NamedText::CstDeleteToolbar, [this] { DeleteToolBar(); });
+    restore_ = button("bRestore", NamedText::CstRestore, [this] { Restore(); });
+    rename_ = button("bRename", NamedText::CstRename, [this] { IsShiftHeld() ? EditHint() : Rename(); });
+    hint_ = button("bHint", NamedText::CstEditHint, [this] { EditHint(); });
+    image_ = button("bImage", NamedText::CstImage, [this] { ChooseImage(); });
+    shortcuts_ = button("bShortcuts", NamedText::CstEditShortcuts, [this] { EditShortcuts(); });
     hidden_ = new QCheckBox(Lng(NamedText::CstHidden));
     hidden_->setObjectName(QStringLiteral("cbHidden"));
 
     auto* bars = new QVBoxLayout;
     bars->addWidget(barTree_);
     bars->addWidget(imageSize_);
-    bars->addWidget(button(NamedText::CstNewToolbar, [this] { NewToolBar(); }));
-    bars->addWidget(deleteBar_);
-    bars->addWidget(restore_);
-    auto* itemButtons = new QHBoxLayout;
-    for (QWidget* widget : {static_cast<QWidget*>(rename_), static_cast<QWidget*>(image_),
-                            static_cast<QWidget*>(shortcuts_), static_cast<QWidget*>(hidden_)})
-        itemButtons->addWidget(widget);
+    auto* barButtons = new QGridLayout;
+    barButtons->addWidget(button("bNewToolbar", NamedText::CstNewToolbar, [this] { NewToolBar(); }), 0, 0);
+    barButtons->addWidget(renameBar_, 0, 1);
+    barButtons->addWidget(deleteBar_, 1, 0);
+    barButtons->addWidget(restore_, 1, 1);
+    bars->addLayout(barButtons);
+    auto* itemButtons = new QGridLayout;
+    itemButtons->addWidget(rename_, 0, 0);
+    itemButtons->addWidget(hint_, 0, 1);
+    itemButtons->addWidget(hidden_, 0, 2);
+    itemButtons->addWidget(image_, 1, 0);
+    itemButtons->addWidget(shortcuts_, 1, 1);
     auto* layout = new QVBoxLayout;
     layout->addWidget(layoutTree_);
     layout->addLayout(itemButtons);
@@ -127,7 +154,7 @@ QWidget* CustomizeWindow::MakeArrangePage() {
     auto* page = new QWidget;
     auto* columns = new QHBoxLayout(page);
     columns->addLayout(bars, 3);
-    columns->addWidget(commands_, 4);
+    columns->addWidget(commands_, 5);
     columns->addWidget(MakeButtons());
     columns->addLayout(layout, 5);
 
@@ -158,11 +185,7 @@ QWidget* CustomizeWindow::MakeButtons() {
         return button;
     };
     insert_ = add("bInsertItem", "bRight", NamedText::CstInsert, [this] {
-        const auto command = commands_->Current();
-        if (!command) return;
-        LayoutNode node;
-        node.reference = *command;
-        Insert(std::move(node));
+        if (const auto node = commands_->Current()) Insert(*node, IsShiftHeld());
     });
     remove_ = add("bRemoveItem", "bLeft", NamedText::CstRemove, [this] {
         LayoutEditor* editor = CurrentEditor();
@@ -174,17 +197,60 @@ QWidget* CustomizeWindow::MakeButtons() {
     separator_ = add("bInsertSepItem", "iAddHrLine", NamedText::CstSeparator, [this] {
         LayoutNode node;
         node.kind = LayoutNode::Kind::Separator;
-        Insert(std::move(node));
+        Insert(std::move(node), IsShiftHeld());
     });
     submenu_ = add("btInsertContainer", "bNewCustFolder", NamedText::CstSubmenu, [this] { InsertSubmenu(); });
-    const auto move = [this](int distance) {
-        if (LayoutEditor* editor = CurrentEditor(); editor && !CurrentPlace().empty())
-            FillLayout(editor->Move(CurrentPlace(), distance));
+    for (QToolButton* button : {insert_, separator_, submenu_})
+        button->setToolTip(button->toolTip() + u'\n' + Lng(NamedText::CstInsertIntoHint));
+    const auto move = [this](int step) {
+        if (const int distance = DistanceToNeighbour(step))
+            FillLayout(CurrentEditor()->Move(CurrentPlace(), distance));
     };
     up_ = add("btMoveUp", "bUp", NamedText::CstMoveUp, [move] { move(-1); });
     down_ = add("btMoveDown", "bDown", NamedText::CstMoveDown, [move] { move(1); });
     layout->addStretch();
     return column;
+}
+
+QWidget* CustomizeWindow::MakeShortcutsPage() {
+    shortcutTree_ = MakeTree("xtvShortcuts", {Lng(NamedText::CstItems), Lng(NamedText::CstShortcuts)});
+    shortcutTree_->header()->setSectionResizeMode(QHeaderView::Stretch);
+    shortcutTree_->setExpandsOnDoubleClick(false);
+    connect(shortcutTree_, &QTreeWidget::currentItemChanged, this, &CustomizeWindow::FollowShortcutTree);
+    connect(shortcutTree_, &QTreeWidget::itemDoubleClicked, this, [this] { EditShortcuts(); });
+    auto* page = new QWidget;
+    (new QVBoxLayout(page))->addWidget(shortcutTree_);
+    return page;
+}
+
+// The shortcut tree has the items of the bar tree, with each bar's nodes below it.
+void CustomizeWindow::FillShortcuts() {
+    const QSignalBlocker quiet(shortcutTree_);
+    shortcutTree_->clear();
+    for (int i = 0; i < barTree_->topLevelItemCount(); ++i) {
+        const QTreeWidgetItem& window = *barTree_->topLevelItem(i);
+        auto* root = new QTreeWidgetItem(shortcutTree_, {window.text(0)});
+        root->setHidden(window.isHidden());
+        for (int j = 0; j < window.childCount(); ++j) {
+            const QTreeWidgetItem* bar = window.child(j);
+            QTreeWidgetItem* item = bar->clone();
+            root->addChild(item);
+            AddNodeItems(manager_, *item, EditorOf(bars_[bar->data(0, kBar).toInt()]).Layout().nodes);
+            if (bar != barTree_->currentItem()) continue;
+            QTreeWidgetItem* node = ItemNear(*item, CurrentPlace());
+            shortcutTree_->setCurrentItem(node ? node : item);
+        }
+    }
+    shortcutTree_->expandAll();
+    shortcutTree_->scrollToItem(shortcutTree_->currentItem(), QAbstractItemView::PositionAtCenter);
+}
+
+// Selects the same node on the first tab, which the editing functions work on.
+void CustomizeWindow::FollowShortcutTree() {
+    const NodePath path = PathOfItem(shortcutTree_->invisibleRootItem(), shortcutTree_->currentItem());
+    const auto nodeStart = path.begin() + std::min<std::ptrdiff_t>(2, std::ssize(path));
+    barTree_->setCurrentItem(ItemNear(*barTree_->invisibleRootItem(), {path.begin(), nodeStart}));
+    FillLayout({nodeStart, path.end()});
 }
 
 QWidget* CustomizeWindow::MakeOptionsPage() {
@@ -211,18 +277,25 @@ void CustomizeWindow::FillBars(NameId focused) {
         const QSignalBlocker quiet(barTree_);
         barTree_->clear();
         bars_.clear();
-        for (const auto& layouts : controller_.Windows()) {
-            if (!layouts || (layouts->Window() != target_ && !target_->isAncestorOf(layouts->Window())))
-                continue;
+        for (const WindowLayouts* layouts : controller_.LayoutsIn(*target_)) {
             const auto collection = manager_.FindLayoutCollection(layouts->Id());
             if (!collection) continue;
             const std::string caption = collection->caption.Get();
             auto* root = new QTreeWidgetItem(
                 barTree_, {Plain(caption.empty() ? manager_.Names().NameOf(layouts->Id()) : caption)});
             root->setData(0, kBar, -1);
+            root->setHidden(true);
             for (const TLayoutCollection::Entry& entry : collection->entries) {
                 const auto layout = manager_.GetLayout(entry.layout);
-                if (!layout) continue;
+                // A popup menu may serve several controls, and is listed once.
+                if (!layout || std::ranges::any_of(
+                                   bars_, [&](const Bar& bar) { return bar.entry.layout == entry.layout; }))
+                    continue;
+                const auto offers = [&](const LayoutNode& node) { return OffersSomething(manager_, node); };
+                const bool isEdited = layout->context == TPropertyManager::kUserContext ||
+                                      manager_.User().edits.contains(entry.layout);
+                if (!isEdited && std::ranges::none_of(layout->nodes, offers)) continue;
+                root->setHidden(false);
                 const std::string name = layout->caption.Get();
                 auto* item = new QTreeWidgetItem(
                     root, {Plain(name.empty() ? manager_.Names().NameOf(entry.layout) : name)});
@@ -237,15 +310,18 @@ void CustomizeWindow::FillBars(NameId focused) {
     FillLayout({});
 }
 
-std::vector<const CollectionDefinition*> CustomizeWindow::Collections() const {
+CommandTree* CustomizeWindow::MakeCommandTree() const {
     std::vector<const CollectionDefinition*> collections;
-    for (const auto& layouts : controller_.Windows())
-        if (layouts && (layouts->Window() == target_ || target_->isAncestorOf(layouts->Window())))
-            for (const TPropertyCollection* collection : layouts->Collections())
-                if (std::find(collections.begin(), collections.end(), &collection->Definition()) ==
-                    collections.end())
-                    collections.push_back(&collection->Definition());
-    return collections;
+    std::vector<NameId> layoutIds;
+    for (const WindowLayouts* layouts : controller_.LayoutsIn(*target_)) {
+        for (const TPropertyCollection* collection : layouts->Collections())
+            if (std::ranges::find(collections, &collection->Definition()) == collections.end())
+                collections.push_back(&collection->Definition());
+        if (const auto collection = manager_.FindLayoutCollection(layouts->Id()))
+            for (const TLayoutCollection::Entry& entry : collection->entries)
+                layoutIds.push_back(entry.layout);
+    }
+    return new CommandTree(manager_, collections, layoutIds);
 }
 
 CustomizeWindow::Bar* CustomizeWindow::CurrentBar() {
@@ -254,20 +330,27 @@ CustomizeWindow::Bar* CustomizeWindow::CurrentBar() {
     return index < 0 ? nullptr : &bars_[static_cast<std::size_t>(index)];
 }
 
+LayoutEditor& CustomizeWindow::EditorOf(const Bar& bar) {
+    return editors_.try_emplace(bar.entry.layout, manager_, bar.entry.layout).first->second;
+}
+
 LayoutEditor* CustomizeWindow::CurrentEditor() {
     const Bar* bar = CurrentBar();
-    if (!bar) return nullptr;
-    return &editors_.try_emplace(bar->entry.layout, manager_, bar->entry.layout).first->second;
+    return bar ? &EditorOf(*bar) : nullptr;
 }
 
 NodePath CustomizeWindow::CurrentPlace() const {
-    NodePath place;
-    for (QTreeWidgetItem* item = layoutTree_->currentItem(); item; item = item->parent()) {
-        const int index =
-            item->parent() ? item->parent()->indexOfChild(item) : layoutTree_->indexOfTopLevelItem(item);
-        place.insert(place.begin(), static_cast<std::size_t>(index));
-    }
-    return place;
+    return PathOfItem(layoutTree_->invisibleRootItem(), layoutTree_->currentItem());
+}
+
+int CustomizeWindow::DistanceToNeighbour(int step) const {
+    QTreeWidgetItem* item = layoutTree_->currentItem();
+    if (!item) return 0;
+    const QTreeWidgetItem* parent = item->parent() ? item->parent() : layoutTree_->invisibleRootItem();
+    const int from = parent->indexOfChild(item);
+    for (int to = from + step; to >= 0 && to < parent->childCount(); to += step)
+        if (!parent->child(to)->isHidden()) return to - from;
+    return 0;
 }
 
 LayoutNode* CustomizeWindow::CurrentNode() {
@@ -276,91 +359,64 @@ LayoutNode* CustomizeWindow::CurrentNode() {
     return editor && !place.empty() ? &editor->Layout().At(place) : nullptr;
 }
 
-void CustomizeWindow::AddNodes(QTreeWidgetItem* parent, const std::vector<LayoutNode>& nodes) {
-    for (const LayoutNode& node : nodes) {
-        auto* item = new QTreeWidgetItem(parent);
-        if (node.IsMark() || node.kind == LayoutNode::Kind::System) {
-            const auto text =
-                node.kind == LayoutNode::Kind::Tab ? NamedText::CstSpace : NamedText::CstSeparatorItem;
-            item->setText(0, node.IsMark() ? QStringLiteral("\u2014\u2014 %1 \u2014\u2014").arg(Lng(text))
-                                           : u'[' + Lng(Text::Toolbars) + u']');
-            continue;
-        }
-        const auto bound = manager_.Bind(node);
-        const std::string caption = bound ? bound->attributes.tag.Caption() : std::string();
-        item->setText(0, Plain(caption.empty() ? manager_.Names().NameOf(node.reference.item) : caption));
-        if (bound) {
-            item->setIcon(0, Glyph(bound->attributes.tag.image, manager_.Names()));
-            QStringList keys;
-            for (const std::string& shortcut : bound->attributes.shortcuts)
-                keys += KeyOf(shortcut).toString(QKeySequence::NativeText);
-            item->setText(1, keys.join(QStringLiteral(", ")));
-            if (bound->attributes.hidden) item->setForeground(0, palette().placeholderText());
-        }
-        AddNodes(item, node.children);
-    }
-}
-
 void CustomizeWindow::FillLayout(const NodePath& focused) {
     {
         const QSignalBlocker quiet(layoutTree_);
         layoutTree_->clear();
-        if (LayoutEditor* editor = CurrentEditor())
-            AddNodes(layoutTree_->invisibleRootItem(), editor->Layout().nodes);
-        QTreeWidgetItem* item = nullptr;
-        for (const std::size_t index : focused) {
-            QTreeWidgetItem* parent = item ? item : layoutTree_->invisibleRootItem();
-            if (!parent->childCount()) break;
-            item = parent->child(std::min(static_cast<int>(index), parent->childCount() - 1));
-        }
-        if (item) layoutTree_->setCurrentItem(item);
+        QTreeWidgetItem& root = *layoutTree_->invisibleRootItem();
+        if (const LayoutEditor* editor = CurrentEditor())
+            AddNodeItems(manager_, root, editor->Layout().nodes);
+        if (QTreeWidgetItem* item = ItemNear(root, focused)) layoutTree_->setCurrentItem(item);
     }
     UpdateButtons();
 }
 
 void CustomizeWindow::UpdateButtons() {
     const Bar* bar = CurrentBar();
-    LayoutEditor* editor = CurrentEditor();
+    const LayoutEditor* editor = CurrentEditor();
     const LayoutNode* node = CurrentNode();
-    const NodePath place = CurrentPlace();
     insert_->setEnabled(editor && commands_->Current());
     separator_->setEnabled(editor);
     submenu_->setEnabled(editor);
     remove_->setEnabled(node);
-    up_->setEnabled(node && place.back() > 0);
-    down_->setEnabled(node && place.back() + 1 < editor->Layout().SiblingsOf(place).size());
+    up_->setEnabled(DistanceToNeighbour(-1) != 0);
+    down_->setEnabled(DistanceToNeighbour(1) != 0);
     const bool isItem = node && !node->IsMark() && node->kind != LayoutNode::Kind::System;
-    for (QWidget* widget :
-         {static_cast<QWidget*>(rename_), static_cast<QWidget*>(image_), static_cast<QWidget*>(shortcuts_)})
-        widget->setEnabled(isItem);
-    hidden_->setEnabled(isItem && node->kind == LayoutNode::Kind::Item);
+    const bool isVisibleItem =
+        isItem && bar->entry.type != LayoutType::Shortcuts && bar->entry.type != LayoutType::GlobalShortcuts;
+    for (QPushButton* button : {rename_, hint_, shortcuts_}) button->setEnabled(isItem);
+    image_->setEnabled(isVisibleItem);
+    hidden_->setEnabled(isVisibleItem && node->kind == LayoutNode::Kind::Item);
     hidden_->setChecked(isItem && node->attributes.hidden);
+    renameBar_->setEnabled(editor && editor->IsOwn());
     deleteBar_->setEnabled(editor && editor->IsOwn());
-    restore_->setEnabled(editor && !editor->IsOwn());
+    restore_->setEnabled(editor && !editor->IsOwn() && editor->HasEdits());
     const bool isToolBar = bar && bar->entry.type == LayoutType::ToolBar;
     imageSize_->setEnabled(isToolBar);
     imageSize_->setCurrentIndex(isToolBar && !BarPlacement::Parse(bar->entry.placement).smallGlyphs ? 0 : 1);
 }
 
-void CustomizeWindow::Insert(LayoutNode node) {
+void CustomizeWindow::Insert(LayoutNode node, bool intoCurrent) {
     LayoutEditor* editor = CurrentEditor();
     if (!editor) return;
     const LayoutNode* current = CurrentNode();
-    const bool into = current && (current->kind == LayoutNode::Kind::Container) && current->children.empty();
+    const bool isEmptySubmenu =
+        current && current->kind == LayoutNode::Kind::Container && current->children.empty();
+    const bool into = current && current->kind != LayoutNode::Kind::System && (isEmptySubmenu || intoCurrent);
     const NodePath place = into ? editor->InsertInto(CurrentPlace(), std::move(node))
                                 : editor->InsertAfter(CurrentPlace(), std::move(node));
     FillLayout(place);
 }
 
 void CustomizeWindow::InsertSubmenu() {
-    const QString caption =
-        QInputDialog::getText(this, Lng(Text::CustomiseUI), Lng(Text::EnterContainerCaption)).trimmed();
+    const bool intoCurrent = IsShiftHeld();
+    const QString caption = AskText(this, Text::EnterContainerCaption).value_or(QString());
     if (caption.isEmpty()) return;
     LayoutNode node;
     node.kind = LayoutNode::Kind::Container;
     node.reference.item = manager_.Names().NewUserName();
-    node.attributes.tag.caption = {GuiText::Kind::Literal, caption.toStdString()};
-    Insert(std::move(node));
+    node.attributes.tag.caption = Literal(caption);
+    Insert(std::move(node), intoCurrent);
 }
 
 void CustomizeWindow::Change(const std::function<void(ItemAttributes&)>& change) {
@@ -377,15 +433,19 @@ void CustomizeWindow::Rename() {
     const LayoutNode* node = CurrentNode();
     const auto bound = node ? manager_.Bind(*node) : std::nullopt;
     if (!bound) return;
-    bool accepted = false;
-    const QString caption =
-        QInputDialog::getText(this, Lng(Text::CustomiseUI), Lng(NamedText::CstCaption), QLineEdit::Normal,
-                              QString::fromStdString(bound->attributes.tag.MenuCaption()), &accepted);
-    if (!accepted || caption.trimmed().isEmpty()) return;
-    Change([&](ItemAttributes& item) {
-        item.tag.caption = {GuiText::Kind::Literal, caption.toStdString()};
-        item.tag.menuCaption = item.tag.caption;
-    });
+    const QString present = QString::fromStdString(bound->attributes.tag.MenuCaption());
+    const QString caption = AskText(this, NamedText::CstCaption, present).value_or(QString());
+    if (!caption.isEmpty())
+        Change([&](ItemAttributes& item) { item.tag.menuCaption = item.tag.caption = Literal(caption); });
+}
+
+void CustomizeWindow::EditHint() {
+    const LayoutNode* node = CurrentNode();
+    const auto bound = node ? manager_.Bind(*node) : std::nullopt;
+    if (!bound) return;
+    if (const auto hint =
+            AskText(this, NamedText::CstHint, QString::fromStdString(bound->attributes.tag.Hint())))
+        Change([&](ItemAttributes& item) { item.tag.hint = Literal(*hint); });
 }
 
 void CustomizeWindow::ChooseImage() {
@@ -406,16 +466,18 @@ void CustomizeWindow::EditShortcuts(const QKeySequence& proposed) {
         item.shortcuts = editor.Shortcuts();
         item.noShortcut = item.shortcuts.empty();
     });
+    QTreeWidgetItem* listed = shortcutTree_->currentItem();
+    if (shortcutTree_->isVisible() && listed) listed->setText(1, layoutTree_->currentItem()->text(1));
 }
 
-// Looks at everything the window shows, changes that are not applied yet among it.
+// Searches all layouts of the window, including changes that are not applied yet.
 QString CustomizeWindow::OwnerOf(const QKeySequence& key, const ItemReference& except) {
     QString owner;
     const std::function<void(const std::vector<LayoutNode>&)> search = [&](const auto& nodes) {
         for (const LayoutNode& node : nodes) {
             search(node.children);
             const auto item = node.IsMark() ? std::nullopt : manager_.Bind(node);
-            if (!item || item->property == except) continue;
+            if (!item || item->property == except || !OffersSomething(manager_, node)) continue;
             for (const std::string& shortcut : item->attributes.shortcuts)
                 if (KeyOf(shortcut) == key) owner = Plain(item->attributes.tag.Caption());
         }
@@ -432,19 +494,17 @@ QString CustomizeWindow::OwnerOf(const QKeySequence& key, const ItemReference& e
 
 void CustomizeWindow::NewToolBar() {
     if (bars_.empty()) return;
-    bool accepted = false;
-    const QString caption = QInputDialog::getText(this, Lng(Text::CustomiseUI), Lng(Text::ToolbarName),
-                                                  QLineEdit::Normal, Lng(Text::NewToolbar), &accepted)
-                                .trimmed();
-    if (!accepted || caption.isEmpty()) return;
+    const QString caption = AskText(this, Text::ToolbarName, Lng(Text::NewToolbar)).value_or(QString());
+    if (caption.isEmpty()) return;
     const NameId collection = bars_.front().layoutCollection;
     const std::string wanted = NameFor(manager_.Names().NameOf(collection), caption);
     std::string name = wanted;
     for (int i = 1; editors_.contains(KeywordHash(name)) || manager_.GetLayout(KeywordHash(name)); ++i)
         name = wanted + std::to_string(i);
     const NameId id = manager_.Names().RegisterName(name);
-    editors_.try_emplace(id, id, GuiText{GuiText::Kind::Literal, caption.toStdString()});
+    editors_.try_emplace(id, id, Literal(LiteralCaption(caption)));
     auto* item = new QTreeWidgetItem(barTree_->topLevelItem(0), {caption});
+    item->setIcon(0, Glyph(GlyphOf(LayoutType::ToolBar)));
     item->setData(0, kBar, static_cast<int>(bars_.size()));
     BarPlacement placement;
     placement.dock = "TopDock";
@@ -453,10 +513,19 @@ void CustomizeWindow::NewToolBar() {
     barTree_->setCurrentItem(item);
 }
 
+void CustomizeWindow::RenameToolBar() {
+    LayoutEditor* editor = CurrentEditor();
+    if (!editor) return;
+    const QString caption =
+        AskText(this, Text::ToolbarName, barTree_->currentItem()->text(0)).value_or(QString());
+    if (caption.isEmpty()) return;
+    editor->Rename(Literal(LiteralCaption(caption)));
+    barTree_->currentItem()->setText(0, caption);
+}
+
 void CustomizeWindow::DeleteToolBar() {
     const Bar* bar = CurrentBar();
-    if (!bar || QMessageBox::question(this, windowTitle(), Lng(NamedText::QDeleteLayout)) != QMessageBox::Yes)
-        return;
+    if (!bar || !Confirm(this, NamedText::QDeleteLayout)) return;
     editors_.erase(bar->entry.layout);
     deleted_.push_back(*bar);
     delete barTree_->currentItem();
@@ -464,9 +533,7 @@ void CustomizeWindow::DeleteToolBar() {
 
 void CustomizeWindow::Restore() {
     LayoutEditor* editor = CurrentEditor();
-    if (!editor ||
-        QMessageBox::question(this, windowTitle(), Lng(NamedText::QResetLayout)) != QMessageBox::Yes)
-        return;
+    if (!editor || !Confirm(this, NamedText::QResetLayout)) return;
     editor->Reset();
     FillLayout({});
 }
@@ -475,13 +542,15 @@ void CustomizeWindow::SetSmallGlyphs(bool small) {
     Bar* bar = CurrentBar();
     if (!bar) return;
     BarPlacement placement = BarPlacement::Parse(bar->entry.placement);
+    bar->placementChanged |= placement.smallGlyphs != small;
     placement.smallGlyphs = small;
     bar->entry.placement = placement.ToText();
 }
 
 bool CustomizeWindow::HasChanges() const {
     const UserChanges& user = manager_.User();
-    if (!deleted_.empty() || captions_->isChecked() != user.toolbarCaptions ||
+    if (!deleted_.empty() || std::ranges::any_of(bars_, &Bar::placementChanged) ||
+        captions_->isChecked() != user.toolbarCaptions ||
         menuIcons_->isChecked() != user.simpleToolbarIcons ||
         simpleShortcuts_->isChecked() != user.simpleShortcutAssign)
         return true;
@@ -525,15 +594,18 @@ void CustomizeWindow::accept() {
 
 void CustomizeWindow::reject() {
     if (!HasChanges()) return QDialog::reject();
-    const auto answer = QMessageBox::question(
-        this, windowTitle(), Lng(NamedText::QUnsavedChanges) + u'\n' + Lng(NamedText::QApply),
-        QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel);
-    if (answer == QMessageBox::Yes) return accept();
-    if (answer == QMessageBox::No) QDialog::reject();
+    const Answer answer =
+        ShowConfirmation(this, {.text = GetLng(NamedText::QUnsavedChanges) + "\n" + GetLng(NamedText::QApply),
+                                .buttons = Buttons::YesNoCancel,
+                                .icon = PromptIcon::Question,
+                                .preset = Answer::Yes});
+    if (answer == Answer::Yes) accept();
+    if (answer == Answer::No) QDialog::reject();
 }
 
 bool CustomizeWindow::eventFilter(QObject* watched, QEvent* event) {
-    if (watched != layoutTree_ || event->type() != QEvent::KeyPress) return false;
+    if ((watched != layoutTree_ && watched != shortcutTree_) || event->type() != QEvent::KeyPress)
+        return false;
     const auto* pressed = static_cast<QKeyEvent*>(event);
     if (pressed->key() == Qt::Key_Return || pressed->key() == Qt::Key_Enter) {
         EditShortcuts();
@@ -543,7 +615,7 @@ bool CustomizeWindow::eventFilter(QObject* watched, QEvent* event) {
                        pressed->key() != Qt::Key_Alt && pressed->key() != Qt::Key_Escape &&
                        pressed->key() != Qt::Key_Tab && pressed->key() != Qt::Key_Backtab;
     if (!isKey || !simpleShortcuts_->isChecked()) return false;
-    EditShortcuts(QKeySequence(pressed->keyCombination()));
+    EditShortcuts(KeyOf(ShortcutOf(pressed->keyCombination())));
     return true;
 }
 

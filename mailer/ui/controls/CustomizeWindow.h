@@ -17,12 +17,12 @@ namespace mailer {
 
 class CommandTree;
 
-// Where the user arranges the menus, toolbars and shortcuts of a window: the bars on the left, all commands
-// in the middle, what the chosen bar shows on the right.
+// The dialog in which the user arranges a window's menus, toolbars and shortcuts: the bars on the left, all
+// commands in the middle, and the chosen bar's items on the right. A second tab lists all shortcuts.
 class CustomizeWindow final : public QDialog {
     Q_OBJECT
 public:
-    // Shows that layout first; 0: the window's first one.
+    // Starts with the given layout, or with the window's first one for 0.
     CustomizeWindow(TGUIController& controller, QWidget* window, NameId layout);
 
     void accept() override;
@@ -36,32 +36,40 @@ private:
     struct Bar {
         NameId layoutCollection;
         TLayoutCollection::Entry entry;
+        bool placementChanged = false;
     };
 
     QWidget* MakeArrangePage();
+    QWidget* MakeShortcutsPage();
     QWidget* MakeOptionsPage();
     QWidget* MakeButtons();
     void FillBars(NameId focused);
-    std::vector<const CollectionDefinition*> Collections() const;
+    CommandTree* MakeCommandTree() const;
     void FillLayout(const NodePath& focused);
-    void AddNodes(QTreeWidgetItem* parent, const std::vector<LayoutNode>& nodes);
+    void FillShortcuts();
+    void FollowShortcutTree();
 
     Bar* CurrentBar();
+    LayoutEditor& EditorOf(const Bar& bar);
     LayoutEditor* CurrentEditor();
     NodePath CurrentPlace() const;
     LayoutNode* CurrentNode();
+    // Returns the distance to the next (1) or previous (-1) shown sibling, or 0 if there is none.
+    int DistanceToNeighbour(int step) const;
     bool HasChanges() const;
     void UpdateButtons();
 
-    void Insert(LayoutNode node);
+    void Insert(LayoutNode node, bool intoCurrent);
     void InsertSubmenu();
     void Change(const std::function<void(ItemAttributes&)>& change);
     void Rename();
+    void EditHint();
     void ChooseImage();
     void EditShortcuts(const QKeySequence& proposed = {});
-    // The caption of another command that has the key.
+    // Returns the caption of another command that has the key.
     QString OwnerOf(const QKeySequence& key, const ItemReference& except);
     void NewToolBar();
+    void RenameToolBar();
     void DeleteToolBar();
     void Restore();
     void SetSmallGlyphs(bool small);
@@ -74,10 +82,10 @@ private:
     std::vector<Bar> deleted_;
 
     CommandTree* commands_;
-    QTreeWidget *barTree_, *layoutTree_;
+    QTreeWidget *barTree_, *layoutTree_, *shortcutTree_;
     QComboBox* imageSize_;
     QToolButton *insert_, *remove_, *separator_, *submenu_, *up_, *down_;
-    QPushButton *rename_, *image_, *shortcuts_, *deleteBar_, *restore_;
+    QPushButton *rename_, *hint_, *image_, *shortcuts_, *renameBar_, *deleteBar_, *restore_;
     QCheckBox *hidden_, *captions_, *menuIcons_, *simpleShortcuts_;
 };
 

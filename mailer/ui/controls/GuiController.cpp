@@ -4,6 +4,7 @@
 #include <QWidget>
 
 #include "ui/controls/CustomizeWindow.h"
+#include "ui/controls/MenuNavigator.h"
 #include "ui/controls/WindowLayouts.h"
 
 namespace mailer {
@@ -38,6 +39,7 @@ void TGUIController::ApplyLayoutCollection(NameId layoutCollection, QWidget* win
         if (layouts->Window() == window && layouts->Id() == layoutCollection) return;
     if (!manager_.FindLayoutCollection(layoutCollection)) return;
     windows_.push_back(new WindowLayouts(*this, layoutCollection, window, std::move(collections)));
+    SetMenuNavigatorOffered(navigatorOffered_);
     windows_.back()->Build();
 }
 
@@ -54,6 +56,21 @@ QMenu* TGUIController::PopupMenu(const QWidget* window, NameId layout) const {
         if (layouts && layouts->Window() == window)
             if (QMenu* menu = layouts->PopupMenu(layout)) return menu;
     return nullptr;
+}
+
+std::vector<WindowLayouts*> TGUIController::LayoutsIn(const QWidget& window) const {
+    std::vector<WindowLayouts*> found;
+    for (const auto& layouts : windows_)
+        if (layouts && window.isAncestorOf(layouts->Window())) found.push_back(layouts);
+    return found;
+}
+
+void TGUIController::SetMenuNavigatorOffered(bool offered) {
+    navigatorOffered_ = offered;
+    for (const auto& layouts : windows_)
+        if (layouts)
+            for (TPropertyCollection* collection : layouts->Collections())
+                collection->SetVisible({kMenuNavigatorCommand}, offered);
 }
 
 void TGUIController::RequestRebuild() { rebuildTimer_.start(); }

@@ -16,48 +16,51 @@ namespace mailer {
 
 class WindowLayouts;
 
-// Gives windows the menus, toolbars, popup menus and shortcuts of the definitions, and keeps what the user
-// changes in them. One for the whole program, on the main thread.
+// Gives windows the menus, toolbars, popup menus and shortcuts of the UI definitions, and saves the user's
+// changes to them. The program has one, on the main thread.
 class TGUIController final : public QObject {
     Q_OBJECT
 public:
-    // `store` writes the user's changes; it is called some time after the last change, and at the end. What
-    // it could not write (false) is tried again then.
+    // `store` writes the user's changes. It is called shortly after the last change, and again at destruction
+    // if it returned false or a change is still pending.
     explicit TGUIController(TPropertyManager& manager, std::function<bool()> store = {});
     ~TGUIController() override;
 
-    // Builds everything that a layout collection has for a window, bound to the given collections, which the
-    // window owns. A window may have several; binding one again builds nothing. Nobody need release it: the
-    // menus go with the window, and a command with its collection.
+    // Builds everything that a layout collection defines for a window or pane, bound to the given
+    // collections, which the window owns. Applying the same collection again does nothing. Releasing it is
+    // optional: menus are destroyed with the window, and commands with their collection.
     //
-    // A dock of the definitions is one of the window's edges ("TopDock", "LeftDock", "RightDock",
-    // "BottomDock" of a QMainWindow) or any widget in it with that name and a layout. Popup menus belong to a
-    // control by its name, or are asked for with PopupMenu().
+    // ToolBarDocks describes where toolbars go. A popup menu is attached to the control that its definition
+    // names; others are fetched with PopupMenu().
     void ApplyLayoutCollection(NameId layoutCollection, QWidget* window,
                                std::vector<TPropertyCollection*> collections);
     void ReleaseLayoutCollection(NameId layoutCollection, QWidget* window);
-    // The window's popup menu of that layout; nullptr when it has none.
+    // Returns null if the window has no popup menu of that layout.
     QMenu* PopupMenu(const QWidget* window, NameId layout) const;
 
-    // After the user changed layouts, and after the language did: everything is built again, from the event
-    // loop.
+    // Builds all windows' menus again from the event loop, after a change of the layouts or the language.
     void RequestRebuild();
     void ScheduleSave();
     void SaveIfPending();
 
-    // The window in which the user arranges the menus and bars of `window`.
+    // Runs the customisation dialog for a window, starting with the given layout.
     void Customize(QWidget* window, NameId layout = 0);
+
+    // Shows or hides the command "ActionMenuNavigator" in all present and future windows.
+    void SetMenuNavigatorOffered(bool offered);
 
     TPropertyManager& Manager() const { return manager_; }
     ShortcutMap& Shortcuts() { return shortcuts_; }
-    const std::vector<QPointer<WindowLayouts>>& Windows() const { return windows_; }
+    // Returns the layouts of the window and of the panes in it.
+    std::vector<WindowLayouts*> LayoutsIn(const QWidget& window) const;
 
 private:
     void Save();
 
     TPropertyManager& manager_;
     std::function<bool()> store_;
-    bool isChanged_ = false; // since it was last stored
+    bool isChanged_ = false; // since the last successful save
+    bool navigatorOffered_ = true;
     ShortcutMap shortcuts_;
     std::vector<QPointer<WindowLayouts>> windows_;
     QTimer saveTimer_, rebuildTimer_;

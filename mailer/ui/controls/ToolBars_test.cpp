@@ -134,6 +134,26 @@ TEST(ToolBars, AFloatingBarComesAfterItsWindowAndCanBeDroppedIntoAPane) {
     EXPECT_TRUE(later.dock->isAncestorOf(&later.Bar("Main")) && later.Bar("Main").isVisible());
 }
 
+// Also worth running under a real window manager, with QT_QPA_PLATFORM=xcb.
+TEST(ToolBars, PlacesSurviveTwentyRestarts) {
+    std::string stored = R"(layout collection Window {
+        crc32("toolbar") Main linked to "TopDock;0;0;;;1;150;90"
+        crc32("toolbar") Inner linked to "LeftDock;0;0"
+        crc32("toolbar") Second linked to "MsgInDock;0;0" })";
+    std::vector<QRect> first;
+    for (int start = 0; start < 20; ++start) {
+        Session run(stored);
+        run.Show();
+        ASSERT_TRUE(QTest::qWaitForWindowExposed(&run.Bar("Main"), 60'000));
+        const std::vector<QRect> places = {run.Bar("Main").geometry(), run.Bar("Inner").geometry(),
+                                           run.Bar("Second").geometry()};
+        if (start == 0) first = places;
+        EXPECT_EQ(places, first) << start;
+        stored = run.Close();
+    }
+    EXPECT_NE(stored.find("TopDock;0;0;;;1;150;90"), std::string::npos) << stored;
+}
+
 TEST(ToolBars, ItemsWriteAndShowTheirProperties) {
     Session run;
     run.Show();

@@ -14,6 +14,7 @@
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/controls/Accelerators.h"
+#include "ui/controls/MenuNavigator.h"
 #include "ui/controls/TextNames.h"
 
 namespace mailer {
@@ -58,6 +59,11 @@ void AccelerateActions(const QList<QAction*>& actions) {
 
 }
 
+const Command<WindowLayouts> WindowLayouts::kCommands[] = {
+    {kMenuNavigatorCommand, &WindowLayouts::ShowNavigator}};
+
+void WindowLayouts::ShowNavigator(TProperty&) { ShowMenuNavigator(controller_, *window_->window()); }
+
 WindowLayouts::WindowLayouts(TGUIController& controller, NameId id, QWidget* window,
                              std::vector<TPropertyCollection*> collections)
     : QObject(window),
@@ -69,7 +75,12 @@ WindowLayouts::WindowLayouts(TGUIController& controller, NameId id, QWidget* win
           controller_.Manager().Place(id_, entry);
           controller_.ScheduleSave();
       }) {
-    for (TPropertyCollection* collection : collections_) collection->AddClient(this);
+    for (TPropertyCollection* collection : collections_) {
+        collection->AddClient(this);
+        if (collection->FindProperty(kMenuNavigatorCommand))
+            navigatorCommands_.push_back(
+                std::make_unique<CommandRunner<WindowLayouts>>(*this, *collection, kCommands));
+    }
     tidyTimer_.setSingleShot(true);
     connect(&tidyTimer_, &QTimer::timeout, this, &WindowLayouts::Tidy);
 }
@@ -229,6 +240,7 @@ void WindowLayouts::BuildPopupMenu(const TPropertyLayout& layout, const std::str
     if (!popup.menu) {
         popup.menu = NewMenu();
         popup.menu->setObjectName(NameOf(layout.id) + "Popup");
+        popup.menu->setTitle(QString::fromStdString(layout.caption.Get()));
         AddNodes(popup.menu, BarKind::Menu, layout.nodes);
     }
     QWidget* control = FindControl(*window_, controlName);

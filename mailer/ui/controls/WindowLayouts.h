@@ -2,8 +2,10 @@
 
 #include <QObject>
 #include <map>
+#include <memory>
 #include <vector>
 
+#include "ui/controls/CommandTable.h"
 #include "ui/controls/GuiController.h"
 #include "ui/controls/PropertyItems.h"
 #include "ui/controls/ToolBarDocks.h"
@@ -50,6 +52,9 @@ private:
         QPointer<QWidget> control, parent;
     };
 
+    static const Command<WindowLayouts> kCommands[];
+    void ShowNavigator(TProperty&);
+
     TProperty* FindProperty(const ItemReference& reference) const;
     QString NameOf(NameId id) const;
 
@@ -80,6 +85,7 @@ private:
     std::vector<std::pair<QMenu*, TProperty*>> submenus_; // those whose state follows a property
     std::vector<CapturedControl> captured_;
     std::map<NameId, Popup> popups_;
+    std::vector<std::unique_ptr<IPropertyClient>> navigatorCommands_;
     ToolBarDocks docks_;
     QMenu* toolBarsMenu_ = nullptr;
     NameId contextLayout_ = 0; // the bar whose context menu is open

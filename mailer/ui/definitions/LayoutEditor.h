@@ -21,6 +21,7 @@ public:
     const TPropertyLayout& Layout() const { return layout_; }
     bool IsOwn() const { return layout_.context == TPropertyManager::kUserContext; }
     bool IsChanged() const { return changed_; }
+    bool HasEdits() const { return !edits_.empty(); }
 
     // All of them give the place where the node is afterwards. With an empty place a node goes to the end.
     NodePath InsertAfter(const NodePath& place, LayoutNode node);

@@ -224,6 +224,11 @@ std::optional<BoundItem> TPropertyManager::Bind(const LayoutNode& node) const {
     }
     if (property) {
         bound.property = {collection->id, property->id};
+        // A node for a single entry of a selection looks like that entry.
+        for (const SelectionList::Entry& entry : collection->ListOf(*property).entries)
+            if (!entry.query && entry.value == node.attributes.value)
+                bound.attributes.tag =
+                    node.attributes.tag.Over(entry.attributes.tag).Over(bound.attributes.tag);
         bound.attributes.tag = bound.attributes.tag.Over(property->tag);
         if (!IsBuilt(node.reference)) bound.attributes.hidden = true;
     }

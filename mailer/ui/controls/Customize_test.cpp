@@ -1,0 +1,208 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QInputDialog>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QMainWindow>
+#include <QMenuBar>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QTabWidget>
+#include <QTest>
+#include <QToolBar>
+#include <QTreeWidget>
+
+#include "support/Modal.h"
+#include "ui/controls/CustomizeWindow.h"
+#include "ui/controls/MenuNavigator.h"
+#include "ui/controls/ShortcutEditor.h"
+#include "ui/controls/WindowLayouts.h"
+
+namespace mailer {
+namespace {
+
+using testing::ElementsAre;
+
+constexpr char kSource[] = R"(
+property collection Window {
+    property Open caption "&Open" hint "Reads a file" trigger
+    property Down caption "Down" trigger
+    property Later caption "Not built" trigger
+    property Size caption "Size" select from { 1 caption "Small" 2 caption "Large" }
+    property ActionMenuNavigator caption "Find a command" trigger
+}
+property layout Menu type crc32("menubar") caption "Menu" {
+    use Window
+    container item File caption "&File" { item Open container item Move caption "Move" { item Down } item Later }
+}
+property layout Bar type crc32("toolbar") caption "Bar" { use Window item Open item Later item Down }
+property layout Popup type crc32("popupmenu") caption "List" { use Window item Open }
+property layout Future type crc32("popupmenu") caption "Future" { use Window item Later }
+layout collection Window caption "Window" {
+    crc32("menubar") Menu linked to "TopDock"
+    crc32("toolbar") Bar linked to "TopDock"
+    crc32("popupmenu") Popup linked to "list"
+    crc32("popupmenu") Future linked to "list2"
+}
+)";
+
+QStringList Shown(const QTreeWidget& tree) {
+    QStringList texts;
+    for (QTreeWidgetItemIterator it(const_cast<QTreeWidget*>(&tree), QTreeWidgetItemIterator::NotHidden); *it;
+         ++it)
+        texts << (*it)->text(0);
+    return texts;
+}
+
+class Customising : public testing::Test, public IPropertyClient {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(
+            manager_.CompileBuiltIn("root", [](auto) { return std::optional<std::string>(kSource); }));
+        manager_.HideUnbuilt("Window.Later");
+        commands_ = manager_.CreateInstance("Window"_id);
+        commands_->AddClient(this);
+        window_.setCentralWidget(new QWidget);
+        window_.centralWidget()->setObjectName("list");
+        controller_.ApplyLayoutCollection("Window"_id, &window_, {commands_.get()});
+        window_.show();
+    }
+    void PropertyChanged(TProperty& property, NameId) override { fired_.push_back(property.Id()); }
+
+    static QTreeWidget& Tree(QWidget& dialog, const char* name) {
+        return *dialog.findChild<QTreeWidget*>(name);
+    }
+    static void Select(QWidget& dialog, const char* tree, const char* text) {
+        const auto found = Tree(dialog, tree).findItems(text, Qt::MatchExactly | Qt::MatchRecursive);
+        ASSERT_FALSE(found.isEmpty()) << text;
+        Tree(dialog, tree).setCurrentItem(found.front());
+    }
+    static void ClickAndAnswer(QWidget& dialog, const char* button, const char* answer) {
+        WhenOpen([answer](QWidget& prompt) {
+            static_cast<QInputDialog&>(prompt).setTextValue(answer);
+            static_cast<QInputDialog&>(prompt).accept();
+        });
+        WindowHand(dialog).Click(button);
+    }
+
+    std::vector<NameId> fired_;
+    TPropertyManager manager_;
+    std::unique_ptr<TPropertyCollection> commands_;
+    QMainWindow window_;
+    TGUIController controller_{manager_};
+};
+
+TEST_F(Customising, ABarsContextMenuOpensTheDialogAtThatBarAndListsOnlyWhatExists) {
+    for (const char* name : {"Bar", "Menu"}) {
+        emit window_.findChild<QWidget*>(name)->customContextMenuRequested({});
+        auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+        ASSERT_TRUE(menu);
+        WhenOpen([name](QWidget& dialog) {
+            EXPECT_EQ(Tree(dialog, "xtvContainer").currentItem()->text(0), name);
+            EXPECT_THAT(Shown(Tree(dialog, "xtvContainer")), ElementsAre("Window", "Menu", "Bar", "List"));
+            EXPECT_FALSE(Shown(Tree(dialog, "xtvLayout")).contains("Not built"));
+            EXPECT_THAT(Shown(Tree(dialog, "xtvAction")),
+                        ElementsAre("Window", "File: Open", "Find a command", "Move: Down", "Size", "Small",
+                                    "Large"));
+            dialog.close();
+        });
+        menu->setActiveAction(menu->actions().back());
+        QTest::keyClick(menu, Qt::Key_Return);
+    }
+}
+
+TEST_F(Customising, EditsItemsAndToolbars) {
+    CustomizeWindow dialog(controller_, &window_, "Bar"_id);
+    dialog.show();
+    const WindowHand hand(dialog);
+    Select(dialog, "xtvLayout", "Open");
+    hand.Click("btMoveDown"); // past the hidden command in one step
+    ClickAndAnswer(dialog, "bHint", "My hint");
+    Select(dialog, "xtvAction", "Large");
+    QTest::mouseClick(dialog.findChild<QWidget*>("bInsertItem"), Qt::LeftButton, Qt::ShiftModifier);
+    EXPECT_THAT(Shown(Tree(dialog, "xtvLayout")), ElementsAre("Down", "Open", "Large"));
+    ClickAndAnswer(dialog, "bNewToolbar", "My bar!");
+    hand.Click("bInsertItem");
+    ClickAndAnswer(dialog, "bRenameToolbar", "Mine");
+    dialog.accept();
+
+    ASSERT_TRUE(QTest::qWaitFor([&] { return window_.findChild<QToolBar*>("Window_My32bar33"); }, 60'000));
+    EXPECT_EQ(window_.findChild<QToolBar*>("Window_My32bar33")->windowTitle(), "Mine");
+    const QAction* open = window_.findChild<QToolBar*>("Bar")->actions().back();
+    EXPECT_EQ(open->toolTip(), "My hint");
+    ASSERT_TRUE(open->menu());
+    QAction* large = open->menu()->actions().front();
+    EXPECT_EQ(large->text(), "Large");
+    large->trigger();
+    EXPECT_EQ(commands_->GetInt("Size"_id), 2);
+}
+
+TEST_F(Customising, TheShortcutsTabAssignsKeys) {
+    CustomizeWindow dialog(controller_, &window_, "Bar"_id);
+    dialog.show();
+    dialog.findChild<QTabWidget*>()->setCurrentIndex(1);
+    Select(dialog, "xtvShortcuts", "Down"); // the one in the menu
+    WhenOpen([](QWidget& editor) {
+        QWidget* keys = editor.findChild<QWidget*>("eShortcut");
+        for (const Qt::Key key : {Qt::Key_F7, Qt::Key_Escape, Qt::Key_Insert, Qt::Key_F8, Qt::Key_Escape,
+                                  Qt::Key_Return, Qt::Key_Escape, Qt::Key_Delete, Qt::Key_Escape})
+            QTest::keyClick(keys, key);
+        QTest::keyClick(keys, Qt::Key_Return, Qt::ControlModifier);
+    });
+    QTest::keyClick(&Tree(dialog, "xtvShortcuts"), Qt::Key_Return);
+    EXPECT_EQ(Tree(dialog, "xtvShortcuts").currentItem()->text(1), "F7");
+    dialog.accept();
+    EXPECT_THAT(manager_.GetLayout("Menu"_id)->At({0, 1, 0}).attributes.shortcuts, ElementsAre("F7"));
+}
+
+TEST(ShortcutDialog, AsksBeforeLosingAChange) {
+    const std::pair<Qt::Key, int> cases[] = {
+        {Qt::Key_Y, QDialog::Accepted}, {Qt::Key_N, QDialog::Rejected}, {Qt::Key_Escape, -1}};
+    for (const auto& [answer, result] : cases) {
+        ShortcutEditor editor(nullptr, {"F1", "F2"}, {}, [](auto) { return QString(); });
+        editor.show();
+        editor.activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&editor, 60'000));
+        editor.findChild<QListWidget*>()->setFocus();
+        QTest::keyClick(editor.findChild<QListWidget*>(), Qt::Key_Delete);
+        EXPECT_THAT(editor.Shortcuts(), ElementsAre("F1"));
+        WhenOpen([answer = answer](QWidget& question) {
+            answer == Qt::Key_Escape ? void(question.close())
+                                     : WindowHand(question).Click(answer == Qt::Key_Y ? "b1" : "b2");
+        });
+        WindowHand(editor).Click("btClose");
+        EXPECT_EQ(editor.isVisible() ? -1 : editor.result(), result);
+    }
+}
+
+TEST_F(Customising, TheNavigatorFindsRunsAndOpensCommands) {
+    commands_->FindProperty("ActionMenuNavigator"_id)->Fire();
+    auto* form = window_.findChild<TSearchForm*>();
+    ASSERT_TRUE(form);
+    const WindowHand hand(*form);
+    auto& memo = *form->findChild<QPlainTextEdit*>();
+    const auto search = [&](const char* text) {
+        hand.Type("Ed_search", text);
+        hand.Click("Bt_search");
+        return memo.toPlainText().toStdString();
+    };
+    EXPECT_EQ(search("READS"), "Main Menu -> File -> Open Reads a file\nList -> Open Reads a file");
+    EXPECT_EQ(search("built"), "");
+    EXPECT_EQ(search("down"), "Main Menu -> File -> Move -> Down ");
+    fired_.clear();
+    hand.Click("Bt_Do");
+    EXPECT_THAT(fired_, ElementsAre("Down"_id));
+
+    hand.Click("Bt_Navigate");
+    auto* opened = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+    ASSERT_TRUE(opened && opened->activeAction());
+    EXPECT_EQ(opened->activeAction()->objectName(), "Down");
+    while (QWidget* popup = QApplication::activePopupWidget()) popup->close();
+    controller_.SetMenuNavigatorOffered(false);
+    EXPECT_FALSE(commands_->FindProperty("ActionMenuNavigator"_id)->IsVisible());
+}
+
+}
+}
