@@ -11,7 +11,6 @@
 #include "app/MailerForm.h"
 #include "app/MainStatusBar.h"
 #include "app/MasterPasswordDialog.h"
-#include "app/ProgramIcon.h"
 #include "app/TextNames.h"
 #include "core/Ascii.h"
 #include "core/FileNames.h"
@@ -22,6 +21,7 @@
 #include "settings/AccountWizard.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
+#include "ui/base/ProgramIcon.h"
 #include "ui/base/Themes.h"
 #include "ui/dialogs/FormPlacement.h"
 
@@ -116,10 +116,11 @@ Status Application::Start() { return steps_.Start(); }
 void Application::Stop() { steps_.Stop(); }
 
 void Application::Begin() {
-    if (store_->Accounts().All().empty() &&
-        !ExecuteAccountWizard(*store_, window_.get(), {.firstStart = true}))
+    const bool isFirstStart = store_->Accounts().All().empty();
+    if (isFirstStart && !ExecuteAccountWizard(*store_, window_.get(), {.firstStart = true}))
         return End(); // The program is useless without an account.
     features_.Begin();
+    if (isFirstStart) window_->Commands().FindProperty("AccountFetchAll"_id)->Fire();
     for (const std::string& line : options_.lines) features_.RunSwitch(line);
     for (const std::string& line : earlyLines_) features_.RunSwitch(line);
     endsWhenIdle_ = options_.exitWhenIdle && earlyLines_.empty();
@@ -237,6 +238,8 @@ Status Application::OpenDisplay() {
         FollowApplicationColors();
         QApplication::setWindowIcon(ProgramIcon());
     }
+    LoadUserSkin(dataFolder_);
+    ApplyTheme(GetSettings().Get<"Theme">());
     mainThread_ = std::make_unique<MainThread>();
     prompts_ = std::make_unique<WindowPrompts>(MainQueue());
     SetNoticeWakeUp([this] { MainQueue().Post([this] { ShowNotices(); }); });
@@ -381,7 +384,11 @@ Status Application::LoadDefinitions() {
         if (!stored) TellUser(stored.error().text);
         return bool(stored);
     });
-    ApplyTheme(definitions_->User().theme);
+    controller_->SetMenuNavigatorOffered(GetSettings().Get<"Menu Navigator">());
+    if (const std::string& theme = definitions_->User().theme; theme != GetSettings().Get<"Theme">()) {
+        GetSettings().Set<"Theme">(theme);
+        ApplyTheme(theme);
+    }
     return {};
 }
 

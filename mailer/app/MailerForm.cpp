@@ -230,6 +230,7 @@ void TMailerForm::ChooseTheme(TProperty& theme) {
     std::string& kept = application_.Definitions().User().theme;
     kept = chosen < ThemeNames().size() ? ThemeNames()[chosen] : ThemeNames().front();
     ApplyTheme(kept);
+    application_.GetSettings().Set<"Theme">(kept);
     application_.Controller().ScheduleSave();
 }
 

@@ -6,6 +6,7 @@
 
 #include "app/TextNames.h"
 #include "core/AccountEvents.h"
+#include "ui/base/Counts.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 
@@ -108,9 +109,9 @@ void MainStatusBar::EndProgress() {
 }
 
 void MainStatusBar::SetFolderCounts(std::int32_t unread, std::int32_t total) {
-    counters_->setText(QString::fromStdString(unread > 0
-                                                  ? FormatText(NamedText::FolderCountsUnread, total, unread)
-                                                  : FormatText(NamedText::FolderCounts, total)));
+    const QString messages = MessageCountText(total);
+    counters_->setText(unread > 0 ? Lng(NamedText::FolderCountsUnread, messages, CountText(unread))
+                                  : messages);
     counters_->setToolTip({});
     counters_->show();
 }
@@ -124,9 +125,9 @@ void MainStatusBar::ShowEvent(const TLogEvent& event) {
 }
 
 void MainStatusBar::SetCounters(int shown, int total, int filteredOut) {
-    counters_->setText(QStringLiteral("%1 / %2").arg(shown).arg(total));
+    counters_->setText(QStringLiteral("%1 / %2").arg(CountText(shown), CountText(total)));
     counters_->setToolTip(Lng(NamedText::CountersStatusHint));
-    filter_->setText(QString::number(filteredOut));
+    filter_->setText(CountText(filteredOut));
     filter_->setVisible(shown != total);
 }
 

@@ -1,12 +1,11 @@
 #include "msglist/FolderPane.h"
 
-#include <QFontMetrics>
-#include <QLocale>
 #include <utility>
 
 #include "core/Texts.h"
+#include "msglist/FolderItem.h"
 #include "msglist/TextNames.h"
-#include "ui/base/Glyphs.h"
+#include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
 
@@ -15,24 +14,6 @@ namespace mailer {
 namespace {
 
 enum Column { kName = 1, kUnread = 2, kTotal = 3 };
-
-// Each name is one of the icon theme.
-const char* GlyphOf(const TMailFolder& folder) {
-    switch (folder.GetStandardFolder()) {
-        case StandardFolder::Inbox:
-            return "mail_folder_inbox";
-        case StandardFolder::Outbox:
-            return "mail_folder_outbox";
-        case StandardFolder::Sent:
-            return "mail_folder_sent";
-        case StandardFolder::Trash:
-            return "user_trash";
-        case StandardFolder::Junk:
-            return "mail_mark_junk";
-        default:
-            return folder.IsVirtual() ? "edit_find" : "folder";
-    }
-}
 
 class FolderColumns final : public TXTVColumns {
 public:
@@ -46,7 +27,7 @@ public:
             return QString::fromStdString(folder->IsRoot() ? folder->Account().GetName()
                                                            : folder->GetDisplayName());
         const int number = columnId == kUnread ? counts.unread : counts.total;
-        return number > 0 ? QLocale().toString(number) : QString();
+        return number > 0 ? CountText(number) : QString();
     }
 
     void GetRowLook(TreeNode node, NodeData data, TreeLook& look) const override {
@@ -60,10 +41,14 @@ public:
         look.bold = counts.unread > 0;
     }
 
-    void GetCellLook(TreeNode, NodeData data, int columnId, TreeLook& look) const override {
+    void GetCellLook(TreeNode node, NodeData data, int columnId, TreeLook& look) const override {
         if (columnId != kName) look.alignment = Qt::AlignTrailing;
         const TMailFolder* folder = columnId == kName ? Find(data) : nullptr;
-        if (folder) look.glyph = Glyph(folder->IsRoot() ? "user_identity" : GlyphOf(*folder));
+        if (!folder) return;
+        // The row's own rule for bold holds, so that an expanded folder is not bold for its subfolders.
+        const bool bold = look.bold;
+        DrawFolderItem(*folder, View()->Nodes().IsExpanded(node), look);
+        look.bold = bold;
     }
 
     std::unique_ptr<TXTInplaceEditor> GetEditor(QWidget& parent, TreeNode, NodeData data,
@@ -88,9 +73,10 @@ public:
 
     // The names take what room is left.
     int DefaultWidth(int columnId) const override {
-        QFont font = View()->font();
-        font.setBold(true);
-        return QFontMetrics(font).horizontalAdvance(columnId == kName ? "Sent Mail" : " 99,999 ");
+        return columnId == kName ? WidthForText("Sent Mail") : WidthForCount();
+    }
+    Qt::Alignment GetCaptionAlignment(int columnId) const override {
+        return columnId == kName ? Qt::AlignLeading : Qt::AlignTrailing;
     }
 
 private:
@@ -115,12 +101,12 @@ bool IsOpen(const TMailFolder& folder) {
 FolderPane::FolderPane(MailStore& store, QWidget* parent) : TXTreeView(parent), store_(store) {
     setObjectName("xtFolders");
     setAccessibleName(Lng(NamedText::FolderPaneTitle));
+    SetOptions(xtoQuickSearch | xtoDrawTreeLines);
     SetColumns(std::make_unique<FolderColumns>(store));
     Columns().AddColumn(kName, -1, Lng(Text::FolderNameColumn));
     Columns().AddColumn(kUnread, -1, Lng(Text::Unread));
     Columns().AddColumn(kTotal, -1, Lng(Text::FolderTotalColumn));
     Columns().SetStretchedColumn(kName);
-    SetOptions(xtoQuickSearch | xtoDrawTreeLines);
     SetMaxAutoLevel(2); // the pane is narrow
 
     FillTop();

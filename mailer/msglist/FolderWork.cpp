@@ -6,6 +6,7 @@
 
 #include "msglist/TaskExecProcessor.h"
 #include "msglist/TextNames.h"
+#include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
 
@@ -107,10 +108,12 @@ void FolderWork::Ask(TMailFolder& folder, const Content& content) {
     const bool toTrash =
         content.messages > 0 && !IsInTrash(folder) && folder.Tree().TrashTarget().folder != nullptr;
     if (toTrash) {
-        question.text = FormatText(NamedText::AskDeleteFolderToTrash, name, content.messages);
+        question.text =
+            FormatText(NamedText::AskDeleteFolderToTrash, name, CountText(content.messages).toStdString());
         question.checkText = GetLng(NamedText::DeleteForGood);
     } else if (content.messages > 0) {
-        question.text = FormatText(NamedText::AskDeleteFolderForGood, name, content.messages);
+        question.text =
+            FormatText(NamedText::AskDeleteFolderForGood, name, CountText(content.messages).toStdString());
         question.icon = PromptIcon::Warning;
     }
     const std::uint32_t number = folder.Number();
@@ -126,8 +129,8 @@ void FolderWork::Ask(TMailFolder& folder, const Content& content) {
               // What could not be moved, and what came meanwhile, keeps the folder.
               Count(*emptied, [this, result](TMailFolder& left, const Content& rest) {
                   if (rest.messages == 0 && result.problems == 0 && !result.stopped) return Remove(left);
-                  const std::string text =
-                      FormatText(NamedText::FolderKept, left.GetDisplayName(), rest.messages);
+                  const std::string text = FormatText(NamedText::FolderKept, left.GetDisplayName(),
+                                                      CountText(rest.messages).toStdString());
                   ShowMessage(owner_, QString::fromStdString(text + "\n\n" + Join(result.report, "\n")),
                               PromptIcon::Warning);
               });

@@ -4,12 +4,12 @@
 #include <QComboBox>
 #include <QDialog>
 #include <QEvent>
-#include <QFileDialog>
 #include <QFileInfo>
 #include <QFrame>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QRegularExpression>
 #include <QSpinBox>
 #include <QStackedWidget>
 #include <QVBoxLayout>
@@ -18,8 +18,8 @@
 #include "core/Ascii.h"
 #include "settings/AccountWizardPages.h"
 #include "settings/TextNames.h"
-#include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
+#include "ui/base/ProgramIcon.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/MessageBoxes.h"
 
@@ -81,6 +81,7 @@ private:
     // Each answers whether the page may be left.
     bool LeaveInstall();
     bool LeaveDefault();
+    bool LeaveEmail();
 
     void ChooseArchive();
     void ChooseHome();
@@ -160,7 +161,7 @@ void TAccountWizard::BuildFrame() {
     hint_->setWordWrap(true);
     auto* picture = new QLabel;
     picture->setObjectName("vImage");
-    picture->setPixmap(Glyph("internet_mail").pixmap(kPictureSize, kPictureSize));
+    picture->setPixmap(ProgramIcon().pixmap(kPictureSize, kPictureSize));
 
     auto* texts = new QVBoxLayout;
     texts->addWidget(title_);
@@ -261,7 +262,7 @@ void TAccountWizard::Next() {
     if (!current.Check()) return;
     if (page == kInstallPage && !LeaveInstall()) return;
     if (page == kDefaultPage && !LeaveDefault()) return;
-    if (page == kEmailPage) ProposeServers();
+    if (page == kEmailPage && !LeaveEmail()) return;
     Show(PageNumber(page + 1));
 }
 
@@ -288,7 +289,7 @@ bool TAccountWizard::LeaveInstall() {
 void TAccountWizard::ChooseHome() {
     const fs::path dataFolder = store_.Context().dataFolder;
     const QString start = QString::fromStdString((chosenHome_.empty() ? dataFolder : chosenHome_).string());
-    const QString chosen = QFileDialog::getExistingDirectory(this, Lng(Text::ChooseDirectory), start);
+    const QString chosen = BrowseForFolder(Lng(Text::ChooseDirectory), start, this);
     if (chosen.isEmpty()) return;
     std::error_code ignored;
     const fs::path home = chosen.toStdString();
@@ -357,11 +358,24 @@ void TAccountWizard::FillPages(const fs::path& home) {
     login_.SetShown("cbShow", !isKept); // what is stored is shown to nobody
     if (isKept) login_.Get<QAbstractButton>("cbShow").setChecked(false);
     const bool choice = options_.protocols.size() > 1;
+    servers_.SetShown("lProtocol", !choice);
     for (const char* name : {"rbPOP", "rbIMAP"}) {
         servers_.SetShown(name, choice);
         servers_.Get<QWidget>(name).setEnabled(!isKept);
     }
     ShowProtocol();
+}
+
+bool TAccountWizard::LeaveEmail() {
+    static const QRegularExpression kAddress(R"re(^(".*"|[^\s@<>,;]+)@[^\s@<>,;]+$)re");
+    auto& field = email_.Get<QLineEdit>("eAddress");
+    if (!kAddress.match(field.text().trimmed()).hasMatch()) {
+        field.setFocus();
+        ShowMessage(this, Lng(NamedText::WizardBadAddress), PromptIcon::Warning);
+        return false;
+    }
+    ProposeServers();
+    return true;
 }
 
 void TAccountWizard::ProposeServers() {
@@ -383,6 +397,8 @@ void TAccountWizard::ProposeServers() {
 
 void TAccountWizard::ShowProtocol() {
     const bool imap = GetProtocol() == MailProtocol::Imap;
+    for (QLabel* label : {&servers_.Get<QLabel>("lProtocol"), &finish_.Get<QLabel>("lSummaryProtocol")})
+        label->setText(Lng(imap ? NamedText::WizardImap : NamedText::WizardPop).remove(u'&'));
     login_.SetShown("cbAPOP", !imap);
     login_.SetShown("cbLeaveMail", !imap);
     login_.SetShown("cbImapNoTrash", imap);

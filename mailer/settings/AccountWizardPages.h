@@ -4,7 +4,7 @@
 #include "store/accounts/AccountProperty.h"
 #include "ui/pages/SettingsPage.h"
 
-// What stands on the pages of the window that makes an account.
+// The pages of the new-account wizard.
 namespace mailer::wizard_pages {
 
 using enum PageRow::Kind;
@@ -46,6 +46,7 @@ inline constexpr TextId kEncryption[] = {T::WizardPlain, T::WizardStartTls, T::W
 
 inline constexpr PageRow kServers[] = {
     {.kind = Heading, .name = "lReceiving", .caption = T::WizardReceiving},
+    {.kind = Value, .name = "lProtocol", .caption = T::WizardProtocol},
     {.kind = Radio,
      .name = "rbPOP",
      .caption = T::WizardPop,
@@ -96,7 +97,7 @@ inline constexpr PageRow kLogin[] = {
      .name = "ePassword",
      .caption = T::WizardPassword,
      .property = PropertyInfo(AccountProperty::Password)},
-    {.kind = Check, .name = "cbShow", .caption = T::MasterPasswordShow},
+    {.kind = Check, .name = "cbShow", .caption = T::MasterPasswordShow, .underField = true},
     {.kind = Check,
      .name = "cbAPOP",
      .caption = T::WizardApop,
@@ -111,6 +112,7 @@ inline constexpr PageRow kLogin[] = {
 inline constexpr PageRow kFinish[] = {
     {.kind = Value, .name = "lAccount", .caption = T::WizardAccountName},
     {.kind = Value, .name = "lFrom", .caption = T::WizardSummaryFrom},
+    {.kind = Value, .name = "lSummaryProtocol", .caption = T::WizardProtocol},
     {.kind = Value, .name = "lReceive", .caption = T::WizardSummaryReceive},
     {.kind = Value, .name = "lSend", .caption = T::WizardSummarySend},
     {.kind = Value, .name = "lUser", .caption = T::WizardUserName},

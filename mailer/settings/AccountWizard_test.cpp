@@ -13,8 +13,8 @@
 #include <QStackedWidget>
 #include <QTest>
 
-#include "support/Modal.h"
 #include "core/Texts.h"
+#include "support/Modal.h"
 #include "support/TestContext.h"
 
 namespace mailer {
@@ -138,9 +138,18 @@ TEST_F(AccountWizard, StaysUntilWhatIsNeededIsThere) {
         hand.Type("eName", "Bob");
         hand.Click("bNext");
         EXPECT_EQ(hand.Refused(), GetLng(Text::YouMustEnterYourE));
-        hand.Type("eAddress", "bob");
+        for (const char* address :
+             {"bob", "bob@", "@example.org", "b b@example.org", "Bob <bob@example.org>"}) {
+            hand.Type("eAddress", address);
+            EXPECT_NE(hand.Refused(), "") << address;
+            EXPECT_EQ(hand.Page(), "EmailPage");
+        }
+        hand.Type("eAddress", "bob@example.org");
         hand.Click("bNext");
-        EXPECT_NE(hand.Refused(), ""); // no domain, no servers
+        EXPECT_TRUE(
+            hand.window.findChild<QWidget*>("lProtocol")->property("text").toString().startsWith("POP3"));
+        hand.Type("ePOP", " ");
+        EXPECT_NE(hand.Refused(), "");
         EXPECT_EQ(hand.Page(), "ServersPage");
     }));
     EXPECT_EQ(store.Accounts().All().size(), 1u);

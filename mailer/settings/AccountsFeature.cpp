@@ -47,8 +47,10 @@ bool AccountsFeature::HasAccount(NameId) const { return bool(services_.selection
 void AccountsFeature::New(TProperty&) {
     MailStore& store = services_.store;
     if (!ExecuteAccountWizard(store, &services_.window.Widget())) return;
-    if (const auto accounts = store.Accounts().All(); !accounts.empty())
-        services_.selection.SelectFolder(&store.Folders(*accounts.back()).Root());
+    const auto accounts = store.Accounts().All();
+    if (accounts.empty()) return;
+    services_.selection.SelectFolder(&store.Folders(*accounts.back()).Root());
+    services_.window.Commands().SetInt("GetMailForAccount"_id, accounts.back()->Number());
 }
 
 void AccountsFeature::Delete(TProperty&) {

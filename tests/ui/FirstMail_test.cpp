@@ -88,14 +88,13 @@ TEST(FirstMail, ArrivesAndSurvivesAnEndByForce) {
         program.Run().Begin();
         ASSERT_EQ(program.Run().Store().Accounts().All().size(), 1u);
 
-        // The servers' authority is unknown. "No" ends the check and stores nothing, even with the box
-        // ticked.
+        // The wizard has started a check. The servers' authority is unknown. "No" ends the check and stores
+        // nothing, even with the box ticked.
         WhenOpen([](QWidget& question) {
             const WindowHand hand{question};
             hand.Click("CBox");
             hand.Click("b2");
         });
-        program.Press("AccountFetchMailCurrent");
         ASSERT_TRUE(
             QTest::qWaitFor([&] { return !program.Window().StatusBar().Problem().isEmpty(); }, kPatience));
         EXPECT_FALSE(exists(program.Run().DataFolder() / DataFiles::TrustedServers.enciphered));

@@ -19,6 +19,7 @@ inline constexpr Setting kStartup[] = {
     {"Language", 0},
     Setting::WideText("Working Directory"), // the data folder; empty for the usual one
     {"EncryptedLayerMode", 6},
+    {"Theme", ""}, // a copy of the user's choice, for the windows that come before the master password
 };
 
 inline constexpr Setting kVersion[] = {{"Version", ""}}; // of the program that wrote the file last

@@ -92,6 +92,8 @@ Status FolderHandle::Recount() {
     const auto counters = missing ? MessageCounters() : TUnixMsgBase(files_, path).GetCounters();
     if (!counters) return counters.error();
     deleted_ = counters->deleted;
+    if (parked_.exchange(counters->parked) != counters->parked)
+        changes_.Tell({.folder = number_, .counts = true});
     kilobytes_ = missing ? 0 : static_cast<std::int32_t>(size / 1024);
     UpdateCounts(countedElsewhere_ ? GetCounts() : FolderCounts{counters->live, counters->unread});
     return {};

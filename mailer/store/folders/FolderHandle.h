@@ -73,6 +73,8 @@ public:
     FolderCounts GetCounts() const;
     // The number of messages that are deleted but not yet compacted away.
     std::int32_t GetDeletedCount() const { return deleted_; }
+    // Known once the base has been counted in this run, which for an Outbox happens at the start.
+    std::int32_t GetParkedCount() const { return parked_; }
     // The size of the data file.
     std::int32_t GetKilobytes() const { return kilobytes_; }
     // False while the stored counts may be older than the messages.
@@ -117,7 +119,7 @@ private:
     std::stop_source removal_;
     std::atomic<int> loading_ = 0, actionKind_ = ActionKind::kLocal;
     std::atomic<bool> countsKnown_ = false, countedElsewhere_ = false, isOutbox_ = false;
-    std::atomic<std::int32_t> deleted_ = 0, kilobytes_ = 0;
+    std::atomic<std::int32_t> deleted_ = 0, parked_ = 0, kilobytes_ = 0;
     std::mutex
         counting_; // Held while the base is asked, so that the latest answer wins. Taken before mutex_.
     mutable std::mutex mutex_; // Guards everything below.

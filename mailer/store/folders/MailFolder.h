@@ -57,6 +57,8 @@ public:
     virtual bool IsVirtual() const { return false; }
     virtual bool IsTemporary() const { return false; }
     virtual bool IsImap() const { return false; }
+    // True for a folder that follows a conversation.
+    virtual bool IsReferences() const { return false; }
     virtual bool HasMessageBase() const { return true; }
     // Whether its messages count in the folders above and in the account.
     virtual bool PropagatesCounters() const { return true; }

@@ -137,8 +137,13 @@ std::optional<std::string> MailStore::FindQuickTemplate(const TUser& account, st
 
 void MailStore::CountAgain(bool all) {
     std::vector<Ref<FolderHandle>> folders;
-    for (const auto& [number, handle] : handles_)
-        if (handle->HasBase() && (all || !handle->CountsKnown())) folders.push_back(handle);
+    for (const auto& [number, handle] : handles_) {
+        // The number of drafts in an Outbox is not stored.
+        const TMailFolder* folder = FindFolderByNumber(number);
+        const bool mayHaveDrafts =
+            folder && folder->GetStandardFolder() == StandardFolder::Outbox && handle->GetCounts().total > 0;
+        if (handle->HasBase() && (all || mayHaveDrafts || !handle->CountsKnown())) folders.push_back(handle);
+    }
     if (folders.empty()) return;
     for (const auto& folder : folders) folder->countsKnown_ = false;
     counter_ = platform::Thread("count", [folders = std::move(folders)](std::stop_token stop) {

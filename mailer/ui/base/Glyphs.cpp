@@ -270,6 +270,10 @@ QIcon GlyphWithOverlays(const QIcon& glyph, std::vector<GlyphOverlay> overlays, 
         glyph.paint(&painter, square, Qt::AlignCenter, mode);
         painter.setOpacity(1);
         for (const auto& [overlay, corner] : overlays) {
+            if (!corner) {
+                overlay.paint(&painter, square, Qt::AlignCenter, mode);
+                continue;
+            }
             QRect place(QPoint(), square.size() * 9 / 16);
             if (corner == Qt::TopRightCorner || corner == Qt::BottomRightCorner)
                 place.moveRight(square.right());
@@ -277,7 +281,9 @@ QIcon GlyphWithOverlays(const QIcon& glyph, std::vector<GlyphOverlay> overlays, 
                 place.moveBottom(square.bottom());
             // Line drawings cannot be read on top of each other.
             painter.setCompositionMode(QPainter::CompositionMode_Clear);
-            painter.fillRect(place, Qt::transparent);
+            painter.setPen(Qt::NoPen);
+            painter.setBrush(Qt::black);
+            painter.drawEllipse(place);
             painter.setCompositionMode(QPainter::CompositionMode_SourceOver);
             overlay.paint(&painter, place, Qt::AlignCenter, mode);
         }

@@ -3,6 +3,7 @@
 #include <QIcon>
 #include <QStringList>
 #include <filesystem>
+#include <optional>
 #include <vector>
 
 #include "ui/definitions/Layout.h"
@@ -28,7 +29,7 @@ QIcon GlyphWithColorBar(const QIcon& glyph, const QColor& color);
 
 struct GlyphOverlay {
     QIcon glyph;
-    Qt::Corner corner;
+    std::optional<Qt::Corner> corner; // Without one, the overlay has the full size.
 };
 // Returns the glyph with smaller ones in its corners.
 QIcon GlyphWithOverlays(const QIcon& glyph, std::vector<GlyphOverlay> overlays, double opacity = 1);

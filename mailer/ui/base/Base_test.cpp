@@ -1,0 +1,96 @@
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QFile>
+#include <QLocale>
+#include <QPalette>
+
+#include "support/TestData.h"
+#include "ui/base/Counts.h"
+#include "ui/base/Glyphs.h"
+#include "ui/base/ProgramIcon.h"
+#include "ui/base/Skin.h"
+#include "ui/base/Themes.h"
+
+namespace mailer {
+namespace {
+
+// Returns the colours of the opaque pixels.
+QSet<QRgb> ColorsOf(const QIcon& icon, int size, qreal scale) {
+    const QImage image = icon.pixmap(QSize(size, size), scale).toImage();
+    EXPECT_EQ(image.width(), size * scale);
+    QSet<QRgb> colors;
+    for (int y = 0; y < image.height(); ++y)
+        for (int x = 0; x < image.width(); ++x)
+            if (image.pixelColor(x, y).alpha() == 255) colors << image.pixel(x, y);
+    return colors;
+}
+
+TEST(Glyphs, AreLineDrawingsInTheTextColourAtEveryScale) {
+    QIcon::setThemeName("Adwaita"); // The desktop's choice must not matter.
+    const QIcon glyphs[] = {Glyph("folder"), Glyph("user_trash"), Glyph("mail_send"), Glyph("user_identity")};
+    for (const char* theme : {"Dark", "Light"}) {
+        ApplyTheme(theme);
+        const QSet<QRgb> text{QApplication::palette().color(QPalette::WindowText).rgb()};
+        for (const QIcon& glyph : glyphs)
+            for (const int size : {16, 22}) {
+                EXPECT_EQ(ColorsOf(glyph, size, 2), text) << theme << size;
+                EXPECT_TRUE(text.contains(ColorsOf(glyph, size, 1))) << theme << size;
+            }
+    }
+    ApplyTheme("Default");
+    EXPECT_TRUE(Glyph("no_such_glyph").isNull());
+}
+
+TEST(Skin, CutsGlyphsOutOfStripsAndReplacesBuiltInOnes) {
+    const TestFolder folder;
+    std::filesystem::create_directory(folder / "BMPS");
+    // Four cells of 16 pixels in each of two rows, behind a border that is cropped. Cell n has the blue value
+    // n.
+    QImage strip(68, 36, QImage::Format_RGB32);
+    for (int y = 0; y < strip.height(); ++y)
+        for (int x = 0; x < strip.width(); ++x)
+            strip.setPixel(x, y, qRgb(0, 0, (x - 4) / 16 + (y - 4) / 16 * 4));
+    ASSERT_TRUE(strip.save(QString::fromStdString(folder / "BMPS/strip.png")));
+    QFile skin(QString::fromStdString(folder / "joxskin.xml"));
+    ASSERT_TRUE(skin.open(QIODevice::WriteOnly));
+    skin.write(R"(<joxskin><bitmaps><bitmap id="s" file="strip.png" cropx="4" cropy="4"/></bitmaps>
+        <animations><animation id="spin" size="BigIcons"><frame glyph="a"/><frame glyph="b" time="70"/></animation></animations>
+        <glyphs><source bitmap="s" size="MenuIcons"/><grid/>
+          <glyph id="a"/><glyph id="b"/><glyph id="c"/><glyph id="d"/><glyph id="EDIT_CUT"/>
+          <glyph id="a" col="2" row="1"/><glyph id="same" alias="b"/><glyph id="outside" col="4" row="0"/>
+          <glyphex id="own" file="strip.png" xofs="52" yofs="20"/>
+          <source bitmap="unknown"/><glyph id="lost" col="0" row="0"/></glyphs></joxskin>)");
+    skin.close();
+
+    LoadUserSkin(folder.Path());
+    const std::pair<const char*, int> cells[] = {
+        {"d", 3}, {"edit_cut", 4}, {"a", 6}, {"same", 1}, {"own", 7}};
+    for (const auto& [id, cell] : cells)
+        EXPECT_EQ(ColorsOf(Glyph(id), 16, 2), QSet<QRgb>{qRgb(0, 0, cell)}) << id;
+    EXPECT_TRUE(Glyph("outside").isNull() && Glyph("lost").isNull());
+    const TAnimation spin = FindAnimation("spin");
+    EXPECT_EQ(spin.frames.size(), 2u);
+    EXPECT_EQ(spin.size, QSize(32, 32));
+    EXPECT_EQ(spin.frameTime.count(), 70);
+    EXPECT_FALSE(LoadSkin(folder / "BMPS/strip.png"));
+}
+
+TEST(Animations, BuiltInOnesMoveForwardsAndBack) {
+    const TAnimation tray = FindAnimation("trayjox");
+    ASSERT_EQ(tray.frames.size(), 10u);
+    const auto frame = [&](int i) { return tray.frames[i].pixmap(32).toImage(); };
+    EXPECT_NE(frame(0), frame(1));
+    EXPECT_EQ(frame(1), frame(9));
+}
+
+TEST(Counts, FollowTheLocaleAndTheNumber) {
+    const QLocale before;
+    QLocale::setDefault(QLocale("de_DE"));
+    EXPECT_EQ(MessageCountText(1), "1 message");
+    EXPECT_EQ(MessageCountText(1200), "1.200 messages");
+    QLocale::setDefault(before);
+}
+
+}
+}
