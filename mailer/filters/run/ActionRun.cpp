@@ -8,8 +8,10 @@
 #include "core/Texts.h"
 #include "filters/run/OutputFiles.h"
 #include "filters/run/TextNames.h"
+#include "message/content/AttachmentFiles.h"
 #include "message/content/ContentLoader.h"
 #include "message/maker/AutomaticMail.h"
+#include "message/rfc822/SendableMessage.h"
 #include "store/actions/StandardActions.h"
 #include "store/config/Tags.h"
 #include "store/sounds/Sounds.h"
@@ -38,6 +40,36 @@ std::string SafeFolderName(std::string_view text) {
     std::ranges::replace_if(
         name, [](unsigned char c) { return c == '\\' || c < ' '; }, '_');
     return name;
+}
+
+// Completes a message of our own, which may only name its attachments and its address lists.
+class OwnMessageHelp final : public SendingHelp {
+public:
+    OwnMessageHelp(const RuleServices& services, TUser& account)
+        : files_({account.GetAttachmentDir()}, services.conditions.dataFolder),
+          books_(services.templates.books),
+          account_(&account) {}
+
+    std::optional<fs::path> Find(std::string_view name, bool isOurs) const override {
+        return files_.Find(name, isOurs);
+    }
+    std::string ContentTypeOf(const fs::path& file) const override { return files_.ContentTypeOf(file); }
+    std::vector<std::string> EntriesOfList(std::string_view name) const override {
+        return books_ ? books_->ExpandAddressBookList(name, account_.get()) : std::vector<std::string>();
+    }
+
+private:
+    const AttachmentFolders files_;
+    addrbook::AddressBooks* const books_;
+    const Ref<TUser> account_;
+};
+
+std::shared_ptr<TMessageMakerSource> CreateMakerSource(const RuleServices& services,
+                                                       const TBaseMsgSource& message) {
+    const bool isOurs = !message.Message().Get(MessageField::IsOurs).empty();
+    return std::make_shared<TMessageMakerSource>(
+        message.Folder(), message.Number(),
+        isOurs ? std::make_shared<OwnMessageHelp>(services, message.Account()) : nullptr);
 }
 
 std::uint32_t MarksOf(unsigned options) {
@@ -299,8 +331,7 @@ Status ActionRun::Store(ActionType type, const StoreSettings& store) {
 
 Status ActionRun::StoreFormatted(const StoreSettings& store, const Ref<FolderHandle>& target) {
     message_.Commit();
-    templates::TFormattedMaker maker(
-        services_.templates, std::make_shared<TMessageMakerSource>(message_.Folder(), message_.Number()));
+    templates::TFormattedMaker maker(services_.templates, CreateMakerSource(services_, message_));
     maker.templateText = store.templateText;
     maker.targetFolder = target;
     maker.markRead = store.options & StoreSettings::MarkRead;
@@ -321,7 +352,7 @@ Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMod
     if (isAnswer && !MayAnswerAutomatically(message_.Content()->message)) return notAnswered();
 
     const TemplateHelp& help = services_.templates;
-    const auto source = std::make_shared<TMessageMakerSource>(message_.Folder(), message_.Number());
+    const auto source = CreateMakerSource(services_, message_);
     const bool keepsAttachments = !(mail.options & MailSettings::NoAttach);
     std::shared_ptr<TMsgAutoMaker> maker;
     if (type == Type::Reply) {

@@ -415,6 +415,17 @@ TEST_F(Rules, NeverLeaveSentMailInTheOutbox) {
     EXPECT_THAT(office.Subjects(tree.Outbox()), IsEmpty());
 }
 
+TEST_F(Rules, SeeTheFilesThatAnOwnMessageOnlyNames) {
+    std::ofstream(Path("report.txt")) << "figures";
+    Use(Rule("r", "0`9`0`report.*", "Forward MIME template t address f@x.org|IsSendQueue"),
+        RuleSetKind::Outgoing);
+    office.Queue(Mail("out", "X-JOX-FILES: " + Path("report.txt") + "\r\n\r\ntext\r\n"));
+    ArrivedMessage sent{tree.Outbox()->Handle(), MessagesIn(tree.Outbox()).at(0)->record.number};
+    rules.runner.FilterSent({&sent, 1}, {});
+    ASSERT_EQ(MessagesIn(tree.Outbox()).size(), 2u) << Log();
+    EXPECT_THAT(Bytes(MessagesIn(tree.Outbox())[1]), Not(HasSubstr(Path("report.txt"))));
+}
+
 TEST_F(Rules, FollowRenamedFoldersAndAccounts) {
     Folder("Work\\Sub");
     Use(Rule(

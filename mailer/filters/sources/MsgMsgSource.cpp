@@ -77,23 +77,35 @@ RecordCharset TMsgMsgSource::GetCharset() const {
             .isChosen = Record().Is(MessageFlag::CharsetChosen)};
 }
 
+std::optional<StoredBody> TMsgMsgSource::LookUpBody(TUnixMsgBase::Need need) {
+    if (!folder_ || Record().Is(MessageFlag::NoBody)) return std::nullopt;
+    Result<StoredBody> found = folder_->OpenBase()->FindBody(Record().number, need);
+    readFailed_ |= !found;
+    return found ? std::optional(std::move(*found)) : std::nullopt;
+}
+
 const std::optional<StoredBody>& TMsgMsgSource::FindBody() {
-    if (std::exchange(isBodyLookedUp_, true) || !folder_ || Record().Is(MessageFlag::NoBody)) return body_;
-    if (auto found = folder_->OpenBase()->FindBody(Record().number, TUnixMsgBase::Need::WhatIsThere))
-        body_ = std::move(*found);
-    else
-        readFailed_ = true;
+    if (!std::exchange(isBodyLookedUp_, true)) body_ = LookUpBody(TUnixMsgBase::Need::WhatIsThere);
     return body_;
+}
+
+// Only a message that this program wrote may name a file, and only one in the attachment folder.
+std::shared_ptr<const LocalFileFinder> TMsgMsgSource::MakeFileFinder() const {
+    if (Indexed(MessageField::IsOurs).empty()) return nullptr;
+    return std::make_shared<AttachmentFolders>(std::vector{folder_->Account().GetAttachmentDir()},
+                                               Context().dataFolder);
 }
 
 HeaderFields TMsgMsgSource::LoadHeader() {
     if (std::exchange(isHeaderLoaded_, true)) return header_.Fields();
     rawHeader_.clear();
     header_.Read(rawHeader_);
-    if (!FindBody()) return header_.Fields();
-    const std::uint64_t limit = std::min<std::uint64_t>(body_->size, HeaderBlock::kMaxSize);
+    // Verifying the checksum would read the whole message.
+    const std::optional<StoredBody> body = body_ ? body_ : LookUpBody(TUnixMsgBase::Need::Unverified);
+    if (!body) return header_.Fields();
+    const std::uint64_t limit = std::min<std::uint64_t>(body->size, HeaderBlock::kMaxSize);
     for (std::uint64_t size = 4096;; size *= 8) {
-        auto front = body_->file->ReadExactly(body_->offset, static_cast<std::size_t>(std::min(size, limit)));
+        auto front = body->file->ReadExactly(body->offset, static_cast<std::size_t>(std::min(size, limit)));
         readFailed_ |= !front;
         if (!front) break;
         rawHeader_ = std::move(*front);
@@ -138,7 +150,7 @@ Ref<TMsgContent> TMsgMsgSource::LoadContent(bool decrypt) {
     if (!Record().Complete() || !FindBody()) return nullptr;
     ContentOptions options = ContentOptions::PlainText();
     options.decrypt = decrypt;
-    auto content = TMsgContentLoader(options, {.security = Context().security})
+    auto content = TMsgContentLoader(options, {.files = MakeFileFinder(), .security = Context().security})
                        .LoadFromBody(*folder_, row_ ? *row_->Message() : *message_, *body_);
     readFailed_ |= !content;
     return std::move(content).ValueOr(nullptr);
@@ -163,11 +175,7 @@ std::string TMsgMsgSource::LoadBody() {
     const auto message = ParseRFCMessage(body_->file, body_->offset, body_->size);
     readFailed_ |= !message;
     if (!message) return {};
-    // Only a message that this program wrote may name a file, and only one in the attachment folder.
-    std::optional<AttachmentFolders> files;
-    if (!Indexed(MessageField::IsOurs).empty())
-        files.emplace(std::vector{folder_->Account().GetAttachmentDir()}, Context().dataFolder);
-    return LoadTextParts(*message, GetCharset(), files ? &*files : nullptr) + LoadSecureText(TextKind::Body);
+    return LoadTextParts(*message, GetCharset(), MakeFileFinder().get()) + LoadSecureText(TextKind::Body);
 }
 
 std::string TMsgMsgSource::LoadText(TextKind kind) {

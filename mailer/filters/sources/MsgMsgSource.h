@@ -72,7 +72,9 @@ private:
     std::string NameAndAddressOf(MessageField name, MessageField address) const;
     std::optional<std::string> FindIndexedHeader(std::string_view name) const;
     RecordCharset GetCharset() const;
+    std::optional<StoredBody> LookUpBody(TUnixMsgBase::Need need);
     const std::optional<StoredBody>& FindBody();
+    std::shared_ptr<const LocalFileFinder> MakeFileFinder() const;
     HeaderFields LoadHeader();
     std::string LoadBody();
     std::string LoadSecureText(TextKind kind);
