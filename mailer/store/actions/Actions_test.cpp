@@ -406,15 +406,19 @@ TEST(FolderJobs, AJobOnAFolderWithoutABaseRunsAndCanBeCancelled) {
     office.Fill(*office.inbox, 2);
     FolderJobs jobs(office.store, office.actions);
     std::atomic<bool> running = false;
-    jobs.RegisterFolderAction(FolderJob::kMarkAllRead,
-                              {[](const TMailFolder& folder) { return folder.HasMessageBase() ? -1 : 100; },
-                               [&](TMailFolder&, const FolderJobSettings&) {
-                                   return TMailFolderAction::Step{[&](TMailFolderAction& job, FolderHandle&) {
-                                       running = true;
-                                       EXPECT_TRUE(WaitUntil([&] { return job.MustStop(); }));
-                                       return Status();
-                                   }};
-                               }});
+    const Ref<FolderHandle> inbox = office.inbox->Handle();
+    jobs.RegisterFolderAction(
+        FolderJob::kMarkAllRead,
+        {[](const TMailFolder& folder) { return folder.HasMessageBase() ? -1 : 100; },
+         [&](TMailFolder&, const FolderJobSettings&) {
+             return TMailFolderAction::Step{[&](TMailFolderAction& job, FolderHandle&) {
+                 // The job already holds the Inbox's turn for a later step.
+                 EXPECT_TRUE(job.RunAction(*office.actions.SetValues(inbox, std::vector{1}, {.colour = 1})));
+                 running = true;
+                 EXPECT_TRUE(WaitUntil([&] { return job.MustStop(); }));
+                 return Status();
+             }};
+         }});
     FolderJobResult result;
     const auto run =
         jobs.Run(*jobs.CreateFolderActions(FolderJob::kMarkAllRead,

@@ -59,8 +59,8 @@ Status TMailFolderAction::RunStep(Place& place) {
     if (!place.turn.Wait(stop_.get_token(), [this] { return MustStop(); }) || place.folder->IsRemoved())
         return {};
     try {
-        std::optional<FolderTurn::Inside> inside;
-        if (place.turn.IsTaken()) inside.emplace();
+        // Even a step without a turn must not queue, because its job may hold turns for its later steps.
+        const FolderTurn::Inside inside;
         return place.step.run(*this, *place.folder);
     } catch (const std::exception& e) {
         LogError("FolderJobs", place.name, &e);

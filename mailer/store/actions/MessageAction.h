@@ -100,6 +100,7 @@ protected:
 
 private:
     friend class PendingAnswer;
+    using TAbstractMailAction::AddCmdTask; // Message actions wait for servers through AwaitAnswer.
     void ProcessAll();
     bool TryGroup(std::span<const MessageNumber> group);
     void Merge(ActionResult part);

@@ -46,6 +46,10 @@ fs::path WithExtension(const fs::path& dataFile, const char* enciphered, const c
     return fs::path(dataFile).replace_extension(isEnciphered ? enciphered : plain);
 }
 
+bool IsWriteRefused(const Error& error) {
+    return error.kind == ErrorKind::NoSpace || error.kind == ErrorKind::NoAccess;
+}
+
 bool Exists(const fs::path& path) {
     std::error_code ignored;
     return fs::exists(path, ignored);
@@ -141,8 +145,7 @@ Result<std::shared_ptr<OpenFiles>> SharedBase::Current() {
     }
     auto files = Load(Access::Write);
     // On a full disk or a read-only medium the folder can still be read.
-    if (!files && (files.error().kind == ErrorKind::NoSpace || files.error().kind == ErrorKind::NoAccess))
-        return Load(Access::ReadAndMend);
+    if (!files && IsWriteRefused(files.error())) return Load(Access::ReadAndMend);
     return files;
 }
 
@@ -247,6 +250,8 @@ Result<std::shared_ptr<OpenFiles>> SharedBase::Load(Access access) {
             stamp_ = after;
             return loaded;
         }
+        // A rebuild that cannot succeed must not keep the intact messages from being read.
+        if (!loaded && !IsWriteRefused(loaded.error())) needsRebuild_ = false;
         if (!loaded && (loaded.error().kind == ErrorKind::WrongKey || mayWrite)) return loaded;
         if (std::chrono::steady_clock::now() >= end)
             return loaded ? Error(ErrorKind::Busy,
