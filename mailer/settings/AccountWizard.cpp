@@ -47,7 +47,7 @@ TextId DescriptionOf(ConnectionSecurity security) {
                                                       : NamedText::WizardSummaryPlain;
 }
 
-// Proposes hosts of the address's domain. What the user wrote himself stays.
+// Proposes hosts in the address's domain, without replacing one that the user typed.
 void ProposeHosts(QComboBox& box, const QString& domain, std::initializer_list<const char*> names) {
     QStringList hosts;
     if (!domain.isEmpty())
@@ -78,7 +78,7 @@ private:
     void Show(PageNumber page);
     void Next();
 
-    // Each answers whether the page may be left.
+    // These return whether the page may be left.
     bool LeaveInstall();
     bool LeaveDefault();
     bool LeaveEmail();
@@ -331,7 +331,8 @@ bool TAccountWizard::LeaveDefault() {
     return true;
 }
 
-// From the account that was kept there, or for a new one. Once, so that going back and forth loses nothing.
+// Fills the pages from an account's files in that folder, or for a new account. This happens once, so that
+// going back and forth loses nothing.
 void TAccountWizard::FillPages(const fs::path& home) {
     if (isFilled_ && home == home_) return;
     const bool wasKept = isFilled_ && store_.Accounts().HoldsAccount(home_);
@@ -348,14 +349,14 @@ void TAccountWizard::FillPages(const fs::path& home) {
     } else {
         settings_.Set(AccountProperty::Protocol, static_cast<std::int32_t>(options_.protocols.front()));
         settings_.Set(AccountProperty::FromName, name_);
-        settings_.Set(AccountProperty::SmtpAuth, true); // as all servers for the public want it
+        settings_.Set(AccountProperty::SmtpAuth, true); // Public servers require it.
     }
     for (SettingsPage* page : {&email_, &servers_, &login_}) page->Fill(settings_);
     if (isKept)
         login_.Get<QAbstractButton>("cbImapNoTrash")
             .setChecked(settings_.Get(AccountProperty::DeleteMode) == std::int32_t(DeleteMode::MarkOnly));
     email_.SetShown("lKept", isKept);
-    login_.SetShown("cbShow", !isKept); // what is stored is shown to nobody
+    login_.SetShown("cbShow", !isKept); // A stored password is never revealed.
     if (isKept) login_.Get<QAbstractButton>("cbShow").setChecked(false);
     const bool choice = options_.protocols.size() > 1;
     servers_.SetShown("lProtocol", !choice);
@@ -406,11 +407,11 @@ void TAccountWizard::ShowProtocol() {
     for (const bool receive : {true, false}) ShowConnection(receive);
 }
 
-// The port that belongs to the choice, and what it means when it is less than it could be.
+// Shows the port for the chosen encryption, and a warning if that is weak.
 void TAccountWizard::ShowConnection(bool receive) {
     const ConnectionSecurity security = GetSecurity(receive);
     const auto& property = receive ? PortProperty(GetProtocol(), security) : SmtpPortProperty(security);
-    // The usual port for handing mail in; the property's own default is that between servers.
+    // The property's default is the port between servers, not the one for submission.
     constexpr int kSubmissionPort = 587;
     const bool isSubmission = !receive && security == ConnectionSecurity::StartTls;
     PortField(receive).setValue(
@@ -447,7 +448,7 @@ void TAccountWizard::ShowSummary() {
 void TAccountWizard::StoreSpecial(TDataContainer& settings) const {
     settings.Set(PortProperty(GetProtocol(), GetSecurity(true)), PortField(true).value());
     settings.Set(SmtpPortProperty(GetSecurity(false)), PortField(false).value());
-    // The user chose it and was told what it means.
+    // The user chose this after seeing the warning.
     const bool sendsLogin = servers_.Get<QAbstractButton>("cbSMTPAuth").isChecked();
     settings.Set(AccountProperty::PlainLoginAllowed,
                  GetSecurity(true) == ConnectionSecurity::None ||
@@ -460,7 +461,7 @@ void TAccountWizard::StoreSpecial(TDataContainer& settings) const {
     }
 }
 
-// All or nothing.
+// Creates the account, and removes it again if its settings cannot be saved.
 bool TAccountWizard::Finish() {
     const bool isKept = !home_.empty() && store_.Accounts().HoldsAccount(home_);
     const auto tell = [this](const Error& error) {

@@ -11,16 +11,16 @@ class QWidget;
 namespace mailer {
 
 struct AccountWizardOptions {
-    // There is no account yet: the wizard welcomes the user and offers a backup, if it can bring one back.
+    // No account exists yet. The wizard welcomes the user and offers `restore`, if that is set.
     bool firstStart = false;
-    // Brings everything back from a backup archive and says whether it did. Left unset, it isn't offered.
+    // Restores a backup archive and returns whether it succeeded.
     std::function<bool(QWidget* owner, const std::filesystem::path& archive)> restore = {};
-    // What an account can be fetched by.
+    // The protocols to offer.
     std::vector<MailProtocol> protocols = {MailProtocol::Pop3};
 };
 
-// Lets the user make an account in a few pages. True when there is a new one, ready to fetch mail and stored,
-// or when a backup was brought back; false when he gave up, and then nothing is left of it.
+// Runs the new-account wizard. Returns true if an account was created and stored, or a backup restored.
+// Cancelling leaves nothing behind.
 bool ExecuteAccountWizard(MailStore& store, QWidget* owner, const AccountWizardOptions& options = {});
 
 }

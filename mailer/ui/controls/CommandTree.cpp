@@ -47,7 +47,9 @@ CommandTree::CommandTree(const TPropertyManager& manager,
     column->addWidget(tree_);
 
     for (const NameId id : layouts)
-        if (const auto layout = manager.GetLayout(id, false)) FindSubmenus(layout->nodes, {});
+        if (const auto layout = manager.GetLayout(id, false))
+            FindSubmenus(layout->nodes,
+                         layout->type == LayoutType::PopupMenu ? Plain(layout->caption.Get()) : QString());
     std::map<NameId, QTreeWidgetItem*> groups;
     for (const CollectionDefinition* collection : collections) {
         const std::string caption = collection->caption.Get();

@@ -16,7 +16,7 @@ namespace mailer {
 class CommandTree final : public QWidget {
     Q_OBJECT
 public:
-    // A command's caption is prefixed with the submenu in which one of the `layouts` has it.
+    // A command's caption is prefixed with the submenu or popup menu in which one of the `layouts` has it.
     CommandTree(const TPropertyManager& manager, const std::vector<const CollectionDefinition*>& collections,
                 const std::vector<NameId>& layouts);
 

@@ -153,7 +153,7 @@ QWidget* CustomizeWindow::MakeArrangePage() {
 
     auto* page = new QWidget;
     auto* columns = new QHBoxLayout(page);
-    columns->addLayout(bars, 3);
+    columns->addLayout(bars, 4);
     columns->addWidget(commands_, 5);
     columns->addWidget(MakeButtons());
     columns->addLayout(layout, 5);

@@ -2,6 +2,7 @@
 
 #include <QActionGroup>
 #include <QMenu>
+#include <QStyleOption>
 #include <QTextDocument>
 #include <QToolBar>
 #include <QToolButton>
@@ -15,13 +16,29 @@
 namespace mailer {
 namespace {
 
+constexpr char kTextColor[] = "textColor"; // a dynamic property of actions
+
+class ItemMenu final : public QMenu {
+public:
+    using QMenu::QMenu;
+
+protected:
+    void initStyleOption(QStyleOptionMenuItem* option, const QAction* action) const override {
+        QMenu::initStyleOption(option, action);
+        const auto color = action->property(kTextColor).value<QColor>();
+        if (!color.isValid() || !action->isEnabled()) return;
+        // Styles differ in the role that they take for the text.
+        for (const auto role : {QPalette::Text, QPalette::WindowText, QPalette::ButtonText})
+            option->palette.setColor(role, color);
+    }
+};
+
 // Returns the caption in menu syntax, where "&" marks the accelerator.
 std::string MenuCaption(const DynamicItem& choice) {
     return choice.hasAccelerator ? choice.caption
                                  : LiteralCaption(QString::fromStdString(choice.caption)).toStdString();
 }
 
-// A menu cannot colour the text of single entries, so their colour is shown as a square.
 QIcon IconOf(const DynamicItem& choice, const TIdentCache& names) {
     if (choice.image || !choice.color) return Glyph(choice.image, names);
     return ColorIcon(QColor::fromRgb(choice.color->rgb));
@@ -120,7 +137,7 @@ public:
             while (!parents.empty() && static_cast<int>(parents.size()) > choice.level) parents.pop_back();
             QMenu* parent = parents.empty() ? nullptr : parents.back();
             if (i + 1 < choices.size() && choices[i + 1].level > choice.level) {
-                auto* submenu = new QMenu(menu_);
+                auto* submenu = MakeItemMenu(menu_);
                 submenus_.push_back(submenu);
                 Insert(parent, submenu->menuAction(), choice);
                 parents.push_back(submenu);
@@ -149,6 +166,7 @@ private:
         DressAction(*action, attributes, BarKind::Menu, names_);
         action->setIcon(IconOf(choice, names_));
         if (!choice.hasAccelerator) action->setStatusTip(QString::fromStdString(choice.hint));
+        if (choice.textColor) action->setProperty(kTextColor, QColor::fromRgb(choice.textColor->rgb));
         if (choice.font != FontValue()) action->setFont(FontOf(choice.font));
         if (submenu)
             submenu->addAction(action);
@@ -183,6 +201,8 @@ private:
 };
 
 }
+
+QMenu* MakeItemMenu(QWidget* parent) { return new ItemMenu(parent); }
 
 QString WithoutAccelerator(QString caption) {
     for (qsizetype at = 0; (at = caption.indexOf(u'&', at)) >= 0; ++at) caption.remove(at, 1);
@@ -249,7 +269,7 @@ PropertyItem* PropertyItem::Add(QWidget* bar, BarKind kind, TProperty& property,
         return AddPropertyWidget(bar, property, item);
     if (kind == BarKind::Menu) return new ChoicesItem(static_cast<QMenu*>(bar), property, item);
 
-    auto* menu = new QMenu(bar);
+    auto* menu = MakeItemMenu(bar);
     DressAction(*menu->menuAction(), item.attributes, kind, property.Collection().Manager().Names());
     bar->addAction(menu->menuAction());
     if (auto* button =

@@ -13,27 +13,30 @@ namespace mailer {
 
 enum class BarKind { Menu, ToolBar };
 
+// Creates a menu in which dynamic entries can have a text colour of their own.
+QMenu* MakeItemMenu(QWidget* parent);
+
 // Removes the "&" before an accelerator, and turns "&&" into "&".
 QString WithoutAccelerator(QString caption);
 // Returns an entry's caption as it reads on the screen.
 QString PlainCaption(const DynamicItem& choice);
 
-// Carries out what a click on the item means: fires a command, turns a switch, chooses a value.
+// Does what a click on the item means: fires a command, toggles a switch or chooses a value.
 void Activate(TProperty& property, const BoundItem& item);
 
-// The texts, the glyph and the first shortcut of an item, as they suit a menu or a toolbar. A toolbar shows
-// the caption beside the glyph of its default items.
+// Sets an action's texts, glyph and first shortcut for a menu or a toolbar. A toolbar shows the caption
+// beside the glyph of default items only.
 void DressAction(QAction& action, const ItemAttributes& attributes, BarKind kind, const TIdentCache& names);
 
-// Something on a menu or toolbar that shows a property and changes it. Its actions go with it.
+// A part of a menu or toolbar that shows a property and changes it. It owns its actions.
 class PropertyItem : public QObject {
 public:
-    // A suitable one for the kind of the property; nothing when the property can't be shown there. The parent
-    // is the QMenu or QToolBar, to whose end it is added.
+    // Appends an item that suits the property's kind to a QMenu or QToolBar, which owns it. Returns null if
+    // the property cannot be shown there.
     static PropertyItem* Add(QWidget* bar, BarKind kind, TProperty& property, const BoundItem& item);
 
     TProperty* Property() const { return property_; }
-    // The property is gone; the item stays until its bar goes, and does nothing any more.
+    // Disables the item because its property is being destroyed.
     void Detach();
 
     virtual void ShowValue() = 0;
@@ -44,8 +47,8 @@ public:
 protected:
     PropertyItem(QWidget* bar, TProperty& property, const BoundItem& item)
         : QObject(bar), names_(property.Collection().Manager().Names()), property_(&property), item_(item) {}
-    // What a click or an entry means for the property. Commands may close windows, and whatever became of the
-    // value is shown afterwards.
+    // Applies the user's action to the property, and then shows the resulting value unless a command has
+    // closed the window.
     template <class Action>
     void Do(Action action) {
         if (!property_) return;

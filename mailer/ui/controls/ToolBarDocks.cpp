@@ -174,7 +174,9 @@ void ToolBarDocks::Clear() {
 
 void ToolBarDocks::SetEmpty(const QToolBar* widget, bool isEmpty) {
     Bar* bar = FindBar(widget);
-    if (bar && std::exchange(bar->isEmpty, isEmpty) != isEmpty) UpdateVisibility(*bar);
+    if (!bar) return;
+    if (bar->widget->isFloating()) bar->widget->adjustSize(); // Its items may have changed.
+    if (std::exchange(bar->isEmpty, isEmpty) != isEmpty) UpdateVisibility(*bar);
 }
 
 // A floating bar is shown only after its window. Otherwise the window manager would stack it below the

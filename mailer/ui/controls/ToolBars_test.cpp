@@ -66,7 +66,10 @@ struct Session final : IDynamicItemProvider, IPropertyClient {
     QToolBar& Bar(const char* name) { return *window.findChild<QToolBar*>(name); }
 
     std::vector<DynamicItem> Items(NameId) override {
-        return {{.value = 1, .caption = "Tom & Jerry", .font = {.italic = true}}};
+        return {{.value = 1,
+                 .caption = "Tom & Jerry",
+                 .font = {.italic = true},
+                 .textColor = ColorValue{0xFF0000}}};
     }
     void PropertyChanged(TProperty&, NameId) override { ++changes; }
 
@@ -174,6 +177,12 @@ TEST(ToolBars, ItemsWriteAndShowTheirProperties) {
     EXPECT_EQ(account->text().remove("&&").count('&'), 0);
     EXPECT_TRUE(account->text().contains("&&"));
     EXPECT_TRUE(account->font().italic());
+    const QImage menu = bar.actions().back()->menu()->grab().toImage();
+    int redPixels = 0;
+    for (int y = 0; y < menu.height(); ++y)
+        for (int x = 0; x < menu.width(); ++x)
+            redPixels += qRed(menu.pixel(x, y)) > qGreen(menu.pixel(x, y)) + 150;
+    EXPECT_GT(redPixels, 20);
 }
 
 }

@@ -175,7 +175,7 @@ TProperty* WindowLayouts::FindProperty(const ItemReference& reference) const {
 }
 
 QMenu* WindowLayouts::NewMenu() {
-    auto* menu = new QMenu(window_);
+    auto* menu = MakeItemMenu(window_);
     created_.push_back(menu);
     connect(menu, &QMenu::aboutToShow, this, [this, menu] { BeforeShow(menu); });
     return menu;

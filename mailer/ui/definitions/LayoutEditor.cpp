@@ -145,8 +145,7 @@ void LayoutEditor::Reset() {
     changed_ = true;
 }
 
-// What was done and undone leaves nothing: an edit, or two that belong together, are dropped when the result
-// is the same without them.
+// Drops an edit, or a pair of edits, if the result is the same without it.
 std::vector<LayoutEditor::Edit> LayoutEditor::WithoutIdleEdits() const {
     std::vector<Edit> edits;
     for (const Edit& edit : edits_) {

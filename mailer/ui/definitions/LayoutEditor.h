@@ -7,28 +7,27 @@
 
 namespace mailer {
 
-// Changes one layout for the user and keeps the changes as edits, so that they hold for later versions of the
-// layout too. Only what makes a difference in the end is kept, and edits that no longer apply stay as they
-// are.
+// Records the user's changes to one layout as edits, so that they also apply to later versions of it. Edits
+// without effect are dropped; those that no longer apply are kept unchanged.
 class LayoutEditor {
 public:
     LayoutEditor(const TPropertyManager& manager, NameId layout);
-    // A new toolbar of the user's own.
+    // Starts a new toolbar of the user's own.
     LayoutEditor(NameId id, GuiText caption);
 
-    // As it is now.
+    // Returns the layout with all edits applied.
     TPropertyLayout& Layout() { return layout_; }
     const TPropertyLayout& Layout() const { return layout_; }
     bool IsOwn() const { return layout_.context == TPropertyManager::kUserContext; }
     bool IsChanged() const { return changed_; }
     bool HasEdits() const { return !edits_.empty(); }
 
-    // All of them give the place where the node is afterwards. With an empty place a node goes to the end.
+    // These return the node's new path. With an empty path the node is appended.
     NodePath InsertAfter(const NodePath& place, LayoutNode node);
     NodePath InsertInto(const NodePath& parent, LayoutNode node);
     NodePath Move(const NodePath& place, int distance);
     void Delete(const NodePath& place);
-    // Gives the node these attributes. What they leave out goes back to the definition's own.
+    // Sets a node's attributes. Those that are not set revert to the definition's.
     void SetAttributes(const NodePath& place, const ItemAttributes& attributes);
     void Rename(GuiText caption); // of a toolbar of the user's own
     void Reset();                 // to the built-in definition
@@ -39,7 +38,7 @@ private:
     // Steps that belong together: a selection and what is done there.
     struct Edit {
         std::vector<LayoutStep> steps;
-        bool keep = false; // found nothing to apply to; another version may have it again
+        bool keep = false; // does not apply now, but may in another version
     };
     void Add(const NodePath& place, LayoutStep step);
     bool Reaches(LayoutStep& step, const NodePath& place);

@@ -72,7 +72,8 @@ struct DynamicItem {
     std::optional<ColorValue> color; // shown as a small square when there is no image
     int level = 0;                   // deeper than the one before: in its submenu
     bool isSeparator = false;
-    FontValue font = {};         // What is not set follows the menu's font.
+    FontValue font = {}; // What is not set follows the menu's font.
+    std::optional<ColorValue> textColor = {};
     bool hasAccelerator = false; // "&" in the caption marks the accelerator, as in the definitions.
 };
 

@@ -45,7 +45,7 @@ bool TOpenDialog::Execute(QWidget* parent) {
     static QString lastFolder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
 
     const QStringList filters = NameFilters(filter);
-    // The window may go while the dialog is open, and takes it along.
+    // The parent may be destroyed while the dialog is open, which deletes the dialog too.
     const QPointer<QFileDialog> dialog =
         new QFileDialog(parent, title, initialDir.isEmpty() ? lastFolder : initialDir);
     dialog->setObjectName("fileDialog");
@@ -80,7 +80,8 @@ bool TOpenDialog::Execute(QWidget* parent) {
     return false;
 }
 
-// Adds the extension that a typed name lacks. False when that names another file, which must stay.
+// Adds the extension that a typed name lacks. Returns false if that file exists and the user wants to keep
+// it.
 bool TOpenDialog::CompleteName(QWidget& dialog) {
     if (!QFileInfo(files[0]).suffix().isEmpty() || defaultExtension.isEmpty()) return true;
     const QString chosen = FirstExtension(filter, filterIndex);

@@ -8,8 +8,8 @@ class QWidget;
 
 namespace mailer {
 
-// Asks for files to open, with the desktop's own dialog. Fields are set before Execute() and hold the choice
-// after it; when the user cancels, they stay as they were.
+// Asks for files to open with the desktop's dialog. Set the fields before Execute(); afterwards they hold the
+// choice, or are unchanged if the user cancelled.
 class TOpenDialog {
 public:
     virtual ~TOpenDialog() = default;
@@ -24,9 +24,9 @@ public:
     QStringList files; // all that were chosen; `fileName` is the first
 
     std::function<void()> onTypeChange; // `filterIndex` has changed while the dialog is open
-    std::function<bool()> onCanClose;   // refuses a choice, which already stands in the fields
+    std::function<bool()> onCanClose;   // may refuse the choice, which is already in the fields
 
-    // True when the user chose; otherwise nothing has changed.
+    // Returns false if the user cancelled.
     bool Execute(QWidget* parent);
 
 protected:
@@ -36,7 +36,7 @@ private:
     bool CompleteName(QWidget& dialog);
 };
 
-// Asks for the name of a file to write, and before one is written over.
+// Asks for the name of a file to write, and for confirmation if it exists.
 class TSaveDialog final : public TOpenDialog {
     bool Saves() const override { return true; }
 };

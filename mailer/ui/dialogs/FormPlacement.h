@@ -11,15 +11,14 @@ namespace mailer {
 
 class StoredFiles;
 
-// Where the windows stood and how large they were, each under a section of its own ("\SmartPad") of the
-// integer settings file. A position counts only where a monitor still shows it, a size only while the screen
-// has the same resolution.
+// Saves and restores the positions and sizes of windows, each in its own section ("\SmartPad") of the integer
+// settings file. A position is used only if a monitor still shows it, and a size only at the same resolution.
 
-// Names the file, before the first window opens. Without it nothing is kept.
+// Call this before the first window opens. Until then nothing is stored.
 void OpenFormSizes(StoredFiles& files, const std::filesystem::path& dataFolder);
 void CloseFormSizes();
 
-// Further integers of a window, in the same section.
+// Gives a window access to further integers in its section.
 class FormIntegers {
 public:
     virtual ~FormIntegers() = default;
@@ -30,17 +29,17 @@ using FormExtras = std::function<void(FormIntegers&)>;
 
 enum class FormKeeps { SizeAndPosition, Position };
 
-// Called before the window is shown, and when it closes. `prefix` comes before every key.
+// Call these before the window is shown and when it closes. `prefix` is put before every key.
 void LoadFormSizes(QWidget& form, std::string_view section, const FormExtras& extras = {},
                    FormKeeps keeps = FormKeeps::SizeAndPosition, std::string_view prefix = {});
 void SaveFormSizes(const QWidget& form, std::string_view section, const FormExtras& extras = {},
                    FormKeeps keeps = FormKeeps::SizeAndPosition, std::string_view prefix = {});
 
-// Moves a window to a place if a monitor shows enough of it there to take hold of; an empty size leaves the
-// size alone, and one that is larger than all monitors is cut to what can be seen. False when it stays where
-// it was; the size counts all the same.
+// Moves and resizes a window so that its title bar can be reached. An empty size keeps the window's own, and
+// one larger than all monitors is reduced. Returns false, and applies only the size, if no monitor shows the
+// place.
 bool PlaceFormOnScreen(QWidget& form, const QRect& place);
-// That place: where the window stands, or would stand if it were neither maximised nor minimised.
+// Returns the window's place as it is, or would be if it were neither maximised nor minimised.
 QRect PlaceOfForm(const QWidget& form);
 
 }

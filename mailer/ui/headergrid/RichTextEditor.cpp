@@ -24,7 +24,7 @@ TXTRichTextEditor::TXTRichTextEditor(bool isAddressList, QWidget* parent)
 }
 
 QString TXTRichTextEditor::OnOneLine(QString text) const {
-    static const QRegularExpression kOuterBreaks(R"(\A\v+|\v+\z)"), kListBreak(R"([,;]?\h?\v[\v\h]*)");
+    static const QRegularExpression kOuterBreaks(R"(\A\v+|(?<!\v)\v+\z)"), kListBreak(R"([,;]?\h?\v[\v\h]*)");
     static const QRegularExpression kControls(R"(\v+|[\x00-\x1F\x7F])");
     text.remove(kOuterBreaks);
     if (isAddressList_) text.replace(kListBreak, ", ");

@@ -24,7 +24,7 @@ enum TXTVDrawState : std::uint16_t {
     xdsSelected = 1 << 0,
     xdsFocused = 1 << 1,
     xdsDisabled = 1 << 2,
-    xdsFocusOn = 1 << 4, // the view has the keyboard: strong colours
+    xdsFocusOn = 1 << 4, // the view has the focus
     xdsRTL = 1 << 5,
     xdsHotTrack = 1 << 8,
     xdsExpanded = 1 << 10,
@@ -33,9 +33,9 @@ enum TXTVDrawState : std::uint16_t {
 };
 Q_DECLARE_FLAGS(TXTVDrawStates, TXTVDrawState)
 
-// How a row or a cell looks, beside its text. What is left as it is follows the desktop.
+// The appearance of a row or cell. Whatever is not set follows the theme.
 struct TreeLook {
-    TXTVDrawStates states; // given: what the row is at this moment
+    TXTVDrawStates states; // input: the row's present state
     QIcon glyph;           // before the text
     QColor color;
     QColor background;
@@ -54,32 +54,33 @@ struct TreeCell {
     TreeNode node;
     NodeData data;
     int columnId;
-    QRect rect; // what is left of the cell after tree lines and check box
+    QRect rect; // the cell without indent and check box
     TXTVDrawStates states;
-    QColor color; // of the text, with selection and greying already in it
+    QColor color; // the text colour, adjusted for selected and disabled rows
     const TreeLook& look;
 };
 
-// The columns of a tree view, and the source of all that it shows: a window derives a class and answers for
-// the nodes that come into view, so nothing needs to exist for the others.
+// The columns of a tree view and the source of everything it shows. A window derives a class from this, which
+// is asked only about visible nodes.
 //
-// Positions, widths and captions also stand in a property bag, Layout(); a window stores that, and calls
+// Positions, widths and captions are also kept in a property bag, Layout(). A window stores that, and calls
 // LoadLayout() after reading it back.
 class TXTVColumns {
 public:
     virtual ~TXTVColumns() = default;
 
-    // Numbers of the stored layout.
+    // The property numbers of the stored layout.
     static constexpr std::uint32_t kSortKeyCount = 309997, kColumnCount = 309999, kFirstId = 310000,
                                    kFirstWidth = 320000, kFirstSortKey = 330000, kFirstCaption = 440000;
     static constexpr int kMaxColumns = 1024;
     static constexpr int kCellMargin = 6; // beside the text
 
-    // What the owner answers. `columnId` is the number that the column was added with. The text also serves
-    // searching and screen readers, so a cell that is painted as a picture has one too.
+    // `columnId` is the number that the column was added with. The text is also used for searching and by
+    // screen readers, so a cell that is painted as a picture should have one.
     virtual QString GetText(TreeNode node, NodeData data, int columnId) const = 0;
     virtual void GetRowLook(TreeNode, NodeData, TreeLook&) const {}
-    virtual void GetCellLook(TreeNode, NodeData, int /*columnId*/, TreeLook&) const {} // begins as the row's
+    virtual void GetCellLook(TreeNode, NodeData, int /*columnId*/, TreeLook&) const {
+    } // starts as the row's look
     // Paints a cell in its own way; the default paints glyph and text.
     virtual void DrawCell(QPainter& painter, const TreeCell& cell) const;
     virtual QString GetCaption(int columnId) const; // SetCaption's, unless overridden
@@ -92,14 +93,14 @@ public:
     virtual int FixedWidth(int /*columnId*/) const { return -1; } // above 0: the result of AutoSizeColumn
     // Asked only for rows in view. The default is one line of text.
     virtual int GetRowHeight(TreeNode, NodeData) const { return FontRowHeight(); }
-    // True when its values are best seen from the largest down (dates, sizes): turns the sort mark.
+    // Returns true for a column that first sorts from the largest value down, such as dates and sizes.
     virtual bool IsDescending(int /*columnId*/) const { return false; }
     virtual bool AllowDblClickExpand() const { return true; }
-    // The editor that opens over the cell; nothing when it can't be edited.
+    // Returns the editor for a cell, or null if it cannot be edited.
     virtual std::unique_ptr<TXTInplaceEditor> GetEditor(QWidget& parent, TreeNode node, NodeData data,
                                                         int columnId);
 
-    // Columns stand at positions from 0, which carries the tree. A width of 0 hides one.
+    // Positions count from 0, and that column shows the tree. A width of 0 hides a column.
     int Count() const { return static_cast<int>(columns_.size()); }
     int GetColumnKey(int position) const { return InRange(position) ? columns_[position].id : 0; }
     int FindColumn(int columnId) const; // -1 when there is none
@@ -123,19 +124,19 @@ public:
     TDataContainer& Layout() { return layout_; }
     // Takes columns and sort keys from the bag.
     void LoadLayout();
-    // Between the two the layout is neither stored in the bag nor told.
+    // Between these calls the layout is neither stored in the bag nor reported.
     void BeginLayoutUpdate() { ++updating_; }
     void EndLayoutUpdate();
     std::function<void()> onLayoutChange;
 
-    // Sort keys are column numbers, the chief one first, negative for descending. The set only keeps and
+    // Sort keys are column numbers, the primary one first, negative for descending. This class only keeps and
     // shows them; the owner sorts.
     const std::vector<int>& GetSortOrder() const { return sortKeys_; }
     void SetSortOrder(std::vector<int> keys);
     void SetSortOrderQuiet(std::vector<int> keys); // without onSortChanged
     int PrimarySortKey() const { return sortKeys_.empty() ? 0 : sortKeys_.front(); }
-    // What a click on the caption does: sorts by the column or turns its order. With Ctrl, where several keys
-    // are allowed, it adds or turns one key and leaves the others.
+    // Sorts by the column, or reverses its order. With Ctrl and `multiSort` it adds or reverses one key and
+    // keeps the others.
     void HeaderClickSort(int columnId, Qt::KeyboardModifiers keys, bool multiSort);
     std::function<void(const std::vector<int>&)> onSortChanged;
 

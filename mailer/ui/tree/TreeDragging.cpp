@@ -7,7 +7,7 @@
 
 #include "ui/tree/XTreeView.h"
 
-// Rows dragged out of a tree view, and what is dropped on it.
+// Drag and drop for the tree view.
 namespace mailer {
 
 namespace {
@@ -60,7 +60,7 @@ void TXTreeView::AskDrop(QDropEvent& event) {
     if (!dragScrollTimer_.isActive()) dragScrollTimer_.start(kScrollPause, this);
     dropActive_ = action != Qt::IgnoreAction;
     dropTarget_ = at;
-    dropTarget_.data = nullptr; // lives no longer than the event
+    dropTarget_.data = nullptr; // valid only during the event
     viewport()->update();
 }
 
@@ -75,7 +75,7 @@ void TXTreeView::EndDragOver() {
 void TXTreeView::dragEnterEvent(QDragEnterEvent* event) {
     if (!acceptDrop) return event->ignore();
     AskDrop(*event);
-    event->accept(); // the movements that follow say where it may be dropped
+    event->accept(); // The move events decide where it may be dropped.
 }
 
 void TXTreeView::dragMoveEvent(QDragMoveEvent* event) { AskDrop(*event); }

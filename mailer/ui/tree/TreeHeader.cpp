@@ -18,8 +18,8 @@ namespace mailer {
 
 namespace {
 
-constexpr int kGrip = 4;          // how far from a border it can be taken
-constexpr int kSmallestWidth = 8; // below it a column is hidden
+constexpr int kGrip = 4;          // the distance within which a border can be dragged
+constexpr int kSmallestWidth = 8; // A narrower column is hidden.
 
 }
 
@@ -53,7 +53,7 @@ int TreeHeader::ColumnAt(int x) const {
     return -1;
 }
 
-// Where hidden columns lie at a border, the last of them is taken, so that it can be dragged open again.
+// Of several hidden columns at a border the last is returned, so that it can be dragged open again.
 int TreeHeader::BorderAt(int x) const {
     x = FromLeading(x);
     int found = -1;
@@ -139,7 +139,7 @@ void TreeHeader::paintEvent(QPaintEvent*) {
     empty.initFrom(this);
     empty.state &= ~QStyle::State_MouseOver;
     empty.state |= QStyle::State_Horizontal;
-    empty.rect = rect().adjusted(-2, 0, 2, 0); // its end lines lie outside
+    empty.rect = rect().adjusted(-2, 0, 2, 0); // hides the lines at both ends
     style()->drawControl(QStyle::CE_HeaderSection, &empty, &painter, this);
     for (int column = 0; column < view_.Columns().Count(); ++column)
         if (const QRect cell = CellRect(column); cell.width() > 0 && cell.intersects(rect()))
@@ -155,7 +155,7 @@ void TreeHeader::paintEvent(QPaintEvent*) {
 
 void TreeHeader::mousePressEvent(QMouseEvent* event) {
     const int x = event->position().toPoint().x();
-    if (event->button() != Qt::LeftButton) { // gives up what is going on
+    if (event->button() != Qt::LeftButton) { // Another button cancels the drag.
         if (std::exchange(action_, Action::None) == Action::Resize) {
             view_.Columns().SetWidth(column_, startWidth_);
             view_.Columns().EndLayoutUpdate();

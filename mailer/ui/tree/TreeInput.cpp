@@ -15,7 +15,7 @@
 #include "ui/tree/TreeHeader.h"
 #include "ui/tree/XTreeView.h"
 
-// What keys and mouse do to a tree view.
+// Keyboard and mouse handling of the tree view.
 namespace mailer {
 
 namespace {
@@ -66,7 +66,7 @@ bool TXTreeView::HandleKey(QKeyEvent& event) {
                 nodes_->IsExpanded(focused) ? nodes_->Collapse(focused) : nodes_->Expand(focused);
                 return true;
             }
-            // Unless somebody wants it, the key belongs to the dialog's default button.
+            // If nothing is connected, the key goes to the dialog's default button.
             if (!focused || !isSignalConnected(QMetaMethod::fromSignal(&TXTreeView::ItemActivated)))
                 return false;
             emit ItemActivated(focused, columns_->GetColumnKey(0));
@@ -112,7 +112,7 @@ bool TXTreeView::HandleKey(QKeyEvent& event) {
     return QuickSearch(event.text());
 }
 
-// The row `delta` away, past disabled ones.
+// Moves the focus by `delta` rows, skipping disabled ones.
 void TXTreeView::MoveFocusRows(int delta, Qt::KeyboardModifiers keys) {
     const int rows = nodes_->RowCount(), from = nodes_->NodeToRow(GetFocused());
     const int step = delta < 0 ? -1 : 1;

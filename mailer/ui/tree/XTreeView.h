@@ -19,7 +19,7 @@ class TreeHeader;
 
 enum TXTVOption : std::uint16_t {
     xtoMultiSelect = 1 << 0,
-    xtoQuickSearch = 1 << 1,   // typing selects the first node that begins so
+    xtoQuickSearch = 1 << 1,   // typing selects the first node that starts with the text
     xtoDrawTreeLines = 1 << 2, // the first column is indented by level, with buttons to expand
     xtoHotTrack = 1 << 4,      // the cell under the mouse looks like a link
     xtoCtrlHotTrack = 1 << 5,  // the same while Ctrl alone is held
@@ -27,7 +27,7 @@ enum TXTVOption : std::uint16_t {
     xtoHeaderHotTrack = 1 << 7,
     xtoHeaderClickSort = 1 << 9,
     xtoMultiSort = 1 << 10,     // Ctrl+click on a caption adds a sort key
-    xtoCheckChildren = 1 << 11, // a check counts for everything under the node; Ctrl turns this round
+    xtoCheckChildren = 1 << 11, // a check also applies to all descendants; Ctrl inverts this
     xtoAltDrag = 1 << 12,       // Alt+drag works where dragging is off
     xtoMoveColumns = 1 << 13,   // captions can be dragged, and columns chosen in the header's menu
 };
@@ -36,7 +36,7 @@ Q_DECLARE_OPERATORS_FOR_FLAGS(TXTVOptions)
 
 enum class TreePart { None, Indent, Expander, CheckBox, Text }; // a glyph belongs to the text
 
-// What lies at a point.
+// The result of a hit test.
 struct TreeHit {
     int row = -1;
     TreeNode node = kNoNode;
@@ -58,8 +58,8 @@ struct TreeDrop {
     Qt::DropAction proposed = Qt::MoveAction; // nodes move and files are copied, unless keys say otherwise
 };
 
-// The tree and list of all windows: columns and texts come from a TXTVColumns, the nodes stand in a
-// TXTVNodes.
+// The tree and list control of all windows. A TXTVColumns supplies columns and texts, and a TXTVNodes holds
+// the nodes.
 //
 //     class TaskColumns : public TXTVColumns { QString GetText(...) const override { ... } };
 //     auto* tasks = new TXTreeView(parent);
@@ -90,12 +90,13 @@ public:
     void SetOptions(TXTVOptions options);
     void SetOption(TXTVOption option, bool on = true) { SetOptions(options_.setFlag(option, on)); }
     void SetShowHeader(bool on);
-    void SetCheckboxes(bool on);             // makes room for them; the nodes say which have one
-    void SetMaxAutoLevel(int levels);        // the first column grows by the indent of so many levels; 5
-    void SetRowShading(int percent);         // every second row, towards the selection's colour; 0 is off
-    void SetShowSelectionAsFocused(bool on); // for lists that work while the keyboard is elsewhere
+    void SetCheckboxes(bool on);      // reserves the space; each node says if it has one
+    void SetMaxAutoLevel(int levels); // the first column grows by at most this many indents; 5 at first
+    void SetRowShading(int percent);  // tints every second row with the selection's colour; 0 is off
+    void SetShowSelectionAsFocused(
+        bool on); // for lists that are operated while another control has the focus
     void SetRightArrowMovesDown(bool on) { rightMovesDown_ = on; } // on nodes without children
-    void SetSearchAnywhere(bool on) { searchAnywhere_ = on; }      // typing finds text inside, too
+    void SetSearchAnywhere(bool on) { searchAnywhere_ = on; } // typing also matches in the middle of a text
 
     void SetEveryClickCounts(bool on) { everyClickCounts_ = on; } // see ItemClicked
 
@@ -103,16 +104,16 @@ public:
     // matches", and none while loading.
     void SetEmptyState(const QIcon& glyph, const QString& text);
 
-    // Selecting; each scrolls the node into view.
+    // These select a node and scroll it into view.
     void SelectNode(TreeNode node, bool center = false);
     void SelectData(NodeData data) { SelectNode(nodes_->FindNodeByData(data)); }
     TreeNode GetFocused() const { return nodes_->GetFocused(); }
     NodeData GetFocusedData() const { return nodes_->GetFocusedData(); }
-    // FocusedItemChanged comes 50 ms after the last movement, so that holding an arrow key loads nothing on
-    // the way; this sends it now.
+    // FocusedItemChanged is emitted 50 ms after the last movement, so that holding an arrow key loads nothing
+    // on the way. This emits it at once.
     void FocusItemNow();
 
-    // Selects the next node whose data matches, seen from the focused one, and says whether there is one.
+    // Selects the first match after the focused node, wrapping around. Returns false if there is none.
     bool FindNode(bool backwards, const std::function<bool(TreeNode, NodeData)>& matches);
 
     // Geometry, in the coordinates of viewport().
@@ -125,10 +126,10 @@ public:
     void ScrollToFocused(bool center = false);
     int DisplayWidth(int column) const; // the first one with indent and check box
     void AutoSizeColumn(int column);
-    // The rows' heights, the font or what the columns answer changed.
+    // Call this after the row heights, the font or the columns' answers have changed.
     void Recalc();
 
-    // Editing in place. False when the cell can't be edited or an open editor refuses to close.
+    // In-place editing. These return false if the cell cannot be edited or an open editor refuses to close.
     bool EditCell(TreeNode node, int column, bool focusEditor = true);
     bool EditFocusedCell(int column) { return EditCell(GetFocused(), column, false); }
     bool EndEdit(bool cancel = false);
@@ -140,15 +141,15 @@ public:
     void SetEditorFollowsFocus(bool on) { editorFollowsFocus_ = on; }
     TXTInplaceEditor* Editor() const { return editor_.get(); }
 
-    // Dragging out. Without a maker of data the nodes can be dropped only on views of this program.
+    // Dragging out. Without makeDragData, nodes can be dropped only on views of this program.
     void SetDragAllowed(bool on) { dragAllowed_ = on; }
     std::function<std::unique_ptr<QMimeData>()> makeDragData;
-    // Dropping in: what would happen here (Qt::IgnoreAction: nothing), and the drop itself.
+    // Dropping in. acceptDrop returns what a drop would do, or Qt::IgnoreAction; drop carries it out.
     std::function<Qt::DropAction(const TreeDrop&)> acceptDrop;
     std::function<void(const TreeDrop&, Qt::DropAction)> drop;
     void SetReordering(bool on) { reordering_ = on; } // drops between rows, too
 
-    // Questions to the owner; unset means yes.
+    // The owner may refuse these. An unset function allows everything.
     std::function<bool(int columnId)> allowSort;
     std::function<bool(TreeNode, NodeData)> allowFound; // by the quick search
 
@@ -164,9 +165,9 @@ signals:
     void ItemChecked(mailer::TreeNode node, bool checked); // one by one, not by SetCheckedTree
     void CheckClicked();                                   // after every check by the user
     void HeaderClicked(int columnId);
-    // In place of the menu that xtoMoveColumns brings.
+    // If connected, replaces the column menu of xtoMoveColumns.
     void HeaderMenuRequested(QPoint globalPosition);
-    // By mouse or by key, after the row under the mouse was selected.
+    // Emitted for the mouse and the menu key, after the row under the mouse was selected.
     void MenuRequested(QPoint globalPosition, mailer::TreeNode node);
 
 protected:
