@@ -153,7 +153,13 @@ void ToolBarDocks::Arrange() {
             if (std::exchange(last->second, bar.placement.row) != bar.placement.row)
                 dock->host->addToolBarBreak(dock->area);
         }
-        Put(bar, dock ? *dock : FallbackDock());
+        if (!dock) { // This is not the user's doing, so it is not reported.
+            dock = &FallbackDock();
+            bar.placement.dock = dock->name;
+            bar.placement.floating = true;
+            bar.reported = bar.placement;
+        }
+        Put(bar, *dock);
         if (floats) Float(bar);
         bar.widget->installEventFilter(this);
         UpdateVisibility(bar);
@@ -184,6 +190,7 @@ void ToolBarDocks::SetEmpty(const QToolBar* widget, bool isEmpty) {
 void ToolBarDocks::UpdateVisibility(Bar& bar) {
     if (!bar.widget) return;
     const QScopedValueRollback guard(arranging_, true);
+    if (window_.isVisible()) bar.wasClosed = false;
     bar.widget->setVisible(!bar.placement.hidden && !bar.isEmpty &&
                            (!bar.widget->isFloating() || window_.isVisible()));
 }
@@ -205,8 +212,12 @@ bool ToolBarDocks::eventFilter(QObject* watched, QEvent* event) {
     }
     Bar* bar = arranging_ ? nullptr : FindBar(watched);
     if (!bar) return false;
-    if (type == QEvent::ShowToParent || type == QEvent::HideToParent) {
-        bar->placement.hidden = type == QEvent::HideToParent;
+    if (type == QEvent::Close) {
+        // The end of the session closes all windows, but a floating bar must be back at the next start.
+        bar->wasClosed = true;
+    } else if (type == QEvent::ShowToParent || type == QEvent::HideToParent) {
+        if (type == QEvent::ShowToParent) bar->wasClosed = false;
+        bar->placement.hidden = type == QEvent::HideToParent && !bar->wasClosed;
         recordTimer_.start();
     } else if (type == QEvent::Move && bar->widget->isVisible()) {
         recordTimer_.start();

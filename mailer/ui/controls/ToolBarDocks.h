@@ -57,6 +57,7 @@ private:
         BarPlacement placement;
         BarPlacement reported;
         bool isEmpty = false;
+        bool wasClosed = false;
     };
 
     Bar* FindBar(const QObject* widget);

@@ -152,6 +152,7 @@ TEST(ToolBars, PlacesSurviveTwentyRestarts) {
                                            run.Bar("Second").geometry()};
         if (start == 0) first = places;
         EXPECT_EQ(places, first) << start;
+        if (start % 2) run.Bar("Main").close(); // as at the end of a desktop session
         stored = run.Close();
     }
     EXPECT_NE(stored.find("TopDock;0;0;;;1;150;90"), std::string::npos) << stored;
