@@ -4,6 +4,8 @@
 // Below 1.0 is faster; in memory the disk does not count, though mpop's own syncs do not either. smtp-source
 // comes with Postfix, which can't be installed beside Exim; unpacked it serves.
 
+#include <sys/resource.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -29,13 +31,18 @@ double Seconds(Work work) {
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
+double Median(std::vector<double> values) {
+    std::ranges::sort(values);
+    return values[values.size() / 2];
+}
+
 void Check(const Status& status) {
     if (status) return;
     std::printf("%s\n", status.error().text.c_str());
     std::exit(1);
 }
 
-// The program's own way: jobs, an enciphered store, and every message remembered before the next ones.
+// Sends as the program does: through a job, from an enciphered store.
 class Client {
 public:
     explicit Client(const MailServers& servers)
@@ -44,18 +51,14 @@ public:
         const auto made = store_.AddAccount("Ann");
         Check(made);
         account_ = *made;
-        account_->Set(AccountProperty::MailServer, MailServers::kHost);
         account_->Set(AccountProperty::SmtpHost, MailServers::kHost);
-        account_->Set(AccountProperty::ReceiveConnection, 0);
         account_->Set(AccountProperty::SendConnection, 0);
         account_->Set(AccountProperty::PlainLoginAllowed, true);
-        account_->Set(AccountProperty::Pop3Port, servers.GetPorts().pop3);
         account_->Set(AccountProperty::SmtpPort, servers.GetPorts().smtp);
         account_->SetUserName(MailServers::kUser);
         account_->SetPassword(MailServers::kPassword);
     }
 
-    void Fetch() { Finish(transfer_.CheckPop3(*account_)); }
     void Queue(const std::string& text, int count) {
         Check(store_.Folders(*account_).Outbox()->Handle()->OpenBase()->AddMessages(
             std::vector(static_cast<std::size_t>(count), NewMessage::FromBytes(text))));
@@ -104,23 +107,62 @@ void RunMpop(const MailServers& servers, const std::filesystem::path& folder) {
     if (!result || result->exitCode != 0) Check(Error(result ? result->errors : result.error().text));
 }
 
+// Runs mail_session, which is built beside this program: a whole process with an enciphered store.
+void RunOwnProcess(const MailServers& servers, const std::filesystem::path& folder) {
+    const auto program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "mail_session";
+    std::ofstream(folder / "key") << std::string(32, 'k');
+    std::ofstream(folder / "password") << MailServers::kPassword;
+    platform::ProcessOptions options;
+    options.limit = std::chrono::minutes(10);
+    const auto result = platform::RunProcess(
+        program.string(),
+        {"--key-file", (folder / "key").string(), "--data", (folder / "data").string(), "--host",
+         MailServers::kHost, "--port", std::to_string(servers.GetPorts().pop3), "--security", "plain",
+         "--user", MailServers::kUser, "--password-file", (folder / "password").string(), "fetch"},
+        options);
+    if (!result || result->exitCode != 0) Check(Error(result ? result->errors : result.error().text));
+}
+
+struct Cost {
+    double elapsed = 0, processor = 0; // Seconds.
+};
+
+template <class Work>
+Cost CostOfProcess(Work work) {
+    const auto childTime = [] {
+        rusage usage{};
+        ::getrusage(RUSAGE_CHILDREN, &usage);
+        return static_cast<double>(usage.ru_utime.tv_sec + usage.ru_stime.tv_sec) +
+               static_cast<double>(usage.ru_utime.tv_usec + usage.ru_stime.tv_usec) / 1e6;
+    };
+    const double before = childTime(), elapsed = Seconds(work);
+    return {elapsed, childTime() - before};
+}
+
+// The two programs run in turns, and the median of the rounds counts.
+void CompareChecks(const MailServers& servers, const std::filesystem::path& folder, int rounds,
+                   const std::string& what) {
+    std::vector<double> times, ratios, processorRatios;
+    for (int round = 0; round < rounds; ++round) {
+        const Cost ours = CostOfProcess([&] { RunOwnProcess(servers, folder); });
+        const Cost theirs = CostOfProcess([&] { RunMpop(servers, folder); });
+        times.push_back(ours.elapsed);
+        ratios.push_back(ours.elapsed / theirs.elapsed);
+        processorRatios.push_back(ours.processor / theirs.processor);
+    }
+    std::printf("%s: %.3f s, %.2f of mpop's time, %.2f of its processor time\n", what.c_str(), Median(times),
+                Median(ratios), Median(processorRatios));
+}
+
 void CompareFetching(std::size_t count, std::size_t size) {
     MailServers servers;
     for (std::size_t i = 0; i < count; ++i)
         servers.Deliver("Subject: " + std::to_string(i) + "\r\n\r\n" + std::string(size, 'x') + "\r\n");
-    auto folder = platform::PrivateFolder::Make("velora-bench");
-    {
-        Client warmUp(servers); // the server writes its index
-        warmUp.Fetch();
-    }
-    Client client(servers);
-    const double ours = Seconds([&] { client.Fetch(); });
-    const double theirs = Seconds([&] { RunMpop(servers, folder->Path()); });
-    std::printf("%zu new messages: %.2f s, %.2f of mpop's time\n", count, ours, ours / theirs);
-    const double oursKnown = Seconds([&] { client.Fetch(); });
-    const double theirsKnown = Seconds([&] { RunMpop(servers, folder->Path()); });
-    std::printf("%zu known messages: %.3f s, %.2f of mpop's time\n", count, oursKnown,
-                oursKnown / theirsKnown);
+    const auto warmUp = platform::PrivateFolder::Make("velora-bench"),
+               folder = platform::PrivateFolder::Make("velora-bench");
+    RunOwnProcess(servers, warmUp->Path()); // The server writes its index.
+    CompareChecks(servers, folder->Path(), 1, std::to_string(count) + " new messages");
+    CompareChecks(servers, folder->Path(), 31, "nothing new among " + std::to_string(count));
 }
 
 // In turns, since the server slows down with what it has stored already; the median of the rounds counts.
@@ -153,8 +195,7 @@ void CompareSending(const char* smtpSource, int count) {
         ours = send();
         ratios.push_back(2 * ours / (theirsBefore + sendTheirs()));
     }
-    std::ranges::nth_element(ratios, ratios.begin() + 2);
-    std::printf("%d messages sent: %.2f s, %.2f of smtp-source's time\n", count, ours, ratios[2]);
+    std::printf("%d messages sent: %.2f s, %.2f of smtp-source's time\n", count, ours, Median(ratios));
 }
 
 }

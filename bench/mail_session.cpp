@@ -149,12 +149,12 @@ int main(int argc, char** argv) {
     const auto start = std::chrono::steady_clock::now();
     std::shared_ptr<TMailConnectionCentreTask> job;
     const bool begun = sends ? transfer.Send(*account) : transfer.CheckPop3(*account);
-    // The main thread has nothing else to do than to wait for what its queue brings.
-    for (main.Drain(); begun; main.Drain()) {
+    std::stop_source ended;
+    centre.SetWatcher([&] {
         if (!job && !centre.Jobs().empty()) job = centre.Jobs().front();
-        if (job && job->HasEnded()) break;
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
+        if (centre.Jobs().empty() || job->HasEnded()) ended.request_stop();
+    });
+    if (begun) main.Serve(ended.get_token());
     const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     const int done = !job    ? 0
                      : sends ? dynamic_cast<SmtpJob&>(*job).SentCount()

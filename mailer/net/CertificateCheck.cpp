@@ -62,8 +62,35 @@ Verdict VerdictOf(int error) {
     }
 }
 
-bool OnlyTrustIsMissing(Verdict verdict) {
-    return verdict == Verdict::RootNotTrusted || verdict == Verdict::IssuerNotFound;
+std::string StatusText(int error) {
+    constexpr struct {
+        int error;
+        TextId text;
+    } kTexts[] = {
+        {X509_V_ERR_SIGNATURE_ALGORITHM_MISMATCH, NamedText::ChainAlgorithmMismatch},
+        {X509_V_ERR_CERT_NOT_YET_VALID, NamedText::ChainNotYetValid},
+        {X509_V_ERR_CERT_HAS_EXPIRED, NamedText::ChainExpired},
+        {X509_V_ERR_CA_MD_TOO_WEAK, NamedText::ChainWeakAlgorithm},
+        {X509_V_ERR_EE_KEY_TOO_SMALL, NamedText::ChainWeakKey},
+        {X509_V_ERR_CA_KEY_TOO_SMALL, NamedText::ChainWeakKey},
+        {X509_V_ERR_CERT_SIGNATURE_FAILURE, NamedText::ChainBadSignature},
+        {X509_V_ERR_INVALID_CA, NamedText::ChainIssuerIsNoAuthority},
+        {X509_V_ERR_KEYUSAGE_NO_CERTSIGN, NamedText::ChainIssuerCannotSign},
+        {X509_V_ERR_INVALID_PURPOSE, NamedText::ChainWrongPurpose},
+        {X509_V_ERR_UNHANDLED_CRITICAL_EXTENSION, NamedText::ChainUnknownExtension},
+    };
+    for (const auto& row : kTexts)
+        if (row.error == error) return GetLng(row.text);
+    switch (VerdictOf(error)) {
+        case Verdict::RootNotTrusted:
+            return GetLng(NamedText::ChainRootNotTrusted);
+        case Verdict::IssuerNotFound:
+            return GetLng(NamedText::ChainIssuerNotFound);
+        case Verdict::PathTooLong:
+            return GetLng(NamedText::ChainTooLong);
+        default:
+            return X509_verify_cert_error_string(error);
+    }
 }
 
 // The check goes on behind an untrusted authority, because a person may trust it: what else is wrong with the
@@ -75,24 +102,6 @@ int CollectErrors(int ok, X509_STORE_CTX* context) {
     if (worst == X509_V_OK || (OnlyTrustIsMissing(VerdictOf(worst)) && !OnlyTrustIsMissing(VerdictOf(error))))
         worst = error;
     return 1;
-}
-
-// Returns the most serious X509_V_ERR_... code of the chain, or X509_V_OK.
-int VerifyChain(X509* certificate, STACK_OF(X509) * others, X509_STORE* authorities, int securityLevel) {
-    int worst = X509_V_OK;
-    const CheckContext context(X509_STORE_CTX_new());
-    bool checked = context && X509_STORE_CTX_init(context.get(), authorities, certificate, others);
-    if (checked) {
-        X509_STORE_CTX_set_default(context.get(), "ssl_server");
-        // A trusted authority needs no root above it.
-        X509_STORE_CTX_set_flags(context.get(), X509_V_FLAG_PARTIAL_CHAIN | X509_V_FLAG_TRUSTED_FIRST);
-        X509_VERIFY_PARAM_set_auth_level(X509_STORE_CTX_get0_param(context.get()), securityLevel);
-        X509_STORE_CTX_set_app_data(context.get(), &worst);
-        X509_STORE_CTX_set_verify_cb(context.get(), CollectErrors);
-        checked = X509_verify_cert(context.get()) == 1;
-    }
-    ERR_clear_error();
-    return checked ? worst : X509_V_ERR_UNSPECIFIED;
 }
 
 Result<Authorities> ReadAuthorities(const std::filesystem::path& file) {
@@ -165,6 +174,45 @@ bool IsSelfIssued(X509* certificate) {
     return X509_NAME_cmp(X509_get_subject_name(certificate), X509_get_issuer_name(certificate)) == 0;
 }
 
+std::vector<std::string> IssuerLines(STACK_OF(X509) * chain) {
+    std::vector<std::string> lines;
+    for (int i = 0; i < sk_X509_num(chain); ++i) {
+        X509* link = sk_X509_value(chain, i);
+        const std::string issuer = NameText(X509_get_issuer_name(link));
+        if (!IsSelfIssued(link))
+            lines.push_back(FormatText(NamedText::LogTlsIssuer, issuer));
+        else if (lines.empty())
+            lines.push_back(GetLng(NamedText::LogTlsSelfIssued));
+        else
+            lines.back() = FormatText(NamedText::LogTlsRoot, issuer);
+    }
+    return lines;
+}
+
+// Fills in the issuer lines and the most serious error of the chain.
+CertificateReport VerifyChain(X509* certificate, STACK_OF(X509) * others, X509_STORE* authorities,
+                              int securityLevel) {
+    CertificateReport report{.libraryError = X509_V_ERR_UNSPECIFIED};
+    const CheckContext context(X509_STORE_CTX_new());
+    if (context && X509_STORE_CTX_init(context.get(), authorities, certificate, others)) {
+        X509_STORE_CTX_set_default(context.get(), "ssl_server");
+        // A trusted authority needs no root above it.
+        X509_STORE_CTX_set_flags(context.get(), X509_V_FLAG_PARTIAL_CHAIN | X509_V_FLAG_TRUSTED_FIRST);
+        X509_VERIFY_PARAM_set_auth_level(X509_STORE_CTX_get0_param(context.get()), securityLevel);
+        int worst = X509_V_OK;
+        X509_STORE_CTX_set_app_data(context.get(), &worst);
+        X509_STORE_CTX_set_verify_cb(context.get(), CollectErrors);
+        if (X509_verify_cert(context.get()) == 1) report.libraryError = worst;
+        report.issuerLines = IssuerLines(X509_STORE_CTX_get0_chain(context.get()));
+    }
+    ERR_clear_error();
+    return report;
+}
+
+}
+
+bool OnlyTrustIsMissing(Verdict verdict) {
+    return verdict == Verdict::RootNotTrusted || verdict == Verdict::IssuerNotFound;
 }
 
 Result<Authorities> LoadAuthorities(const std::filesystem::path& file) {
@@ -177,14 +225,13 @@ Result<Authorities> LoadAuthorities(const std::filesystem::path& file) {
 CertificateReport CheckCertificate(X509* certificate, STACK_OF(X509) * others, const Authorities& authorities,
                                    const std::vector<std::string>& trusted, const std::string& host,
                                    int securityLevel) {
-    CertificateReport report;
-    report.libraryError = VerifyChain(certificate, others, authorities.get(), securityLevel);
+    CertificateReport report = VerifyChain(certificate, others, authorities.get(), securityLevel);
     if (OnlyTrustIsMissing(VerdictOf(report.libraryError)) && !trusted.empty()) {
         // `authorities` is shared by all connections, so the user's own go into a separate store.
         const Authorities own(X509_STORE_new(), X509_STORE_free);
         for (const std::string& der : trusted)
             if (const Certificate extra = CertificateOfDer(der)) X509_STORE_add_cert(own.get(), extra.get());
-        report.libraryError = VerifyChain(certificate, others, own.get(), securityLevel);
+        report = VerifyChain(certificate, others, own.get(), securityLevel);
     }
     if ((report.libraryError == X509_V_OK || OnlyTrustIsMissing(VerdictOf(report.libraryError))) &&
         !MatchesHost(certificate, host))
@@ -194,8 +241,7 @@ CertificateReport CheckCertificate(X509* certificate, STACK_OF(X509) * others, c
     if (report.verdict == Verdict::WrongHost)
         report.reason = FormatText(NamedText::LogTlsWrongHost, host);
     else if (report.verdict != Verdict::Valid)
-        report.reason = FormatText(NamedText::LogTlsInvalidCertificate,
-                                   X509_verify_cert_error_string(report.libraryError));
+        report.reason = FormatText(NamedText::LogTlsInvalidCertificate, StatusText(report.libraryError));
     return report;
 }
 
@@ -208,19 +254,8 @@ std::string SummaryOfCertificate(X509* certificate) {
                       DateText(X509_get0_notAfter(certificate)), hosts.size(), Join(hosts, ", "));
 }
 
-std::vector<std::string> OwnerLines(X509* certificate, STACK_OF(X509) * chain) {
-    std::vector<std::string> lines{
-        FormatText(NamedText::LogTlsOwner, NameText(X509_get_subject_name(certificate)))};
-    if (IsSelfIssued(certificate)) {
-        lines.push_back(GetLng(NamedText::LogTlsSelfIssued));
-        return lines;
-    }
-    for (int i = 0; i < std::max(sk_X509_num(chain), 1); ++i) {
-        X509* link = i < sk_X509_num(chain) ? sk_X509_value(chain, i) : certificate;
-        if (!IsSelfIssued(link))
-            lines.push_back(FormatText(NamedText::LogTlsIssuer, NameText(X509_get_issuer_name(link))));
-    }
-    return lines;
+std::string OwnerLine(X509* certificate) {
+    return FormatText(NamedText::LogTlsOwner, NameText(X509_get_subject_name(certificate)));
 }
 
 std::string DerOfCertificate(X509* certificate) {

@@ -14,25 +14,30 @@ namespace mailer::net {
 
 struct CertificateReport {
     Verdict verdict = Verdict::Invalid;
-    int libraryError = 0; // X509_V_ERR_...
-    std::string reason;   // for people; empty when valid
+    int libraryError = 0;                      // X509_V_ERR_...
+    std::string reason = {};                   // For the user. Empty if the certificate is valid.
+    std::vector<std::string> issuerLines = {}; // Describes the chain that was found, for the account log.
 };
 
-// The authorities of a PEM file, or the system's for an empty path; null when the file has none.
+// Returns true if the user may be asked to accept a certificate with this verdict.
+bool OnlyTrustIsMissing(Verdict verdict);
+
+// The trusted authorities of a PEM file, or the system's for an empty path. The system's are loaded once and
+// shared, so callers must not change the store.
 using Authorities = std::shared_ptr<X509_STORE>;
 Result<Authorities> LoadAuthorities(const std::filesystem::path& file);
 
-// Checks a server's own certificate with the others that it sent: chain, dates, purpose, and the name or
-// address by which it was called. A wildcard stands for one label, and never for all of a public suffix
-// ("*.co.uk"). Keys and signatures below the library's security level count as forged.
+// Checks a server's certificate, given the others that it sent: the chain, the dates, the purpose, and the
+// host name or address. A wildcard matches one label, and never a whole public suffix ("*.co.uk"). Keys and
+// signatures below the security level are refused. `trusted` holds further authorities as DER.
 CertificateReport CheckCertificate(X509* certificate, STACK_OF(X509) * others, const Authorities& authorities,
                                    const std::vector<std::string>& trusted, const std::string& host,
                                    int securityLevel = 1);
 
-// "Certificate S/N: ..., algorithm: ...", for the account log.
+// Returns the "Certificate S/N: ..." line for the account log.
 std::string SummaryOfCertificate(X509* certificate);
-// "Owner: ...", then one line for each issuer of the chain.
-std::vector<std::string> OwnerLines(X509* certificate, STACK_OF(X509) * chain);
+// Returns the "Owner: ..." line for the account log.
+std::string OwnerLine(X509* certificate);
 
 std::string DerOfCertificate(X509* certificate);
 

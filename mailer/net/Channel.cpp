@@ -13,7 +13,8 @@ namespace {
 Channel::Outcome OutcomeOf(ssize_t moved, Channel::Outcome::Kind blocked) {
     if (moved >= 0) return {Channel::Outcome::Moved, static_cast<std::size_t>(moved)};
     if (errno == EAGAIN || errno == EINTR) return {blocked};
-    return {Channel::Outcome::Failed, 0, SocketError(errno)};
+    const int number = errno;
+    return {Channel::Outcome::Failed, 0, SocketError(number), number};
 }
 
 }

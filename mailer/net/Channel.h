@@ -8,19 +8,20 @@
 
 namespace mailer::net {
 
-// Moves bytes over a connected socket without ever waiting: as they are, or through TLS.
+// Non-blocking I/O on a connected socket, either plain or through TLS.
 class Channel {
 public:
     struct Outcome {
         enum Kind { Moved, WantsInput, WantsOutput, Closed, Failed } kind;
         std::size_t count = 0;
         std::optional<Error> error{}; // Set if it failed.
+        int systemError = 0;          // The errno value, if the socket reported one.
     };
 
     virtual ~Channel() = default;
     virtual Outcome TryRead(char* data, std::size_t size) = 0;
     virtual Outcome TryWrite(const char* data, std::size_t size) = 0;
-    // Tells the other side, as far as that goes without waiting.
+    // Notifies the peer if that is possible without blocking.
     virtual void Close() {}
 };
 

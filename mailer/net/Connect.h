@@ -20,12 +20,12 @@ public:
 };
 
 struct ConnectTimes {
-    std::chrono::milliseconds silence; // then an address has failed
-    // An address that is silent for this long gets company by the next one.
+    std::chrono::milliseconds silence; // An attempt fails after this long.
+    // If an attempt has not finished after this long, the next address is tried in parallel.
     std::chrono::milliseconds headStart = std::chrono::milliseconds(250);
 };
 
-// A connected socket to the first of the addresses that answers. It does not block.
+// Returns a non-blocking socket that is connected to the first address that answers.
 Result<platform::FileDescriptor> ConnectToAny(const std::vector<Address>& addresses, ConnectTimes times,
                                               Waiter& waiter, ConnectWatcher& watcher);
 

@@ -86,6 +86,11 @@ public:
         return failure;
     }
 
+    Status Fail(const Channel::Outcome& outcome) {
+        if (options.log && outcome.systemError != 0) options.log->SocketError(outcome.systemError);
+        return Fail(*outcome.error);
+    }
+
     // Until more has arrived; false when the server has properly ended the connection.
     Result<bool> Fill();
     Status Flush();
@@ -189,7 +194,7 @@ Result<bool> Connection::Impl::Fill() {
         if (waiter.Aborted()) return Fail(AbortError()).error();
         const Channel::Outcome outcome = Receive();
         if (outcome.kind == Channel::Outcome::Moved) return true;
-        if (outcome.kind == Channel::Outcome::Failed) return Fail(*outcome.error).error();
+        if (outcome.kind == Channel::Outcome::Failed) return Fail(outcome).error();
         if (outcome.kind == Channel::Outcome::Closed) break;
         const short events = outcome.kind == Channel::Outcome::WantsInput ? POLLIN : POLLOUT;
         if (const Status waited = waiter.WaitFor(socket.Get(), events, options.silence); !waited)
@@ -210,7 +215,7 @@ Status Connection::Impl::Flush() {
             bytesWritten += outcome.count;
             continue;
         }
-        if (outcome.kind == Channel::Outcome::Failed) return Fail(*outcome.error);
+        if (outcome.kind == Channel::Outcome::Failed) return Fail(outcome);
         if (outcome.kind == Channel::Outcome::Closed) return Fail(ClosedError());
         short events = outcome.kind == Channel::Outcome::WantsInput ? POLLIN : POLLOUT;
         const bool listens = !ended && input.Bytes().size() < kMaxUnread;
@@ -230,7 +235,7 @@ Result<Connection::Waited> Connection::Impl::WaitForInput(milliseconds limit) {
     while (input.Bytes().empty() && !ended) {
         // First a try: TLS may hold bytes that the system has handed over already.
         const Channel::Outcome outcome = Receive();
-        if (outcome.kind == Channel::Outcome::Failed) return Fail(*outcome.error).error();
+        if (outcome.kind == Channel::Outcome::Failed) return Fail(outcome).error();
         if (outcome.kind == Channel::Outcome::Moved || outcome.kind == Channel::Outcome::Closed) break;
         pollfd one{socket.Get(), POLLIN, 0};
         const auto left = std::chrono::ceil<milliseconds>(end - std::chrono::steady_clock::now());

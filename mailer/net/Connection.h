@@ -17,28 +17,31 @@
 
 namespace mailer::net {
 
-// How an account reaches its server; the numbers are stored.
+// How a connection is encrypted. The numbers are stored.
 enum class Security : std::int32_t { Plain = 0, StartTls = 1, Tls = 2 };
 
 struct SocksProxy {
     std::string host;
     std::uint16_t port = 1080;
-    int version = 4; // anything else means 5
-    // For version 5; nothing is sent when the user is empty.
+    int version = 4; // Any other value means 5.
+    // Only version 5 uses a login, and only if the user name is not empty.
     std::string user;
     std::string password;
 };
 
-// Hears what a connection does, in the words of the account log. Called on the connection's thread.
+// Receives a connection's log lines and status texts, on the connection's thread.
 class ConnectionEvents {
 public:
     virtual ~ConnectionEvents() = default;
     virtual void OnLogLine(LogLevel level, const std::string& text) = 0;
 
-    // What is being done now, for the window that shows it.
+    // Reports the current step, for the progress display.
     virtual void OnStatus(const std::string& text) { (void)text; }
 
-    // Hands a text on as the one line that it has to be, whatever a server has written into it.
+    // The server has greeted the client, and the login comes next.
+    virtual void OnGreeted() {}
+
+    // Logs a text as a single line, with control characters replaced by spaces.
     void Tell(LogLevel level, std::string text);
 };
 
@@ -49,36 +52,34 @@ inline constexpr std::chrono::seconds kNoTimeout = std::chrono::years(100);
 struct ConnectionOptions {
     std::string host;
     std::uint16_t port = 0;
-    bool tls = false; // from the first byte on; without it StartTls() may follow later
+    bool tls = false; // Use TLS from the start. Otherwise StartTls() may follow later.
 
-    // A wait ends when nothing has moved in either direction for this long, however long it all takes.
+    // A wait fails when no byte has moved in either direction for this long.
     std::chrono::milliseconds silence = std::chrono::seconds(60);
-    std::optional<SocksProxy> proxy; // never used for this machine itself
+    std::optional<SocksProxy> proxy; // Not used for the local host.
     // Opening waits while the process has begun this many connections in the current second. 0 is no limit.
     int maxPerSecond = 0;
 
-    std::filesystem::path
-        authorityFile;            // PEM, in place of the system's authorities; for tests and closed nets
-    bool oldTlsVersions = false;  // also accepts TLS 1.0 and 1.1: the account's explicit wish
-    std::shared_ptr<Trust> trust; // null: nobody is asked, and unknown authorities are refused
+    std::filesystem::path authorityFile; // A PEM file that replaces the system's authorities.
+    bool oldTlsVersions = false;         // Also accept TLS 1.0 and 1.1.
+    std::shared_ptr<Trust> trust;        // If null, unknown certificates are refused.
 
-    std::shared_ptr<ProtocolLog> log; // null: none
+    std::shared_ptr<ProtocolLog> log; // May be null.
     ConnectionEvents* events = nullptr;
-    std::stop_token stop; // aborts the connection
+    std::stop_token stop; // Aborts the connection.
 };
 
-// The connection that all protocols stand on: TCP, through a proxy where one is set, and TLS over it.
+// A TCP connection for any protocol, optionally through a proxy and with TLS.
 //
-// One thread uses it, and every call waits for as long as it takes. Only Abort() and Wake() may come from
-// other threads. After any error but ErrorKind::Invalid from WriteLine() the connection is of no use any
-// more, and each further call gives the same error again.
+// One thread uses it, and calls block. Only Abort() and Wake() may be called from other threads. After any
+// error except ErrorKind::Invalid from WriteLine(), the connection is unusable and further calls return the
+// same error. If the server closes the connection, the error is of kind Closed.
 //
-// What is written is gathered and goes out when something is read, when Flush() is called, or when it is
-// much. So commands can be written one after the other and their answers read afterwards; a server that
-// answers early never blocks this.
+// Output is buffered until something is read, Flush() is called or the buffer is full. Commands can therefore
+// be pipelined, and a server that replies early does not cause a deadlock.
 class Connection {
 public:
-    // Longer lines end the connection, so that no server makes the program hold more.
+    // A longer line ends the connection, which bounds memory use.
     static constexpr std::size_t kMaxLine = 64 * 1024;
 
     explicit Connection(ConnectionOptions options);
@@ -86,56 +87,57 @@ public:
     Connection& operator=(const Connection&) = delete;
     ~Connection();
 
-    // Tries the host's addresses until one answers: each next one is started when the one before fails or
-    // stays silent for a moment. Comes back after the TLS handshake when the options ask for TLS.
+    // Tries the host's addresses until one answers. The next attempt starts when the previous one fails or is
+    // slow. Includes the TLS handshake if the options ask for TLS.
     Status Open();
 
-    // The handshake on the open connection. Whatever the server sent before it is thrown away unseen; what
-    // was learnt from earlier answers is the caller's to forget.
-    // `host` is the name that the certificate must match if it is not the host connected to, as in a tunnel.
+    // Performs the TLS handshake on the open connection. Unread input is discarded, and the caller must
+    // forget what the server announced earlier. `host` is the name that the certificate must match if it
+    // differs from the host connected to, as in a tunnel.
     Status StartTls(const std::string& host = {});
     bool IsEncrypted() const;
-    // True once the server has been reached, whatever came of it then.
+    // Returns true if the TCP connection was established, even if it failed later.
     bool WasReached() const;
 
-    // Ends every present and later wait at once, with an error of kind Cancelled. From any thread, as long as
-    // the object lives.
+    // Makes the current wait and all later ones fail with ErrorKind::Cancelled. Any thread may call it.
     void Abort();
 
-    // The next line without its CR LF; a lone CR or LF stays in it. Valid until the next call.
+    // Returns the next line without its CR LF; a lone CR or LF is kept. The view is valid until the next
+    // call.
     Result<std::string_view> ReadLine(std::size_t limit = kMaxLine);
-    // Up to `size` bytes, as soon as there are any; 0 when the server has properly ended the connection.
+    // Reads up to `size` bytes as soon as any are available. Returns 0 if the server has closed the
+    // connection cleanly.
     Result<std::size_t> Read(char* data, std::size_t size);
-    // Exactly this many bytes, handed on in pieces.
+    // Copies exactly `size` bytes to `target`.
     Status ReadTo(OutputStream& target, std::uint64_t size);
-    // What has arrived and not been read yet: at least one byte, or empty when the server has properly ended
-    // the connection. Take() removes bytes from its front. Not logged.
+    // Returns the unread input, which is empty only if the server has closed the connection cleanly. Take()
+    // consumes bytes from its front. The bytes are not logged.
     Result<std::string_view> Peek();
     void Take(std::size_t count);
 
-    // A command. An error of kind Invalid, with nothing written, when CR, LF or NUL are in it: no argument
-    // becomes a command of its own.
+    // Writes a command. If it contains CR, LF or NUL, nothing is written and the error is of kind Invalid, so
+    // that no argument can become a command of its own.
     Status WriteLine(std::string_view line) { return WriteLine(line, line); }
     // The same for a line with a secret in it: the protocol log gets `logged` instead.
     Status WriteLine(std::string_view line, std::string_view logged);
     // Returns a reply with the secret of the last command replaced by stars, because some servers echo what
     // they reject. Apply it before a reply is logged or shown.
     std::string MaskSecret(std::string_view reply) const;
-    // Bytes as they are. Not logged.
+    // Writes raw bytes without logging them.
     Status Write(std::string_view bytes);
     Status Flush();
 
-    // For protocols in which the server speaks unasked.
+    // Waits for input that the server sends without being asked.
     enum class Waited { Input, Woken, Silence };
     Result<Waited> WaitForInput(std::chrono::milliseconds limit);
-    // Ends the present or next WaitForInput(). From any thread.
+    // Ends the current or the next WaitForInput(). Any thread may call it.
     void Wake();
 
-    // For steps that may honestly take longer, such as a server's storing of a message.
+    // Changes the time-out, for steps that may take longer.
     void SetSilence(std::chrono::milliseconds silence);
     std::chrono::milliseconds Silence() const;
 
-    // The name by which this end presents itself: a host name, or an address in brackets.
+    // Returns the local end's host name, or its address in brackets.
     std::string LocalName();
     const std::string& Host() const;
     std::uint64_t BytesRead() const;
@@ -148,7 +150,7 @@ private:
     std::unique_ptr<Impl> impl_;
 };
 
-// Aborts every connection of the process: for the way out.
+// Aborts every connection of the process, for shutdown.
 void AbortAllConnections();
 
 }

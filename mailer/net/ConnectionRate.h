@@ -7,7 +7,7 @@
 
 namespace mailer::net {
 
-// Lets only so many connections begin within any one second.
+// Limits the number of connections that begin within one clock second. Thread-safe.
 class ConnectionRate {
 public:
     // Counts a new connection and returns 0, or returns how long to wait before asking again. A limit below 1
@@ -20,7 +20,7 @@ private:
     int begun_ = 0;
 };
 
-// Waits until the whole process may begin one more.
+// Waits until the process may begin another connection.
 Status WaitForConnectionSlot(int limit, Waiter& waiter);
 
 }

@@ -6,6 +6,7 @@
 
 #include <chrono>
 #include <cstdio>
+#include <system_error>
 
 #include "core/IniFile.h"
 #include "core/LocalTime.h"
@@ -20,6 +21,12 @@ std::shared_ptr<ProtocolLog> ProtocolLog::Open(const std::filesystem::path& file
 }
 
 ProtocolLog::~ProtocolLog() { ::close(handle_); }
+
+void ProtocolLog::SocketError(int number) {
+    char code[48];
+    std::snprintf(code, sizeof code, "#%d (0x%8.8x) ", number, static_cast<unsigned>(number));
+    Server("!!! Socket error: " + (code + std::generic_category().message(number)));
+}
 
 void ProtocolLog::Write(char side, std::string_view bytes) {
     using namespace std::chrono;

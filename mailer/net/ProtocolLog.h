@@ -11,31 +11,33 @@
 
 namespace mailer::net {
 
-// The trace of a conversation with a server, which a user switches on to find out why mail does not come.
-// Only its owner can read the file. Whoever writes a line with a secret in it hands over a line without.
+// An optional trace of the conversation with a server. Only the file's owner can read it. Callers must mask
+// secrets before they log a line.
 //
-// Safe from any thread; several connections may write to the same file.
+// It is thread-safe, and several connections may write to the same file.
 class ProtocolLog {
 public:
-    // What stands in the place of a secret.
+    // The text that replaces a secret.
     static constexpr std::string_view kSecret = "********";
 
-    // Appends to the file. Null when it can't be opened: a missing log stops no mail.
+    // Opens the file for appending. Returns null on failure, because a missing log must not stop the mail.
     static std::shared_ptr<ProtocolLog> Open(const std::filesystem::path& file);
     ~ProtocolLog();
 
     void Client(std::string_view bytes) { Write('C', bytes); }
     void Server(std::string_view bytes) { Write('S', bytes); }
+    // Logs an errno value.
+    void SocketError(int number);
 
 private:
     explicit ProtocolLog(int handle) : handle_(handle) {}
-    // Each piece between line ends on a line of its own, with the time before it.
+    // Writes each line separately, prefixed with the time.
     void Write(char side, std::string_view bytes);
 
     int handle_;
 };
 
-// Where the account wants the trace of a protocol ("POP", "SMTP", "IMAP"); nothing when it wants none.
+// Returns the account's log file for a protocol ("POP", "SMTP", "IMAP"), or nothing if logging is off.
 std::optional<std::filesystem::path> ProtocolLogFile(StoredFiles& files,
                                                      const std::filesystem::path& accountFolder,
                                                      std::string_view protocol, const PathMacros& macros);

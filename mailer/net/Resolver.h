@@ -18,26 +18,26 @@ struct Address {
 
     int Family() const { return bytes.ss_family; }
     const sockaddr* Get() const { return reinterpret_cast<const sockaddr*>(&bytes); }
-    // "192.0.2.1", "2001:db8::1"
+    // Returns the numeric form, such as "192.0.2.1" or "2001:db8::1".
     std::string ToText() const;
 };
 
-// True for an address in digits, false for a name.
+// Returns true for a numeric address and false for a name.
 bool IsAddress(const std::string& host);
 
-// Start-up switches of the program: only IPv4, and a line in the central log for each lookup.
+// Command-line switches that restrict lookups to IPv4 and log each lookup.
 struct ResolverSwitches {
     bool onlyIPv4 = false;
     bool log = false;
 };
 void SetResolverSwitches(ResolverSwitches switches);
 
-// The addresses of a host in the system's order, never none. The system's resolver can't be interrupted, so
-// it runs on a thread of its own, which is left behind when the waiter is aborted or the limit is over.
+// Returns at least one address of the host, in the system's order. The system's resolver cannot be
+// interrupted, so it runs on a thread that is abandoned on an abort or a time-out.
 Result<std::vector<Address>> Resolve(const std::string& host, std::uint16_t port, Waiter& waiter,
                                      std::chrono::milliseconds limit, int family = AF_UNSPEC);
 
-// The name that the system knows for an address; empty when there is none in time.
+// Returns the host name of an address, or an empty string if none is found in time.
 std::string NameOfAddress(const Address& address, Waiter& waiter, std::chrono::milliseconds limit);
 
 }

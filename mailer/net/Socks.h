@@ -10,12 +10,12 @@
 
 namespace mailer::net {
 
-// Asks the proxy at the other end of the socket to connect to the host. Gives the name or address under which
-// the proxy presents us there, in brackets when it is an address; empty when it does not say.
+// Asks the proxy on `socket` to connect to the host. Returns the name or bracketed address that the proxy
+// uses for this client, or an empty string if it reports none.
 Result<std::string> AskSocksProxy(int socket, const SocksProxy& proxy, const std::string& host,
                                   std::uint16_t port, Waiter& waiter, std::chrono::milliseconds silence);
 
-// This machine itself is never reached through a proxy.
+// Returns true for the local host, which is never reached through a proxy.
 bool IsLocalHost(std::string_view host);
 
 }

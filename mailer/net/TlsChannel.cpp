@@ -81,13 +81,16 @@ Result<std::unique_ptr<TlsChannel>> TlsChannel::Open(int socket, TlsOptions opti
     std::unique_ptr<TlsChannel> channel(new TlsChannel(socket, std::move(options)));
     channel->options_.tell(LogLevel::Information, GetLng(NamedText::LogTlsStarts));
     Status status = channel->Prepare();
-    if (status) status = channel->Shake(waiter, silence);
+    if (status) status = channel->Handshake(waiter, silence);
     if (!status) {
+        const std::string& reason = status.error().text;
         if (status.error().kind != ErrorKind::Cancelled)
-            channel->options_.tell(LogLevel::Error, FormatText(NamedText::LogTlsFailed, status.error().text));
+            channel->options_.tell(LogLevel::Error, channel->failedInProtocol_
+                                                        ? reason
+                                                        : FormatText(NamedText::LogTlsFailed, reason));
         return status.error();
     }
-    channel->options_.tell(LogLevel::Information, GetLng(NamedText::LogTlsStands));
+    channel->options_.tell(LogLevel::Information, GetLng(NamedText::LogTlsComplete));
     return channel;
 }
 
@@ -107,6 +110,7 @@ Status TlsChannel::Prepare() {
     SSL_CTX_set_verify(context.get(), SSL_VERIFY_PEER, nullptr);
     SSL_CTX_set_cert_verify_callback(context.get(), Verify, this);
     SSL_CTX_set_info_callback(context.get(), OnEvent);
+    SSL_CTX_set_msg_callback(context.get(), OnRecord);
     ssl_ = SSL_new(context.get());
     BIO* bio = BIO_new(SocketBio::Method());
     if (!ssl_ || !bio) return Error(LibraryReason());
@@ -119,26 +123,30 @@ Status TlsChannel::Prepare() {
     return {};
 }
 
-Status TlsChannel::Shake(Waiter& waiter, milliseconds silence) {
+Status TlsChannel::Handshake(Waiter& waiter, milliseconds silence) {
     for (;;) {
         if (waiter.Aborted()) return AbortError();
         ERR_clear_error();
         const int result = SSL_connect(ssl_);
         if (result == 1) return {};
         const int error = SSL_get_error(ssl_, result);
-        if (error != SSL_ERROR_WANT_READ && error != SSL_ERROR_WANT_WRITE) return WhyFailed(LibraryReason());
+        if (error != SSL_ERROR_WANT_READ && error != SSL_ERROR_WANT_WRITE)
+            return FailureReason(LibraryReason());
         const Status waited =
             waiter.WaitFor(socket_, error == SSL_ERROR_WANT_READ ? POLLIN : POLLOUT, silence);
         if (!waited) return waited;
     }
 }
 
-Status TlsChannel::WhyFailed(const std::string& reason) {
+Status TlsChannel::FailureReason(const std::string& reason) {
     if (!refusal_.empty()) return Error(ErrorKind::Refused, refusal_);
+    failedInProtocol_ = serverAlert_ >= 0 || (!systemError_ && !socketClosed_);
     if (serverAlert_ >= 0)
         return Error(ErrorKind::Refused, FormatText(NamedText::LogTlsServerError, AlertText(serverAlert_)));
     if (systemError_) return SocketError(systemError_);
     if (socketClosed_) return ClosedError();
+    if (serverVersion_ == SSL3_VERSION)
+        return Error(ErrorKind::Refused, FormatText(NamedText::LogTlsOnlySsl, 3, 0, 3, 1));
     if (reason == "wrong version number" || reason == "packet length too long")
         return Error(ErrorKind::Invalid, GetLng(NamedText::LogTlsNotSpoken));
     if (reason == "unsupported protocol") return Error(ErrorKind::Refused, GetLng(NamedText::LogTlsTooOld));
@@ -151,6 +159,13 @@ void TlsChannel::OnEvent(const SSL* ssl, int where, int value) {
     if (self && where == SSL_CB_READ_ALERT && !warning) self->serverAlert_ = value & 0xFF;
 }
 
+void TlsChannel::OnRecord(int sent, int, int type, const void* data, std::size_t size, SSL* ssl, void*) {
+    auto* self = static_cast<TlsChannel*>(SSL_get_app_data(ssl));
+    if (!self || sent || type != SSL3_RT_HEADER || size < 3 || self->serverVersion_ != 0) return;
+    const auto* header = static_cast<const unsigned char*>(data);
+    self->serverVersion_ = header[1] << 8 | header[2];
+}
+
 int TlsChannel::Verify(X509_STORE_CTX* context, void* self) {
     return static_cast<TlsChannel*>(self)->Accepts(context) ? 1 : 0;
 }
@@ -160,36 +175,35 @@ bool TlsChannel::Accepts(X509_STORE_CTX* context) {
     STACK_OF(X509)* chain = X509_STORE_CTX_get0_untrusted(context);
     const std::string summary = SummaryOfCertificate(certificate);
     options_.tell(LogLevel::Information, summary);
-    for (std::string& line : OwnerLines(certificate, chain))
-        options_.tell(LogLevel::Information, std::move(line));
+    options_.tell(LogLevel::Information, OwnerLine(certificate));
 
-    CertificateReport report;
-    for (bool again = true; again;) {
-        again = false;
+    const auto check = [&]() -> CertificateReport {
         const auto authorities = LoadAuthorities(options_.authorityFile);
-        if (!authorities) {
-            report.reason = authorities.error().text;
-            report.libraryError = X509_V_ERR_UNSPECIFIED;
-            break;
-        }
+        if (!authorities) return {Verdict::Invalid, X509_V_ERR_UNSPECIFIED, authorities.error().text};
         const auto trusted =
             options_.trust ? options_.trust->TrustedAuthorities() : std::vector<std::string>();
-        report = CheckCertificate(certificate, chain, *authorities, trusted, options_.host,
-                                  SSL_get_security_level(ssl_));
-        if (report.verdict == Verdict::Valid) return true;
-        const bool askable =
-            report.verdict == Verdict::RootNotTrusted || report.verdict == Verdict::IssuerNotFound;
-        if (!askable || !options_.trust) break;
-        if (options_.trust->IsAccepted(options_.host, DerOfCertificate(certificate))) return true;
-        TrustQuestion question{options_.host, report.verdict, report.reason, summary, {}};
-        question.certificates.push_back(DerOfCertificate(certificate));
+        return CheckCertificate(certificate, chain, *authorities, trusted, options_.host,
+                                SSL_get_security_level(ssl_));
+    };
+    CertificateReport report = check();
+    for (const std::string& line : report.issuerLines) options_.tell(LogLevel::Information, line);
+    while (options_.trust && OnlyTrustIsMissing(report.verdict)) {
+        TrustQuestion question{
+            options_.host, report.verdict, report.reason, summary, {DerOfCertificate(certificate)}};
         for (int i = 0; i < sk_X509_num(chain); ++i)
             if (X509_cmp(sk_X509_value(chain, i), certificate) != 0)
                 question.certificates.push_back(DerOfCertificate(sk_X509_value(chain, i)));
-        const TrustAnswer answer = options_.trust->Ask(question);
-        if (answer == TrustAnswer::Once) return true;
-        again = answer == TrustAnswer::CheckAgain;
+        const TrustAnswer answer = options_.trust->IsAccepted(options_.host, question.certificates.front())
+                                       ? TrustAnswer::Once
+                                       : options_.trust->Ask(question);
+        if (answer == TrustAnswer::No) break;
+        if (answer == TrustAnswer::Once) {
+            options_.tell(LogLevel::Information, report.reason);
+            return true;
+        }
+        report = check();
     }
+    if (report.verdict == Verdict::Valid) return true;
     refusal_ = report.reason;
     X509_STORE_CTX_set_error(context, report.libraryError); // chooses the alert that the server gets
     return false;
@@ -205,7 +219,7 @@ Channel::Outcome TlsChannel::OutcomeOf(int result, std::size_t moved) {
         case SSL_ERROR_ZERO_RETURN:
             return {Outcome::Closed};
         default:
-            return {Outcome::Failed, 0, WhyFailed(LibraryReason()).error()};
+            return {Outcome::Failed, 0, FailureReason(LibraryReason()).error(), systemError_};
     }
 }
 

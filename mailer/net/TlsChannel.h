@@ -16,18 +16,19 @@
 namespace mailer::net {
 
 struct TlsOptions {
-    std::string host; // sent to the server, and what its certificate must be made for
+    std::string host; // Sent to the server, and matched against its certificate.
     std::filesystem::path authorityFile;
     bool oldVersions = false;
     std::shared_ptr<Trust> trust;
-    std::function<void(LogLevel, std::string)> tell; // lines for the account log
+    std::function<void(LogLevel, std::string)> tell; // Receives lines for the account log.
 };
 
-// The client's side of TLS over a connected socket: versions 1.2 and 1.3, the server's certificate checked
-// before a byte of the application goes either way.
+// The client side of TLS on a connected socket. The server's certificate is checked before any application
+// data is exchanged.
 class TlsChannel final : public Channel {
 public:
-    // The handshake. `silence` bounds each wait for the server, not a person's answer to the trust question.
+    // Performs the handshake. `silence` limits each wait for the server, but not the wait for the user's
+    // answer.
     static Result<std::unique_ptr<TlsChannel>> Open(int socket, TlsOptions options, Waiter& waiter,
                                                     std::chrono::milliseconds silence);
     ~TlsChannel() override;
@@ -39,21 +40,25 @@ public:
 private:
     TlsChannel(int socket, TlsOptions options) : socket_(socket), options_(std::move(options)) {}
     Status Prepare();
-    Status Shake(Waiter& waiter, std::chrono::milliseconds silence);
-    Status WhyFailed(const std::string& reason);
+    Status Handshake(Waiter& waiter, std::chrono::milliseconds silence);
+    Status FailureReason(const std::string& reason);
     Outcome OutcomeOf(int result, std::size_t moved);
 
     static int Verify(X509_STORE_CTX* context, void* self);
     bool Accepts(X509_STORE_CTX* context);
     static void OnEvent(const SSL* ssl, int where, int value);
+    static void OnRecord(int sent, int version, int type, const void* data, std::size_t size, SSL* ssl,
+                         void*);
 
     int socket_;
     TlsOptions options_;
     SSL* ssl_ = nullptr;
-    std::string refusal_;       // why the certificate was refused
-    int serverAlert_ = -1;      // the last fatal one that came
-    int systemError_ = 0;       // of the socket
-    bool socketClosed_ = false; // without the goodbye of TLS
+    std::string refusal_;           // Why the certificate was refused.
+    int serverAlert_ = -1;          // The last fatal alert received.
+    int systemError_ = 0;           // The socket's errno value.
+    bool socketClosed_ = false;     // The peer has closed the socket.
+    bool failedInProtocol_ = false; // The error text already says that TLS failed.
+    int serverVersion_ = 0;         // From the first record received.
     friend struct SocketBio;
 };
 

@@ -5,36 +5,35 @@
 
 namespace mailer::net {
 
-// What checking a server's certificates came to.
+// The result of checking a server's certificate chain.
 enum class Verdict {
     Valid,
-    RootNotTrusted, // the chain ends in an authority that nobody here trusts, or in the certificate itself
-    IssuerNotFound, // the chain is incomplete
+    RootNotTrusted, // The chain ends in an untrusted root, or the certificate is self-signed.
+    IssuerNotFound, // The chain is incomplete.
     PathTooLong,
-    Expired, // or not yet valid
+    Expired, // Or not yet valid.
     Revoked,
-    Unusable, // not made for a server, or its keys are too weak
+    Unusable, // Not issued for a server, or its keys are too weak.
     Invalid,
     WrongHost,
 };
 
-// A certificate that only a person can accept. The bytes are DER, the server's own certificate first.
+// A certificate chain that only the user can accept. The certificates are DER, with the server's own first.
 struct TrustQuestion {
     std::string host;
     Verdict verdict = Verdict::RootNotTrusted;
-    std::string reason;  // for people
-    std::string summary; // serial number, key, validity and host names, for people
+    std::string reason;  // For the user.
+    std::string summary; // The serial number, key, validity and host names, for the user.
     std::vector<std::string> certificates;
 };
 
 enum class TrustAnswer {
     No,
     Once,
-    CheckAgain, // an authority was added to TrustedAuthorities()
+    CheckAgain, // An authority was added to TrustedAuthorities().
 };
 
-// What is trusted besides the system's authorities, and who is asked about unknown ones. This one trusts and
-// accepts nothing more.
+// Decides about certificates that the system's authorities do not cover. The base class accepts none.
 class Trust {
 public:
     virtual ~Trust() = default;
@@ -47,9 +46,9 @@ public:
     // connection's thread.
     virtual std::vector<std::string> TrustedAuthorities() { return {}; }
 
-    // Asked only when nothing but the missing trust stands against the certificate: never about a wrong host
-    // name or one that has expired. Called on the connection's thread, which waits for the answer; whoever
-    // shows a window goes to the main thread himself and ends the wait when the connection is aborted.
+    // Called only if missing trust is the certificate's sole fault, so never for a wrong host name or an
+    // expired certificate. It runs on the connection's thread. An implementation that shows a window must
+    // switch to the main thread itself.
     virtual TrustAnswer Ask(const TrustQuestion& question) {
         (void)question;
         return TrustAnswer::No;

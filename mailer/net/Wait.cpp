@@ -17,32 +17,32 @@ namespace mailer::net {
 using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
-Waiter::Waiter() : bell_(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
-    if (bell_ < 0) throw std::system_error(errno, std::generic_category(), "eventfd");
+Waiter::Waiter() : event_(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
+    if (event_ < 0) throw std::system_error(errno, std::generic_category(), "eventfd");
 }
 
-Waiter::~Waiter() { ::close(bell_); }
+Waiter::~Waiter() { ::close(event_); }
 
 void Waiter::Abort() {
     aborted_ = true;
-    Ring();
+    Signal();
 }
 
 void Waiter::Wake() {
     woken_ = true;
-    Ring();
+    Signal();
 }
 
-void Waiter::Ring() {
+void Waiter::Signal() {
     const std::uint64_t one = 1;
-    // It fails only when the bell has rung billions of times unheard.
-    [[maybe_unused]] const auto written = ::write(bell_, &one, sizeof one);
+    // The write fails only if the counter overflows.
+    [[maybe_unused]] const auto written = ::write(event_, &one, sizeof one);
 }
 
 Waiter::End Waiter::Wait(std::span<pollfd> descriptors, milliseconds limit, bool endsWhenWoken) {
     const auto end = steady_clock::now() + limit;
     std::vector<pollfd> all(descriptors.begin(), descriptors.end());
-    all.push_back({bell_, POLLIN, 0});
+    all.push_back({event_, POLLIN, 0});
     for (;;) {
         if (aborted_) return End::Aborted;
         if (endsWhenWoken && woken_.exchange(false)) return End::Woken;
@@ -53,9 +53,9 @@ Waiter::End Waiter::Wait(std::span<pollfd> descriptors, milliseconds limit, bool
         if (ready == 0 && left.count() <= timeout) return End::Silence;
         if (ready <= 0) continue;
         if (all.back().revents) {
-            std::uint64_t rings;
-            [[maybe_unused]] const auto read = ::read(bell_, &rings, sizeof rings);
-            if (ready == 1) continue; // the loop's head looks what it was
+            std::uint64_t count;
+            [[maybe_unused]] const auto read = ::read(event_, &count, sizeof count);
+            if (ready == 1) continue; // The top of the loop finds out why.
         }
         if (aborted_) return End::Aborted;
         for (std::size_t i = 0; i < descriptors.size(); ++i) descriptors[i].revents = all[i].revents;

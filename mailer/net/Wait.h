@@ -10,7 +10,7 @@
 
 namespace mailer::net {
 
-// What all waits of a connection stand on: poll(), which other threads can end.
+// A poll() that other threads can interrupt.
 class Waiter {
 public:
     enum class End { Ready, Silence, Woken, Aborted };
@@ -20,26 +20,26 @@ public:
     Waiter& operator=(const Waiter&) = delete;
     ~Waiter();
 
-    // Ends the present wait and all later ones. From any thread.
+    // Ends the current wait and all later ones. Any thread may call it.
     void Abort();
     bool Aborted() const { return aborted_; }
-    // Ends one wait that asks for it. From any thread.
+    // Ends one wait that has `endsWhenWoken` set. Any thread may call it.
     void Wake();
 
-    // Until one of the descriptors has an event, for at most `limit`.
+    // Waits until one of the descriptors has an event, for at most `limit`.
     End Wait(std::span<pollfd> descriptors, std::chrono::milliseconds limit, bool endsWhenWoken = false);
-    // The same for one descriptor; the error says why it did not come to the events.
+    // Waits for one descriptor, and returns an error on a time-out or an abort.
     Status WaitFor(int descriptor, short events, std::chrono::milliseconds limit);
 
 private:
-    void Ring();
+    void Signal();
 
-    int bell_;
+    int event_;
     std::atomic<bool> aborted_ = false;
     std::atomic<bool> woken_ = false;
 };
 
-// How a wait without success reads to people.
+// These return the standard errors of a connection.
 Error SilenceError(std::chrono::milliseconds limit);
 Error AbortError();
 Error ClosedError();

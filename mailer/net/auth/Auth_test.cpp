@@ -36,43 +36,9 @@ std::string Challenge(std::uint32_t flags, const std::string& name, const std::s
     return message + name + info;
 }
 
-std::string FieldAt(const std::string& message, std::size_t at) {
-    ByteReader reader(std::string_view(message).substr(at));
-    const std::size_t length = reader.U16();
-    reader.U16();
-    return HexOfBytes(message.substr(reader.U32(), length));
-}
-
-// The values are those that the protocol's own description gives for its examples.
 TEST(Ntlm, GivesThePublishedResponses) {
-    const std::string info =
-        BytesOfHex("02000C0044006F006D00610069006E0001000C0053006500720076006500720000000000");
-    const struct {
-        int level;
-        std::uint32_t flags;
-        const char* lm;
-        const char* nt;
-    } cases[] = {
-        {0, 0x201, "98DEF7B87F88AA5DAFE2DF779688A172DEF11C7D5CCDEF13",
-         "67C43011F30298A2AD35ECE64F16331C44BDBED927841F94"},
-        {2, 0x201, "67C43011F30298A2AD35ECE64F16331C44BDBED927841F94",
-         "67C43011F30298A2AD35ECE64F16331C44BDBED927841F94"},
-        {0, 0x80201, "AAAAAAAAAAAAAAAA00000000000000000000000000000000",
-         "7537F803AE367128CA458204BDE7CAF81E97ED2683267232"},
-        {3, 0x880201, "86C35097AC9CEC102554764A57CCCC19AAAAAAAAAAAAAAAA", "68CD0AB851E51C96AABC927BEBEF6A1C"},
-    };
-    for (const auto& c : cases) {
-        TNTLM_Client client(c.level);
-        ASSERT_TRUE(client.ParseChallenge(Challenge(c.flags, Wide("Domain"), info)));
-        const std::string message = client.MakeAuthenticate(
-            "User", "Password",
-            {std::string(8, '\xAA'), platform::SystemTime(std::chrono::seconds(-11'644'473'600)),
-             "COMPUTER"});
-        EXPECT_EQ(FieldAt(message, 12), c.lm);
-        EXPECT_EQ(FieldAt(message, 20).substr(0, std::string(c.nt).size()), c.nt);
-        EXPECT_EQ(FieldAt(message, 28), HexOfBytes(Wide("Domain")));
-        EXPECT_EQ(FieldAt(message, 36), HexOfBytes(Wide("User")));
-    }
+    const Status passed = NTLMSelfTest();
+    EXPECT_TRUE(passed) << passed.error().text;
 }
 
 TEST(Ntlm, RefusesBrokenChallenges) {
@@ -139,7 +105,7 @@ struct Script final : SaslCarrier {
 };
 
 TEST(Sasl, AnswersChallengesAndShowsNoSecret) {
-    using enum SaslCarrier::Says;
+    using enum SaslCarrier::Outcome;
     const struct {
         SaslMethod method;
         std::deque<SaslCarrier::Reply> replies;
@@ -163,7 +129,7 @@ TEST(Sasl, AnswersChallengesAndShowsNoSecret) {
         script.replies = c.replies;
         const auto reply = RunSasl("AUTH", *BeginSasl(c.method, {"tim", "tanstaaftanstaaf"}), script);
         ASSERT_TRUE(reply);
-        EXPECT_EQ(reply->says == Yes, c.accepted);
+        EXPECT_EQ(reply->outcome == Yes, c.accepted);
         EXPECT_EQ(script.sent, c.sent);
         EXPECT_EQ(ReplaceAll(ReplaceAll(script.logged, "********|", ""), "*|", ""), "AUTH|");
     }

@@ -7,7 +7,7 @@
 
 namespace mailer::net {
 
-// How an account presents itself to a server.
+// A user name and password. The password is wiped on destruction.
 struct Login {
     std::string user;
     std::string password;
@@ -15,15 +15,13 @@ struct Login {
     ~Login() { Wipe(password); }
 };
 
-// Asked on the session's thread for a login that the account does not store or that the server has refused.
-// This one knows none, so that the session ends.
+// Asks the user for a login that the account does not store or that the server has refused.
 class LoginPrompt {
 public:
     virtual ~LoginPrompt() = default;
-    virtual std::optional<Login> AskLogin(const Login& known) {
-        (void)known;
-        return std::nullopt;
-    }
+    // Called on the session's thread. `refusal` describes why the previous attempt failed, and is empty
+    // before the first one. Returns nothing if the user cancels.
+    virtual std::optional<Login> AskLogin(const Login& known, const std::string& refusal) = 0;
 };
 
 }

@@ -71,7 +71,7 @@ std::string_view ReadField(ByteReader& reader, std::string_view message, bool& v
 
 }
 
-TNTLM_Client::Circumstances TNTLM_Client::Circumstances::Now() {
+TNTLM_Client::Inputs TNTLM_Client::Inputs::Now() {
     char name[256] = "";
     ::gethostname(name, sizeof name - 1);
     std::string workstation(name);
@@ -104,7 +104,7 @@ bool TNTLM_Client::ParseChallenge(std::string_view message) {
 }
 
 TNTLM_Client::Responses TNTLM_Client::AnswerVersion2(const std::string& user, const std::string& ntHash,
-                                                     const Circumstances& circumstances) const {
+                                                     const Inputs& inputs) const {
     const std::string target = flags_ & kUnicode ? targetName_ : Utf16Bytes(targetName_);
     const std::string key = Hmac(HashKind::Md5, ntHash, Utf16Bytes(UpperCase(user)) + target);
     std::string blob;
@@ -112,33 +112,33 @@ TNTLM_Client::Responses TNTLM_Client::AnswerVersion2(const std::string& user, co
     writer.U32(0x101);
     writer.U32(0);
     constexpr std::int64_t kSecondsFrom1601 = 11'644'473'600;
-    const auto milliseconds = circumstances.time.time_since_epoch().count();
+    const auto milliseconds = inputs.time.time_since_epoch().count();
     writer.U64(static_cast<std::uint64_t>((milliseconds + kSecondsFrom1601 * 1000) * 10'000));
-    writer.Bytes(circumstances.nonce);
+    writer.Bytes(inputs.nonce);
     writer.U32(0);
     writer.Bytes(targetInfo_);
     writer.U32(0);
-    return {Hmac(HashKind::Md5, key, challenge_ + circumstances.nonce) + circumstances.nonce,
+    return {Hmac(HashKind::Md5, key, challenge_ + inputs.nonce) + inputs.nonce,
             Hmac(HashKind::Md5, key, challenge_ + blob) + blob};
 }
 
 TNTLM_Client::Responses TNTLM_Client::Answer(const std::string& user, const std::string& password,
-                                             const Circumstances& circumstances) const {
+                                             const Inputs& inputs) const {
     const std::string ntHash = crypto::Hash(HashKind::Md4, Utf16Bytes(password));
-    if (level_ >= kNtlmVersion2Level) return AnswerVersion2(user, ntHash, circumstances);
+    if (level_ >= kNtlmVersion2Level) return AnswerVersion2(user, ntHash, inputs);
     if (flags_ & kSessionSecurity) {
-        const std::string both = crypto::Hash(HashKind::Md5, challenge_ + circumstances.nonce);
-        return {circumstances.nonce + std::string(16, '\0'), OldResponse(ntHash, both.substr(0, 8))};
+        const std::string both = crypto::Hash(HashKind::Md5, challenge_ + inputs.nonce);
+        return {inputs.nonce + std::string(16, '\0'), OldResponse(ntHash, both.substr(0, 8))};
     }
     const std::string response = OldResponse(ntHash, challenge_);
     return {level_ == 2 ? response : OldResponse(LmHash(password), challenge_), response};
 }
 
 std::string TNTLM_Client::MakeAuthenticate(const std::string& user, const std::string& password,
-                                           const Circumstances& circumstances) const {
+                                           const Inputs& inputs) const {
     const auto text = [&](const std::string& value) { return flags_ & kUnicode ? Utf16Bytes(value) : value; };
-    const Responses responses = Answer(user, password, circumstances);
-    const std::string domain = targetName_, name = text(user), workstation = text(circumstances.workstation);
+    const Responses responses = Answer(user, password, inputs);
+    const std::string domain = targetName_, name = text(user), workstation = text(inputs.workstation);
 
     std::string message(kSignature), payload;
     ByteWriter writer(message);

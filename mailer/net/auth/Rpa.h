@@ -8,20 +8,19 @@
 
 namespace mailer::net {
 
-// One login by Remote Passphrase Authentication, in which the server proves itself too. The tokens are raw
-// bytes.
+// One login with Remote Passphrase Authentication, which also authenticates the server. Tokens are raw bytes.
 class RpaLogin {
 public:
     static std::string MakeToken1();
-    // The server's challenge and the realms in which it knows users.
+    // Parses the server's challenge and its list of realms.
     bool ParseToken2(std::string_view token);
-    // Without a wanted realm the first one. False when there is none.
+    // Selects the wanted realm, or the first if none is given. Returns false if there is no such realm.
     bool SelectRealm(const std::string& user, std::string_view wanted = {});
     std::string MakeToken3(const std::string& clientChallenge, const std::string& password);
-    // The server's answer, with one of the marks below or another that means consent.
-    enum Mark : unsigned char { Restricted = 1, WrongLogin = 2, DeityError = 3 };
+    // ParseToken4 returns one of these codes, or any other value for success.
+    enum Failure : unsigned char { Restricted = 1, WrongLogin = 2, DeityError = 3 };
     std::optional<unsigned char> ParseToken4(std::string_view token);
-    // False when somebody else answers in the server's place.
+    // Returns false if the server has not proved that it knows the password.
     bool VerifyServer() const;
     static std::string MakeToken5();
 
@@ -30,7 +29,7 @@ private:
 
     std::string user_, password_, clientChallenge_;
     std::string serverChallenge_, timeStamp_, realms_;
-    std::string entry_, realm_; // the chosen one
+    std::string entry_, realm_; // The selected realm.
     std::string serverResponse_, maskedKey_;
 };
 

@@ -64,6 +64,8 @@ class NtlmExchange final : public SaslExchange {
 public:
     NtlmExchange(Login login, int level) : login_(std::move(login)), client_(level) {}
     Result<std::string> Answer(std::string_view challenge) override {
+        static const Status selfTest = NTLMSelfTest();
+        if (!selfTest) return selfTest.error();
         if (!std::exchange(begun_, true)) return TNTLM_Client::MakeNegotiate();
         if (!client_.ParseChallenge(challenge))
             return Error(ErrorKind::Invalid, GetLng(NamedText::NetNoChallenge));
@@ -95,11 +97,11 @@ public:
 private:
     static Error Fail(TextId reason) { return {ErrorKind::Invalid, GetLng(reason)}; }
     Result<std::string> Finish(std::string_view token) {
-        const auto mark = rpa_.ParseToken4(token);
-        if (!mark) return Fail(NamedText::RpaInvalidToken4);
-        if (*mark == RpaLogin::Restricted) return Fail(NamedText::RpaRestricted);
-        if (*mark == RpaLogin::WrongLogin) return Fail(NamedText::RpaWrongLogin);
-        if (*mark == RpaLogin::DeityError) return Fail(NamedText::RpaDeityError);
+        const auto code = rpa_.ParseToken4(token);
+        if (!code) return Fail(NamedText::RpaInvalidToken4);
+        if (*code == RpaLogin::Restricted) return Fail(NamedText::RpaRestricted);
+        if (*code == RpaLogin::WrongLogin) return Fail(NamedText::RpaWrongLogin);
+        if (*code == RpaLogin::DeityError) return Fail(NamedText::RpaDeityError);
         if (!rpa_.VerifyServer()) return Fail(NamedText::RpaFakedServer);
         return RpaLogin::MakeToken5();
     }
@@ -133,7 +135,7 @@ std::unique_ptr<SaslExchange> BeginSasl(SaslMethod method, const Login& login, i
 
 Result<SaslCarrier::Reply> RunSasl(std::string_view command, SaslExchange& exchange, SaslCarrier& carrier) {
     auto reply = carrier.Exchange(command, command);
-    for (int round = 0; reply && reply->says == SaslCarrier::Says::Continue; ++round) {
+    for (int round = 0; reply && reply->outcome == SaslCarrier::Outcome::Continue; ++round) {
         // Some servers ask for a name or password in plain words. Who needs the challenge refuses an empty
         // one.
         const std::string challenge = crypto::BytesOfBase64(Trim(reply->text)).value_or("");
@@ -147,7 +149,7 @@ Result<SaslCarrier::Reply> RunSasl(std::string_view command, SaslExchange& excha
         // A single star ends the login without a result.
         reply = carrier.Exchange("*", "*");
         if (!reply) return reply;
-        return SaslCarrier::Reply{SaslCarrier::Says::No, answer.error().text};
+        return SaslCarrier::Reply{SaslCarrier::Outcome::No, answer.error().text};
     }
     return reply;
 }

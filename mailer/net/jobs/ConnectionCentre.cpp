@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Log.h"
+#include "core/Texts.h"
 
 namespace mailer {
 
@@ -28,8 +29,14 @@ void TMailConnectionCentreTask::SetState(JobState state) {
         const std::lock_guard lock(mutex_);
         if (HasEnded() || state == State()) return;
         state_ = state;
+        status_.state = state;
         if (state == JobState::Running && clock_) started_ = clock_->NowSeconds();
-        if (HasEnded() && clock_) ended_ = clock_->Steady();
+        if (HasEnded()) {
+            if (clock_) ended_ = clock_->Steady();
+            status_.text = GetLng(Text::Finished);
+            status_.currentDone = status_.currentSize = 0;
+            status_.timeLeft.reset();
+        }
     }
     Changed();
 }

@@ -22,10 +22,10 @@ namespace mailer {
 
 enum class JobState : std::uint8_t {
     Queued = 0,
-    EndedEarly = 1, // failed, aborted or cut off
+    EndedEarly = 1, // Failed or aborted.
     Running = 2,
     Connected = 3,
-    Transferring = 4, // logged in
+    Transferring = 4, // Logged in.
     Finished = 5,
 };
 
@@ -33,38 +33,43 @@ enum class DisconnectKind { WhenIdle = 1, AfterThisStep = 2, Abort = 3 };
 
 enum class Conflict {
     None,
-    Duplicate, // the new job adds nothing to one that is there
-    Wait,      // it may start when the other one has ended
+    Duplicate, // The new job adds nothing to the existing one.
+    Wait,      // It may start when the other job has ended.
 };
 
-// One network job: a check, a sending, a session. It waits, runs and ends in the connection centre, which
-// shares it with the job's own thread: whoever lets go last frees it.
+// One network job, such as a check for mail. The connection centre and the job's thread share its ownership.
 class TMailConnectionCentreTask : public std::enable_shared_from_this<TMailConnectionCentreTask> {
 public:
-    // Numbers and names as they are for this run; 0 for jobs of no account.
+    // `account` is the account's run-time number, or 0 if the job has no account.
     TMailConnectionCentreTask(std::uint32_t account, std::string accountName)
         : account_(account), accountName_(std::move(accountName)) {}
     virtual ~TMailConnectionCentreTask() = default;
 
-    // Jobs of one kind share a limit: "pop3", "smtp".
+    // Returns the kind, such as "pop3". Jobs of one kind share a limit.
     virtual std::string_view Kind() const = 0;
-    // The work, on a thread of its own. It ends in time when `stop` is asked for, and sets the last state
-    // itself (Finished or EndedEarly); without that, the centre takes it as ended early.
+    // Does the work on the job's own thread. It must return promptly after a stop request, and set the final
+    // state; otherwise the job counts as ended early.
     virtual void Run(std::stop_token stop) = 0;
-    // A gentle request; Abort has already reached Run's stop token.
+    // Asks the job to end. For Abort, a stop has already been requested.
     virtual void OnDisconnect(DisconnectKind) {}
-    // On the main thread: how this new or waiting job goes together with another that has not ended. A
-    // duplicate hands over what only it knows.
+    // Returns how this new or waiting job relates to another that has not ended. A duplicate is dropped, so
+    // it must pass on anything that the other job lacks. Called on the main thread.
     virtual Conflict ConflictWith(TMailConnectionCentreTask&) { return Conflict::None; }
 
     // A session that stays connected, such as IMAP's, is exempt from the limit of running jobs.
     virtual bool IsLasting() const { return false; }
 
     struct Status {
-        std::string server, text;              // "pop.example.org", "Receiving message 3 of 10"
-        std::uint64_t done = 0, total = 0;     // bytes of the whole job; total 0 when unknown
-        std::uint32_t messages = 0, count = 0; // messages done, and of how many
-        std::string error;                     // why it ended early, for people
+        std::string name;   // "Ann - check mail"
+        std::string server; // "pop.example.org / POP3"
+        std::string text;   // "Receiving message 3 of 10"
+        JobState state = JobState::Queued;
+        std::uint64_t done = 0, total = 0;              // Bytes of the whole job. The total is 0 if unknown.
+        std::uint32_t messages = 0, count = 0;          // The current message, and how many there are.
+        std::uint64_t currentDone = 0, currentSize = 0; // Bytes of the current message.
+        std::optional<std::uint64_t> bytesPerSecond;
+        std::optional<std::chrono::seconds> timeLeft;
+        std::string error; // Why the job ended early, for the user.
     };
     Status GetStatus() const;
     // Returns nothing while the job is queued.
@@ -73,7 +78,7 @@ public:
     static constexpr std::size_t kMaxLogLines = 1000;
     std::vector<TLogEvent> LogLines() const;
 
-    std::uint32_t Number() const { return number_; } // for events of this job
+    std::uint32_t Number() const { return number_; } // Identifies the job in log events.
     std::uint32_t Account() const { return account_; }
     const std::string& AccountName() const { return accountName_; }
     JobState State() const { return state_; }
@@ -82,10 +87,10 @@ public:
                State() == JobState::Transferring;
     }
     bool HasEnded() const { return State() == JobState::Finished || State() == JobState::EndedEarly; }
-    // The user wants to go on seeing it after its end.
+    // Keeps the job listed after it has ended.
     void SetKeep(bool keep) { keep_ = keep; }
 
-    // From any thread. The last state stays.
+    // Any thread may call these. Once the job has ended, its state no longer changes.
     void SetState(JobState state);
     void SetStatus(const std::function<void(Status&)>& change);
 
@@ -110,8 +115,8 @@ private:
     const platform::Clock* clock_ = nullptr;
 };
 
-// Where network jobs wait, start and end. Jobs come from any thread; everything else belongs to the main
-// thread, whose queue must be served. Nothing polls: the end of one job starts the next.
+// Queues and starts network jobs. Any thread may add a job; everything else belongs to the main thread, whose
+// queue must be served. The end of one job starts the next, without polling.
 class ConnectionCentre {
 public:
     using Job = std::shared_ptr<TMailConnectionCentreTask>;
@@ -122,33 +127,34 @@ public:
     // Sets how many jobs of one kind may run at a time; 0 means no limit. The function is called whenever a
     // job could start, so a changed setting needs no restart.
     void SetLimit(std::function<std::size_t()> jobsOfOneKind) { limit_ = std::move(jobsOfOneKind); }
-    // Called on the main thread after every change worth showing, many changes at once.
+    // The watcher runs on the main thread after changes. Several changes may share one call.
     void SetWatcher(std::function<void()> watcher) { watcher_ = std::move(watcher); }
 
-    // From any thread. A duplicate of a listed job vanishes.
+    // Any thread may call it. A duplicate of a listed job is dropped.
     void Add(Job job);
-    // In the order they came. A finished job is gone at once, one that ended early after kShowFailure.
+    // Returns the jobs in the order of their arrival. A finished job is removed at once, and one that ended
+    // early after kShowFailure.
     const std::vector<Job>& Jobs() const { return jobs_; }
     bool HasBusyJobs() const;
 
-    // A waiting job is gone at once, a running one when it has ended.
+    // A waiting job is removed at once, and a running one when it has ended.
     void Disconnect(TMailConnectionCentreTask& job, DisconnectKind kind);
     void DisconnectAll(DisconnectKind kind);
-    // Starts the waiting jobs of a kind and account that another job's success sets free, also over the
-    // limit.
+    // Starts the account's waiting jobs of this kind, regardless of conflicts and the limit.
     void StartWaiting(std::string_view kind, std::uint32_t account);
 
     static constexpr std::chrono::seconds kShowFailure{5};
-    // When Update() has something to do without a change: the owner of the event loop sets a timer for it.
+    // Returns when Update() must be called even if nothing changes. The event loop's owner sets a timer for
+    // it.
     std::optional<platform::SteadyTime> NextUpdate() const;
     void Update();
 
-    // Aborts everything and waits for the jobs' threads. The main queue is served meanwhile by nobody, so no
-    // job may wait for it without its stop token.
+    // Aborts all jobs and joins their threads. The main queue is not served meanwhile, so a job that waits
+    // for it must pass its stop token.
     void Shutdown();
 
 private:
-    struct Link; // lets late changes of jobs see that the centre is gone
+    struct Link; // Tells jobs that outlive the centre that it is gone.
     void AddHere(Job job);
     bool MayStart(TMailConnectionCentreTask& job) const;
     void Start(const Job& job);

@@ -3,6 +3,8 @@
 #include <atomic>
 
 #include "net/jobs/ConnectionCentre.h"
+#include "net/jobs/ProgressMeter.h"
+#include "support/WaitUntil.h"
 
 namespace mailer {
 namespace {
@@ -44,10 +46,10 @@ struct Centre {
     ConnectionCentre centre{main, clock};
 
     void DrainUntil(const std::function<bool()>& condition) {
-        while (!condition()) {
+        ASSERT_TRUE(WaitUntil([&] {
             main.Drain();
-            std::this_thread::yield();
-        }
+            return condition();
+        }));
     }
 };
 
@@ -114,6 +116,28 @@ TEST(ConnectionCentre, ALastingSessionIsExemptFromTheLimitAndKeepsItsLog) {
     PostLogEvent({.task = session->Number(), .text = "connected"});
     EXPECT_EQ(session->LogLines().size(), 1u);
     EXPECT_TRUE(check->LogLines().empty());
+}
+
+TEST(ProgressMeter, MovesWithinAMessage) {
+    platform::FakeClock clock(std::chrono::sys_days(std::chrono::year(2026) / 1 / 1));
+    TestJob job(1);
+    ProgressMeter meter(job, clock);
+    meter.Expect(2, 9000);
+    meter.BeginMessage(5000, 6000);
+    meter.Advance(1000);
+    EXPECT_EQ(job.GetStatus().done, 0u) << "too soon to publish";
+    clock.Advance(2s);
+    meter.Advance(1000);
+    const auto status = job.GetStatus();
+    EXPECT_EQ(status.total, 10'000u);
+    EXPECT_EQ(status.currentSize, 6000u);
+    EXPECT_EQ(status.currentDone, 2000u);
+    EXPECT_EQ(status.bytesPerSecond, 1000u);
+    EXPECT_EQ(status.timeLeft, 8s);
+    meter.EndMessage();
+    meter.BeginMessage(4000, 4000);
+    EXPECT_EQ(job.GetStatus().done, 6000u);
+    EXPECT_EQ(job.GetStatus().messages, 2u);
 }
 
 }

@@ -8,14 +8,14 @@
 
 namespace mailer::net {
 
-// Takes the dots away that a server has put before lines, up to the line that is a single dot. Only CR LF
-// ends a line here, so no stray line end within a message can end it.
+// Removes dot-stuffing from a multi-line reply, up to the line that is a single dot. Only CR LF ends a line,
+// so a stray CR or LF in a message cannot end the reply.
 class DotFilter {
 public:
-    // Null throws the text away.
+    // A null target discards the text.
     explicit DotFilter(OutputStream* target) : target_(target) {}
 
-    // Takes bytes, cut anywhere, until the text has ended, and says how many.
+    // Consumes bytes, split at any point, up to the end of the reply. Returns how many it consumed.
     Result<std::size_t> Feed(std::string_view bytes);
     bool Ended() const { return ended_; }
 
@@ -30,7 +30,7 @@ private:
     bool ended_ = false;
 };
 
-// Reads such a text from the connection.
+// Reads a multi-line reply from the connection into `target`, which may be null.
 Status ReadDotText(Connection& connection, OutputStream* target);
 
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdio>
+#include <memory_resource>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -34,13 +35,24 @@ void ForEachNumbered(std::string_view text, std::vector<TPopMsgRecord>& records,
     }
 }
 
-std::string_view HeaderOf(std::string_view text) { return text.substr(0, text.find("\r\n\r\n")); }
+// A valid id has no space in it, so a qualified id cannot collide with one.
+constexpr std::string_view kQualifier = " #";
+
+// Servers add or change these fields while a message is in the mailbox.
+bool IsMailboxField(std::string_view name) {
+    constexpr std::string_view kNames[] = {"Status", "X-Status",   "X-Keywords",     "X-UID", "X-UIDL",
+                                           "X-IMAP", "X-IMAPbase", "Content-Length", "Lines"};
+    return std::ranges::any_of(kNames, [&](std::string_view each) { return EqualNoCase(each, name); });
+}
 
 }
 
 std::vector<RetrievalHistory::Entry> RetrievalHistory::ParseLines(std::string_view text) {
     std::vector<Entry> entries;
-    for (const std::string_view line : SplitLines(text)) {
+    entries.reserve(static_cast<std::size_t>(std::ranges::count(text, '\n')) + 1);
+    while (!text.empty()) {
+        std::string_view line = CutToken(text, '\n');
+        if (line.ends_with('\r')) line.remove_suffix(1);
         if (line.size() <= kDayWidth) continue;
         Entry& entry = entries.emplace_back();
         ReadNumber(Trim(line.substr(0, kDayWidth)), entry.day);
@@ -70,10 +82,44 @@ void TPopMsgList::ParseUidl(std::string_view text) {
     ForEachNumbered(text, records, [](TPopMsgRecord& record, std::string_view uidl) { record.uidl = uidl; });
 }
 
+void TPopMsgRecord::QualifyId() {
+    constexpr std::size_t kDigits = 16;
+    uidl += kQualifier;
+    uidl += isHeaderRefused ? std::to_string(size) : MakeUidl(header).substr(0, kDigits);
+}
+
+std::vector<std::size_t> TPopMsgList::FindSharedIds(const RetrievalHistory& history) const {
+    std::pmr::monotonic_buffer_resource memory;
+    std::pmr::unordered_set<std::string_view> seen(records.size(), &memory), shared(&memory);
+    for (const TPopMsgRecord& record : records)
+        if (!record.uidl.empty() && !seen.insert(record.uidl).second) shared.insert(record.uidl);
+    const auto addIfQualified = [&](std::string_view uidl) {
+        if (const std::string_view plain = UnqualifiedId(uidl); plain.size() != uidl.size())
+            shared.insert(plain);
+    };
+    for (const RetrievalHistory::Entry& entry : history.known) addIfQualified(entry.uidl);
+    for (const std::string& uidl : history.pendingDeletions) addIfQualified(uidl);
+
+    std::vector<std::size_t> indexes;
+    for (std::size_t i = 0; i < records.size() && !shared.empty(); ++i)
+        if (shared.contains(records[i].uidl)) indexes.push_back(i);
+    return indexes;
+}
+
+void TPopMsgList::NumberEqualIds(std::span<const std::size_t> indexes) {
+    std::unordered_map<std::string, int> counts;
+    for (const std::size_t index : indexes) {
+        std::string& uidl = records[index].uidl;
+        if (uidl.empty()) continue;
+        if (const int count = ++counts[uidl]; count > 1)
+            uidl += std::string(kQualifier) + std::to_string(count);
+    }
+}
+
 bool TPopMsgList::ApplyHistory(RetrievalHistory& history, const RetrievalRules& rules) {
-    // A server may give several messages one id: they share the decision.
-    std::unordered_multimap<std::string_view, TPopMsgRecord*> byId;
-    byId.reserve(records.size());
+    std::pmr::monotonic_buffer_resource memory;
+    // Several messages may have the same old id.
+    std::pmr::unordered_multimap<std::string_view, TPopMsgRecord*> byId(records.size(), &memory);
     for (TPopMsgRecord& record : records) {
         record.Set(TPopMsgRecord::Present);
         record.Set(TPopMsgRecord::Retrieve);
@@ -148,12 +194,24 @@ TPopMsgList::Total TPopMsgList::CountMarked() const {
     return total;
 }
 
-std::string MakeUidl(std::string_view headerAndLines, std::uint64_t size) {
+// The size is left out as well, because the fields that a server adds may or may not count towards it.
+std::string MakeUidl(std::string_view headerAndLines) {
     crypto::Hasher hasher(crypto::HashKind::Sha256);
-    hasher.Update(HeaderOf(headerAndLines));
-    hasher.Update("\n" + std::to_string(size));
+    bool skipping = false;
+    for (std::string_view rest = headerAndLines; !rest.empty();) {
+        std::string_view line = CutToken(rest, '\n');
+        if (line.ends_with('\r')) line.remove_suffix(1);
+        if (line.empty()) break;
+        if (line.front() != ' ' && line.front() != '\t')
+            skipping = IsMailboxField(line.substr(0, line.find(':')));
+        if (skipping) continue;
+        hasher.Update(line);
+        hasher.Update("\n");
+    }
     return crypto::LowerHex(hasher.Finish());
 }
+
+std::string_view UnqualifiedId(std::string_view uidl) { return uidl.substr(0, uidl.find(kQualifier)); }
 
 std::string MakeOldUidl(std::string_view headerAndLines) {
     std::string chosen;

@@ -2,39 +2,39 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 namespace mailer::net {
 
-// What an account remembers of the messages on its server from one check to the next.
+// What an account remembers about the messages on its server between checks.
 //
-// Both lists are text files: one message a line, the day on which it was first seen in 14 places, a blank,
-// and the server's unique id (UIDL).
+// A history line holds the day on which the message was first seen, in 14 characters, then a space and the
+// server's unique id (UIDL).
 class RetrievalHistory {
 public:
     struct Entry {
-        std::int64_t day = 0; // since 1 January 1970, local date; 0 when not known
+        std::int64_t day = 0; // Days since 1 January 1970 in local time, or 0 if unknown.
         std::string uidl;
         bool operator==(const Entry&) const = default;
     };
 
-    // A line without a sensible day keeps its id.
+    // A line with an invalid day keeps its id.
     static std::vector<Entry> ParseLines(std::string_view text);
     static std::string LineOf(const Entry& entry);
     static std::string TextOf(const std::vector<Entry>& entries);
 
     std::vector<Entry> known;
-    // Stored here, and the server was told to delete them, but has not said yet that it has done so. Forget
-    // them once QUIT was answered well.
+    // The messages that are to be deleted on the server, until its reply to QUIT confirms the deletion.
     std::vector<std::string> pendingDeletions;
 };
 
-// What a session knows of one message on the server; its number there is its place in the list, from 1 on.
+// One message on the server. Its number there is its index in the list plus 1.
 struct TPopMsgRecord {
     enum Flag : std::uint16_t {
-        Present = 0x1, // cleared by the user's choice: the message counts as new at the next check
+        Present = 0x1, // If cleared, the message counts as new at the next check.
         Retrieve = 0x2,
         Delete = 0x4,
         OpenAfterStoring = 0x8,
@@ -49,7 +49,7 @@ struct TPopMsgRecord {
     std::int64_t day = 0;
     std::uint16_t flags = 0;
     std::string uidl;
-    // The id that earlier versions made for a server without UIDL; their history still holds it.
+    // The id that earlier versions made for a server without UIDL. Their history still contains it.
     std::string oldUidl;
     std::string header;
     bool isHeaderRefused = false; // `header` only describes the server's refusal
@@ -60,33 +60,39 @@ struct TPopMsgRecord {
         flags = static_cast<std::uint16_t>(on ? flags | flag : flags & ~flag);
     }
     RetrievalHistory::Entry HistoryEntry(std::int64_t today) const { return {day ? day : today, uidl}; }
+    // Appends a digest of the header to an id that the server uses for several messages.
+    void QualifyId();
 };
 
-// How an account treats what it has fetched.
+// The account's settings for fetching and deleting.
 struct RetrievalRules {
     std::int64_t today = 0;
     bool deleteRetrieved = false;
-    std::optional<int> keepDays;          // messages seen longer ago are deleted on the server
-    bool chosenByUrl = false;             // the check was asked for by a pop:// address ...
-    std::optional<std::string> urlUidl{}; // ... that names one message
+    std::optional<int> keepDays;          // Messages first seen longer ago are deleted on the server.
+    bool chosenByUrl = false;             // A pop:// link started the check.
+    std::optional<std::string> urlUidl{}; // The message that the link names.
 };
 
 class TPopMsgList {
 public:
-    // What a server has beyond these waits for a later check.
+    // Further messages are left for a later check.
     static constexpr std::size_t kMaxMessages = 1'000'000;
 
-    // Fills in the sizes of a LIST answer, or the ids of a UIDL answer; what is no line of either is ignored.
-    // Numbers above `count`, which the server gave for the whole mailbox, are ignored too.
+    // Reset sets the number of messages. The parsers then fill in sizes and ids, and ignore malformed lines
+    // and numbers out of range.
     void Reset(std::size_t count) { records.assign(count, {}); }
     void ParseList(std::string_view text);
     void ParseUidl(std::string_view text);
 
-    // Decides what is fetched and what is deleted on the server, and drops from the history what the server
-    // does not have any more. False when the message named by a pop:// address is not there.
+    // Returns the indexes of the messages whose id occurs more than once, or did so at an earlier check.
+    std::vector<std::size_t> FindSharedIds(const RetrievalHistory& history) const;
+    // Appends a running number to the second and later occurrences of an id among these messages.
+    void NumberEqualIds(std::span<const std::size_t> indexes);
+
+    // Marks what is to be fetched and deleted, and removes messages that the server no longer has from the
+    // history. Returns false if the message that a pop:// link names is not there.
     bool ApplyHistory(RetrievalHistory& history, const RetrievalRules& rules);
-    // Takes messages that the user has put aside out of the history, so that the next check offers them
-    // again.
+    // Removes messages without the flag Present from the history, so that the next check offers them again.
     void CutHistoryToChoice(RetrievalHistory& history) const;
 
     struct Total {
@@ -96,12 +102,16 @@ public:
     Total CountMarked() const;
 
     std::vector<TPopMsgRecord> records;
-    // False when the server's answers do not fit each other, so that messages or their ids may be missing.
+    // False if the server's replies were inconsistent, so that messages or ids may be missing.
     bool complete = true;
 };
 
-// Ids for a server without UIDL, made from what TOP gives: the present one, and that of earlier versions.
-std::string MakeUidl(std::string_view headerAndLines, std::uint64_t size);
+// These make an id from the reply to TOP, for a server without UIDL. The second is the form of earlier
+// versions.
+std::string MakeUidl(std::string_view headerAndLines);
 std::string MakeOldUidl(std::string_view headerAndLines);
+
+// Returns an id without the suffix that made it distinct.
+std::string_view UnqualifiedId(std::string_view uidl);
 
 }

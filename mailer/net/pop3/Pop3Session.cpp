@@ -5,6 +5,7 @@
 
 #include "core/Texts.h"
 #include "crypto/Hash.h"
+#include "net/TextNames.h"
 #include "net/pop3/DotText.h"
 #include "net/pop3/TextNames.h"
 
@@ -18,22 +19,39 @@ constexpr std::size_t kMaxAhead = 50;
 constexpr std::uint64_t kMaxBytesAhead = 512 * 1024;
 
 constexpr int kMaxEmptyLines = 100; // before a reply
-constexpr std::size_t kMaxText = std::size_t{64} << 20;
 
-// Text of an answer that has to fit into memory.
+// Limits for replies that are held in memory.
+constexpr std::size_t kMaxCapabilities = 64 * 1024;            // CAPA and AUTH
+constexpr std::size_t kMaxListing = std::size_t{64} << 20;     // LIST and UIDL
+constexpr std::size_t kMaxHeader = 256 * 1024;                 // The rest of a longer header is dropped.
+constexpr std::size_t kMaxAllHeaders = std::size_t{256} << 20; // For one list.
+
+// Collects the first `kept` bytes of a reply, and fails if the reply is longer than `limit`.
 class LimitedOutput final : public OutputStream {
 public:
-    explicit LimitedOutput(std::string& target) : target_(target) {}
+    LimitedOutput(std::size_t kept, std::size_t limit) : kept_(kept), limit_(limit) {}
     Status Write(std::string_view bytes) override {
-        if (target_.size() + bytes.size() > kMaxText)
-            return Error(ErrorKind::Invalid, GetLng(NamedText::NetAnswerTooLong));
-        target_ += bytes;
+        received_ += bytes.size();
+        if (received_ > limit_) return Error(ErrorKind::Invalid, GetLng(NamedText::NetAnswerTooLong));
+        text_ += bytes.substr(0, kept_ - text_.size());
         return {};
+    }
+    std::string Take() {
+        received_ = 0;
+        return std::exchange(text_, {});
     }
 
 private:
-    std::string& target_;
+    const std::size_t kept_, limit_;
+    std::size_t received_ = 0;
+    std::string text_;
 };
+
+// These response codes mean that the login failed for a reason other than the password.
+bool IsTemporaryRefusal(std::string_view reply) {
+    return reply.starts_with("-ERR [IN-USE") || reply.starts_with("-ERR [LOGIN-DELAY") ||
+           reply.starts_with("-ERR [SYS/");
+}
 
 // The first number that stands in a reply; 0 when there is none.
 std::size_t FirstNumber(std::string_view text) {
@@ -58,14 +76,19 @@ class TPopSession::Carrier final : public SaslCarrier {
 public:
     explicit Carrier(TPopSession& session) : session_(session) {}
     Result<SaslCarrier::Reply> Exchange(std::string_view line, std::string_view logged) override {
+        session_.ShowStatus(GetLng(Text::LoggingOnToServer) + " (#" + std::to_string(++commands) + ")");
+        cancelled = line == "*";
         if (const Status sent = session_.Send(line, logged); !sent) return sent.error();
         const auto answer = session_.connection_.ReadLine();
         if (!answer) return answer.error();
-        if (answer->starts_with("+OK")) return SaslCarrier::Reply{Says::Yes, std::string(*answer)};
+        if (answer->starts_with("+OK")) return SaslCarrier::Reply{Outcome::Yes, std::string(*answer)};
         if (answer->starts_with("+"))
-            return SaslCarrier::Reply{Says::Continue, std::string(answer->substr(1))};
-        return SaslCarrier::Reply{Says::No, session_.connection_.MaskSecret(*answer)};
+            return SaslCarrier::Reply{Outcome::Continue, std::string(answer->substr(1))};
+        return SaslCarrier::Reply{Outcome::No, session_.connection_.MaskSecret(*answer)};
     }
+
+    int commands = 0;
+    bool cancelled = false; // The client gave up, so the refusal is not the server's text.
 
 private:
     TPopSession& session_;
@@ -94,8 +117,14 @@ Error TPopSession::Fail(Error error) {
     return error;
 }
 
+Error TPopSession::FailLocally(Error error) {
+    failed_ = true;
+    Tell(LogLevel::Error, error.text);
+    return error;
+}
+
 Status TPopSession::Send(std::string_view command, std::string_view logged) {
-    previousCommand_ = std::exchange(lastCommand_, std::string(logged));
+    previousCommand_ = std::exchange(lastCommand_, logged.starts_with("PASS") ? "PASS" : logged);
     return connection_.WriteLine(command, logged);
 }
 
@@ -116,11 +145,10 @@ Result<TPopSession::Reply> TPopSession::Command(std::string_view command) {
     return reply;
 }
 
-Result<std::string> TPopSession::ReadText() {
-    std::string text;
-    LimitedOutput target(text);
-    const Status read = ReadDotText(connection_, &target);
-    return read ? Result<std::string>(std::move(text)) : read.error();
+Result<std::string> TPopSession::ReadText(std::size_t limit) {
+    LimitedOutput target(limit, limit);
+    if (const Status read = ReadDotText(connection_, &target); !read) return read.error();
+    return target.Take();
 }
 
 Status TPopSession::Open() {
@@ -141,6 +169,8 @@ Status TPopSession::Open() {
 
 Status TPopSession::Greet() {
     const auto greeting = ReadReply();
+    if (!greeting && greeting.error().kind == ErrorKind::Closed)
+        return Error(ErrorKind::Refused, GetLng(Text::ConnectFailed));
     if (!greeting) return greeting.error();
     if (!greeting->positive) return ServerError(greeting->text);
     // A server gives no other one after the handshake. Whoever has put a false one in gets to see no answer.
@@ -148,13 +178,19 @@ Status TPopSession::Greet() {
     const std::size_t end = greeting->text.find('>', std::min(begin, greeting->text.size()));
     if (end != greeting->text.npos) timeStamp_ = greeting->text.substr(begin, end + 1 - begin);
     if (options_.security == Security::StartTls) {
-        if (const auto reply = Command("STLS"); !reply) return reply.error();
+        ShowStatus("STARTTLS");
+        if (const auto reply = Command("STLS"); !reply) {
+            if (reply.error().kind != ErrorKind::Refused) return reply.error();
+            return Error(ErrorKind::Refused,
+                         GetLng(NamedText::NetStartTlsRefused) + " " + reply.error().text);
+        }
         if (const Status secured = connection_.StartTls(); !secured) {
             failed_ = true;
             return secured;
         }
     }
     Tell(LogLevel::Information, GetLng(NamedText::LogPop3Connected));
+    if (events_) events_->OnGreeted();
     return {};
 }
 
@@ -163,7 +199,7 @@ Status TPopSession::ReadCapabilities() {
     const auto reply = ReadReply();
     if (!reply) return reply.error();
     if (!reply->positive) return {}; // an old server
-    const auto text = ReadText();
+    const auto text = ReadText(kMaxCapabilities);
     if (!text) return text.error();
     for (const std::string_view line : SplitLines(*text)) capabilities_.push_back(ToUpperAscii(line));
     pipelining_ = Offers("PIPELINING");
@@ -177,19 +213,25 @@ bool TPopSession::Offers(std::string_view capability) const {
 Status TPopSession::LogIn() {
     ShowStatus(GetLng(Text::LoggingOnToServer));
     Login login = options_.login;
-    for (;;) {
+    for (std::string refusal;;) {
         if (login.password.empty()) {
-            const auto given = options_.prompt ? options_.prompt->AskLogin(login) : std::nullopt;
+            const auto given = options_.prompt ? options_.prompt->AskLogin(login, refusal) : std::nullopt;
             if (!given || given->password.empty())
-                return Error(ErrorKind::Cancelled, GetLng(NamedText::NetNoPassword));
+                return Error(ErrorKind::Cancelled,
+                             refusal.empty() ? GetLng(NamedText::NetNoPassword) : refusal);
             login = *given;
         }
         const auto reply = TryLogin(login);
         if (!reply) return reply.error();
         if (reply->positive) return {};
-        const Error refused(ErrorKind::WrongKey, ServerError(reply->text).text);
-        if (options_.passwordConfirmed || !options_.prompt) return refused;
-        Tell(LogLevel::Error, refused.text);
+        const Error answer = ServerError(reply->text);
+        if (IsTemporaryRefusal(reply->text)) return answer;
+        Tell(LogLevel::Error, answer.text);
+        Tell(LogLevel::Error, GetLng(NamedText::NetLoginRefused));
+        refusal = GetLng(NamedText::NetLoginRefused) + " " + answer.text;
+        failed_ = options_.passwordConfirmed || !options_.prompt;
+        if (failed_) return Error(ErrorKind::WrongKey, refusal);
+        Wipe(login.password);
         login.password.clear();
     }
 }
@@ -246,7 +288,7 @@ Result<SaslMethod> TPopSession::ChooseNtlm() {
         if (const Status sent = Send("AUTH"); !sent) return sent.error();
         const auto reply = ReadReply();
         if (!reply) return reply.error();
-        auto text = reply->positive ? ReadText() : std::string();
+        auto text = reply->positive ? ReadText(kMaxCapabilities) : std::string();
         if (!text) return text.error();
         names = ToUpperAscii(ReplaceAll(*text, "\r\n", " "));
     }
@@ -261,7 +303,12 @@ Result<TPopSession::Reply> TPopSession::LogInSasl(SaslMethod method, const Login
     const auto exchange = BeginSasl(method, login, options_.ntlmLevel);
     const auto reply = RunSasl("AUTH " + std::string(NameOf(method)), *exchange, carrier);
     if (!reply) return reply.error();
-    const bool accepted = reply->says == SaslCarrier::Says::Yes;
+    const bool accepted = reply->outcome == SaslCarrier::Outcome::Yes;
+    if (!accepted && method == SaslMethod::Rpa) { // RPA is never tried twice.
+        Tell(LogLevel::Warning, carrier.cancelled ? reply->text : ServerError(reply->text).text);
+        return Error(ErrorKind::Refused,
+                     GetLng(carrier.commands == 1 ? NamedText::LogNoRpa : NamedText::LogRpaFailed));
+    }
     if (accepted)
         Tell(LogLevel::Information, GetLng(method == SaslMethod::CramMd5 ? NamedText::LogAuthenticatedCramMd5
                                            : method == SaslMethod::Rpa   ? NamedText::LogAuthenticatedRpa
@@ -299,7 +346,7 @@ Status TPopSession::ReadList(TPopMsgList& list, int headerLines) {
     const auto sizes = ask("LIST");
     if (!sizes) return Fail(sizes.error());
     if (!sizes->positive) return Fail(ServerError(sizes->text));
-    const auto sizeText = ReadText();
+    const auto sizeText = ReadText(kMaxListing);
     if (!sizeText) return Fail(sizeText.error());
     // What the server says of its number costs nothing; the lines that it has really sent do.
     const auto lines = static_cast<std::size_t>(std::count(sizeText->begin(), sizeText->end(), '\n'));
@@ -309,80 +356,99 @@ Status TPopSession::ReadList(TPopMsgList& list, int headerLines) {
     const auto ids = ask("UIDL");
     if (!ids) return Fail(ids.error());
     if (ids->positive) {
-        const auto idText = ReadText();
+        const auto idText = ReadText(kMaxListing);
         if (!idText) return Fail(idText.error());
         list.ParseUidl(*idText);
     }
-    const Status made = MakeIds(list, headerLines);
+    const Status made = MakeMissingIds(list, headerLines);
     list.complete = list.complete && list.records.size() == count &&
                     std::none_of(list.records.begin(), list.records.end(),
                                  [](const TPopMsgRecord& record) { return record.uidl.empty(); });
     return made;
 }
 
-namespace {
-
-// Gathers headers and hands each over as a text.
-class HeaderReceiver final : public Pop3Receiver {
+// Stores each header in its record and then passes the record to a callback.
+class TPopSession::HeaderReceiver final : public Pop3Receiver {
 public:
-    using Take = std::function<void(TPopMsgRecord&, std::string, bool given)>;
-    HeaderReceiver(TPopMsgList& list, Take take) : list_(list), take_(std::move(take)) {}
+    HeaderReceiver(TPopSession& session, TPopMsgList& list, std::size_t count, const OnHeader& onHeader)
+        : session_(session), list_(list), count_(count), onHeader_(onHeader) {}
 
-    Result<OutputStream*> Begin(const Request&) override {
-        text_.clear();
+    Result<OutputStream*> Begin(const Request& request) override {
+        session_.ShowStatus(FormatText(Text::RetrievingHeaderOf, request.number, ++begun_, count_));
         return &output_;
     }
     Status Complete(const Request& request) override {
-        take_(RecordOf(request), std::move(text_), true);
+        TPopMsgRecord& record = Store(request, output_.Take(), false);
+        if (session_.headerBytes_ + record.header.size() <= kMaxAllHeaders) {
+            session_.headerBytes_ += record.header.size();
+        } else {
+            record.header = std::string();
+            record.header.shrink_to_fit();
+            record.isHeaderRefused = true;
+        }
         return {};
     }
     void Refused(const Request& request, const std::string& reply) override {
-        take_(RecordOf(request), reply, false);
+        constexpr std::size_t kMaxReply = 512;
+        Store(request,
+              "From: Address Unknown\r\n"
+              "X-Information: Could not retrieve the message header\r\n"
+              "X-Server-Response: " +
+                  reply.substr(0, kMaxReply) + "\r\n",
+              true);
     }
 
 private:
-    TPopMsgRecord& RecordOf(const Request& request) {
-        return list_.records[static_cast<std::size_t>(request.number - 1)];
+    TPopMsgRecord& Store(const Request& request, std::string header, bool refused) {
+        TPopMsgRecord& record = list_.records[static_cast<std::size_t>(request.number - 1)];
+        record.header = std::move(header);
+        record.isHeaderRefused = refused;
+        record.Set(TPopMsgRecord::HeaderPresent);
+        if (onHeader_) onHeader_(record);
+        return record;
     }
 
+    TPopSession& session_;
     TPopMsgList& list_;
-    Take take_;
-    std::string text_;
-    LimitedOutput output_{text_};
+    const std::size_t count_;
+    const OnHeader& onHeader_;
+    std::size_t begun_ = 0;
+    LimitedOutput output_{kMaxHeader, kMaxListing};
 };
 
-}
-
-// For messages to which the server gives none.
-Status TPopSession::MakeIds(TPopMsgList& list, int headerLines) {
-    std::vector<Pop3Receiver::Request> requests;
-    for (std::size_t i = 0; i < list.records.size(); ++i)
-        if (list.records[i].uidl.empty()) requests.push_back({static_cast<int>(i + 1), headerLines + 1, 0});
-    HeaderReceiver receiver(list, [](TPopMsgRecord& record, std::string text, bool given) {
-        if (!given) return; // without an id it is fetched every time
-        record.uidl = MakeUidl(text, record.size);
-        record.oldUidl = MakeOldUidl(text);
-        record.header = std::move(text);
-        record.Set(TPopMsgRecord::HeaderPresent);
-    });
-    return Retrieve(requests, receiver);
-}
-
-Status TPopSession::ReadHeaders(TPopMsgList& list, std::span<const std::size_t> indexes, int lines) {
+Status TPopSession::FetchHeaders(TPopMsgList& list, std::span<const std::size_t> indexes, int lines,
+                                 const OnHeader& onHeader) {
     std::vector<Pop3Receiver::Request> requests;
     for (const std::size_t index : indexes)
         if (index < list.records.size() && !list.records[index].Has(TPopMsgRecord::HeaderPresent))
             requests.push_back({static_cast<int>(index + 1), lines, 0});
-    HeaderReceiver receiver(list, [](TPopMsgRecord& record, std::string text, bool given) {
-        record.header = given ? std::move(text)
-                              : "From: Address Unknown\r\n"
-                                "X-Information: Could not retrieve the message header\r\n"
-                                "X-Server-Response: " +
-                                    text + "\r\n";
-        record.isHeaderRefused = !given;
-        record.Set(TPopMsgRecord::HeaderPresent);
-    });
+    HeaderReceiver receiver(*this, list, requests.size(), onHeader);
     return Retrieve(requests, receiver);
+}
+
+Status TPopSession::ReadHeaders(TPopMsgList& list, std::span<const std::size_t> indexes, int lines) {
+    return FetchHeaders(list, indexes, lines, {});
+}
+
+Status TPopSession::MakeMissingIds(TPopMsgList& list, int headerLines) {
+    std::vector<std::size_t> indexes;
+    for (std::size_t i = 0; i < list.records.size(); ++i)
+        if (list.records[i].uidl.empty()) indexes.push_back(i);
+    const Status fetched = FetchHeaders(list, indexes, headerLines + 1, [](TPopMsgRecord& record) {
+        if (record.isHeaderRefused) return; // Without an id, the message is fetched every time.
+        record.uidl = MakeUidl(record.header);
+        record.oldUidl = MakeOldUidl(record.header);
+    });
+    list.NumberEqualIds(indexes);
+    return fetched;
+}
+
+Status TPopSession::SeparateSharedIds(TPopMsgList& list, const RetrievalHistory& history, int headerLines) {
+    const std::vector<std::size_t> indexes = list.FindSharedIds(history);
+    const Status fetched =
+        FetchHeaders(list, indexes, headerLines, [](TPopMsgRecord& record) { record.QualifyId(); });
+    list.NumberEqualIds(indexes);
+    return fetched;
 }
 
 Status TPopSession::Retrieve(std::span<const Pop3Receiver::Request> requests, Pop3Receiver& receiver) {
@@ -411,8 +477,10 @@ Status TPopSession::Retrieve(std::span<const Pop3Receiver::Request> requests, Po
         while (!stopping && next < requests.size() && mayAsk()) {
             const auto& request = requests[next++];
             const std::string number = std::to_string(request.number);
-            const Status sent = Send(request.lines ? "TOP " + number + " " + std::to_string(*request.lines)
-                                                   : "RETR " + number);
+            const Status sent =
+                Send(request.lines       ? "TOP " + number + " " + std::to_string(*request.lines)
+                     : options_.forceTop ? "TOP " + number + " " + std::to_string(request.size + 1)
+                                         : "RETR " + number);
             if (!sent) return Fail(sent.error());
             asked.push_back({&request, request.number});
             bytesAhead += request.size;
@@ -444,9 +512,9 @@ Status TPopSession::Retrieve(std::span<const Pop3Receiver::Request> requests, Po
             continue;
         }
         const auto target = receiver.Begin(request);
-        if (!target) return Fail(target.error());
+        if (!target) return FailLocally(target.error());
         if (const Status read = ReadDotText(connection_, *target); !read) return Fail(read.error());
-        if (const Status taken = receiver.Complete(request); !taken) return Fail(taken.error());
+        if (const Status taken = receiver.Complete(request); !taken) return FailLocally(taken.error());
     }
 }
 

@@ -19,90 +19,91 @@
 
 namespace mailer::net {
 
-// How an account logs in; the numbers are stored.
+// The login method. The numbers are stored.
 enum class Pop3Method : std::int32_t {
     UserPass = 0,
     Apop = 1,
     CramMd5 = 2,
-    TokenCramMd5 = 3, // the answer comes from a hardware token, of which there is none here
+    TokenCramMd5 = 3, // Needs a hardware token, which is not supported.
     Ntlm = 4,
     Rpa = 5,
 };
 
 struct Pop3Options {
-    ConnectionOptions connection; // `tls` follows from `security`
+    ConnectionOptions connection; // Its `tls` is ignored in favour of `security`.
     Security security = Security::Plain;
     Pop3Method method = Pop3Method::UserPass;
     Login login;
     int ntlmLevel = kNtlmVersion2Level;
-    LoginPrompt* prompt = nullptr; // asked when the password is missing, or refused and not confirmed yet
-    bool passwordConfirmed = true; // it has worked before: one refusal ends the session
+    LoginPrompt* prompt = nullptr; // Asked if the password is missing, or refused and unconfirmed.
+    bool passwordConfirmed = true; // The password has worked before, so a refusal ends the session.
+    bool forceTop = false;         // Fetch whole messages with TOP, which leaves them unread on some servers.
 };
 
-// Takes what a retrieval brings. Called on the session's thread, so it hands work on and returns.
+// Receives the fetched messages. It is called on the session's thread, so slow work belongs elsewhere.
 class Pop3Receiver {
 public:
     struct Request {
         int number = 0;
-        std::optional<int> lines{}; // only the header and so many lines of the text
-        std::uint64_t size = 0;     // as the server has listed it
+        std::optional<int> lines{}; // If set, only the header and this many lines are fetched.
+        std::uint64_t size = 0;     // As listed by the server.
     };
 
     virtual ~Pop3Receiver() = default;
 
-    // The message begins; it goes into the stream with CR LF line ends. Null throws it away. An error ends
-    // the session: the disk is full.
+    // Returns the stream for the message, or null to discard it. An error ends the session.
     virtual Result<OutputStream*> Begin(const Request& request) = 0;
-    // The message has arrived whole. Only now it may be stored, and never after any other ending. An error
-    // ends the session.
+    // Reports that the whole message has arrived. It must not be stored before this call. An error ends the
+    // session.
     virtual Status Complete(const Request& request) = 0;
-    // The server does not give the message. The session goes on.
+    // Reports that the server refused to send the message. The session continues.
     virtual void Refused(const Request& request, const std::string& reply) {
         (void)request;
         (void)reply;
     }
 
-    // Numbers of messages that are safe on disk and can be deleted on the server by now.
+    // Returns the numbers of the messages that are now safe on disk and may be deleted on the server.
     virtual std::vector<int> TakeDeletions() { return {}; }
     virtual void Deleted(int number) { (void)number; }
 
-    // Asked before each message.
+    // Called before each message. Returning true skips the remaining ones.
     virtual bool ShouldStop() { return false; }
 };
 
-// One conversation with a POP3 server, from connecting to QUIT. An error means that it is over; what the
-// server said stands in its text and in the account log.
+// One conversation with a POP3 server, from connecting to QUIT. An error ends the session; its reason has
+// already been written to the account log.
 //
-// Where the server offers pipelining, the next messages are asked for while one arrives. Messages are deleted
-// only on command, and only a well answered Quit() makes it final.
+// If the server offers pipelining, further messages are requested while one arrives. Deletions become final
+// only when Quit() succeeds.
 class TPopSession {
 public:
     explicit TPopSession(Pop3Options options);
     ~TPopSession();
 
-    // Connects, encrypts where the account wants it, and logs in.
+    // Connects, starts TLS if the options ask for it, and logs in.
     Status Open();
     void Abort() { connection_.Abort(); }
-    // Ends WaitIdle() early. From any thread.
+    // Ends WaitIdle() early. Any thread may call it.
     void Wake() { connection_.Wake(); }
 
-    // How many messages there are; a login alone is proved by it.
+    // Returns the number of messages in the mailbox.
     Result<std::size_t> CountMessages();
-    // Sizes and ids of all messages. For a server without UIDL ids are made from the headers, with so many
-    // lines of the text as the account has for headers.
+    // Reads the sizes and ids of all messages. If the server lacks UIDL, ids are made from the headers, which
+    // are fetched with `headerLines` + 1 lines of text.
     Status ReadList(TPopMsgList& list, int headerLines = 0);
-    // Headers with some lines of the text, for the filters and the user to choose by. A message whose header
-    // the server does not give gets one that says so.
+    // Gives distinct ids to messages for which the server reports the same one. Call it after ReadList.
+    Status SeparateSharedIds(TPopMsgList& list, const RetrievalHistory& history, int headerLines);
+    // Fetches the headers and first lines of these messages. If the server refuses one, the record gets a
+    // header that describes the refusal.
     Status ReadHeaders(TPopMsgList& list, std::span<const std::size_t> indexes, int lines);
 
     Status Retrieve(std::span<const Pop3Receiver::Request> requests, Pop3Receiver& receiver);
     Status Delete(std::span<const int> numbers);
 
-    // Keeps the connection alive until it is woken or the time is over; true when woken.
+    // Waits until Wake() is called, and returns true. After `limit` it sends NOOP and returns false.
     Result<bool> WaitIdle(std::chrono::milliseconds limit);
 
-    // Says goodbye. Good only when the server has answered: then, and not before, it has deleted what it was
-    // told to delete.
+    // Logs off. Only success confirms that the server has carried out the deletions.
     Status Quit();
 
     std::size_t DeletedCount() const { return deleted_; }
@@ -114,17 +115,16 @@ private:
         std::string text;
     };
     class Carrier;
+    class HeaderReceiver;
 
     Status Send(std::string_view command) { return Send(command, command); }
     Status Send(std::string_view command, std::string_view logged);
     Result<Reply> ReadReply();
-    // A positive reply, or an error with what the server has said instead.
+    // Returns a positive reply, or an error that quotes a negative one.
     Result<Reply> Command(std::string_view command);
-    Status ReadBody(OutputStream* target);
-    Result<std::string> ReadText();
+    Result<std::string> ReadText(std::size_t limit);
 
     Status Greet();
-    Status StartTls();
     Status ReadCapabilities();
     bool Offers(std::string_view capability) const;
 
@@ -135,22 +135,28 @@ private:
     Result<Reply> LogInSasl(SaslMethod method, const Login& login);
     Result<SaslMethod> ChooseNtlm();
 
-    Status MakeIds(TPopMsgList& list, int headerLines);
+    using OnHeader = std::function<void(TPopMsgRecord&)>;
+    Status FetchHeaders(TPopMsgList& list, std::span<const std::size_t> indexes, int lines,
+                        const OnHeader& onHeader);
+    Status MakeMissingIds(TPopMsgList& list, int headerLines);
 
     void Tell(LogLevel level, const std::string& text);
     void ShowStatus(const std::string& text);
-    // Writes the reason into the account log once, and gives it back.
+    // Logs the session's first error and returns it.
     Error Fail(Error error);
+    // The same for an error that is not the connection's fault.
+    Error FailLocally(Error error);
 
     Pop3Options options_;
     ConnectionEvents* events_;
     Connection connection_;
-    std::string timeStamp_; // of the greeting, for APOP
+    std::string timeStamp_; // From the greeting, for APOP.
     std::vector<std::string> capabilities_;
     bool pipelining_ = false;
     bool failed_ = false;
-    std::string lastCommand_, previousCommand_; // for the log when the connection breaks
+    std::string lastCommand_, previousCommand_; // Logged if the connection breaks.
     std::size_t deleted_ = 0;
+    std::size_t headerBytes_ = 0;
 };
 
 }

@@ -28,5 +28,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     list.records[0].header = bytes;
     TPopMessage(1, list.records[0]);
     MakeOldUidl(bytes);
+    MakeUidl(bytes);
+    list.NumberEqualIds(list.FindSharedIds(history));
     return 0;
 }

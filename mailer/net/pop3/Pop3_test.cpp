@@ -149,16 +149,20 @@ TEST(Pop3, LogsInAsTheAccountWants) {
     } cases[] = {
         {Pop3Method::UserPass, stamp + "C: USER ann\nS: +OK\nC: PASS tanstaaf\nS: +OK", ""},
         {Pop3Method::UserPass, stamp + "C: USER ann\nS: -ERR who?",
-         "Server reports error. The response is: -ERR who?"},
+         "The server has refused the user name or the password. Server reports error. The response is: -ERR "
+         "who?"},
         {Pop3Method::Apop, stamp + "C: APOP ann c4c9334bac560ecc979e58001b3e22fb\nS: +OK", ""},
         {Pop3Method::Apop, "S: +OK no stamp\n" + capa, "The server does not offer APOP authentication"},
         {Pop3Method::CramMd5,
          stamp + "C: AUTH CRAM-MD5\nS: + PDE4OTYuNjk3MTcwOTUyQHBvc3RvZmZpY2U+\nC: YW5u*\nS: +OK", ""},
         {Pop3Method::Ntlm,
          stamp + "C: AUTH\nS: +OK\nS: MSN\nS: .\nC: AUTH MSN\nS: +\nC: TlRMTVNTUAAB*\nS: -ERR",
-         "Server reports error. The response is: -ERR"},
+         "The server has refused the user name or the password. Server reports error. The response is: -ERR"},
         {Pop3Method::Ntlm, stamp + "C: AUTH\nS: +OK\nS: LOGIN\nS: .",
          "NTLM/MSN authentication is not supported by the server"},
+        {Pop3Method::UserPass, stamp + "C: USER ann\nS: +OK\nC: PASS tanstaaf\nS: -ERR [IN-USE] tanstaaf",
+         "Server reports error. The response is: -ERR [IN-USE] ********"},
+        {Pop3Method::Rpa, stamp + "C: AUTH RPA\nS: -ERR", "The server does not support RPA authentication"},
         {Pop3Method::TokenCramMd5, stamp, "There is no hardware token that could answer the server"},
     };
     for (const auto& c : cases) {
@@ -175,7 +179,8 @@ TEST(Pop3, LogsInAsTheAccountWants) {
 
 TEST(Pop3, AsksAgainOnlyForAPasswordThatNeverWorked) {
     struct Prompt final : LoginPrompt {
-        std::optional<Login> AskLogin(const Login& known) override {
+        std::optional<Login> AskLogin(const Login& known, const std::string& refusal) override {
+            EXPECT_NE(refusal.find("refused the user name or the password"), refusal.npos) << refusal;
             ++asked;
             return Login{known.user, "right"};
         }
@@ -234,6 +239,32 @@ TEST(Pop3, MakesIdsForServersWithoutThem) {
     EXPECT_EQ(list.records[0].uidl.size(), 64u);
     EXPECT_NE(list.records[0].uidl, list.records[1].uidl);
     EXPECT_EQ(list.records[0].oldUidl.size(), 8u);
+}
+
+TEST(Pop3, IgnoresTheServersOwnFieldsInMadeIds) {
+    const std::string id = MakeUidl("Subject: a\r\nTo: b\r\n\r\ntext\r\n");
+    EXPECT_EQ(MakeUidl("Subject: a\r\nX-Keywords: x\r\n y\r\nTo: b\r\nstatus: RO\r\n\r\ntext\r\n"), id);
+    EXPECT_NE(MakeUidl("Subject: a\r\nTo: b\r\n c\r\n\r\ntext\r\n"), id);
+}
+
+TEST(Pop3, LimitsWhatItHoldsInMemory) {
+    const std::string megabyte = "S: " + std::string(1 << 20, 'x') + "\nS: .\n";
+    const std::string start = "S: +OK\nC: CAPA\nS: -ERR\n";
+    ScriptedServer server(
+        {"S: +OK\nC: CAPA\nS: +OK\n" + megabyte, start + "C: AUTH\nS: +OK\n" + megabyte,
+         start + "C: USER ann\nS: +OK\nC: PASS *\nS: +OK\nC: TOP 1 0\nS: +OK\n" + megabyte + "SILENCE"});
+    for (const Pop3Method method : {Pop3Method::UserPass, Pop3Method::Ntlm}) {
+        const Status opened = TPopSession(To(server, method)).Open();
+        ASSERT_FALSE(opened);
+        EXPECT_EQ(opened.error().kind, ErrorKind::Invalid);
+    }
+    TPopSession session(To(server));
+    TPopMsgList list;
+    list.Reset(1);
+    ASSERT_TRUE(session.Open());
+    EXPECT_TRUE(session.ReadHeaders(list, std::vector<std::size_t>{0}, 0))
+        << "one message must not block the mailbox";
+    EXPECT_LT(list.records[0].header.size(), 1u << 19);
 }
 
 TEST(DotFilter, TakesTextsCutAnywhere) {
@@ -327,12 +358,12 @@ TEST(RetrievalHistory, KnowsOldIdsButDeletesNothingByThem) {
     list.Reset(2);
     const std::string header = "Subject: x\r\nFrom: a@b\r\n\r\n";
     for (TPopMsgRecord& record : list.records)
-        record.uidl = MakeUidl(header, 7), record.oldUidl = MakeOldUidl(header);
-    list.records[1].uidl = MakeUidl(header, 8);
+        record.uidl = MakeUidl(header), record.oldUidl = MakeOldUidl(header);
+    list.records[1].uidl = "other";
     RetrievalHistory history{{{20000, MakeOldUidl(header)}}, {}};
     list.ApplyHistory(history, {20100});
     EXPECT_EQ(Decisions(list), "known known");
-    history = {{}, {MakeOldUidl(header), MakeUidl(header, 8)}};
+    history = {{}, {MakeOldUidl(header), "other"}};
     list.ApplyHistory(history, {20100});
     EXPECT_EQ(Decisions(list), "fetch known+delete");
 }

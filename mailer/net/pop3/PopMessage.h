@@ -10,26 +10,26 @@
 
 namespace mailer::net {
 
-// A message that is still on the server, as a list shows it to somebody who chooses what to fetch.
+// A message on the server, as shown to a user who chooses what to fetch.
 struct TPopMessage {
-    // From the header that TOP has given.
+    // Parses the header in `record`.
     TPopMessage(int number, const TPopMsgRecord& record,
                 const platform::Clock& clock = platform::SystemClock());
 
-    // "Ann <ann@a.test>, bob@b.test", each address once; and the names alone.
+    // `text` lists each address once ("Ann <ann@a.test>, bob@b.test"), and `names` only the names.
     struct People {
         std::string text, names;
     };
 
     int number;
     std::uint64_t size;
-    std::uint16_t flags; // those of the record
+    std::uint16_t flags; // See TPopMsgRecord::Flag.
     People originators, recipients;
     std::string subject;
-    std::string bareSubject; // without "Re:" and the like
+    std::string bareSubject; // Without prefixes such as "Re:".
     std::string messageId;
     std::optional<std::chrono::sys_seconds> date;
-    std::string dateText; // of today only the time
+    std::string dateText; // Only the time if the date is today.
 };
 
 }

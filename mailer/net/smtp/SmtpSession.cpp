@@ -7,6 +7,7 @@
 
 #include "core/NameTable.h"
 #include "core/Texts.h"
+#include "net/TextNames.h"
 #include "net/smtp/SmtpText.h"
 #include "net/smtp/TextNames.h"
 
@@ -56,9 +57,16 @@ std::string WithPlainDomain(const std::string& address) {
     return address.substr(0, at + 1) + std::string(plain, static_cast<std::size_t>(length));
 }
 
-// Busy when the server asks to try again later.
-Error Refusal(int code, const std::string& reply) {
-    return {code >= 400 && code < 500 ? ErrorKind::Busy : ErrorKind::Refused, reply};
+// The error is of kind Busy if the server asks the client to try again later.
+Error Refusal(int code, const std::string& reply, TextId sentence = Text::ServerReportsErrorTheResponse) {
+    return {code >= 400 && code < 500 ? ErrorKind::Busy : ErrorKind::Refused, FormatText(sentence, reply)};
+}
+
+std::optional<TextId> AuthenticatingText(SaslMethod method) {
+    if (method == SaslMethod::Login) return NamedText::LogSmtpAuthLogin;
+    if (method == SaslMethod::Plain) return NamedText::LogSmtpAuthPlain;
+    if (method == SaslMethod::CramMd5) return NamedText::LogSmtpAuthCramMd5;
+    return std::nullopt;
 }
 
 // A command's argument, and not the end of one.
@@ -83,8 +91,10 @@ public:
         if (const Status sent = session_.Send(line, logged); !sent) return sent.error();
         const auto reply = session_.ReadReply();
         if (!reply) return reply.error();
-        const Says says = reply->code == 334 ? Says::Continue : reply->Positive() ? Says::Yes : Says::No;
-        return SaslCarrier::Reply{says, reply->text};
+        const Outcome outcome = reply->code == 334  ? Outcome::Continue
+                                : reply->Positive() ? Outcome::Yes
+                                                    : Outcome::No;
+        return SaslCarrier::Reply{outcome, reply->text};
     }
 
 private:
@@ -106,17 +116,17 @@ void TSmtpSession::ShowStatus(const std::string& text) {
     if (events_) events_->OnStatus(text);
 }
 
-// For errors that end the connection.
 Error TSmtpSession::Fail(Error error) {
     if (std::exchange(alive_, false) && error.kind != ErrorKind::Cancelled) {
-        Tell(LogLevel::Error, FormatText(NamedText::LogConnectionBroken, previousCommand_, lastCommand_));
+        if (error.kind != ErrorKind::Refused)
+            Tell(LogLevel::Error, FormatText(NamedText::LogConnectionBroken, previousCommand_, lastCommand_));
         Tell(LogLevel::Error, error.text);
     }
     return error;
 }
 
 Status TSmtpSession::Send(std::string_view command, std::string_view logged) {
-    previousCommand_ = std::exchange(lastCommand_, std::string(logged));
+    previousCommand_ = std::exchange(lastCommand_, logged.starts_with("AUTH") ? "AUTH" : logged);
     return connection_.WriteLine(command, logged);
 }
 
@@ -140,7 +150,8 @@ Result<TSmtpSession::Reply> TSmtpSession::ReadReply() {
         reply.code = code;
         // The server goes away, whatever it was asked.
         if (code == 421)
-            return Error(ErrorKind::Refused, FormatText(Text::ServerReportsErrorTheResponse, reply.text));
+            return Error(ErrorKind::Refused, FormatText(Text::ServerReportsErrorTheResponse, reply.text),
+                         reply.text);
         return reply;
     }
     return Error(ErrorKind::Invalid, GetLng(NamedText::NetAnswerTooLong));
@@ -168,20 +179,35 @@ Status TSmtpSession::Open() {
 
 Status TSmtpSession::Greet() {
     const auto greeting = ReadReply();
-    if (!greeting) return greeting.error();
-    if (!greeting->Positive())
-        return Error(ErrorKind::Refused, FormatText(NamedText::LogSmtpNotReady, greeting->text));
-    if (const Status hello = SayHello(); !hello) return hello;
+    const auto notReady = [](const std::string& reply) {
+        return Error(ErrorKind::Refused, FormatText(NamedText::LogSmtpNotReady, reply));
+    };
+    if (!greeting) {
+        const Error& error = greeting.error();
+        if (error.kind == ErrorKind::Closed)
+            return Error(ErrorKind::Refused, GetLng(NamedText::LogSmtpAborted));
+        return error.kind == ErrorKind::Refused ? notReady(error.detail) : error;
+    }
+    if (!greeting->Positive()) return notReady(greeting->text);
     if (options_.security == Security::StartTls) {
-        const auto reply = Command("STARTTLS");
-        if (!reply) return reply.error();
-        if (!reply->Positive())
-            return Error(ErrorKind::Refused, FormatText(Text::ServerReportsErrorTheResponse, reply->text));
-        if (const Status secured = connection_.StartTls(); !secured) return secured;
         if (const Status hello = SayHello(); !hello) return hello;
+        if (const Status secured = StartTls(); !secured) return secured;
     }
     Tell(LogLevel::Information, GetLng(NamedText::LogSmtpConnected));
-    return {};
+    if (events_) events_->OnGreeted();
+    return SayHello();
+}
+
+Status TSmtpSession::StartTls() {
+    ShowStatus("STARTTLS");
+    const auto reply = Command("STARTTLS");
+    if (!reply) return reply.error();
+    if (!reply->Positive())
+        return Error(ErrorKind::Refused, GetLng(NamedText::NetStartTlsRefused) + " " +
+                                             FormatText(NamedText::LogSmtpNotReady, reply->text));
+    const Status secured = connection_.StartTls();
+    alive_ = bool(secured); // A failed handshake has logged its own reason.
+    return secured;
 }
 
 Status TSmtpSession::SayHello() {
@@ -236,7 +262,8 @@ Status TSmtpSession::Authenticate() {
     for (bool refused = false;; refused = true) {
         if (refused || login.user.empty() || login.password.empty()) {
             if (refused) login.password.clear();
-            const auto given = options_.prompt ? options_.prompt->AskLogin(login) : std::nullopt;
+            const auto given =
+                options_.prompt ? options_.prompt->AskLogin(login, loginProblem_) : std::nullopt;
             if (!given || given->password.empty()) {
                 if (refused) return {}; // the server may still take the mail
                 return Error(ErrorKind::Cancelled, GetLng(NamedText::NetNoPassword));
@@ -252,27 +279,30 @@ Status TSmtpSession::Authenticate() {
 
 Result<bool> TSmtpSession::TryMethods(const Login& login) {
     Carrier carrier(*this);
-    bool refused = false;
+    std::string refusal;
+    TextId warning = NamedText::LogSmtpLoginFailed;
     for (const SaslMethod method : kMethods) {
         const auto& offered = extensions_.methods;
         if (std::find(offered.begin(), offered.end(), method) == offered.end()) continue;
         if (options_.onlySecureMethods && method != SaslMethod::CramMd5) continue;
         // Whoever can make a strong method fail would only have to listen to the next one.
-        if (refused && RevealsPassword(method) && !connection_.IsEncrypted()) {
-            loginProblem_ = GetLng(NamedText::LogSmtpNoFallback);
+        if (!refusal.empty() && RevealsPassword(method) && !connection_.IsEncrypted()) {
+            warning = NamedText::LogSmtpNoFallback;
             break;
         }
-        Tell(LogLevel::Information, FormatText(NamedText::LogSmtpAuthenticating, NameOf(method)));
+        if (const auto text = AuthenticatingText(method)) Tell(LogLevel::Information, GetLng(*text));
         const auto exchange = BeginSasl(method, login, options_.ntlmLevel);
         const auto reply = RunSasl("AUTH " + std::string(NameOf(method)), *exchange, carrier);
         if (!reply) return reply.error();
-        if (reply->says == SaslCarrier::Says::Yes) return false;
-        Tell(LogLevel::Warning, FormatText(Text::ServerReportsErrorTheResponse, reply->text));
-        refused = true;
+        if (reply->outcome == SaslCarrier::Outcome::Yes) return false;
+        const std::string answer = FormatText(Text::ServerReportsErrorTheResponse, reply->text);
+        Tell(LogLevel::Warning, answer);
+        refusal = GetLng(NamedText::NetLoginRefused) + " " + answer;
     }
-    if (loginProblem_.empty())
-        loginProblem_ = GetLng(refused ? NamedText::LogSmtpLoginFailed : NamedText::LogSmtpNoMethod);
-    Tell(LogLevel::Warning, loginProblem_);
+    const bool refused = !refusal.empty();
+    const std::string line = GetLng(refused ? warning : NamedText::LogSmtpNoMethod);
+    Tell(LogLevel::Warning, line);
+    loginProblem_ = refused ? refusal : line;
     return refused;
 }
 
@@ -316,25 +346,28 @@ SmtpReport TSmtpSession::Send(const SmtpMessage& message) {
         if (group && !group->empty()) sent = SendText(message, *group);
         if (!sent) report.problem = sent.error();
     }
-    if (report.problem && report.problem->kind != ErrorKind::Cancelled)
-        Tell(LogLevel::Error, FormatText(NamedText::LogSmtpNotSent, report.problem->text));
+    if (report.problem && alive_)
+        Tell(LogLevel::Error, report.problem->text); // Otherwise Fail has logged it.
     if (report.problem && report.problem->kind == ErrorKind::Refused && alive_ && !loginProblem_.empty()) {
-        // The server refuses a stranger, whatever it says of the message.
+        // The failed login is the real reason, and the other messages would be refused as well.
         alive_ = false;
-        report.problem->text = loginProblem_ + " (" + report.problem->text + ")";
+        report.problem->text = loginProblem_;
         for (SmtpReport::Recipient& recipient : report.recipients)
             if (recipient.state == SmtpReport::State::Refused) recipient.state = SmtpReport::State::NotSent;
     }
     for (const SmtpReport::Recipient& recipient : report.recipients)
         if (!report.problem && recipient.state == SmtpReport::State::Refused)
-            report.problem = Error(ErrorKind::Refused, recipient.reply);
+            report.problem =
+                Error(ErrorKind::Refused, FormatText(NamedText::LogSmtpNotSent, recipient.reply));
     return report;
 }
 
 Result<TSmtpSession::Group> TSmtpSession::Address(const SmtpMessage& message, Group& open, bool first) {
-    ShowStatus(GetLng(Text::SendingMessageHeader));
-    if (std::exchange(transactionOpen_, false))
+    if (std::exchange(transactionOpen_, false)) {
+        ShowStatus("RSET");
         if (const auto reset = Command("RSET"); !reset) return Fail(reset.error());
+    }
+    ShowStatus(GetLng(Text::SendingMessageHeader));
 
     // Where the server allows it, sender and recipients go out together.
     const std::string mail = MailCommand(message, first);
@@ -369,13 +402,16 @@ Result<TSmtpSession::Group> TSmtpSession::Address(const SmtpMessage& message, Gr
         if (refusal) continue;
         Tell(LogLevel::Information, FormatText(NamedText::LogSmtpLastAddress, recipient.address));
         const bool many = reply->code == 451 || reply->code == 452 || reply->code == 552;
-        if (many && !accepted.empty() && FindNoCase(reply->text, "many") != std::string::npos) {
+        const bool nextGroup =
+            many && !accepted.empty() && FindNoCase(reply->text, "many") != std::string::npos;
+        if (nextGroup || reply->code == 552) Tell(LogLevel::Warning, Refusal(reply->code, reply->text).text);
+        if (nextGroup) {
             waiting.push_back(&recipient);
             continue;
         }
         recipient.reply = reply->text;
         if (reply->code >= 500) recipient.state = SmtpReport::State::Refused;
-        if (reply->code != 552) refusal = Refusal(reply->code, reply->text);
+        if (reply->code != 552) refusal = Refusal(reply->code, reply->text, NamedText::LogSmtpNotSent);
     }
     if (!refusal) {
         open = std::move(waiting);
@@ -413,6 +449,7 @@ Status TSmtpSession::SendText(const SmtpMessage& message, const Group& group) {
         text.Feed(std::string_view(block).substr(0, *got), wire);
         if (connection_.Log()) connection_.Log()->Client(wire);
         if (const Status sent = connection_.Write(wire); !sent) return Fail(sent.error());
+        if (connection_.Log()) connection_.Log()->Client("{" + std::to_string(wire.size()) + " bytes sent}");
     }
     wire.clear();
     text.Finish(wire);
@@ -435,7 +472,8 @@ Status TSmtpSession::SendText(const SmtpMessage& message, const Group& group) {
     }
     if (!taken) return Fail(taken.error());
     transactionOpen_ = false;
-    return taken->Positive() ? Status() : Status(Refusal(taken->code, taken->text));
+    return taken->Positive() ? Status()
+                             : Status(Refusal(taken->code, taken->text, NamedText::LogSmtpNotSent));
 }
 
 Status TSmtpSession::Quit() {

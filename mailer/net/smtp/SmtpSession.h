@@ -18,35 +18,35 @@
 namespace mailer::net {
 
 struct SmtpOptions {
-    ConnectionOptions connection; // `tls` follows from `security`
+    ConnectionOptions connection; // Its `tls` is ignored in favour of `security`.
     Security security = Security::Plain;
     bool authenticate = false;
-    bool onlySecureMethods = false; // never a method that shows the password, not even inside TLS
+    bool onlySecureMethods = false; // Never reveal the password, even inside TLS.
     Login login;
     int ntlmLevel = kNtlmVersion2Level;
-    LoginPrompt* prompt = nullptr; // asked when the user or the password is missing, or refused
-    // A server may store a long message for long before it answers to its end.
+    LoginPrompt* prompt = nullptr; // Asked if the login is incomplete or refused.
+    // The time-out for the reply to the final dot, which may take long for a large message.
     std::chrono::milliseconds storing = std::chrono::minutes(10);
 };
 
 struct SmtpMessage {
-    std::string sender; // empty for reports that must not be answered
+    std::string sender; // Empty for reports that must not be answered.
     std::vector<std::string> recipients;
     std::uint64_t size = 0;
-    bool eightBit = false;       // holds bytes above 127
-    bool deliveryStatus = false; // asks the server for reports of delivery
-    // Opens the text from its beginning. Called again when the server takes the recipients in several groups.
+    bool eightBit = false;       // The text contains bytes above 127.
+    bool deliveryStatus = false; // Request delivery status notifications.
+    // Opens the text at its beginning. It is called once for each group of recipients.
     std::function<Result<std::unique_ptr<InputStream>>()> open;
 };
 
-// What has become of a message, for each recipient.
+// The outcome of sending a message, for each recipient.
 struct SmtpReport {
     enum class State {
-        NotSent,   // certainly not delivered: send again
-        Delivered, // the server has it: never send again
-        Refused,   // the server does not take this recipient; `reply` says why
-        Unknown,   // the connection broke before the server had answered to the whole text. It may have the
-                   // message: only a person can decide whether it is sent again
+        NotSent,   // Certainly not delivered, so it is safe to send again.
+        Delivered, // Accepted by the server, so it must not be sent again.
+        Refused,   // The server rejects this recipient, and `reply` has the reason.
+        Unknown,   // The connection broke after the final dot, so only the user can decide
+                   // whether to send the message again.
     };
     struct Recipient {
         std::string address;
@@ -55,7 +55,8 @@ struct SmtpReport {
     };
 
     std::vector<Recipient> recipients;
-    // Why not everybody has got it. Busy: the server asks to try again later.
+    // Set unless all recipients have the message. The kind Busy means a temporary refusal. It has been
+    // logged.
     std::optional<Error> problem;
 
     bool IsDelivered() const { return !problem; }
@@ -68,15 +69,15 @@ public:
     explicit TSmtpSession(SmtpOptions options);
     ~TSmtpSession();
 
-    // Connects, encrypts where the account wants it, and logs in. A refused login does not end the session:
-    // the server decides with each message what it takes. The first one that it doesn't take then ends it.
+    // Connects, starts TLS if the options ask for it, and logs in. A refused login does not end the session,
+    // because the server may still accept mail; the first refused message then does. Errors have been logged.
     Status Open();
     void Abort() { connection_.Abort(); }
 
-    // A recipient whom the server refuses holds the message back from the others of the same group, so that
-    // the user can correct it; only a full mailbox does not.
+    // If the server rejects a recipient, the others in the same group do not get the message either, so that
+    // the user can correct it. A full mailbox is the exception.
     SmtpReport Send(const SmtpMessage& message);
-    // False when the connection is gone, and nothing more can be sent.
+    // Returns false once nothing more can be sent.
     bool IsAlive() const { return alive_; }
 
     Status Quit();
@@ -86,8 +87,8 @@ public:
 private:
     struct Reply {
         int code = 0;
-        std::string text;               // of the last line
-        std::vector<std::string> lines; // all of them, without their codes
+        std::string text;               // The text of the last line.
+        std::vector<std::string> lines; // All lines, without their codes.
         bool Positive() const { return code >= 200 && code < 400; }
     };
     struct Extensions {
@@ -103,20 +104,22 @@ private:
     Result<Reply> Command(std::string_view command);
 
     Status Greet();
+    Status StartTls();
     Status SayHello();
     void ReadExtensions(const std::vector<std::string>& lines);
     Status Authenticate();
-    Result<bool> TryMethods(const Login& login); // whether the server refused it
+    Result<bool> TryMethods(const Login& login); // Returns true if the login was refused.
 
     std::string MailCommand(const SmtpMessage& message, bool first) const;
     std::string RecipientCommand(const SmtpMessage& message, const std::string& address) const;
-    // Names the sender and the recipients. Gives who was accepted; who has to wait for the next group is left
-    // in `open`.
+    // Sends MAIL FROM and RCPT TO, and returns the accepted recipients. Those that must wait for the next
+    // group remain in `open`.
     Result<Group> Address(const SmtpMessage& message, Group& open, bool first);
     Status SendText(const SmtpMessage& message, const Group& group);
 
     void Tell(LogLevel level, const std::string& text);
     void ShowStatus(const std::string& text);
+    // Ends the session, logs the reason once and returns it.
     Error Fail(Error error);
 
     SmtpOptions options_;
@@ -124,8 +127,8 @@ private:
     Connection connection_;
     Extensions extensions_;
     bool alive_ = false;
-    bool transactionOpen_ = false; // the server has heard of a sender and no end
-    std::string loginProblem_;     // why the account's login was not made; empty when all is well
+    bool transactionOpen_ = false; // MAIL FROM was sent, and the transaction has not ended.
+    std::string loginProblem_;     // Why the login failed. Empty if it did not.
     std::string lastCommand_, previousCommand_;
 };
 

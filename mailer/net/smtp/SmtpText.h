@@ -5,13 +5,13 @@
 
 namespace mailer::net {
 
-// Puts a message into the form in which it travels: every line ends in CR LF, whatever ended it before, and a
-// line that begins with a dot gets another one. So nothing within a message can end it.
+// Converts a message for the DATA command: every line ends in CR LF, and a leading dot is doubled. Nothing
+// inside a message can therefore end it.
 class SmtpText {
 public:
-    // Appends the next piece, cut anywhere.
+    // Converts the next bytes, split at any point, and appends them to `out`.
     void Feed(std::string_view bytes, std::string& out);
-    // Ends the last line where it was not ended. The dot that ends the message is the caller's.
+    // Terminates an unterminated last line. The caller sends the final dot.
     void Finish(std::string& out);
 
 private:

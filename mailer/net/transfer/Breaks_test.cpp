@@ -1,10 +1,12 @@
 #include <netinet/in.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <map>
 
+#include "message/content/SplitMessage.h"
 #include "support/TestOffice.h"
 
 namespace mailer {
@@ -49,6 +51,8 @@ public:
     std::uint16_t port = 0;
     std::map<std::string, std::string> mailbox; // by id
     Subjects taken;                             // brought by SMTP
+    std::multiset<std::string> reached;         // The recipients of those messages.
+    std::string fullMailbox;
 
 private:
     void Say(const std::string& text) {
@@ -105,13 +109,23 @@ void BreakingServer::Pop3() {
 
 void BreakingServer::Smtp() {
     std::string line, subject;
+    std::vector<std::string> recipients;
     Say("220 ready\r\n");
     while (Hear(line)) {
+        if (line.starts_with("MAIL")) recipients.clear();
+        if (line == "RCPT TO:<" + fullMailbox + ">") {
+            Say("552 mailbox full\r\n");
+            continue;
+        }
+        if (line.starts_with("RCPT")) recipients.push_back(line.substr(9, line.size() - 10));
         if (line == "DATA") {
             Say("354 go\r\n");
             while (Hear(line) && line != ".")
                 if (line.starts_with("Subject: ")) subject = line.substr(9);
-            if (line == ".") taken.insert(subject);
+            if (line == ".") {
+                taken.insert(subject);
+                reached.insert(recipients.begin(), recipients.end());
+            }
         }
         Say(line.starts_with("EHLO") && pipelining_ ? "250 PIPELINING\r\n" : "250 ok\r\n");
         if (line == "QUIT") return;
@@ -190,16 +204,62 @@ TEST(BrokenLine, CostsNoMailAndSendsNoneTwice) {
     }
 }
 
+void SendAll(Office& office, BreakingServer& server) {
+    office.account->Set(AccountProperty::SmtpPort, server.port);
+    server.Serve(&BreakingServer::Smtp, kWhole, [&] {
+        EXPECT_TRUE(office.transfer.Send(*office.account));
+        office.Finish();
+    });
+}
+
+std::string LargeMail(const std::string& to, int lines) {
+    std::string text = "From: a@x.org\r\nTo: " + to + "\r\nSubject: large\r\n\r\n";
+    for (int i = 0; i < lines; ++i) text += "a line of the large message\r\n";
+    return text;
+}
+
+TEST(SmtpJob, KeepsOnlyOneMessageOpen) {
+    TestContext test;
+    Office office(test);
+    BreakingServer server(true);
+    constexpr std::size_t kCount = 60;
+    for (std::size_t i = 0; i < kCount; ++i) office.Queue(LargeMail("b@x.org", 10'000));
+    rlimit usual{};
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
+    const auto open = std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+    const rlimit few{static_cast<rlim_t>(open) + kCount / 2, usual.rlim_max};
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &few), 0);
+    SendAll(office, server);
+    ::setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_EQ(server.taken.size(), kCount);
+}
+
+TEST(SmtpJob, AFullMailboxCostsTheOtherRecipientsNoPart) {
+    TestContext test;
+    Office office(test);
+    BreakingServer server(false);
+    office.account->Set(AccountProperty::SplitSize, 16);
+    NewMessage large = NewMessage::FromBytes(LargeMail("b@x.org, c@x.org", 1000));
+    large.flags = kSplitWanted;
+    ASSERT_TRUE(office.store.Folders(*office.account).Outbox()->Handle()->OpenBase()->AddMessage(large));
+    server.fullMailbox = "b@x.org";
+    SendAll(office, server);
+    EXPECT_EQ(server.reached, (Subjects{"c@x.org", "c@x.org"}));
+    ASSERT_EQ(MailTransfer::CountQueued(office.store, *office.account), 1u);
+    server.fullMailbox = "";
+    SendAll(office, server);
+    EXPECT_EQ(server.reached, (Subjects{"b@x.org", "b@x.org", "c@x.org", "c@x.org"}));
+    EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 0u);
+}
+
 TEST(BrokenLine, WithinAMessageInPartsLeavesItParkedWithANote) {
     TestContext test;
     Office office(test);
     BreakingServer server(false);
     office.account->Set(AccountProperty::SmtpPort, server.port);
     office.account->Set(AccountProperty::SplitSize, 16);
-    std::string text = "From: a@x.org\r\nTo: b@x.org\r\nSubject: large\r\n\r\n";
-    for (int i = 0; i < 1000; ++i) text += "a line of the large message\r\n";
-    NewMessage large = NewMessage::FromBytes(text);
-    large.flags = 1u << 12; // travels in parts
+    NewMessage large = NewMessage::FromBytes(LargeMail("b@x.org", 1000));
+    large.flags = kSplitWanted;
     FolderBase outbox = office.store.Folders(*office.account).Outbox()->Handle()->OpenBase();
     ASSERT_TRUE(outbox->AddMessage(large));
     const std::string first = "220 ready\r\n250 ok\r\n250 ok\r\n250 ok\r\n354 go\r\n250 ok\r\n";

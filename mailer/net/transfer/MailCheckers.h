@@ -10,11 +10,11 @@
 
 namespace mailer {
 
-// "POP3", "IMAP4" ...: for messages to people.
+// Returns the protocol's name for the user, such as "POP3".
 std::string_view ProtocolName(MailProtocol protocol);
 
-// How one account gets its mail. Each protocol client derives its own; all calls are on the main thread and
-// only start work.
+// Gets the mail of one account. Each protocol derives its own handler. All calls are made on the main thread
+// and only start work.
 class TProtocolHandler {
 public:
     explicit TProtocolHandler(Ref<TUser> account) : account_(std::move(account)) {}
@@ -22,17 +22,18 @@ public:
 
     TUser& Account() const { return *account_; }
 
-    // `interactive`: the user asked for it and hears of problems. True when a check was started.
+    // Returns true if a check was started. `interactive` means that the user asked for it and is told of
+    // problems.
     virtual bool CheckMail(bool interactive) = 0;
     // Lets the user choose what to do with the messages on the server.
     virtual void DispatchOnServer(bool allMessages) = 0;
     virtual void FetchByUrl(std::string_view) {}
-    // The account was loaded: its folders may have changed on the server.
+    // Called after the account is loaded, because its folders may have changed on the server.
     virtual void RefreshFolders() {}
-    // Connects when the user's settings allow it for this reason. True when there is a connection, or will
-    // be.
+    // Connects if the settings allow it for this trigger. Returns true if a connection exists or is being
+    // made.
     virtual bool ConnectOnDemand(TUser::ConnectTrigger) { return false; }
-    // False for a place inside the folder itself.
+    // Returns false if the target is the folder itself or below it.
     virtual bool CanMoveFolder(const TMailFolder& folder, const TMailFolder& target) const {
         return !target.IsSelfOrBelow(folder);
     }
@@ -49,12 +50,13 @@ public:
     explicit MailCheckers(UserPrompts& prompts) : prompts_(prompts) {}
 
     void Register(MailProtocol protocol, Factory factory) { factories_[protocol] = std::move(factory); }
-    // Made on first use, and anew when the account's protocol changed. Null when nobody serves it.
+    // Returns the account's handler, or null if its protocol has none. The handler is created on first use,
+    // and again after the protocol has changed.
     TProtocolHandler* GetMailChecker(TUser& account);
-    // False when nothing was started: no handler, an account that is locked or being backed up, or one
-    // without a server, of which the user is told.
+    // Returns false if nothing was started: there is no handler, the account is locked or being backed up, or
+    // it has no server. The user is told about the last case.
     bool CheckMail(TUser& account, bool interactive);
-    // Before an account is deleted.
+    // Call it before an account is deleted.
     void Forget(const TUser& account) { handlers_.erase(account.Number()); }
 
 private:
@@ -66,7 +68,7 @@ private:
     };
     UserPrompts& prompts_;
     std::map<MailProtocol, Factory> factories_;
-    std::map<std::uint32_t, Entry> handlers_; // by account number
+    std::map<std::uint32_t, Entry> handlers_; // By account number.
 };
 
 }

@@ -2,7 +2,6 @@
 
 #include "core/Log.h"
 #include "core/Texts.h"
-#include "crypto/EncipheredFile.h"
 #include "net/transfer/TextNames.h"
 
 namespace mailer {
@@ -27,13 +26,9 @@ net::Security MailJob::SecurityOf(std::int32_t stored) {
     return known ? security : net::Security::Plain;
 }
 
-Result<std::shared_ptr<ByteFile>> MailJob::MakeMessageFile(std::uint64_t expectedSize) {
-    if (expectedSize <= kMaxInMemory) return std::shared_ptr<ByteFile>(std::make_shared<MemoryFile>());
-    auto file = platform::File::Temporary();
-    if (!file) return file.error();
-    auto enciphered = crypto::EncipheredFile::Create(std::move(*file), *crypto::MasterKey::Random());
-    if (!enciphered) return enciphered.error();
-    return std::shared_ptr<ByteFile>(std::move(*enciphered));
+net::Login MailJob::MailboxLogin() const {
+    return {account_->GetUserName(),
+            account_->Get(AccountProperty::AskPassword) ? "" : account_->GetPassword()};
 }
 
 void MailJob::Log(LogLevel level, const std::string& text, LogMark mark) {
@@ -44,6 +39,11 @@ void MailJob::Log(LogLevel level, const std::string& text, LogMark mark) {
 void MailJob::Fail(const Error& error) {
     SetStatus([&](Status& status) { status.error = error.text; });
     SetState(JobState::EndedEarly);
+}
+
+void MailJob::LogAndFail(const Error& error) {
+    Log(LogLevel::Error, error.text);
+    Fail(error);
 }
 
 void MailJob::FailToConnect(const Error& error) {
@@ -61,7 +61,6 @@ void MailJob::FailToConnect(const Error& error) {
         }
     }();
     const std::string text = advice.empty() ? error.text : error.text + " " + advice;
-    Log(LogLevel::Error, text);
     Fail(Error(error.kind, text));
 }
 
@@ -76,10 +75,10 @@ void MailJob::OnStatus(const std::string& text) {
     SetStatus([&](Status& status) { status.text = text; });
 }
 
-std::optional<net::Login> MailJob::AskLogin(const net::Login& known) {
-    const auto answer = context_.askLogin ? context_.askLogin(*account_, known) : std::nullopt;
+std::optional<net::Login> MailJob::AskLogin(const net::Login& known, const std::string& refusal) {
+    const auto answer = context_.askLogin ? context_.askLogin(*account_, known, refusal) : std::nullopt;
     if (!answer) return std::nullopt;
-    if (answer->remember) KeepLogin(answer->login);
+    if (answer->remember && !account_->Get(AccountProperty::AskPassword)) KeepLogin(answer->login);
     return answer->login;
 }
 

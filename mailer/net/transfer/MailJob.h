@@ -14,6 +14,7 @@
 #include "net/Connection.h"
 #include "net/auth/Login.h"
 #include "net/jobs/ConnectionCentre.h"
+#include "net/jobs/ProgressMeter.h"
 #include "net/options/NetworkAccess.h"
 #include "store/actions/ActionRegistry.h"
 
@@ -21,11 +22,11 @@ namespace mailer {
 
 class TransferRules;
 
-// When accounts last logged in to their POP3 server: some servers take mail only from who has just done that.
-// Safe from any thread.
+// Records when each account last logged in to its POP3 server, for servers that require this before sending.
+// Thread-safe.
 class PopLogins {
 public:
-    // How long a server remembers, at least.
+    // How long a server can be expected to remember a login.
     static constexpr std::chrono::minutes kValid{5};
 
     void Note(std::uint32_t account, platform::SteadyTime now) {
@@ -43,23 +44,25 @@ private:
     std::map<std::uint32_t, platform::SteadyTime> last_;
 };
 
-// What the user answers when a server doesn't take an account's login.
+// The user's answer to the login dialog.
 struct LoginAnswer {
     net::Login login;
-    bool remember = false; // in the account
+    bool remember = false; // Store the login in the account.
 };
 
-// What all mail jobs share. Whoever starts them keeps it alive longer than the connection centre.
+// What all mail jobs share. It must outlive the connection centre's jobs.
 struct TransferContext {
     const platform::Clock& clock;
     StoredFiles& files;
     std::filesystem::path dataFolder = {};
     NetworkAccess network = {};
     bool pop3ForceTop = false; // Fetch whole messages with TOP instead of RETR.
-    // On a job's thread; `known` lacks the password, or is what the server has refused.
-    std::function<std::optional<LoginAnswer>(const TUser&, const net::Login& known)> askLogin = {};
+    // Asks the user for a login, on a job's thread. See net::LoginPrompt.
+    std::function<std::optional<LoginAnswer>(const TUser&, const net::Login& known,
+                                             const std::string& refusal)>
+        askLogin = {};
     std::shared_ptr<PopLogins> popLogins = std::make_shared<PopLogins>();
-    // New messages stand in a folder. On a job's thread.
+    // Called on a job's thread after new messages were stored in a folder.
     std::function<void(const Ref<FolderHandle>&, int count)> received = {};
     // Returns the entries of the address list with this name. Called on a job's thread.
     std::function<std::vector<std::string>(const TUser&, std::string_view name)> expandList = {};
@@ -71,7 +74,8 @@ struct TransferContext {
     TransferRules* rules = nullptr;
 };
 
-// The common part of the network jobs of one account: what a connection needs, and where its words go.
+// The base of an account's network jobs. It supplies connection options, logging, progress and the login
+// prompt.
 class MailJob : public TMailConnectionCentreTask,
                 protected net::ConnectionEvents,
                 protected net::LoginPrompt {
@@ -79,29 +83,32 @@ public:
     MailJob(const TransferContext& context, Ref<TUser> account, LogCategory category);
 
 protected:
-    // For the account's server, with its protocol log when the user wants one ("POP", "SMTP").
+    // Returns the options for a connection of this account. `protocol` selects the protocol log ("POP",
+    // "SMTP").
     net::ConnectionOptions ConnectTo(std::string host, std::int32_t port, std::string_view protocol,
                                      std::stop_token stop);
-    // How the account's stored number is meant: what is unknown protects nothing.
+    // Converts the stored number. Unknown values mean no encryption.
     static net::Security SecurityOf(std::int32_t stored);
-    static constexpr std::uint64_t kMaxInMemory = 256 * 1024;
-    // A file for a message on its way, never readable on the disk: in memory when it is small.
-    static Result<std::shared_ptr<ByteFile>> MakeMessageFile(std::uint64_t expectedSize);
+    // Returns the stored login for the mailbox, without a password if the account asks for it every time.
+    net::Login MailboxLogin() const;
 
     void Log(LogLevel level, const std::string& text, LogMark mark = LogMark::None);
-    // Ends the job with a reason for people.
+    // Ends the job with an error that has been logged already.
     void Fail(const Error& error);
-    // The same when no session came about: with what the user can do about it, and in the account's log.
+    void LogAndFail(const Error& error);
+    // Like Fail, for a session that could not be opened. Adds advice for the user.
     void FailToConnect(const Error& error);
-    // The user wants this login to be remembered. The server has not seen it yet.
+    // Stores a login that the server has not confirmed yet.
     virtual void KeepLogin(const net::Login& login);
 
     void OnLogLine(LogLevel level, const std::string& text) override { Log(level, text); }
     void OnStatus(const std::string& text) override;
-    std::optional<net::Login> AskLogin(const net::Login& known) override;
+    void OnGreeted() override { SetState(JobState::Connected); }
+    std::optional<net::Login> AskLogin(const net::Login& known, const std::string& refusal) override;
 
     const TransferContext& context_;
     const Ref<TUser> account_;
+    ProgressMeter progress_{*this, context_.clock};
 
 private:
     const LogCategory category_;

@@ -10,30 +10,30 @@
 
 namespace mailer {
 
-// Which accounts are checked, and whose Outbox is sent: when the user asks, and by itself when an account is
-// due. Main thread; everything comes back at once.
+// Decides which accounts are checked and which Outboxes are sent, on request and periodically. All calls are
+// made on the main thread and return at once.
 class MailRounds {
 public:
-    // Periods begin now.
+    // The periods start at construction.
     MailRounds(MailStore& store, MailCheckers& checkers, MailTransfer& transfer, UserPrompts& prompts,
                const platform::Clock& clock);
 
-    // What the user asks for. An account that combines both also sends when it is checked, and the other way
-    // round. Each says whether anything was started.
+    // These carry out the user's request, and return true if anything was started. An account that combines
+    // checking and sending does both.
     bool Check(TUser& account);
     bool Send(TUser& account);
     // Sends without checking, so that an automatic reply does not start another fetch.
     bool SendQueued(TUser& account);
-    // Without the accounts that want to be left out.
+    // These skip the accounts that are excluded from "all".
     bool CheckAll();
     bool SendAll();
 
-    // Once, when the program has started: the accounts that want that.
+    // Checks the accounts that are set to be checked at start-up.
     void CheckAtStart();
-    // The accounts whose period is over.
+    // Checks the accounts whose period has elapsed.
     void CheckDue();
-    // When CheckDue() has something to do next; nothing when no account is checked by itself. Looks at the
-    // accounts' present settings.
+    // Returns when CheckDue() should be called next according to the current settings, or nothing if no
+    // account is checked periodically.
     std::optional<platform::SteadyTime> NextDue();
 
 private:
@@ -46,12 +46,12 @@ private:
     MailTransfer& transfer_;
     UserPrompts& prompts_;
     const platform::Clock& clock_;
-    std::map<std::uint32_t, platform::SteadyTime> checked_; // last time, by account number
+    std::map<std::uint32_t, platform::SteadyTime> checked_; // The last check, by account number.
 };
 
-// The accounts that a command line means: names separated by ";", in quotes where they hold one. Letter case
-// doesn't count, and a "*" at either end stands for anything; "\*" is a star. "*" alone means all accounts
-// but those that want to be left out. In the order of the names, each account once.
+// Returns the accounts that a command line names, in that order and each once. Names are separated by ";",
+// may be quoted and ignore case. A "*" at either end is a wildcard, and "\*" is a literal star. "*" alone
+// means all accounts that are not excluded from "all".
 std::vector<Ref<TUser>> FindAccounts(const AccountList& accounts, std::string_view names);
 
 }

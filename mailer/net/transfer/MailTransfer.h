@@ -9,21 +9,21 @@
 
 namespace mailer {
 
-// Starts the jobs that fetch and send. On the main thread; everything comes back at once, and what happens is
-// seen in the connection centre.
+// Starts the jobs that fetch and send mail. All calls are made on the main thread and return at once; the
+// connection centre shows the progress.
 class MailTransfer {
 public:
-    // Registers the POP3 client with the mail checkers. All outlive this object, and the centre is shut down
-    // before the context goes.
+    // Registers the POP3 handler with `checkers`. All arguments must outlive this object, and the centre must
+    // be shut down before the context is destroyed.
     MailTransfer(const TransferContext& context, MailStore& store, ConnectionCentre& centre,
                  MailCheckers& checkers);
 
-    // A check that is waiting or running already is not started twice.
+    // Starts a check, unless an equal one is already waiting or running.
     bool CheckPop3(TUser& account, Pop3Job::Task task = {});
-    // Without numbers: everything that waits in the Outbox. False when nothing waits there, or the account
-    // has no server to send through.
+    // Sends these messages, or all queued ones if `numbers` is empty. Returns false if nothing is queued or
+    // the account has no SMTP server.
     bool Send(TUser& account, std::vector<MessageNumber> numbers = {});
-    // Messages in an Outbox that would be sent now.
+    // Returns the number of messages in the Outbox that are neither parked nor deleted.
     static std::size_t CountQueued(const MailStore& store, const TUser& account);
 
 private:

@@ -205,8 +205,9 @@ void MessageStorer::Remember(const std::vector<Arrived*>& stored) {
         uidls.push_back(arrived->uidl);
         numbers.push_back(arrived->number);
     }
-    Status remembered = account_->Retrieved().Add(lines);
-    if (remembered && !uidls.empty()) remembered = account_->DeleteFromServer().Add(uidls);
+    // A message that is only in the history would never be deleted, so a crash must not leave it that way.
+    Status remembered = uidls.empty() ? Status() : account_->DeleteFromServer().Add(uidls);
+    if (remembered) remembered = account_->Retrieved().Add(lines);
     if (!remembered && events_.problem) events_.problem(remembered.error());
     const std::lock_guard lock(mutex_);
     outcome_.stored += static_cast<int>(stored.size());

@@ -9,7 +9,9 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "message/rfc822/HeaderFields.h"
+#include "net/transfer/ForgottenMessages.h"
 #include "net/transfer/LargeMessage.h"
+#include "net/transfer/MessageFile.h"
 #include "net/transfer/MessageStorer.h"
 #include "net/transfer/TextNames.h"
 #include "net/transfer/TransferRules.h"
@@ -20,29 +22,27 @@ using net::TPopMsgRecord;
 
 namespace {
 
-// Messages looked at when a check ended between storing and remembering.
-constexpr int kLastStored = 5000;
-
-// What a message may be larger than the server has said, besides four times as large. Some count roughly.
+// Servers may list rough sizes. A message may be four times as large, plus this much.
 constexpr std::uint64_t kMaxMistake = 32 << 20;
 
-// Ends an answer without end before it fills the memory or the disk.
-class LimitedOutput final : public OutputStream {
-public:
-    LimitedOutput(ByteFile& file, std::uint64_t expected)
-        : output_(file), limit_(std::min(expected, UINT64_MAX / 8) * 4 + kMaxMistake) {}
-    ::mailer::Status Write(std::string_view bytes) override {
-        if (output_.Position() + bytes.size() > limit_)
-            return Error(ErrorKind::Invalid, GetLng(NamedText::NetAnswerTooLong));
-        return output_.Write(bytes);
-    }
-    ::mailer::Status Finish() override { return output_.Finish(); }
-    std::uint64_t Position() const { return output_.Position(); }
+// The sender and the subject are looked for in this many bytes.
+constexpr std::size_t kHeadSize = 8192;
 
-private:
-    FileOutput output_;
-    const std::uint64_t limit_;
-};
+// Fails unless three times `needed` bytes are free in the folder.
+Status CheckFreeSpace(const std::filesystem::path& folder, std::uint64_t needed) {
+    std::error_code failure;
+    const auto space = std::filesystem::space(folder, failure);
+    if (failure == std::errc::function_not_supported || failure == std::errc::not_supported) return {};
+    if (failure) return Error(FormatText(NamedText::LogFreeSpaceUnknown, failure.message()));
+    if (space.available / 3 < needed) return Error(ErrorKind::NoSpace, GetLng(NamedText::LogLowDiskSpace));
+    return {};
+}
+
+// Returns the UIDL of a line in the history.
+std::string UidlOfLine(std::string_view line) {
+    auto entries = net::RetrievalHistory::ParseLines(line);
+    return entries.empty() ? std::string() : std::move(entries.front().uidl);
+}
 
 std::int64_t Today(const platform::Clock& clock) {
     return std::chrono::sys_days(ToLocal(clock.NowSeconds()).date).time_since_epoch().count();
@@ -50,16 +50,17 @@ std::int64_t Today(const platform::Clock& clock) {
 
 }
 
-// Takes the messages that come, and hands them to the storer.
-class Pop3Job::Receiver final : public net::Pop3Receiver {
+// Receives the messages and hands them to the storer.
+class Pop3Job::Receiver final : public net::Pop3Receiver, private OutputStream {
 public:
     Receiver(Pop3Job& job, net::TPopSession& session, const net::TPopMsgList& list, std::size_t count,
-             std::int64_t today, ForgottenMessages forgotten)
+             std::int64_t today)
         : job_(job),
           list_(list),
           count_(count),
           today_(today),
-          forgotten_(std::move(forgotten)),
+          home_(job.account_->GetHomeDir()),
+          forgotten_(job.inbox_, list),
           storer_(job.context_.actions, job.account_, job.inbox_,
                   {[this](const MessageStorer::Arrived& arrived) { OnStored(arrived); },
                    [&job](const Error& error) {
@@ -69,31 +70,35 @@ public:
                   job.stop_) {}
 
     Result<OutputStream*> Begin(const Request& request) override {
-        ++begun_;
-        job_.SetStatus([&](Status& status) {
-            status.text = FormatText(Text::ReceivingMessageOf, begun_, count_);
-            status.messages = static_cast<std::uint32_t>(begun_);
-        });
-        const std::uint64_t needed = request.lines ? 0 : request.size;
-        if (needed > kMaxInMemory) {
-            std::error_code failure;
-            const auto space = std::filesystem::space(std::filesystem::temp_directory_path(failure), failure);
-            if (!failure && space.available / 3 < needed)
-                return Error(ErrorKind::NoSpace, GetLng(NamedText::LogLowDiskSpace));
+        job_.OnStatus(FormatText(Text::ReceivingMessageOf, ++begun_, count_));
+        job_.progress_.BeginMessage(request.size, request.size);
+        const std::uint64_t needed = request.lines ? std::min(request.size, job_.SizeLimit()) : request.size;
+        if (needed > kMaxMessageInMemory) {
+            std::error_code ignored; // An empty path fails in CheckFreeSpace.
+            if (auto free = CheckFreeSpace(std::filesystem::temp_directory_path(ignored), needed); !free)
+                return free.error();
         }
         auto file = MakeMessageFile(needed);
-        if (!file) return file.error();
+        if (!file) return Error(file.error().kind, GetLng(NamedText::LogNoOutputFile), file.error().text);
         file_ = std::move(*file);
-        output_ = std::make_unique<LimitedOutput>(*file_, request.size);
-        return output_.get();
+        output_.emplace(*file_);
+        limit_ = std::min(request.size, UINT64_MAX / 8) * 4 + kMaxMistake;
+        head_.clear();
+        author_.reset();
+        return static_cast<OutputStream*>(this);
     }
 
     ::mailer::Status Complete(const Request& request) override {
         if (auto written = output_->Finish(); !written) return written;
+        if (!author_) ReadHead();
+        if (!author_->empty() || !subject_.empty())
+            job_.Tell(LogLevel::Information,
+                      FormatText(NamedText::LogDownloaded, *author_, output_->Position(), subject_));
+        if (auto free = CheckFreeSpace(home_, output_->Position()); !free) return free;
         const TPopMsgRecord& record = list_.records[static_cast<std::size_t>(request.number - 1)];
         MessageStorer::Arrived arrived;
         arrived.number = request.number;
-        arrived.present = forgotten_.Take(*job_.inbox_, *file_);
+        arrived.present = forgotten_.Take(record.uidl, *file_);
         arrived.message.raw = std::move(file_);
         arrived.message.serverId = record.uidl;
         arrived.message.received = job_.context_.clock.NowSeconds();
@@ -111,11 +116,18 @@ public:
                 std::make_shared<MemoryFile>(large.MakeNotice(*job_.account_, arrived.message.received));
         }
         storer_.Add(std::move(arrived));
-        job_.SetStatus([&](Status& status) { status.done += request.size; });
+        job_.progress_.EndMessage();
+        job_.NoteHandled(request.number);
         return {};
     }
 
-    void Refused(const Request&, const std::string& reply) override { job_.Log(LogLevel::Error, reply); }
+    void Refused(const Request& request, const std::string& reply) override {
+        ++begun_;
+        job_.progress_.BeginMessage(request.size, 0);
+        const std::string text = FormatText(Text::ServerReportsErrorTheResponse, reply);
+        job_.Tell(LogLevel::Error, text);
+        if (!refusal) refusal = Error(ErrorKind::Refused, text);
+    }
     std::vector<int> TakeDeletions() override {
         std::vector<int> numbers = storer_.TakeDeletions();
         numbers.insert(numbers.end(), oldOnes.begin(), oldOnes.end());
@@ -128,23 +140,44 @@ public:
     bool ShouldStop() override { return job_.endSoon_; }
 
     MessageStorer& Storer() { return storer_; }
-    int Begun() const { return static_cast<int>(begun_); }
 
+    std::optional<Error> refusal; // The first message that the server would not give.
     std::set<std::string> deleted;
     std::map<Ref<FolderHandle>, int> newMail; // by final folder; belongs to the storer's thread until it ends
     std::vector<int> oldOnes;                 // are deleted without being fetched
 
 private:
-    // On the storer's thread, which alone uses the block.
+    ::mailer::Status Write(std::string_view bytes) override {
+        // An endless reply must not fill the memory or the disk.
+        if (output_->Position() + bytes.size() > limit_)
+            return Error(ErrorKind::Invalid, GetLng(NamedText::NetAnswerTooLong));
+        head_ += bytes.substr(0, kHeadSize - head_.size());
+        if (!author_ && head_.size() == kHeadSize) ReadHead();
+        job_.progress_.Advance(bytes.size());
+        return output_->Write(bytes);
+    }
+
+    void ReadHead() {
+        header_.Read(head_);
+        const HeaderFields fields = header_.Fields();
+        const TRFCAddressItem author = fields.Author();
+        const std::string name = author.GetDisplayName(), address = author.GetAddress();
+        author_ = name.empty() || name == address ? address : name + " <" + address + ">";
+        subject_ = fields.Subject();
+        if (!author_->empty() && job_.account_->IsUnlocked())
+            job_.OnStatus(FormatText(Text::ReceivingMessageFromSubject, *author_, subject_));
+    }
+
+    // Runs on the storer's thread.
     void OnStored(const MessageStorer::Arrived& arrived) {
         ++job_.stored_;
         if (const ArrivedMessage& outcome = arrived.outcome; outcome.folder && !outcome.deleted)
             ++newMail[outcome.movedTo ? outcome.movedTo : outcome.folder];
         const std::uint64_t size = arrived.message.raw->Size().ValueOr(0);
-        head_.resize(8192);
-        const auto got = arrived.message.raw->ReadAt(0, head_.data(), head_.size());
-        header_.Read(std::string_view(head_).substr(0, got ? *got : 0));
-        const HeaderFields fields = header_.Fields();
+        storedHead_.resize(kHeadSize);
+        const auto got = arrived.message.raw->ReadAt(0, storedHead_.data(), storedHead_.size());
+        storedHeader_.Read(std::string_view(storedHead_).substr(0, got ? *got : 0));
+        const HeaderFields fields = storedHeader_.Fields();
         const std::string sender = fields.Author().GetAddress();
         job_.Log(LogLevel::Information,
                  job_.account_->Get(AccountProperty::VerboseLog)
@@ -173,12 +206,17 @@ private:
     const net::TPopMsgList& list_;
     const std::size_t count_;
     const std::int64_t today_;
+    const std::filesystem::path home_;
     ForgottenMessages forgotten_;
     std::size_t begun_ = 0;
     std::shared_ptr<ByteFile> file_;
-    std::unique_ptr<LimitedOutput> output_;
-    std::string head_;
+    std::optional<FileOutput> output_;
+    std::uint64_t limit_ = 0;
+    std::string head_, subject_;
+    std::optional<std::string> author_; // Set once the head has been parsed.
     HeaderBlock header_;
+    std::string storedHead_; // This and storedHeader_ belong to the storer's thread.
+    HeaderBlock storedHeader_;
     MessageStorer storer_; // last: its thread uses the rest
 };
 
@@ -186,8 +224,10 @@ Pop3Job::Pop3Job(const TransferContext& context, Ref<TUser> account, Ref<FolderH
     : MailJob(context, std::move(account), LogCategory::Fetch),
       inbox_(std::move(inbox)),
       task_(std::move(task)) {
-    SetStatus(
-        [&](Status& status) { status.server = account_->Get(AccountProperty::MailServer) + " / POP3"; });
+    SetStatus([&](Status& status) {
+        status.name = FormatText(task_.loginOnly ? Text::POPAuthentication : Text::CheckMail, AccountName());
+        status.server = account_->Get(AccountProperty::MailServer) + " / POP3";
+    });
 }
 
 Conflict Pop3Job::ConflictWith(TMailConnectionCentreTask& other) {
@@ -204,7 +244,8 @@ net::Pop3Options Pop3Job::Options(std::stop_token stop) {
                                    "POP", std::move(stop));
     options.security = SecurityOf(account_->Get(AccountProperty::ReceiveConnection));
     options.method = static_cast<net::Pop3Method>(account_->Get(AccountProperty::AuthMethod));
-    options.login = {account_->GetUserName(), account_->GetPassword()};
+    options.login = MailboxLogin();
+    options.forceTop = context_.pop3ForceTop;
     options.prompt = this;
     options.ntlmLevel = account_->Get(AccountProperty::NtlmLevel);
     options.passwordConfirmed = !task_.interactive && !account_->Get(AccountProperty::NewPasswordPending);
@@ -214,10 +255,7 @@ net::Pop3Options Pop3Job::Options(std::stop_token stop) {
 void Pop3Job::Run(std::stop_token stop) {
     stop_ = stop;
     Log(LogLevel::Information, GetLng(NamedText::LogReceiving));
-    const auto refuse = [&](TextId reason) {
-        Log(LogLevel::Error, GetLng(reason));
-        Fail(Error(ErrorKind::Refused, GetLng(reason)));
-    };
+    const auto refuse = [&](TextId reason) { LogAndFail(Error(ErrorKind::Refused, GetLng(reason))); };
     if (account_->Get(AccountProperty::ReceiveBioLogin)) return refuse(NamedText::LogNoBiometrics);
     const int method = account_->Get(AccountProperty::AuthMethod);
     const bool showsPassword = method < static_cast<int>(net::Pop3Method::Apop) ||
@@ -234,62 +272,85 @@ void Pop3Job::Run(std::stop_token stop) {
         account_->Set(AccountProperty::NewPasswordPending, false);
         if (auto saved = account_->SaveSettings(); !saved) LogError("POP", saved.error().text);
     }
-    ::mailer::Status done;
-    if (!task_.loginOnly)
-        done = Check(session);
-    else if (auto left = session.Quit(); !left)
-        Log(LogLevel::Warning, left.error().text);
+    const ::mailer::Status done = task_.loginOnly ? ConfirmLogin(session) : Check(session);
     if (!done) return Fail(done.error());
     SetState(JobState::Finished);
 }
 
-// Keeps of the account's lists only what is left of them here.
-::mailer::Status Pop3Job::Keep(const net::RetrievalHistory& history) {
+::mailer::Status Pop3Job::ConfirmLogin(net::TPopSession& session) {
+    if (const auto count = session.CountMessages(); !count) return count.error();
+    if (auto left = session.Quit(); !left) Log(LogLevel::Warning, left.error().text);
+    return {};
+}
+
+::mailer::Status Pop3Job::Logged(::mailer::Status status) {
+    if (!status) Log(LogLevel::Error, status.error().text);
+    return status;
+}
+
+std::uint64_t Pop3Job::SizeLimit() const {
+    if (!account_->Get(AccountProperty::LimitMessageSize)) return 0;
+    return static_cast<std::uint64_t>(std::max(0, account_->Get(AccountProperty::SizeLimit))) * 1024;
+}
+
+void Pop3Job::NoteHandled(int number) {
+    if (account_->Get(AccountProperty::LastServerMessage) != number)
+        account_->Set(AccountProperty::LastServerMessage, number);
+}
+
+::mailer::Status Pop3Job::Forget(const std::set<std::string>& uidls) {
+    if (uidls.empty()) return {};
+    // The pending deletions go first: a stale one would delete a new message that gets the same id.
+    const auto kept =
+        account_->DeleteFromServer().Keep([&](const std::string& uidl) { return !uidls.contains(uidl); });
+    if (!kept) return kept;
+    return account_->Retrieved().Keep(
+        [&](const std::string& line) { return !uidls.contains(UidlOfLine(line)); });
+}
+
+::mailer::Status Pop3Job::KeepOnly(const net::RetrievalHistory& history) {
     std::set<std::string_view> known,
         pending(history.pendingDeletions.begin(), history.pendingDeletions.end());
     for (const auto& entry : history.known) known.insert(entry.uidl);
-    auto kept = account_->Retrieved().Keep([&](const std::string& line) {
-        const auto entry = net::RetrievalHistory::ParseLines(line);
-        return !entry.empty() && known.contains(entry.front().uidl);
-    });
+    const auto kept =
+        account_->DeleteFromServer().Keep([&](const std::string& uidl) { return pending.contains(uidl); });
     if (!kept) return kept;
-    return account_->DeleteFromServer().Keep([&](const std::string& uidl) { return pending.contains(uidl); });
+    return account_->Retrieved().Keep(
+        [&](const std::string& line) { return known.contains(UidlOfLine(line)); });
 }
 
-// A check that was ended by force may have stored messages that the account doesn't remember yet.
-ForgottenMessages Pop3Job::SkipWhatIsHere(net::TPopMsgList& list) {
-    std::map<std::string_view, TPopMsgRecord*> fresh;
-    for (TPopMsgRecord& record : list.records)
-        if (record.Has(TPopMsgRecord::Retrieve) && !record.uidl.empty()) fresh.emplace(record.uidl, &record);
-    ForgottenMessages forgotten;
-    if (fresh.empty()) return forgotten;
-    FolderBase base = inbox_->OpenBase();
-    const auto count = base->Count();
-    std::vector<std::string> lines;
-    RowSelection last = RowSelection::All();
-    last.first = count ? std::max(0, *count - kLastStored) : 0;
-    const auto walked = base->ForEach(last, [&](const MessageRow& row) {
-        const std::string_view uidl = row.Text(MessageField::ServerId);
-        if (uidl.empty() && row.Record().Live() && row.Record().Complete())
-            forgotten.Add(row.Record().number, row.Record().size);
-        const auto found = fresh.find(uidl);
-        // A server may give the id of a deleted message to a new one.
-        if (found == fresh.end() || found->second->size != row.Record().size) return true;
-        TPopMsgRecord& record = *found->second;
-        record.Set(TPopMsgRecord::Retrieve, false);
-        lines.push_back(net::RetrievalHistory::LineOf(record.HistoryEntry(Today(context_.clock))));
-        return true;
-    });
-    if (!walked) return forgotten;
-    if (auto added = account_->Retrieved().Add(lines); !added) LogError("POP", added.error().text);
-    return forgotten;
+::mailer::Status Pop3Job::ChooseMessages(net::TPopSession& session, net::TPopMsgList& list) {
+    // Without the history, every message would be fetched again.
+    const auto lines = account_->Retrieved().Text();
+    if (!lines) return Logged(lines.error());
+    net::RetrievalHistory history{net::RetrievalHistory::ParseLines(*lines),
+                                  account_->DeleteFromServer().All()};
+    const std::size_t remembered = history.known.size() + history.pendingDeletions.size();
+
+    const int headerLines = account_->Get(AccountProperty::PreviewLines);
+    if (auto read = session.ReadList(list, headerLines); !read) return read;
+    if (auto separated = session.SeparateSharedIds(list, history, headerLines); !separated) return separated;
+
+    net::RetrievalRules rules;
+    rules.today = Today(context_.clock);
+    rules.deleteRetrieved = account_->Get(AccountProperty::DeleteFromServer);
+    if (account_->Get(AccountProperty::LeaveForDays))
+        rules.keepDays = account_->Get(AccountProperty::LeaveDays);
+    rules.chosenByUrl = task_.urlUidl.has_value();
+    rules.urlUidl = task_.urlUidl;
+    if (!list.ApplyHistory(history, rules)) TellUser(FormatText(Text::CouldNotFindAMessage, *task_.urlUidl));
+    // An answer with gaps does not prove that a message has gone.
+    if (list.complete && history.known.size() + history.pendingDeletions.size() != remembered)
+        if (auto kept = Logged(KeepOnly(history)); !kept) return kept;
+    return ApplySelectiveDownload(session, list);
 }
 
 ::mailer::Status Pop3Job::ApplySelectiveDownload(net::TPopSession& session, net::TPopMsgList& list) {
     std::vector<std::size_t> wanted;
     for (std::size_t i = 0; i < list.records.size(); ++i)
         if (list.records[i].Has(TPopMsgRecord::Retrieve)) wanted.push_back(i);
-    if (!context_.rules || wanted.empty() || task_.urlUidl || !task_.fetch) return {};
+    if (!context_.rules || wanted.empty() || !task_.fetch) return {};
+    if (task_.urlUidl && list.records[wanted.front()].uidl == *task_.urlUidl) return {};
     const auto readHeaders = [&] {
         return session.ReadHeaders(list, wanted, account_->Get(AccountProperty::PreviewLines));
     };
@@ -310,39 +371,14 @@ ForgottenMessages Pop3Job::SkipWhatIsHere(net::TPopMsgList& list) {
                        fields.Text("From"), fields.Text("To"), fields.Subject(), record.uidl, record.size,
                        record.filterName));
     }
-    return account_->Retrieved().Add(seen);
+    return Logged(account_->Retrieved().Add(seen));
 }
 
 ::mailer::Status Pop3Job::Check(net::TPopSession& session) {
     net::TPopMsgList list;
-    if (auto read = session.ReadList(list, account_->Get(AccountProperty::PreviewLines)); !read) return read;
+    if (auto chosen = ChooseMessages(session, list); !chosen) return chosen;
 
-    // Without the list of what was fetched, everything would come again.
-    if (auto readable = account_->Retrieved().Add({}); !readable) return readable;
-    net::RetrievalHistory history;
-    history.known = net::RetrievalHistory::ParseLines(Join(account_->Retrieved().All(), "\n"));
-    history.pendingDeletions = account_->DeleteFromServer().All();
-    const std::size_t remembered = history.known.size() + history.pendingDeletions.size();
-    net::RetrievalRules rules;
-    rules.today = Today(context_.clock);
-    rules.deleteRetrieved = account_->Get(AccountProperty::DeleteFromServer);
-    if (account_->Get(AccountProperty::LeaveForDays))
-        rules.keepDays = account_->Get(AccountProperty::LeaveDays);
-    rules.chosenByUrl = task_.urlUidl.has_value();
-    rules.urlUidl = task_.urlUidl;
-    if (!list.ApplyHistory(history, rules))
-        return Error(ErrorKind::NotFound, "The server does not have this message any more");
-    // An answer with gaps does not prove that a message has gone.
-    if (list.complete && history.known.size() + history.pendingDeletions.size() != remembered)
-        if (auto kept = Keep(history); !kept) return kept;
-    ForgottenMessages forgotten;
-    if (!task_.urlUidl) forgotten = SkipWhatIsHere(list);
-    if (auto applied = ApplySelectiveDownload(session, list); !applied) return applied;
-
-    const std::uint64_t limit =
-        account_->Get(AccountProperty::LimitMessageSize)
-            ? static_cast<std::uint64_t>(std::max(0, account_->Get(AccountProperty::SizeLimit))) * 1024
-            : 0;
+    const std::uint64_t limit = SizeLimit();
     std::vector<net::Pop3Receiver::Request> requests;
     std::vector<int> oldOnes;
     std::uint64_t bytes = 0;
@@ -351,7 +387,7 @@ ForgottenMessages Pop3Job::SkipWhatIsHere(net::TPopMsgList& list) {
         const int number = static_cast<int>(i + 1);
         if (record.Has(TPopMsgRecord::Retrieve) && task_.fetch) {
             net::Pop3Receiver::Request request{number, std::nullopt, record.size};
-            if (limit != 0 && record.size > limit && !task_.urlUidl) {
+            if (limit != 0 && record.size > limit && task_.urlUidl != record.uidl) {
                 request.lines = account_->Get(AccountProperty::PreviewLines);
                 Log(LogLevel::Warning, FormatText(NamedText::LogTooLarge, (record.size + 1023) / 1024));
             }
@@ -362,15 +398,13 @@ ForgottenMessages Pop3Job::SkipWhatIsHere(net::TPopMsgList& list) {
         }
     }
     Log(LogLevel::Information, FormatText(NamedText::LogMailbox, list.records.size(), requests.size()));
-    SetStatus([&](Status& status) {
-        status.total = bytes;
-        status.count = static_cast<std::uint32_t>(requests.size());
-    });
+    progress_.Expect(requests.size(), bytes);
 
-    Receiver receiver(*this, session, list, requests.size(), rules.today, std::move(forgotten));
+    Receiver receiver(*this, session, list, requests.size(), Today(context_.clock));
     ::mailer::Status done = session.Retrieve(requests, receiver);
     // The connection lives while the rest is being stored, so that it can still be deleted on the server.
     while (done && !receiver.Storer().IsIdle()) {
+        OnStatus(GetLng(Text::ImportingMessages));
         const auto waited = session.WaitIdle(std::chrono::seconds(30));
         if (!waited) done = waited.error();
     }
@@ -379,13 +413,13 @@ ForgottenMessages Pop3Job::SkipWhatIsHere(net::TPopMsgList& list) {
         receiver.oldOnes = std::move(oldOnes);
         done = session.Retrieve({}, receiver);
     }
+    if (done && !endSoon_) NoteHandled(static_cast<int>(list.records.size()));
     // A server that goes without a word owes us nothing but its deletions.
     if (done)
         if (auto left = session.Quit(); !left && !receiver.deleted.empty()) done = left;
-    // Only now the server has really deleted them.
-    if (done && !receiver.deleted.empty())
-        done = account_->DeleteFromServer().Keep(
-            [&](const std::string& uidl) { return !receiver.deleted.contains(uidl); });
+    // Only now has the server deleted them, and it may give their ids to new messages.
+    if (done) done = Logged(Forget(receiver.deleted));
+    if (done && receiver.refusal) done = *receiver.refusal;
 
     Log(done ? LogLevel::Information : LogLevel::Warning,
         FormatText(NamedText::LogReceiveFinished, outcome.stored));

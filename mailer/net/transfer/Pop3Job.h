@@ -1,20 +1,21 @@
 #pragma once
 
+#include <set>
+
 #include "net/pop3/Pop3Session.h"
-#include "net/transfer/ForgottenMessages.h"
 #include "net/transfer/MailJob.h"
 
 namespace mailer {
 
-// One check of a POP3 account: fetches what is new into the Inbox, and deletes on the server what the account
-// wants to have deleted there.
+// One check of a POP3 account. It fetches new messages into the Inbox and deletes messages on the server
+// according to the account's settings.
 class Pop3Job final : public MailJob {
 public:
     struct Task {
-        bool loginOnly = false; // before sending, for servers that want that
+        bool loginOnly = false; // Only log in, for servers that require this before sending.
         bool fetch = true;
-        std::optional<std::string> urlUidl{}; // asked for by a pop:// address: this message alone
-        bool interactive = false; // somebody is there who can correct a password that worked before
+        std::optional<std::string> urlUidl{}; // The one message that a pop:// link asks for.
+        bool interactive = false; // The user is present and can correct a password that used to work.
     };
     Pop3Job(const TransferContext& context, Ref<TUser> account, Ref<FolderHandle> inbox, Task task);
 
@@ -25,18 +26,29 @@ public:
     }
     Conflict ConflictWith(TMailConnectionCentreTask& other) override;
 
-    // For jobs that wait for this one's login.
+    // Returns true once the login has succeeded.
     bool LoggedIn() const { return loggedIn_; }
     int StoredCount() const { return stored_; }
 
 private:
     class Receiver;
     net::Pop3Options Options(std::stop_token stop);
+    // The errors that these four return have been logged.
+    ::mailer::Status ConfirmLogin(net::TPopSession& session);
     ::mailer::Status Check(net::TPopSession& session);
-    ::mailer::Status Keep(const net::RetrievalHistory& history);
-    // Also finds the messages that may be here without their notes.
-    ForgottenMessages SkipWhatIsHere(net::TPopMsgList& list);
+    // Lists the mailbox and marks what is to be fetched and deleted.
+    ::mailer::Status ChooseMessages(net::TPopSession& session, net::TPopMsgList& list);
     ::mailer::Status ApplySelectiveDownload(net::TPopSession& session, net::TPopMsgList& list);
+
+    // These two remove entries from the account's history and pending deletions.
+    ::mailer::Status KeepOnly(const net::RetrievalHistory& history);
+    ::mailer::Status Forget(const std::set<std::string>& uidls);
+
+    // Logs an error and passes the status on.
+    ::mailer::Status Logged(::mailer::Status status);
+    // Returns the size above which only the beginning of a message is fetched, or 0 for none.
+    std::uint64_t SizeLimit() const;
+    void NoteHandled(int number);
 
     const Ref<FolderHandle> inbox_;
     const Task task_;

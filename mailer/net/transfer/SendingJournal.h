@@ -9,26 +9,25 @@
 
 namespace mailer {
 
-// What an account knows about the messages of its Outbox that are just leaving, kept in a file so that a
-// program that was ended by force sends nothing twice. Each word is written at once and costs one small
-// write; it survives the end of the program from then on, and that of the power after Sync().
+// A file that records which queued messages are being sent, so that none is sent twice after a crash. Each
+// entry is one small write. It survives a crash of the program at once, and a power cut after Sync().
 class SendingJournal {
 public:
     enum class State : std::uint32_t {
-        Leaving = 1, // the server has all of the text, or will in a moment: nobody knows whether it takes it
-        Taken = 2,   // it has; the message only waits to be filed
-        Kept = 3,    // it has not
+        Leaving = 1, // The final dot is being sent, and the server may or may not accept the message.
+        Taken = 2,   // The server has accepted it, and it only needs to be filed.
+        Kept = 3,    // The attempt is over, and the Outbox shows its outcome.
     };
 
     SendingJournal(StoredFiles& files, std::filesystem::path path) : files_(files), path_(std::move(path)) {}
 
-    // Reads what an earlier run has left. A file that makes no sense is put aside.
+    // Reads the entries of an earlier run. A damaged file is moved aside.
     Status Open();
     const std::map<MessageNumber, State>& Left() const { return left_; }
 
     Status Note(MessageNumber number, State state);
     Status Sync() { return file_->Sync(); }
-    // Every message stands where it belongs.
+    // Empties the file. Call it once every message has been filed or parked.
     Status Clear();
 
 private:

@@ -3,47 +3,26 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
-#include "core/Log.h"
 #include "core/Texts.h"
-#include "message/content/AttachmentFiles.h"
-#include "message/content/SplitMessage.h"
+#include "net/transfer/OutboxFiler.h"
+#include "net/transfer/OutgoingMessage.h"
 #include "net/transfer/TextNames.h"
-#include "net/transfer/TransferRules.h"
-#include "store/accounts/SmtpServer.h"
 
 namespace mailer {
 
 namespace {
 
-constexpr std::uint32_t kRecipientsConfirmed = 1u << 13;
-constexpr std::int32_t kSmallestPiece = 16; // KB
-constexpr std::size_t kFiledTogether = 100;
+constexpr std::uint32_t kNotQueued = MessageFlag::Deleted | MessageFlag::Parked;
 
-// A message that reached some recipients remembers them, so that sending it again reaches only the others. In
-// an Outbox no server has given it an identifier, so the list stands there.
-constexpr std::string_view kServedMark = "served: ";
-
-std::vector<std::string> ServedOf(std::string_view serverId) {
-    std::vector<std::string> served;
-    if (!serverId.starts_with(kServedMark)) return served;
-    for (const std::string_view address : Split(serverId.substr(kServedMark.size()), ' '))
-        served.emplace_back(address);
-    return served;
-}
-
-bool Holds(const std::vector<std::string>& addresses, std::string_view address) {
-    return std::any_of(addresses.begin(), addresses.end(),
-                       [&](const std::string& other) { return EqualNoCase(other, address); });
-}
-
-// The text of a message, with a word to the journal when its end is reached: what follows is the dot that
-// gives it to the server.
+// Reads a message for the session, and calls `atEnd` just before the dot that hands it to the server.
 class LeavingText final : public InputStream {
 public:
-    LeavingText(std::shared_ptr<const ByteFile> file, std::function<Status()> atEnd)
-        : text_(std::move(file)), atEnd_(std::move(atEnd)) {}
+    LeavingText(std::shared_ptr<const ByteFile> file, ProgressMeter& progress, std::function<Status()> atEnd)
+        : text_(std::move(file)), progress_(progress), atEnd_(std::move(atEnd)) {}
     Result<std::size_t> Read(char* data, std::size_t size) override {
+        progress_.Advance(std::exchange(previous_, 0)); // The session asks again once it has sent a block.
         const auto got = text_.Read(data, size);
+        if (got) previous_ = *got;
         if (!got || *got != 0 || !atEnd_) return got;
         if (auto noted = std::exchange(atEnd_, nullptr)(); !noted) return noted.error();
         return got;
@@ -51,29 +30,9 @@ public:
 
 private:
     FileInput text_;
+    ProgressMeter& progress_;
     std::function<Status()> atEnd_;
-};
-
-// Finds the files and address lists that stored messages name.
-class Help final : public SendingHelp {
-public:
-    Help(const std::vector<std::filesystem::path>& folders, const TransferContext& context,
-         const TUser& account)
-        : finder_(folders, context.dataFolder), context_(context), account_(account) {}
-    std::vector<std::string> EntriesOfList(std::string_view name) const override {
-        return context_.expandList ? context_.expandList(account_, name) : std::vector<std::string>();
-    }
-    std::optional<std::filesystem::path> Find(std::string_view name, bool isOurs) const override {
-        return finder_.Find(name, isOurs);
-    }
-    std::string ContentTypeOf(const std::filesystem::path& file) const override {
-        return finder_.ContentTypeOf(file);
-    }
-
-private:
-    AttachmentFolders finder_;
-    const TransferContext& context_;
-    const TUser& account_;
+    std::size_t previous_ = 0;
 };
 
 }
@@ -82,9 +41,12 @@ SmtpJob::SmtpJob(const TransferContext& context, Ref<TUser> account, Folders fol
                  std::vector<MessageNumber> numbers)
     : MailJob(context, std::move(account), LogCategory::Send),
       folders_(std::move(folders)),
-      numbers_(std::move(numbers)),
-      journal_(context.files, account_->GetFile(DataFiles::AccountSendingJournal)) {
-    SetStatus([&](Status& status) { status.server = account_->Get(AccountProperty::SmtpHost) + " / SMTP"; });
+      numbers_(std::move(numbers)) {
+    SetStatus([&](Status& status) {
+        status.name = numbers_.empty() ? FormatText(Text::SendAllQueuedMessages, AccountName())
+                                       : FormatText(Text::SendMessages, AccountName(), numbers_.size());
+        status.server = account_->Get(AccountProperty::SmtpHost) + " / SMTP";
+    });
 }
 
 Conflict SmtpJob::ConflictWith(TMailConnectionCentreTask& other) {
@@ -117,7 +79,7 @@ net::SmtpOptions SmtpJob::Options(std::stop_token stop) {
     options.onlySecureMethods = unprotected || account_->Get(own ? AccountProperty::SmtpSecureAuthOwn
                                                                  : AccountProperty::SmtpSecureAuthMailbox);
     options.login = own ? net::Login{account_->Get(AccountProperty::SmtpUser), account_->GetSmtpPassword()}
-                        : net::Login{account_->GetUserName(), account_->GetPassword()};
+                        : MailboxLogin();
     options.prompt = this;
     options.ntlmLevel = account_->Get(AccountProperty::NtlmLevel);
     return options;
@@ -130,321 +92,154 @@ void SmtpJob::KeepLogin(const net::Login& login) {
     if (auto saved = account_->SaveSettings(); !saved) Log(LogLevel::Error, saved.error().text);
 }
 
-void SmtpJob::Change(MessageNumber number, const MessageValues& values) {
-    const auto action = context_.actions.SetValues(folders_.outbox, {&number, 1}, values);
-    if (action && !action->ExecuteAndWait().AllDone()) Log(LogLevel::Error, action->Result().FirstProblem());
+::mailer::Status SmtpJob::CheckPreconditions() {
+    if (account_->Get(AccountProperty::PopBeforeSmtp) &&
+        !context_.popLogins->IsValid(Account(), context_.clock.Steady()))
+        return Error(GetLng(NamedText::LogPopFirstFailed));
+    if (account_->Get(AccountProperty::SmtpAuth) && account_->Get(AccountProperty::SmtpKeyTokenAuth))
+        return Error(GetLng(NamedText::LogNoToken));
+    if (account_->Get(AccountProperty::ReceiveBioLogin))
+        Log(LogLevel::Warning, GetLng(NamedText::LogNoBiometrics));
+    return {};
 }
 
-void SmtpJob::Park(MessageNumber number, const std::string& note) {
-    FolderBase outbox = folders_.outbox->OpenBase();
-    MessageValues values;
-    values.setFlags = MessageFlag::Parked;
-    if (!note.empty()) {
-        const auto message = outbox->GetMessage(number);
-        const std::string old = message ? (*message)->Memo() : std::string();
-        values.memo = old.empty() ? note : old + "\n" + note;
-    }
-    Change(number, values);
-}
-
-// Turns a stored message into what travels. False when the account's rules hold it back.
-Result<bool> SmtpJob::PrepareItem(const MessageRecord& record, Item& item) {
-    FolderBase outbox = folders_.outbox->OpenBase();
-    const auto message = outbox->GetMessage(record.number);
-    if (!message) return message.error();
-    item.number = record.number;
-    item.flags = record.flags;
-    item.sender = (*message)->Get(MessageField::SenderAddress);
-    item.subject = (*message)->Subject();
-    const std::string to((*message)->Get(MessageField::RecipientAddresses));
-
-    const auto body = outbox->FindBody(record.number);
-    if (!body) return body.error();
-    const auto parsed = ParseRFCMessage(body->file, body->offset, body->size);
-    if (!parsed) return parsed.error();
-    auto file = MakeMessageFile(body->size * 2);
-    if (!file) return file.error();
-    FileOutput output(**file);
-    SendableOptions options;
-    options.isOurs = !(*message)->Get(MessageField::IsOurs).empty();
-    options.now = context_.clock.NowSeconds();
-    auto envelope =
-        MakeSendableMessage(*parsed, Help(folders_.attachments, context_, *account_), output, options);
-    if (!envelope) return envelope.error();
-    if (auto written = output.Finish(); !written) return written.error();
-    item.envelope = std::move(*envelope);
-
-    const std::vector<std::string> served = ServedOf((*message)->Get(MessageField::ServerId));
-    const bool anybody = !item.envelope.recipients.empty();
-    std::erase_if(item.envelope.recipients,
-                  [&](const std::string& address) { return Holds(served, address); });
-    const auto refuse = [&](const std::string& reason) {
-        Log(LogLevel::Error, reason);
-        SetStatus([&](Status& status) { status.error = reason; });
-        Park(item.number, reason);
-        return false;
-    };
-    if (!anybody) return refuse(FormatText(NamedText::LogNotAddressed, item.sender, item.subject));
-    const auto sendable = ParseRFCMessage(*file);
-    if (!sendable) return sendable.error();
-    if (account_->Get(AccountProperty::UserRights) && account_->Get(AccountProperty::SendRestriction) &&
-        sendable->HasAttachments())
-        return refuse(FormatText(NamedText::LogAttachmentsProhibited, to, item.subject));
-    const std::string type = sendable->Root().MediaType();
-    const bool encrypted = type == "multipart/encrypted" || type == "application/pkcs7-mime" ||
-                           type == "application/x-pkcs7-mime";
-    if (account_->Get(AccountProperty::ConfirmUnencrypted) && !encrypted && !record.Is(kRecipientsConfirmed))
-        return refuse(FormatText(NamedText::LogUnconfirmedRecipients, item.sender, to, item.subject));
-
-    item.deliveryStatus = sendable->Headers().Has("Return-Receipt-To");
-    item.size = sendable->Size();
-    const std::uint64_t limit =
-        static_cast<std::uint64_t>(std::max(account_->Get(AccountProperty::SplitSize), kSmallestPiece)) *
-        1024;
-    if (!record.Is(kSplitWanted) || item.size <= limit) {
-        item.pieces.push_back(std::move(*file));
-        return true;
-    }
-    const auto pieces = SplitMessage(*sendable, limit);
-    if (!pieces) return pieces.error();
-    for (const MessagePiece& piece : *pieces) {
-        auto pieceFile = MakeMessageFile(piece.size);
-        if (!pieceFile) return pieceFile.error();
-        FileOutput pieceOutput(**pieceFile);
-        auto written = piece.WriteTo(pieceOutput);
-        if (written) written = pieceOutput.Finish();
-        if (!written) return written.error();
-        item.pieces.push_back(std::move(*pieceFile));
-    }
-    return true;
-}
-
-void SmtpJob::SettleEarlierRun() {
-    FolderBase outbox = folders_.outbox->OpenBase(), sent = folders_.sent->OpenBase();
-    for (const auto& [number, state] : journal_.Left()) {
-        const auto message = outbox->GetMessage(number);
-        if (!message || !(*message)->record.Live() || (*message)->record.Is(MessageFlag::Parked)) continue;
-        if (state == SendingJournal::State::Leaving)
-            Park(number, FormatText(NamedText::SendNoteUnknown,
-                                    std::string((*message)->Get(MessageField::RecipientAddresses))));
-        if (state != SendingJournal::State::Taken) continue;
-        // Its copy may have reached Sent already.
-        const std::string_view id = (*message)->Get(MessageField::MessageId);
-        const auto copy = id.empty() ? Result<MessageNumber>(0) : sent->FindByMessageID(id);
-        if (copy && *copy != 0) {
-            Change(number, {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked});
-        } else {
-            toFile_.push_back(number);
-        }
-    }
-    FileTaken();
-}
-
-std::vector<SmtpJob::Item> SmtpJob::Prepare() {
-    SettleEarlierRun();
+Result<std::vector<MessageRecord>> SmtpJob::FindQueued() const {
     std::vector<MessageRecord> records;
-    const auto walked = folders_.outbox->OpenBase()->ForEach(
-        {.exclude = MessageFlag::Deleted | MessageFlag::Parked}, [&](const MessageRow& row) {
-            const MessageNumber number = row.Record().number;
-            if (numbers_.empty() || std::find(numbers_.begin(), numbers_.end(), number) != numbers_.end())
+    const auto walked =
+        folders_.outbox->OpenBase()->ForEach({.exclude = kNotQueued}, [&](const MessageRow& row) {
+            if (numbers_.empty() || std::ranges::find(numbers_, row.Record().number) != numbers_.end())
                 records.push_back(row.Record());
             return true;
         });
-    if (!walked) Log(LogLevel::Error, walked.error().text);
-    std::vector<Item> items;
-    for (const MessageRecord& record : records) {
-        Item item;
-        const auto ready = PrepareItem(record, item);
-        if (!ready) {
-            Log(LogLevel::Error, GetLng(NamedText::LogNotExported));
-            Log(LogLevel::Warning, ready.error().text);
-            SetStatus([&](Status& status) { status.error = ready.error().text; });
-        } else if (*ready) {
-            items.push_back(std::move(item));
-        }
-    }
-    return items;
+    if (!walked) return walked.error();
+    return records;
 }
 
-void SmtpJob::ApplyOutgoingRules() {
-    if (!context_.rules || toFile_.empty()) return;
-    std::vector<ArrivedMessage> messages;
-    for (const MessageNumber number : std::exchange(toFile_, {}))
-        messages.push_back({folders_.outbox, number});
-    // What was sent before the user stopped the job still meets the rules.
-    context_.rules->FilterSent(messages, stop_.stop_requested() ? std::stop_token() : stop_);
-    for (const ArrivedMessage& message : messages)
-        if (!message.deleted && !message.movedTo) toFile_.push_back(message.number);
+void SmtpJob::NoteProblem(const std::string& text) {
+    SetStatus([&](Status& status) {
+        if (status.error.empty()) status.error = text;
+    });
 }
 
-bool SmtpJob::FileTaken() {
-    ApplyOutgoingRules();
-    if (toFile_.empty()) return true;
-    const auto move =
-        context_.actions.CreateMsgCopyAction(folders_.outbox, folders_.sent, std::exchange(toFile_, {}),
-                                             {.move = true, .force = true, .markRead = true, .asNew = true});
-    if (!move) return false;
-    const ActionResult& result = move->ExecuteAndWait();
-    if (result.AllDone()) return true;
-    Log(LogLevel::Error, result.FirstProblem());
-    for (const ActionResult::Problem& problem : result.failed)
-        Park(problem.number, GetLng(NamedText::SendNoteNotFiled));
-    return false;
+std::optional<OutgoingMessage> SmtpJob::Prepare(MessageNumber number, OutboxFiler& filer) {
+    OnStatus(GetLng(Text::ComposingMessage));
+    // The user may have parked or deleted the message while earlier ones were being sent.
+    const auto stored = folders_.outbox->OpenBase()->GetMessage(number);
+    if (stored ? (*stored)->record.Is(kNotQueued) : stored.error().kind == ErrorKind::NotFound)
+        return std::nullopt;
+    auto message =
+        stored ? PrepareOutgoing(context_, *account_, *folders_.outbox, **stored, folders_.attachments)
+               : stored.error();
+    if (message) return std::move(*message);
+
+    const Error& error = message.error();
+    Log(LogLevel::Error, error.text);
+    if (!error.detail.empty()) Log(LogLevel::Warning, error.detail);
+    NoteProblem(error.detail.empty() ? error.text : error.text + ": " + error.detail);
+    if (error.kind == ErrorKind::Refused)
+        filer.NoteKept(number, {.setFlags = MessageFlag::Parked}, error.text);
+    return std::nullopt;
 }
 
-bool SmtpJob::SendItem(net::TSmtpSession& session, const Item& item) {
-    net::SmtpReport report;
-    std::size_t piecesSent = 0;
-    for (const auto& piece : item.pieces) {
-        net::SmtpMessage message;
-        message.sender = item.envelope.sender;
-        message.recipients = item.envelope.recipients;
-        message.size = piece->Size().ValueOr(0);
-        message.eightBit = true;
-        message.deliveryStatus = item.deliveryStatus;
-        message.open = [this, piece, number = item.number]() -> Result<std::unique_ptr<InputStream>> {
-            return std::unique_ptr<InputStream>(std::make_unique<LeavingText>(
-                piece, [this, number] { return journal_.Note(number, SendingJournal::State::Leaving); }));
-        };
-        if (!item.envelope.recipients.empty()) report = session.Send(message);
-        if (!report.IsDelivered()) break; // one missing piece makes the others useless
-        ++piecesSent;
+net::SmtpReport SmtpJob::SendPiece(net::TSmtpSession& session, const OutgoingMessage& message,
+                                   std::size_t index, const std::vector<std::string>& recipients,
+                                   OutboxFiler& filer) {
+    const auto file = message.OpenPiece(index);
+    if (!file) {
+        Log(LogLevel::Error, file.error().text);
+        return {{}, file.error()};
     }
-    const bool isTaken = report.IsDelivered();
-    const bool isKnown = report.With(net::SmtpReport::State::Unknown).empty();
-    if (isKnown)
-        if (auto noted = journal_.Note(item.number,
-                                       isTaken ? SendingJournal::State::Taken : SendingJournal::State::Kept);
-            !noted) {
-            Log(LogLevel::Error, noted.error().text);
-            filingFailed_ = true; // nothing more is sent when it can't be remembered
-        }
-    if (!isTaken) {
-        ExplainFailure(session, item, report, piecesSent);
-        return session.IsAlive() && !filingFailed_;
+    const auto open = [&]() -> Result<std::unique_ptr<InputStream>> {
+        return std::unique_ptr<InputStream>(std::make_unique<LeavingText>(
+            *file, progress_, [&] { return filer.NoteLeaving(message.number); }));
+    };
+    return session.Send({.sender = message.envelope.sender,
+                         .recipients = recipients,
+                         .size = (*file)->Size().ValueOr(0),
+                         .eightBit = message.eightBit,
+                         .deliveryStatus = message.deliveryStatus,
+                         .open = open});
+}
+
+void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, OutboxFiler& filer) {
+    using Outcome = net::SmtpReport::State;
+    // Each piece goes to the recipients that have received all earlier ones.
+    std::vector<std::string> reached = message.envelope.recipients, notes;
+    bool failed = false;
+    for (std::size_t index = 0; index < message.PieceCount() && !reached.empty(); ++index) {
+        const net::SmtpReport report =
+            session.IsAlive() ? SendPiece(session, message, index, reached, filer) : net::SmtpReport();
+        const std::size_t before = std::exchange(reached, report.With(Outcome::Delivered)).size();
+        if (reached.size() == before) continue;
+        failed = true;
+        if (report.problem) NoteProblem(report.problem->text);
+        if (const auto unknown = report.With(Outcome::Unknown); !unknown.empty())
+            notes.push_back(FormatText(NamedText::SendNoteUnknown, Join(unknown, ", ")));
+        if (index > 0) notes.push_back(FormatText(NamedText::SendNotePieces, index, message.PieceCount()));
     }
-    ++sent_;
-    Log(LogLevel::Information,
-        FormatText(NamedText::LogSent, Join(item.envelope.recipients, ", "), item.size), LogMark::Sent);
-    {
-        const std::lock_guard lock(sentMutex_);
-        sentNow_.push_back(item.number);
-    }
-    filing_.Post([this] { NoteTaken(); });
-    if (context_.delivered) {
+    if (context_.delivered && !reached.empty()) {
         std::vector<NameAndAddress> recipients;
-        for (const auto& [address, name] : item.envelope.names) recipients.push_back({name, address});
+        for (const std::string& address : reached)
+            if (const auto name = message.envelope.names.find(address); name != message.envelope.names.end())
+                recipients.push_back({name->second, address});
         context_.delivered(*account_, recipients);
     }
-    return !filingFailed_;
-}
-
-// While the next message is on its way: on the filing thread. A quick server has taken several by then; they
-// share the sync.
-void SmtpJob::NoteTaken() {
-    std::vector<MessageNumber> numbers;
-    {
-        const std::lock_guard lock(sentMutex_);
-        numbers = std::exchange(sentNow_, {});
+    if (!failed) {
+        ++sent_;
+        return filer.NoteDelivered({message.number, Join(reached, ", "), message.size});
     }
-    if (numbers.empty()) return;
-    toFile_.insert(toFile_.end(), numbers.begin(), numbers.end());
-    auto synced = journal_.Sync();
-    if (!synced) Log(LogLevel::Error, synced.error().text);
-    if (!synced || (toFile_.size() >= kFiledTogether && !FileTaken())) filingFailed_ = true;
-}
 
-void SmtpJob::ExplainFailure(const net::TSmtpSession& session, const Item& item,
-                             const net::SmtpReport& report, std::size_t piecesSent) {
-    using State = net::SmtpReport::State;
-    const std::string reason = report.problem->text;
-    Log(LogLevel::Error, reason);
-    SetStatus([&](Status& status) { status.error = reason; });
-    std::string note;
-    const auto add = [&](const std::string& line) { note += (note.empty() ? "" : "\n") + line; };
-    // Pieces are worth nothing without each other: whoever got some gets all of them again.
-    const std::vector<std::string> delivered =
-        item.pieces.size() == 1 ? report.With(State::Delivered) : std::vector<std::string>();
-    if (!delivered.empty()) {
-        FolderBase outbox = folders_.outbox->OpenBase();
-        const auto message = outbox->GetMessage(item.number);
-        std::vector<std::string> served =
-            message ? ServedOf((*message)->Get(MessageField::ServerId)) : std::vector<std::string>();
-        served.insert(served.end(), delivered.begin(), delivered.end());
-        MessageValues values;
-        values.serverId = std::string(kServedMark) + Join(served, " ");
-        Change(item.number, values);
-        add(FormatText(NamedText::SendNoteServed, Join(delivered, ", ")));
+    MessageValues values;
+    // Every note so far means that a second attempt could deliver something twice, so the user must decide.
+    if (!notes.empty()) values.setFlags = MessageFlag::Parked;
+    if (!reached.empty()) {
+        notes.push_back(FormatText(NamedText::SendNoteServed, Join(reached, ", ")));
+        reached.insert(reached.begin(), message.served.begin(), message.served.end());
+        values.serverId = ServedRecipientsId(reached);
     }
-    const std::vector<std::string> unknown = report.With(State::Unknown);
-    if (!unknown.empty()) add(FormatText(NamedText::SendNoteUnknown, Join(unknown, ", ")));
-    bool anyRefused = false;
-    for (const auto& recipient : report.recipients)
-        if (recipient.state == State::Refused) {
-            anyRefused = true;
-            add(FormatText(NamedText::SendNoteRefused, recipient.address, recipient.reply));
-        }
-    const bool later = !session.IsAlive() || report.problem->kind == ErrorKind::Busy;
-    if (later && unknown.empty() && !anyRefused && piecesSent == 0)
-        return; // it never left: it waits for the next time
-    if (piecesSent > 0) add(FormatText(NamedText::SendNotePieces, piecesSent, item.pieces.size()));
-    if (unknown.empty() && !anyRefused)
-        add(FormatText(NamedText::SendNoteRefused, Join(report.With(State::NotSent), ", "), reason));
-    Park(item.number, note);
+    filer.NoteKept(message.number, std::move(values), Join(notes, "\n"));
 }
 
 void SmtpJob::Run(std::stop_token stop) {
-    stop_ = stop;
-    if (account_->Get(AccountProperty::PopBeforeSmtp) &&
-        !context_.popLogins->IsValid(Account(), context_.clock.Steady())) {
-        Log(LogLevel::Error, GetLng(NamedText::LogPopFirstFailed));
-        return Fail(Error(GetLng(NamedText::LogPopFirstFailed)));
-    }
-    if (account_->Get(AccountProperty::SmtpAuth) && account_->Get(AccountProperty::SmtpKeyTokenAuth)) {
-        Log(LogLevel::Error, GetLng(NamedText::LogNoToken));
-        return Fail(Error(GetLng(NamedText::LogNoToken)));
-    }
-    if (account_->Get(AccountProperty::ReceiveBioLogin))
-        Log(LogLevel::Warning, GetLng(NamedText::LogNoBiometrics));
-    OnStatus(GetLng(Text::ComposingMessage));
-    // What can't be remembered is not sent.
-    if (auto opened = journal_.Open(); !opened) return Fail(opened.error());
-    const std::vector<Item> items = Prepare();
-    Log(LogLevel::Information, FormatText(NamedText::LogSendingQueue, items.size()));
-    const bool allReady = GetStatus().error.empty();
-    if (items.empty()) return SetState(allReady ? JobState::Finished : JobState::EndedEarly);
+    if (auto ready = CheckPreconditions(); !ready) return LogAndFail(ready.error());
+    OutboxFiler filer(context_, *account_, folders_.outbox, folders_.sent,
+                      std::bind_front(&SmtpJob::Log, this), stop);
+    if (auto opened = filer.Open(); !opened) return LogAndFail(opened.error());
+    const auto queued = FindQueued();
+    if (!queued) return LogAndFail(queued.error());
+    Log(LogLevel::Information, FormatText(NamedText::LogSendingQueue, queued->size()));
     std::uint64_t bytes = 0;
-    for (const Item& item : items) bytes += item.size;
-    SetStatus([&](Status& status) {
-        status.total = bytes;
-        status.count = static_cast<std::uint32_t>(items.size());
-    });
+    for (const MessageRecord& record : *queued) bytes += record.size;
+    progress_.Expect(queued->size(), bytes);
 
-    net::TSmtpSession session(Options(stop));
-    if (auto opened = session.Open(); !opened) return FailToConnect(opened.error());
-    SetState(JobState::Transferring);
-    platform::Thread filer("filing", [this](std::stop_token ended) { filing_.Serve(ended); });
-    for (const Item& item : items) {
-        if (stop.stop_requested() || endSoon_) break;
-        SetStatus([](Status& status) { ++status.messages; });
-        if (!SendItem(session, item)) break;
-        SetStatus([&](Status& status) { status.done += item.size; });
+    std::optional<net::TSmtpSession> session; // Opened for the first message that can be sent.
+    for (const MessageRecord& record : *queued) {
+        if (stop.stop_requested() || endSoon_ || filer.HasFailed() || (session && !session->IsAlive())) break;
+        const auto message = Prepare(record.number, filer);
+        if (message && !session) {
+            if (auto opened = session.emplace(Options(stop)).Open(); !opened)
+                return FailToConnect(opened.error());
+            SetState(JobState::Transferring);
+        }
+        progress_.BeginMessage(record.size, message ? message->size : 0);
+        if (message) Send(*session, *message, filer);
+        progress_.EndMessage();
     }
-    const bool filed = filing_.Call([this] { return FileTaken(); }).value_or(false);
-    filer.RequestStop();
-    if (filed && !filingFailed_)
-        if (auto cleared = journal_.Clear(); !cleared) Log(LogLevel::Warning, cleared.error().text);
-    if (session.IsAlive())
-        if (auto left = session.Quit(); !left) Log(LogLevel::Warning, left.error().text);
-    const int sent = sent_, all = static_cast<int>(items.size());
-    if (stop.stop_requested()) {
-        Log(LogLevel::Error, FormatText(NamedText::LogSendCancelled, sent, all));
-        return SetState(JobState::EndedEarly);
+    filer.Finish();
+    if (filer.HasFailed()) NoteProblem(GetLng(NamedText::SendNotAllFiled));
+
+    const bool allSent = static_cast<std::size_t>(sent_) == queued->size();
+    if (session) {
+        if (auto left = session->Quit(); !left) Log(LogLevel::Warning, left.error().text);
+        if (stop.stop_requested()) {
+            Log(LogLevel::Error, FormatText(NamedText::LogSendCancelled, SentCount(), queued->size()));
+        } else if (!filer.HasFailed()) {
+            Log(LogLevel::Information, FormatText(NamedText::LogSendFinished, SentCount()));
+            if (!allSent) Log(LogLevel::Warning, GetLng(NamedText::LogSomeNotSent));
+        }
     }
-    Log(LogLevel::Information, FormatText(NamedText::LogSendFinished, sent));
-    if (sent == all && allReady) return SetState(JobState::Finished);
-    Log(LogLevel::Warning, GetLng(NamedText::LogSomeNotSent));
-    SetState(JobState::EndedEarly);
+    const bool interrupted = !allSent && (stop.stop_requested() || endSoon_);
+    SetState(interrupted || !GetStatus().error.empty() ? JobState::EndedEarly : JobState::Finished);
 }
 
 }

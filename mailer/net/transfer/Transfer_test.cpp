@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <mutex>
+
 #include "core/Texts.h"
 #include "net/transfer/TextNames.h"
 #include "store/config/Settings.h"
@@ -21,6 +23,29 @@ std::string Message(int number) {
     const std::string n = std::to_string(number);
     return "C: RETR " + n + "\nS: +OK\nS: Subject: m" + n + "\nS:\nS: text\nS: .\n";
 }
+
+// Answers a command with a message whose size is the same for all subjects of two characters.
+std::string Answer(const std::string& command, const std::string& subject, const std::string& body = "text") {
+    return "C: " + command + "\nS: +OK\nS: Subject: " + subject + "\nS:\nS: " + body + "\nS: .\n";
+}
+const std::string kQuit = "C: QUIT\nS: +OK\n";
+
+class AccountLog {
+public:
+    std::size_t Count(std::string_view text) {
+        const std::lock_guard lock(mutex_);
+        return static_cast<std::size_t>(std::ranges::count_if(
+            lines_, [&](const std::string& line) { return line.find(text) != line.npos; }));
+    }
+
+private:
+    std::mutex mutex_; // Guards lines_.
+    std::vector<std::string> lines_;
+    EventWatcher watcher_ = WatchEvents({}, [this](const TLogEvent& event) {
+        const std::lock_guard lock(mutex_);
+        lines_.push_back(event.text);
+    });
+};
 
 TEST(Pop3Job, FetchesWhatIsNewAndDeletesOnlyWhatIsSafe) {
     TestContext test;
@@ -47,9 +72,9 @@ TEST(Pop3Job, ABrokenConnectionLeavesNoHalfMessageAndNothingIsFetchedTwice) {
     EXPECT_EQ(office.Fetch(kLogin + both + Message(2) + "C: QUIT\nS: +OK\n"), "");
     EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2"}));
 
-    // A run that was ended between storing and remembering: the folder itself knows.
+    // A run that was ended between storing and remembering: the messages are fetched and recognised.
     EXPECT_TRUE(office.account->Retrieved().Keep([](const std::string&) { return false; }));
-    EXPECT_EQ(office.Fetch(kLogin + both + "C: QUIT\nS: +OK\n"), "");
+    EXPECT_EQ(office.Fetch(kLogin + both + Message(1) + Message(2) + "C: QUIT\nS: +OK\n"), "");
     EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2"}));
 
     // One that was ended while it stored: a text is there, and nothing that was noted about it.
@@ -105,6 +130,61 @@ TEST(Pop3Job, IsNotMisledByWhatAServerSaysOfItsMessages) {
                      "C: TOP 1 *\nS: -ERR\nC: RETR 1\nS: +OK\nS: Subject: last\nS: .\nC: QUIT\nS: +OK\n"),
         "");
     EXPECT_EQ(office.Inbox().count("last"), 1u);
+}
+
+TEST(Pop3Job, FetchesANewMessageWithTheIdAndSizeOfADeletedOne) {
+    TestContext test;
+    Office office(test);
+    office.account->Set(AccountProperty::DeleteFromServer, true);
+    for (const char* subject : {"m1", "m2"})
+        EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 a\n", 1) + Answer("RETR 1", subject) +
+                               "C: DELE 1\nS: +OK\n" + kQuit),
+                  "");
+    EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2"}));
+    EXPECT_TRUE(office.account->Retrieved().All().empty());
+}
+
+TEST(Pop3Job, TellsApartMessagesThatShareAnId) {
+    TestContext test;
+    Office office(test);
+    const std::string one = kLogin + Listing("S: 1 a\n", 1);
+    const std::string three = kLogin + Listing("S: 1 a\nS: 2 a\nS: 3 a\n", 3) + Answer("TOP 1 *", "m1") +
+                              Answer("TOP 2 *", "m2") + Answer("TOP 3 *", "m2");
+    EXPECT_EQ(office.Fetch(one + Message(1) + kQuit), "");
+    office.Fetch(three + Message(1) + Message(2) + "C: RETR 3\nCUT\n");
+    EXPECT_EQ(office.Fetch(three + Answer("RETR 3", "m2", "more") + kQuit), "");
+    EXPECT_EQ(office.Fetch(one + Answer("TOP 1 *", "m2") + kQuit), "") << "the last one left is still known";
+    EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2", "m2"}));
+}
+
+TEST(Pop3Job, DeletesWhatWasStoredEvenIfTheHistoryWasNeverWritten) {
+    TestContext test;
+    Office office(test);
+    office.account->Set(AccountProperty::DeleteFromServer, true);
+    // The pending deletions cannot be written, as if the program had been killed at that point.
+    const auto pending = office.account->GetFile(DataFiles::AccountDeleteList);
+    EXPECT_TRUE(office.account->DeleteFromServer().All().empty());
+    std::filesystem::create_directory(pending);
+    const std::string start = kLogin + Listing("S: 1 a\n", 1) + Message(1);
+    EXPECT_EQ(office.Fetch(start + kQuit), "");
+    std::filesystem::remove(pending);
+    EXPECT_EQ(office.Fetch(start + "C: DELE 1\nS: +OK\n" + kQuit), "");
+    EXPECT_EQ(office.Inbox(), Subjects{"m1"});
+}
+
+TEST(Pop3Job, AsksForThePasswordAndUsesTopWhenToldTo) {
+    TestContext test;
+    Office office(test);
+    office.account->Set(AccountProperty::AskPassword, true);
+    office.account->SetPassword("stale");
+    office.context.pop3ForceTop = true;
+    office.context.askLogin = [](const TUser&, const net::Login& known, const std::string&) {
+        return LoginAnswer{{known.user, "secret"}, true};
+    };
+    EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 a\n", 1) + Answer("TOP 1 22", "m1") + kQuit), "");
+    EXPECT_EQ(office.Inbox(), Subjects{"m1"});
+    EXPECT_NE(office.account->GetPassword(), "secret");
+    EXPECT_EQ(office.account->Get(AccountProperty::LastServerMessage), 1);
 }
 
 TEST(Pop3Job, AnEndlessMessageEndsTheCheck) {
@@ -197,7 +277,7 @@ std::string Delivery(const std::string& answer) {
 }
 const std::string kMail = "From: ann@x.org\r\nTo: bob@x.org\r\nSubject: out\r\n\r\ntext\r\n";
 
-TEST(SmtpJob, WhatIsDeliveredMovesToSentAndWhatIsRefusedIsParkedWithTheReason) {
+TEST(SmtpJob, WhatIsDeliveredMovesToSentAndWhatIsRefusedStaysQueued) {
     TestContext test;
     Office office(test);
     FolderTree& tree = office.store.Folders(*office.account);
@@ -211,13 +291,57 @@ TEST(SmtpJob, WhatIsDeliveredMovesToSentAndWhatIsRefusedIsParkedWithTheReason) {
                 "C: MAIL FROM:<ann@x.org>*\nS: 250 ok\nC: RCPT TO:<bob@x.org>*\nS: 550 no such user\nC: "
                 "RSET\nS: 250 ok\nC: QUIT\nS: 221 bye\n");
     EXPECT_EQ(office.Subjects(tree.Outbox()), Subjects{"out"});
-    EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 0u);
-    std::string memo;
-    EXPECT_TRUE(tree.Outbox()->Handle()->OpenBase()->ForEach({}, [&](const MessageRow& row) {
-        memo = row.Message()->Memo();
-        return true;
-    }));
-    EXPECT_NE(memo.find("no such user"), std::string::npos) << memo;
+    EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 1u);
+}
+
+TEST(MailJobs, NameEachFailureAndLogItOnce) {
+    const std::string mail = "C: MAIL FROM:*\n", rcpt = mail + "S: 250\nC: RCPT TO:*\n",
+                      bye = "C: QUIT\nS: 221\n";
+    const struct {
+        bool sends, startTls;
+        std::string script;
+        const char* shown;
+    } cases[] = {
+        {false, true, "S: +OK\nC: STLS\nS: -ERR why", "refused to encrypt"},
+        {false, false, "S: +OK\nC: CAPA\nS: -ERR\nC: USER ann\nS: +OK\nC: PASS *\nS: -ERR why",
+         "refused the user name or the password"},
+        {false, false, kLogin + Listing("S: 1 a\n", 1) + "C: RETR 1\nS: -ERR why\n" + kQuit,
+         "Server reports error"},
+        {true, true, kHello + "C: STARTTLS\nS: 454 why", "refused to encrypt"},
+        {true, false, "S: 421 why", "not ready"},
+        {true, false, kHello + mail + "S: 530 why\n" + bye, "Server reports error"},
+        {true, false, kHello + rcpt + "S: 554 why\n" + bye, "has not been sent"},
+        {true, false,
+         "S: 220\nC: EHLO *\nS: 250 AUTH PLAIN\nC: AUTH PLAIN\nS: 535 why\n" + mail + "S: 530 no",
+         "refused the user name or the password"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.script);
+        TestContext test;
+        Office office(test);
+        AccountLog log;
+        office.Queue(kMail);
+        office.account->Set(AccountProperty::SmtpAuth, c.script.find("AUTH") != c.script.npos);
+        office.account->Set(c.sends ? AccountProperty::SendConnection : AccountProperty::ReceiveConnection,
+                            c.startTls ? 1 : 0);
+        EXPECT_EQ(c.sends ? office.Send(c.script) : office.Fetch(c.script), "");
+        EXPECT_NE(office.error.find(c.shown), std::string::npos) << office.error;
+        EXPECT_NE(office.error.find("why"), std::string::npos) << office.error;
+        EXPECT_EQ(log.Count("why"), 1u);
+        EXPECT_EQ(log.Count("broken"), 0u);
+        EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 1u);
+    }
+}
+
+TEST(SmtpJob, DeclaresEightBitTextOnlyWhereThereIsSome) {
+    TestContext test;
+    Office office(test);
+    office.Queue(kMail);
+    office.Queue("From: ann@x.org\r\nTo: bob@x.org\r\n\r\nGrüße\r\n");
+    EXPECT_EQ(
+        office.Send("S: 220\nC: EHLO *\nS: 250 8BITMIME\nC: MAIL FROM:<ann@x.org>\nS: 530\nC: RSET\nS: 250\n"
+                    "C: MAIL FROM:<ann@x.org> BODY=8BITMIME\nS: 530\nC: QUIT\nS: 221\n"),
+        "");
 }
 
 TEST(SmtpJob, SaysWhenAMessageIsHeldBack) {
@@ -284,6 +408,15 @@ TEST(SmtpJob, WhatARunThatWasEndedHasSentIsFiledOnceAndNotSentAgain) {
     EXPECT_EQ(office.Subjects(tree.Sent()), (Subjects{"taken", "copied"}));
     EXPECT_EQ(office.Subjects(tree.Outbox()), Subjects{"leaving"});
     EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 0u); // only a person can know
+
+    FolderBase outbox = tree.Outbox()->Handle()->OpenBase();
+    const MessageNumber leaving = *outbox->FindByMessageID("<leaving@x.org>");
+    EXPECT_TRUE(office.context.actions
+                    .SetValues(tree.Outbox()->Handle(), {&leaving, 1}, {.clearFlags = MessageFlag::Parked})
+                    ->ExecuteAndWait()
+                    .AllDone());
+    office.Send(kHello + "C: MAIL FROM:*\nS: 451 later\nC: QUIT\nS: 221\n");
+    EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 1u) << "it is not parked again";
 }
 
 }

@@ -14,7 +14,7 @@
 
 namespace mailer {
 
-LoginDialog::LoginDialog(const QString& reason, const net::Login& known, Keeps keeps, QWidget* parent)
+LoginDialog::LoginDialog(const QString& reason, const net::Login& known, Storage storage, QWidget* parent)
     : QDialog(parent),
       user_(new QLineEdit(QString::fromStdString(known.user))),
       password_(new QLineEdit),
@@ -25,8 +25,8 @@ LoginDialog::LoginDialog(const QString& reason, const net::Login& known, Keeps k
     password_->setObjectName("ePassword");
     password_->setEchoMode(QLineEdit::Password);
     keep_->setObjectName("cbRemember");
-    keep_->setChecked(true);
-    keep_->setVisible(keeps == Keeps::AsChosen);
+    keep_->setChecked(storage != Storage::Never);
+    keep_->setVisible(storage == Storage::AsChosen);
     auto* show = new QCheckBox(Lng(NamedText::MasterPasswordShow));
     show->setObjectName("cbShow");
 

@@ -9,12 +9,12 @@ class QLineEdit;
 
 namespace mailer {
 
-// Asks for the name and the password by which an account logs in.
+// Asks for an account's user name and password.
 class LoginDialog final : public QDialog {
 public:
-    // `reason` tells why it is asked; `mayForget` lets the user have the answer used only once.
-    enum class Keeps { Always, AsChosen };
-    LoginDialog(const QString& reason, const net::Login& known, Keeps keeps, QWidget* parent);
+    // Whether the login is stored. AsChosen shows a check box.
+    enum class Storage { Always, AsChosen, Never };
+    LoginDialog(const QString& reason, const net::Login& known, Storage storage, QWidget* parent);
 
     net::Login GetLogin() const;
     bool IsToBeKept() const;

@@ -18,25 +18,28 @@ MailService::MailService(Services& services)
     : store_(services.store),
       questions_(std::make_shared<ServerQuestions>(services.mainQueue, services.prompts, services.files,
                                                    services.dataFolder)),
-      context_(new TransferContext{
-          .clock = services.clock,
-          .files = services.files,
-          .dataFolder = services.dataFolder,
-          .network = {.settings = &services.settings,
-                      .secrets = &services.secrets,
-                      .files = &services.files,
-                      .dataFolder = services.dataFolder,
-                      .trust = questions_},
-          .pop3ForceTop = services.options.pop3ForceTop,
-          .askLogin = [questions = questions_](
-                          const TUser& account,
-                          const net::Login& known) { return questions->AskLogin(account, known); },
-          .received =
-              [this](const Ref<FolderHandle>& folder, int count) {
-                  store_.Context().mainQueue.Post(
-                      [this, number = folder->FolderNumber(), count] { NewMail(number, count); });
-              },
-          .actions = services.actions}),
+      context_(new TransferContext{.clock = services.clock,
+                                   .files = services.files,
+                                   .dataFolder = services.dataFolder,
+                                   .network = {.settings = &services.settings,
+                                               .secrets = &services.secrets,
+                                               .files = &services.files,
+                                               .dataFolder = services.dataFolder,
+                                               .trust = questions_},
+                                   .pop3ForceTop = services.options.pop3ForceTop,
+                                   .askLogin =
+                                       [questions = questions_](const TUser& account, const net::Login& known,
+                                                                const std::string& refusal) {
+                                           return questions->AskLogin(account, known, refusal);
+                                       },
+                                   .received =
+                                       [this](const Ref<FolderHandle>& folder, int count) {
+                                           store_.Context().mainQueue.Post(
+                                               [this, number = folder->FolderNumber(), count] {
+                                                   NewMail(number, count);
+                                               });
+                                       },
+                                   .actions = services.actions}),
       checkers_(services.prompts),
       transfer_(*context_, services.store, services.connections, checkers_),
       rounds_(services.store, checkers_, transfer_, services.prompts, services.clock),

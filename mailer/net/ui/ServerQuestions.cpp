@@ -34,13 +34,17 @@ ServerQuestions::ServerQuestions(platform::RequestQueue& mainQueue, UserPrompts&
       kept_(files,
             [file = dataFolder / DataFiles::TrustedServers.Name(files.Enciphered())] { return file; }) {}
 
-std::optional<LoginAnswer> ServerQuestions::AskLogin(const TUser& account, const net::Login& known) {
+std::optional<LoginAnswer> ServerQuestions::AskLogin(const TUser& account, const net::Login& known,
+                                                     const std::string& refusal) {
     const std::lock_guard lock(asking_);
-    const std::string reason = FormatText(NamedText::LoginReason, account.GetName());
+    const std::string reason =
+        (refusal.empty() ? "" : refusal + "\n\n") + FormatText(NamedText::LoginReason, account.GetName());
+    const auto storage = account.Get(AccountProperty::AskPassword) ? LoginDialog::Storage::Never
+                                                                   : LoginDialog::Storage::AsChosen;
     // Copies: a job that stops waiting leaves while the window is open.
-    auto answer = mainQueue_.Call([reason, known]() -> std::optional<LoginAnswer> {
-        QPointer<LoginDialog> dialog = new LoginDialog(QString::fromStdString(reason), known,
-                                                       LoginDialog::Keeps::AsChosen, ActiveOwner());
+    auto answer = mainQueue_.Call([reason, known, storage]() -> std::optional<LoginAnswer> {
+        QPointer<LoginDialog> dialog =
+            new LoginDialog(QString::fromStdString(reason), known, storage, ActiveOwner());
         const bool accepted = dialog->exec() == QDialog::Accepted;
         if (!dialog) return std::nullopt; // its window went
         dialog->deleteLater();

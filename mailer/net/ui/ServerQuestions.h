@@ -14,15 +14,15 @@
 
 namespace mailer {
 
-// What servers make the user decide: whom to trust, and how to log in. The questions come from the threads of
-// the jobs, which wait; the main thread, whose queue this is, shows them, one at a time. When that queue
-// closes, they answer themselves with no.
+// Asks the user about certificates and logins. A job's thread calls it and waits, while the main thread shows
+// one question at a time. Once the main queue is closed, every answer is no.
 class ServerQuestions final : public net::Trust {
 public:
     ServerQuestions(platform::RequestQueue& mainQueue, UserPrompts& prompts, StoredFiles& files,
                     const std::filesystem::path& dataFolder);
 
-    std::optional<LoginAnswer> AskLogin(const TUser& account, const net::Login& known);
+    std::optional<LoginAnswer> AskLogin(const TUser& account, const net::Login& known,
+                                        const std::string& refusal);
 
     // An accepted certificate stays accepted for its host until the program ends, or permanently if the user
     // asks for that.
@@ -32,10 +32,10 @@ public:
 private:
     platform::RequestQueue& mainQueue_;
     UserPrompts& prompts_;
-    std::mutex asking_;         // held while a question is open; taken before mutex_
+    std::mutex asking_;         // Held while a question is open. Taken before mutex_.
     IdList kept_;               // Each line is a host, a space and a certificate in Base64.
-    mutable std::mutex mutex_;  // guards the next one
-    std::set<std::string> now_; // the same, for this run
+    mutable std::mutex mutex_;  // Guards now_.
+    std::set<std::string> now_; // Such lines for this run only.
 };
 
 }

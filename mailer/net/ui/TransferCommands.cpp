@@ -45,11 +45,11 @@ void TransferCommands::ChangeLogin(TProperty&) {
     const Ref<TUser> account = services_.selection.Account();
     if (!account) return;
     LoginDialog dialog(Lng(NamedText::LoginChange, account->GetName()), {account->GetUserName(), {}},
-                       LoginDialog::Keeps::Always, Owner());
+                       LoginDialog::Storage::Always, Owner());
     if (dialog.exec() != QDialog::Accepted) return;
     const net::Login login = dialog.GetLogin();
     account->SetUserName(login.user);
-    account->SetPassword(login.password);
+    if (!account->Get(AccountProperty::AskPassword)) account->SetPassword(login.password);
     account->Set(AccountProperty::NewPasswordPending, true);
     if (const Status saved = account->SaveSettings(); !saved) ShowError(Owner(), saved.error());
 }

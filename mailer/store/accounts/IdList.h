@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -23,19 +24,24 @@ public:
 
     bool Contains(std::string_view id) const;
     std::vector<std::string> All() const;
+    // Returns the ids in one text, each followed by LF. This is the cheapest way to read a long list.
+    Result<std::string> Text() const;
     // Ids that are there or empty are passed over.
     Status Add(const std::vector<std::string>& ids);
     // Forgets all ids for which `keep` says no: those that the server doesn't list any more.
     Status Keep(const std::function<bool(const std::string&)>& keep);
 
 private:
+    using Ids = std::set<std::string, std::less<>>;
     Status Load() const;
+    Ids& Index() const;
 
     StoredFiles& files_;
     const std::function<std::filesystem::path()> path_; // the account's folder may move
     mutable std::mutex mutex_; // guards everything below, also while the file is written
-    mutable std::set<std::string, std::less<>> ids_;
-    mutable std::uint64_t end_ = 0; // of the last whole line
+    mutable std::string text_;
+    mutable std::optional<Ids> ids_; // Built from text_ when first needed.
+    mutable std::uint64_t end_ = 0;  // of the last whole line
     mutable bool loaded_ = false;
 };
 

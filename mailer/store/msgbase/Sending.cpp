@@ -37,6 +37,7 @@ Result<SendableForm> WriteSendableForm(TUnixMsgBase& base, MessageNumber number,
     auto envelope = MakeSendableMessage(*message, help, output, options);
     if (!envelope) return envelope.error();
     SendableForm form = KindsOf(message->Root());
+    form.hasAttachments = form.hasAttachments || (options.isOurs && NamesLocalFiles(*message));
     form.envelope = std::move(*envelope);
     return form;
 }

@@ -1,0 +1,152 @@
+#include "net/transfer/OutboxFiler.h"
+
+#include <algorithm>
+
+#include "core/Texts.h"
+#include "net/transfer/TextNames.h"
+#include "net/transfer/TransferRules.h"
+
+namespace mailer {
+
+namespace {
+
+constexpr std::size_t kFiledTogether = 100;
+
+using State = SendingJournal::State;
+
+}
+
+OutboxFiler::OutboxFiler(const TransferContext& context, const TUser& account, Ref<FolderHandle> outbox,
+                         Ref<FolderHandle> sent, Logger log, std::stop_token stop)
+    : context_(context),
+      outbox_(std::move(outbox)),
+      sent_(std::move(sent)),
+      log_(std::move(log)),
+      stop_(std::move(stop)),
+      journal_(context.files, account.GetFile(DataFiles::AccountSendingJournal)) {}
+
+Status OutboxFiler::Open() {
+    if (auto opened = journal_.Open(); !opened) return opened;
+    SettleEarlierRun();
+    // Stale entries would park a message again after the user has unparked it.
+    if (!needsJournal_) Check(journal_.Clear());
+    if (failed_) return Error(GetLng(NamedText::SendNotAllFiled));
+    thread_ = platform::Thread("filing", [this](std::stop_token ended) { queue_.Serve(ended); });
+    return {};
+}
+
+void OutboxFiler::SettleEarlierRun() {
+    FolderBase outbox = outbox_->OpenBase();
+    for (const auto& [number, state] : journal_.Left()) {
+        const auto message = outbox->GetMessage(number);
+        if (!message && message.error().kind != ErrorKind::NotFound) {
+            needsJournal_ = true;
+            Check(message.error());
+        }
+        if (!message || !(*message)->record.Live() || (*message)->record.Is(MessageFlag::Parked)) continue;
+        const std::string recipients((*message)->Get(MessageField::RecipientAddresses));
+        if (state == State::Leaving)
+            Change(number, {.setFlags = MessageFlag::Parked},
+                   FormatText(NamedText::SendNoteUnknown, recipients));
+        if (state != State::Taken) continue;
+        // Its copy may have reached Sent already.
+        const std::string_view id = (*message)->Get(MessageField::MessageId);
+        const auto copy = id.empty() ? Result<MessageNumber>(0) : sent_->OpenBase()->FindByMessageID(id);
+        if (copy && *copy != 0)
+            Change(number, {.setFlags = MessageFlag::Deleted});
+        else
+            toFile_.push_back({number, recipients, (*message)->record.size});
+    }
+    FileDelivered();
+}
+
+void OutboxFiler::NoteDelivered(Delivered message) {
+    Check(journal_.Note(message.number, State::Taken));
+    {
+        const std::lock_guard lock(mutex_);
+        unsynced_.push_back(std::move(message));
+    }
+    queue_.Post([this] { SyncDelivered(); });
+}
+
+void OutboxFiler::NoteKept(MessageNumber number, MessageValues values, const std::string& note) {
+    // The Outbox comes first, so that a crash in between cannot forget who has received the message.
+    if (Change(number, std::move(values), note)) Check(journal_.Note(number, State::Kept));
+}
+
+// Runs while the next message is being sent. A fast server has taken several by then, which share the sync.
+void OutboxFiler::SyncDelivered() {
+    std::vector<Delivered> messages;
+    {
+        const std::lock_guard lock(mutex_);
+        messages = std::exchange(unsynced_, {});
+    }
+    if (messages.empty()) return;
+    std::ranges::move(messages, std::back_inserter(toFile_));
+    Check(journal_.Sync());
+    if (toFile_.size() >= kFiledTogether) FileDelivered();
+}
+
+void OutboxFiler::Finish() {
+    if (queue_.Call([this] { FileDelivered(); }) && !needsJournal_) Check(journal_.Clear());
+}
+
+// Removes the messages that the rules have moved or deleted from toFile_.
+void OutboxFiler::ApplyOutgoingRules() {
+    if (!context_.rules || toFile_.empty()) return;
+    std::vector<ArrivedMessage> messages;
+    for (const Delivered& message : toFile_) messages.push_back({outbox_, message.number});
+    // What was sent before the user stopped the job still passes through the rules.
+    context_.rules->FilterSent(messages, stop_.stop_requested() ? std::stop_token() : stop_);
+    std::vector<Delivered> all = std::exchange(toFile_, {});
+    for (std::size_t i = 0; i < all.size(); ++i)
+        if (!messages[i].deleted && !messages[i].movedTo) toFile_.push_back(std::move(all[i]));
+}
+
+void OutboxFiler::FileDelivered() {
+    ApplyOutgoingRules();
+    if (toFile_.empty()) return;
+    std::vector<MessageNumber> numbers, moved;
+    for (const Delivered& message : toFile_) numbers.push_back(message.number);
+    if (const auto move = context_.actions.CreateMsgCopyAction(
+            outbox_, sent_, numbers, {.move = true, .force = true, .markRead = true, .asNew = true})) {
+        const ActionResult& result = move->ExecuteAndWait();
+        moved = result.done;
+        if (!result.AllDone()) log_(LogLevel::Error, result.FirstProblem(), LogMark::None);
+    }
+    for (const Delivered& message : std::exchange(toFile_, {})) {
+        if (std::ranges::find(moved, message.number) != moved.end()) {
+            log_(LogLevel::Information, FormatText(NamedText::LogSent, message.recipients, message.size),
+                 LogMark::Sent);
+            continue;
+        }
+        failed_ = true;
+        log_(LogLevel::Error, FormatText(NamedText::LogSentNotFiled, message.recipients, message.size),
+             LogMark::None);
+        Change(message.number, {.setFlags = MessageFlag::Parked}, GetLng(NamedText::SendNoteNotFiled));
+    }
+}
+
+bool OutboxFiler::Change(MessageNumber number, MessageValues values, const std::string& note) {
+    if (!note.empty()) {
+        const auto message = outbox_->OpenBase()->GetMessage(number);
+        const std::string old = message ? (*message)->Memo() : std::string();
+        if (old.find(note) == old.npos) values.memo = old.empty() ? note : old + "\n" + note;
+    }
+    if (values == MessageValues()) return true;
+    const auto action = context_.actions.SetValues(outbox_, {&number, 1}, values);
+    if (!action) return true;
+    const ActionResult& result = action->ExecuteAndWait();
+    if (result.failed.empty() && !result.whole) return true; // A message that is gone needs no change.
+    needsJournal_ = true;
+    Check(Error(result.FirstProblem()));
+    return false;
+}
+
+void OutboxFiler::Check(const Status& status) {
+    if (status) return;
+    failed_ = true;
+    log_(LogLevel::Error, status.error().text, LogMark::None);
+}
+
+}

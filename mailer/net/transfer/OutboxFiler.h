@@ -1,0 +1,68 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "core/platform/RequestQueue.h"
+#include "core/platform/Thread.h"
+#include "net/transfer/MailJob.h"
+#include "net/transfer/SendingJournal.h"
+
+namespace mailer {
+
+// Records what became of the messages that one job sends, so that none is sent twice even after a crash.
+// Delivered messages move to Sent in batches, on a thread of the filer's own. All calls come from the job's
+// thread.
+class OutboxFiler {
+public:
+    struct Delivered {
+        MessageNumber number = 0;
+        std::string recipients;
+        std::uint64_t size = 0;
+    };
+    // Called on either thread.
+    using Logger = std::function<void(LogLevel, const std::string&, LogMark)>;
+
+    OutboxFiler(const TransferContext& context, const TUser& account, Ref<FolderHandle> outbox,
+                Ref<FolderHandle> sent, Logger log, std::stop_token stop);
+
+    // Files or parks what a crashed run left behind. After an error nothing may be sent.
+    Status Open();
+
+    // Call it just before the final dot. After an error the dot must not be sent.
+    Status NoteLeaving(MessageNumber number) { return journal_.Note(number, SendingJournal::State::Leaving); }
+    void NoteDelivered(Delivered message);
+    // For a message that stays in the Outbox. `values` are applied to it, and `note` is added to its memo.
+    void NoteKept(MessageNumber number, MessageValues values, const std::string& note);
+    // Returns true once something could not be recorded or filed. The job must then stop sending.
+    bool HasFailed() const { return failed_; }
+
+    // Files the remaining delivered messages.
+    void Finish();
+
+private:
+    void SettleEarlierRun();
+    void SyncDelivered();
+    void FileDelivered();
+    void ApplyOutgoingRules();
+    bool Change(MessageNumber number, MessageValues values, const std::string& note = {});
+    void Check(const Status& status);
+
+    const TransferContext& context_;
+    const Ref<FolderHandle> outbox_, sent_;
+    const Logger log_;
+    const std::stop_token stop_;
+    SendingJournal journal_;
+    std::atomic<bool> failed_ = false;
+    std::atomic<bool> needsJournal_ = false; // The Outbox does not show what the journal knows.
+    std::mutex mutex_;                       // Guards unsynced_.
+    std::vector<Delivered> unsynced_;
+    std::vector<Delivered> toFile_; // Belongs to the thread while it runs.
+    platform::RequestQueue queue_;
+    platform::Thread thread_;
+};
+
+}

@@ -1,0 +1,153 @@
+#include "net/transfer/OutgoingMessage.h"
+
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/Texts.h"
+#include "message/content/AttachmentFiles.h"
+#include "net/transfer/MessageFile.h"
+#include "net/transfer/TextNames.h"
+#include "store/msgbase/Sending.h"
+
+namespace mailer {
+
+namespace {
+
+constexpr std::uint32_t kRecipientsConfirmed = 1u << 13;
+constexpr std::int32_t kSmallestPiece = 16; // KB
+constexpr std::string_view kServedPrefix = "served: ";
+
+std::vector<std::string> ServedOf(std::string_view serverId) {
+    std::vector<std::string> served;
+    if (!serverId.starts_with(kServedPrefix)) return served;
+    for (const std::string_view address : Split(serverId.substr(kServedPrefix.size()), ' '))
+        served.emplace_back(address);
+    return served;
+}
+
+// Finds the files and address lists that stored messages name.
+class Help final : public SendingHelp {
+public:
+    Help(const std::vector<std::filesystem::path>& folders, const TransferContext& context,
+         const TUser& account)
+        : finder_(folders, context.dataFolder), context_(context), account_(account) {}
+    std::vector<std::string> EntriesOfList(std::string_view name) const override {
+        return context_.expandList ? context_.expandList(account_, name) : std::vector<std::string>();
+    }
+    std::optional<std::filesystem::path> Find(std::string_view name, bool isOurs) const override {
+        return finder_.Find(name, isOurs);
+    }
+    std::string ContentTypeOf(const std::filesystem::path& file) const override {
+        return finder_.ContentTypeOf(file);
+    }
+
+private:
+    AttachmentFolders finder_;
+    const TransferContext& context_;
+    const TUser& account_;
+};
+
+// Writes the message's text to its file and notes its size and whether it is pure ASCII.
+class TextOutput final : public OutputStream {
+public:
+    explicit TextOutput(OutgoingMessage& message) : message_(message), output_(*message.text) {}
+    Status Write(std::string_view bytes) override {
+        message_.size += bytes.size();
+        message_.eightBit =
+            message_.eightBit || std::ranges::any_of(bytes, [](unsigned char c) { return c > 127; });
+        return output_.Write(bytes);
+    }
+    Status Finish() override { return output_.Finish(); }
+
+private:
+    OutgoingMessage& message_;
+    FileOutput output_;
+};
+
+Status CheckRules(const TUser& account, const TMailMessage& stored, const SendableForm& form) {
+    const std::string_view sender = stored.Get(MessageField::SenderAddress);
+    const std::vector<std::string>& to = form.envelope.recipients;
+    if (to.empty())
+        return Error(ErrorKind::Refused, FormatText(NamedText::LogNotAddressed, sender, stored.Subject()));
+    if (form.hasAttachments && account.Get(AccountProperty::UserRights) &&
+        account.Get(AccountProperty::SendRestriction))
+        return Error(ErrorKind::Refused, FormatText(to.size() > 1 ? NamedText::LogAttachmentsProhibitedMany
+                                                                  : NamedText::LogAttachmentsProhibited,
+                                                    to.front(), stored.Subject()));
+    if (account.Get(AccountProperty::ConfirmUnencrypted) && !form.isSMime && !form.isEncrypted &&
+        !stored.record.Is(kRecipientsConfirmed))
+        return Error(ErrorKind::Refused,
+                     FormatText(NamedText::LogUnconfirmedRecipients, sender,
+                                stored.Get(MessageField::RecipientAddresses), stored.Subject()));
+    return {};
+}
+
+Status SplitIfLarge(const TUser& account, OutgoingMessage& message) {
+    const auto limit =
+        static_cast<std::uint64_t>(std::max(account.Get(AccountProperty::SplitSize), kSmallestPiece)) * 1024;
+    if (message.size <= limit) return {};
+    const auto parsed = ParseRFCMessage(message.text);
+    if (!parsed) return parsed.error();
+    auto pieces = SplitMessage(*parsed, limit);
+    if (!pieces) return pieces.error();
+    message.pieces = std::move(*pieces);
+    return {};
+}
+
+}
+
+Result<std::shared_ptr<ByteFile>> OutgoingMessage::OpenPiece(std::size_t index) const {
+    if (pieces.empty()) return text;
+    auto file = MakeMessageFile(pieces[index].size);
+    if (!file) return file;
+    FileOutput output(**file);
+    if (auto written = pieces[index].WriteTo(output); !written) return written.error();
+    if (auto finished = output.Finish(); !finished) return finished.error();
+    return file;
+}
+
+Result<OutgoingMessage> PrepareOutgoing(const TransferContext& context, const TUser& account,
+                                        FolderHandle& outbox, const TMailMessage& stored,
+                                        const std::vector<std::filesystem::path>& attachmentFolders) {
+    const auto notExported = [](const Error& cause) {
+        return Error(ErrorKind::Other, GetLng(NamedText::LogNotExported), cause.text);
+    };
+    OutgoingMessage message;
+    message.number = stored.record.number;
+    // Files that the message only names make it larger by an unknown amount.
+    const bool grows = !stored.Get(MessageField::ExternalFiles).empty();
+    auto file = MakeMessageFile(grows ? UINT64_MAX : stored.record.size);
+    if (!file) return notExported(file.error());
+    message.text = std::move(*file);
+
+    TextOutput output(message);
+    FolderBase base = outbox.OpenBase();
+    auto form = WriteSendableForm(
+        base.base, message.number, Help(attachmentFolders, context, account), output,
+        {.headerEncoding = static_cast<HeaderEncoding>(account.Get(AccountProperty::HeaderEncoding)),
+         .now = context.clock.NowSeconds()});
+    if (!form) return notExported(form.error());
+    if (auto finished = output.Finish(); !finished) return notExported(finished.error());
+    if (auto allowed = CheckRules(account, stored, *form); !allowed) return allowed.error();
+
+    message.envelope = std::move(form->envelope);
+    message.deliveryStatus = form->wantsReturnReceipt;
+    message.served = ServedOf(stored.Get(MessageField::ServerId));
+    std::erase_if(message.envelope.recipients, [&](const std::string& address) {
+        return std::ranges::any_of(message.served,
+                                   [&](const std::string& other) { return EqualNoCase(other, address); });
+    });
+    if (stored.record.Is(kSplitWanted))
+        if (auto split = SplitIfLarge(account, message); !split)
+            return Error(ErrorKind::Other,
+                         FormatText(NamedText::LogNotSplit, stored.Get(MessageField::RecipientAddresses),
+                                    stored.Subject()),
+                         split.error().text);
+    return message;
+}
+
+std::string ServedRecipientsId(const std::vector<std::string>& served) {
+    return std::string(kServedPrefix) + Join(served, " ");
+}
+
+}
