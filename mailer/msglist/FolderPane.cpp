@@ -3,8 +3,9 @@
 #include <utility>
 
 #include "core/Texts.h"
-#include "msglist/FolderItem.h"
+#include "msglist/selector/FolderItem.h"
 #include "msglist/TextNames.h"
+#include "msglist/selector/TextNames.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"

@@ -6,6 +6,7 @@
 
 #include "msglist/TaskExecProcessor.h"
 #include "msglist/TextNames.h"
+#include "msglist/selector/TextNames.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"

@@ -1,4 +1,4 @@
-#include "msglist/FolderItem.h"
+#include "msglist/selector/FolderItem.h"
 
 #include <gtest/gtest.h>
 

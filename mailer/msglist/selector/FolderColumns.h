@@ -1,0 +1,69 @@
+#pragma once
+
+#include <QString>
+#include <functional>
+#include <vector>
+
+#include "ui/tree/TreeColumns.h"
+
+namespace mailer {
+
+class MailStore;
+class TMailFolder;
+
+// What a list of folders can show in a column. The numbers are stored.
+namespace FolderColumn {
+enum : int {
+    Name = 1,
+    Unread = 2, // followed by the subfolders' count in brackets
+    Total = 3,  // likewise
+    Deleted = 8,
+    Size = 9,
+    ViewMode = 10,
+    LastIn = 22, // This and the next two are empty for folders; address rows fill them.
+    LastOut = 23,
+    Email = 24,
+    FullPath = 25,
+    Home = 26,
+    OwnUnread = 29,
+    OwnTotal = 30,
+    OrderNumber = 31,
+    Account = 62,
+};
+}
+
+// The texts, glyphs, fonts and hints of rows that show folders. A row's data is the folder's number; an
+// account is represented by its root folder.
+class TXTVFolderColumns : public TXTVColumns {
+public:
+    explicit TXTVFolderColumns(const MailStore& store) : store_(store) {}
+
+    bool alignCountsRight = true;
+    // Returns a folder's place in a list of favourites, from 1 on. May be unset.
+    std::function<int(const TMailFolder&)> orderNumber;
+
+    // Returns null if the folder no longer exists.
+    TMailFolder* FolderOf(NodeData data) const;
+    QString TextOf(const TMailFolder& folder, int columnId) const;
+    // Sorts by column numbers, the primary one first, negative for descending.
+    void Sort(std::vector<TMailFolder*>& folders, const std::vector<int>& keys) const;
+
+    QString GetText(TreeNode node, NodeData data, int columnId) const override;
+    void GetRowLook(TreeNode node, NodeData data, TreeLook& look) const override;
+    void GetCellLook(TreeNode node, NodeData data, int columnId, TreeLook& look) const override;
+    QString GetCaption(int columnId) const override;
+    Qt::Alignment GetCaptionAlignment(int columnId) const override;
+    QString GetHint(TreeNode node, NodeData data, int columnId) const override;
+    int DefaultWidth(int columnId) const override;
+    int GetRowHeight(TreeNode node, NodeData data) const override;
+
+private:
+    int Compare(const TMailFolder& a, const TMailFolder& b, int columnId) const;
+
+    const MailStore& store_;
+};
+
+// Returns the name of the view mode chosen for a folder or account, or an empty string.
+std::string ViewModeNameOf(const TMailFolder& folder);
+
+}

@@ -1,0 +1,139 @@
+#include "msglist/selector/FolderView.h"
+
+#include "msglist/selector/TextNames.h"
+#include "store/folders/MailStore.h"
+#include "ui/base/Lng.h"
+
+namespace mailer {
+
+FolderView::FolderView(MailStore& store, std::unique_ptr<TXTVFolderColumns> columns, QWidget* parent)
+    : TXTreeView(parent), store_(store) {
+    setObjectName("xtFolders");
+    setAccessibleName(Lng(NamedText::FolderPaneTitle));
+    SetOptions(xtoQuickSearch | xtoDrawTreeLines);
+    SetRightArrowMovesDown(true);
+    SetColumns(columns ? std::move(columns) : std::make_unique<TXTVFolderColumns>(store));
+    Columns().SetStretchedColumn(FolderColumn::Name);
+    connect(this, &TXTreeView::ItemExpanded, this, [this](TreeNode node, bool expanded) {
+        TMailFolder* folder = isTree_ && options_.storeExpansion ? FolderAt(node) : nullptr;
+        if (folder && StartsExpanded(*folder) != expanded) folder->Set(FolderProperty::Expanded, expanded);
+    });
+    watcher_ = store.Changes().Watch([this](const FolderChange& change) { Follow(change); });
+}
+
+void FolderView::ShowTree(TreeOptions options) {
+    const TreeUpdate update(Nodes());
+    Nodes().Clear();
+    isTree_ = true;
+    options_ = std::move(options);
+    SetOption(xtoDrawTreeLines, true);
+    SetCheckboxes(bool(options_.hasCheckBox));
+    FillTop();
+}
+
+void FolderView::ShowList(const std::vector<TMailFolder*>& folders) {
+    const TreeUpdate update(Nodes());
+    if (std::exchange(isTree_, false)) Nodes().Clear();
+    options_ = {};
+    SetOption(xtoDrawTreeLines, false);
+    Fill(kNoNode, folders);
+}
+
+void FolderView::Follow(const FolderChange& change) {
+    const TMailFolder* folder = store_.FindFolderByNumber(change.folder);
+    if (isTree_ && change.folder == 0) FillTop();
+    if (isTree_ && folder && change.subfolders) FillChildren(*folder);
+    if (change.counts || change.settings || change.loading) Nodes().NodeChanged(FindRow(change.folder));
+    if (change.settings) Recalc(); // A colour group can change the row's height.
+}
+
+void FolderView::FillTop() {
+    std::vector<TMailFolder*> top;
+    for (const MailStore::TopEntry& entry : store_.GetOrder()) {
+        if (const auto* folder = std::get_if<TMailFolder*>(&entry)) {
+            top.push_back(*folder);
+            continue;
+        }
+        const TUser& account = *std::get<Ref<TUser>>(entry);
+        if (account.GetAvailability() != TUser::Availability::Hidden)
+            top.push_back(&store_.Folders(account).Root());
+    }
+    Fill(kNoNode, top);
+}
+
+void FolderView::FillChildren(const TMailFolder& folder) {
+    if (folder.IsRoot() && folder.Account().IsRoot()) return FillTop();
+    const TreeNode node = FindRow(folder.Number());
+    if (!node) return;
+    const bool hadChildren = Nodes().HasChildren(node);
+    Fill(node, folder.Account().IsAccessible() ? folder.Subfolders() : std::vector<TMailFolder*>());
+    if (!hadChildren && StartsExpanded(folder)) Nodes().Expand(node);
+}
+
+// Rows that stay keep their state; new ones bring their subfolders.
+void FolderView::Fill(TreeNode parent, const std::vector<TMailFolder*>& folders) {
+    const TreeUpdate update(Nodes());
+    std::vector<NodeData> numbers;
+    std::vector<const TMailFolder*> added; // null where the row stays
+    for (const TMailFolder* folder : folders) {
+        if (options_.isListed && !options_.isListed(*folder)) continue;
+        numbers.emplace_back(std::uint64_t(folder->Number()));
+        const TreeNode row = FindRow(folder->Number());
+        added.push_back(row && Nodes().GetParent(row) == parent ? nullptr : folder);
+    }
+    Nodes().AssignChildren(parent, numbers);
+    TreeNode node = Nodes().GetFirstChild(parent);
+    for (const TMailFolder* folder : added) {
+        if (folder) {
+            rows_[folder->Number()] = node;
+            if (options_.hasCheckBox) Nodes().SetHasCheckBox(node, options_.hasCheckBox(*folder));
+            if (isTree_ && !folder->Subfolders().empty()) FillChildren(*folder);
+        }
+        node = Nodes().GetNextSibling(node);
+    }
+}
+
+bool FolderView::StartsExpanded(const TMailFolder& folder) const {
+    if (options_.expandAsStored && folder.HasProperty(FolderProperty::Expanded.number))
+        return folder.Get(FolderProperty::Expanded);
+    return folder.IsRoot();
+}
+
+// Node numbers are reused, so the row's own data confirms the entry.
+TreeNode FolderView::FindRow(std::uint32_t folderNumber) const {
+    const auto found = rows_.find(folderNumber);
+    return found != rows_.end() && Nodes().GetData(found->second).Key() == folderNumber ? found->second
+                                                                                        : kNoNode;
+}
+
+TMailFolder* FolderView::FolderAt(TreeNode node) const {
+    return store_.FindFolderByNumber(static_cast<std::uint32_t>(Nodes().GetData(node).Key()));
+}
+
+TMailFolder* FolderView::Current() const {
+    return store_.FindFolderByNumber(static_cast<std::uint32_t>(GetFocusedData().Key()));
+}
+
+bool FolderView::SelectFolder(const TMailFolder& folder) {
+    if (isTree_) { // The store's notice may still be in the queue.
+        FillTop();
+        std::vector<const TMailFolder*> ancestors;
+        for (const TMailFolder* each = folder.Parent(); each; each = each->Parent()) ancestors.push_back(each);
+        for (auto each = ancestors.rbegin(); each != ancestors.rend(); ++each) FillChildren(**each);
+    }
+    const TreeNode row = FindRow(folder.Number());
+    if (row) SelectNode(row);
+    return row != kNoNode;
+}
+
+std::vector<TMailFolder*> FolderView::CheckedFolders() const {
+    std::vector<TMailFolder*> folders;
+    Nodes().ForEachNode([&](TreeNode node) {
+        TMailFolder* folder = Nodes().IsChecked(node) ? FolderAt(node) : nullptr;
+        if (folder && !folder->IsRoot()) folders.push_back(folder);
+        return true;
+    });
+    return folders;
+}
+
+}

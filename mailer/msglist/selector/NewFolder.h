@@ -1,0 +1,36 @@
+#pragma once
+
+#include <string>
+
+class QWidget;
+
+namespace mailer {
+
+class TMailFolder;
+class TUser;
+
+// Changes the folders of accounts that keep them on a server. The functions return at once, report failures
+// to the user themselves, and update the folder tree when the server has answered. Main thread only.
+class ServerFolderCommands {
+public:
+    virtual void Create(TMailFolder& parent, const std::string& name) = 0;
+    virtual void Rename(TMailFolder& folder, const std::string& name) = 0;
+    // Deletes the folder with its subfolders and messages. The user has already confirmed it.
+    virtual void Delete(TMailFolder& folder) = 0;
+    // Discards the account's list of folders and fetches it again.
+    virtual void ResetFolderList(TUser& account) = 0;
+
+protected:
+    ~ServerFolderCommands() = default;
+};
+
+// The IMAP feature installs its implementation at start-up and removes it with null.
+void SetServerFolderCommands(ServerFolderCommands* commands);
+// Returns the implementation if the folder, or the account of a root folder, is on a server; otherwise null.
+ServerFolderCommands* ServerCommandsFor(const TMailFolder& folder);
+
+// Asks for a name and creates a folder below `parent`. Returns null if the user cancels, and for a folder on a
+// server, which appears later.
+TMailFolder* AskForNewFolder(QWidget* owner, TMailFolder& parent);
+
+}
