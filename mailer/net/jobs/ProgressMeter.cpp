@@ -10,13 +10,17 @@ void ProgressMeter::Expect(std::size_t messages, std::uint64_t bytes) {
     Publish();
 }
 
-void ProgressMeter::BeginMessage(std::uint64_t expected, std::uint64_t size) {
+bool ProgressMeter::BeginMessage(std::uint64_t expected, std::uint64_t size) {
     if (current_++ == 0) started_ = clock_.Steady();
     total_ = total_ - std::min(total_, expected) + size;
     earlier_ += currentSize_;
     currentSize_ = size;
     currentDone_ = 0;
-    Publish();
+    constexpr std::uint64_t kSmallMessage = 64 * 1024;
+    const bool due = current_ == 1 || current_ >= count_ || size > kSmallMessage ||
+                     clock_.Steady() - published_ >= kInterval;
+    if (due) Publish();
+    return due;
 }
 
 void ProgressMeter::Advance(std::uint64_t bytes) {
@@ -25,8 +29,8 @@ void ProgressMeter::Advance(std::uint64_t bytes) {
 }
 
 void ProgressMeter::EndMessage() {
-    currentDone_ = currentSize_;
-    Publish();
+    Advance(currentSize_);
+    if (current_ >= count_) Publish();
 }
 
 void ProgressMeter::Publish() {

@@ -11,14 +11,15 @@ namespace mailer {
 // time left. Only the job's own thread may use it.
 class ProgressMeter {
 public:
-    // Progress within a message is published no more often than this.
+    // Progress is normally published no more often than this.
     static constexpr std::chrono::milliseconds kInterval{250};
 
     ProgressMeter(TMailConnectionCentreTask& job, const platform::Clock& clock) : job_(job), clock_(clock) {}
 
     void Expect(std::size_t messages, std::uint64_t bytes);
     // `expected` is the share of the total that the message had, and `size` what it turned out to be.
-    void BeginMessage(std::uint64_t expected, std::uint64_t size);
+    // Returns false if the change was not published, because small messages follow each other too quickly.
+    bool BeginMessage(std::uint64_t expected, std::uint64_t size);
     // Bytes beyond the message's size are not counted.
     void Advance(std::uint64_t bytes);
     // Counts the whole message as done, also if it failed.

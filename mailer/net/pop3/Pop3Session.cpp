@@ -323,48 +323,72 @@ Result<std::size_t> TPopSession::CountMessages() {
     return FirstNumber(reply->text);
 }
 
-Status TPopSession::ReadList(TPopMsgList& list, int headerLines) {
-    // All three at once where that goes; an empty mailbox costs the server two empty answers then.
+Status TPopSession::ReadList(TPopMsgList& list, int headerLines, Sizes sizes) {
     ShowStatus(GetLng(Text::GettingNumberOfMessages));
+    const bool withSizes = sizes == Sizes::Now;
     if (pipelining_)
-        for (const char* command : {"STAT", "LIST", "UIDL"})
-            if (const Status sent = Send(command); !sent) return Fail(sent.error());
-    const auto ask = [&](const char* command) {
-        if (!pipelining_)
+        for (const std::string_view command : {"STAT", "LIST", "UIDL"})
+            if (withSizes || command != "LIST")
+                if (const Status sent = Send(command); !sent) return Fail(sent.error());
+    const auto ask = [&](const char* command, bool isSent) {
+        if (!isSent)
             if (const Status sent = Send(command); !sent) return Result<Reply>(sent.error());
         return ReadReply();
     };
 
-    const auto stat = ask("STAT");
+    const auto stat = ask("STAT", pipelining_);
     if (!stat) return Fail(stat.error());
     if (!stat->positive) return Fail(ServerError(stat->text));
     const std::size_t count = FirstNumber(stat->text);
     list.Reset(0);
     list.complete = std::any_of(stat->text.begin(), stat->text.end(), IsDigit);
+    hasSizes_ = false;
     if (count == 0 && !pipelining_) return {};
 
-    const auto sizes = ask("LIST");
-    if (!sizes) return Fail(sizes.error());
-    if (!sizes->positive) return Fail(ServerError(sizes->text));
-    const auto sizeText = ReadText(kMaxListing);
-    if (!sizeText) return Fail(sizeText.error());
-    // What the server says of its number costs nothing; the lines that it has really sent do.
-    const auto lines = static_cast<std::size_t>(std::count(sizeText->begin(), sizeText->end(), '\n'));
-    list.Reset(std::min({count, lines, TPopMsgList::kMaxMessages}));
-    list.ParseList(*sizeText);
+    // Memory is allocated for the lines that have arrived, not for the count that the server claims.
+    const auto allocate = [&](const std::string& text) {
+        const auto lines = static_cast<std::size_t>(std::ranges::count(text, '\n'));
+        list.records.resize(
+            std::max(list.records.size(), std::min({count, lines, TPopMsgList::kMaxMessages})));
+    };
+    const auto readSizes = [&](bool isSent) -> Status {
+        const auto reply = ask("LIST", isSent);
+        if (!reply) return reply.error();
+        if (!reply->positive) return ServerError(reply->text);
+        const auto text = ReadText(kMaxListing);
+        if (!text) return text.error();
+        allocate(*text);
+        list.ParseList(*text);
+        hasSizes_ = true;
+        return {};
+    };
+    if (withSizes)
+        if (const Status read = readSizes(pipelining_); !read) return Fail(read.error());
 
-    const auto ids = ask("UIDL");
+    const auto ids = ask("UIDL", pipelining_);
     if (!ids) return Fail(ids.error());
     if (ids->positive) {
         const auto idText = ReadText(kMaxListing);
         if (!idText) return Fail(idText.error());
+        if (!withSizes) allocate(*idText);
         list.ParseUidl(*idText);
     }
+    if (!withSizes && list.records.size() != count)
+        if (const Status read = readSizes(false); !read) return Fail(read.error());
     const Status made = MakeMissingIds(list, headerLines);
     list.complete = list.complete && list.records.size() == count &&
                     std::none_of(list.records.begin(), list.records.end(),
                                  [](const TPopMsgRecord& record) { return record.uidl.empty(); });
     return made;
+}
+
+Status TPopSession::ReadSizes(TPopMsgList& list) {
+    if (std::exchange(hasSizes_, true)) return {};
+    if (const auto reply = Command("LIST"); !reply) return Fail(reply.error());
+    const auto text = ReadText(kMaxListing);
+    if (!text) return Fail(text.error());
+    list.ParseList(*text);
+    return {};
 }
 
 // Stores each header in its record and then passes the record to a callback.
@@ -445,6 +469,8 @@ Status TPopSession::MakeMissingIds(TPopMsgList& list, int headerLines) {
 
 Status TPopSession::SeparateSharedIds(TPopMsgList& list, const RetrievalHistory& history, int headerLines) {
     const std::vector<std::size_t> indexes = list.FindSharedIds(history);
+    if (indexes.empty()) return {};
+    if (const Status read = ReadSizes(list); !read) return read;
     const Status fetched =
         FetchHeaders(list, indexes, headerLines, [](TPopMsgRecord& record) { record.QualifyId(); });
     list.NumberEqualIds(indexes);

@@ -77,6 +77,8 @@ public:
 // only when Quit() succeeds.
 class TPopSession {
 public:
+    enum class Sizes { Now, Later };
+
     explicit TPopSession(Pop3Options options);
     ~TPopSession();
 
@@ -90,7 +92,9 @@ public:
     Result<std::size_t> CountMessages();
     // Reads the sizes and ids of all messages. If the server lacks UIDL, ids are made from the headers, which
     // are fetched with `headerLines` + 1 lines of text.
-    Status ReadList(TPopMsgList& list, int headerLines = 0);
+    Status ReadList(TPopMsgList& list, int headerLines = 0, Sizes sizes = Sizes::Now);
+    // Reads the sizes if ReadList has left them out.
+    Status ReadSizes(TPopMsgList& list);
     // Gives distinct ids to messages for which the server reports the same one. Call it after ReadList.
     Status SeparateSharedIds(TPopMsgList& list, const RetrievalHistory& history, int headerLines);
     // Fetches the headers and first lines of these messages. If the server refuses one, the record gets a
@@ -153,6 +157,7 @@ private:
     std::string timeStamp_; // From the greeting, for APOP.
     std::vector<std::string> capabilities_;
     bool pipelining_ = false;
+    bool hasSizes_ = false;
     bool failed_ = false;
     std::string lastCommand_, previousCommand_; // Logged if the connection breaks.
     std::size_t deleted_ = 0;

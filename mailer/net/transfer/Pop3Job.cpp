@@ -25,6 +25,9 @@ namespace {
 // Servers may list rough sizes. A message may be four times as large, plus this much.
 constexpr std::uint64_t kMaxMistake = 32 << 20;
 
+// With this many known messages, LIST costs more than a round trip and is sent only if something is new.
+constexpr std::size_t kLargeMailbox = 1000;
+
 // The sender and the subject are looked for in this many bytes.
 constexpr std::size_t kHeadSize = 8192;
 
@@ -70,8 +73,9 @@ public:
                   job.stop_) {}
 
     Result<OutputStream*> Begin(const Request& request) override {
-        job_.OnStatus(FormatText(Text::ReceivingMessageOf, ++begun_, count_));
-        job_.progress_.BeginMessage(request.size, request.size);
+        ++begun_;
+        isShown_ = job_.progress_.BeginMessage(request.size, request.size);
+        if (isShown_) job_.OnStatus(FormatText(Text::ReceivingMessageOf, begun_, count_));
         const std::uint64_t needed = request.lines ? std::min(request.size, job_.SizeLimit()) : request.size;
         if (needed > kMaxMessageInMemory) {
             std::error_code ignored; // An empty path fails in CheckFreeSpace.
@@ -117,7 +121,7 @@ public:
         }
         storer_.Add(std::move(arrived));
         job_.progress_.EndMessage();
-        job_.NoteHandled(request.number);
+        lastHandled = request.number;
         return {};
     }
 
@@ -142,6 +146,7 @@ public:
     MessageStorer& Storer() { return storer_; }
 
     std::optional<Error> refusal; // The first message that the server would not give.
+    int lastHandled = 0;
     std::set<std::string> deleted;
     std::map<Ref<FolderHandle>, int> newMail; // by final folder; belongs to the storer's thread until it ends
     std::vector<int> oldOnes;                 // are deleted without being fetched
@@ -164,7 +169,7 @@ private:
         const std::string name = author.GetDisplayName(), address = author.GetAddress();
         author_ = name.empty() || name == address ? address : name + " <" + address + ">";
         subject_ = fields.Subject();
-        if (!author_->empty() && job_.account_->IsUnlocked())
+        if (isShown_ && !author_->empty() && job_.account_->IsUnlocked())
             job_.OnStatus(FormatText(Text::ReceivingMessageFromSubject, *author_, subject_));
     }
 
@@ -209,6 +214,7 @@ private:
     const std::filesystem::path home_;
     ForgottenMessages forgotten_;
     std::size_t begun_ = 0;
+    bool isShown_ = false; // The status names the current message.
     std::shared_ptr<ByteFile> file_;
     std::optional<FileOutput> output_;
     std::uint64_t limit_ = 0;
@@ -328,7 +334,9 @@ void Pop3Job::NoteHandled(int number) {
     const std::size_t remembered = history.known.size() + history.pendingDeletions.size();
 
     const int headerLines = account_->Get(AccountProperty::PreviewLines);
-    if (auto read = session.ReadList(list, headerLines); !read) return read;
+    using Sizes = net::TPopSession::Sizes;
+    const Sizes sizes = history.known.size() >= kLargeMailbox ? Sizes::Later : Sizes::Now;
+    if (auto read = session.ReadList(list, headerLines, sizes); !read) return read;
     if (auto separated = session.SeparateSharedIds(list, history, headerLines); !separated) return separated;
 
     net::RetrievalRules rules;
@@ -342,6 +350,8 @@ void Pop3Job::NoteHandled(int number) {
     // An answer with gaps does not prove that a message has gone.
     if (list.complete && history.known.size() + history.pendingDeletions.size() != remembered)
         if (auto kept = Logged(KeepOnly(history)); !kept) return kept;
+    if (list.CountMarked().count > 0)
+        if (auto read = session.ReadSizes(list); !read) return read;
     return ApplySelectiveDownload(session, list);
 }
 
@@ -413,7 +423,7 @@ void Pop3Job::NoteHandled(int number) {
         receiver.oldOnes = std::move(oldOnes);
         done = session.Retrieve({}, receiver);
     }
-    if (done && !endSoon_) NoteHandled(static_cast<int>(list.records.size()));
+    NoteHandled(done && !endSoon_ ? static_cast<int>(list.records.size()) : receiver.lastHandled);
     // A server that goes without a word owes us nothing but its deletions.
     if (done)
         if (auto left = session.Quit(); !left && !receiver.deleted.empty()) done = left;

@@ -187,6 +187,25 @@ TEST(Pop3Job, AsksForThePasswordAndUsesTopWhenToldTo) {
     EXPECT_EQ(office.account->Get(AccountProperty::LastServerMessage), 1);
 }
 
+TEST(Pop3Job, AsksForTheSizesInALargeMailboxOnlyIfSomethingIsNew) {
+    TestContext test;
+    Office office(test);
+    std::vector<std::string> lines;
+    std::string ids = "C: UIDL\nS: +OK\n";
+    for (int i = 1; i <= 1000; ++i) {
+        lines.push_back(net::RetrievalHistory::LineOf({20000, std::to_string(i)}));
+        ids += "S: " + std::to_string(i) + " " + std::to_string(i) + "\n";
+    }
+    ASSERT_TRUE(office.account->Retrieved().Add(lines));
+    EXPECT_EQ(office.Fetch(kLogin + "C: STAT\nS: +OK 1000 1\n" + ids + "S: .\n" + kQuit), "");
+    office.context.pop3ForceTop = true; // The command then shows the size.
+    EXPECT_EQ(office.Fetch(kLogin + "C: STAT\nS: +OK 1001 1\n" + ids +
+                           "S: 1001 new\nS: .\nC: LIST\nS: +OK\nS: 1001 21\nS: .\n" +
+                           Answer("TOP 1001 22", "m1") + kQuit),
+              "");
+    EXPECT_EQ(office.Inbox(), Subjects{"m1"});
+}
+
 TEST(Pop3Job, AnEndlessMessageEndsTheCheck) {
     TestContext test;
     Office office(test);
