@@ -18,12 +18,22 @@ namespace mailer {
 
 namespace {
 
+// Formatting a date costs far more than the rest of a line, so the text is reused throughout a day.
+const std::string& DateText(std::chrono::sys_seconds time) {
+    thread_local std::chrono::year_month_day day{};
+    thread_local std::string text;
+    if (const auto today = ToLocal(time).date; today != day) {
+        day = today;
+        text = FormatLocalTime(time, DateStyle::Short, DateStyle::None);
+    }
+    return text;
+}
+
 LogLine LineOf(const TLogEvent& event) {
     const auto clock = ToLocal(event.time).sinceMidnight.count();
-    std::string text =
-        FormatPattern("%s %2.2d:%2.2d:%2.2d: %s%s",
-                      {FormatLocalTime(event.time, DateStyle::Short, DateStyle::None), clock / 3600,
-                       clock / 60 % 60, clock % 60, CategoryPrefix(event.category), CleanUtf8(event.text)});
+    std::string text = FormatPattern("%s %2.2d:%2.2d:%2.2d: %s%s",
+                                     {DateText(event.time), clock / 3600, clock / 60 % 60, clock % 60,
+                                      CategoryPrefix(event.category), CleanUtf8(event.text)});
     std::replace_if(
         text.begin(), text.end(), [](char c) { return c == '\r' || c == '\n'; }, ' ');
     return {event.level == LogLevel::Error ? LogMark::Error : event.mark, std::move(text)};
