@@ -83,6 +83,21 @@ Result<int> CopyAll(TUnixMsgBase& source, TUnixMsgBase& target, const std::vecto
     return static_cast<int>(numbers.size());
 }
 
+// Gives a damaged message its text from the backup, if that is intact. Returns whether it did.
+Result<bool> RestoreText(TUnixMsgBase& base, MessageNumber number, TUnixMsgBase& backup,
+                         MessageNumber saved) {
+    const auto own = base.FindBody(number);
+    if (own || own.error().kind != ErrorKind::Damaged) return false;
+    const auto body = backup.FindBody(saved);
+    if (!body) return false;
+    auto bytes = body->Bytes();
+    if (!bytes) return bytes.error();
+    const Status stored =
+        base.StoreBody(number, std::make_shared<MemoryFile>(std::move(*bytes)), BodyPart::Whole);
+    if (!stored) return stored.error();
+    return true;
+}
+
 }
 
 Result<std::vector<std::string>> IdentityKeys(TUnixMsgBase& base) {
@@ -144,16 +159,17 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
         if (TakeState(line, state)) wanted.emplace(line, std::move(state));
     }
 
-    std::set<std::string> present;
+    std::multimap<std::string, MessageRecord> present;
     std::vector<std::pair<MessageNumber, MessageValues>> changes;
     const auto walked = ForEachKey(base, [&](const TMailMessage& message, std::string key) {
         const auto found = wanted.find(key);
-        present.insert(std::move(key));
+        present.emplace(std::move(key), message.record);
         if (found == wanted.end()) return;
         const State& state = found->second;
-        // What is stored of the body is this base's own matter.
-        const std::uint32_t flags =
-            (state.flags & ~MessageFlag::Incomplete) | (message.record.flags & MessageFlag::Incomplete);
+        // These flags describe the stored text, which differs from base to base.
+        constexpr std::uint32_t kOwn =
+            MessageFlag::Incomplete | MessageFlag::Damaged | MessageFlag::AwaitsRules;
+        const std::uint32_t flags = (state.flags & ~kOwn) | (message.record.flags & kOwn);
         MessageValues values;
         values.setFlags = flags & ~message.record.flags;
         values.clearFlags = message.record.flags & ~flags;
@@ -167,13 +183,24 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
     if (!restored || !backup) return restored;
 
     std::vector<MessageNumber> missing;
+    std::vector<std::pair<MessageNumber, MessageNumber>> inBoth; // The numbers here and in the backup.
     const auto compared = ForEachKey(*backup, [&](const TMailMessage& message, const std::string& key) {
-        if (!present.contains(key)) missing.push_back(message.record.number);
+        const auto [first, last] = present.equal_range(key);
+        if (first == last) missing.push_back(message.record.number);
+        const auto same = std::find_if(
+            first, last, [&](const auto& own) { return own.second.size == message.record.size; });
+        if (same != last) inBoth.emplace_back(same->second.number, message.record.number);
     });
     if (!compared) return compared.error();
+    int mended = 0;
+    for (const auto& [own, saved] : inBoth) {
+        const auto replaced = RestoreText(base, own, *backup, saved);
+        if (!replaced) return replaced.error();
+        mended += *replaced;
+    }
     const auto copied = CopyAll(*backup, base, missing);
     if (!copied) return copied.error();
-    return *restored + *copied;
+    return *restored + mended + *copied;
 }
 
 }

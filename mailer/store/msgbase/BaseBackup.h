@@ -24,8 +24,8 @@ Result<BackupResult> BackupNew(TUnixMsgBase& source, TUnixMsgBase& target,
 // is complete.
 Result<BackupResult> BackupWhole(TUnixMsgBase& source, TUnixMsgBase& target);
 
-// Gives messages the state that the lines say, or the backup when there are none, and copies those back that
-// are missing. An error of kind Busy leaves everything as it is.
+// Gives messages the states in `states`, or those in the backup if that is empty. Copies missing messages
+// back and replaces damaged texts. An error of kind Busy leaves everything as it is.
 Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::vector<std::string>& states);
 
 // The keys of all messages, sorted, each once.

@@ -41,6 +41,11 @@ Result<FoundRecord> LocateText(const OpenFiles& files, const MessageRecord& reco
 bool Agrees(const DataRecord& stored, const MessageRecord& record);
 // Reads the data record's header and returns whether it is sound and agrees.
 Result<bool> HeaderAgrees(const OpenFiles& files, const MessageRecord& record);
+// Returns whether the whole text is stored and matches its checksum.
+Result<bool> HasIntactText(const OpenFiles& files, const MessageRecord& record);
+
+// Returns the index file to open. That is the replacement while a committed swap is unfinished.
+std::filesystem::path PresentIndex(const BasePaths& paths);
 
 // A number in a data record is not believed if it is this far beyond the others, or this large.
 inline constexpr MessageNumber kLargestNumberGap = 1'000'000, kLargestBelievableNumber = 1 << 30;

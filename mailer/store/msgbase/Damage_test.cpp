@@ -6,8 +6,10 @@
 
 #include "core/KeywordHash.h"
 #include "core/Log.h"
+#include "store/msgbase/BaseBackup.h"
 #include "store/msgbase/DataRecord.h"
 #include "store/msgbase/MessageBase.h"
+#include "store/msgbase/Selecting.h"
 #include "support/CrashFiles.h"
 #include "support/TestData.h"
 
@@ -214,6 +216,42 @@ TEST_F(DamageTest, AFolderCanBeReadWhenItCannotBeMended) {
             EXPECT_EQ(*body->Bytes(), MakeMail(2, 0));
             EXPECT_EQ(base.AddMessage(NewMessage::FromBytes(MakeMail(3, 0))).error().kind, kind);
         }
+}
+
+TEST_F(DamageTest, AnUnfinishedSwapCanBeReadWithoutWriting) {
+    Fill(4, 120);
+    TUnixMsgBase compacted(files, folder / "MESSAGES.EBB");
+    ASSERT_TRUE(compacted.Compress());
+    for (const std::string newData : {".new", ""}) {
+        const fs::path file = Place(data, index).DataFile();
+        fs::copy_file(compacted.DataFile(), file.string() + newData, fs::copy_options::overwrite_existing);
+        fs::copy_file(compacted.IndexFile(), NewIndexFileName(file).string() + ".ready");
+        fs::create_directory(fs::path(file).replace_extension("LCK")); // The lock cannot be taken.
+        const auto body = TUnixMsgBase(files, file).FindBody(4);
+        ASSERT_TRUE(body) << body.error().text;
+        EXPECT_EQ(*body->Bytes(), messages[4].text);
+    }
+}
+
+TEST_F(DamageTest, ABackupReplacesADamagedText) {
+    Fill(2, 120);
+    TUnixMsgBase backup(files, folder / "MESSAGES.EBB");
+    for (const bool marked : {false, true}) {
+        TUnixMsgBase base = Place(Flipped(data, messages[1].to - 20), index);
+        ASSERT_TRUE(!marked || base.Repair());
+        ASSERT_EQ(*RestoreBackup(base, &backup, {}), 1);
+        ASSERT_TRUE(base.Repair());
+        EXPECT_EQ(*base.Count(), 2);
+        EXPECT_EQ(*base.FindBody(1)->Bytes(), messages[1].text);
+        EXPECT_FALSE(base.GetRecord(1)->Is(MessageFlag::Damaged));
+    }
+}
+
+TEST_F(DamageTest, OfTwoDuplicatesTheIntactOneStays) {
+    Fill(1, 120);
+    TUnixMsgBase base = Place(Flipped(data, messages[1].to - 20), index);
+    ASSERT_TRUE(base.AddMessage(NewMessage::FromBytes(messages[1].text)));
+    EXPECT_EQ(*SelectDuplicates(base), std::vector{1});
 }
 
 }

@@ -70,6 +70,13 @@ Result<bool> HeaderAgrees(const OpenFiles& files, const MessageRecord& record) {
     return *stored && Agrees(**stored, record);
 }
 
+Result<bool> HasIntactText(const OpenFiles& files, const MessageRecord& record) {
+    if (record.Is(MessageFlag::Incomplete | MessageFlag::Damaged)) return false;
+    const auto text = LocateText(files, record);
+    if (!text) return text.error();
+    return IsIntact(*files.data, text->position, text->record);
+}
+
 void ForgetNumberAndFlags(DataRecord& header) {
     header.number = header.colour = 0;
     header.flags = header.charset = 0;

@@ -83,8 +83,9 @@ Status IndexLateRecord(OpenFiles& files, FoundRecord found) {
     if (*at >= 0) {
         const auto older = index.At(*at);
         if (!older) return older.error();
-        if (older->Is(MessageFlag::Incomplete | MessageFlag::Damaged))
-            return TakeNewVersion(files, *at, *older, std::move(*entry));
+        const auto intact = HasIntactText(files, *older);
+        if (!intact) return intact.error();
+        if (!*intact) return TakeNewVersion(files, *at, *older, std::move(*entry));
     }
     if (header.number < index.NextNumber()) {
         header.number = entry->record.number = index.NextNumber();

@@ -75,6 +75,7 @@ Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const Du
         std::uint32_t flags;
         bool hasId;
         std::string key, serverId;
+        bool readable = true;
     };
     std::vector<Candidate> candidates;
     std::unordered_map<std::string, int> counts;
@@ -107,11 +108,18 @@ Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const Du
             if (!mark) continue; // a text that is not here is like no other
             candidate.key += '\1' + *mark;
         }
+        // A damaged or partly stored copy must never be the reason to delete a good one.
+        if (candidate.hasId && !rules.onServer)
+            candidate.readable = static_cast<bool>(base.FindBody(candidate.number));
         const auto [place, isFirst] = kept.emplace(candidate.key, &candidate);
         if (isFirst || candidate.flags & MessageFlag::Parked) continue;
-        const bool takesPlace = !(place->second->flags & (MessageFlag::Parked | MessageFlag::Read)) &&
-                                candidate.flags & MessageFlag::Read;
+        const Candidate& listed = *place->second;
+        const bool takesPlace = listed.readable != candidate.readable
+                                    ? candidate.readable
+                                    : !(listed.flags & (MessageFlag::Parked | MessageFlag::Read)) &&
+                                          candidate.flags & MessageFlag::Read;
         const Candidate* duplicate = takesPlace ? std::exchange(place->second, &candidate) : &candidate;
+        if (duplicate->flags & MessageFlag::Parked) continue;
         if (!rules.onServer ||
             (!duplicate->serverId.empty() && duplicate->serverId != place->second->serverId))
             duplicates.push_back(duplicate->number);

@@ -10,8 +10,7 @@
 #include "core/Ascii.h"
 #include "core/Log.h"
 #include "core/Texts.h"
-#include "store/msgbase/DataRecord.h"
-#include "store/msgbase/MessageBase.h"
+#include "store/msgbase/BaseParts.h"
 #include "store/msgbase/TextNames.h"
 
 namespace mailer {
@@ -60,6 +59,10 @@ void Remove(const fs::path& path) {
     fs::remove(path, ignored);
 }
 
+fs::path PresentData(const BasePaths& paths) {
+    return Exists(paths.readyIndex) && Exists(paths.newData) ? paths.newData : paths.data;
+}
+
 // A new directory survives a power cut only if its parents are synced.
 Status MakeLastingFolders(const fs::path& folder) {
     fs::path present = folder;
@@ -76,6 +79,10 @@ Status MakeLastingFolders(const fs::path& folder) {
 
 fs::path NewIndexFileName(const fs::path& dataFile) { return WithExtension(dataFile, "EBN", "KVN"); }
 fs::path OldIndexFileName(const fs::path& dataFile) { return WithExtension(dataFile, "EBI", "KVI"); }
+
+fs::path PresentIndex(const BasePaths& paths) {
+    return Exists(paths.readyIndex) ? paths.readyIndex : paths.index;
+}
 
 BasePaths::BasePaths(const fs::path& dataFile)
     : data(dataFile),
@@ -237,11 +244,14 @@ Result<std::shared_ptr<OpenFiles>> SharedBase::Load(Access access) {
             if (auto finished = FinishSwap(); !finished) return finished.error();
             DropNewFiles();
         }
+        // A swap that cannot be finished, as on a read-only medium, is read where it stopped.
+        const bool swapIsStuck = access == Access::ReadAndMend && Exists(paths_.readyIndex);
         const Stamp before = TakeStamp();
         auto loaded = LoadOnce(access);
         const Stamp after = TakeStamp();
-        const bool mixed = !mayWrite && (Exists(paths_.readyIndex) || before.data.file != after.data.file ||
-                                         before.index.file != after.index.file);
+        const bool mixed =
+            !mayWrite && (Exists(paths_.readyIndex) != swapIsStuck || before.data.file != after.data.file ||
+                          before.index.file != after.index.file);
         if (loaded && !mixed) {
             const std::lock_guard guard(mutex_);
             now_ = *loaded;
@@ -252,6 +262,7 @@ Result<std::shared_ptr<OpenFiles>> SharedBase::Load(Access access) {
         }
         // A rebuild that cannot succeed must not keep the intact messages from being read.
         if (!loaded && !IsWriteRefused(loaded.error())) needsRebuild_ = false;
+        if (!loaded && mayWrite) DropNewFiles();
         if (!loaded && (loaded.error().kind == ErrorKind::WrongKey || mayWrite)) return loaded;
         if (std::chrono::steady_clock::now() >= end)
             return loaded ? Error(ErrorKind::Busy,
@@ -293,7 +304,7 @@ Status SharedBase::Recover(OpenFiles& files) {
 }
 
 Result<std::shared_ptr<ByteFile>> SharedBase::OpenData(bool mayWrite) {
-    auto file = files_.Open(paths_.data, mayWrite ? OpenMode::Write : OpenMode::Read);
+    auto file = files_.Open(PresentData(paths_), mayWrite ? OpenMode::Write : OpenMode::Read);
     if (file) return std::shared_ptr<ByteFile>(std::move(*file));
     if (file.error().kind == ErrorKind::NotFound)
         return Exists(paths_.index) && mayWrite ? MakeData() : std::shared_ptr<ByteFile>();
@@ -344,7 +355,7 @@ Status SharedBase::FindHeader(OpenFiles& files, bool mayWrite) {
 
     const auto first = FindDataRecord(*files.data, 0);
     if (!first) return first.error();
-    auto indexFile = files_.Open(paths_.index, OpenMode::Read);
+    auto indexFile = files_.Open(PresentIndex(paths_), OpenMode::Read);
     const auto index = indexFile ? IndexFile::Open(std::move(*indexFile)).ValueOr(nullptr) : nullptr;
     if (*first ? (*first)->position < 8 : !index) {
         if (!mayWrite)
@@ -371,7 +382,7 @@ Status SharedBase::FindHeader(OpenFiles& files, bool mayWrite) {
 Status SharedBase::OpenIndex(OpenFiles& files, Access access) {
     const auto open = [&]() -> Result<std::shared_ptr<IndexFile>> {
         if (access == Access::ReadAndMend) {
-            auto bytes = files_.Read(paths_.index);
+            auto bytes = files_.Read(PresentIndex(paths_));
             if (!bytes) return bytes.error();
             return IndexFile::Open(std::make_unique<MemoryFile>(std::move(*bytes)));
         }

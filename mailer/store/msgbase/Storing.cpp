@@ -281,7 +281,12 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::StoreBodiesOnce(std::span<const
             found.push_back(number);
             auto record = files.index->At(*at);
             if (!record) return record.error();
-            if (record->Complete() && !record->Is(MessageFlag::Damaged)) continue;
+            if (record->Complete()) {
+                // Only a whole text replaces a whole text, and only a damaged one.
+                const auto keeps = part == BodyPart::Whole ? HasIntactText(files, *record) : true;
+                if (!keeps) return keeps.error();
+                if (*keeps) continue;
+            }
             const auto oldFields = FieldsOf(*files.index, *record);
             if (!oldFields) return oldFields.error();
 
