@@ -323,6 +323,10 @@ TEST(Accounts, SendThroughTheChosenOneOfSeveralServers) {
         ApplyChosenSmtpServer(ann);
         EXPECT_EQ(ann.Get(SmtpHost), several ? "office" : "own");
     }
+    servers[2].Set(TSmtpServer::kPort, 587);
+    SetSmtpServers(ann, servers);
+    ApplyChosenSmtpServer(ann);
+    EXPECT_EQ(ann.Get(SmtpPort), 587);
 }
 
 }

@@ -113,6 +113,9 @@ void SetSmtpServers(TUser& account, const std::vector<TSmtpServer>& servers) {
         servers[static_cast<std::size_t>(number)].StoreTo(settings, number);
     settings.Set(AccountProperty::SmtpServerCount, count);
     account.SetSettings(settings);
+    // The chosen entry may have a new port, security or login under the same host name.
+    if (account.Get(AccountProperty::SeveralSmtpServers))
+        ChooseSmtpServer(account, ChosenIndex(account, GetSmtpServers(account).size()));
 }
 
 void ChooseSmtpServer(TUser& account, std::size_t index) {
