@@ -398,6 +398,10 @@ TEST(MailActions, ATemporaryFolderTakesMessagesAndLeavesNoFiles) {
     folder.reset();
     EXPECT_FALSE(std::filesystem::exists(file.parent_path()));
     EXPECT_FALSE(office.store.FindFolderByNumber(number));
+
+    folder = *TTmpMailFolder::Create(office.store, *office.account, "Attached", office.inbox);
+    ASSERT_TRUE(office.store.RemoveAccount(*office.account, AccountList::Files::Delete));
+    EXPECT_EQ(&folder->Tree(), &office.store.Folders(office.store.Root()));
 }
 
 TEST(FolderJobs, AJobOnAFolderWithoutABaseRunsAndCanBeCancelled) {

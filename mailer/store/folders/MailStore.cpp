@@ -57,7 +57,10 @@ Status MailStore::Load() {
     std::error_code ignored;
     const bool endedByForce = fs::exists(mark, ignored);
     TTmpMailFolder::RemoveLeftovers(context_.dataFolder);
-    if (auto file = platform::File::Open(mark, platform::OpenMode::Create); !file) return file.error();
+    // A full disk must not keep the user from reading mail.
+    if (auto file = platform::File::Open(mark, platform::OpenMode::Create);
+        !file && file.error().kind != ErrorKind::NoSpace)
+        return file.error();
 
     if (auto loaded = colorGroups_->LoadColorGroups(); !loaded) TellUser(loaded.error().text);
     const Status listed = accounts_.Load();
@@ -223,6 +226,12 @@ Status MailStore::RemoveAccount(TUser& account, AccountList::Files files) {
             for (const TMailFolder* folder : Folders(account).All())
                 if (!folder->Get(FolderProperty::BaseFolder).empty() && folder->Handle()->HasBase())
                     RemoveBaseFiles(folder->Handle()->BaseFile().parent_path());
+        // What is still registered are temporary folders, which their windows keep alive.
+        for (const auto& [number, folder] : folders_) {
+            if (folder->tree_ != &Folders(account)) continue;
+            folder->tree_ = &Folders(Root());
+            folder->parent_ = &folder->tree_->Root();
+        }
         templates_.erase(account.Number());
         trees_.erase(account.Number());
     });
