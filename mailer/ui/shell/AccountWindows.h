@@ -1,0 +1,57 @@
+#pragma once
+
+#include <string>
+
+#include "core/base/Result.h"
+
+class QWidget;
+
+// The interfaces of the windows that belong to accounts and connections. Get them from Services::interfaces.
+// Main thread only.
+namespace mailer {
+
+class TUser;
+
+class AccountEditor {
+public:
+    enum class Page { Last, General, Transport, MailManagement, Options, Templates, PostponedSending };
+    // Runs the properties dialog of an account, or of the root user for the common folders. Asks for the
+    // access password first if necessary. Returns true if the user confirmed it.
+    virtual bool EditAccountProperties(TUser& account, Page page, QWidget* owner) = 0;
+
+protected:
+    ~AccountEditor() = default;
+};
+
+class AccountLogViewer {
+public:
+    virtual void ShowLogViewer(TUser& account, QWidget* owner) = 0;
+    virtual bool IsLogViewerVisible() const = 0;
+    virtual void HideLogViewer() = 0;
+
+protected:
+    ~AccountLogViewer() = default;
+};
+
+class ConnectionMonitor {
+public:
+    // Call this after adding jobs at the user's request. It brings the connection centre to the front, unless
+    // the user has switched that off.
+    virtual void ShowForUser() = 0;
+
+protected:
+    ~ConnectionMonitor() = default;
+};
+
+// Provided by IMAP.
+class ServerMailboxes {
+public:
+    // Creates a mailbox on the account's server and waits under a progress window. The name is UTF-8. A mailbox
+    // that already exists is a success. The caller shows the error.
+    virtual Status EnsureMailbox(TUser& account, const std::string& mailbox, QWidget* owner) = 0;
+
+protected:
+    ~ServerMailboxes() = default;
+};
+
+}
