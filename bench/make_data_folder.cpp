@@ -31,7 +31,7 @@ Status FillInbox(TMailFolder& inbox) {
         if (name.empty()) continue;
         auto file = platform::File::Open(name, platform::OpenMode::Read);
         if (!file) return file.error();
-        batch.push_back({.raw = std::move(*file), .withoutLocalFiles = true});
+        batch.push_back({.raw = std::move(*file)});
         if (batch.size() == kBatchSize)
             if (Status stored = flush(); !stored) return stored;
     }

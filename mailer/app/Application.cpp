@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <thread>
 
+#include <QLocale>
 #include <QScreen>
 
 #include "app/Features.h"
@@ -16,6 +17,7 @@
 #include "core/FileNames.h"
 #include "core/Log.h"
 #include "core/Product.h"
+#include "message/charsets/CharsetNames.h"
 #include "net/ui/MailService.h"
 #include "resources/definitions/Definitions.h"
 #include "settings/AccountWizard.h"
@@ -285,6 +287,11 @@ Status Application::Unlock() {
 Status Application::LoadSettings() {
     if (const Status loaded = workplace_->Load(*files_, MainScreen()); !loaded) TellUser(loaded.error().text);
     SetUserCharsets(workplace_->LoadUserCharsets());
+    const auto applyLegacyCharset = [this] {
+        ChooseLegacyCharset(GetSettings().Get<"XLT/Legacy code page">(),
+                            QLocale::system().name().toStdString());
+    };
+    applyLegacyCharset();
     OpenFormSizes(*files_, dataFolder_);
     saveTimer_ = std::make_unique<QTimer>();
     saveTimer_->setSingleShot(true);
@@ -293,8 +300,9 @@ Status Application::LoadSettings() {
         if (!stored && !saveFailed_) TellUser(stored.error().text); // once, not after every change
         saveFailed_ = !stored;
     });
-    GetSettings().SetChangeCallback([this] {
-        MainQueue().Post([this] {
+    GetSettings().SetChangeCallback([this, applyLegacyCharset] {
+        MainQueue().Post([this, applyLegacyCharset] {
+            applyLegacyCharset();
             ScheduleSave();
             if (services_) services_->settingsChanged.Notify();
         });

@@ -69,16 +69,22 @@ std::string CleanFileName(std::string_view anyText) {
     for (char& c : clean)
         if (!IsAllowed(c)) c = '_';
     const auto isEdge = [](char c) { return c == '.' || c == ' '; };
-    while (!clean.empty() && isEdge(clean.back())) clean.pop_back();
+    const auto trimEnd = [&] {
+        while (!clean.empty() && isEdge(clean.back())) clean.pop_back();
+    };
+    trimEnd();
     clean.erase(clean.begin(), std::find_if_not(clean.begin(), clean.end(), isEdge));
+    if (IsDeviceName(clean)) clean.insert(0, "#");
     if (clean.size() > kMaxName) {
         const std::size_t dot = clean.rfind('.');
         const std::string extension =
             dot != std::string::npos && clean.size() - dot <= 20 ? clean.substr(dot) : "";
         clean = std::string(CutUtf8(clean, kMaxName - extension.size())) + extension;
+        trimEnd(); // The cut may have exposed a space or a dot.
     }
     if (clean.empty()) return "FILE.DAT";
-    return IsDeviceName(clean) ? "#" + clean : clean;
+    // Shortening can leave a device name, whose prefix may need another cut.
+    return IsDeviceName(clean) ? CleanFileName(clean) : clean;
 }
 
 bool MatchFileMasks(std::string_view name, std::string_view masks) {
@@ -92,7 +98,7 @@ fs::path FreshPathIn(const fs::path& folder, std::string_view nameFromOutside) {
     const fs::path name = CleanFileName(nameFromOutside);
     fs::path path = folder / name;
     std::error_code ignored; // Creating the file will report the reason.
-    for (int n = 2; fs::exists(fs::symlink_status(path, ignored)); ++n)
+    for (int n = 1; fs::exists(fs::symlink_status(path, ignored)); ++n)
         path = folder / (name.stem().string() + "(" + std::to_string(n) + ")" + name.extension().string());
     return path;
 }

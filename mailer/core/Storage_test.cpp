@@ -271,9 +271,12 @@ TEST(FileNames, NoNameFromOutsideLeavesItsFolder) {
         EXPECT_EQ(CleanFileName(c.name), c.clean) << c.name;
         EXPECT_TRUE(LiesIn(folder.Path(), FreshPathIn(folder.Path(), c.name))) << c.name;
     }
+    for (const std::string& name : {std::string(191, 'x') + ".desktop " + std::string(30, 'y'),
+                                    "nul." + std::string(300, 'x'), "con" + std::string(300, ' ') + "x.txt"})
+        EXPECT_EQ(CleanFileName(CleanFileName(name)), CleanFileName(name));
     EXPECT_LE(CleanFileName(std::string(999, 'x') + ".pdf").size(), 200u);
     std::ofstream(folder / "a.txt") << "";
-    EXPECT_EQ(FreshPathIn(folder.Path(), "a.txt").filename(), "a(2).txt");
+    EXPECT_EQ(FreshPathIn(folder.Path(), "a.txt").filename(), "a(1).txt");
 }
 
 TEST(FileNames, MasksMatchWholeNames) {

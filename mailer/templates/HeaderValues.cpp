@@ -6,7 +6,7 @@
 
 #include "core/Ascii.h"
 #include "message/rfc822/AddressList.h"
-#include "message/rfc822/SendableMessage.h"
+#include "message/rfc822/LocalFiles.h"
 #include "message/rfc822/Tokens.h"
 #include "message/text/WordBreaks.h"
 

@@ -308,6 +308,7 @@ void TTemplateProcessor::ChangeHeader(std::string_view name, const TemplateText&
     if (!IsValidHeaderName(key) || IsHeaderLocked(key)) return;
     const bool isList = IsAddressHeader(key);
     std::string text = isList ? value.ToAddressList() : value.Text();
+    if (isList) state.enteredRecipients.push_back(text);
     if (const std::string old = GetHeader(name); append && !old.empty())
         text = isList ? AppendAddresses(old, text) : old + ' ' + text;
     SetHeader(name, Trim(text));

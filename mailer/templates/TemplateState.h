@@ -47,6 +47,8 @@ struct TemplateAttachment {
 struct TemplateState {
     // The header of the message being made; see TTemplateProcessor::SetHeader.
     std::map<std::string, std::string, LessNoCase> headers;
+    // The address lists that the template has set. Their LIST and FILE entries come from its own text.
+    std::vector<std::string> enteredRecipients;
     std::vector<TemplateAttachment> attachments;
     std::string charset;
     MessageOptions options;

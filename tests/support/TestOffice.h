@@ -66,6 +66,7 @@ struct Office {
     void Queue(const std::string& message) {
         NewMessage queued = NewMessage::FromBytes(message);
         queued.isOurs = true;
+        queued.withoutLocalFiles = false;
         EXPECT_TRUE(store.Folders(*account).Outbox()->Handle()->OpenBase()->AddMessage(queued));
     }
     std::multiset<std::string> Subjects(TMailFolder* folder) const {

@@ -48,7 +48,6 @@ struct TestRules {
                 MessageStorer::Arrived arrived{
                     .message = NewMessage::FromBytes(bytes), .historyLine = id, .uidl = id};
                 arrived.message.serverId = id;
-                arrived.message.withoutLocalFiles = true;
                 storer.Add(std::move(arrived));
             }
             storer.Finish();

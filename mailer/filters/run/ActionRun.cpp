@@ -223,7 +223,6 @@ Result<fs::path> ActionRun::FindPath(const std::string& stored) {
 Result<MessageNumber> ActionRun::StoreMessage(const Ref<FolderHandle>& folder, NewMessage message) const {
     const std::shared_ptr<StoreAction> store = services_.actions.CreateStoreAction(folder);
     if (!store) return Unavailable();
-    message.withoutLocalFiles = true;
     store->messages.push_back(std::move(message));
     const ActionResult& result = store->ExecuteAndWait();
     if (!result.AllDone()) return Error(result.FirstProblem());
@@ -378,6 +377,7 @@ Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMod
     // The message may have been moved to a common folder or to another account.
     if (!message_.Account().IsRoot()) maker->account = Ref<TUser>(&message_.Account());
     maker->templateText = mail.templateText;
+    maker->recipientsEnteredByUser = true;
     maker->storeMode = sendMode == SendMode::ByAccount || type == Type::SendWireless ? StoreMode::AsAccount
                        : sendMode == SendMode::Now                                   ? StoreMode::SendNow
                                                                                      : StoreMode::Queue;

@@ -47,7 +47,7 @@ std::string_view TMsgMsgSource::Indexed(MessageField field) const {
 }
 
 std::string TMsgMsgSource::Decoded(MessageField field) const {
-    return DecodeStored(Indexed(field), Record().charset);
+    return DecodeStored(Indexed(field), CharsetKey());
 }
 
 std::chrono::sys_seconds TMsgMsgSource::GetDate() {
@@ -73,8 +73,7 @@ SignatureStatus TMsgMsgSource::GetSignature() {
 }
 
 RecordCharset TMsgMsgSource::GetCharset() const {
-    return {.charset = Record().charset == 0 ? nullptr : FindCharsetByKey(Record().charset),
-            .isChosen = Record().Is(MessageFlag::CharsetChosen)};
+    return {.charset = FindCharsetByKey(CharsetKey()), .isChosen = Record().Is(MessageFlag::CharsetChosen)};
 }
 
 std::optional<StoredBody> TMsgMsgSource::LookUpBody(TUnixMsgBase::Need need) {

@@ -59,6 +59,7 @@ protected:
     std::vector<std::string> GetRecipientAddresses() override;
 
     const MessageRecord& Record() const { return row_ ? row_->Record() : message_->record; }
+    std::uint32_t CharsetKey() const { return row_ ? row_->GetCharsetKey() : message_->GetCharsetKey(); }
     void NoteReadFailed() { readFailed_ = true; }
     // Reads the same message from another place from now on. The cached texts and the parameters stay.
     void Relocate(Ref<FolderHandle> folder, Ref<TMailMessage> message);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/Unicode.h"
 #include "core/platform/File.h"
 #include "html/text/HtmlToText.h"
 #include "message/charsets/HeaderText.h"
@@ -39,11 +40,11 @@ std::string ReadBody(const TRFCMessagePart& part, const LocalFileFinder* files, 
     return raw;
 }
 
-const Charset& ChooseCharset(const TRFCMessagePart& part, RecordCharset record) {
+const Charset& ChooseCharset(const TRFCMessagePart& part, RecordCharset record, std::string_view rawText) {
     if (record.charset && record.isChosen) return *record.charset;
     const std::string name = part.Charset();
-    if (const Charset* own = name.empty() ? nullptr : FindCharset(name)) return *own;
-    return record.charset ? *record.charset : DefaultCharset();
+    if (const Charset* own = FindCharset(name); NamesEncoding(own)) return *own;
+    return record.charset && !IsValidUtf8(rawText) ? *record.charset : DefaultCharset();
 }
 
 }
@@ -75,8 +76,8 @@ std::string LoadTextParts(const TRFCMessage& message, RecordCharset record, cons
         const std::string type = part.MediaType();
         const bool isHtml = type.ends_with("/html") || type.ends_with("/x-html");
         if (!isHtml && !type.starts_with("text/")) continue;
-        const std::string decoded =
-            ChooseCharset(part, record).Decode(ReadBody(part, files, kMaxSearchText - text.size()));
+        const std::string raw = ReadBody(part, files, kMaxSearchText - text.size());
+        const std::string decoded = ChooseCharset(part, record, raw).Decode(raw);
         text.append(decoded).append("\r\n");
         if (isHtml) text.append(html::HtmlToPlainText(decoded)).append("\r\n");
     }

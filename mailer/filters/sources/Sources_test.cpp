@@ -67,6 +67,7 @@ TEST_F(Sources, ReadOnlyOwnFilesInTheAttachmentFolder) {
         std::ofstream(file) << "secret";
         NewMessage message = NewMessage::FromBytes("X-Content-File: " + file.string() + "\r\n\r\n");
         message.isOurs = isOurs;
+        message.withoutLocalFiles = false;
         Use(message);
         EXPECT_EQ(source.GetText(TextKind::Body).starts_with("secret"), isOurs && file == inside) << file;
     }

@@ -7,9 +7,8 @@ namespace mailer::detail {
 inline constexpr std::string_view kBase64Digits =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
-// Decodes Base64 digits in blocks for as long as nothing else stands between them, and moves both positions
-// on. Less than a block may be left, or everything where the processor has no instructions for it. Writes up
-// to 4 bytes behind `out`.
+// Decodes whole blocks of uninterrupted Base64 digits and advances both pointers. It may leave less than a
+// block, or everything if the processor lacks the instructions. It may write up to 4 bytes past `out`.
 void DecodeBase64Blocks(const char*& in, const char* end, char*& out);
 
 }

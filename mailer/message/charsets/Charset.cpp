@@ -233,6 +233,10 @@ const Charset& Utf8Charset() {
     return utf8;
 }
 
+bool NamesEncoding(const Charset* charset) {
+    return charset && charset->Name() != "us-ascii" && charset->Name() != "ascii";
+}
+
 bool HasJapaneseEscapes(std::string_view rawText) {
     return rawText.find("\x1B$B") != std::string_view::npos ||
            rawText.find("\x1B$@") != std::string_view::npos;

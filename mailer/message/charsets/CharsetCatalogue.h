@@ -6,18 +6,18 @@
 #include "core/Texts.h"
 #include "message/charsets/TextNames.h"
 
-// The built-in list of character sets. For this folder alone; everybody else uses Charset.h.
+// The built-in list of character sets. Other modules use Charset.h.
 namespace mailer::detail {
 
 struct CharsetRow {
     std::string_view name;
     TextId display;
     std::uint16_t codePage;
-    // What ICU calls it. Empty when ICU lacks it; kReadsUnlabelled when senders put the name on anything.
-    // `writes` is empty when it is the same.
+    // The ICU converters for decoding and encoding. `reads` is empty if ICU has none, and kReadsUnlabelled if
+    // senders use the name for any text. `writes` is empty if it equals `reads`.
     const char* reads;
     const char* writes;
-    // Parted by blanks. When two rows share an alias, the later one has it.
+    // Separated by spaces. If two rows share an alias, the later row wins.
     std::string_view aliases;
 };
 
@@ -40,7 +40,7 @@ inline constexpr CharsetRow kCharsetRows[] = {
     {"maccentraleurope", NamedText::CSet_maccentraleurope, 10029, "x-mac-ce", "", "x-mac-ce"},
     {"windows-1250", NamedText::CSet_windows1250, 1250, "windows-1250", "", "x-cp1250 cp1250 cp-1250 windows1250 win1250"},
     {"EUC-CN", NamedText::CSet_EUCCN, 51936, "gb18030", "EUC-CN", "x-euc-cn"},
-    {"gb2312", NamedText::CSet_gb2312, 936, "gb18030", "windows-936", "chinese CN-GB csGB2312 csGB231280 csISO58GB231280 GB_2312-80 GB231280 GB2312-80 GBK x-gbk iso-ir-58"},
+    {"gb2312", NamedText::CSet_gb2312, 936, "gb18030", "EUC-CN", "chinese CN-GB csGB2312 csGB231280 csISO58GB231280 GB_2312-80 GB231280 GB2312-80 GBK x-gbk iso-ir-58"},
     {"hz-gb-2312", NamedText::CSet_hzgb2312, 52936, "HZ", "", ""},
     {"x-mac-chinesesimp", NamedText::CSet_xmacchinesesimp, 10008, "", "", ""},
     {"big5", NamedText::CSet_big5, 950, "windows-950", "", "cn-big5 csbig5 x-x-big5 chinbig5"},

@@ -41,6 +41,36 @@ constexpr PageName kPageNames[] = {
     {50221, "csISO2022JP"},    {50222, "iso-2022-jp"},
 };
 
+struct LegacyCharset {
+    std::string_view name;
+    std::string_view languages; // Separated by spaces. The first row that matches is used.
+};
+
+constexpr LegacyCharset kLegacyCharsets[] = {
+    {"windows-1250", "bs cs hr hu pl ro sk sl sq"},
+    {"windows-1251", "be bg kk ky mk mn ru sr tt uk"},
+    {"windows-1253", "el"},
+    {"windows-1254", "az tr uz"},
+    {"windows-1255", "he yi"},
+    {"windows-1256", "ar fa ur"},
+    {"windows-1257", "et lt lv"},
+    {"windows-1258", "vi"},
+    {"windows-874", "th"},
+    {"windows-31j", "ja"},
+    {"windows-949", "ko"},
+    {"windows-950", "zh_TW zh_HK zh_MO"},
+    {"gb18030", "zh"},
+};
+
+std::string_view LegacyCharsetOf(std::string_view language) {
+    for (const LegacyCharset& row : kLegacyCharsets)
+        for (std::string_view code : Split(row.languages, ' '))
+            if (StartsWithNoCase(language, code) &&
+                (language.size() == code.size() || !IsAsciiLetter(language[code.size()])))
+                return row.name;
+    return "windows-1252";
+}
+
 }
 
 std::vector<CharsetMenuItem> BuildCharsetMenuList(std::string_view names) {
@@ -58,6 +88,12 @@ const Charset& SuggestCharset(std::string_view text) {
                              "windows-1254", "windows-1255", "windows-1256", "windows-1257", "windows-1258"})
         if (const Charset* charset = FindCharset(name); charset && charset->CanEncode(text)) return *charset;
     return Utf8Charset();
+}
+
+void ChooseLegacyCharset(std::string_view name, std::string_view language) {
+    const Charset* chosen = FindCharset(name);
+    if (chosen && chosen->IsAsciiCompatible() && SetLegacyCodePage(chosen->Name())) return;
+    SetLegacyCodePage(LegacyCharsetOf(language));
 }
 
 std::uint32_t CharsetNameToCodePage(std::string_view name) {

@@ -7,23 +7,26 @@
 
 #include "message/charsets/Charset.h"
 
-// Character sets as lists and as numbers.
+// Charset menus, defaults and code page numbers.
 namespace mailer {
 
-// What charset menus show, in the order of their texts. `names` is the setting as it is stored, parted by
-// "\"; names that mean nothing here are left out. Items that are not available are for showing, not for
-// choosing.
+// An item of a charset menu. BuildCharsetMenuList takes the stored setting, names separated by "\", skips
+// unknown names and sorts by text. Unavailable charsets are listed but must not be selectable.
 struct CharsetMenuItem {
     std::string text;
     const Charset* charset;
 };
 std::vector<CharsetMenuItem> BuildCharsetMenuList(std::string_view names);
 
-// The smallest charset that carries a whole text: ASCII, one of the Windows code pages, or UTF-8.
+// Returns the first charset that can encode the whole text: ASCII, a Windows code page, or UTF-8.
 const Charset& SuggestCharset(std::string_view text);
 
-// The Windows numbers of charsets, for files and programs that know them by those; 0 for a name without one,
-// "CP" and the number for a number without a name.
+// Selects the charset in which 8-bit text without a label is read, unless it is valid UTF-8. If `name` is
+// empty or unknown, the traditional code page of the language ("ru_RU") is used.
+void ChooseLegacyCharset(std::string_view name, std::string_view language);
+
+// Convert between names and Windows code pages. A name without a code page returns 0; a code page without a
+// name returns "CP" and its number.
 std::uint32_t CharsetNameToCodePage(std::string_view name);
 std::string CodePageToCharsetName(std::uint32_t codePage);
 

@@ -170,5 +170,15 @@ TEST(Charset, TakesTheUsersTables) {
     EXPECT_EQ(charset->Decode("\xC0"), "а"); // whoever reads through it goes on
 }
 
+TEST(LegacyCharset, FollowsTheLanguageUnlessOneIsChosen) {
+    const struct {
+        const char *name, *language, *text;
+    } cases[] = {{"", "ru_RU", "Да"}, {"koi8-r", "ru_RU", "дЮ"}, {"unknown", "pl", "Äŕ"}, {"", "C", "Äà"}};
+    for (const auto& c : cases) {
+        ChooseLegacyCharset(c.name, c.language);
+        EXPECT_EQ(DefaultCharset().Decode("\xC4\xE0"), c.text);
+    }
+}
+
 }
 }

@@ -8,10 +8,10 @@
 #include "message/charsets/Charset.h"
 #include "message/charsets/UserCharsets.h"
 
-// What stands behind a Charset. For this folder alone.
+// The implementations of Charset. They are private to this module.
 namespace mailer::detail {
 
-// `reads` and `writes` are ICU's names or one of CharsetCatalogue.h's marks.
+// `reads` and `writes` are ICU converter names, or one of the special values in CharsetCatalogue.h.
 std::unique_ptr<const Charset> MakeCharset(std::string name, std::uint32_t codePage, const char* reads,
                                            const char* writes, std::optional<TextId> display);
 std::unique_ptr<const Charset> MakeUserCharset(UserCharset table);

@@ -8,6 +8,7 @@
 #include "core/Ascii.h"
 #include "core/Unicode.h"
 #include "crypto/Hash.h"
+#include "message/charsets/Base64Blocks.h"
 #include "message/charsets/HexDigits.h"
 #include "message/charsets/TransferCoders.h"
 
@@ -111,6 +112,25 @@ std::optional<EncodedWord> TakeWord(std::string_view value) {
     return word;
 }
 
+// Whether Base64 text can be what an encoder made of whole bytes, with or without its padding.
+bool IsCompleteBase64(std::string_view text) {
+    if (text.size() % 4 == 0) return true;
+    const std::size_t last = detail::kBase64Digits.find(text.back());
+    if (text.size() % 4 == 1 || last == std::string_view::npos) return false;
+    return (last & (text.size() % 4 == 2 ? 0x0F : 0x03)) == 0;
+}
+
+// Decodes adjacent B words. Some senders omit the padding of each word; others cut one Base64 text anywhere.
+std::string DecodeBase64Words(const std::vector<std::string_view>& words) {
+    const bool areComplete = std::ranges::all_of(words, IsCompleteBase64);
+    std::string joined;
+    for (std::string_view word : words) {
+        joined += word;
+        if (areComplete) joined.append((4 - word.size() % 4) % 4, '=');
+    }
+    return DecodeTransfer(TransferEncoding::Base64, joined);
+}
+
 class HeaderDecoder {
 public:
     HeaderDecoder(const Charset* unlabelled, HeaderUse use) : unlabelled_(unlabelled), use_(use) {}
@@ -153,7 +173,7 @@ private:
         encoding_ = word.encoding;
         charset_ = word.charset;
         if (encoding_ == 'B')
-            base64_ += word.text;
+            base64_.push_back(word.text);
         else if (encoding_ == 'Q')
             AppendUnescaped(bytes_, word.text, '=');
         else
@@ -163,7 +183,7 @@ private:
     void EndWords() {
         if (!any_) return;
         any_ = false;
-        if (!base64_.empty()) bytes_ = DecodeTransfer(TransferEncoding::Base64, base64_);
+        if (!base64_.empty()) bytes_ = DecodeBase64Words(base64_);
         const std::size_t start = text_.size();
         CharsetOf(charset_).DecodeTo(text_, bytes_);
         base64_.clear();
@@ -188,7 +208,8 @@ private:
     bool any_ = false;
     char encoding_ = 0;
     std::string_view charset_;
-    std::string base64_, bytes_;
+    std::vector<std::string_view> base64_;
+    std::string bytes_;
 };
 
 // Characters that stand for themselves in a Q word. In a phrase the standard leaves few of them.
@@ -233,12 +254,18 @@ private:
         return length;
     }
 
+    // In a phrase, spaces and punctuation would split the address list.
+    bool MayStayInMarkedWord(char c) const {
+        if (static_cast<Byte>(c) >= 128) return true;
+        return options_.use == HeaderUse::Text && IsPlain(c) && c != '=' && c != '?' && c != '_';
+    }
+
     std::string EncodeBytes(std::string_view rawText) const {
         if (mode_ == HeaderEncoding::BWords) return crypto::Base64(rawText);
         const bool marked = mode_ == HeaderEncoding::MarkedWords;
         std::string word;
         for (char c : rawText) {
-            if (marked ? c != '=' && c != '?' && c != '_' : IsSafeInQ(c, options_.use)) {
+            if (IsSafeInQ(c, options_.use) || (marked && MayStayInMarkedWord(c))) {
                 word += c;
             } else if (c == ' ') {
                 word += '_';
@@ -318,7 +345,9 @@ std::string EncodeHeaderText(std::string_view text, const Charset& charset,
     auto rawText = charset.IsAsciiCompatible() ? charset.Encode(line) : std::nullopt;
     const Charset& used = rawText ? charset : Utf8Charset();
     if (!rawText) rawText = line;
-    if (options.mode == HeaderEncoding::Plain) return *rawText;
+    // Readers assume that unmarked text is in the message's charset, and a header cannot hold escape codes.
+    const bool isReadable = &used == &charset && std::none_of(rawText->begin(), rawText->end(), IsControl);
+    if (options.mode == HeaderEncoding::Plain && isReadable) return *rawText;
     return WordEncoder(used, options, *rawText).Encode(line);
 }
 

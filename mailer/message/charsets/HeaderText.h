@@ -9,44 +9,43 @@
 
 #include "message/charsets/Charset.h"
 
-// Text in header fields: encoded words, extended parameters, and what senders write instead of them.
+// Encoded words, extended parameters, and the non-standard forms of both.
 namespace mailer {
 
-// Where the text stands. A Phrase is the name before an address: when decoding brings up characters that
-// would take an address list apart (quotes, commas, semicolons, angle brackets), the word comes back quoted.
+// The context of the text. A Phrase is the name before an address; a decoded word in it is quoted if it
+// contains quotes, commas, semicolons or angle brackets.
 enum class HeaderUse : std::uint8_t { Text, Phrase };
 
-// The text of a header value as received, unfolded, on one line. Never fails: what is no encoded word stays
-// as it was written. Bytes above 127 outside of encoded words are UTF-8 when they are valid UTF-8, otherwise
-// text in `unlabelled` (the message's charset, say; null for the legacy code page). Takes linear time.
+// Unfolds and decodes a header value in linear time. It never fails: malformed words are left unchanged.
+// 8-bit text outside encoded words is read as UTF-8 if that is valid, otherwise in `unlabelled` (usually the
+// message's charset; null selects the legacy code page).
 std::string DecodeHeaderText(std::string_view rawValue, const Charset* unlabelled = nullptr,
                              HeaderUse use = HeaderUse::Text);
 
-// How accounts want headers written; stored by number.
+// The account's setting for non-ASCII header text. The numbers are stored.
 enum class HeaderEncoding : std::uint8_t {
     Automatic = 0, // Q or B, whichever is shorter
     QWords = 1,
     BWords = 2,
-    MarkedWords = 3, // marked as encoded words, but holding the plain 8-bit text
-    Plain = 4,       // 8-bit text without any mark
+    MarkedWords = 3, // Q words in which 8-bit bytes are not escaped.
+    Plain = 4,       // Unencoded 8-bit text.
 };
 
 struct HeaderEncodeOptions {
     HeaderEncoding mode = HeaderEncoding::Automatic;
     HeaderUse use = HeaderUse::Text;
-    // Between two words: what folds the line.
+    // The text between two encoded words, which usually folds the line.
     std::string_view separator = "\r\n ";
-    // Characters that already stand on the first line, the field's name among them.
+    // The number of characters already on the first line, including the field's name.
     std::size_t column = 0;
 };
 
-// The text as a header value: unchanged when it is plain ASCII, otherwise encoded words of at most 75
-// characters, cut only between characters. UTF-8 takes the charset's place when that lacks a character. CR,
-// LF and NUL never come through: they are blanks.
+// Returns plain ASCII unchanged, and other text as encoded words of at most 75 characters that are split only
+// between characters. UTF-8 is used if the charset lacks a character. CR, LF and NUL become spaces.
 std::string EncodeHeaderText(std::string_view text, const Charset& charset,
                              const HeaderEncodeOptions& options = {});
 
-// A parameter's name taken apart: "filename*2*" is piece 2 of "filename", and extended.
+// A parsed parameter name: "filename*2*" is piece 2 of "filename", in extended form.
 struct ParameterName {
     std::string_view name;
     std::optional<std::uint32_t> piece;
@@ -60,12 +59,11 @@ struct ParameterPiece {
     std::string_view rawValue; // without its quotes
 };
 
-// The text of a parameter from all its pieces, in any order. One plain piece may hold encoded words, which
-// many senders write there.
+// Joins and decodes the pieces of a parameter, given in any order. Plain pieces may contain encoded words.
 std::string DecodeParameter(std::span<const ParameterPiece> pieces, const Charset* unlabelled = nullptr);
 
-// A parameter ready to stand in a header, `; name="..."`, on lines of its own. Text beyond ASCII is written
-// twice: as encoded words for old readers, and extended, in pieces where it is long.
+// Returns `; name="..."` on lines of its own. Non-ASCII text is written twice: in extended form, and as
+// encoded words for older programs.
 std::string EncodeParameter(std::string_view name, std::string_view text,
                             std::string_view separator = "\r\n ");
 

@@ -16,6 +16,7 @@ TEST(HeaderText, ReadsWhatSendersWrite) {
         {"=?iso-8859-1?Q?a=E9?= =?iso-8859-1?Q?b?= c", "aéb c"},
         {"=?utf-8?B?w6Q=?=\r\n\t=?UTF-8*de?b?w7Y=?=", "äö"},
         {"=?utf-8?B?w?= =?utf-8?B?6Q=?=", "ä"},      // cut inside of a group
+        {"=?utf-8?B?YWI?= =?utf-8?B?Y2Q?=", "abcd"}, // each word without its padding
         {"=?utf-8?Q?=E2=82?= =?utf-8?Q?=AC?=", "€"}, // cut inside of a character
         {"=?gb2312?Q?=D6?= =?utf-8?Q?x?=", "\uFFFDx"},
         {"folded\r\n  line\n\tend", "folded line end"},
@@ -47,6 +48,8 @@ TEST(HeaderText, WritesWordsThatEveryReaderJoins) {
         {"plain text", "utf-8", {}, "plain text"},
         {"Grüße", "iso-8859-1", {}, "=?iso-8859-1?Q?Gr=FC=DFe?="},
         {"Grüße", "iso-8859-1", {.mode = HeaderEncoding::BWords}, "=?iso-8859-1?B?R3L832U=?="},
+        {"中文", "gb2312", {.mode = HeaderEncoding::QWords}, "=?gb2312?Q?=D6=D0=CE=C4?="},
+        {"镕", "gb2312", {.mode = HeaderEncoding::QWords}, "=?utf-8?Q?=E9=95=95?="}, // only in GBK
         {"Привет", "iso-8859-1", {}, "=?utf-8?B?0J/RgNC40LLQtdGC?="},
         {"ä=?", "iso-8859-1", {.mode = HeaderEncoding::MarkedWords}, "=?iso-8859-1?Q?\xE4=3D=3F?="},
         {"a\r\nBcc: x@y.z", "utf-8", {.mode = HeaderEncoding::Plain}, "a  Bcc: x@y.z"},

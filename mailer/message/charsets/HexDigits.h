@@ -15,7 +15,7 @@ inline constexpr std::array<std::int8_t, 256> kHexValue = [] {
     return values;
 }();
 
-// The byte that two digits spell, negative when they are none.
+// Returns the value of two hexadecimal digits, or a negative number if they are invalid.
 inline int ByteOfHex(const char* digits) {
     const int high = kHexValue[static_cast<unsigned char>(digits[0])];
     const int low = kHexValue[static_cast<unsigned char>(digits[1])];

@@ -5,12 +5,11 @@
 
 namespace mailer {
 
-// The names of IMAP folders in their modified UTF-7 (RFC 3501, 5.1.3). What the form can't hold as it stands,
-// control characters among it, is encoded.
+// Encodes an IMAP folder name in modified UTF-7 (RFC 3501, 5.1.3). Control characters are encoded too.
 std::string ImapUTF7Encode(std::string_view name);
 
-// Never fails: 8-bit text from servers that don't encode is read like any unlabelled text, and what is no
-// encoded text stays as it is.
+// Decodes a folder name and never fails. Raw 8-bit text is read as unlabelled text, and malformed sequences
+// are kept.
 std::string ImapUTF7Decode(std::string_view rawName);
 
 }

@@ -26,7 +26,7 @@ std::optional<std::string> TMimeCoder::DecodeString(std::string_view text) const
         const std::uint8_t value = values_[static_cast<unsigned char>(c)];
         if (value == kEnd) break;
         if (value == kSkip) continue;
-        if (value == kForeign) return std::nullopt;
+        if (value == kInvalid) return std::nullopt;
         group = (group << 6 | value) & 0xFFFF;
         bits += 6;
         if (bits < 8) continue;

@@ -8,25 +8,25 @@
 
 namespace mailer {
 
-// Bytes as text of a 64-character alphabet, in one unbroken line, and back: for protocols, stored values and
-// folder names. Bodies go through TransferCoders.h, which forgives more. Constant, and safe from any thread.
+// Converts between bytes and one unbroken line in a 64-character alphabet. Message bodies use the more
+// tolerant TransferCoders.h. Objects are immutable and thread-safe.
 class TMimeCoder {
 public:
     enum class Kind : std::uint8_t { Uuencode, Xxencode, ImapName };
 
     constexpr explicit TMimeCoder(Kind kind);
 
-    // An empty input gives an empty text.
+    // Returns an empty string for empty input.
     std::string EncodeString(std::string_view bytes) const;
-    // Nothing when the text holds a character outside the alphabet. CR and LF do not count; the padding ends
-    // the text.
+    // Returns nothing if the text has a character outside the alphabet. CR and LF are ignored, and padding
+    // ends the text.
     std::optional<std::string> DecodeString(std::string_view text) const;
 
     constexpr char Digit(unsigned value) const { return alphabet_[value & 63]; }
     constexpr char Padding() const { return padding_; }
 
 private:
-    static constexpr std::uint8_t kForeign = 65, kSkip = 254, kEnd = 255;
+    static constexpr std::uint8_t kInvalid = 65, kSkip = 254, kEnd = 255;
 
     std::array<char, 64> alphabet_{};
     std::array<std::uint8_t, 256> values_{};
@@ -54,7 +54,7 @@ constexpr TMimeCoder::TMimeCoder(Kind kind)
         add(digits);
         add("+,");
     }
-    values_.fill(kForeign);
+    values_.fill(kInvalid);
     for (std::size_t i = 0; i < 64; ++i)
         values_[static_cast<unsigned char>(alphabet_[i])] = static_cast<std::uint8_t>(i);
     if (padding_ == '=') values_[static_cast<unsigned char>('=')] = kEnd;

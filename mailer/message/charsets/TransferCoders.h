@@ -41,43 +41,42 @@ constexpr auto kTransferEncodings = MakeNameTable<TransferEncoding>({
     {"x-yenc", TransferEncoding::YEnc},
 });
 
-// What a Content-Transfer-Encoding value means; quotes, comments and anything after the first word do not
-// count. An unknown or missing one is EightBit: the body is taken as it stands.
+// Parses a Content-Transfer-Encoding value, ignoring quotes, comments and everything after the first word. An
+// unknown or missing value is EightBit, so the body is used unchanged.
 TransferEncoding TransferEncodingOf(std::string_view rawValue);
 
-// The name that is written into headers.
+// Returns the name that is written into headers.
 std::string_view NameOf(TransferEncoding encoding);
 
-// False for BinHex and yEnc: such a body can only be shown or saved as it stands.
+// False for BinHex and yEnc, whose bodies can only be shown or saved undecoded.
 constexpr bool CanDecode(TransferEncoding encoding) {
     return encoding != TransferEncoding::BinHex && encoding != TransferEncoding::YEnc;
 }
 
-// Undoes a transfer encoding, piece by piece. It never fails: what no encoder would have written is skipped
-// (Base64) or kept as it stands (quoted-printable), and the data around it comes out whole.
+// Decodes a transfer encoding piece by piece. It never fails: invalid input is skipped (Base64) or kept
+// (quoted-printable), and the data around it is preserved.
 //
-//   Base64            Blanks and stray characters do not count, groups go on across lines. Text after the
-//                     padding, which mailing lists append, comes out as text; further Base64 lines are
-//                     decoded.
-//   quoted-printable  Line ends and blanks before them come out as they stand.
-//   uuencode          The data between "begin" and "end", or from the first line that can only be data.
+//   Base64            Spaces and invalid characters are ignored. Text after the padding, which mailing lists
+//                     append, is kept as text; further Base64 lines are decoded.
+//   quoted-printable  Line ends and the spaces before them are kept.
+//   uuencode          Decodes from "begin", or from the first line that can only be data, to "end".
 class TransferDecoder {
 public:
-    // No piece gives more than this beyond its own size.
+    // The output of one call exceeds its input by at most this many bytes.
     static constexpr std::size_t kMargin = 256;
 
     virtual ~TransferDecoder() = default;
 
-    // Decodes the next piece into `bytes`, which has room for raw.size() + kMargin, and gives the number of
-    // bytes written. `raw` may lie in the same buffer when it begins kMargin or more behind `bytes`.
+    // Decodes the next piece into `bytes`, which must have space for raw.size() + kMargin, and returns the
+    // number of bytes written. `raw` may be in the same buffer if it starts at least kMargin after `bytes`.
     virtual std::size_t Decode(std::string_view raw, char* bytes) = 0;
-    // Says that nothing more follows; gives up to kMargin last bytes.
+    // Ends the input. Writes up to kMargin remaining bytes and returns their number.
     virtual std::size_t Finish(char* bytes) = 0;
 };
 
 std::unique_ptr<TransferDecoder> MakeTransferDecoder(TransferEncoding encoding);
 
-// A body as it reads once decoded. Large reads (64 kB, say) decode in place, in the caller's buffer.
+// A stream that decodes a body. Large reads, such as 64 kB, are decoded in the caller's buffer.
 class DecodedInput final : public InputStream {
 public:
     DecodedInput(TransferEncoding encoding, std::unique_ptr<InputStream> raw);
@@ -92,7 +91,7 @@ private:
     std::unique_ptr<InputStream> owned_;
     InputStream& raw_;
     std::unique_ptr<TransferDecoder> decoder_;
-    std::string waiting_; // decoded for small reads, from at_ on not handed out yet
+    std::string waiting_; // Decoded for small reads; the bytes from at_ on are still unread.
     std::size_t at_ = 0;
     bool ended_ = false;
 };
@@ -100,15 +99,14 @@ private:
 std::string DecodeTransfer(TransferEncoding encoding, std::string_view raw);
 
 struct TransferEncoderOptions {
-    // The last line ends like the others.
+    // Whether the last line ends with CR LF.
     bool finalLineEnd = true;
-    // For uuencode: with a name the lines stand between "begin" and "end". ASCII, without line ends.
+    // For uuencode: if set, the data is enclosed in "begin" and "end" lines.
     std::string fileName = {};
 };
 
-// Encodes what is written to it into `target`, in lines of at most 76 characters that end in CR LF. Finish()
-// writes the last line, and leaves the target open for what follows. Encodings that can't be written here
-// (BinHex, yEnc) and those that encode nothing pass the bytes on as they are.
+// Returns a stream that encodes into `target`, in CR LF lines of at most 76 characters. Finish() writes the
+// last line and leaves the target open. BinHex, yEnc and the identity encodings pass the bytes through.
 std::unique_ptr<OutputStream> MakeTransferEncoder(TransferEncoding encoding, OutputStream& target,
                                                   TransferEncoderOptions options = {});
 

@@ -11,7 +11,7 @@
 
 namespace mailer {
 
-// A character set that the user made: a byte map onto a Windows code page.
+// A user-defined character set: a byte map onto a Windows code page.
 struct UserCharset {
     using Map = std::array<unsigned char, 256>;
 
@@ -20,8 +20,8 @@ struct UserCharset {
     std::uint32_t id = 0;    // also accepted as a stored key
     std::int32_t fontCharset = 0;
     std::uint32_t codePage = 0; // 0 means that of the font charset
-    std::optional<Map> decode;  // charset to code page; none leaves the bytes as they are
-    std::optional<Map> encode;  // the way back; made from `decode` when there is none
+    std::optional<Map> decode;  // Charset to code page. If unset, bytes are unchanged.
+    std::optional<Map> encode;  // Code page to charset. If unset, it is derived from `decode`.
 };
 
 // The stored form, one bag for each table.
@@ -40,10 +40,10 @@ inline constexpr Property<bool> HasEncode{9, "HasEncode"};
 UserCharset UserCharsetFrom(const TDataContainer& bag);
 void StoreUserCharset(const UserCharset& table, TDataContainer& bag);
 
-// Replaces the user's tables, for every thread at once. Names of the catalogue can't be taken.
+// Replaces the user's tables for all threads. Tables with the name of a built-in charset are ignored.
 void SetUserCharsets(std::vector<UserCharset> tables);
 
-// The Windows code page of a Windows font character set, 0 when it has none.
+// Returns the code page of a Windows font character set, or 0.
 std::uint32_t FontCharsetToCodePage(std::int32_t fontCharset);
 
 }

@@ -2,12 +2,16 @@
 
 #include <algorithm>
 #include <array>
+#include <mutex>
 
 #include "core/Ascii.h"
 #include "core/LocalTime.h"
 #include "core/Texts.h"
+#include "core/Unicode.h"
 #include "core/platform/File.h"
+#include "crypto/TemporaryFile.h"
 #include "html/text/HtmlToText.h"
+#include "message/content/TextNames.h"
 #include "message/text/ContentTypes.h"
 
 namespace mailer {
@@ -79,7 +83,7 @@ public:
         const Result<std::size_t> read = input_->Read(data, size);
         if (read && *read > 0) isEmpty_ = false;
         if (read && *read == 0 && size > 0 && isEmpty_)
-            return Error(ErrorKind::Damaged, "There is no encoded file in this part");
+            return Error(ErrorKind::Damaged, GetLng(NamedText::NoEncodedFileInPart));
         return read;
     }
 
@@ -129,16 +133,8 @@ public:
         : whole_(std::move(whole)), offset_(offset), size_(size) {}
 
     Result<std::unique_ptr<InputStream>> Open() const override {
-        Result<std::unique_ptr<InputStream>> input = whole_->Open();
+        Result<std::unique_ptr<InputStream>> input = whole_->OpenAt(offset_);
         if (!input) return input;
-        std::array<char, 65536> skipped;
-        for (std::uint64_t rest = offset_; rest > 0;) {
-            const Result<std::size_t> read =
-                (*input)->Read(skipped.data(), std::min<std::uint64_t>(rest, skipped.size()));
-            if (!read) return read.error();
-            if (*read == 0) break;
-            rest -= *read;
-        }
         return std::make_unique<LimitedInput>(std::move(*input), size_);
     }
     Size GetSize() const override {
@@ -150,6 +146,31 @@ public:
 private:
     BodyRef whole_;
     std::uint64_t offset_, size_;
+};
+
+class BufferedBody final : public BodySource {
+public:
+    explicit BufferedBody(BodyRef body) : body_(std::move(body)) {}
+
+    Result<std::unique_ptr<InputStream>> Open() const override { return body_->Open(); }
+    Result<std::unique_ptr<InputStream>> OpenAt(std::uint64_t offset) const override {
+        if (offset == 0) return Open();
+        const std::lock_guard lock(mutex_);
+        if (!decoded_) {
+            Result<std::unique_ptr<InputStream>> input = Open();
+            if (!input) return input;
+            Result<std::shared_ptr<const ByteFile>> file = BufferStream(**input);
+            if (!file) return file.error();
+            decoded_ = std::move(*file);
+        }
+        return std::make_unique<FileInput>(decoded_, offset);
+    }
+    Size GetSize() const override { return body_->GetSize(); }
+
+private:
+    const BodyRef body_;
+    mutable std::mutex mutex_; // Guards decoded_.
+    mutable std::shared_ptr<const ByteFile> decoded_;
 };
 
 // Half of the digits of a reckoned size say nothing.
@@ -180,6 +201,39 @@ constexpr auto kDefaultNames = MakeNameTable<DefaultName>({
 
 }
 
+Result<std::unique_ptr<InputStream>> BodySource::OpenAt(std::uint64_t offset) const {
+    Result<std::unique_ptr<InputStream>> input = Open();
+    if (!input) return input;
+    std::array<char, 65536> skipped;
+    while (offset > 0) {
+        const Result<std::size_t> read =
+            (*input)->Read(skipped.data(), std::min<std::uint64_t>(offset, skipped.size()));
+        if (!read) return read.error();
+        if (*read == 0) break;
+        offset -= *read;
+    }
+    return input;
+}
+
+Result<std::shared_ptr<const ByteFile>> BufferStream(InputStream& input) {
+    constexpr std::size_t kMaxInMemory = 1024 * 1024;
+    std::string start;
+    for (std::array<char, 65536> block; start.size() <= kMaxInMemory;) {
+        const Result<std::size_t> read = input.Read(block.data(), block.size());
+        if (!read) return read.error();
+        if (*read == 0) return std::make_shared<MemoryFile>(std::move(start));
+        start.append(block.data(), *read);
+    }
+    Result<std::shared_ptr<ByteFile>> file = crypto::WriteTemporaryFile([&](OutputStream& output) -> Status {
+        if (Status status = output.Write(start); !status) return status;
+        const Result<std::uint64_t> copied = CopyStream(input, output);
+        return copied ? Status() : Status(copied.error());
+    });
+    if (!file) return file.error();
+    return std::shared_ptr<const ByteFile>(std::move(*file));
+}
+
+BodyRef SeekableBody(BodyRef body) { return std::make_shared<BufferedBody>(std::move(body)); }
 BodyRef BodyOfBytes(std::string bytes) { return BodyOfFile(std::make_shared<MemoryFile>(std::move(bytes))); }
 BodyRef BodyOfFile(std::shared_ptr<const ByteFile> file, std::uint64_t offset, std::uint64_t size) {
     return std::make_shared<FileBody>(std::move(file), offset, size);
@@ -225,6 +279,8 @@ Result<std::string> TAttach::ReadText() const {
     if (!raw) return raw;
     const Charset* used = charset;
     if (!used && charsetName.empty() && IsHtml()) used = FindCharset(html::GetHtmlCharset(*raw));
+    if (!NamesEncoding(used) && defaultCharset && defaultCharset->IsAsciiCompatible() && !IsValidUtf8(*raw))
+        used = defaultCharset;
     return (used ? *used : DefaultCharset()).Decode(*raw);
 }
 

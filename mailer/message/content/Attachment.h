@@ -19,31 +19,32 @@
 
 namespace mailer {
 
-// Who brought a piece into a message. Windows decide by it what may be embedded, fetched or run.
+// Where a part came from. The user interface uses it to decide what may be embedded, fetched or run.
 enum class Origin : std::uint8_t {
-    Received,   // from outside; what it says is data and no more
+    Received,   // Untrusted.
     OwnText,    // typed by the user
-    Template,   // made here, from a template or as a notice of this program
+    Template,   // Generated from a template, or a notice of this program.
     ChosenFile, // a file that the user chose
 };
 
-// Where the bytes of a body come from. It never changes: copies of an attachment share one, and any thread
-// may open it, several at once.
+// The source of a body's bytes. It is immutable, shared by copies of an attachment, and may be opened by
+// several threads at once.
 class BodySource {
 public:
     virtual ~BodySource() = default;
 
-    // The body as its author had it, read from the front. Transfer encodings are undone while it is read.
+    // Returns a stream of the whole body with its transfer encoding removed.
     virtual Result<std::unique_ptr<InputStream>> Open() const = 0;
+    // The same, starting at an offset. By default the bytes before it are read and discarded.
+    virtual Result<std::unique_ptr<InputStream>> OpenAt(std::uint64_t offset) const;
 
     struct Size {
         std::uint64_t bytes = 0;
-        bool isExact = false; // otherwise reckoned from the encoded body
+        bool isExact = false; // Otherwise it is estimated from the encoded size.
     };
     virtual Size GetSize() const = 0;
 
-    // The encoding in which Open() still gives the body, because nothing here undoes it (yEnc, BinHex);
-    // otherwise Binary.
+    // Returns the encoding that Open() cannot remove (yEnc or BinHex), or Binary.
     virtual TransferEncoding RemainingEncoding() const { return TransferEncoding::Binary; }
 };
 
@@ -53,50 +54,56 @@ BodyRef BodyOfBytes(std::string bytes);
 // A range of a file, which is kept open.
 BodyRef BodyOfFile(std::shared_ptr<const ByteFile> file, std::uint64_t offset = 0,
                    std::uint64_t size = FileInput::kToEnd);
-// A file of the system, opened each time it is read.
+// A file on disk, opened each time it is read.
 BodyRef BodyOfPath(std::filesystem::path path);
-// A part of a received message, which is kept.
+// A part of a parsed message, which is kept alive.
 BodyRef BodyOfPart(const TRFCMessage& message, const TRFCMessagePart& part);
-// A range of another body. Reading it reads that body from its front.
+// A range of another body. Pass a SeekableBody if many ranges will be read.
 BodyRef BodyWithin(BodyRef whole, std::uint64_t offset, std::uint64_t size);
+// Wraps a body of which many ranges will be read. It is decoded once, when the first range is opened.
+BodyRef SeekableBody(BodyRef body);
 
-// What is known of a piece of a message. Whoever makes one fills it in.
+// Copies the rest of a stream: into memory if it is small, otherwise into an enciphered temporary file.
+Result<std::shared_ptr<const ByteFile>> BufferStream(InputStream& input);
+
+// The properties of a message part, filled in by its creator.
 struct AttachFields {
-    BodyRef body; // null: nothing can be read
+    BodyRef body; // Null if the body is unavailable.
     Origin origin = Origin::Received;
 
-    // As it was given: text from outside, which CleanFileName() turns into a file name. May be empty.
+    // Untrusted and possibly empty. Pass it through CleanFileName before using it in a path.
     std::string fileName;
     std::string description;                              // the caption of its tab
     std::string contentType = "application/octet-stream"; // lower case, without parameters
-    std::string charsetName;                              // as its author named it
-    const Charset* charset = nullptr;       // in which it is read; null: what its bytes look like
+    std::string charsetName;                              // As the sender wrote it.
+    const Charset* charset = nullptr;                     // Used for decoding; null detects it.
+    const Charset* defaultCharset = nullptr;              // For unlabelled text that is not valid UTF-8.
     bool isCharsetFixed = false;            // the user's choice for the message does not change it
     std::string contentId, contentLocation; // without angle brackets
     bool isInline = false;
     bool isBodyText = false;    // a version of the message's text and no attachment
-    bool isAlternative = false; // one of several forms of the same
+    bool isAlternative = false; // It is a member of a multipart/alternative.
     std::optional<std::chrono::sys_seconds> created, modified;
 
-    // Of a part of a received message: its place there ("2.1"), and its header fields.
+    // For a part of a parsed message: its position ("2.1") and the part itself.
     std::string partPath;
     TRFCMessagePart part;
-    TRFCMessage message; // keeps the part
+    TRFCMessage message; // Keeps `part` valid.
 
-    // Signatures and the like that were found on it.
+    // The signatures and encryption that apply to it.
     std::vector<Ref<TMailSecurityObject>> security;
 };
 
-// One piece of a loaded or a new message: a text, a picture, a file, an attached message. Its bytes stay
-// where they are until somebody reads them. Used by one thread at a time; a Clone() costs next to nothing.
+// One part of a loaded or new message: a text, picture, file or attached message. Its bytes are read on
+// demand. Use it from one thread at a time; Clone() is cheap.
 class TAttach final : public Counted, public AttachFields {
 public:
-    // Longer texts are read up to here.
+    // ReadText truncates longer texts.
     static constexpr std::uint64_t kMaxText = 64 * 1024 * 1024;
 
     explicit TAttach(AttachFields fields);
     TAttach(BodyRef itsBody, Origin itsOrigin);
-    // With its own name, and the type that is registered for that.
+    // Creates an attachment with the file's name and registered type.
     static Ref<TAttach> FromFile(const std::filesystem::path& path, Origin origin = Origin::ChosenFile);
     Ref<TAttach> Clone() const { return MakeRef<TAttach>(static_cast<const AttachFields&>(*this)); }
 
@@ -104,22 +111,22 @@ public:
     bool IsHtml() const { return contentType == "text/html" || contentType == "text/x-html"; }
     bool IsMessage() const { return contentType == "message/rfc822" || contentType == "message/global"; }
 
-    // The body, read from its front. An error says what is not available.
+    // Returns a stream of the body, or an error if it is unavailable.
     Result<std::unique_ptr<InputStream>> Open() const;
     Status WriteTo(OutputStream& output) const;
 
-    // As text in UTF-8: HTML with its tags, or as the plain text in it. Odd bytes are no error.
+    // Return the body as UTF-8, replacing invalid bytes. ReadPlainText also converts HTML to plain text.
     Result<std::string> ReadText() const;
     Result<std::string> ReadPlainText() const;
 
     BodySource::Size GetSize() const { return body ? body->GetSize() : BodySource::Size{}; }
-    // "1.4 KB", and "~1.4 KB" for a size that is reckoned; empty when there is no body.
+    // Returns "1.4 KB", "~1.4 KB" for an estimate, or an empty string if there is no body.
     std::string GetSizeText() const;
-    // The name with the size, for lists.
+    // Returns the name followed by the size.
     std::string GetDisplayName() const;
-    // The caption of its tab: the description, else the file name.
+    // Returns the caption of its tab: the description, or else the file name.
     const std::string& GetDescription() const { return description.empty() ? fileName : description; }
-    // For one without a name, by its type: "Part%.txt". The "%" stands for a number.
+    // Returns a name for its type, such as "Part%.txt". The "%" is a placeholder for a number.
     std::string GetDefaultName() const;
 };
 

@@ -14,34 +14,33 @@
 #include "message/rfc822/LocalFiles.h"
 #include "store/accounts/AccountList.h"
 
-// Attachments on their way to the disk, and those that lie there already.
+// Saving attachments, and finding those that are stored as files.
 namespace mailer {
 
-// The name under which an attachment lies on disk: its own, cleaned, or one by its type.
+// Returns the cleaned file name of an attachment, or a default name for its type.
 std::string SavedNameOf(const TAttach& attachment);
 
 enum class IfExists {
     Refuse,  // an error of kind Exists
     Replace, // the old file stays until the new one is complete
-    Number,  // "report(2).pdf"
+    Number,  // "report(1).pdf"
 };
-// Saves an attachment under its own name, which is cleaned: the file never lies outside of the folder.
-// It is on the disk, complete, when its path comes back; otherwise nothing new is there.
+// Saves an attachment inside the folder under its cleaned name. Returns the path once the file is complete
+// and synced; after an error, no new file remains.
 Result<std::filesystem::path> SaveAttachment(const TAttach& attachment, const std::filesystem::path& folder,
                                              IfExists ifExists);
-// Saves it as exactly this file, which the user chose, and replaces what is there.
+// Saves an attachment at a path that the user chose, replacing any existing file.
 Status SaveAttachmentAs(const TAttach& attachment, const std::filesystem::path& file);
 
-// Copies of attachments, for other programs to open. They lie in a folder that only the user can enter, can't
-// be run, and are marked read-only, so that nobody takes them for the original. All are gone with this
-// object; what a run left behind that ended by force goes when the next one makes its own.
+// Copies of attachments for other programs to open. They are read-only, not executable, and in a private
+// folder that is removed with this object. Folders left by a crash are removed by the next Make().
 class TemporaryCopies {
 public:
     static Result<std::unique_ptr<TemporaryCopies>> Make();
     ~TemporaryCopies();
 
     Result<std::filesystem::path> Add(const TAttach& attachment);
-    // Only copies made here are ever removed.
+    // Ignores paths outside the folder.
     void Remove(const std::filesystem::path& copy);
     const std::filesystem::path& Folder() const { return folder_.Path(); }
 
@@ -50,11 +49,11 @@ private:
         : folder_(std::move(folder)), lock_(std::move(lock)) {}
 
     platform::PrivateFolder folder_;
-    platform::FileLock lock_; // tells other instances that the folder is in use
+    platform::FileLock lock_; // Shows other instances that the folder is in use.
 };
 
-// Finds files that stored messages name: where the name says, or by their name alone in the attachment
-// folders, the account's own first. For records that this program did not write, only the latter count.
+// Finds the files that stored messages name, at their full path or by name in the attachment folders, the
+// account's own first. For messages that this program did not write, only the attachment folders are allowed.
 class AttachmentFolders final : public LocalFileFinder {
 public:
     AttachmentFolders(const AccountList& accounts, const TUser& account,

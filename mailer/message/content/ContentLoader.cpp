@@ -138,7 +138,10 @@ private:
     // What winmail.dat holds stands in front of it.
     void AddWithFiles(Ref<TAttach> attachment) {
         if (IsTnef(*attachment))
-            for (Ref<TAttach>& file : FilesInTnef(attachment->body)) Add(std::move(file));
+            for (Ref<TAttach>& file : FilesInTnef(attachment->body, kMaxTnefFiles - tnefFiles_)) {
+                Add(std::move(file));
+                ++tnefFiles_;
+            }
         Add(std::move(attachment));
     }
 
@@ -260,6 +263,7 @@ private:
     const ContentOptions& options_;
     const ContentHelp& help_;
     std::vector<Ref<TMailSecurityObject>> security_; // of the protected parts around the present one
+    std::size_t tnefFiles_ = 0;
     int secureDepth_ = 0;
     bool hasText_ = false;
 };
@@ -282,7 +286,13 @@ public:
         Ref<TAttach> html = take([](const TAttach& part) { return part.IsHtml(); });
         Ref<TAttach> text = take([](const TAttach& part) { return part.contentType == "text/plain"; });
         if (!html && !text) text = take([](const TAttach&) { return true; });
-        for (const Ref<TAttach>& part : versions) part->isBodyText = part == html || part == text;
+        // Some programs cut the text into pieces around attachments. Other formats become attachments.
+        std::size_t pieces = 0;
+        for (const Ref<TAttach>& part : versions) {
+            if (part == html || part == text) continue;
+            part->isBodyText = part->IsHtml() || part->contentType == "text/plain";
+            if (part->isBodyText) content_.Insert(pieces++, content_.Remove(part.get()));
+        }
 
         if (html && html->description.empty()) html->description = "HTML";
         if (text && text->description.empty()) text->description = GetLng(Text::TextPartCaption);
@@ -361,33 +371,6 @@ void NameParts(const TMsgContent& content) {
     }
 }
 
-// Small ones in memory, others in a file without a name.
-Result<std::shared_ptr<const ByteFile>> MakeFile(InputStream& input) {
-    constexpr std::size_t kInMemory = 1024 * 1024;
-    std::string start(kInMemory, '\0');
-    std::size_t size = 0;
-    while (size < start.size()) {
-        const Result<std::size_t> read = input.Read(start.data() + size, start.size() - size);
-        if (!read) return read.error();
-        if (*read == 0) break;
-        size += *read;
-    }
-    const bool isWhole = size < start.size();
-    start.resize(size);
-    if (isWhole) return std::make_shared<MemoryFile>(std::move(start));
-
-    Result<std::unique_ptr<platform::File>> file = platform::File::Temporary();
-    if (!file) return file.error();
-    FileOutput output(**file);
-    Status status = output.Write(start);
-    if (status) {
-        const Result<std::uint64_t> copied = CopyStream(input, output);
-        status = copied ? output.Finish() : Status(copied.error());
-    }
-    if (!status) return status.error();
-    return std::shared_ptr<const ByteFile>(std::move(*file));
-}
-
 }
 
 ContentOptions ContentOptions::ForViewer(const Settings& settings) {
@@ -401,8 +384,11 @@ ContentOptions ContentOptions::ForViewer(const Settings& settings) {
 void TMsgContentLoader::Build(TMsgContent& content) const {
     const MessageRecord& record = content.record;
     PartCollector(content, options_, help_).Run();
-    const Charset* named = FindCharset(content.message.Root().Charset());
-    content.SetDefaultCharset(named ? named : FindCharsetByKey(record.charset));
+    const Charset* charset = FindCharset(content.message.Root().Charset());
+    for (const std::uint32_t key : {record.charset, content.folder ? content.folder->GetCharsetKey() : 0})
+        if (const Charset* stored = FindCharsetByKey(key); stored && !NamesEncoding(charset))
+            charset = stored;
+    content.SetDefaultCharset(charset);
     if (record.Is(MessageFlag::CharsetChosen)) content.SetCharset(FindCharsetByKey(record.charset));
     BodyChooser(content, options_).Run();
     NameParts(content);
@@ -454,7 +440,7 @@ Result<Ref<TMsgContent>> TMsgContentLoader::LoadFromFile(const std::filesystem::
 Result<Ref<TMsgContent>> TMsgContentLoader::LoadFromAttachment(const TAttach& attachment) const {
     const Result<std::unique_ptr<InputStream>> body = attachment.Open();
     if (!body) return body.error();
-    Result<std::shared_ptr<const ByteFile>> file = MakeFile(**body);
+    Result<std::shared_ptr<const ByteFile>> file = BufferStream(**body);
     if (!file) return file.error();
     const Result<TRFCMessage> parsed = ParseRFCMessage(std::move(*file));
     if (!parsed) return parsed.error();

@@ -12,41 +12,40 @@
 
 namespace mailer {
 
-// Which versions of a text that is there in HTML become tabs, the first one in front. The numbers are stored.
+// Which versions of an HTML message are shown as tabs, in order. The numbers are stored.
 enum class BodyView : std::int32_t { Html = 0, HtmlAndText = 1, TextAndHtml = 2, Text = 3 };
 
 struct ContentOptions {
-    BodyView both = BodyView::Html;     // of a message that brings both versions
-    BodyView onlyHtml = BodyView::Html; // of one that brings HTML alone; its plain text is made here
-    // Where only one version is asked for, the other stays too: the plain text in front, the HTML behind it
-    // as a part like any other.
+    BodyView both = BodyView::Html;     // For a message with both versions.
+    BodyView onlyHtml = BodyView::Html; // For HTML alone; the plain text is generated.
+    // Keeps both versions even if one is selected: the plain text first, then the HTML as an ordinary part.
     bool keepBoth = false;
     bool decrypt = false; // encrypted parts are opened at once; otherwise when the user asks
 
-    // What the user has set for the viewer.
+    // Returns the user's settings for the viewer.
     static ContentOptions ForViewer(const Settings& settings);
     static ContentOptions PlainText() { return {.both = BodyView::Text, .onlyHtml = BodyView::Text}; }
 };
 
-// Brings parts that still lie on a server.
+// Fetches parts that are still on a server.
 class RemoteParts {
 public:
     virtual ~RemoteParts() = default;
-    // The body of a part ("2.1") as it stands in the message, still encoded. May wait for the server.
+    // Returns the body of a part ("2.1"), still encoded. It may wait for the server.
     virtual Result<std::unique_ptr<InputStream>> Fetch(FolderHandle& folder, const MessageRecord& message,
                                                        const std::string& partPath) const = 0;
 };
 
-// What loading asks of the rest of the program; all may stay empty.
+// Services that loading uses. Each may be null.
 struct ContentHelp {
-    std::shared_ptr<const LocalFileFinder> files; // for messages of folders whose attachments lie in files
+    std::shared_ptr<const LocalFileFinder> files; // Finds attachments that are stored as files.
     std::shared_ptr<SecurePartDecoder> security;  // without it, encrypted parts can't be opened
     std::shared_ptr<const RemoteParts> remote;
 };
 
-// Makes the content of a message. Any bytes are a message; an error means that it can't be read or isn't
-// there. Loading reads texts that are small and no attachment; a message of which only the header is stored
-// is fetched, so that it may take long. Any thread.
+// Loads the content of a message on any thread. Any bytes are accepted; an error means that the message is
+// missing or unreadable. Attachments are not read. If only the header is stored, the message is fetched,
+// which may take long.
 class TMsgContentLoader {
 public:
     explicit TMsgContentLoader(ContentOptions options = {}, ContentHelp help = {})
@@ -56,9 +55,9 @@ public:
     // The same for a caller that has already looked the message up.
     Result<Ref<TMsgContent>> LoadFromBody(FolderHandle& folder, const TMailMessage& message,
                                           const StoredBody& body) const;
-    // A file from outside (.eml).
+    // Loads an untrusted .eml file.
     Result<Ref<TMsgContent>> LoadFromFile(const std::filesystem::path& path) const;
-    // A message that is attached to another one.
+    // Loads a message that is attached to another one.
     Result<Ref<TMsgContent>> LoadFromAttachment(const TAttach& attachment) const;
     Ref<TMsgContent> LoadFromMessage(const TRFCMessage& message) const;
 

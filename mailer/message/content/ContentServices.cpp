@@ -1,8 +1,12 @@
 #include "message/content/ContentServices.h"
 
+#include <algorithm>
+
 #include "core/Ascii.h"
 #include "core/NameTable.h"
+#include "core/Texts.h"
 #include "message/charsets/HeaderText.h"
+#include "message/content/TextNames.h"
 
 namespace mailer {
 
@@ -31,17 +35,25 @@ bool HoldsAddresses(std::string_view name) {
     return false;
 }
 
+// Keeps the sender's layout, unless decoding would change the addresses in the list.
+std::string DecodeAddresses(const std::string& rawValue, const Charset* charset) {
+    const std::string text = DecodeHeaderText(rawValue, charset, HeaderUse::Phrase);
+    if (text == rawValue) return text;
+    const TRFCAddressList list(rawValue);
+    const bool isSame = std::ranges::equal(list, TRFCAddressList(text), [](const auto& a, const auto& b) {
+        return a.localPart == b.localPart && a.domain == b.domain;
+    });
+    return isSame ? text : list.ToText(charset);
 }
 
-std::string GetHeaderValues(const TMsgContent& content, std::string_view name, std::string_view separator) {
-    const HeaderFields fields = content.Headers();
+template <class Convert>
+std::string JoinValues(const HeaderFields& fields, std::string_view name, std::string_view separator,
+                       const Convert& convert) {
     const auto valuesOf = [&](std::string_view wanted) {
-        const HeaderUse use = HoldsAddresses(wanted) ? HeaderUse::Phrase : HeaderUse::Text;
         std::string values;
         for (std::size_t i = 0; i < fields.Count(); ++i) {
             if (!EqualNoCase(fields.Name(i), wanted)) continue;
-            const std::string value =
-                DecodeHeaderText(UnfoldHeader(fields.RawValue(i)), content.GetCharset(), use);
+            const std::string value = convert(wanted, UnfoldHeader(fields.RawValue(i)));
             if (!value.empty()) values.append(values.empty() ? "" : separator).append(value);
         }
         return values;
@@ -52,6 +64,20 @@ std::string GetHeaderValues(const TMsgContent& content, std::string_view name, s
     return values.empty() && !names.second.empty() ? valuesOf(names.second) : values;
 }
 
+}
+
+std::string GetHeaderValues(const TMsgContent& content, std::string_view name, std::string_view separator) {
+    return JoinValues(content.Headers(), name, separator,
+                      [&](std::string_view field, const std::string& raw) {
+                          return HoldsAddresses(field) ? DecodeAddresses(raw, content.GetCharset())
+                                                       : DecodeHeaderText(raw, content.GetCharset());
+                      });
+}
+
+std::string GetRawHeaderValues(const TMsgContent& content, std::string_view name) {
+    return JoinValues(content.Headers(), name, ", ", [](std::string_view, std::string raw) { return raw; });
+}
+
 TURLMsgID MakeMessageLink(const TMsgContent& content, const MailStore& store) {
     TURLMsgID link;
     const std::string id = content.Headers().MessageId();
@@ -60,6 +86,7 @@ TURLMsgID MakeMessageLink(const TMsgContent& content, const MailStore& store) {
         content.folder ? store.FindFolderByNumber(content.folder->FolderNumber()) : nullptr;
     if (folder) link.folder = folder->GetPath();
     if (content.record.number) link.number = content.record.number;
+    link.size = 0;
     link.from = content.GetAddressText(AddressField::From);
     link.to = content.GetAddressText(AddressField::To);
     link.subject = content.GetHeaderText("Subject");
@@ -69,10 +96,11 @@ TURLMsgID MakeMessageLink(const TMsgContent& content, const MailStore& store) {
 
 Result<Ref<TMailMessage>> FindMessageByLink(const TURLMsgID& link, const MailStore& store) {
     const TMailFolder* folder = store.FindFolder(link.folder);
-    if (!folder || !folder->Handle()->HasBase()) return Error(ErrorKind::NotFound, "The folder is not there");
+    if (!folder || !folder->Handle()->HasBase())
+        return Error(ErrorKind::NotFound, GetLng(NamedText::LinkedFolderMissing));
     Result<Ref<TMailMessage>> message =
         folder->Handle()->OpenBase()->FindMessage("<" + link.messageId + ">", link.number);
-    if (message && !*message) return Error(ErrorKind::NotFound, "The message is not there any more");
+    if (message && !*message) return Error(ErrorKind::NotFound, GetLng(NamedText::LinkedMessageMissing));
     return message;
 }
 

@@ -10,26 +10,28 @@
 #include "message/text/Url.h"
 #include "store/folders/MailStore.h"
 
-// What columns, filters, templates and links ask of loaded messages.
+// Functions on loaded messages for columns, filters, templates and links.
 namespace mailer {
 
-// All values of a header field, decoded, joined by the separator. Besides fields by their own names it knows
-// what people call some of them: "Reply", "Mailer"; a missing References is the In-Reply-To.
+// Returns all values of a header field, decoded and joined. It also accepts the aliases "Reply" and "Mailer".
+// In-Reply-To replaces a missing References.
 std::string GetHeaderValues(const TMsgContent& content, std::string_view name,
                             std::string_view separator = ", ");
 
-// The "msgid:" link of a stored message. The folder is looked up in the store: main thread.
+// Returns the same values undecoded, joined by ", ".
+std::string GetRawHeaderValues(const TMsgContent& content, std::string_view name);
+
+// Returns the "msgid:" link of a stored message. Main thread only.
 TURLMsgID MakeMessageLink(const TMsgContent& content, const MailStore& store);
-// The message that a link names: by its number in the folder when that is still the same message, otherwise
-// by its id. NotFound when there is none. Main thread.
+// Finds the message by its number if that still has the link's id, otherwise by the id. Returns NotFound if
+// there is none. Main thread only.
 Result<Ref<TMailMessage>> FindMessageByLink(const TURLMsgID& link, const MailStore& store);
 
 // Returns the card for a "kvaddr:" link. Pass addrbook::VCardOfLink to get the whole contact.
 using VCardFinder = std::function<Result<std::string>(const TURLAddrBook&)>;
 
-// What a link leads to, as an attachment: the message, the file, the address card; for all others a shortcut
-// to it. Only for links that the user chose to attach or drag out: a link in a received message must not come
-// here. Main thread.
+// Returns the target of a link as an attachment: a message, a file, a vCard, or otherwise a shortcut file.
+// Pass only links that the user chose to attach or drag, never one from a received message. Main thread only.
 Result<Ref<TAttach>> ContentOfURL(const TURLContainer& url, const MailStore& store,
                                   const VCardFinder& findVCard = &TURLAddrBook::GetVCard);
 

@@ -4,6 +4,7 @@
 #include "core/Ascii.h"
 #include "core/Texts.h"
 #include "message/content/ContentLoader.h"
+#include "message/content/ContentServices.h"
 #include "message/content/PartWriter.h"
 #include "message/content/TextNames.h"
 #include "message/rfc822/HeaderWriter.h"
@@ -198,6 +199,7 @@ TEST(ContentTypes, AreThoseOfTheSharedDatabase) {
                  {"noextension", "application/octet-stream"},
                  {"x.nothing-known", "application/octet-stream"},
                  {"", "application/octet-stream"}};
+    EXPECT_EQ(ContentTypeOfFileName("README.pdf"), "application/pdf");
     for (const auto& c : names) EXPECT_EQ(ContentTypeOfFileName(c.name), c.type) << c.name;
     const struct {
         const char *type, *extension;
@@ -242,6 +244,24 @@ TEST(PartWriter, WritesWhatIsReadAgain) {
         EXPECT_EQ(Bytes(*content->Parts()[i]), cases[i].bytes) << cases[i].name;
     }
     EXPECT_FALSE(PartWriter::Make(TAttach::FromFile("/nowhere/x.txt")));
+}
+
+TEST(Content, KeepsHtmlPiecesAroundAnAttachmentAsText) {
+    const auto content = TMsgContentLoader().LoadFromMessage(
+        Message("Content-Type: multipart/alternative; boundary=a\n\n--a\n\none two\n--a\n"
+                "Content-Type: multipart/mixed; boundary=m\n\n--m\nContent-Type: text/html\n\none\n"
+                "--m\nContent-Type: application/pdf; name=a.pdf\n\nPDF\n--m\nContent-Type: "
+                "text/html\n\ntwo\n--m--\n--a--\n"));
+    EXPECT_THAT(Shown(*content), ElementsAre("*text/html HTML: one", "*text/html Message_02.html: two",
+                                             "application/pdf a.pdf: PDF"));
+}
+
+TEST(Content, DecodingAddsNoAddresses) {
+    const std::string raw = "a@b (=?utf-8?q?=29=2Cc=40d=28?=)";
+    const auto content = TMsgContentLoader().LoadFromMessage(Message("Reply-To: " + raw + "\n\n"));
+    EXPECT_EQ(TRFCAddressList(content->GetAddressText(AddressField::ReplyTo)).size(), 1u);
+    EXPECT_EQ(TRFCAddressList(GetHeaderValues(*content, "Reply")).size(), 1u);
+    EXPECT_EQ(GetRawHeaderValues(*content, "Reply"), raw);
 }
 
 }

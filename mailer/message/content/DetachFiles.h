@@ -9,25 +9,46 @@
 #include "message/rfc822/LocalFiles.h"
 #include "message/rfc822/Message.h"
 
-// Attachments that lie in files of their own instead of in their message. This happens only on the user's
-// command, never while a message is stored.
+// Moves attachments out of a message into files, and back. This happens only on the user's command.
 namespace mailer {
 
-// Saves parts of a stored message in the folder, and writes the message without their bodies. In their place
-// it names the files, which are found again when the folder is an attachment folder of an account. Gives the
-// files, which are on the disk then; after an error there are none. Parts of a signed text are refused.
+// What happens when the folder already holds a file with the wanted name.
+enum class NameConflict {
+    Number,    // "report.pdf" is saved as "report1.pdf".
+    Overwrite, // Files saved by the same call are still numbered.
+    Skip,      // The attachment stays in the message.
+};
+
+// Saves parts of a stored message in the folder, and writes the message with the names of the files in place
+// of their bodies. The files are found again if the folder is an account's attachment folder. A message
+// without a name is saved as "00000001.EML". Signed parts are refused.
 //
-// The caller stores what was written and deletes the old message only after that.
+// Returns the files once they are on disk; after an error, no new file remains. The caller stores the output
+// without stripping its local file names, and only then deletes the old message.
 Result<std::vector<std::filesystem::path>> DetachAttachments(const TRFCMessage& message,
                                                              const std::vector<TRFCMessagePart>& parts,
                                                              const std::filesystem::path& folder,
+                                                             OutputStream& output,
+                                                             NameConflict conflict = NameConflict::Number);
+
+struct InlineDetachOptions {
+    std::filesystem::path folder;
+    NameConflict conflict = NameConflict::Number;
+    bool defer = false; // Nothing is saved; the files become MIME attachments of the message.
+};
+
+// Writes the message without the uuencoded files in its plain text. They are saved in the folder and listed
+// in X-JOX-FILES. Returns the saved files, with the same guarantees as DetachAttachments.
+Result<std::vector<std::filesystem::path>> DetachInlineFiles(const TRFCMessage& message,
+                                                             const InlineDetachOptions& options,
                                                              OutputStream& output);
 
-// Some mail programs replace attachments by lines `ATTACHMENT CONVERTED: "C:\ATTACH\x.doc"`. These are the
-// files that such lines name and that lie in an attachment folder, each once, to be shown to the user...
+// Some mail programs replace attachments with lines such as `ATTACHMENT CONVERTED: "C:\ATTACH\x.doc"`.
+// Returns the files named in such lines that are in an attachment folder, each once, for the user to choose
+// from.
 std::vector<std::filesystem::path> FindConvertedFiles(const TRFCMessage& message,
                                                       const LocalFileFinder& finder);
-// ...who says which come back into the message. Their lines go, all others stay.
+// Writes the message with the chosen files attached and their lines removed.
 Status ReattachConvertedFiles(const TRFCMessage& message, const LocalFileFinder& finder,
                               const std::vector<std::filesystem::path>& files, OutputStream& output);
 

@@ -69,9 +69,9 @@ TEST(SaveAttachment, KeepsWhatIsThereUntilTheNewFileIsWhole) {
     ASSERT_TRUE(SaveAttachment(*File("1", "a.txt"), folder.Path(), IfExists::Refuse));
     EXPECT_EQ(SaveAttachment(*File("2", "a.txt"), folder.Path(), IfExists::Refuse).error().kind,
               ErrorKind::Exists);
-    EXPECT_EQ(*SaveAttachment(*File("2", "a.txt"), folder.Path(), IfExists::Number), folder / "a(2).txt");
+    EXPECT_EQ(*SaveAttachment(*File("2", "a.txt"), folder.Path(), IfExists::Number), folder / "a(1).txt");
     ASSERT_TRUE(SaveAttachment(*File("3", "a.txt"), folder.Path(), IfExists::Replace));
-    EXPECT_EQ(Content(folder / "a.txt") + Content(folder / "a(2).txt"), "32");
+    EXPECT_EQ(Content(folder / "a.txt") + Content(folder / "a(1).txt"), "32");
 
     // No encoded block in a uuencoded part: an error, and neither an empty file nor a lost one.
     const auto content = TMsgContentLoader().LoadFromMessage(
@@ -79,7 +79,7 @@ TEST(SaveAttachment, KeepsWhatIsThereUntilTheNewFileIsWhole) {
                         "x-uuencode\r\n\r\nnothing here\r\n"));
     for (const IfExists ifExists : {IfExists::Number, IfExists::Replace})
         EXPECT_FALSE(SaveAttachment(*content->Parts()[0], folder.Path(), ifExists));
-    EXPECT_THAT(Names(folder.Path()), ElementsAre("a(2).txt", "a.txt"));
+    EXPECT_THAT(Names(folder.Path()), ElementsAre("a(1).txt", "a.txt"));
     EXPECT_EQ(Content(folder / "a.txt"), "3");
 }
 
@@ -101,7 +101,7 @@ TEST(TemporaryCopies, ArePrivateAndGoWithTheProgram) {
     const fs::path first = *(*copies)->Add(*File("x", "../a.sh")),
                    second = *(*copies)->Add(*File("y", "a.sh"));
     EXPECT_EQ(first.filename(), "a.sh");
-    EXPECT_EQ(second.filename(), "a(2).sh");
+    EXPECT_EQ(second.filename(), "a(1).sh");
     EXPECT_EQ(modeOf(first), 0400);
     EXPECT_EQ(modeOf(first.parent_path()), 0700);
     copies->reset();
@@ -131,6 +131,11 @@ TEST(OpenAttachment, AsksTheGuardAndTheVirusCheckFirst) {
 
     for (const char* name : {"run.sh", "x.desktop", "invoice.pdf.exe"})
         EXPECT_EQ(*opener.Open(*File("x", name), OpenVerb::Open, true), Outcome::NotWanted) << name;
+    const auto cut = File("x", std::string(191, 'x') + ".desktop " + std::string(30, 'y'));
+    for (const auto& file : {cut, File("x", "x.perl")}) {
+        file->contentType = "image/png";
+        EXPECT_EQ(*opener.Open(*file, OpenVerb::Open, true), Outcome::NotWanted) << file->fileName;
+    }
     const auto disguised = File("x", "photo.jpg");
     disguised->contentType = "application/x-executable";
     EXPECT_EQ(*opener.Open(*disguised, OpenVerb::Open, true), Outcome::NotWanted);
@@ -201,6 +206,7 @@ TEST(Tnef, OpensLikeAnyOtherAttachments) {
          {"a.txt text/plain AAA", " application/octet-stream B"}},
         {start + file("a.txt", "AAA") + file("b.txt", std::string(1000, 'B')).substr(0, 500),
          {"a.txt text/plain AAA"}},
+        {start + file("empty.txt", ""), {"empty.txt text/plain "}},
         {start + std::string("\x02\x0F\x80\x06\x00\xFF\xFF\xFF\xFFxyz", 12), {}},
     };
     for (const auto& c : cases) {
@@ -225,6 +231,25 @@ TEST(Tnef, OpensLikeAnyOtherAttachments) {
         for (const Ref<TAttach>& part : content->Parts()) names += part->fileName + "|";
         EXPECT_EQ(names, "|Ж.xls|b|ä.pdf|winmail.dat|");
     }
+
+    // The limit applies to the message, and reading all files decodes each winmail.dat only once.
+    std::string many = start, twice = "Content-Type: multipart/mixed; boundary=b\r\n\r\n";
+    for (int i = 0; i < 6000; ++i) many += file("a", std::string(300, 'x'));
+    for (int i = 0; i < 2; ++i)
+        twice += "--b\r\nContent-Type: application/ms-tnef\r\nContent-Transfer-Encoding: base64\r\n\r\n" +
+                 EncodeTransfer(TransferEncoding::Base64, many);
+    EXPECT_EQ(TMsgContentLoader().LoadFromMessage(ParseRFCMessage(twice))->Parts().size(), kMaxTnefFiles + 2);
+    struct CountingBody : BodySource {
+        BodyRef body;
+        mutable int opened = 0;
+        Result<std::unique_ptr<InputStream>> Open() const override { return ++opened, body->Open(); }
+        Size GetSize() const override { return body->GetSize(); }
+    };
+    const auto counting = std::make_shared<CountingBody>();
+    counting->body = BodyOfBytes(many);
+    for (const Ref<TAttach>& found : FilesInTnef(counting, 20))
+        EXPECT_EQ(*found->ReadText(), std::string(300, 'x'));
+    EXPECT_EQ(counting->opened, 2);
 }
 
 // ---- pieces
@@ -281,6 +306,48 @@ TEST(DetachFiles, BringConvertedAttachmentsBack) {
     EXPECT_EQ(content->Parts()[1]->fileName, "x.doc");
     EXPECT_EQ(*content->GetText(),
               "Hi\r\nAttachment converted: \"" + (folder / "secret").string() + "\"\r\nBye\r\n");
+}
+
+TEST(DetachAttachments, ResolvesNameConflicts) {
+    const TRFCMessage message = ParseRFCMessage(
+        "Content-Type: multipart/mixed; boundary=b\n\n--b\nContent-Type: a/b; name=report.pdf\n\none\n"
+        "--b\nContent-Type: a/b; name=report.pdf\n\ntwo\n--b\nContent-Type: "
+        "message/rfc822\n\nthree\n--b--\n");
+    const std::pair<NameConflict, const char*> cases[] = {
+        {NameConflict::Number, "00000001.EML=three report.pdf=old report1.pdf=one report2.pdf=two "},
+        {NameConflict::Overwrite, "00000001.EML=three report.pdf=one report1.pdf=two "},
+        {NameConflict::Skip, "00000001.EML=three report.pdf=old "},
+    };
+    for (const auto& [conflict, expected] : cases) {
+        const TestFolder folder;
+        std::ofstream(folder / "report.pdf") << "old";
+        std::string rest, files;
+        StringOutput output(rest);
+        ASSERT_TRUE(DetachAttachments(message, {message.GetPart(1), message.GetPart(2), message.GetPart(3)},
+                                      folder.Path(), output, conflict));
+        for (const std::string& name : Names(folder.Path()))
+            files += name + "=" + Content(folder / name) + " ";
+        EXPECT_EQ(files, expected);
+        EXPECT_EQ(rest.find("\ntwo\n") != std::string::npos, conflict == NameConflict::Skip);
+    }
+}
+
+TEST(DetachInlineFiles, SavesThemOrMakesThemAttachments) {
+    const TRFCMessage message = ParseRFCMessage(
+        "Subject: x\r\n\r\nHi\r\n" +
+        EncodeTransfer(TransferEncoding::Uuencode, "data", {.fileName = "a.bin"}) + "Bye\r\n");
+    for (const bool defer : {false, true}) {
+        const TestFolder folder;
+        std::string bytes;
+        StringOutput output(bytes);
+        ASSERT_TRUE(DetachInlineFiles(message, {.folder = folder.Path(), .defer = defer}, output));
+        const TRFCMessage rest = ParseRFCMessage(bytes);
+        EXPECT_EQ(rest.Headers().Subject(), "x");
+        EXPECT_EQ(*ReadAll(*rest.GetPart(defer ? 1 : 0).Body()), "Hi\r\nBye\r\n");
+        EXPECT_EQ(rest.Headers().Text("X-JOX-FILES"), defer ? "" : (folder / "a.bin").string());
+        EXPECT_EQ(Content(folder / "a.bin"), defer ? "" : "data");
+        EXPECT_EQ(*ReadAll(*rest.GetPart(2).Body()), defer ? "data" : "");
+    }
 }
 
 }

@@ -120,19 +120,20 @@ std::optional<InlineFiles> FindInlineFiles(const BodyRef& text) {
     if (blocks.empty()) return std::nullopt;
 
     InlineFiles found;
+    const BodyRef whole = SeekableBody(text);
     std::vector<BodyRef> around;
     std::uint64_t at = 0;
     for (const Block& block : blocks) {
-        around.push_back(BodyWithin(text, at, block.begin - at));
+        around.push_back(BodyWithin(whole, at, block.begin - at));
         auto file = MakeRef<TAttach>(
-            std::make_shared<UuencodedBody>(BodyWithin(text, block.begin, block.end - block.begin)),
+            std::make_shared<UuencodedBody>(BodyWithin(whole, block.begin, block.end - block.begin)),
             Origin::Received);
         file->fileName = block.name;
         file->contentType = ContentTypeOfFileName(block.name);
         found.files.push_back(std::move(file));
         at = block.end;
     }
-    around.push_back(BodyWithin(text, at, FileInput::kToEnd));
+    around.push_back(BodyWithin(whole, at, FileInput::kToEnd));
     found.text = std::make_shared<JoinedBody>(std::move(around));
     return found;
 }

@@ -7,13 +7,13 @@
 
 namespace mailer {
 
-// Files that stand uuencoded in a plain text, as mail brought them before there were attachments.
+// Files that are uuencoded inside a plain text, as in mail from before MIME.
 struct InlineFiles {
-    BodyRef text; // without them
+    BodyRef text; // The text without the files.
     std::vector<Ref<TAttach>> files;
 };
 
-// Nothing when there is none; a text that only talks about "begin 644 x" keeps all of its lines.
+// Returns nothing if the text has no complete uuencoded block.
 std::optional<InlineFiles> FindInlineFiles(const BodyRef& text);
 
 }

@@ -66,7 +66,7 @@ std::string TMsgContent::GetHeaderText(std::string_view name) const {
 }
 
 std::string TMsgContent::GetAddressText(AddressField field) const {
-    return DecodeHeaderText(Headers().Addresses(field).ToHeaderText(), charset_, HeaderUse::Phrase);
+    return Headers().Addresses(field).ToText(charset_);
 }
 
 std::string TMsgContent::GetHeaderLines(HeaderLines which) const {
@@ -91,8 +91,7 @@ void TMsgContent::SetCharset(const Charset* charset) {
 void TMsgContent::SetDefaultCharset(const Charset* charset) {
     charset_ = charset;
     for (const Ref<TAttach>& part : parts_)
-        if (part->isBodyText && !part->IsHtml() && part->charsetName.empty() && !part->isCharsetFixed)
-            part->charset = charset; // HTML may name one in its own text, and attached files have their own
+        if (part->isBodyText) part->defaultCharset = charset; // Attached files have charsets of their own.
 }
 
 std::uint32_t TMsgContent::ComputeIndexFlags() const {

@@ -15,71 +15,70 @@
 
 namespace mailer {
 
-// The piece of a message that the user marked for a reply.
+// The text that the user selected for a reply.
 struct TMsgTextSelection {
     std::string text; // UTF-8
     bool isHtml = false;
 };
 
-// A loaded message: what viewer, replies, printing and filters read. Its parts stand in the order in which
-// they are shown, the versions of its text first.
+// A loaded message, as used by the viewer, replies, printing and filters. Its parts are in display order,
+// with the versions of its text first.
 //
-// Parts are read from where they lie when somebody reads them. The content keeps what it needs for that:
-// deleting the message or compacting its folder changes nothing here. Used by one thread at a time; it may
-// be handed on.
+// Bodies are read on demand and stay readable if the message is deleted or its folder is compacted. Use it
+// from one thread at a time.
 class TMsgContent final : public Counted {
 public:
     TMsgContent() = default;
     explicit TMsgContent(TRFCMessage itsMessage) : message(std::move(itsMessage)) {}
 
-    TRFCMessage message; // as it was received; none for a new one
+    TRFCMessage message; // As received; empty for a new message.
 
-    // Where it came from; all may be empty.
+    // The source of the message. Each of these may be empty.
     Ref<TUser> account;
     Ref<FolderHandle> folder;
-    MessageRecord record; // in the folder; its number is 0 for a message from elsewhere
+    MessageRecord record; // Its number is 0 if the message is not in a folder.
     std::filesystem::path file;
     std::string tags;    // in the stored form, for TTagList
     bool isOurs = false; // written by this program
 
     std::optional<TMsgTextSelection> selection;
-    std::vector<Ref<TMailSecurityObject>> security; // of the message as a whole
+    std::vector<Ref<TMailSecurityObject>> security; // For the message as a whole.
 
     // ---- parts
     const std::vector<Ref<TAttach>>& Parts() const { return parts_; }
     void Add(Ref<TAttach> part) { parts_.push_back(std::move(part)); }
     void Insert(std::size_t place, Ref<TAttach> part);
-    // Gives it back; whoever holds it may go on reading. Null when it isn't here.
+    // Removes and returns the part, which stays readable. Returns null if it is not in this content.
     Ref<TAttach> Remove(const TAttach* part);
-    // The one that a link in the message's HTML means: "cid:..." or the part's location or name. Null when
-    // there is none.
+    // Finds the part that a link in the HTML refers to, by "cid:...", location or name. Returns null if there
+    // is none.
     TAttach* FindByCID(std::string_view reference) const;
 
-    // The message's text for people: that of its first text part, HTML as plain text.
+    // Returns the first text part as plain text.
     Result<std::string> GetText() const;
 
     // ---- header
     HeaderFields Headers() const { return message.Headers(); }
-    // Decoded; unlabelled bytes are read in the message's charset.
+    // Returns the decoded value. Unlabelled 8-bit text is read in the message's charset.
     std::string GetHeaderText(std::string_view name) const;
-    // The same for fields that hold addresses, as text that can be parsed again.
+    // Returns a decoded address list that parses back to the same addresses.
     std::string GetAddressText(AddressField field) const;
 
     enum class HeaderLines { All, WithoutContent, SubjectOnly };
-    // The fields as received, without the empty line at the end.
+    // Returns the fields as received, without the final empty line.
     std::string GetHeaderLines(HeaderLines which) const;
 
     // ---- charset
-    // In which header fields without a charset of their own are read; null when nothing says one.
+    // Returns the charset of unlabelled header text, or null if none is known.
     const Charset* GetCharset() const { return charset_; }
-    // The user's choice: the whole text is read in it from now on. Null takes the choice back.
+    // Overrides the charset of the header and the text with the user's choice. Null removes the override.
     void SetCharset(const Charset* charset);
-    // Counts only for what names no charset.
+    // Sets the charset of text that has no label and is not valid UTF-8.
     void SetDefaultCharset(const Charset* charset);
 
-    // What the folder's index should say of it: MessageFlag::Attachments, Signed and SMime.
+    // Returns which of MessageFlag::Attachments, Signed and SMime apply to the message.
     std::uint32_t ComputeIndexFlags() const;
-    // Those of them that the record lacks; the caller sets them through the folder's "flag" action.
+    // Returns those flags that the record lacks. The caller sets them through the folder's "flag" action.
     std::uint32_t MissingIndexFlags() const;
 
 private:

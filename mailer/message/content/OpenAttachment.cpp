@@ -1,13 +1,14 @@
 #include "message/content/OpenAttachment.h"
 
 #include "core/FileNames.h"
-#include "message/text/ContentTypes.h"
+#include "core/Texts.h"
+#include "message/content/TextNames.h"
 #include "store/config/OpeningGuard.h"
 
 namespace mailer {
 
 Status AttachmentPrograms::Start(const std::filesystem::path&, OpenVerb) {
-    return Error(ErrorKind::Refused, "There is no desktop here that could open files");
+    return Error(ErrorKind::Refused, GetLng(NamedText::NoProgramToOpenFiles));
 }
 std::optional<std::filesystem::path> AttachmentPrograms::ChooseFile(const std::string&) {
     return std::nullopt;
@@ -16,9 +17,7 @@ std::optional<std::filesystem::path> AttachmentPrograms::ChooseFile(const std::s
 Result<AttachmentOpener::Outcome> AttachmentOpener::Open(const TAttach& attachment, OpenVerb verb,
                                                          bool withoutWarning) {
     const std::string name = SavedNameOf(attachment);
-    const std::string type =
-        attachment.contentType == kUnknownContentType ? ContentTypeOfFileName(name) : attachment.contentType;
-    switch (CheckOpenAttachment(name, type, settings_, prompts_, withoutWarning)) {
+    switch (CheckOpenAttachment(name, attachment.contentType, settings_, prompts_, withoutWarning)) {
         case OpenDecision::No:
             return Outcome::NotWanted;
         case OpenDecision::Save:

@@ -13,29 +13,29 @@ namespace mailer {
 
 enum class OpenVerb { Open, Print };
 
-// What opening an attachment needs from the desktop and from plug-ins. The windows fill it in; as it stands
-// here, nothing is started.
+// The desktop and plug-in services for opening attachments. The user interface overrides them; the defaults
+// start nothing.
 class AttachmentPrograms {
 public:
     virtual ~AttachmentPrograms() = default;
-    // Hands the file to the program that the desktop has for it, without a shell.
+    // Opens the file in its associated program, without a shell.
     virtual Status Start(const std::filesystem::path& file, OpenVerb verb);
-    // Where the user wants to save it; nothing when he changed his mind.
+    // Asks where to save the file. Returns nothing if the user cancels.
     virtual std::optional<std::filesystem::path> ChooseFile(const std::string& suggestedName);
-    // The virus check. An error says what was found; the file is removed then.
+    // Checks the file for viruses. On an error, which describes the finding, the file is removed.
     virtual Status Check(const std::filesystem::path&) { return {}; }
 };
 
-// Opens and saves attachments on the user's command. Belongs to the main thread.
+// Opens and saves attachments on the user's command. Main thread only.
 class AttachmentOpener {
 public:
     AttachmentOpener(const Settings& settings, UserPrompts& prompts, AttachmentPrograms& programs)
         : settings_(settings), prompts_(prompts), programs_(programs) {}
 
     enum class Outcome { Started, Saved, NotWanted };
-    // Asks the opening guard first, by the name that the copy will have and the type that the sender gives.
+    // First checks the final name of the copy and the declared type with CheckOpenAttachment.
     Result<Outcome> Open(const TAttach& attachment, OpenVerb verb, bool withoutWarning = false);
-    // Asks the user for the file.
+    // Asks the user for the path.
     Result<Outcome> SaveAs(const TAttach& attachment);
 
 private:

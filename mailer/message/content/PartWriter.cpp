@@ -1,5 +1,6 @@
 #include "message/content/PartWriter.h"
 
+#include "message/content/AttachmentFiles.h"
 #include "message/rfc822/BodyScan.h"
 #include "message/rfc822/HeaderWriter.h"
 
@@ -55,7 +56,7 @@ Status PartWriter::WriteBody(OutputStream& output) const {
         return part_->WriteTo(lines);
     }
     const std::unique_ptr<OutputStream> encoder =
-        MakeTransferEncoder(encoding_, output, {.finalLineEnd = false, .fileName = "file"});
+        MakeTransferEncoder(encoding_, output, {.finalLineEnd = false, .fileName = SavedNameOf(*part_)});
     const Status status = part_->WriteTo(*encoder);
     return status ? encoder->Finish() : status;
 }

@@ -19,17 +19,16 @@ class PartWriter {
 public:
     struct Options {
         bool allowEightBit = false;
-        std::optional<TransferEncoding> encoding; // unset: what the body needs to arrive unchanged
+        std::optional<TransferEncoding> encoding; // If unset, it is chosen from the body.
     };
-    // Reads the body once to see how it can travel. An error when it can't be read: a message is never sent
-    // without it.
+    // Scans the body to choose its encoding. Returns an error if the body cannot be read.
     static Result<PartWriter> Make(Ref<const TAttach> part, const Options& options);
     static Result<PartWriter> Make(Ref<const TAttach> part) { return Make(std::move(part), Options()); }
 
-    // Its fields, each with its line end.
+    // Returns the part's fields, each with its line end.
     const std::string& Header() const { return header_; }
     TransferEncoding Encoding() const { return encoding_; }
-    // Ends with a line end, or without one when the body has none: the boundary line brings its own.
+    // Adds no line end of its own; the boundary line that follows starts with one.
     Status WriteBody(OutputStream& output) const;
 
 private:

@@ -9,8 +9,8 @@
 #include "message/rfc822/Message.h"
 #include "store/accounts/Account.h"
 
-// The place of signed and encrypted mail. The engines for S/MIME and OpenPGP fill it in; without one, a
-// protected part says that nothing here can open it, and stays in the message as a file.
+// Interfaces for signed and encrypted mail, implemented by the S/MIME and OpenPGP engines. Without an engine,
+// an encrypted part is shown as a notice and an attachment.
 namespace mailer {
 
 // The result of checking a signature. The numbers are those that the viewer's security pane combines.
@@ -23,7 +23,7 @@ enum class SignatureState {
     Expired = 4,
 };
 
-// What is known about the protection of a part. Engines derive their own.
+// Describes the signature or encryption of a part. Each engine derives its own class.
 class TMailSecurityObject : public Counted {
 public:
     virtual std::string GetTitle() const = 0;
@@ -33,10 +33,8 @@ public:
     virtual SignatureState GetSignatureState() const { return SignatureState::None; }
     bool IsSigned() const { return GetSignatureState() != SignatureState::None; }
 
-    // Writes the message that was protected.
-    virtual Status Decrypt(OutputStream&) {
-        return Error(ErrorKind::Invalid, "There is nothing to decrypt here");
-    }
+    // Writes the decrypted message.
+    virtual Status Decrypt(OutputStream& output);
 };
 
 class SecurePartDecoder {
@@ -46,17 +44,16 @@ public:
     struct Request {
         const TRFCMessage& message;
         TRFCMessagePart part; // multipart/signed, multipart/encrypted, application/pkcs7-mime
-        TUser* account;       // whose keys count; may be null
-        bool mayDecrypt;      // otherwise encrypted parts only get an object that can do it later
+        TUser* account;       // The account whose keys are used; may be null.
+        bool mayDecrypt;      // Otherwise the returned object can decrypt later.
     };
     struct Answer {
         Ref<TMailSecurityObject> security;
-        // What was inside, a part with its header. Nothing: the part can't be shown now, and `notice` says
-        // why.
+        // The protected part with its header. If unset, it cannot be shown now, and `notice` explains why.
         std::optional<TRFCMessage> inner;
         std::string notice;
     };
-    // Nothing for protection that it doesn't know. May take long.
+    // Returns nothing if the engine does not handle this part. It may take long.
     virtual std::optional<Answer> Open(const Request& request) = 0;
 };
 

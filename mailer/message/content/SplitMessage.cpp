@@ -5,7 +5,9 @@
 #include <map>
 
 #include "core/Ascii.h"
+#include "core/Texts.h"
 #include "crypto/Hash.h"
+#include "message/content/TextNames.h"
 #include "message/rfc822/HeaderWriter.h"
 
 namespace mailer {
@@ -85,7 +87,8 @@ Status MessagePiece::WriteTo(OutputStream& output) const {
     if (Status status = output.Write(header); !status) return status;
     const Result<std::uint64_t> copied = CopyStream(*message.Raw(offset, size), output);
     if (!copied) return copied.error();
-    return *copied == size ? Status() : Status(Error(ErrorKind::Damaged, "The message ends too early"));
+    return *copied == size ? Status()
+                           : Status(Error(ErrorKind::Damaged, GetLng(NamedText::MessageEndsTooEarly)));
 }
 
 Result<std::vector<MessagePiece>> SplitMessage(const TRFCMessage& message, std::uint64_t limit) {
@@ -128,17 +131,17 @@ Status JoinMessages(const std::vector<TRFCMessage>& pieces, OutputStream& output
     for (const TRFCMessage& piece : pieces) {
         const std::optional<PieceInfo> info = PieceInfoOf(piece);
         if (!info || (!inOrder.empty() && !EqualNoCase(info->id, id)))
-            return Error(ErrorKind::Invalid, "These are not pieces of one message");
+            return Error(ErrorKind::Invalid, GetLng(NamedText::NotPiecesOfOneMessage));
         id = info->id;
         if (total == 0) total = info->total;
         inOrder.emplace(info->number, piece);
     }
     if (total == 0 || inOrder.size() < static_cast<std::size_t>(total) || !inOrder.contains(total))
-        return Error(ErrorKind::NotFound, "Not all pieces of the message are here");
+        return Error(ErrorKind::NotFound, GetLng(NamedText::PiecesMissing));
 
     int number = 0;
     for (const auto& [place, piece] : inOrder) {
-        if (place != ++number) return Error(ErrorKind::NotFound, "Not all pieces of the message are here");
+        if (place != ++number) return Error(ErrorKind::NotFound, GetLng(NamedText::PiecesMissing));
         if (place > total) break;
         std::uint64_t begin = piece.Root().BodyOffset();
         if (place == 1) {

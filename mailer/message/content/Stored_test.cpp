@@ -25,6 +25,7 @@ struct StoredContent : testing::Test {
     MessageNumber Store(const std::string& text, bool isOurs = false) {
         NewMessage message = NewMessage::FromBytes(ReplaceAll(text, "\n", "\r\n"));
         message.isOurs = isOurs;
+        message.withoutLocalFiles = false;
         return *inbox->Handle()->OpenBase()->AddMessage(message);
     }
     ContentHelp Help() {
@@ -129,6 +130,25 @@ TEST(HeaderValues, AreFoundByTheNamesThatPeopleUse) {
     } cases[] = {{"to", "Ann <a@x>, b@x"}, {"REPLY", "r@x"}, {"Mailer", "m"},
                  {"References", "<1@x>"},  {" x-a", "1, ä"}, {"none", ""}};
     for (const auto& c : cases) EXPECT_EQ(GetHeaderValues(*content, c.name), c.values) << c.name;
+}
+
+TEST_F(StoredContent, ReadsUnlabelledTextInTheFoldersCharset) {
+    inbox->Set(FolderProperty::Charset, "koi8-r");
+    ASSERT_TRUE(inbox->Save());
+    const std::pair<std::string, std::string> cases[] = {
+        {"", "\xE4\xC1"},
+        {"", "Да"},
+        {"Content-Type: text/plain; charset=us-ascii\n", "\xE4\xC1"},
+        {"Content-Type: text/plain; charset=windows-1251\n", "\xC4\xE0"}};
+    for (const auto& [type, raw] : cases) {
+        const MessageNumber number = Store(type + "From: a@b (" + raw + ")\nSubject: " + raw + "\n\n" + raw);
+        const Ref<TMsgContent> content = Load(number);
+        EXPECT_EQ(*content->GetText() + content->GetHeaderText("Subject") +
+                      content->GetAddressText(AddressField::From),
+                  "ДаДаa@b (Да)");
+        const Ref<TMailMessage> listed = *inbox->Handle()->OpenBase()->GetMessage(number);
+        EXPECT_EQ(listed->Subject() + listed->SenderName(), "ДаДа");
+    }
 }
 
 }

@@ -12,7 +12,6 @@ namespace mailer {
 namespace {
 
 constexpr std::uint32_t kSignature = 0x223E9F78;
-constexpr std::size_t kMaxFiles = 10'000;
 constexpr std::size_t kMaxText = 4096;
 
 // Attributes: the low half is the number, the high half says what the data is.
@@ -118,15 +117,16 @@ std::optional<std::chrono::sys_seconds> TimeOfFileTime(std::uint64_t value) {
 
 class TnefDecoder {
 public:
-    TnefDecoder(const BodyRef& whole, InputStream& stream) : whole_(whole), input_(stream) {}
+    TnefDecoder(const BodyRef& whole, InputStream& stream) : whole_(SeekableBody(whole)), input_(stream) {}
 
-    std::vector<Ref<TAttach>> Run() {
+    std::vector<Ref<TAttach>> Run(std::size_t maxFiles) {
         input_.Begin(6);
         if (input_.U32() != kSignature) return {};
         input_.Number(2);
-        while (input_.Ok() && !input_.AtEnd() && files_.size() < kMaxFiles && ReadAttribute()) {
-        }
-        Finish();
+        bool isIntact = input_.Ok();
+        while (isIntact && !input_.AtEnd() && files_.size() < maxFiles) isIntact = ReadAttribute();
+        // After damage, a file without data is not known to be empty.
+        if (files_.size() < maxFiles && (isIntact || file_.data)) Finish();
         return std::move(files_);
     }
 
@@ -299,8 +299,8 @@ private:
     void Finish() {
         const File file = std::exchange(file_, {});
         hasData_ = false;
-        if (!file.data || file.isEmbedded) return;
-        Ref<TAttach> attachment = MakeRef<TAttach>(file.data, Origin::Received);
+        if ((!file.data && file.name.empty()) || file.isEmbedded) return;
+        Ref<TAttach> attachment = MakeRef<TAttach>(file.data ? file.data : BodyOfBytes({}), Origin::Received);
         attachment->fileName = file.name;
         attachment->created = file.created;
         attachment->modified = file.modified;
@@ -309,7 +309,7 @@ private:
         files_.push_back(std::move(attachment));
     }
 
-    const BodyRef& whole_;
+    const BodyRef whole_;
     TnefInput input_;
     const Charset* charset_ = nullptr;
     File file_;
@@ -319,11 +319,11 @@ private:
 
 }
 
-std::vector<Ref<TAttach>> FilesInTnef(const BodyRef& tnef) {
-    if (!tnef) return {};
+std::vector<Ref<TAttach>> FilesInTnef(const BodyRef& tnef, std::size_t maxFiles) {
+    if (!tnef || maxFiles == 0) return {};
     const Result<std::unique_ptr<InputStream>> input = tnef->Open();
     if (!input) return {};
-    return std::make_unique<TnefDecoder>(tnef, **input)->Run();
+    return std::make_unique<TnefDecoder>(tnef, **input)->Run(maxFiles);
 }
 
 bool IsTnef(const TAttach& part) {

@@ -1,18 +1,20 @@
 #pragma once
 
+#include <cstddef>
 #include <vector>
 
 #include "message/content/Attachment.h"
 
 namespace mailer {
 
-// The files in a "winmail.dat" (TNEF), in which some programs pack everything that they attach. They are
-// read out of the packed body when somebody reads them; this looks only at where they are.
-//
-// Never fails: a damaged one gives the files up to the damage. Messages embedded in it are left out.
-std::vector<Ref<TAttach>> FilesInTnef(const BodyRef& tnef);
+// The limit for all TNEF parts of one message together.
+inline constexpr std::size_t kMaxTnefFiles = 10'000;
 
-// Whether a part is one, by its type or its usual name.
+// Lists the files in a "winmail.dat" (TNEF). Their bytes are read on demand, and embedded messages are left
+// out. It never fails: for damaged data, it returns the files before the damage.
+std::vector<Ref<TAttach>> FilesInTnef(const BodyRef& tnef, std::size_t maxFiles = kMaxTnefFiles);
+
+// Whether the part is TNEF, judging by its type or its usual name.
 bool IsTnef(const TAttach& part);
 
 }

@@ -20,7 +20,7 @@ bool IsProgram(std::string_view localPart) {
            EndsWithNoCase(localPart, "-bounces");
 }
 
-bool CameBack(const HeaderFields& fields) { return fields.Value("Return-Path") == "<>"; }
+bool IsBounce(const HeaderFields& fields) { return fields.Value("Return-Path") == "<>"; }
 
 // The first word of a value, before ";" and comments.
 std::string_view FirstWord(std::string_view value) {
@@ -31,7 +31,7 @@ std::string_view FirstWord(std::string_view value) {
 
 bool MayAnswerAutomatically(const TRFCMessage& message) {
     const HeaderFields fields = message.Headers();
-    if (CameBack(fields) || message.Root().MediaType() == "multipart/report") return false;
+    if (IsBounce(fields) || message.Root().MediaType() == "multipart/report") return false;
     if (fields.Has("Auto-Submitted") && !EqualNoCase(FirstWord(fields.Value("Auto-Submitted")), "no"))
         return false;
     for (std::string_view word : {"bulk", "junk", "list", "auto_reply"})
@@ -47,7 +47,7 @@ bool MayAnswerAutomatically(const TRFCMessage& message) {
 std::optional<ReadingRequest> FindReadingRequest(const TRFCMessage& message) {
     const HeaderFields fields = message.Headers();
     // A confirmation of a confirmation, or one that would never arrive.
-    if (CameBack(fields) || message.Root().MediaType() == "multipart/report") return std::nullopt;
+    if (IsBounce(fields) || message.Root().MediaType() == "multipart/report") return std::nullopt;
     // The sender insists on something that is not known here.
     const std::string wishes = fields.Value("Disposition-Notification-Options");
     if (FindNoCase(wishes, "=required") != std::string::npos) return std::nullopt;

@@ -5,21 +5,21 @@
 #include "message/rfc822/AddressList.h"
 #include "message/rfc822/Message.h"
 
-// Answers that nobody wrote: who may get one. Two programs that answer each other never end.
+// Decides which messages may be answered automatically, in order to prevent mail loops.
 namespace mailer {
 
-// False for what a program or a mailing list sent, for reports, and for senders who read no answers
-// (RFC 3834). Whoever answers, confirms or replies without being told to by a person asks this first.
+// Returns false for mail from programs and mailing lists, for reports, and for no-reply senders (RFC 3834).
+// Call it before every reply or confirmation that the user did not request.
 bool MayAnswerAutomatically(const TRFCMessage& message);
 
-// What the sender of a message asks for, by Disposition-Notification-To (RFC 8098).
+// A request for a reading confirmation (Disposition-Notification-To, RFC 8098).
 struct ReadingRequest {
     TRFCAddressList recipients;
-    // Only a person may decide: the confirmation would go to somebody other than the sender, to several, or
-    // to a program.
+    // The user must be asked, because the confirmation would go to a third party, to several recipients or to
+    // a program.
     bool needsConsent = false;
 };
-// Nothing when no confirmation is asked for, or none may ever be given.
+// Returns nothing if no confirmation is requested or none may be sent.
 std::optional<ReadingRequest> FindReadingRequest(const TRFCMessage& message);
 
 }

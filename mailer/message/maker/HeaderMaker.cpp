@@ -1,11 +1,15 @@
 #include "message/maker/HeaderMaker.h"
 
+#include <algorithm>
+
 #include "core/Ascii.h"
 #include "core/ByteReader.h"
 #include "core/LocalTime.h"
 #include "core/Product.h"
 #include "core/Texts.h"
 #include "crypto/Hash.h"
+#include "message/rfc822/LocalFiles.h"
+#include "message/rfc822/Tokens.h"
 
 namespace mailer {
 
@@ -25,6 +29,16 @@ std::string DomainOf(const TUser& account) {
         if (!domain.empty()) return domain;
     }
     return std::string(kNoDomain);
+}
+
+// Returns the header form of a group without members, such as "undisclosed-recipients:;", or an empty text.
+std::string EmptyGroupOf(std::string_view text) {
+    constexpr std::size_t kMaxName = 200;
+    const std::size_t colon = text.rfind(':');
+    if (colon > kMaxName) return {};
+    TRFCAddressItem group;
+    group.SetDisplayName(Trim(UnquoteText(text.substr(0, colon))));
+    return group.name.empty() ? "" : group.name + (group.name.ends_with("?=") ? " :;" : ":;");
 }
 
 const mailer::Charset& CharsetOf(const TUser& account) {
@@ -59,21 +73,41 @@ void TMsgHeaderMaker::AddText(std::string_view name, std::string_view text) {
 }
 
 void TMsgHeaderMaker::AddAddresses(std::string_view name, std::string_view text) {
-    writer_.Addresses(name, TRFCAddressList(text));
+    TRFCAddressList list(text);
+    for (TRFCAddressItem& item : list) {
+        const auto isSame = [&](const TRFCAddressItem& entered) {
+            return IsLocalRecipient(entered) && EqualNoCase(entered.localPart, item.localPart) &&
+                   entered.GetDisplayName() == item.GetDisplayName();
+        };
+        if (IsLocalRecipient(item) && std::ranges::none_of(entered_, isSame)) MakeOrdinaryRecipient(item);
+    }
+    writer_.Addresses(name, list);
+    if (list.empty()) AddRaw(name, EmptyGroupOf(text));
+}
+
+void TMsgHeaderMaker::AddRaw(std::string_view name, std::string_view value) {
+    if (!Trim(value).empty()) writer_.Raw(name, value);
+}
+
+void TMsgHeaderMaker::AddMailer(std::string_view suffix) {
+    AddText("X-Mailer",
+            std::string(kProductName) + " (v" + std::string(kProductVersion) + ")" + std::string(suffix));
+}
+
+void TMsgHeaderMaker::AddPriority(Priority priority) {
+    constexpr std::string_view kPriorities[] = {"2 (High)", "3 (Normal)", "4 (Low)"};
+    writer_.Raw("X-Priority", kPriorities[static_cast<int>(priority)]);
 }
 
 void TMsgHeaderMaker::AddOriginator(const Originator& originator) {
-    constexpr std::string_view kPriorities[] = {"2 (High)", "3 (Normal)", "4 (Low)"};
     if (const std::string path = ExtractAddress(originator.returnPath); !path.empty())
         writer_.Raw("Return-Path", path);
     writer_.Raw("Date", FormatRFCDate(clock_.NowSeconds()));
     AddAddresses("From", originator.from);
-    if (originator.nameProgram)
-        AddText("X-Mailer", std::string(kProductName) + " (v" + std::string(kProductVersion) + ")" +
-                                std::string(originator.mailerSuffix));
+    if (originator.nameProgram) AddMailer(originator.mailerSuffix);
     AddAddresses("Reply-To", originator.replyTo);
     AddText("Organization", originator.organization);
-    if (originator.priority) writer_.Raw("X-Priority", kPriorities[static_cast<int>(*originator.priority)]);
+    if (originator.priority) AddPriority(*originator.priority);
 }
 
 std::string TMsgHeaderMaker::AddMessageID() {

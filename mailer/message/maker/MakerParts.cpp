@@ -4,8 +4,9 @@
 
 #include "core/Ascii.h"
 #include "core/Unicode.h"
-#include "core/platform/File.h"
 #include "crypto/Hash.h"
+#include "crypto/TemporaryFile.h"
+#include "message/charsets/HeaderText.h"
 #include "message/rfc822/BodyScan.h"
 #include "message/rfc822/HeaderWriter.h"
 
@@ -41,6 +42,9 @@ PartStyle PartStyle::Of(const TUser& account) {
     style.text = encoding == 1   ? TransferEncoding::QuotedPrintable
                  : encoding == 2 ? TransferEncoding::Base64
                                  : TransferEncoding::EightBit;
+    style.labelsAscii =
+        static_cast<HeaderEncoding>(account.Get(AccountProperty::HeaderEncoding)) == HeaderEncoding::Plain;
+    style.uuencodeFiles = account.Get(AccountProperty::AttachmentEncoding) == 1;
     return style;
 }
 
@@ -49,7 +53,7 @@ PartStyle PartStyle::Of(const TUser& account) {
 TMsgMakerMultiPart::TMsgMakerMultiPart(std::string subtype)
     : subtype_(std::move(subtype)), boundary_(MakeMimeBoundary()) {}
 
-const TMsgMakerPart* TMsgMakerMultiPart::Only() const {
+const TMsgMakerPart* TMsgMakerMultiPart::OnlyPart() const {
     return parts_.size() == 1 && parts_[0]->CanStandAlone() ? parts_[0].get() : nullptr;
 }
 
@@ -63,16 +67,20 @@ bool TMsgMakerMultiPart::IsEightBit() const {
     return std::any_of(parts_.begin(), parts_.end(), [](const auto& part) { return part->IsEightBit(); });
 }
 
+const Charset* TMsgMakerMultiPart::GetCharset() const {
+    return parts_.empty() ? nullptr : parts_.front()->GetCharset();
+}
+
 std::string TMsgMakerMultiPart::GetHeaders() const {
     if (parts_.empty()) return {};
-    if (const TMsgMakerPart* only = Only()) return only->GetHeaders();
+    if (const TMsgMakerPart* only = OnlyPart()) return only->GetHeaders();
     return "Content-Type: multipart/" + subtype_ + ";\r\n boundary=\"" + boundary_ + "\"\r\n" +
            (IsEightBit() ? "Content-Transfer-Encoding: 8bit\r\n" : "");
 }
 
 Status TMsgMakerMultiPart::WriteBody(OutputStream& output) const {
     if (parts_.empty()) return {};
-    if (const TMsgMakerPart* only = Only()) return only->WriteBody(output);
+    if (const TMsgMakerPart* only = OnlyPart()) return only->WriteBody(output);
     // The line end in front of a boundary line belongs to it, so that a part may end without one.
     std::string lineEnd;
     for (const auto& part : parts_) {
@@ -104,7 +112,7 @@ Status TMsgMakerTextPart::Prepare(const PartStyle& style) {
         raw = text_;
     }
     rawText_ = std::move(*raw);
-    charset_ = HasEightBit(text_) ? charset->Name() : "";
+    charset_ = HasEightBit(text_) || style.labelsAscii ? charset : nullptr;
 
     const TextScan scan(rawText_);
     encoding_ = TransferEncoding::SevenBit;
@@ -116,7 +124,7 @@ Status TMsgMakerTextPart::Prepare(const PartStyle& style) {
 
 std::string TMsgMakerTextPart::GetHeaders() const {
     std::string headers = "Content-Type: " + contentType_;
-    if (!charset_.empty()) headers += "; charset=\"" + charset_ + '"';
+    if (charset_) headers += "; charset=\"" + charset_->Name() + '"';
     if (encoding_ != TransferEncoding::SevenBit)
         headers += "\r\nContent-Transfer-Encoding: " + std::string(NameOf(encoding_));
     return headers + "\r\n";
@@ -132,21 +140,19 @@ Status TMsgMakerTextPart::WriteBody(OutputStream& output) const {
 // ---- attachments
 
 Status TMsgMakerSinglePart::Prepare(const PartStyle& style) {
-    Result<PartWriter> writer =
-        PartWriter::Make(attachment_, {.allowEightBit = style.text == TransferEncoding::EightBit});
+    PartWriter::Options options{.allowEightBit = style.text == TransferEncoding::EightBit};
+    if (style.uuencodeFiles && attachment_->contentId.empty() && attachment_->GetSize().bytes > 0)
+        options.encoding = TransferEncoding::Uuencode;
+    Result<PartWriter> writer = PartWriter::Make(attachment_, options);
     if (!writer) return writer.error();
     writer_ = std::move(*writer);
     if (!attachment_->IsMessage()) return {};
 
     // Nothing may be encoded around a message, only within it.
-    Result<std::unique_ptr<platform::File>> opened = platform::File::Temporary();
-    if (!opened) return opened.error();
-    const std::shared_ptr<platform::File> file = std::move(*opened);
-    FileOutput copy(*file);
-    Status status = attachment_->WriteTo(copy);
-    if (status) status = copy.Finish();
-    if (!status) return status;
-    const Result<TRFCMessage> message = ParseRFCMessage(file);
+    const auto file =
+        crypto::WriteTemporaryFile([&](OutputStream& copy) { return attachment_->WriteTo(copy); });
+    if (!file) return file.error();
+    const Result<TRFCMessage> message = ParseRFCMessage(*file);
     if (!message) return message.error();
     Result<MessageCopy> taken = MessageCopy::Make(*message, message->Root());
     if (!taken) return taken.error();

@@ -15,15 +15,17 @@
 #include "message/maker/MessageCopy.h"
 #include "store/accounts/Account.h"
 
-// What a new message is put together from: a tree of parts, as it will stand in the message.
+// The tree of MIME parts from which a new message is written.
 namespace mailer {
 
-// How an account wants the parts of its messages.
+// The account's settings for message parts.
 struct PartStyle {
-    const Charset* charset = &Utf8Charset(); // UTF-8 takes its place for texts that it can't hold
-    // For texts that can't travel as they are: QuotedPrintable, Base64, or EightBit, which leaves them alone
-    // as long as servers take their lines.
+    const Charset* charset = &Utf8Charset(); // UTF-8 is used for texts that it cannot encode.
+    // The encoding of texts that are not safe as 7bit: QuotedPrintable, Base64, or EightBit, which applies
+    // only if servers accept the lines.
     TransferEncoding text = TransferEncoding::QuotedPrintable;
+    bool labelsAscii = false;   // Even ASCII text names the charset, because an 8-bit header depends on it.
+    bool uuencodeFiles = false; // Attachments are uuencoded. Pictures in HTML are not affected.
 
     static PartStyle Of(const TUser& account);
 };
@@ -32,22 +34,23 @@ class TMsgMakerPart {
 public:
     virtual ~TMsgMakerPart() = default;
 
-    // Looks at everything that the part holds and decides how it travels. Comes first, and again for each
-    // writing. An error says what can't be had: no message leaves without one of its parts.
+    // Scans the content and chooses its encoding. Call it before each write. Returns an error if any content
+    // is unavailable.
     virtual Status Prepare(const PartStyle& style) = 0;
-    // Its MIME fields, each with its line end.
+    // Returns the MIME fields, each with its line end.
     virtual std::string GetHeaders() const = 0;
     virtual Status WriteBody(OutputStream& output) const = 0;
     virtual bool IsEightBit() const { return false; }
-    // Whether it may take the place of the whole body. What must arrive to the byte can't: servers add a line
-    // end to it.
+    // Returns the charset named by the first text in the part, or null. Valid after Prepare.
+    virtual const Charset* GetCharset() const { return nullptr; }
+    // Whether the part may be the whole body of a message. Files may not, because servers append a line end.
     virtual bool CanStandAlone() const { return false; }
 };
 
-// Parts one behind the other. With only one that can stand alone it adds nothing to it.
+// A multipart. If its only part can stand alone, that part is written without the multipart.
 class TMsgMakerMultiPart final : public TMsgMakerPart {
 public:
-    // "mixed", `related; type="text/html"`.
+    // `subtype` may have parameters: "mixed", `related; type="text/html"`.
     explicit TMsgMakerMultiPart(std::string subtype = "mixed");
 
     void SetSubtype(std::string subtype) { subtype_ = std::move(subtype); }
@@ -59,19 +62,20 @@ public:
     std::string GetHeaders() const override;
     Status WriteBody(OutputStream& output) const override;
     bool IsEightBit() const override;
+    const Charset* GetCharset() const override;
     bool CanStandAlone() const override { return true; }
 
 private:
-    const TMsgMakerPart* Only() const;
+    const TMsgMakerPart* OnlyPart() const;
 
     std::string subtype_, boundary_;
     std::vector<std::unique_ptr<TMsgMakerPart>> parts_;
 };
 
-// A text that a person reads.
+// The plain or HTML text of a message.
 class TMsgMakerTextPart final : public TMsgMakerPart {
 public:
-    // In UTF-8, with any line ends; the last line is ended too.
+    // The text is UTF-8 with any line ends. A missing final line end is added.
     explicit TMsgMakerTextPart(std::string_view text, std::string contentType = "text/plain");
 
     const std::string& GetText() const { return text_; }
@@ -80,16 +84,17 @@ public:
     std::string GetHeaders() const override;
     Status WriteBody(OutputStream& output) const override;
     bool IsEightBit() const override { return encoding_ == TransferEncoding::EightBit; }
+    const Charset* GetCharset() const override { return charset_; }
     bool CanStandAlone() const override { return true; }
 
 private:
     std::string text_, contentType_;
-    std::string rawText_; // as it is written, before the transfer encoding
-    std::string charset_; // empty for plain ASCII
+    std::string rawText_;              // In its charset, before the transfer encoding.
+    const Charset* charset_ = nullptr; // Null if the text needs no label.
     TransferEncoding encoding_ = TransferEncoding::SevenBit;
 };
 
-// A file, a picture, an attached message: anything that has bytes.
+// A file, a picture or an attached message.
 class TMsgMakerSinglePart final : public TMsgMakerPart {
 public:
     explicit TMsgMakerSinglePart(Ref<TAttach> attachment) : attachment_(std::move(attachment)) {}
@@ -102,10 +107,10 @@ public:
 private:
     Ref<TAttach> attachment_;
     std::optional<PartWriter> writer_;
-    std::optional<MessageCopy> message_; // what an attached message is written from
+    std::optional<MessageCopy> message_; // The source of an attached message.
 };
 
-// Bytes that are ready for the message, with the fields that belong to them.
+// A part whose fields and body are written unchanged.
 class TMsgMakerReadyPart final : public TMsgMakerPart {
 public:
     TMsgMakerReadyPart(std::string headers, std::string body)
@@ -120,12 +125,12 @@ private:
     std::string headers_, body_;
 };
 
-// An HTML text with the pictures that it shows (`<img src="cid:...">` means the one with that contentId), and
-// the same as plain text for those who want that. Without a plain text there is only the HTML.
+// Returns an HTML text with its pictures, which it refers to by `cid:` and their contentId. If `plainText` is
+// not empty, it is added as an alternative.
 std::unique_ptr<TMsgMakerPart> MakeHtmlPart(std::string_view html, const std::vector<Ref<TAttach>>& pictures,
                                             std::string_view plainText = {});
 
-// For a picture that an HTML text shows; without angle brackets.
+// Returns a new Content-ID without angle brackets.
 std::string MakeContentId();
 
 }

@@ -1,7 +1,7 @@
 #include "message/maker/MakerSource.h"
 
 #include "core/Texts.h"
-#include "core/platform/File.h"
+#include "crypto/TemporaryFile.h"
 #include "message/maker/TextNames.h"
 #include "message/rfc822/LocalFiles.h"
 
@@ -43,23 +43,16 @@ Result<TRFCMessage> TMessageMakerSource::GetMessage() {
 Result<TRFCMessage> TMessageMakerSource::Complete(const TMsgContent& content) const {
     if (content.isOurs && !help_)
         return Error(ErrorKind::NotFound, GetLng(NamedText::MessageFilesNotAvailable));
-    Result<std::unique_ptr<platform::File>> opened = platform::File::Temporary();
-    if (!opened) return opened.error();
-    const std::shared_ptr<platform::File> file = std::move(*opened);
-    FileOutput output(*file);
-    Status status;
-    if (help_) {
-        // From somebody else they may be anything, and only those found below an attachment folder are his.
+    const auto file = crypto::WriteTemporaryFile([&](OutputStream& output) {
+        if (!help_) return CopyWithoutLocalFiles(content.message, output);
+        // In a received message, only files in an attachment folder are found; other names are ignored.
         const Result<Envelope> written = MakeSendableMessage(
             content.message, *help_, output,
             {.isOurs = content.isOurs, .writeBcc = true, .skipMissingFiles = !content.isOurs});
-        if (!written) status = written.error();
-    } else {
-        status = CopyWithoutLocalFiles(content.message, output);
-    }
-    if (status) status = output.Finish();
-    if (!status) return status.error();
-    return ParseRFCMessage(file);
+        return written ? Status() : Status(written.error());
+    });
+    if (!file) return file.error();
+    return ParseRFCMessage(*file);
 }
 
 }

@@ -13,23 +13,23 @@
 
 namespace mailer {
 
-// The message that a new one is made from: answered, forwarded, redirected or reported on. It is read when
-// somebody asks for it. Any thread, one at a time.
+// The original of a reply, forward, redirection or report. It is loaded on first use. Use it from one thread
+// at a time.
 class TMessageMakerSource {
 public:
-    // A message in a folder. `help` finds the files that messages of our own only name.
+    // A message in a folder. `help` finds the local files that it names.
     TMessageMakerSource(Ref<FolderHandle> folder, MessageNumber number,
                         std::shared_ptr<const SendingHelp> help = {});
-    // One from outside.
+    // A message that is not in a folder.
     TMessageMakerSource(Ref<TUser> account, std::filesystem::path file);
     TMessageMakerSource(Ref<TUser> account, TRFCMessage message);
 
     TUser& Account() const { return *account_; }
     const Ref<FolderHandle>& Folder() const { return folder_; } // may be null
 
-    // As it is shown and quoted.
+    // Returns the content for display and quoting.
     Result<Ref<TMsgContent>> GetContent();
-    // As it can be passed on: complete, and naming no file of this machine.
+    // Returns the message for passing on: its local files are embedded, and no field names one.
     Result<TRFCMessage> GetMessage();
 
 private:

@@ -90,7 +90,11 @@ TEST_F(Maker, UsesACharsetThatHoldsTheText) {
 }
 
 TEST_F(Maker, WritesNoHeaderThatItWasNotMeantToWrite) {
+    help_.findHeaderItem = [](std::string_view name, std::stop_token) {
+        return name == "x-copy" ? std::optional(HeaderItem{"X-COPY", true}) : std::nullopt;
+    };
     TMessageMaker maker(account_, help_);
+    maker.SetHeader("x-copy", "Jürgen <j@x.y>");
     maker.SetHeader("subject", "one\r\nBcc: evil@x.y");
     for (const char* name : {"Date", "CONTENT-TYPE", "X-JOX-FILES", "X-Content-File", "Bad: name", ""})
         maker.SetHeader(name, "evil");
@@ -102,8 +106,9 @@ TEST_F(Maker, WritesNoHeaderThatItWasNotMeantToWrite) {
     const HeaderFields fields = message.Headers();
     std::vector<std::string_view> names;
     for (std::size_t i = 0; i < fields.Count(); ++i) names.push_back(fields.Name(i));
-    EXPECT_THAT(names, ElementsAre("Date", "From", "X-Priority", "Message-ID", "Subject", "In-Reply-To",
-                                   "References", "X-My-Own", "MIME-Version"));
+    EXPECT_THAT(names, ElementsAre("Date", "From", "Message-ID", "In-reply-to", "References", "Subject",
+                                   "X-Priority", "MIME-Version", "X-COPY", "X-my-own"));
+    EXPECT_THAT(fields.Value("X-Copy"), testing::EndsWith("?= <j@x.y>"));
     EXPECT_EQ(fields.Value("From"), "Ann <ann@x.y>");
     EXPECT_EQ(fields.Value("In-Reply-To"), "<2@x>");
 }
@@ -261,6 +266,7 @@ TEST_F(Maker, PassesOnOnlyFilesThatTheUserChose) {
     for (const bool isOurs : {true, false}) {
         NewMessage stored = NewMessage::FromBytes("From: a@x.y\r\nX-JOX-FILES: chosen.txt\r\n\r\ntext\r\n");
         stored.isOurs = isOurs;
+        stored.withoutLocalFiles = false;
         const MessageNumber number = *folder->OpenBase()->AddMessage(stored);
         const Result<TRFCMessage> message = TMessageMakerSource(folder, number, help).GetMessage();
         ASSERT_TRUE(message);
@@ -335,6 +341,80 @@ TEST_F(Maker, ConfirmsReadingOnlyToWhoAskedForIt) {
     EXPECT_THAT(BodyOf(report.GetPart(2)),
                 HasSubstr("Final-Recipient: rfc822;ann@x.y\r\nOriginal-Message-ID: <1@x.y>\r\n"
                           "Disposition: manual-action/MDN-sent-automatically; displayed/error\r\n"));
+}
+
+TEST_F(Maker, ExpandsOnlyTheListsAndFilesThatTheUserEntered) {
+    const std::string file = '"' + Put("people", "secret@x.y\n") + "\" <FILE>";
+    const struct Everything : SendingHelp {
+        std::optional<std::filesystem::path> Find(std::string_view name, bool) const override { return name; }
+        std::vector<std::string> EntriesOfList(std::string_view) const override { return {"secret@x.y"}; }
+    } everything;
+    const auto leaks = [&](const std::string& stored) {
+        std::string sent;
+        StringOutput output(sent);
+        const auto envelope =
+            MakeSendableMessage(ParseRFCMessage(stored), everything, output, {.isOurs = true});
+        return !envelope || std::ranges::count(envelope->recipients, "secret@x.y") > 0;
+    };
+    std::vector<std::string> lists = {file, "Friends <list>"};
+    // Cutting an overlong line must not separate a backslash from the parenthesis that it escapes.
+    for (std::size_t size = 975; size < 1000; ++size)
+        lists.push_back("a@b (" + std::string(size, 'x') + "\\),Friends<LIST>,\\()");
+    for (const std::string& list : lists)
+        for (const bool isEntered : {false, true}) {
+            const bool expands = isEntered && !list.starts_with("a@b");
+            for (const char* name : {"To", "Bcc", "Apparently-To"}) {
+                TMessageMaker maker(account_, help_);
+                maker.SetHeader("To", "a@b");
+                maker.SetHeader(name, list);
+                maker.AllowLocalRecipients(isEntered ? list : "Others <LIST>");
+                EXPECT_EQ(leaks(WriteAll(maker)), expands) << name << list;
+            }
+            TMessageRedirector redirector(*account_, context_.clock);
+            redirector.to = list;
+            redirector.recipientsEnteredByUser = isEntered;
+            std::string stored;
+            StringOutput output(stored);
+            ASSERT_TRUE(redirector.Write(ParseRFCMessage("To: " + file + "\r\n\r\nHi"), output));
+            EXPECT_EQ(leaks(stored), expands) << list;
+        }
+
+    TMessageMaker maker(account_, help_);
+    ASSERT_TRUE(
+        FillReadingConfirmation(maker,
+                                ParseRFCMessage("Disposition-Notification-To: evil@x.y "
+                                                "(=?utf-8?q?=29=2C=22/some/file=22=3CFILE=3E=28?=)\r\n\r\n"),
+                                {}, ""));
+    EXPECT_EQ(ParseRFCMessage(WriteAll(maker)).Headers().Addresses(AddressField::To).size(), 1u);
+}
+
+TEST_F(Maker, FollowsTheAccountsHeaderAndAttachmentEncoding) {
+    account_->Set(AccountProperty::Charset, "koi8-r");
+    account_->Set(AccountProperty::HeaderEncoding, 4);
+    account_->Set(AccountProperty::AttachmentEncoding, 1);
+    TMessageMaker maker(account_, help_);
+    maker.SetHeader("To", "undisclosed-recipients:;");
+    maker.SetHeader("Cc", "\"Да, Да\" <i@x.y>");
+    maker.Add(std::make_unique<TMsgMakerTextPart>("ASCII"));
+    maker.Add(std::make_unique<TMsgMakerSinglePart>(TAttach::FromFile(Put("a.bin", "\1\2"))));
+    const std::string bytes = WriteAll(maker);
+    EXPECT_THAT(bytes, HasSubstr("To: undisclosed-recipients:;\r\nCC: \"\xE4\xC1, \xE4\xC1\" <i@x.y>\r\n"));
+    EXPECT_THAT(bytes, HasSubstr("begin 644 a.bin\r\n"));
+    const TRFCMessage message = ParseRFCMessage(bytes);
+    EXPECT_EQ(message.Root().Charset(), "koi8-r");
+    EXPECT_EQ(BodyOf(message.GetPart(2)), "\1\2");
+}
+
+TEST_F(Maker, ForwardsABinaryPartUnchanged) {
+    const TRFCMessage original = ParseRFCMessage(
+        "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: a/b; name=a\r\n"
+        "Content-Transfer-Encoding: binary\r\n\r\na\rb\nc\r\n--b--\r\n");
+    TMessageMaker maker(account_, help_);
+    maker.Add(std::move(MakeOriginalFileParts(original)[0]));
+    maker.Add(MakeOriginalMessagePart(original));
+    const TRFCMessage forwarded = ParseRFCMessage(WriteAll(maker));
+    EXPECT_EQ(BodyOf(forwarded.GetPart(1)), "a\rb\nc");
+    EXPECT_EQ(BodyOf(forwarded.GetPart(4)), "a\rb\nc");
 }
 
 }

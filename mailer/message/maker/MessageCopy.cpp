@@ -19,17 +19,21 @@ public:
         for (const char c : bytes) {
             line_ = IsLineEnd(c) ? 0 : line_ + 1;
             if (line_ > BodyScan::kMaxLine) hasLongLine = true;
+            if (afterCr_ != (c == '\n')) hasBareLineEnd_ = true;
+            afterCr_ = c == '\r';
             if (c == '\0') hasNul = true;
             if (static_cast<unsigned char>(c) >= 128) isEightBit = true;
         }
         return {};
     }
     bool Passes() const { return !hasLongLine && !hasNul; }
+    bool HasBareLineEnd() const { return hasBareLineEnd_ || afterCr_; }
 
     bool hasLongLine = false, hasNul = false, isEightBit = false;
 
 private:
     std::size_t line_ = 0;
+    bool afterCr_ = false, hasBareLineEnd_ = false;
 };
 
 Result<TravelScan> Scan(const TRFCMessage& message, std::uint64_t offset, std::uint64_t size) {
@@ -47,12 +51,12 @@ bool IsIdentity(TransferEncoding encoding) {
 // Of no concern to whoever gets the copy.
 bool IsPrivateField(std::string_view name) { return IsLocalField(name) || EqualNoCase(name, "Bcc"); }
 
-bool HasPrivateFields(const TRFCMessage& message) {
-    for (std::size_t i = 0; i < message.GetPartCount(); ++i) {
-        const HeaderFields fields = message.GetPart(i).Headers();
-        for (std::size_t f = 0; f < fields.Count(); ++f)
-            if (IsPrivateField(fields.Name(f))) return true;
-    }
+bool HasPrivateFields(const TRFCMessagePart& part) {
+    const HeaderFields fields = part.Headers();
+    for (std::size_t i = 0; i < fields.Count(); ++i)
+        if (IsPrivateField(fields.Name(i))) return true;
+    for (TRFCMessagePart below = part.GetPart(0); below; below = below.NextPart())
+        if (HasPrivateFields(below)) return true;
     return false;
 }
 
@@ -74,9 +78,10 @@ Result<MessageCopy> MessageCopy::Make(const TRFCMessage& message, const TRFCMess
     const Result<TravelScan> scan = Scan(message, part.Offset(), part.Size());
     if (!scan) return scan.error();
     copy.isEightBit_ = scan->isEightBit;
-    copy.isUnchanged_ = scan->Passes() && copy.dropped_.empty() && !HasPrivateFields(message);
-    if (!scan->Passes())
-        if (Status status = copy.FindOverlong(part); !status) return status.error();
+    if (!scan->Passes() || scan->HasBareLineEnd())
+        if (Status status = copy.ChooseEncodings(part); !status) return status.error();
+    copy.isUnchanged_ =
+        scan->Passes() && copy.dropped_.empty() && copy.encoded_.empty() && !HasPrivateFields(part);
     return copy;
 }
 
@@ -95,18 +100,21 @@ bool MessageCopy::KeepTexts(const TRFCMessagePart& part, bool& isFirst) {
     return kept;
 }
 
-Status MessageCopy::FindOverlong(const TRFCMessagePart& part) {
+Status MessageCopy::ChooseEncodings(const TRFCMessagePart& part) {
     if (dropped_.contains(part.Index())) return {};
     if (part.GetPartCount() > 0) {
         for (TRFCMessagePart below = part.GetPart(0); below; below = below.NextPart())
-            if (Status status = FindOverlong(below); !status) return status;
+            if (Status status = ChooseEncodings(below); !status) return status;
         return {};
     }
     const Result<TravelScan> scan = Scan(message_, part.BodyOffset(), part.BodySize());
     if (!scan) return scan.error();
     const std::string type = part.MediaType();
-    if (scan->Passes() || IsComposite(type) || !CanDecode(part.Encoding())) return {};
-    const bool staysReadable = type.starts_with("text/") && IsIdentity(part.Encoding()) && !scan->hasNul;
+    // In a binary body, a lone CR or LF is data and must not become CR LF.
+    const bool hasBinaryLines = part.Encoding() == TransferEncoding::Binary && scan->HasBareLineEnd();
+    if ((scan->Passes() && !hasBinaryLines) || IsComposite(type) || !CanDecode(part.Encoding())) return {};
+    const bool staysReadable =
+        !hasBinaryLines && type.starts_with("text/") && IsIdentity(part.Encoding()) && !scan->hasNul;
     encoded_[part.Index()] = staysReadable ? TransferEncoding::QuotedPrintable : TransferEncoding::Base64;
     return {};
 }
@@ -125,12 +133,12 @@ std::string MessageCopy::HeaderOf(const TRFCMessagePart& part, const FieldFilter
         if (IsPrivateField(name) || (accepts && !accepts(name))) continue;
         if (isEmptied && StartsWithNoCase(name, "Content-")) continue;
         if (encoding != encoded_.end() && EqualNoCase(name, "Content-Transfer-Encoding")) continue;
-        (void)lines.Write(TakeOverField(fields.RawField(i)));
+        (void)lines.Write(CopyHeaderField(fields.RawField(i)));
     }
     if (isEmptied) header += "Content-Type: text/plain\r\n";
     if (encoding != encoded_.end())
         header += "Content-Transfer-Encoding: " + std::string(NameOf(encoding->second)) + "\r\n";
-    if (header.empty() && part.BeginsMessage()) header = kHarmlessField;
+    if (header.empty() && part.BeginsMessage()) header = kPlaceholderField;
     return header;
 }
 

@@ -14,24 +14,23 @@
 
 namespace mailer {
 
-// A stored message, or one part of it, on its way into a new one.
+// Copies a stored message, or one of its parts, into a new message.
 //
-// It stays as it is to the byte, so that signatures hold, except for what no server would let through: lines
-// end in CR LF, and bodies with overlong lines are encoded. Fields that name files of this machine or blind
-// copies are left out at every level.
+// The bytes are kept, so that signatures stay valid, with these exceptions: lines end in CR LF, bodies that
+// would not survive transport are encoded, and Bcc and the fields that name local files are removed at every
+// level.
 class MessageCopy {
 public:
     enum class Attachments { Keep, Drop };
-    // Reads the part once. Without its attachments a message keeps its texts; where nothing is left of it,
-    // the body is empty.
+    // Scans the part. Attachments::Drop keeps only the texts; if there are none, the body is empty.
     static Result<MessageCopy> Make(const TRFCMessage& message, const TRFCMessagePart& part,
                                     Attachments attachments = Attachments::Keep);
 
     using FieldFilter = std::function<bool(std::string_view name)>;
-    // The fields that the filter accepts, each with its line end, without the empty line behind them.
+    // Returns the fields that the filter accepts, each with its line end, without the final empty line.
     std::string GetHeader(const FieldFilter& accepts = {}) const;
     Status WriteBody(OutputStream& output) const;
-    // Header, empty line and body.
+    // Writes the header, an empty line and the body.
     Status Write(OutputStream& output) const;
 
     bool IsEightBit() const { return isEightBit_; }
@@ -40,7 +39,7 @@ private:
     MessageCopy(const TRFCMessage& message, const TRFCMessagePart& part) : message_(message), part_(part) {}
 
     bool KeepTexts(const TRFCMessagePart& part, bool& isFirst);
-    Status FindOverlong(const TRFCMessagePart& part);
+    Status ChooseEncodings(const TRFCMessagePart& part);
 
     std::string HeaderOf(const TRFCMessagePart& part, const FieldFilter& accepts) const;
     Status WritePart(const TRFCMessagePart& part, OutputStream& output) const;
@@ -51,7 +50,7 @@ private:
     TRFCMessagePart part_;
     bool isEightBit_ = false;
     bool isUnchanged_ = false;
-    // Parts by their index.
+    // These hold part indexes.
     std::set<std::size_t> dropped_;
     std::map<std::size_t, TransferEncoding> encoded_;
 };

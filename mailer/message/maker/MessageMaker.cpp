@@ -4,7 +4,7 @@
 #include <array>
 
 #include "core/Texts.h"
-#include "core/platform/File.h"
+#include "crypto/TemporaryFile.h"
 #include "message/maker/TextNames.h"
 #include "message/rfc822/LocalFiles.h"
 #include "store/folders/MailFolder.h"
@@ -19,12 +19,13 @@ namespace {
 constexpr std::array kOwnFields = {"MIME-Version"sv, "Date"sv,        "Message-ID"sv,
                                    "X-Mailer"sv,     "X-Jox-Delay"sv, "X-Jox-Delay-Event"sv};
 constexpr std::array kAddressFields = {
-    "From"sv,        "Reply-To"sv,         "Sender"sv,        "To"sv,       "Cc"sv, "Bcc"sv,
-    "Return-Path"sv, "Mail-Followup-To"sv, "Mail-Reply-To"sv, "Errors-To"sv};
-// TMsgHeaderMaker writes these.
-constexpr std::array kUsualFields = {"From"sv,     "Reply-To"sv,  "Return-Path"sv, "Organization"sv,
-                                     "To"sv,       "Cc"sv,        "Bcc"sv,         "Subject"sv,
-                                     "Comments"sv, "References"sv};
+    "From"sv,        "Reply-To"sv,         "Sender"sv,        "To"sv,        "Cc"sv,           "Bcc"sv,
+    "Return-Path"sv, "Mail-Followup-To"sv, "Mail-Reply-To"sv, "Errors-To"sv, "Apparently-To"sv};
+// These have a fixed place before the MIME fields. All others follow the MIME fields in alphabetical order.
+constexpr std::array kFixedFields = {"Return-Path"sv,  "From"sv,       "Sender"sv,  "Reply-To"sv,
+                                     "Organization"sv, "To"sv,         "Cc"sv,      "Bcc"sv,
+                                     "In-Reply-To"sv,  "References"sv, "Subject"sv, "Comments"sv,
+                                     "Keywords"sv,     "X-Priority"sv};
 
 template <std::size_t N>
 bool Contains(const std::array<std::string_view, N>& names, std::string_view name) {
@@ -36,6 +37,12 @@ bool MaySet(std::string_view name) {
     return !name.empty() && !Contains(kOwnFields, name) && !StartsWithNoCase(name, "Content-") &&
            !IsLocalField(name) &&
            std::all_of(name.begin(), name.end(), [](char c) { return c > ' ' && c < 127 && c != ':'; });
+}
+
+std::string Capitalized(std::string_view name) {
+    std::string spelling = ToLowerAscii(name);
+    spelling[0] = ToUpperAscii(spelling[0]);
+    return spelling;
 }
 
 std::string Either(const TUser& account, const Property<std::string>& first,
@@ -56,8 +63,8 @@ std::string ReplyAddressOf(const TUser& account) {
     return FullAddress(Either(account, ReplyName, FromName), Either(account, ReplyAddress, FromAddress));
 }
 
-TMessageMaker::TMessageMaker(Ref<TUser> account, const MakerHelp& help)
-    : account_(std::move(account)), help_(help) {
+TMessageMaker::TMessageMaker(Ref<TUser> account, const MakerHelp& help, std::stop_token stop)
+    : account_(std::move(account)), help_(help), stop_(std::move(stop)) {
     const std::string from = SenderOf(*account_);
     const std::string replyTo = ReplyAddressOf(*account_);
     SetHeader("From", from);
@@ -102,30 +109,19 @@ Status TMessageMaker::Write(OutputStream& output) {
 
     MessageProtector* protector = FindProtector();
     if (!protector) return Error(ErrorKind::Refused, GetLng(NamedText::CannotProtectMessage));
-    Result<std::unique_ptr<platform::File>> opened = platform::File::Temporary();
-    Result<std::unique_ptr<platform::File>> target = platform::File::Temporary();
-    if (!opened) return opened.error();
-    if (!target) return target.error();
-    const std::shared_ptr<platform::File> plain = std::move(*opened), ready = std::move(*target);
-    FileOutput toPlain(*plain), toReady(*ready);
-    Status status = WritePlain(toPlain);
-    if (status) status = toPlain.Finish();
-    if (status) status = protector->Protect(plain, *account_, options.sign, options.encrypt, toReady);
-    if (status) status = toReady.Finish();
-    if (!status) return status;
-    FileInput input(ready);
+    const auto plain = crypto::WriteTemporaryFile([&](OutputStream& file) { return WritePlain(file); });
+    if (!plain) return plain.error();
+    const auto ready = crypto::WriteTemporaryFile([&](OutputStream& file) {
+        return protector->Protect(*plain, *account_, options.sign, options.encrypt, file);
+    });
+    if (!ready) return ready.error();
+    FileInput input(*ready);
     const Result<std::uint64_t> copied = CopyStream(input, output);
     return copied ? Status() : Status(copied.error());
 }
 
 Result<std::shared_ptr<ByteFile>> TMessageMaker::MakeFile() {
-    Result<std::unique_ptr<platform::File>> file = platform::File::Temporary();
-    if (!file) return file.error();
-    FileOutput output(**file);
-    Status status = Write(output);
-    if (status) status = output.Finish();
-    if (!status) return status.error();
-    return std::shared_ptr<ByteFile>(std::move(*file));
+    return crypto::WriteTemporaryFile([&](OutputStream& output) { return Write(output); });
 }
 
 MessageProtector* TMessageMaker::FindProtector() const {
@@ -140,50 +136,77 @@ Status TMessageMaker::WritePlain(OutputStream& output) {
 }
 
 std::string TMessageMaker::MakeHeader() {
-    const auto text = [&](std::string_view name) -> std::string_view {
-        const auto field = fields_.find(name);
-        return field == fields_.end() ? std::string_view() : field->second.text;
-    };
-    TMsgHeaderMaker header(*account_, help_.clock, charset_);
-    header.AddOriginator({.from = text("From"),
-                          .replyTo = text("Reply-To"),
-                          .returnPath = text("Return-Path"),
-                          .organization = text("Organization"),
-                          .priority = options.priority,
-                          .nameProgram = help_.settings && help_.settings->Get<"UseXMailerNew">()});
-    messageId_ = header.AddMessageID();
-    header.AddRecipients({.to = text("To"),
-                          .cc = text("Cc"),
-                          .bcc = text("Bcc"),
-                          .subject = text("Subject"),
-                          .comments = text("Comments"),
-                          .references = text("References")});
-    std::string_view asker = text("Return-Path");
-    for (std::string_view name : {"Reply-To"sv, "From"sv})
-        if (asker.empty()) asker = text(name);
-    header.AddConfirmationRequests(asker, options.askReceipt, options.askReadingConfirmation);
-    if (options.automatic != MakerOptions::Automatic::No)
-        header.AddText("Auto-Submitted", options.automatic == MakerOptions::Automatic::Replied
-                                             ? "auto-replied"
-                                             : "auto-generated");
-    if (!options.postponedUntil.empty()) {
-        header.AddText("X-Jox-Delay", options.postponedUntil);
-        const std::int32_t event =
-            help_.schedule ? help_.schedule->Add(*account_, messageId_, options.postponedUntil,
-                                                 FormatText(Text::PostponedSendingOfMessage, text("Subject")))
-                           : 0;
-        if (event) header.AddText("X-Jox-Delay-Event", std::to_string(event));
-    }
-    for (const auto& [name, field] : fields_) {
-        if (Contains(kUsualFields, name)) continue;
-        // What the message answers is known from its references.
-        if (EqualNoCase(name, "In-Reply-To") && !text("References").empty()) continue;
+    // Unencoded 8-bit text will be read in the charset that the body names.
+    const mailer::Charset* charset = charset_;
+    if (Style().labelsAscii) charset = parts_.GetCharset() ? parts_.GetCharset() : &Utf8Charset();
+    TMsgHeaderMaker header(*account_, help_.clock, charset);
+    for (const std::string& text : entered_) header.AllowLocalRecipients(text);
+    WriteFixedFields(header);
+    const std::string start = header.Take() + "MIME-Version: 1.0\r\n" + parts_.GetHeaders();
+    for (const auto& [name, field] : CollectOtherFields()) {
         if (field.isAddresses)
             header.AddAddresses(name, field.text);
         else
             header.AddText(name, field.text);
     }
-    return header.Take() + "MIME-Version: 1.0\r\n" + parts_.GetHeaders();
+    return start + header.Take();
+}
+
+void TMessageMaker::WriteFixedFields(TMsgHeaderMaker& header) {
+    const auto addAddresses = [&](std::string_view name) { header.AddAddresses(name, GetHeader(name)); };
+    const auto addText = [&](std::string_view name) { header.AddText(name, GetHeader(name)); };
+    header.AddRaw("Return-path", ExtractAddress(GetHeader("Return-path")));
+    header.AddRaw("Date", FormatRFCDate(help_.clock.NowSeconds()));
+    for (const char* name : {"From", "Sender", "Reply-to"}) addAddresses(name);
+    addText("Organization");
+    for (const char* name : {"To", "CC", "BCC"}) addAddresses(name);
+    if (help_.settings && help_.settings->Get<"UseXMailerNew">()) header.AddMailer();
+    messageId_ = header.AddMessageID();
+    const std::string references = GetHeader("References"), answered = ExtractMessageID(references);
+    header.AddRaw("In-reply-to", answered.empty() ? GetHeader("In-reply-to") : answered);
+    header.AddRaw("References", references);
+    for (const char* name : {"Subject", "Comments", "Keywords"}) addText(name);
+    if (options.priority && *options.priority != TMsgHeaderMaker::Priority::Normal)
+        header.AddPriority(*options.priority);
+    else
+        addText("X-Priority");
+}
+
+// Returns the fields under the names with which they are written. Schedules a postponed message.
+std::map<std::string, TMessageMaker::Field, LessNoCase> TMessageMaker::CollectOtherFields() const {
+    std::map<std::string, Field, LessNoCase> fields;
+    const auto set = [&](const std::string& name, std::string text, bool isAddresses = false) {
+        fields.erase(name);
+        fields.emplace(name, Field{std::move(text), isAddresses});
+    };
+    for (const auto& [name, field] : fields_) {
+        if (field.text.empty() || Contains(kFixedFields, name)) continue;
+        const std::optional<HeaderItem> item =
+            help_.findHeaderItem ? help_.findHeaderItem(name, stop_) : std::nullopt;
+        set(item && EqualNoCase(item->name, name) ? item->name : Capitalized(name), field.text,
+            field.isAddresses || (item && item->isAddressList));
+    }
+
+    std::string asker;
+    for (const std::string& text :
+         {GetHeader("Return-Path"), GetHeader("Reply-To"), GetHeader("From"), SenderOf(*account_)})
+        if (asker.empty()) asker = ExtractAddress(text);
+    if (options.askReadingConfirmation) {
+        set("X-Confirm-reading-to", asker, true);
+        set("Disposition-notification-to", asker, true);
+    }
+    if (options.askReceipt) set("Return-receipt-to", asker, true);
+    if (options.automatic != MakerOptions::Automatic::No)
+        set("Auto-Submitted",
+            options.automatic == MakerOptions::Automatic::Replied ? "auto-replied" : "auto-generated");
+    if (!options.postponedUntil.empty()) {
+        set("X-Jox-Delay", options.postponedUntil);
+        const std::string caption = FormatText(Text::PostponedSendingOfMessage, GetHeader("Subject"));
+        const std::int32_t event =
+            help_.schedule ? help_.schedule->Add(*account_, messageId_, options.postponedUntil, caption) : 0;
+        if (event) set("X-Jox-Delay-Event", std::to_string(event));
+    }
+    return fields;
 }
 
 }

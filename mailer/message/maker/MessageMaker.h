@@ -1,10 +1,13 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/Ascii.h"
 #include "core/Ref.h"
@@ -18,49 +21,57 @@
 
 namespace mailer {
 
-// Signs and encrypts. The engines for S/MIME and OpenPGP fill it in.
+// Signs and encrypts messages. The S/MIME and OpenPGP engines implement it.
 class MessageProtector {
 public:
     virtual ~MessageProtector() = default;
-    // Writes the protected message, header and all. On an error nothing of what it wrote is used.
+    // Writes the whole protected message, including its header. After an error, the output is discarded.
     virtual Status Protect(std::shared_ptr<const ByteFile> plainMessage, const TUser& account, bool sign,
                            bool encrypt, OutputStream& output) = 0;
 };
 
-// Sends messages that wait for their hour. The scheduler fills it in.
+// Sends postponed messages when they are due. The scheduler implements it.
 class SendingSchedule {
 public:
     virtual ~SendingSchedule() = default;
-    // Gives the number of the event, 0 when there will be none: then the message waits for the user.
+    // Returns the number of the new event, or 0 if there is none; the message then waits for the user.
     virtual std::int32_t Add(const TUser& account, std::string_view messageId, std::string_view when,
                              std::string_view caption) = 0;
 };
 
-// What makers ask of the rest of the program. It outlives them; what is missing stays null.
+// How the user has defined a header field.
+struct HeaderItem {
+    std::string name; // In the spelling that is written.
+    bool isAddressList = false;
+};
+
+// Services that makers use. They must outlive the makers; missing ones are null.
 struct MakerHelp {
     const platform::Clock& clock;
     const Settings* settings = nullptr;
     MessageProtector* smime = nullptr;
     MessageProtector* openPgp = nullptr;
     SendingSchedule* schedule = nullptr;
+    // Looks a field up in the configuration. Called on the maker's thread.
+    std::function<std::optional<HeaderItem>(std::string_view name, std::stop_token stop)> findHeaderItem{};
 };
 
 struct MakerOptions {
     bool sign = false, encrypt = false;
-    bool useSmime = true, useOpenPgp = true; // S/MIME when both can do it
+    bool useSmime = true, useOpenPgp = true; // S/MIME is preferred if both are available.
     bool askReadingConfirmation = false, askReceipt = false;
     std::optional<TMsgHeaderMaker::Priority> priority;
-    std::string postponedUntil; // as the scheduler reads it; empty: it may leave at once
-    // Written by the program itself: others don't answer it automatically.
+    std::string postponedUntil; // In the scheduler's format; empty if not postponed.
+    // Marks a generated message, so that other programs do not answer it automatically.
     enum class Automatic { No, Generated, Replied } automatic = Automatic::No;
 };
 
-// "Name <address>" of who writes with an account. The address for answers takes the place of a missing one.
+// Returns "Name <address>" for the From field. The reply name and address replace missing ones.
 std::string SenderOf(const TUser& account);
-// Returns the same for the Reply-To field; the sender's name and address stand in for missing ones.
+// Returns the same for the Reply-To field. The sender's name and address replace missing ones.
 std::string ReplyAddressOf(const TUser& account);
 
-// A new message: header fields, a tree of parts, and what is to happen with them.
+// Builds a new message from header fields, a tree of parts and options.
 //
 //     TMessageMaker maker(account, help);
 //     maker.SetHeader("To", "Ann <ann@example.org>");
@@ -69,28 +80,31 @@ std::string ReplyAddressOf(const TUser& account);
 //     maker.Add(std::make_unique<TMsgMakerSinglePart>(TAttach::FromFile(path)));
 //     Result<std::shared_ptr<ByteFile>> message = maker.MakeFile();
 //
-// Bodies are read while they are written, so that a message of any size needs little memory. One thread.
+// Bodies are streamed, so a message of any size needs little memory. Use it from one thread.
 class TMessageMaker {
 public:
-    // Without an account of its own a message is made for the root user. The sender's fields are filled from
-    // the account; they can be set to something else.
-    TMessageMaker(Ref<TUser> account, const MakerHelp& help);
+    // Fills the sender's fields from the account; they can be changed afterwards. Pass the root user if there
+    // is no account.
+    TMessageMaker(Ref<TUser> account, const MakerHelp& help, std::stop_token stop = {});
     virtual ~TMessageMaker() = default;
 
     TUser& Account() const { return *account_; }
-    // Changes whose settings apply. The header fields stay as they are.
+    // Changes the account whose settings apply. The header fields are not changed.
     void SetAccount(Ref<TUser> account) { account_ = std::move(account); }
 
-    // Text as people write it; an empty one takes the field away. Ignored for fields that the maker writes
-    // itself, and for names that are none.
+    // Sets a field from plain text; an empty text removes it. Invalid names and the fields that the maker
+    // writes itself are ignored.
     void SetHeader(std::string_view name, std::string_view text);
-    // The same for a field of the user's own that holds addresses; of the usual ones it is known.
+    // Sets a custom field that holds addresses. SetHeader recognises the standard ones.
     void SetAddressHeader(std::string_view name, std::string_view addresses);
+    // LIST and FILE recipients are ordinary addresses, except for those in this text, which are expanded when
+    // the message is sent. Pass only what the user entered, never text from a message or a link.
+    void AllowLocalRecipients(std::string_view enteredByUser) { entered_.emplace_back(enteredByUser); }
     std::string GetHeader(std::string_view name) const;
     // Returns the names of all fields that were set.
     std::vector<std::string> HeaderNames() const;
 
-    // Null: the account's.
+    // Null selects the account's charset.
     void SetCharset(const Charset* charset) { charset_ = charset; }
 
     void Add(std::unique_ptr<TMsgMakerPart> part) { parts_.Add(std::move(part)); }
@@ -98,17 +112,17 @@ public:
 
     MakerOptions options;
 
-    // Writes the whole message. When it is to be signed or encrypted and can't be, the error says so and
-    // nothing is written; after any other error what was written is not to be used.
+    // Writes the whole message. If signing or encrypting fails, nothing is written; after any other error,
+    // the output must be discarded.
     Status Write(OutputStream& output);
-    // Into a private file without a name, ready to be stored.
+    // Writes the message into an enciphered temporary file, ready to be stored.
     Result<std::shared_ptr<ByteFile>> MakeFile();
 
-    // Of the message that was written last.
+    // Returns the id of the message written last.
     const std::string& MessageId() const { return messageId_; }
 
 protected:
-    // For makers that get their texts from a template: called once, before the first writing.
+    // Called once before the first write, so that a derived maker can run its template.
     virtual Status FillIn() { return {}; }
 
 private:
@@ -120,10 +134,14 @@ private:
     PartStyle Style() const;
     MessageProtector* FindProtector() const;
     std::string MakeHeader();
+    void WriteFixedFields(TMsgHeaderMaker& header);
+    std::map<std::string, Field, LessNoCase> CollectOtherFields() const;
     Status WritePlain(OutputStream& output);
 
     Ref<TUser> account_;
     MakerHelp help_;
+    std::stop_token stop_;
+    std::vector<std::string> entered_;
     std::map<std::string, Field, LessNoCase> fields_;
     const Charset* charset_ = nullptr;
     TMsgMakerMultiPart parts_;

@@ -9,17 +9,17 @@
 #include "message/maker/MessageCopy.h"
 #include "message/rfc822/Message.h"
 
-// What a new message carries along of the one that it is made from.
+// Parts that carry the original message in a reply, forward or report.
 namespace mailer {
 
-// The whole message, attached.
+// Returns the whole message as an attachment.
 std::unique_ptr<TMsgMakerPart> MakeOriginalMessagePart(
     TRFCMessage message, MessageCopy::Attachments attachments = MessageCopy::Attachments::Keep);
 
-// Its header alone.
+// Returns a part with only the header.
 Result<std::unique_ptr<TMsgMakerPart>> MakeOriginalHeaderPart(const TRFCMessage& message);
 
-// Its attachments whose names match one of the masks ("*.pdf, *.doc"), each as its sender made it.
+// Returns unchanged copies of the attachments whose names match one of the masks ("*.pdf, *.doc").
 std::vector<std::unique_ptr<TMsgMakerPart>> MakeOriginalFileParts(const TRFCMessage& message,
                                                                   std::string_view masks = "*");
 

@@ -10,19 +10,18 @@
 
 namespace mailer {
 
-// Tells the sender of a message what became of it (RFC 8098).
+// Reports to the sender what happened to a message (RFC 8098).
 struct ReadingConfirmation {
     enum class Disposition { Displayed, Dispatched, Processed, Deleted };
     Disposition disposition = Disposition::Displayed;
-    bool actedAutomatically = false;    // a rule did it, no person
+    bool actedAutomatically = false;    // A rule acted, not the user.
     bool sentAutomatically = false;     // without asking the user
     std::vector<std::string> modifiers; // "error"
-    std::string finalRecipient;         // who read it; empty: the account's address
+    std::string finalRecipient;         // The reader; empty selects the account's address.
 };
 
-// Fills a new maker with the confirmation: its recipients, its subject, the text for people, the part for
-// programs and the header of the message. An error when the sender asked for none, or when it would be sent
-// automatically where only a person may decide.
+// Fills a new maker with the recipients, subject, text, machine-readable report and original header. Returns
+// an error if no confirmation was requested, or if it needs the user's consent and is sent automatically.
 Status FillReadingConfirmation(TMessageMaker& maker, const TRFCMessage& message,
                                const ReadingConfirmation& confirmation, std::string_view text);
 

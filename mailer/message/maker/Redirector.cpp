@@ -13,8 +13,8 @@ namespace mailer {
 
 namespace {
 
-// Of its first way, and of this program alone.
-bool StaysBehind(std::string_view name) {
+// These fields describe the first delivery, or are private to this program.
+bool IsLeftOut(std::string_view name) {
     constexpr std::array<std::string_view, 4> names = {"Return-Path", "Apparently-To", "X-Jox-Delay",
                                                        "X-Jox-Delay-Event"};
     return std::any_of(names.begin(), names.end(),
@@ -29,7 +29,13 @@ Status TMessageRedirector::Write(const TRFCMessage& message, OutputStream& outpu
     const Result<MessageCopy> copy = MessageCopy::Make(message, message.Root(), attachments);
     if (!copy) return copy.error();
 
-    TMsgHeaderMaker header(account_, clock_);
+    // Unencoded 8-bit names will be read in the charset of the original.
+    const bool isUnencoded =
+        static_cast<HeaderEncoding>(account_.Get(AccountProperty::HeaderEncoding)) == HeaderEncoding::Plain;
+    const Charset* original = FindCharset(message.Root().Charset());
+    TMsgHeaderMaker header(account_, clock_, !isUnencoded ? nullptr : original ? original : &Utf8Charset());
+    if (recipientsEnteredByUser)
+        for (const std::string& list : {to, cc, bcc}) header.AllowLocalRecipients(list);
     header.AddText("Resent-Date", FormatRFCDate(clock_.NowSeconds()));
     header.AddAddresses("Resent-From", from.empty() ? SenderOf(account_) : from);
     header.AddAddresses("Resent-To", to);
@@ -37,7 +43,7 @@ Status TMessageRedirector::Write(const TRFCMessage& message, OutputStream& outpu
     header.AddAddresses("Resent-Bcc", bcc);
     header.AddText("Resent-Message-ID", MakeMessageID(&account_, clock_)); // the last one: it ends the block
     const std::string fields =
-        header.Take() + copy->GetHeader([](std::string_view name) { return !StaysBehind(name); });
+        header.Take() + copy->GetHeader([](std::string_view name) { return !IsLeftOut(name); });
     const Status status = output.Write(fields + "\r\n");
     return status ? copy->WriteBody(output) : status;
 }

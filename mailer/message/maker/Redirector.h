@@ -11,9 +11,8 @@
 
 namespace mailer {
 
-// Passes a message on to others as if it had come to them (RFC 5322, 3.6.6): it stays the message of its
-// author, with his recipients, and fields in front of it say who sent it on and to whom.
-// MakeSendableMessage() sends it to those alone.
+// Redirects a message (RFC 5322, 3.6.6). It keeps its author and recipients, and Resent- fields are added in
+// front. MakeSendableMessage sends it only to the recipients in those fields.
 class TMessageRedirector {
 public:
     TMessageRedirector(const TUser& account, const platform::Clock& clock)
@@ -21,6 +20,7 @@ public:
 
     std::string from; // empty: the account's address
     std::string to, cc, bcc;
+    bool recipientsEnteredByUser = false; // Only then are LIST and FILE entries expanded.
     MessageCopy::Attachments attachments = MessageCopy::Attachments::Keep;
 
     Status Write(const TRFCMessage& message, OutputStream& output) const;

@@ -1,10 +1,13 @@
 #include "message/rfc822/AddressList.h"
 
+#include <algorithm>
 #include <span>
 #include <unordered_map>
 
 #include "core/Ascii.h"
+#include "core/Unicode.h"
 #include "message/charsets/HeaderText.h"
+#include "message/rfc822/LocalFiles.h"
 #include "message/rfc822/Tokens.h"
 
 namespace mailer {
@@ -109,23 +112,59 @@ std::string WithoutParentheses(std::string_view comment) {
                                                          : std::string(comment);
 }
 
+std::string WithoutControls(std::string text) {
+    std::ranges::replace_if(
+        text, [](unsigned char c) { return c < ' '; }, ' ');
+    return text;
 }
 
-std::string TRFCAddressItem::GetDisplayName() const {
-    if (name.empty()) return GetCommentText();
-    // Quotes go before decoding, so that those which an encoded word brings along stay.
-    return DecodeHeaderText(UnquoteText(name));
+// Balanced parentheses need no escapes.
+std::string CommentOf(const std::string& text) {
+    int depth = 0;
+    for (std::size_t i = 0; i < text.size() && depth >= 0; ++i)
+        depth += text[i] == '(' ? 1 : text[i] == ')' ? -1 : 0;
+    const bool isSafe = depth == 0 && text.find('\\') == std::string::npos;
+    return '(' + (isSafe ? text : QuoteSpecials(text, QuoteFor::Comment)) + ')';
 }
 
-std::string TRFCAddressItem::GetCommentText() const {
-    return DecodeHeaderText(UnquoteText(WithoutParentheses(comment)));
+// Some programs encode what they take for a name.
+bool IsEncodedName(const TRFCAddressItem& item) {
+    return item.route.empty() && item.domain.empty() && item.localPart.find("=?") != std::string::npos;
 }
+
+// Returns the address alone, as UTF-8. Decoding never turns it into another kind of entry.
+TRFCAddressItem DecodeAddress(const TRFCAddressItem& item, const Charset* unlabelled) {
+    const auto decode = [&](const std::string& raw) {
+        return WithoutControls(IsValidUtf8(raw) ? raw
+                                                : (unlabelled ? *unlabelled : DefaultCharset()).Decode(raw));
+    };
+    TRFCAddressItem address{
+        .route = decode(item.route), .localPart = decode(item.localPart), .domain = decode(item.domain)};
+    if (IsEncodedName(item)) {
+        address.localPart =
+            QuotePhraseIfNeeded(WithoutControls(DecodeHeaderText(item.localPart, unlabelled)));
+        MakeOrdinaryRecipient(address);
+    }
+    return address;
+}
+
+}
+
+std::string TRFCAddressItem::GetDisplayName(const Charset* unlabelled) const {
+    if (name.empty()) return GetCommentText(unlabelled);
+    // Quotes are removed before decoding, so that those inside an encoded word are kept.
+    return DecodeHeaderText(UnquoteText(name), unlabelled);
+}
+
+std::string TRFCAddressItem::GetCommentText(const Charset* unlabelled) const {
+    return DecodeHeaderText(GetRawCommentText(), unlabelled);
+}
+
+std::string TRFCAddressItem::GetRawCommentText() const { return UnquoteText(WithoutParentheses(comment)); }
 
 std::string TRFCAddressItem::GetAddress() const {
     const std::string address = AddressAsWritten(*this);
-    // Some programs encode what they take for a name.
-    const bool isText = route.empty() && domain.empty() && localPart.find("=?") != std::string::npos;
-    return isText ? DecodeHeaderText(address) : address;
+    return IsEncodedName(*this) ? DecodeHeaderText(address) : address;
 }
 
 std::string TRFCAddressItem::GetFullAddress() const {
@@ -136,11 +175,21 @@ std::string TRFCAddressItem::GetFullAddress() const {
     return text;
 }
 
-std::string TRFCAddressItem::GetFullText() const {
-    const std::string display = name.empty() ? "" : QuotePhraseIfNeeded(GetDisplayName());
-    std::string text = display.empty() ? GetAddress() : display + " <" + GetAddress() + '>';
-    if (!comment.empty()) text += " (" + GetCommentText() + ')';
-    return text;
+std::string TRFCAddressItem::GetFullText(const Charset* unlabelled) const {
+    const TRFCAddressItem address = DecodeAddress(*this, unlabelled);
+    TRFCAddressItem decoded = address;
+    if (!name.empty()) decoded.name = QuotePhraseIfNeeded(WithoutControls(GetDisplayName(unlabelled)));
+    if (!comment.empty()) decoded.comment = CommentOf(WithoutControls(GetCommentText(unlabelled)));
+    for (const std::string& text : {decoded.GetFullAddress(), address.GetFullAddress()})
+        if (address.IsWrittenAs(text)) return text;
+    return '"' + QuoteSpecials(AddressAsWritten(address)) + '"';
+}
+
+bool TRFCAddressItem::IsWrittenAs(std::string_view text) const {
+    // An unclosed quote or comment would swallow the entry that follows.
+    const TRFCAddressList read(std::string(text) + ", next");
+    return read.size() == 2 && read[1] == TRFCAddressItem{.localPart = "next"} && read[0].domain == domain &&
+           AddressAsWritten(read[0]) == AddressAsWritten(*this);
 }
 
 void TRFCAddressItem::SetDisplayName(std::string_view text) {
@@ -212,9 +261,10 @@ std::string TRFCAddressList::ToHeaderText() const {
     return text;
 }
 
-std::string TRFCAddressList::ToText() const {
+std::string TRFCAddressList::ToText(const Charset* unlabelled) const {
     std::string text;
-    for (const TRFCAddressItem& item : items_) text += (text.empty() ? "" : ", ") + item.GetFullText();
+    for (const TRFCAddressItem& item : items_)
+        text += (text.empty() ? "" : ", ") + item.GetFullText(unlabelled);
     return text;
 }
 

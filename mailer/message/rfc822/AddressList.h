@@ -8,60 +8,67 @@
 
 namespace mailer {
 
+class Charset;
 struct TRFCToken;
 
-// One address, each piece in the form that it has in the header: a quoted name keeps its quotes, encoded
-// words stay encoded.
+// One address. Each field is in header form: a quoted name keeps its quotes, and encoded words stay encoded.
 struct TRFCAddressItem {
     std::string name;
     std::string route;     // "@relay.example", nearly always empty
-    std::string localPart; // before the "@"
-    std::string domain;    // after it
-    std::string comment;   // with its parentheses
+    std::string localPart; // The part before the "@".
+    std::string domain;    // The part after the "@".
+    std::string comment;   // Includes its parentheses.
 
-    // For people: decoded, without quotes. The comment stands in for a missing name, "j@x.y (John)".
-    std::string GetDisplayName() const;
-    std::string GetCommentText() const;
-    // "ann@example.org"; "Postmaster" stands for a missing local part.
+    // Return decoded text without quotes. The comment replaces a missing name, as in "j@x.y (John)". 8-bit
+    // text that is not UTF-8 is read in `unlabelled`, the message's charset; null selects the legacy code
+    // page.
+    std::string GetDisplayName(const Charset* unlabelled = nullptr) const;
+    std::string GetCommentText(const Charset* unlabelled = nullptr) const;
+    // Returns the comment without its parentheses and escapes, still encoded.
+    std::string GetRawCommentText() const;
+    // Returns "ann@example.org". A missing local part becomes "Postmaster".
     std::string GetAddress() const;
-    // The whole entry for a header, and the same decoded for people. A decoded name that holds a comma or the
-    // like is in quotes, so that the text can be parsed again.
+    // Returns the whole entry in header form.
     std::string GetFullAddress() const;
-    std::string GetFullText() const;
+    // Returns the whole entry decoded. The text always parses back to this one address.
+    std::string GetFullText(const Charset* unlabelled = nullptr) const;
+    // Whether `text`, placed in an address list, is read as exactly one entry with this entry's address.
+    bool IsWrittenAs(std::string_view text) const;
 
-    // Takes text as a person writes it and encodes it when it must be.
+    // Sets the name from plain text, quoting or encoding it if necessary.
     void SetDisplayName(std::string_view text);
 
     bool operator==(const TRFCAddressItem&) const = default;
 };
 
-// The address line of a header field, taken apart.
+// A parsed address header such as To or Cc.
 //
-// Parsing never fails: what is no address becomes an entry with an empty domain, so that nothing a sender
-// wrote is lost. Members of a group are entries like all others; the group's name goes.
+// Parsing never fails: text that is not an address becomes an entry with an empty domain, so nothing is lost.
+// The members of a group become ordinary entries, and the group's name is dropped.
 class TRFCAddressList {
 public:
-    // Entries beyond this are ignored.
+    // Entries beyond this limit are ignored.
     static constexpr std::size_t kMaxEntries = 100'000;
 
     TRFCAddressList() = default;
     explicit TRFCAddressList(std::string_view rawLine) { Parse(rawLine); }
 
-    // Appends what the line holds. Text that a person typed may be parsed too: names outside ASCII stay as
-    // they are until the line is written.
+    // Appends the entries in the line. It also accepts typed text, whose non-ASCII names are kept until the
+    // header is written.
     void Parse(std::string_view rawLine);
 
-    // Of entries with the same address only the one that says most stays. Letter case counts.
+    // Keeps one entry for each address, the one with the longest name and comment. Addresses are
+    // case-sensitive.
     void RemoveDuplicates();
 
-    // The entries as one header value, not folded and not encoded further.
+    // Returns the entries as one unfolded header value, without further encoding.
     std::string ToHeaderText() const;
-    // The entries for people, "Ann <ann@example.org>, bob@example.org".
-    std::string ToText() const;
+    // Returns the entries decoded for display: "Ann <ann@example.org>, bob@example.org".
+    std::string ToText(const Charset* unlabelled = nullptr) const;
 
     bool empty() const { return items_.empty(); }
     std::size_t size() const { return items_.size(); }
-    // An empty entry for an index out of range.
+    // Returns an empty entry if the index is out of range.
     const TRFCAddressItem& operator[](std::size_t index) const;
     auto begin() const { return items_.begin(); }
     auto end() const { return items_.end(); }
@@ -74,7 +81,7 @@ public:
     bool operator==(const TRFCAddressList&) const = default;
 
 private:
-    // Appends the entries among these tokens and gives how many tokens are done with.
+    // Appends the entries in these tokens and returns the number of tokens consumed.
     std::size_t ParseEntries(std::span<const TRFCToken> tokens, bool isLast);
 
     std::vector<TRFCAddressItem> items_;
@@ -84,13 +91,13 @@ struct NameAndAddress {
     std::string name, address;
     bool operator==(const NameAndAddress&) const = default;
 };
-// The first entry of a value. Its comment stands in for a missing name, and the one for the other when only
-// one is there.
+// Returns the first entry of a header value. The comment replaces a missing name. If only one of name and
+// address is present, it is used for both.
 NameAndAddress ExtractAddrInfo(std::string_view value);
 std::string ExtractAddress(std::string_view value);
 
-// The pieces of a list between commas and semicolons that stand outside quotes and comments, trimmed and
-// never empty; for lines that people edit.
+// Splits an editable list at commas and semicolons outside quotes and comments. The pieces are trimmed and
+// never empty.
 std::vector<std::string> SplitAddressList(std::string_view text);
 
 }

@@ -1,5 +1,7 @@
 #include <cstdlib>
 
+#include <algorithm>
+
 #include "message/rfc822/AddressList.h"
 #include "message/rfc822/HeaderWriter.h"
 
@@ -12,13 +14,19 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     // Pieces of broken encoded words and escapes may come to form a whole one.
     if (line.find_first_of("?\x1B") == std::string_view::npos && TRFCAddressList(text).size() != list.size())
         std::abort();
-    list.ToText();
+    for (const TRFCAddressItem& item : list)
+        if (TRFCAddressList(item.GetFullText()).size() != 1) std::abort();
     list.RemoveDuplicates();
     ExtractAddrInfo(line);
     SplitAddressList(line);
     HeaderWriter writer;
     writer.Addresses("To", list);
     const std::string header = writer.Take();
+    if (!header.empty())
+        for (const TRFCAddressItem& read : TRFCAddressList(header.substr(3)))
+            if (std::ranges::none_of(
+                    list, [&](const auto& item) { return item.GetAddress() == read.GetAddress(); }))
+                std::abort();
     for (std::size_t at = 0; (at = header.find('\n', at)) != std::string::npos && ++at < header.size();)
         if (header[at] != ' ') std::abort();
     return 0;

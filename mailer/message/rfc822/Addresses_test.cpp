@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "message/charsets/Charset.h"
 #include "message/charsets/HeaderText.h"
 #include "message/rfc822/AddressList.h"
 #include "message/rfc822/HeaderDate.h"
@@ -87,6 +88,7 @@ TEST(HeaderDate, ReadsEveryForm) {
     } cases[] = {
         {"Tue, 1 Nov 2005 10:11:12 +0300", "2005-11-01T10:11:12+03:00"},
         {"1 Nov 05 10:11 EST", "2005-11-01T10:11:00-05:00"},
+        {"Fri, 21 Nov 1997 09 : 55 : 06 -0600", "1997-11-21T09:55:06-06:00"},
         {"1 Nov 99", "1999-11-01T00:00:00+00:00"},
         {"Tue Nov  1 10:11:12 2005", "2005-11-01T10:11:12+00:00"},
         {"Tue Nov  1 10:11:12 PST 2005", "2005-11-01T10:11:12-08:00"},
@@ -120,6 +122,23 @@ TEST(HeaderDate, IsStoredUntil2106) {
     const HeaderDate date = *ParseRFCDate("1 Jan 2050 00:00:00 GMT");
     EXPECT_EQ(FromStoredSeconds(ToStoredSeconds(date.time)), date.time);
     EXPECT_EQ(ToStoredSeconds(ParseRFCDate("1 Jan 1969 00:00 GMT")->time), 0u);
+}
+
+TEST(AddressList, DecodedTextParsesBackToOneAddress) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"a@b (=?utf-8?q?=29=2C=22/f=22=3CFILE=3E=28?=)", "a@b (\\),\"/f\"<FILE>\\()"},
+        {"a@b (=?utf-8?q?x=5C?=)", "a@b (x\\\\)"},
+        {"a@b (John (Q) Public)", "a@b (John (Q) Public)"},
+        {"=?utf-8?q?=22/f=22=3CFILE=3E=2Cx?=", "\"\\\"/f\\\"<FILE>,x\""},
+        {"f <=?utf-8?q?FILE?=>", "f <\"FILE\">"},
+        {"=?utf-8?q?=1B=24B?= <a@b>", " $B <a@b>"},
+        {"<@r,@s:a@b>", "<@r,@s:a@b>"},
+        {"a@b (\xE4\xC1)", "a@b (Да)"},
+    };
+    for (const auto& [raw, text] : cases) {
+        EXPECT_EQ(TRFCAddressList(raw).ToText(FindCharset("koi8-r")), text);
+        EXPECT_EQ(TRFCAddressList(text).size(), 1u) << text;
+    }
 }
 
 }

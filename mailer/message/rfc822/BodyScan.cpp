@@ -12,6 +12,13 @@ Status BodyScan::Write(std::string_view bytes) {
     size_ += bytes.size();
     for (const char c : bytes) {
         const auto value = static_cast<unsigned char>(c);
+        constexpr std::string_view kFrom = "From ";
+        if (line_ < kFrom.size()) {
+            matchesFrom_ = (line_ == 0 || matchesFrom_) && c == kFrom[line_];
+            if (matchesFrom_ && line_ + 1 == kFrom.size()) isFragile_ = true;
+        }
+        if (afterSpace_ && c == '\r') isFragile_ = true;
+        afterSpace_ = c == ' ';
         if (c == '\n') {
             if (!afterCr_) hasGoodLines_ = false;
             line_ = 0;
@@ -36,7 +43,8 @@ TransferEncoding BodyScan::Detected() const {
 TransferEncoding BodyScan::Suggested(bool allowEightBit) const {
     const TransferEncoding detected = Detected();
     if (detected == TransferEncoding::SevenBit || (allowEightBit && detected == TransferEncoding::EightBit))
-        return detected;
+        // Mailbox files escape "From ", and some servers strip trailing spaces.
+        return isFragile_ || afterSpace_ ? TransferEncoding::QuotedPrintable : detected;
     // Bare line ends would come out of quoted-printable changed or unreadable.
     return detected == TransferEncoding::EightBit && eightBit_ * 6 < size_ ? TransferEncoding::QuotedPrintable
                                                                            : TransferEncoding::Base64;

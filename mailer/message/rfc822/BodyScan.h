@@ -8,34 +8,38 @@
 
 namespace mailer {
 
-// Looks at the bytes of a body and says how they can travel.
+// Scans a body to determine which transfer encoding it needs.
 class BodyScan final : public OutputStream {
 public:
-    // What servers take in one line, without its end.
+    // The longest line that servers accept, without its line end.
     static constexpr std::size_t kMaxLine = 998;
 
     Status Write(std::string_view bytes) override;
 
-    // SevenBit or EightBit only when every byte is text and every line ends in CR LF within the limit, so
-    // that no server on the way changes anything; Binary otherwise.
+    // Returns SevenBit or EightBit if every byte is text and every line ends in CR LF within the limit;
+    // otherwise Binary.
     TransferEncoding Detected() const;
-    // The encoding to send it in: quoted-printable for text that stays readable so, base64 for the rest.
+    // Returns the encoding to send it in: none if it arrives unchanged, quoted-printable for mostly ASCII
+    // text, and Base64 for the rest.
     TransferEncoding Suggested(bool allowEightBit) const;
-    // Nothing that follows changes the answers any more.
+    // True once further bytes cannot change the result.
     bool IsSettled() const { return !isText_ || !hasGoodLines_; }
 
 private:
     std::uint64_t size_ = 0, eightBit_ = 0;
     std::size_t line_ = 0;
-    bool isText_ = true; // no control characters but tabs and line ends
+    bool isText_ = true; // No control characters except tabs and line ends were seen.
     bool hasGoodLines_ = true;
     bool afterCr_ = false;
+    bool afterSpace_ = false;
+    bool matchesFrom_ = true; // The current line has matched "From " so far.
+    bool isFragile_ = false;  // A line starts with "From " or ends with a space.
 };
 
-// Reads the stream as far as it must: a picture is known by its first bytes.
+// Scans a stream, stopping as soon as the result is certain.
 Result<BodyScan> ScanBody(InputStream& input);
 
-// Passes bytes on with every CR, LF and CR LF as CR LF.
+// Converts every CR, LF and CR LF to CR LF.
 class LineEndWriter final : public OutputStream {
 public:
     explicit LineEndWriter(OutputStream& target) : target_(target) {}

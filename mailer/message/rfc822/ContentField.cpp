@@ -56,8 +56,38 @@ std::size_t ValueEnd(std::string_view rest) {
     return before.find('/') == std::string_view::npos ? 0 : end; // the value itself is missing
 }
 
-// Takes a value off the front, and everything to the ";" behind it.
-std::string TakeValue(std::string_view& rest) {
+bool StartsWithParameter(std::string_view text) {
+    const auto nameEnd = std::ranges::find_if_not(
+        text, [](char c) { return IsAsciiLetter(c) || IsDigit(c) || c == '-' || c == '*'; });
+    return nameEnd != text.begin() && nameEnd != text.end() && *nameEnd == '=';
+}
+
+// An unquoted value ends at the ";", or before a comment or a further parameter. File names may hold
+// anything.
+std::size_t UnquotedSize(std::string_view rest, std::string_view name) {
+    const bool isFileName = name == "name" || name == "filename";
+    for (std::size_t at = 0; at < rest.size(); ++at) {
+        if (rest[at] == ';') return at;
+        if (isFileName || at == 0) continue;
+        const bool afterSpace = IsSpace(rest[at - 1]);
+        // Unquoted boundaries such as Boundary_(ID_1) are in use.
+        if (rest[at] == '(' && (afterSpace || name != "boundary")) return at;
+        if (afterSpace && StartsWithParameter(rest.substr(at))) return at;
+    }
+    return rest.size();
+}
+
+// A boundary is compared byte for byte, so it is not decoded even if it looks like an encoded word.
+std::string JoinBoundary(std::vector<ParameterPiece> pieces) {
+    if (std::ranges::any_of(pieces, &ParameterPiece::extended)) return DecodeParameter(pieces);
+    std::ranges::stable_sort(pieces, {}, &ParameterPiece::number);
+    std::string boundary;
+    for (const ParameterPiece& piece : pieces) boundary += piece.rawValue;
+    return UnfoldHeader(boundary);
+}
+
+// Removes the value of the named parameter from the front of `rest`.
+std::string TakeValue(std::string_view& rest, std::string_view name) {
     SkipSpaceAndComments(rest);
     std::string value;
     if (rest.starts_with('"')) {
@@ -73,7 +103,10 @@ std::string TakeValue(std::string_view& rest) {
         if (rest.starts_with(';')) rest.remove_prefix(1);
         return value;
     }
-    return UnfoldHeader(CutToken(rest, ';'));
+    const std::size_t size = UnquotedSize(rest, name);
+    value = UnfoldHeader(rest.substr(0, size));
+    rest.remove_prefix(size);
+    return value;
 }
 
 }
@@ -101,7 +134,7 @@ ContentField::ContentField(std::string_view rawValue, const Charset* unlabelled)
         const ParameterName name = SplitParameterName(rawName);
         Piece& piece = pieces.emplace_back();
         piece.name = ToLowerAscii(name.name);
-        piece.value = TakeValue(rest);
+        piece.value = TakeValue(rest, piece.name);
         piece.form = name.piece ? Form::Pieces : name.extended ? Form::Extended : Form::Plain;
         piece.place.number = name.piece.value_or(0);
         piece.place.extended = name.extended;
@@ -118,7 +151,8 @@ ContentField::ContentField(std::string_view rawValue, const Charset* unlabelled)
             if (pieces[i].form != Form::Pieces || (i > 0 && pieces[i - 1].form != Form::Pieces)) best.clear();
             best.push_back(pieces[i].place);
         }
-        parameters_.push_back({name, DecodeParameter(best, unlabelled)});
+        parameters_.push_back(
+            {name, name == "boundary" ? JoinBoundary(best) : DecodeParameter(best, unlabelled)});
     }
 }
 

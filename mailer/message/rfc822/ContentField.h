@@ -11,8 +11,7 @@ namespace mailer {
 // A field with parameters, Content-Type or Content-Disposition:
 //     text/plain; charset=utf-8; name*0*=utf-8''L%C3%B6; name*1=we.txt
 //
-// Parameters that come in pieces are joined in the order of their numbers, and every form of encoding that
-// senders use in them is decoded to text.
+// Continued parameters are joined in numerical order. All values except the boundary are decoded to text.
 class ContentField {
 public:
     struct Parameter {
@@ -21,12 +20,12 @@ public:
     };
 
     ContentField() = default;
-    // `unlabelled` is the charset of parameters that name none; null means what the bytes look like.
+    // `unlabelled` is the charset of 8-bit parameters that name none; null selects the default charset.
     explicit ContentField(std::string_view rawValue, const Charset* unlabelled = nullptr);
 
-    // "text/plain", "attachment": lower case, without blanks.
+    // Returns the main value, such as "text/plain" or "attachment", in lower case and without spaces.
     const std::string& Value() const { return value_; }
-    // Empty when there is none.
+    // Returns an empty string if the parameter is missing.
     const std::string& operator[](std::string_view name) const;
     const std::vector<Parameter>& Parameters() const { return parameters_; }
 

@@ -68,8 +68,14 @@ public:
         }
         return piece;
     }
-    // Whether a number follows behind this mark.
-    bool Follows(char mark) const { return rest_.size() > 1 && rest_[0] == mark && IsDigit(rest_[1]); }
+    // Whether the separator and a number come next. A colon may have white space around it.
+    bool Follows(char separator) const {
+        const auto skipSpace = [&](std::string_view text) { return separator == ':' ? Trim(text) : text; };
+        const std::string_view rest = skipSpace(rest_);
+        if (!rest.starts_with(separator)) return false;
+        const std::string_view number = skipSpace(rest.substr(1));
+        return !number.empty() && IsDigit(number[0]);
+    }
 
 private:
     void SkipComment() {

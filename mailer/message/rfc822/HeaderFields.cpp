@@ -42,12 +42,75 @@ constexpr auto kPriorities = MakeNameTable<int>({
     {"lowest", 5},
 });
 
+// Tells header fields from lines of text such as "Note: come at five".
+bool IsRealFieldName(std::string_view name) {
+    constexpr std::string_view kNames[] = {"From", "To",       "Cc",     "Bcc",       "Subject",
+                                           "Date", "Received", "Sender", "References"};
+    return name.find('-') != std::string_view::npos ||
+           std::ranges::any_of(kNames,
+                               [&](std::string_view known) { return EqualNoCase(known, Trim(name)); });
+}
+
+// What follows a line in the header that is neither a field nor indented.
+struct StrayLines {
+    enum { Header, Text, Cut } kind;
+    std::size_t end = 0; // For Header: the lines up to this offset belong to the header.
+};
+
+// Stray lines belong to the header if a real field follows soon, or, after real fields, the empty line.
+StrayLines ClassifyStrayLines(std::string_view message, LineFinder lines, std::size_t from,
+                              bool afterRealField, const HeaderBlock::BoundaryTest& isBoundary) {
+    constexpr std::size_t kMaxStrayLines = 8, kMaxLookAhead = 8 * 1024;
+    const auto isBoundaryAt = [&](std::size_t at) {
+        return message.substr(at).starts_with("--") && isBoundary && isBoundary(message.substr(at));
+    };
+    std::size_t strayLines = 0;
+    for (std::size_t at = from; at < message.size();) {
+        const LineFinder::Line found = lines.At(at);
+        const std::string_view line = message.substr(at, found.end - at);
+        if (line.empty()) {
+            // Without a body after them, the stray lines are the only text there is.
+            if (found.next == message.size()) break;
+            return {afterRealField && !isBoundaryAt(found.next) ? StrayLines::Header : StrayLines::Text, at};
+        }
+        if (isBoundaryAt(at)) return {StrayLines::Text};
+        const std::size_t colon = FindColon(line);
+        const bool isField = colon != std::string_view::npos;
+        if (isField && IsRealFieldName(line.substr(0, colon))) return {StrayLines::Header, at};
+        if (!isField && !IsBlank(line[0])) ++strayLines;
+        at = found.next;
+        if (strayLines > (afterRealField ? kMaxStrayLines : 1) || at - from > kMaxLookAhead)
+            return {StrayLines::Text};
+    }
+    return {StrayLines::Cut};
+}
+
+// A stray line would spoil an address, a date or a type, unless the field is plainly unfinished.
+bool AcceptsStrayLine(std::string_view field) {
+    while (!field.empty() && IsLineEnd(field.back())) field.remove_suffix(1);
+    if (field.ends_with(' ')) field.remove_suffix(1);
+    return field.ends_with(';') || field.ends_with(',') || field.ends_with(':') ||
+           StartsWithNoCase(field, "Subject:") || StartsWithNoCase(field, "References:");
+}
+
+// Some programs write an id without its angle brackets.
+std::string BareMessageId(std::string_view rawValue) {
+    std::string id = UnfoldHeader(rawValue.substr(0, rawValue.find('(')));
+    std::erase_if(id, [](char c) { return c == '<' || c == '>'; });
+    return id.empty() || id.find(' ') != std::string::npos ? std::string() : '<' + id + '>';
+}
+
 }
 
 bool HeaderBlock::Read(std::string_view message) {
     bytes_ = message;
     fields_.clear();
     LineFinder lines(message);
+    std::size_t straysEnd = 0; // Stray lines before this offset belong to the header.
+    bool hasRealField = false;
+    const auto continueField = [&](std::size_t from, std::size_t end) {
+        if (fields_.back().end == from) fields_.back().end = static_cast<std::uint32_t>(end);
+    };
     for (std::size_t from = 0; from < message.size();) {
         const LineFinder::Line found = lines.At(from);
         const std::string_view line = message.substr(from, found.end - from);
@@ -57,20 +120,28 @@ bool HeaderBlock::Read(std::string_view message) {
         }
         size_ = from;
         if (IsBlank(line[0]) && !fields_.empty()) {
-            fields_.back().end = static_cast<std::uint32_t>(found.next);
+            continueField(from, found.next);
         } else if (line.starts_with("--") && isBoundary_ && isBoundary_(message.substr(from))) {
             return true;
         } else if (const std::size_t colon = FindColon(line); colon != std::string_view::npos) {
             if (fields_.size() < kMaxFields)
                 fields_.push_back({static_cast<std::uint32_t>(from), static_cast<std::uint32_t>(from + colon),
                                    static_cast<std::uint32_t>(found.next)});
-        } else if (found.next == message.size()) {
-            return false; // a text of one line, or a field that is cut
+            hasRealField = hasRealField || IsRealFieldName(line.substr(0, colon));
         } else {
-            // A line that lost its indentation, or the first one of the text?
-            LineFinder ahead(message.substr(0, std::min(message.size(), found.next + 1000)));
-            const std::string_view next = message.substr(found.next, ahead.At(found.next).end - found.next);
-            if (IsBlankLine(next) || FindColon(next) == std::string_view::npos) return true;
+            if (from >= straysEnd) {
+                const StrayLines strays = ClassifyStrayLines(message, lines, from, hasRealField, isBoundary_);
+                if (strays.kind != StrayLines::Header) {
+                    if (!hasRealField) { // What looked like fields was text too.
+                        fields_.clear();
+                        size_ = 0;
+                    }
+                    return strays.kind == StrayLines::Text;
+                }
+                straysEnd = strays.end;
+            }
+            if (!fields_.empty() && AcceptsStrayLine(Fields().RawField(fields_.size() - 1)))
+                continueField(from, found.next);
         }
         from = found.next;
     }
@@ -124,16 +195,24 @@ TRFCAddressItem HeaderFields::Author() const {
     return {};
 }
 
-std::string HeaderFields::MessageId() const { return ExtractMessageID(Raw("Message-ID")); }
+std::string HeaderFields::MessageId() const {
+    const std::string id = ExtractMessageID(Raw("Message-ID"));
+    return id.empty() ? BareMessageId(Raw("Message-ID")) : id;
+}
 
 std::vector<std::string> HeaderFields::References() const {
     std::vector<std::string> ids;
     std::unordered_set<std::string> known;
     for (std::string_view name : {"References", "In-Reply-To"})
-        for (std::size_t i = 0; i < Count(); ++i)
-            if (EqualNoCase(Name(i), name))
-                for (std::string& id : ExtractMessageIDs(RawValue(i)))
-                    if (known.insert(id).second || name == "References") ids.push_back(std::move(id));
+        for (std::size_t i = 0; i < Count(); ++i) {
+            if (!EqualNoCase(Name(i), name)) continue;
+            std::vector<std::string> found = ExtractMessageIDs(RawValue(i));
+            if (found.empty())
+                if (std::string id = BareMessageId(RawValue(i)); id.find('@') != std::string::npos)
+                    found.push_back(std::move(id));
+            for (std::string& id : found)
+                if (known.insert(id).second || name == "References") ids.push_back(std::move(id));
+        }
     return ids;
 }
 

@@ -17,15 +17,15 @@ namespace mailer {
 
 enum class AddressField { From, To, Cc, Bcc, ReplyTo, Sender, XSender };
 
-// Where a field stands in the bytes of its block; the end is behind its last line end.
+// The position of a field in its header block. `end` is after its last line end.
 struct FieldPosition {
     std::uint32_t begin, colon, end;
 };
 
-// The fields of one header block as they were received. Looks at bytes that somebody else keeps.
+// A view of the fields of one header block as received. It does not own the bytes.
 //
-// Names are found in any letter case. Where a field comes several times, the last one counts; address fields
-// count together.
+// Names are case-insensitive. If a field is repeated, the last one is used; repeated address fields are
+// combined.
 class HeaderFields {
 public:
     HeaderFields() = default;
@@ -34,68 +34,69 @@ public:
 
     std::size_t Count() const { return fields_.size(); }
     std::string_view Name(std::size_t index) const;
-    // Still folded and encoded, without the white space at its ends.
+    // Returns the trimmed value, still folded and encoded.
     std::string_view RawValue(std::size_t index) const;
 
-    // The whole field as it stands in the message, with its line ends.
+    // Returns the whole field unchanged, including its line ends.
     std::string_view RawField(std::size_t index) const;
-    // Counted from the first byte of the block.
+    // The offsets are relative to the start of the block.
     FieldPosition Position(std::size_t index) const { return fields_[index]; }
 
     bool Has(std::string_view name) const { return Find(name) < Count(); }
-    // Empty when there is no such field.
+    // Returns the value as received, or an empty string if the field is missing.
     std::string_view Raw(std::string_view name) const;
-    // On one line, still encoded.
+    // Returns the value unfolded but still encoded.
     std::string Value(std::string_view name) const;
-    // On one line, decoded, for people.
+    // Returns the value unfolded and decoded for display.
     std::string Text(std::string_view name) const;
 
     std::string Subject() const { return Text("Subject"); }
     TRFCAddressList Addresses(AddressField field) const;
-    // The first of From, Reply-To, X-Sender and Sender that has an entry; an empty entry when none has.
+    // Returns the first entry of From, Reply-To, X-Sender or Sender, or an empty entry.
     TRFCAddressItem Author() const;
     std::optional<HeaderDate> Date() const { return ParseRFCDate(Raw("Date")); }
-    // With its angle brackets, "<1@example.org>"; empty when there is none.
+    // Returns the id with angle brackets, even if the sender omitted them, or an empty string.
     std::string MessageId() const;
-    // The messages that this one answers, the oldest first: References, then In-Reply-To when it adds one.
+    // Returns the ids in References, oldest first, followed by any new ones in In-Reply-To.
     std::vector<std::string> References() const;
-    // 1 (highest) to 5 (lowest); 3 when nothing is said.
+    // Returns 1 (highest) to 5 (lowest). The default is 3.
     int Priority() const;
 
 private:
-    std::size_t Find(std::string_view name) const; // the last one, Count() when there is none
+    std::size_t Find(std::string_view name) const; // Returns the last match, or Count().
 
     std::string_view bytes_;
     std::span<const FieldPosition> fields_;
 };
 
-// Reads only the header at the front of a message. Made for going through thousands of them: one object,
-// used again and again, soon allocates nothing more.
+// Reads only the header of a message. Reuse one object for many messages to avoid allocations.
 //
 //     HeaderBlock block;
 //     block.Read(firstBytesOfTheMessage);
 //     index.subject = block.Fields().Subject();
 class HeaderBlock {
 public:
-    // A block that is longer is known by its first part.
+    // Only this much of a longer header is kept.
     static constexpr std::size_t kMaxSize = 4 * 1024 * 1024;
     static constexpr std::size_t kMaxFields = 50'000;
 
-    // The bytes must stay as long as Fields() is used. CR LF, LF and CR end lines. True when the end of the
-    // block was among them; otherwise the last field may be cut. A line that is no field ends the block too,
-    // unless the header plainly goes on behind it; as the last line of all it is no part of the block.
+    // The bytes must outlive every use of Fields(). Lines end in CR LF, LF or CR. Returns true if the end of
+    // the header was found; otherwise more bytes may change the result.
+    //
+    // A line that is not a field belongs to the header if the header evidently continues after it. Otherwise
+    // it starts the body.
     bool Read(std::string_view message);
     template <class Temporary>
     requires std::same_as<Temporary, std::string>
-    bool Read(Temporary&&) = delete; // would be gone too early
+    bool Read(Temporary&&) = delete; // The fields would dangle.
 
     HeaderFields Fields() const { return {bytes_, fields_}; }
-    // Where the body begins, behind the empty line.
+    // Returns the offset of the body.
     std::size_t Size() const { return size_; }
 
     const std::vector<FieldPosition>& Positions() const { return fields_; }
 
-    // For the parser: a line beginning with "--" that is the boundary of an open multipart ends the block.
+    // The parser uses this to end the header at a boundary line of an enclosing multipart.
     using BoundaryTest = std::function<bool(std::string_view fromLine)>;
     void SetBoundaryTest(BoundaryTest test) { isBoundary_ = std::move(test); }
 
@@ -106,12 +107,12 @@ private:
     std::size_t size_ = 0;
 };
 
-// The value on one line: every line end with the white space behind it becomes one blank, tabs become blanks.
+// Replaces each line break and the white space after it with one space, and tabs with spaces.
 std::string UnfoldHeader(std::string_view rawValue);
 
-// The last "<...>" of a value, brackets included; empty when there is none.
+// Returns the last "<...>" in the value, with its brackets, or an empty string.
 std::string ExtractMessageID(std::string_view value);
-// All of them in order.
+// Returns every "<...>" in the value, in order.
 std::vector<std::string> ExtractMessageIDs(std::string_view value);
 
 }

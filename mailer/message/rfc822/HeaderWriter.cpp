@@ -39,6 +39,17 @@ std::string OneLine(std::string_view text) {
     return line;
 }
 
+// Whether folding never has to cut inside a word, which could separate a backslash from what it escapes.
+bool FoldsAtSpaces(std::string_view text) {
+    constexpr std::size_t kMaxUnbroken = 900;
+    std::size_t unbroken = 0;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        if (i > 0 && text[i] == ' ' && text[i - 1] != ' ') unbroken = 0;
+        if (++unbroken > kMaxUnbroken) return false;
+    }
+    return true;
+}
+
 }
 
 std::string FoldHeader(std::string_view field) {
@@ -55,17 +66,20 @@ std::string FoldHeader(std::string_view field) {
     return folded;
 }
 
-std::string TakeOverField(std::string_view rawField) {
-    for (std::string_view line : SplitLines(rawField))
-        if (line.size() > BodyScan::kMaxLine) return FoldHeader(rawField);
+std::string CopyHeaderField(std::string_view rawField) {
+    for (std::string_view line : SplitLines(rawField)) {
+        const bool lostIndentation = line.data() != rawField.data() && !line.empty() && !IsBlank(line[0]);
+        if (line.size() > BodyScan::kMaxLine || lostIndentation) return FoldHeader(rawField);
+    }
     std::string field(rawField);
     if (!field.ends_with('\n') && !field.ends_with('\r')) field += "\r\n";
     return field;
 }
 
-std::string HeaderWriter::Encoded(std::string_view text, HeaderUse use, std::size_t column) const {
+std::string HeaderWriter::Encoded(std::string_view text, HeaderUse use, std::size_t column,
+                                  HeaderEncoding mode) const {
     return EncodeHeaderText(OneLine(text), charset_,
-                            {.mode = mode_, .use = use, .separator = " ", .column = column});
+                            {.mode = mode, .use = use, .separator = " ", .column = column});
 }
 
 void HeaderWriter::Raw(std::string_view name, std::string_view value) {
@@ -73,17 +87,49 @@ void HeaderWriter::Raw(std::string_view name, std::string_view value) {
 }
 
 void HeaderWriter::Text(std::string_view name, std::string_view text) {
-    Raw(name, Encoded(Trim(text), HeaderUse::Text, name.size() + 2));
+    Raw(name, Encoded(Trim(text), HeaderUse::Text, name.size() + 2, mode_));
+}
+
+TRFCAddressItem HeaderWriter::EncodeEntry(const TRFCAddressItem& item, HeaderEncoding mode) const {
+    // Encoded words protect special characters themselves; plain text needs quoting.
+    const auto encode = [&](const std::string& text, const std::string& quoted) {
+        const std::string words = Encoded(text, HeaderUse::Phrase, 0, mode);
+        return words.starts_with("=?") ? words : Encoded(quoted, HeaderUse::Phrase, 0, mode);
+    };
+    TRFCAddressItem encoded = item;
+    if (!IsAscii(item.name) || !FoldsAtSpaces(item.name)) {
+        const std::string text = item.GetDisplayName(&charset_);
+        encoded.name = encode(text, QuotePhraseIfNeeded(text));
+    }
+    if (!IsAscii(item.comment) || !FoldsAtSpaces(item.comment)) {
+        const std::string text = item.GetCommentText(&charset_);
+        encoded.comment = '(' + encode(text, QuoteSpecials(text, QuoteFor::Comment)) + ')';
+    }
+    return encoded;
+}
+
+// Returns the first form that reads back as the same address, or nothing if there is none.
+std::string HeaderWriter::FormatEntry(const TRFCAddressItem& item) const {
+    const auto isSound = [&](const std::string& text) {
+        return FoldsAtSpaces(text) && item.IsWrittenAs(text);
+    };
+    std::string text = OneLine(EncodeEntry(item, mode_).GetFullAddress());
+    // The bytes of a multibyte character may look like punctuation.
+    if (isSound(text) && (IsAscii(text) || TRFCAddressList(text)[0].GetDisplayName(&charset_) ==
+                                               item.GetDisplayName(&charset_)))
+        return text;
+    text = OneLine(EncodeEntry(item, HeaderEncoding::Automatic).GetFullAddress());
+    if (isSound(text)) return text;
+    text = OneLine(TRFCAddressItem{.route = item.route, .localPart = item.localPart, .domain = item.domain}
+                       .GetFullAddress());
+    return isSound(text) ? text : std::string();
 }
 
 void HeaderWriter::Addresses(std::string_view name, const TRFCAddressList& list) {
     std::string value;
-    for (TRFCAddressItem item : list) {
-        if (!IsAscii(item.name)) item.name = Encoded(item.GetDisplayName(), HeaderUse::Phrase, 0);
-        if (!IsAscii(item.comment))
-            item.comment = '(' + Encoded(item.GetCommentText(), HeaderUse::Phrase, 1) + ')';
-        value += (value.empty() ? "" : ", ") + item.GetFullAddress();
-    }
+    for (const TRFCAddressItem& item : list)
+        if (const std::string entry = FormatEntry(item); !entry.empty())
+            value += (value.empty() ? "" : ", ") + entry;
     if (!value.empty()) Raw(name, value);
 }
 

@@ -10,9 +10,8 @@
 
 namespace mailer {
 
-// Writes the header of a message, so that the strictest server takes it: lines of 76 characters where the
-// text can be broken and never more than 998 bytes, ASCII unless the account wants plain 8-bit text, and
-// nothing in a value that could begin another field.
+// Writes header fields that every server accepts. Lines are folded at 76 characters where possible and never
+// exceed 998 bytes. The output is ASCII unless the mode allows 8-bit text. No value can start another field.
 //
 //     HeaderWriter header;
 //     header.Addresses("To", recipients);
@@ -24,37 +23,41 @@ public:
                           HeaderEncoding mode = HeaderEncoding::Automatic)
         : charset_(charset), mode_(mode) {}
 
-    // Text for people.
+    // Writes unstructured text, encoding it if necessary.
     void Text(std::string_view name, std::string_view text);
-    // Names and comments are encoded where they must be. Writes nothing for an empty list.
+    // Writes a list that reads back as the same addresses; a name or comment that would prevent this is left
+    // out, and so is an address too long for a line. Raw 8-bit names are read in the writer's charset. An
+    // empty list writes nothing.
     void Addresses(std::string_view name, const TRFCAddressList& list);
     void Date(std::string_view name, const HeaderDate& date) { Raw(name, FormatRFCDate(date)); }
-    // A value in header form: ids, a type, a field taken over from another message.
+    // Writes a value that is already in header form, such as a message id.
     void Raw(std::string_view name, std::string_view value);
 
     struct Parameter {
         std::string_view name, text;
     };
-    // Content-Type, Content-Disposition. Parameters without text are left out.
+    // Writes Content-Type or Content-Disposition. Empty parameters are omitted.
     void Content(std::string_view name, std::string_view value, std::span<const Parameter> parameters);
 
-    // Everything written so far, each line with its CR LF; the empty line behind a header is not there.
+    // Returns and clears the fields written so far. Each line ends in CR LF; no empty line is added.
     std::string Take() { return std::move(header_); }
 
 private:
-    std::string Encoded(std::string_view text, HeaderUse use, std::size_t column) const;
+    std::string Encoded(std::string_view text, HeaderUse use, std::size_t column, HeaderEncoding mode) const;
+    TRFCAddressItem EncodeEntry(const TRFCAddressItem& item, HeaderEncoding mode) const;
+    std::string FormatEntry(const TRFCAddressItem& item) const;
 
     const Charset& charset_;
     HeaderEncoding mode_;
     std::string header_;
 };
 
-// One field, "Name: value", on as many lines as it needs, with the last CR LF. Line ends that were in it go.
+// Refolds one field, "Name: value", and ends it with CR LF.
 std::string FoldHeader(std::string_view field);
-// A field of another message as it was received; on other lines only when one is too long for servers.
-std::string TakeOverField(std::string_view rawField);
+// Returns a received field unchanged, unless a line is too long for servers or has lost its indentation.
+std::string CopyHeaderField(std::string_view rawField);
 
-// "----------" and random digits: no text holds it by chance.
+// Returns "----------" followed by random digits.
 std::string MakeMimeBoundary();
 
 }

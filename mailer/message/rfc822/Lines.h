@@ -8,18 +8,17 @@ namespace mailer {
 
 constexpr bool IsLineEnd(char c) { return c == '\n' || c == '\r'; }
 
-// Finds the lines of bytes from their front on. CR LF, LF and CR end one; so does CR CR LF, which careless
-// programs write. Takes linear time, whichever of them is used.
+// Finds consecutive lines in linear time. A line ends in CR LF, LF, CR, or the malformed CR CR LF.
 class LineFinder {
 public:
     struct Line {
-        std::size_t end;  // of its text
-        std::size_t next; // where the next line begins
+        std::size_t end;  // The end of the line's text.
+        std::size_t next; // The start of the next line.
     };
 
     explicit LineFinder(std::string_view bytes) : bytes_(bytes) {}
 
-    // The line that begins at `from`, which never goes back.
+    // Returns the line that starts at `from`, which must not decrease between calls.
     Line At(std::size_t from) {
         const std::size_t lf = Next(lf_, '\n', from), cr = Next(cr_, '\r', from);
         if (lf < cr) return {lf, lf + 1};

@@ -80,6 +80,15 @@ Status CopyWithoutLocalFiles(const TRFCMessage& message, OutputStream& output) {
     return copyTo(message.Size());
 }
 
+bool IsLocalRecipient(const TRFCAddressItem& item) {
+    return item.domain.empty() &&
+           (EqualNoCase(item.localPart, "LIST") || EqualNoCase(item.localPart, "FILE"));
+}
+
+void MakeOrdinaryRecipient(TRFCAddressItem& item) {
+    if (IsLocalRecipient(item)) item.localPart = '"' + item.localPart + '"';
+}
+
 std::string JoinFileNames(const std::vector<std::string>& names) {
     std::string value;
     for (const std::string& name : names) {

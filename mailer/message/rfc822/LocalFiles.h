@@ -11,48 +11,52 @@
 #include "core/base/Streams.h"
 #include "message/rfc822/Message.h"
 
-// A message that waits to be sent may only name the files that it brings: in the header X-JOX-FILES, messages
-// in X-JOX-MESSAGES, the body of a part in X-Content-File. Such names are honoured only in what this program
-// wrote itself. From anybody else they could make it send any file of this machine, so the fields get another
-// name in whatever comes from outside before it is stored.
+// A queued message may refer to local files instead of containing them: X-JOX-FILES lists files,
+// X-JOX-MESSAGES lists messages, and X-Content-File names the body of a part. A received message could use
+// these fields to make the program send any file, so they are renamed before such a message is stored.
 namespace mailer {
 
 // Whether this is the name of such a field.
 bool IsLocalField(std::string_view name);
 // True when a field of the message, or of anything in it, names local files.
 bool NamesLocalFiles(const TRFCMessage& message);
-// Where a message would be left without any field, this one stands: empty lines in front of a message don't
-// count, so that its text would become its header.
-inline constexpr std::string_view kHarmlessField = "MIME-Version: 1.0\r\n";
-// The message with another name for those fields, "N-JOX-FILES", otherwise the same to the byte. Were they
-// cut out, what stood behind them could become a header that nobody has looked at.
+// Written for a message that would otherwise have no fields. Leading empty lines are skipped on parsing, so
+// its text would become its header.
+inline constexpr std::string_view kPlaceholderField = "MIME-Version: 1.0\r\n";
+// Copies the message with those fields renamed ("N-JOX-FILES") and nothing else changed. Removing them
+// instead could turn unchecked lines after them into fields.
 Status CopyWithoutLocalFiles(const TRFCMessage& message, OutputStream& output);
 
-// How a stored name leads to a file.
+// Whether this is an entry such as `Friends <LIST>` or `"/home/ann/people.txt" <FILE>`. In a message written
+// by this program, MakeSendableMessage replaces it with the addresses in that list or file.
+bool IsLocalRecipient(const TRFCAddressItem& item);
+// Turns such an entry into an ordinary address by quoting its local part. Other entries are unchanged.
+void MakeOrdinaryRecipient(TRFCAddressItem& item);
+
+// Resolves the file names in stored messages.
 class LocalFileFinder {
 public:
     virtual ~LocalFileFinder() = default;
-    // The file, or nothing when it is missing or must not be taken. With `isOurs` the record is marked as
-    // written by this program; without, only files below the account's attachment folders may be given, which
-    // older records without a mark name.
+    // Returns the file, or nothing if it is missing or not allowed. `isOurs` means that this program wrote
+    // the message; otherwise only files in the attachment folders may be returned.
     virtual std::optional<std::filesystem::path> Find(std::string_view storedName, bool isOurs) const = 0;
-    // The type registered for the file; empty when there is none.
+    // Returns the content type registered for the file, or an empty string.
     virtual std::string ContentTypeOf(const std::filesystem::path&) const { return {}; }
 };
 
-// The names of X-JOX-FILES and X-JOX-MESSAGES as one value; names that hold a comma or the like are quoted.
+// Joins names into a value for X-JOX-FILES or X-JOX-MESSAGES, quoting those that contain separators.
 std::string JoinFileNames(const std::vector<std::string>& names);
-// And back. Older values have no quotes: where a piece alone names no file, but together with the next ones
-// does, those are one name.
+// Splits such a value. Older values have no quotes, so adjacent pieces are rejoined if only together they
+// name a file.
 std::vector<std::string> SplitFileNames(std::string_view value, const LocalFileFinder& finder, bool isOurs);
 
-// The names under which files are sent: "shown name"@"stored name", ...
+// Maps stored file names to the names under which they are sent: "shown name"@"stored name", ...
 class TSubstList {
 public:
     void Parse(std::string_view headerValue);
-    // Replaces the value of a key that is there.
+    // Replaces the value if the key exists.
     void Add(std::string_view value, std::string_view key);
-    // Empty when the key is not there; letter case does not count.
+    // Returns an empty string if the key is missing. Keys are case-insensitive.
     std::string Lookup(std::string_view key) const;
     std::string ToHeaderText() const;
 

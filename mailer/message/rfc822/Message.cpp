@@ -84,8 +84,7 @@ TransferEncoding TRFCMessagePart::Encoding() const {
     return TransferEncodingOf(Headers().Raw("Content-Transfer-Encoding"));
 }
 std::string TRFCMessagePart::Charset() const {
-    std::string charset = ContentType()["charset"];
-    return charset.empty() && IsMultipart() ? GetPart(0).Charset() : charset;
+    return message_ ? message_->parts[index_].charset : std::string();
 }
 
 std::string TRFCMessagePart::ContentId() const {
@@ -102,7 +101,10 @@ std::string TRFCMessagePart::FileName() const {
     const auto read = [&](std::string_view field) {
         const std::string_view raw = Headers().Raw(field);
         const bool isAscii = std::all_of(raw.begin(), raw.end(), [](char c) { return c >= 0; });
-        return ContentField(raw, isAscii ? nullptr : FindCharset(TRFCMessagePart(message_, 0).Charset()));
+        if (isAscii) return ContentField(raw);
+        TRFCMessagePart root = *this;
+        while (!root.BeginsMessage()) root = root.Parent();
+        return ContentField(raw, FindCharset(root.Charset()));
     };
     std::string ofType = nameIn(read("Content-Type"), "name", "filename");
     std::string ofDisposition = nameIn(read("Content-Disposition"), "filename", "name");

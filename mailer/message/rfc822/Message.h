@@ -16,19 +16,19 @@ namespace mailer {
 
 struct ParsedMessage; // MessageParser.h
 
-// A look at one part of a parsed message; cheap to copy, and valid as long as a TRFCMessage holds the parse.
+// A view of one part of a parsed message. It is cheap to copy and valid while a TRFCMessage holds the parse.
 //
-// A multipart has its parts below it, and a message/rfc822 part has one: the root of the attached message,
-// whose header fields are that message's. All offsets count from the first byte of the outermost message.
+// The children of a multipart are its parts. A message/rfc822 part has one child, the root of the attached
+// message. All offsets are relative to the start of the outermost message.
 class TRFCMessagePart {
 public:
-    TRFCMessagePart() = default; // no part: everything is empty
+    TRFCMessagePart() = default; // A null part, for which every result is empty.
     explicit operator bool() const { return message_ != nullptr; }
 
     HeaderFields Headers() const;
-    // The header fields begin here...
+    // Returns the offset of the header.
     std::uint64_t Offset() const;
-    // ...and the body here. The line end before a boundary line belongs to neither.
+    // Returns the offset of the body. The line end before a boundary line is not part of the body.
     std::uint64_t BodyOffset() const;
     std::uint64_t HeaderSize() const { return BodyOffset() - Offset(); }
     std::uint64_t BodySize() const;
@@ -36,45 +36,45 @@ public:
 
     TRFCMessagePart Parent() const;
     std::size_t GetPartCount() const;
-    // The index-th part directly below; no part for an index out of range.
+    // Returns a direct child, or a null part if the index is out of range.
     TRFCMessagePart GetPart(std::size_t index) const;
-    // The one after this below the same parent: `for (auto p = part.GetPart(0); p; p = p.NextPart())`.
+    // Returns the next sibling: `for (auto p = part.GetPart(0); p; p = p.NextPart())`.
     TRFCMessagePart NextPart() const;
-    // Position in TRFCMessage::GetPart, where parts stand in the order of the text.
+    // Returns the index for TRFCMessage::GetPart.
     std::size_t Index() const { return index_; }
-    // "2.1": the place among the parts of each multipart, from the outside in; empty for a message's root.
+    // Returns the position in each enclosing multipart, such as "2.1". It is empty for the root of a message.
     std::string GetPartPath() const;
 
-    // "text/plain" and the like, lower case. What can't be read is "text/plain", or "message/rfc822" in a
-    // digest; so is a multipart in which no part was found.
+    // Returns the type in lower case. A missing or malformed type is "text/plain", or "message/rfc822" in a
+    // digest. A multipart without parts is "text/plain" too.
     std::string MediaType() const;
     ContentField ContentType() const;
     ContentField ContentDisposition() const;
     TransferEncoding Encoding() const;
-    // As the sender named it; empty when he did not. That of a multipart is the one of its first part: a
-    // header that isn't encoded was written in it too.
+    // Returns the charset name as the sender wrote it, or an empty string. A multipart has that of its first
+    // part that names one. The root's charset also applies to unencoded header text.
     std::string Charset() const;
-    // "<...>" as received, without the brackets.
+    // Returns the Content-ID without angle brackets.
     std::string ContentId() const;
-    // From Content-Disposition or Content-Type, decoded; empty when neither gives one. It is text from
-    // outside: CleanFileName() makes a file name of it.
+    // Returns the decoded name from Content-Disposition or Content-Type, or an empty string. It is untrusted:
+    // pass it through CleanFileName before using it in a path.
     std::string FileName() const;
 
-    // Both only when there are parts below. A multipart or message too deep inside others has none and is an
-    // attachment like any other.
+    // These are true only if the part has children. A part nested too deeply has none and counts as an
+    // attachment.
     bool IsMultipart() const;
     bool IsMessage() const;
-    // The outermost part, and the one below an attached message.
+    // True for the root of the message and of each attached message.
     bool BeginsMessage() const { return message_ && (index_ == 0 || Parent().IsMessage()); }
     bool IsAttachment() const;
-    // Whether a person would say that this part, or one below it, brings files.
+    // Whether this part or a descendant is a file that the user would call an attachment.
     bool HasAttachments() const;
-    // Whether it or a part below it is multipart/signed; attached messages are not looked at.
+    // Whether this part or a descendant is multipart/signed. Attached messages are not examined.
     bool IsSigned() const;
 
-    // The body as the sender had it: transfer encoding undone while it is read.
+    // Returns a stream of the body with its transfer encoding removed.
     std::unique_ptr<InputStream> Body() const;
-    // Its bytes as they stand in the message.
+    // Returns a stream of the body as it is stored.
     std::unique_ptr<InputStream> RawBody() const;
 
 private:
@@ -86,25 +86,25 @@ private:
     std::uint32_t index_ = 0;
 };
 
-// A message taken apart: where its parts stand, and their header fields. Bodies stay where they are and are
-// read from there. Copies share one parse, which never changes: any thread may look at it.
+// A parsed message: the positions and header fields of its parts. Bodies are read from the file on demand.
+// Copies share one immutable parse, so any thread may use them.
 class TRFCMessage {
 public:
-    // Limits that no honest message meets. What lies beyond is the last part or attachment that fits.
+    // Limits against hostile messages. Anything beyond them stays in the body of the last part that fits.
     static constexpr std::size_t kMaxDepth = 50;
     static constexpr std::size_t kMaxParts = 10'000;
     static constexpr std::size_t kMaxBoundary = 128 * 1024;
     static constexpr std::size_t kMaxHeaderBytes = 8 * 1024 * 1024; // of all parts together
 
-    TRFCMessage() = default; // no message; Root() is no part
+    TRFCMessage() = default; // An empty object, whose Root() is a null part.
 
     TRFCMessagePart Root() const { return GetPart(0); }
     HeaderFields Headers() const { return Root().Headers(); }
     std::size_t GetPartCount() const;
-    // All parts in the order of the text, the root first, those of attached messages too.
+    // Indexes all parts in document order, starting with the root and including those of attached messages.
     TRFCMessagePart GetPart(std::size_t index) const;
     std::uint64_t Size() const;
-    // The bytes as they stand in the file.
+    // Returns a stream of the stored bytes.
     std::unique_ptr<InputStream> Raw(std::uint64_t offset = 0, std::uint64_t size = FileInput::kToEnd) const;
 
     bool HasAttachments() const { return Root().HasAttachments(); }
@@ -115,11 +115,11 @@ private:
     std::shared_ptr<const ParsedMessage> parsed_;
 };
 
-// Parses the message that lies in this range of the file, in one pass. Any bytes are a message; an error
-// means that the file could not be read.
+// Parses the message in this range of the file in one pass. Any bytes are accepted; an error means that the
+// file could not be read.
 Result<TRFCMessage> ParseRFCMessage(std::shared_ptr<const ByteFile> file, std::uint64_t offset = 0,
                                     std::uint64_t size = FileInput::kToEnd);
-// The same for bytes in memory.
+// Parses a message in memory.
 TRFCMessage ParseRFCMessage(std::string bytes);
 
 }

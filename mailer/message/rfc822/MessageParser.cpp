@@ -106,6 +106,7 @@ public:
         message_.size = window_.Size();
         CloseBelow(kNoPart, message_.size);
         for (PartRecord& part : message_.parts) Settle(part);
+        InheritCharsets();
         return {};
     }
 
@@ -113,6 +114,7 @@ private:
     static constexpr std::uint32_t kNoPart = UINT32_MAX;
     // What may stand behind a boundary on its line: two hyphens, blanks and the line end.
     static constexpr std::size_t kBoundaryTail = 256;
+    static constexpr std::size_t kMaxCharsetName = 100;
 
     struct Boundary {
         std::string text;
@@ -146,16 +148,17 @@ private:
             part.offset = at_;
             if (Status status = ReadHeader(part); !status) return status;
             part.body = at_;
+            const ContentField type(message_.FieldsOf(part).Raw("Content-Type"));
+            part.charset = type["charset"].substr(0, kMaxCharsetName);
             if (depth < TRFCMessage::kMaxDepth && message_.parts.size() + 1 < TRFCMessage::kMaxParts)
-                LookInside(part);
+                LookInside(part, type);
             message_.parts.push_back(part);
             if (part.kind != PartKind::Message) return {};
         }
     }
 
-    void LookInside(PartRecord& part) {
+    void LookInside(PartRecord& part, const ContentField& type) {
         const HeaderFields fields = message_.FieldsOf(part);
-        const ContentField type(fields.Raw("Content-Type"));
         if (type.Value().starts_with("multipart/")) {
             std::string boundary = type["boundary"];
             while (!boundary.empty() && IsSpace(boundary.back())) boundary.pop_back();
@@ -311,6 +314,16 @@ private:
         if (part.kind == PartKind::Multipart && part.next == index + 1) {
             part.kind = PartKind::Leaf;
             part.lostParts = true;
+        }
+    }
+
+    // Goes backwards, so that the parts inside a multipart are complete before it.
+    void InheritCharsets() {
+        std::vector<PartRecord>& parts = message_.parts;
+        for (std::size_t i = parts.size(); i-- > 0;) {
+            if (parts[i].kind != PartKind::Multipart) continue;
+            for (std::size_t at = i + 1; at < parts[i].next && parts[i].charset.empty(); at = parts[at].next)
+                parts[i].charset = parts[at].charset;
         }
     }
 

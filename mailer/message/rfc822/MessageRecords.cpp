@@ -5,6 +5,7 @@
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
+#include "message/charsets/HeaderText.h"
 
 namespace mailer {
 
@@ -143,8 +144,8 @@ std::vector<std::string> LowerAddresses(const TRFCAddressList& list) {
     return addresses;
 }
 
-std::string FirstRecipient(const TRFCAddressList& recipients) {
-    const std::string first = recipients.empty() ? "" : recipients[0].GetFullText();
+std::string FirstRecipient(const TRFCAddressList& recipients, const Charset* charset) {
+    const std::string first = recipients.empty() ? "" : recipients[0].GetFullText(charset);
     return recipients.size() > 1 ? FormatText(Text::AndOthers, first) : first;
 }
 
@@ -173,6 +174,7 @@ std::string Half(std::string_view text, bool second) {
 
 std::string GetMessageRecord(const TRFCMessage& message, std::uint32_t number) {
     const HeaderFields fields = message.Headers();
+    const Charset* charset = FindCharset(message.Root().Charset());
     switch (number) {
         case 7:
             for (std::string_view name : {"X-Mailer", "Mailer", "User-Agent"})
@@ -181,13 +183,13 @@ std::string GetMessageRecord(const TRFCMessage& message, std::uint32_t number) {
         case 14:
             return std::to_string(fields.Priority());
         case 70:
-            return AllOf(fields, kSenders).empty() ? "" : fields.Author().GetFullText();
+            return AllOf(fields, kSenders).empty() ? "" : fields.Author().GetFullText(charset);
         case 71:
-            return AllOf(fields, kRecipients).ToText();
+            return AllOf(fields, kRecipients).ToText(charset);
         case 72:
-            return fields.Subject();
+            return DecodeHeaderText(fields.Raw("Subject"), charset);
         case 73:
-            return FirstRecipient(AllOf(fields, kRecipients));
+            return FirstRecipient(AllOf(fields, kRecipients), charset);
     }
     const MessageRecord* record = FindRecord(kMessageRecords, number);
     if (!record) return {};

@@ -6,21 +6,21 @@
 
 #include "message/rfc822/Message.h"
 
-// What callers ask of a whole message: its values by the numbers that plug-ins know, and texts for lists.
+// Header values by the numbers that plug-ins use, and summaries for lists.
 namespace mailer {
 
-// The value of a message header as received, on one line: 1 is the subject, 5 the message id, 74 to 80 are
-// the address lines. 70 to 73 are texts for people: author, all recipients, subject, first recipient. Empty
-// for a number without a value.
+// Returns an unfolded, undecoded header value: 1 is the subject, 5 the message id, 74 to 80 the address
+// fields. 70 to 73 are decoded: author, all recipients, subject, first recipient. An unknown number returns
+// an empty string.
 std::string GetMessageRecord(const TRFCMessage& message, std::uint32_t number);
-// The same of one part: 8 and 9 are its type and subtype in upper case, 18 the charset, 21 and 22 its names.
+// Returns a value of one part: 8 and 9 are its type and subtype in upper case, 18 its charset, 21 and 22 its
+// names.
 std::string GetPartRecord(const TRFCMessagePart& part, std::uint32_t number);
 
-// The names of everything that a person would call an attachment, in order. A message without one is
-// "01.EML", the next "02.EML".
+// Returns the names of all attachments in order. Unnamed messages are called "01.EML", "02.EML" and so on.
 std::vector<std::string> AttachmentNames(const TRFCMessage& message);
 
-// Addresses in lower case: of To, Cc and Bcc, and of From, Reply-To, X-Sender and Sender.
+// Return the lower-case addresses in To, Cc and Bcc, and those in From, Reply-To, X-Sender and Sender.
 std::vector<std::string> RecipientAddresses(const HeaderFields& fields);
 std::vector<std::string> SenderAddresses(const HeaderFields& fields);
 

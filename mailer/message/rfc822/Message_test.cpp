@@ -53,7 +53,18 @@ TEST(Message, FindsItsParts) {
          "message/rfc822[Subject: x]"},
         {"Content-Type: multipart/mixed; boundary=b\n\nnot one part", "text/plain[not one part]"},
         {"Content-Type: text/html\nthis line lost its blank\nSubject: x\n\none", "text/html[one]"},
-        {"Subject: x\nThe empty line is missing.\n\none", "text/plain[The empty line is missing.\n\none]"},
+        {"From: a@b\nlost one\nlost two\nContent-Type: text/html\n\none", "text/html[one]"},
+        {"Content-Transfer-Encoding: base64\nlost\n\nb25l", "text/plain[one]"},
+        {"Content-Type: multipart/mixed;\nboundary=b\n\n--b\n\none\n--b--",
+         "multipart/mixed(text/plain[one])"},
+        {"Content-Type: multipart/mixed; boundary=b\n\n--b\nDear Ann,\nNote: come at five\n\nBob\n"
+         "--b\nNote: at five\nDear Ann\n\nBob\n--b\nContent-Type: text/plain\nall there is\n\n--b--",
+         "multipart/mixed(text/plain[Dear Ann,\nNote: come at five\n\nBob]"
+         "text/plain[Note: at five\nDear Ann\n\nBob]text/plain[all there is\n])"},
+        {"Content-Type: multipart/mixed; boundary=b (comment)\n\n--b\n\none\n--b--",
+         "multipart/mixed(text/plain[one])"},
+        {"Content-Type: multipart/mixed; boundary=\"=?a?b?c\"\n\n--=?a?b?c\n\none\n--=?a?b?c--",
+         "multipart/mixed(text/plain[one])"},
         {"Subject: x\nThe empty line is missing.", "text/plain[The empty line is missing.]"},
     };
     for (const auto& c : cases) {
@@ -69,6 +80,23 @@ TEST(Message, FindsItsParts) {
 TEST(Message, ReadsShortParametersInAnyOrder) {
     const ContentField field("text/plain; format=flowed; charset=utf-8; boundary=b");
     EXPECT_EQ(field["format"] + "|" + field["charset"] + "|" + field["boundary"], "flowed|utf-8|b");
+}
+
+TEST(Message, FindsItsCharset) {
+    for (const char* message : {"Content-Type: text/plain; charset=koi8-r (Cyrillic)\n\n",
+                                "Content-Type: text/plain; charset=koi8-r format=flowed\n\n",
+                                "Content-Type: multipart/mixed; boundary=b\n\n--b\n\none\n--b\nContent-Type: "
+                                "multipart/mixed; boundary=c\n\n"
+                                "--c\nContent-Type: text/plain; charset=koi8-r\n\n--c--\n--b\nContent-Type: "
+                                "text/plain; charset=x\n\n--b--"})
+        EXPECT_EQ(ParseRFCMessage(message).Root().Charset(), "koi8-r") << message;
+    EXPECT_EQ(ContentField("text/plain; charset=koi8-r format=flowed")["format"], "flowed");
+}
+
+TEST(Message, ReadsIdsWithoutBrackets) {
+    const TRFCMessage message = ParseRFCMessage("Message-ID: 2@a (by x)\nIn-Reply-To: 1@a\n\n");
+    EXPECT_EQ(message.Headers().MessageId(), "<2@a>");
+    EXPECT_EQ(message.Headers().References(), std::vector<std::string>{"<1@a>"});
 }
 
 TEST(Message, KnowsWhereItsPartsLieInTheFile) {
@@ -140,6 +168,11 @@ TEST(Message, BearsHostileOnes) {
         ParseRFCMessage("References: <a>\nIn-Reply-To: " + ids + "\nFrom: " + words + "\n\n");
     EXPECT_EQ(longLines.Headers().References().size(), 200'001u);
     EXPECT_EQ(longLines.Headers().Addresses(AddressField::From).size(), 1u);
+
+    std::string named =
+        "Content-Type: multipart/mixed; boundary=b; x=" + std::string(3'000'000, 'x') + "\n\n";
+    for (int i = 0; i < 9000; ++i) named += "--b\nContent-Type: a/b; charset=koi8-r; name=\xE4\xC1\n\n";
+    EXPECT_EQ(AttachmentNames(ParseRFCMessage(named)), std::vector<std::string>(9000, "Да"));
 
     const std::string boundary(70'000, '-');
     EXPECT_EQ(Outline(ParseRFCMessage("Content-Type: multipart/mixed; boundary=" + boundary + "\n\n--" +

@@ -14,18 +14,7 @@ namespace mailer {
 
 namespace {
 
-enum class Field {
-    Other,
-    To,
-    Cc,
-    Bcc,
-    Date,
-    Private,
-    MimeVersion,
-    ContentType,
-    TransferEncoding,
-    ContentOther
-};
+enum class Field { Other, To, Cc, Bcc, Date, Private, MimeVersion, TransferEncoding };
 
 constexpr auto kFields = MakeNameTable<Field>({
     {"To", Field::To},
@@ -39,9 +28,7 @@ constexpr auto kFields = MakeNameTable<Field>({
     {"X-JOX-MESSAGES", Field::Private},
     {"X-JOX-FILES-SUBST", Field::Private},
     {"MIME-Version", Field::MimeVersion},
-    {"Content-Type", Field::ContentType},
     {"Content-Transfer-Encoding", Field::TransferEncoding},
-    {"Content-Description", Field::ContentOther},
 });
 
 constexpr std::size_t kMaxAddressFile = 16 * 1024 * 1024;
@@ -55,6 +42,12 @@ std::string_view FileNamePart(std::string_view storedName) {
     return storedName.substr(storedName.find_last_of("/\\") + 1); // npos + 1 is 0
 }
 
+// Files added to such a message would be neither signed nor encrypted.
+bool IsProtectedType(std::string_view type) {
+    return type == "multipart/signed" || type == "multipart/encrypted" || type == "application/pkcs7-mime" ||
+           type == "application/x-pkcs7-mime";
+}
+
 class SendableWriter {
 public:
     SendableWriter(const TRFCMessage& message, const SendingHelp& help, OutputStream& output,
@@ -66,7 +59,9 @@ public:
           options_(options),
           resentFields_(options.isOurs ? CountResentFields(root_.Headers()) : 0),
           trustsFiles_(options.isOurs && resentFields_ == 0),
-          isFile_(root_.Headers().Has("X-Content-File")) {}
+          charset_(CharsetOf(root_.Charset())),
+          isSigned_(root_.IsSigned()),
+          replacesBody_(!root_.Headers().Raw("X-Content-File").empty() || NeedsBase64(root_)) {}
 
     Result<Envelope> Run() {
         for (const auto step :
@@ -97,10 +92,10 @@ private:
                 for (const std::string& name : SplitFileNames(value, help_, trustsFiles_))
                     if (Status status = AddFile(name); !status) return status;
             }
-        if (!files_.empty() && root_.MediaType() == "multipart/signed")
-            return Error(ErrorKind::Invalid, "A signed message can't take up further files");
+        if (!files_.empty() && IsProtectedType(root_.MediaType()))
+            return Error(ErrorKind::Invalid, GetLng(NamedText::ProtectedMessageNamesFiles));
         substitutes_.Parse(DecodeHeaderText(fields.Raw("X-JOX-FILES-SUBST")));
-        wraps_ = !files_.empty() && !root_.IsMultipart();
+        wraps_ = !files_.empty() && !(root_.IsMultipart() && root_.MediaType() == "multipart/mixed");
         if (!files_.empty()) boundary_ = wraps_ ? MakeMimeBoundary() : root_.ContentType()["boundary"];
         return {};
     }
@@ -111,7 +106,7 @@ private:
         if (const auto path = help_.Find(name, trustsFiles_))
             files_.push_back({std::move(name), *path});
         else if (!options_.skipMissingFiles)
-            return Error(ErrorKind::NotFound, "A file to be attached is missing: " + name);
+            return Error(ErrorKind::NotFound, FormatText(NamedText::AttachedFileMissing, name));
         return {};
     }
 
@@ -138,16 +133,19 @@ private:
     Status WriteHeader() {
         const HeaderFields fields = root_.Headers();
         const bool waited = fields.Has("X-Jox-Delay") || fields.Has("X-Jox-Delay-Event");
-        HeaderWriter writer(CharsetOf(root_.Charset()), options_.headerEncoding);
+        HeaderWriter writer(charset_, options_.headerEncoding);
         std::string header;
         bool written[3] = {};
-        const auto writeRecipients = [&](std::string_view name, AddressField field, bool& done,
-                                         bool visible) {
+        const auto writeRecipients = [&](std::size_t index, std::string_view name, AddressField field,
+                                         bool& done, bool visible) {
             if (std::exchange(done, true)) return Status();
             const Result<TRFCAddressList> list = Expand(fields.Addresses(field));
             if (!list) return Status(list.error());
-            if (visible) writer.Addresses(name, *list);
-            header += writer.Take();
+            if (!visible) return Status();
+            writer.Addresses(name, *list);
+            // A group without members, such as "undisclosed-recipients:;", has no entries.
+            const bool isEmptyGroup = fields.Addresses(field).empty() && !fields.RawValue(index).empty();
+            header += isEmptyGroup ? Unchanged(fields, index) : writer.Take();
             return Status();
         };
         for (std::size_t i = 0; i < resentFields_; ++i) {
@@ -169,16 +167,17 @@ private:
             if (resentFields_ > 0 && field == Field::Bcc) field = Field::Private;
             switch (field) {
                 case Field::To:
-                    status = writeRecipients("To", AddressField::To, written[0], true);
+                    status = writeRecipients(i, "To", AddressField::To, written[0], true);
                     break;
                 case Field::Cc:
-                    status = writeRecipients("CC", AddressField::Cc, written[1], true);
+                    status = writeRecipients(i, "CC", AddressField::Cc, written[1], true);
                     break;
                 case Field::Bcc:
-                    status = writeRecipients("BCC", AddressField::Bcc, written[2], options_.writeBcc);
+                    status = writeRecipients(i, "BCC", AddressField::Bcc, written[2], options_.writeBcc);
                     break;
                 case Field::Date:
-                    header += waited ? "Date: " + FormatRFCDate(options_.now) + "\r\n" : Unchanged(fields, i);
+                    header += waited && options_.now ? "Date: " + FormatRFCDate(*options_.now) + "\r\n"
+                                                     : Unchanged(fields, i);
                     break;
                 case Field::Private:
                     break;
@@ -186,14 +185,11 @@ private:
                     if (!wraps_) header += Unchanged(fields, i);
                     break;
                 case Field::TransferEncoding:
-                    if (isFile_) break; // depends on the file
+                    if (replacesBody_) break; // It depends on the new body.
                     [[fallthrough]];
-                case Field::ContentType:
-                case Field::ContentOther:
-                    (wraps_ ? innerHeader_ : header) += Unchanged(fields, i);
-                    break;
                 case Field::Other:
-                    header += Unchanged(fields, i);
+                    (wraps_ && StartsWithNoCase(fields.Name(i), "Content-") ? innerHeader_ : header) +=
+                        Unchanged(fields, i);
                     break;
             }
             if (!status) return status;
@@ -205,7 +201,7 @@ private:
     }
 
     static std::string Unchanged(const HeaderFields& fields, std::size_t index) {
-        return TakeOverField(fields.RawField(index));
+        return CopyHeaderField(fields.RawField(index));
     }
 
     // The list with everything put in for LIST and FILE; each address goes into the envelope.
@@ -216,7 +212,7 @@ private:
                 expanded.Add(item);
                 continue;
             }
-            const std::string name = item.GetDisplayName();
+            const std::string name = item.GetDisplayName(&charset_);
             std::vector<std::string> entries;
             if (EqualNoCase(item.localPart, "LIST")) {
                 entries = help_.EntriesOfList(name);
@@ -236,14 +232,14 @@ private:
         for (const TRFCAddressItem& item : expanded)
             if (!item.localPart.empty() && known_.insert(item.GetAddress()).second) {
                 envelope_.recipients.push_back(item.GetAddress());
-                envelope_.names[item.GetAddress()] = item.GetDisplayName();
+                envelope_.names[item.GetAddress()] = item.GetDisplayName(&charset_);
             }
         return expanded;
     }
 
     Result<std::vector<std::string>> ReadAddressFile(const std::string& name) const {
         const auto path = help_.Find(name, options_.isOurs);
-        if (!path) return Error(ErrorKind::NotFound, "A file of addresses is missing: " + name);
+        if (!path) return Error(ErrorKind::NotFound, FormatText(NamedText::AddressFileMissing, name));
         const auto file = platform::File::Open(*path, platform::OpenMode::Read);
         if (!file) return file.error();
         const Result<std::string> text = (*file)->ReadWhole(kMaxAddressFile);
@@ -257,7 +253,7 @@ private:
 
     Status WriteBody() {
         Status status = output_.Write(wraps_ ? "\r\n--" + boundary_ + "\r\n" + innerHeader_ : "");
-        if (status && !isFile_) status = output_.Write("\r\n");
+        if (status && !replacesBody_) status = output_.Write("\r\n");
         // Behind the last part of a multipart that takes up files comes the first of them.
         TRFCMessagePart last;
         for (TRFCMessagePart part = root_.GetPart(0); part; part = part.NextPart()) last = part;
@@ -266,9 +262,14 @@ private:
         for (std::size_t i = 0; status && i < message_.GetPartCount(); ++i) {
             const TRFCMessagePart part = message_.GetPart(i);
             const std::string name = DecodeHeaderText(part.Headers().Raw("X-Content-File"));
-            if (name.empty() || IsInsideMessage(part)) continue;
+            const bool isFile = !name.empty() && !IsInsideMessage(part);
+            if (!isFile && !NeedsBase64(part)) continue;
+            if (part.BodyOffset() < copied) continue; // It is inside a part that was replaced.
             if (i > 0) status = CopyRange(copied, part.Offset());
-            if (status) status = EmbedFile(part, name);
+            if (status)
+                status =
+                    isFile ? EmbedFile(part, name)
+                           : WriteEncoded(*part.Body(), HeaderOfReplaced(part), TransferEncoding::Base64, {});
             copied = part.BodyOffset() + part.BodySize();
         }
         if (status) status = CopyRange(copied, end);
@@ -276,6 +277,11 @@ private:
             if (status) status = AttachFile(file);
         if (status && !files_.empty()) status = output_.Write("\r\n--" + boundary_ + "--\r\n");
         return status;
+    }
+
+    // Normalising the line ends of a binary body would corrupt it.
+    bool NeedsBase64(const TRFCMessagePart& part) const {
+        return !isSigned_ && part.Encoding() == TransferEncoding::Binary && part.GetPartCount() == 0;
     }
 
     static bool IsInsideMessage(TRFCMessagePart part) {
@@ -290,8 +296,8 @@ private:
         return copied ? Status() : Status(copied.error());
     }
 
-    // A part whose body lies in a file: its header, the file's bytes.
-    Status EmbedFile(const TRFCMessagePart& part, const std::string& storedName) {
+    // Returns the fields that a part keeps when its body is replaced. Those of the root are already written.
+    static std::string HeaderOfReplaced(const TRFCMessagePart& part) {
         const bool isRoot = part.Index() == 0;
         const HeaderFields fields = part.Headers();
         std::string header;
@@ -299,10 +305,16 @@ private:
             if (const Field field = kFields.FindOr(fields.Name(i), Field::Other);
                 field != Field::Private && field != Field::TransferEncoding)
                 header += Unchanged(fields, i);
+        return header;
+    }
+
+    // Writes a part whose body is stored in a file.
+    Status EmbedFile(const TRFCMessagePart& part, const std::string& storedName) {
+        const std::string header = HeaderOfReplaced(part);
         const auto path = help_.Find(storedName, trustsFiles_);
         if (!path) {
             if (!options_.skipMissingFiles)
-                return Error(ErrorKind::NotFound, "A file to be attached is missing: " + storedName);
+                return Error(ErrorKind::NotFound, FormatText(NamedText::AttachedFileMissing, storedName));
             return output_.Write(header + "\r\n");
         }
         return WriteFile(*path, header, part.MediaType(), part.FileName());
@@ -329,15 +341,24 @@ private:
         const Result<BodyScan> scan = ScanBody(first);
         if (!scan) return scan.error();
         TransferEncoding encoding = scan->Suggested(options_.allowEightBit);
-        // Only these may stand around a message.
-        if (type == "message/rfc822" && encoding != TransferEncoding::SevenBit)
-            encoding = TransferEncoding::EightBit;
+        const bool isEncoded =
+            encoding == TransferEncoding::Base64 || encoding == TransferEncoding::QuotedPrintable;
+        if (type == "message/rfc822") // An attached message must not be encoded.
+            encoding = scan->Detected() == TransferEncoding::SevenBit ? TransferEncoding::SevenBit
+                                                                      : TransferEncoding::EightBit;
+        else if (isEncoded && options_.uuencodeFiles)
+            encoding = TransferEncoding::Uuencode;
+        FileInput second(file);
+        return WriteEncoded(second, std::move(header), encoding, name.empty() ? "file" : name);
+    }
+
+    Status WriteEncoded(InputStream& body, std::string header, TransferEncoding encoding,
+                        const std::string& name) {
         header += "Content-Transfer-Encoding: " + std::string(NameOf(encoding)) + "\r\n\r\n";
         if (Status status = output_.Write(header); !status) return status;
         const std::unique_ptr<OutputStream> encoder =
             MakeTransferEncoder(encoding, output_, {.finalLineEnd = false, .fileName = name});
-        FileInput second(file);
-        const Result<std::uint64_t> copied = CopyStream(second, *encoder);
+        const Result<std::uint64_t> copied = CopyStream(body, *encoder);
         return copied ? encoder->Finish() : Status(copied.error());
     }
 
@@ -353,8 +374,10 @@ private:
     TSubstList substitutes_;
     const std::size_t resentFields_;
     const bool trustsFiles_; // what is redirected may be somebody else's message
-    bool isFile_;            // the body of the message itself lies in a file
-    bool wraps_ = false;     // the message becomes the first part of a new multipart
+    const Charset& charset_;
+    const bool isSigned_;
+    const bool replacesBody_; // The root's body comes from a file or is encoded.
+    bool wraps_ = false;      // the message becomes the first part of a new multipart
     std::string boundary_, innerHeader_;
 };
 
@@ -363,11 +386,6 @@ private:
 Result<Envelope> MakeSendableMessage(const TRFCMessage& message, const SendingHelp& help,
                                      OutputStream& output, const SendableOptions& options) {
     return SendableWriter(message, help, output, options).Run();
-}
-
-bool IsLocalRecipient(const TRFCAddressItem& item) {
-    return item.domain.empty() &&
-           (EqualNoCase(item.localPart, "LIST") || EqualNoCase(item.localPart, "FILE"));
 }
 
 }

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,23 +14,24 @@
 
 namespace mailer {
 
-// What a stored message needs from the rest of the program before it can leave.
+// Finds the files and address lists that a queued message refers to.
 class SendingHelp : public LocalFileFinder {
 public:
-    // The entries, "Ann <ann@example.org>", of an address list by its name.
-    // A list without entries is an error for MakeSendableMessage.
+    // Returns the entries ("Ann <ann@example.org>") of the named address list. MakeSendableMessage fails if
+    // there are none.
     virtual std::vector<std::string> EntriesOfList(std::string_view name) const = 0;
 };
 
 struct SendableOptions {
-    // The record is marked as written by this program. Only then are lists and files of addresses put in for
-    // the recipients "LIST" and "FILE".
+    // True if this program wrote the message. Only then are "LIST" and "FILE" recipients expanded.
     bool isOurs = false;
-    bool writeBcc = false;         // otherwise these recipients stand in the envelope alone
+    bool writeBcc = false;         // Otherwise Bcc recipients appear only in the envelope.
     bool skipMissingFiles = false; // otherwise a missing file is an error
-    bool allowEightBit = false;    // for the files that are put in
+    bool allowEightBit = false;    // Attached text files may be sent as 8bit.
+    bool uuencodeFiles = false;    // Attached files that need an encoding are uuencoded.
     HeaderEncoding headerEncoding = HeaderEncoding::Automatic;
-    std::chrono::sys_seconds now; // the date of a message that waited on purpose
+    // The new date of a postponed message. If unset, the message keeps its date.
+    std::optional<std::chrono::sys_seconds> now;
 };
 
 struct Envelope {
@@ -38,15 +40,11 @@ struct Envelope {
     std::map<std::string, std::string> names; // the display names of the recipients, by address
 };
 
-// Writes a stored message as it goes to the server: recipients in full, files that it only names put in,
-// fields that are for this program alone left out, CR LF at the end of every line. Everything else stays as
-// it was stored. A redirected message, one of ours that begins with Resent- fields, goes to those whom they
-// name and to nobody else. On an error what was written is not to be sent.
+// Writes a stored message in the form that is sent: lists expanded, named files attached, private fields
+// removed, binary bodies encoded, and every line ended with CR LF. Everything else is unchanged. A message of
+// ours that starts with Resent- fields goes only to the recipients in those fields. After an error, the
+// output must be discarded.
 Result<Envelope> MakeSendableMessage(const TRFCMessage& message, const SendingHelp& help,
                                      OutputStream& output, const SendableOptions& options);
-
-// True for an entry that MakeSendableMessage would replace by a list or a file. Whoever takes recipients from
-// a received message, a link or a command line drops such entries.
-bool IsLocalRecipient(const TRFCAddressItem& item);
 
 }

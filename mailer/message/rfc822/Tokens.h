@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-// The words of structured header fields, and quoting.
+// Tokenizing and quoting for structured header fields.
 namespace mailer {
 
 struct TRFCToken {
@@ -16,24 +16,24 @@ struct TRFCToken {
     std::uint32_t spaceAfter = 0; // white space that followed it
 
     bool Is(char special) const { return kind == Special && text[0] == special; }
-    // As it stands in a header: delimiters and escapes put back.
+    // Returns the token with its delimiters and escapes restored.
     std::string HeaderForm() const;
 };
 
-// Takes a field apart. An encoded word stays one atom, whatever characters its sender left in it. Text that
-// ends inside quotes, a comment or a literal gives the token as far as it goes.
+// Splits a field into tokens. An encoded word is always one atom. An unclosed quote, comment or literal
+// extends to the end of the text.
 std::vector<TRFCToken> TokenizeRFC822(std::string_view raw);
-// For long fields: appends up to `count` tokens from `at` on, which comes to stand behind them.
+// Appends up to `count` tokens starting at `at`, and advances `at` past them.
 void TokenizeRFC822(std::string_view raw, std::size_t& at, std::size_t count, std::vector<TRFCToken>& tokens);
 
 enum class QuoteFor { QuotedString, Comment, DomainLiteral };
-// A backslash before every character that would end or break the delimited text.
+// Escapes every character that would end the delimited text. Control characters become spaces.
 std::string QuoteSpecials(std::string_view text, QuoteFor place = QuoteFor::QuotedString);
-// In double quotes when the phrase holds one of ()<>[]:;@\,." and unchanged otherwise.
+// Quotes the phrase if it contains one of ()<>[]:;@\,." and returns it unchanged otherwise.
 std::string QuotePhraseIfNeeded(std::string_view text);
-// Without its double quotes, and escaped characters without their backslash.
+// Removes double quotes and resolves backslash escapes.
 std::string UnquoteText(std::string_view text);
-// Unquoted, unless a comma, colon, semicolon or "<" would then stand bare.
+// Unquotes the phrase, unless that would expose a comma, colon, semicolon, quote or angle bracket.
 std::string UnquotePhraseIfSafe(std::string_view text);
 
 }

@@ -7,6 +7,7 @@
 #include "message/rfc822/BodyScan.h"
 #include "message/rfc822/HeaderWriter.h"
 #include "message/rfc822/SendableMessage.h"
+#include "message/rfc822/Tokens.h"
 #include "support/TestData.h"
 
 namespace mailer {
@@ -70,6 +71,8 @@ TEST(BodyScan, FindsAnEncodingThatKeepsEveryByte) {
         TransferEncoding detected, suggested;
     } cases[] = {
         {"text\r\nmore", TransferEncoding::SevenBit, TransferEncoding::SevenBit},
+        {"a\r\nFrom here\r\n", TransferEncoding::SevenBit, TransferEncoding::QuotedPrintable},
+        {"space \r\nnot From here", TransferEncoding::SevenBit, TransferEncoding::QuotedPrintable},
         {"a Linux text\n", TransferEncoding::Binary, TransferEncoding::Base64},
         {"Grüße, sagte er zu allen, die noch da waren\r\n", TransferEncoding::EightBit,
          TransferEncoding::QuotedPrintable},
@@ -174,6 +177,51 @@ TEST_F(Sendable, NeverLeavesWithoutItsAttachment) {
     EXPECT_FALSE(Send("X-JOX-FILES: there.txt\n\nhello", {.isOurs = false}));
     EXPECT_FALSE(Send("Resent-To: a@b\nX-JOX-FILES: there.txt\n\nhello"));
     EXPECT_THAT(sent_, Not(HasSubstr("secret")));
+}
+
+TEST_F(Sendable, KeepsNamesAndRecipientsInEveryHeaderMode) {
+    const std::pair<const char*, const char*> cases[] = {{"koi8-r", "Иванов, Иван"},
+                                                         {"shift_jis", "表, 能"},
+                                                         {"iso-2022-jp", "日本, 語"},
+                                                         {"utf-8", "Ö \"x\" <y>"}};
+    for (const auto& [name, text] : cases)
+        for (int mode = 0; mode <= 4; ++mode) {
+            const Charset& charset = CharsetOf(name);
+            const std::string raw = *charset.Encode('"' + QuoteSpecials(text) + '"');
+            const auto envelope =
+                Send("Content-Type: text/plain; charset=" + charset.Name() + "\nTo: " + raw + " <i@x.y>\n\n",
+                     {.isOurs = true, .headerEncoding = static_cast<HeaderEncoding>(mode)});
+            EXPECT_THAT(envelope->recipients, ElementsAre("i@x.y"));
+            const TRFCAddressList sent = ParseRFCMessage(sent_).Headers().Addresses(AddressField::To);
+            EXPECT_EQ(sent.size(), 1u) << sent_;
+            EXPECT_EQ(sent[0].GetDisplayName(&charset), text) << sent_;
+            EXPECT_EQ(sent_.find('\x1B'), std::string::npos);
+            if (charset.Name() == "koi8-r") {
+                EXPECT_EQ(sent_.find(*charset.Encode("Иванов")) != std::string::npos, mode >= 3) << sent_;
+            }
+        }
+}
+
+TEST_F(Sendable, AddsFilesBesideAnAlternative) {
+    Put("a.bin", "\1\2\3");
+    ASSERT_TRUE(
+        Send("X-JOX-FILES: a.bin\nContent-Type: multipart/alternative; "
+             "boundary=b\n\n--b\n\none\n--b\n\ntwo\n--b--\n",
+             {.isOurs = true, .uuencodeFiles = true}));
+    const TRFCMessage sent = ParseRFCMessage(sent_);
+    EXPECT_EQ(sent.Root().MediaType(), "multipart/mixed");
+    EXPECT_EQ(sent.Root().GetPart(0).MediaType(), "multipart/alternative");
+    EXPECT_EQ(sent.Root().GetPart(0).GetPartCount(), 2u);
+    EXPECT_EQ(sent.Root().GetPart(1).Encoding(), TransferEncoding::Uuencode);
+    EXPECT_EQ(*ReadAll(*sent.Root().GetPart(1).Body()), "\1\2\3");
+    EXPECT_FALSE(Send("X-JOX-FILES: a.bin\nContent-Type: application/pkcs7-mime\n\nsecret"));
+}
+
+TEST_F(Sendable, KeepsAnEmptyGroupTheDateAndBinaryBodies) {
+    const std::string header = "To: undisclosed-recipients:;\r\nDate: 1 Jan 2000 00:00 GMT\r\n";
+    ASSERT_TRUE(Send(header + "X-Jox-Delay: 5\r\nContent-Transfer-Encoding: binary\r\n\r\na\rb\nc"));
+    EXPECT_THAT(sent_, testing::StartsWith(header));
+    EXPECT_EQ(*ReadAll(*ParseRFCMessage(sent_).Root().Body()), "a\rb\nc");
 }
 
 }

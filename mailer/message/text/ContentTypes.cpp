@@ -71,13 +71,13 @@ void ContentTypeTable::ReadGlobs(const std::filesystem::path& path) {
         if (pattern.empty() ||
             std::from_chars(weight.data(), weight.data() + weight.size(), value).ec != std::errc())
             continue;
-        const bool caseCounts = rest.find("cs") != std::string_view::npos;
+        const bool isCaseSensitive = rest.find("cs") != std::string_view::npos;
         const bool isSuffix =
             pattern.starts_with("*.") && pattern.find_first_of("*?[", 1) == std::string_view::npos;
         const std::string_view kept = isSuffix ? pattern.substr(1) : pattern;
         (isSuffix ? suffixes_ : others_)
-            .push_back(
-                {caseCounts ? std::string(kept) : ToLowerAscii(kept), std::string(type), value, caseCounts});
+            .push_back({isCaseSensitive ? std::string(kept) : ToLowerAscii(kept), std::string(type), value,
+                        isCaseSensitive});
     }
 }
 
@@ -93,22 +93,29 @@ const ContentTypeTable::Glob* ContentTypeTable::FindExtension(std::string_view s
             std::lower_bound(suffixes_.begin(), suffixes_.end(), wanted,
                              [](const Glob& glob, std::string_view text) { return glob.pattern < text; });
         for (; found != suffixes_.end() && found->pattern == wanted; ++found)
-            if (!found->caseCounts || wanted == original) return &*found;
+            if (!found->isCaseSensitive || wanted == original) return &*found;
     }
     return nullptr;
 }
 
 std::string ContentTypeTable::TypeOfName(std::string_view fileName) const {
     const std::string lower = ToLowerAscii(fileName);
-    for (const Glob& glob : others_)
-        if (fnmatch(glob.pattern.c_str(), glob.caseCounts ? std::string(fileName).c_str() : lower.c_str(),
-                    0) == 0)
-            return glob.type;
-    // The longest suffix wins: "x.tar.gz" is no plain gzip file.
+    const std::string original(fileName);
+    // The highest weight wins, then the longest pattern: "README.pdf" is a PDF, "x.tar.gz" no plain gzip
+    // file.
+    const Glob* best = nullptr;
+    const auto consider = [&](const Glob& glob) {
+        if (!best ||
+            std::pair(glob.weight, glob.pattern.size()) > std::pair(best->weight, best->pattern.size()))
+            best = &glob;
+    };
     for (std::size_t dot = lower.find('.'); dot != std::string::npos; dot = lower.find('.', dot + 1))
         if (const Glob* glob = FindExtension(std::string_view(lower).substr(dot), fileName.substr(dot)))
-            return glob->type;
-    return {};
+            consider(*glob);
+    for (const Glob& glob : others_)
+        if (fnmatch(glob.pattern.c_str(), (glob.isCaseSensitive ? original : lower).c_str(), 0) == 0)
+            consider(glob);
+    return best ? best->type : std::string();
 }
 
 std::string ContentTypeTable::ExtensionOf(std::string_view contentType) const {

@@ -5,35 +5,33 @@
 #include <string_view>
 #include <vector>
 
-// Which kind of file has which name: the shared MIME database, as the desktop and all its programs see it.
-// Read once, when first asked. Safe from any thread. File dialogs take their filters from QMimeDatabase,
-// which reads the same files.
+// Maps file names to content types and back, using the desktop's shared MIME database. It is read on first
+// use and is thread-safe. File dialogs use QMimeDatabase, which reads the same files.
 namespace mailer {
 
 inline constexpr std::string_view kUnknownContentType = "application/octet-stream";
 
-// "image/jpeg" for "jpg", ".JPG" or "Jpg"; empty when none is registered.
+// Returns "image/jpeg" for "jpg", ".JPG" or "Jpg", or an empty string if nothing is registered.
 std::string ContentTypeOfExtension(std::string_view extension);
-// By the whole name ("x.tar.gz", "Makefile"); kUnknownContentType when nothing fits.
+// Returns the type for a whole name ("x.tar.gz", "Makefile"), or kUnknownContentType.
 std::string ContentTypeOfFileName(std::string_view fileName);
-// "jpg" for "image/jpeg", whatever the case of its letters; also for other names of the type. Empty when none
-// is registered.
+// Returns "jpg" for "image/jpeg" or one of its aliases, ignoring case, or an empty string.
 std::string ExtensionOfContentType(std::string_view contentType);
 
-// The same for folders of one's own, the most important first.
+// A MIME database read from the given folders, the most important first.
 class ContentTypeTable {
 public:
     explicit ContentTypeTable(std::vector<std::filesystem::path> mimeFolders);
 
-    std::string TypeOfName(std::string_view fileName) const; // empty when nothing fits
+    std::string TypeOfName(std::string_view fileName) const; // Empty if no pattern matches.
     std::string ExtensionOf(std::string_view contentType) const;
 
 private:
     struct Glob {
-        std::string pattern; // lower case, unless case counts
+        std::string pattern; // In lower case, unless it is case-sensitive.
         std::string type;
         int weight;
-        bool caseCounts;
+        bool isCaseSensitive;
     };
     struct Alias {
         std::string other, type;
@@ -43,7 +41,7 @@ private:
     const Glob* FindExtension(std::string_view suffix, std::string_view original) const;
 
     std::vector<std::filesystem::path> folders_;
-    std::vector<Glob> suffixes_; // "*.jpg" without its "*", sorted by pattern, the better one first
+    std::vector<Glob> suffixes_; // "*.jpg" as ".jpg", sorted by pattern and then by weight.
     std::vector<Glob> others_;   // whole names and other patterns
     std::vector<Alias> aliases_; // sorted by the other name
 };

@@ -8,7 +8,7 @@
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "message/charsets/HeaderText.h"
-#include "message/rfc822/SendableMessage.h"
+#include "message/rfc822/LocalFiles.h"
 
 namespace mailer {
 
@@ -77,7 +77,8 @@ std::string BodyText(std::string_view text) {
 }
 
 void AddRecipients(std::string& list, std::string_view encoded) {
-    TRFCAddressList recipients(OneLine(PercentDecode(encoded)));
+    // Encoded words are decoded only after parsing, so that they cannot add entries.
+    TRFCAddressList recipients(UnfoldHeader(CleanUtf8(PercentDecode(encoded))));
     for (std::size_t i = recipients.size(); i-- > 0;)
         if (IsLocalRecipient(recipients[i]) || recipients[i].localPart.empty()) recipients.Delete(i);
     if (!recipients.empty()) list += (list.empty() ? "" : ", ") + recipients.ToText();
@@ -139,13 +140,19 @@ std::string WriteCompactDate(std::chrono::sys_seconds time) {
 
 // The parameters that are texts, and those that are written as such.
 struct MsgIDParameters {
-    std::string to, from, folder, subject, date, contentId, number, serverUid, action;
+    std::string to, from, folder, subject, date, size, contentId, number, serverUid, baseIndex, action;
 };
 constexpr Parameter<MsgIDParameters> kMsgID[] = {
-    {"to", &MsgIDParameters::to},         {"from", &MsgIDParameters::from},
-    {"folder", &MsgIDParameters::folder}, {"subject", &MsgIDParameters::subject},
-    {"date", &MsgIDParameters::date},     {"cid", &MsgIDParameters::contentId},
-    {"uid", &MsgIDParameters::number},    {"serveruid", &MsgIDParameters::serverUid},
+    {"to", &MsgIDParameters::to},
+    {"from", &MsgIDParameters::from},
+    {"folder", &MsgIDParameters::folder},
+    {"subject", &MsgIDParameters::subject},
+    {"date", &MsgIDParameters::date},
+    {"size", &MsgIDParameters::size},
+    {"cid", &MsgIDParameters::contentId},
+    {"uid", &MsgIDParameters::number},
+    {"serveruid", &MsgIDParameters::serverUid},
+    {"baseindex", &MsgIDParameters::baseIndex},
     {"action", &MsgIDParameters::action},
 };
 
@@ -161,6 +168,8 @@ std::unique_ptr<TURLContainer> ParseMsgID(std::string_view text) {
     url->date = ParseCompactDate(found.date);
     url->contentId = found.contentId;
     url->number = NumberOf(found.number, -1);
+    if (!found.size.empty()) url->size = NumberOf(found.size, 0);
+    if (!found.baseIndex.empty()) url->baseIndex = NumberOf(found.baseIndex, 0);
     url->serverUid = found.serverUid;
     url->action = found.action;
     return url;
@@ -215,9 +224,8 @@ std::string VCardText(std::string_view text) {
 constexpr std::string_view kInServer = "+/:;@?#\"<>";
 
 constexpr Parameter<TURLImap> kImap[] = {
-    {"uidvalidity", &TURLImap::uidValidity},
-    {"uid", &TURLImap::uid},
-    {"section", &TURLImap::section},
+    {"uidvalidity", &TURLImap::uidValidity}, {"uid", &TURLImap::uid},       {"type", &TURLImap::type},
+    {"section", &TURLImap::section},         {"search", &TURLImap::search},
 };
 
 enum class Scheme { MailTo, MsgID, MID, File, AddrBook, Pop, Pops, Imap, Imaps };
@@ -286,9 +294,11 @@ std::string TURLMsgID::GetURL() const {
                                      folder,
                                      subject,
                                      date ? WriteCompactDate(*date) : "",
+                                     size ? std::to_string(*size) : "",
                                      contentId,
                                      number >= 0 ? std::to_string(number) : "",
                                      serverUid,
+                                     baseIndex ? std::to_string(*baseIndex) : "",
                                      action};
     return "msgid:" + PercentEncode(messageId, kIdExtra) + WriteParameters(parameters, kMsgID);
 }
@@ -358,22 +368,26 @@ void TURLPOPProtocol::SetPath(std::string_view encoded) { message = PercentDecod
 
 std::string TURLImap::GetPath() const {
     std::string path = PercentEncode(mailbox, "&;?#\"<>");
+    if (!search.empty()) path += "?" + PercentEncode(search, "&;?#\"<>");
     for (const Parameter<TURLImap>& parameter : kImap)
         if (const std::string& value = this->*parameter.value; !value.empty())
-            path.append(parameter.name == "uidvalidity" ? ";" : "/;")
+            path.append(parameter.name == "uidvalidity" || parameter.name == "search" ? ";" : "/;")
                 .append(parameter.name)
                 .append("=")
                 .append(PercentEncode(value, "&;?#\"<>/"));
-    return search.empty() ? path : path + "?" + PercentEncode(search, "&;?#\"<>");
+    return path;
 }
 
+// Parameters may come before and after the search text: "INBOX;uidvalidity=5?UNSEEN;type=list".
 void TURLImap::SetPath(std::string_view encoded) {
-    std::string_view path = CutToken(encoded, '?');
-    search = PercentDecode(encoded);
-    std::string_view name = CutToken(path, ';');
-    while (name.ends_with('/')) name.remove_suffix(1);
-    mailbox = PercentDecode(name);
-    ReadParameters(*this, path, kImap, ';');
+    const auto read = [&](std::string_view text) {
+        std::string_view first = CutToken(text, ';');
+        while (first.ends_with('/')) first.remove_suffix(1);
+        ReadParameters(*this, text, kImap, ';');
+        return PercentDecode(first);
+    };
+    mailbox = read(CutToken(encoded, '?'));
+    if (std::string text = read(encoded); !text.empty()) search = std::move(text);
 }
 
 std::unique_ptr<TURLContainer> ParseURL(std::string_view text) {

@@ -16,16 +16,16 @@ class TURLContainer {
 public:
     virtual ~TURLContainer() = default;
 
-    // The link as text; ParseURL takes it.
+    // Returns the link in the form that ParseURL accepts.
     virtual std::string GetURL() const = 0;
-    // What it leads to, for people.
+    // Returns a description of the target for display.
     virtual std::string GetDisplayText() const = 0;
 
-    // As the content of an Internet shortcut file (.url).
+    // Returns the content of an Internet shortcut file (.url).
     std::string GetShortcut() const;
 };
 
-// A link that is left to others, http and the like.
+// A link that other programs handle, such as http.
 class TURLGeneric final : public TURLContainer {
 public:
     std::string text;
@@ -33,8 +33,8 @@ public:
     std::string GetDisplayText() const override { return "URL: " + text; }
 };
 
-// mailto (RFC 6068). A link fills in whom a new message goes to, its subject and its text, and nothing else:
-// any other field in it is passed over, an attached file first of all.
+// A mailto link (RFC 6068). Only the recipients, subject and body are used; all other fields, attachments in
+// particular, are ignored.
 class TURLMailTo final : public TURLContainer {
 public:
     std::string to, cc, bcc; // addresses, joined by ", "
@@ -44,13 +44,13 @@ public:
     std::string GetDisplayText() const override;
 };
 
-// "msgid:": a stored message; the id finds it also when it was moved. Such links are stored, with reminders
-// for example.
+// A "msgid:" link to a stored message. Such links are stored, for example in reminders.
 class TURLMsgID final : public TURLContainer {
 public:
     std::string messageId; // without its brackets
     std::string folder;    // its stored path
     std::int32_t number = -1;
+    std::optional<std::int32_t> size, baseIndex; // Hints only; they are not used to find the message.
     std::string from, to, subject;
     std::optional<std::chrono::sys_seconds> date;
     std::string contentId, serverUid, action;
@@ -66,7 +66,7 @@ public:
     std::string GetDisplayText() const override;
 };
 
-// file (RFC 8089). Only what the user chose is ever read; see ContentOfURL.
+// A file link (RFC 8089). The file is read only if the user chose it; see ContentOfURL.
 class TURLFile final : public TURLContainer {
 public:
     std::filesystem::path path;
@@ -79,10 +79,10 @@ class TURLAddrBook final : public TURLContainer {
 public:
     std::string address, name;
     std::string book, id, group;
-    std::string vcard; // the entry itself, where the link brings it along
+    std::string vcard; // The entry itself, if the link includes it.
     std::string GetURL() const override;
     std::string GetDisplayText() const override;
-    // The entry that it brings, or one made of name and address.
+    // Returns the included vCard, or one made from the name and address.
     std::string GetVCard() const;
 };
 
@@ -91,9 +91,9 @@ class TURLPOPProtocol : public TURLContainer {
 public:
     bool isSecure = false; // TLS from the start
     std::string host;
-    std::int32_t port = 0; // 0: the usual one
+    std::int32_t port = 0; // 0 selects the default port.
     std::string user;
-    std::string mechanism; // of the log-in, "CRAM-MD5"; "*" for any, empty when none is given
+    std::string mechanism; // The login mechanism: "CRAM-MD5", "*" for any, or empty.
     std::string message;
     std::string GetURL() const override;
     std::string GetDisplayText() const override;
@@ -112,7 +112,7 @@ protected:
 class TURLImap final : public TURLPOPProtocol {
 public:
     std::string mailbox;
-    std::string uidValidity, uid, section, search;
+    std::string uidValidity, uid, type, section, search;
 
 protected:
     std::string_view GetScheme() const override { return isSecure ? "imaps" : "imap"; }
@@ -121,12 +121,12 @@ protected:
     void SetPath(std::string_view encoded) override;
 };
 
-// Never null and never fails: what is no link known here is a TURLGeneric.
+// Never returns null: an unknown scheme results in a TURLGeneric.
 std::unique_ptr<TURLContainer> ParseURL(std::string_view text);
 
-// What can't stand in a link, and the characters in `more`, as "%20".
+// Percent-encodes the characters that a link cannot contain, and those in `more`.
 std::string PercentEncode(std::string_view text, std::string_view more = {});
-// Once: "%2541" is "%41". A "%" without two digits stays.
+// Decodes once: "%2541" becomes "%41". A "%" without two hexadecimal digits is kept.
 std::string PercentDecode(std::string_view text);
 
 }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "message/rfc822/AddressList.h"
+
 namespace mailer {
 namespace {
 
@@ -50,7 +52,8 @@ TEST(Url, AreWrittenAsTheyAreRead) {
              "pop://user1;AUTH=*@host:1100/17",
              "pops://me%40x.org@[::1]:99",
              "imap://host/INBOX;uidvalidity=5/;uid=20",
-             "imaps://me@host/a%20b/c?SUBJECT%20x",
+             "imaps://me@host/a%20b/c?SUBJECT%20x/;type=list;search=SUBJECT%20x",
+             "msgid:1@x?size=0&uid=3&baseindex=2",
              "https://example.org/?a=1&b=%20",
              "news:comp.mail",
              "",
@@ -62,6 +65,12 @@ TEST(Url, KnowServersAndMessages) {
     const TURLImap imap = Parse<TURLImap>("imap://host/INBOX;UIDVALIDITY=5/;UID=20/;SECTION=1.2");
     EXPECT_EQ(imap.mailbox + "|" + imap.uidValidity + "|" + imap.uid + "|" + imap.section, "INBOX|5|20|1.2");
     EXPECT_EQ(imap.GetPort(), 143);
+    EXPECT_EQ(Parse<TURLImap>("imap://host/INBOX;uid=2?UNSEEN").search, "UNSEEN");
+    EXPECT_EQ(TRFCAddressList(Parse<TURLMailTo>("mailto:a@b%20(=%3Futf-8%3Fq%3F=3D=3Futf-8=3Fq=3F=3D29=3D2C="
+                                                "3D22/f=3D22=3D3CFILE=3D3E=3D28=3F=3D%3F=)")
+                                  .to)
+                  .size(),
+              1u);
     const TURLPOPProtocol pop = Parse<TURLPOPProtocol>("pop:host");
     EXPECT_EQ(pop.host, "host");
     EXPECT_EQ(Parse<TURLFile>("file://localhost/tmp/a%20b").path, "/tmp/a b");

@@ -56,7 +56,8 @@ std::string_view BareMessageId(std::string_view id) {
 }
 
 template <class GetField>
-Ref<const ListEntry> ListEntry::Make(std::uint32_t folder, const MessageRecord& record, GetField get) {
+Ref<const ListEntry> ListEntry::Make(std::uint32_t folder, const MessageRecord& record, std::uint32_t charset,
+                                     GetField get) {
     thread_local std::string texts;
     texts.clear();
     std::array<std::uint16_t, kFieldCount> ends{};
@@ -64,15 +65,15 @@ Ref<const ListEntry> ListEntry::Make(std::uint32_t folder, const MessageRecord& 
         ends[field] = static_cast<std::uint16_t>(texts.size());
         texts += '\n';
     };
-    AppendDecoded(texts, get(MessageField::RawSenderName), record.charset);
+    AppendDecoded(texts, get(MessageField::RawSenderName), charset);
     end(SenderName);
     AppendFolded(texts, get(MessageField::SenderAddress));
     end(SenderAddress);
-    AppendDecoded(texts, get(MessageField::RawRecipientNames), record.charset);
+    AppendDecoded(texts, get(MessageField::RawRecipientNames), charset);
     end(RecipientNames);
     AppendFolded(texts, get(MessageField::RecipientAddresses));
     end(RecipientAddresses);
-    AppendDecoded(texts, get(MessageField::RawSubject), record.charset);
+    AppendDecoded(texts, get(MessageField::RawSubject), charset);
     end(Subject);
     if (const auto memo = get(MessageField::Memo); !memo.empty())
         AppendFolded(texts, UnpackText(memo), kMaxMemo);
@@ -124,11 +125,13 @@ Ref<const ListEntry> ListEntry::Make(std::uint32_t folder, const MessageRecord& 
 }
 
 Ref<const ListEntry> ListEntry::From(std::uint32_t folder, const MessageRow& row) {
-    return Make(folder, row.Record(), [&](MessageField field) { return row.Text(field); });
+    return Make(folder, row.Record(), row.GetCharsetKey(),
+                [&](MessageField field) { return row.Text(field); });
 }
 
 Ref<const ListEntry> ListEntry::From(const TMailMessage& message) {
-    return Make(message.folder, message.record, [&](MessageField field) { return message.Get(field); });
+    return Make(message.folder, message.record, message.GetCharsetKey(),
+                [&](MessageField field) { return message.Get(field); });
 }
 
 std::uint64_t ListEntry::Parent(std::size_t index) const {

@@ -83,7 +83,8 @@ public:
 
 private:
     template <class GetField>
-    static Ref<const ListEntry> Make(std::uint32_t folder, const MessageRecord& record, GetField get);
+    static Ref<const ListEntry> Make(std::uint32_t folder, const MessageRecord& record, std::uint32_t charset,
+                                     GetField get);
     ListEntry() = default;
     // The texts follow the object, and the parents' hashes follow them.
     const char* Bytes() const { return reinterpret_cast<const char*>(this + 1); }

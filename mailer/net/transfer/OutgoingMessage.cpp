@@ -124,7 +124,8 @@ Result<OutgoingMessage> PrepareOutgoing(const TransferContext& context, const TU
     FolderBase base = outbox.OpenBase();
     auto form = WriteSendableForm(
         base.base, message.number, Help(attachmentFolders, context, account), output,
-        {.headerEncoding = static_cast<HeaderEncoding>(account.Get(AccountProperty::HeaderEncoding)),
+        {.uuencodeFiles = account.Get(AccountProperty::AttachmentEncoding) == 1,
+         .headerEncoding = static_cast<HeaderEncoding>(account.Get(AccountProperty::HeaderEncoding)),
          .now = context.clock.NowSeconds()});
     if (!form) return notExported(form.error());
     if (auto finished = output.Finish(); !finished) return notExported(finished.error());

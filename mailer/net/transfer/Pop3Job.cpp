@@ -106,7 +106,6 @@ public:
         arrived.message.raw = std::move(file_);
         arrived.message.serverId = record.uidl;
         arrived.message.received = job_.context_.clock.NowSeconds();
-        arrived.message.withoutLocalFiles = true;
         arrived.historyLine = net::RetrievalHistory::LineOf(record.HistoryEntry(today_));
         arrived.uidl = record.uidl;
         arrived.deleteThere = request.lines ? job_.account_->Get(AccountProperty::DeleteLargeMessages)

@@ -5,6 +5,7 @@
 #include "core/FileNames.h"
 #include "core/Product.h"
 #include "core/Texts.h"
+#include "message/text/ContentTypes.h"
 #include "store/config/TextNames.h"
 
 namespace mailer {
@@ -85,7 +86,8 @@ OpenDecision CheckOpenAttachment(std::string_view fileName, std::string_view con
     }
 
     const std::string blocked = settings.Get<"ProtectDisableOpen">();
-    const bool isProgram = MatchFileMasks(name, kProgramNames) || IsProgramType(contentType);
+    const bool isProgram = MatchFileMasks(name, kProgramNames) || IsProgramType(contentType) ||
+                           IsProgramType(ContentTypeOfFileName(name));
     // Who has emptied the list wants to open everything.
     if (!Trim(blocked).empty() && (isProgram || MatchFileMasks(name, blocked))) {
         prompts.Ask(

@@ -417,7 +417,8 @@ inline constexpr Setting kCharsets[] = {
      "iso-8859-1\\iso-8859-2\\iso-8859-3\\iso-8859-4\\iso-8859-5\\iso-8859-6\\iso-8859-7\\iso-8859-8\\"
      "iso-8859-15\\iso-2022-jp\\euc-jp\\euc-cn\\CP1026\\gb2312\\big5\\koi8-r\\koi8-u\\windows-1251\\"
      "windows-1253\\windows-1254\\windows-874\\utf-8\\mac-cyrillic\\"},
-    {"List", ""}, // the user's own tables; see Workplace.h
+    {"List", ""},             // the user's own tables; see Workplace.h
+    {"Legacy code page", ""}, // For 8-bit text without a label. Empty selects it by the user's language.
 };
 
 inline constexpr Setting kMainWindowPlace[] = {

@@ -58,6 +58,7 @@ public:
     TUser& Account() const { return *account_; }
     int GetActionKind() const { return actionKind_; }
     bool IsServerFolder() const override { return actionKind_ == ActionKind::kImap; }
+    std::uint32_t GetCharsetKey() const override { return charsetKey_; }
     bool IsOutbox() const { return isOutbox_; }
 
     bool HasBase() const { return !BaseFile().empty(); }
@@ -118,6 +119,7 @@ private:
     const std::uint32_t number_;
     std::stop_source removal_;
     std::atomic<int> loading_ = 0, actionKind_ = ActionKind::kLocal;
+    std::atomic<std::uint32_t> charsetKey_ = 0;
     std::atomic<bool> countsKnown_ = false, countedElsewhere_ = false, isOutbox_ = false;
     std::atomic<std::int32_t> deleted_ = 0, parked_ = 0, kilobytes_ = 0;
     std::mutex

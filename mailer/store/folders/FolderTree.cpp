@@ -10,6 +10,7 @@
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "crypto/Hash.h"
+#include "message/charsets/Charset.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/accounts/MoveFolder.h"
 #include "store/folders/MailStore.h"
@@ -467,6 +468,7 @@ void FolderTree::Place(TMailFolder& folder) {
     folder.handle_->Place(
         dir.empty() ? dir : dir / DataFiles::Messages.Name(store_.context_.files.Enciphered()),
         folder.GetDisplayPath());
+    folder.handle_->charsetKey_ = CharsetKey(folder.Get(FolderProperty::Charset));
     folder.handle_->isOutbox_ = folder.GetStandardFolder() == StandardFolder::Outbox;
     for (TMailFolder* below : folder.subfolders_) Place(*below);
 }

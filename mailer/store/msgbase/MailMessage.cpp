@@ -8,7 +8,9 @@
 
 namespace mailer {
 
-Ref<TMailMessage> TMailMessage::Clone() const { return MakeRef<TMailMessage>(folder, record, fields_); }
+Ref<TMailMessage> TMailMessage::Clone() const {
+    return MakeRef<TMailMessage>(folder, record, fields_, folderCharset);
+}
 
 void TMailMessage::Set(MessageField field, std::string_view value) {
     fields_.Set(static_cast<std::uint32_t>(field), value);
@@ -19,7 +21,7 @@ void TMailMessage::Set(MessageField field, std::string_view value) {
 }
 
 const std::string& TMailMessage::Decoded(std::optional<std::string>& cache, MessageField raw) const {
-    if (!cache) cache = DecodeStored(Get(raw), record.charset);
+    if (!cache) cache = DecodeStored(Get(raw), GetCharsetKey());
     return *cache;
 }
 

@@ -19,11 +19,19 @@ namespace mailer {
 class TMailMessage final : public Counted {
 public:
     TMailMessage() = default;
-    TMailMessage(std::uint32_t folderNumber, const MessageRecord& itsRecord, TStringContainer fields)
-        : folder(folderNumber), record(itsRecord), fields_(std::move(fields)) {}
+    TMailMessage(std::uint32_t folderNumber, const MessageRecord& itsRecord, TStringContainer fields,
+                 std::uint32_t folderCharsetKey = 0)
+        : folder(folderNumber),
+          record(itsRecord),
+          folderCharset(folderCharsetKey),
+          fields_(std::move(fields)) {}
 
     std::uint32_t folder = 0; // its folder's number for this run
     MessageRecord record;
+    std::uint32_t folderCharset = 0; // The key of its folder's charset.
+
+    // Returns the key of the charset in which its texts are read: its own, or else the folder's.
+    std::uint32_t GetCharsetKey() const { return record.charset ? record.charset : folderCharset; }
 
     Ref<TMailMessage> Clone() const;
 

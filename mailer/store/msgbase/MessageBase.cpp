@@ -203,7 +203,8 @@ Result<Ref<TMailMessage>> TUnixMsgBase::GetMessage(MessageNumber number) {
         if (!found) return found.error();
         auto fields = FieldsOf(*found->first->index, found->second);
         if (!fields) return Explain(fields.error());
-        return MakeRef<TMailMessage>(owner_ ? owner_->FolderNumber() : 0, found->second, std::move(*fields));
+        return MakeRef<TMailMessage>(owner_ ? owner_->FolderNumber() : 0, found->second, std::move(*fields),
+                                     owner_ ? owner_->GetCharsetKey() : 0);
     });
 }
 

@@ -41,6 +41,8 @@ public:
     virtual std::string DisplayName() const { return {}; }
     // The folder's number for this run, for the keys of its messages.
     virtual std::uint32_t FolderNumber() const { return 0; }
+    // The key of the charset of messages that name none, or 0.
+    virtual std::uint32_t GetCharsetKey() const { return 0; }
     // The base of a server folder is a cache, in which superseded texts are no sign of damage.
     virtual bool IsServerFolder() const { return false; }
     // Asked with the write lock held. If it returns false, the change fails and no file is created.
@@ -66,8 +68,8 @@ struct NewMessage {
     std::string extra;
     std::chrono::sys_seconds received{}; // unset: now
     bool flagsFromMozillaStatus = false; // take the flags from the X-Mozilla-Status header when it has one
-    // Set this for messages from outside. Header fields that name local files are then renamed.
-    bool withoutLocalFiles = false;
+    // Header fields that name local files are renamed. Clear this only if this program wrote those fields.
+    bool withoutLocalFiles = true;
     // True if this program wrote the message, which may then name local files; see LocalFiles.h.
     bool isOurs = false;
     // If set, `raw` is only the header of a message of this size. The index gets a summary with the flag
@@ -103,7 +105,9 @@ public:
     virtual int Position() const = 0;
     // The texts are read from disk when the first one is requested.
     virtual std::string_view Text(MessageField field) const = 0;
-    // Returns the same text, decoded for display.
+    // Returns the key of the charset in which its texts are read: its own, or else the folder's.
+    virtual std::uint32_t GetCharsetKey() const = 0;
+    // Returns a text decoded for display.
     std::string Display(MessageField field) const;
     virtual Ref<TMailMessage> Message() const = 0;
 

@@ -347,6 +347,7 @@ TEST_F(MessageBaseTest, OnlyOwnMessagesBringFilesAlong) {
     for (const bool isOurs : {true, false}) {
         NewMessage message = NewMessage::FromBytes(mail);
         message.isOurs = isOurs;
+        message.withoutLocalFiles = false;
         const MessageNumber number = *base.AddMessage(message);
         EXPECT_EQ(TextOf(base, number), mail);
         std::string sent;
@@ -357,7 +358,6 @@ TEST_F(MessageBaseTest, OnlyOwnMessagesBringFilesAlong) {
         EXPECT_EQ(sent.find("secret.txt") != std::string::npos, isOurs) << sent;
     }
     NewMessage received = NewMessage::FromBytes(mail);
-    received.withoutLocalFiles = true;
     EXPECT_EQ(TextOf(base, *base.AddMessage(received)), ReplaceAll(mail, "X-JOX", "N-JOX"));
 }
 
@@ -476,6 +476,7 @@ TEST_F(MessageBaseTest, GivesAddressListsFromTheHeaderOrTheIndex) {
     NewMessage message = NewMessage::FromBytes(
         "To: \"Doe, Ann\" <a@x>,\r\n b@x\r\nApparently-To: c@x\r\nList-Post: <mailto:l@x>\r\n"
         "X-JOX-FILES: one\r\nX-JOX-FILES: two\r\n\r\nTo: text@x\r\n");
+    message.withoutLocalFiles = false;
     const auto whole = *base.GetMessage(*base.AddMessage(message));
     EXPECT_EQ(whole->Get(MessageField::ExternalFiles), "one,two");
     const AddressLists lists = *GetAddressLists(base, *whole);

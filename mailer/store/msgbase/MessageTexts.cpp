@@ -28,7 +28,7 @@ public:
         MessageRecord& record = filed_.record;
         record.priority = 3 - headers_.Priority();
         if (const auto date = headers_.Date()) record.date = ToStoredSeconds(date->time);
-        if (const Charset* charset = FindCharset(root_.Charset()); charset && !root_.Charset().empty())
+        if (const Charset* charset = FindCharset(root_.Charset()); NamesEncoding(charset))
             record.charset = charset->Key();
         record.flags = Flags();
 
@@ -104,7 +104,7 @@ private:
                 if (allAddresses.size() + allNames.size() > kMaxText) break;
                 allAddresses += (allAddresses.empty() ? "" : ", ") + item.GetAddress();
                 const std::string name =
-                    item.name.empty() ? item.GetCommentText() : UnquotePhraseIfSafe(item.name);
+                    item.name.empty() ? item.GetRawCommentText() : UnquotePhraseIfSafe(item.name);
                 allNames += (allNames.empty() ? "" : ", ") + (name.empty() ? item.GetAddress() : name);
             }
         Set(addresses, allAddresses);
@@ -128,7 +128,8 @@ private:
         if (const std::string name = part.IsMultipart() ? std::string() : part.FileName(); !name.empty())
             attachments_ += ReplaceAll(ReplaceAll(name, "\r", " "), "\n", " ") + "\n";
         if (part.IsMultipart())
-            for (std::size_t i = 0; i < part.GetPartCount(); ++i) AddAttachmentNames(part.GetPart(i));
+            for (TRFCMessagePart below = part.GetPart(0); below; below = below.NextPart())
+                AddAttachmentNames(below);
     }
 
     const TRFCMessagePart root_;

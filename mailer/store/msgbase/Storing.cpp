@@ -257,7 +257,7 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::StoreBodiesOnce(std::span<const
     if (bodies.empty()) return found;
     std::map<MessageNumber, std::pair<Prepared, BodyPart>> texts; // The last one for each number counts.
     for (const NewBody& body : bodies) {
-        auto prepared = Prepare({.raw = body.raw, .withoutLocalFiles = true});
+        auto prepared = Prepare({.raw = body.raw});
         if (!prepared) return prepared.error();
         texts.insert_or_assign(body.number, std::pair(std::move(*prepared), body.part));
     }

@@ -49,8 +49,12 @@ private:
 
 class Row final : public MessageRow {
 public:
-    Row(TextWindow& texts, std::uint32_t folder, const std::function<std::string(MessageNumber)>& recover)
-        : texts_(texts), folder_(folder), recover_(recover) {}
+    Row(TextWindow& texts, const MessageBaseOwner* owner,
+        const std::function<std::string(MessageNumber)>& recover)
+        : texts_(texts),
+          folder_(owner ? owner->FolderNumber() : 0),
+          folderCharset_(owner ? owner->GetCharsetKey() : 0),
+          recover_(recover) {}
 
     void Set(int position, const MessageRecord& record) {
         position_ = position;
@@ -59,6 +63,9 @@ public:
     }
 
     const MessageRecord& Record() const override { return *record_; }
+    std::uint32_t GetCharsetKey() const override {
+        return record_->charset ? record_->charset : folderCharset_;
+    }
     int Position() const override { return position_; }
     std::string_view Text(MessageField field) const override {
         Read();
@@ -76,7 +83,7 @@ public:
             const std::uint32_t key = in.U32();
             fields.Set(key, in.Bytes(in.U32()));
         }
-        return MakeRef<TMailMessage>(folder_, *record_, std::move(fields));
+        return MakeRef<TMailMessage>(folder_, *record_, std::move(fields), folderCharset_);
     }
 
 private:
@@ -91,7 +98,7 @@ private:
     }
 
     TextWindow& texts_;
-    std::uint32_t folder_;
+    std::uint32_t folder_, folderCharset_;
     const std::function<std::string(MessageNumber)>& recover_;
     mutable std::string recovered_;
     int position_ = 0;
@@ -114,7 +121,7 @@ std::uint64_t HashOfId(std::string_view messageId) {
 }
 
 std::string MessageRow::Display(MessageField field) const {
-    return DecodeStored(Text(field), Record().charset);
+    return DecodeStored(Text(field), GetCharsetKey());
 }
 
 Result<std::shared_ptr<OpenFiles>> TUnixMsgBase::SoundFiles() {
@@ -152,7 +159,7 @@ Status TUnixMsgBase::Walk(const OpenFiles& files, const RowSelection& selection,
     if (!files.index) return {};
     const class IndexFile& index = *files.index;
     TextWindow texts(index);
-    Row row(texts, owner_ ? owner_->FolderNumber() : 0, recover);
+    Row row(texts, owner_, recover);
     const int count = index.Count();
     const int end = selection.last < 0 || selection.last >= count ? count : selection.last + 1;
     for (int first = std::max(0, selection.first); first < end;) {

@@ -2,6 +2,7 @@
 
 #include "addrbook/Export.h"
 #include "core/Texts.h"
+#include "crypto/TemporaryFile.h"
 #include "message/content/ContentServices.h"
 #include "message/content/SplitMessage.h"
 #include "message/maker/AutomaticMail.h"
@@ -9,7 +10,6 @@
 #include "store/accounts/TextNames.h"
 #include "store/actions/MailActions.h"
 #include "templates/makers/TemplateMakers.h"
-#include "templates/makers/TemporaryMessage.h"
 #include "templates/makers/TextNames.h"
 
 namespace mailer::templates {
@@ -112,6 +112,8 @@ Result<TMsgAutoMaker::MadeMessage> TMsgAutoMaker::Make(std::stop_token stop) {
     maker.SetHeader("To", to);
     maker.SetHeader("Cc", cc);
     maker.SetHeader("Bcc", bcc);
+    if (recipientsEnteredByUser)
+        for (const std::string& list : {to, cc, bcc}) maker.AllowLocalRecipients(list);
     maker.SetHeader("Subject", subject);
     maker.attachments = attachments;
     std::set<std::string_view> attached;
@@ -159,7 +161,6 @@ Result<StoredMessage> TMsgAutoMaker::StoreMessage(const MadeMessage& message, st
     stored.raw = message.file;
     stored.received = help_.maker.clock.NowSeconds();
     stored.isOurs = IsOutgoing();
-    stored.withoutLocalFiles = true;
     stored.flags = GetStoreFlags();
     if (mode == StoreMode::Park || mode == StoreMode::Edit)
         stored.flags |= MessageFlag::Parked;
@@ -227,9 +228,10 @@ Result<TMsgAutoMaker::MadeMessage> TAutoRedirectMaker::Make(std::stop_token stop
     redirector.to = to;
     redirector.cc = cc;
     redirector.bcc = bcc;
+    redirector.recipientsEnteredByUser = recipientsEnteredByUser;
     if (originalParts.stripAttachments) redirector.attachments = MessageCopy::Attachments::Drop;
     Result<std::shared_ptr<ByteFile>> file =
-        WriteTemporaryMessage([&](OutputStream& output) { return redirector.Write(*message, output); });
+        crypto::WriteTemporaryFile([&](OutputStream& output) { return redirector.Write(*message, output); });
     if (!file) return file.error();
     return MadeMessage{std::move(*file), sender};
 }

@@ -49,9 +49,9 @@ public:
     StoreMode storeMode = StoreMode::AsAccount;
     std::string templateText;
 
-    // These are data, not template text. Entries that name a file or a group are expanded on sending, so pass
-    // recipients from outside through CleanAddressList.
+    // These are data, not template text.
     std::string to, cc, bcc;
+    bool recipientsEnteredByUser = false; // Only then are their LIST and FILE entries expanded on sending.
     std::string subject, event;
     std::vector<Ref<TAttach>> attachments;
     std::vector<std::string> urlAttachments; // links that the user chose; see ContentOfURL

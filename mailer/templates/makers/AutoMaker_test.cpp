@@ -56,7 +56,7 @@ TEST_F(AutoMaker, RepliesWithTheDefaultTemplate) {
     reply.templateText = ann->GetTemplate(AccountProperty::ReplyTemplate);
     const std::string bytes = Make(reply);
     for (const char* expected :
-         {"To: Bob Stone <bob@x.y>\r\n", "Subject: Re: Plans\r\n", "In-Reply-To: <2@x.y>\r\n",
+         {"To: Bob Stone <bob@x.y>\r\n", "Subject: Re: Plans\r\n", "In-reply-to: <2@x.y>\r\n",
           "References: <1@x.y> <2@x.y>\r\n", "Auto-Submitted: auto-replied\r\n",
           "\r\n\r\nHello Bob,\r\n\r\nOn ", ", Bob Stone wrote:\r\n\r\n> Hello\r\n", "\r\n-- \r\nAnn\r\n"})
         EXPECT_THAT(bytes, HasSubstr(expected));
@@ -80,6 +80,17 @@ TEST_F(AutoMaker, ChoosesRecipientsAndSubjects) {
         const std::string bytes = Make(reply);
         EXPECT_THAT(bytes, HasSubstr(expected)) << field;
         EXPECT_FALSE(ParseRFCMessage(bytes).Headers().Has("Bcc"));
+    }
+}
+
+TEST_F(AutoMaker, LeavesOnlyTheUsersOwnListsToBeExpanded) {
+    for (const bool isEntered : {false, true}) {
+        TMsgAutoMaker maker(help, Receive(kLetter, "Reply-To: Theirs <LIST>\r\n\r\nHello\r\n"));
+        maker.to = "Given <LIST>";
+        maker.recipientsEnteredByUser = isEntered;
+        maker.templateText = "%CC=\"Own <LIST>, %OHEADER(Reply-To)\"";
+        const std::string to = isEntered ? "To: Given <LIST>" : "To: Given <\"LIST\">";
+        EXPECT_THAT(Make(maker), HasSubstr(to + "\r\nCC: Own <LIST>\r\n"));
     }
 }
 
@@ -136,7 +147,7 @@ TEST_F(AutoMaker, StoresAsTheModeAndTheTemplateSay) {
     const Result<StoredMessage> stored = maker.Run();
     ASSERT_TRUE(stored);
     EXPECT_EQ(stored->folder, store.Folders(*work).Outbox()->Handle());
-    EXPECT_THAT(Read(*stored), HasSubstr("From: work@x.y\r\nX-Priority: 2"));
+    EXPECT_THAT(Read(*stored), testing::AllOf(HasSubstr("From: work@x.y\r\n"), HasSubstr("X-Priority: 2")));
 
     maker.templateText = "%ENCRYPTCOMPLETE";
     EXPECT_FALSE(maker.Run()) << "Nothing can encrypt it, so it must not be queued in the clear.";

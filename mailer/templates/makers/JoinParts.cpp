@@ -6,12 +6,12 @@
 #include <set>
 
 #include "core/Texts.h"
+#include "crypto/TemporaryFile.h"
 #include "message/content/SplitMessage.h"
 #include "store/actions/MailActions.h"
 #include "templates/HeaderValues.h"
 #include "templates/makers/AutoMaker.h"
 #include "templates/makers/TemplateMakers.h"
-#include "templates/makers/TemporaryMessage.h"
 #include "templates/makers/TextNames.h"
 
 namespace mailer::templates {
@@ -101,7 +101,7 @@ private:
             if (!piece) return piece.error();
             pieces.push_back(std::move(*piece));
         }
-        return WriteTemporaryMessage([&](OutputStream& output) { return JoinMessages(pieces, output); });
+        return crypto::WriteTemporaryFile([&](OutputStream& output) { return JoinMessages(pieces, output); });
     }
 
     Result<MessageNumber> Store(const Ref<FolderHandle>& target, std::shared_ptr<const ByteFile> file) const {
@@ -110,7 +110,6 @@ private:
         NewMessage& message = action->messages.emplace_back();
         message.raw = std::move(file);
         message.received = help_.maker.clock.NowSeconds();
-        message.withoutLocalFiles = true;
         const ActionResult& result = action->ExecuteAndWait(stop_);
         if (result.copies.empty()) return Error(result.FirstProblem());
         return result.copies.front();
@@ -155,7 +154,7 @@ private:
     }
 
     Result<std::string> StoreCured(const TRFCMessage& message, Action action, MessageNumber& number) const {
-        const auto file = WriteTemporaryMessage(
+        const auto file = crypto::WriteTemporaryFile(
             [&](OutputStream& output) { return help_.virusScanner->Cure(message, action, output); });
         if (!file) return file.error();
         const Result<MessageNumber> stored = Store(folder_, *file);

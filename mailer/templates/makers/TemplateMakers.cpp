@@ -46,7 +46,7 @@ std::string GetReplyRecipients(const TMsgContent& original, const TUser& account
 
 TMessageMakerTpl::TMessageMakerTpl(Ref<TUser> account, const TemplateHelp& help,
                                    std::shared_ptr<TMessageMakerSource> source, std::stop_token stop)
-    : TMessageMaker(std::move(account), help.maker),
+    : TMessageMaker(std::move(account), help.maker, stop),
       source_(std::move(source)),
       help_(help),
       stop_(std::move(stop)) {}
@@ -97,6 +97,7 @@ void TMessageMakerTpl::TakeFrom(TAccountTemplate& processor) {
         else
             SetHeader(name, value);
     }
+    for (const std::string& list : processor.state.enteredRecipients) AllowLocalRecipients(list);
     if (const std::string& name = processor.state.charset; !name.empty())
         if (const Charset* charset = FindCharset(name); charset && charset->IsAsciiCompatible())
             SetCharset(charset);

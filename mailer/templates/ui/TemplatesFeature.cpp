@@ -46,6 +46,14 @@ TemplatesFeature::TemplatesFeature(Services& services)
     help_.isAddressHeader = [&services](std::string_view name) {
         return services.config.IsAddressHeaderField(name);
     };
+    help_.maker.findHeaderItem = [&services](std::string_view name, std::stop_token stop) {
+        const auto find = [&services, name = std::string(name)]() -> std::optional<HeaderItem> {
+            const TRFCHeader* field = services.config.FindHeaderItem(name);
+            if (!field) return std::nullopt;
+            return HeaderItem{field->Get(TRFCHeader::kName), field->Get(TRFCHeader::kAddressList)};
+        };
+        return services.store.Context().mainQueue.Call(find, std::move(stop)).value_or(std::nullopt);
+    };
     help_.sendNow = [&services](TUser& account) {
         auto* mail = services.interfaces.Find<MailService>();
         // The account may have been deleted since the message was stored.
