@@ -63,6 +63,8 @@ function(mailer_test_program name)
     endif()
     add_executable(${name} ${TEST_SOURCES})
     target_compile_definitions(${name} PRIVATE MAILER_TEST_FOLDER="${TEST_FOLDER}")
+    # Optimising test code costs more build time than it saves in running.
+    target_compile_options(${name} PRIVATE $<$<CONFIG:Release>:-O0>)
     target_link_libraries(${name} PRIVATE ${TEST_LIBRARIES} support GTest::gmock ${main})
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
     add_dependencies(all_tests ${name})

@@ -9,7 +9,6 @@
 #include <type_traits>
 #include <variant>
 
-#include "core/TextNames.h"
 #include "core/base/TextId.h"
 
 // Looks up and formats translatable texts. Modules above core include core/Texts.h instead. All functions may
