@@ -2,6 +2,7 @@
 
 #include "core/Texts.h"
 #include "crypto/TemporaryFile.h"
+#include "message/maker/MakerParts.h"
 #include "message/maker/TextNames.h"
 #include "message/rfc822/LocalFiles.h"
 
@@ -48,7 +49,11 @@ Result<TRFCMessage> TMessageMakerSource::Complete(const TMsgContent& content) co
         // In a received message, only files in an attachment folder are found; other names are ignored.
         const Result<Envelope> written = MakeSendableMessage(
             content.message, *help_, output,
-            {.isOurs = content.isOurs, .writeBcc = true, .skipMissingFiles = !content.isOurs});
+            {.isOurs = content.isOurs,
+             .writeBcc = true,
+             .skipMissingFiles = !content.isOurs,
+             .uuencodeFiles = PartStyle::Of(*account_).uuencodeFiles,
+             .headerEncoding = static_cast<HeaderEncoding>(account_->Get(AccountProperty::HeaderEncoding))});
         return written ? Status() : Status(written.error());
     });
     if (!file) return file.error();
