@@ -53,7 +53,7 @@ std::optional<std::filesystem::path> ProtocolLogFile(StoredFiles& files,
     const TBigIniFile settings(files, accountFolder / DataFiles::AccountProtocol.Name(files.Enciphered()));
     if (!settings.ReadBool(protocol, "Logging")) return std::nullopt;
     std::string path = settings.ReadString(protocol, "Log Relative");
-    if (path.empty()) path = settings.ReadString(protocol, "Log");
+    if (path.empty()) path = settings.ReadString(protocol, "Log", protocol == "IMAP" ? "IMAP.log" : "");
     if (path.empty()) return std::nullopt;
     const bool onlyName = path.find_first_of("\\/") == path.npos;
     return onlyName ? accountFolder / path : macros.Expand(path);

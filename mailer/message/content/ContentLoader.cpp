@@ -373,6 +373,11 @@ void NameParts(const TMsgContent& content) {
 
 }
 
+Status RemoteParts::FetchText(FolderHandle& folder, MessageNumber number) const {
+    folder.FetchBodies({{number}});
+    return {};
+}
+
 ContentOptions ContentOptions::ForViewer(const Settings& settings) {
     const auto viewOf = [](std::int32_t stored) {
         return stored >= 0 && stored <= 3 ? static_cast<BodyView>(stored) : BodyView::Html;
@@ -398,8 +403,14 @@ Result<Ref<TMsgContent>> TMsgContentLoader::LoadFromFolder(FolderHandle& folder,
     FolderBase base = folder.OpenBase();
     Result<MessageRecord> record = base->GetRecord(number);
     if (!record) return record.error();
-    if (record->Is(MessageFlag::NoBody | MessageFlag::HeaderOnly) && folder.FetchBodies({{number}}))
-        record = base->GetRecord(number);
+    // Without a way to fetch single parts later, the whole message is needed.
+    if (help_.remote && record->Is(MessageFlag::NoBody | MessageFlag::HeaderOnly)) {
+        if (auto fetched = help_.remote->FetchText(folder, number);
+            !fetched && record->Is(MessageFlag::NoBody))
+            return fetched.error();
+    } else if (!help_.remote && !record->Complete()) {
+        folder.FetchBodies({{number}});
+    }
     const Result<Ref<TMailMessage>> message = base->GetMessage(number);
     if (!message) return message.error();
     // What is left of a message that is marked as damaged can still be read. The content's record has the

@@ -31,6 +31,8 @@ struct ContentOptions {
 class RemoteParts {
 public:
     virtual ~RemoteParts() = default;
+    // Stores at least the header and the texts of a message in its folder. May wait for the server.
+    virtual Status FetchText(FolderHandle& folder, MessageNumber number) const;
     // Returns the body of a part ("2.1"), still encoded. It may wait for the server.
     virtual Result<std::unique_ptr<InputStream>> Fetch(FolderHandle& folder, const MessageRecord& message,
                                                        const std::string& partPath) const = 0;

@@ -21,6 +21,7 @@ public:
     explicit MailService(Services& services);
     ~MailService() override;
 
+    const TransferContext& Context() const { return *context_; }
     MailRounds& Rounds() { return rounds_; }
     MailCheckers& Checkers() { return checkers_; }
     EventSounds& Sounds() { return sounds_; }

@@ -144,6 +144,11 @@ void ActionRegistry::SetRepliedHandler(RepliedHandler handler) {
     repliedHandler_ = std::move(handler);
 }
 
+ActionRegistry::RepliedHandler ActionRegistry::GetRepliedHandler() const {
+    const std::shared_lock lock(mutex_);
+    return repliedHandler_;
+}
+
 Action ActionRegistry::CreateMessageAction(std::string_view name, const Ref<FolderHandle>& folder) const {
     const auto find = [&](int kind) -> Factory {
         const std::shared_lock lock(mutex_);

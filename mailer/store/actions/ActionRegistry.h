@@ -68,6 +68,8 @@ public:
     // Called on a worker thread after "flag" has given messages of a local folder the replied flag.
     using RepliedHandler = std::function<void(const Ref<FolderHandle>&, std::span<const MessageNumber>)>;
     void SetRepliedHandler(RepliedHandler handler);
+    // For server folders, which call it once the server has accepted the flag. May be empty.
+    RepliedHandler GetRepliedHandler() const;
     // If set, copying or moving into an Outbox refuses every message.
     void SetCopyToOutboxProhibited(bool prohibited) { copyToOutboxProhibited_ = prohibited; }
 

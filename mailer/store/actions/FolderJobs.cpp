@@ -104,6 +104,11 @@ void FolderJobs::RegisterFolderAction(std::string_view name, Kind kind) {
     registry_[std::string(name)].push_back(std::move(kind));
 }
 
+std::optional<FolderJobs::Kind> FolderJobs::FindBuiltInKind(std::string_view name) const {
+    const auto kinds = registry_.find(name);
+    return kinds == registry_.end() ? std::nullopt : std::optional(kinds->second.front());
+}
+
 Result<std::vector<FolderJobs::Action>> FolderJobs::CreateFolderActions(
     std::string_view name, const std::vector<TMailFolder*>& folders, bool subfolders,
     const FolderJobSettings& settings) {

@@ -119,6 +119,8 @@ public:
         std::function<TMailFolderAction::Step(TMailFolder&, const FolderJobSettings&)> prepare;
     };
     void RegisterFolderAction(std::string_view name, Kind kind);
+    // Returns the first kind that was registered under a name, so that another can build on it.
+    std::optional<Kind> FindBuiltInKind(std::string_view name) const;
     void SetDuplicateRules(DuplicateRules rules) { duplicateRules_ = rules; }
 
     // Returns one action for each kind involved, holding its folders in the order given. An empty list means

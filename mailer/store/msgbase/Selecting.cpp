@@ -39,6 +39,9 @@ Result<std::vector<MessageNumber>> SelectForPurge(TUnixMsgBase& base, const Purg
     });
     if (!walked) return walked.error();
 
+    // A server folder is listed newest first, so there the UIDs tell the order of arrival.
+    if (limits.byUid) std::ranges::sort(messages, {}, &MessageRecord::imapUid);
+
     std::vector<MessageNumber> chosen;
     const auto choose = [&](const MessageRecord& message) {
         if (message.Is(MessageFlag::Parked) || (message.Unread() && !limits.unreadToo)) return false;

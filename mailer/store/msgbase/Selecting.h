@@ -16,6 +16,7 @@ struct PurgeLimits {
     std::optional<int> keepDays;     // Messages received earlier are purged.
     std::optional<int> keepMessages; // If more remain after that, the first ones are purged.
     bool unreadToo = false;
+    bool byUid = false; // The first messages are those with the lowest UIDs.
 };
 
 // Returns the numbers in the order the messages were stored.

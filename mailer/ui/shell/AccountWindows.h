@@ -10,6 +10,7 @@ class QWidget;
 // Main thread only.
 namespace mailer {
 
+class TMailConnectionCentreTask;
 class TUser;
 
 class AccountEditor {
@@ -43,11 +44,22 @@ protected:
     ~ConnectionMonitor() = default;
 };
 
+// Provided by IMAP, for the lower pane of the connection centre.
+class JobDetails {
+public:
+    // Returns a new widget that follows the job by itself, or null if there is none for this kind of job. The
+    // widget may outlive the job.
+    virtual QWidget* CreateJobPane(TMailConnectionCentreTask& job, QWidget* parent) = 0;
+
+protected:
+    ~JobDetails() = default;
+};
+
 // Provided by IMAP.
 class ServerMailboxes {
 public:
-    // Creates a mailbox on the account's server and waits under a progress window. The name is UTF-8. A mailbox
-    // that already exists is a success. The caller shows the error.
+    // Creates a mailbox on the account's server and waits under a progress window. The name is UTF-8. A
+    // mailbox that already exists is a success. The caller shows the error.
     virtual Status EnsureMailbox(TUser& account, const std::string& mailbox, QWidget* owner) = 0;
 
 protected:
