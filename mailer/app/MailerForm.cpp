@@ -2,7 +2,6 @@
 
 #include <QCloseEvent>
 #include <QMenu>
-#include <QPointer>
 #include <QScreen>
 
 #include "app/AboutWindow.h"
@@ -12,6 +11,7 @@
 #include "app/PaneLayout.h"
 #include "app/TextNames.h"
 #include "core/Product.h"
+#include "store/sounds/Sounds.h"
 #include "ui/base/EmptyPane.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
@@ -63,7 +63,7 @@ TMailerForm::TMailerForm(Application& application)
             [this] { commands_->FindProperty("ChangeMasterPassword"_id)->Fire(); });
     connect(statusBar_, &MainStatusBar::AccountClicked, this, [this] { ShowFolderMenu(QCursor::pos()); });
     connect(statusBar_, &MainStatusBar::LogClicked, this, [this] {
-        if (statusBar_->Problem().isEmpty()) return;
+        if (statusBar_->Problem().isEmpty()) return ShowRecentLog();
         const QString text = statusBar_->Problem();
         problems_.clear();
         ShowProblems();
@@ -71,12 +71,11 @@ TMailerForm::TMailerForm(Application& application)
     });
     selectionWatcher_ = application_.GetSelection().stateChanged.Watch([this] { ShowSelection(); });
     ShowSelection();
-    events_ =
-        WatchEvents({}, [queue = &application_.MainQueue(), window = QPointer(this)](const auto& event) {
-            queue->Post([window, event] {
-                if (window) window->statusBar_->ShowEvent(event);
-            });
-        });
+    folderWatcher_ = application_.GetSelection().folderChanged.Watch([this] { ShowLastLogLine(); });
+    logWatcher_ = application_.Store().Changes().Watch([this](const FolderChange& change) {
+        const TMailFolder* folder = application_.GetSelection().Folder();
+        if (change.log && folder && folder->Tree().Root().Number() == change.folder) ShowLastLogLine();
+    });
 }
 
 TMailerForm::~TMailerForm() = default;
@@ -118,6 +117,19 @@ void TMailerForm::ShowSelection() {
     }
     setWindowTitle(title);
 }
+
+std::vector<LogLine> TMailerForm::RecentLog() const {
+    const Ref<TUser> account = application_.GetSelection().Account();
+    if (!account || !account->IsAccessible()) return {};
+    return application_.Store().Log().RecentLines(account->Number());
+}
+
+void TMailerForm::ShowLastLogLine() {
+    const std::vector<LogLine> lines = RecentLog();
+    statusBar_->ShowLogLine(lines.empty() ? LogLine() : lines.back());
+}
+
+void TMailerForm::ShowRecentLog() { statusBar_->PopUpLog(RecentLog()); }
 
 void TMailerForm::ShowFolderMenu(QPoint place) {
     const TMailFolder* folder = application_.GetSelection().Folder();
@@ -236,7 +248,10 @@ void TMailerForm::ChooseTheme(TProperty& theme) {
 
 void TMailerForm::Quit(TProperty&) { close(); }
 
-void TMailerForm::ShowAbout(TProperty&) { AboutWindow(this).exec(); }
+void TMailerForm::ShowAbout(TProperty&) {
+    if (auto* sounds = application_.GetServices().interfaces.Find<EventSounds>()) sounds->Play("AboutBox");
+    AboutWindow(this).exec();
+}
 
 void TMailerForm::ShowStatusBar(TProperty& shown) {
     application_.GetSettings().Set<"Show Log">(shown.GetBool());

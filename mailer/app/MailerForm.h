@@ -17,6 +17,7 @@ class EmptyPane;
 class MainStatusBar;
 class PaneLayout;
 class TUser;
+struct LogLine;
 
 // The main window's frame: menus and toolbars from the definitions, the status bar, and three panes that
 // features fill with the folder tree, the message list and the viewer.
@@ -74,6 +75,10 @@ private:
 
     // Updates the title and the status bar from the selected folder.
     void ShowSelection();
+    // Returns the last lines of the selected account's log.
+    std::vector<LogLine> RecentLog() const;
+    void ShowLastLogLine();
+    void ShowRecentLog();
     void ShowProblems();
     void ShowFolderMenu(QPoint place);
     void RestorePlace();
@@ -88,7 +93,7 @@ private:
     // The error of the last failed job, by account and kind of job.
     std::map<std::pair<std::uint32_t, std::string_view>, std::string> problems_;
     std::set<std::uint32_t> ended_; // failed jobs that were already reported
-    EventWatcher events_, selectionWatcher_;
+    EventWatcher selectionWatcher_, folderWatcher_, logWatcher_;
 };
 
 }

@@ -1,14 +1,18 @@
 #include "app/MainStatusBar.h"
 
 #include <QLabel>
+#include <QListWidget>
+#include <QMenu>
 #include <QProgressBar>
 #include <QToolButton>
+#include <QWidgetAction>
 
 #include "app/TextNames.h"
-#include "core/AccountEvents.h"
+#include "store/config/AccountLog.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
+#include "ui/base/OutsideText.h"
 
 namespace mailer {
 namespace {
@@ -24,10 +28,12 @@ QToolButton* MakeButton(const char* name, const QString& hint) {
     return button;
 }
 
-const char* GlyphOf(const TLogEvent& event) {
-    if (event.level == LogLevel::Error) return "logError";
-    if (event.mark == LogMark::Sent) return "logUp";
-    if (event.mark == LogMark::Received) return "logDown";
+constexpr int kLogListRows = 14;
+
+const char* GlyphOf(const LogLine& line) {
+    if (line.mark == LogMark::Error) return "logError";
+    if (line.mark == LogMark::Sent) return "logUp";
+    if (line.mark == LogMark::Received) return "logDown";
     return "logInfo";
 }
 
@@ -67,7 +73,7 @@ MainStatusBar::MainStatusBar()
 }
 
 void MainStatusBar::SetAccount(const QString& name) {
-    account_->setText(name);
+    account_->setText(LiteralCaption(name));
     account_->setVisible(!name.isEmpty());
 }
 
@@ -119,9 +125,29 @@ void MainStatusBar::SetFolderCounts(std::int32_t unread, std::int32_t total) {
 void MainStatusBar::HideCounts() { counters_->hide(); }
 QString MainStatusBar::Counts() const { return counters_->text(); }
 
-void MainStatusBar::ShowEvent(const TLogEvent& event) {
-    const std::string text = event.accountName.empty() ? event.text : event.accountName + ": " + event.text;
-    ShowActivity(Glyph(GlyphOf(event)), QString::fromStdString(text));
+void MainStatusBar::ShowLogLine(const LogLine& line) {
+    ShowActivity(Glyph(GlyphOf(line)), QString::fromStdString(line.text));
+}
+
+void MainStatusBar::PopUpLog(const std::vector<LogLine>& lines) {
+    if (lines.empty()) return;
+    auto* popup = new QMenu(this);
+    popup->setAttribute(Qt::WA_DeleteOnClose);
+    auto* list = new QListWidget;
+    list->setObjectName(QStringLiteral("LogLines"));
+    list->setFrameShape(QFrame::NoFrame);
+    list->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    for (const LogLine& line : lines) {
+        const QString text = QString::fromStdString(line.text).simplified();
+        (new QListWidgetItem(Glyph(GlyphOf(line)), text, list))->setToolTip(LiteralToolTip(text));
+    }
+    list->setFixedSize(width() * 2 / 3, list->sizeHintForRow(0) * std::min(list->count(), kLogListRows));
+    auto* holder = new QWidgetAction(popup);
+    holder->setDefaultWidget(list);
+    popup->addAction(holder);
+    popup->popup(log_->mapToGlobal(QPoint(0, -popup->sizeHint().height())));
+    list->setCurrentRow(list->count() - 1);
+    list->setFocus();
 }
 
 void MainStatusBar::SetCounters(int shown, int total, int filteredOut) {

@@ -3,6 +3,7 @@
 #include <QIcon>
 #include <QStatusBar>
 #include <cstdint>
+#include <vector>
 
 class QLabel;
 class QProgressBar;
@@ -10,7 +11,7 @@ class QToolButton;
 
 namespace mailer {
 
-struct TLogEvent;
+struct LogLine;
 
 // The main window's status bar: the current account, the latest event, and message counters.
 class MainStatusBar final : public QStatusBar {
@@ -22,7 +23,9 @@ public:
     void SetAccount(const QString& name);
     // Shows what a job is doing, or the latest event.
     void ShowActivity(const QIcon& icon, const QString& text);
-    void ShowEvent(const TLogEvent& event);
+    void ShowLogLine(const LogLine& line);
+    // Opens a list of the lines above the log element.
+    void PopUpLog(const std::vector<LogLine>& lines);
     // Progress takes precedence over other texts. A total of 0 shows a busy indicator.
     void ShowProgress(std::uint64_t done, std::uint64_t total);
     void EndProgress();

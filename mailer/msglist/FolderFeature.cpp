@@ -2,8 +2,17 @@
 
 #include <QMenu>
 
-#include "msglist/FolderPane.h"
+#include "msglist/AddressHistoryTab.h"
+#include "msglist/FolderTabCommands.h"
 #include "msglist/FolderWork.h"
+#include "msglist/FoldersFrame.h"
+#include "msglist/MessageFileImport.h"
+#include "msglist/selector/FolderView.h"
+#include "msglist/selector/NewFolder.h"
+#include "store/config/ColorGroups.h"
+#include "store/config/Settings.h"
+#include "store/sounds/Sounds.h"
+#include "ui/base/Colors.h"
 #include "ui/controls/GuiController.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Selection.h"
@@ -12,16 +21,16 @@ namespace mailer {
 
 namespace {
 
-FolderWork::Direction DirectionOf(NameId command) {
+MoveDirection DirectionOf(NameId command) {
     switch (command) {
         case "FolderTreeMoveUp"_id:
-            return FolderWork::Direction::Up;
+            return MoveDirection::Up;
         case "FolderTreeMoveDown"_id:
-            return FolderWork::Direction::Down;
+            return MoveDirection::Down;
         case "FolderTreeMoveIn"_id:
-            return FolderWork::Direction::In;
+            return MoveDirection::In;
         default:
-            return FolderWork::Direction::Out;
+            return MoveDirection::Out;
     }
 }
 
@@ -32,68 +41,132 @@ constexpr struct {
                         {"FolderPurgeCompact"_id, FolderJob::kPurgeCompress},
                         {"FolderKillDupes"_id, FolderJob::kUndupe}};
 
+NameId MenuFor(const TMailFolder& folder) {
+    if (!folder.IsRoot()) return "MailerForm_FolderPopup"_id;
+    switch (folder.Account().GetProtocol()) {
+        case MailProtocol::Pop3:
+            return "MailerForm_PopPopup"_id;
+        case MailProtocol::Imap:
+            return "MailerForm_ImapPopup"_id;
+        default:
+            return "MailerForm_AccountPopup"_id;
+    }
+}
+
 }
 
 const Command<FolderFeature> FolderFeature::kCommands[] = {
+    {"FindLostFolders"_id, &FolderFeature::FindLost, &FolderFeature::HasRow},
     {"FolderAction"_id, &FolderFeature::Maintain, &FolderFeature::HasMessageBase},
     {"FolderCommonNew"_id, &FolderFeature::NewCommon},
     {"FolderDelete"_id, &FolderFeature::Delete, &FolderFeature::CanDelete},
     {"FolderEmpty"_id, &FolderFeature::Empty, &FolderFeature::HasMessages},
     {"FolderMarkRead"_id, &FolderFeature::MarkRead, &FolderFeature::HasUnread},
-    {"FolderNew"_id, &FolderFeature::New, &FolderFeature::HasAccount},
+    {"FolderNew"_id, &FolderFeature::New, &FolderFeature::HasRow},
     {"FolderRename"_id, &FolderFeature::Rename, &FolderFeature::CanRename},
     {"FolderTreeMoveDown"_id, &FolderFeature::Move, &FolderFeature::CanMove},
     {"FolderTreeMoveIn"_id, &FolderFeature::Move, &FolderFeature::CanMove},
     {"FolderTreeMoveOut"_id, &FolderFeature::Move, &FolderFeature::CanMove},
     {"FolderTreeMoveUp"_id, &FolderFeature::Move, &FolderFeature::CanMove},
+    {"MessageImport"_id, &FolderFeature::Import, &FolderFeature::HasRow},
 };
 
 FolderFeature::FolderFeature(Services& services)
     : services_(services),
-      pane_(new FolderPane(services.store)),
-      work_(new FolderWork({services.store, services.jobs, services.config, services.prompts},
+      frame_(new TFoldersFrame(services.store, services.interfaces.Find<AddressHistoryTab>())),
+      work_(new FolderWork({services.store, services.jobs, services.config, services.prompts,
+                            services.interfaces.Find<EventSounds>()},
                            services.window.Widget(),
                            [&services](const std::string& line) {
                                services.window.ShowStatus(QString::fromStdString(line));
                            })),
+      tabCommands_(new FolderTabCommands(services, *frame_)),
       runner_(new CommandRunner<FolderFeature>(*this, services.window.Commands(), kCommands)) {
-    pane_->setFrameShape(QFrame::NoFrame);
-    services.window.SetPane(MainWindow::Pane::Folders, pane_);
-    QObject::connect(pane_, &FolderPane::CurrentChanged, pane_, [this] { PublishPaneSelection(); });
-    QObject::connect(pane_, &FolderPane::MenuRequested, pane_,
+    services.window.SetPane(MainWindow::Pane::Folders, frame_);
+    frame_->onFilesDropped = [&services](const QStringList& files, TMailFolder* folder) {
+        TakeDroppedFiles(services, folder, files);
+    };
+    QObject::connect(frame_, &TFoldersFrame::SelectionChanged, frame_,
+                     [this] { services_.selection.SelectFolder(frame_->Selected()); });
+    QObject::connect(&frame_->Tree(), &TXTreeView::MenuRequested, frame_,
                      [this](QPoint place, TreeNode) { ShowMenu(place); });
-    folderWatcher_ = services.selection.folderChanged.Watch([this] { ShowSelectionInPane(); });
-    stateWatcher_ = services.selection.stateChanged.Watch([this] { runner_->UpdateEnabled(); });
-    PublishPaneSelection();
-    runner_->UpdateEnabled();
-}
-
-FolderFeature::~FolderFeature() { services_.window.SetPane(MainWindow::Pane::Folders, nullptr); }
-
-const TMailFolder* FolderFeature::PaneRow() const {
-    if (const TMailFolder* folder = pane_->CurrentFolder()) return folder;
-    const Ref<TUser> account = pane_->CurrentAccount();
-    return account ? &services_.store.Folders(*account).Root() : nullptr;
-}
-
-void FolderFeature::PublishPaneSelection() { services_.selection.SelectFolder(PaneRow()); }
-
-void FolderFeature::ShowSelectionInPane() {
-    const TMailFolder* selected = services_.selection.Folder();
-    if (!selected || selected == PaneRow()) return;
-    // The pane learns of new and moved folders through the queue, so it must catch up first.
-    services_.mainQueue.Post([this, pane = pane_] {
-        if (!pane) return;
-        if (const TMailFolder* folder = services_.selection.Folder()) pane->SelectFolder(*folder);
+    folderWatcher_ = services.selection.folderChanged.Watch([this] {
+        const TMailFolder* folder = services_.selection.Folder();
+        if (folder && folder != frame_->Selected()) frame_->FocusObject(*folder);
+    });
+    stateWatcher_ = services.selection.stateChanged.Watch([this] { UpdateCommands(); });
+    settingsWatcher_ = services.settingsChanged.Watch([this] { ApplySettings(); });
+    ApplySettings();
+    if (!frame_->FocusPath(services.settings.Get<"Last folder">())) SelectFirstFolder();
+    frame_->Tree().FocusItemNow();
+    UpdateCommands();
+    QObject::connect(frame_, &TFoldersFrame::SetsChanged, frame_, [this] {
+        // The first account is created after the pane.
+        if (!frame_->Selected() && frame_->CurrentSet().Kind() == FolderSetKind::All) SelectFirstFolder();
+        UpdateCommands();
     });
 }
 
+FolderFeature::~FolderFeature() {
+    if (const TMailFolder* folder = frame_->Selected())
+        services_.settings.Set<"Last folder">(folder->GetPath());
+    folderWatcher_ = stateWatcher_ = settingsWatcher_ = {};
+    tabCommands_.reset();
+    services_.window.SetPane(MainWindow::Pane::Folders, nullptr);
+}
+
+void FolderFeature::SelectFirstFolder() {
+    for (const MailStore::TopEntry& entry : services_.store.GetOrder()) {
+        const auto* account = std::get_if<Ref<TUser>>(&entry);
+        if (!account || !(*account)->IsAccessible()) continue;
+        if (const TMailFolder* inbox = services_.store.Folders(**account).Inbox())
+            return frame_->FocusObject(*inbox);
+    }
+    frame_->Tree().SelectNode(frame_->Tree().Nodes().RowToNode(0));
+}
+
+void FolderFeature::ApplySettings() {
+    const Settings& settings = services_.settings;
+    FolderView& tree = frame_->Tree();
+    QFont font;
+    if (const std::string name = settings.Get<"Font Folders">(); !name.empty()) {
+        const int size = settings.Get<"Font Folders Size">(), style = settings.Get<"Font Folders Style">();
+        font.setFamily(QString::fromStdString(name));
+        if (size > 0) font.setPointSize(size);
+        font.setBold(style & FontStyle::Bold);
+        font.setItalic(style & FontStyle::Italic);
+    }
+    tree.setFont(font);
+    tree.FolderColumns().textColor = ColorOfStored(settings.Get<"Font Folders Color">());
+    tree.FolderColumns().alignCountsRight = settings.Get<"RightAlignFolderCounters">();
+    tree.Recalc();
+    tabCommands_->ApplySettings();
+    frame_->Refresh();
+}
+
+void FolderFeature::UpdateCommands() {
+    // The flat sets do not show where a folder is, so they neither create nor delete folders.
+    const bool showsTree = frame_->CurrentSet().Kind() == FolderSetKind::All;
+    TPropertyCollection& commands = services_.window.Commands();
+    commands.SetVisible({"FolderNew"_id, "FolderCommonNew"_id, "FolderDelete"_id}, showsTree);
+    commands.SetVisible(
+        {"FolderTreeMoveUp"_id, "FolderTreeMoveDown"_id, "FolderTreeMoveIn"_id, "FolderTreeMoveOut"_id},
+        showsTree || frame_->CurrentFavourites());
+    runner_->UpdateEnabled();
+    if (tabCommands_) tabCommands_->UpdateEnabled();
+}
+
 void FolderFeature::ShowMenu(QPoint place) {
-    pane_->FocusItemNow();
-    const TMailFolder* folder = services_.selection.Folder();
+    const TMailFolder* folder = SettledRow();
     if (!folder) return;
-    const NameId menu = folder->IsRoot() ? "MailerForm_AccountPopup"_id : "MailerForm_FolderPopup"_id;
-    if (QMenu* popup = services_.controller.PopupMenu(&services_.window.Widget(), menu)) popup->popup(place);
+    if (QMenu* popup = services_.controller.PopupMenu(&services_.window.Widget(), MenuFor(*folder)))
+        popup->popup(place);
+}
+
+TMailFolder* FolderFeature::SettledRow() const {
+    frame_->Tree().FocusItemNow();
+    TMailFolder* folder = services_.selection.Folder();
+    return folder && folder->Account().IsAccessible() ? folder : nullptr;
 }
 
 TMailFolder* FolderFeature::Folder() const {
@@ -101,63 +174,78 @@ TMailFolder* FolderFeature::Folder() const {
     return folder && !folder->IsRoot() ? folder : nullptr;
 }
 
-bool FolderFeature::HasAccount(NameId) const { return bool(services_.selection.Account()); }
-bool FolderFeature::CanRename(NameId id) const { return Folder() ? CanDelete(id) : HasAccount(id); }
+bool FolderFeature::HasRow(NameId) const {
+    const TMailFolder* folder = services_.selection.Folder();
+    return folder && folder->Account().IsAccessible();
+}
+
+bool FolderFeature::CanRename(NameId id) const {
+    return Folder() ? FolderTree::CanBeDeleted(*Folder()) : HasRow(id);
+}
+
 bool FolderFeature::CanDelete(NameId) const { return Folder() && FolderTree::CanBeDeleted(*Folder()); }
 bool FolderFeature::HasMessages(NameId) const { return Folder() && Folder()->GetCounts().total > 0; }
 bool FolderFeature::HasMessageBase(NameId) const { return Folder() && Folder()->HasMessageBase(); }
+bool FolderFeature::CanMove(NameId command) const { return frame_->CanMoveSelected(DirectionOf(command)); }
 
 bool FolderFeature::HasUnread(NameId) const {
     const TMailFolder* folder = services_.selection.Folder();
     return folder && folder->GetCounts().unread + folder->GetSubfolderCounts().unread > 0;
 }
 
-bool FolderFeature::CanMove(NameId command) const {
-    const TMailFolder* folder = services_.selection.Folder();
-    return folder && work_->CanMove(*folder, DirectionOf(command));
+void FolderFeature::CreateBelow(TMailFolder& parent) {
+    if (const TMailFolder* made = AskForNewFolder(&services_.window.Widget(), parent))
+        frame_->FocusObject(*made);
 }
 
 void FolderFeature::New(TProperty&) {
-    TMailFolder* place = services_.selection.Folder();
+    TMailFolder* place = SettledRow();
     if (!place) return;
-    if (place->GetStandardFolder() == StandardFolder::Trash) place = place->Parent(); // beside, not inside
-    if (const TMailFolder* made = work_->Create(*place)) services_.selection.SelectFolder(made);
+    const Ref<TUser> account(&place->Account());
+    if (services_.store.ReloadIfChanged(*account)) place = &services_.store.Folders(*account).Root();
+    CreateBelow(place->GetStandardFolder() == StandardFolder::Trash ? *place->Parent() : *place);
 }
 
 void FolderFeature::NewCommon(TProperty&) {
-    MailStore& store = services_.store;
-    if (const TMailFolder* made = work_->Create(store.Folders(store.Root()).Root()))
-        services_.selection.SelectFolder(made);
+    CreateBelow(services_.store.Folders(services_.store.Root()).Root());
 }
 
-void FolderFeature::Rename(TProperty&) { pane_->EditName(); }
+void FolderFeature::Rename(TProperty&) {
+    FolderView& tree = frame_->Tree();
+    tree.EditCell(tree.GetFocused(), tree.Columns().FindColumn(FolderColumn::Name));
+}
 
 void FolderFeature::Delete(TProperty&) {
-    if (TMailFolder* folder = Folder()) work_->Delete(*folder);
+    if (SettledRow() && Folder()) work_->Delete(*Folder());
 }
 
 void FolderFeature::MarkRead(TProperty&) {
-    if (TMailFolder* folder = services_.selection.Folder()) work_->MarkRead(*folder);
+    if (TMailFolder* folder = SettledRow()) work_->MarkRead(*folder);
 }
 
 void FolderFeature::Empty(TProperty&) {
-    if (TMailFolder* folder = Folder()) work_->Empty(*folder);
+    if (SettledRow() && Folder()) work_->Empty(*Folder());
 }
 
 void FolderFeature::Maintain(TProperty& job) {
     for (const auto& each : kMaintenanceJobs)
-        if (Folder() && each.choice == static_cast<NameId>(job.GetInt())) work_->Run(each.job, *Folder());
+        if (each.choice == static_cast<NameId>(job.GetInt()) && SettledRow() && Folder())
+            work_->Run(each.job, *Folder());
 }
 
 void FolderFeature::Move(TProperty& direction) {
-    TMailFolder* folder = services_.selection.Folder();
-    if (!folder) return;
-    const std::uint32_t number = folder->Number(); // The move may replace the folder object.
-    if (!work_->Move(*folder, DirectionOf(direction.Id()))) return;
-    services_.mainQueue.Post([this, pane = pane_, number] {
-        if (!pane) return;
-        if (const TMailFolder* moved = services_.store.FindFolderByNumber(number)) pane->SelectFolder(*moved);
-    });
+    frame_->MoveSelected(DirectionOf(direction.Id()));
+    UpdateCommands();
+}
+
+void FolderFeature::FindLost(TProperty&) {
+    if (const TMailFolder* folder = SettledRow()) work_->FindLostFolders(folder->Account());
+}
+
+void FolderFeature::Import(TProperty& kind) {
+    TMailFolder* folder = SettledRow();
+    if (folder && static_cast<NameId>(kind.GetInt()) == "ImportMSG"_id)
+        ChooseAndImportMessageFiles(services_, *folder);
 }
 
 }

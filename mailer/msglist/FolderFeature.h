@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QPointer>
 #include <memory>
 
 #include "ui/controls/CommandTable.h"
@@ -9,8 +8,9 @@
 
 namespace mailer {
 
-class FolderPane;
+class FolderTabCommands;
 class FolderWork;
+class TFoldersFrame;
 class TMailFolder;
 
 // The main window's folder pane and the commands for folders.
@@ -28,8 +28,10 @@ private:
     void Empty(TProperty&);
     void Maintain(TProperty& job);
     void Move(TProperty& direction);
+    void FindLost(TProperty&);
+    void Import(TProperty& kind);
 
-    bool HasAccount(NameId) const;
+    bool HasRow(NameId) const;
     bool CanRename(NameId) const;
     bool CanDelete(NameId) const;
     bool HasUnread(NameId) const;
@@ -39,18 +41,22 @@ private:
 
     static const Command<FolderFeature> kCommands[];
 
+    // Returns the selected row, also if the keyboard reached it only a moment ago.
+    TMailFolder* SettledRow() const;
     // Returns the selected folder unless an account's row is selected.
     TMailFolder* Folder() const;
-    const TMailFolder* PaneRow() const;
-    void PublishPaneSelection();
-    void ShowSelectionInPane();
+    void CreateBelow(TMailFolder& parent);
+    void SelectFirstFolder();
+    void ApplySettings();
+    void UpdateCommands();
     void ShowMenu(QPoint place);
 
     Services& services_;
-    QPointer<FolderPane> pane_;
+    TFoldersFrame* const frame_; // owned by the main window until the destructor takes it out
     std::unique_ptr<FolderWork> work_;
+    std::unique_ptr<FolderTabCommands> tabCommands_;
     std::unique_ptr<CommandRunner<FolderFeature>> runner_;
-    EventWatcher folderWatcher_, stateWatcher_;
+    EventWatcher folderWatcher_, stateWatcher_, settingsWatcher_;
 };
 
 }

@@ -1,14 +1,15 @@
 #include "msglist/FolderWork.h"
 
-#include <QInputDialog>
 #include <algorithm>
 #include <memory>
 
 #include "msglist/TaskExecProcessor.h"
 #include "msglist/TextNames.h"
-#include "msglist/selector/TextNames.h"
+#include "msglist/selector/NewFolder.h"
+#include "store/sounds/Sounds.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
+#include "ui/dialogs/ChoiceQuestion.h"
 #include "ui/dialogs/MessageBoxes.h"
 
 namespace mailer {
@@ -18,6 +19,45 @@ namespace {
 bool IsInTrash(const TMailFolder& folder) {
     const TMailFolder* trash = folder.Tree().Trash();
     return trash && folder.IsSelfOrBelow(*trash);
+}
+
+enum class Deletion { ToTrash, Wipe, LeaveFiles };
+
+// A virtual folder may have real subfolders, whose messages need the full question.
+bool HoldsOnlyViews(const TMailFolder& folder) {
+    return folder.IsVirtual() && std::ranges::all_of(folder.Subfolders(), [](const TMailFolder* below) {
+               return HoldsOnlyViews(*below);
+           });
+}
+
+std::optional<Deletion> AskAboutView(UserPrompts& prompts, const TMailFolder& folder) {
+    const Answer answer =
+        prompts.Ask({.text = FormatText(Text::OKToDeleteTheVirtual, folder.GetDisplayPath()),
+                     .buttons = Buttons::YesNo,
+                     .icon = PromptIcon::Question,
+                     .preset = Answer::No});
+    return answer == Answer::Yes ? std::optional(Deletion::Wipe) : std::nullopt;
+}
+
+std::optional<Deletion> ConfirmFolderDelete(QWidget* owner, const TMailFolder& folder, int messages) {
+    const TextId count =
+        folder.Subfolders().empty() ? NamedText::FolderHoldsCount : NamedText::FolderAndBelowHoldCount;
+    ChoiceQuestion question{.name = "DelFolderConfirm",
+                            .caption = Lng(NamedText::DeleteFolderCaption),
+                            .text = Lng(NamedText::AskDeleteFolder, folder.GetDisplayName()) + "\n\n" +
+                                    Lng(count, MessageCountText(messages))};
+    std::vector<Deletion> ways;
+    const auto offer = [&](Deletion way, TextId caption) {
+        ways.push_back(way);
+        question.choices += Lng(caption);
+    };
+    const bool hasTrash = !IsInTrash(folder) && folder.Tree().TrashTarget().folder;
+    if (hasTrash) offer(Deletion::ToTrash, NamedText::DeleteFolderToTrash);
+    offer(Deletion::Wipe, NamedText::DeleteFolderWipe);
+    if (!folder.IsImap()) offer(Deletion::LeaveFiles, NamedText::DeleteFolderLeaveFiles);
+    if (!hasTrash) question.preset = static_cast<int>(ways.size()) - 1;
+    const std::optional<int> chosen = AskWithChoices(owner, question);
+    return chosen ? std::optional(ways[*chosen]) : std::nullopt;
 }
 
 }
@@ -51,24 +91,29 @@ void FolderWork::Run(std::string_view job, TMailFolder& folder, bool subfolders,
 
 void FolderWork::MarkRead(TMailFolder& folder) {
     Confirmations questions(services_.config, services_.prompts);
-    bool subfolders = false;
     const std::uint32_t number = folder.Number();
+    const bool offersSubfolders = !folder.IsRoot() && !folder.Subfolders().empty();
     const bool wanted = folder.IsRoot() ? questions.Confirm(Confirmation::MarkAccountRead, Buttons::YesNo)
                                         : questions.Confirm(Confirmation::MarkFolderRead, Buttons::OkCancel,
-                                                            {folder.GetDisplayName()}, &subfolders);
+                                                            {folder.GetDisplayName()},
+                                                            offersSubfolders ? &markSubfolders_ : nullptr);
     if (!wanted) return;
-    if (TMailFolder* chosen = services_.store.FindFolderByNumber(number)) // the question took its time
-        Run(FolderJob::kMarkAllRead, *chosen, subfolders);
+    if (TMailFolder* chosen = services_.store.FindFolderByNumber(number))
+        Run(FolderJob::kMarkAllRead, *chosen, offersSubfolders && markSubfolders_);
 }
 
 void FolderWork::Empty(TMailFolder& folder) {
-    const TextId question = IsInTrash(folder) ? NamedText::AskEmptyTrash : NamedText::AskEmptyFolder;
+    const TextId question = folder.GetStandardFolder() == StandardFolder::Outbox ? NamedText::AskEmptyOutbox
+                            : IsInTrash(folder)                                  ? NamedText::AskEmptyTrash
+                                                                                 : NamedText::AskEmptyFolder;
     const std::uint32_t number = folder.Number();
-    const Answer answer = services_.prompts.Ask({.text = FormatText(question, folder.GetDisplayName()),
-                                                 .buttons = Buttons::YesNo,
-                                                 .icon = PromptIcon::Warning,
-                                                 .preset = Answer::No});
-    if (answer != Answer::Yes) return;
+    const QString count = Lng(NamedText::FolderHoldsCount, MessageCountText(folder.GetCounts().total));
+    const Answer answer = services_.prompts.Ask(
+        {.text = FormatText(question, folder.GetDisplayName()) + "\n\n" + count.toStdString(),
+         .buttons = Buttons::OkCancel,
+         .icon = PromptIcon::Warning,
+         .preset = Answer::Cancel});
+    if (answer != Answer::Ok) return;
     if (TMailFolder* chosen = services_.store.FindFolderByNumber(number))
         Run(chosen->GetCompressAfterEmpty() ? FolderJob::kEmptyCompress : FolderJob::kEmpty, *chosen);
 }
@@ -91,7 +136,7 @@ void FolderWork::Count(TMailFolder& folder, std::function<void(TMailFolder&, con
 void FolderWork::Delete(TMailFolder& folder) {
     if (!FolderTree::CanBeDeleted(folder))
         return ShowMessage(owner_, Lng(Text::CannotDeleteASystemFolder), PromptIcon::Error);
-    if (folder.HasMessageBase() || !folder.Subfolders().empty())
+    if (!folder.IsVirtual() || !folder.Subfolders().empty())
         return Count(folder, [this](TMailFolder& counted, const Content& content) { Ask(counted, content); });
     Ask(folder, {});
 }
@@ -101,29 +146,22 @@ void FolderWork::Ask(TMailFolder& folder, const Content& content) {
     if (content.parked > 0)
         return ShowMessage(owner_, QString::fromStdString(FormatText(NamedText::FolderHoldsParked, name)),
                            PromptIcon::Error);
-    Prompt question{.caption = GetLng(Text::DeleteFolder),
-                    .text = FormatText(NamedText::AskDeleteFolder, name),
-                    .buttons = Buttons::YesNo,
-                    .icon = PromptIcon::Question,
-                    .preset = Answer::No};
-    const bool toTrash =
-        content.messages > 0 && !IsInTrash(folder) && folder.Tree().TrashTarget().folder != nullptr;
-    if (toTrash) {
-        question.text =
-            FormatText(NamedText::AskDeleteFolderToTrash, name, CountText(content.messages).toStdString());
-        question.checkText = GetLng(NamedText::DeleteForGood);
-    } else if (content.messages > 0) {
-        question.text =
-            FormatText(NamedText::AskDeleteFolderForGood, name, CountText(content.messages).toStdString());
-        question.icon = PromptIcon::Warning;
-    }
     const std::uint32_t number = folder.Number();
-    bool forGood = !toTrash;
-    if (services_.prompts.Ask(question, forGood) != Answer::Yes) return;
-    TMailFolder* chosen = services_.store.FindFolderByNumber(number); // the question took its time
-    if (!chosen) return;
-    if (forGood) return Remove(*chosen);
-    Start(FolderJob::kEmpty, *chosen, true, {.deleteHow = MailActions::DeleteHow::ToTrash},
+    const std::optional<Deletion> how =
+        HoldsOnlyViews(folder) ? AskAboutView(services_.prompts, folder) : [&] {
+            Play("ConfirmFolderDelete");
+            return ConfirmFolderDelete(owner_, folder, content.messages);
+        }();
+    TMailFolder* chosen = services_.store.FindFolderByNumber(number);
+    if (!how || !chosen) return;
+    if (*how == Deletion::LeaveFiles) return Remove(*chosen, FolderTree::Files::Keep);
+    Play(*how == Deletion::ToTrash ? "ActionFolderDeleteTrash" : "ActionFolderDeleteWipe");
+    *how == Deletion::ToTrash ? MoveToTrashAndRemove(*chosen) : Remove(*chosen);
+}
+
+void FolderWork::MoveToTrashAndRemove(TMailFolder& folder) {
+    const std::uint32_t number = folder.Number();
+    Start(FolderJob::kEmpty, folder, true, {.deleteHow = MailActions::DeleteHow::ToTrash},
           [this, number](const FolderJobResult& result) {
               TMailFolder* emptied = services_.store.FindFolderByNumber(number);
               if (!emptied) return;
@@ -138,107 +176,34 @@ void FolderWork::Ask(TMailFolder& folder, const Content& content) {
           });
 }
 
-void FolderWork::Remove(TMailFolder& folder) {
+void FolderWork::Remove(TMailFolder& folder, FolderTree::Files files) {
+    if (ServerFolderCommands* server = ServerCommandsFor(folder)) return server->Delete(folder);
     const std::string name = folder.GetDisplayName();
-    if (Check(folder.Tree().Remove(folder))) tell_(FormatText(NamedText::FolderDeleted, name));
+    if (Check(folder.Tree().Remove(folder, files))) tell_(FormatText(NamedText::FolderDeleted, name));
+}
+
+void FolderWork::FindLostFolders(TUser& account) {
+    FolderTree& tree = services_.store.Folders(account);
+    if (ServerFolderCommands* server = ServerCommandsFor(tree.Root())) {
+        const Ref<TUser> kept(&account);
+        const Prompt question{.text = GetLng(NamedText::AskResetFolderList),
+                              .buttons = Buttons::YesNo,
+                              .icon = PromptIcon::Warning,
+                              .preset = Answer::No};
+        if (services_.prompts.Ask(question) == Answer::Yes) server->ResetFolderList(*kept);
+        return;
+    }
+    const Result<int> found = tree.RestoreLostFolders();
+    found ? ShowMessage(owner_, Lng(NamedText::LostFoldersFound, *found)) : ShowError(owner_, found.error());
+}
+
+void FolderWork::Play(std::string_view sound) const {
+    if (services_.sounds) services_.sounds->Play(sound);
 }
 
 bool FolderWork::Check(const Status& done) {
     if (!done) ShowMessage(owner_, QString::fromStdString(done.error().text), PromptIcon::Error);
     return bool(done);
-}
-
-TMailFolder* FolderWork::Create(TMailFolder& parent) {
-    const std::uint32_t number = parent.Number();
-    for (QString name;;) {
-        bool accepted = false;
-        name = QInputDialog::getText(owner_, Lng(NamedText::NewFolderCaption), Lng(NamedText::NewFolderName),
-                                     QLineEdit::Normal, name, &accepted);
-        TMailFolder* place = services_.store.FindFolderByNumber(number);
-        if (!accepted || !place || name.trimmed().isEmpty()) return nullptr;
-        const auto made = place->Tree().Add(*place, name.trimmed().toStdString());
-        if (made) return *made;
-        Check(made.error());
-    }
-}
-
-namespace {
-
-// Where a folder stands among its neighbours.
-struct Place {
-    TMailFolder* parent;
-    std::size_t index, count;
-
-    explicit Place(const TMailFolder& folder) : parent(folder.Parent()), index(0), count(0) {
-        if (!parent) return;
-        count = parent->Subfolders().size();
-        index = static_cast<std::size_t>(std::ranges::find(parent->Subfolders(), &folder) -
-                                         parent->Subfolders().begin());
-    }
-};
-
-// Accounts and common folders have an order of their own.
-std::optional<std::size_t> FindTopEntry(const std::vector<MailStore::TopEntry>& order,
-                                        const TMailFolder& folder) {
-    for (std::size_t i = 0; i < order.size(); ++i) {
-        const auto* account = std::get_if<Ref<TUser>>(&order[i]);
-        const bool isIt = account ? folder.IsRoot() && account->get() == &folder.Account()
-                                  : std::get<TMailFolder*>(order[i]) == &folder;
-        if (isIt) return i;
-    }
-    return std::nullopt;
-}
-
-}
-
-bool FolderWork::CanMove(const TMailFolder& folder, Direction direction) const {
-    const bool sideways = direction == Direction::Up || direction == Direction::Down;
-    if (sideways) {
-        const auto order = services_.store.GetOrder();
-        if (const auto top = FindTopEntry(order, folder))
-            return direction == Direction::Up ? *top > 0 : *top + 1 < order.size();
-    }
-    const Place place(folder);
-    if (!place.parent) return false;
-    switch (direction) {
-        case Direction::Up:
-            return place.index > 0;
-        case Direction::Down:
-            return place.index + 1 < place.count;
-        case Direction::In:
-            return place.index > 0 && FolderTree::CanBeDeleted(folder);
-        case Direction::Out:
-            return place.parent->Parent() != nullptr;
-    }
-    return false;
-}
-
-bool FolderWork::Move(TMailFolder& folder, Direction direction) {
-    if (!CanMove(folder, direction)) return false;
-    const bool sideways = direction == Direction::Up || direction == Direction::Down;
-    if (sideways) {
-        auto order = services_.store.GetOrder();
-        if (const auto top = FindTopEntry(order, folder)) {
-            std::swap(order[*top], order[direction == Direction::Up ? *top - 1 : *top + 1]);
-            return Check(services_.store.SetOrder(order));
-        }
-    }
-    const Place place(folder);
-    const auto move = [&](TMailFolder& parent, std::size_t index) {
-        const auto moved = folder.Tree().Move(folder, parent, index);
-        return Check(moved ? Status() : Status(moved.error()));
-    };
-    switch (direction) {
-        case Direction::Up:
-            return move(*place.parent, place.index - 1);
-        case Direction::Down:
-            return move(*place.parent, place.index + 1);
-        case Direction::In:
-            return move(*place.parent->Subfolders()[place.index - 1], FolderTree::kAtEnd);
-        case Direction::Out:
-            return move(*place.parent->Parent(), Place(*place.parent).index + 1);
-    }
-    return false;
 }
 
 }

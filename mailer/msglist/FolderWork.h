@@ -10,8 +10,10 @@
 
 namespace mailer {
 
-// What a person does with whole folders: asks what has to be asked, has the work done in the background, and
-// tells what came of it. An account's root folder stands for all of its folders.
+class EventSounds;
+
+// The user's operations on whole folders: asks the necessary questions, runs the work in the background and
+// reports the result. An account's root folder stands for all of its folders.
 class FolderWork {
 public:
     struct Services {
@@ -19,8 +21,9 @@ public:
         FolderJobs& jobs;
         TConfigDB& config;
         UserPrompts& prompts;
+        EventSounds* sounds = nullptr;
     };
-    // `tell` gets what goes on and what was done, in one line.
+    // `tell` receives a line for the status bar.
     FolderWork(Services services, QWidget& owner, std::function<void(const std::string&)> tell)
         : services_(services), owner_(&owner), tell_(std::move(tell)) {}
 
@@ -29,16 +32,10 @@ public:
              const FolderJobSettings& settings = {});
     void MarkRead(TMailFolder& folder);
     void Empty(TMailFolder& folder);
-    // To Trash, or for good when the user wants that. The folder goes only when no message is left in it.
+    // Asks what becomes of the messages. If they go to the Trash, the folder is removed only once it is
+    // empty.
     void Delete(TMailFolder& folder);
-
-    // Asks for the name; null when there is no new folder.
-    TMailFolder* Create(TMailFolder& parent);
-    // Among its neighbours, into the one above it, or out of the one that it lies in. False when there is no
-    // place in that direction.
-    enum class Direction { Up, Down, In, Out };
-    bool Move(TMailFolder& folder, Direction direction);
-    bool CanMove(const TMailFolder& folder, Direction direction) const;
+    void FindLostFolders(TUser& account);
 
 private:
     using Done = std::function<void(const FolderJobResult&)>;
@@ -51,12 +48,15 @@ private:
     };
     void Count(TMailFolder& folder, std::function<void(TMailFolder&, const Content&)> done);
     void Ask(TMailFolder& folder, const Content& content);
-    void Remove(TMailFolder& folder);
+    void MoveToTrashAndRemove(TMailFolder& folder);
+    void Remove(TMailFolder& folder, FolderTree::Files files = FolderTree::Files::Delete);
+    void Play(std::string_view sound) const;
     bool Check(const Status& done);
 
     const Services services_;
     const QPointer<QWidget> owner_;
     const std::function<void(const std::string&)> tell_;
+    bool markSubfolders_ = false; // the last answer, kept for this run
 };
 
 }

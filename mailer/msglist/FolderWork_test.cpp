@@ -3,6 +3,7 @@
 #include <QTest>
 
 #include "msglist/FolderWork.h"
+#include "support/Modal.h"
 #include "support/TestContext.h"
 #include "support/WaitUntil.h"
 #include "ui/dialogs/ProgressForm.h"
@@ -47,6 +48,7 @@ TEST(FolderWork, ADeletedFolderGoesOnlyWhenItsMessagesStandInTrash) {
             [&] { return test.mainQueue.Drain(), QCoreApplication::processEvents(), condition(); }));
     };
     TMailFolder* trash = store.FindFolder("\\\\Ann\\Trash");
+    WhenOpen("DelFolderConfirm", [](QWidget& dialog) { WindowHand(dialog).Click("b1"); });
     work.Delete(*fill("Old"));
     until([&] { return !store.FindFolder("\\\\Ann\\Old"); });
     EXPECT_EQ(trash->Handle()->OpenBase()->GetCounters()->live, 1);

@@ -3,7 +3,9 @@
 #include "net/jobs/ConnectionCentre.h"
 #include "settings/AccountWizard.h"
 #include "settings/TextNames.h"
+#include "store/sounds/Sounds.h"
 #include "ui/base/Lng.h"
+#include "ui/dialogs/ChoiceQuestion.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Selection.h"
 
@@ -12,6 +14,20 @@ namespace mailer {
 namespace {
 
 constexpr NameId kAccountList = "UserAccountNames"_id;
+
+std::optional<QString> WhyNotDeletable(const MailStore& store, const TUser& account) {
+    const auto accounts = store.Accounts().All();
+    if (accounts.size() == 1) return Lng(NamedText::AccountLast);
+    const auto isAdministrator = [](const Ref<TUser>& each) {
+        return !each->Get(AccountProperty::UserRights);
+    };
+    if (!account.Get(AccountProperty::UserRights) && std::ranges::count_if(accounts, isAdministrator) == 1)
+        return Lng(NamedText::AccountOnlyAdministrator);
+    // An account whose directory is missing or unreadable can be deleted; nothing else would remove it.
+    if (account.GetAvailability() == TUser::Availability::Hidden)
+        return Lng(NamedText::AccountLockedForDeletion, account.GetName());
+    return std::nullopt;
+}
 
 }
 
@@ -57,14 +73,21 @@ void AccountsFeature::Delete(TProperty&) {
     QWidget* const owner = &services_.window.Widget();
     const Ref<TUser> account = services_.selection.Account();
     if (!account) return;
-    if (services_.store.Accounts().All().size() == 1) return ShowMessage(owner, Lng(NamedText::AccountLast));
-    bool deleteFiles = false;
-    const Prompt question{.text = FormatText(NamedText::AskDeleteAccount, account->GetName()),
-                          .buttons = Buttons::YesNo,
-                          .icon = PromptIcon::Warning,
-                          .preset = Answer::No,
-                          .checkText = GetLng(NamedText::DeleteAccountFiles)};
-    if (ShowConfirmation(owner, question, &deleteFiles) != Answer::Yes) return;
+    if (const auto refusal = WhyNotDeletable(services_.store, *account))
+        return ShowMessage(owner, *refusal, PromptIcon::Warning);
+    const auto play = [sounds = services_.interfaces.Find<EventSounds>()](std::string_view sound) {
+        if (sounds) sounds->Play(sound);
+    };
+    play("ConfirmAccountDelete");
+    const std::optional<int> choice = AskWithChoices(
+        owner, {.name = "DelAccCfmForm",
+                .caption = Lng(NamedText::DeleteAccountCaption),
+                .text = Lng(NamedText::AskDeleteAccount, account->GetName()),
+                .icon = PromptIcon::Warning,
+                .choices = {Lng(NamedText::LeaveAccountFiles), Lng(NamedText::DeleteAccountFiles)}});
+    if (!choice) return;
+    const bool deleteFiles = *choice == 1;
+    play(deleteFiles ? "ActionAccountDeleteFiles" : "ActionAccountLeaveFiles");
     for (const auto& job : std::vector(services_.connections.Jobs()))
         if (job->Account() == account->Number())
             services_.connections.Disconnect(*job, DisconnectKind::Abort);

@@ -20,6 +20,15 @@ void WhenOpen(F act) {
     });
 }
 
+// Waits for the modal window with this object name, passing over others such as a progress window.
+template <class F>
+void WhenOpen(const char* name, F act) {
+    QTimer::singleShot(1, [name, act] {
+        QWidget* window = QApplication::activeModalWidget();
+        window && window->objectName() == QLatin1String(name) ? act(*window) : WhenOpen(name, act);
+    });
+}
+
 // Hands that work a window by the names of its controls.
 class WindowHand {
 public:

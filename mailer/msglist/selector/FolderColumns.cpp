@@ -84,9 +84,9 @@ std::optional<TColorGroup> ColorGroupOf(const TMailFolder& folder) {
 }
 
 std::string ViewModeNameOf(const TMailFolder& folder) {
-    
-    return folder.Get(FolderProperty::ViewSource) == kNamedViewSource ? folder.Get(FolderProperty::ViewModeName)
-                                                                      : std::string();
+    return folder.Get(FolderProperty::ViewSource) == kNamedViewSource
+               ? folder.Get(FolderProperty::ViewModeName)
+               : std::string();
 }
 
 TMailFolder* TXTVFolderColumns::FolderOf(NodeData data) const {
@@ -98,7 +98,8 @@ QString TXTVFolderColumns::TextOf(const TMailFolder& folder, int columnId) const
     const FolderCounts below = folder.IsRoot() ? FolderCounts() : folder.GetSubfolderCounts();
     switch (columnId) {
         case FolderColumn::Name:
-            return QString::fromStdString(folder.IsRoot() ? folder.Account().GetName() : folder.GetDisplayName());
+            return QString::fromStdString(folder.IsRoot() ? folder.Account().GetName()
+                                                          : folder.GetDisplayName());
         case FolderColumn::Unread:
             return CountsText(own.unread, below.unread);
         case FolderColumn::Total:
@@ -165,6 +166,7 @@ QString TXTVFolderColumns::GetText(TreeNode, NodeData data, int columnId) const 
 void TXTVFolderColumns::GetRowLook(TreeNode, NodeData data, TreeLook& look) const {
     const TMailFolder* folder = FolderOf(data);
     if (!folder) return;
+    look.color = textColor;
     const bool highlighted = IsHighlighted(*folder);
     if (const auto group = ColorGroupOf(*folder))
         ApplyColorGroup(*group, highlighted, View()->font(), look);

@@ -39,6 +39,7 @@ public:
     explicit TXTVFolderColumns(const MailStore& store) : store_(store) {}
 
     bool alignCountsRight = true;
+    QColor textColor; // invalid for the theme's
     // Returns a folder's place in a list of favourites, from 1 on. May be unset.
     std::function<int(const TMailFolder&)> orderNumber;
 

@@ -145,11 +145,11 @@ void TFolderSelector::AddButtons() {
             [this] { CheckEach([](const TMailFolder&) { return false; }); });
     }
     if (Has(sfClipboardButton)) {
-        QPushButton* button = add("bClipboard", NamedText::SelectFolderClipboard, QDialogButtonBox::ActionRole,
-                                  [this] {
-                                      toClipboard_ = true;
-                                      QDialog::accept();
-                                  });
+        QPushButton* button =
+            add("bClipboard", NamedText::SelectFolderClipboard, QDialogButtonBox::ActionRole, [this] {
+                toClipboard_ = true;
+                QDialog::accept();
+            });
         button->setToolTip(Lng(NamedText::SelectFolderClipboardHint));
         button->setShortcut(QKeySequence(Qt::CTRL | Qt::Key_Insert));
     }
@@ -189,10 +189,9 @@ FolderChoice TFolderSelector::Choice() const {
 
 bool IsFolderChoosable(const TMailFolder& folder, std::uint32_t flags) {
     if (folder.IsRoot()) return true;
-    const std::uint32_t excluding = (folder.IsImap() ? sfNoImap : sfImapOnly) |
-                                    (folder.IsVirtual() ? sfNoVirtual : sfVirtualOnly) |
-                                    (folder.Account().IsRoot() ? +sfNoSharedFolders : 0u) |
-                                    (IsKind5(folder) ? +sfNoKind5 : 0u);
+    const std::uint32_t excluding =
+        (folder.IsImap() ? sfNoImap : sfImapOnly) | (folder.IsVirtual() ? sfNoVirtual : sfVirtualOnly) |
+        (folder.Account().IsRoot() ? +sfNoSharedFolders : 0u) | (IsKind5(folder) ? +sfNoKind5 : 0u);
     return !(flags & excluding);
 }
 
@@ -211,7 +210,8 @@ std::optional<FolderChoice> SelectFolders(QWidget* owner, MailStore& store, cons
     return accepted ? std::optional(dialog->Choice()) : std::nullopt;
 }
 
-TMailFolder* SelectFolder(QWidget* owner, MailStore& store, const TMailFolder* initial, const QString& caption) {
+TMailFolder* SelectFolder(QWidget* owner, MailStore& store, const TMailFolder* initial,
+                          const QString& caption) {
     const auto choice = SelectFolders(owner, store, {.initial = initial, .caption = caption});
     return choice ? choice->folder : nullptr;
 }

@@ -44,7 +44,8 @@ TEST_F(FolderSelector, ReturnsCheckedFolders) {
             hand.Click("bOK");
         };
     };
-    const FolderRequest request{.initial = inbox, .flags = sfRequireFolder | sfAllAsNil, .checked = List{&deep}};
+    const FolderRequest request{
+        .initial = inbox, .flags = sfRequireFolder | sfAllAsNil, .checked = List{&deep}};
     EXPECT_EQ(Run(request, press(nullptr))->checked, List{&deep});
     EXPECT_EQ(Run(request, press("bUnselectAll"))->checked, List{inbox});
     EXPECT_TRUE(Run(request, press("bSelectAll"))->all);

@@ -118,7 +118,8 @@ bool FolderView::SelectFolder(const TMailFolder& folder) {
     if (isTree_) { // The store's notice may still be in the queue.
         FillTop();
         std::vector<const TMailFolder*> ancestors;
-        for (const TMailFolder* each = folder.Parent(); each; each = each->Parent()) ancestors.push_back(each);
+        for (const TMailFolder* each = folder.Parent(); each; each = each->Parent())
+            ancestors.push_back(each);
         for (auto each = ancestors.rbegin(); each != ancestors.rend(); ++each) FillChildren(**each);
     }
     const TreeNode row = FindRow(folder.Number());

@@ -29,8 +29,8 @@ void SetServerFolderCommands(ServerFolderCommands* commands);
 // Returns the implementation if the folder, or the account of a root folder, is on a server; otherwise null.
 ServerFolderCommands* ServerCommandsFor(const TMailFolder& folder);
 
-// Asks for a name and creates a folder below `parent`. Returns null if the user cancels, and for a folder on a
-// server, which appears later.
+// Asks for a name and creates a folder below `parent`. Returns null if the user cancels, and for a folder on
+// a server, which appears later.
 TMailFolder* AskForNewFolder(QWidget* owner, TMailFolder& parent);
 
 }

@@ -52,6 +52,7 @@ MailService::MailService(Services& services)
         context_->delivered = std::bind_front(&addrbook::HistoryCollector::MessageSent, collector);
     commands_ = std::make_unique<TransferCommands>(services, rounds_);
     offer_ = services.interfaces.Provide(*this);
+    soundsOffer_ = services.interfaces.Provide(sounds_);
     networkOffer_ = services.interfaces.Provide(context_->network);
     net::SetResolverSwitches({.onlyIPv4 = services.options.onlyIPv4, .log = services.options.logResolver});
     removalWatcher_ = services.accountRemoving.Watch([this](TUser& account) { checkers_.Forget(account); });

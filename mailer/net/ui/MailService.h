@@ -49,7 +49,7 @@ private:
     QTimer due_;
     int received_ = 0;
     std::unique_ptr<TransferCommands> commands_;
-    Interfaces::Offer offer_, networkOffer_;
+    Interfaces::Offer offer_, soundsOffer_, networkOffer_;
     EventWatcher watcher_, removalWatcher_;
 };
 

@@ -13,6 +13,7 @@
 #include "message/charsets/Charset.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/accounts/MoveFolder.h"
+#include "store/folders/LeftFolders.h"
 #include "store/folders/MailStore.h"
 #include "store/folders/TextNames.h"
 
@@ -361,10 +362,15 @@ Result<TMailFolder*> FolderTree::MoveHere(TMailFolder& folder, TMailFolder& newP
     return stored;
 }
 
-Status FolderTree::SortSubfolders(TMailFolder& folder) {
-    SortByName(folder.subfolders_);
-    Renumber(folder);
-    store_.changes_.Tell({.folder = folder.Number(), .subfolders = true});
+Status FolderTree::Reorder(const std::function<void(std::vector<TMailFolder*>&)>& sort) {
+    Folders parents{root_};
+    Collect(*root_, parents);
+    for (TMailFolder* parent : parents) {
+        if (parent->subfolders_.size() < 2) continue;
+        sort(parent->subfolders_);
+        Renumber(*parent);
+        store_.changes_.Tell({.folder = parent->Number(), .subfolders = true});
+    }
     return storage_ ? storage_->WriteChanged() : Status();
 }
 
@@ -377,7 +383,7 @@ bool FolderTree::CanBeDeleted(const TMailFolder& folder) {
     return !needed || folder.tree_->Standard(kind) != &folder;
 }
 
-Status FolderTree::Remove(TMailFolder& folder) {
+Status FolderTree::Remove(TMailFolder& folder, Files files) {
     if (!CanBeDeleted(folder)) return Error(ErrorKind::Refused, GetLng(Text::CannotDeleteASystemFolder));
     if (!storage_)
         return Error(ErrorKind::NoAccess, FormatText(NamedText::FoldersNotChangeable, account_->GetName()));
@@ -386,6 +392,12 @@ Status FolderTree::Remove(TMailFolder& folder) {
     std::ranges::reverse(doomed); // those below first: what a crash leaves is a tree
 
     std::error_code failure;
+    for (const TMailFolder* each : doomed) {
+        if (files != Files::Keep || !fs::exists(BaseDir(*each), failure)) continue;
+        const Status marked = store_.context_.files.Replace(
+            BaseDir(*each) / kLeftFolderFile, each->GetRelativePath(), platform::Previous::Drop);
+        if (!marked) return marked;
+    }
     std::vector<std::uint32_t> ids;
     std::vector<TUnixMsgBase> bases; // what arrives in them now is refused, and not deleted with them
     std::vector<std::pair<fs::path, fs::path>> renamed;
@@ -395,7 +407,7 @@ Status FolderTree::Remove(TMailFolder& folder) {
         const fs::path base = BaseDir(*each), gone = base.string() + std::string(kGoneBase);
         if (base.empty()) continue;
         bases.emplace_back(store_.context_.files, each->handle_->BaseFile()).BlockWrites(true);
-        if (!fs::exists(base, failure)) continue;
+        if (files == Files::Keep || !fs::exists(base, failure)) continue;
         if (!each->Get(BaseFolder).empty()) {
             elsewhere.push_back(each->handle_->BaseFile());
             continue;

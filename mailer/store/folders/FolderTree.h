@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -56,10 +57,14 @@ public:
     // Moves the folder's message base into a directory, or back into the account's if that is empty. Changing
     // FolderProperty::BaseFolder and saving has the same effect. If it fails, nothing changes.
     Status MoveBaseTo(TMailFolder& folder, const std::filesystem::path& directory);
-    Status SortSubfolders(TMailFolder& folder);
-    // Deletes the folder, those below it and all their messages. Refused for the account's own Inbox, Outbox,
-    // Sent and Trash.
-    Status Remove(TMailFolder& folder);
+    // Calls `sort` for the subfolders of every folder, and stores the resulting order.
+    Status Reorder(const std::function<void(std::vector<TMailFolder*>&)>& sort);
+    // Deletes the folder and those below it. Refused for the account's own Inbox, Outbox, Sent and Trash.
+    // Their messages are deleted too, unless the files are kept for RestoreLostFolders.
+    enum class Files { Delete, Keep };
+    Status Remove(TMailFolder& folder, Files files = Files::Delete);
+    // Creates a folder for each message base in the account's directory that has none. Returns their number.
+    Result<int> RestoreLostFolders();
     static bool CanBeDeleted(const TMailFolder& folder);
 
     // What deleting means by the account's settings.

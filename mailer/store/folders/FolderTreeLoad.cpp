@@ -7,6 +7,7 @@
 #include "core/Texts.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/folders/FolderTree.h"
+#include "store/folders/LeftFolders.h"
 #include "store/folders/MailStore.h"
 #include "store/folders/TextNames.h"
 
@@ -134,7 +135,8 @@ void FolderTree::FindLostBases() {
                 fs::rename(entry.path(), home / base, failure);
             else
                 fs::remove_all(entry.path(), failure);
-        } else if (!used.contains(name) && fs::exists(entry.path() / messages, failure)) {
+        } else if (!used.contains(name) && fs::exists(entry.path() / messages, failure) &&
+                   !fs::exists(entry.path() / kLeftFolderFile, failure)) {
             lost.push_back(name);
         }
     }

@@ -7,6 +7,7 @@
 #include <unordered_map>
 
 #include "core/Texts.h"
+#include "ui/tree/TextNames.h"
 #include "ui/tree/XTreeView.h"
 
 namespace mailer {
@@ -208,6 +209,13 @@ QList<QAccessibleInterface*> CellAccessible::columnHeaderCells() const {
 }
 
 QString CellAccessible::text(QAccessible::Text kind) const {
+    if (kind == QAccessible::Description && role() == QAccessible::TreeItem && isValid()) {
+        // Qt has no attribute for the level, and a screen reader announces only the focused cell of a row.
+        const TXTVNodes& nodes = View().Nodes();
+        QString hint = View().Columns().GetHint(node_, nodes.GetData(node_), columnId_);
+        return QString::fromStdString(FormatText(NamedText::TreeItemLevel, nodes.GetLevel(node_))) +
+               (hint.isEmpty() ? hint : ", " + hint.replace(u'\t', ", "));
+    }
     if (kind != QAccessible::Name || !isValid()) return {};
     if (!node_) return View().Columns().GetCaption(columnId_);
     const TXTVNodes& nodes = View().Nodes();

@@ -1,0 +1,373 @@
+#include "msglist/FoldersFrame.h"
+
+#include <QApplication>
+#include <QScopedValueRollback>
+#include <QStackedLayout>
+#include <QTabBar>
+#include <QToolButton>
+#include <QVBoxLayout>
+
+#include "core/Ascii.h"
+#include "msglist/AddressHistoryTab.h"
+#include "msglist/FolderSetDialogs.h"
+#include "msglist/TextNames.h"
+#include "msglist/selector/FolderView.h"
+#include "msglist/selector/NewFolder.h"
+#include "store/folders/MailStore.h"
+#include "ui/base/Glyphs.h"
+#include "ui/base/Lng.h"
+#include "ui/base/OutsideText.h"
+#include "ui/dialogs/MessageBoxes.h"
+
+namespace mailer {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+// Adds renaming in place to the shared columns.
+class TFldTreeColumns final : public TXTVFolderColumns {
+public:
+    using TXTVFolderColumns::TXTVFolderColumns;
+
+    std::unique_ptr<TXTInplaceEditor> GetEditor(QWidget& parent, TreeNode, NodeData data,
+                                                int columnId) override {
+        const TMailFolder* folder = FolderOf(data);
+        if (columnId != FolderColumn::Name || !folder ||
+            !(folder->IsRoot() || FolderTree::CanBeDeleted(*folder)))
+            return nullptr;
+        const std::string name = folder->IsRoot() ? folder->Account().GetName() : folder->GetTitle();
+        return std::make_unique<TXTInplaceTextEditor>(
+            parent, QString::fromStdString(name), [this, data](const QString& text) {
+                return Rename(FolderOf(data), text.trimmed().toStdString());
+            });
+    }
+
+private:
+    bool Rename(TMailFolder* folder, const std::string& name) const {
+        Status done;
+        if (!folder) return true;
+        if (folder->IsRoot())
+            done = folder->Store().RenameAccount(folder->Account(), name);
+        else if (ServerFolderCommands* server = ServerCommandsFor(*folder))
+            server->Rename(*folder, name);
+        else
+            done = folder->Tree().Rename(*folder, name);
+        if (!done) ShowError(View(), done.error());
+        return bool(done);
+    }
+};
+
+bool Confirm(QWidget* owner, std::string text) {
+    return ShowConfirmation(owner, {.text = std::move(text),
+                                    .buttons = Buttons::OkCancel,
+                                    .icon = PromptIcon::Question,
+                                    .preset = Answer::Cancel}) == Answer::Ok;
+}
+
+}
+
+TFoldersFrame::TFoldersFrame(MailStore& store, AddressHistoryTab* addressHistory)
+    : store_(store),
+      addressHistory_(addressHistory),
+      sets_(store),
+      tree_(new FolderView(store, std::make_unique<TFldTreeColumns>(store))),
+      tabs_(new QTabBar),
+      pages_(new QStackedLayout) {
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins({});
+    column->setSpacing(0);
+    column->addLayout(pages_, 1);
+    column->addWidget(tabs_);
+    pages_->addWidget(tree_);
+
+    tree_->setFrameShape(QFrame::NoFrame);
+    tree_->SetOptions(tree_->Options() | xtoHeaderHotTrack | xtoAltDrag);
+    tree_->SetMaxAutoLevel(2); // The pane is narrow.
+    tree_->SetDragAllowed(true);
+    tree_->SetEmptyState(Glyph("folder", GlyphTone::Grey), Lng(NamedText::FolderSetEmpty));
+    tree_->acceptDrop = [this](const TreeDrop& drop) { return AcceptDrop(drop); };
+    tree_->drop = [this](const TreeDrop& drop, Qt::DropAction action) { TakeDrop(drop, action); };
+    tree_->Columns().onLayoutChange = [this] { StoreColumns(); };
+    tree_->Columns().onSortChanged = [this](const std::vector<int>& keys) { ChangeSort(keys); };
+    tree_->FolderColumns().orderNumber = [this](const TMailFolder& folder) {
+        const auto found = orderNumbers_.find(folder.Number());
+        return found == orderNumbers_.end() ? 0 : found->second;
+    };
+    connect(tree_, &TXTreeView::FocusedItemChanged, this, [this](NodeData data) {
+        const auto number = static_cast<std::uint32_t>(data.Key());
+        if (std::exchange(reported_, number) != number) emit SelectionChanged();
+    });
+    connect(tree_, &TXTreeView::HeaderClicked, this, [this](int columnId) {
+        if (ShowsTree()) SortAccount(columnId);
+    });
+    connect(tree_, &TXTreeView::HeaderMenuRequested, this, &TFoldersFrame::ConfigureColumns);
+
+    tabs_->setObjectName("FolderTabs");
+    tabs_->setAccessibleName(Lng(NamedText::FolderTabsTitle));
+    tabs_->setShape(QTabBar::RoundedSouth);
+    tabs_->setDocumentMode(true);
+    tabs_->setExpanding(false);
+    tabs_->setAcceptDrops(true);
+    tabs_->installEventFilter(this);
+    connect(tabs_, &QTabBar::currentChanged, this, [this](int index) {
+        if (index >= 0) SwitchToSet(*visible_[index]);
+    });
+
+    for (QTimer* timer : {&refreshTimer_, &saveTimer_}) timer->setSingleShot(true);
+    connect(&refreshTimer_, &QTimer::timeout, this, &TFoldersFrame::Refresh);
+    connect(&saveTimer_, &QTimer::timeout, this, [this] { sets_.SaveModified(); });
+    watcher_ = store.Changes().Watch([this](const FolderChange& change) {
+        const bool reshapes = change.folder == 0 || change.subfolders || change.settings;
+        // The timer is not restarted for counts, so that a long fetch cannot postpone it.
+        if (reshapes)
+            refreshTimer_.start(0ms);
+        else if (change.counts && !ShowsTree() && !refreshTimer_.isActive())
+            refreshTimer_.start(500ms);
+    });
+    SwitchToSet(*sets_.Find(FolderSetKind::All));
+}
+
+TFoldersFrame::~TFoldersFrame() {
+    tabs_->removeEventFilter(this);
+    delete tree_; // Its callbacks use members.
+}
+
+TMailFolder* TFoldersFrame::Selected() const { return tree_->Current(); }
+
+void TFoldersFrame::FocusObject(const TMailFolder& folder) {
+    const TMailFolder& row = folder.Account().IsAccessible() ? folder : folder.Tree().Root();
+    if (!tree_->SelectFolder(row) && !ShowsTree()) {
+        TFldTabHandler& all = *sets_.Find(FolderSetKind::All);
+        all.Set(TFldTabHandler::kLastPath, row.GetPath());
+        reported_ = row.Number(); // The switch selects this row and no other on the way.
+        SwitchToSet(all);
+    }
+    tree_->FocusItemNow();
+}
+
+bool TFoldersFrame::FocusPath(const std::string& path) {
+    const TMailFolder* folder = store_.FindFolder(path);
+    if (!folder && path.starts_with("\\\\"))
+        if (const Ref<TUser> account = store_.Accounts().FindUser(ReplaceAll(path, "\\", "")))
+            folder = &store_.Folders(*account).Root();
+    return folder && tree_->SelectFolder(folder->Account().IsAccessible() ? *folder : folder->Tree().Root());
+}
+
+TFavouriteFolderHandler* TFoldersFrame::CurrentFavourites() const {
+    return dynamic_cast<TFavouriteFolderHandler*>(current_);
+}
+
+bool TFoldersFrame::IsOffered(const TFldTabHandler& set) const {
+    return set.Kind() != FolderSetKind::AddressHistory || addressHistory_;
+}
+
+void TFoldersFrame::SwitchToSet(TFldTabHandler& set) {
+    if (&set == current_ || !IsOffered(set)) return;
+    const TMailFolder* wanted = store_.FindFolderByNumber(reported_);
+    if (current_) {
+        if (Selected()) current_->Set(TFldTabHandler::kLastPath, Selected()->GetPath());
+        current_->Deactivate();
+    }
+    current_ = &set;
+    sets_.Show(set);
+
+    const bool showsAddresses = set.Kind() == FolderSetKind::AddressHistory;
+    if (showsAddresses && !addressView_) pages_->addWidget(addressView_ = addressHistory_->CreateView());
+    pages_->setCurrentWidget(showsAddresses ? addressView_ : tree_);
+    setFocusProxy(pages_->currentWidget());
+    LoadColumns();
+    tree_->Nodes().Clear();
+    if (ShowsTree()) tree_->ShowTree({.expandAsStored = true, .storeExpansion = true});
+    Refill();
+    tree_->ScrollToRow(0);
+    if (!(wanted && tree_->SelectFolder(*wanted))) FocusPath(set.Get(TFldTabHandler::kLastPath));
+    tree_->FocusItemNow();
+    RebuildTabs();
+}
+
+void TFoldersFrame::SelectNextTab(bool backwards) {
+    const int count = tabs_->count();
+    tabs_->setCurrentIndex((tabs_->currentIndex() + (backwards ? count - 1 : 1)) % count);
+}
+
+// If the set is the current one, selects the tab before it, or else the one after it.
+void TFoldersFrame::StepAwayFrom(const TFldTabHandler& set) {
+    if (&set != current_) return;
+    const int index = tabs_->currentIndex();
+    SwitchToSet(*visible_[index > 0 ? index - 1 : 1]); // The set of all folders always has a tab.
+}
+
+void TFoldersFrame::HideSet(TFldTabHandler& set) {
+    if (!set.CanHide()) return;
+    StepAwayFrom(set);
+    sets_.Hide(set);
+    RebuildTabs();
+}
+
+void TFoldersFrame::DeleteSet(TFldTabHandler& set) {
+    HideSet(set);
+    sets_.DeleteSet(set);
+}
+
+void TFoldersFrame::Refresh() {
+    // A dialog may hold pointers to sets, so none is freed while one is open.
+    if (!QApplication::activeModalWidget())
+        sets_.SyncColourSets([this](TFldTabHandler& set) { HideSet(set); });
+    Refill();
+    RebuildTabs();
+}
+
+void TFoldersFrame::RebuildTabs() {
+    visible_.clear();
+    for (TFldTabHandler* set : sets_.All())
+        if (set == current_ || (IsOffered(*set) && !sets_.IsHidden(*set) && set->HasContent()))
+            visible_.push_back(set);
+    {
+        const QSignalBlocker quiet(tabs_);
+        while (tabs_->count() > std::ssize(visible_)) tabs_->removeTab(tabs_->count() - 1);
+        for (int index = 0; index < std::ssize(visible_); ++index) {
+            TFldTabHandler* set = visible_[index];
+            const QString caption = LiteralCaption(QString::fromStdString(set->GetCaption()));
+            if (index == tabs_->count()) tabs_->addTab(caption);
+            tabs_->setTabText(index, caption);
+            if (set == current_) tabs_->setCurrentIndex(index);
+
+            QWidget* const button = tabs_->tabButton(index, QTabBar::RightSide);
+            if (bool(button) == (set == current_ && set->CanHide())) continue;
+            if (button) button->deleteLater();
+            tabs_->setTabButton(index, QTabBar::RightSide, button ? nullptr : MakeCloseButton());
+        }
+    }
+    emit SetsChanged();
+}
+
+QWidget* TFoldersFrame::MakeCloseButton() {
+    auto* button = new QToolButton;
+    button->setObjectName("bCloseTab");
+    button->setIcon(Glyph("tab_close", GlyphTone::Grey));
+    button->setToolTip(Lng(NamedText::FolderTabHide));
+    button->setAccessibleName(button->toolTip());
+    button->setAutoRaise(true);
+    button->setFocusPolicy(Qt::NoFocus);
+    button->setFixedSize(button->iconSize());
+    connect(button, &QToolButton::clicked, this, [this] { HideSet(*current_); });
+    return button;
+}
+
+void TFoldersFrame::LoadColumns() {
+    const QScopedValueRollback loading(loadingColumns_, true);
+    TXTVColumns& columns = tree_->Columns();
+    columns.BeginLayoutUpdate();
+    columns.RemoveColumns();
+    for (const FolderColumnSpec& column : current_->GetColumns()) columns.AddColumn(column.id, column.width);
+    columns.SetSortOrderQuiet(ShowsTree() ? std::vector<int>() : current_->GetSort());
+    columns.EndLayoutUpdate();
+    tree_->SetOption(xtoHeaderClickSort, !ShowsTree());
+    tree_->SetOption(xtoMultiSort, !ShowsTree());
+}
+
+void TFoldersFrame::StoreColumns() {
+    if (loadingColumns_ || !current_) return;
+    const TXTVColumns& shown = tree_->Columns();
+    std::vector<FolderColumnSpec> columns;
+    for (int position = 0; position < shown.Count(); ++position)
+        columns.push_back({shown.GetColumnKey(position), shown.GetWidth(position)});
+    current_->SetColumns(columns);
+    saveTimer_.start(1s);
+}
+
+// The tree of all folders follows the store by itself.
+void TFoldersFrame::Refill() {
+    if (ShowsTree()) return;
+    std::vector<TMailFolder*> folders = current_->Collect(Selected());
+    orderNumbers_.clear();
+    for (int number = 0; const TMailFolder* folder : folders) orderNumbers_[folder->Number()] = ++number;
+    tree_->FolderColumns().Sort(folders, current_->GetSort());
+    tree_->ShowList(folders);
+}
+
+void TFoldersFrame::ChangeSort(std::vector<int> keys) {
+    if (ShowsTree()) return;
+    // In the automatic sets a third click on a title restores the order of the tree.
+    if (current_->OffersOwnColumns() && keys.size() == 1 && keys[0] > 0 &&
+        current_->GetSort() == std::vector{-keys[0]}) {
+        keys.clear();
+        tree_->Columns().SetSortOrderQuiet({});
+    }
+    current_->SetSort(keys);
+    saveTimer_.start(1s);
+    Refill();
+}
+
+void TFoldersFrame::SortAccount(int columnId) {
+    if (!Selected()) return;
+    const std::uint32_t root = Selected()->Tree().Root().Number();
+    const Prompt question{.text = GetLng(Text::ThisWillChangeTheOrder),
+                          .buttons = Buttons::YesNo,
+                          .icon = PromptIcon::Question,
+                          .preset = Answer::No};
+    if (ShowConfirmation(this, question) != Answer::Yes) return;
+    const TMailFolder* account = store_.FindFolderByNumber(root);
+    if (!account) return;
+    std::vector<int> keys{FolderColumn::Name};
+    for (const int count :
+         {FolderColumn::Unread, FolderColumn::Total, FolderColumn::OwnUnread, FolderColumn::OwnTotal})
+        if (columnId == count) keys.insert(keys.begin(), count);
+    const Status sorted = account->Tree().Reorder(
+        [&](std::vector<TMailFolder*>& siblings) { tree_->FolderColumns().Sort(siblings, keys); });
+    if (!sorted) ShowError(this, sorted.error());
+}
+
+void TFoldersFrame::CreateFavouriteSet() {
+    auto set = std::make_unique<TFavouriteFolderHandler>(store_);
+    set->Set(TFavouriteFolderHandler::kName, sets_.ProposeFavouriteName());
+    if (mailer::EditFavouriteSet(this, store_, sets_, *set)) SwitchToSet(sets_.AddSet(std::move(set)));
+}
+
+void TFoldersFrame::EditFavouriteSet() {
+    TFavouriteFolderHandler* set = CurrentFavourites();
+    if (!set || !mailer::EditFavouriteSet(this, store_, sets_, *set)) return;
+    sets_.SaveModified();
+    Refresh();
+}
+
+void TFoldersFrame::DeleteFavouriteSet() {
+    TFavouriteFolderHandler* set = CurrentFavourites();
+    if (set && Confirm(this, FormatText(NamedText::AskDeleteFavouriteSet, set->GetCaption())))
+        DeleteSet(*set);
+}
+
+void TFoldersFrame::RemoveSelectedFavourite() {
+    TFavouriteFolderHandler* set = CurrentFavourites();
+    if (!set || !Selected()) return;
+    const std::uint32_t number = Selected()->Number();
+    if (!Confirm(this, FormatText(NamedText::AskRemoveFavourite, Selected()->GetDisplayName()))) return;
+    std::vector<TMailFolder*> members = set->GetMembers();
+    std::erase(members, store_.FindFolderByNumber(number));
+    set->SetMembers(members);
+    sets_.SaveModified();
+    Refill();
+}
+
+void TFoldersFrame::ConfigureSets() {
+    TFolderSetCollection::Sets listed = sets_.All();
+    std::erase_if(listed, [this](const TFldTabHandler* set) { return !IsOffered(*set); });
+    if (const auto chosen = ConfigureFolderSets(this, store_, sets_, listed)) {
+        for (TFldTabHandler* set : chosen->deleted) DeleteSet(*set);
+        if (std::ranges::find(chosen->hidden, current_) != chosen->hidden.end())
+            SwitchToSet(*sets_.Find(FolderSetKind::All));
+        sets_.ApplyConfiguration(chosen->order, chosen->hidden);
+    }
+    sets_.SaveModified(); // A favourite set may have been edited, even after Cancel.
+    Refresh();
+}
+
+void TFoldersFrame::ConfigureColumns() {
+    if (!ConfigureFolderColumns(this, *current_, tree_->Columns())) return;
+    sets_.SaveModified();
+    LoadColumns();
+    Refill();
+}
+
+}
