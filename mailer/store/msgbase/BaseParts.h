@@ -44,8 +44,9 @@ Result<bool> HeaderAgrees(const OpenFiles& files, const MessageRecord& record);
 // Returns whether the whole text is stored and matches its checksum.
 Result<bool> HasIntactText(const OpenFiles& files, const MessageRecord& record);
 
-// Returns the index file to open. That is the replacement while a committed swap is unfinished.
-std::filesystem::path PresentIndex(const BasePaths& paths);
+// Returns the whole index file, or its replacement while a committed swap is unfinished. A few blocks that
+// the disk cannot read are returned as noise.
+Result<std::string> ReadWholeIndex(SharedBase& base);
 
 // A number in a data record is not believed if it is this far beyond the others, or this large.
 inline constexpr MessageNumber kLargestNumberGap = 1'000'000, kLargestBelievableNumber = 1 << 30;

@@ -22,6 +22,17 @@ Status ConfirmDeleted(const OpenFiles& files, const MessageRecord& record) {
     return *agrees ? Status() : DamageFound();
 }
 
+// Cleans up after a failed repair. A second name of the live data file is no backup, and would keep the next
+// compaction from freeing its space and erasing the deleted messages.
+void DropRepairFiles(const BasePaths& paths, const BaseReport& report) {
+    std::error_code ignored;
+    if (std::filesystem::exists(paths.readyIndex, ignored) ||
+        !std::filesystem::equivalent(report.oldDataFile, paths.data, ignored))
+        return;
+    std::filesystem::remove(report.oldDataFile, ignored);
+    for (const auto& part : report.partFiles) std::filesystem::remove(part, ignored);
+}
+
 // Copies records from one data file to the end of another, unchanged but for the length of their headers.
 class RecordCopier {
 public:
@@ -117,8 +128,9 @@ Result<BaseReport> TUnixMsgBase::Repair(TTaskUpdater* updater) {
     shared_->SetBeingRepaired(true);
     const Status done = RepairAfterCheck(*report, updater);
     shared_->SetBeingRepaired(false);
-    if (!done) return done.error();
-    return report;
+    if (done) return report;
+    DropRepairFiles(shared_->Paths(), *report);
+    return done.error();
 }
 
 Status TUnixMsgBase::RepairAfterCheck(BaseReport& report, TTaskUpdater* updater) {

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <deque>
 #include <fstream>
 #include <map>
 
@@ -216,6 +217,56 @@ TEST_F(DamageTest, AFolderCanBeReadWhenItCannotBeMended) {
             EXPECT_EQ(*body->Bytes(), MakeMail(2, 0));
             EXPECT_EQ(base.AddMessage(NewMessage::FromBytes(MakeMail(3, 0))).error().kind, kind);
         }
+}
+
+// One block of one file fails to be read.
+class FilesWithBadBlock final : public StoredFiles {
+public:
+    FilesWithBadBlock(StoredFiles& files, fs::path path, std::uint64_t at)
+        : files_(files), path_(std::move(path)), at_(at / 4096 * 4096) {
+        fs::create_hard_link(path_, path_.string() + ".bad");
+    }
+    bool Enciphered() const override { return true; }
+    Result<std::unique_ptr<ByteFile>> Open(const fs::path& path, platform::OpenMode mode) override {
+        auto file = files_.Open(path, mode);
+        if (!file || !fs::equivalent(path, path_.string() + ".bad")) return file;
+        return std::unique_ptr<ByteFile>(std::make_unique<Bad>(std::move(*file), at_));
+    }
+
+private:
+    struct Bad final : ByteFile {
+        Bad(std::unique_ptr<ByteFile> whole, std::uint64_t block) : file(std::move(whole)), bad(block) {}
+        Result<std::size_t> ReadAt(std::uint64_t at, char* to, std::size_t size) const override {
+            return at < bad + 4096 && at + size > bad ? Error("Input/output error")
+                                                      : file->ReadAt(at, to, size);
+        }
+        Status WriteAt(std::uint64_t at, std::string_view bytes) override { return file->WriteAt(at, bytes); }
+        Result<std::uint64_t> Size() const override { return file->Size(); }
+        Status Resize(std::uint64_t size) override { return file->Resize(size); }
+        Status Sync() override { return file->Sync(); }
+        std::unique_ptr<ByteFile> file;
+        std::uint64_t bad;
+    };
+    StoredFiles& files_;
+    fs::path path_;
+    std::uint64_t at_;
+};
+
+TEST_F(DamageTest, ABlockThatCannotBeReadDoesNotHideTheFolder) {
+    Fill(8, 3000);
+    std::deque<FilesWithBadBlock> disks;
+    for (const std::uint64_t at : {std::uint64_t{0}, std::uint64_t{5000}, messages[1].record.fieldsOffset}) {
+        const fs::path file = Place(data, index).DataFile();
+        Verify(TUnixMsgBase(disks.emplace_back(files, NewIndexFileName(file), at), file), 0, 0, false);
+    }
+    const fs::path file = Place(data, index).DataFile();
+    TUnixMsgBase base(disks.emplace_back(files, file, messages[8].from - EncipheredFile::kHeaderSize), file);
+    TakeNotices();
+    ASSERT_TRUE(base.FindBody(1));
+    EXPECT_EQ(TakeNotices().size(), 1u);
+    EXPECT_FALSE(base.FindBody(8));
+    EXPECT_FALSE(base.Compress());
+    EXPECT_EQ(*PlainFiles().Read(file), data);
 }
 
 TEST_F(DamageTest, AnUnfinishedSwapCanBeReadWithoutWriting) {

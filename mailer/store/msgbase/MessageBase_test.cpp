@@ -268,6 +268,11 @@ TEST_F(MessageBaseTest, RepairsWhatCheckFinds) {
     ASSERT_TRUE(file->WriteAt(*file->Size(), std::string(200, '!')));
     EXPECT_EQ(hurt.FindBody(2).error().kind, ErrorKind::Damaged);
     EXPECT_THAT(hurt.Check()->damaged, ElementsAre(2));
+
+    // A repair that fails leaves no files behind, so the next one uses the first names.
+    fs::create_directories(folder / "hurt.KVB.new" / "in the way");
+    EXPECT_FALSE(hurt.Repair());
+    fs::remove_all(folder / "hurt.KVB.new");
     const BaseReport repaired = *hurt.Repair();
     EXPECT_THAT(repaired.damaged, ElementsAre(2));
     EXPECT_EQ(repaired.oldDataFile, folder / "hurt.BCK");

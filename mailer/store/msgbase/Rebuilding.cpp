@@ -57,7 +57,7 @@ private:
     };
 
     Status ReadOldIndex() {
-        auto bytes = base_.Files().Read(PresentIndex(base_.Paths()));
+        auto bytes = ReadWholeIndex(base_);
         hadIndex_ = bytes || bytes.error().kind != ErrorKind::NotFound;
         if (!bytes && hadIndex_ && bytes.error().kind != ErrorKind::Damaged) return bytes.error();
         oldBytes_ = std::move(bytes).ValueOr({});

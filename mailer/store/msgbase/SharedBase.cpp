@@ -63,6 +63,54 @@ fs::path PresentData(const BasePaths& paths) {
     return Exists(paths.readyIndex) && Exists(paths.newData) ? paths.newData : paths.data;
 }
 
+fs::path PresentIndex(const BasePaths& paths) {
+    return Exists(paths.readyIndex) ? paths.readyIndex : paths.index;
+}
+
+// Returns noise for bad disk blocks, so that the index is rebuilt as after any other damage. The data file is
+// never read this way, because a passing fault there would cost messages.
+class FileWithBadBlocks final : public ByteFile {
+public:
+    explicit FileWithBadBlocks(std::unique_ptr<ByteFile> file) : file_(std::move(file)) {}
+
+    Result<std::size_t> ReadAt(std::uint64_t offset, char* data, std::size_t size) const override {
+        const auto whole = file_->ReadAt(offset, data, size);
+        if (whole || whole.error().kind != ErrorKind::Other) return whole;
+        const auto length = file_->Size();
+        if (!length) return whole;
+        const std::uint64_t end = std::max(offset, std::min(*length, offset + size));
+        int badBlocks = 0;
+        for (std::uint64_t at = offset; at < end;) {
+            const auto part = static_cast<std::size_t>(std::min(end - at, kBlock - at % kBlock));
+            char* const place = data + (at - offset);
+            if (file_->ReadAt(at, place, part).ValueOr(0) != part) {
+                if (++badBlocks > kMaxBadBlocks) return whole;
+                std::fill_n(place, part, '\xA5');
+            }
+            at += part;
+        }
+        return static_cast<std::size_t>(end - offset);
+    }
+    Status WriteAt(std::uint64_t offset, std::string_view bytes) override {
+        return file_->WriteAt(offset, bytes);
+    }
+    Result<std::uint64_t> Size() const override { return file_->Size(); }
+    Status Resize(std::uint64_t size) override { return file_->Resize(size); }
+    Status Sync() override { return file_->Sync(); }
+
+private:
+    static constexpr std::uint64_t kBlock = 4096;
+    static constexpr int kMaxBadBlocks = 4; // More than these suggest that the whole medium is gone.
+
+    const std::unique_ptr<ByteFile> file_;
+};
+
+Result<std::unique_ptr<ByteFile>> OpenIndexFile(StoredFiles& files, const fs::path& path, OpenMode mode) {
+    auto file = files.Open(path, mode);
+    if (!file) return file;
+    return std::unique_ptr<ByteFile>(std::make_unique<FileWithBadBlocks>(std::move(*file)));
+}
+
 // A new directory survives a power cut only if its parents are synced.
 Status MakeLastingFolders(const fs::path& folder) {
     fs::path present = folder;
@@ -80,8 +128,9 @@ Status MakeLastingFolders(const fs::path& folder) {
 fs::path NewIndexFileName(const fs::path& dataFile) { return WithExtension(dataFile, "EBN", "KVN"); }
 fs::path OldIndexFileName(const fs::path& dataFile) { return WithExtension(dataFile, "EBI", "KVI"); }
 
-fs::path PresentIndex(const BasePaths& paths) {
-    return Exists(paths.readyIndex) ? paths.readyIndex : paths.index;
+Result<std::string> ReadWholeIndex(SharedBase& base) {
+    const auto file = OpenIndexFile(base.Files(), PresentIndex(base.Paths()), OpenMode::Read);
+    return file ? (*file)->ReadWhole() : file.error();
 }
 
 BasePaths::BasePaths(const fs::path& dataFile)
@@ -151,9 +200,12 @@ Result<std::shared_ptr<OpenFiles>> SharedBase::Current() {
         return Load(isBusy && !needsRebuild_ ? Access::Read : Access::ReadAndMend);
     }
     auto files = Load(Access::Write);
-    // On a full disk or a read-only medium the folder can still be read.
-    if (!files && IsWriteRefused(files.error())) return Load(Access::ReadAndMend);
-    return files;
+    // On a full, read-only or failing disk the folder can still be read.
+    if (files || !(IsWriteRefused(files.error()) || files.error().kind == ErrorKind::Other)) return files;
+    auto readable = Load(Access::ReadAndMend);
+    if (readable && !IsWriteRefused(files.error()))
+        TellUser(FormatText(NamedText::BaseOnFailingDisk, paths_.data.string(), files.error().text));
+    return readable;
 }
 
 void SharedBase::RequestRebuild(int seen) {
@@ -283,7 +335,11 @@ Result<std::shared_ptr<OpenFiles>> SharedBase::LoadOnce(Access access) {
 
     Status done = OpenIndex(*files, access);
     if (access != Access::Read) {
-        if (done && !needsRebuild_) done = Recover(*files);
+        if (done && !needsRebuild_) {
+            done = Recover(*files);
+            // A bad disk block near the end of the data file must not hide the other messages.
+            if (!done && !mayWrite && done.error().kind == ErrorKind::Other) return files;
+        }
         if (done ? needsRebuild_.load()
                  : done.error().kind == ErrorKind::Damaged || done.error().kind == ErrorKind::NotFound)
             done = RebuildIndex(*this, *files);
@@ -339,9 +395,10 @@ Result<std::shared_ptr<ByteFile>> SharedBase::MakeData() {
 // overwritten.
 Status SharedBase::FindHeader(OpenFiles& files, bool mayWrite) {
     const auto header = ReadDataFileHeader(*files.data);
-    if (!header) return header.error();
-    if (*header) {
-        files.headerSize = **header;
+    if (!header && (mayWrite || header.error().kind != ErrorKind::Other)) return header.error();
+    if (!header || *header) {
+        // If the disk cannot read the header, the usual size is the best guess.
+        files.headerSize = header ? **header : DataLayout::kFileHeaderSize;
         return {};
     }
     const auto size = files.data->Size();
@@ -382,11 +439,12 @@ Status SharedBase::FindHeader(OpenFiles& files, bool mayWrite) {
 Status SharedBase::OpenIndex(OpenFiles& files, Access access) {
     const auto open = [&]() -> Result<std::shared_ptr<IndexFile>> {
         if (access == Access::ReadAndMend) {
-            auto bytes = files_.Read(PresentIndex(paths_));
+            auto bytes = ReadWholeIndex(*this);
             if (!bytes) return bytes.error();
             return IndexFile::Open(std::make_unique<MemoryFile>(std::move(*bytes)));
         }
-        auto file = files_.Open(paths_.index, access == Access::Write ? OpenMode::Write : OpenMode::Read);
+        auto file =
+            OpenIndexFile(files_, paths_.index, access == Access::Write ? OpenMode::Write : OpenMode::Read);
         if (!file) return file.error();
         return IndexFile::Open(std::move(*file));
     };
