@@ -43,12 +43,38 @@ Strings Picture(const MailStore& store) {
     return lines;
 }
 
-// Waits for the counting that goes on after a run that ended by force.
+// Waits for the counting that follows a crash.
 void UntilCounted(MailStore& store, platform::RequestQueue& queue) {
     for (const auto& account : store.Accounts().All())
         for (const TMailFolder* folder : store.Folders(*account).All())
             EXPECT_TRUE(WaitUntil([&] { return folder->Handle()->CountsKnown(); }));
     queue.Drain();
+}
+
+TEST(MailStore, CountsThatCouldNotBeSavedAreTakenAgain) {
+    TestContext test;
+    {
+        MailStore store(test.context);
+        ASSERT_TRUE(store.Load() && store.AddAccount("Ann"));
+        store.Close();
+    }
+    {
+        MailStore store(test.context);
+        ASSERT_TRUE(store.Load());
+        const Ref<TUser> ann = store.Accounts().All().front();
+        File(*store.Folders(*ann).Inbox(), "new");
+        const fs::path tree = ann->GetFile(DataFiles::AccountFolders), away = test.folder / "away";
+        fs::rename(tree, away);
+        fs::create_directory(tree);
+        store.Close();
+        EXPECT_FALSE(TakeNotices().empty());
+        fs::remove(tree);
+        fs::rename(away, tree);
+    }
+    MailStore store(test.context);
+    ASSERT_TRUE(store.Load());
+    UntilCounted(store, test.mainQueue);
+    EXPECT_EQ(store.Folders(*store.Accounts().All().front()).Inbox()->GetCounts(), (FolderCounts{1, 1}));
 }
 
 TEST(MailStore, ALifeEndedByForceGoesOn) {

@@ -20,8 +20,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Stands in the data folder while a store is in use. When it is there at the start, the last run ended by
-// force, and the counters of folders may be older than their messages.
+// This file exists in the data folder while a store is in use. If it is there at the start, the last run
+// crashed or could not save, and the counters of folders may be older than their messages.
 constexpr std::string_view kInUse = "store.inuse";
 
 constexpr std::string_view kFolderLine = "\\\\\\", kAccountLine = "\\\\"; // of the order file
@@ -55,7 +55,7 @@ Status MailStore::Load() {
     if (auto made = platform::MakeFolders(context_.dataFolder); !made) return made;
     const fs::path mark = context_.dataFolder / kInUse;
     std::error_code ignored;
-    const bool endedByForce = fs::exists(mark, ignored);
+    const bool countsAreStale = fs::exists(mark, ignored);
     TTmpMailFolder::RemoveLeftovers(context_.dataFolder);
     // A full disk must not keep the user from reading mail.
     if (auto file = platform::File::Open(mark, platform::OpenMode::Create);
@@ -78,7 +78,7 @@ Status MailStore::Load() {
     if (lines)
         for (const std::string_view line : SplitLines(*lines)) order_.emplace_back(line);
     loaded_ = true;
-    CountAgain(endedByForce);
+    CountAgain(countsAreStale);
     return listed;
 }
 
@@ -189,10 +189,10 @@ void MailStore::Close() {
     log_.reset(); // writes what is waiting
     Save();
     std::error_code ignored;
-    // Folders that were not counted to the end are counted by the next run.
+    // The next run counts the folders again if counting was unfinished or its result could not be saved.
     const bool counted = std::ranges::all_of(
         handles_, [](const auto& h) { return !h.second->HasBase() || h.second->CountsKnown(); });
-    if (loaded_ && counted) fs::remove(context_.dataFolder / kInUse, ignored);
+    if (loaded_ && counted && saveProblems_.empty()) fs::remove(context_.dataFolder / kInUse, ignored);
     loaded_ = false;
 }
 
