@@ -50,6 +50,14 @@ bool Take(int from, std::string& into, std::size_t limit) {
     return got > 0;
 }
 
+// The result points into the arguments.
+std::vector<char*> MakeArgv(const std::filesystem::path& program, const std::vector<std::string>& arguments) {
+    std::vector<char*> argv{const_cast<char*>(program.c_str())};
+    for (const std::string& argument : arguments) argv.push_back(const_cast<char*>(argument.c_str()));
+    argv.push_back(nullptr);
+    return argv;
+}
+
 }
 
 Result<ProcessResult> RunProcess(const std::filesystem::path& program,
@@ -58,10 +66,7 @@ Result<ProcessResult> RunProcess(const std::filesystem::path& program,
     if (!in.Open() || !out.Open() || !err.Open())
         return LastError(NamedText::SystemCannotStart, program.native());
 
-    std::vector<char*> argv{const_cast<char*>(program.c_str())};
-    for (const std::string& argument : arguments) argv.push_back(const_cast<char*>(argument.c_str()));
-    argv.push_back(nullptr);
-
+    const std::vector<char*> argv = MakeArgv(program, arguments);
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
     if (options.inputFile.empty())
@@ -136,6 +141,37 @@ Result<ProcessResult> RunProcess(const std::filesystem::path& program,
     if (ended) return *ended;
     result.exitCode = WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
     return result;
+}
+
+Status RunDetached(const std::filesystem::path& program, const std::vector<std::string>& arguments,
+                   const std::filesystem::path& inputFile, std::stop_token stop) {
+    Pipe wake;
+    if (!wake.Open()) return LastError(NamedText::SystemCannotStart, program.native());
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_addopen(&actions, 0, inputFile.empty() ? "/dev/null" : inputFile.c_str(),
+                                     O_RDONLY, 0);
+    posix_spawn_file_actions_addopen(&actions, 1, "/dev/null", O_WRONLY, 0);
+    posix_spawn_file_actions_adddup2(&actions, 1, 2);
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID);
+    pid_t child = 0;
+    const int failure = ::posix_spawnp(&child, program.c_str(), &actions, &attributes,
+                                       MakeArgv(program, arguments).data(), environ);
+    posix_spawnattr_destroy(&attributes);
+    posix_spawn_file_actions_destroy(&actions);
+    if (failure != 0) return SystemError(FormatText(NamedText::SystemCannotStart, program.string()), failure);
+
+    const std::stop_callback onStop(stop, [&] { wake.Close(1); });
+    Pipe life; // Its first end is readable when the child has ended. Older kernels cannot provide it.
+    life.ends[0] = static_cast<int>(::syscall(SYS_pidfd_open, child, 0));
+    constexpr int kPollMs = 200;
+    while (::waitpid(child, nullptr, WNOHANG) == 0 && !stop.stop_requested()) {
+        pollfd waiting[] = {{wake.ends[0], POLLIN, 0}, {life.ends[0], POLLIN, 0}};
+        ::poll(waiting, 2, life.ends[0] < 0 ? kPollMs : -1);
+    }
+    return {};
 }
 
 Result<DynamicLibrary> DynamicLibrary::Load(const std::filesystem::path& path) {

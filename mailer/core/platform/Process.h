@@ -31,6 +31,12 @@ Result<ProcessResult> RunProcess(const std::filesystem::path& program,
                                  const std::vector<std::string>& arguments,
                                  const ProcessOptions& options = {});
 
+// Runs a program in a session of its own and discards its output, so that it can outlive this process.
+// `inputFile` is its standard input and may be empty. Returns when the program has ended or `stop` is
+// requested; a stop leaves it running.
+Status RunDetached(const std::filesystem::path& program, const std::vector<std::string>& arguments,
+                   const std::filesystem::path& inputFile, std::stop_token stop);
+
 // A library loaded at run time; closed with its object.
 class DynamicLibrary {
 public:
