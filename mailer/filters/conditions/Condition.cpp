@@ -184,6 +184,10 @@ TMsgComplexFilter TMsgComplexFilter::Parse(std::string_view text) {
         text = rest;
     }
     group.ReadMembers(text, 0);
+    // A stray closing line must not hide the conditions after it.
+    std::string_view after = Trim(text);
+    if (after.ends_with('}')) after = Trim(after.substr(0, after.size() - 1));
+    if (!after.empty()) group.Add({Connective::And, UnreadLine{"}\r\n" + std::string(after)}});
     return group;
 }
 
@@ -283,7 +287,7 @@ bool TMsgComplexFilter::Match(TMsgSource& source) const {
 
 bool TMsgComplexFilter::MatchRun(std::size_t first, std::size_t end, TMsgSource& source) const {
     const std::span<const Member> run(members_.data() + first, end - first);
-    // Members that stand after a more expensive one are tried first. When they all hold, the run is tested
+    // Members that come after a more expensive one are tried first. When they all hold, the run is tested
     // in its written order, which decides the match texts.
     for (const Cost cost : {Cost::Index, Cost::Header}) {
         Cost highest = Cost::Index;

@@ -315,6 +315,11 @@ TFilterAction ReadAction(ActionType type, std::string_view text, const RuleTextC
     return action;
 }
 
+bool ActionTextContains(const TFilterAction& action, std::string_view text, const RuleTextContext& context) {
+    const std::string line = UnescapeValue(GetActionText(action, SendMode::ByAccount, context));
+    return FoldCase(line).find(FoldCase(text)) != std::string::npos;
+}
+
 TimeRange ParseTimeRange(std::string_view text) {
     const auto take = [&](char separator, int modulus) {
         return static_cast<int>(ParseInteger<unsigned>(Trim(CutToken(text, separator))).value_or(0) %

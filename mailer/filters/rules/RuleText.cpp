@@ -16,7 +16,7 @@ using List = TFilterActionList;
 
 constexpr std::string_view kBeginList = "beginActionList", kEndList = "endActionList";
 
-// The flag lines that stand before the download decision, in the order in which they are written.
+// The flag lines that come before the download decision, in the order in which they are written.
 constexpr std::pair<std::string_view, bool List::*> kFlagLines[] = {
     {"IsManual", &List::isManual}, {"IsContinue", &List::isContinue},   {"IsActive", &List::isActive},
     {"IsHotkey", &List::isHotkey}, {"IsCheckRule", &List::isCheckRule}, {"IsHotkeyOnly", &List::isHotkeyOnly},

@@ -23,6 +23,9 @@ std::string GetActionText(const TFilterAction& action, SendMode sendMode, const 
 // `text` is the parameters, with or without the keyword before them.
 TFilterAction ReadAction(ActionType type, std::string_view text, const RuleTextContext& context);
 
+// Searches the action's line, with its escapes resolved and ignoring case.
+bool ActionTextContains(const TFilterAction& action, std::string_view text, const RuleTextContext& context);
+
 // Return a block from "beginActionList" to "endActionList", and from "beginFilter" to "endFilter".
 std::string GetListText(const TFilterActionList& list, const RuleTextContext& context);
 std::string GetRuleText(const TMessageFilter& rule, const RuleTextContext& context);
