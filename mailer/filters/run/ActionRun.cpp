@@ -358,7 +358,12 @@ Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMod
         maker = std::make_shared<TAutoReplyMaker>(help, source);
     } else if (type == Type::ConfirmRead) {
         const std::optional<ReadingRequest> request = FindReadingRequest(message_.Content()->message);
-        if (!request || request->needsConsent) return {};
+        if (!request || request->needsConsent) {
+            Log(LogLevel::Information, FormatText(request ? NamedText::RuleConfirmationNeedsConsent
+                                                          : NamedText::RuleConfirmationNotRequested,
+                                                  message_.Message().Get(MessageField::SenderAddress)));
+            return {};
+        }
         auto confirming = std::make_shared<TAutoRCRMaker>(help, source);
         confirming->confirmation = {.actedAutomatically = true, .sentAutomatically = true};
         maker = confirming;
@@ -454,16 +459,26 @@ Result<ExternalPrograms::Command> ActionRun::MakeCommand(const ProgramSettings& 
                                    : fs::path(words.front());
     fs::path file;
     if ((settings.options & ProgramSettings::StdIn) || settings.commandLine.find("%1") != std::string::npos) {
-        auto folder = platform::PrivateFolder::Make("velora-rule");
-        if (!folder) return folder.error();
-        file = command.folder.emplace(std::move(*folder)).Path() / "message.eml";
+        const auto made = context_.programs.MakeMessageFile();
+        if (!made) return made.error();
+        command.messageFile = *made;
+        file = **made;
         if (Status written = WriteRawMessage(message_.Content()->message, file); !written)
             return written.error();
         if (settings.options & ProgramSettings::StdIn) command.inputFile = file;
     }
-    for (std::size_t i = 1; i < words.size(); ++i)
-        command.arguments.push_back(
-            ExpandArgument(words[i], file.string(), [&](std::string_view text) { return Expand(text); }));
+    for (std::size_t i = 1; i < words.size(); ++i) {
+        bool hasMacroText = false;
+        const Expander noteMacro = [&](std::string_view result) {
+            hasMacroText |= !result.empty();
+            return std::string(result);
+        };
+        command.arguments.push_back(ExpandArgument(
+            words[i], file.string(), [&](std::string_view text) { return Expand(text, noteMacro); }));
+        // The shell would run what the sender has written.
+        if (hasMacroText && IsShellScript(words, i))
+            return Error(ErrorKind::Refused, GetLng(NamedText::RuleMacroInShellScript));
+    }
     if (Status expanded = Expanded(); !expanded) return expanded.error();
     return command;
 }
@@ -503,6 +518,7 @@ Status ActionRun::RunProgram(const ProgramSettings& settings) {
     if (!imports) return {};
     if (result->exitCode != 0)
         return Error(FormatText(NamedText::RuleProgramFailed, rule_.name, result->exitCode));
+    if (Trim(result->output).empty()) return Error(FormatText(NamedText::RuleProgramOutputEmpty, rule_.name));
     if (result->output.size() >= ExternalPrograms::kMaxOutput)
         return Error(FormatText(NamedText::RuleProgramOutputTooLong, rule_.name));
     return ImportOutput(settings, std::move(result->output));

@@ -178,7 +178,9 @@ void TBaseMsgSource::ContinueWith(Ref<FolderHandle> folder, Ref<TMailMessage> me
 
 SignatureStatus TBaseMsgSource::GetSignature() {
     if (decryptedSignature_) return *decryptedSignature_;
-    return Content() ? SignatureOf(*content_) : SignatureStatus{};
+    if (Content()) return SignatureOf(*content_);
+    NoteReadFailed();
+    return {};
 }
 
 std::vector<std::string> TBaseMsgSource::LoadHeaderValues(std::string_view name) {
@@ -187,12 +189,20 @@ std::vector<std::string> TBaseMsgSource::LoadHeaderValues(std::string_view name)
 }
 
 std::string TBaseMsgSource::LoadText(TextKind kind) {
+    // A text that could not be fetched from the server must not pass for an empty one.
+    const bool needsContent = kind == TextKind::Body || kind == TextKind::AttachmentNames ||
+                              (kind == TextKind::Entire && !Record().Complete()) ||
+                              (kind == TextKind::Header && Record().Is(MessageFlag::NoBody));
+    if (needsContent && !Content()) {
+        NoteReadFailed();
+        return {};
+    }
     if (kind == TextKind::Body) {
-        Result<std::string> text = Content() ? content_->GetText() : std::string();
+        Result<std::string> text = content_->GetText();
         if (!text) NoteReadFailed();
         return std::move(text).ValueOr({});
     }
-    if (kind == TextKind::AttachmentNames) return Content() ? AttachmentNamesOf(*content_) : std::string();
+    if (kind == TextKind::AttachmentNames) return AttachmentNamesOf(*content_);
     if (!decryptedSignature_ || (kind != TextKind::Header && kind != TextKind::Entire))
         return TMsgMsgSource::LoadText(kind);
     const std::string header = DecodeHeaderBlock(content_->Headers(), content_->GetCharset());

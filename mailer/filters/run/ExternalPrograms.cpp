@@ -1,9 +1,12 @@
 #include "filters/run/ExternalPrograms.h"
 
+#include <algorithm>
 #include <future>
 #include <utility>
 
 #include "core/Ascii.h"
+#include "core/Texts.h"
+#include "filters/run/TextNames.h"
 
 namespace mailer::filters {
 
@@ -68,31 +71,82 @@ std::string ExpandArgument(std::string_view argument, const std::string& message
     return expanded.starts_with('-') && !isOption ? " " + expanded : expanded;
 }
 
-void ExternalPrograms::Start(Command command, std::function<void(const Error&)> onError) {
-    {
-        const std::lock_guard lock(mutex_);
-        waiting_.emplace_back(std::move(command), std::move(onError));
-        if (running_ == kMaxInBackground) return;
-        ++running_;
+bool IsShellScript(const std::vector<std::string>& words, std::size_t index) {
+    constexpr std::string_view kShells[] = {"sh", "ash", "bash", "csh", "dash", "fish", "ksh", "tcsh", "zsh"};
+    bool isInShell = false, takesScript = false;
+    for (std::size_t i = 0; i < index; ++i) {
+        const std::string& word = words[i];
+        if (!isInShell)
+            isInShell = std::ranges::count(kShells, std::filesystem::path(word).filename().string()) > 0;
+        else if (word.starts_with('-'))
+            takesScript |= !word.starts_with("--") && word.find('c') != word.npos;
+        else if (words[i - 1] != "-o")
+            isInShell = takesScript = false;
     }
-    threads_.Start("rule program", [this](std::stop_token stop) { Serve(stop); });
+    return takesScript;
 }
 
-void ExternalPrograms::Serve(std::stop_token stop) {
-    // The program may be an editor or a viewer that stays open for days.
-    constexpr std::chrono::days kNoLimit{365};
+Result<std::shared_ptr<const std::filesystem::path>> ExternalPrograms::MakeMessageFile() {
+    const std::lock_guard lock(mutex_);
+    if (!copies_) {
+        auto made = TemporaryCopies::Make();
+        if (!made) return made.error();
+        copies_ = std::move(*made);
+    }
+    struct OwnedFile {
+        std::filesystem::path path;
+        ~OwnedFile() {
+            std::error_code ignored;
+            std::filesystem::remove(path, ignored);
+        }
+    };
+    const auto file = std::make_shared<OwnedFile>();
+    file->path = copies_->Folder() / ("message" + std::to_string(++fileCount_) + ".eml");
+    return std::shared_ptr<const std::filesystem::path>(file, &file->path);
+}
+
+void ExternalPrograms::Start(Command command, std::function<void(const Error&)> onError) {
+    const std::filesystem::path program = command.program;
+    {
+        const std::lock_guard lock(mutex_);
+        Queue& queue = queues_[program];
+        queue.waiting.push_back({std::move(command), std::move(onError)});
+        if (queue.running == kMaxInBackground) return;
+        ++queue.running;
+        lastStart_ = std::chrono::steady_clock::now();
+    }
+    threads_.Start("rule program", [this, program](std::stop_token stop) { Serve(program, stop); });
+}
+
+void ExternalPrograms::Serve(const std::filesystem::path& program, std::stop_token stop) {
     std::unique_lock lock(mutex_);
-    while (!waiting_.empty() && !stop.stop_requested()) {
-        const auto [command, onError] = std::move(waiting_.front());
-        waiting_.pop_front();
+    Queue& queue = queues_[program];
+    while (!queue.waiting.empty()) {
+        const Call call = std::move(queue.waiting.front());
+        queue.waiting.pop_front();
+        if (!stop.stop_requested()) lastStart_ = std::chrono::steady_clock::now();
         lock.unlock();
-        const auto run = platform::RunProcess(
-            command.program, command.arguments,
-            {.limit = kNoLimit, .stop = stop, .maxOutput = 0, .inputFile = command.inputFile});
-        if (!run && !stop.stop_requested()) onError(run.error());
+        const Status run =
+            stop.stop_requested()
+                ? Error(ErrorKind::Cancelled, GetLng(NamedText::RuleProgramTooLate))
+                : platform::RunDetached(program, call.command.arguments, call.command.inputFile, stop);
+        if (!run) call.onError(run.error());
         lock.lock();
     }
-    --running_;
+    if (--queue.running == 0) queues_.erase(program);
+    ended_.notify_all();
+}
+
+void ExternalPrograms::Stop() {
+    constexpr std::chrono::seconds kGrace{2}, kMaxDelay{10};
+    const auto latest = std::chrono::steady_clock::now() + kMaxDelay;
+    {
+        std::unique_lock lock(mutex_);
+        const auto deadline = [&] { return std::min(lastStart_ + kGrace, latest); };
+        while (!queues_.empty() && std::chrono::steady_clock::now() < deadline())
+            ended_.wait_until(lock, deadline());
+    }
+    threads_.Stop();
 }
 
 Result<platform::ProcessResult> ExternalPrograms::Run(const Command& command, bool keepOutput,

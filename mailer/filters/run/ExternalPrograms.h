@@ -1,17 +1,19 @@
 #pragma once
 
 #include <chrono>
+#include <condition_variable>
 #include <deque>
 #include <filesystem>
 #include <functional>
+#include <map>
+#include <memory>
 #include <mutex>
-#include <optional>
 #include <string>
 #include <vector>
 
-#include "core/platform/File.h"
 #include "core/platform/Process.h"
 #include "core/platform/ThreadGroup.h"
+#include "message/content/AttachmentFiles.h"
 
 namespace mailer::filters {
 
@@ -24,10 +26,14 @@ std::vector<std::string> SplitCommandLine(std::string_view line);
 std::string ExpandArgument(std::string_view argument, const std::string& messageFile,
                            const std::function<std::string(std::string_view)>& expand);
 
+// Returns true if the word at `index` is the script of a shell, as in "sh -c script".
+bool IsShellScript(const std::vector<std::string>& words, std::size_t index);
+
 // Runs the programs that rules start, directly and never through a shell. Safe from any thread.
 class ExternalPrograms {
 public:
-    static constexpr std::size_t kMaxInBackground = 32; // further ones start when one of them ends
+    // The limit for each program. Further calls of it start when an earlier one ends.
+    static constexpr std::size_t kMaxInBackground = 32;
     static constexpr std::chrono::minutes kMaxWait{30};
     static constexpr std::chrono::seconds kLongWait{1};
     static constexpr std::size_t kMaxOutput = std::size_t{256} << 20;
@@ -35,26 +41,42 @@ public:
     struct Command {
         std::filesystem::path program;
         std::vector<std::string> arguments;
-        std::optional<platform::PrivateFolder> folder; // holds the message until the program has ended
-        std::filesystem::path inputFile;               // its standard input; may be empty
+        std::shared_ptr<const std::filesystem::path> messageFile; // see MakeMessageFile
+        std::filesystem::path inputFile;                          // its standard input; may be empty
     };
 
-    // Returns at once. `onError` is called on another thread if the program cannot be started.
+    // Returns a new file name in a private folder. The file is removed with the last copy of the result, or
+    // after a crash at the next start.
+    Result<std::shared_ptr<const std::filesystem::path>> MakeMessageFile();
+
+    // Returns at once. `onError` is called on any thread if the program is not started.
     void Start(Command command, std::function<void(const Error&)> onError);
 
     // Waits for the program. `onLongWait` is called on this thread if it still runs after kLongWait.
     static Result<platform::ProcessResult> Run(const Command& command, bool keepOutput, std::stop_token stop,
                                                const std::function<void()>& onLongWait);
 
-    // Ends the programs that still run.
-    void Stop() { threads_.Stop(); }
+    // Gives the programs in the background a few seconds to start and to read their message. Those that still
+    // run afterwards are left running.
+    void Stop();
 
 private:
-    void Serve(std::stop_token stop);
+    struct Call {
+        Command command;
+        std::function<void(const Error&)> onError;
+    };
+    struct Queue {
+        std::deque<Call> waiting;
+        std::size_t running = 0;
+    };
+    void Serve(const std::filesystem::path& program, std::stop_token stop);
 
-    std::mutex mutex_; // Guards waiting_ and running_.
-    std::deque<std::pair<Command, std::function<void(const Error&)>>> waiting_;
-    std::size_t running_ = 0;
+    std::mutex mutex_; // Guards the next five members.
+    std::unique_ptr<TemporaryCopies> copies_;
+    std::uint64_t fileCount_ = 0;
+    std::map<std::filesystem::path, Queue> queues_; // only of the programs that run
+    std::chrono::steady_clock::time_point lastStart_;
+    std::condition_variable ended_;
     platform::ThreadGroup threads_; // Last, because its threads use the other members.
 };
 

@@ -10,6 +10,7 @@
 #include "filters/run/TextNames.h"
 #include "filters/sources/MemContentMsgSource.h"
 #include "store/actions/ActionRegistry.h"
+#include "store/msgbase/MessageTexts.h"
 
 namespace mailer::filters {
 
@@ -24,6 +25,12 @@ std::string FormatFilterReport(const ArrivedMessage& message, const std::string&
         report = " (" + FormatText(Text::ProcessedBy, '"' + Join(message.log, "\", \"") + '"') +
                  (message.deleted ? GetLng(Text::Deleted) : "") + ")";
     return message.deleted ? report : report + ", URL: " + link;
+}
+
+std::string DescribeMessage(const TMailMessage& message) {
+    return FormatText(Text::MessageFromSubjectSizeBytes, message.Get(MessageField::SenderAddress),
+                      DecodeStored(message.Get(MessageField::RawSubject), message.GetCharsetKey()),
+                      message.record.size);
 }
 
 Result<TMsgComplexFilter> ConditionWithListFile(const TMessageFilter& rule, const PathMacros& macros) {
@@ -72,6 +79,7 @@ public:
         if (!stored || !(*stored)->record.Live()) return;
         auto message = std::make_unique<TBaseMsgSource>(context_.services, outcome.folder, std::move(*stored),
                                                         context_.Rules()->folderPath, outcome.isRetry);
+        current_ = message.get();
         try {
             Run(*message, outcome);
         } catch (const std::exception& e) {
@@ -85,6 +93,16 @@ public:
         done_.emplace_back(std::move(message), &outcome);
         if (done_.size() == kCommitTogether) Finish();
     }
+
+    // Moves the message whose rule is waiting out of the series' folder. Returns false if it has to stay.
+    bool MoveCurrentTo(const Ref<FolderHandle>& folder) {
+        if (!current_->Destination() && !current_->TestState(MessageState::Parked)) {
+            current_->MoveTo(folder, MessageFlag::Read);
+            current_->Commit();
+        }
+        return static_cast<bool>(current_->Destination());
+    }
+    const TBaseMsgSource& Current() const { return *current_; }
 
     void Finish() {
         std::vector<TBaseMsgSource*> messages;
@@ -139,13 +157,16 @@ private:
     RunContext context_;
     FolderBase base_;
     const Request& request_;
+    TBaseMsgSource* current_ = nullptr; // valid while Filter runs
     std::vector<std::pair<std::unique_ptr<TBaseMsgSource>, ArrivedMessage*>> done_;
 };
 
 class RuleRunner::Hook final : public ArrivalHook {
 public:
     Hook(RuleRunner& runner, std::stop_token stop) : runner_(runner), stop_(std::move(stop)) {}
-    void AfterStore(std::span<ArrivedMessage> messages) override { runner_.FilterArrived(messages, stop_); }
+    void AfterStore(std::span<ArrivedMessage> messages) override {
+        runner_.FilterWithoutLongWaits(messages, {{RuleSetKind::Incoming}}, nullptr, stop_);
+    }
 
 private:
     RuleRunner& runner_;
@@ -175,39 +196,51 @@ void RuleRunner::Start(const Ref<FolderHandle>& folder, std::span<const MessageN
                        Request request) {
     std::vector<ArrivedMessage> messages;
     for (const MessageNumber number : numbers) messages.push_back({folder, number});
-    threads_.Start("rules", [this, messages = std::move(messages), request = std::move(request)](
-                                std::stop_token stop) mutable { FilterMessages(messages, request, stop); });
+    threads_.Start("rules", [this, messages = std::move(messages),
+                             request = std::move(request)](std::stop_token stop) mutable {
+        FilterWithoutLongWaits(messages, request, nullptr, stop);
+    });
 }
 
-void RuleRunner::FilterSent(std::span<ArrivedMessage> messages, std::stop_token stop) {
-    FilterMessages(messages, {{RuleSetKind::Outgoing}}, std::move(stop));
+void RuleRunner::FilterSent(std::span<ArrivedMessage> messages, const Ref<FolderHandle>& sent,
+                            std::stop_token stop) {
+    FilterWithoutLongWaits(messages, {{RuleSetKind::Outgoing}}, sent, std::move(stop));
 }
 
-void RuleRunner::FilterArrived(std::span<ArrivedMessage> messages, std::stop_token stop) {
+void RuleRunner::FilterWithoutLongWaits(std::span<ArrivedMessage> messages, const Request& request,
+                                        const Ref<FolderHandle>& waitingFolder, std::stop_token stop) {
     while (!messages.empty()) {
         const auto otherFolder = std::ranges::find_if(messages, [&](const ArrivedMessage& message) {
             return message.folder != messages.front().folder;
         });
-        std::vector<ArrivedMessage> outcomes = FilterUntilLongWait({messages.begin(), otherFolder}, stop);
+        std::vector<ArrivedMessage> outcomes =
+            FilterUntilLongWait({messages.begin(), otherFolder}, request, waitingFolder, stop);
         std::ranges::move(outcomes, messages.begin());
         messages = messages.subspan(outcomes.size());
     }
 }
 
 // Filters messages of one folder on another thread. If a rule has to wait long for a program, that thread
-// keeps only the present message, and the outcomes up to that one are returned.
+// keeps only the present message, and the outcomes up to that one are returned. If `waitingFolder` is set,
+// the message is moved there first.
 std::vector<ArrivedMessage> RuleRunner::FilterUntilLongWait(std::span<const ArrivedMessage> given,
+                                                            const Request& request,
+                                                            const Ref<FolderHandle>& waitingFolder,
                                                             std::stop_token sessionStop) {
     const auto handOver = std::make_shared<std::promise<std::vector<ArrivedMessage>>>();
     auto outcomes = handOver->get_future();
     std::vector<ArrivedMessage> messages(given.begin(), given.end());
-    auto work = [this, handOver, messages, sessionStop]() mutable {
-        const Request request{{RuleSetKind::Incoming}};
+    auto work = [this, handOver, messages, request, waitingFolder, sessionStop]() mutable {
         Series series(*this, messages.front().folder, request, sessionStop);
         std::size_t count = 0;
         bool isAlone = false;
+        std::string lateLine;
         series.SetOnLongWait([&] {
             if (isAlone || longWaits_ >= kMaxLongWaits) return;
+            if (waitingFolder && !series.MoveCurrentTo(waitingFolder)) return;
+            const TBaseMsgSource& waiting = series.Current();
+            messages[count - 1].movedTo = waiting.Destination();
+            lateLine = DescribeMessage(waiting.Message());
             isAlone = true;
             ++longWaits_;
             series.Finish();
@@ -222,7 +255,7 @@ std::vector<ArrivedMessage> RuleRunner::FilterUntilLongWait(std::span<const Arri
         if (!isAlone) return handOver->set_value(std::move(messages));
         --longWaits_;
         const ArrivedMessage& late = messages[count - 1];
-        LogForRules(late.folder->Account(), LogLevel::Information, std::string(Trim(late.report)));
+        LogForRules(late.folder->Account(), LogLevel::Information, std::string(Trim(lateLine)) + late.report);
     };
     if (threads_.Start("rules", [work = std::move(work), handOver](std::stop_token) mutable {
             try {

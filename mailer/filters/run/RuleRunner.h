@@ -18,7 +18,7 @@ class SortingOffices;
 // Safe from any thread, but only Start may be called on the main thread: the others wait for it.
 class RuleRunner final : public TransferRules {
 public:
-    // So many arrived messages may wait for slow programs while later ones are filtered.
+    // This many messages may wait for slow programs while later ones are filtered.
     static constexpr int kMaxLongWaits = 16;
 
     // Both arguments must outlive the runner.
@@ -44,17 +44,21 @@ public:
     // TransferRules
     Status ApplySelectiveDownload(const Ref<FolderHandle>& inbox, net::TPopMsgList& list,
                                   const std::function<Status()>& readHeaders, std::stop_token stop) override;
-    void FilterSent(std::span<ArrivedMessage> messages, std::stop_token stop) override;
+    void FilterSent(std::span<ArrivedMessage> messages, const Ref<FolderHandle>& sent,
+                    std::stop_token stop) override;
 
-    // Ends all runs and programs in the background, and waits for them.
+    // Ends all runs and waits for them. Programs that no rule waits for are left running.
     void StopThreads();
 
 private:
     class Hook;
     class Series;
 
-    void FilterArrived(std::span<ArrivedMessage> messages, std::stop_token stop);
+    void FilterWithoutLongWaits(std::span<ArrivedMessage> messages, const Request& request,
+                                const Ref<FolderHandle>& waitingFolder, std::stop_token stop);
     std::vector<ArrivedMessage> FilterUntilLongWait(std::span<const ArrivedMessage> messages,
+                                                    const Request& request,
+                                                    const Ref<FolderHandle>& waitingFolder,
                                                     std::stop_token stop);
 
     SortingOffices& offices_;

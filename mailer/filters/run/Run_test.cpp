@@ -102,10 +102,10 @@ TEST_F(Rules, WalkSharedRulesThenTheTree) {
     Use(Rule("shared", "", "UID: s|IsContinue") + Rule("notTaken", ""), RuleSetKind::Incoming,
         &office.store.Root());
     rules.offices.TakeOverRule(ann, "s");
-    Use(Rule("miss", "0`2`0`other") + ">" + Rule("orphan", "") + Rule("unread", "0`22`", "Delete") +
-        Rule("parent", "", "UID: p|IsContinue") + ">" + Rule("first", "", "IsContinue") + ">>" +
-        Rule("deep", "") + ">" + Rule("second", "") + ">" + Rule("third", "") + Rule("last", "") +
-        Rule("never", ""));
+    Use(Rule("miss", "0`2`0`other") + ">" + Rule("orphan", "") + Rule("stray", "{0\n}\n0`2`0`x", "Delete") +
+        Rule("unread", "0`22`", "Delete") + Rule("parent", "", "UID: p|IsContinue") + ">" +
+        Rule("first", "", "IsContinue") + ">>" + Rule("deep", "") + ">" + Rule("second", "") + ">" +
+        Rule("third", "") + Rule("last", "") + Rule("never", ""));
     const ArrivedMessage outcome = rules.Receive({Mail("a")}).at(0);
     EXPECT_THAT(outcome.log, ElementsAre("shared", "parent", "first", "deep", "second", "last"));
     EXPECT_THAT(outcome.report, HasSubstr("(processed by \"shared\", \"parent\""));
@@ -115,7 +115,8 @@ TEST_F(Rules, WalkSharedRulesThenTheTree) {
     Use("", RuleSetKind::Incoming, &office.store.Root());
     EXPECT_FALSE(SortingOffices::IsRuleTakenOver(ann, "s"));
     SortingOffices(office.store).HasRules(ann);
-    EXPECT_THAT(TakeNotices(), ElementsAre(HasSubstr("\"unread\" does not run")));
+    EXPECT_THAT(TakeNotices(),
+                ElementsAre(HasSubstr("\"stray\" does not run"), HasSubstr("\"unread\" does not run")));
 }
 
 TEST_F(Rules, FollowModesAndFolderRestrictions) {
@@ -174,6 +175,9 @@ TEST_F(Rules, DeleteOnlyWhatIsSafe) {
         {"ExportMessage FmtRFC822 filename /dev/null/x|Delete", 1, 0},
         {"CreateFormatted DelSource template text folder Kept", 0, 1},
         {"MoveMessage folder %OSUBJ", 1, 0},
+        {"RunExternal Wait ImportResult CmdLine true folder Kept|Delete", 1, 0},
+        {"RunExternal Wait CmdLine <<env /bin/sh -ec 'echo %OSUBJ'>>|Delete", 1, 0},
+        {"RunExternal Wait CmdLine <<sh -c 'test -s %1' %OSUBJ>>|Delete", 0, 0},
     };
     rules.actions.SetCopyToOutboxProhibited(true);
     Folder("Kept");
@@ -186,6 +190,19 @@ TEST_F(Rules, DeleteOnlyWhatIsSafe) {
         EXPECT_EQ(outcome.deleted || outcome.movedTo, inInbox == 0) << actions;
     }
     EXPECT_THAT(Log(), HasSubstr("Print the message - This action is not available"));
+}
+
+TEST_F(Rules, DoNotTakeAnUnfetchedTextForAnEmptyOne) {
+    for (const char* condition : {"0`4`1`Hello", "0`6`1`Hello", "0`9`1`*"}) {
+        Use(Rule("r", condition, "Delete"));
+        const Ref<FolderHandle> inbox = tree.Inbox()->Handle();
+        NewMessage header = NewMessage::FromBytes(Mail("a", "\r\n"));
+        header.flags = MessageFlag::HeaderOnly;
+        ArrivedMessage message{inbox, *inbox->OpenBase()->AddMessage(header)};
+        ASSERT_FALSE(inbox->OpenBase()->GetRecord(message.number)->Complete());
+        rules.runner.FilterMessages({&message, 1}, {{RuleSetKind::Incoming}}, {});
+        EXPECT_FALSE(message.deleted) << condition;
+    }
 }
 
 TEST_F(Rules, AReplyRuleFallsSilentOnItsOwnAnswer) {
@@ -278,6 +295,25 @@ TEST_F(Rules, PassMacroResultsToAProgramAsSingleArguments) {
     EXPECT_EQ(ReadFile(Path("args.eml")), mail);
 }
 
+TEST(BackgroundPrograms, SurviveTheExitAndDoNotHoldUpOtherPrograms) {
+    TestContext test;
+    const std::string go = test.folder / "go", done = test.folder / "done", other = test.folder / "other";
+    const std::string script =
+        R"(while [ -d "${0%/*}" ] && [ ! -e "$0" ]; do sleep 0.2; done; echo; echo >>"$1")";
+    std::atomic<int> notStarted = 0;
+    ExternalPrograms programs;
+    for (std::size_t i = 0; i <= ExternalPrograms::kMaxInBackground; ++i)
+        programs.Start({.program = "sh", .arguments = {"-c", script, go, done}},
+                       [&](const Error&) { ++notStarted; });
+    programs.Start({.program = "touch", .arguments = {other}}, [](const Error&) {});
+    EXPECT_TRUE(WaitUntil([&] { return fs::exists(other); }));
+    programs.Stop();
+    EXPECT_GE(notStarted, 1);
+    std::ofstream(go).close();
+    const std::string lines(ExternalPrograms::kMaxInBackground + 1 - notStarted, '\n');
+    EXPECT_TRUE(WaitUntil([&] { return ReadFile(done) == lines; }));
+}
+
 TEST_F(Rules, StopChainsOfPrograms) {
     const std::string again = "RunExternal Wait ImportResult StdIn CmdLine cat folder Inbox";
     Use(Rule("r", "", again));
@@ -297,7 +333,7 @@ TEST_F(Rules, ALargeMessageAndASlowProgramDoNotBlockOtherMail) {
             "big", "0`2`0`big",
             "RunExternal Wait ImportResult AutoFolder StdIn CmdLine cat folder Output|RunExternal Wait StdIn "
             "CmdLine true|"
-            "RunExternal StdIn CmdLine <<sleep 1000>>|RunExternal Wait StdIn CmdLine <<sleep 1000>>|Delete") +
+            "RunExternal StdIn CmdLine <<sleep 3>>|RunExternal Wait StdIn CmdLine <<sleep 1000>>|Delete") +
         Rule("other", "0`2`0`small", "MoveMessage AutoFolder folder Other"));
     std::string big = Mail("big");
     while (big.size() < 20'000'000) big += std::string(98, 'x') + "\r\n";
@@ -400,10 +436,11 @@ TEST_F(Rules, DecideWhatIsDownloaded) {
 
 TEST_F(Rules, NeverLeaveSentMailInTheOutbox) {
     Use(Rule("1", "0`2`0`filed", "MoveMessage AutoFolder folder Filed") +
+            Rule("slow", "0`2`0`slow", "RunExternal Wait CmdLine <<sleep 1000>>") +
             Rule("2", "", "MoveMessage folder Missing"),
         RuleSetKind::Outgoing);
     std::string script = "S: 220 ready\nC: EHLO *\nS: 250 ok\n";
-    for (const char* subject : {"filed", "failed"}) {
+    for (const char* subject : {"slow", "filed", "failed"}) {
         office.Queue(Mail(subject));
         script +=
             "C: MAIL *\nS: 250 ok\nC: RCPT *\nS: 250 ok\nC: DATA\nS: 354 go\nC: *\nC: *\nC: *\nC:\nC: "
@@ -411,7 +448,7 @@ TEST_F(Rules, NeverLeaveSentMailInTheOutbox) {
     }
     EXPECT_EQ(office.Send(script + "C: QUIT\nS: 221 bye\n"), "");
     EXPECT_EQ(In("Filed"), Subjects{"filed"});
-    EXPECT_EQ(office.Subjects(tree.Sent()), Subjects{"failed"});
+    EXPECT_EQ(office.Subjects(tree.Sent()), (Subjects{"failed", "slow"}));
     EXPECT_THAT(office.Subjects(tree.Outbox()), IsEmpty());
 }
 
@@ -421,7 +458,7 @@ TEST_F(Rules, SeeTheFilesThatAnOwnMessageOnlyNames) {
         RuleSetKind::Outgoing);
     office.Queue(Mail("out", "X-JOX-FILES: " + Path("report.txt") + "\r\n\r\ntext\r\n"));
     ArrivedMessage sent{tree.Outbox()->Handle(), MessagesIn(tree.Outbox()).at(0)->record.number};
-    rules.runner.FilterSent({&sent, 1}, {});
+    rules.runner.FilterMessages({&sent, 1}, {{RuleSetKind::Outgoing}}, {});
     ASSERT_EQ(MessagesIn(tree.Outbox()).size(), 2u) << Log();
     EXPECT_THAT(Bytes(MessagesIn(tree.Outbox())[1]), Not(HasSubstr(Path("report.txt"))));
 }

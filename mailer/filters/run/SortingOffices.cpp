@@ -134,12 +134,12 @@ TFilterStorage* SortingOffices::LoadFilters(TUser& account) {
     context.getPrintTemplate = [this] {
         return textContext_.getPrintTemplate ? textContext_.getPrintTemplate() : std::string();
     };
+    if (const Status converted = isNew ? ConvertOldRules(account, file) : Status(); !converted)
+        TellUser(FormatText(NamedText::RuleFileNotSaved, account.GetName(), converted.error().text));
     auto& storage = offices_[account.Number()].storage;
     storage = std::make_unique<TFilterStorage>(store_.Context().files, file, std::move(context));
     if (const Status opened = storage->Open(); !opened)
         TellUser(FormatText(NamedText::RuleFileNotRead, account.GetName(), opened.error().text));
-    else if (isNew)
-        ConvertOldRules(account, *storage);
     NoteWritten(account);
     for (const RuleSetKind kind : kRuleSetKinds) ReportUnreadLines(account, storage->GetFilterList(kind));
     return storage.get();
@@ -150,7 +150,8 @@ void SortingOffices::NoteWritten(const TUser& account) {
     office.writeTime = WriteTimeOf(office.storage->Path());
 }
 
-void SortingOffices::ConvertOldRules(TUser& account, TFilterStorage& storage) {
+// The new file appears only when it is complete, so an interrupted conversion is repeated.
+Status SortingOffices::ConvertOldRules(TUser& account, const fs::path& newFile) {
     // An older version may have written the file without encryption.
     PlainFiles plainFiles;
     fs::path file = account.GetFile(kOldRuleFile);
@@ -161,6 +162,11 @@ void SortingOffices::ConvertOldRules(TUser& account, TFilterStorage& storage) {
     if (!old.isComplete && (bytes || bytes.error().kind != ErrorKind::NotFound))
         TellUser(FormatText(NamedText::RuleOldFileDamaged, account.GetName(), file.string()));
 
+    const fs::path partial = newFile.string() + ".part";
+    std::error_code ignored;
+    for (const fs::path& leftover : {partial, platform::PreviousName(partial)}) fs::remove(leftover, ignored);
+    TFilterStorage storage(store_.Context().files, partial, textContext_);
+    if (Status opened = storage.Open(); !opened) return opened;
     for (std::size_t list = 0; list < old.lists.size(); ++list) {
         TMsgFilterList set;
         bool needsKnownRule = list == 0 && !account.IsRoot() && account.GetProtocol() != MailProtocol::Imap;
@@ -171,9 +177,10 @@ void SortingOffices::ConvertOldRules(TUser& account, TFilterStorage& storage) {
         }
         if (needsKnownRule) set.Add(MakeKnownRule(account));
         if (set.GetCount() == 0) continue;
-        if (const Status saved = storage.SetFilterList(kRuleSetKinds[list], set); !saved)
-            return TellUser(FormatText(NamedText::RuleFileNotSaved, account.GetName(), saved.error().text));
+        if (Status saved = storage.SetFilterList(kRuleSetKinds[list], set); !saved) return saved;
     }
+    fs::remove(platform::PreviousName(partial), ignored);
+    return fs::exists(partial, ignored) ? platform::RenameReplacing(partial, newFile) : Status();
 }
 
 // Gives a new id to every rule whose id an earlier rule has.

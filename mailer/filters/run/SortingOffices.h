@@ -75,7 +75,7 @@ private:
     TFilterStorage* GetFilterDB(TUser& account);
     TFilterStorage* LoadFilters(TUser& account);
     void NoteWritten(const TUser& account);
-    void ConvertOldRules(TUser& account, TFilterStorage& storage);
+    Status ConvertOldRules(TUser& account, const std::filesystem::path& newFile);
     void CheckupFilters();
     RuleRef FindRule(TUser& account, const std::function<bool(const TMessageFilter&)>& accept);
     // `change` returns whether it has changed the copy that it is given.

@@ -97,7 +97,7 @@ void OutboxFiler::ApplyOutgoingRules() {
     std::vector<ArrivedMessage> messages;
     for (const Delivered& message : toFile_) messages.push_back({outbox_, message.number});
     // What was sent before the user stopped the job still passes through the rules.
-    context_.rules->FilterSent(messages, stop_.stop_requested() ? std::stop_token() : stop_);
+    context_.rules->FilterSent(messages, sent_, stop_.stop_requested() ? std::stop_token() : stop_);
     std::vector<Delivered> all = std::exchange(toFile_, {});
     for (std::size_t i = 0; i < all.size(); ++i)
         if (!messages[i].deleted && !messages[i].movedTo) toFile_.push_back(std::move(all[i]));

@@ -21,7 +21,9 @@ public:
                                           std::stop_token stop) = 0;
 
     // Runs the outgoing rules on sent messages that are still in the Outbox, and fills in their outcomes.
-    virtual void FilterSent(std::span<ArrivedMessage> messages, std::stop_token stop) = 0;
+    // A message whose rule waits long for a program is moved to `sent`, where its run goes on.
+    virtual void FilterSent(std::span<ArrivedMessage> messages, const Ref<FolderHandle>& sent,
+                            std::stop_token stop) = 0;
 
 protected:
     ~TransferRules() = default;
