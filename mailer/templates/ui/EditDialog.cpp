@@ -1,0 +1,51 @@
+#include <QDialog>
+#include <QDialogButtonBox>
+#include <QVBoxLayout>
+#include <algorithm>
+
+#include "store/config/Settings.h"
+#include "templates/ui/TemplateFrame.h"
+#include "templates/ui/TextNames.h"
+#include "ui/base/Lng.h"
+#include "ui/dialogs/FormPlacement.h"
+#include "ui/shell/Services.h"
+
+namespace mailer::templates {
+
+std::optional<std::string> EditTemplate(Services& services, QWidget* owner, Ref<TUser> account,
+                                        const std::string& text) {
+    QDialog dialog(owner);
+    dialog.setObjectName("TplEditDlg");
+    dialog.setWindowTitle(Lng(NamedText::TplEditTitle));
+    dialog.setMinimumSize(400, 400);
+    dialog.resize(720, 500);
+
+    auto* frame = new TFr_Template(services, &dialog);
+    frame->setObjectName("Ed_template");
+    frame->SetAccount(std::move(account));
+    frame->SetText(text);
+    auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
+    QObject::connect(buttons, &QDialogButtonBox::accepted, &dialog, &QDialog::accept);
+    QObject::connect(buttons, &QDialogButtonBox::rejected, &dialog, &QDialog::reject);
+    auto* layout = new QVBoxLayout(&dialog);
+    layout->addWidget(frame, 1);
+    layout->addWidget(buttons);
+    frame->setFocus();
+
+    Settings& settings = services.settings;
+    const std::int32_t bounds[] = {settings.Get<"TplEdit Left">(), settings.Get<"TplEdit Top">(),
+                                   settings.Get<"TplEdit Width">(), settings.Get<"TplEdit Height">()};
+    constexpr auto kNotStored = static_cast<std::int32_t>(0x80000001);
+    if (std::ranges::count(bounds, kNotStored) == 0)
+        PlaceFormOnScreen(dialog, {bounds[0], bounds[1], bounds[2], bounds[3]});
+
+    if (dialog.exec() != QDialog::Accepted) return std::nullopt;
+    const QRect place = PlaceOfForm(dialog);
+    settings.Set<"TplEdit Left">(place.x());
+    settings.Set<"TplEdit Top">(place.y());
+    settings.Set<"TplEdit Width">(place.width());
+    settings.Set<"TplEdit Height">(place.height());
+    return frame->GetText();
+}
+
+}
