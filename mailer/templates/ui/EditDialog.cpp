@@ -33,18 +33,18 @@ std::optional<std::string> EditTemplate(Services& services, QWidget* owner, Ref<
     frame->setFocus();
 
     Settings& settings = services.settings;
-    const std::int32_t bounds[] = {settings.Get<"TplEdit Left">(), settings.Get<"TplEdit Top">(),
-                                   settings.Get<"TplEdit Width">(), settings.Get<"TplEdit Height">()};
-    constexpr auto kNotStored = static_cast<std::int32_t>(0x80000001);
-    if (std::ranges::count(bounds, kNotStored) == 0)
+    const std::int32_t bounds[] = {
+        settings.Get<"Viewer/TplEdit Left">(), settings.Get<"Viewer/TplEdit Top">(),
+        settings.Get<"Viewer/TplEdit Width">(), settings.Get<"Viewer/TplEdit Height">()};
+    if (std::ranges::count(bounds, setting_tables::kUnset) == 0)
         PlaceFormOnScreen(dialog, {bounds[0], bounds[1], bounds[2], bounds[3]});
 
     if (dialog.exec() != QDialog::Accepted) return std::nullopt;
     const QRect place = PlaceOfForm(dialog);
-    settings.Set<"TplEdit Left">(place.x());
-    settings.Set<"TplEdit Top">(place.y());
-    settings.Set<"TplEdit Width">(place.width());
-    settings.Set<"TplEdit Height">(place.height());
+    settings.Set<"Viewer/TplEdit Left">(place.x());
+    settings.Set<"Viewer/TplEdit Top">(place.y());
+    settings.Set<"Viewer/TplEdit Width">(place.width());
+    settings.Set<"Viewer/TplEdit Height">(place.height());
     return frame->GetText();
 }
 
