@@ -1,0 +1,47 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "ui/shell/MessageId.h"
+
+class QWidget;
+
+// The windows of the address books. Get them from Services::interfaces. Main thread only. Implementations
+// report their own errors to the user.
+namespace mailer {
+
+class TUser;
+
+class AddressPicker {
+public:
+    // Edits one comma-separated address list, or the three of To, CC and BCC, starting with the list
+    // `current`. The account, which may be null, decides the book shown first. Returns false, changing
+    // nothing, if the user cancels.
+    virtual bool SelectAddresses(QWidget* owner, const TUser* account, std::span<std::string> lists,
+                                 std::size_t current = 0) = 0;
+    // Returns the "kvaddr:" links of the chosen contacts and groups, one per line; empty if cancelled.
+    virtual std::string SelectAddressLinks(QWidget* owner) = 0;
+
+protected:
+    ~AddressPicker() = default;
+};
+
+class ContactWindows {
+public:
+    // Opens the entry editor on the contact of "Name <address>", or on a new one in the account's book.
+    // With several addresses, opens the dialog that adds them all. The account may be null.
+    virtual void AddAddresses(QWidget* owner, const TUser* account, std::string_view addressList) = 0;
+    // These work on the senders or the recipients of stored messages.
+    virtual void AddAddresses(QWidget* owner, const std::vector<MessageId>& messages, bool recipients) = 0;
+    virtual void DeleteAddresses(QWidget* owner, const std::vector<MessageId>& messages, bool recipients) = 0;
+    // Shows the cards of a received vCard file and offers to add them to a book.
+    virtual void ShowVCards(QWidget* owner, const std::string& fileName, std::string bytes) = 0;
+
+protected:
+    ~ContactWindows() = default;
+};
+
+}
