@@ -5,6 +5,7 @@
 #include "editctl/profiles/EditorSettingsFeature.h"
 #include "filters/ui/FiltersFeature.h"
 #include "msglist/FolderFeature.h"
+#include "msglist/list/MessageLists.h"
 #include "net/ui/MailService.h"
 #include "settings/AccountsFeature.h"
 #include "templates/ui/TemplatesFeature.h"
@@ -31,5 +32,6 @@ void StartFeatures(Services& services) {
     Start<filters::FiltersFeature>(services);
     Start<AccountsFeature>(services);
     Start<FolderFeature>(services);
+    Start<msglist::MessageLists>(services);
 }
 }

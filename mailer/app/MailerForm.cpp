@@ -62,6 +62,10 @@ TMailerForm::TMailerForm(Application& application)
     connect(statusBar_, &MainStatusBar::ProtectionClicked, this,
             [this] { commands_->FindProperty("ChangeMasterPassword"_id)->Fire(); });
     connect(statusBar_, &MainStatusBar::AccountClicked, this, [this] { ShowFolderMenu(QCursor::pos()); });
+    connect(statusBar_, &MainStatusBar::FilterClicked, this, [this] {
+        if (QMenu* popup = application_.Controller().PopupMenu(this, "MailerForm_FilterPopup"_id))
+            popup->popup(QCursor::pos());
+    });
     connect(statusBar_, &MainStatusBar::LogClicked, this, [this] {
         if (statusBar_->Problem().isEmpty()) return ShowRecentLog();
         const QString text = statusBar_->Problem();
@@ -95,8 +99,8 @@ void TMailerForm::SetPane(Pane pane, QWidget* content) {
 
 void TMailerForm::ShowStatus(const QString& text) { statusBar_->ShowActivity(Glyph("logInfo"), text); }
 
-void TMailerForm::ShowListCounters(int shown, int total, int filteredOut) {
-    statusBar_->SetCounters(shown, total, filteredOut);
+void TMailerForm::ShowListCounters(int selected, int total, int shown) {
+    statusBar_->SetCounters(selected, total, shown);
 }
 
 void TMailerForm::ShowSelection() {

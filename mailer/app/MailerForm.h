@@ -37,7 +37,7 @@ public:
     TPropertyCollection& ListCommands() override { return *listCommands_; }
     TPropertyCollection& ViewerCommands() override { return *viewerCommands_; }
     void ShowStatus(const QString& text) override;
-    void ShowListCounters(int shown, int total, int filteredOut) override;
+    void ShowListCounters(int selected, int total, int shown) override;
 
     MainStatusBar& StatusBar() { return *statusBar_; }
     // Updates the status bar from the network jobs.

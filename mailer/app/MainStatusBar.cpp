@@ -150,10 +150,10 @@ void MainStatusBar::PopUpLog(const std::vector<LogLine>& lines) {
     list->setFocus();
 }
 
-void MainStatusBar::SetCounters(int shown, int total, int filteredOut) {
-    counters_->setText(QStringLiteral("%1 / %2").arg(CountText(shown), CountText(total)));
+void MainStatusBar::SetCounters(int selected, int total, int shown) {
+    counters_->setText(QStringLiteral("%1 / %2").arg(CountText(selected), CountText(total)));
     counters_->setToolTip(Lng(NamedText::CountersStatusHint));
-    filter_->setText(CountText(filteredOut));
+    filter_->setText(CountText(shown));
     filter_->setVisible(shown != total);
 }
 

@@ -36,8 +36,8 @@ public:
     void SetFolderCounts(std::int32_t unread, std::int32_t total);
     void HideCounts();
     QString Counts() const;
-    // Shows how many messages the list displays, of how many, and how many a filter hides.
-    void SetCounters(int shown, int total, int filteredOut);
+    // See MainWindow::ShowListCounters.
+    void SetCounters(int selected, int total, int shown);
 
 signals:
     void AccountClicked(); // requests the account's menu

@@ -4,6 +4,7 @@
 
 #include "core/Texts.h"
 #include "msglist/model/HolderRegistry.h"
+#include "msglist/model/Slices.h"
 #include "msglist/model/TextNames.h"
 #include "store/folders/MailStore.h"
 
@@ -127,22 +128,34 @@ struct TSMLHolder::Read {
         }
     }
 
-    void Offer(Ref<const ListEntry> entry) {
-        if (!test.accept || test.accept(*entry)) entries.push_back(std::move(entry));
+    void Offer(Ref<const ListEntry> entry, Entries& accepted) const {
+        if (!test.accept || test.accept(*entry)) accepted.push_back(std::move(entry));
     }
 
+    // A large index is read in slices, in parallel.
     Status Walk(const std::function<bool()>& mustStop) {
-        RowSelection selection{.require = test.require, .exclude = test.exclude};
-        if (!wanted.everything)
-            selection.accept = [this](const MessageRecord& record) {
-                return std::ranges::binary_search(wanted.numbers, record.number);
-            };
-        const Status walked = folder->OpenBase()->ForEach(selection, [&](const MessageRow& row) {
-            Offer(ListEntry::From(folder->FolderNumber(), row));
-            return !mustStop();
+        FolderBase base = folder->OpenBase();
+        const auto count = base->Count();
+        if (!count) return count.error();
+        const auto isWanted = [this](const MessageRecord& record) {
+            return wanted.everything || std::ranges::binary_search(wanted.numbers, record.number);
+        };
+        std::vector<std::pair<Status, Entries>> slices(SliceCount(*count));
+        ForEachSlice(*count, [&](std::size_t slice, int first, int end) {
+            const RowSelection selection{test.require, test.exclude, first, end - 1, isWanted};
+            slices[slice].first = base->ForEach(selection, [&](const MessageRow& row) {
+                Offer(ListEntry::From(folder->FolderNumber(), row), slices[slice].second);
+                return !mustStop();
+            });
         });
+        for (auto& [walked, found] : slices) {
+            if (!walked) return walked;
+            std::ranges::move(found, std::back_inserter(entries));
+        }
+        // A compaction may have shifted the slices. Its notice causes another read.
         if (!std::ranges::is_sorted(entries, {}, KeyOfEntry)) std::ranges::sort(entries, {}, KeyOfEntry);
-        return walked;
+        entries.erase(std::ranges::unique(entries, {}, KeyOfEntry).begin(), entries.end());
+        return {};
     }
 
     Status ReadEach() {
@@ -153,7 +166,7 @@ struct TSMLHolder::Read {
             if (!message) continue;
             const std::uint32_t flags = (*message)->record.flags;
             if ((flags & test.require) == test.require && !(flags & test.exclude))
-                Offer(ListEntry::From(**message));
+                Offer(ListEntry::From(**message), entries);
         }
         return {};
     }

@@ -52,7 +52,8 @@ TEST_F(BuiltInDefinitions, MenusAreShortAndEveryEntrySaysWhatItIs) {
                 const bool showsValues =
                     property && !item->attributes.value && !item->with &&
                     (property->kind == ValueKind::Select || property->kind == ValueKind::MultiSelect);
-                EXPECT_TRUE(showsValues || !item->attributes.tag.Caption().empty()) << name;
+                EXPECT_TRUE(showsValues || !item->control.empty() || !item->attributes.tag.Caption().empty())
+                    << name;
             });
     }
 }

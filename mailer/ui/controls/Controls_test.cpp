@@ -15,8 +15,8 @@
 #include <QTreeWidget>
 #include <QVBoxLayout>
 
-#include "support/Picture.h"
 #include "resources/definitions/Definitions.h"
+#include "support/Picture.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Pictures.h"
 #include "ui/base/Themes.h"
@@ -89,6 +89,7 @@ public:
         auto* across = new QSplitter;
         across->addWidget(Named("ffFolders", folders));
         across->addWidget(Named("LFrame", list));
+        (new QLineEdit(list))->setObjectName(QStringLiteral("eSearch"));
         across->setSizes({260, 900});
         setCentralWidget(across);
         statusBar()->showMessage(QStringLiteral("Ready"));
@@ -189,7 +190,7 @@ TEST_F(Controls, TheInnermostPartAroundTheFocusGetsAKey) {
     };
     EXPECT_THAT(press("xtFolders"), ElementsAre("FolderDelete"_id));
     EXPECT_THAT(press("XMLV"), ElementsAre("MessageDelete"_id));
-    EXPECT_THAT(press("QuickSearch"), IsEmpty()); // it deletes a letter
+    EXPECT_THAT(press("eSearch"), IsEmpty()); // it deletes a letter
 }
 
 TEST_F(Controls, AMovedBarIsThereAfterARestart) {

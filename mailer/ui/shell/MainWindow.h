@@ -30,8 +30,8 @@ public:
 
     // Shows a line of plain text in the status bar.
     virtual void ShowStatus(const QString& text) = 0;
-    // Shows how many messages the list displays, of how many, and how many a filter hides.
-    virtual void ShowListCounters(int shown, int total, int filteredOut) = 0;
+    // Shows how many rows of the list are selected, its number of messages, and how many a filter lets pass.
+    virtual void ShowListCounters(int selected, int total, int shown) = 0;
 
 protected:
     ~MainWindow() = default;

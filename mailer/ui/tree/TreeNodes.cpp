@@ -242,6 +242,13 @@ bool TXTVNodes::MoveNode(TreeNode node, TreeNode target, MoveAs as) {
     return true;
 }
 
+void TXTVNodes::PlaceNode(TreeNode node, TreeNode parent, TreeNode before) {
+    if (!IsValidNode(node) || (nodes_[node].parent == parent && nodes_[node].next == before)) return;
+    TreeUpdate update(*this);
+    Unlink(node);
+    Link(node, parent, before);
+}
+
 bool TXTVNodes::ExchangeNodes(TreeNode a, TreeNode b) {
     if (!IsValidNode(a) || !IsValidNode(b) || IsDescendantOf(a, b) || IsDescendantOf(b, a)) return false;
     TreeUpdate update(*this);

@@ -80,6 +80,9 @@ public:
     };
     // False when the node would lie under itself.
     bool MoveNode(TreeNode node, TreeNode target, MoveAs as);
+    // Puts the node, with everything under it, before a child of `parent`, or last if that is kNoNode. The
+    // parent must not be under the node.
+    void PlaceNode(TreeNode node, TreeNode parent, TreeNode before);
     // Exchanges the places of two nodes with everything under them; false when one lies under the other.
     bool ExchangeNodes(TreeNode a, TreeNode b);
     // The focus goes to the row that takes the deleted one's place, and so does its selection.

@@ -1,0 +1,192 @@
+// The part of TXTMessages that moves the focus and collects the selected messages.
+
+#include "msglist/list/MessageListModel.h"
+#include "ui/tree/XTreeView.h"
+
+namespace mailer::msglist {
+namespace {
+
+constexpr struct MoveRule {
+    Move move;
+    bool backwards;
+    bool fromEnd;           // starts at the first or last row instead of the focused one
+    std::uint32_t flag = 0; // Read: a message without it; any other: a message with it
+} kMoves[] = {
+    {Move::Next, false, false},
+    {Move::Previous, true, false},
+    {Move::NextUnread, false, false, MessageFlag::Read},
+    {Move::PreviousUnread, true, false, MessageFlag::Read},
+    {Move::NextFlagged, false, false, MessageFlag::Flagged},
+    {Move::PreviousFlagged, true, false, MessageFlag::Flagged},
+    {Move::FirstUnread, false, true, MessageFlag::Read},
+    {Move::LastUnread, true, true, MessageFlag::Read},
+    {Move::FirstFlagged, false, true, MessageFlag::Flagged},
+    {Move::LastFlagged, true, true, MessageFlag::Flagged},
+};
+
+// Returns the node that follows everything below `node`.
+TreeNode NextOutside(const TXTVNodes& nodes, TreeNode node) {
+    while (node && !nodes.GetNextSibling(node)) node = nodes.GetParent(node);
+    return nodes.GetNextSibling(node);
+}
+
+}
+
+const ListEntry* TXTMessages::GetFocusedMessage() const {
+    return nodes_.IsSelected(nodes_.GetFocused()) ? EntryAt(nodes_.GetFocused()) : nullptr;
+}
+
+const ListEntry* TXTMessages::GetFirstSelectedMessage() const {
+    if (const ListEntry* focused = GetFocusedMessage()) return focused;
+    for (const TreeNode node : nodes_.GetSelected())
+        if (const ListEntry* entry = EntryAt(node)) return entry;
+    return nullptr;
+}
+
+void TXTMessages::Collect(TreeNode top, std::vector<MessageId>& messages) const {
+    for (TreeNode node = top, end = NextOutside(nodes_, top); node != end; node = nodes_.NextInTree(node))
+        if (!nodes_.IsFullRow(node)) messages.push_back(IdOf(nodes_.GetData(node).Key()));
+}
+
+std::vector<MessageId> TXTMessages::GetSelectedMessages() const {
+    std::vector<MessageId> messages;
+    const TreeNode focused = nodes_.GetFocused();
+    const bool isSingle = nodes_.SelectedCount() == 1 && nodes_.IsSelected(focused);
+    for (TreeNode node = isSingle ? focused : nodes_.NextInTree(kNoNode);
+         node && nodes_.SelectedCount() > 0;) {
+        const bool isSelected = nodes_.IsSelected(node);
+        if (isSelected &&
+            (nodes_.IsFullRow(node) || (nodes_.HasChildren(node) && !nodes_.IsExpanded(node)))) {
+            Collect(node, messages);
+            node = NextOutside(nodes_, node);
+        } else {
+            if (isSelected) messages.push_back(IdOf(nodes_.GetData(node).Key()));
+            node = nodes_.NextInTree(node);
+        }
+        if (isSingle) break;
+    }
+    return messages;
+}
+
+std::vector<MessageId> TXTMessages::GetSelectedRows() const {
+    std::vector<MessageId> messages;
+    for (const TreeNode node : nodes_.GetSelected())
+        if (!nodes_.IsFullRow(node)) messages.push_back(IdOf(nodes_.GetData(node).Key()));
+    return messages;
+}
+
+std::vector<MessageId> TXTMessages::CollectThreadMessages() const {
+    std::vector<MessageId> messages;
+    const int topLevel = rows_ && rows_->Shape().groupByDate ? 2 : 1;
+    TreeNode top = kNoNode;
+    for (TreeNode node = nodes_.NextInTree(kNoNode); node;) {
+        if (nodes_.GetLevel(node) <= topLevel) top = node;
+        const bool isSelected = nodes_.IsSelected(node);
+        if (isSelected) Collect(top, messages);
+        node = isSelected ? NextOutside(nodes_, top) : nodes_.NextInTree(node);
+    }
+    return messages;
+}
+
+bool TXTMessages::GoTo(Move move, bool queue) {
+    if (queue && IsBusy()) {
+        focusRequest_ = FocusRequest{.move = move};
+        return false;
+    }
+    const MoveRule& rule = *std::ranges::find(kMoves, move, &MoveRule::move);
+    const TreeNode focused = nodes_.GetFocused(), start = rule.fromEnd ? kNoNode : focused;
+    TreeNode found = kNoNode;
+    if (rule.flag == 0) {
+        found = rule.backwards ? nodes_.PrevInTree(focused) : nodes_.NextInTree(focused);
+        while (nodes_.IsFullRow(found))
+            found = rule.backwards ? nodes_.PrevInTree(found) : nodes_.NextInTree(found);
+    } else {
+        found = nodes_.SearchRows(start, rule.backwards, true, [&](TreeNode node) {
+            const ListEntry* entry = EntryAt(node);
+            return entry && node != start && entry->Is(rule.flag) == (rule.flag != MessageFlag::Read);
+        });
+    }
+    if (!found) return false;
+    focusRequest_.reset();
+    view_.SelectNode(found);
+    view_.FocusItemNow();
+    return true;
+}
+
+bool TXTMessages::FocusMessage(MessageKey key, std::string messageId) {
+    TreeNode node = NodeOf(key);
+    if (const std::string_view id = BareMessageId(messageId); !node && !id.empty())
+        node = nodes_.SearchRows(kNoNode, false, false, [&](TreeNode each) {
+            const ListEntry* entry = EntryAt(each);
+            return entry && entry->Text(ListEntry::MessageId) == id;
+        });
+    if (!node) {
+        focusRequest_ = FocusRequest{.key = key, .messageId = std::move(messageId)};
+        return false;
+    }
+    focusRequest_.reset();
+    view_.SelectNode(node);
+    ScrollUnreadIntoView(nullptr);
+    view_.FocusItemNow();
+    return true;
+}
+
+void TXTMessages::RunFocusRequest() {
+    const std::optional<FocusRequest> request = std::exchange(focusRequest_, std::nullopt);
+    if (!request) return;
+    if (request->move) {
+        GoTo(*request->move);
+    } else if (!FocusMessage(request->key, request->messageId)) {
+        // The message may be on its way from the store, but it must not take the focus from the user's
+        // choice.
+        focusRequest_->messageId.clear();
+        if (GetFocusedMessage()) focusRequest_.reset();
+    }
+}
+
+// Scrolls towards the newest unread rows near the focused one, which stays in view.
+void TXTMessages::ScrollUnreadIntoView(const std::set<MessageKey>* among) {
+    const int focused = nodes_.NodeToRow(nodes_.GetFocused()), top = view_.TopRow(),
+              fitting = view_.VisibleRows();
+    if (focused < top || focused >= top + fitting) return;
+    struct Side {
+        std::uint32_t newest = 0;
+        int farthest = 0;
+    } above, below;
+    for (int distance = 1; distance < fitting - 1; ++distance)
+        for (Side* side : {&above, &below}) {
+            const ListRows::Row* row =
+                RowAt(nodes_.RowToNode(focused + (side == &above ? -distance : distance)));
+            if (row && row->entry && row->unread > 0 && (!among || among->contains(row->entry->Key())))
+                *side = {std::max(side->newest, row->latest[0]), distance};
+        }
+    if (above.newest > below.newest)
+        view_.ScrollToRow(std::min(top, focused - above.farthest));
+    else if (below.farthest > 0)
+        view_.ScrollToRow(std::max(top, focused + below.farthest + 1 - fitting));
+}
+
+void TXTMessages::MarkLeaving(const std::vector<MessageId>& messages, bool focusPrevious) {
+    for (const MessageId message : messages) leaving_.insert(KeyOf(message));
+    const TreeNode focused = nodes_.GetFocused();
+    const ListEntry* current = FirstEntryAt(focused);
+    if (!current || !leaving_.contains(current->Key())) return;
+    for (const bool backwards : {focusPrevious, !focusPrevious})
+        for (TreeNode node = focused; node;
+             node = backwards ? nodes_.PrevInTree(node) : nodes_.NextInTree(node)) {
+            if (nodes_.IsFullRow(node) || leaving_.contains(nodes_.GetData(node).Key())) continue;
+            // A reply in a collapsed thread is represented by the row that is shown.
+            TreeNode shown = node;
+            for (TreeNode above = nodes_.GetParent(node); above; above = nodes_.GetParent(above))
+                if (!nodes_.IsExpanded(above) && !nodes_.IsFullRow(above) &&
+                    !leaving_.contains(nodes_.GetData(above).Key()))
+                    shown = above;
+            return view_.SelectNode(shown);
+        }
+}
+
+void TXTMessages::UnmarkLeaving(const std::vector<MessageId>& messages) {
+    for (const MessageId message : messages) leaving_.erase(KeyOf(message));
+}
+
+}

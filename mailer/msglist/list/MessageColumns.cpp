@@ -1,0 +1,417 @@
+#include "msglist/list/MessageColumns.h"
+
+#include <QPainter>
+
+#include "core/Ascii.h"
+#include "core/Texts.h"
+#include "msglist/list/TextNames.h"
+#include "store/config/Settings.h"
+#include "store/config/Tags.h"
+#include "store/folders/FetchRegistry.h"
+#include "store/folders/MailStore.h"
+#include "ui/base/Colors.h"
+#include "ui/base/Counts.h"
+#include "ui/base/Glyphs.h"
+#include "ui/base/Lng.h"
+#include "ui/shell/Services.h"
+#include "ui/tree/XTreeView.h"
+#include "ui/widgets/ColorGroupLook.h"
+
+namespace mailer::msglist {
+namespace {
+
+constexpr std::size_t kMaxLoaded = 500;
+constexpr int kGlyphSize = 16, kGlyphColumnWidth = 24, kMinCountWidth = 10;
+constexpr double kPartialOpacity = 96.0 / 255, kSortColumnTint = 0.05;
+
+constexpr struct ColumnInfo {
+    int kind;
+    TextId caption;
+    std::string_view glyph = {}; // in the header, in place of the caption
+} kColumns[] = {
+    {ColumnKind::Status, NamedText::ListStatusColumn, "mlvHdrMessage"},
+    {ColumnKind::From, Text::FromHeaderCaption},
+    {ColumnKind::To, Text::ToHeaderCaption},
+    {ColumnKind::Subject, Text::SubjectHeaderCaption},
+    {ColumnKind::Created, Text::Created},
+    {ColumnKind::Received, Text::Received},
+    {ColumnKind::Parked, NamedText::ListParkedColumn, "mlvHdrPark"},
+    {ColumnKind::Attachments, NamedText::ListAttachmentsColumn, "mlvHdrAttach"},
+    {ColumnKind::Size, Text::Size},
+    {ColumnKind::Total, Text::TotalMessages},
+    {ColumnKind::Unread, Text::UnreadMessages},
+    {ColumnKind::Priority, Text::Priority, "mlvHdrPriority"},
+    {ColumnKind::Folder, Text::Folder},
+    {ColumnKind::Flag, NamedText::ListFlagColumn, "mlvHdrFlag"},
+    {ColumnKind::ColourGroup, Text::ColourGroup},
+    {ColumnKind::Memo, Text::MemoColumn},
+    {ColumnKind::MessageId, Text::MessageID},
+    {ColumnKind::FromAddress, Text::FromEmail},
+    {ColumnKind::ToAddress, Text::ToEmail},
+    {ColumnKind::Modified, Text::ModifiedColumn},
+    {ColumnKind::Tags, Text::Tags},
+};
+
+const ColumnInfo* InfoOf(int column) {
+    const ColumnInfo* info = std::ranges::find(kColumns, column, &ColumnInfo::kind);
+    return info == std::end(kColumns) ? nullptr : info;
+}
+
+bool IsGlyphColumn(int column) { return InfoOf(column) && !InfoOf(column)->glyph.empty(); }
+bool IsNumberColumn(int column) {
+    return column == ColumnKind::Size || column == ColumnKind::Total || column == ColumnKind::Unread;
+}
+
+QString OneLine(std::string_view text) {
+    return QString::fromUtf8(text.data(), std::ssize(text)).simplified();
+}
+QString CountOrNothing(int count) { return count == 0 ? QString() : CountText(count); }
+
+bool LooksUnread(const ListRows::Row& row, TXTVDrawStates states) {
+    return row.entry && states & xdsExpanded ? row.entry->IsUnread() : row.unread > 0;
+}
+
+}
+
+TMsgListColumns::TMsgListColumns(const TXTMessages& model, Services& services)
+    : model_(model), services_(services) {}
+
+void TMsgListColumns::Redisplay() {
+    dateFormat_.reset();
+    loaded_.clear();
+    groups_.clear();
+}
+
+void TMsgListColumns::SetViewColumns(const std::vector<ViewColumn>& columns) {
+    BeginLayoutUpdate();
+    RemoveColumns();
+    fitted_.clear();
+    for (const ViewColumn& column : columns) {
+        const int shown =
+            column.width == DefaultLayoutWidth(column.kind) ? DefaultWidth(column.kind) : column.width;
+        AddColumn(column.kind, shown);
+        fitted_[column.kind] = {column.width, GetWidth(Count() - 1)};
+    }
+    SetStretchedColumn(ColumnKind::Subject, ColumnKind::From);
+    EndLayoutUpdate();
+}
+
+std::vector<ViewColumn> TMsgListColumns::GetViewColumns() const {
+    std::vector<ViewColumn> columns;
+    for (int position = 0; position < Count(); ++position) {
+        const auto fitted = fitted_.find(GetColumnKey(position));
+        const bool isUntouched = fitted != fitted_.end() && fitted->second.second == GetWidth(position);
+        columns.push_back({GetColumnKey(position), isUntouched ? fitted->second.first : GetWidth(position)});
+    }
+    return columns;
+}
+
+int TMsgListColumns::DefaultWidth(int column) const {
+    if (IsGlyphColumn(column)) return kGlyphColumnWidth;
+    const auto lettersWide = [this](int count) { return View()->fontMetrics().averageCharWidth() * count; };
+    constexpr std::uint32_t kWideDate = 1'671'835'080; // two digits in every field
+    const int content = IsDateColumn(column)            ? WidthForText(DateText(kWideDate))
+                        : column == ColumnKind::Size    ? WidthForText(CountText(8'888'888))
+                        : IsNumberColumn(column)        ? WidthForCount()
+                        : column == ColumnKind::Subject ? lettersWide(32)
+                                                        : lettersWide(17);
+    return std::max(content, WidthForCaption(column));
+}
+
+int TMsgListColumns::FixedWidth(int column) const { return IsGlyphColumn(column) ? kGlyphColumnWidth : -1; }
+
+AttachmentDisplay TMsgListColumns::GetAttachmentDisplay() const {
+    const int room = GetWidth(FindColumn(ColumnKind::Attachments)) - kGlyphColumnWidth;
+    const int namesWidth =
+        std::max(kGlyphSize, View()->fontMetrics().horizontalAdvance(QStringLiteral("FooBar")));
+    return room >= namesWidth       ? AttachmentDisplay::Names
+           : room >= kMinCountWidth ? AttachmentDisplay::Count
+                                    : AttachmentDisplay::Icon;
+}
+
+QString TMsgListColumns::GetCaption(int column) const {
+    return InfoOf(column) ? Lng(InfoOf(column)->caption) : QString();
+}
+
+QIcon TMsgListColumns::GetCaptionGlyph(int column) const {
+    if (!IsGlyphColumn(column)) return {};
+    return Glyph(column == ColumnKind::Parked && isOutbox_ ? "mlvHdrDraft" : InfoOf(column)->glyph,
+                 GlyphTone::Grey);
+}
+
+Qt::Alignment TMsgListColumns::GetCaptionAlignment(int column) const {
+    return IsNumberColumn(column) ? Qt::AlignTrailing : Qt::AlignLeading;
+}
+
+const TMsgListColumns::Loaded& TMsgListColumns::Load(const ListEntry& entry) const {
+    if (loaded_.size() > kMaxLoaded) loaded_.clear();
+    Loaded& loaded = loaded_[entry.Key()];
+    if (loaded.entry.get() == &entry) return loaded;
+    loaded.entry = Ref(&entry);
+    if (const Ref<FolderHandle> folder = services_.store.FindHandle(entry.folder))
+        loaded.message = folder->OpenBase()->GetMessage(entry.number).ValueOr(Ref(loaded.message));
+    if (!loaded.message) loaded.message = MakeRef<TMailMessage>();
+    loaded.colourGroup =
+        services_.tags.GetMessageColorGroup(loaded.message->Get(MessageField::Tags), entry.colour);
+    return loaded;
+}
+
+const TColorGroup& TMsgListColumns::GroupFor(std::uint32_t key) const {
+    const auto [group, isNew] = groups_.try_emplace(key);
+    if (isNew) group->second = services_.store.ColorGroups().ColorGroupFor(key);
+    return group->second;
+}
+
+QString TMsgListColumns::DateText(std::uint32_t time) const {
+    if (time == 0) return {};
+    if (!dateFormat_) dateFormat_.emplace(services_.settings.Copy(), std::string_view());
+    return QString::fromStdString(dateFormat_->Format(TimeOf(time), services_.clock.NowSeconds()));
+}
+
+QString TMsgListColumns::GroupCaption(TreeNode node, const ListRows::Row& row) const {
+    if (row.kind == ListRows::Kind::DateGroup) return Lng(DateGroups::Caption(row.dateGroup));
+    const ListEntry* first = model_.FirstEntryAt(node);
+    if (!first) return {};
+    const TMailMessage& message = *Load(*first).message;
+    const Threading threading = model_.Shape().threading;
+    return OneLine(threading == Threading::Sender      ? message.SenderName()
+                   : threading == Threading::Recipient ? message.RecipientNames()
+                                                       : message.SortSubject());
+}
+
+QString TMsgListColumns::GetText(TreeNode node, NodeData, int column) const {
+    const ListRows::Row* row = model_.RowAt(node);
+    if (!row) return {};
+    if (row->entry) return MessageText(*row, column);
+    return column == GetColumnKey(0) ? GroupCaption(node, *row) : QString();
+}
+
+// The texts of glyph columns are for screen readers.
+QString TMsgListColumns::MessageText(const ListRows::Row& row, int column) const {
+    const ListEntry& entry = *row.entry;
+    const Loaded& loaded = Load(entry);
+    const TMailMessage& message = *loaded.message;
+    switch (column) {
+        case ColumnKind::Status:
+            return Lng(entry.IsUnread() ? Text::UnreadLowerCase : Text::Read);
+        case ColumnKind::From:
+            return OneLine(message.SenderName());
+        case ColumnKind::To:
+            return OneLine(message.RecipientNames());
+        case ColumnKind::Subject:
+            return OneLine(message.Subject());
+        case ColumnKind::Created:
+            return DateText(entry.created);
+        case ColumnKind::Received:
+            return DateText(entry.received);
+        case ColumnKind::Modified:
+            return DateText(entry.modified);
+        case ColumnKind::Parked:
+            return entry.Is(MessageFlag::Parked) ? GetCaption(column) : QString();
+        case ColumnKind::Flag:
+            return entry.Is(MessageFlag::Flagged) ? Lng(Text::FlaggedLowerCase) : QString();
+        case ColumnKind::Priority:
+            if (entry.priority == 0) return {};
+            return Lng(entry.priority > 0 ? NamedText::ListHighPriority : NamedText::ListLowPriority);
+        case ColumnKind::Attachments: {
+            if (!entry.HasAttachments()) return {};
+            const auto names = SplitLines(message.Get(MessageField::AttachmentNames));
+            return GetAttachmentDisplay() == AttachmentDisplay::Count
+                       ? CountOrNothing(static_cast<int>(names.size()))
+                       : OneLine(Join(names, ", "));
+        }
+        case ColumnKind::Size:
+            return CountText(entry.size);
+        case ColumnKind::Total:
+            return CountOrNothing(row.total);
+        case ColumnKind::Unread:
+            return CountOrNothing(row.unread);
+        case ColumnKind::Folder: {
+            const TMailFolder* folder = services_.store.FindFolderByNumber(entry.folder);
+            return folder ? OneLine(folder->GetDisplayPath()) : QString();
+        }
+        case ColumnKind::ColourGroup: {
+            const TColorGroup& group = GroupFor(loaded.colourGroup);
+            return group.handle == TColorGroup::kDefaultHandle ? QString() : OneLine(group.GetCaption());
+        }
+        case ColumnKind::Memo:
+            return OneLine(message.Memo());
+        case ColumnKind::MessageId:
+            return OneLine(message.Get(MessageField::MessageId));
+        case ColumnKind::FromAddress:
+            return OneLine(message.Get(MessageField::SenderAddress));
+        case ColumnKind::ToAddress:
+            return OneLine(message.Get(MessageField::RecipientAddresses));
+        case ColumnKind::Tags:
+            return OneLine(message.Get(MessageField::Tags));
+        default:
+            return {};
+    }
+}
+
+// The status glyph describes the whole message. Other cells show their own text if it is cut.
+QString TMsgListColumns::GetHint(TreeNode node, NodeData, int column) const {
+    const ListRows::Row* row = model_.RowAt(node);
+    if (!row || !row->entry || !IsGlyphColumn(column)) return {};
+    if (column != ColumnKind::Status) return MessageText(*row, column);
+    QStringList parts;
+    for (const auto& [label, shown] : {std::pair<TextId, int>{Text::MessageFrom, ColumnKind::From},
+                                       {Text::GroupedByTo, ColumnKind::To},
+                                       {Text::GroupedBySubject, ColumnKind::Subject},
+                                       {Text::GroupedByCreated, ColumnKind::Created},
+                                       {Text::GroupedByReceived, ColumnKind::Received}})
+        parts << Lng(label) << MessageText(*row, shown);
+    parts << MessageText(*row, ColumnKind::Flag);
+    if (const QString group = MessageText(*row, ColumnKind::ColourGroup); !group.isEmpty())
+        parts << Lng(Text::ColourGroupLowerCase) << group;
+    parts << MessageText(*row, ColumnKind::Status);
+    parts.removeAll(QString());
+    return parts.join(u' ');
+}
+
+void TMsgListColumns::GetRowLook(TreeNode node, NodeData, TreeLook& look) const {
+    const ListRows::Row* row = model_.RowAt(node);
+    if (!row) return;
+    if (!row->entry) {
+        look.bold = row->unread > 0;
+        return;
+    }
+    ApplyColorGroup(GroupFor(Load(*row->entry).colourGroup), LooksUnread(*row, look.states), View()->font(),
+                    look);
+    look.strikeOut = row->entry->Is(MessageFlag::Deleted);
+}
+
+int TMsgListColumns::GetRowHeight(TreeNode node, NodeData) const {
+    constexpr int kGroupExtra = 4;
+    const ListEntry* entry = model_.EntryAt(node);
+    if (!entry) return FontRowHeight() + kGroupExtra;
+    const TColorGroup& group = GroupFor(Load(*entry).colourGroup);
+    if (!group.useCustomFont && group.GetFontPercent() == 100) return FontRowHeight();
+    const int extra = GetTextHeight(group, View()->font()) - View()->fontMetrics().height();
+    return std::max(kGlyphSize, FontRowHeight() + extra);
+}
+
+QIcon TMsgListColumns::StatusGlyph(const ListEntry& entry, bool looksUnread) const {
+    const auto* fetches = services_.interfaces.Find<FetchRegistry>();
+    const bool isFetching = fetches && fetches->IsMessageFetching(entry.folder, entry.number);
+    const bool isPartial = entry.Is(MessageFlag::Incomplete) && !(looksUnread && isFetching);
+    const bool isSigned = entry.Is(MessageFlag::Signed), isReplied = entry.Is(MessageFlag::Replied),
+               isForwarded = entry.Is(MessageFlag::Forwarded);
+    unsigned state = 0;
+    for (const bool bit : {looksUnread, isFetching, isPartial, isSigned, isReplied, isForwarded,
+                           entry.priority > 0, entry.priority < 0})
+        state = state << 1 | bit;
+    QIcon& glyph = statusGlyphs_[state];
+    if (!glyph.isNull()) return glyph;
+
+    const char* const level = entry.priority > 0 ? "mlvHigh" : entry.priority < 0 ? "mlvLow" : "mlvNormal";
+    glyph = !looksUnread
+                ? Glyph(level + std::string("Open"), GlyphTone::Grey)
+                : Glyph(isFetching ? "mlvNormalIMAP" : level + std::string("Envelope"), GlyphTone::Accent);
+    std::vector<GlyphOverlay> overlays;
+    const auto overlay = [&](bool isShown, const char* name, Qt::Corner corner) {
+        if (isShown) overlays.push_back({Glyph(name, GlyphTone::Grey), corner});
+    };
+    overlay(isSigned, "mlvSigned", Qt::TopRightCorner);
+    overlay(isReplied, "mlvReply", Qt::BottomLeftCorner);
+    overlay(isForwarded, "mlvForward", Qt::BottomRightCorner);
+    overlay(isFetching && !looksUnread, "msgArrowLoad", Qt::TopLeftCorner);
+    if (isPartial || !overlays.empty())
+        glyph = GlyphWithOverlays(glyph, overlays, isPartial ? kPartialOpacity : 1);
+    return glyph;
+}
+
+void TMsgListColumns::GetCellLook(TreeNode node, NodeData, int column, TreeLook& look) const {
+    const ListRows::Row* row = model_.RowAt(node);
+    if (!row || !row->entry) return;
+    const ListEntry& entry = *row->entry;
+    if (IsNumberColumn(column)) look.alignment = Qt::AlignTrailing;
+    if (column == ColumnKind::Folder) look.elide = Qt::ElideMiddle;
+    if (column == ColumnKind::Status) look.glyph = StatusGlyph(entry, LooksUnread(*row, look.states));
+    if (column == ColumnKind::Flag && entry.Is(MessageFlag::Flagged))
+        look.glyph = Glyph("mlvFlag", GlyphTone::Warm);
+    if (column == ColumnKind::Attachments && entry.HasAttachments())
+        look.glyph = Glyph("mlvAttach", GlyphTone::Grey);
+    if (column == ColumnKind::Priority && entry.priority != 0)
+        look.glyph = Glyph(entry.priority > 0 ? "mlvHighPriority" : "mlvLowPriority", GlyphTone::Grey);
+    if (column == ColumnKind::Parked && entry.Is(MessageFlag::Parked)) {
+        const Ref<FolderHandle> folder = services_.store.FindHandle(entry.folder);
+        look.glyph = Glyph(folder && folder->IsOutbox() ? "mlvDraft" : "mlvPark", GlyphTone::Grey);
+    }
+}
+
+void TMsgListColumns::DrawCell(QPainter& painter, const TreeCell& cell) const {
+    const ListRows::Row* row = model_.RowAt(cell.node);
+    if (!row) return;
+    if (!row->entry) return DrawGroupRow(painter, cell, *row);
+    if (cell.columnId == std::abs(PrimarySortKey()) && !(cell.states & xdsSelected)) {
+        QColor tint = View()->palette().color(QPalette::Active, QPalette::Highlight);
+        tint.setAlphaF(kSortColumnTint);
+        painter.fillRect(cell.rect, tint);
+    }
+    if (cell.columnId == ColumnKind::Tags) return DrawTags(painter, cell, *row->entry);
+    const bool hasText =
+        cell.columnId == ColumnKind::Attachments && GetAttachmentDisplay() != AttachmentDisplay::Icon;
+    if (!IsGlyphColumn(cell.columnId)) return TXTVColumns::DrawCell(painter, cell);
+    if (cell.look.glyph.isNull()) return;
+
+    // A cell as narrow as this gets the glyph centred and no text.
+    TreeCell glyphOnly = cell;
+    glyphOnly.rect =
+        QStyle::alignedRect(View()->layoutDirection(), hasText ? Qt::AlignLeading : Qt::AlignHCenter,
+                            {std::min(cell.rect.width(), kGlyphColumnWidth), cell.rect.height()}, cell.rect);
+    TXTVColumns::DrawCell(painter, glyphOnly);
+    if (!hasText) return;
+    const QRect room = QStyle::visualRect(View()->layoutDirection(), cell.rect,
+                                          cell.rect.adjusted(kGlyphColumnWidth, 0, 0, 0));
+    painter.setPen(cell.color);
+    painter.drawText(
+        room, Qt::AlignVCenter | Qt::TextSingleLine,
+        painter.fontMetrics().elidedText(MessageText(*row, cell.columnId), Qt::ElideRight, room.width()));
+}
+
+void TMsgListColumns::DrawGroupRow(QPainter& painter, const TreeCell& cell, const ListRows::Row& row) const {
+    const QRect visible = cell.rect.intersected(View()->viewport()->rect());
+    const int children = static_cast<int>(row.children.size());
+    const QString counter = row.unread > 0 ? Lng(Text::TwoCountsInBrackets, row.unread, children)
+                                           : Lng(Text::OneCountInBrackets, children);
+    const QRect room = visible.adjusted(kCellMargin, 0, -kCellMargin, 0);
+    const int captionWidth = room.width() - painter.fontMetrics().horizontalAdvance(counter) - kCellMargin;
+    painter.setPen(cell.color);
+    painter.drawText(room, Qt::AlignVCenter | Qt::AlignTrailing, counter);
+    painter.drawText(
+        room, Qt::AlignVCenter | Qt::AlignLeading | Qt::TextSingleLine,
+        painter.fontMetrics().elidedText(GroupCaption(cell.node, row), Qt::ElideRight, captionWidth));
+    const int thickness = row.kind == ListRows::Kind::DateGroup ? 2 : 1;
+    painter.fillRect(room.left(), room.bottom() + 1 - thickness, room.width(), thickness,
+                     GetThemeColour(ThemeColour::ItemBorder, View()->palette()));
+}
+
+void TMsgListColumns::DrawTags(QPainter& painter, const TreeCell& cell, const ListEntry& entry) const {
+    constexpr int kGap = 2, kPadding = 4, kRadius = 3;
+    painter.save();
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setFont(View()->font());
+    const QFontMetrics metrics = painter.fontMetrics();
+    QRect chip(cell.rect.left() + kGap, 0, 0, std::min(metrics.height() + kGap, cell.rect.height()));
+    chip.moveTop(cell.rect.top() + (cell.rect.height() - chip.height()) / 2);
+    std::size_t place = 0;
+    for (const std::string& name : SplitTagNames(Load(entry).message->Get(MessageField::Tags))) {
+        const int room = cell.rect.right() - chip.left() - 2 * kPadding;
+        if (room < metrics.averageCharWidth()) break;
+        const QString caption = metrics.elidedText(OneLine(name), Qt::ElideRight, room);
+        chip.setWidth(metrics.horizontalAdvance(caption) + 2 * kPadding);
+        const QRect shown = QStyle::visualRect(View()->layoutDirection(), cell.rect, chip);
+        const TagColors colors = services_.tags.GetTagColors(services_.tags.GetTagNumber(name), place++);
+        const QColor background = ColorOfStored(colors.background), text = ColorOfStored(colors.text);
+        painter.setPen(Qt::NoPen);
+        painter.setBrush(background.isValid() ? background : Qt::transparent);
+        painter.drawRoundedRect(shown, kRadius, kRadius);
+        painter.setPen(text.isValid() ? text : cell.color);
+        painter.drawText(shown, Qt::AlignCenter, caption);
+        chip.moveLeft(chip.right() + 1 + kGap);
+    }
+    painter.restore();
+}
+
+}

@@ -1,0 +1,535 @@
+#include "msglist/list/MessageCommands.h"
+
+#include <QApplication>
+#include <QClipboard>
+
+#include "core/Log.h"
+#include "core/Texts.h"
+#include "filters/run/RuleRunner.h"
+#include "filters/run/SortingOffices.h"
+#include "message/rfc822/HeaderFields.h"
+#include "message/text/Url.h"
+#include "msglist/list/MessageLists.h"
+#include "msglist/list/TextNames.h"
+#include "msglist/selector/FolderSelector.h"
+#include "store/config/Confirmations.h"
+#include "store/config/Settings.h"
+#include "store/config/Tags.h"
+#include "store/folders/MailStore.h"
+#include "ui/base/Colors.h"
+#include "ui/base/Lng.h"
+#include "ui/dialogs/MessageBoxes.h"
+#include "ui/shell/MessageView.h"
+#include "ui/shell/OpenLink.h"
+#include "ui/shell/Selection.h"
+#include "ui/tree/XTreeView.h"
+
+namespace mailer::msglist {
+namespace {
+
+using Response = MessageEditors::Response;
+
+// Opening more windows than this at once needs a confirmation.
+constexpr std::size_t kMaxWindowsUnasked = 10;
+
+constexpr struct FlagCommand {
+    NameId command;
+    std::uint32_t flag;
+    bool sets; // for a check box: when it is checked
+    bool isCheckBox = false;
+} kFlagCommands[] = {
+    {"MessageMarkRead"_id, MessageFlag::Read, true},
+    {"MessageMarkUnread"_id, MessageFlag::Read, false},
+    {"MessagePark"_id, MessageFlag::Parked, true},
+    {"MessageUnpark"_id, MessageFlag::Parked, false},
+    {"mMsgFlagFlagged"_id, MessageFlag::Flagged, true, true},
+    {"mMsgFlagReplied"_id, MessageFlag::Replied, true, true},
+    {"mMsgFlagForwarded"_id, MessageFlag::Forwarded, true, true},
+    {"mMsgFlagParked"_id, MessageFlag::Parked, true, true},
+    {"mMsgFlagUnread"_id, MessageFlag::Read, false, true},
+};
+
+constexpr struct {
+    NameId command;
+    std::string_view header;
+} kListHeaders[] = {
+    {"MailListActionHelp"_id, "List-Help"},     {"MailListActionUnsub"_id, "List-Unsubscribe"},
+    {"MailListActionSub"_id, "List-Subscribe"}, {"MailListActionPost"_id, "List-Post"},
+    {"MailListActionOwner"_id, "List-Owner"},   {"MailListActionArchive"_id, "List-Archive"},
+};
+
+constexpr struct {
+    NameId action;
+    Response response;
+    bool quotesSelection = false;
+} kResponses[] = {
+    {"MsgReply"_id, Response::Reply},
+    {"MsgReplySelection"_id, Response::Reply, true},
+    {"MsgReplyNoQuotes"_id, Response::ReplyWithoutQuotes},
+    {"MsgReplyOriginator"_id, Response::ReplyToSender},
+    {"MsgReplyAll"_id, Response::ReplyToAll},
+    {"MsgReplyAllSelected"_id, Response::ReplyToAll, true},
+    {"MsgReplyAllNoQuotes"_id, Response::ReplyToAllWithoutQuotes},
+    {"MsgForward"_id, Response::Forward},
+    {"MsgAltForward"_id, Response::ForwardAlternative},
+    {"ForwardText"_id, Response::ForwardAsText},
+    {"ForwardMIME"_id, Response::ForwardAsAttachment},
+    {"MsgRedirect"_id, Response::Redirect},
+    {"EditAsNew"_id, Response::EditAsNew},
+};
+
+// Returns what a toolbar button means with the keys that are held.
+NameId ResolveButton(NameId action, Qt::KeyboardModifiers keys) {
+    const bool shift = keys & Qt::ShiftModifier, control = keys & Qt::ControlModifier,
+               alt = keys & Qt::AltModifier;
+    if (action == "MsgReplyStraight"_id)
+        return alt       ? "MsgReplyOriginator"_id
+               : control ? "MsgReplyNoQuotes"_id
+               : shift   ? "MsgReplySelection"_id
+                         : "MsgReply"_id;
+    if (action == "MsgReplyAllButton"_id)
+        return control ? "MsgReplyAllNoQuotes"_id : shift ? "MsgReplyAllSelected"_id : "MsgReplyAll"_id;
+    if (action == "MsgForwardButton"_id) return shift ? "MsgAltForward"_id : "MsgForward"_id;
+    return action;
+}
+
+bool IsShiftHeld() { return QApplication::keyboardModifiers() & Qt::ShiftModifier; }
+
+MessageValues FlagValues(std::uint32_t flag, bool isSet) {
+    return isSet ? MessageValues{.setFlags = flag} : MessageValues{.clearFlags = flag};
+}
+
+// Returns the last link in angle brackets of a List-* header.
+std::string LinkOfListHeader(std::string_view value) {
+    const std::size_t start = value.rfind('<'), end = value.find('>', start);
+    if (end != value.npos) value = value.substr(start + 1, end - start - 1);
+    std::string link(value);
+    std::erase_if(link, IsSpace);                              // left over from folding
+    return link.find(':') == link.npos ? std::string() : link; // "NO" means that there is none
+}
+
+// Groups the numbers by folder, in the order of each folder's first message.
+std::vector<std::pair<std::uint32_t, std::vector<MessageNumber>>> ByFolder(
+    const std::vector<MessageId>& messages) {
+    std::vector<std::pair<std::uint32_t, std::vector<MessageNumber>>> groups;
+    std::map<std::uint32_t, std::size_t> places;
+    for (const MessageId message : messages) {
+        const auto [place, isNew] = places.try_emplace(message.folder, groups.size());
+        if (isNew) groups.emplace_back().first = message.folder;
+        groups[place->second].second.push_back(message.number);
+    }
+    return groups;
+}
+
+}
+
+const Command<MessageCommands> MessageCommands::kCommands[] = {
+    {"DelMoveNextMsg"_id, &MessageCommands::DeleteSelected, &MessageCommands::HasSelection},
+    {"FolderColourGroup"_id, &MessageCommands::SetFolderColour, &MessageCommands::HasFolder},
+    {"MailListActionArchive"_id, &MessageCommands::MailListAction, &MessageCommands::HasListHeader},
+    {"MailListActionHelp"_id, &MessageCommands::MailListAction, &MessageCommands::HasListHeader},
+    {"MailListActionOwner"_id, &MessageCommands::MailListAction, &MessageCommands::HasListHeader},
+    {"MailListActionPost"_id, &MessageCommands::MailListAction, &MessageCommands::HasListHeader},
+    {"MailListActionSub"_id, &MessageCommands::MailListAction, &MessageCommands::HasListHeader},
+    {"MailListActionUnsub"_id, &MessageCommands::MailListAction, &MessageCommands::HasListHeader},
+    {"MessageAction"_id, &MessageCommands::MessageAction, &MessageCommands::HasSelection},
+    {"MessageAltDelete"_id, &MessageCommands::DeleteSelected, &MessageCommands::HasSelection},
+    {"MessageDelete"_id, &MessageCommands::DeleteSelected, &MessageCommands::HasSelection},
+    {"MessageFollow"_id, &MessageCommands::Follow, &MessageCommands::HasCurrent},
+    {"MessageMarkRead"_id, &MessageCommands::Mark, &MessageCommands::HasSelection},
+    {"MessageMarkUnread"_id, &MessageCommands::Mark, &MessageCommands::HasSelection},
+    {"MessageMove"_id, &MessageCommands::MoveOrCopy, &MessageCommands::HasSelection},
+    {"MessagePark"_id, &MessageCommands::Mark, &MessageCommands::HasSelection},
+    {"MessageUndelete"_id, &MessageCommands::DeleteSelected, &MessageCommands::HasSelection},
+    {"MessageUnpark"_id, &MessageCommands::Mark, &MessageCommands::HasSelection},
+    {"MsgColourGroup"_id, &MessageCommands::SetColour, &MessageCommands::HasSelection},
+    {"MsgPriority"_id, &MessageCommands::SetPriority, &MessageCommands::CanMark},
+    {"MsgTags"_id, &MessageCommands::ToggleTags, &MessageCommands::HasSelection},
+    {"OpenMessage"_id, &MessageCommands::Open, &MessageCommands::HasCurrent},
+    {"ResendMessage"_id, &MessageCommands::Resend, &MessageCommands::HasSelection},
+    {"ThreadAction"_id, &MessageCommands::ThreadAction, &MessageCommands::HasSelection},
+    {"mMsgFlagFlagged"_id, &MessageCommands::Mark, &MessageCommands::CanMark},
+    {"mMsgFlagForwarded"_id, &MessageCommands::Mark, &MessageCommands::CanMark},
+    {"mMsgFlagParked"_id, &MessageCommands::Mark, &MessageCommands::CanMark},
+    {"mMsgFlagReplied"_id, &MessageCommands::Mark, &MessageCommands::CanMark},
+    {"mMsgFlagUnread"_id, &MessageCommands::Mark, &MessageCommands::CanMark},
+};
+
+MessageCommands::MessageCommands(TMessageListFrame& frame)
+    : frame_(frame), services_(frame.GetServices()), runner_(*this, frame.Commands(), kCommands) {
+    for (const NameId query : {"MsgTags"_id, "QueryColourGroupItems"_id})
+        frame.Commands().AddDynamicProvider(query, this);
+    watchers_.push_back(frame.stateChanged.Watch([this] { Publish(); }));
+}
+
+MessageCommands::~MessageCommands() {
+    for (const NameId query : {"MsgTags"_id, "QueryColourGroupItems"_id})
+        frame_.Commands().RemoveDynamicProvider(query);
+}
+
+// State
+
+void MessageCommands::Publish() {
+    const decltype(runner_)::Quiet quiet(runner_);
+    TPropertyCollection& commands = frame_.Commands();
+    const Ref<const ListEntry> entry(frame_.Model().GetFirstSelectedMessage());
+    const auto groupValue = [this](std::int32_t key) -> PropertyValue {
+        return services_.store.ColorGroups().IndexOfKey(key) > 0 ? std::uint32_t(key) : 0;
+    };
+    if (std::exchange(published_, entry) != entry) {
+        const MessageId id = entry ? IdOf(entry->Key()) : MessageId();
+        const Ref<TMailMessage> message = frame_.ReadMessage(id);
+        const TTagList tags(services_.tags, message ? message->Get(MessageField::Tags) : std::string_view());
+        const std::vector<PropertyValue> ids(tags.GetIds().begin(), tags.GetIds().end());
+        if (std::exchange(publishedTags_, ids) != ids) commands.RefreshDynamic("MsgTags"_id);
+        commands.FindProperty("MsgTags"_id)->SetSelection(publishedTags_);
+        for (const FlagCommand& each : kFlagCommands)
+            if (each.isCheckBox) commands.SetBool(each.command, entry && entry->Is(each.flag) == each.sets);
+        const int priority = entry ? entry->priority : 0;
+        commands.SetInt("MsgPriority"_id, priority > 0   ? "HighPty"_id
+                                          : priority < 0 ? "LowPty"_id
+                                                         : "NormalPty"_id);
+        commands.SetInt("MsgColourGroup"_id, groupValue(entry ? entry->colour : 0));
+        ReadListHeaders(id);
+    }
+    const bool isDeleted = entry && entry->Is(MessageFlag::Deleted);
+    commands.SetVisible({"MessageDelete"_id}, !isDeleted);
+    commands.SetVisible({"MessageUndelete"_id}, isDeleted);
+    const TMLHolders::Holder& holder = frame_.Model().Holder();
+    commands.SetVisible({"MessageFollow"_id}, holder && holder->MayOverlap());
+    if (const TMailFolder* folder = frame_.GetSelection().Folder())
+        commands.SetInt("FolderColourGroup"_id, groupValue(folder->Get(FolderProperty::ColourGroup)));
+    runner_.UpdateEnabled();
+}
+
+void MessageCommands::ReadListHeaders(MessageId message) {
+    constexpr std::uint64_t kMaxHeader = 32 * 1024;
+    listLinks_.clear();
+    const Ref<FolderHandle> folder = services_.store.FindHandle(message.folder);
+    if (!folder) return;
+    const auto body = folder->OpenBase()->FindBody(message.number, TUnixMsgBase::Need::Unverified);
+    if (!body) return;
+    const std::string start =
+        body->file->ReadExactly(body->offset, std::min(body->size, kMaxHeader)).ValueOr({});
+    HeaderBlock header;
+    header.Read(start);
+    for (const auto& each : kListHeaders)
+        if (std::string link = LinkOfListHeader(header.Fields().Raw(each.header)); !link.empty())
+            listLinks_[each.command] = std::move(link);
+}
+
+std::vector<DynamicItem> MessageCommands::Items(NameId query) {
+    std::vector<DynamicItem> items;
+    if (query == "MsgTags"_id) {
+        std::vector<PropertyValue> tags = publishedTags_;
+        for (const TagNumber recent : services_.tags.GetRecentTags())
+            if (std::ranges::count(tags, recent) == 0) tags.push_back(recent);
+        for (const PropertyValue tag : tags)
+            items.push_back(
+                {.value = tag, .caption = services_.tags.GetTagName(static_cast<TagNumber>(tag))});
+        return items;
+    }
+    for (const TColorGroup& group : services_.store.ColorGroups().Groups()) {
+        DynamicItem item{.value = items.empty() ? 0 : group.GetKey(), .caption = group.GetCaption()};
+        for (const std::int32_t stored :
+             {group.GetFontColor(RowState::Normal), group.GetBackColor(RowState::Normal)})
+            if (const QColor color = ColorOfStored(stored); color.isValid())
+                item.color = ColorValue{color.rgb() & RGB_MASK};
+        items.push_back(std::move(item));
+    }
+    return items;
+}
+
+bool MessageCommands::HasSelection(NameId) const { return frame_.Tree().Nodes().SelectedCount() > 0; }
+bool MessageCommands::HasCurrent(NameId) const { return bool(frame_.CurrentMessage()); }
+bool MessageCommands::HasListHeader(NameId command) const { return listLinks_.contains(command); }
+
+bool MessageCommands::HasFolder(NameId) const {
+    const TMailFolder* folder = frame_.GetSelection().Folder();
+    return folder && !folder->IsRoot();
+}
+
+bool MessageCommands::CanMark(NameId command) const {
+    const Ref<FolderHandle> folder = published_ ? services_.store.FindHandle(published_->folder) : nullptr;
+    return HasSelection(command) && !(folder && folder->IsOutbox());
+}
+
+// Actions
+
+bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& make) {
+    std::vector<MailActions::Action> actions;
+    for (const auto& [number, numbers] : ByFolder(messages)) {
+        TMailFolder* folder = services_.store.FindFolderByNumber(number);
+        if (!folder || !folder->Account().IsAccessible()) continue;
+        const auto action = make(*folder, numbers);
+        if (!action) {
+            ShowError(&frame_, action.error());
+            return false;
+        }
+        if (*action) actions.push_back(*action);
+    }
+    for (const MailActions::Action& action : actions)
+        services_.actions.Run(action, [frame = QPointer(&frame_), folder = action->Folder()->FolderNumber()](
+                                          const ActionResult& result) {
+            Messages staying, done;
+            for (const auto* problems : {&result.refused, &result.failed})
+                for (const auto& problem : *problems) staying.push_back({folder, problem.number});
+            for (const MessageNumber number : result.done) done.push_back({folder, number});
+            if (frame) {
+                frame->Model().UnmarkLeaving(staying);
+                // The list learns of a removal a moment later. This is for those that stay after all.
+                QTimer::singleShot(std::chrono::seconds(5), frame.data(),
+                                   [frame, done] { frame->Model().UnmarkLeaving(done); });
+            }
+            if (!result.stopped && (result.whole || !staying.empty())) TellUser(result.FirstProblem());
+        });
+    return true;
+}
+
+void MessageCommands::SetValues(const Messages& messages, const MessageValues& values) {
+    RunOnMessages(messages, [&](TMailFolder& folder, auto numbers) {
+        return services_.actions.SetValues(folder, numbers, values);
+    });
+}
+
+void MessageCommands::ToggleFlag(const ListEntry& message, std::uint32_t flag) {
+    SetValues({IdOf(message.Key())}, FlagValues(flag, !message.Is(flag)));
+}
+
+void MessageCommands::Mark(TProperty& command) {
+    const FlagCommand& row = *std::ranges::find(kFlagCommands, command.Id(), &FlagCommand::command);
+    SetValues(Selected(), FlagValues(row.flag, row.isCheckBox ? command.GetBool() == row.sets : row.sets));
+}
+
+void MessageCommands::SetPriority(TProperty& priority) {
+    const auto chosen = NameId(priority.GetInt());
+    SetValues(Selected(), {.priority = chosen == "HighPty"_id ? 1 : chosen == "LowPty"_id ? -1 : 0});
+}
+
+void MessageCommands::SetColour(TProperty& group) {
+    SetValues(Selected(), {.colour = std::int32_t(group.GetInt())});
+}
+
+void MessageCommands::SetFolderColour(TProperty& group) {
+    TMailFolder* folder = frame_.GetSelection().Folder();
+    if (!folder) return;
+    folder->Set(FolderProperty::ColourGroup, std::int32_t(group.GetInt()));
+    if (const Status saved = folder->Save(); !saved) ShowError(&frame_, saved.error());
+}
+
+void MessageCommands::ChangeTags(const Messages& messages, const TTagList& before, const TTagList& after) {
+    TTagList added(services_.tags), removed(services_.tags);
+    added.Merge(after);
+    added.RemoveTags(before);
+    removed.Merge(before);
+    removed.RemoveTags(after);
+    services_.tags.NoteTagsUsed(added.GetIds());
+    for (const TTagList* tags : {&added, &removed}) {
+        const auto change = tags == &added ? MailActions::TagChange::Add : MailActions::TagChange::Remove;
+        if (tags->GetIds().empty()) continue;
+        RunOnMessages(messages, [&](TMailFolder& folder, auto numbers) {
+            return services_.actions.ChangeTags(folder, numbers, change, tags->GetText());
+        });
+    }
+}
+
+void MessageCommands::ToggleTags(TProperty& tags) {
+    TTagList before(services_.tags), after(services_.tags);
+    for (const PropertyValue tag : std::exchange(publishedTags_, tags.Selection()))
+        before.Add(static_cast<TagNumber>(tag));
+    for (const PropertyValue tag : publishedTags_) after.Add(static_cast<TagNumber>(tag));
+    ChangeTags(Selected(), before, after);
+}
+
+void MessageCommands::DeleteSelected(TProperty& command) {
+    const bool alternative =
+        command.Id() == "MessageAltDelete"_id || (command.Id() == "MessageDelete"_id && IsShiftHeld());
+    Delete(Selected(), alternative,
+           command.Id() == "DelMoveNextMsg"_id && NameId(command.GetInt()) == "prev"_id);
+}
+
+void MessageCommands::Delete(Messages messages, bool alternative, bool focusPrevious) {
+    TXTMessages& model = frame_.Model();
+    const TMLHolders::Holder holder = model.Holder();
+    Messages undeleted, parked, deleted;
+    for (const MessageId message : messages)
+        if (const ListEntry* entry = holder ? holder->Find(KeyOf(message)) : nullptr;
+            entry && !model.IsLeaving(message))
+            (entry->Is(MessageFlag::Deleted)  ? undeleted
+             : entry->Is(MessageFlag::Parked) ? parked
+                                              : deleted)
+                .push_back(message);
+    if (undeleted.empty() && parked.empty() && deleted.empty()) return;
+
+    const MessageView* viewer = frame_.Viewer();
+    const bool isFromViewer = viewer && frame_.Tree().isVisible() &&
+                              frame_.Viewer()->Widget().isAncestorOf(frame_.window()->focusWidget());
+    Confirmations confirmations(services_.config, services_.prompts);
+    if (!parked.empty()) {
+        const Answer answer = confirmations.Ask(Confirmation::DeleteParked, Buttons::YesNoCancel);
+        if (answer != Answer::Yes && answer != Answer::No) return;
+        if (answer == Answer::No) parked.clear();
+    }
+    if (isFromViewer && !confirmations.Confirm(Confirmation::DeleteFromPreview, Buttons::YesNo)) return;
+
+    // Actions on a folder run in order, so the parked messages are free by the time they are deleted.
+    SetValues(parked, {.clearFlags = MessageFlag::Parked});
+    deleted.insert(deleted.end(), parked.begin(), parked.end());
+    const auto how = alternative ? MailActions::DeleteHow::Alternative : MailActions::DeleteHow::AsSet;
+    const bool isStarted =
+        RunOnMessages(deleted, [&](TMailFolder& folder, auto numbers) -> Result<MailActions::Action> {
+            const auto action = services_.actions.CreateMsgDeleteAction(folder, numbers, how);
+            if (action && !*action)
+                return Error(FormatText(NamedText::ListNoDeleteAction, folder.GetDisplayName()));
+            return action;
+        });
+    if (!isStarted) return SetValues(parked, {.setFlags = MessageFlag::Parked});
+    if (model.Holder() == holder) model.MarkLeaving(deleted, focusPrevious);
+    RunOnMessages(undeleted, [&](TMailFolder& folder, auto numbers) -> Result<MailActions::Action> {
+        if (auto action = services_.actions.SetValues(folder, numbers, {.clearFlags = MessageFlag::Deleted}))
+            return action;
+        return Error(FormatText(NamedText::ListNoFlagAction, folder.GetDisplayName()));
+    });
+}
+
+void MessageCommands::MoveOrCopy(TProperty& isCopy) { AskAndTransfer(Selected(), isCopy.GetInt() == 0); }
+
+void MessageCommands::AskAndTransfer(const Messages& messages, bool move) {
+    if (messages.empty()) return;
+    FolderRequest request{.initial = services_.store.FindFolderByNumber(messages.front().folder),
+                          .caption = Lng(move ? NamedText::ListMoveTo : NamedText::ListCopyTo),
+                          .flags = sfRequireFolder | sfNoVirtual | sfExpandAsTree | sfNoKind5};
+    if (!move) request.flags |= sfClipboardButton;
+    if (services_.settings.Get<"CopyToOutboxProhibited">()) request.flags |= sfNoOutbox;
+    const std::optional<FolderChoice> choice = SelectFolders(&frame_, services_.store, request);
+    if (choice && choice->toClipboard) return CopyLinks();
+    if (choice && choice->folder) Transfer(messages, *choice->folder, move);
+}
+
+void MessageCommands::Transfer(Messages messages, TMailFolder& target, bool move) {
+    TXTMessages& model = frame_.Model();
+    std::erase_if(messages, [&](MessageId message) {
+        return message.folder == target.Number() || model.IsLeaving(message);
+    });
+    const bool isStarted =
+        RunOnMessages(messages, [&](TMailFolder& folder, auto numbers) -> Result<MailActions::Action> {
+            if (auto action = services_.actions.CreateMsgCopyAction(folder, target, numbers, {.move = move}))
+                return action;
+            return Error(
+                FormatText(NamedText::ListNoCopyAction, folder.GetDisplayName(), target.GetDisplayName()));
+        });
+    if (isStarted && move) model.MarkLeaving(messages, false);
+}
+
+void MessageCommands::ThreadAction(TProperty& action) {
+    enum : PropertyValue { kCopy, kMove, kDelete, kRead, kUnread, kPark, kUnpark };
+    const PropertyValue chosen = action.GetInt();
+    const Messages messages = frame_.Model().CollectThreadMessages();
+    if (chosen == kCopy || chosen == kMove) AskAndTransfer(messages, chosen == kMove);
+    if (chosen == kDelete) Delete(messages, IsShiftHeld());
+    if (chosen == kRead || chosen == kUnread)
+        SetValues(messages, FlagValues(MessageFlag::Read, chosen == kRead));
+    if (chosen == kPark || chosen == kUnpark)
+        SetValues(messages, FlagValues(MessageFlag::Parked, chosen == kPark));
+}
+
+void MessageCommands::Open(TProperty&) {
+    const Messages messages = frame_.Model().GetSelectedRows();
+    Prompt question;
+    question.text = FormatText(NamedText::ListOpenManyWindows, messages.size());
+    question.buttons = Buttons::OkCancel;
+    question.icon = PromptIcon::Question;
+    question.preset = Answer::Cancel;
+    if (messages.size() > kMaxWindowsUnasked && ShowConfirmation(&frame_, question) != Answer::Ok) return;
+    auto* editors = services_.interfaces.Find<MessageEditors>();
+    for (const MessageId message : messages) {
+        const Ref<FolderHandle> folder = services_.store.FindHandle(message.folder);
+        if (editors && folder && folder->IsOutbox())
+            editors->Respond(Response::Edit, {message}, {});
+        else
+            frame_.Lists().OpenMessage(message);
+    }
+}
+
+void MessageCommands::Resend(TProperty&) {
+    RunOnMessages(Selected(), [&](TMailFolder& folder, auto numbers) -> Result<MailActions::Action> {
+        TMailFolder* outbox = folder.Account().IsRoot() ? nullptr : folder.Tree().Outbox();
+        if (outbox == &folder) return MailActions::Action();
+        auto action = outbox ? services_.actions.CreateMsgCopyAction(folder, *outbox, numbers, {.move = true})
+                             : nullptr;
+        if (!action) return Error(FormatText(NamedText::ListNoOutbox, folder.GetDisplayName()));
+        return action;
+    });
+}
+
+void MessageCommands::Rethread(MessageId parentId) {
+    const Messages messages = frame_.Model().GetSelectedRows();
+    const Ref<TMailMessage> parent = frame_.ReadMessage(parentId);
+    if (messages.empty() || (parentId && !parent)) return;
+    Prompt question;
+    question.text =
+        FormatText(parent ? NamedText::RethreadQuery : NamedText::CancelThreadQuery, messages.size());
+    question.buttons = Buttons::OkCancel;
+    question.icon = PromptIcon::Question;
+    if (ShowConfirmation(&frame_, question) != Answer::Ok) return;
+    RunOnMessages(messages, [&](TMailFolder& folder, auto numbers) {
+        return services_.actions.SetParentMessage(folder.Handle(), numbers, parent.get());
+    });
+}
+
+void MessageCommands::MessageAction(TProperty& property) {
+    const NameId action = ResolveButton(NameId(property.GetInt()), QApplication::keyboardModifiers());
+    if (auto* editors = services_.interfaces.Find<MessageEditors>())
+        for (const auto& row : kResponses)
+            if (row.action == action)
+                return editors->Respond(
+                    row.response, Selected(),
+                    row.quotesSelection && frame_.Viewer() ? frame_.Viewer()->SelectedText() : "");
+    if (auto* printer = services_.interfaces.Find<MessagePrinter>()) {
+        if (action == "MsgPrint"_id) return printer->Print(Selected(), &frame_);
+        if (action == "MsgPrintPreview"_id) return printer->Preview(Selected(), &frame_);
+    }
+}
+
+void MessageCommands::Follow(TProperty&) { frame_.Lists().ShowMessage(frame_.CurrentMessage()); }
+
+void MessageCommands::MailListAction(TProperty& command) {
+    if (const auto link = listLinks_.find(command.Id()); link != listLinks_.end())
+        OpenLink(services_, std::string(link->second), &frame_, published_->folder);
+}
+
+void MessageCommands::CopyLinks() {
+    std::string lines;
+    for (const MessageId id : frame_.Model().GetSelectedRows()) {
+        const Ref<TMailMessage> message = frame_.ReadMessage(id);
+        const TMailFolder* folder = services_.store.FindFolderByNumber(id.folder);
+        if (!message || !folder) continue;
+        TURLMsgID link;
+        link.messageId = BareMessageId(message->Get(MessageField::MessageId));
+        link.folder = folder->GetPath();
+        link.number = id.number;
+        link.from = message->SenderName();
+        link.to = message->RecipientNames();
+        link.subject = message->Subject();
+        link.date = TimeOf(message->record.date);
+        lines += link.GetURL() + "\r\n";
+    }
+    if (!lines.empty()) QApplication::clipboard()->setText(QString::fromStdString(lines));
+}
+
+bool MessageCommands::RunHotkeyRule(std::uint16_t key) {
+    auto* offices = services_.interfaces.Find<filters::SortingOffices>();
+    auto* runner = services_.interfaces.Find<filters::RuleRunner>();
+    const TMailFolder* folder = frame_.GetFolder();
+    if (!offices || !runner || !folder || !HasSelection(0)) return false;
+    filters::RuleRef rule = offices->GetRuleByShortcut(folder->Account(), key);
+    if (!rule) rule = offices->GetRuleByShortcut(services_.store.Root(), key);
+    if (!rule) return false;
+    for (const auto& [number, numbers] : ByFolder(Selected()))
+        if (const Ref<FolderHandle> handle = services_.store.FindHandle(number))
+            runner->Start(handle, numbers,
+                          {.kinds = {}, .mode = filters::RunMode::Hotkey, .ruleUid = rule->uid});
+    return true;
+}
+
+}

@@ -1,0 +1,76 @@
+#pragma once
+
+#include "msglist/list/MessageListFrame.h"
+#include "store/actions/MailActions.h"
+#include "ui/controls/CommandTable.h"
+
+namespace mailer::msglist {
+
+// The commands that act on a frame's selected messages.
+class MessageCommands final : private IDynamicItemProvider {
+public:
+    using Messages = std::vector<MessageId>;
+
+    explicit MessageCommands(TMessageListFrame& frame);
+    ~MessageCommands() override;
+
+    void SetValues(const Messages& messages, const MessageValues& values);
+    void ToggleFlag(const ListEntry& message, std::uint32_t flag);
+    // Undeletes the messages that are marked as deleted, and deletes the others.
+    void Delete(Messages messages, bool alternative, bool focusPrevious = false);
+    // Makes the selected messages replies to a message, or with none the starts of threads. Asks first.
+    void Rethread(MessageId parent);
+    // Moves or copies the messages that are not in the target already.
+    void Transfer(Messages messages, TMailFolder& target, bool move);
+    void CopyLinks();
+    // Runs the rule that has this hot key, if there is one.
+    bool RunHotkeyRule(std::uint16_t key);
+
+private:
+    using MakeAction =
+        std::function<Result<MailActions::Action>(TMailFolder&, std::span<const MessageNumber>)>;
+
+    std::vector<DynamicItem> Items(NameId query) override;
+    void Publish();
+    void ReadListHeaders(MessageId message);
+    Messages Selected() const { return frame_.Model().GetSelectedMessages(); }
+    // Runs one action for each folder of the messages; none if one of them cannot be made. Returns whether
+    // they were started.
+    bool RunOnMessages(const Messages& messages, const MakeAction& make);
+    // Adds and removes the tags in which the two lists differ.
+    void ChangeTags(const Messages& messages, const TTagList& before, const TTagList& after);
+    void AskAndTransfer(const Messages& messages, bool move);
+
+    void Mark(TProperty& command);
+    void SetPriority(TProperty& priority);
+    void SetColour(TProperty& group);
+    void SetFolderColour(TProperty& group);
+    void ToggleTags(TProperty& tags);
+    void EditTags(TProperty&);
+    void DeleteSelected(TProperty& command);
+    void MoveOrCopy(TProperty& isCopy);
+    void Resend(TProperty&);
+    void ThreadAction(TProperty& action);
+    void MessageAction(TProperty& action);
+    void Open(TProperty&);
+    void Follow(TProperty&);
+    void MailListAction(TProperty& command);
+    void ToggleMemo(TProperty& isShown);
+
+    bool HasSelection(NameId) const;
+    bool CanMark(NameId) const;
+    bool HasCurrent(NameId) const;
+    bool HasFolder(NameId) const;
+    bool HasListHeader(NameId command) const;
+    static const Command<MessageCommands> kCommands[];
+
+    TMessageListFrame& frame_;
+    Services& services_;
+    Ref<const ListEntry> published_; // the message whose state the commands show
+    std::vector<PropertyValue> publishedTags_;
+    std::map<NameId, std::string> listLinks_; // of that message, by command
+    CommandRunner<MessageCommands> runner_;
+    std::vector<EventWatcher> watchers_;
+};
+
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <QStringList>
+#include <string>
+#include <vector>
+
+#include "ui/shell/MessageId.h"
+
+namespace mailer {
+struct Services;
+}
+
+// Messages as files for other programs.
+namespace mailer::msglist {
+
+// Writes each message as an ".eml" file, named by its subject, into this run's private folder, and returns
+// the paths. The files are removed after five minutes, or when the program ends.
+QStringList WriteDraggedMessages(Services& services, const std::vector<MessageId>& messages);
+
+// Returns a safe file name, without an extension, for a message with this subject.
+std::string FileStemOfSubject(std::string subject);
+
+}

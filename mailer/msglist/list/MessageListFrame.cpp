@@ -1,0 +1,301 @@
+#include "msglist/list/MessageListFrame.h"
+
+#include <QApplication>
+#include <QBoxLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMenu>
+#include <QPushButton>
+#include <QStackedWidget>
+#include <QTabBar>
+
+#include "msglist/list/InfoPage.h"
+#include "msglist/list/ListInput.h"
+#include "msglist/list/ListTabs.h"
+#include "msglist/list/MessageCommands.h"
+#include "msglist/list/MessageLists.h"
+#include "msglist/list/QuickSearch.h"
+#include "msglist/list/Reading.h"
+#include "msglist/list/TextNames.h"
+#include "msglist/list/ViewCommands.h"
+#include "store/config/Settings.h"
+#include "store/folders/MailStore.h"
+#include "ui/base/Glyphs.h"
+#include "ui/base/Lng.h"
+#include "ui/base/OutsideText.h"
+#include "ui/controls/GuiController.h"
+#include "ui/shell/DraggedMessages.h"
+#include "ui/shell/OpenLink.h"
+#include "ui/shell/Selection.h"
+#include "ui/tree/XTreeView.h"
+
+namespace mailer::msglist {
+namespace {
+
+class MessageTree final : public TXTreeView, public DraggedMessages {
+public:
+    explicit MessageTree(TMessageListFrame& frame) : TXTreeView(&frame), frame_(frame) {}
+
+    std::vector<MessageId> Messages() const override { return frame_.Model().GetSelectedMessages(); }
+    bool HasMessageOutside(const TMailFolder& folder) const override {
+        return std::ranges::any_of(Messages(),
+                                   [&](MessageId message) { return message.folder != folder.Number(); });
+    }
+    void DropOn(TMailFolder& folder, bool copy) override {
+        frame_.Actions().Transfer(Messages(), folder, !copy);
+    }
+
+private:
+    TMessageListFrame& frame_;
+};
+
+}
+
+TMessageListFrame::TMessageListFrame(MessageLists& lists, ListRole role, Selection& selection,
+                                     TPropertyCollection& commands)
+    : lists_(lists),
+      services_(lists.GetServices()),
+      role_(role),
+      selection_(selection),
+      commands_(commands),
+      tree_(new MessageTree(*this)),
+      model_(std::make_unique<TXTMessages>(*tree_, services_, lists.Holders())) {
+    auto columns = std::make_unique<TMsgListColumns>(*model_, services_);
+    columns_ = columns.get();
+    tree_->SetColumns(std::move(columns));
+    view_ =
+        std::make_unique<ListView>(*tree_, *model_, *columns_, services_,
+                                   role == ListRole::ListWindow ? ViewSlot::OwnWindow : ViewSlot::MainWindow);
+    tabs_ = std::make_unique<ListTabs>(*this);
+    search_ = std::make_unique<QuickSearch>(*this);
+    reading_ = std::make_unique<Reading>(*this);
+    viewCommands_ = std::make_unique<ViewCommands>(*this);
+    messageCommands_ = std::make_unique<MessageCommands>(*this);
+    input_ = std::make_unique<ListInput>(*this);
+    BuildControls();
+
+    connect(tree_, &TXTreeView::FocusedItemChanged, this, [this] { PublishSelection(); });
+    connect(tree_, &TXTreeView::SelectionChanged, this, [this] { stateChanged.Notify(); });
+    watchers_.push_back(model_->changed.Watch([this] { ModelChanged(); }));
+    watchers_.push_back(selection_.folderChanged.Watch([this] { FollowSelection(); }));
+    watchers_.push_back(services_.settingsChanged.Watch([this] { Redisplay(); }));
+    midnight_.setSingleShot(true);
+    midnight_.setTimerType(Qt::PreciseTimer);
+    midnight_.callOnTimeout([this] { ScheduleMidnight(); });
+    ScheduleMidnight();
+    lists_.Add(*this);
+    Redisplay();
+    FollowSelection();
+}
+
+TMessageListFrame::~TMessageListFrame() {
+    watchers_.clear();
+    lists_.Remove(*this);
+    selection_.SetMessages({}, 0, {});
+    input_.reset();
+    delete tree_; // Its columns refer to the model.
+}
+
+void TMessageListFrame::BuildControls() {
+    setObjectName(QStringLiteral("pnXMLV"));
+    setFocusProxy(tree_);
+    tree_->setObjectName(QStringLiteral("XMLV"));
+    tree_->setAccessibleName(Lng(NamedText::ListAccessibleName));
+    tree_->setFrameShape(QFrame::NoFrame);
+    tree_->SetShowHeader(true);
+    tree_->SetOptions(xtoMultiSelect | xtoAltHotTrack | xtoHeaderHotTrack | xtoHeaderClickSort |
+                      xtoMultiSort | xtoMoveColumns);
+
+    errorBar_ = new QWidget;
+    errorBar_->setObjectName(QStringLiteral("pnLoadError"));
+    errorText_ = MakeLiteralLabel({});
+    errorText_->setWordWrap(true);
+    auto* glyph = new QLabel;
+    glyph->setPixmap(Glyph("dialog_warning").pixmap(style()->pixelMetric(QStyle::PM_ToolBarIconSize)));
+    auto* retry = new QPushButton(Lng(NamedText::ListRetry));
+    retry->setObjectName(QStringLiteral("bRetry"));
+    connect(retry, &QPushButton::clicked, this, [this] {
+        if (const TMailFolder* folder = selection_.Folder()) UnlockAccount(folder->Account(), this);
+        if (model_->Holder()) model_->Holder()->Refresh();
+    });
+    auto* line = new QHBoxLayout(errorBar_);
+    line->addWidget(glyph);
+    line->addWidget(errorText_, 1);
+    line->addWidget(retry);
+
+    pages_ = new QStackedWidget;
+    pages_->addWidget(tree_);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins({});
+    layout->setSpacing(0);
+    layout->addWidget(&search_->Panel());
+    layout->addWidget(errorBar_);
+    layout->addWidget(pages_, 1);
+    layout->addWidget(&tabs_->Bar());
+    errorBar_->hide();
+}
+
+void TMessageListFrame::SetViewer(MessageView* viewer) {
+    viewer_ = viewer;
+    reading_->FollowViewer();
+}
+
+void TMessageListFrame::Redisplay() {
+    const MessageListFont stored = services_.store.ColorGroups().GetListFont();
+    QFont font;
+    if (!stored.name.empty()) font.setFamily(QString::fromStdString(stored.name));
+    if (stored.size > 0) font.setPointSize(stored.size);
+    tree_->setFont(font);
+    tree_->SetRowShading(services_.settings.Get<"MsgRowContrast">());
+    columns_->Redisplay();
+    view_->UpdateShape();
+    tree_->Recalc();
+}
+
+// Timers stand still while the computer sleeps, so this one never runs for long.
+void TMessageListFrame::ScheduleMidnight() {
+    const auto now = services_.clock.NowSeconds();
+    const auto next = NextMidnight(now);
+    if (std::exchange(nextMidnight_, next) != next) {
+        if (model_->Shape().groupByDate) model_->Rebuild();
+        tree_->viewport()->update();
+    }
+    midnight_.start(std::min<std::chrono::seconds>(next - now, std::chrono::hours(1)));
+}
+
+TMLHolders::Holder TMessageListFrame::SourceHolder() const {
+    if (source_) return source_;
+    const TMailFolder* folder = selection_.Folder();
+    return folder && !folder->IsRoot() ? lists_.Holders().AcquireFolderHolder(*folder, browsesDeleted_)
+                                       : nullptr;
+}
+
+void TMessageListFrame::FollowSelection() {
+    source_ = nullptr;
+    tabs_->SourceChanged();
+    const TMailFolder* folder = selection_.Folder();
+    if (!folder || !model_->Holder() || model_->GetFocusedMessage()) return;
+    if (const MessageNumber number = folder->Get(FolderProperty::FocusedNumber) - 1; number > 0)
+        model_->FocusMessage(KeyOf(folder->Number(), number), folder->Get(FolderProperty::FocusedMessageId));
+}
+
+void TMessageListFrame::SetSource(TMLHolders::Holder holder) {
+    source_ = std::move(holder);
+    tabs_->SelectAll();
+}
+
+void TMessageListFrame::ShowHolder(TMLHolders::Holder holder) {
+    if (!holder) holder = SourceHolder();
+    const TMailFolder* folder = selection_.Folder();
+    if (!holder && folder) {
+        view_->ShowHolder(nullptr);
+        ShowInformation();
+    } else {
+        pages_->setCurrentWidget(tree_);
+        view_->ShowHolder(std::move(holder));
+    }
+    PublishSelection();
+}
+
+void TMessageListFrame::ShowInformation() {
+    if (!infoPage_) pages_->addWidget(infoPage_ = new InfoPage(services_));
+    infoPage_->Show(selection_.Folder());
+    pages_->setCurrentWidget(infoPage_);
+}
+
+void TMessageListFrame::SetBrowseDeleted(bool isOn) {
+    const TMLHolders::Holder before = SourceHolder();
+    browsesDeleted_ = isOn;
+    if (model_->Holder() == before)
+        model_->SetHolder(SourceHolder(), true);
+    else
+        tabs_->SourceChanged();
+}
+
+void TMessageListFrame::SelectMessage(MessageId message, bool inOwnFolder) {
+    const TMailFolder* folder = services_.store.FindFolderByNumber(message.folder);
+    if (!folder) return;
+    const TMLHolders::Holder holder = model_->Holder();
+    const bool isOwn = holder && holder->GetFolder() == folder;
+    const bool isListed =
+        holder && !inOwnFolder && (holder->Find(KeyOf(message)) || (source_ && !holder->IsFilled()));
+    if (!isOwn && !isListed) {
+        source_ = nullptr;
+        selection_.SelectFolder(folder);
+    }
+    if (!model_->NodeOf(KeyOf(message)) || pages_->currentWidget() != tree_) tabs_->SelectAll();
+    model_->FocusMessage(KeyOf(message));
+}
+
+void TMessageListFrame::Closing(bool mayAsk) {
+    if (mayAsk) reading_->MessageWasRead();
+    view_->OfferSaveViewMode(mayAsk);
+}
+
+void TMessageListFrame::ModelChanged() {
+    const TMLHolders::Holder& holder = model_->Holder();
+    const std::optional<Error> error = holder ? holder->LoadError() : std::nullopt;
+    if (error)
+        errorText_->setText(
+            QString::fromStdString(error->text + (error->detail.empty() ? "" : "\n" + error->detail)));
+    errorBar_->setVisible(error.has_value());
+    if (model_->GetAcceptedCount() > 0 || !holder || error || model_->IsBusy())
+        tree_->SetEmptyState({}, {});
+    else if (model_->GetOfferedCount() == 0)
+        tree_->SetEmptyState(Glyph("mail_message", GlyphTone::Grey), Lng(NamedText::ListIsEmpty));
+    else
+        tree_->SetEmptyState(Glyph("view_filter", GlyphTone::Grey), Lng(NamedText::ListHasNoMatches));
+    stateChanged.Notify();
+}
+
+void TMessageListFrame::PublishSelection() {
+    const MessageId current = CurrentMessage();
+    const TXTVNodes& nodes = tree_->Nodes();
+    const bool isOneRow = nodes.SelectedCount() == 1 && current && !nodes.HasChildren(nodes.GetFocused());
+    const std::size_t count = isOneRow ? 1 : model_->GetSelectedMessages().size();
+    if (count > 1 || count != selection_.MessageCount() || current != selection_.FocusedMessage())
+        selection_.SetMessages(current, count, [this] { return model_->GetSelectedMessages(); });
+    stateChanged.Notify();
+}
+
+TMessageListFrame::Counters TMessageListFrame::GetCounters() const {
+    const auto total = static_cast<int>(model_->GetOfferedCount());
+    const bool isFiltered = !model_->GetQuickFilter().empty() && !model_->IsBusy();
+    return {static_cast<int>(tree_->Nodes().SelectedCount()), total,
+            isFiltered ? static_cast<int>(model_->GetAcceptedCount()) : total};
+}
+
+MessageId TMessageListFrame::CurrentMessage() const {
+    const ListEntry* entry = model_->GetFocusedMessage();
+    return entry ? IdOf(entry->Key()) : MessageId();
+}
+
+TMailFolder* TMessageListFrame::GetFolder() const {
+    TMailFolder* folder = source_ ? nullptr : selection_.Folder();
+    return folder ? folder : services_.store.FindFolderByNumber(CurrentMessage().folder);
+}
+
+Ref<TMailMessage> TMessageListFrame::ReadMessage(MessageId message) const {
+    const Ref<FolderHandle> folder = services_.store.FindHandle(message.folder);
+    return folder ? folder->OpenBase()->GetMessage(message.number).ValueOr({}) : nullptr;
+}
+
+void TMessageListFrame::MoveToUnread(Move move) {
+    if (model_->GoTo(move)) return;
+    if (onNoUnread)
+        onNoUnread(move == Move::PreviousUnread || move == Move::LastUnread);
+    else
+        QApplication::beep();
+}
+
+void TMessageListFrame::Fire(NameId command, std::int64_t value) const {
+    TProperty* property = commands_.FindProperty(command);
+    if (property && property->IsEnabled() && property->IsVisible())
+        property->Fire(static_cast<PropertyValue>(value));
+}
+
+QMenu* TMessageListFrame::PopupMenu(NameId layout) const {
+    return services_.controller.PopupMenu(window(), layout);
+}
+
+}

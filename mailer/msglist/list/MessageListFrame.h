@@ -1,0 +1,130 @@
+#pragma once
+
+#include <QPointer>
+#include <QWidget>
+
+#include "msglist/list/ListView.h"
+#include "ui/definitions/Identifiers.h"
+
+class QLabel;
+class QMenu;
+class QStackedWidget;
+
+namespace mailer {
+class MessageView;
+class Selection;
+class TPropertyCollection;
+}
+
+namespace mailer::msglist {
+
+class InfoPage;
+class ListInput;
+class ListTabs;
+class MessageCommands;
+class MessageLists;
+class QuickSearch;
+class Reading;
+class ViewCommands;
+
+// The window that a frame is part of.
+enum class ListRole { MainWindow, ListWindow, Finder };
+
+// A message list with its tabs and quick search. It shows the folder of its window's Selection, publishes the
+// selected messages there, and carries out the list's commands of the window's "MsgCtl" collection. The
+// window must bind the layouts that name its controls: "XMLV", "MLVTabs" and "eSearch".
+class TMessageListFrame final : public QWidget {
+public:
+    // The arguments must outlive the frame.
+    TMessageListFrame(MessageLists& lists, ListRole role, Selection& selection,
+                      TPropertyCollection& commands);
+    ~TMessageListFrame() override;
+
+    // The viewer must outlive the frame.
+    void SetViewer(MessageView* viewer);
+    // Shows a list that is not a folder's, until the next folder is selected.
+    void SetSource(TMLHolders::Holder holder);
+    // Focuses the message, after switching to its folder if this list does not have it.
+    void SelectMessage(MessageId message, bool inOwnFolder = false);
+    // Saves the view mode and finishes with the message that was being read.
+    void Closing(bool mayAsk);
+    // Takes over changed fonts, colours, tags and date formats.
+    void Redisplay();
+
+    // Called when there is no unread message in that direction. By default the frame beeps.
+    std::function<void(bool backwards)> onNoUnread;
+    // The counts, the selection or the current message has changed.
+    Notifier<> stateChanged;
+
+    MessageLists& Lists() const { return lists_; }
+    Services& GetServices() const { return services_; }
+    ListRole Role() const { return role_; }
+    Selection& GetSelection() const { return selection_; }
+    TPropertyCollection& Commands() const { return commands_; }
+    MessageView* Viewer() const { return viewer_; }
+    TXTreeView& Tree() const { return *tree_; }
+    TXTMessages& Model() const { return *model_; }
+    ListView& View() const { return *view_; }
+    ListTabs& Tabs() const { return *tabs_; }
+    QuickSearch& Search() const { return *search_; }
+    Reading& GetReading() const { return *reading_; }
+    MessageCommands& Actions() const { return *messageCommands_; }
+
+    // Returns the selected folder, or else that of the current message. May be null.
+    TMailFolder* GetFolder() const;
+    MessageId CurrentMessage() const;
+    struct Counters {
+        int selected, total, shown;
+    };
+    Counters GetCounters() const;
+    // Returns null if the message is gone.
+    Ref<TMailMessage> ReadMessage(MessageId message) const;
+
+    // Shows a holder in place of the source's; null returns to the source.
+    void ShowHolder(TMLHolders::Holder holder);
+    void ShowInformation();
+    bool BrowsesDeleted() const { return browsesDeleted_; }
+    void SetBrowseDeleted(bool isOn);
+    void MoveToUnread(Move move);
+    // Runs a command of the collection, if it is offered.
+    void Fire(NameId command, std::int64_t value = 0) const;
+    QMenu* PopupMenu(NameId layout) const;
+
+private:
+    void BuildControls();
+    void FollowSelection();
+    TMLHolders::Holder SourceHolder() const;
+    void ModelChanged();
+    void PublishSelection();
+    void ScheduleMidnight();
+
+    MessageLists& lists_;
+    Services& services_;
+    const ListRole role_;
+    Selection& selection_;
+    TPropertyCollection& commands_;
+    MessageView* viewer_ = nullptr;
+    TMLHolders::Holder source_; // null while the source is the selected folder
+    bool browsesDeleted_ = false;
+
+    TXTreeView* tree_;
+    TMsgListColumns* columns_ = nullptr;
+    QStackedWidget* pages_ = nullptr;
+    InfoPage* infoPage_ = nullptr;
+    QWidget* errorBar_ = nullptr;
+    QLabel* errorText_ = nullptr;
+    QTimer midnight_;
+    std::chrono::sys_seconds nextMidnight_{};
+
+    std::unique_ptr<TXTMessages> model_;
+    std::unique_ptr<ListView> view_;
+    std::unique_ptr<ListTabs> tabs_;
+    std::unique_ptr<QuickSearch> search_;
+    std::unique_ptr<Reading> reading_;
+    std::unique_ptr<ViewCommands> viewCommands_;
+    std::unique_ptr<MessageCommands> messageCommands_;
+    std::unique_ptr<ListInput> input_;
+    std::vector<EventWatcher> watchers_;
+};
+
+}

@@ -1,0 +1,386 @@
+#include "msglist/list/MessageListModel.h"
+
+#include "filters/conditions/MsgSource.h"
+#include "store/config/ColorGroups.h"
+#include "store/folders/MailStore.h"
+#include "ui/shell/Services.h"
+#include "ui/tree/XTreeView.h"
+
+namespace mailer::msglist {
+namespace {
+
+// Up to this size a list is arranged on the main thread, in a few milliseconds.
+constexpr std::size_t kMaxImmediate = 2000;
+// More additions or removals than this are faster done by arranging the list again.
+constexpr std::size_t kMaxInPlace = 100;
+constexpr std::chrono::milliseconds kArrivalScrollDelay{300};
+
+}
+
+// The input and the result of arranging the list.
+struct TXTMessages::Build {
+    ListShape shape;
+    FilterChain filter;
+    Entries entries;
+    TextOrders orders;
+    Ref<const ListEntry> kept = {}; // listed even if the filter no longer passes it
+    std::unique_ptr<ListRows> rows = {};
+
+    void Run(const MailStore& store, const filters::SourceContext& context, std::stop_token stop) {
+        entries = filter.Select(std::move(entries), store, context, stop);
+        if (stop.stop_requested()) return;
+        if (kept) {
+            const auto at = std::ranges::lower_bound(entries, kept->Key(), {}, &ListEntry::Key);
+            if (at == entries.end() || *at != kept) entries.insert(at, kept);
+        }
+        rows = std::make_unique<ListRows>(std::move(shape), std::move(entries), std::move(orders));
+    }
+};
+
+// Rows by their identities.
+struct TXTMessages::KeptState {
+    std::uint64_t top = 0, focused = 0;
+    bool isFocusedSelected = false;
+    std::optional<int> focusedOffset;             // from the top row, if it was in view
+    std::vector<std::uint64_t> selected, toggled; // toggled: not expanded as by default
+};
+
+TXTMessages::TXTMessages(TXTreeView& view, Services& services, TMLHolders& holders)
+    : view_(view), nodes_(view.Nodes()), services_(services), holders_(holders) {
+    arrivalTimer_.setSingleShot(true);
+    arrivalTimer_.callOnTimeout([this] {
+        const std::set<MessageKey> arrived = std::exchange(arrived_, {});
+        ScrollUnreadIntoView(&arrived);
+    });
+}
+
+TXTMessages::~TXTMessages() {
+    generation_->request_stop();
+    if (holder_) holder_->RemoveListener(*this);
+}
+
+TXTMessages::Fill::~Fill() {
+    if (--model_.fillDepth_ == 0 && std::exchange(model_.isRebuildPending_, false)) model_.Rebuild();
+}
+
+void TXTMessages::SetHolder(TMLHolders::Holder holder, bool keepSelection) {
+    focusRequest_.reset();
+    if (holder == holder_) return;
+    if (holder_) holder_->RemoveListener(*this);
+    const TMLHolders::Holder previous = std::exchange(holder_, std::move(holder));
+    leaving_.clear();
+    arrived_.clear();
+    if (!keepSelection) {
+        nodes_.Clear();
+        rows_.reset();
+    }
+    if (holder_) holder_->AddListener(*this);
+    Rebuild();
+}
+
+void TXTMessages::SetShape(ListShape shape, bool expandAll) {
+    shape_ = std::move(shape);
+    expandAll_ = expandAll;
+    Rebuild();
+}
+
+void TXTMessages::SetQuickFilter(TXTMLFilter filter) {
+    filter_.Insert(std::move(filter));
+    Rebuild();
+    filterChanged.Notify();
+}
+
+void TXTMessages::RemoveFilterModes(std::initializer_list<FilterMode> modes) {
+    if (!filter_.RemoveByModes(modes)) return;
+    Rebuild();
+    filterChanged.Notify();
+}
+
+const filters::SourceContext& TXTMessages::ConditionContext() const {
+    static const filters::SourceContext withoutLookups;
+    const auto* context = services_.interfaces.Find<filters::SourceContext>();
+    return context ? *context : withoutLookups;
+}
+
+void TXTMessages::Rebuild() {
+    std::exchange(generation_, std::make_shared<std::stop_source>())->request_stop();
+    isBuilding_ = false;
+    if (fillDepth_ > 0)
+        isRebuildPending_ = true;
+    else
+        StartBuild(false);
+}
+
+// Arranges the list again because of changes that could not be made in place.
+void TXTMessages::CatchUp() {
+    if (fillDepth_ > 0)
+        isRebuildPending_ = true;
+    else if (isBuilding_)
+        mustBuildAgain_ = true;
+    else
+        StartBuild(true);
+}
+
+void TXTMessages::StartBuild(bool keepFocusedMessage) {
+    mustBuildAgain_ = false;
+    changedDuringBuild_.clear();
+    if (rows_ && holder_ && !holder_->IsFilled() && holder_->GetEntries().empty()) return Changed();
+    const auto build =
+        std::make_shared<Build>(Build{shape_, filter_, holder_ ? holder_->GetEntries() : Entries(),
+                                      rows_ ? rows_->Orders() : TextOrders()});
+    MailStore& store = services_.store;
+    build->shape.now = services_.clock.NowSeconds();
+    build->shape.folderName = [&store](std::uint32_t folder) {
+        const Ref<FolderHandle> handle = store.FindHandle(folder);
+        return handle ? handle->DisplayName() : std::string();
+    };
+    build->shape.colourPosition = [&groups = store.ColorGroups()](std::int32_t colour) {
+        const int position = colour == 0 ? 0 : groups.IndexOfKey(colour);
+        return position < 0 ? INT_MAX : position;
+    };
+    if (const ListEntry* focused = GetFocusedMessage(); focused && keepFocusedMessage && holder_)
+        build->kept = Ref(holder_->Find(focused->Key()));
+
+    const filters::SourceContext& context = ConditionContext();
+    if (build->entries.empty() || (build->entries.size() <= kMaxImmediate && !filter_.HasCondition())) {
+        build->Run(store, context, {});
+        return FinishBuild(*build);
+    }
+    isBuilding_ = true;
+    holders_.StartFillThread(
+        [build, &store, &context, source = *generation_](std::stop_token stop) mutable {
+            const std::stop_callback forward(stop, [&] { source.request_stop(); });
+            build->Run(store, context, source.get_token());
+        },
+        [this, build, current = std::weak_ptr(generation_)] {
+            if (!current.expired() && build->rows) FinishBuild(*build);
+        });
+    Changed();
+}
+
+void TXTMessages::FinishBuild(Build& build) {
+    isBuilding_ = false;
+    Show(std::move(build.rows));
+    if (mustBuildAgain_) return StartBuild(true);
+    Synchronise(std::exchange(changedDuringBuild_, {}));
+}
+
+bool TXTMessages::ExpandsByDefault(const ListRows::Row& row) const {
+    return rowsExpandAll_ || row.kind == ListRows::Kind::DateGroup;
+}
+
+TreeNode TXTMessages::AddNode(ListRows::RowId id, TreeNode before) {
+    const ListRows::Row& row = (*rows_)[id];
+    const NodeData data(rows_->IdentityOf(id));
+    const TreeNode node =
+        before ? nodes_.InsertBefore(before, data) : nodes_.AddChild((*rows_)[row.parent].node, data);
+    rows_->SetNode(id, node);
+    if (!row.entry) nodes_.SetFullRow(node, true);
+    if (ExpandsByDefault(row) && (!row.entry || !row.children.empty())) nodes_.Expand(node);
+    return node;
+}
+
+void TXTMessages::Show(std::unique_ptr<ListRows> rows) {
+    const bool isFirst = GetAcceptedCount() == 0;
+    KeptState state = KeepSelection(*rows);
+    if (std::exchange(rowsExpandAll_, expandAll_) != expandAll_) state.toggled.clear();
+    rows_ = std::move(rows);
+    const ListShape& shape = rows_->Shape();
+    view_.SetOption(xtoDrawTreeLines, shape.threading != Threading::Flat || shape.groupByDate);
+    {
+        const TreeUpdate update(nodes_);
+        nodes_.Clear();
+        nodes_.Reserve(rows_->RowCount());
+        // In tree order, so that neighbouring rows are neighbours in memory.
+        std::vector<ListRows::RowId> pending{ListRows::kRoot};
+        while (!pending.empty()) {
+            const ListRows::RowId row = pending.back();
+            pending.pop_back();
+            if (row != ListRows::kRoot) AddNode(row, kNoNode);
+            pending.insert(pending.end(), (*rows_)[row].children.rbegin(), (*rows_)[row].children.rend());
+        }
+        RestoreSelection(state);
+    }
+
+    const int focused = nodes_.NodeToRow(nodes_.GetFocused());
+    int top = std::max(0, nodes_.NodeToRow(NodeOf(state.top)));
+    if (focused >= 0 && state.focusedOffset && (focused < top || focused >= top + view_.VisibleRows()))
+        top = focused - *state.focusedOffset;
+    const bool isNewestLast =
+        !shape.groupByDate && !shape.sortKeys.empty() && IsDateColumn(-shape.sortKeys.front());
+    view_.ScrollToRow(isFirst && isNewestLast ? nodes_.RowCount() : top);
+}
+
+TXTMessages::KeptState TXTMessages::KeepSelection(const ListRows& next) const {
+    KeptState state;
+    if (!rows_) return state;
+    const auto identityOf = [this](TreeNode node) { return nodes_.GetData(node).Key(); };
+    // Returns the node, or else the nearest one that the next arrangement has too.
+    const auto survivorOf = [&](TreeNode start) -> std::uint64_t {
+        const auto stays = [&](TreeNode node) {
+            return next.Find(identityOf(node)) && (node == start || !nodes_.IsFullRow(node));
+        };
+        for (TreeNode node = start; node; node = nodes_.NextInTree(node))
+            if (stays(node)) return identityOf(node);
+        for (TreeNode node = start; node; node = nodes_.PrevInTree(node))
+            if (stays(node)) return identityOf(node);
+        return 0;
+    };
+
+    const TreeNode focused = nodes_.GetFocused();
+    const int top = view_.TopRow(), offset = nodes_.NodeToRow(focused) - top;
+    if (top > 0) state.top = survivorOf(nodes_.RowToNode(top));
+    // The focus passes to a neighbour of a deleted message, but not of one that a filter hides.
+    const bool isDeleted = EntryAt(focused) && holder_ && !holder_->Find(identityOf(focused));
+    state.focused = isDeleted ? survivorOf(focused) : identityOf(focused);
+    state.isFocusedSelected = nodes_.IsSelected(focused);
+    if (focused && offset >= 0 && offset < view_.VisibleRows()) state.focusedOffset = offset;
+    nodes_.ForEachNode([&](TreeNode node) {
+        if (nodes_.IsSelected(node)) state.selected.push_back(identityOf(node));
+        if (!nodes_.HasChildren(node)) return true;
+        const bool byDefault = nodes_.IsFullRow(node) ? ExpandsByDefault(*RowAt(node)) : rowsExpandAll_;
+        if (nodes_.IsExpanded(node) != byDefault) state.toggled.push_back(identityOf(node));
+        return true;
+    });
+    return state;
+}
+
+void TXTMessages::RestoreSelection(const KeptState& state) {
+    for (const std::uint64_t identity : state.toggled)
+        if (const TreeNode node = NodeOf(identity))
+            nodes_.IsExpanded(node) ? nodes_.Collapse(node) : nodes_.Expand(node);
+    const TreeNode focused = NodeOf(state.focused);
+    nodes_.Show(focused);
+    nodes_.SetFocused(focused);
+    nodes_.SetSelected(focused, state.isFocusedSelected);
+    std::vector<bool> isShown(nodes_.GetCount() + 1); // Keeps this linear in a deep thread.
+    for (const std::uint64_t identity : state.selected) {
+        const TreeNode node = NodeOf(identity);
+        nodes_.SetSelected(node, true);
+        for (TreeNode above = nodes_.GetParent(node); above && !isShown[above];
+             above = nodes_.GetParent(above))
+            isShown[above] = nodes_.Expand(above);
+    }
+}
+
+void TXTMessages::ListReloaded(TMsgListHolder& holder) {
+    std::erase_if(leaving_, [&](MessageKey key) { return !holder.Find(key); });
+    CatchUp();
+}
+
+void TXTMessages::LoadStateChanged(TMsgListHolder& holder) {
+    if (holder.GetEntries().empty() && GetAcceptedCount() > 0) return CatchUp();
+    Changed();
+}
+
+void TXTMessages::MessagesChanged(TMsgListHolder& holder, const ListChange& change) {
+    std::vector<MessageKey> keys = change.removed;
+    keys.insert(keys.end(), change.changed.begin(), change.changed.end());
+    for (const MessageKey key : keys)
+        if (const ListEntry* entry = holder.Find(key); !entry || entry->Is(MessageFlag::Deleted))
+            leaving_.erase(key);
+    keys.insert(keys.end(), change.added.begin(), change.added.end());
+    if (!change.added.empty()) {
+        arrived_.insert(change.added.begin(), change.added.end());
+        arrivalTimer_.start(kArrivalScrollDelay);
+    }
+    if (isBuilding_) changedDuringBuild_.insert(changedDuringBuild_.end(), keys.begin(), keys.end());
+    if (rows_) Synchronise(keys);
+}
+
+// Makes the rows of these messages what the holder now says.
+void TXTMessages::Synchronise(const std::vector<MessageKey>& keys) {
+    bool isInPlace = true;
+    Entries candidates;
+    {
+        const TreeUpdate update(nodes_);
+        std::size_t removals = 0;
+        for (const MessageKey key : keys) {
+            const Ref<const ListEntry> entry(holder_->Find(key));
+            const ListRows::RowId row = rows_->Find(key);
+            if (row && entry)
+                isInPlace &= rows_->Replace(row, entry);
+            else if (row)
+                isInPlace = isInPlace && ++removals <= kMaxInPlace && rows_->Remove(row, *this);
+            else if (entry)
+                candidates.push_back(entry);
+        }
+    }
+    view_.viewport()->update();
+    if (!isInPlace) CatchUp();
+    if (isInPlace && !isBuilding_ && !candidates.empty()) Offer(std::move(candidates));
+    Changed();
+}
+
+void TXTMessages::Offer(Entries candidates) {
+    std::ranges::sort(candidates, {}, &ListEntry::Key);
+    if (!filter_.HasCondition())
+        return Insert(filter_.Select(std::move(candidates), services_.store, ConditionContext()));
+    const auto entries = std::make_shared<Entries>(std::move(candidates));
+    holders_.StartFillThread(
+        [entries, filter = filter_, &store = services_.store, &context = ConditionContext()](
+            std::stop_token stop) { *entries = filter.Select(std::move(*entries), store, context, stop); },
+        [this, entries, current = std::weak_ptr(generation_)] {
+            if (current.expired()) return;
+            // A message that has changed meanwhile is being tested again.
+            std::erase_if(*entries,
+                          [this](const auto& entry) { return holder_->Find(entry->Key()) != entry.get(); });
+            Insert(*entries);
+            Changed();
+        });
+}
+
+void TXTMessages::Insert(const Entries& accepted) {
+    bool isInPlace = accepted.size() <= kMaxInPlace;
+    {
+        const TreeUpdate update(nodes_);
+        for (const auto& entry : accepted)
+            isInPlace = isInPlace && (rows_->Find(entry->Key()) || rows_->Insert(entry, *this));
+    }
+    if (!isInPlace) CatchUp();
+}
+
+void TXTMessages::RowPlaced(ListRows::RowId id, ListRows::RowId next) {
+    const ListRows::Row &row = (*rows_)[id], &parent = (*rows_)[row.parent];
+    if (row.node) return nodes_.PlaceNode(row.node, parent.node, (*rows_)[next].node);
+    AddNode(id, (*rows_)[next].node);
+    if (parent.entry && parent.children.size() == 1 && ExpandsByDefault(parent)) nodes_.Expand(parent.node);
+}
+
+void TXTMessages::RowRemoved(ListRows::RowId row) {
+    const TreeNode node = (*rows_)[row].node;
+    const bool hadFocus = nodes_.GetFocused() == node && nodes_.IsSelected(node);
+    nodes_.DeleteNode(node);
+    // The focus goes on to a message, so that the next Delete does not take a whole group.
+    if (!hadFocus || !nodes_.IsFullRow(nodes_.GetFocused())) return;
+    const bool isEmptied = !nodes_.HasChildren(nodes_.GetFocused());
+    const bool hasNext = nodes_.NextInTree(nodes_.GetFocused());
+    const auto isMessage = [this](TreeNode each) { return !nodes_.IsFullRow(each); };
+    nodes_.SelectNode(nodes_.SearchRows(nodes_.GetFocused(), isEmptied && !hasNext, true, isMessage));
+}
+
+void TXTMessages::Changed() {
+    if (!IsBusy()) RunFocusRequest();
+    changed.Notify();
+}
+
+const ListRows::Row* TXTMessages::RowAt(TreeNode node) const {
+    const ListRows::RowId row = rows_ && node ? rows_->Find(nodes_.GetData(node).Key()) : ListRows::kRoot;
+    return row ? &(*rows_)[row] : nullptr;
+}
+
+const ListEntry* TXTMessages::EntryAt(TreeNode node) const {
+    const ListRows::Row* row = RowAt(node);
+    return row ? row->entry.get() : nullptr;
+}
+
+const ListEntry* TXTMessages::FirstEntryAt(TreeNode node) const {
+    while (nodes_.IsFullRow(node)) node = nodes_.GetFirstChild(node);
+    return EntryAt(node);
+}
+
+TreeNode TXTMessages::NodeOf(std::uint64_t identity) const {
+    return rows_ ? (*rows_)[rows_->Find(identity)].node : kNoNode;
+}
+
+}

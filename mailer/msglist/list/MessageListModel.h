@@ -1,0 +1,160 @@
+#pragma once
+
+#include <QTimer>
+#include <optional>
+#include <set>
+
+#include "msglist/model/HolderRegistry.h"
+#include "msglist/model/ListRows.h"
+#include "msglist/model/QuickFilter.h"
+#include "ui/shell/MessageId.h"
+#include "ui/shell/Notifier.h"
+#include "ui/tree/TreeNodes.h"
+
+namespace mailer {
+struct Services;
+class TXTreeView;
+}
+
+namespace mailer::msglist {
+
+constexpr MessageId IdOf(MessageKey key) { return {FolderOf(key), NumberOf(key)}; }
+constexpr MessageKey KeyOf(MessageId id) { return KeyOf(id.folder, id.number); }
+
+enum class Move {
+    Next,
+    Previous,
+    NextUnread,
+    PreviousUnread,
+    NextFlagged,
+    PreviousFlagged,
+    FirstUnread,
+    LastUnread,
+    FirstFlagged,
+    LastFlagged,
+};
+
+// Shows the messages of a holder in a tree view and keeps them current. A node's data is the identity of its
+// row, which for a message is its key.
+//
+// Single changes are made in place. Anything else arranges the list again, for a large list on a worker
+// thread; meanwhile the old rows stay, and afterwards selection, expansion and scroll position are the same.
+class TXTMessages final : private IMsgListHolderListener, private ListRows::Watcher {
+public:
+    TXTMessages(TXTreeView& view, Services& services, TMLHolders& holders);
+    ~TXTMessages();
+
+    // Changes made during its lifetime cause a single rebuild.
+    class Fill {
+    public:
+        explicit Fill(TXTMessages& model) : model_(model) { ++model_.fillDepth_; }
+        Fill(const Fill&) = delete;
+        ~Fill();
+
+    private:
+        TXTMessages& model_;
+    };
+
+    const TMLHolders::Holder& Holder() const { return holder_; }
+    void SetHolder(TMLHolders::Holder holder, bool keepSelection = false);
+    const ListShape& Shape() const { return shape_; }
+    void SetShape(ListShape shape, bool expandAll);
+    const FilterChain& GetQuickFilter() const { return filter_; }
+    void SetQuickFilter(TXTMLFilter filter);
+    void RemoveFilterModes(std::initializer_list<FilterMode> modes);
+    // Arranges the list again, for example because the day has changed.
+    void Rebuild();
+
+    // Whether the rows are not yet those of the present holder, shape and filter.
+    bool IsBusy() const { return isBuilding_ || (holder_ && !holder_->IsFilled()); }
+    std::size_t GetAcceptedCount() const { return rows_ ? rows_->MessageCount() : 0; }
+    std::size_t GetOfferedCount() const { return holder_ ? holder_->GetEntries().size() : 0; }
+
+    // These return null if there is none. The pointers are valid until the list changes.
+    const ListRows::Row* RowAt(TreeNode node) const;
+    const ListEntry* EntryAt(TreeNode node) const;
+    const ListEntry* GetFocusedMessage() const;
+    const ListEntry* GetFirstSelectedMessage() const;
+    // Returns the message of the row, or for a group the first one in it.
+    const ListEntry* FirstEntryAt(TreeNode node) const;
+    TreeNode NodeOf(std::uint64_t identity) const;
+
+    // Returns the selected messages in list order, with those in selected groups and collapsed threads.
+    std::vector<MessageId> GetSelectedMessages() const;
+    // Returns only those whose own rows are selected.
+    std::vector<MessageId> GetSelectedRows() const;
+    // Returns all messages of the threads that contain a selected row.
+    std::vector<MessageId> CollectThreadMessages() const;
+
+    // Returns whether a row got the focus. With `queue`, a move in a list that is still loading is made
+    // later.
+    bool GoTo(Move move, bool queue = false);
+    // Finds the message by its key, or else by its Message-ID. If it is not listed, returns false and focuses
+    // it once it is.
+    bool FocusMessage(MessageKey key, std::string messageId = {});
+
+    // Notes that the messages are being deleted or moved away, and selects the nearest other message. So a
+    // repeated command reaches the next message, however long the action takes.
+    void MarkLeaving(const std::vector<MessageId>& messages, bool focusPrevious);
+    void UnmarkLeaving(const std::vector<MessageId>& messages);
+    bool IsLeaving(MessageId message) const { return leaving_.contains(KeyOf(message)); }
+
+    // Rows, messages, counts or the load state have changed.
+    Notifier<> changed;
+    Notifier<> filterChanged;
+
+private:
+    struct Build;
+    struct KeptState;
+    struct FocusRequest {
+        std::optional<Move> move = {};
+        MessageKey key = 0;
+        std::string messageId = {};
+    };
+
+    void MessagesChanged(TMsgListHolder& holder, const ListChange& change) override;
+    void ListReloaded(TMsgListHolder& holder) override;
+    void LoadStateChanged(TMsgListHolder& holder) override;
+    void RowPlaced(ListRows::RowId row, ListRows::RowId next) override;
+    void RowRemoved(ListRows::RowId row) override;
+
+    void CatchUp();
+    void StartBuild(bool keepFocusedMessage);
+    void FinishBuild(Build& build);
+    void Show(std::unique_ptr<ListRows> rows);
+    KeptState KeepSelection(const ListRows& next) const;
+    void RestoreSelection(const KeptState& state);
+    TreeNode AddNode(ListRows::RowId row, TreeNode before);
+    bool ExpandsByDefault(const ListRows::Row& row) const;
+    void Synchronise(const std::vector<MessageKey>& keys);
+    void Offer(Entries candidates);
+    void Insert(const Entries& accepted);
+    const filters::SourceContext& ConditionContext() const;
+    void Changed();
+
+    void RunFocusRequest();
+    void ScrollUnreadIntoView(const std::set<MessageKey>* among);
+    void Collect(TreeNode top, std::vector<MessageId>& messages) const;
+
+    TXTreeView& view_;
+    TXTVNodes& nodes_;
+    Services& services_;
+    TMLHolders& holders_;
+    TMLHolders::Holder holder_;
+    ListShape shape_;
+    bool expandAll_ = false, rowsExpandAll_ = false; // wanted, and as the rows were made
+    FilterChain filter_;
+    std::unique_ptr<ListRows> rows_;
+
+    // Replaced whenever results from worker threads become obsolete.
+    std::shared_ptr<std::stop_source> generation_ = std::make_shared<std::stop_source>();
+    int fillDepth_ = 0;
+    bool isRebuildPending_ = false, isBuilding_ = false, mustBuildAgain_ = false;
+    std::vector<MessageKey> changedDuringBuild_;
+
+    std::optional<FocusRequest> focusRequest_;
+    std::set<MessageKey> leaving_, arrived_;
+    QTimer arrivalTimer_;
+};
+
+}

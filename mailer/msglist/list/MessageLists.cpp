@@ -1,0 +1,193 @@
+#include "msglist/list/MessageLists.h"
+
+#include <QApplication>
+
+#include "core/Ascii.h"
+#include "core/Texts.h"
+#include "msglist/list/ListTabs.h"
+#include "msglist/list/ListWindow.h"
+#include "msglist/list/TextNames.h"
+#include "store/config/Settings.h"
+#include "store/folders/MailStore.h"
+#include "ui/definitions/Properties.h"
+#include "ui/dialogs/MessageBoxes.h"
+#include "ui/shell/MainWindow.h"
+#include "ui/shell/MessageView.h"
+#include "ui/shell/OpenLink.h"
+#include "ui/shell/Selection.h"
+#include "ui/tree/XTreeView.h"
+
+namespace mailer::msglist {
+namespace {
+
+constexpr std::chrono::seconds kSweepInterval{10};
+
+// The values of the setting "UnreadMoveMode": what happens when a folder has no more unread messages.
+enum class UnreadMove { Confirm, BeepAndMove, Move, BeepAndStay, Stay };
+
+void AppendWithSubfolders(TMailFolder& folder, std::vector<TMailFolder*>& folders) {
+    folders.push_back(&folder);
+    for (TMailFolder* below : folder.Subfolders()) AppendWithSubfolders(*below, folders);
+}
+
+}
+
+MessageLists::MessageLists(Services& services) : services_(services), holders_(services.store) {
+    sweepTimer_.callOnTimeout([this] {
+        if (!holders_.Sweep()) sweepTimer_.stop();
+    });
+    holders_.onSweepNeeded = [this] {
+        if (!sweepTimer_.isActive()) sweepTimer_.start(kSweepInterval);
+    };
+    offers_ = {
+        services.interfaces.Provide<MessageLists>(*this), services.interfaces.Provide<TMLHolders>(holders_),
+        services.interfaces.Provide<MessageNavigator>(*this), services.interfaces.Provide(listWindows_)};
+
+    main_ = new TMessageListFrame(*this, ListRole::MainWindow, services.selection,
+                                  services.window.ListCommands());
+    services.window.SetPane(MainWindow::Pane::List, main_);
+    if (auto* viewers = services.interfaces.Find<MessageViewers>()) main_->SetViewer(&viewers->MainView());
+    folderCommands_ = std::make_unique<FolderViewCommands>(*main_, services.window.Commands());
+    main_->onNoUnread = [this](bool backwards) { GoToUnreadFolder(backwards); };
+    mainWatcher_ = main_->stateChanged.Watch([this] { ShowCounters(); });
+}
+
+// Later features may have registered another kind of holder for the selected folder.
+void MessageLists::Begin() { main_->Tabs().SourceChanged(); }
+
+void MessageLists::StopThreads() {
+    for (TMessageListFrame* frame : frames_) frame->Closing(false);
+    holders_.StopThreads();
+}
+
+MessageLists::~MessageLists() {
+    holders_.onSweepNeeded = nullptr;
+    mainWatcher_ = {};
+    folderCommands_.reset();
+    for (TMsgListViewer* window : std::exchange(windows_, {})) delete window;
+    services_.window.SetPane(MainWindow::Pane::List, nullptr);
+}
+
+void MessageLists::Add(TMessageListFrame& frame) { frames_.push_back(&frame); }
+void MessageLists::Remove(TMessageListFrame& frame) { std::erase(frames_, &frame); }
+
+void MessageLists::FrameActivated(TMessageListFrame& frame) {
+    std::erase(frames_, &frame);
+    frames_.insert(frames_.begin(), &frame);
+}
+
+void MessageLists::ShowCounters() {
+    const TMessageListFrame::Counters counters = main_->GetCounters();
+    services_.window.ShowListCounters(counters.selected, counters.total, counters.shown);
+}
+
+void MessageLists::UpdateAllMessageLists(Update what) {
+    for (TMessageListFrame* frame : std::vector(frames_)) {
+        if (what == Update::Look) frame->Redisplay();
+        if (what == Update::ViewModes) frame->View().Reload();
+        if (what == Update::Tabs) frame->Tabs().RebuildTabs();
+    }
+}
+
+void MessageLists::RunMainCommand(NameId command, const TMailFolder* folder, std::int64_t value) {
+    if (folder && folder->IsTemporary()) return;
+    if (folder) services_.selection.SelectFolder(folder);
+    TProperty* property = services_.window.Commands().FindProperty(command);
+    if (property && property->IsEnabled() && property->IsVisible()) property->Fire(value);
+}
+
+void MessageLists::ShowMessage(MessageId message) {
+    const Ref<FolderHandle> folder = services_.store.FindHandle(message.folder);
+    if (!folder || !UnlockAccount(folder->Account(), ActiveOwner())) return;
+    main_->SelectMessage(message, true);
+    services_.window.Activate();
+}
+
+TMsgListViewer& MessageLists::CreateWindow() {
+    std::erase(windows_, nullptr);
+    return *windows_.emplace_back(new TMsgListViewer(*this));
+}
+
+void MessageLists::OpenListWindow(const TMailFolder& folder, MessageId message) {
+    const std::uint32_t number = folder.Number();
+    if (!UnlockAccount(*Ref(&folder.Account()), ActiveOwner())) return;
+    TMsgListViewer& window = CreateWindow();
+    window.Frame().GetSelection().SelectFolder(services_.store.FindFolderByNumber(number));
+    if (message) window.Frame().Model().FocusMessage(KeyOf(message));
+    window.Open(true);
+}
+
+void MessageLists::OpenListWindowForHolder(TMLHolders::Holder holder, MessageId message) {
+    TMsgListViewer& window = CreateWindow();
+    window.Frame().SetSource(std::move(holder));
+    if (message)
+        window.Frame().SelectMessage(message);
+    else
+        window.Frame().Model().GoTo(Move::Next, true);
+    window.Open(!message);
+}
+
+void MessageLists::OpenMessage(MessageId message) {
+    const Ref<FolderHandle> folder = services_.store.FindHandle(message.folder);
+    if (!folder || !UnlockAccount(folder->Account(), ActiveOwner())) return;
+    TMsgListViewer& window = CreateWindow();
+    const Ref<TMailMessage> stored = window.Frame().ReadMessage(message);
+    if (stored && !stored->record.Live()) window.Frame().Commands().SetBool("BrowseDeleted"_id, true);
+    window.Frame().SelectMessage(message);
+    window.Open(false);
+}
+
+void MessageLists::OpenMessageFile(const std::filesystem::path& path) {
+    if (path.empty()) return;
+    TMsgListViewer& window = CreateWindow();
+    window.Frame().SetSource(holders_.AcquireHolder(HolderKind::Disk, {.text = path.string()}));
+    window.Frame().Model().GoTo(Move::Next, true);
+    std::error_code ignored;
+    window.Open(!std::filesystem::is_regular_file(path, ignored));
+}
+
+void MessageLists::OpenByMessageId(std::string_view messageId) {
+    const TMLHolders::Holder holder = frames_.front()->Model().Holder();
+    if (!holder || BareMessageId(messageId).empty()) return;
+    for (const auto& entry : holder->GetEntries())
+        if (EqualNoCase(entry->Text(ListEntry::MessageId), BareMessageId(messageId)))
+            return OpenMessage(IdOf(entry->Key()));
+}
+
+void MessageLists::GoToUnreadFolder(bool backwards) {
+    const auto mode = UnreadMove(services_.settings.Get<"UnreadMoveMode">());
+    const TMailFolder* current = services_.selection.Folder();
+    if (mode == UnreadMove::Stay) return;
+    if (mode == UnreadMove::BeepAndStay || !current) return QApplication::beep();
+
+    std::vector<TMailFolder*> folders;
+    for (const auto& top : services_.store.GetOrder()) {
+        const auto* account = std::get_if<Ref<TUser>>(&top);
+        AppendWithSubfolders(
+            account ? services_.store.Folders(**account).Root() : *std::get<TMailFolder*>(top), folders);
+    }
+    if (backwards) std::ranges::reverse(folders);
+    std::ranges::rotate(folders, std::ranges::find(folders, current));
+    const bool isAnywhere = services_.settings.Get<"SearchUnreadAnywhere">();
+    const auto next = std::ranges::find_if(folders, [&](const TMailFolder* folder) {
+        const StandardFolder kind = folder->GetStandardFolder();
+        return folder != current && folder->GetCounts().unread > 0 && folder->Account().IsAccessible() &&
+               kind != StandardFolder::Trash && kind != StandardFolder::Junk &&
+               (isAnywhere || &folder->Account() == &current->Account());
+    });
+    if (next == folders.end() || mode == UnreadMove::BeepAndMove) QApplication::beep();
+    if (next == folders.end()) return;
+
+    const std::uint32_t number = (*next)->Number();
+    Prompt question;
+    question.text = FormatText(NamedText::ListGoToUnreadFolder, (*next)->GetDisplayPath());
+    question.buttons = Buttons::OkCancel;
+    question.icon = PromptIcon::Question;
+    if (mode == UnreadMove::Confirm && ShowConfirmation(main_, question) != Answer::Ok) return;
+    if (const TMailFolder* folder = services_.store.FindFolderByNumber(number)) {
+        services_.selection.SelectFolder(folder);
+        main_->Model().GoTo(backwards ? Move::LastUnread : Move::FirstUnread, true);
+    }
+}
+
+}

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <QPointer>
+#include <QTimer>
+
+#include "msglist/model/HolderRegistry.h"
+#include "ui/definitions/Identifiers.h"
+#include "ui/shell/Feature.h"
+#include "ui/shell/ListWindows.h"
+#include "ui/shell/MessageWindows.h"
+#include "ui/shell/Services.h"
+
+namespace mailer::msglist {
+
+class FolderViewCommands;
+class TMessageListFrame;
+class TMsgListViewer;
+
+// The feature that puts the message list into the main window and knows all other lists. Through
+// Services::interfaces it provides itself, TMLHolders, ListWindows and MessageNavigator.
+class MessageLists final : public Feature, public MessageNavigator {
+public:
+    explicit MessageLists(Services& services);
+    ~MessageLists() override;
+    void Begin() override;
+    void StopThreads() override;
+
+    void ShowMessage(MessageId message) override;
+    void OpenMessage(MessageId message) override;
+    void OpenByMessageId(std::string_view messageId) override;
+    void OpenMessageFile(const std::filesystem::path& path) override;
+
+    // These open a list in a window of its own, with the focus on the message if one is given.
+    void OpenListWindow(const TMailFolder& folder, MessageId message = {});
+    void OpenListWindowForHolder(TMLHolders::Holder holder, MessageId message = {});
+
+    // Tells every list that something which it shows was changed in a dialog.
+    enum class Update {
+        Look,      // fonts, colour groups or tag labels
+        ViewModes, // Unsaved changes of the lists are lost.
+        Tabs,
+    };
+    void UpdateAllMessageLists(Update what);
+
+    // Runs a command of the main window, after selecting the folder there if one is given.
+    void RunMainCommand(NameId command, const TMailFolder* folder, std::int64_t value = 0);
+
+    Services& GetServices() const { return services_; }
+    TMLHolders& Holders() { return holders_; }
+    TMessageListFrame& MainFrame() const { return *main_; }
+
+    // For TMessageListFrame.
+    void Add(TMessageListFrame& frame);
+    void Remove(TMessageListFrame& frame);
+    void FrameActivated(TMessageListFrame& frame);
+
+private:
+    TMsgListViewer& CreateWindow();
+    void ShowCounters();
+    void GoToUnreadFolder(bool backwards);
+
+    Services& services_;
+    TMLHolders holders_;
+    QTimer sweepTimer_;
+    std::vector<TMessageListFrame*> frames_; // the most recently active one first
+    TMessageListFrame* main_ = nullptr;
+    std::unique_ptr<FolderViewCommands> folderCommands_;
+    ListWindows listWindows_;
+    std::vector<QPointer<TMsgListViewer>> windows_;
+    EventWatcher mainWatcher_;
+    std::vector<Interfaces::Offer> offers_;
+};
+
+}

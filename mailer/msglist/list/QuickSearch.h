@@ -1,0 +1,52 @@
+#pragma once
+
+#include "msglist/list/MessageListFrame.h"
+#include "ui/controls/CommandTable.h"
+
+class QLineEdit;
+
+namespace mailer::msglist {
+
+// The quick-search box "eSearch" of a frame: it focuses the next message that contains the typed text. A
+// toolbar may take the box; otherwise it appears above the list when the user types there.
+class QuickSearch {
+public:
+    explicit QuickSearch(TMessageListFrame& frame);
+
+    QWidget& Panel() const { return *panel_; }
+    // Begins a new search with text that was typed into the list.
+    void Open(const QString& typed);
+    // Empties the box and gives the focus back to the list if the box has it.
+    void Reset();
+    // Handles a key of the box. Returns whether it was used.
+    bool HandleKey(const QObject* receiver, int key, Qt::KeyboardModifiers modifiers);
+
+private:
+    // `step` is 0 to begin at the focused row, or 1 or -1 to begin after or before it.
+    void RunQuickSearch(int step);
+    void SearchSlice();
+    void ShowOutcome(bool isFound);
+    void Hide();
+
+    void TakeText(TProperty& text);
+    void Step(TProperty& command);
+    void Filter(TProperty&);
+    void Edit(TProperty& command);
+    static const Command<QuickSearch> kCommands[];
+
+    TMessageListFrame& frame_;
+    QWidget* panel_;
+    QLineEdit* edit_;
+    QTimer typingTimer_, sliceTimer_;
+    bool hasFailed_ = false;
+
+    // The search that is running.
+    std::string folded_;
+    bool backwards_ = false;
+    TreeNode next_ = kNoNode;
+    std::size_t remaining_ = 0;
+
+    CommandRunner<QuickSearch> runner_;
+};
+
+}

@@ -1,0 +1,111 @@
+#include "msglist/list/Reading.h"
+
+#include "filters/run/RuleRunner.h"
+#include "store/actions/MailActions.h"
+#include "store/config/Settings.h"
+#include "store/folders/MailStore.h"
+#include "ui/shell/MessageView.h"
+#include "ui/shell/MessageWindows.h"
+#include "ui/shell/Selection.h"
+#include "ui/shell/Services.h"
+
+namespace mailer::msglist {
+
+Reading::Reading(TMessageListFrame& frame) : frame_(frame) {
+    readTimer_.setSingleShot(true);
+    readTimer_.callOnTimeout([this] { MarkShownRead(); });
+    selectionWatcher_ = frame.GetSelection().messagesChanged.Watch([this] {
+        if (frame_.GetSelection().FocusedMessage() == shown_) return;
+        shown_ = {};
+        readTimer_.stop();
+        // A confirmation may ask a question, which must not interrupt a change of the list.
+        if (markedRead_) QTimer::singleShot(0, &readTimer_, [this] { MessageWasRead(); });
+    });
+}
+
+void Reading::FollowViewer() {
+    shownWatcher_ = frame_.Viewer() ? frame_.Viewer()->shown.Watch([this](MessageId id) { MessageShown(id); })
+                                    : EventWatcher();
+}
+
+void Reading::MessageShown(MessageId id) {
+    const Ref<TMailMessage> message = frame_.ReadMessage(id);
+    TMailFolder* folder = frame_.GetServices().store.FindFolderByNumber(id.folder);
+    if (!message || !folder || id != frame_.CurrentMessage() || std::exchange(shown_, id) == id) return;
+    history_.AddViewed(*message);
+    if (TMailFolder* bound = frame_.GetSelection().Folder()) {
+        TMailFolder& keeper = bound->IsVirtual() ? *bound : *folder;
+        keeper.Set(FolderProperty::FocusedNumber, id.number + 1);
+        keeper.Set(FolderProperty::FocusedMessageId, std::string(message->Get(MessageField::MessageId)));
+    }
+
+    readTimer_.stop();
+    const TUser& account = folder->Account();
+    if (!message->record.Unread()) return;
+    if (account.Get(AccountProperty::MarkReadOnOpen)) {
+        if (frame_.Role() == ListRole::ListWindow) readTimer_.start(0);
+    } else if (account.Get(AccountProperty::MarkReadAfterDelay)) {
+        constexpr int kMaxDelay = 86'400;
+        const int delay = std::min(account.Get(AccountProperty::MarkReadDelay), kMaxDelay);
+        if (delay >= 0) readTimer_.start(std::chrono::seconds(delay));
+    }
+}
+
+void Reading::MarkShownRead() {
+    const MessageId id = frame_.Viewer() ? frame_.Viewer()->ShownMessage() : MessageId();
+    const Ref<TMailMessage> message = frame_.ReadMessage(id);
+    if (!message || !message->record.Unread() || id != frame_.CurrentMessage()) return;
+    Services& services = frame_.GetServices();
+    services.actions.Start(services.actions.SetValues(
+        services.store.FindHandle(id.folder), std::array{id.number}, {.setFlags = MessageFlag::Read}));
+    markedRead_ = id;
+}
+
+void Reading::MessageWasRead() {
+    const MessageId id = std::exchange(markedRead_, {});
+    const Ref<TMailMessage> message = frame_.ReadMessage(id);
+    if (!message || !message->record.Live()) return;
+    Services& services = frame_.GetServices();
+    const Ref<FolderHandle> folder = services.store.FindHandle(id.folder);
+    auto* editors = services.interfaces.Find<MessageEditors>();
+    if (editors && !message->Get(MessageField::ConfirmReadingTo).empty())
+        editors->ConfirmReading(id, &frame_);
+    if (auto* rules = services.interfaces.Find<filters::RuleRunner>())
+        rules->Start(folder, std::array{id.number}, {{filters::RuleSetKind::Read}});
+}
+
+bool Reading::Page(bool backwards) const {
+    MessageView* viewer = frame_.Viewer();
+    return viewer && viewer->ShownMessage() &&
+           viewer->ScrollText(backwards ? MessageView::Scroll::PageUp : MessageView::Scroll::PageDown);
+}
+
+void Reading::SmartSpace() {
+    if (Page(false)) return;
+    const Settings& settings = frame_.GetServices().settings;
+    if (!settings.Get<"SmartSpaceMoveUnread">()) {
+        frame_.Model().GoTo(Move::Next);
+    } else {
+        if (settings.Get<"SmartSpaceMarkRead">()) MarkShownRead();
+        frame_.MoveToUnread(Move::NextUnread);
+    }
+    MessageWasRead();
+}
+
+void Reading::SmartSpaceBack() {
+    if (!Page(true)) frame_.Model().GoTo(Move::Previous);
+}
+
+void Reading::MoveToViewed(bool backwards) {
+    for (const int step = backwards ? -1 : 1; history_.CanMove(step);) {
+        const TMailMessage& viewed = *history_.Move(step);
+        const Ref<FolderHandle> folder = frame_.GetServices().store.FindHandle(viewed.folder);
+        if (!folder || !folder->Account().IsAccessible()) continue;
+        const auto found =
+            folder->OpenBase()->FindMessage(viewed.Get(MessageField::MessageId), viewed.record.number);
+        if (found && *found && (*found)->record.Live())
+            return frame_.SelectMessage({viewed.folder, (*found)->record.number});
+    }
+}
+
+}

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "msglist/list/MessageListFrame.h"
+#include "msglist/model/ViewHistory.h"
+
+namespace mailer::msglist {
+
+// What follows from reading messages in a frame's viewer: they are marked as read, confirmed, passed to the
+// rules for read mail and entered in the history.
+class Reading {
+public:
+    explicit Reading(TMessageListFrame& frame);
+
+    void FollowViewer();
+    // Confirms and filters the message that this frame has marked as read, if there is one.
+    void MessageWasRead();
+
+    // Pages through the message, and at its end goes on to the next one, or to the next unread one.
+    void SmartSpace();
+    void SmartSpaceBack();
+    void MoveToViewed(bool backwards);
+
+private:
+    void MessageShown(MessageId id);
+    void MarkShownRead();
+    bool Page(bool backwards) const;
+
+    TMessageListFrame& frame_;
+    TMsgViewHistory history_;
+    MessageId shown_, markedRead_;
+    QTimer readTimer_;
+    EventWatcher shownWatcher_, selectionWatcher_;
+};
+
+}
