@@ -13,6 +13,7 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
+#include "store/config/TextNames.h"
 
 namespace mailer {
 
@@ -73,10 +74,12 @@ std::uint64_t BytesOf(std::int32_t kilobytes) {
 }
 
 struct TLogThread::State {
+    using OnAppended = std::function<void(const std::string&)>;
     struct Account {
         std::filesystem::path file;
         std::uint64_t limit = 0;
         std::deque<LogLine> recent;
+        std::vector<std::weak_ptr<const OnAppended>> followers;
     };
 
     StoredFiles& files;
@@ -119,6 +122,7 @@ struct TLogThread::State {
             std::uint64_t limit = 0;
             std::string lines;
             bool errors = false;
+            std::vector<std::weak_ptr<const OnAppended>> followers;
         };
         std::map<std::uint32_t, Batch> batches;
         {
@@ -132,6 +136,7 @@ struct TLogThread::State {
                     Batch& batch = batches[event.account];
                     batch.file = account->second.file;
                     batch.limit = account->second.limit;
+                    batch.followers = account->second.followers;
                     batch.errors |= line.mark == LogMark::Error;
                     batch.lines += static_cast<char>(line.mark) + line.text + "\r\n";
                     std::deque<LogLine>& recent = account->second.recent;
@@ -143,9 +148,60 @@ struct TLogThread::State {
                 if (auto written = AppendToLog(files, batch.file, batch.limit, batch.lines); !written)
                     LogError("AccountLog", written.error().text);
         }
+        for (const auto& [account, batch] : batches)
+            for (const auto& follower : batch.followers)
+                if (const auto onAppended = follower.lock()) (*onAppended)(batch.lines);
         if (listener)
             for (const auto& [account, batch] : batches) listener(account, batch.errors);
     }
+};
+
+// The open file keeps its content when the log is trimmed or cleared, because both replace the name only.
+class TLogThread::FileReader final : public Reader {
+public:
+    Result<std::string> ReadEarlier(std::size_t bytes) override {
+        if (auto read = Prepend(bytes - std::min(bytes, unread_.size())); !read) return read.error();
+        // The first line is incomplete unless the file starts with it.
+        while (position_ > 0 && unread_.find('\n') >= unread_.size() - 1 &&
+               unread_.size() < bytes + kLongestLine)
+            if (auto read = Prepend(kBlock); !read) return read.error();
+        const std::size_t lineEnd = unread_.find('\n');
+        const std::size_t start = position_ > 0 && lineEnd < unread_.size() - 1 ? lineEnd + 1 : 0;
+        std::string lines = unread_.substr(start);
+        unread_.resize(start);
+        return lines;
+    }
+    bool IsAtStart() const override { return position_ == 0 && unread_.empty(); }
+
+    // Reads the end at once, because the next append rewrites the last enciphered block.
+    Status Open(StoredFiles& files, const std::filesystem::path& path) {
+        auto file = files.Open(path, platform::OpenMode::Read);
+        if (!file) return file.error().kind == ErrorKind::NotFound ? Status() : file.error();
+        file_ = std::move(*file);
+        const auto size = file_->Size();
+        if (!size) return size.error();
+        position_ = *size;
+        return Prepend(kBlock);
+    }
+
+    std::shared_ptr<const State::OnAppended> onAppended;
+
+private:
+    static constexpr std::size_t kBlock = 128 * 1024, kLongestLine = 1024 * 1024;
+
+    Status Prepend(std::size_t bytes) {
+        const auto size = static_cast<std::size_t>(std::min<std::uint64_t>(bytes, position_));
+        if (size == 0) return {};
+        const auto block = file_->ReadExactly(position_ - size, size);
+        if (!block) return block.error();
+        unread_.insert(0, *block);
+        position_ -= size;
+        return {};
+    }
+
+    std::unique_ptr<ByteFile> file_;
+    std::uint64_t position_ = 0; // Where `unread_` starts in the file.
+    std::string unread_;
 };
 
 TLogThread::TLogThread(StoredFiles& files, Listener listener)
@@ -183,6 +239,36 @@ std::vector<LogLine> TLogThread::RecentLines(std::uint32_t account) const {
     const auto found = state_->accounts.find(account);
     if (found == state_->accounts.end()) return {};
     return {found->second.recent.begin(), found->second.recent.end()};
+}
+
+Result<std::shared_ptr<TLogThread::Reader>> TLogThread::Follow(
+    std::uint32_t account, std::function<void(const std::string&)> onAppended) {
+    const auto reader = std::make_shared<FileReader>();
+    reader->onAppended = std::make_shared<State::OnAppended>(std::move(onAppended));
+    const std::lock_guard writingLock(state_->writing);
+    std::filesystem::path path;
+    {
+        const std::lock_guard lock(state_->mutex);
+        const auto found = state_->accounts.find(account);
+        if (found == state_->accounts.end()) return std::shared_ptr<Reader>(reader);
+        path = found->second.file;
+        std::erase_if(found->second.followers, [](const auto& each) { return each.expired(); });
+        found->second.followers.push_back(reader->onAppended);
+    }
+    if (auto opened = reader->Open(state_->files, path); !opened) return opened.error();
+    return std::shared_ptr<Reader>(reader);
+}
+
+Status TLogThread::Clear(std::uint32_t account) {
+    const std::lock_guard writingLock(state_->writing);
+    const std::lock_guard lock(state_->mutex);
+    const auto found = state_->accounts.find(account);
+    if (found == state_->accounts.end()) return {};
+    std::error_code failure;
+    std::filesystem::remove(found->second.file, failure);
+    if (failure) return Error(FormatText(NamedText::LogNotCleared, failure.message()));
+    found->second.recent.clear();
+    return {};
 }
 
 void TLogThread::Flush() {

@@ -43,11 +43,27 @@ public:
     // Oldest first.
     std::vector<LogLine> RecentLines(std::uint32_t account) const;
 
+    // Reads a log backwards, as it was when Follow() was called. It may outlive the thread.
+    class Reader {
+    public:
+        virtual ~Reader() = default;
+        // Returns the whole lines, of about `bytes`, that precede those returned so far.
+        virtual Result<std::string> ReadEarlier(std::size_t bytes) = 0;
+        virtual bool IsAtStart() const = 0;
+    };
+    // Opens the account's log. While the reader exists, `onAppended` gets every later line, on the log
+    // thread.
+    Result<std::shared_ptr<Reader>> Follow(std::uint32_t account,
+                                           std::function<void(const std::string& lines)> onAppended);
+    // Deletes the account's log file.
+    Status Clear(std::uint32_t account);
+
     // Waits until everything posted before is in the files.
     void Flush();
 
 private:
     struct State;
+    class FileReader;
     std::shared_ptr<State> state_; // shared with posting threads that are still in a call
     EventWatcher watcher_;
     platform::Thread thread_;

@@ -80,5 +80,29 @@ TEST(AccountLog, KeepsTheLatestWholeLinesWithinTheLimit) {
     EXPECT_TRUE(recent.back().text.ends_with("line 399"));
 }
 
+TEST(AccountLog, IsReadBackwardsInWholeLinesWhileItGrows) {
+    Logs logs;
+    std::string old = "!" + std::string(300'000, 'x') + "\r\n";
+    for (int i = 0; i < 50'000; ++i) old += " line " + std::to_string(i) + "\r\n";
+    ASSERT_TRUE(logs.files.Replace(logs.File("ann"), old));
+    TLogThread thread(logs.files);
+    thread.AddAccount(kAnn, logs.folder / "ann", 20);
+    std::string appended;
+    const auto reader = thread.Follow(kAnn, [&](const std::string& lines) { appended += lines; });
+    ASSERT_TRUE(reader);
+    Post(kAnn, "new"); // This also trims the file.
+    thread.Flush();
+    EXPECT_TRUE(appended.ends_with("new\r\n"));
+    std::string read;
+    while (!(*reader)->IsAtStart()) {
+        const std::string lines = (*reader)->ReadEarlier(70'001).ValueOr({});
+        ASSERT_TRUE(lines.starts_with(" line ") || lines.starts_with("!x"));
+        read.insert(0, lines);
+    }
+    EXPECT_TRUE(read == old);
+    EXPECT_TRUE(thread.Clear(kAnn));
+    EXPECT_EQ(logs.Read("ann"), "");
+}
+
 }
 }
