@@ -12,6 +12,10 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// Copies are made in this directory and get their final names only when all are complete. A crash therefore
+// leaves nothing that looks like an account, and the next attempt removes it.
+constexpr char kStagingName[] = ".velora-moving";
+
 Status CopyOne(const fs::path& from, const fs::path& to) {
     constexpr std::size_t kBlock = 1 << 20;
     const auto source = platform::File::Open(from, platform::OpenMode::Read);
@@ -41,20 +45,29 @@ Status MoveFolder(const fs::path& from, const fs::path& to, const std::function<
         std::error_code ignored;
         for (; !paths.empty(); paths.pop_back()) fs::remove(paths.back(), ignored);
     };
+    const fs::path staging = to / kStagingName;
+    std::vector<fs::path> staged;
     const auto copyAll = [&]() -> Status {
         std::error_code failure;
         const bool existed = fs::exists(to, failure);
         if (auto done = platform::MakeFolders(to); !done) return done;
         if (!existed) made.push_back(to);
+        fs::remove_all(staging, failure);
+        if (auto done = platform::MakeFolders(staging); !done) return done;
         for (fs::recursive_directory_iterator entry(from, failure), end; !failure && entry != end;
              entry.increment(failure)) {
             std::error_code ignored;
             if (accept) entry.disable_recursion_pending();
             if (accept && !accept(entry->path().filename().string())) continue;
-            const fs::path target = to / entry->path().lexically_relative(from);
-            if (fs::exists(fs::symlink_status(target, ignored)))
-                return Error(ErrorKind::Exists, FormatText(NamedText::PlaceIsTaken, target.string()));
-            made.push_back(target);
+            const fs::path relative = entry->path().lexically_relative(from), target = staging / relative;
+            if (relative == kStagingName) {
+                entry.disable_recursion_pending();
+                continue;
+            }
+            if (fs::exists(fs::symlink_status(to / relative, ignored)))
+                return Error(ErrorKind::Exists,
+                             FormatText(NamedText::PlaceIsTaken, (to / relative).string()));
+            staged.push_back(relative);
             if (entry->is_symlink(ignored))
                 fs::copy_symlink(entry->path(), target, failure);
             else if (entry->is_directory(ignored)) {
@@ -64,14 +77,20 @@ Status MoveFolder(const fs::path& from, const fs::path& to, const std::function<
             if (failure) break;
             copied.push_back(entry->path());
         }
+        for (auto each = staged.begin(); !failure && each != staged.end(); ++each) {
+            if (!each->has_parent_path()) fs::rename(staging / *each, to / *each, failure);
+            if (!failure) made.push_back(to / *each);
+        }
         if (failure)
             return Error(FormatText(NamedText::DirectoryNotCopied, from.string(), failure.message()));
         for (const fs::path& path : made)
             if (fs::is_directory(fs::symlink_status(path, failure)))
                 if (auto synced = platform::SyncFolder(path); !synced) return synced;
-        return {};
+        return platform::SyncFolder(to);
     };
     Status done = copyAll();
+    std::error_code leftOver;
+    fs::remove_all(staging, leftOver);
     if (done) done = switchOver();
     if (!done) {
         drop(made);
