@@ -119,7 +119,9 @@ void Application::Stop() { steps_.Stop(); }
 
 void Application::Begin() {
     const bool isFirstStart = store_->Accounts().All().empty();
-    if (isFirstStart && !ExecuteAccountWizard(*store_, window_.get(), {.firstStart = true}))
+    if (isFirstStart &&
+        !ExecuteAccountWizard(*store_, window_.get(),
+                              {.firstStart = true, .editor = services_->interfaces.Find<AccountEditor>()}))
         return End(); // The program is useless without an account.
     features_.Begin();
     if (isFirstStart) window_->Commands().FindProperty("AccountFetchAll"_id)->Fire();

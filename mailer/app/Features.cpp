@@ -8,6 +8,7 @@
 #include "msglist/list/MessageLists.h"
 #include "net/ui/MailService.h"
 #include "settings/AccountsFeature.h"
+#include "settings/account/AccountPropertiesFeature.h"
 #include "templates/ui/TemplatesFeature.h"
 #include "ui/shell/FeatureList.h"
 
@@ -31,6 +32,7 @@ void StartFeatures(Services& services) {
     Start<templates::TemplatesFeature>(services);
     Start<filters::FiltersFeature>(services);
     Start<AccountsFeature>(services);
+    Start<AccountPropertiesFeature>(services);
     Start<FolderFeature>(services);
     Start<msglist::MessageLists>(services);
 }

@@ -141,6 +141,8 @@ TAccountWizard::TAccountWizard(MailStore& store, const AccountWizardOptions& opt
     SetHome({});
     install_.Get<QAbstractButton>("rbCreate").setChecked(true);
     login_.Get<QAbstractButton>("cbImapNoTrash").setChecked(true);
+    finish_.Get<QAbstractButton>("rbNo").setChecked(true);
+    for (const char* name : {"lCheckSettings", "rbNo"}) finish_.SetShown(name, options.editor);
     Show(firstPage_);
 }
 
@@ -476,6 +478,8 @@ bool TAccountWizard::Finish() {
     StoreSpecial(settings);
     account.SetSettings(settings);
     const Status saved = account.SaveSettings();
+    if (saved && options_.editor && finish_.Get<QAbstractButton>("rbYes").isChecked())
+        options_.editor->EditAccountProperties(account, AccountEditor::Page::General, this);
     if (saved) return true;
     if (const Status removed =
             store_.RemoveAccount(account, isKept ? AccountList::Files::Keep : AccountList::Files::Delete);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "store/folders/MailStore.h"
+#include "ui/shell/AccountWindows.h"
 
 class QWidget;
 
@@ -17,6 +18,8 @@ struct AccountWizardOptions {
     std::function<bool(QWidget* owner, const std::filesystem::path& archive)> restore = {};
     // The protocols to offer.
     std::vector<MailProtocol> protocols = {MailProtocol::Pop3};
+    // If set, the last page offers to open the properties of the new account.
+    AccountEditor* editor = nullptr;
 };
 
 // Runs the new-account wizard. Returns true if an account was created and stored, or a backup restored.

@@ -116,6 +116,9 @@ inline constexpr PageRow kFinish[] = {
     {.kind = Value, .name = "lReceive", .caption = T::WizardSummaryReceive},
     {.kind = Value, .name = "lSend", .caption = T::WizardSummarySend},
     {.kind = Value, .name = "lUser", .caption = T::WizardUserName},
+    {.kind = Note, .name = "lCheckSettings", .caption = T::WizardCheckSettings},
+    {.kind = Radio, .name = "rbNo", .caption = mailer::Text::No},
+    {.kind = Radio, .name = "rbYes", .caption = mailer::Text::Yes, .sameLine = true},
 };
 
 }

@@ -62,7 +62,9 @@ bool AccountsFeature::HasAccount(NameId) const { return bool(services_.selection
 
 void AccountsFeature::New(TProperty&) {
     MailStore& store = services_.store;
-    if (!ExecuteAccountWizard(store, &services_.window.Widget())) return;
+    if (!ExecuteAccountWizard(store, &services_.window.Widget(),
+                              {.editor = services_.interfaces.Find<AccountEditor>()}))
+        return;
     const auto accounts = store.Accounts().All();
     if (accounts.empty()) return;
     services_.selection.SelectFolder(&store.Folders(*accounts.back()).Root());

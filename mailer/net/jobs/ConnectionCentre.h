@@ -91,6 +91,7 @@ public:
     bool HasEnded() const { return State() == JobState::Finished || State() == JobState::EndedEarly; }
     // Keeps the job listed after it has ended.
     void SetKeep(bool keep) { keep_ = keep; }
+    bool IsKept() const { return keep_; }
 
     // Any thread may call these. Once the job has ended, its state no longer changes.
     void SetState(JobState state);

@@ -13,7 +13,7 @@ namespace mailer {
 class LoginDialog final : public QDialog {
 public:
     // Whether the login is stored. AsChosen shows a check box.
-    enum class Storage { Always, AsChosen, Never };
+    enum class Storage { AsChosen, Never };
     LoginDialog(const QString& reason, const net::Login& known, Storage storage, QWidget* parent);
 
     net::Login GetLogin() const;

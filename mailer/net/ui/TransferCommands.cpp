@@ -3,7 +3,6 @@
 #include <QGuiApplication>
 
 #include "net/transfer/MailRounds.h"
-#include "net/ui/LoginDialog.h"
 #include "net/ui/TextNames.h"
 #include "ui/base/Lng.h"
 #include "ui/shell/MainWindow.h"
@@ -19,7 +18,6 @@ bool MeansAllAccounts() { return QGuiApplication::keyboardModifiers() == Qt::Shi
 }
 
 const Command<TransferCommands> TransferCommands::kCommands[] = {
-    {"AccountChangePOP3"_id, &TransferCommands::ChangeLogin, &TransferCommands::HasAccount},
     {"AccountFetchAll"_id, &TransferCommands::GetAllMail},
     {"AccountFetchMailCurrent"_id, &TransferCommands::GetMail, &TransferCommands::HasAccount},
     {"AccountSendAllQueued"_id, &TransferCommands::SendAllMail},
@@ -40,19 +38,6 @@ TransferCommands::TransferCommands(Services& services, MailRounds& rounds)
 QWidget* TransferCommands::Owner() const { return &services_.window.Widget(); }
 
 bool TransferCommands::HasAccount(NameId) const { return bool(services_.selection.Account()); }
-
-void TransferCommands::ChangeLogin(TProperty&) {
-    const Ref<TUser> account = services_.selection.Account();
-    if (!account) return;
-    LoginDialog dialog(Lng(NamedText::LoginChange, account->GetName()), {account->GetUserName(), {}},
-                       LoginDialog::Storage::Always, Owner());
-    if (dialog.exec() != QDialog::Accepted) return;
-    const net::Login login = dialog.GetLogin();
-    account->SetUserName(login.user);
-    if (!account->Get(AccountProperty::AskPassword)) account->SetPassword(login.password);
-    account->Set(AccountProperty::NewPasswordPending, true);
-    if (const Status saved = account->SaveSettings(); !saved) ShowError(Owner(), saved.error());
-}
 
 void TransferCommands::GetMailFor(TUser& account) {
     if (!account.IsUnlocked()) return ShowMessage(Owner(), Lng(NamedText::AccountBusy, account.GetName()));

@@ -22,7 +22,6 @@ private:
     void GetAndSendAll(TProperty&);
     void GetMailOf(TProperty& account);
     void SendMailOf(TProperty& account);
-    void ChangeLogin(TProperty&);
     bool HasAccount(NameId) const;
 
     static const Command<TransferCommands> kCommands[];

@@ -87,6 +87,7 @@ void TGUIController::SaveIfPending() {
 }
 
 void TGUIController::Customize(QWidget* window, NameId layout) {
+    if (!customizeEnabled_) return;
     for (const auto& layouts : windows_)
         if (layouts) layouts->RecordPlaces();
     // The dialog is on the heap because the window may be destroyed while it is open.

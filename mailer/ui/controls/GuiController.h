@@ -45,6 +45,9 @@ public:
 
     // Runs the customisation dialog for a window, starting with the given layout.
     void Customize(QWidget* window, NameId layout = 0);
+    // While this is off, Customize does nothing and is not offered.
+    void SetCustomizeEnabled(bool enabled) { customizeEnabled_ = enabled; }
+    bool IsCustomizeEnabled() const { return customizeEnabled_; }
 
     // Shows or hides the command "ActionMenuNavigator" in all present and future windows.
     void SetMenuNavigatorOffered(bool offered);
@@ -61,6 +64,7 @@ private:
     std::function<bool()> store_;
     bool isChanged_ = false; // since the last successful save
     bool navigatorOffered_ = true;
+    bool customizeEnabled_ = true;
     ShortcutMap shortcuts_;
     std::vector<QPointer<WindowLayouts>> windows_;
     QTimer saveTimer_, rebuildTimer_;

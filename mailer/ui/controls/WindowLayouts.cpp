@@ -157,6 +157,7 @@ void WindowLayouts::Build() {
         toolBarsMenu_->addAction(Glyph("configure_toolbars"), Lng(NamedText::MCustomiseToolbar), this,
                                  [this] { controller_.Customize(window_, contextLayout_); });
     customise->setObjectName("Customise");
+    customise->setEnabled(controller_.IsCustomizeEnabled());
     // The menu hides before it runs the chosen entry.
     connect(toolBarsMenu_, &QMenu::aboutToHide, this,
             [this] { QTimer::singleShot(0, this, [this] { contextLayout_ = 0; }); });

@@ -105,7 +105,7 @@ void SettingsPage::Place(Control& control) {
     if (continues) {
         delete line->takeAt(line->count() - 1); // the spacer that ended the line
         if (caption) line->addWidget(caption);
-    } else if (CarriesItsCaption(row) && !row.underField) {
+    } else if ((CarriesItsCaption(row) || (row.kind == PageRow::Memo && !caption)) && !row.underField) {
         line->setContentsMargins(control.indent, 0, 0, 0);
         layout_->addRow(line);
     } else {

@@ -13,6 +13,10 @@ namespace mailer {
 class TMailConnectionCentreTask;
 class TUser;
 
+// While a modal window is open, an unknown certificate is refused without a question. A window that itself
+// waits for a connection sets this Qt property to true, so that the question is asked over it.
+inline constexpr char kWaitsForServer[] = "waitsForServer";
+
 class AccountEditor {
 public:
     enum class Page { Last, General, Transport, MailManagement, Options, Templates, PostponedSending };

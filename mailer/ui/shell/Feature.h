@@ -9,6 +9,8 @@
 namespace mailer {
 
 class SettingsPage;
+class TDataContainer;
+class TUser;
 
 // A page that a feature contributes to a settings dialog.
 struct FeaturePage {
@@ -19,6 +21,9 @@ struct FeaturePage {
     TextId parentTitle = {}; // the page that it is listed under; none for the top level
     // Called when the page is first shown. The dialog takes ownership, and fills and stores the page.
     std::function<SettingsPage*()> make;
+    // For account pages with controls that no row binds. Called once, after the page was filled. `draft` is
+    // the copy of the account's settings that OK stores; it outlives the page.
+    std::function<void(SettingsPage&, TUser& account, TDataContainer& draft)> setUpForAccount = {};
 };
 
 // A part of the program that starts and stops as a unit. Its constructor takes `Services&` and starts it; its

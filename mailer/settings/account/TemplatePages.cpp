@@ -1,0 +1,147 @@
+#include <QComboBox>
+#include <QFile>
+#include <QFileInfo>
+#include <QPlainTextEdit>
+
+#include "core/Unicode.h"
+#include "settings/account/AccountPages.h"
+#include "settings/account/CharsetCombo.h"
+#include "settings/account/TextNames.h"
+#include "store/accounts/TextNames.h"
+#include "ui/base/Lng.h"
+#include "ui/dialogs/FileDialogs.h"
+#include "ui/dialogs/MessageBoxes.h"
+#include "ui/pages/Rows.h"
+
+namespace mailer {
+
+using namespace AccountProperty;
+using namespace rows;
+
+namespace {
+
+constexpr PageRow Editor(const Property<std::string>& text) {
+    return Bound(PageRow::Memo, "eTemplate", {}, text);
+}
+constexpr PageRow kRestore = Button("bRestore", NamedText::AcctRestoreDefaultTemplate);
+
+constexpr PageRow kTemplates[] = {
+    Plain(PageRow::Note, "lTemplates", NamedText::AcctTemplatesSupplyText),
+};
+constexpr PageRow kNew[] = {
+    Editor(NewMessageTemplate),
+    kRestore,
+    Plain(PageRow::Combo, "cbCharset", NamedText::AcctUseCharacterSet),
+    Check("cbRRQ", NamedText::AcctReceiptRequest, AskReturnReceipt),
+    Check("cbRCR", NamedText::AcctReadingConfirmation, AskReadingConfirmation),
+};
+constexpr TextId kQuoteKinds[] = {Text::None,
+                                  NamedText::AcctInitials,
+                                  NamedText::AcctFirstName,
+                                  NamedText::AcctLastName,
+                                  NamedText::AcctFirstInitial,
+                                  NamedText::AcctFullName};
+constexpr PageRow kReply[] = {
+    Editor(ReplyTemplate),
+    kRestore,
+    Combo("cbQuote", NamedText::AcctSenderInformationUsed, QuoteSenderInfo, kQuoteKinds),
+    CheckNot("cbReplyNumbering", NamedText::AcctUseReplyNumbering, DoNotNumberReplies),
+    Check("cbNoFromInReply", NamedText::AcctDoNotUseFrom, NoFromInReplies),
+};
+constexpr PageRow kForward[] = {
+    Editor(ForwardTemplate),
+    kRestore,
+    Check("cbMimeFwd", NamedText::AcctForwardMessagesAs, ForwardAsAttachment),
+};
+constexpr TextId kActions[] = {NamedText::AcctPutInOutbox, NamedText::AcctSendImmediately,
+                               NamedText::AcctEdit, NamedText::AcctIgnore};
+constexpr PageRow kConfirm[] = {
+    Editor(ConfirmationTemplate),
+    kRestore,
+    Combo("rgRCRaction", NamedText::AcctAction, ReadingConfirmationAction, kActions),
+    {.kind = PageRow::Check,
+     .name = "cbRCRPrompt",
+     .caption = NamedText::AcctPromptBeforeAction,
+     .property = PropertyInfo(AskBeforeReadingConfirmation),
+     .dependsOn = "rgRCRaction",
+     .when = 3,
+     .unless = true},
+};
+constexpr PageRow kSave[] = {Editor(SaveTemplate), kRestore};
+constexpr PageRow kQuickSend[] = {Editor(QuickReplySendTemplate)};
+constexpr PageRow kQuickEdit[] = {Editor(QuickReplyTemplate)};
+constexpr PageRow kCookies[] = {
+    Heading("lCookies", NamedText::AcctCookieLines),
+    Bound(PageRow::Memo, "eCookies", {}, Cookies),
+    Button("bAddCookies", NamedText::AcctAddFromFile),
+    SameLine(Button("bClearCookies", NamedText::AcctClearCookies)),
+};
+
+template <const TextId& standard>
+PageHooks SetUpTemplate(PageContext&, SettingsPage& page) {
+    OnClick(page, "bRestore", [&page] { page.Get<QPlainTextEdit>("eTemplate").setPlainText(Lng(standard)); });
+    return {};
+}
+
+PageHooks SetUpNew(PageContext& context, SettingsPage& page) {
+    auto& box = page.Get<QComboBox>("cbCharset");
+    FillCharsetCombo(box, context.program, context.draft.settings.Get(AccountProperty::Charset));
+    QObject::connect(&box, &QComboBox::currentIndexChanged, &page,
+                     [&] { context.draft.Set(AccountProperty::Charset, ChosenCharset(box)); });
+    return SetUpTemplate<Text::DefaultNewMessageTemplate>(context, page);
+}
+
+void ImportCookies(QPlainTextEdit& lines) {
+    static QString lastFolder;
+    TOpenDialog dialog;
+    dialog.title = Lng(Text::ImportCookies);
+    dialog.defaultExtension = "txt";
+    dialog.initialDir = lastFolder;
+    dialog.allowMultiSelect = true;
+    if (!dialog.Execute(&lines)) return;
+    lastFolder = QFileInfo(dialog.fileName).absolutePath();
+    for (const QString& file : dialog.files) {
+        if (const auto bytes = PlainFiles().Read(file.toStdString()))
+            lines.appendPlainText(QString::fromStdString(TextOfBytes(*bytes)).trimmed());
+        else
+            ShowError(&lines, bytes.error());
+    }
+}
+
+PageHooks SetUpCookies(PageContext&, SettingsPage& page) {
+    auto& lines = page.Get<QPlainTextEdit>("eCookies");
+    OnClick(page, "bAddCookies", [&] { ImportCookies(lines); });
+    OnClick(page, "bClearCookies", [&] {
+        const Prompt question{.text = GetLng(Text::OKToDeleteAllCookie),
+                              .buttons = Buttons::OkCancel,
+                              .icon = PromptIcon::Question,
+                              .preset = Answer::Cancel};
+        if (ShowConfirmation(&page, question) == Answer::Ok) lines.clear();
+    });
+    return {};
+}
+
+}
+
+std::vector<AccountPage> GetTemplatePages() {
+    std::vector<AccountPage> pages = {
+        {.name = "tsTemplates",
+         .title = Text::Templates,
+         .glyph = "document_new_from_template",
+         .rows = kTemplates,
+         .id = AccountEditor::Page::Templates},
+        {"tsNewMsg", Text::NewMessage, "mail_message_new", kNew, SetUpNew},
+        {"tsReply", Text::Reply, "mail_reply_sender", kReply, SetUpTemplate<Text::DefaultReplyTemplate>},
+        {"tsForward", Text::Forward, "mail_forward", kForward, SetUpTemplate<Text::DefaultForwardTemplate>},
+        {"tsConfirm", Text::ReadingConfirmation, "mail_mark_read", kConfirm,
+         SetUpTemplate<Text::DefaultConfirmationTemplate>},
+        {"tsSaveTpl", Text::SaveMessage, "document_save", kSave, SetUpTemplate<Text::DefaultSaveTemplate>},
+        {"tsQRSend", Text::QuickReplySend, "mail_reply_sender", kQuickSend},
+        {"tsQREdit", Text::QuickReplyEdit, "mail_reply_sender", kQuickEdit},
+        {"tsCookies", Text::Cookies, "format_text_blockquote", kCookies, SetUpCookies},
+    };
+    for (AccountPage& page : std::span(pages).subspan(1)) page.parentTitle = Text::Templates;
+    return pages;
+}
+
+}

@@ -1,0 +1,270 @@
+#include "settings/account/TransportDialogs.h"
+
+#include <QAbstractButton>
+#include <QComboBox>
+#include <QLayout>
+#include <QLineEdit>
+#include <QShortcut>
+#include <QSpinBox>
+#include <QTreeWidget>
+
+#include "settings/account/AccountPages.h"
+#include "settings/account/TextNames.h"
+#include "ui/base/Lng.h"
+#include "ui/dialogs/MessageBoxes.h"
+#include "ui/pages/PageDialog.h"
+#include "ui/pages/Rows.h"
+
+namespace mailer {
+
+using namespace AccountProperty;
+using namespace rows;
+
+namespace {
+
+constexpr TextId kNtlmKinds[] = {NamedText::AcctNtlmv2OnlyRecommended, NamedText::AcctNtlmv1WithSession,
+                                 NamedText::AcctLmAndNtlmv1};
+constexpr std::int32_t kNtlmLevels[] = {3, 2, 0};
+
+constexpr PageRow kReceiveAuth[] = {
+    Radio("rbRegular", NamedText::AcctRegular, AuthMethod, 0),
+    Radio("rbAPOP", NamedText::AcctMd5ApopChallenge, AuthMethod, 1),
+    Radio("rbCRAM", NamedText::AcctMd5Cram, AuthMethod, 2),
+    Radio("rbIKEY", NamedText::AcctTokenMd5, AuthMethod, 3),
+    Radio("rbMSN", NamedText::AcctMsnNtlm, AuthMethod, 4),
+    Beside("rbMSN", Combo("cbNtlmLevel", {}, NtlmLevel, kNtlmKinds, kNtlmLevels)),
+    Radio("rbRPA", NamedText::AcctCompuserveRpa, AuthMethod, 5),
+    Heading("lPassword", NamedText::AcctPasswordHeading),
+    Check("cbPromptPwd", NamedText::AcctDoNotStore, AskPassword),
+    Under("cbPromptPwd", Check("cbCache", NamedText::AcctCacheFor, CachePassword)),
+    Beside("cbCache", Number("spCacheMin", {}, PasswordCacheTime, {1, 9999}, NamedText::AcctCacheMinutes)),
+    Check("cbEnableBIO", NamedText::AcctEnableBiometricAuthentication, ReceiveBioLogin),
+};
+
+constexpr PageRow kSmtpAuth[] = {
+    Check("cbSMTPAuth", NamedText::AcctPerformSmtpAuthentication, SmtpAuth),
+    Under("cbSMTPAuth", Plain(PageRow::Radio, "rbMailRetrievalSettings", NamedText::AcctSameUserPassword)),
+    Under("rbMailRetrievalSettings",
+          Check("cbMailRetrMD5", NamedText::AcctRequireSecureAuthentication, SmtpSecureAuthMailbox)),
+    Under("cbSMTPAuth", Plain(PageRow::Radio, "rbSpecificSettings", NamedText::AcctUseSpecificSettings)),
+    Under("rbSpecificSettings", Edit("eSpecUser", NamedText::AcctUser, SmtpUser)),
+    Under("rbSpecificSettings",
+          Bound(PageRow::Password, "eSpecPwd", NamedText::AcctSmtpPassword, SmtpPassword)),
+    Under("rbSpecificSettings",
+          Check("cbSpecMD5", NamedText::AcctRequireSecureAuthentication, SmtpSecureAuthOwn)),
+    Under("cbSMTPAuth", Plain(PageRow::Radio, "rbIKEY", NamedText::AcctStorePasswordOn)),
+    Under("cbSMTPAuth", Check("cbEnableBIO", NamedText::AcctEnableBiometricAuthentication, SmtpBioOption)),
+    Check("cbPOPbeforeSMTP", NamedText::AcctUsePopBefore, PopBeforeSmtp),
+};
+
+bool IsChecked(const SettingsPage& page, const char* name) {
+    return page.Get<QAbstractButton>(name).isChecked();
+}
+
+// There is neither a token service nor a biometric reader. A stored choice can still be switched off.
+void DisableAbsentDevices(SettingsPage& page) {
+    page.SetEnabled("rbIKEY", false);
+    page.SetEnabled("cbEnableBIO", IsChecked(page, "cbEnableBIO"));
+}
+
+SettingsPage& AddSmtpAuthPage(PageDialog& dialog, const TDataContainer& account,
+                              const crypto::SecretBox& secrets) {
+    SettingsPage& page = dialog.AddPage("tsAuthentication", kSmtpAuth, NamedText::AcctAuthentication);
+    page.Get<QAbstractButton>(account.Get(SmtpOwnLogin)       ? "rbSpecificSettings"
+                              : account.Get(SmtpKeyTokenAuth) ? "rbIKEY"
+                                                              : "rbMailRetrievalSettings")
+        .setChecked(true);
+    if (account.Get(SmtpUser).empty())
+        page.Get<QLineEdit>("eSpecUser")
+            .setText(QString::fromStdString(secrets.Open(account.Get(UserName)).ValueOr({})));
+    DisableAbsentDevices(page);
+    return page;
+}
+
+void StoreLoginKind(const SettingsPage& page, TDataContainer& account) {
+    for (const auto& [name, property] :
+         {std::pair("rbSpecificSettings", SmtpOwnLogin), std::pair("rbIKEY", SmtpKeyTokenAuth)})
+        if (account.Get(property) != IsChecked(page, name)) account.Set(property, IsChecked(page, name));
+}
+
+constexpr PageRow kProtocols[] = {
+    Heading("rgMailProtocol", NamedText::AcctAccessMailServer),
+    Radio("rbPOP3", NamedText::AcctPop3, Protocol, std::int32_t(MailProtocol::Pop3)),
+    Radio("rbIMAP4", NamedText::AcctImap4, Protocol, std::int32_t(MailProtocol::Imap)),
+    Radio("rbExchange", NamedText::AcctExchange, Protocol, std::int32_t(MailProtocol::Exchange)),
+};
+
+constexpr TextId kServerConnections[] = {NamedText::AcctNormal, NamedText::AcctSecureRegularPort,
+                                         NamedText::AcctSecureDedicatedPort};
+constexpr PageRow kServer[] = {
+    {.kind = PageRow::Text,
+     .name = "eServer",
+     .caption = NamedText::AcctSmtpServer,
+     .property = PropertyInfo(SmtpHost),
+     .missing = NamedText::AcctServerNameMissing},
+    Combo("cbConnection", NamedText::AcctConnection, SendConnection, kServerConnections),
+    SameLine(Number("ePort", NamedText::AcctPort, {0, 65535})),
+    Plain(PageRow::Check, "cbActive", NamedText::AcctThisServerActive),
+};
+
+// The server is edited in the form of an account's own settings, so that both share their rows.
+bool EditSmtpServer(TSmtpServer& server, const crypto::SecretBox& secrets, QWidget* owner) {
+    TDataContainer account;
+    if (server.Count() != 0) server.StoreTo(account, TSmtpServer::kAccountsOwn);
+    PageDialog dialog("TSmtpCfgForm", Lng(NamedText::AcctOutgoingMailSmtp), account, secrets, owner);
+    SettingsPage& general = dialog.AddPage("tsGeneral", kServer, Text::General);
+    BindPort(general, {"cbConnection", "ePort", SmtpPort, SmtpTlsPort}, account);
+    general.Get<QAbstractButton>("cbActive")
+        .setChecked(server.Count() == 0 || server.Get(TSmtpServer::kActive));
+    const SettingsPage& login = AddSmtpAuthPage(dialog, account, secrets);
+    if (!dialog.Run()) return false;
+    StoreLoginKind(login, account);
+    TakeOwnSettings(server, account, secrets);
+    server.Set(TSmtpServer::kActive, IsChecked(general, "cbActive"));
+    return true;
+}
+
+constexpr PageRow kServerList[] = {
+    Plain(PageRow::Custom, "pnList"),
+    Button("bAdd", NamedText::AcctAdd),
+    SameLine(Button("bEdit", NamedText::AcctEditButton)),
+    SameLine(Button("bRemove", NamedText::AcctRemove)),
+};
+
+// Columns of the server list.
+constexpr int kHostColumn = 0, kSharedColumn = 3;
+
+void ShowServer(QTreeWidgetItem& row, const TSmtpServer& server) {
+    const auto security = ConnectionSecurity(server.Get(TSmtpServer::kSecurity));
+    const bool isTls = security == ConnectionSecurity::Tls;
+    const std::int32_t login = server.Get(TSmtpServer::kLogin);
+    const std::string user = server.Get(TSmtpServer::kBio)    ? server.Get(TSmtpServer::kBioReader)
+                             : login == TSmtpServer::Own      ? server.Get(TSmtpServer::kUser)
+                             : login == TSmtpServer::Mailbox  ? GetLng(Text::Default)
+                             : login == TSmtpServer::KeyToken ? server.Get(TSmtpServer::kTokenUser)
+                                                              : "";
+    row.setText(kHostColumn, QString::fromStdString(server.Get(TSmtpServer::kHost)));
+    row.setCheckState(kHostColumn, server.Get(TSmtpServer::kActive) ? Qt::Checked : Qt::Unchecked);
+    row.setText(1, Lng(isTls                                      ? NamedText::AcctTlsDedicated
+                       : security == ConnectionSecurity::StartTls ? NamedText::AcctStartTls
+                                                                  : NamedText::AcctNormal));
+    row.setText(2, QString::number(server.Get(isTls ? TSmtpServer::kTlsPort : TSmtpServer::kPort)));
+    row.setCheckState(kSharedColumn, server.Get(TSmtpServer::kShared) ? Qt::Checked : Qt::Unchecked);
+    row.setText(4, Lng(server.Get(TSmtpServer::kAuth) ? Text::Yes : Text::No));
+    row.setText(5, QString::fromStdString(user));
+}
+
+}
+
+void BindPort(SettingsPage& page, const PortControls& controls, TDataContainer& account) {
+    auto& connection = page.Get<QComboBox>(controls.connection);
+    auto& port = page.Get<QSpinBox>(controls.port);
+    const auto slot = [&connection, controls] {
+        return ConnectionSecurity(connection.currentIndex()) == ConnectionSecurity::Tls ? controls.dedicated
+                                                                                        : controls.regular;
+    };
+    const auto show = [&port, &account, slot] {
+        const QSignalBlocker quiet(port);
+        port.setValue(account.Get(slot()));
+    };
+    show();
+    QObject::connect(&connection, &QComboBox::currentIndexChanged, &port, show);
+    QObject::connect(&port, &QSpinBox::valueChanged, &page,
+                     [&account, slot](int number) { account.Set(slot(), number); });
+}
+
+void TakeOwnSettings(TSmtpServer& server, TDataContainer& account, const crypto::SecretBox& secrets) {
+    TSmtpServer own;
+    own.LoadFrom(account, TSmtpServer::kAccountsOwn, secrets);
+    own.Remove(TSmtpServer::kActive.number);
+    for (const auto& [id, value] : own.Entries()) server.SetValue(id, value);
+}
+
+bool EditReceiveAuthentication(TDataContainer& account, const crypto::SecretBox& secrets, QWidget* owner) {
+    PageDialog dialog("TReceAuthForm", Lng(NamedText::AcctMailRetrievalPop3), account, secrets, owner);
+    DisableAbsentDevices(dialog.AddPage("Default", kReceiveAuth));
+    if (!dialog.Run()) return false;
+    if (account.Get(CachePassword) && account.Get(PasswordCacheTime) < 1) account.Set(PasswordCacheTime, 1);
+    return true;
+}
+
+bool EditSmtpAuthentication(TDataContainer& account, const crypto::SecretBox& secrets, QWidget* owner) {
+    PageDialog dialog("TSMTPAdvancedOptions", Lng(NamedText::AcctMailTransmissionSmtp), account, secrets,
+                      owner);
+    const SettingsPage& page = AddSmtpAuthPage(dialog, account, secrets);
+    if (!dialog.Run()) return false;
+    StoreLoginKind(page, account);
+    return true;
+}
+
+bool ChangeProtocol(TDataContainer& account, const crypto::SecretBox& secrets, QWidget* owner) {
+    PageDialog dialog("TChangeProtocolForm", Lng(NamedText::AcctChangeMailProtocol), account, secrets, owner);
+    SettingsPage& page = dialog.AddPage("Default", kProtocols);
+    dialog.canAccept = [&] {
+        return !IsChecked(page, "rbIMAP4") || Refuse(page, "rbIMAP4", Lng(Text::CannotChangeProtocolToIMAP));
+    };
+    return dialog.Run();
+}
+
+bool EditSmtpServers(std::vector<TSmtpServer>& servers, const crypto::SecretBox& secrets, QWidget* owner) {
+    std::vector<TSmtpServer> edited = servers;
+    TDataContainer unused;
+    PageDialog dialog("TMultiSmtpForm", Lng(NamedText::AcctSmtpServersOn), unused, secrets, owner);
+    SettingsPage& page = dialog.AddPage("Default", kServerList);
+    auto* list = new QTreeWidget;
+    list->setObjectName("xtList");
+    list->setRootIsDecorated(false);
+    list->setMinimumWidth(640);
+    list->setHeaderLabels({Lng(NamedText::AcctServerColumn), Lng(NamedText::AcctConnection),
+                           Lng(NamedText::AcctPort), Lng(NamedText::AcctShared),
+                           Lng(NamedText::AcctAuthenticate), Lng(NamedText::AcctUserColumn)});
+    list->setColumnWidth(kHostColumn, 170);
+    page.Get<QWidget>("pnList").layout()->addWidget(list);
+
+    const auto current = [&] { return list->indexOfTopLevelItem(list->currentItem()); };
+    const auto show = [&](int selected) {
+        const QSignalBlocker quiet(list);
+        list->clear();
+        for (const TSmtpServer& server : edited) ShowServer(*new QTreeWidgetItem(list), server);
+        list->setCurrentItem(list->topLevelItem(std::min(selected, list->topLevelItemCount() - 1)));
+        for (const char* name : {"bEdit", "bRemove"}) page.SetEnabled(name, !edited.empty());
+    };
+    const auto edit = [&] {
+        if (current() >= 0 && EditSmtpServer(edited[current()], secrets, &dialog))
+            ShowServer(*list->currentItem(), TSmtpServer(edited[current()]));
+    };
+    const auto remove = [&] {
+        const int row = current();
+        if (row < 0) return;
+        const Prompt question{
+            .text = FormatText(NamedText::AcctOkDeleteServer, edited[row].Get(TSmtpServer::kHost)),
+            .buttons = Buttons::YesNo,
+            .icon = PromptIcon::Question,
+            .preset = Answer::No};
+        if (ShowConfirmation(&dialog, question) != Answer::Yes) return;
+        edited.erase(edited.begin() + row);
+        show(row);
+    };
+    show(0);
+    OnClick(page, "bAdd", [&] {
+        TSmtpServer server;
+        if (!EditSmtpServer(server, secrets, &dialog)) return;
+        edited.push_back(server);
+        show(int(edited.size()));
+    });
+    OnClick(page, "bEdit", edit);
+    OnClick(page, "bRemove", remove);
+    QObject::connect(new QShortcut(QKeySequence::Delete, list), &QShortcut::activated, remove);
+    QObject::connect(list, &QTreeWidget::itemDoubleClicked, edit);
+    QObject::connect(list, &QTreeWidget::itemChanged, [&](QTreeWidgetItem* row, int column) {
+        if (column != kHostColumn && column != kSharedColumn) return;
+        edited[list->indexOfTopLevelItem(row)].Set(
+            column == kHostColumn ? TSmtpServer::kActive : TSmtpServer::kShared,
+            row->checkState(column) == Qt::Checked);
+    });
+    if (!dialog.Run()) return false;
+    servers = std::move(edited);
+    return true;
+}
+
+}

@@ -1,0 +1,309 @@
+#include "settings/account/UserDialog.h"
+
+#include <QApplication>
+#include <QDialogButtonBox>
+#include <QGridLayout>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QLineEdit>
+#include <QScrollArea>
+#include <QScrollBar>
+#include <QShortcut>
+#include <QStackedWidget>
+#include <QTimer>
+#include <QTreeWidget>
+#include <QTreeWidgetItemIterator>
+
+#include "net/jobs/ConnectionCentre.h"
+#include "settings/account/TextNames.h"
+#include "ui/base/Glyphs.h"
+#include "ui/base/Lng.h"
+#include "ui/dialogs/FormPlacement.h"
+#include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/ProgressForm.h"
+#include "ui/pages/PageDialog.h"
+#include "ui/shell/UserRights.h"
+
+namespace mailer {
+
+namespace {
+
+constexpr std::string_view kFormSection = "\\AccountEditor";
+
+// The page that was shown when the dialog last closed.
+std::string lastPage;
+
+bool IsRestricted(const Interfaces& interfaces, Restriction restriction) {
+    const auto* rights = interfaces.Find<UserRights>();
+    return rights && rights->Has(restriction);
+}
+
+// Aborts the account's jobs and waits for them. Returns false if the user gives up.
+bool EndJobs(ConnectionCentre& connections, const TUser& account, QWidget* owner) {
+    const auto abortAll = [&] {
+        bool ended = true;
+        for (const auto& job : std::vector(connections.Jobs())) {
+            if (job->Account() != account.Number() || job->HasEnded()) continue;
+            connections.Disconnect(*job, DisconnectKind::Abort);
+            ended = ended && job->HasEnded();
+        }
+        return ended;
+    };
+    if (abortAll()) return true;
+    auto* form = CreateProgressForm(owner, {}, Lng(NamedText::AcctClosingConnectionsAccount), 0,
+                                    TProgressForm::Cancel::Allowed);
+    bool ended = false;
+    QTimer retry;
+    QObject::connect(&retry, &QTimer::timeout, form, [&] {
+        ended = abortAll();
+        if (ended || form->IsCancelled()) form->Finish();
+    });
+    retry.start(50);
+    form->exec();
+    return ended;
+}
+
+}
+
+TUserDialog::TUserDialog(Environment environment, TUser& account, QWidget* owner)
+    : QDialog(owner),
+      environment_(std::move(environment)),
+      draft_(environment_.store, Ref<TUser>(&account)),
+      context_{.draft = draft_,
+               .program = environment_.settings,
+               .interfaces = environment_.interfaces,
+               .isRestricted = IsRestricted(environment_.interfaces, Restriction::User),
+               .isTransportLocked = IsRestricted(environment_.interfaces, Restriction::Transport)},
+      tree_(new QTreeWidget(this)),
+      book_(new QStackedWidget(this)) {
+    setObjectName("TUserDialog");
+    setWindowTitle(account.IsRoot() ? Lng(Text::CommonFoldersPreferences)
+                                    : Lng(NamedText::AcctAccountProperties, account.GetName()));
+    tree_->setObjectName("lTabs");
+    tree_->setAccessibleName(Lng(NamedText::AcctPages));
+    tree_->setHeaderHidden(true);
+    tree_->installEventFilter(this);
+    book_->setObjectName("Book");
+    auto* grid = new QGridLayout(this);
+    grid->addWidget(tree_, 0, 0);
+    grid->addWidget(book_, 0, 1);
+    grid->addWidget(MakeOkCancel(*this), 1, 0, 1, 2);
+    grid->setColumnStretch(1, 1);
+    setMinimumSize(673, 520);
+    resize(840, 600);
+    LoadFormSizes(*this, kFormSection);
+
+    context_.rebuild = [this] {
+        QTimer::singleShot(0, this, [this] {
+            StorePages();
+            RemovePages();
+            FillTree();
+            ShowPage(AccountEditor::Page::Transport);
+        });
+    };
+    connect(tree_, &QTreeWidget::currentItemChanged, this, [this](QTreeWidgetItem* node) {
+        if (const auto entry = std::ranges::find(entries_, node, &Entry::node); entry != entries_.end())
+            Show(*entry);
+    });
+    connect(new QShortcut(Qt::CTRL | Qt::Key_Tab, this), &QShortcut::activated, this, [this] { Step(1); });
+    connect(new QShortcut(Qt::CTRL | Qt::SHIFT | Qt::Key_Tab, this), &QShortcut::activated, this,
+            [this] { Step(-1); });
+    FillTree();
+    if (!ShowPage(lastPage)) Show(entries_.front());
+    tree_->setFocus();
+}
+
+// The pages refer to the draft, so they go first.
+TUserDialog::~TUserDialog() { RemovePages(); }
+
+void TUserDialog::RemovePages() {
+    for (const Entry& entry : std::exchange(entries_, {})) delete entry.area;
+    tree_->clear();
+}
+
+void TUserDialog::FillTree() {
+    for (const AccountPage& page : GetAccountPages(context_)) entries_.push_back({page});
+    for (const FeaturePage& page : environment_.featurePages)
+        entries_.push_back({{.name = "",
+                             .title = page.title,
+                             .glyph = "configure",
+                             .rows = {},
+                             .parentTitle = page.parentTitle},
+                            &page});
+
+    const int rowHeight = fontMetrics().height() + 8;
+    for (Entry& entry : entries_) {
+        const auto parent = std::ranges::find_if(entries_, [&](const Entry& other) {
+            return other.node && entry.info.parentTitle &&
+                   Lng(other.info.title) == Lng(entry.info.parentTitle);
+        });
+        entry.node =
+            parent == entries_.end() ? new QTreeWidgetItem(tree_) : new QTreeWidgetItem(parent->node);
+        entry.node->setText(0, Lng(entry.info.title));
+        entry.node->setIcon(0, Glyph(entry.info.glyph));
+        entry.node->setSizeHint(
+            0, {fontMetrics().horizontalAdvance(entry.node->text(0)) + 2 * rowHeight, rowHeight});
+        if (entry.node->parent() && parent->info.id == AccountEditor::Page::Templates)
+            parent->node->setExpanded(true);
+    }
+    int width = 0;
+    for (const Entry& entry : entries_) width = std::max(width, entry.node->sizeHint(0).width());
+    tree_->setFixedWidth(width + 2 * tree_->indentation());
+}
+
+void TUserDialog::Build(Entry& entry) {
+    if (entry.page) return;
+    entry.page = entry.feature
+                     ? entry.feature->make()
+                     : new SettingsPage(entry.info.name, entry.info.rows, draft_.store.Context().secrets);
+    entry.page->Fill(draft_.settings);
+    if (entry.info.setUp) entry.hooks = entry.info.setUp(context_, *entry.page);
+    if (entry.feature && entry.feature->setUpForAccount)
+        entry.feature->setUpForAccount(*entry.page, *draft_.account, draft_.settings);
+    entry.area = new QScrollArea;
+    entry.area->setFrameShape(QFrame::NoFrame);
+    entry.area->setFocusPolicy(Qt::NoFocus);
+    entry.area->setWidgetResizable(true);
+    entry.area->setWidget(entry.page);
+    // No page scrolls sideways, however long its translated texts are.
+    entry.area->setMinimumWidth(entry.page->minimumSizeHint().width() +
+                                entry.area->verticalScrollBar()->sizeHint().width());
+    book_->addWidget(entry.area);
+    setMinimumWidth(std::max(minimumWidth(), layout()->totalMinimumSize().width()));
+
+    // Tab leads from the tree through the page to the buttons.
+    QWidget* previous = tree_;
+    QList<QWidget*> controls = entry.page->findChildren<QWidget*>();
+    controls += findChild<QDialogButtonBox*>()->findChildren<QWidget*>();
+    for (QWidget* control : controls)
+        if (control->focusPolicy() & Qt::TabFocus && !control->focusProxy() && control->window() == this)
+            setTabOrder(std::exchange(previous, control), control);
+}
+
+void TUserDialog::Show(Entry& entry) {
+    Build(entry);
+    book_->setCurrentWidget(entry.area);
+    tree_->setCurrentItem(entry.node);
+}
+
+void TUserDialog::ShowPage(AccountEditor::Page id) {
+    for (Entry& entry : entries_)
+        if (id != AccountEditor::Page::Last && entry.info.id == id) Show(entry);
+}
+
+SettingsPage* TUserDialog::ShowPage(std::string_view name) {
+    const auto entry = std::ranges::find_if(
+        entries_, [&](const Entry& each) { return !name.empty() && each.info.name == name; });
+    if (entry == entries_.end()) return nullptr;
+    Show(*entry);
+    return entry->page;
+}
+
+void TUserDialog::Step(int direction) {
+    QList<QTreeWidgetItem*> nodes;
+    for (QTreeWidgetItemIterator node(tree_); *node; ++node) nodes += *node;
+    tree_->setCurrentItem(
+        nodes[(nodes.indexOf(tree_->currentItem()) + direction + nodes.size()) % nodes.size()]);
+}
+
+// Enter in the tree moves into the page instead of closing the dialog.
+bool TUserDialog::eventFilter(QObject* watched, QEvent* event) {
+    if (watched == tree_ && event->type() == QEvent::KeyPress)
+        if (const int key = static_cast<QKeyEvent*>(event)->key();
+            key == Qt::Key_Return || key == Qt::Key_Enter) {
+            focusNextChild();
+            return true;
+        }
+    return QDialog::eventFilter(watched, event);
+}
+
+QString TUserDialog::MarkChangedProperties(const QStringList& names, const QStringList& values) {
+    constexpr struct {
+        const char *name, *page, *field;
+        TextId caption;
+    } kFields[] = {
+        {"FromName", "tsGeneral", "eFromName", NamedText::AcctFromName},
+        {"FromAddress", "tsGeneral", "eFromAddr", NamedText::AcctFromAddress},
+        {"ReplyName", "tsGeneral", "eReplyName", NamedText::AcctReplyName},
+        {"ReplyAddress", "tsGeneral", "eReplyAddr", NamedText::AcctReplyAddress},
+        {"ReceiveUser", "tsTransport", "ePopUser", NamedText::AcctUser},
+        {"ReceivePass", "tsTransport", "ePopPsw", NamedText::AcctPassword},
+    };
+    if (names.size() != values.size()) return {};
+    QStringList captions(names.size());
+    for (qsizetype i = 0; i < names.size(); ++i)
+        for (const auto& each : kFields) {
+            SettingsPage* page =
+                names[i].compare(each.name, Qt::CaseInsensitive) == 0 ? ShowPage(each.page) : nullptr;
+            if (!page || !page->Get<QLineEdit>(each.field).isEnabled()) continue;
+            auto& field = page->Get<QLineEdit>(each.field);
+            QPalette marked = field.palette();
+            for (const auto role : {QPalette::Text, QPalette::WindowText}) marked.setColor(role, Qt::red);
+            field.setText(values[i]);
+            field.setPalette(marked);
+            for (QLabel* label : page->findChildren<QLabel*>())
+                if (label->buddy() == &field) label->setPalette(marked);
+            captions[i] = Lng(each.caption).remove(u'&');
+        }
+    return Lng(NamedText::AcctFollowingPropertiesHave) + captions.join(", ");
+}
+
+void TUserDialog::StorePages() {
+    for (const Entry& entry : entries_) {
+        if (entry.page) entry.page->Store(draft_.settings);
+        if (entry.hooks.store) entry.hooks.store();
+    }
+}
+
+// A page that was never shown holds no change, so it cannot stand in the way of correcting another one.
+bool TUserDialog::CheckPages() {
+    QTreeWidgetItem* const shown = tree_->currentItem();
+    for (Entry& entry : entries_) {
+        if (!entry.page) continue;
+        Show(entry);
+        if (!entry.page->Check() || (entry.hooks.check && !entry.hooks.check())) return false;
+    }
+    tree_->setCurrentItem(shown);
+    return true;
+}
+
+bool TUserDialog::PrepareMove(const std::filesystem::path& target) {
+    if (const Status free = draft_.CheckHome(target); !free) {
+        ShowPage("tsFiles");
+        ShowError(this, free.error());
+        return false;
+    }
+    std::error_code missing;
+    if (!std::filesystem::is_empty(target, missing) && !missing) {
+        const Prompt question{.text = FormatText(Text::DirectoryIsNotEmptyDo, target.string()),
+                              .buttons = Buttons::YesNo,
+                              .icon = PromptIcon::Question,
+                              .preset = Answer::No};
+        if (ShowConfirmation(this, question) != Answer::Yes) return false;
+    }
+    return EndJobs(environment_.connections, *draft_.account, this);
+}
+
+void TUserDialog::accept() {
+    if (draft_.account->GetRemovalToken().stop_requested()) return reject();
+    StorePages();
+    if (!CheckPages()) return;
+    if (const auto target = draft_.NewHome(); target && !PrepareMove(*target)) return;
+    const bool needsRestart = draft_.NeedsRestart();
+    QApplication::setOverrideCursor(Qt::WaitCursor);
+    const Status applied = draft_.Apply();
+    QApplication::restoreOverrideCursor();
+    if (!applied) return ShowError(this, applied.error());
+    if (needsRestart)
+        ShowMessage(this, Lng(Text::Information) + "\n\n" + Lng(NamedText::UserChangesNeedRestart));
+    QDialog::accept();
+}
+
+void TUserDialog::done(int result) {
+    SaveFormSizes(*this, kFormSection);
+    for (const Entry& entry : entries_)
+        if (entry.node == tree_->currentItem()) lastPage = entry.info.name;
+    QDialog::done(result);
+}
+
+}
