@@ -33,23 +33,6 @@ std::string MailboxDate(std::chrono::sys_seconds time) {
     return std::string(Trim(text));
 }
 
-Status WriteMailboxEntry(const TMsgContent& message, bool isFirst, OutputStream& output) {
-    std::string sender = "???@???";
-    for (const AddressField field : {AddressField::ReplyTo, AddressField::From})
-        if (const TRFCAddressList list = message.Headers().Addresses(field); !list.empty())
-            sender = list[0].GetAddress();
-    std::ranges::replace_if(sender, IsSpace, '_');
-    const std::uint32_t date = message.record.date != 0 ? message.record.date : message.record.received;
-    Status written =
-        output.Write((isFirst ? "From " : "\nFrom ") + sender + "  " + MailboxDate(TimeOf(date)) + "\n");
-
-    const std::unique_ptr<InputStream> input = message.message.Raw();
-    TTextReader reader(*input);
-    for (std::string line; written && reader.ReadLine(line);)
-        written = output.Write((line.starts_with("From ") ? ">" : "") + line + "\n");
-    return written ? reader.GetStatus() : written;
-}
-
 std::string CsvValue(std::string value) {
     // A spreadsheet would run such a value as a formula.
     const std::string_view trimmed = Trim(value);
@@ -191,6 +174,23 @@ Status SaveMessageToFile(const TMsgContent& message, fs::path file, unsigned opt
     if (written) written = platform::RenameReplacing(fresh, file);
     if (!written) fs::remove(fresh, ignored);
     return written;
+}
+
+Status WriteMailboxEntry(const TMsgContent& message, bool isFirst, OutputStream& output) {
+    std::string sender = "???@???";
+    for (const AddressField field : {AddressField::ReplyTo, AddressField::From})
+        if (const TRFCAddressList list = message.Headers().Addresses(field); !list.empty())
+            sender = list[0].GetAddress();
+    std::ranges::replace_if(sender, IsSpace, '_');
+    const std::uint32_t date = message.record.date != 0 ? message.record.date : message.record.received;
+    Status written =
+        output.Write((isFirst ? "From " : "\nFrom ") + sender + "  " + MailboxDate(TimeOf(date)) + "\n");
+
+    const std::unique_ptr<InputStream> input = message.message.Raw();
+    TTextReader reader(*input);
+    for (std::string line; written && reader.ReadLine(line);)
+        written = output.Write((line.starts_with("From ") ? ">" : "") + line + "\n");
+    return written ? reader.GetStatus() : written;
 }
 
 Status WriteRawMessage(const TRFCMessage& message, const fs::path& path) {

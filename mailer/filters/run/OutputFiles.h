@@ -22,6 +22,9 @@ Result<std::filesystem::path> ExpandOutputPath(std::string_view stored, const Pa
 Status SaveMessageToFile(const TMsgContent& message, std::filesystem::path file, unsigned options,
                          const std::function<Result<std::string>()>& formatText);
 
+// Writes the message as an entry of a Unix mailbox. Not synced.
+Status WriteMailboxEntry(const TMsgContent& message, bool isFirst, OutputStream& output);
+
 // Writes the message as it is stored. Not synced.
 Status WriteRawMessage(const TRFCMessage& message, const std::filesystem::path& file);
 

@@ -103,7 +103,7 @@ TMsgListViewer::TMsgListViewer(MessageLists& lists)
         viewer_ = viewers->CreateView(selection_, *listCommands_, *viewerCommands_);
         splitter_->addWidget(&viewer_->Widget());
         splitter_->setStretchFactor(1, 1);
-        frame_->SetViewer(viewer_.get());
+        frame_->SetViewer(*viewer_, *viewerCommands_);
     }
     commands_->SetVisible({"ShowMsgList"_id}, viewer_ != nullptr);
     BuildStatusBar();

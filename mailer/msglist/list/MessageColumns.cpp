@@ -193,7 +193,9 @@ QString TMsgListColumns::MessageText(const ListRows::Row& row, int column) const
     const TMailMessage& message = *loaded.message;
     switch (column) {
         case ColumnKind::Status:
-            return Lng(entry.IsUnread() ? Text::UnreadLowerCase : Text::Read);
+            return Lng(entry.IsUnread() ? Text::UnreadLowerCase : Text::Read) +
+                   (entry.Is(MessageFlag::Damaged) ? QStringLiteral(", ") + Lng(NamedText::ListDamaged)
+                                                   : QString());
         case ColumnKind::From:
             return OneLine(message.SenderName());
         case ColumnKind::To:
@@ -292,6 +294,7 @@ int TMsgListColumns::GetRowHeight(TreeNode node, NodeData) const {
 }
 
 QIcon TMsgListColumns::StatusGlyph(const ListEntry& entry, bool looksUnread) const {
+    if (entry.Is(MessageFlag::Damaged)) return Glyph("dialog_warning");
     const auto* fetches = services_.interfaces.Find<FetchRegistry>();
     const bool isFetching = fetches && fetches->IsMessageFetching(entry.folder, entry.number);
     const bool isPartial = entry.Is(MessageFlag::Incomplete) && !(looksUnread && isFetching);

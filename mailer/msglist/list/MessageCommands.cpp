@@ -10,6 +10,7 @@
 #include "message/rfc822/HeaderFields.h"
 #include "message/text/Url.h"
 #include "msglist/list/MessageLists.h"
+#include "msglist/list/SaveMessages.h"
 #include "msglist/list/TextNames.h"
 #include "msglist/selector/FolderSelector.h"
 #include "store/config/Confirmations.h"
@@ -78,6 +79,11 @@ constexpr struct {
     {"EditAsNew"_id, Response::EditAsNew},
 };
 
+constexpr std::pair<NameId, SaveMode> kSaveModes[] = {{"MsgSaveAs"_id, SaveMode::Ask},
+                                                      {"MsgExportMSG"_id, SaveMode::MsgFiles},
+                                                      {"MsgExportEML"_id, SaveMode::EmlFiles},
+                                                      {"MsgExportUNIX"_id, SaveMode::Mailbox}};
+
 // Returns what a toolbar button means with the keys that are held.
 NameId ResolveButton(NameId action, Qt::KeyboardModifiers keys) {
     const bool shift = keys & Qt::ShiftModifier, control = keys & Qt::ControlModifier,
@@ -125,6 +131,8 @@ std::vector<std::pair<std::uint32_t, std::vector<MessageNumber>>> ByFolder(
 
 const Command<MessageCommands> MessageCommands::kCommands[] = {
     {"DelMoveNextMsg"_id, &MessageCommands::DeleteSelected, &MessageCommands::HasSelection},
+    {"ExtractAllFiles"_id, &MessageCommands::SaveAttachments, &MessageCommands::CanSaveAttachments},
+    {"ExtractAllFilesTo"_id, &MessageCommands::SaveAttachments, &MessageCommands::CanSaveAttachments},
     {"FolderColourGroup"_id, &MessageCommands::SetFolderColour, &MessageCommands::HasFolder},
     {"MailListActionArchive"_id, &MessageCommands::MailListAction, &MessageCommands::HasListHeader},
     {"MailListActionHelp"_id, &MessageCommands::MailListAction, &MessageCommands::HasListHeader},
@@ -142,12 +150,14 @@ const Command<MessageCommands> MessageCommands::kCommands[] = {
     {"MessagePark"_id, &MessageCommands::Mark, &MessageCommands::HasSelection},
     {"MessageUndelete"_id, &MessageCommands::DeleteSelected, &MessageCommands::HasSelection},
     {"MessageUnpark"_id, &MessageCommands::Mark, &MessageCommands::HasSelection},
+    {"MoreTags"_id, &MessageCommands::EditTags, &MessageCommands::HasSelection},
     {"MsgColourGroup"_id, &MessageCommands::SetColour, &MessageCommands::HasSelection},
     {"MsgPriority"_id, &MessageCommands::SetPriority, &MessageCommands::CanMark},
     {"MsgTags"_id, &MessageCommands::ToggleTags, &MessageCommands::HasSelection},
     {"OpenMessage"_id, &MessageCommands::Open, &MessageCommands::HasCurrent},
     {"ResendMessage"_id, &MessageCommands::Resend, &MessageCommands::HasSelection},
     {"ThreadAction"_id, &MessageCommands::ThreadAction, &MessageCommands::HasSelection},
+    {"ViewMemoAuto"_id, &MessageCommands::ToggleMemo},
     {"mMsgFlagFlagged"_id, &MessageCommands::Mark, &MessageCommands::CanMark},
     {"mMsgFlagForwarded"_id, &MessageCommands::Mark, &MessageCommands::CanMark},
     {"mMsgFlagParked"_id, &MessageCommands::Mark, &MessageCommands::CanMark},
@@ -341,6 +351,34 @@ void MessageCommands::ToggleTags(TProperty& tags) {
     ChangeTags(Selected(), before, after);
 }
 
+void MessageCommands::EditTags(TProperty&) {
+    const Messages messages = Selected();
+    TTagList before(services_.tags);
+    for (const auto& [number, numbers] : ByFolder(messages)) {
+        const Ref<FolderHandle> folder = services_.store.FindHandle(number);
+        if (!folder) continue;
+        FolderBase base = folder->OpenBase();
+        for (const MessageNumber each : numbers)
+            if (const auto message = base->GetMessage(each))
+                before.Merge(TTagList(services_.tags, (*message)->Get(MessageField::Tags)));
+    }
+    if (std::string text = before.GetText(); frame_.Lists().EditTags(text, {}, &frame_))
+        ChangeTags(messages, before, TTagList(services_.tags, text));
+}
+
+void MessageCommands::ToggleMemo(TProperty& isShown) { frame_.Lists().ShowMemoWindow(isShown.GetBool()); }
+
+bool MessageCommands::CanSaveAttachments(NameId) const {
+    return frame_.Viewer() && frame_.Tree().Nodes().SelectedCount() == 1 && published_ &&
+           published_->HasAttachments() && frame_.Viewer()->ShownMessage() == IdOf(published_->Key());
+}
+
+void MessageCommands::SaveAttachments(TProperty& command) {
+    TProperty* save = frame_.ViewerCommands()->FindProperty(
+        command.Id() == "ExtractAllFiles"_id ? "SaveAllAttachments"_id : "SaveAllAttachmentsTo"_id);
+    if (save && save->IsEnabled()) save->Fire();
+}
+
 void MessageCommands::DeleteSelected(TProperty& command) {
     const bool alternative =
         command.Id() == "MessageAltDelete"_id || (command.Id() == "MessageDelete"_id && IsShiftHeld());
@@ -485,6 +523,8 @@ void MessageCommands::MessageAction(TProperty& property) {
                 return editors->Respond(
                     row.response, Selected(),
                     row.quotesSelection && frame_.Viewer() ? frame_.Viewer()->SelectedText() : "");
+    for (const auto& [name, mode] : kSaveModes)
+        if (name == action) return SaveMessages(services_, Selected(), mode, &frame_);
     if (auto* printer = services_.interfaces.Find<MessagePrinter>()) {
         if (action == "MsgPrint"_id) return printer->Print(Selected(), &frame_);
         if (action == "MsgPrintPreview"_id) return printer->Preview(Selected(), &frame_);

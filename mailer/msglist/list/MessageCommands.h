@@ -23,6 +23,7 @@ public:
     // Moves or copies the messages that are not in the target already.
     void Transfer(Messages messages, TMailFolder& target, bool move);
     void CopyLinks();
+    void ShowMemoState(bool isShown) { frame_.Commands().SetBool("ViewMemoAuto"_id, isShown, &runner_); }
     // Runs the rule that has this hot key, if there is one.
     bool RunHotkeyRule(std::uint16_t key);
 
@@ -56,11 +57,13 @@ private:
     void Follow(TProperty&);
     void MailListAction(TProperty& command);
     void ToggleMemo(TProperty& isShown);
+    void SaveAttachments(TProperty& command);
 
     bool HasSelection(NameId) const;
     bool CanMark(NameId) const;
     bool HasCurrent(NameId) const;
     bool HasFolder(NameId) const;
+    bool CanSaveAttachments(NameId) const;
     bool HasListHeader(NameId command) const;
     static const Command<MessageCommands> kCommands[];
 

@@ -9,6 +9,7 @@
 #include "core/FileNames.h"
 #include "core/Unicode.h"
 #include "message/content/AttachmentFiles.h"
+#include "msglist/list/MessageExport.h"
 #include "store/folders/MailStore.h"
 #include "ui/shell/Services.h"
 
@@ -19,14 +20,13 @@ namespace fs = std::filesystem;
 
 constexpr std::chrono::minutes kDraggedFilesLife{5};
 
-Status WriteMessage(FolderBase& base, MessageNumber number, const fs::path& path) {
-    const auto input = base->OpenMessageStream(number);
-    if (!input) return input.error();
+Status WriteMessage(FolderHandle& folder, MessageNumber number, const fs::path& dataFolder,
+                    const fs::path& path) {
     const auto file = platform::File::Open(path, platform::OpenMode::CreateNew);
     if (!file) return file.error();
     FileOutput output(**file);
-    const auto copied = CopyStream(**input, output);
-    return copied ? output.Finish() : copied.error();
+    const Status written = WriteWholeMessage(folder, number, dataFolder, output);
+    return written ? output.Finish() : written;
 }
 
 }
@@ -51,7 +51,7 @@ QStringList WriteDraggedMessages(Services& services, const std::vector<MessageId
         for (int number = 1; !names.insert(FoldCase(name)).second; ++number)
             name = stem + "(" + std::to_string(number) + ")";
         const fs::path path = fs::path(directory->path().toStdString()) / (name + ".eml");
-        if (std::error_code ignored; WriteMessage(base, id.number, path))
+        if (std::error_code ignored; WriteMessage(*folder, id.number, services.dataFolder, path))
             paths << QString::fromStdString(path.string());
         else
             fs::remove(path, ignored);

@@ -25,6 +25,7 @@
 #include "ui/base/OutsideText.h"
 #include "ui/controls/GuiController.h"
 #include "ui/shell/DraggedMessages.h"
+#include "ui/shell/MessageView.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/Selection.h"
 #include "ui/tree/XTreeView.h"
@@ -135,8 +136,10 @@ void TMessageListFrame::BuildControls() {
     errorBar_->hide();
 }
 
-void TMessageListFrame::SetViewer(MessageView* viewer) {
-    viewer_ = viewer;
+void TMessageListFrame::SetViewer(MessageView& viewer, TPropertyCollection& commands) {
+    viewer_ = &viewer;
+    viewerCommands_ = &commands;
+    watchers_.push_back(viewer.shown.Watch([this](MessageId) { stateChanged.Notify(); }));
     reading_->FollowViewer();
 }
 
@@ -229,6 +232,7 @@ void TMessageListFrame::SelectMessage(MessageId message, bool inOwnFolder) {
 
 void TMessageListFrame::Closing(bool mayAsk) {
     if (mayAsk) reading_->MessageWasRead();
+    if (mayAsk && role_ == ListRole::MainWindow) lists_.ShowMemoWindow(false);
     view_->OfferSaveViewMode(mayAsk);
 }
 
@@ -256,6 +260,7 @@ void TMessageListFrame::PublishSelection() {
     if (count > 1 || count != selection_.MessageCount() || current != selection_.FocusedMessage())
         selection_.SetMessages(current, count, [this] { return model_->GetSelectedMessages(); });
     stateChanged.Notify();
+    lists_.UpdateMemoWindow();
 }
 
 TMessageListFrame::Counters TMessageListFrame::GetCounters() const {

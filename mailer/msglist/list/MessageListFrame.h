@@ -40,8 +40,8 @@ public:
                       TPropertyCollection& commands);
     ~TMessageListFrame() override;
 
-    // The viewer must outlive the frame.
-    void SetViewer(MessageView* viewer);
+    // The viewer and its instance of "ViewFrame" must outlive the frame.
+    void SetViewer(MessageView& viewer, TPropertyCollection& commands);
     // Shows a list that is not a folder's, until the next folder is selected.
     void SetSource(TMLHolders::Holder holder);
     // Focuses the message, after switching to its folder if this list does not have it.
@@ -62,6 +62,7 @@ public:
     Selection& GetSelection() const { return selection_; }
     TPropertyCollection& Commands() const { return commands_; }
     MessageView* Viewer() const { return viewer_; }
+    TPropertyCollection* ViewerCommands() const { return viewerCommands_; }
     TXTreeView& Tree() const { return *tree_; }
     TXTMessages& Model() const { return *model_; }
     ListView& View() const { return *view_; }
@@ -104,6 +105,7 @@ private:
     Selection& selection_;
     TPropertyCollection& commands_;
     MessageView* viewer_ = nullptr;
+    TPropertyCollection* viewerCommands_ = nullptr;
     TMLHolders::Holder source_; // null while the source is the selected folder
     bool browsesDeleted_ = false;
 

@@ -6,7 +6,10 @@
 #include "core/Texts.h"
 #include "msglist/list/ListTabs.h"
 #include "msglist/list/ListWindow.h"
+#include "msglist/list/MemoWindow.h"
+#include "msglist/list/MessageCommands.h"
 #include "msglist/list/TextNames.h"
+#include "msglist/tags/TagPicker.h"
 #include "store/config/Settings.h"
 #include "store/folders/MailStore.h"
 #include "ui/definitions/Properties.h"
@@ -39,14 +42,16 @@ MessageLists::MessageLists(Services& services) : services_(services), holders_(s
     holders_.onSweepNeeded = [this] {
         if (!sweepTimer_.isActive()) sweepTimer_.start(kSweepInterval);
     };
-    offers_ = {
-        services.interfaces.Provide<MessageLists>(*this), services.interfaces.Provide<TMLHolders>(holders_),
-        services.interfaces.Provide<MessageNavigator>(*this), services.interfaces.Provide(listWindows_)};
+    offers_ = {services.interfaces.Provide<MessageLists>(*this),
+               services.interfaces.Provide<TMLHolders>(holders_),
+               services.interfaces.Provide<MessageNavigator>(*this),
+               services.interfaces.Provide(listWindows_), services.interfaces.Provide<TagWindows>(*this)};
 
     main_ = new TMessageListFrame(*this, ListRole::MainWindow, services.selection,
                                   services.window.ListCommands());
     services.window.SetPane(MainWindow::Pane::List, main_);
-    if (auto* viewers = services.interfaces.Find<MessageViewers>()) main_->SetViewer(&viewers->MainView());
+    if (auto* viewers = services.interfaces.Find<MessageViewers>())
+        main_->SetViewer(viewers->MainView(), services.window.ViewerCommands());
     folderCommands_ = std::make_unique<FolderViewCommands>(*main_, services.window.Commands());
     main_->onNoUnread = [this](bool backwards) { GoToUnreadFolder(backwards); };
     mainWatcher_ = main_->stateChanged.Watch([this] { ShowCounters(); });
@@ -63,17 +68,51 @@ void MessageLists::StopThreads() {
 MessageLists::~MessageLists() {
     holders_.onSweepNeeded = nullptr;
     mainWatcher_ = {};
+    memo_.reset();
     folderCommands_.reset();
     for (TMsgListViewer* window : std::exchange(windows_, {})) delete window;
     services_.window.SetPane(MainWindow::Pane::List, nullptr);
 }
 
-void MessageLists::Add(TMessageListFrame& frame) { frames_.push_back(&frame); }
-void MessageLists::Remove(TMessageListFrame& frame) { std::erase(frames_, &frame); }
+void MessageLists::Add(TMessageListFrame& frame) {
+    frames_.push_back(&frame);
+    frame.Actions().ShowMemoState(memo_ && memo_->isVisible());
+}
+
+void MessageLists::Remove(TMessageListFrame& frame) {
+    std::erase(frames_, &frame);
+    UpdateMemoWindow();
+}
+
+void MessageLists::ShowMemoWindow(bool isShown) {
+    if (isShown && !memo_) {
+        memo_ = std::make_unique<TMsgMemoEditor>(services_);
+        memo_->onClosed = [this] {
+            for (TMessageListFrame* frame : frames_) frame->Actions().ShowMemoState(false);
+        };
+    }
+    if (!isShown) {
+        if (memo_) memo_->close();
+        return;
+    }
+    for (TMessageListFrame* frame : frames_) frame->Actions().ShowMemoState(true);
+    memo_->show();
+    memo_->raise();
+    UpdateMemoWindow();
+}
+
+// This happens later, because the window may ask a question, which must not interrupt a change of a list.
+void MessageLists::UpdateMemoWindow() {
+    if (!memo_) return;
+    QTimer::singleShot(0, memo_.get(), [this] {
+        if (memo_->isVisible() && !frames_.empty()) memo_->SetMessage(frames_.front()->CurrentMessage());
+    });
+}
 
 void MessageLists::FrameActivated(TMessageListFrame& frame) {
     std::erase(frames_, &frame);
     frames_.insert(frames_.begin(), &frame);
+    UpdateMemoWindow();
 }
 
 void MessageLists::ShowCounters() {
@@ -152,6 +191,15 @@ void MessageLists::OpenByMessageId(std::string_view messageId) {
     for (const auto& entry : holder->GetEntries())
         if (EqualNoCase(entry->Text(ListEntry::MessageId), BareMessageId(messageId)))
             return OpenMessage(IdOf(entry->Key()));
+}
+
+bool MessageLists::EditTags(std::string& tags, const QString& caption, QWidget* owner) {
+    TMsgTagger picker(services_, owner);
+    if (!caption.isEmpty()) picker.setWindowTitle(caption);
+    picker.LoadTagsText(tags);
+    if (picker.exec() != QDialog::Accepted) return false;
+    tags = picker.GetTagsText();
+    return true;
 }
 
 void MessageLists::GoToUnreadFolder(bool backwards) {

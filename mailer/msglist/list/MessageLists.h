@@ -9,16 +9,18 @@
 #include "ui/shell/ListWindows.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/Services.h"
+#include "ui/shell/TagWindows.h"
 
 namespace mailer::msglist {
 
 class FolderViewCommands;
 class TMessageListFrame;
 class TMsgListViewer;
+class TMsgMemoEditor;
 
 // The feature that puts the message list into the main window and knows all other lists. Through
-// Services::interfaces it provides itself, TMLHolders, ListWindows and MessageNavigator.
-class MessageLists final : public Feature, public MessageNavigator {
+// Services::interfaces it provides itself, TMLHolders, ListWindows, TagWindows and MessageNavigator.
+class MessageLists final : public Feature, public MessageNavigator, public TagWindows {
 public:
     explicit MessageLists(Services& services);
     ~MessageLists() override;
@@ -29,6 +31,8 @@ public:
     void OpenMessage(MessageId message) override;
     void OpenByMessageId(std::string_view messageId) override;
     void OpenMessageFile(const std::filesystem::path& path) override;
+
+    bool EditTags(std::string& tags, const QString& caption, QWidget* owner) override;
 
     // These open a list in a window of its own, with the focus on the message if one is given.
     void OpenListWindow(const TMailFolder& folder, MessageId message = {});
@@ -45,6 +49,9 @@ public:
     // Runs a command of the main window, after selecting the folder there if one is given.
     void RunMainCommand(NameId command, const TMailFolder* folder, std::int64_t value = 0);
 
+    // The memo window follows the current message of the list that was last active.
+    void ShowMemoWindow(bool isShown);
+
     Services& GetServices() const { return services_; }
     TMLHolders& Holders() { return holders_; }
     TMessageListFrame& MainFrame() const { return *main_; }
@@ -53,6 +60,7 @@ public:
     void Add(TMessageListFrame& frame);
     void Remove(TMessageListFrame& frame);
     void FrameActivated(TMessageListFrame& frame);
+    void UpdateMemoWindow();
 
 private:
     TMsgListViewer& CreateWindow();
@@ -65,6 +73,7 @@ private:
     std::vector<TMessageListFrame*> frames_; // the most recently active one first
     TMessageListFrame* main_ = nullptr;
     std::unique_ptr<FolderViewCommands> folderCommands_;
+    std::unique_ptr<TMsgMemoEditor> memo_;
     ListWindows listWindows_;
     std::vector<QPointer<TMsgListViewer>> windows_;
     EventWatcher mainWatcher_;

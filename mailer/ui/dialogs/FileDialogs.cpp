@@ -53,6 +53,7 @@ bool TOpenDialog::Execute(QWidget* parent) {
     dialog->setFileMode(Saves()            ? QFileDialog::AnyFile
                         : allowMultiSelect ? QFileDialog::ExistingFiles
                                            : QFileDialog::ExistingFile);
+    dialog->setOption(QFileDialog::DontConfirmOverwrite, !confirmsOverwrite);
     if (!filters.isEmpty()) {
         dialog->setNameFilters(filters);
         dialog->selectNameFilter(filters.value(filterIndex - 1));

@@ -1,0 +1,215 @@
+#include "msglist/list/MemoWindow.h"
+
+#include <QCloseEvent>
+#include <QFontDialog>
+#include <QPlainTextEdit>
+#include <QPointer>
+#include <QTimer>
+
+#include "core/Ascii.h"
+#include "core/Log.h"
+#include "msglist/list/TextNames.h"
+#include "store/actions/MailActions.h"
+#include "store/config/ColorGroups.h"
+#include "store/config/Settings.h"
+#include "ui/base/Colors.h"
+#include "ui/base/Lng.h"
+#include "ui/controls/GuiController.h"
+#include "ui/dialogs/FormPlacement.h"
+#include "ui/shell/MainWindow.h"
+#include "ui/shell/Services.h"
+#include "ui/widgets/ChoiceButtons.h"
+
+namespace mailer::msglist {
+namespace {
+
+constexpr int kMaxNameInCaption = 200;
+
+}
+
+const Command<TMsgMemoEditor> TMsgMemoEditor::kCommands[] = {
+    {"Cancel"_id, &TMsgMemoEditor::RemoveMemo, &TMsgMemoEditor::HasMessage},
+    {"ClipboardTextEvent"_id, &TMsgMemoEditor::Edit, &TMsgMemoEditor::HasMessage},
+    {"Close"_id, &TMsgMemoEditor::Close},
+    {"EditorEvent"_id, &TMsgMemoEditor::Edit},
+    {"Save"_id, &TMsgMemoEditor::Save, &TMsgMemoEditor::HasMessage},
+    {"SelectedTextEvent"_id, &TMsgMemoEditor::Edit, &TMsgMemoEditor::HasMessage},
+    {"StayOnTop"_id, &TMsgMemoEditor::ToggleStayOnTop},
+};
+
+TMsgMemoEditor::TMsgMemoEditor(Services& services)
+    : services_(services),
+      commands_(services.controller.Manager().CreateInstance("MemoEditor"_id)),
+      memo_(new QPlainTextEdit),
+      runner_(*this, *commands_, kCommands) {
+    setObjectName(QStringLiteral("MsgMemoEditor"));
+    setAttribute(Qt::WA_QuitOnClose, false);
+    setWindowFlag(Qt::Tool);
+    memo_->setObjectName(QStringLiteral("eMemo"));
+    memo_->setAccessibleName(Lng(Text::MemoColumn));
+    memo_->setFrameShape(QFrame::NoFrame);
+    setCentralWidget(memo_);
+    setFocusProxy(memo_);
+    services.controller.ApplyLayoutCollection("MemoEditor"_id, this, {commands_.get()});
+    LoadSettings();
+    Load();
+}
+
+TMsgMemoEditor::~TMsgMemoEditor() { services_.controller.ReleaseLayoutCollection("MemoEditor"_id, this); }
+
+void TMsgMemoEditor::LoadSettings() {
+    const Settings& settings = services_.settings;
+    const FontChoice font{QString::fromStdString(settings.Get<"Memo Viewer/Font">()),
+                          settings.Get<"Memo Viewer/Font Size">(),
+                          static_cast<std::uint8_t>(settings.Get<"Memo Viewer/Font Style">())};
+    if (!font.name.isEmpty() && font.size > 0) {
+        memo_->setFont(font.AppliedTo(memo_->font()));
+        // Black is what is stored by default; it follows the theme.
+        if (const QColor color = ColorOfStored(settings.Get<"Memo Viewer/Font Color">());
+            color.isValid() && color != Qt::black) {
+            QPalette colors;
+            colors.setColor(QPalette::Text, color);
+            memo_->setPalette(colors);
+        }
+    }
+    commands_->SetBool("StayOnTop"_id, settings.Get<"Memo Viewer/StayOnTop">(), &runner_);
+    ApplyStayOnTop();
+    const int width = settings.Get<"Memo Viewer/Window Width">(),
+              height = settings.Get<"Memo Viewer/Window Height">();
+    const int left = settings.Get<"Memo Viewer/Window Left">(),
+              top = settings.Get<"Memo Viewer/Window Top">();
+    resize(420, 260);
+    if (width > 0 && height > 0 && width <= QWIDGETSIZE_MAX && height <= QWIDGETSIZE_MAX &&
+        left != setting_tables::kUnset && top != setting_tables::kUnset)
+        PlaceFormOnScreen(*this, {left, top, width, height});
+}
+
+void TMsgMemoEditor::StoreSettings() const {
+    Settings& settings = services_.settings;
+    if (memo_->testAttribute(Qt::WA_SetFont)) {
+        const QFont font = memo_->font();
+        settings.Set<"Memo Viewer/Font">(font.family().toStdString());
+        settings.Set<"Memo Viewer/Font Size">(font.pointSize());
+        settings.Set<"Memo Viewer/Font Style">(
+            (font.bold() ? FontStyle::Bold : 0) | (font.italic() ? FontStyle::Italic : 0) |
+            (font.underline() ? FontStyle::Underline : 0) | (font.strikeOut() ? FontStyle::StrikeOut : 0));
+    }
+    settings.Set<"Memo Viewer/StayOnTop">(commands_->GetBool("StayOnTop"_id));
+    const QRect place = PlaceOfForm(*this);
+    settings.Set<"Memo Viewer/Window Left">(place.x());
+    settings.Set<"Memo Viewer/Window Top">(place.y());
+    settings.Set<"Memo Viewer/Window Width">(place.width());
+    settings.Set<"Memo Viewer/Window Height">(place.height());
+}
+
+bool TMsgMemoEditor::Ask(TextId question) {
+    Prompt prompt;
+    prompt.text = GetLng(question);
+    prompt.buttons = Buttons::YesNo;
+    prompt.icon = PromptIcon::Question;
+    prompt.preset = question == TextId(Text::OKToClearMemo) ? Answer::No : Answer::Yes;
+    isAsking_ = true;
+    const Answer answer = ShowConfirmation(this, prompt);
+    isAsking_ = false;
+    // Closing the question about changes must not lose them.
+    return answer == Answer::Yes || (answer == Answer::Cancel && prompt.preset == Answer::Yes);
+}
+
+void TMsgMemoEditor::SetMessage(MessageId message) {
+    wanted_ = message;
+    if (message == message_ || isAsking_) return;
+    if (message_ && memo_->document()->isModified() && saving_ != TextToStore() &&
+        Ask(Text::MemoTextHasBeenModified))
+        Save();
+    message_ = wanted_;
+    Load();
+}
+
+void TMsgMemoEditor::Load() {
+    const Ref<FolderHandle> folder = services_.store.FindHandle(message_.folder);
+    const Ref<TMailMessage> message =
+        folder ? folder->OpenBase()->GetMessage(message_.number).ValueOr({}) : nullptr;
+    if (!message) message_ = {};
+    saving_.reset();
+    memo_->setPlainText(message ? QString::fromStdString(message->Memo()) : QString());
+    memo_->setReadOnly(!message);
+    const auto name = [](const std::string& text) {
+        return QString::fromStdString(text).left(kMaxNameInCaption);
+    };
+    setWindowTitle(message ? Lng(Text::MemoOfTheMessageFrom, name(message->SenderName()),
+                                 name(message->RecipientNames()))
+                           : Lng(Text::MemoViewerEditor));
+    runner_.UpdateEnabled();
+}
+
+std::string TMsgMemoEditor::TextToStore() const {
+    std::string text = memo_->toPlainText().toStdString();
+    while (text.ends_with('\n')) text.pop_back();
+    return ReplaceAll(std::move(text), "\n", "\r\n");
+}
+
+void TMsgMemoEditor::Save() {
+    const Ref<FolderHandle> folder = services_.store.FindHandle(message_.folder);
+    const std::string text = TextToStore();
+    const auto action =
+        folder ? services_.actions.SetValues(folder, std::array{message_.number}, {.memo = text}) : nullptr;
+    if (!action) return ShowError(this, Error(FormatText(NamedText::ListMemoNotSaved, text)));
+    saving_ = text;
+    services_.actions.Run(
+        action, [window = QPointer(this), message = message_, text](const ActionResult& result) {
+            const bool isShown = window && window->message_ == message;
+            if (isShown && window->saving_ == text) window->saving_.reset();
+            if (isShown && result.AllDone() && window->TextToStore() == text)
+                window->memo_->document()->setModified(false);
+            // If the window has moved on, the report is the only place where the text still exists.
+            if (!result.AllDone())
+                TellUser(result.FirstProblem() + "\n\n" + FormatText(NamedText::ListMemoNotSaved, text));
+        });
+}
+
+void TMsgMemoEditor::RemoveMemo(TProperty&) {
+    if (message_ && Ask(Text::OKToClearMemo)) {
+        memo_->selectAll();
+        memo_->textCursor().removeSelectedText();
+        Save();
+    }
+    SetMessage(wanted_);
+}
+
+void TMsgMemoEditor::Close(TProperty&) { QTimer::singleShot(0, this, &QWidget::close); }
+
+void TMsgMemoEditor::closeEvent(QCloseEvent* event) {
+    SetMessage({});
+    StoreSettings();
+    event->accept();
+    if (onClosed) onClosed();
+}
+
+void TMsgMemoEditor::ApplyStayOnTop() {
+    const bool wasVisible = isVisible();
+    setWindowFlag(Qt::WindowStaysOnTopHint, commands_->GetBool("StayOnTop"_id));
+    if (wasVisible) show();
+}
+
+void TMsgMemoEditor::ToggleStayOnTop(TProperty&) {
+    StoreSettings();
+    ApplyStayOnTop();
+}
+
+void TMsgMemoEditor::Edit(TProperty& event) {
+    const auto what = NameId(event.GetInt());
+    if (what == "selectall"_id || what == "clear"_id) memo_->selectAll();
+    if (message_ && (what == "clear"_id || what == "delete"_id)) memo_->textCursor().removeSelectedText();
+    if (what == "undo"_id) memo_->undo();
+    if (what == "cut"_id) memo_->cut();
+    if (what == "copy"_id) memo_->copy();
+    if (what == "paste"_id) memo_->paste();
+    if (what != "setfont"_id) return;
+    bool isChosen = false;
+    const QFont font = QFontDialog::getFont(&isChosen, memo_->font(), this);
+    if (!isChosen) return;
+    memo_->setFont(font);
+    StoreSettings();
+}
+
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <QMainWindow>
+
+#include "core/base/TextId.h"
+#include "ui/controls/CommandTable.h"
+#include "ui/shell/MessageId.h"
+
+class QPlainTextEdit;
+
+namespace mailer {
+struct Services;
+}
+
+namespace mailer::msglist {
+
+// The tool window that shows and edits the memo of one message.
+class TMsgMemoEditor final : public QMainWindow {
+public:
+    explicit TMsgMemoEditor(Services& services);
+    ~TMsgMemoEditor() override;
+
+    // Shows the memo of another message, or of none, after offering to save changes.
+    void SetMessage(MessageId message);
+
+    std::function<void()> onClosed;
+
+protected:
+    void closeEvent(QCloseEvent* event) override;
+
+private:
+    void Load();
+    std::string TextToStore() const;
+    bool Ask(TextId question);
+    void LoadSettings();
+    void StoreSettings() const;
+    void ApplyStayOnTop();
+
+    void Save(TProperty&) { Save(); }
+    void Save();
+    void RemoveMemo(TProperty&);
+    void Close(TProperty&);
+    void ToggleStayOnTop(TProperty&);
+    void Edit(TProperty& event);
+    bool HasMessage(NameId) const { return bool(message_); }
+    static const Command<TMsgMemoEditor> kCommands[];
+
+    Services& services_;
+    std::unique_ptr<TPropertyCollection> commands_;
+    QPlainTextEdit* memo_;
+    MessageId message_, wanted_;
+    bool isAsking_ = false;
+    std::optional<std::string> saving_; // the text that is on its way into the store
+    CommandRunner<TMsgMemoEditor> runner_;
+};
+
+}

@@ -1,0 +1,202 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <random>
+#include <thread>
+
+#include "core/platform/Process.h"
+#include "msglist/model/Holders.h"
+#include "msglist/model/ListRows.h"
+#include "msglist/model/QuickFilter.h"
+#include "msglist/model/ViewModes.h"
+#include "support/TestStore.h"
+#include "support/WaitUntil.h"
+
+namespace mailer::msglist {
+namespace {
+
+using testing::ElementsAre;
+
+struct Lists : TestStore, IMsgListHolderListener {
+    void MessagesChanged(TMsgListHolder&, const ListChange&) override {}
+    void ListReloaded(TMsgListHolder&) override {}
+
+    MessageNumber Add(TMailFolder& folder, const std::string& header) {
+        return *folder.Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(header + "\r\n\r\ntext\r\n"));
+    }
+    [[nodiscard]] testing::AssertionResult Holds(const TMLHolders::Holder& holder, std::size_t count) {
+        holder->AddListener(*this);
+        return WaitUntil([&] {
+            test.mainQueue.Drain();
+            return holder->IsFilled() && holder->GetEntries().size() == count;
+        });
+    }
+
+    TMLHolders holders{store};
+};
+
+TEST_F(Lists, LoseNoChangeDuringALoadAndAreKeptForAWhile) {
+    TMailFolder& inbox = *Folders().Inbox();
+    const Ref<FolderHandle> handle = inbox.Handle();
+    ASSERT_TRUE(
+        handle->OpenBase()->AddMessages(std::vector(2000, NewMessage::FromBytes("Subject: old\r\n\r\n."))));
+    TMLHolders::Holder holder = holders.AcquireFolderHolder(inbox);
+    {
+        const std::jthread arrivals([&] {
+            for (MessageNumber number = 1; number <= 20; ++number) {
+                EXPECT_TRUE(handle->OpenBase()->AddMessages(
+                    std::vector(2, NewMessage::FromBytes("Subject: new\r\n\r\n."))));
+                EXPECT_TRUE(handle->OpenBase()->DeleteMessages(std::array{number}));
+            }
+        });
+        holder->AddListener(*this);
+    }
+    ASSERT_TRUE(Holds(holder, 2020));
+    EXPECT_FALSE(holder->Find(KeyOf(inbox.Number(), 20)));
+
+    const std::weak_ptr<TMsgListHolder> kept = holder;
+    std::exchange(holder, nullptr)->RemoveListener(*this);
+    EXPECT_TRUE(holders.Sweep());
+    EXPECT_EQ(holders.AcquireFolderHolder(inbox), kept.lock());
+    test.clock.Advance(TMLHolders::kKeepUnwatched);
+    EXPECT_FALSE(holders.Sweep());
+    EXPECT_TRUE(kept.expired());
+}
+
+TEST_F(Lists, ReportAFolderThatCannotBeRead) {
+    TMailFolder& folder = Folder("Broken");
+    const std::filesystem::path file = folder.Handle()->OpenBase()->DataFile();
+    std::filesystem::create_directories(file / "in the way");
+    const TMLHolders::Holder holder = holders.AcquireFolderHolder(folder);
+    ASSERT_TRUE(Holds(holder, 0));
+    EXPECT_TRUE(holder->LoadError());
+
+    std::filesystem::remove_all(file);
+    Add(folder, "Subject: back");
+    holder->Refresh();
+    ASSERT_TRUE(Holds(holder, 1));
+    EXPECT_FALSE(holder->LoadError());
+}
+
+TEST_F(Lists, OfSeveralFoldersFollowTheirSources) {
+    TMailFolder &inbox = *Folders().Inbox(), &other = Folder("Other");
+    inbox.Set(FolderProperty::ShowInTicker, true);
+    other.Set(FolderProperty::ShowInTicker, false);
+    const MessageNumber first = Add(inbox, "From: A|B?@x.org");
+    Add(inbox, "From: b@x.org");
+    Add(other, "To: c@x.org, a|b?@X.org");
+    const auto both = holders.AcquireHolder(HolderKind::Union, {.folders = {inbox.Number(), other.Number()}});
+    const auto history = holders.AcquireHolder(HolderKind::AddressHistory, {.text = "a|b?@x.org"});
+    const auto ticker = holders.AcquireHolder(HolderKind::Ticker, {});
+    EXPECT_EQ(ticker, holders.AcquireHolder(HolderKind::Ticker, {}));
+    ASSERT_TRUE(Holds(both, 3));
+    ASSERT_TRUE(Holds(history, 2));
+    ASSERT_TRUE(Holds(ticker, 2));
+
+    ASSERT_TRUE(inbox.Handle()->OpenBase()->Change(std::array{first}, {.setFlags = MessageFlag::Read}));
+    ASSERT_TRUE(Holds(ticker, 1));
+    ASSERT_TRUE(inbox.Handle()->OpenBase()->DeleteMessages(std::array{first}));
+    EXPECT_TRUE(Holds(both, 2));
+    EXPECT_TRUE(Holds(history, 1));
+}
+
+TEST_F(Lists, ThreadLikeAnIndependentScript) {
+    constexpr char kScript[] = R"py(
+import email, sys
+messages = [email.message_from_string(text) for text in sys.stdin.read().split('\f')[:-1]]
+numbers = {m['Message-ID']: n for n, m in enumerate(messages, 1)}
+for m in messages:
+    ids = m.get('In-Reply-To', '').split() + m.get('References', '').split()[::-1]
+    print(next((numbers[i] for i in ids if i in numbers), 0))
+)py";
+    constexpr int kCount = 1000;
+    std::mt19937 random(3);
+    std::vector<std::string> texts;
+    for (int id = 1; id < kCount * 3 / 2; ++id) {
+        const auto earlier = [&] { return " <" + std::to_string(random() % id) + "@x>"; };
+        std::string text = "Message-ID: <" + std::to_string(id) + "@x>\r\n";
+        if (random() % 2) text += "In-Reply-To:" + earlier() + "\r\n";
+        if (random() % 2) text += "References:" + earlier() + "\r\n" + earlier() + earlier() + "\r\n";
+        texts.push_back(text + "\r\ntext\r\n");
+    }
+    std::ranges::shuffle(texts, random);
+    texts.resize(kCount); // Some parents are missing, and some arrive after their replies.
+    std::vector<NewMessage> messages;
+    std::string input, parents;
+    for (const std::string& text : texts) {
+        messages.push_back(NewMessage::FromBytes(text));
+        input += text + '\f';
+    }
+    ASSERT_TRUE(Folders().Inbox()->Handle()->OpenBase()->AddMessages(messages));
+    const TMLHolders::Holder holder = holders.AcquireFolderHolder(*Folders().Inbox());
+    ASSERT_TRUE(Holds(holder, kCount));
+    const ListRows rows({.threading = Threading::References}, holder->GetEntries());
+    for (const auto& entry : holder->GetEntries()) {
+        const auto& parent = rows[rows[rows.Find(entry->Key())].parent].entry;
+        parents += std::to_string(parent ? parent->number : 0) + "\n";
+    }
+    const auto python = platform::RunProcess("/usr/bin/env", {"python3", "-c", kScript}, {.input = input});
+    ASSERT_TRUE(python);
+    if (python->exitCode == 127) GTEST_SKIP() << "no Python here";
+    EXPECT_EQ(parents, python->output);
+}
+
+TEST_F(Lists, AreNarrowedByQuickFilters) {
+    TMailFolder& inbox = *Folders().Inbox();
+    Add(inbox, "From: Nightly Report <n@x.org>\r\nSubject: Re: Größe");
+    Add(inbox, "From: Nightly <m@x.org>\r\nSubject: REPORTING");
+    const MessageNumber flagged =
+        Add(inbox, "From: nightly report <o@x.org>\r\nSubject: =?utf-8?q?gr=C3=B6=C3=9Fe?=");
+    ASSERT_TRUE(inbox.Handle()->OpenBase()->Change(std::array{flagged}, {.setFlags = MessageFlag::Flagged}));
+    const TMLHolders::Holder holder = holders.AcquireFolderHolder(inbox);
+    ASSERT_TRUE(Holds(holder, 3));
+    const Ref<TMailMessage> sample = *inbox.Handle()->OpenBase()->GetMessage(1);
+    const auto select = [&](const TXTMLFilter& filter) {
+        FilterChain chain;
+        chain.Insert(filter);
+        std::string numbers;
+        for (const auto& entry : chain.Select(holder->GetEntries(), store, {}))
+            numbers += std::to_string(entry->number);
+        return numbers;
+    };
+    const std::pair<TXTMLFilter, const char*> cases[] = {
+        {TXTMLFilter::OfSubText("report", TXTMLFilter::InAll, FilterMode::Tab), "123"},
+        {TXTMLFilter::OfSubText("report", TXTMLFilter::InSubject, FilterMode::Tab), "2"},
+        {*TXTMLFilter::FromMessage(ColumnKind::From, *sample), "13"},
+        {*TXTMLFilter::FromMessage(ColumnKind::Subject, *sample), "13"},
+        {*TXTMLFilter::FromMessage(ColumnKind::Size, *sample), "123"},
+        {TXTMLFilter::OfGroup(1), "123"},
+        {TXTMLFilter::OfGroup(4), "12"},
+        {ParseQuickFilterText("\1U\1F\1", FilterMode::Tab).at(0), "3"},
+    };
+    for (const auto& [filter, expected] : cases) {
+        EXPECT_EQ(select(filter), expected) << filter.GetText();
+        FilterChain chain;
+        chain.Insert(filter);
+        EXPECT_EQ(select(TXTMLFilter::OfCondition(chain.ToCondition().GetText(), FilterMode::Tab)), expected)
+            << "as a condition: " << filter.GetText();
+    }
+    EXPECT_EQ(cases[5].first.GetText(), "0003bd63:1");
+    EXPECT_EQ(cases[7].first.GetText(), "00000040-00000002");
+}
+
+TEST(ViewRecords, KeepTheFifteenMostImportantColumns) {
+    ViewLevel level{.columns = {}, .sortKeys = {-ColumnKind::Size}};
+    for (int kind = ColumnKind::Tags; kind > 0; --kind) level.columns.push_back({kind, 10 + kind});
+    TDataContainer mode;
+    mode.Set(TViewMode::kThreading, int(Threading::Sender));
+    SetLevel(mode, Threading::Sender, level);
+    std::string record = ViewModeToRecord(mode);
+    ASSERT_EQ(record.size(), kViewRecordSize);
+    EXPECT_EQ(ViewRecordToLegacy(record).size(), kLegacyViewRecordSize);
+
+    const ViewLevel read = GetLevel(ViewModeFromRecord(record), Threading::Sender);
+    EXPECT_EQ(read.columns.size(), 15u);
+    EXPECT_THAT(read.columns, testing::Contains(ViewColumn{ColumnKind::Subject, 14}));
+    EXPECT_THAT(read.sortKeys, ElementsAre(-ColumnKind::Size));
+    record[1 + 116] = 16; // the first level's number of columns
+    EXPECT_EQ(GetLevel(ViewModeFromRecord(record), Threading::Sender), DefaultLevel(Threading::Sender));
+}
+
+}
+}

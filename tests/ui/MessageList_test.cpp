@@ -1,0 +1,315 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <QLineEdit>
+#include <QListWidget>
+#include <QPlainTextEdit>
+#include <QTabBar>
+
+#include "core/platform/Process.h"
+#include "filters/run/SortingOffices.h"
+#include "msglist/list/ListWindow.h"
+#include "msglist/list/MessageExport.h"
+#include "msglist/list/MessageFiles.h"
+#include "msglist/list/MessageLists.h"
+#include "store/actions/MailActions.h"
+#include "support/Modal.h"
+#include "support/Program.h"
+#include "support/WaitUntil.h"
+#include "ui/shell/DraggedMessages.h"
+#include "ui/shell/MessageView.h"
+#include "ui/tree/XTreeView.h"
+
+namespace mailer::msglist {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+template <class Condition>
+testing::AssertionResult Soon(Condition condition) {
+    return WaitUntil([&] {
+        QCoreApplication::processEvents();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        return condition();
+    });
+}
+
+template <class Window>
+Window* FindWindow(const char* name) {
+    for (QWidget* widget : QApplication::topLevelWidgets())
+        if (widget->objectName() == QLatin1String(name) && widget->isVisible())
+            return static_cast<Window*>(widget);
+    return nullptr;
+}
+
+std::string ReadFile(const fs::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+struct MessageList : testing::Test {
+    void SetUp() override {
+        ASSERT_TRUE(program.Started());
+        services = &program.Run().GetServices();
+        account = *services->store.AddAccount("Ann");
+        inbox = services->store.Folders(*account).Inbox();
+        frame = &services->interfaces.Find<MessageLists>()->MainFrame();
+        services->selection.SelectFolder(inbox);
+        program.Window().activateWindow();
+        frame->setFocus();
+        ASSERT_TRUE(Soon([&] { return frame->Tree().hasFocus(); }));
+    }
+
+    void Add(const std::vector<NewMessage>& messages) {
+        const std::size_t count = frame->Model().GetOfferedCount() + messages.size();
+        ASSERT_TRUE(inbox->Handle()->OpenBase()->AddMessages(messages));
+        ASSERT_TRUE(
+            Soon([&] { return frame->Model().GetOfferedCount() == count && !frame->Model().IsBusy(); }));
+    }
+    // The subjects count from "No. 1"; the newest message is the first row.
+    void AddNumbered(int count) {
+        std::vector<NewMessage> messages;
+        while (count-- > 0)
+            messages.push_back(NewMessage::FromBytes("Subject: No. " + std::to_string(++last) + "\r\n\r\n."));
+        Add(messages);
+    }
+    MessageId Id(MessageNumber number) const { return {inbox->Number(), number}; }
+    Ref<TMailMessage> Read(MessageNumber number) const { return frame->ReadMessage(Id(number)); }
+    std::vector<std::string> SubjectsIn(TMailFolder& folder) const {
+        std::vector<std::string> subjects;
+        FolderBase base = folder.Handle()->OpenBase();
+        for (MessageNumber number = 1; const auto message = base->GetMessage(number); ++number)
+            if ((*message)->record.Live()) subjects.push_back((*message)->Subject());
+        return subjects;
+    }
+    std::vector<std::string> Export(ExportTarget target) {
+        frame->Tree().Nodes().SelectAll();
+        TStdMsgExportAction action(services->store, nullptr, frame->Model().GetSelectedMessages(),
+                                   std::move(target));
+        action.Execute();
+        EXPECT_TRUE(action.GetStatus());
+        return action.Skipped();
+    }
+
+    TestFolder home;
+    Program program{home};
+    Services* services = nullptr;
+    Ref<TUser> account;
+    TMailFolder* inbox = nullptr;
+    TMessageListFrame* frame = nullptr;
+    int last = 0;
+};
+
+TEST_F(MessageList, HoldingDeleteTakesEachMessageOnce) {
+    AddNumbered(60);
+    frame->SelectMessage(Id(55));
+    std::vector<std::string> expected;
+    for (int number = 55; number > 15; --number) {
+        QTest::keyClick(&frame->Tree(), Qt::Key_Delete);
+        if (number % 3 == 0) QCoreApplication::processEvents();
+        expected.push_back("No. " + std::to_string(number));
+    }
+    ASSERT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == 20; }));
+    EXPECT_EQ(SubjectsIn(**services->store.MakeFolder("Trash", *account)), expected);
+    EXPECT_EQ(frame->CurrentMessage(), Id(15));
+}
+
+TEST_F(MessageList, ArrivalsAndRegroupingKeepSelectionAndScrollPosition) {
+    AddNumbered(3000); // enough to be arranged on a worker
+    frame->SelectMessage(Id(1500));
+    TXTreeView& tree = frame->Tree();
+    const auto topMessage = [&] {
+        return frame->Model().EntryAt(tree.Nodes().RowToNode(tree.TopRow()))->number;
+    };
+    const MessageNumber top = topMessage();
+    for (const int count : {1, 500}) {
+        AddNumbered(count);
+        EXPECT_EQ(frame->Model().GetAcceptedCount(), std::size_t(last));
+        EXPECT_EQ(topMessage(), top);
+    }
+    frame->Commands().SetInt("ViewThreadBy"_id, int(Threading::Subject));
+    ASSERT_TRUE(Soon([&] { return !frame->Model().IsBusy(); }));
+    EXPECT_THAT(frame->Model().GetSelectedMessages(), ElementsAre(Id(1500)));
+}
+
+TEST_F(MessageList, EachFolderKeepsItsView) {
+    frame->Commands().SetInt("ViewThreadBy"_id, int(Threading::References));
+    frame->Commands().SetInt("ViewSortBy"_id, ColumnKind::Size);
+    TMailFolder* other = *services->store.MakeFolder("Other", *account);
+    for (TMailFolder* folder : {inbox, other}) folder->Set(FolderProperty::AccountColumns, false);
+    services->selection.SelectFolder(other);
+    EXPECT_EQ(frame->Model().Shape().threading, Threading::Flat);
+    services->selection.SelectFolder(inbox);
+    EXPECT_EQ(frame->Model().Shape().threading, Threading::References);
+    EXPECT_THAT(frame->Model().Shape().sortKeys, ElementsAre(ColumnKind::Size));
+
+    ASSERT_TRUE(CopyViewSettingsTo(*inbox, *other, services->config));
+    services->selection.SelectFolder(other);
+    EXPECT_EQ(frame->Model().Shape().threading, Threading::References);
+}
+
+TEST_F(MessageList, TypingFindsAndEnterFilters) {
+    AddNumbered(30);
+    QTest::keyClicks(&frame->Tree(), "n");
+    auto& box = program.Find<QLineEdit>("eSearch");
+    QTest::keyClicks(&box, "O. 2");
+    ASSERT_TRUE(Soon([&] { return frame->CurrentMessage() == Id(29); }));
+    QTest::keyClick(&box, Qt::Key_Return);
+    EXPECT_EQ(frame->Model().GetAcceptedCount(), 11u);
+    EXPECT_EQ(program.Find<QTabBar>("MLVTabs").tabText(1), QStringLiteral("{nO. 2}"));
+
+    frame->SelectMessage(Id(5)); // The filter hides it.
+    EXPECT_EQ(frame->CurrentMessage(), Id(5));
+}
+
+TEST_F(MessageList, TaggingChangesOnlyTheDifference) {
+    std::vector messages(2, NewMessage::FromBytes("Subject: s\r\n\r\n."));
+    messages[0].tags = "one; both";
+    messages[1].tags = "both; two";
+    Add(messages);
+    frame->Tree().Nodes().SelectAll();
+    frame->Tree().FocusItemNow();
+    WhenOpen([](QWidget& dialog) {
+        const WindowHand hand(dialog);
+        auto* tags = dialog.findChild<QListWidget*>("lTags");
+        tags->setCurrentItem(tags->findItems("both", Qt::MatchExactly).at(0));
+        hand.Click("bRemove");
+        hand.Type("eTag", "to do");
+        hand.Click("bAdd");
+        hand.Click("bOK");
+    });
+    frame->Fire("MoreTags"_id);
+    const auto tagsOf = [&](MessageNumber number) {
+        return SplitTagNames(Read(number)->Get(MessageField::Tags));
+    };
+    ASSERT_TRUE(Soon([&] {
+        return tagsOf(1).front() == "one" && tagsOf(1).back() == "to do" && tagsOf(2).front() != "both";
+    }));
+    ASSERT_TRUE(Soon([&] { return tagsOf(1).size() == 2; }));
+    EXPECT_THAT(tagsOf(2), ElementsAre("two", "to do"));
+}
+
+TEST_F(MessageList, AMemoIsSavedInAnyScript) {
+    AddNumbered(2);
+    frame->SelectMessage(Id(1));
+    frame->Commands().SetBool("ViewMemoAuto"_id, true);
+    auto* memo = FindWindow<QWidget>("MsgMemoEditor")->findChild<QPlainTextEdit*>();
+    ASSERT_TRUE(Soon([&] { return !memo->isReadOnly(); }));
+    memo->insertPlainText(QStringLiteral("Ответить\n明日\n\n"));
+    WhenOpen([](QWidget& question) { QTest::keyClick(&question, Qt::Key_Return); });
+    frame->SelectMessage(Id(2));
+    ASSERT_TRUE(Soon([&] { return Read(1)->Memo() == "Ответить\r\n明日"; }));
+    EXPECT_TRUE(memo->toPlainText().isEmpty());
+    memo->window()->close();
+    EXPECT_FALSE(frame->Commands().GetBool("ViewMemoAuto"_id));
+}
+
+TEST_F(MessageList, AWindowOfItsOwnClosesWithItsLastMessage) {
+    AddNumbered(1);
+    frame->SelectMessage(Id(1));
+    QTest::keyClick(&frame->Tree(), Qt::Key_Return);
+    const QPointer window = FindWindow<TMsgListViewer>("MsgListViewer");
+    ASSERT_TRUE(window);
+    EXPECT_THAT(window->windowTitle().toStdString(), HasSubstr("No. 1"));
+
+    TMailFolder* other = *services->store.MakeFolder("Other", *account);
+    dynamic_cast<DraggedMessages&>(frame->Tree()).DropOn(*other, false);
+    EXPECT_TRUE(Soon([&] { return !window; }));
+    EXPECT_THAT(SubjectsIn(*other), ElementsAre("No. 1"));
+}
+
+TEST_F(MessageList, AMessageThatWasReadMeetsTheRulesForReadMail) {
+    struct View : MessageView {
+        QWidget& Widget() override { return widget; }
+        MessageId ShownMessage() const override { return message; }
+        std::string SelectedText() const override { return {}; }
+        bool ScrollText(Scroll) override { return false; }
+        QWidget widget;
+        MessageId message;
+    } view;
+    auto& offices = *services->interfaces.Find<filters::SortingOffices>();
+    auto rule = std::make_shared<filters::TMessageFilter>();
+    std::string_view text = "beginFilter\nName: r\nFilter: \nIsActive\nFlag\nendFilter\n";
+    ReadRuleText(*rule, text, offices.TextContext());
+    ASSERT_TRUE(
+        offices.SetFilterList(*account, filters::RuleSetKind::Read, filters::TMsgFilterList({{rule, 0}})));
+    account->Set(AccountProperty::MarkReadOnOpen, false);
+    account->Set(AccountProperty::MarkReadAfterDelay, true);
+    account->Set(AccountProperty::MarkReadDelay, 0);
+    AddNumbered(2);
+
+    Selection selection(services->store);
+    const auto commands = program.Run().Definitions().CreateInstance("MsgCtl"_id);
+    TMessageListFrame list(frame->Lists(), ListRole::Finder, selection, *commands);
+    list.SetViewer(view, *commands);
+    list.SelectMessage(view.message = Id(1));
+    view.shown.Notify(view.message);
+    ASSERT_TRUE(Soon([&] { return !Read(1)->record.Unread(); }));
+    EXPECT_FALSE(Read(1)->record.flags & MessageFlag::Flagged); // The user is still reading it.
+    list.SelectMessage(Id(2));
+    EXPECT_TRUE(Soon([&] { return Read(1)->record.flags & MessageFlag::Flagged; }));
+}
+
+TEST_F(MessageList, DraggedMessagesWithOddSubjectsAllArrive) {
+    const std::string subjects[] = {"Re: Offer", "OFFER", "", "../../x", "CON", "...", std::string(600, 'x')};
+    std::vector<NewMessage> messages;
+    std::vector<MessageId> ids;
+    for (const std::string& subject : subjects) {
+        messages.push_back(NewMessage::FromBytes("Subject: " + subject + "\r\n\r\n."));
+        ids.push_back(Id(static_cast<MessageNumber>(messages.size())));
+    }
+    Add(messages);
+    const QStringList files = WriteDraggedMessages(*services, ids);
+    ASSERT_EQ(files.size(), std::ssize(subjects));
+    for (int i = 0; i < files.size(); ++i) {
+        const fs::path path = files[i].toStdString();
+        EXPECT_EQ(path.parent_path().parent_path(), services->copies->Folder());
+        EXPECT_EQ(ReadFile(path), "Subject: " + subjects[i] + "\r\n\r\n.");
+    }
+    EXPECT_EQ(fs::path(files[1].toStdString()).filename(), "OFFER(1).eml");
+}
+
+TEST_F(MessageList, ExportsWhatOtherProgramsCanReadAndNamesWhatIsMissing) {
+    std::vector messages{NewMessage::FromBytes("From: a@x.org\r\nSubject: one\r\n\r\nFrom here\r\non\r\n"),
+                         NewMessage::FromBytes("Subject: on the server\r\n\r\n"),
+                         NewMessage::FromBytes("Subject: two\r\n\r\nsecond\r\n")};
+    messages[1].summarySize = 5000;
+    Add(messages);
+    using enum ExportTarget::Format;
+    EXPECT_THAT(Export({Mailbox, home / "box"}), ElementsAre(HasSubstr("on the server")));
+    const auto python = platform::RunProcess(
+        "/usr/bin/env",
+        {"python3", "-c", "import mailbox, sys; print([m.get_payload() for m in mailbox.mbox(sys.argv[1])])",
+         home / "box"},
+        {});
+    ASSERT_TRUE(python);
+    if (python->exitCode != 127) {
+        EXPECT_EQ(python->output, "['>From here\\non\\n', 'second\\n']\n");
+    }
+    const std::string once = ReadFile(home / "box");
+    Export({Mailbox, home / "box", true});
+    EXPECT_EQ(ReadFile(home / "box"), once + "\r\n" + once);
+
+    std::ofstream(home / "7.eml") << "old";
+    Export({NumberedFiles, home.Path(), false, ".eml"});
+    EXPECT_EQ(ReadFile(home / "00000009.eml"), "Subject: two\r\n\r\nsecond\r\n");
+}
+
+TEST_F(MessageList, HtmlExportKeepsPicturesInItsOwnFolder) {
+    std::string text =
+        "Content-Type: multipart/related; boundary=b\r\n\r\n--b\r\nContent-Type: text/html\r\n\r\n"
+        "<img src=\"cid:1\"><img src=\"cid:2\">\r\n";
+    for (const std::string id : {"1", "2"})
+        text += "--b\r\nContent-Type: image/png; name=\"../../p.png\"\r\nContent-ID: <" + id + ">\r\n\r\n" +
+                id + "\r\n";
+    Add({NewMessage::FromBytes(text + "--b--\r\n")});
+    Export({ExportTarget::Format::Html, home / "page.html"});
+    EXPECT_THAT(ReadFile(home / "page.html"),
+                HasSubstr(R"(src="page.files/p.png"><img src="page.files/p%281%29.png")"));
+    EXPECT_EQ(ReadFile(home / "page.files/p(1).png"), "2");
+}
+
+}
+}
