@@ -73,10 +73,9 @@ void AddressBooks::Load() {
     if (!list.GetStatus()) TellUser(list.GetStatus().error().text);
     for (const std::string& key : list.Keys(kListSection)) {
         const fs::path file = folder_ / list.ReadString(kListSection, key);
-        if (!Exists(file))
-            TellUser(FormatText(NamedText::AddrbookBookMissing, file.string()));
-        else if (file != books[0]->FileName())
-            books.push_back(MakeBook(file, {}));
+        // A missing book stays listed, so that the user can close it or bring its file back.
+        if (!Exists(file)) TellUser(FormatText(NamedText::AddrbookBookMissing, file.string()));
+        if (file != books[0]->FileName()) books.push_back(MakeBook(file, {}));
     }
     for (const BookPtr& book : books)
         if (auto read = book->Refresh(); !read && read.error().kind != ErrorKind::Damaged)

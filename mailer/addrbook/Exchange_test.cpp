@@ -171,6 +171,30 @@ TEST_F(Exchange, PrivateKeysLeaveOnlyUnderAPassword) {
     EXPECT_EQ(keysAfter(oldExport, "", {.kind = BookKind::RootCertificates}), -1);
 }
 
+TEST_F(Exchange, AStoreThatTakesHoursToOpenIsRefused) {
+    const net::testing::Identity identity = net::testing::TestAuthority().Issue({"ann.example"});
+    const std::string pem = Write("ann.pem", identity.certificate + identity.key), p12 = pem + ".p12";
+    ASSERT_EQ(OutputOf("openssl pkcs12 -export -nomac -passout pass: -in " + pem + " -out " + p12), "");
+    std::string bytes = *plain_.Read(p12);
+    EXPECT_TRUE(CertificateStore::Read(bytes));
+    // The iteration count of 2048 takes two bytes of the salt before it, which keeps all lengths valid.
+    const std::size_t count = bytes.find(BytesOfHex("02020800"));
+    const std::size_t saltSize = bytes[count - 9] == 8 && bytes[count - 10] == 4 ? 8 : 16;
+    bytes[count - saltSize - 1] = static_cast<char>(saltSize - 2);
+    bytes.replace(count - 2, 6, BytesOfHex("02047FFFFFFF"));
+    EXPECT_FALSE(CertificateStore::Read(bytes));
+}
+
+TEST_F(Exchange, ARecordWithoutAnAddressKeepsTheStoredOneAndIsFoundAsAMember) {
+    ASSERT_TRUE(book_->AddNew("Ann", "ann@x.org"));
+    Ldif(book_,
+         "dn: cn=Ann,dc=x\ncn: Ann\ntitle: Boss\nmodifyTimeStamp: 20990101000000Z\n\n"
+         "dn: cn=All\ncn: All\nobjectclass: groupOfNames\nmember: cn=Ann, dc=x\n");
+    const Contact ann = ContactsOf(book_).at(0);
+    EXPECT_EQ(ann.GetField(Field::JobTitle) + " " + ann->GetDefaultAddress(), "Boss ann@x.org");
+    EXPECT_EQ(ann.GetField(Field::Groups), "All");
+}
+
 TEST_F(Exchange, AVCardFileKeepsWhatWasNotUnderstood) {
     const std::string second = "BEGIN:VCARD\nFN:Bob\nX-ODD:1\nEND:VCARD\n", broken = "BEGIN:VCARD\nFN:Cut";
     for (const std::string& rest : {second, second + broken}) {

@@ -7,6 +7,7 @@
 #include "addrbook/formats/CertificateStore.h"
 #include "addrbook/formats/Ldif.h"
 #include "addrbook/formats/VCard.h"
+#include "core/Ascii.h"
 #include "core/Texts.h"
 
 namespace mailer::addrbook {
@@ -128,6 +129,9 @@ private:
             const bool isMissing = format_ == Format::Ldif ? code == RegistrationCode : code == Favourite;
             if (isOurs || isMissing) contact.SetField(code, stored.GetField(code));
         }
+        // A record without an address is matched by its name alone, and must not remove the addresses.
+        if (contact.Addresses().empty())
+            for (int code : {Addresses, DefaultIndex}) contact.SetField(code, stored.GetField(code));
         if (const EntryId owner = edit_.Contents().FindByHandle(contact.Handle());
             owner != kNoEntry && owner != stored.id)
             contact.SetField(Handle, stored.Handle());
@@ -149,6 +153,11 @@ private:
     ImportReport& report_;
 };
 
+// Directories keep the spaces that were typed after the commas of a member's name.
+std::string KeyOfName(std::string_view distinguishedName) {
+    return ReplaceAll(MatchKey(distinguishedName), ", ", ",");
+}
+
 // Reads the contacts first, because a group may come before its members.
 Status ReadLdif(InputStream& input, Importer& importer, ImportReport& report) {
     std::unordered_map<std::string, EntryId> byDn, byUid;
@@ -168,9 +177,10 @@ Status ReadLdif(InputStream& input, Importer& importer, ImportReport& report) {
         } else {
             const auto id = importer.Add(std::move(read->contact), read->certificates);
             if (!id) return id.error();
-            byDn.emplace(MatchKey(entry->GetValue("dn")), *id);
+            byDn.emplace(KeyOfName(entry->GetValue("dn")), *id);
             byUid.emplace(
-                MatchKey(entry->GetValue(entry->RawValues("uid").empty() ? "uniqueIdentifier" : "uid")), *id);
+                KeyOfName(entry->GetValue(entry->RawValues("uid").empty() ? "uniqueIdentifier" : "uid")),
+                *id);
         }
     }
     if (!reader.GetStatus()) return reader.GetStatus();
@@ -178,7 +188,7 @@ Status ReadLdif(InputStream& input, Importer& importer, ImportReport& report) {
     for (const DirectoryGroup& group : groups) {
         std::vector<EntryId> members;
         for (const std::string& member : group.members) {
-            const std::string key = MatchKey(member);
+            const std::string key = KeyOfName(member);
             const auto& known = group.byUid && byUid.contains(key) ? byUid : byDn;
             if (const auto found = known.find(key); found != known.end() && !key.empty())
                 members.push_back(found->second);

@@ -49,7 +49,29 @@ bool AddNew(std::vector<std::string>& list, std::string der) {
     return true;
 }
 
-bool ReadBag(const PKCS12_SAFEBAG* bag, const char* password, CertificateStore& store) {
+// Takes the cost of a key derivation from the budget. Returns false if it is too high or unknown.
+bool Afford(const X509_ALGOR* algorithm, long& budget) {
+    const auto unpack = [](const ASN1_ITEM* item, const X509_ALGOR* of) {
+        return ASN1_TYPE_unpack_sequence(item, of->parameter);
+    };
+    long iterations = 0;
+    if (algorithm && OBJ_obj2nid(algorithm->algorithm) == NID_pbes2) {
+        const Owned<PBE2PARAM> scheme(static_cast<PBE2PARAM*>(unpack(ASN1_ITEM_rptr(PBE2PARAM), algorithm)),
+                                      PBE2PARAM_free);
+        if (!scheme || OBJ_obj2nid(scheme->keyfunc->algorithm) != NID_id_pbkdf2) return false;
+        const Owned<PBKDF2PARAM> derivation(
+            static_cast<PBKDF2PARAM*>(unpack(ASN1_ITEM_rptr(PBKDF2PARAM), scheme->keyfunc)),
+            PBKDF2PARAM_free);
+        if (derivation) iterations = ASN1_INTEGER_get(derivation->iter);
+    } else if (algorithm) {
+        const Owned<PBEPARAM> scheme(static_cast<PBEPARAM*>(unpack(ASN1_ITEM_rptr(PBEPARAM), algorithm)),
+                                     PBEPARAM_free);
+        if (scheme) iterations = ASN1_INTEGER_get(scheme->iter);
+    }
+    return iterations > 0 && (budget -= iterations) >= 0;
+}
+
+bool ReadBag(const PKCS12_SAFEBAG* bag, const char* password, long& budget, CertificateStore& store) {
     switch (PKCS12_SAFEBAG_get_nid(bag)) {
         case NID_certBag:
             return AddNew(store.certificates,
@@ -57,6 +79,9 @@ bool ReadBag(const PKCS12_SAFEBAG* bag, const char* password, CertificateStore& 
         case NID_keyBag:
             return AddNew(store.keys, Encode(PKCS12_SAFEBAG_get0_p8inf(bag), i2d_PKCS8_PRIV_KEY_INFO));
         case NID_pkcs8ShroudedKeyBag: {
+            const X509_ALGOR* algorithm = nullptr;
+            X509_SIG_get0(PKCS12_SAFEBAG_get0_pkcs8(bag), &algorithm, nullptr);
+            if (!Afford(algorithm, budget)) return false;
             const Owned<PKCS8_PRIV_KEY_INFO> key(PKCS12_decrypt_skey(bag, password, -1),
                                                  PKCS8_PRIV_KEY_INFO_free);
             return AddNew(store.keys, Encode(key.get(), i2d_PKCS8_PRIV_KEY_INFO));
@@ -69,20 +94,26 @@ bool ReadBag(const PKCS12_SAFEBAG* bag, const char* password, CertificateStore& 
 std::optional<CertificateStore> ReadPkcs12(PKCS12* p12, const char* password) {
     const ASN1_INTEGER* iterations = nullptr;
     PKCS12_get0_mac(nullptr, nullptr, nullptr, &iterations, p12);
-    if (iterations && ASN1_INTEGER_get(iterations) > kMaxIterations) return std::nullopt;
+    if (iterations && (ASN1_INTEGER_get(iterations) < 0 || ASN1_INTEGER_get(iterations) > kMaxIterations))
+        return std::nullopt;
     if (PKCS12_mac_present(p12) && !PKCS12_verify_mac(p12, password, password ? -1 : 0)) return std::nullopt;
     const Owned<STACK_OF(PKCS7)> safes(PKCS12_unpack_authsafes(p12), FreeSafes);
     if (!safes) return std::nullopt;
     CertificateStore store;
+    long budget = kMaxIterations;
     for (int i = 0; i < sk_PKCS7_num(safes.get()); ++i) {
         PKCS7* safe = sk_PKCS7_value(safes.get(), i);
+        if (PKCS7_type_is_encrypted(safe) &&
+            (!safe->d.encrypted || !Afford(safe->d.encrypted->enc_data->algorithm, budget)))
+            return std::nullopt;
         const Owned<STACK_OF(PKCS12_SAFEBAG)> bags(PKCS7_type_is_data(safe)
                                                        ? PKCS12_unpack_p7data(safe)
                                                        : PKCS12_unpack_p7encdata(safe, password, -1),
                                                    FreeBags);
         if (!bags) return std::nullopt;
         for (int j = 0; j < sk_PKCS12_SAFEBAG_num(bags.get()); ++j)
-            if (!ReadBag(sk_PKCS12_SAFEBAG_value(bags.get(), j), password, store)) return std::nullopt;
+            if (!ReadBag(sk_PKCS12_SAFEBAG_value(bags.get(), j), password, budget, store))
+                return std::nullopt;
     }
     return store;
 }

@@ -142,7 +142,7 @@ inline constexpr Setting kPreferences[] = {
     {"XButton1Function", 3},
     {"XButton2Function", 0},
     {"Confirm autobackup", true},
-    {"AddressHistoryInvite", false},
+    {"AddressHistoryInvite", true},
     {"AddressHistoryTrackIn", false},
     {"AddressHistoryTrackOut", false},
     {"LimitTrackAddressHistory", false},
