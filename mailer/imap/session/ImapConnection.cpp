@@ -1,0 +1,237 @@
+#include "imap/session/ImapConnection.h"
+
+#include "core/Texts.h"
+#include "core/Unicode.h"
+#include "imap/session/TextNames.h"
+
+namespace mailer::imap {
+
+TImapThread::TImapThread(Client::Options options)
+    : client_([&] {
+          options.observer = [this](const Response& response) { return Observe(response); };
+          return std::move(options);
+      }()) {}
+
+Status TImapThread::Observe(const Response& response) {
+    if (response.name == "FETCH") {
+        TImapMessage message(response);
+        if (message.uid != 0) sequence_.SetSeqUid(message.sequence, message.uid);
+        if (message.uid == 0) message.uid = sequence_.SeqToUid(message.sequence);
+        if (message.uid == 0) {
+            isOutOfStep_ = true;
+            return {};
+        }
+        state_.uidNext = std::max(state_.uidNext, message.uid + 1);
+        // The flags of a summary are stored with it.
+        if (message.flags && !message.envelope)
+            flagReplies_.push_back(
+                {message.uid, *message.flags, message.colours.empty() ? 0 : message.colours.back()});
+        if (onMessage_ && handled_)
+            handled_ = response.fileError ? *response.fileError : (*onMessage_)(message);
+    } else if (response.name == "EXISTS" && response.number != sequence_.Count()) {
+        sequence_.SetCount(response.number);
+        ++countChanges_;
+        isOutOfStep_ = true;
+    } else if (response.name == "EXPUNGE") {
+        const Uid uid = sequence_.Expunge(response.number);
+        ++countChanges_;
+        if (uid != 0) expunged_.push_back(uid);
+        isOutOfStep_ |= uid == 0;
+    } else if (response.HasCode("UIDNEXT", 1)) {
+        state_.uidNext = std::max(ParseInteger<Uid>(response.code[1]).value_or(0), Uid{1});
+    } else if (response.HasCode("UIDVALIDITY", 1)) {
+        const auto validity = ParseInteger<std::uint32_t>(response.code[1]).value_or(0);
+        // Connecting again is the one safe way to start over.
+        if (selected_ && validity != state_.uidValidity)
+            return Error(ErrorKind::Closed,
+                         FormatText(NamedText::ImapMailboxReplaced, selected_->DisplayName()));
+        state_.uidValidity = validity;
+    }
+    return {};
+}
+
+Status TImapThread::ApplyChanges() {
+    const auto flags = std::exchange(flagReplies_, {});
+    const auto expunged = std::exchange(expunged_, {});
+    if (!selected_ || (flags.empty() && expunged.empty())) return {};
+    // Another connection has found the mailbox replaced, so these UIDs mean other messages now.
+    if (selected_->UidValidity() != state_.uidValidity) return {};
+    return selected_->OnChanged(flags, expunged);
+}
+
+Result<Reply> TImapThread::Execute(const TImapRfcCommand& command, const Client::Handler& handler) {
+    auto reply = client_.Execute(command, handler);
+    // A failed local write is repaired by the next listing; the caller must still learn the server's answer.
+    if (!ApplyChanges()) isOutOfStep_ = true;
+    return reply;
+}
+
+Status TImapThread::ForEachSet(std::string_view verb, std::vector<Uid> uids, std::string_view arguments,
+                               const MessageHandler& handler, const SectionTarget& sections) {
+    for (const std::string& set : UidSet(std::move(uids)).Texts()) {
+        onMessage_ = handler ? &handler : nullptr;
+        handled_ = {};
+        const auto reply = client_.Execute(TImapRfcCommand(verb).Raw(set).Raw(arguments), {}, sections);
+        onMessage_ = nullptr;
+        const Status applied = ApplyChanges();
+        // Messages that another client has just expunged are no reason to give up on the others.
+        if (!reply || (!reply->Ok() && !reply->HasCode("EXPUNGEISSUED"))) return Accepted(reply);
+        if (!handled_) return handled_;
+        if (!applied) return applied;
+    }
+    return {};
+}
+
+Status TImapThread::Fetch(std::vector<Uid> uids, std::string_view items, const MessageHandler& handler,
+                          const SectionTarget& sections) {
+    return ForEachSet("UID FETCH", std::move(uids), "(" + std::string(items) + ")", handler, sections);
+}
+
+Status TImapThread::Store(std::vector<Uid> uids, std::string_view change, const MessageHandler& handler) {
+    return ForEachSet("UID STORE", std::move(uids), change, handler, {});
+}
+
+Result<std::vector<Uid>> TImapThread::Search(std::string_view criteria) {
+    std::vector<Uid> uids;
+    if (sequence_.Count() == 0) return uids;
+    TImapRfcCommand command("UID SEARCH");
+    if (std::ranges::any_of(criteria, [](unsigned char c) { return c >= 0x80; }))
+        command.Raw("CHARSET UTF-8");
+    const auto reply = Execute(command.Raw("1:*").Criteria(criteria), [&](const Response& response) {
+        if (uids.size() <= SequenceMap::kMaxKnown)
+            uids.insert(uids.end(), response.numbers.begin(), response.numbers.end());
+        return Status();
+    });
+    if (auto accepted = Accepted(reply); !accepted) return accepted.error();
+    if (!std::ranges::is_sorted(uids)) std::ranges::sort(uids);
+    uids.erase(std::unique(uids.begin(), uids.end()), uids.end());
+    return uids;
+}
+
+Result<std::vector<Uid>> TImapThread::ListUids() {
+    constexpr int kTries = 5;
+    for (int tries = 0; tries < kTries; ++tries) {
+        isOutOfStep_ = false;
+        const std::vector<Uid>& known = sequence_.Uids();
+        if (known.size() == sequence_.Count() && std::ranges::count(known, 0) == 0 &&
+            std::ranges::is_sorted(known))
+            return known;
+        const std::uint64_t changesBefore = countChanges_;
+        auto uids = Search("ALL");
+        if (!uids) return uids;
+        // Only an undisturbed list matches the sequence numbers.
+        if (countChanges_ != changesBefore || uids->size() != sequence_.Count()) continue;
+        if (!uids->empty()) state_.uidNext = std::max(state_.uidNext, uids->back() + 1);
+        sequence_.Assign(*uids);
+        return uids;
+    }
+    isOutOfStep_ = false;
+    return Error(ErrorKind::Busy, FormatText(Text::CouldNotGetDataOf, selected_->DisplayName(), "SEARCH"));
+}
+
+void TImapThread::ForgetSelection() {
+    (void)ApplyChanges(); // Whatever is lost here is found by the next listing.
+    selected_.reset();
+    state_ = {};
+    sequence_ = {};
+    isOutOfStep_ = false;
+}
+
+Result<Reply> TImapThread::SendSelect(const std::string& rawName) {
+    ForgetSelection();
+    auto reply = client_.Execute(TImapRfcCommand("SELECT").String(rawName));
+    // Responses that preceded the new state may belong to the previous mailbox.
+    flagReplies_.clear();
+    expunged_.clear();
+    sequence_.Assign({});
+    isOutOfStep_ = false;
+    return reply;
+}
+
+Status TImapThread::Select(const std::shared_ptr<Mailbox>& mailbox) {
+    const std::string name = mailbox->RawName();
+    if (selected_ == mailbox && selectedName_ == name && mailbox->UidValidity() == state_.uidValidity)
+        return {};
+    auto reply = SendSelect(name);
+    if (reply && reply->name == "NO") {
+        if (const auto listed = ListFolders(*this, "LIST", "", name)) {
+            const auto found = std::ranges::find_if(
+                *listed, [&](const ListedFolder& folder) { return IsSameMailbox(folder.rawName, name); });
+            const bool isMissing = found == listed->end();
+            if (isMissing || !found->isSelectable) {
+                mailbox->OnPresence(isMissing ? Mailbox::Presence::Missing
+                                              : Mailbox::Presence::NotSelectable);
+                const TextId text =
+                    isMissing ? NamedText::ImapFolderNotOnServer : NamedText::ImapFolderNotSelectable;
+                return Error(ErrorKind::NotFound, FormatText(text, mailbox->DisplayName()));
+            }
+            reply = SendSelect(name);
+        }
+    }
+    if (!reply) return reply.error();
+    if (!reply->Ok())
+        return Error(ErrorKind::Refused, FormatText(Text::ErrorSelectingFolderServerResponse,
+                                                    mailbox->DisplayName(), TextOfBytes(reply->text)));
+    state_.exists = sequence_.Count();
+    if (state_.uidValidity == 0) state_.uidValidity = 1; // Locally, 0 means that there was no contact yet.
+    mailbox->OnPresence(Mailbox::Presence::Selectable);
+    const auto isInStep = mailbox->OnSelected(state_);
+    if (!isInStep) return isInStep.error();
+    selected_ = mailbox;
+    selectedName_ = name;
+    isOutOfStep_ = !*isInStep;
+    return {};
+}
+
+Status TImapThread::Unselect() {
+    if (!selected_) return {};
+    ForgetSelection();
+    if (client_.Has("UNSELECT")) return Accepted(client_.Execute(TImapRfcCommand("UNSELECT")));
+    // CLOSE expunges unless the mailbox is read-only. A refused EXAMINE leaves nothing selected.
+    const auto examined = client_.Execute(TImapRfcCommand("EXAMINE").String(selectedName_));
+    if (!examined) return examined.error();
+    const Status closed = examined->Ok() ? Accepted(client_.Execute(TImapRfcCommand("CLOSE"))) : Status();
+    ForgetSelection();
+    return closed;
+}
+
+ListedFolder::ListedFolder(const Response& response)
+    : rawName(response.GetItem(2).GetText()), delimiter(response.GetItem(1).GetText()) {
+    for (auto attribute = response.GetItem(0).GetItem(0); attribute; attribute = attribute.Next())
+        if (EqualNoCase(attribute.GetText(), "\\Noselect") ||
+            EqualNoCase(attribute.GetText(), "\\NonExistent"))
+            isSelectable = false;
+    if (!delimiter.empty() && rawName.ends_with(delimiter)) rawName.resize(rawName.size() - delimiter.size());
+}
+
+Result<std::vector<ListedFolder>> ListFolders(TImapThread& connection, std::string_view verb,
+                                              std::string_view rawReference, std::string_view rawPattern) {
+    constexpr std::size_t kMaxFolders = 200'000, kMaxName = 4096;
+    std::vector<ListedFolder> folders;
+    bool isComplete = true;
+    const auto reply = connection.Execute(
+        TImapRfcCommand(verb).String(rawReference).String(rawPattern), [&](const Response& response) {
+            if (response.name != verb) return Status();
+            ListedFolder folder(response);
+            isComplete &= folders.size() < kMaxFolders;
+            if (isComplete && !folder.rawName.empty() && folder.rawName.size() <= kMaxName)
+                folders.push_back(std::move(folder));
+            return Status();
+        });
+    if (!reply) return reply.error();
+    if (!reply->Ok() || !isComplete)
+        return Error(ErrorKind::Refused, FormatText(Text::CouldNotListIMAPFolders, TextOfBytes(reply->text)),
+                     TextOfBytes(reply->text));
+    return folders;
+}
+
+bool IsSameMailbox(std::string_view rawName, std::string_view otherRawName) {
+    constexpr std::string_view kInbox = "INBOX";
+    if (!StartsWithNoCase(rawName, kInbox) || !StartsWithNoCase(otherRawName, kInbox))
+        return rawName == otherRawName;
+    const std::string_view rest = rawName.substr(kInbox.size());
+    const bool isLongerWord = !rest.empty() && (IsAsciiLetter(rest.front()) || IsDigit(rest.front()));
+    return isLongerWord ? rawName == otherRawName : rest == otherRawName.substr(kInbox.size());
+}
+
+}

@@ -1,0 +1,82 @@
+#pragma once
+
+#include "imap/protocol/Client.h"
+#include "imap/session/Mailbox.h"
+#include "imap/session/SequenceMap.h"
+
+namespace mailer::imap {
+
+// One connection of a session, with its selected mailbox. It passes the flag changes and expunges that the
+// server reports to that mailbox, whichever command is running. Used by its own thread only.
+class TImapThread {
+public:
+    using MessageHandler = std::function<Status(TImapMessage&)>;
+
+    explicit TImapThread(Client::Options options);
+
+    Client& GetClient() { return client_; }
+    bool IsBroken() const { return client_.Failure().has_value(); }
+
+    Result<Reply> Execute(const TImapRfcCommand& command, const Client::Handler& handler = {});
+    // Sends UID FETCH, in several commands if the set is long and in none if it is empty. After an error from
+    // `handler`, or a section that could not be saved, the remaining messages are skipped.
+    Status Fetch(std::vector<Uid> uids, std::string_view items, const MessageHandler& handler = {},
+                 const SectionTarget& sections = {});
+    // Sends UID STORE in the same way. `change` is the mode and the list: "+FLAGS (\Seen)".
+    Status Store(std::vector<Uid> uids, std::string_view change, const MessageHandler& handler = {});
+    // Returns the matching UIDs in ascending order.
+    Result<std::vector<Uid>> Search(std::string_view criteria);
+    // Returns all UIDs of the selected mailbox in ascending order, and only if the list is certainly
+    // complete.
+    Result<std::vector<Uid>> ListUids();
+
+    // Does nothing if the mailbox is already selected.
+    Status Select(const std::shared_ptr<Mailbox>& mailbox);
+    // Leaves the selected mailbox without expunging anything.
+    Status Unselect();
+    const std::shared_ptr<Mailbox>& Selected() const { return selected_; }
+    std::uint32_t MessageCount() const { return sequence_.Count(); }
+    // The lowest UID that a new message can get, as far as this connection knows.
+    Uid UidNext() const { return state_.uidNext; }
+
+    // Passes on what the server has reported since the last command.
+    Status ApplyChanges();
+    // Returns whether the server has reported something that only a new listing can place, and resets that.
+    bool TakeOutOfStep() { return std::exchange(isOutOfStep_, false); }
+
+private:
+    Status Observe(const Response& response);
+    Result<Reply> SendSelect(const std::string& rawName);
+    void ForgetSelection();
+    Status ForEachSet(std::string_view verb, std::vector<Uid> uids, std::string_view arguments,
+                      const MessageHandler& handler, const SectionTarget& sections);
+
+    Client client_;
+    std::shared_ptr<Mailbox> selected_;
+    std::string selectedName_;
+    MailboxState state_;
+    SequenceMap sequence_;
+    std::uint64_t countChanges_ = 0;
+    std::vector<FlagReply> flagReplies_;
+    std::vector<Uid> expunged_;
+    const MessageHandler* onMessage_ = nullptr;
+    Status handled_; // The first error of `onMessage_`.
+    bool isOutOfStep_ = false;
+};
+
+// One line of a LIST or LSUB response.
+struct ListedFolder {
+    explicit ListedFolder(const Response& response);
+
+    std::string rawName;
+    std::string delimiter; // Empty if the server has no hierarchy.
+    bool isSelectable = true;
+};
+
+// Sends "LIST" or "LSUB". A refusal is an error, so a result is always complete.
+Result<std::vector<ListedFolder>> ListFolders(TImapThread& connection, std::string_view verb,
+                                              std::string_view rawReference, std::string_view rawPattern);
+// Compares names exactly, except that a leading INBOX may have any case.
+bool IsSameMailbox(std::string_view rawName, std::string_view otherRawName);
+
+}

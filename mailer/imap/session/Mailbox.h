@@ -1,0 +1,40 @@
+#pragma once
+
+#include <span>
+
+#include "imap/protocol/FetchedMessage.h"
+
+namespace mailer::imap {
+
+// What a server reports about a mailbox when it is selected. Unreported values are 0.
+struct MailboxState {
+    std::uint32_t uidValidity = 0;
+    Uid uidNext = 0;
+    std::uint32_t exists = 0;
+};
+
+struct FlagReply {
+    Uid uid = 0;
+    unsigned flags = 0; // ImapFlag bits.
+    std::int32_t colour = 0;
+};
+
+// A server folder as connections see it. The local mirror implements it. Called on connection threads.
+class Mailbox {
+public:
+    enum class Presence { Selectable = 0, NotSelectable = 1, Missing = 2 };
+
+    virtual ~Mailbox() = default;
+    // As the server spells it.
+    virtual std::string RawName() const = 0;
+    virtual std::string DisplayName() const = 0;
+    // The UIDVALIDITY of the local copy; 0 before the first contact.
+    virtual std::uint32_t UidValidity() const = 0;
+
+    // Called after SELECT, before any other command. Returns whether the local copy seems to be up to date.
+    virtual Result<bool> OnSelected(const MailboxState& state) = 0;
+    virtual void OnPresence(Presence presence) = 0;
+    virtual Status OnChanged(std::span<const FlagReply> flags, std::span<const Uid> expunged) = 0;
+};
+
+}

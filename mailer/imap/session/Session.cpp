@@ -1,0 +1,271 @@
+// The session's own thread: it starts connections, replaces lost ones and decides when to end.
+
+#include "imap/session/Session.h"
+
+#include "core/Texts.h"
+#include "imap/session/TextNames.h"
+#include "net/Wait.h"
+
+namespace mailer::imap {
+
+using namespace AccountProperty;
+using Session = TImapConnectionCentreMailTask;
+using Urgency = TImapCmdTask::Urgency;
+using std::chrono::steady_clock;
+
+namespace {
+
+constexpr int kMaxConnections = 20;
+// After this many failed connections in a row, waiting tasks fail. The session keeps trying.
+constexpr int kPatience = 5;
+
+std::chrono::seconds PeriodOf(std::int32_t value, std::int32_t unit) {
+    const std::int64_t seconds = std::int64_t{value} * (unit == 1 ? 60 : unit == 2 ? 3600 : 1);
+    return std::chrono::seconds(std::clamp<std::int64_t>(seconds, 0, INT32_MAX));
+}
+
+// Trying again would meet the same error, ask the user again, or get the account locked.
+bool IsFinal(const Error& error) {
+    return error.kind == ErrorKind::WrongKey || error.kind == ErrorKind::Invalid ||
+           error.kind == ErrorKind::Cancelled;
+}
+
+Error EndedError() { return {ErrorKind::Closed, GetLng(NamedText::ImapSessionEnded)}; }
+
+}
+
+Session::TImapConnectionCentreMailTask(const TransferContext& context, Ref<TUser> account,
+                                       std::shared_ptr<SessionOwner> owner, SessionTiming timing)
+    : MailJob(context, std::move(account), LogCategory::Imap),
+      owner_(std::move(owner)),
+      timing_(timing),
+      maxConnections_(
+          static_cast<std::size_t>(std::clamp(account_->Get(ImapConnectionCount), 1, kMaxConnections))) {
+    SetStatus([&](TMailConnectionCentreTask::Status& status) {
+        status.name = FormatText(NamedText::ImapSessionName, AccountName());
+        status.server = account_->Get(MailServer);
+    });
+}
+
+// The connection centre may drop a session without running it.
+Session::~TImapConnectionCentreMailTask() {
+    for (const Task& task : queue_.TakeAll()) task->Finish(EndedError());
+}
+
+void Session::WakeAll() {
+    isNews_ = true;
+    changed_.notify_all();
+    for (const Worker& worker : workers_)
+        if (worker.client && !worker.task) worker.client->Wake();
+}
+
+bool Session::AddCommandTask(const Task& task) {
+    Lock lock(mutex_);
+    if (isClosed_ || HasEnded()) return false;
+    if (isDisconnecting_ && task->GetTraits().urgency != Urgency::Needed) return false;
+    task->since_ = context_.clock.Steady();
+    queue_.AddTask(task);
+    // The user should not have to sit out a long delay.
+    if (task->GetTraits().urgency != Urgency::Background)
+        nextStart_ = std::min(nextStart_, steady_clock::now() + timing_.firstRetry);
+    WakeAll();
+    return true;
+}
+
+void Session::RetryNow() {
+    const Lock lock(mutex_);
+    nextStart_ = {};
+    WakeAll();
+}
+
+bool Session::IsEnding() const {
+    const Lock lock(mutex_);
+    return isClosed_ || isDisconnecting_ || HasEnded();
+}
+
+bool Session::HasTasks(Urgency upTo) const {
+    const auto counts = [&](const Task& task) { return task && task->GetTraits().urgency <= upTo; };
+    return std::ranges::any_of(queue_.Tasks(), counts) ||
+           std::ranges::any_of(workers_, counts, &Worker::task);
+}
+
+bool Session::CanDisconnectIdle() const {
+    const Lock lock(mutex_);
+    return !HasTasks(Urgency::Needed);
+}
+
+void Session::OnDisconnect(DisconnectKind kind) {
+    if (kind == DisconnectKind::Abort)
+        return Log(LogLevel::Information, GetLng(NamedText::LogImapDisconnecting));
+    const Lock lock(mutex_);
+    isDisconnecting_ = true;
+    for (const Worker& worker : workers_)
+        if (worker.task && worker.task->GetTraits().urgency != Urgency::Needed) worker.task->Cancel();
+    WakeAll();
+}
+
+// A new session starts when the account's previous one has finished its last tasks.
+Conflict Session::ConflictWith(TMailConnectionCentreTask& other) {
+    return other.Kind() == kKind && other.Account() == Account() ? Conflict::Wait : Conflict::None;
+}
+
+Session::Snapshot Session::GetSnapshot() const {
+    Lock lock(mutex_);
+    Snapshot snapshot{.bytes = endedBytes_};
+    const auto dataOf = [](const Task& task) {
+        return TImapCmdTaskData{GetLng(task->traits_.description),
+                                task->mailboxes_.empty() ? "" : task->mailboxes_.front()->DisplayName(),
+                                task->traits_.priority, task->state_, task->since_};
+    };
+    for (const Worker& worker : workers_) {
+        snapshot.bytes += worker.bytes;
+        if (worker.task || worker.activity)
+            snapshot.running.push_back(worker.task ? dataOf(worker.task) : *worker.activity);
+    }
+    for (const Task& task : queue_.Tasks()) snapshot.queued.push_back(dataOf(task));
+    return snapshot;
+}
+
+std::optional<Session::Time> Session::AutoDisconnectTime() const {
+    if (!account_->Get(ImapAutoDisconnect) || !wasLoggedIn_ || HasTasks(Urgency::Dispensable))
+        return std::nullopt;
+    return lastActivity_ + PeriodOf(account_->Get(ImapIdleTime), account_->Get(ImapIdleTimeUnit));
+}
+
+bool Session::WantsAnotherConnection() const {
+    if (workers_.empty()) return true;
+    if (workers_.size() >= maxConnections_ || isDisconnecting_) return false;
+    if (!std::ranges::all_of(workers_, [](const Worker& worker) { return worker.client && worker.task; }))
+        return false;
+    const Worker fresh;
+    return std::ranges::any_of(queue_.Tasks(), [&](const Task& task) { return MayRun(fresh, *task); });
+}
+
+void Session::StartWorker(std::stop_token stop) {
+    int number = 1;
+    while (std::ranges::count(workers_, number, &Worker::number) != 0) ++number;
+    Worker& worker = workers_.emplace_back();
+    worker.number = number;
+    worker.activity = {GetLng(NamedText::ImapLogIn), "", 1, TImapCmdTask::State::Started,
+                       context_.clock.Steady()};
+    nextStart_ = steady_clock::now() + timing_.firstRetry;
+    worker.thread = platform::Thread("imap", [this, &worker, stop](std::stop_token) {
+        mailer::Status end;
+        try {
+            end = Work(worker, stop);
+        } catch (const std::exception& exception) {
+            platform::ReportUncaught("IMAP_Cmp", &exception);
+            end = Error(ErrorKind::Invalid, exception.what());
+        }
+        const Lock lock(mutex_);
+        worker.end = end;
+        worker.hasEnded = true;
+        WakeAll();
+    });
+}
+
+void Session::HandleLoss(Lock& lock, const Error& error, bool wasLoggedIn) {
+    if (!workers_.empty()) {
+        // The server may not allow more connections than there are.
+        if (!wasLoggedIn) maxConnections_ = workers_.size();
+        return;
+    }
+    if (IsFinal(error) || !wasLoggedIn_) {
+        fatal_ = error;
+        return;
+    }
+    // A connection that lasted starts the delays again; one that breaks right after the login does not.
+    if (wasLoggedIn && steady_clock::now() - lastLogin_ > timing_.longestRetry) failures_ = 0;
+    const auto delay = std::min(timing_.firstRetry * (1 << std::min(failures_++, 16)), timing_.longestRetry);
+    nextStart_ = steady_clock::now() + delay;
+    const bool givesUp = failures_ > kPatience || isDisconnecting_;
+    const std::vector<Task> failed = givesUp ? queue_.TakeAll() : std::vector<Task>();
+    lock.unlock();
+    const std::string text = FormatText(NamedText::ImapReconnecting, error.text,
+                                        std::chrono::ceil<std::chrono::seconds>(delay).count());
+    SetState(JobState::Running);
+    OnStatus(text);
+    Log(LogLevel::Warning, text);
+    for (const Task& task : failed) task->Finish(error);
+    lock.lock();
+}
+
+void Session::Reap(Lock& lock) {
+    for (;;) {
+        const auto found = std::ranges::find(workers_, true, &Worker::hasEnded);
+        if (found == workers_.end()) return;
+        std::list<Worker> ended;
+        ended.splice(ended.end(), workers_, found);
+        Worker& worker = ended.front();
+        endedBytes_ += worker.bytes;
+        lock.unlock();
+        worker.thread.Join();
+        if (worker.task) worker.task->Finish(worker.end); // Left by an exception.
+        lock.lock();
+        if (!worker.end) HandleLoss(lock, worker.end.error(), worker.wasLoggedIn);
+    }
+}
+
+void Session::Supervise(Lock& lock, std::stop_token stop) {
+    const auto period = account_->Get(ImapRefreshCountersOnConnect)
+                            ? PeriodOf(account_->Get(ImapRefreshInterval), account_->Get(ImapRefreshUnit))
+                            : std::chrono::seconds(0);
+    Time nextRefresh = steady_clock::now() + period;
+    for (Reap(lock); !fatal_ && !stop.stop_requested(); Reap(lock)) {
+        isNews_ = false;
+        const Time now = steady_clock::now();
+        Time next = now + std::chrono::days(1);
+        if (const auto time = AutoDisconnectTime(); time && !isDisconnecting_) {
+            isDisconnecting_ = *time <= now;
+            if (isDisconnecting_) WakeAll();
+            next = *time;
+        }
+        if (isDisconnecting_ && workers_.empty() && !HasTasks(Urgency::Needed)) return;
+        if (WantsAnotherConnection()) {
+            if (now >= nextStart_) StartWorker(stop);
+            next = std::min(next, nextStart_);
+        }
+        if (period.count() != 0 && now >= nextRefresh) {
+            nextRefresh = now + period;
+            if (State() != JobState::Transferring) continue;
+            lock.unlock();
+            owner_->OnRefreshDue();
+            lock.lock();
+            continue;
+        }
+        if (period.count() != 0) next = std::min(next, nextRefresh);
+        changed_.wait_until(lock, stop, next, [this] { return isNews_; });
+    }
+}
+
+void Session::Run(std::stop_token stop) {
+    std::stop_source ending;
+    const std::stop_callback onAbort(stop, [&] { ending.request_stop(); });
+    const std::stop_callback onRemoval(account_->GetRemovalToken(), [&] { ending.request_stop(); });
+    Lock lock(mutex_);
+    Supervise(lock, ending.get_token());
+    isClosed_ = true;
+    const std::optional<Error> failure = ending.stop_requested() ? std::nullopt : fatal_;
+    const Error reason = failure ? *failure : ending.stop_requested() ? net::AbortError() : EndedError();
+    lock.unlock();
+
+    ending.request_stop();
+    for (Worker& worker : workers_) worker.thread.Join(); // Only this thread changes the list.
+    lock.lock();
+    std::vector<Task> left = queue_.TakeAll();
+    for (const Worker& worker : workers_)
+        if (worker.task) left.push_back(worker.task);
+    workers_.clear();
+    lock.unlock();
+
+    if (failure) {
+        Log(LogLevel::Error, failure->text);
+        FailToConnect(*failure);
+    } else {
+        if (wasLoggedIn_) Log(LogLevel::Information, GetLng(NamedText::LogImapDisconnected));
+        SetState(JobState::Finished);
+    }
+    for (const Task& task : left) task->Finish(reason);
+}
+
+}

@@ -1,0 +1,133 @@
+#pragma once
+
+#include <list>
+
+#include "core/platform/Thread.h"
+#include "imap/session/TaskQueue.h"
+#include "net/transfer/MailJob.h"
+
+namespace mailer::imap {
+
+// What a session asks of the account's folders. Called on the session's threads, with no lock held. The
+// implementation reacts by adding tasks.
+class SessionOwner {
+public:
+    virtual ~SessionOwner() = default;
+    // The session has a connection, for the first time or again.
+    virtual void OnLoggedIn() = 0;
+    virtual void OnRefreshDue() = 0;
+    // The server has reported changes that need a new listing of the mailbox.
+    virtual void OnOutOfStep(const std::shared_ptr<Mailbox>& mailbox) = 0;
+    // The mailbox that an idle session watches. May be null.
+    virtual std::shared_ptr<Mailbox> Inbox() = 0;
+};
+
+// The intervals of a session. Tests shorten them.
+struct SessionTiming {
+    using Duration = std::chrono::milliseconds;
+
+    Duration firstRetry = std::chrono::seconds(1); // Doubles with each failure.
+    Duration longestRetry = std::chrono::minutes(2);
+    Duration beforeIdle = std::chrono::seconds(1);
+    Duration beforeInbox = std::chrono::seconds(5); // A quiet connection then returns to the Inbox.
+    Duration keepAlive = std::chrono::seconds(30);  // Also how soon a wake from sleep is noticed.
+    Duration renewIdle = std::chrono::minutes(9);   // Routers forget quiet links long before servers do.
+};
+
+// The IMAP session of one account: a queue of tasks and the connections that run them.
+//
+// Once it has been logged in, it replaces lost connections by itself. It ends when it is told to, when the
+// account's idle time is over, and after errors that trying again cannot cure. Every task that it has
+// accepted ends with an outcome. Its status text is empty while it has nothing to do. All functions are safe
+// from any thread.
+class TImapConnectionCentreMailTask final : public MailJob {
+public:
+    static constexpr std::string_view kKind = "imap";
+
+    TImapConnectionCentreMailTask(const TransferContext& context, Ref<TUser> account,
+                                  std::shared_ptr<SessionOwner> owner, SessionTiming timing = {});
+    ~TImapConnectionCentreMailTask() override;
+
+    // Returns false if the session is ending; the task is then untouched.
+    bool AddCommandTask(const Task& task);
+    bool IsEnding() const;
+    // Ends a task that no session will run.
+    static void Abandon(const Task& task, const Error& reason) { task->Finish(reason); }
+    // Makes a session that waits to reconnect try at once.
+    void RetryNow();
+
+    struct Snapshot {
+        std::vector<TImapCmdTaskData> running, queued;
+        std::uint64_t bytes = 0;
+    };
+    Snapshot GetSnapshot() const;
+
+    // TMailConnectionCentreTask
+    std::string_view Kind() const override { return kKind; }
+    bool IsLasting() const override { return true; }
+    bool CanDisconnectIdle() const override;
+    void Run(std::stop_token stop) override;
+    void OnDisconnect(DisconnectKind kind) override;
+    Conflict ConflictWith(TMailConnectionCentreTask& other) override;
+
+private:
+    using Time = platform::SteadyTime;
+    using Lock = std::unique_lock<std::mutex>;
+
+    // One connection and its thread. The members are guarded by the session's mutex.
+    struct Worker {
+        int number = 0;
+        Client* client = nullptr; // Set while it is logged in.
+        std::shared_ptr<Mailbox> selected;
+        Task task;
+        std::optional<TImapCmdTaskData> activity; // What it does without a task.
+        std::uint64_t bytes = 0;
+        bool wasLoggedIn = false, hasEnded = false;
+        mailer::Status end;
+        platform::Thread thread;
+    };
+
+    // On the session's thread.
+    void Supervise(Lock& lock, std::stop_token stop);
+    void Reap(Lock& lock);
+    void HandleLoss(Lock& lock, const Error& error, bool wasLoggedIn);
+    bool WantsAnotherConnection() const;
+    void StartWorker(std::stop_token stop);
+    std::optional<Time> AutoDisconnectTime() const;
+
+    // On a worker's thread.
+    mailer::Status Work(Worker& worker, std::stop_token stop);
+    Client::Options MakeOptions(int number, std::stop_token stop);
+    mailer::Status LogIn(Client& client);
+    mailer::Status Serve(Worker& worker, TImapThread& connection);
+    void RunTask(Worker& worker, TImapThread& connection, const Task& task);
+    mailer::Status Rest(Worker& worker, TImapThread& connection, bool& logsOut);
+    mailer::Status Listen(Worker& worker, TImapThread& connection, SessionTiming::Duration limit);
+    void NoteChanges(Worker& worker, TImapThread& connection);
+    bool HasWork(const Worker& worker) const;
+
+    // With the mutex held.
+    bool MayRun(const Worker& worker, const TImapCmdTask& task) const;
+    bool HasTasks(TImapCmdTask::Urgency upTo) const;
+    void WakeAll();
+
+    const std::shared_ptr<SessionOwner> owner_;
+    const SessionTiming timing_;
+
+    std::mutex loginMutex_; // Guards confirmedLogin_, and lets only one connection ask for a password.
+    std::optional<net::Login> confirmedLogin_;
+
+    mutable std::mutex mutex_; // Guards everything below.
+    std::condition_variable_any changed_;
+    TaskQueue queue_;
+    std::list<Worker> workers_;
+    std::size_t maxConnections_;
+    std::uint64_t endedBytes_ = 0;
+    Time nextStart_{}, lastActivity_{}, lastLogin_{};
+    int failures_ = 0;
+    std::optional<Error> fatal_;
+    bool isNews_ = false, wasLoggedIn_ = false, isDisconnecting_ = false, isClosed_ = false;
+    bool hasTriedInbox_ = false;
+};
+
+}

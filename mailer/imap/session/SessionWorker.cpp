@@ -1,0 +1,253 @@
+// The thread of one connection of a session: it logs in, runs tasks, and listens when there are none.
+
+#include "core/Texts.h"
+#include "imap/session/Session.h"
+#include "imap/session/TextNames.h"
+
+namespace mailer::imap {
+
+using namespace std::chrono_literals;
+using namespace AccountProperty;
+using Session = TImapConnectionCentreMailTask;
+using Urgency = TImapCmdTask::Urgency;
+using std::chrono::steady_clock;
+
+namespace {
+
+// A task that breaks its connection this often is given up.
+constexpr int kMaxRuns = 10;
+
+}
+
+Client::Options Session::MakeOptions(int number, std::stop_token stop) {
+    Client::Options options{ConnectTo(account_->Get(MailServer), account_->GetReceivePort(), {}, stop),
+                            SecurityOf(account_->Get(ReceiveConnection)),
+                            Client::Method(account_->Get(AuthMethod)), account_->Get(NtlmLevel)};
+    const NetworkAccess& network = context_.network;
+    if (!network.files) return options;
+    if (auto file = net::ProtocolLogFile(*network.files, account_->GetHomeDir(), "IMAP",
+                                         PathMacros(network.dataFolder)))
+        options.connection.log = net::ProtocolLog::Open(file->replace_filename(
+            file->stem().string() + "_" + std::to_string(number) + file->extension().string()));
+    return options;
+}
+
+mailer::Status Session::LogIn(Client& client) {
+    const std::lock_guard lock(loginMutex_);
+    if (confirmedLogin_) return client.LogIn(*confirmedLogin_);
+    std::optional<net::Login> login = MailboxLogin();
+    if (login->user.empty() || login->password.empty()) login = AskLogin(*login, {});
+    if (!login) return Error(ErrorKind::Cancelled, GetLng(NamedText::ImapNoPasswordGiven));
+    for (;;) {
+        const mailer::Status loggedIn = client.LogIn(*login);
+        if (loggedIn) break;
+        if (loggedIn.error().kind != ErrorKind::WrongKey) return loggedIn;
+        login = AskLogin(*login, loggedIn.error().detail);
+        if (!login) return loggedIn;
+    }
+    confirmedLogin_ = login;
+    if (account_->Get(NewPasswordPending)) account_->Set(NewPasswordPending, false);
+    return {};
+}
+
+mailer::Status Session::Work(Worker& worker, std::stop_token stop) {
+    Client::Options options = MakeOptions(worker.number, stop);
+    const bool hidesPassword =
+        options.method == Client::Method::CramMd5 || options.method == Client::Method::Ntlm;
+    if (options.security == net::Security::Plain && !hidesPassword && !account_->Get(PlainLoginAllowed))
+        return Error(ErrorKind::Invalid, GetLng(NamedText::ImapPlainLoginRefused));
+    TImapThread connection(std::move(options));
+    Client& client = connection.GetClient();
+    mailer::Status ready = client.Open();
+    if (ready && !client.IsLoggedIn()) ready = LogIn(client);
+    if (!ready) return ready;
+
+    Lock lock(mutex_);
+    const bool isFirst = std::ranges::none_of(workers_, &Worker::client);
+    if (!std::exchange(wasLoggedIn_, true)) lastActivity_ = steady_clock::now();
+    lastLogin_ = steady_clock::now();
+    hasTriedInbox_ = false;
+    worker.wasLoggedIn = true;
+    worker.client = &client;
+    worker.activity.reset();
+    lock.unlock();
+    const auto unregister = [&](Worker* ended) {
+        const Lock again(mutex_);
+        ended->client = nullptr;
+        ended->selected.reset();
+    };
+    const std::unique_ptr<Worker, decltype(unregister)> registration(&worker, unregister);
+
+    if (isFirst) {
+        owner_->OnLoggedIn();
+        SetState(JobState::Transferring);
+    }
+    return Serve(worker, connection);
+}
+
+bool Session::MayRun(const Worker& worker, const TImapCmdTask& task) const {
+    if (isDisconnecting_ && task.GetTraits().urgency != Urgency::Needed) return false;
+    const auto& mailboxes = task.Mailboxes();
+    if (mailboxes.empty()) return true;
+    return std::ranges::none_of(workers_, [&](const Worker& other) {
+        if (&other == &worker) return false;
+        if (other.selected == mailboxes.front() && worker.selected != mailboxes.front()) return true;
+        return other.task &&
+               std::ranges::find_first_of(mailboxes, other.task->Mailboxes()) != mailboxes.end();
+    });
+}
+
+bool Session::HasWork(const Worker& worker) const {
+    const Lock lock(mutex_);
+    return (isDisconnecting_ && !HasTasks(Urgency::Needed)) ||
+           std::ranges::any_of(queue_.Tasks(), [&](const Task& task) { return MayRun(worker, *task); });
+}
+
+mailer::Status Session::Serve(Worker& worker, TImapThread& connection) {
+    Client& client = connection.GetClient();
+    for (bool logsOut = false; !connection.IsBroken();) {
+        Lock lock(mutex_);
+        const Task task = queue_.Take([&](const TImapCmdTask& each) { return MayRun(worker, each); });
+        worker.activity.reset();
+        if (task) {
+            if (!task->ChangePhase(TImapCmdTask::Phase::Waiting, TImapCmdTask::Phase::Running)) continue;
+            worker.task = task;
+            task->since_ = context_.clock.Steady();
+            WakeAll();
+            lock.unlock();
+            logsOut = false;
+            RunTask(worker, connection, task);
+        } else if (logsOut || (isDisconnecting_ && !HasTasks(Urgency::Needed))) {
+            worker.activity = {GetLng(Text::LoggingOut), "", 1, TImapCmdTask::State::Started,
+                               context_.clock.Steady()};
+            lock.unlock();
+            client.LogOut();
+            return {};
+        } else {
+            if (!HasTasks(Urgency::Background)) OnStatus({});
+            lock.unlock();
+            if (auto rested = Rest(worker, connection, logsOut); !rested) return rested;
+        }
+    }
+    return *client.Failure();
+}
+
+void Session::RunTask(Worker& worker, TImapThread& connection, const Task& task) {
+    OnStatus(GetLng(task->GetTraits().description));
+    task->state_ = TImapCmdTask::State::Started;
+    mailer::Status outcome = task->CheckCancelled();
+    task->isOvertaken_ = [&] {
+        const Lock lock(mutex_);
+        return std::ranges::any_of(queue_.Tasks(), [&](const Task& other) {
+            return other->GetTraits().priority > task->GetTraits().priority && MayRun(worker, *other);
+        });
+    };
+    const auto showProgress = [this](std::uint64_t done, std::uint64_t total) {
+        SetStatus([&](TMailConnectionCentreTask::Status& status) {
+            status.done = done;
+            status.total = total;
+        });
+    };
+    task->onProgress_ = showProgress;
+    if (outcome) outcome = task->Run(connection);
+    task->isOvertaken_ = nullptr;
+    task->onProgress_ = nullptr;
+    showProgress(0, 0);
+    const bool hasYielded = std::exchange(task->hasYielded_, false) && outcome;
+    NoteChanges(worker, connection);
+
+    Lock lock(mutex_);
+    const auto& failure = connection.GetClient().Failure();
+    const bool isLinkLost =
+        failure && (failure->kind == ErrorKind::Closed || failure->kind == ErrorKind::TimedOut ||
+                    failure->kind == ErrorKind::Other);
+    const bool retries = hasYielded || (!outcome && isLinkLost && ++task->runs_ < kMaxRuns);
+    if (retries) {
+        task->ChangePhase(TImapCmdTask::Phase::Running, TImapCmdTask::Phase::Waiting);
+        task->state_ = TImapCmdTask::State::Queued;
+        queue_.Retry(task);
+    }
+    if (task->GetTraits().urgency != Urgency::Background) {
+        lastActivity_ = steady_clock::now();
+        if (outcome) failures_ = 0;
+    }
+    if (outcome) hasTriedInbox_ = false;
+    worker.task.reset();
+    WakeAll();
+    lock.unlock();
+    if (retries) return;
+    if (!outcome && !failure && outcome.error().kind != ErrorKind::Cancelled)
+        OnLogLine(LogLevel::Warning, outcome.error().text);
+    task->Finish(outcome);
+}
+
+void Session::NoteChanges(Worker& worker, TImapThread& connection) {
+    const mailer::Status applied = connection.ApplyChanges();
+    if (!applied) Log(LogLevel::Error, applied.error().text);
+    Lock lock(mutex_);
+    worker.selected = connection.Selected();
+    worker.bytes = connection.GetClient().BytesMoved();
+    lock.unlock();
+    if (connection.TakeOutOfStep() && connection.Selected()) owner_->OnOutOfStep(connection.Selected());
+}
+
+// Returns when there is work, when `limit` is over, or when the machine has slept: the steady clock stands
+// still during sleep, while the calendar goes on.
+mailer::Status Session::Listen(Worker& worker, TImapThread& connection, SessionTiming::Duration limit) {
+    const auto offset = [this] {
+        return context_.clock.Now().time_since_epoch() - context_.clock.Steady().time_since_epoch();
+    };
+    const auto offsetBefore = offset();
+    const Time end = steady_clock::now() + limit;
+    // A burst of responses is applied as one change.
+    for (bool isInBurst = false; steady_clock::now() < end && (isInBurst || !HasWork(worker));) {
+        const auto left = std::chrono::ceil<SessionTiming::Duration>(end - steady_clock::now());
+        const auto waited =
+            connection.GetClient().WaitForNews(isInBurst ? 0ms : std::min(left, timing_.keepAlive));
+        if (!waited) return waited.error();
+        isInBurst = *waited == net::Connection::Waited::Input;
+        if (!isInBurst) NoteChanges(worker, connection);
+        if (std::chrono::abs(offset() - offsetBefore) > 10s) break;
+    }
+    return {};
+}
+
+mailer::Status Session::Rest(Worker& worker, TImapThread& connection, bool& logsOut) {
+    Client& client = connection.GetClient();
+    if (auto heard = Listen(worker, connection, timing_.beforeIdle); !heard || HasWork(worker)) return heard;
+
+    const std::shared_ptr<Mailbox> inbox = owner_->Inbox();
+    const bool idles = client.Has("IDLE") && !account_->Get(ImapNoIdle);
+    const std::string folder = connection.Selected() ? connection.Selected()->DisplayName() : "";
+    Lock lock(mutex_);
+    const bool goesToInbox =
+        inbox && !hasTriedInbox_ && std::ranges::count(workers_, inbox, &Worker::selected) == 0;
+    const bool isSpare = &worker != &workers_.front() && !connection.Selected();
+    worker.activity = {GetLng(idles ? Text::SleepingIDLEMode : Text::SleepingNOOPMode), folder, 1,
+                       TImapCmdTask::State::Idle, context_.clock.Steady()};
+    lock.unlock();
+
+    const auto idling = idles ? client.BeginIdle() : Result<bool>(false);
+    if (!idling) return idling.error();
+    const bool staysLong = *idling && !isSpare && !account_->Get(ImapResendIdle);
+    const auto limit = goesToInbox ? timing_.beforeInbox : staysLong ? timing_.renewIdle : timing_.keepAlive;
+    if (auto heard = Listen(worker, connection, limit); !heard) return heard;
+    const bool hasWork = HasWork(worker);
+    if (*idling) {
+        if (auto ended = client.EndIdle(); !ended) return ended;
+    } else if (!hasWork) {
+        if (const auto reply = connection.Execute(TImapRfcCommand("NOOP")); !reply) return reply.error();
+    }
+    NoteChanges(worker, connection);
+    if (hasWork) return {};
+    logsOut = isSpare && !goesToInbox;
+    if (goesToInbox) {
+        lock.lock();
+        hasTriedInbox_ = true;
+        lock.unlock();
+        owner_->OnOutOfStep(inbox);
+    }
+    return {};
+}
+
+}
