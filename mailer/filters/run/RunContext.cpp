@@ -48,6 +48,8 @@ RunContext::RunContext(const RunContext& parent, Ref<FolderHandle> folder, const
 Result<RunContext::FoundFolder> RunContext::FindFolder(const std::string& path, bool create) {
     if (const auto known = folders_.find(path); known != folders_.end() && !known->second.handle->IsRemoved())
         return known->second;
+    if (create && services.makeServerFolder)
+        if (auto made = services.makeServerFolder(folder_->Account(), path, stop); !made) return made.error();
     const auto find = [&store = offices_.Store(), owner = folder_, path, create]() -> Result<FoundFolder> {
         const Error notFound(ErrorKind::NotFound, FormatText(NamedText::RuleFolderNotFound, path));
         if (owner->IsRemoved() || Trim(path).empty()) return notFound;

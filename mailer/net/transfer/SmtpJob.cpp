@@ -127,6 +127,7 @@ std::optional<OutgoingMessage> SmtpJob::Prepare(MessageNumber number, OutboxFile
     const auto stored = folders_.outbox->OpenBase()->GetMessage(number);
     if (stored ? (*stored)->record.Is(kNotQueued) : stored.error().kind == ErrorKind::NotFound)
         return std::nullopt;
+    if (stored && !(*stored)->record.Complete()) folders_.outbox->FetchBodies({&number, 1});
     auto message =
         stored ? PrepareOutgoing(context_, *account_, *folders_.outbox, **stored, folders_.attachments)
                : stored.error();

@@ -1,0 +1,211 @@
+#include "imap/folders/ContentTasks.h"
+
+#include "core/Texts.h"
+#include "imap/folders/TextNames.h"
+#include "net/transfer/MessageFile.h"
+
+namespace mailer::imap {
+
+namespace {
+
+using Fetching = TImapGetMessageContentTask;
+
+// The messages of a batch share one command and the syncs of the base.
+constexpr std::size_t kBatchMessages = 100;
+constexpr std::uint64_t kBatchBytes = 4 << 20;
+// More would flood the lists with notices.
+constexpr std::size_t kMaxShownAsFetching = 100;
+
+Error GoneError() { return {ErrorKind::NotFound, GetLng(NamedText::ImapNotOnServer)}; }
+
+}
+
+bool Lacks(const MessageRecord& record, Content content) {
+    constexpr std::uint32_t kMissing[] = {MessageFlag::NoBody, MessageFlag::NoBody | MessageFlag::HeaderOnly,
+                                          MessageFlag::Incomplete};
+    return record.Is(kMissing[static_cast<int>(content)] | MessageFlag::Damaged);
+}
+
+TImapCmdTask::Traits Fetching::ForViewer() { return {Text::DownloadAMessage, 85}; }
+TImapCmdTask::Traits Fetching::ForExport() { return {Text::ExportMessageTitle, 42}; }
+
+Fetching::TImapGetMessageContentTask(Traits traits, ImapAccount& account, Mirror mirror,
+                                     std::vector<MessageNumber> numbers, Content content)
+    : MirrorTask(traits, account, std::move(mirror)),
+      numbers_(std::move(numbers)),
+      content_(content),
+      left_(numbers_.size()) {
+    if (FetchRegistry* registry = account_.Context().fetching;
+        registry && numbers_.size() <= kMaxShownAsFetching)
+        for (const MessageNumber number : numbers_)
+            registry->RegisterFetchingMessage(mirror_->Folder()->FolderNumber(), number);
+}
+
+void Fetching::OnEnded(const Status&) {
+    if (FetchRegistry* registry = account_.Context().fetching;
+        registry && numbers_.size() <= kMaxShownAsFetching)
+        for (const MessageNumber number : numbers_)
+            registry->UnregisterFetchingMessage(mirror_->Folder()->FolderNumber(), number);
+}
+
+bool Fetching::Covers(const TImapCmdTask& newer) const {
+    const auto* other = Sibling<Fetching>(newer);
+    return other && other->content_ <= content_ && other->numbers_ == numbers_;
+}
+
+bool Fetching::WantsWholeMessage(std::uint64_t size) const {
+    using namespace AccountProperty;
+    const TUser& user = account_.User();
+    return !user.Get(ImapTextPartsOnly) ||
+           (user.Get(ImapFetchSmallWhole) && std::cmp_less_equal(size / 1024, user.Get(ImapWholeSizeLimit)));
+}
+
+SectionTarget Fetching::Target() const {
+    // Giving up in the middle of a literal costs the connection, which only a large one is worth.
+    return {MakeMessageFile, [this](std::uint64_t done, std::uint64_t total) {
+                if (total > kMaxMessageInMemory) SetProgress(done, total);
+                return total - done > kBatchBytes ? CheckCancelled() : Status();
+            }};
+}
+
+Result<bool> Fetching::FetchParts(TImapThread& connection, const MessageRecord& record) {
+    std::optional<PartStructure> structure;
+    Sections sections;
+    const auto take = [&](TImapMessage& message) {
+        if (message.uid != record.imapUid) return Status();
+        if (message.structure) structure = std::move(message.structure);
+        sections.merge(message.sections);
+        return Status();
+    };
+    if (auto asked = connection.Fetch({record.imapUid}, "UID RFC822.SIZE FLAGS BODYSTRUCTURE", take); !asked)
+        return asked.error();
+    const auto needed = structure ? SectionsForText(*structure) : std::nullopt;
+    if (!needed) return false;
+    std::string items = "UID FLAGS BODY.PEEK[HEADER]";
+    for (const std::string& section : *needed) items += " BODY.PEEK[" + section + "]";
+    if (auto fetched = connection.Fetch({record.imapUid}, items, take, Target()); !fetched)
+        return fetched.error();
+
+    std::uint64_t size = 0;
+    for (const auto& [name, file] : sections) size += file->Size().ValueOr(0);
+    const auto file = MakeMessageFile(size);
+    if (!file) return file.error();
+    FileOutput output(**file);
+    if (!WritePartialMessage(*structure, sections, output) || !output.Finish()) return false;
+    if (auto stored = mirror_->Folder()->OpenBase()->StoreBody(record.number, *file, BodyPart::SomeParts);
+        !stored)
+        return stored.error();
+    return true;
+}
+
+Status Fetching::FetchBatch(TImapThread& connection, std::span<const MessageRecord> records) {
+    std::map<Uid, MessageNumber> wanted;
+    std::vector<Uid> uids;
+    for (const MessageRecord& record : records) {
+        if (content_ == Content::Text && !WantsWholeMessage(record.size)) {
+            const auto isDone = FetchParts(connection, record);
+            if (!isDone) return isDone.error();
+            if (*isDone) continue;
+        }
+        wanted.emplace(record.imapUid, record.number);
+        uids.push_back(record.imapUid);
+    }
+    const bool isHeader = content_ == Content::Header;
+    std::vector<NewBody> bodies;
+    const auto take = [&](TImapMessage& message) {
+        const auto number = wanted.find(message.uid);
+        const auto file = message.sections.find(isHeader ? "HEADER" : "");
+        // Some servers send an empty text for a message that has just been expunged.
+        if (number == wanted.end() || file == message.sections.end() || file->second->Size().ValueOr(0) == 0)
+            return Status();
+        bodies.push_back({number->second, file->second, isHeader ? BodyPart::Header : BodyPart::Whole});
+        wanted.erase(number);
+        return Status();
+    };
+    const Status fetched = connection.Fetch(
+        uids, isHeader ? "UID FLAGS BODY.PEEK[HEADER]" : "UID FLAGS BODY.PEEK[]", take, Target());
+    if (!fetched) return fetched;
+    if (const auto stored = mirror_->Folder()->OpenBase()->StoreBodies(bodies); !stored)
+        return stored.error();
+    return wanted.empty() ? Status() : GoneError();
+}
+
+Status Fetching::OnFolderSelected(TImapThread& connection) {
+    SetProgressState(State::Messages);
+    while (left_ > 0) {
+        if (auto goesOn = CheckCancelled(); !goesOn) return goesOn;
+        std::vector<MessageRecord> batch;
+        std::size_t left = left_;
+        for (std::uint64_t bytes = 0; left > 0 && batch.size() < kBatchMessages && bytes < kBatchBytes;) {
+            const auto records = mirror_->Resolve({&numbers_[--left], 1});
+            if (!records) return records.error();
+            if (records->empty() && firstProblem_) firstProblem_ = GoneError();
+            if (records->empty() || !Lacks(records->front(), content_)) continue;
+            bytes += batch.emplace_back(records->front()).size;
+        }
+        Status done = FetchBatch(connection, batch);
+        if (!done && connection.IsBroken()) return done;
+        // One message that the server cannot read must not hold up the others.
+        if (!done && done.error().kind == ErrorKind::Refused && batch.size() > 1) {
+            done = {};
+            for (const MessageRecord& record : batch) {
+                const Status single = FetchBatch(connection, {&record, 1});
+                if (!single && connection.IsBroken()) return single;
+                if (done) done = single;
+            }
+        }
+        if (firstProblem_) firstProblem_ = done;
+        left_ = left;
+        if (left_ > 0 && Yield()) return {};
+    }
+    return firstProblem_;
+}
+
+Status QueueDownloads(ImapAccount& account, const Mirror& mirror) {
+    const DownloadOptions options = mirror->GetSettings().download;
+    if (options.read == DownloadKind::Headers && options.unread == DownloadKind::Headers) return {};
+    const auto entries = mirror->ReadEntries();
+    if (!entries) return entries.error();
+    const struct {
+        DownloadKind kind;
+        Content content;
+        int priority;
+    } kKinds[] = {{DownloadKind::Text, Content::Text, 5}, {DownloadKind::Whole, Content::Whole, 4}};
+    for (const auto& [kind, content, priority] : kKinds) {
+        std::vector<MessageNumber> numbers;
+        for (const auto& entry : *entries)
+            if ((entry.flags & MessageFlag::Read ? options.read : options.unread) == kind &&
+                Lacks({.flags = entry.flags}, content))
+                numbers.push_back(entry.number);
+        if (numbers.empty()) continue;
+        const TImapCmdTask::Traits traits{Text::DownloadAMessage, priority,
+                                          TImapCmdTask::Urgency::Dispensable};
+        account.Add(std::make_shared<Fetching>(traits, account, mirror, std::move(numbers), content));
+    }
+    return {};
+}
+
+Result<std::shared_ptr<const ByteFile>> LoadAttachment(ImapAccount& account, const Mirror& mirror,
+                                                       MessageNumber number, const std::string& section) {
+    if (section.find_first_not_of("0123456789.") != section.npos) return GoneError();
+    std::shared_ptr<const ByteFile> file;
+    const auto fetch = [&](TImapThread& connection) -> Status {
+        const auto records = mirror->Resolve({&number, 1});
+        if (!records) return records.error();
+        const auto take = [&](TImapMessage& message) {
+            if (message.uid == records->front().imapUid && message.sections.contains(section))
+                file = message.sections[section];
+            return Status();
+        };
+        return connection.Fetch(UidsOf(*records), "UID BODY.PEEK[" + section + "]", take, {MakeMessageFile});
+    };
+    const Status done =
+        account.Run(std::make_shared<SimpleMirrorTask>(TImapCmdTask::Traits{Text::LoadAttachment, 41},
+                                                       account, mirror, TImapCmdTask::State::Messages, fetch),
+                    ImapAccount::Trigger::MessageContent);
+    if (!done) return done.error();
+    if (!file) return GoneError();
+    return file;
+}
+
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "imap/folders/MirrorTask.h"
+
+namespace mailer::imap {
+
+// How much of a message must be stored locally.
+enum class Content { Header, Text, Whole };
+
+bool Lacks(const MessageRecord& record, Content content);
+
+// Fetches what messages lack and stores it in their entries. A refused, cut or unwritable fetch stores
+// nothing. The task fails if one of the messages still lacks its content at the end.
+class TImapGetMessageContentTask final : public MirrorTask {
+public:
+    static Traits ForViewer();
+    static Traits ForExport();
+
+    // `numbers` are fetched from the last to the first.
+    TImapGetMessageContentTask(Traits traits, ImapAccount& account, Mirror mirror,
+                               std::vector<MessageNumber> numbers, Content content);
+    bool Covers(const TImapCmdTask& newer) const override;
+
+private:
+    Status OnFolderSelected(TImapThread& connection) override;
+    void OnEnded(const Status&) override;
+    bool WantsWholeMessage(std::uint64_t size) const;
+    Status FetchBatch(TImapThread& connection, std::span<const MessageRecord> records);
+    // Returns false if the message must be fetched whole.
+    Result<bool> FetchParts(TImapThread& connection, const MessageRecord& record);
+    SectionTarget Target() const;
+
+    const std::vector<MessageNumber> numbers_;
+    const Content content_;
+    std::size_t left_;
+    Status firstProblem_;
+};
+
+// Queues the downloads that the folder's settings ask for, newest message first.
+Status QueueDownloads(ImapAccount& account, const Mirror& mirror);
+
+// Fetches one part of a message, such as "2.1", into an enciphered temporary file, and waits for it.
+Result<std::shared_ptr<const ByteFile>> LoadAttachment(ImapAccount& account, const Mirror& mirror,
+                                                       MessageNumber number, const std::string& section);
+
+}

@@ -1,0 +1,304 @@
+#include "imap/folders/CopyTasks.h"
+
+#include "core/Log.h"
+#include "core/Texts.h"
+#include "imap/folders/FlagTasks.h"
+#include "imap/folders/ListingTasks.h"
+#include "imap/folders/TextNames.h"
+#include "imap/folders/UploadForm.h"
+#include "imap/protocol/Flags.h"
+#include "message/rfc822/Message.h"
+
+namespace mailer::imap {
+
+namespace {
+
+using Stage = Transfer::Stage;
+using Copying = TImapCopyRemoteToRemoteSameAccountTask;
+
+// This many UIDs always fit into one command.
+constexpr std::size_t kUidsPerCopy = UidSet::kMaxText / 12;
+constexpr std::uint64_t kMultiAppendBytes = 131'072;
+
+std::string KeyOf(std::string_view messageId, std::uint64_t size, std::chrono::sys_seconds received) {
+    messageId = Trim(messageId);
+    if (const std::size_t start = messageId.find('<'); start != messageId.npos)
+        messageId = messageId.substr(start + 1, messageId.find('>', start) - start - 1);
+    return std::to_string(size) + " " +
+           (messageId.empty() ? std::to_string(received.time_since_epoch().count()) : std::string(messageId));
+}
+
+std::vector<Transfer*> Choose(std::vector<Transfer>& transfers,
+                              const std::function<bool(const Transfer&)>& accept) {
+    std::vector<Transfer*> selected;
+    for (Transfer& transfer : transfers)
+        if (accept(transfer)) selected.push_back(&transfer);
+    return selected;
+}
+
+// Finds out what became of the command that was running when the connection broke.
+Status SettleUnconfirmed(TImapThread& connection, TransferTarget& target, std::vector<Transfer>& transfers) {
+    const auto sent = Choose(transfers, [](const Transfer& each) { return each.stage == Stage::Sent; });
+    if (auto found = target.FindCopies(connection, sent); !found) return found;
+    for (Transfer* transfer : sent)
+        if (transfer->stage == Stage::Sent) transfer->stage = Stage::Waiting;
+    return {};
+}
+
+// Without UIDPLUS, only a look into the target tells the new UIDs.
+Status LearnNewUids(TImapThread& connection, TransferTarget& target, std::vector<Transfer*> confirmed) {
+    std::erase_if(confirmed,
+                  [](const Transfer* each) { return each->stage != Stage::Confirmed || each->newUid != 0; });
+    const Status found = target.FindCopies(connection, confirmed);
+    return connection.IsBroken() ? found : Status();
+}
+
+void Fail(Transfer& transfer, std::string problem) {
+    transfer.stage = Stage::Failed;
+    transfer.problem = std::move(problem);
+}
+
+}
+
+Status TransferTarget::Prepare(TImapThread& connection) {
+    const std::string name = mirror_->RawName();
+    auto status = AskStatus(connection, name, "UIDNEXT UIDVALIDITY");
+    if (!status && !connection.IsBroken() && mirror_->GetSettings().isStandard &&
+        Accepted(connection.Execute(TImapRfcCommand("CREATE").String(name)))) {
+        (void)connection.Execute(TImapRfcCommand("SUBSCRIBE").String(name));
+        status = AskStatus(connection, name, "UIDNEXT UIDVALIDITY");
+    }
+    before_ = status ? status->state : MailboxState();
+    // A mailbox may accept messages without letting them be read.
+    if (!status) return connection.IsBroken() ? status.error() : Status();
+    mirror_->OnPresence(Mailbox::Presence::Selectable);
+    return before_.uidValidity == 0 ? Status() : mirror_->NoteValidity(before_.uidValidity);
+}
+
+bool TransferTarget::IsValidity(std::string_view text) const {
+    return ParseInteger<std::uint32_t>(text) == mirror_->UidValidity();
+}
+
+Status TransferTarget::FindCopies(TImapThread& connection, std::span<Transfer* const> transfers) {
+    if (transfers.empty()) return {};
+    Status done = connection.Select(mirror_);
+    if (done) done = Accepted(connection.Execute(TImapRfcCommand("NOOP")));
+    if (!done) return done;
+    auto uids = connection.ListUids();
+    if (!uids) return uids.error();
+    if (before_.uidValidity == mirror_->UidValidity())
+        std::erase_if(*uids, [this](Uid uid) { return uid < before_.uidNext; });
+    account_.OnOutOfStep(mirror_);
+
+    std::multimap<std::string, Transfer*> wanted;
+    for (Transfer* transfer : transfers)
+        wanted.emplace(KeyOf(transfer->messageId, transfer->size, transfer->received), transfer);
+    return connection.Fetch(*uids, "UID RFC822.SIZE INTERNALDATE FLAGS ENVELOPE", [&](TImapMessage& message) {
+        const std::string key =
+            KeyOf(message.messageId, message.size, message.internalDate.value_or(TimeOf(0)));
+        const auto found = wanted.lower_bound(key);
+        if (!message.envelope || found == wanted.end() || found->first != key) return Status();
+        found->second->stage = Stage::Confirmed;
+        found->second->newUid = message.uid;
+        wanted.erase(found);
+        return Status();
+    });
+}
+
+void TransferTarget::QueueCounterUpdate() {
+    account_.Add(std::make_shared<TImapFoldersCounterStatusTask>(
+        account_, mirror_, TImapFoldersCounterStatusTask::Reason::AfterCopy));
+}
+
+Copying::TImapCopyRemoteToRemoteSameAccountTask(ImapAccount& account, Mirror source, Mirror target,
+                                                std::vector<MessageNumber> numbers,
+                                                std::vector<Transfer> transfers)
+    : TImapSelectFolderTask({Text::CopyMessagesTitle, 35}, {source, target}),
+      account_(account),
+      source_(std::move(source)),
+      target_(account, std::move(target)),
+      numbers_(std::move(numbers)),
+      transfers_(std::move(transfers)) {}
+
+void Copying::TakeCopyUid(const Reply& reply, const std::map<Uid, Transfer*>& sent) {
+    for (const auto& [uid, transfer] : sent) transfer->stage = Stage::Confirmed;
+    if (!reply.HasCode("COPYUID", 3) || !target_.IsValidity(reply.code[1])) return;
+    const auto from = UidSet::Parse(reply.code[2]).value_or(UidSet()).Expand(sent.size());
+    const auto to = UidSet::Parse(reply.code[3]).value_or(UidSet()).Expand(sent.size());
+    if (!from || !to || from->empty() || from->size() != to->size()) return;
+    if (!std::ranges::all_of(*from, [&](Uid uid) { return sent.contains(uid); })) return;
+    for (std::size_t i = 0; i < from->size(); ++i) sent.at((*from)[i])->newUid = (*to)[i];
+    for (const auto& [uid, transfer] : sent)
+        if (transfer->newUid == 0) Fail(*transfer, GetLng(NamedText::ImapNotOnServer));
+}
+
+// Copies the next group of waiting messages.
+Status Copying::Copy(TImapThread& connection) {
+    if (auto prepared = target_.Prepare(connection); !prepared) return prepared;
+    std::map<Uid, Transfer*> sent;
+    std::vector<Uid> uids;
+    std::vector<Transfer*> group;
+    std::vector<MessageNumber> numbers;
+    for (std::size_t i = 0; i < numbers_.size() && uids.size() < kUidsPerCopy; ++i) {
+        if (transfers_[i].stage != Stage::Waiting) continue;
+        const auto records = source_->Resolve({&numbers_[i], 1});
+        if (!records) return records.error();
+        if (records->empty()) {
+            Fail(transfers_[i], GetLng(NamedText::ImapNotOnServer));
+            continue;
+        }
+        numbers.push_back(numbers_[i]);
+        sent.emplace(uids.emplace_back(records->front().imapUid), group.emplace_back(&transfers_[i]));
+    }
+    if (uids.empty()) return {};
+    for (Transfer* transfer : group) transfer->stage = Stage::Sent;
+    const auto reply = connection.Execute(
+        TImapRfcCommand("UID COPY").Raw(UidSet(uids).Texts().front()).String(target_.GetMirror()->RawName()));
+    if (!reply) return reply.error();
+    if (reply->Ok()) {
+        TakeCopyUid(*reply, sent);
+        return LearnNewUids(connection, target_, group);
+    }
+    // A refused COPY copies nothing. The reason may be messages that another client has expunged.
+    for (Transfer* transfer : group) transfer->stage = Stage::Waiting;
+    if (const auto polled = connection.Execute(TImapRfcCommand("NOOP")); !polled) return polled.error();
+    const auto left = connection.ListUids();
+    if (!left) return left.error();
+    std::erase_if(uids, [&](Uid uid) { return std::ranges::binary_search(*left, uid); });
+    return uids.empty() ? Refusal(*reply) : source_->OnChanged({}, uids);
+}
+
+Status Copying::FileCopies() {
+    std::vector<MessageNumber> numbers;
+    std::vector<Uid> uids;
+    const auto unfiled =
+        Choose(transfers_, [](const Transfer& each) { return each.newUid != 0 && each.copy == 0; });
+    for (const Transfer* transfer : unfiled) {
+        numbers.push_back(numbers_[static_cast<std::size_t>(transfer - transfers_.data())]);
+        uids.push_back(transfer->newUid);
+    }
+    if (unfiled.empty()) return {};
+    const auto copies = target_.GetMirror()->AddCopies(*source_->Folder(), numbers, uids);
+    if (!copies) return copies.error();
+    for (std::size_t i = 0; i < unfiled.size(); ++i) unfiled[i]->copy = (*copies)[i];
+    return {};
+}
+
+Status Copying::OnFolderSelected(TImapThread& connection) {
+    // The copies get the flags that the originals have on the server.
+    Status done = SendPendingChanges(connection, account_, source_);
+    if (done) done = SettleUnconfirmed(connection, target_, transfers_);
+    while (done && std::ranges::count(transfers_, Stage::Waiting, &Transfer::stage) != 0) {
+        done = CheckCancelled();
+        if (done) done = Select(connection);
+        SetProgressState(State::Copying);
+        if (done) done = Copy(connection);
+    }
+    // The server has the copies in any case; the next listing shows what could not be filed.
+    if (auto filed = FileCopies(); !filed) LogError("IMAP", "filing copies: " + filed.error().text);
+    return done;
+}
+
+void Copying::OnEnded(const Status& outcome) {
+    if (outcome) target_.QueueCounterUpdate();
+}
+
+TImapStoreTask::TImapStoreTask(Traits traits, ImapAccount& account, Mirror target,
+                               std::vector<NewMessage> messages)
+    : TImapCmdTask(traits, {target}),
+      account_(account),
+      target_(account, std::move(target)),
+      messages_(std::move(messages)),
+      transfers_(messages_.size()) {
+    for (std::size_t i = 0; i < messages_.size(); ++i) {
+        NewMessage& message = messages_[i];
+        if (message.received == TimeOf(0)) message.received = account.Context().transfer.clock.NowSeconds();
+        const bool isEmpty = !message.raw || message.raw->Size().ValueOr(0) == 0;
+        const auto raw =
+            isEmpty ? Error(GetLng(NamedText::ImapEmptyMessage)) : WithNetworkLineEnds(message.raw);
+        const auto parsed = raw ? ParseRFCMessage(message.raw = *raw) : raw.error();
+        if (parsed)
+            transfers_[i] = {parsed->Headers().MessageId(), message.raw->Size().ValueOr(0), message.received};
+        else
+            Fail(transfers_[i], parsed.error().text);
+    }
+}
+
+Status TImapStoreTask::Append(TImapThread& connection, std::span<const std::size_t> batch) {
+    if (auto prepared = target_.Prepare(connection); !prepared) return prepared;
+    TImapRfcCommand command("APPEND");
+    command.String(target_.GetMirror()->RawName());
+    std::vector<Transfer*> group;
+    for (const std::size_t i : batch) {
+        const NewMessage& message = messages_[i];
+        command.Raw("(" + SystemFlagNames(MsgFlagsToImapFlags(message.flags)) + ")")
+            .String(UnixUtcTimeToImapDateTime(message.received))
+            .Literal(message.raw, 0, transfers_[i].size);
+        group.emplace_back(&transfers_[i])->stage = Stage::Sent;
+    }
+    const auto reply = connection.Execute(command);
+    if (!reply) return reply.error();
+    if (!reply->Ok()) {
+        if (batch.size() == 1) Fail(*group.front(), Refusal(*reply).text);
+        if (batch.size() == 1) return {};
+        // The server takes all or none, so each is tried alone.
+        for (Transfer* transfer : group) transfer->stage = Stage::Waiting;
+        for (const std::size_t& i : batch)
+            if (auto single = Append(connection, {&i, 1}); !single) return single;
+        return {};
+    }
+    for (Transfer* transfer : group) transfer->stage = Stage::Confirmed;
+    if (reply->HasCode("APPENDUID", 2) && target_.IsValidity(reply->code[1]))
+        if (const auto uids = UidSet::Parse(reply->code[2]).value_or(UidSet()).Expand(group.size());
+            uids && uids->size() == group.size())
+            for (std::size_t i = 0; i < group.size(); ++i) group[i]->newUid = (*uids)[i];
+    return LearnNewUids(connection, target_, group);
+}
+
+Status TImapStoreTask::FileUploads() {
+    const auto unfiled =
+        Choose(transfers_, [](const Transfer& each) { return each.newUid != 0 && each.copy == 0; });
+    if (unfiled.empty()) return {};
+    std::vector<NewMessage> messages;
+    for (const Transfer* transfer : unfiled)
+        messages.emplace_back(messages_[static_cast<std::size_t>(transfer - transfers_.data())]).serverId =
+            std::to_string(transfer->newUid);
+    const Mirror& mirror = target_.GetMirror();
+    const auto numbers = mirror->AddMessages(messages);
+    if (!numbers) return numbers.error();
+    std::map<std::int32_t, std::vector<MessageNumber>> byColour;
+    for (std::size_t i = 0; i < unfiled.size(); ++i) {
+        unfiled[i]->copy = (*numbers)[i];
+        if (messages[i].colour != 0) byColour[messages[i].colour].push_back(unfiled[i]->copy);
+    }
+    // A keyword in APPEND would make a server without keywords refuse the message itself.
+    for (const auto& [colour, coloured] : byColour)
+        if (auto queued = mirror->Change(coloured, {.colour = colour}); !queued) return queued;
+    account_.SendChanges(mirror);
+    return {};
+}
+
+Status TImapStoreTask::Run(TImapThread& connection) {
+    SetProgressState(State::Appending);
+    Status done = SettleUnconfirmed(connection, target_, transfers_);
+    const std::uint64_t limit = connection.GetClient().Has("MULTIAPPEND") ? kMultiAppendBytes : 0;
+    for (std::size_t next = 0; done && next < transfers_.size();) {
+        std::vector<std::size_t> batch;
+        for (std::uint64_t bytes = 0; next < transfers_.size(); ++next) {
+            if (transfers_[next].stage != Stage::Waiting) continue;
+            if ((bytes += transfers_[next].size) > limit && !batch.empty()) break;
+            batch.push_back(next);
+        }
+        if (batch.empty()) break;
+        done = CheckCancelled();
+        if (done) done = Append(connection, batch);
+    }
+    if (auto filed = FileUploads(); !filed) LogError("IMAP", "filing uploads: " + filed.error().text);
+    return done;
+}
+
+void TImapStoreTask::OnEnded(const Status& outcome) {
+    if (outcome) target_.QueueCounterUpdate();
+}
+
+}

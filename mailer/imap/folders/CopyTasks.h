@@ -1,0 +1,89 @@
+#pragma once
+
+#include "imap/folders/MirrorTask.h"
+
+// The tasks that add messages to a mailbox. COPY and APPEND are not safe to repeat. If the connection breaks
+// before the server's answer, the tasks look for the copies among the target's new messages before they go
+// on.
+namespace mailer::imap {
+
+// What became of one message. Valid once its task has ended.
+struct Transfer {
+    enum class Stage { Waiting, Sent, Confirmed, Failed };
+
+    // By these, a copy is recognised.
+    std::string messageId;
+    std::uint64_t size = 0;
+    std::chrono::sys_seconds received{};
+
+    Stage stage = Stage::Waiting;
+    std::string problem = {}; // For Stage::Failed.
+    Uid newUid = 0;           // 0 if the server did not tell.
+    MessageNumber copy = 0;   // In the target's base; 0 if it appears only with the next listing.
+};
+
+// The target mailbox of a task, and where its new messages begin.
+class TransferTarget {
+public:
+    TransferTarget(ImapAccount& account, Mirror mirror) : account_(account), mirror_(std::move(mirror)) {}
+
+    const Mirror& GetMirror() const { return mirror_; }
+    // Call it before each command. Creates a missing standard folder.
+    Status Prepare(TImapThread& connection);
+    // Returns whether the UIDVALIDITY in a response code is that of the local copy.
+    bool IsValidity(std::string_view text) const;
+    // Selects the mailbox and confirms the transfers whose copies have arrived since Prepare.
+    Status FindCopies(TImapThread& connection, std::span<Transfer* const> transfers);
+    void QueueCounterUpdate();
+
+private:
+    ImapAccount& account_;
+    const Mirror mirror_;
+    MailboxState before_;
+};
+
+// Copies or moves messages between two folders of one account with UID COPY.
+class TImapCopyRemoteToRemoteSameAccountTask final : public TImapSelectFolderTask {
+public:
+    TImapCopyRemoteToRemoteSameAccountTask(ImapAccount& account, Mirror source, Mirror target,
+                                           std::vector<MessageNumber> numbers,
+                                           std::vector<Transfer> transfers);
+
+    // In the order of the numbers.
+    const std::vector<Transfer>& Transfers() const { return transfers_; }
+
+private:
+    Status OnFolderSelected(TImapThread& connection) override;
+    void OnEnded(const Status&) override;
+    Status Copy(TImapThread& connection);
+    void TakeCopyUid(const Reply& reply, const std::map<Uid, Transfer*>& sent);
+    Status FileCopies();
+
+    ImapAccount& account_;
+    const Mirror source_;
+    TransferTarget target_;
+    const std::vector<MessageNumber> numbers_;
+    std::vector<Transfer> transfers_;
+};
+
+// Uploads messages with APPEND and files the same bytes in the local copy.
+class TImapStoreTask final : public TImapCmdTask {
+public:
+    TImapStoreTask(Traits traits, ImapAccount& account, Mirror target, std::vector<NewMessage> messages);
+
+    Status Run(TImapThread& connection) override;
+    // In the order of the messages.
+    const std::vector<Transfer>& Transfers() const { return transfers_; }
+
+private:
+    void OnEnded(const Status&) override;
+    Status Append(TImapThread& connection, std::span<const std::size_t> batch);
+    Status FileUploads();
+
+    ImapAccount& account_;
+    TransferTarget target_;
+    std::vector<NewMessage> messages_;
+    std::vector<Transfer> transfers_;
+};
+
+}

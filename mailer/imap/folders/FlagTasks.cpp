@@ -1,0 +1,66 @@
+#include "imap/folders/FlagTasks.h"
+
+#include "core/Log.h"
+#include "core/Texts.h"
+#include "imap/folders/TextNames.h"
+#include "imap/protocol/Flags.h"
+
+namespace mailer::imap {
+
+namespace {
+
+Status SendColour(TImapThread& connection, const std::vector<Uid>& uids, std::int32_t colour) {
+    std::set<std::string> others;
+    const auto collect = [&](TImapMessage& message) {
+        for (const std::int32_t each : message.colours)
+            if (each != colour && others.size() < 100) others.insert(ColourKeyword(each));
+        return Status();
+    };
+    // Servers report no flags for a STORE that changes nothing, so they are asked for.
+    Status done = connection.Fetch(uids, "UID FLAGS", collect);
+    if (done && colour != 0) done = connection.Store(uids, "+FLAGS (" + ColourKeyword(colour) + ")");
+    if (done && !others.empty()) done = connection.Store(uids, "-FLAGS.SILENT (" + Join(others, " ") + ")");
+    return done;
+}
+
+Status Send(TImapThread& connection, const PendingChange& change) {
+    Status done;
+    if (change.set != 0) done = connection.Store(change.uids, "+FLAGS (" + SystemFlagNames(change.set) + ")");
+    if (done && change.clear != 0)
+        done = connection.Store(change.uids, "-FLAGS (" + SystemFlagNames(change.clear) + ")");
+    return done && change.colour ? SendColour(connection, change.uids, *change.colour) : done;
+}
+
+}
+
+Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const Mirror& mirror) {
+    while (const auto change = mirror->FirstPending()) {
+        const bool isValid = change->uidValidity == mirror->UidValidity();
+        const Status sent = isValid ? Send(connection, *change) : Status();
+        if (!sent && (connection.IsBroken() || sent.error().kind != ErrorKind::Refused)) return sent;
+        if (auto removed = mirror->RemovePending(*change); !removed) return removed;
+        if (!isValid) {
+            TellUser(FormatText(NamedText::ImapChangesDropped, mirror->DisplayName(), change->uids.size()));
+        } else if (!sent) {
+            TellUser(FormatText(NamedText::ImapChangesRefused, change->uids.size(), mirror->DisplayName(),
+                                sent.error().text));
+            if (auto undone = connection.Fetch(change->uids, "UID FLAGS"); !undone) return undone;
+        } else if (const auto onReplied = account.Context().transfer.actions.GetRepliedHandler();
+                   onReplied && !change->replied.empty()) {
+            account.StartThread([=, numbers = mirror->NumbersOf(change->replied)](std::stop_token) {
+                onReplied(mirror->Folder(), numbers);
+            });
+        }
+    }
+    return {};
+}
+
+TImapSetFlagsTask::TImapSetFlagsTask(ImapAccount& account, Mirror mirror)
+    : MirrorTask({Text::SetMessageFlagsTitle, 60}, account, std::move(mirror), Validity::Any) {}
+
+Status TImapSetFlagsTask::OnFolderSelected(TImapThread& connection) {
+    SetProgressState(State::Flags);
+    return SendPendingChanges(connection, account_, mirror_);
+}
+
+}

@@ -1,0 +1,132 @@
+#include "imap/folders/FolderMaintenance.h"
+
+#include "core/Texts.h"
+#include "imap/folders/FlagTasks.h"
+#include "imap/folders/ImapService.h"
+#include "imap/folders/ListingTasks.h"
+
+namespace mailer::imap {
+
+namespace {
+
+using Job = TMailFolderAction;
+using Place = ImapService::Place;
+using Trigger = ImapService::Trigger;
+using Listing = TImapGetFolderContentsTask;
+
+constexpr int kImapSuitability = 100;
+
+Status Run(Job& job, const Place& place, const Task& task) {
+    return place.account->Run(task, Trigger::Selected, [&] { return job.MustStop(); });
+}
+
+Status List(Job& job, const Place& place) {
+    return Run(job, place,
+               std::make_shared<Listing>(*place.account, place.mirror, Listing::Reason::Maintenance));
+}
+
+// Sends the pending changes, and then a command that concerns every message of the mailbox.
+Status RunOnAll(Job& job, const Place& place, TImapCmdTask::Traits traits, TImapCmdTask::State state,
+                std::string_view command) {
+    return Run(job, place,
+               std::make_shared<SimpleMirrorTask>(
+                   traits, *place.account, place.mirror, state, [&](TImapThread& connection) {
+                       Status done = SendPendingChanges(connection, *place.account, place.mirror);
+                       if (done) done = Accepted(connection.Execute(TImapRfcCommand("NOOP")));
+                       if (!done || connection.MessageCount() == 0) return done;
+                       return Accepted(connection.Execute(TImapRfcCommand(command)));
+                   }));
+}
+
+Result<std::uint64_t> DeletedBytesOnServer(FolderHandle& folder) {
+    std::uint64_t size = 0;
+    const Status walked =
+        folder.OpenBase()->ForEach({.exclude = MessageFlag::GoneFromServer}, [&](const MessageRow& row) {
+            if (!row.Record().Live()) size += row.Record().size;
+            return true;
+        });
+    return walked ? Result<std::uint64_t>(size) : walked.error();
+}
+
+Status Compress(Job& job, const Place& place) {
+    FolderHandle& folder = *place.mirror->Folder();
+    job.Announce(Text::CompactingFolders, Text::CompactingTheFolder);
+    if (auto listed = List(job, place); !listed) return listed;
+    const auto before = DeletedBytesOnServer(folder);
+    Status done = RunOnAll(job, place, {Text::CompressAFolder, 3}, TImapCmdTask::State::Expunging, "EXPUNGE");
+    if (done) done = List(job, place);
+    if (!done) return done;
+    const auto after = DeletedBytesOnServer(folder);
+    if (const auto saved = folder.OpenBase()->Compress(job.GetUpdater().get()); !saved) return saved.error();
+    if (const auto entries = place.mirror->ReadEntries(); !entries) return entries.error();
+    const std::uint64_t freed = before && after && *before > *after ? *before - *after : 0;
+    job.result.bytesGained += static_cast<std::int64_t>(freed);
+    job.result.report.push_back(freed == 0 ? FormatText(Text::FolderDoesNotNeedTo, job.FolderName())
+                                           : FormatText(Text::FolderCompressedMBytesOf, job.FolderName(),
+                                                        static_cast<double>(freed) / (1 << 20)));
+    return {};
+}
+
+// Also marks the messages that the local copy does not have yet.
+Status MarkAllRead(Job& job, const Place& place) {
+    job.Announce(Text::MarkingMessages, Text::MarkingMessagesAsReadIn);
+    const Status marked = RunOnAll(job, place, {Text::MarkAllMessagesAsRead, 63}, TImapCmdTask::State::Flags,
+                                   "UID STORE 1:* +FLAGS (\\Seen)");
+    if (marked) place.account->OnOutOfStep(place.mirror);
+    return marked;
+}
+
+Status Scan(Job&, const Place& place) {
+    using Counting = TImapFoldersCounterStatusTask;
+    place.account->Add(std::make_shared<Counting>(*place.account, place.mirror, Counting::Reason::Asked));
+    return {};
+}
+
+struct Recipe {
+    std::string_view name;
+    std::string_view localJob;          // Runs on the freshly listed folder; may be empty.
+    Status (*then)(Job&, const Place&); // May be null.
+};
+constexpr Recipe kRecipes[] = {
+    {FolderJob::kScan, {}, Scan},
+    {FolderJob::kCompress, {}, Compress},
+    {FolderJob::kMarkAllRead, {}, MarkAllRead},
+    {FolderJob::kPurge, FolderJob::kPurge, nullptr},
+    {FolderJob::kPurgeCompress, FolderJob::kPurge, Compress},
+    {FolderJob::kEmpty, FolderJob::kEmpty, nullptr},
+    {FolderJob::kEmptyCompress, FolderJob::kEmpty, Compress},
+    {FolderJob::kUndupe, FolderJob::kUndupe, nullptr},
+};
+
+Status Follow(const Recipe& recipe, const Job::Step& local, Job& job, const Place& place) {
+    if (!place || place.mirror->GetState().presence != Mailbox::Presence::Selectable) return {};
+    if (local.run) {
+        const std::size_t problems = job.result.problems;
+        Status done = List(job, place);
+        if (done) done = local.run(job, *place.mirror->Folder());
+        if (!done || job.result.problems != problems || job.MustStop()) return done;
+    }
+    return recipe.then ? recipe.then(job, place) : Status();
+}
+
+}
+
+void RegisterFolderMaintenance(const ImapService& service, FolderJobs& jobs) {
+    for (const Recipe& recipe : kRecipes) {
+        const auto local = recipe.localJob.empty() ? std::nullopt : jobs.FindBuiltInKind(recipe.localJob);
+        const auto prepare = [&service, &recipe, local](TMailFolder& folder,
+                                                        const FolderJobSettings& settings) {
+            const Job::Step step =
+                local ? local->prepare(folder, settings) : Job::Step{{}, {folder.Number()}};
+            return Job::Step{[&service, &recipe, step](Job& job, FolderHandle& handle) {
+                                 return Follow(recipe, step, job, service.Locate(handle));
+                             },
+                             step.changes};
+        };
+        jobs.RegisterFolderAction(
+            recipe.name,
+            {[](const TMailFolder& folder) { return folder.IsImap() ? kImapSuitability : -1; }, prepare});
+    }
+}
+
+}

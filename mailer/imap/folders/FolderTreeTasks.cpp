@@ -1,0 +1,289 @@
+#include "imap/folders/FolderTreeTasks.h"
+
+#include "core/Texts.h"
+#include "core/Unicode.h"
+#include "imap/folders/TextNames.h"
+#include "message/charsets/ImapNames.h"
+
+namespace mailer::imap {
+
+namespace {
+
+using Urgency = TImapCmdTask::Urgency;
+
+// Returns the folder of exactly this name, or nothing if the server does not list it.
+Result<std::optional<ListedFolder>> Find(TImapThread& connection, const std::string& rawName) {
+    const auto listed = ListFolders(connection, "LIST", "", rawName);
+    if (!listed) return listed.error();
+    for (const ListedFolder& folder : *listed)
+        if (IsSameMailbox(folder.rawName, rawName)) return std::optional(folder);
+    return std::optional<ListedFolder>();
+}
+
+template <class... Names>
+Error Refused(TextId text, std::string_view reply, const Names&... rawNames) {
+    return {ErrorKind::Refused, FormatText(text, ImapUTF7Decode(rawNames)..., TextOfBytes(reply)),
+            TextOfBytes(reply)};
+}
+
+// A change followed by a listing.
+class ChangeTask : public FolderTreeTask {
+public:
+    ChangeTask(Traits traits, std::string rawRoot) : FolderTreeTask(traits), rawRoot_(std::move(rawRoot)) {}
+
+    Status Run(TImapThread& connection) final {
+        const Status changed = Change(connection);
+        return changed ? List(connection, rawRoot_) : changed;
+    }
+
+protected:
+    virtual Status Change(TImapThread&) { return {}; }
+
+    // A refusal is noted and does not end the task.
+    Status Subscribe(TImapThread& connection, const SubscriptionChange& change) {
+        const std::string name = ImapUTF7Decode(change.rawName);
+        Step(FormatText(change.subscribes ? Text::SubscribingTheFolder : Text::UnsubscribingTheFolder, name));
+        const auto reply = connection.Execute(
+            TImapRfcCommand(change.subscribes ? "SUBSCRIBE" : "UNSUBSCRIBE").String(change.rawName));
+        if (!reply) return reply.error();
+        if (!reply->Ok())
+            refusedSubscriptions.push_back(
+                FormatText(NamedText::ImapCannotSubscribe, name, TextOfBytes(reply->text)));
+        return {};
+    }
+
+    // Sends a command that must not take effect twice. `isDone` tells from the server's state whether it has.
+    Result<Reply> SendOnce(TImapThread& connection, const TImapRfcCommand& command,
+                           const std::function<Result<bool>()>& isDone) {
+        if (std::exchange(wasSent_, true)) {
+            const auto done = isDone();
+            if (!done) return done.error();
+            if (*done) return Reply{"OK"};
+        }
+        return connection.Execute(command);
+    }
+
+    static Result<bool> Exists(TImapThread& connection, const std::string& rawName, bool expected = true) {
+        const auto found = Find(connection, rawName);
+        if (!found) return found.error();
+        return (*found && (*found)->isSelectable) == expected;
+    }
+
+private:
+    const std::string rawRoot_;
+    bool wasSent_ = false;
+};
+
+class TImapSubscribeFoldersTask final : public ChangeTask {
+public:
+    TImapSubscribeFoldersTask(std::string rawRoot, std::vector<SubscriptionChange> changes)
+        : ChangeTask({Text::SubscribeFolders, 31}, std::move(rawRoot)), changes_(std::move(changes)) {}
+
+private:
+    Status Change(TImapThread& connection) override {
+        for (; next_ < changes_.size(); ++next_)
+            if (auto sent = Subscribe(connection, changes_[next_]); !sent) return sent;
+        return {};
+    }
+
+    const std::vector<SubscriptionChange> changes_;
+    std::size_t next_ = 0;
+};
+
+class TImapCreateFolderTask final : public ChangeTask {
+public:
+    TImapCreateFolderTask(std::string rawRoot, NewFolder folder)
+        : ChangeTask({Text::CreateFolder, 81}, std::move(rawRoot)), folder_(std::move(folder)) {}
+
+private:
+    Result<std::string> FullName(TImapThread& connection) {
+        const std::string name = ImapUTF7Encode(folder_.name), &parent = folder_.rawParent;
+        if (parent.empty()) return name;
+        Step(FormatText(Text::GettingDataOfTheParent, ImapUTF7Decode(parent)));
+        const auto listed = ListFolders(connection, "LIST", "", parent);
+        if (!listed)
+            return connection.IsBroken() ? listed.error()
+                                         : Refused(Text::CouldNotGetDataOf, listed.error().detail, parent);
+        if (listed->empty())
+            return Error(ErrorKind::NotFound,
+                         FormatText(Text::CouldNotFindTheParent, ImapUTF7Decode(parent)));
+        const std::string& delimiter = listed->front().delimiter;
+        return parent + (parent.ends_with(delimiter) ? "" : delimiter) + name;
+    }
+
+    Status Change(TImapThread& connection) override {
+        const auto name = FullName(connection);
+        if (!name) return name.error();
+        const std::string shown = ImapUTF7Decode(*name);
+        Step(FormatText(Text::CreatingFolder, shown));
+        const auto reply = SendOnce(connection, TImapRfcCommand("CREATE").String(*name),
+                                    [&] { return Exists(connection, *name); });
+        if (!reply) return reply.error();
+        if (!reply->Ok() && !folder_.mayExist)
+            return Refused(Text::CouldNotCreateTheFolderServer, reply->text, *name);
+        Step(FormatText(Text::GettingDataOfTheCreated, shown));
+        const auto found = Find(connection, *name);
+        if (!found && connection.IsBroken()) return found.error();
+        if (!reply->Ok() && (!found || !*found))
+            return Refused(Text::CouldNotCreateTheFolderServer, reply->text, *name);
+        if (!found) return Refused(Text::CouldNotObtainListingInformationOf, found.error().detail, *name);
+        if (!*found) return Error(ErrorKind::NotFound, GetLng(Text::CouldNotObtainListingInformation));
+        created = *name;
+        if (folder_.subscribes)
+            if (auto sent = Subscribe(connection, {*name, true}); !sent) return sent;
+        Step(FormatText(Text::TheFolderWasSuccessfullyCreated, shown));
+        return {};
+    }
+
+    const NewFolder folder_;
+};
+
+class TImapRenameFolderCmdTask final : public ChangeTask {
+public:
+    TImapRenameFolderCmdTask(std::string rawRoot, std::string from, std::string to)
+        : ChangeTask({Text::RenameFolder, 82}, std::move(rawRoot)),
+          from_(std::move(from)),
+          to_(std::move(to)) {}
+
+private:
+    Status Change(TImapThread& connection) override {
+        if (!subscribed_) {
+            auto listed = ListFolders(connection, "LSUB", "", from_ + "*");
+            if (!listed) return listed.error();
+            subscribed_ = std::move(*listed);
+        }
+        if (renamedTo.empty()) {
+            if (auto left = connection.Unselect(); !left) return left;
+            const auto reply = SendOnce(connection, TImapRfcCommand("RENAME").String(from_).String(to_),
+                                        [&] { return Exists(connection, from_, false); });
+            if (!reply) return reply.error();
+            if (!reply->Ok()) return Refused(Text::CouldNotRenameTheFolder, reply->text, from_, to_);
+            renamedFrom = from_;
+            renamedTo = to_;
+        }
+        Step(GetLng(Text::ReSubscribingRenamedMovedFolders));
+        for (const ListedFolder& folder : *subscribed_) {
+            const std::string& name = folder.rawName;
+            if (name != from_ && (folder.delimiter.empty() || !name.starts_with(from_ + folder.delimiter)))
+                continue;
+            // Some servers have moved the subscription themselves and refuse this.
+            if (const auto reply = connection.Execute(TImapRfcCommand("UNSUBSCRIBE").String(name)); !reply)
+                return reply.error();
+            if (auto sent = Subscribe(connection, {to_ + name.substr(from_.size()), true}); !sent)
+                return sent;
+        }
+        Step(GetLng(Text::InspectingFolderTreeChanges));
+        return {};
+    }
+
+    const std::string from_, to_;
+    std::optional<std::vector<ListedFolder>> subscribed_;
+};
+
+class TImapDeleteFolderCmdTask final : public ChangeTask {
+public:
+    TImapDeleteFolderCmdTask(std::string rawRoot, std::string name)
+        : ChangeTask({Text::DeleteFolder, 80}, std::move(rawRoot)), name_(std::move(name)) {}
+
+private:
+    Status Change(TImapThread& connection) override {
+        Step(FormatText(Text::DeletingTheFolder, ImapUTF7Decode(name_)));
+        if (auto left = connection.Unselect(); !left) return left;
+        const auto reply = SendOnce(connection, TImapRfcCommand("DELETE").String(name_),
+                                    [&] { return Exists(connection, name_, false); });
+        if (!reply) return reply.error();
+        if (!reply->Ok()) return Refused(Text::CouldNotDeleteTheFolder, reply->text, name_);
+        deleted = name_;
+        Step(GetLng(Text::CheckingTheSubTreeOf));
+        const auto unsubscribed = connection.Execute(TImapRfcCommand("UNSUBSCRIBE").String(name_));
+        return unsubscribed ? Status() : unsubscribed.error();
+    }
+
+    const std::string name_;
+};
+
+class TImapCreateFolderBranchTask final : public ChangeTask {
+public:
+    explicit TImapCreateFolderBranchTask(std::vector<std::string> levels)
+        : ChangeTask({Text::CreatingFolderStatus, 81, Urgency::Dispensable}, {}),
+          levels_(std::move(levels)) {}
+
+private:
+    // The folder may exist, so only the listing tells the outcome.
+    Result<ListedFolder> Ensure(TImapThread& connection, const std::string& rawName, TextId failure) {
+        Step(FormatText(Text::CreatingFolder, ImapUTF7Decode(rawName)));
+        if (const auto reply = connection.Execute(TImapRfcCommand("CREATE").String(rawName)); !reply)
+            return reply.error();
+        const auto found = Find(connection, rawName);
+        if (!found) return found.error();
+        if (!*found) return Error(ErrorKind::Refused, FormatText(failure, ImapUTF7Decode(rawName)));
+        return **found;
+    }
+
+    Status Change(TImapThread& connection) override {
+        if (levels_.empty()) return {};
+        auto folder = Ensure(connection, ImapUTF7Encode(levels_.front()),
+                             levels_.size() > 1 ? NamedText::ImapNoListData : NamedText::ImapCouldNotCreate);
+        if (folder && levels_.size() > 1)
+            folder = Ensure(connection, ImapUTF7Encode(Join(levels_, folder->delimiter)),
+                            NamedText::ImapCouldNotCreate);
+        if (!folder) return folder.error();
+        created = folder->rawName;
+        return Subscribe(connection, {created, true});
+    }
+
+    const std::vector<std::string> levels_;
+};
+
+}
+
+Status FolderTreeTask::List(TImapThread& connection, const std::string& rawRoot) {
+    SetProgressState(State::FolderList);
+    const auto listed = ListFolders(connection, "LIST", rawRoot, "*");
+    if (!listed) return listed.error();
+    Step(FormatText(NamedText::ImapListedFolders, listed->size()));
+    const auto subscribed = ListFolders(connection, "LSUB", rawRoot, "*");
+    if (!subscribed) return subscribed.error();
+    std::map<std::string, ServerFolder> folders;
+    for (const ListedFolder& each : *listed)
+        folders[each.rawName] = {each.rawName, each.delimiter, each.isSelectable};
+    for (const ListedFolder& each : *subscribed)
+        folders.try_emplace(each.rawName, ServerFolder{each.rawName, each.delimiter, false, false})
+            .first->second.isSubscribed = true;
+    listing = {rawRoot, {}};
+    for (auto& [name, folder] : folders) listing->folders.push_back(std::move(folder));
+    return {};
+}
+
+TreeTask MakeListFoldersTask(std::string rawRoot) {
+    return std::make_shared<ChangeTask>(TImapCmdTask::Traits{Text::ListFolders, 12, Urgency::Dispensable},
+                                        std::move(rawRoot));
+}
+
+TreeTask MakeUpdateSubscriptionTask() {
+    return std::make_shared<ChangeTask>(
+        TImapCmdTask::Traits{Text::UpdateFolderSubscription, 12, Urgency::Dispensable}, "");
+}
+
+TreeTask MakeSubscribeFoldersTask(std::string rawRoot, std::vector<SubscriptionChange> changes) {
+    return std::make_shared<TImapSubscribeFoldersTask>(std::move(rawRoot), std::move(changes));
+}
+
+TreeTask MakeCreateFolderTask(std::string rawRoot, NewFolder folder) {
+    return std::make_shared<TImapCreateFolderTask>(std::move(rawRoot), std::move(folder));
+}
+
+TreeTask MakeRenameFolderTask(std::string rawRoot, std::string rawName, std::string newRawName) {
+    return std::make_shared<TImapRenameFolderCmdTask>(std::move(rawRoot), std::move(rawName),
+                                                      std::move(newRawName));
+}
+
+TreeTask MakeDeleteFolderTask(std::string rawRoot, std::string rawName) {
+    return std::make_shared<TImapDeleteFolderCmdTask>(std::move(rawRoot), std::move(rawName));
+}
+
+TreeTask MakeCreateFolderBranchTask(std::vector<std::string> levels) {
+    return std::make_shared<TImapCreateFolderBranchTask>(std::move(levels));
+}
+
+}

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "imap/session/CmdTask.h"
+
+// The tasks that read and change the server's folders. Names are raw, as the server spells them, unless they
+// are said to be typed by the user.
+namespace mailer::imap {
+
+struct ServerFolder {
+    std::string rawName;
+    std::string delimiter;
+    bool isSelectable = true;
+    bool isListed = true; // False for a subscription to a folder that does not exist.
+    bool isSubscribed = false;
+};
+
+// The server's folders whose names begin with `rawRoot`, from listings that both ended with OK.
+struct FolderListing {
+    std::string rawRoot;
+    std::vector<ServerFolder> folders;
+};
+
+// The results are valid once the task has ended. Each task is safe to repeat: it takes a refusal for success
+// if the server is already in the state that an interrupted run asked for.
+class FolderTreeTask : public TImapCmdTask {
+public:
+    using TImapCmdTask::TImapCmdTask;
+
+    // What the server has confirmed, even if a later step failed.
+    std::string created, deleted, renamedFrom, renamedTo;
+    std::vector<std::string> refusedSubscriptions; // Sentences for the user.
+    std::optional<FolderListing> listing;          // The state after the change.
+
+protected:
+    Status List(TImapThread& connection, const std::string& rawRoot);
+};
+
+using TreeTask = std::shared_ptr<FolderTreeTask>;
+
+struct SubscriptionChange {
+    std::string rawName;
+    bool subscribes;
+};
+
+struct NewFolder {
+    std::string name;           // Typed by the user.
+    std::string rawParent = {}; // Empty for the top level.
+    bool subscribes = true;
+    bool mayExist = false;
+};
+
+// `rawRoot` limits the listing with which each task ends.
+TreeTask MakeListFoldersTask(std::string rawRoot);
+TreeTask MakeUpdateSubscriptionTask();
+TreeTask MakeSubscribeFoldersTask(std::string rawRoot, std::vector<SubscriptionChange> changes);
+TreeTask MakeCreateFolderTask(std::string rawRoot, NewFolder folder);
+// Subscriptions follow the folder and its subfolders.
+TreeTask MakeRenameFolderTask(std::string rawRoot, std::string rawName, std::string newRawName);
+TreeTask MakeDeleteFolderTask(std::string rawRoot, std::string rawName);
+// Creates and subscribes to a path of typed names, such as {"Lists", "Work"}.
+TreeTask MakeCreateFolderBranchTask(std::vector<std::string> levels);
+
+}

@@ -1,0 +1,130 @@
+#include "imap/folders/ImapAccount.h"
+
+#include "core/Log.h"
+#include "core/Texts.h"
+#include "imap/folders/FlagTasks.h"
+#include "imap/folders/FolderTreeTasks.h"
+#include "imap/folders/IncomingRules.h"
+#include "imap/folders/ListingTasks.h"
+#include "imap/folders/TextNames.h"
+
+namespace mailer::imap {
+
+Mirror ImapAccount::FindMirror(std::uint32_t folder) const {
+    const std::lock_guard lock(mutex_);
+    const auto found = mirrors_.find(folder);
+    return found == mirrors_.end() ? nullptr : found->second;
+}
+
+std::vector<Mirror> ImapAccount::Mirrors() const {
+    const std::lock_guard lock(mutex_);
+    std::vector<Mirror> mirrors;
+    for (const auto& [number, mirror] : mirrors_) mirrors.push_back(mirror);
+    return mirrors;
+}
+
+void ImapAccount::SetMirrors(std::map<std::uint32_t, Mirror> mirrors, Mirror inbox) {
+    const std::lock_guard lock(mutex_);
+    mirrors_ = std::move(mirrors);
+    inbox_ = std::move(inbox);
+}
+
+std::shared_ptr<Mailbox> ImapAccount::Inbox() {
+    const std::lock_guard lock(mutex_);
+    return inbox_;
+}
+
+std::shared_ptr<ImapAccount::Session> ImapAccount::GetSession() const {
+    std::unique_lock lock(mutex_);
+    auto session = session_.lock();
+    lock.unlock();
+    return session && !session->IsEnding() ? session : nullptr;
+}
+
+bool ImapAccount::WillExecuteImapAction(Trigger trigger) {
+    if (GetSession()) return true;
+    if (stop_.stop_requested() || !user_->IsUnlocked() || !user_->AllowsImapConnect(trigger) ||
+        Trim(user_->Get(AccountProperty::MailServer)).empty())
+        return false;
+    const auto session =
+        std::make_shared<Session>(context_.transfer, user_, shared_from_this(), context_.timing);
+    std::unique_lock lock(mutex_);
+    const auto other = session_.lock();
+    const bool isOvertaken = other && !other->IsEnding();
+    if (!isOvertaken) session_ = session;
+    lock.unlock();
+    if (!isOvertaken) context_.centre.Add(session);
+    return true;
+}
+
+void ImapAccount::Add(const Task& task, std::optional<Trigger> trigger) {
+    // The second round is for a session that ended just now.
+    for (int round = 0; round < 2; ++round) {
+        if (trigger) WillExecuteImapAction(*trigger);
+        std::unique_lock lock(mutex_);
+        const auto session = session_.lock();
+        lock.unlock();
+        if (session && session->AddCommandTask(task)) return;
+    }
+    Session::Abandon(task, {ErrorKind::Busy, FormatText(NamedText::ImapNotConnected, user_->GetName())});
+}
+
+Status ImapAccount::Run(const Task& task, std::optional<Trigger> trigger,
+                        const std::function<bool()>& mustStop) {
+    Add(task, trigger);
+    return task->Wait([&] { return stop_.stop_requested() || (mustStop && mustStop()); });
+}
+
+void ImapAccount::SendChanges(const Mirror& mirror) {
+    if (mirror->FirstPending())
+        Add(std::make_shared<TImapSetFlagsTask>(*this, mirror), Trigger::MessageContent);
+}
+
+void ImapAccount::CheckFolders(bool isBackground) {
+    using Reason = TImapFoldersCounterStatusTask::Reason;
+    for (const Mirror& mirror : Mirrors())
+        if (mirror->GetState().presence == Mailbox::Presence::Selectable)
+            Add(std::make_shared<TImapFoldersCounterStatusTask>(
+                *this, mirror, isBackground ? Reason::Background : Reason::Asked));
+}
+
+void ImapAccount::OnLoggedIn() {
+    for (const Mirror& mirror : Mirrors())
+        if (mirror->FirstPending()) Add(std::make_shared<TImapSetFlagsTask>(*this, mirror));
+    if (user_->Get(AccountProperty::ImapUpdateSubscription) && !hasListedFolders_) {
+        const auto task = MakeUpdateSubscriptionTask();
+        task->onDone = [this, &listed = *task](const Status& outcome) {
+            if (outcome && !hasListedFolders_.exchange(true)) onListing_(listed);
+        };
+        Add(task);
+    }
+    if (const auto inbox = Inbox()) OnOutOfStep(inbox);
+    CheckFolders(true);
+}
+
+void ImapAccount::OnOutOfStep(const std::shared_ptr<Mailbox>& mailbox) {
+    Add(std::make_shared<TImapGetFolderContentsTask>(*this,
+                                                     std::static_pointer_cast<TImapFolderWatcher>(mailbox),
+                                                     TImapGetFolderContentsTask::Reason::Changed));
+}
+
+void ImapAccount::StartFiltering(const Mirror& mirror, MessageNumber firstNew) {
+    std::unique_lock lock(mutex_);
+    const auto [entry, isNew] = filtering_.try_emplace(mirror);
+    entry->second.again = true;
+    if (entry->second.firstNew == 0) entry->second.firstNew = firstNew;
+    lock.unlock();
+    if (!isNew) return;
+    StartThread([this, mirror](std::stop_token stop) {
+        for (;;) {
+            std::unique_lock guard(mutex_);
+            const Filtering request = std::exchange(filtering_[mirror], {});
+            if (!request.again || stop.stop_requested()) return void(filtering_.erase(mirror));
+            guard.unlock();
+            if (auto done = FilterNewMessages(*this, mirror, request.firstNew, stop); !done)
+                LogError("IMAP", "incoming rules: " + done.error().text);
+        }
+    });
+}
+
+}

@@ -1,0 +1,96 @@
+#pragma once
+
+#include "core/platform/ThreadGroup.h"
+#include "imap/folders/Mirror.h"
+#include "imap/session/Session.h"
+#include "store/folders/FetchRegistry.h"
+
+namespace mailer::imap {
+
+class FolderTreeTask;
+
+// What all IMAP accounts share. Everything here must outlive their sessions.
+struct ImapContext {
+    const TransferContext& transfer;
+    ConnectionCentre& centre;
+    FetchRegistry* fetching = nullptr;
+    SessionTiming timing = {};
+    // Returns the ConditionFlag bits of the incoming rules for a folder, or nothing if no rule applies to it.
+    // Called on worker threads.
+    using RuleFlags = std::function<std::optional<unsigned>(const FolderHandle&, std::stop_token)>;
+    RuleFlags incomingRuleFlags = {};
+};
+
+// The IMAP side of one account: the mirrors of its folders and its session, which is started when work needs
+// it. Safe from any thread.
+class ImapAccount final : public SessionOwner, public std::enable_shared_from_this<ImapAccount> {
+public:
+    using Trigger = TUser::ConnectTrigger;
+    using Session = TImapConnectionCentreMailTask;
+
+    // `onListing` gets the folder list that the first session of a run reads.
+    ImapAccount(const ImapContext& context, Ref<TUser> user,
+                std::function<void(const FolderTreeTask&)> onListing)
+        : context_(context), user_(std::move(user)), onListing_(std::move(onListing)) {}
+
+    const ImapContext& Context() const { return context_; }
+    TUser& User() const { return *user_; }
+    // Null if the folder is not one of its IMAP folders.
+    Mirror FindMirror(std::uint32_t folder) const;
+    std::vector<Mirror> Mirrors() const;
+    void SetMirrors(std::map<std::uint32_t, Mirror> mirrors, Mirror inbox);
+
+    // Null if there is no session, or if it is ending.
+    std::shared_ptr<Session> GetSession() const;
+    // Returns whether there is a session, after starting one if the account's settings allow it for this
+    // reason.
+    bool WillExecuteImapAction(Trigger trigger);
+    // Queues a task; without a trigger, only in a session that exists. If that fails, the task ends with an
+    // error.
+    void Add(const Task& task, std::optional<Trigger> trigger = {});
+    // Queues a task and waits for its outcome; see TImapCmdTask::Wait.
+    Status Run(const Task& task, std::optional<Trigger> trigger, const std::function<bool()>& mustStop = {});
+    // Sends the folder's pending changes now if the account may connect, otherwise with its next session.
+    void SendChanges(const Mirror& mirror);
+    // Updates the counters of all folders and lists those that have changed.
+    void CheckFolders(bool isBackground);
+
+    // Runs work that waits for actions or tasks, such as rules.
+    void StartThread(std::function<void(std::stop_token)> work) {
+        threads_.Start("imap rules", std::move(work));
+    }
+    std::stop_token StopToken() const { return stop_.get_token(); }
+    // No session is started afterwards, and tasks that are waited for are cancelled.
+    void RequestStop() { stop_.request_stop(); }
+    void JoinThreads() { threads_.Stop(); }
+    // Runs the arrival hooks on the folder's messages that await them. `firstNew` is the lowest number that
+    // the caller has just added, or 0.
+    void StartFiltering(const Mirror& mirror, MessageNumber firstNew);
+
+    // SessionOwner
+    void OnLoggedIn() override;
+    void OnRefreshDue() override { CheckFolders(true); }
+    void OnOutOfStep(const std::shared_ptr<Mailbox>& mailbox) override;
+    std::shared_ptr<Mailbox> Inbox() override;
+
+private:
+    struct Filtering {
+        MessageNumber firstNew = 0;
+        bool again = false;
+    };
+
+    const ImapContext& context_;
+    const Ref<TUser> user_;
+    const std::function<void(const FolderTreeTask&)> onListing_;
+    std::stop_source stop_;
+    std::atomic<bool> hasListedFolders_ = false;
+
+    mutable std::mutex mutex_; // Guards everything below but the threads.
+    std::map<std::uint32_t, Mirror> mirrors_;
+    Mirror inbox_;
+    std::weak_ptr<Session> session_;
+    std::map<Mirror, Filtering> filtering_; // The folders that have a filter thread.
+    platform::ThreadGroup threads_;
+};
+
+}

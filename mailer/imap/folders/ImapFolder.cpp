@@ -1,0 +1,49 @@
+#include "imap/folders/ImapFolder.h"
+
+#include "core/Texts.h"
+#include "imap/folders/TextNames.h"
+
+namespace mailer::imap {
+
+namespace {
+
+template <class Settings>
+DownloadOptions OptionsOf(const Settings& settings) {
+    using namespace ImapProperty;
+    return {DownloadKind(settings.Get(DownloadUnread)), DownloadKind(settings.Get(DownloadRead)),
+            settings.Get(DownloadOnPeriodicCheck), settings.Get(DownloadOnUserCheck)};
+}
+
+}
+
+std::string TImapMailFolder::GetTitle() const {
+    return Get(ImapProperty::Missing) ? FormatText(NamedText::ImapMissingTitle, GetName()) : GetName();
+}
+
+void InitImapMailFolders(TFolderCreator& creator) {
+    creator.RegisterFolderClass(TImapMailFolder::kClassId,
+                                [] { return std::make_unique<TImapMailFolder>(); });
+}
+
+Mailbox::Presence GetPresence(const TMailFolder& folder) {
+    using enum Mailbox::Presence;
+    if (folder.Get(ImapProperty::Missing)) return Missing;
+    return folder.Get(ImapProperty::NotSelectable) ? NotSelectable : Selectable;
+}
+
+void SetPresence(TMailFolder& folder, Mailbox::Presence presence) {
+    if (GetPresence(folder) == presence) return;
+    folder.Set(ImapProperty::Missing, presence == Mailbox::Presence::Missing);
+    folder.Set(ImapProperty::NotSelectable, presence == Mailbox::Presence::NotSelectable);
+}
+
+DownloadOptions GetImapFldDwnOptions(const TMailFolder& folder) {
+    for (const TMailFolder* each = &folder; !each->IsRoot(); each = each->Parent()) {
+        const auto mode = DownloadMode(each->Get(ImapProperty::DownloadMode));
+        if (mode == DownloadMode::SubTree || (mode == DownloadMode::Own && each == &folder))
+            return OptionsOf(*each);
+    }
+    return OptionsOf(folder.Account());
+}
+
+}

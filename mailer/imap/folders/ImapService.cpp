@@ -1,0 +1,356 @@
+#include "imap/folders/ImapService.h"
+
+#include "core/Log.h"
+#include "core/Texts.h"
+#include "imap/folders/ContentTasks.h"
+#include "imap/folders/FolderMaintenance.h"
+#include "imap/folders/ListingTasks.h"
+#include "imap/folders/MessageActions.h"
+#include "imap/folders/TextNames.h"
+#include "imap/folders/TreeSync.h"
+#include "message/charsets/ImapNames.h"
+#include "net/Wait.h"
+
+namespace mailer::imap {
+
+namespace {
+
+using Listing = TImapGetFolderContentsTask;
+
+class TUserIMAPMailChecker final : public TProtocolHandler {
+public:
+    TUserIMAPMailChecker(Ref<TUser> account, ImapService& service)
+        : TProtocolHandler(std::move(account)), service_(service) {}
+
+    bool CheckMail(bool interactive) override {
+        if (!ConnectOnDemand(TUser::ConnectTrigger::Asked)) return false;
+        const auto account = service_.FindAccount(Account());
+        if (const auto session = account->GetSession(); session && interactive) session->RetryNow();
+        for (const Mirror& mirror : account->Mirrors()) {
+            const DownloadOptions options = mirror->GetSettings().download;
+            if ((interactive ? options.onUserCheck : options.onPeriodicCheck) &&
+                mirror->GetState().presence == Mailbox::Presence::Selectable)
+                account->Add(std::make_shared<Listing>(*account, mirror, Listing::Reason::Check));
+        }
+        account->CheckFolders(false);
+        return true;
+    }
+    void DispatchOnServer(bool) override { ConnectOnDemand(TUser::ConnectTrigger::Asked); }
+    void RefreshFolders() override { service_.Update(); }
+    bool ConnectOnDemand(TUser::ConnectTrigger trigger) override {
+        if (!service_.FindAccount(Account())) service_.Update();
+        const auto account = service_.FindAccount(Account());
+        return account && account->WillExecuteImapAction(trigger);
+    }
+    // Server folders are moved on the server, by a rename task.
+    bool CanMoveFolder(const TMailFolder& folder, const TMailFolder& target) const override {
+        return !folder.IsImap() && TProtocolHandler::CanMoveFolder(folder, target);
+    }
+
+private:
+    ImapService& service_;
+};
+
+template <class T>
+void SetIfChanged(TMailFolder& folder, const Property<T>& property, std::uint32_t value) {
+    if (folder.Get(property) != static_cast<T>(value)) folder.Set(property, static_cast<T>(value));
+}
+
+Error NotConnected(const TUser& account) {
+    return {ErrorKind::Busy, FormatText(NamedText::ImapNotConnected, account.GetName())};
+}
+
+}
+
+class ImapService::Parts final : public RemoteParts {
+public:
+    explicit Parts(const ImapService& service) : service_(service) {}
+
+    Status FetchText(FolderHandle& folder, MessageNumber number) const override {
+        return service_.Fetch(folder, {&number, 1}, true);
+    }
+    Result<std::unique_ptr<InputStream>> Fetch(FolderHandle& folder, const MessageRecord& message,
+                                               const std::string& partPath) const override {
+        const Place place = service_.Locate(folder);
+        if (!place) return NotConnected(folder.Account());
+        // The session may need the main thread to start or to ask for a password.
+        if (std::this_thread::get_id() == service_.mainThread_)
+            return service_.Fetch(folder, {&message.number, 1}, false).error();
+        auto file = LoadAttachment(*place.account, place.mirror, message.number, partPath);
+        if (!file) return file.error();
+        return std::make_unique<FileInput>(std::move(*file));
+    }
+
+private:
+    const ImapService& service_;
+};
+
+ImapService::ImapService(ImapContext context, MailStore& store, MailActions& actions, FolderJobs& jobs,
+                         MailCheckers& checkers)
+    : context_(std::move(context)), store_(store) {
+    RegisterMessageActions(*this, actions);
+    RegisterFolderMaintenance(*this, jobs);
+    checkers.Register(MailProtocol::Imap, [this](Ref<TUser> account) {
+        return std::make_unique<TUserIMAPMailChecker>(std::move(account), *this);
+    });
+    Update();
+    watcher_ = store.Changes().Watch([this](const FolderChange& change) {
+        if ((change.folder != 0 && !change.settings && !change.subfolders) ||
+            std::exchange(isUpdateQueued_, true))
+            return;
+        Post([this] {
+            isUpdateQueued_ = false;
+            Update();
+        });
+    });
+}
+
+void ImapService::Post(platform::Task work) const {
+    store_.Context().mainQueue.Post([self = std::weak_ptr(self_), work = std::move(work)]() mutable {
+        if (!self.expired()) work();
+    });
+}
+
+void ImapService::Stop() {
+    stop_.request_stop();
+    std::unique_lock lock(mutex_);
+    const auto accounts = accounts_;
+    lock.unlock();
+    for (const auto& [number, account] : accounts) {
+        StopAccount(*account);
+        for (const Mirror& mirror : account->Mirrors()) StoreState(*mirror);
+    }
+}
+
+std::shared_ptr<ImapAccount> ImapService::FindAccount(const TUser& account) const {
+    const std::lock_guard lock(mutex_);
+    const auto found = accounts_.find(account.Number());
+    return found == accounts_.end() ? nullptr : found->second;
+}
+
+ImapService::Place ImapService::Locate(const FolderHandle& folder) const {
+    const auto account = FindAccount(folder.Account());
+    return {account, account ? account->FindMirror(folder.FolderNumber()) : nullptr};
+}
+
+void ImapService::StoreState(const TImapFolderWatcher& mirror) {
+    TMailFolder* folder = store_.FindFolderByNumber(mirror.Folder()->FolderNumber());
+    if (!folder) return;
+    const TImapFolderWatcher::State state = mirror.GetState();
+    const bool isUrgent =
+        static_cast<std::uint32_t>(folder->Get(ImapProperty::UidValidity)) != state.uidValidity ||
+        GetPresence(*folder) != state.presence;
+    SetPresence(*folder, state.presence);
+    SetIfChanged(*folder, ImapProperty::UidValidity, state.uidValidity);
+    SetIfChanged(*folder, ImapProperty::UidNext, state.uidNext);
+    SetIfChanged(*folder, ImapProperty::LastFilteredUid, state.lastFiltered);
+    SetIfChanged(*folder, ImapProperty::LastFilteredValidity, state.uidValidity);
+    if (isUrgent)
+        if (auto saved = folder->Save(); !saved) TellUser(saved.error().text);
+}
+
+Mirror ImapService::MakeMirror(const TMailFolder& folder) {
+    using namespace ImapProperty;
+    const bool isFilteredValid = folder.Get(LastFilteredValidity) == folder.Get(UidValidity);
+    const TImapFolderWatcher::State state{
+        GetPresence(folder), static_cast<std::uint32_t>(folder.Get(UidValidity)),
+        static_cast<Uid>(folder.Get(UidNext)),
+        isFilteredValid ? static_cast<Uid>(folder.Get(LastFilteredUid)) : 0};
+    FolderHandle* handle = folder.Handle().get();
+    handle->SetBodyFetcher([self = std::weak_ptr(self_), handle](std::span<const MessageNumber> numbers) {
+        const auto service = self.lock();
+        return service && (*service)->Fetch(*handle, numbers, false);
+    });
+    return std::make_shared<TImapFolderWatcher>(store_.Context().files, folder.Handle(), state,
+                                                [this, handle] {
+                                                    Post([this, handle = Ref(handle)] {
+                                                        if (const Place place = Locate(*handle))
+                                                            StoreState(*place.mirror);
+                                                    });
+                                                });
+}
+
+void ImapService::UpdateAccount(const Ref<TUser>& user) {
+    auto account = FindAccount(*user);
+    if (!account) {
+        account = std::make_shared<ImapAccount>(context_, user, [this, user](const FolderTreeTask& task) {
+            Post([this, user, listing = *task.listing] {
+                const TreeTask listed = MakeUpdateSubscriptionTask();
+                listed->listing = listing;
+                if (auto applied = Apply(*user, *listed); !applied) TellUser(applied.error().text);
+            });
+        });
+        const std::lock_guard lock(mutex_);
+        accounts_.emplace(user->Number(), account);
+    }
+    FolderTree& tree = store_.Folders(*user);
+    if (auto bound = RebuildImapStandardFolders(tree); !bound) LogError("IMAP", bound.error().text);
+    std::map<std::uint32_t, Mirror> mirrors;
+    std::vector<Mirror> added;
+    Mirror inbox;
+    for (const TMailFolder* folder : tree.All()) {
+        const std::string rawName = folder->Get(FolderProperty::ImapName);
+        if (!folder->IsImap() || rawName.empty()) continue;
+        Mirror mirror = account->FindMirror(folder->Number());
+        if (!mirror) mirror = added.emplace_back(MakeMirror(*folder));
+        mirror->SetSettings({rawName, GetImapFldDwnOptions(*folder), !FolderTree::CanBeDeleted(*folder)});
+        if (folder == tree.Inbox()) inbox = mirror;
+        mirrors.emplace(folder->Number(), std::move(mirror));
+    }
+    account->SetMirrors(std::move(mirrors), std::move(inbox));
+    using Counting = TImapFoldersCounterStatusTask;
+    for (const Mirror& mirror : added)
+        if (account->GetSession() && mirror->GetState().presence == Mailbox::Presence::Selectable)
+            account->Add(std::make_shared<Counting>(*account, mirror, Counting::Reason::Background));
+}
+
+void ImapService::Update() {
+    if (stop_.stop_requested()) return;
+    std::set<std::uint32_t> present;
+    for (const Ref<TUser>& user : store_.Accounts().All()) {
+        if (user->GetProtocol() != MailProtocol::Imap || !user->IsAvailable()) continue;
+        present.insert(user->Number());
+        UpdateAccount(user);
+    }
+    std::unique_lock lock(mutex_);
+    const auto accounts = accounts_;
+    std::erase_if(accounts_, [&](const auto& entry) { return !present.contains(entry.first); });
+    lock.unlock();
+    for (const auto& [number, account] : accounts)
+        if (!present.contains(number)) StopAccount(*account);
+}
+
+// The account's threads may be waiting for a server that does not answer, so its sessions are aborted first.
+void ImapService::StopAccount(ImapAccount& account) {
+    account.RequestStop();
+    for (const auto& session : SessionsOf(account.User()))
+        context_.centre.Disconnect(*session, DisconnectKind::Abort);
+    account.JoinThreads();
+}
+
+std::vector<std::shared_ptr<ImapAccount::Session>> ImapService::SessionsOf(const TUser& account) const {
+    std::vector<std::shared_ptr<ImapAccount::Session>> sessions;
+    for (const ConnectionCentre::Job& job : context_.centre.Jobs())
+        if (auto session = std::dynamic_pointer_cast<ImapAccount::Session>(job);
+            session && job->Account() == account.Number() && !job->HasEnded())
+            sessions.push_back(std::move(session));
+    return sessions;
+}
+
+void ImapService::Disconnect(const TUser& account) {
+    for (const auto& session : SessionsOf(account)) {
+        const bool isGentle = !session->IsEnding() && session->State() == JobState::Transferring;
+        context_.centre.Disconnect(*session, isGentle ? DisconnectKind::WhenIdle : DisconnectKind::Abort);
+    }
+}
+
+void ImapService::RequestFolderContents(const FolderHandle& folder, bool thoroughly) {
+    const Place place = Locate(folder);
+    if (!place || !place.account->WillExecuteImapAction(thoroughly ? Trigger::Asked : Trigger::Selected))
+        return;
+    place.account->Add(std::make_shared<Listing>(
+        *place.account, place.mirror, thoroughly ? Listing::Reason::Refresh : Listing::Reason::Opened));
+}
+
+Status ImapService::Apply(const TUser& user, const FolderTreeTask& task) {
+    const auto account = FindAccount(user);
+    if (!account || user.GetRemovalToken().stop_requested()) return {};
+    const Status applied = ApplyFolderTreeTask(store_.Folders(user), task);
+    for (const Mirror& mirror : account->Mirrors())
+        if (const TMailFolder* folder = store_.FindFolderByNumber(mirror->Folder()->FolderNumber()))
+            mirror->OnPresence(GetPresence(*folder));
+    UpdateAccount(Ref(&account->User()));
+    return applied;
+}
+
+void ImapService::Run(const TUser& user, const TreeTask& task, std::function<void(const Status&)> done) {
+    // The task lets go of this function when it ends.
+    task->onDone = [this, user = Ref(&user), task, done = std::move(done)](const Status& outcome) {
+        Post([=, this] {
+            const Status applied = Apply(*user, *task);
+            if (done) done(outcome ? applied : outcome);
+        });
+    };
+    if (const auto account = FindAccount(user))
+        account->Add(task, Trigger::Asked);
+    else
+        ImapAccount::Session::Abandon(task, NotConnected(user));
+}
+
+void ImapService::DeleteFolder(TMailFolder& folder, std::function<void(const Status&)> done) {
+    const auto resume = [this, done, number = folder.Number()](const Status& outcome) {
+        TMailFolder* left = outcome ? store_.FindFolderByNumber(number) : nullptr;
+        left ? DeleteFolder(*left, done) : done(outcome);
+    };
+    if (!folder.Subfolders().empty()) return DeleteFolder(*folder.Subfolders().back(), resume);
+    // A mailbox that cannot be selected holds no messages, and the server drops it with its last child.
+    if (!folder.IsImap() || GetPresence(folder) != Mailbox::Presence::Selectable ||
+        !FolderTree::CanBeDeleted(folder))
+        return done(folder.Tree().Remove(folder));
+    Run(folder.Account(), MakeDeleteFolderTask({}, folder.Get(FolderProperty::ImapName)), std::move(done));
+}
+
+void ImapService::CreatePath(const TUser& current, std::string_view path,
+                             std::function<void(const Status&)> done) {
+    Ref<const TUser> account(&current);
+    path = Trim(path);
+    if (path.starts_with("\\\\")) {
+        path.remove_prefix(2);
+        account = store_.Accounts().FindUser(std::string(Trim(CutToken(path, '\\'))));
+    }
+    std::vector<std::string> levels;
+    for (const std::string_view level : Split(path, '\\'))
+        if (!Trim(level).empty()) levels.emplace_back(Trim(level));
+    if (!account || !FindAccount(*account)) return done({});
+
+    // The folders that exist may have other names on the server, as the Inbox has.
+    const FolderTree& tree = store_.Folders(*account);
+    const TMailFolder* parent = &tree.Root();
+    while (!levels.empty()) {
+        const TMailFolder* next = tree.FindByPath(parent->GetRelativePath() + "\\" + levels.front());
+        if (!next) break;
+        parent = next;
+        levels.erase(levels.begin());
+    }
+    if (levels.empty() || !(parent->IsRoot() || parent->IsImap())) return done({});
+    if (!parent->IsRoot())
+        levels.insert(levels.begin(), ImapUTF7Decode(parent->Get(FolderProperty::ImapName)));
+    Run(*account, MakeCreateFolderBranchTask(std::move(levels)), std::move(done));
+}
+
+Status ImapService::EnsureFolderForPath(const TUser& current, const std::string& path, std::stop_token stop) {
+    if (std::this_thread::get_id() == mainThread_) return {};
+    const auto answers = std::make_shared<platform::RequestQueue>();
+    const auto outcome = std::make_shared<Status>(net::AbortError());
+    Post([this, account = Ref(&current), path, answers, outcome] {
+        CreatePath(*account, path, [=](const Status& created) {
+            answers->Post([=] {
+                *outcome = created;
+                answers->Close();
+            });
+        });
+    });
+    const std::stop_callback onStop(stop_.get_token(), [&] { answers->Close(); });
+    answers->Serve(stop);
+    return *outcome;
+}
+
+Status ImapService::Fetch(const FolderHandle& folder, std::span<const MessageNumber> numbers,
+                          bool onlyText) const {
+    using Fetching = TImapGetMessageContentTask;
+    const Place place = Locate(folder);
+    if (!place) return NotConnected(folder.Account());
+    const auto task = std::make_shared<Fetching>(
+        numbers.size() == 1 ? Fetching::ForViewer() : Fetching::ForExport(), *place.account, place.mirror,
+        std::vector(numbers.begin(), numbers.end()), onlyText ? Content::Text : Content::Whole);
+    if (std::this_thread::get_id() != mainThread_) return place.account->Run(task, Trigger::MessageContent);
+    // The main thread must not wait. It learns of the text through the folder's change notice.
+    place.account->Add(task, Trigger::MessageContent);
+    return Error(ErrorKind::Busy, GetLng(NamedText::ImapBeingFetched));
+}
+
+std::shared_ptr<const RemoteParts> ImapService::GetRemoteParts() const {
+    return std::make_shared<Parts>(*this);
+}
+
+}

@@ -1,0 +1,87 @@
+#include "imap/folders/IncomingRules.h"
+
+#include "core/Log.h"
+#include "core/Texts.h"
+#include "filters/conditions/Condition.h"
+#include "imap/folders/ContentTasks.h"
+#include "imap/folders/TextNames.h"
+
+namespace mailer::imap {
+
+namespace {
+
+constexpr std::size_t kBatch = 200;
+
+Status FilterBatch(ImapAccount& account, const Mirror& mirror, std::vector<MessageNumber> numbers,
+                   MessageNumber firstNew, std::optional<Content> needed, std::stop_token stop) {
+    if (needed) {
+        // What could not be fetched shows in the records.
+        (void)account.Run(
+            std::make_shared<TImapGetMessageContentTask>(
+                TImapCmdTask::Traits{NamedText::ImapFilterFolder, 11}, account, mirror, numbers, *needed),
+            std::nullopt, [&] { return stop.stop_requested(); });
+    }
+    const auto records = mirror->Resolve(numbers);
+    if (!records) return records.error();
+    numbers.clear();
+    std::vector<ArrivedMessage> arrived;
+    for (const MessageRecord& record : *records) {
+        if (!record.Live())
+            numbers.push_back(record.number);
+        else if (!needed || !Lacks(record, *needed))
+            arrived.push_back({.folder = mirror->Folder(),
+                               .number = record.number,
+                               .isRetry = firstNew == 0 || record.number < firstNew});
+    }
+    const TransferContext& transfer = account.Context().transfer;
+    TUser& user = account.User();
+    for (const auto& hook : transfer.actions.Arrivals().CreateHooks(user, stop)) {
+        try {
+            hook->AfterStore(arrived);
+        } catch (const std::exception& exception) {
+            LogError("IMAP", "arrival hook", &exception);
+        }
+    }
+    if (stop.stop_requested()) return {};
+    for (const ArrivedMessage& message : arrived) {
+        if (!message.postponed) numbers.push_back(message.number);
+        for (const std::string& line : message.log)
+            PostLogEvent({transfer.clock.NowSeconds(), user.Number(), user.GetName(), 0,
+                          LogLevel::Information, LogCategory::Filter, line});
+    }
+    return MarkRulesApplied(*mirror->Folder(), numbers);
+}
+
+}
+
+Status FilterNewMessages(ImapAccount& account, const Mirror& mirror, MessageNumber firstNew,
+                         std::stop_token stop) {
+    using filters::ConditionFlag::Content, filters::ConditionFlag::HeaderBlock;
+    const std::uint32_t validity = mirror->UidValidity();
+    const Uid uidNext = mirror->GetState().uidNext;
+    auto entries = mirror->ReadEntries();
+    if (!entries) return entries.error();
+    const auto& ruleFlags = account.Context().incomingRuleFlags;
+    const unsigned flags = ruleFlags ? ruleFlags(*mirror->Folder(), stop).value_or(0) : 0;
+    std::optional<imap::Content> needed;
+    if (flags & (Content | HeaderBlock))
+        needed = flags & Content ? imap::Content::Whole : imap::Content::Header;
+
+    for (auto entry = entries->begin(); entry != entries->end() && !stop.stop_requested();) {
+        std::vector<MessageNumber> batch;
+        for (; entry != entries->end() && batch.size() < kBatch; ++entry)
+            if (entry->flags & MessageFlag::AwaitsRules) batch.push_back(entry->number);
+        if (batch.empty()) break;
+        if (auto done = FilterBatch(account, mirror, std::move(batch), firstNew, needed, stop); !done)
+            return done;
+    }
+
+    if (!(entries = mirror->ReadEntries())) return entries.error();
+    Uid firstUnfiltered = uidNext;
+    for (const auto& entry : *entries)
+        if (entry.flags & MessageFlag::AwaitsRules) firstUnfiltered = std::min(firstUnfiltered, entry.uid);
+    if (firstUnfiltered != 0 && validity == mirror->UidValidity()) mirror->NoteFiltered(firstUnfiltered - 1);
+    return {};
+}
+
+}

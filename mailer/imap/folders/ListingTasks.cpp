@@ -1,0 +1,256 @@
+#include "imap/folders/ListingTasks.h"
+
+#include <future>
+
+#include "core/Texts.h"
+#include "imap/folders/ContentTasks.h"
+#include "imap/folders/FlagTasks.h"
+#include "imap/folders/TextNames.h"
+#include "imap/protocol/Flags.h"
+
+namespace mailer::imap {
+
+namespace {
+
+using Listing = TImapGetFolderContentsTask;
+using Counting = TImapFoldersCounterStatusTask;
+using Urgency = TImapCmdTask::Urgency;
+using Entry = TImapFolderWatcher::Entry;
+
+// The first window is small, so that rows appear at once.
+constexpr std::size_t kFirstWindow = 100, kLargestWindow = 4000, kLargestBatchBytes = 8 << 20;
+
+TImapCmdTask::Traits TraitsOf(Listing::Reason reason) {
+    constexpr TImapCmdTask::Traits kTraits[] = {
+        {Text::ListFolderContentsIdleMode, 8, Urgency::Background},
+        {Text::ListFolderContentsManual, 20, Urgency::Dispensable},
+        {Text::ListFolderContentsRefresh, 20, Urgency::Dispensable},
+        {Text::DownloadFolderContentsTask, 19, Urgency::Dispensable},
+        {Text::UpdateFolderCountersPrecise, 14, Urgency::Needed},
+    };
+    return kTraits[static_cast<int>(reason)];
+}
+
+TImapCmdTask::Traits TraitsOf(Counting::Reason reason, const Mailbox& mailbox) {
+    if (reason == Counting::Reason::Background)
+        return {NamedText::ImapUpdateCounters, 6, Urgency::Background};
+    const int asked = IsSameMailbox(mailbox.RawName(), "INBOX") ? 39 : 10;
+    return {NamedText::ImapUpdateCounters, reason == Counting::Reason::Asked ? asked : 7,
+            Urgency::Dispensable};
+}
+
+NewMessage SummaryOf(const TImapMessage& fetched) {
+    NewMessage message = NewMessage::FromBytes(fetched.GetSkeleton());
+    message.serverId = std::to_string(fetched.uid);
+    message.flags = ImapFlagsToMsgFlags(fetched.flags.value_or(0));
+    message.colour = fetched.colours.empty() ? 0 : fetched.colours.back();
+    message.received = fetched.internalDate.value_or(std::chrono::sys_seconds());
+    message.summarySize = static_cast<std::uint32_t>(std::min<std::uint64_t>(fetched.size, UINT32_MAX));
+    return message;
+}
+
+}
+
+Listing::TImapGetFolderContentsTask(ImapAccount& account, Mirror mirror, Reason reason)
+    : MirrorTask(TraitsOf(reason), account, std::move(mirror), Validity::Any), reason_(reason) {
+    if (reason_ != Reason::Changed) mirror_->Folder()->BeginLoading();
+}
+
+void Listing::OnEnded(const Status&) {
+    if (reason_ != Reason::Changed) mirror_->Folder()->EndLoading();
+}
+
+bool Listing::Covers(const TImapCmdTask& newer) const {
+    const auto* other = Sibling<Listing>(newer);
+    if (!other || reason_ == Reason::Maintenance || other->reason_ == Reason::Maintenance) return false;
+    return other->reason_ == Reason::Changed || reason_ == Reason::Refresh ||
+           (reason_ != Reason::Changed && other->reason_ != Reason::Refresh);
+}
+
+Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> missing) {
+    if (missing.empty()) return true;
+    const auto& ruleFlags = account_.Context().incomingRuleFlags;
+    const bool usesRules = !account_.User().Get(AccountProperty::NoImapSortingOffices) && ruleFlags &&
+                           ruleFlags(*mirror_->Folder(), account_.StopToken());
+    if (account_.StopToken().stop_requested()) Cancel();
+
+    // One batch is stored while the server sends the next.
+    std::future<Result<std::vector<MessageNumber>>> storing;
+    std::vector<NewMessage> batch;
+    std::size_t batchBytes = 0;
+    const auto store = [&]() -> Status {
+        if (storing.valid()) {
+            const auto stored = storing.get();
+            if (!stored) return stored.error();
+            if (usesRules && firstNew_ == 0) firstNew_ = stored->front();
+        }
+        batchBytes = 0;
+        if (!batch.empty())
+            storing = std::async(std::launch::async, &TImapFolderWatcher::AddMessages, mirror_,
+                                 std::exchange(batch, {}));
+        return {};
+    };
+
+    Status done;
+    for (std::size_t size = kFirstWindow; done && !missing.empty();
+         size = std::min(size * 4, kLargestWindow)) {
+        const auto first = missing.end() - static_cast<std::ptrdiff_t>(std::min(size, missing.size()));
+        const std::vector<Uid> window(first, missing.end());
+        missing.erase(first, missing.end());
+        std::vector<bool> seen(window.size());
+        const auto take = [&](TImapMessage& fetched) -> Status {
+            const auto place = std::ranges::lower_bound(window, fetched.uid);
+            if (!fetched.envelope || place == window.end() || *place != fetched.uid) return {};
+            const auto index = static_cast<std::size_t>(place - window.begin());
+            if (seen[index]) return {};
+            seen[index] = true;
+            NewMessage& message = batch.emplace_back(SummaryOf(fetched));
+            const bool isLive = !(message.flags & MessageFlag::Deleted);
+            if (isLive && !(message.flags & MessageFlag::Read)) ++newUnread_;
+            if (isLive && usesRules && mirror_->IsUnfiltered(fetched.uid, message.received))
+                message.flags |= MessageFlag::AwaitsRules;
+            batchBytes += *message.raw->Size();
+            return batchBytes > kLargestBatchBytes ? store() : Status();
+        };
+        done = CheckCancelled();
+        if (done)
+            done =
+                connection.Fetch(window, "UID RFC822.SIZE INTERNALDATE FLAGS ENVELOPE BODYSTRUCTURE", take);
+        if (auto stored = store(); done) done = stored;
+        if (done && !missing.empty() && Yield()) break;
+    }
+    if (auto stored = store(); done) done = stored;
+    if (!done) return done.error();
+    return missing.empty();
+}
+
+// A few searches are much cheaper than the flags of every message. Only the differences are then fetched.
+Status Listing::CorrectFlags(TImapThread& connection, const Entries& entries) {
+    if (entries.empty()) return {};
+    std::vector<Uid> doubtful;
+    if (reason_ == Reason::Refresh) {
+        for (const Entry& entry : entries) doubtful.push_back(entry.uid);
+    } else {
+        for (const FlagName& flag : kFlagNames) {
+            const auto rare = connection.Search(flag.rareKey);
+            if (!rare) return rare.error();
+            const std::uint32_t local = ImapFlagsToMsgFlags(flag.flag);
+            auto next = rare->begin();
+            for (const Entry& entry : entries) {
+                while (next != rare->end() && *next < entry.uid) ++next;
+                const bool isSet = (next != rare->end() && *next == entry.uid) == flag.rareIsSet;
+                if (isSet != ((entry.flags & local) != 0)) doubtful.push_back(entry.uid);
+            }
+        }
+    }
+    return connection.Fetch(std::move(doubtful), "UID FLAGS");
+}
+
+Status Listing::OnFolderSelected(TImapThread& connection) {
+    SetProgressState(State::Headers);
+    const bool wasListed = mirror_->GetState().uidNext != 0;
+    if (auto sent = SendPendingChanges(connection, account_, mirror_); !sent) return sent;
+    // A mailbox that was already selected reports its changes with the next command.
+    if (auto polled = Accepted(connection.Execute(TImapRfcCommand("NOOP"))); !polled) return polled;
+    const auto uids = connection.ListUids();
+    if (!uids) return uids.error();
+    const Uid uidNext = connection.UidNext();
+    auto entries = mirror_->ReadEntries();
+    if (!entries) return entries.error();
+
+    std::vector<Uid> known(entries->size()), gone, missing;
+    std::ranges::transform(*entries, known.begin(), &Entry::uid);
+    std::ranges::set_difference(known, *uids, std::back_inserter(gone));
+    std::ranges::set_difference(*uids, known, std::back_inserter(missing));
+    if (auto marked = mirror_->OnChanged({}, gone); !marked) return marked;
+    std::erase_if(*entries, [&](const Entry& entry) { return std::ranges::binary_search(gone, entry.uid); });
+
+    const bool hasNew = !missing.empty();
+    const auto isComplete = FetchSummaries(connection, std::move(missing));
+    if (!isComplete) return isComplete.error();
+    if (!*isComplete) return {};
+    // Flags that were reported for a summary on its way into the base have not been applied.
+    if (hasNew && !(entries = mirror_->ReadEntries())) return entries.error();
+    if (auto corrected = CorrectFlags(connection, *entries); !corrected) return corrected;
+    if (auto noted = mirror_->NoteListed(uidNext); !noted) return noted;
+    return StartFollowUps(uids->empty() ? 0 : uids->back(), wasListed,
+                          std::ranges::any_of(*entries, [](const Entry& entry) {
+                              return (entry.flags & MessageFlag::AwaitsRules) != 0;
+                          }));
+}
+
+Status Listing::StartFollowUps(Uid highest, bool wasListed, bool awaitsRules) {
+    if (reason_ == Reason::Maintenance) return {};
+    if (!account_.User().Get(AccountProperty::NoImapSortingOffices)) {
+        if (awaitsRules)
+            account_.StartFiltering(mirror_, firstNew_);
+        else
+            mirror_->NoteFiltered(highest);
+    }
+    const auto& received = account_.Context().transfer.received;
+    if (received && wasListed && newUnread_ > 0 && account_.Inbox() == mirror_)
+        received(mirror_->Folder(), newUnread_);
+    return reason_ == Reason::Changed ? Status() : QueueDownloads(account_, mirror_);
+}
+
+Result<MailboxStatus> AskStatus(TImapThread& connection, const std::string& rawName, std::string_view items) {
+    MailboxStatus status;
+    bool isAnswered = false;
+    const auto reply = connection.Execute(
+        TImapRfcCommand("STATUS").String(rawName).Raw("(" + std::string(items) + ")"),
+        [&](const Response& line) {
+            if (line.name != "STATUS" || !IsSameMailbox(line.GetItem(0).GetText(), rawName)) return Status();
+            isAnswered = true;
+            for (auto item = line.GetItem(1).GetItem(0); item; item = item.Next().Next()) {
+                const auto value = static_cast<std::uint32_t>(item.Next().GetNumber());
+                if (EqualNoCase(item.GetText(), "MESSAGES")) status.state.exists = value;
+                if (EqualNoCase(item.GetText(), "UNSEEN")) status.unseen = value;
+                if (EqualNoCase(item.GetText(), "UIDNEXT")) status.state.uidNext = value;
+                if (EqualNoCase(item.GetText(), "UIDVALIDITY")) status.state.uidValidity = value;
+            }
+            return Status();
+        });
+    if (!reply) return reply.error();
+    if (!reply->Ok() || !isAnswered) return Refusal(*reply);
+    return status;
+}
+
+Counting::TImapFoldersCounterStatusTask(ImapAccount& account, Mirror mirror, Reason reason)
+    : TImapCmdTask(TraitsOf(reason, *mirror), {mirror}), account_(account), mirror_(std::move(mirror)) {}
+
+bool Counting::Covers(const TImapCmdTask& newer) const {
+    return dynamic_cast<const Counting*>(&newer) && newer.Mailboxes() == Mailboxes();
+}
+
+Status Counting::Run(TImapThread& connection) {
+    // The selected mailbox reports its changes by itself.
+    if (connection.Selected() == mirror_) return Accepted(connection.Execute(TImapRfcCommand("NOOP")));
+    const auto status =
+        AskStatus(connection, mirror_->RawName(), "MESSAGES UNSEEN RECENT UIDNEXT UIDVALIDITY");
+    // Selecting finds out whether the folder is missing.
+    if (!status) return connection.IsBroken() ? status.error() : connection.Select(mirror_);
+    const auto entries = mirror_->ReadEntries();
+    if (!entries) return entries.error();
+
+    std::int64_t unseen = 0, deleted = 0, deletedUnseen = 0;
+    for (const Entry& entry : *entries) {
+        const bool isUnseen = !(entry.flags & MessageFlag::Read),
+                   isDeleted = entry.flags & MessageFlag::Deleted;
+        unseen += isUnseen;
+        deleted += isDeleted;
+        deletedUnseen += isUnseen && isDeleted;
+    }
+    const TImapFolderWatcher::State local = mirror_->GetState();
+    if (local.uidValidity == status->state.uidValidity && local.uidNext == status->state.uidNext &&
+        entries->size() == status->state.exists && unseen == status->unseen)
+        return mirror_->NoteListed(local.uidNext);
+    const auto shown = [](std::int64_t count) {
+        return static_cast<std::int32_t>(std::clamp<std::int64_t>(count, 0, INT32_MAX));
+    };
+    mirror_->Folder()->SetCounts(
+        {shown(status->state.exists - deleted), shown(status->unseen - deletedUnseen)});
+    account_.OnOutOfStep(mirror_);
+    return {};
+}
+
+}

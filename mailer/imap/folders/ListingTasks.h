@@ -1,0 +1,59 @@
+#pragma once
+
+#include "imap/folders/MirrorTask.h"
+
+namespace mailer::imap {
+
+// Brings a folder's local copy up to date: compares the UIDs both ways, fetches missing summaries newest
+// first, and corrects flags. It works from the present state of both sides, so it is safe to repeat.
+class TImapGetFolderContentsTask final : public MirrorTask {
+public:
+    enum class Reason {
+        Changed,     // The server has reported something.
+        Opened,      // The user looks at the folder.
+        Refresh,     // The user asks; all flags and colours are read again.
+        Check,       // A mail check downloads the folder.
+        Maintenance, // A job is about to delete messages. No rules run.
+    };
+
+    TImapGetFolderContentsTask(ImapAccount& account, Mirror mirror, Reason reason);
+    bool Covers(const TImapCmdTask& newer) const override;
+
+private:
+    using Entries = std::vector<TImapFolderWatcher::Entry>;
+
+    Status OnFolderSelected(TImapThread& connection) override;
+    void OnEnded(const Status&) override;
+    // Returns false if it has yielded.
+    Result<bool> FetchSummaries(TImapThread& connection, std::vector<Uid> missing);
+    Status CorrectFlags(TImapThread& connection, const Entries& entries);
+    Status StartFollowUps(Uid highest, bool wasListed, bool awaitsRules);
+
+    const Reason reason_;
+    MessageNumber firstNew_ = 0; // The lowest added message that awaits the rules.
+    int newUnread_ = 0;
+};
+
+// Asks for a folder's counters without selecting it, and has it listed if they differ from the local copy.
+class TImapFoldersCounterStatusTask final : public TImapCmdTask {
+public:
+    enum class Reason { Asked, Background, AfterCopy };
+
+    TImapFoldersCounterStatusTask(ImapAccount& account, Mirror mirror, Reason reason);
+    Status Run(TImapThread& connection) override;
+    bool Covers(const TImapCmdTask& newer) const override;
+
+private:
+    ImapAccount& account_;
+    const Mirror mirror_;
+};
+
+struct MailboxStatus {
+    MailboxState state;
+    std::uint32_t unseen = 0;
+};
+
+// Sends STATUS with the given items, such as "MESSAGES UNSEEN".
+Result<MailboxStatus> AskStatus(TImapThread& connection, const std::string& rawName, std::string_view items);
+
+}

@@ -1,0 +1,314 @@
+#include "imap/folders/MessageActions.h"
+
+#include "core/Texts.h"
+#include "imap/folders/ContentTasks.h"
+#include "imap/folders/CopyTasks.h"
+#include "imap/folders/ImapService.h"
+#include "imap/folders/TextNames.h"
+#include "imap/folders/UploadForm.h"
+
+namespace mailer::imap {
+
+namespace {
+
+using Location = ImapService::Place;
+using Trigger = ImapService::Trigger;
+using Numbers = std::vector<MessageNumber>;
+using Stage = Transfer::Stage;
+
+// Lists each message by what became of its transfer.
+void ListTransfers(std::span<const MessageNumber> numbers, std::span<const Transfer> transfers,
+                   const Status& outcome, const FolderHandle& target, ActionResult& result) {
+    const std::string reason = outcome ? std::string() : outcome.error().text;
+    for (std::size_t i = 0; i < numbers.size(); ++i) {
+        const Transfer& transfer = transfers[i];
+        if (transfer.stage == Stage::Confirmed) {
+            result.done.push_back(numbers[i]);
+            result.copies.push_back(transfer.copy);
+        } else if (transfer.stage == Stage::Sent) {
+            result.failed.push_back(
+                {numbers[i], FormatText(NamedText::ImapMaybeCopied, reason, target.DisplayName())});
+        } else {
+            result.failed.push_back(
+                {numbers[i], transfer.stage == Stage::Failed ? transfer.problem : reason});
+        }
+    }
+    if (outcome) return;
+    if (outcome.error().kind == ErrorKind::Cancelled)
+        result.stopped = true;
+    else if (!result.failed.empty())
+        result.whole = Error(outcome.error().kind, result.failed.front().reason);
+}
+
+// "flag", "set.Color" and "delete.from.server".
+class TImapMsgSetFlagsAction final : public SetValuesAction {
+public:
+    TImapMsgSetFlagsAction(std::string_view name, Location place)
+        : SetValuesAction(std::string(name), place.mirror->Folder()), place_(std::move(place)) {}
+
+private:
+    Status Prepare() override {
+        if (EqualNoCase(Name(), ActionName::kDeleteFromServer)) values.setFlags |= MessageFlag::Deleted;
+        // The server id holds the UID here, so an Outbox cannot note in it who has received a message. The
+        // message is parked instead of going to them again.
+        if (std::exchange(values.serverId, std::nullopt)) values.setFlags |= MessageFlag::Parked;
+        return SetValuesAction::Prepare();
+    }
+
+    Status Process(std::span<const MessageNumber> numbers, ActionResult& result) override {
+        const Status changed = place_.mirror->Change(numbers, values, [&]() -> mailer::Result<Numbers> {
+            const auto records = place_.mirror->Resolve(numbers, &result);
+            if (!records) return records.error();
+            Numbers present;
+            for (const MessageRecord& record : *records) present.push_back(record.number);
+            if (auto done = SetValuesAction::Process(present, result); !done) return done.error();
+            return result.done;
+        });
+        place_.account->SendChanges(place_.mirror);
+        return changed;
+    }
+
+    const Location place_;
+};
+
+class TImapMsgStoreAction final : public StoreAction {
+public:
+    TImapMsgStoreAction(Location place, const ActionRegistry& registry)
+        : StoreAction(place.mirror->Folder(), registry), place_(std::move(place)) {}
+
+private:
+    Status Process(std::span<const MessageNumber> places, ActionResult& result) override {
+        const auto first = messages.begin() + (places.front() - 1);
+        const auto task =
+            std::make_shared<TImapStoreTask>(TImapCmdTask::Traits{Text::StoreAMessage, 71}, *place_.account,
+                                             place_.mirror, std::vector(first, first + std::ssize(places)));
+        const Status outcome = place_.account->Run(task, Trigger::Asked, [this] { return MustStop(); });
+        ListTransfers(places, task->Transfers(), outcome, *Folder(), result);
+        return {};
+    }
+
+    const Location place_;
+};
+
+// Copies or moves when at least one of the folders is on a server.
+class TImapMsgCopyAction final : public TMsgCopyAction {
+public:
+    TImapMsgCopyAction(const ImapService& service, const Ref<FolderHandle>& source,
+                       const Ref<FolderHandle>& target)
+        : TMsgCopyAction(source, target),
+          source_(service.Locate(*source)),
+          target_(service.Locate(*target)) {}
+
+private:
+    using Messages = std::vector<Ref<TMailMessage>>;
+
+    bool IsOnOneServer() const { return source_ && target_ && source_.account == target_.account; }
+    std::size_t GroupSize() const override { return IsOnOneServer() ? 5000 : 200; }
+
+    Status Prepare() override {
+        if (Folder() == Target()) return Error(ErrorKind::Invalid, GetLng(NamedText::ImapSameFolder));
+        return TMsgCopyAction::Prepare();
+    }
+
+    // Returning an error would repeat the group, so that is done only before anything was copied.
+    Status Process(std::span<const MessageNumber> numbers, ActionResult& result) override {
+        auto messages = Choose(numbers, result);
+        if (!messages) return messages.error();
+        if (source_ && !IsOnOneServer()) Complete(*messages, result);
+        if (messages->empty()) return {};
+        if (IsOnOneServer())
+            CopyOnServer(*messages, result);
+        else if (target_)
+            Upload(*messages, result);
+        else if (auto copied = CopyToLocal(*messages, result); !copied)
+            return copied;
+        if (!options.move || options.callerDeletes || result.done.empty()) return {};
+        if (const Status deleted = DeleteOriginals(result.done); !deleted) {
+            for (const MessageNumber number : std::exchange(result.done, {}))
+                result.failed.push_back(
+                    {number, FormatText(NamedText::ImapCopiedNotDeleted, deleted.error().text)});
+            result.copies.clear();
+        }
+        return {};
+    }
+
+    mailer::Result<Messages> Choose(std::span<const MessageNumber> numbers, ActionResult& result) const {
+        FolderBase base = Folder()->OpenBase();
+        Messages messages;
+        for (const MessageNumber number : numbers) {
+            const auto message = base->GetMessage(number);
+            if (!message && message.error().kind != ErrorKind::NotFound) return message.error();
+            if (!message || !(*message)->record.Live())
+                result.refused.push_back({number, GetLng(NamedText::ImapMessageGone)});
+            else if (options.move && !options.force && (*message)->record.Is(MessageFlag::Parked))
+                result.refused.push_back({number, GetLng(NamedText::ImapParked)});
+            else
+                messages.push_back(*message);
+        }
+        return messages;
+    }
+
+    static Numbers NumbersOf(const Messages& messages) {
+        Numbers numbers;
+        for (const auto& message : messages) numbers.push_back(message->record.number);
+        return numbers;
+    }
+
+    // Fetches what is missing of the messages. Those that stay incomplete are listed as failed and left out.
+    void Complete(Messages& messages, ActionResult& result) const {
+        Numbers missing;
+        for (const auto& message : messages)
+            if (Lacks(message->record, Content::Whole)) missing.push_back(message->record.number);
+        if (missing.empty()) return;
+        const TImapCmdTask::Traits traits = target_ ? TImapCmdTask::Traits{Text::RetrieveCopyResults, 32}
+                                                    : TImapCmdTask::Traits{Text::CopyMessagesToALocal, 34};
+        const Status fetched =
+            source_.account->Run(std::make_shared<TImapGetMessageContentTask>(
+                                     traits, *source_.account, source_.mirror, missing, Content::Whole),
+                                 Trigger::Asked, [this] { return MustStop(); });
+        FolderBase base = Folder()->OpenBase();
+        const std::size_t before = messages.size();
+        std::erase_if(messages, [&](const Ref<TMailMessage>& message) {
+            const auto record = base->GetRecord(message->record.number);
+            if (record && !Lacks(*record, Content::Whole)) return false;
+            result.failed.push_back({message->record.number,
+                                     fetched ? GetLng(NamedText::ImapNotOnServer) : fetched.error().text});
+            return true;
+        });
+        if (fetched || messages.size() == before) return;
+        const ErrorKind kind = fetched.error().kind;
+        if (kind == ErrorKind::Cancelled)
+            result.stopped = true;
+        else if (kind != ErrorKind::NotFound && kind != ErrorKind::Refused)
+            result.whole = fetched.error();
+    }
+
+    MessageValues ValuesOfCopies() const {
+        MessageValues copied = options.values;
+        if (options.markRead) copied.setFlags |= MessageFlag::Read;
+        if (options.mark) copied.setFlags |= MessageFlag::MarkedCopy;
+        if (options.unpark) copied.clearFlags |= MessageFlag::Parked;
+        return copied;
+    }
+
+    void CopyOnServer(const Messages& messages, ActionResult& result) const {
+        const Numbers numbers = NumbersOf(messages);
+        std::vector<Transfer> transfers;
+        bool anyParked = false;
+        for (const auto& message : messages) {
+            const MessageRecord& record = message->record;
+            transfers.push_back(
+                {std::string(message->Get(MessageField::MessageId)), record.size, TimeOf(record.received)});
+            anyParked |= record.Is(MessageFlag::Parked);
+        }
+        MessageValues copied = ValuesOfCopies();
+        if (!anyParked) copied.clearFlags &= ~MessageFlag::Parked;
+        // Read originals make read copies, which saves selecting the target.
+        if (options.markRead && source_.mirror->Change(numbers, {.setFlags = MessageFlag::Read}))
+            copied.setFlags &= ~MessageFlag::Read;
+        const auto task = std::make_shared<TImapCopyRemoteToRemoteSameAccountTask>(
+            *source_.account, source_.mirror, target_.mirror, numbers, std::move(transfers));
+        const Status outcome = source_.account->Run(task, Trigger::Asked, [this] { return MustStop(); });
+        ListTransfers(numbers, task->Transfers(), outcome, *Target(), result);
+        if (copied != MessageValues() && target_.mirror->Change(result.copies, copied))
+            target_.account->SendChanges(target_.mirror);
+    }
+
+    void Upload(const Messages& messages, ActionResult& result) const {
+        const MessageValues copied = ValuesOfCopies();
+        constexpr std::uint32_t kNotCopied = MessageFlag::Incomplete | MessageFlag::AwaitsRules |
+                                             MessageFlag::GoneFromServer | MessageFlag::MarkedCopy;
+        Numbers numbers;
+        std::vector<NewMessage> uploads;
+        for (const auto& message : messages) {
+            const MessageRecord& record = message->record;
+            auto body = ReadForUpload(*Folder(), record.number, target_.account->Context().transfer);
+            if (!body) {
+                result.failed.push_back({record.number, body.error().text});
+                continue;
+            }
+            numbers.push_back(record.number);
+            uploads.push_back({.raw = std::move(*body),
+                               .flags = ((record.flags & ~kNotCopied) | copied.setFlags) & ~copied.clearFlags,
+                               .extendedFlags = record.extendedFlags,
+                               .colour = copied.colour.value_or(record.colour),
+                               .memo = copied.memo.value_or(message->Memo()),
+                               .tags = copied.tags.value_or(std::string(message->Get(MessageField::Tags))),
+                               .received = TimeOf(record.received),
+                               .isOurs = !message->Get(MessageField::IsOurs).empty()});
+        }
+        const TImapCmdTask::Traits traits = source_
+                                                ? TImapCmdTask::Traits{Text::CopyFromAnotherIMAPAccount, 37}
+                                                : TImapCmdTask::Traits{Text::CopyMessagesFromLocalTo, 36};
+        const auto task =
+            std::make_shared<TImapStoreTask>(traits, *target_.account, target_.mirror, std::move(uploads));
+        const Status outcome = target_.account->Run(task, Trigger::Asked, [this] { return MustStop(); });
+        ListTransfers(numbers, task->Transfers(), outcome, *Target(), result);
+        if (copied.priority) (void)target_.mirror->Change(result.copies, {.priority = copied.priority});
+    }
+
+    Status CopyToLocal(const Messages& messages, ActionResult& result) const {
+        CopyOptions copying = options;
+        copying.asNew = copying.callerDeletes = true;
+        FolderBase source = Folder()->OpenBase();
+        auto copies = Target()->OpenBase()->CopyMessagesFrom(source.base, NumbersOf(messages), copying);
+        if (!copies) return copies.error();
+        // The copies are gone with a target that was deleted meanwhile.
+        if (Target()->IsRemoved()) {
+            result.stopped = true;
+            return {};
+        }
+        result.done = NumbersOf(messages);
+        result.copies = std::move(*copies);
+        return {};
+    }
+
+    Status DeleteOriginals(std::span<const MessageNumber> numbers) const {
+        if (!source_) {
+            const auto deleted = Folder()->OpenBase()->DeleteMessages(numbers, true);
+            return deleted ? Status() : deleted.error();
+        }
+        const Status marked = source_.mirror->Change(
+            numbers, {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked});
+        source_.account->SendChanges(source_.mirror);
+        return marked;
+    }
+
+    const Location source_, target_;
+};
+
+}
+
+void RegisterMessageActions(const ImapService& service, ActionRegistry& actions) {
+    using Action = ActionRegistry::Action;
+    for (const auto name : {ActionName::kFlag, ActionName::kSetColor, ActionName::kDeleteFromServer})
+        actions.RegisterMailAction(
+            name, ActionKind::kImap,
+            [&service](std::string_view asked, const Ref<FolderHandle>& folder) -> Action {
+                const Location place = service.Locate(*folder);
+                return place ? std::make_shared<TImapMsgSetFlagsAction>(asked, place) : nullptr;
+            });
+    actions.RegisterMailAction(ActionName::kStore, ActionKind::kImap,
+                               [&](std::string_view, const Ref<FolderHandle>& folder) -> Action {
+                                   const Location place = service.Locate(*folder);
+                                   return place ? std::make_shared<TImapMsgStoreAction>(place, actions)
+                                                : nullptr;
+                               });
+    actions.RegisterCopyKind(
+        {.priority = 1,
+         .accepts =
+             [](const FolderHandle& source, const FolderHandle& target) {
+                 return source.HasBase() && target.HasBase() &&
+                        (source.IsServerFolder() || target.IsServerFolder());
+             },
+         .make = [&service](const Ref<FolderHandle>& source, const Ref<FolderHandle>& target,
+                            const CopyOptions& options) -> Action {
+             for (const auto& folder : {source, target})
+                 if (folder->IsServerFolder() && !service.Locate(*folder)) return nullptr;
+             const auto action = std::make_shared<TImapMsgCopyAction>(service, source, target);
+             action->options = options;
+             return action;
+         }});
+}
+
+}

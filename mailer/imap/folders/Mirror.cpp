@@ -1,0 +1,346 @@
+#include "imap/folders/Mirror.h"
+
+#include <algorithm>
+
+#include "core/Log.h"
+#include "core/Texts.h"
+#include "imap/folders/TextNames.h"
+#include "imap/protocol/Flags.h"
+#include "store/msgbase/MessageTexts.h"
+
+namespace mailer::imap {
+
+namespace {
+
+using Numbers = std::vector<MessageNumber>;
+using Watcher = TImapFolderWatcher;
+
+constexpr DataFile kPendingFile{"PENDING.IMQ", "PENDING.EMQ"};
+
+constexpr std::pair<std::uint32_t, unsigned> kFlagPairs[] = {
+    {MessageFlag::Deleted, ImapFlag::Deleted},  {MessageFlag::Read, ImapFlag::Seen},
+    {MessageFlag::Replied, ImapFlag::Answered}, {MessageFlag::Parked, ImapFlag::Draft},
+    {MessageFlag::Flagged, ImapFlag::Flagged},
+};
+
+}
+
+unsigned MsgFlagsToImapFlags(std::uint32_t flags) {
+    unsigned result = 0;
+    for (const auto& [local, remote] : kFlagPairs) result |= flags & local ? remote : 0;
+    return result;
+}
+
+std::uint32_t ImapFlagsToMsgFlags(unsigned flags) {
+    std::uint32_t result = 0;
+    for (const auto& [local, remote] : kFlagPairs) result |= flags & remote ? local : 0;
+    return result;
+}
+
+std::vector<Uid> UidsOf(std::span<const MessageRecord> records) {
+    std::vector<Uid> uids(records.size());
+    std::ranges::transform(records, uids.begin(), &MessageRecord::imapUid);
+    return uids;
+}
+
+Watcher::TImapFolderWatcher(StoredFiles& files, Ref<FolderHandle> folder, State state,
+                            std::function<void()> stateChanged)
+    : files_(files), folder_(std::move(folder)), stateChanged_(std::move(stateChanged)), state_(state) {}
+
+Watcher::Settings Watcher::GetSettings() const {
+    const std::lock_guard lock(mutex_);
+    return settings_;
+}
+
+void Watcher::SetSettings(Settings settings) {
+    const std::lock_guard lock(mutex_);
+    settings_ = std::move(settings);
+}
+
+Watcher::State Watcher::GetState() const {
+    const std::lock_guard lock(mutex_);
+    return state_;
+}
+
+void Watcher::ChangeState(const std::function<void(State&)>& change) {
+    std::unique_lock lock(mutex_);
+    const State before = state_;
+    change(state_);
+    if (state_ == before) return;
+    lock.unlock();
+    stateChanged_();
+}
+
+void Watcher::OnPresence(Presence presence) {
+    ChangeState([&](State& state) { state.presence = presence; });
+}
+
+PendingChanges& Watcher::Pending() {
+    if (!pending_)
+        pending_.emplace(files_,
+                         folder_->BaseFile().replace_filename(kPendingFile.Name(files_.Enciphered())));
+    return *pending_;
+}
+
+Status Watcher::MarkGone(std::span<const MessageNumber> numbers) {
+    if (numbers.empty()) return {};
+    const auto changed =
+        folder_->OpenBase()->Change(numbers, {.setFlags = MessageFlag::Deleted | MessageFlag::GoneFromServer,
+                                              .clearFlags = MessageFlag::Parked | MessageFlag::AwaitsRules});
+    return changed ? Status() : changed.error();
+}
+
+Result<std::vector<Watcher::Entry>> Watcher::Reindex() {
+    std::vector<Entry> entries;
+    const Status walked =
+        folder_->OpenBase()->ForEach({.exclude = MessageFlag::GoneFromServer}, [&](const MessageRow& row) {
+            entries.push_back({row.Record().imapUid, row.Record().number, row.Record().flags});
+            return true;
+        });
+    if (!walked) return walked.error();
+    std::ranges::stable_sort(entries, {}, &Entry::uid);
+    // A crash can leave a copy that had not got its UID yet.
+    Numbers strays;
+    std::size_t kept = 0;
+    for (const Entry& entry : entries) {
+        if (entry.uid == 0 || (kept > 0 && entries[kept - 1].uid == entry.uid))
+            strays.push_back(entry.number);
+        else
+            entries[kept++] = entry;
+    }
+    entries.resize(kept);
+    if (auto marked = MarkGone(strays); !marked) return marked.error();
+    index_.emplace().reserve(entries.size());
+    for (const Entry& entry : entries) index_->emplace_back(entry.uid, entry.number);
+    return entries;
+}
+
+Status Watcher::EnsureIndex() {
+    if (index_) return {};
+    const auto entries = Reindex();
+    return entries ? Status() : entries.error();
+}
+
+MessageNumber Watcher::Find(Uid uid) const {
+    const auto found = std::ranges::lower_bound(*index_, std::pair(uid, MessageNumber{0}));
+    return found != index_->end() && found->first == uid ? found->second : 0;
+}
+
+void Watcher::AddToIndex(std::span<const Uid> uids, std::span<const MessageNumber> numbers) {
+    const auto before = static_cast<std::ptrdiff_t>(index_->size());
+    for (std::size_t i = 0; i < uids.size(); ++i) index_->emplace_back(uids[i], numbers[i]);
+    std::sort(index_->begin() + before, index_->end());
+    std::inplace_merge(index_->begin(), index_->begin() + before, index_->end());
+    ChangeState([&](State& state) {
+        while (state.uidNext != 0 && Find(state.uidNext) != 0) ++state.uidNext;
+    });
+}
+
+// Until the first complete listing, the counts are those that the server reported.
+Status Watcher::UpdateCounts() { return GetState().uidNext != 0 ? folder_->UseCountsOfBase() : Status(); }
+
+Result<std::vector<Watcher::Entry>> Watcher::ReadEntries() {
+    const std::lock_guard lock(baseMutex_);
+    return Reindex();
+}
+
+Status Watcher::NoteValidity(std::uint32_t uidValidity) {
+    const std::lock_guard lock(baseMutex_);
+    if (UidValidity() == uidValidity) return {};
+    Numbers all;
+    std::uint32_t newest = 0;
+    Status done =
+        folder_->OpenBase()->ForEach({.exclude = MessageFlag::GoneFromServer}, [&](const MessageRow& row) {
+            all.push_back(row.Record().number);
+            if (!row.Record().Is(MessageFlag::AwaitsRules)) newest = std::max(newest, row.Record().received);
+            return true;
+        });
+    if (done) done = MarkGone(all);
+    if (!done) return done;
+    index_.emplace();
+    std::size_t lost = 0;
+    for (const PendingChange& change : Pending().All()) lost += change.uids.size();
+    if (lost != 0) TellUser(FormatText(NamedText::ImapChangesDropped, DisplayName(), lost));
+    ChangeState([&](State& state) {
+        state = {state.presence, uidValidity};
+        filteredUntil_ = TimeOf(newest);
+    });
+    return Pending().RemoveFirst(Pending().All().size());
+}
+
+Result<bool> Watcher::OnSelected(const MailboxState& state) {
+    if (auto noted = NoteValidity(state.uidValidity); !noted) return noted.error();
+    const std::lock_guard lock(baseMutex_);
+    if (auto indexed = EnsureIndex(); !indexed) return indexed.error();
+    const Uid listed = GetState().uidNext;
+    return listed != 0 && index_->size() == state.exists && (state.uidNext == 0 || state.uidNext == listed);
+}
+
+Status Watcher::OnChanged(std::span<const FlagReply> flags, std::span<const Uid> expunged) {
+    const std::lock_guard lock(baseMutex_);
+    if (auto indexed = EnsureIndex(); !indexed) return indexed;
+    FolderBase base = folder_->OpenBase();
+    std::map<MessageNumber, FlagReply> latest;
+    for (const FlagReply& reply : flags)
+        if (const MessageNumber number = Find(reply.uid)) latest[number] = Pending().Overlay(reply);
+    // Few different states occur, so the messages are changed in groups.
+    std::map<std::pair<unsigned, std::int32_t>, Numbers> groups;
+    for (const auto& [number, reply] : latest) {
+        const auto record = base->GetRecord(number);
+        if (record && (MsgFlagsToImapFlags(record->flags) != reply.flags || record->colour != reply.colour))
+            groups[{reply.flags, reply.colour}].push_back(number);
+    }
+    for (const auto& [state, numbers] : groups)
+        if (const auto changed = base->Change(numbers, {.setFlags = ImapFlagsToMsgFlags(state.first),
+                                                        .clearFlags = ImapFlagsToMsgFlags(~state.first),
+                                                        .colour = state.second});
+            !changed)
+            return changed.error();
+
+    Numbers gone;
+    for (const Uid uid : expunged)
+        if (const MessageNumber number = Find(uid)) gone.push_back(number);
+    if (auto marked = MarkGone(gone); !marked) return marked;
+    std::ranges::sort(gone);
+    if (!gone.empty())
+        std::erase_if(*index_,
+                      [&](const auto& entry) { return std::ranges::binary_search(gone, entry.second); });
+    return groups.empty() && gone.empty() ? Status() : UpdateCounts();
+}
+
+Result<std::vector<MessageRecord>> Watcher::Resolve(std::span<const MessageNumber> numbers,
+                                                    ActionResult* result) const {
+    FolderBase base = folder_->OpenBase();
+    std::vector<MessageRecord> records;
+    for (const MessageNumber number : numbers) {
+        const auto record = base->GetRecord(number);
+        if (!record && record.error().kind != ErrorKind::NotFound) return record.error();
+        if (record && record->imapUid != 0 && !record->Is(MessageFlag::GoneFromServer))
+            records.push_back(*record);
+        else if (result)
+            result->refused.push_back({number, GetLng(NamedText::ImapNotOnServer)});
+    }
+    return records;
+}
+
+Result<Numbers> Watcher::AddMessages(std::vector<NewMessage> messages) {
+    const std::lock_guard lock(baseMutex_);
+    if (auto indexed = EnsureIndex(); !indexed) return indexed.error();
+    std::vector<Uid> all, added;
+    std::erase_if(messages, [&](const NewMessage& message) {
+        all.push_back(UidOfText(message.serverId));
+        return all.back() == 0 || Find(all.back()) != 0;
+    });
+    for (NewMessage& message : messages) {
+        added.push_back(UidOfText(message.serverId));
+        const FlagReply state =
+            Pending().Overlay({added.back(), MsgFlagsToImapFlags(message.flags), message.colour});
+        message.flags = (message.flags & ~ImapFlagsToMsgFlags(~0u)) | ImapFlagsToMsgFlags(state.flags);
+        message.colour = state.colour;
+    }
+    auto numbers = folder_->OpenBase()->AddMessages(messages);
+    if (!numbers) return numbers;
+    AddToIndex(added, *numbers);
+    numbers->clear();
+    for (const Uid uid : all) numbers->push_back(Find(uid));
+    if (auto counted = UpdateCounts(); !counted) return counted.error();
+    return numbers;
+}
+
+Result<Numbers> Watcher::AddCopies(FolderHandle& source, std::span<const MessageNumber> numbers,
+                                   std::span<const Uid> uids) {
+    const std::lock_guard lock(baseMutex_);
+    if (auto indexed = EnsureIndex(); !indexed) return indexed.error();
+    Numbers originals;
+    std::vector<Uid> added;
+    for (std::size_t i = 0; i < numbers.size(); ++i) {
+        if (Find(uids[i]) != 0) continue;
+        originals.push_back(numbers[i]);
+        added.push_back(uids[i]);
+    }
+    FolderBase from = source.OpenBase(), base = folder_->OpenBase();
+    auto copies = base->CopyMessagesFrom(from.base, originals, {.asNew = true, .incomplete = true});
+    if (!copies) return copies;
+    std::vector<std::pair<MessageNumber, MessageValues>> ids;
+    for (std::size_t i = 0; i < added.size(); ++i)
+        ids.push_back({(*copies)[i], {.serverId = std::to_string(added[i])}});
+    if (const auto changed = base->ChangeEach(ids); !changed) return changed.error();
+    AddToIndex(added, *copies);
+    copies->clear();
+    for (const Uid uid : uids) copies->push_back(Find(uid));
+    if (auto counted = UpdateCounts(); !counted) return counted.error();
+    return copies;
+}
+
+Status Watcher::NoteListed(Uid uidNext) {
+    ChangeState([&](State& state) { state.uidNext = std::max(uidNext, Uid{1}); });
+    return UpdateCounts();
+}
+
+bool Watcher::IsUnfiltered(Uid uid, std::chrono::sys_seconds received) const {
+    const std::lock_guard lock(mutex_);
+    return uid > state_.lastFiltered && (state_.uidNext != 0 || received > filteredUntil_);
+}
+
+void Watcher::NoteFiltered(Uid upTo) {
+    ChangeState([&](State& state) { state.lastFiltered = std::max(state.lastFiltered, upTo); });
+}
+
+Status Watcher::Change(std::span<const MessageNumber> numbers, const MessageValues& values,
+                       const std::function<Result<Numbers>()>& changeLocally) {
+    const std::lock_guard lock(baseMutex_);
+    const auto before = Resolve(numbers);
+    if (!before) return before.error();
+    auto changed = changeLocally();
+    if (!changed) return changed.error();
+    std::ranges::sort(*changed);
+    PendingChange change{UidValidity(), MsgFlagsToImapFlags(values.setFlags & ~values.clearFlags),
+                         MsgFlagsToImapFlags(values.clearFlags), values.colour};
+    if (change.set == 0 && change.clear == 0 && !change.colour) return {};
+    unsigned present = 0;
+    for (const MessageRecord& record : *before) {
+        if (!std::ranges::binary_search(*changed, record.number)) continue;
+        change.uids.push_back(record.imapUid);
+        present |= MsgFlagsToImapFlags(record.flags);
+        if (values.setFlags & MessageFlag::Replied & ~record.flags) change.replied.push_back(record.imapUid);
+    }
+    if (change.uids.empty()) return {};
+    if (change.set != 0) change.clear &= present; // Saves the second command for most deletions.
+    if (auto added = Pending().Add(std::move(change)); !added) TellUser(added.error().text);
+    return UpdateCounts();
+}
+
+Status Watcher::Change(std::span<const MessageNumber> numbers, const MessageValues& values) {
+    return Change(numbers, values, [&]() -> Result<Numbers> {
+        const auto records = Resolve(numbers);
+        if (!records) return records.error();
+        Numbers present;
+        for (const MessageRecord& record : *records) present.push_back(record.number);
+        if (present.empty()) return present;
+        if (const auto changed = folder_->OpenBase()->Change(present, values); !changed)
+            return changed.error();
+        return present;
+    });
+}
+
+std::optional<PendingChange> Watcher::FirstPending() {
+    const std::lock_guard lock(baseMutex_);
+    return Pending().All().empty() ? std::nullopt : std::optional(Pending().All().front());
+}
+
+Status Watcher::RemovePending(const PendingChange& sent) {
+    const std::lock_guard lock(baseMutex_);
+    const auto& all = Pending().All();
+    return Pending().RemoveFirst(!all.empty() && all.front().uidValidity == sent.uidValidity ? 1 : 0);
+}
+
+Numbers Watcher::NumbersOf(std::span<const Uid> uids) {
+    const std::lock_guard lock(baseMutex_);
+    Numbers numbers;
+    if (!EnsureIndex()) return numbers;
+    for (const Uid uid : uids)
+        if (const MessageNumber number = Find(uid)) numbers.push_back(number);
+    return numbers;
+}
+
+}

@@ -1,0 +1,122 @@
+#pragma once
+
+#include <mutex>
+
+#include "imap/folders/ImapFolder.h"
+#include "imap/folders/PendingChanges.h"
+#include "store/actions/ActionResult.h"
+
+namespace mailer::imap {
+
+// Convert between MessageFlag and ImapFlag bits. Bits without a counterpart are dropped.
+unsigned MsgFlagsToImapFlags(std::uint32_t flags);
+std::uint32_t ImapFlagsToMsgFlags(unsigned flags);
+
+// The local copy of one mailbox: it ties the server's UIDs to the folder's message base.
+//
+// A message that leaves the server keeps its record, marked as gone, until the base is compacted. When the
+// mailbox is replaced, all records are marked so. A message number therefore never leads to another message's
+// UID.
+//
+// Settings and state may be used from any thread. The other functions read or write the base and are not for
+// the main thread.
+class TImapFolderWatcher final : public Mailbox {
+public:
+    // Copied from the folder on the main thread.
+    struct Settings {
+        std::string rawName;
+        DownloadOptions download;
+        bool isStandard = false; // The account needs it, so it is created on the server if it is missing.
+    };
+    // Stored in the folder's properties.
+    struct State {
+        Presence presence = Presence::Selectable;
+        std::uint32_t uidValidity = 0;
+        Uid uidNext = 0; // At the last complete listing; 0 before that.
+        Uid lastFiltered = 0;
+
+        bool operator==(const State&) const = default;
+    };
+    struct Entry {
+        Uid uid;
+        MessageNumber number;
+        std::uint32_t flags;
+    };
+
+    // `stateChanged` is called on the thread that changed the state.
+    TImapFolderWatcher(StoredFiles& files, Ref<FolderHandle> folder, State state,
+                       std::function<void()> stateChanged);
+
+    const Ref<FolderHandle>& Folder() const { return folder_; }
+    Settings GetSettings() const;
+    void SetSettings(Settings settings);
+    State GetState() const;
+
+    // Mailbox
+    std::string RawName() const override { return GetSettings().rawName; }
+    std::string DisplayName() const override { return folder_->DisplayName(); }
+    std::uint32_t UidValidity() const override { return GetState().uidValidity; }
+    Result<bool> OnSelected(const MailboxState& state) override;
+    void OnPresence(Presence presence) override;
+    Status OnChanged(std::span<const FlagReply> flags, std::span<const Uid> expunged) override;
+
+    // Gives up the local copy and the pending changes if the mailbox has been replaced.
+    Status NoteValidity(std::uint32_t uidValidity);
+    // Returns the messages that are on the server, by ascending UID.
+    Result<std::vector<Entry>> ReadEntries();
+    // Returns the records of those messages that are on the server. The others are listed as refused.
+    Result<std::vector<MessageRecord>> Resolve(std::span<const MessageNumber> numbers,
+                                               ActionResult* result = nullptr) const;
+    // Adds messages whose server id is their UID, except those that are there. Returns the number of each.
+    Result<std::vector<MessageNumber>> AddMessages(std::vector<NewMessage> messages);
+    // The same for copies that the server made of messages of another folder; what is stored of them is kept.
+    Result<std::vector<MessageNumber>> AddCopies(FolderHandle& source, std::span<const MessageNumber> numbers,
+                                                 std::span<const Uid> uids);
+    // The local copy now holds every message below `uidNext`.
+    Status NoteListed(Uid uidNext);
+    // Returns whether a message that is not in the local copy has yet to meet the incoming rules.
+    bool IsUnfiltered(Uid uid, std::chrono::sys_seconds received) const;
+    void NoteFiltered(Uid upTo);
+
+    // Runs `changeLocally`, which returns the messages that it changed, and queues `values` for the server.
+    // Flags that the server reports meanwhile cannot undo the change.
+    Status Change(std::span<const MessageNumber> numbers, const MessageValues& values,
+                  const std::function<Result<std::vector<MessageNumber>>()>& changeLocally);
+    Status Change(std::span<const MessageNumber> numbers, const MessageValues& values);
+    std::optional<PendingChange> FirstPending();
+    // Removes the first pending change, unless the mailbox was replaced meanwhile.
+    Status RemovePending(const PendingChange& sent);
+    std::vector<MessageNumber> NumbersOf(std::span<const Uid> uids);
+
+private:
+    void ChangeState(const std::function<void(State&)>& change);
+
+    // With `baseMutex_` held.
+    PendingChanges& Pending();
+    Result<std::vector<Entry>> Reindex();
+    Status EnsureIndex();
+    MessageNumber Find(Uid uid) const;
+    void AddToIndex(std::span<const Uid> uids, std::span<const MessageNumber> numbers);
+    Status MarkGone(std::span<const MessageNumber> numbers);
+    Status UpdateCounts();
+
+    StoredFiles& files_;
+    const Ref<FolderHandle> folder_;
+    const std::function<void()> stateChanged_;
+
+    mutable std::mutex mutex_; // Guards the next three. Taken after `baseMutex_`.
+    Settings settings_;
+    State state_;
+    // After a replacement: the time of the newest message of the old mailbox.
+    std::chrono::sys_seconds filteredUntil_{};
+
+    std::mutex baseMutex_; // Guards everything below, and makes a change of them and of the base one step.
+    std::optional<PendingChanges> pending_;
+    std::optional<std::vector<std::pair<Uid, MessageNumber>>> index_; // By ascending UID.
+};
+
+using Mirror = std::shared_ptr<TImapFolderWatcher>;
+
+std::vector<Uid> UidsOf(std::span<const MessageRecord> records);
+
+}

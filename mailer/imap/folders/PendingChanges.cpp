@@ -1,0 +1,88 @@
+#include "imap/folders/PendingChanges.h"
+
+#include <algorithm>
+
+#include "core/ByteReader.h"
+
+namespace mailer::imap {
+
+namespace {
+
+// After the signature, each change is: UIDVALIDITY (4 bytes), flags to set (1), flags to clear (1), whether
+// it has a colour (1), the colour (4), and two lists of UIDs, each a count (4) and the UIDs (4 each).
+constexpr std::string_view kSignature = "IMQ1";
+
+void WriteUids(ByteWriter& out, const std::vector<Uid>& uids) {
+    out.U32(static_cast<std::uint32_t>(uids.size()));
+    for (const Uid uid : uids) out.U32(uid);
+}
+
+std::vector<Uid> ReadUids(ByteReader& in) {
+    ByteReader list(in.Bytes(std::uint64_t{in.U32()} * 4));
+    std::vector<Uid> uids(list.Remaining() / 4);
+    for (Uid& uid : uids) uid = list.U32();
+    return uids;
+}
+
+}
+
+PendingChanges::PendingChanges(StoredFiles& files, std::filesystem::path file)
+    : files_(files), file_(std::move(file)) {
+    const auto read = files_.ReadOrRecover(file_, [this](std::string_view bytes) { return Decode(bytes); });
+    if (!read) loaded_ = read.error();
+}
+
+bool PendingChanges::Decode(std::string_view bytes) {
+    ByteReader in(bytes);
+    if (in.Bytes(kSignature.size()) != kSignature) return false;
+    while (in.Remaining() > 0) {
+        PendingChange& change = changes_.emplace_back(PendingChange{in.U32(), in.U8(), in.U8()});
+        const bool hasColour = in.U8() != 0;
+        if (const std::int32_t colour = in.I32(); hasColour) change.colour = colour;
+        change.uids = ReadUids(in);
+        change.replied = ReadUids(in);
+    }
+    if (!in.Ok()) changes_.clear();
+    return in.Ok();
+}
+
+Status PendingChanges::Save() const {
+    if (!loaded_) return loaded_;
+    std::string bytes(kSignature);
+    ByteWriter out(bytes);
+    for (const PendingChange& change : changes_) {
+        out.U32(change.uidValidity);
+        out.U8(static_cast<std::uint8_t>(change.set));
+        out.U8(static_cast<std::uint8_t>(change.clear));
+        out.U8(change.colour.has_value());
+        out.I32(change.colour.value_or(0));
+        WriteUids(out, change.uids);
+        WriteUids(out, change.replied);
+    }
+    // A previous version would bring back changes that were sent long ago.
+    return files_.Replace(file_, bytes, platform::Previous::Drop);
+}
+
+Status PendingChanges::Add(PendingChange change) {
+    std::ranges::sort(change.uids);
+    changes_.push_back(std::move(change));
+    return Save();
+}
+
+Status PendingChanges::RemoveFirst(std::size_t count) {
+    if (count == 0 || changes_.empty()) return {};
+    changes_.erase(changes_.begin(),
+                   changes_.begin() + static_cast<std::ptrdiff_t>(std::min(count, changes_.size())));
+    return Save();
+}
+
+FlagReply PendingChanges::Overlay(FlagReply reply) const {
+    for (const PendingChange& change : changes_) {
+        if (!std::ranges::binary_search(change.uids, reply.uid)) continue;
+        reply.flags = (reply.flags | change.set) & ~change.clear;
+        reply.colour = change.colour.value_or(reply.colour);
+    }
+    return reply;
+}
+
+}

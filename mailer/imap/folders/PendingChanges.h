@@ -1,0 +1,42 @@
+#pragma once
+
+#include <deque>
+
+#include "core/StoredFiles.h"
+#include "imap/session/Mailbox.h"
+
+namespace mailer::imap {
+
+// A change of flags or colour that is shown locally and has not been confirmed by the server.
+struct PendingChange {
+    std::uint32_t uidValidity = 0;
+    unsigned set = 0, clear = 0; // ImapFlag bits.
+    std::optional<std::int32_t> colour = {};
+    std::vector<Uid> uids = {};    // Ascending.
+    std::vector<Uid> replied = {}; // Those that meet the rules for replied messages afterwards.
+};
+
+// The pending changes of one folder in the order in which they were made. They are stored, so that they
+// survive a lost connection and the end of the program. Not thread-safe.
+class PendingChanges {
+public:
+    PendingChanges(StoredFiles& files, std::filesystem::path file);
+
+    const std::deque<PendingChange>& All() const { return changes_; }
+    // Both take effect even if the file cannot be written.
+    Status Add(PendingChange change);
+    Status RemoveFirst(std::size_t count = 1);
+    // Returns the server's state of a message as it will be after the changes.
+    FlagReply Overlay(FlagReply reply) const;
+
+private:
+    bool Decode(std::string_view bytes);
+    Status Save() const;
+
+    StoredFiles& files_;
+    const std::filesystem::path file_;
+    Status loaded_;
+    std::deque<PendingChange> changes_;
+};
+
+}

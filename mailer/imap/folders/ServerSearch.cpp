@@ -1,0 +1,56 @@
+#include "imap/folders/ServerSearch.h"
+
+#include "core/Texts.h"
+#include "imap/folders/ContentTasks.h"
+#include "imap/folders/ListingTasks.h"
+#include "imap/folders/TextNames.h"
+
+namespace mailer::imap {
+
+Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirror,
+                                       const filters::TMsgComplexFilter& condition, std::stop_token stop) {
+    using Listing = TImapGetFolderContentsTask;
+    using Traits = TImapCmdTask::Traits;
+    namespace Flag = filters::ConditionFlag;
+    SearchPlan plan;
+    if (!account.GetSession() || mirror->GetState().presence != Mailbox::Presence::Selectable) return plan;
+    const auto run = [&](const Task& task) {
+        return account.Run(task, std::nullopt, [&] { return stop.stop_requested(); });
+    };
+    if (auto listed = run(std::make_shared<Listing>(account, mirror, Listing::Reason::Maintenance)); !listed)
+        return listed.error();
+
+    const auto criteria = condition.GetSearchText(account.Context().transfer.clock.NowSeconds());
+    if (!criteria.text.empty()) {
+        const auto search = [&](TImapThread& connection) -> Status {
+            const auto uids = connection.Search(criteria.text);
+            if (!uids) return uids.error();
+            plan = {mirror->NumbersOf(*uids), criteria.exact};
+            return {};
+        };
+        const Status searched = run(std::make_shared<SimpleMirrorTask>(
+            Traits{NamedText::ImapSearchMessages, 17, TImapCmdTask::Urgency::Dispensable}, account, mirror,
+            TImapCmdTask::State::Started, search));
+        // If the server refuses the criteria, the local test still finds the messages.
+        if (!searched && searched.error().kind != ErrorKind::Refused) return searched.error();
+    }
+    if (plan.isExact || !(condition.GetFlags() & (Flag::Content | Flag::HeaderBlock))) return plan;
+
+    const Content content = condition.GetFlags() & Flag::Content ? Content::Whole : Content::Header;
+    const auto entries = mirror->ReadEntries();
+    if (!entries) return entries.error();
+    if (plan.candidates) std::ranges::sort(*plan.candidates);
+    std::vector<MessageNumber> missing;
+    for (const auto& entry : *entries)
+        if (!(entry.flags & MessageFlag::Deleted) && Lacks({.flags = entry.flags}, content) &&
+            (!plan.candidates || std::ranges::binary_search(*plan.candidates, entry.number)))
+            missing.push_back(entry.number);
+    if (missing.empty()) return plan;
+    const Status fetched = run(std::make_shared<TImapGetMessageContentTask>(
+        Traits{NamedText::ImapRetrieveForSearch, 16, TImapCmdTask::Urgency::Dispensable}, account, mirror,
+        std::move(missing), content));
+    if (!fetched && fetched.error().kind != ErrorKind::NotFound) return fetched.error();
+    return plan;
+}
+
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "filters/conditions/Condition.h"
+#include "imap/folders/ImapAccount.h"
+
+namespace mailer::imap {
+
+// How the messages of an IMAP folder are to be searched.
+struct SearchPlan {
+    // The only messages that can match; without a list, all of them.
+    std::optional<std::vector<MessageNumber>> candidates;
+    // Whether the candidates are the result, so that they need no local test.
+    bool isExact = false;
+};
+
+// Prepares the search of one folder and waits for that; not for the main thread. It brings the local copy up
+// to date and lets the server search. If the server cannot decide, it fetches what the local test needs of
+// the candidates.
+//
+// A search never connects: without a session, the plan is to test whatever is stored. The tasks share nothing
+// with the caller once this has returned, which it does soon after `stop` is requested.
+Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirror,
+                                       const filters::TMsgComplexFilter& condition, std::stop_token stop);
+
+}

@@ -1,0 +1,264 @@
+#include "imap/folders/TreeSync.h"
+
+#include "core/Unicode.h"
+#include "imap/folders/ImapFolder.h"
+#include "message/charsets/ImapNames.h"
+
+namespace mailer::imap {
+
+namespace {
+
+using Presence = Mailbox::Presence;
+
+constexpr std::string_view kInbox = "INBOX";
+// Deeper levels stay part of the folder's name.
+constexpr std::size_t kMaxDepth = 50;
+
+std::string RawNameOf(const TMailFolder& folder) { return folder.Get(FolderProperty::ImapName); }
+
+bool IsReserved(const TMailFolder& parent, std::string_view name) {
+    const StandardFolder kind = parent.IsRoot() ? StandardFolderOf(name) : StandardFolder::None;
+    return kind == StandardFolder::Inbox || kind == StandardFolder::Outbox || kind == StandardFolder::Sent ||
+           kind == StandardFolder::Trash;
+}
+
+TMailFolder* FindNamesake(const TMailFolder& parent, const std::string& name, const TMailFolder* self) {
+    for (TMailFolder* other : parent.Subfolders())
+        if (other != self &&
+            (other->IsImap() ? other->GetName() == name : FoldCase(other->GetName()) == FoldCase(name)))
+            return other;
+    return nullptr;
+}
+
+std::string FreeName(const TMailFolder& parent, const std::string& wanted,
+                     const TMailFolder* self = nullptr) {
+    std::string name = wanted;
+    for (int number = 1; IsReserved(parent, name) || FindNamesake(parent, name, self); ++number)
+        name = wanted + "." + std::to_string(number);
+    return name;
+}
+
+// Unlike FolderTree::Rename, this works on a standard folder, and stored paths stay with the role.
+Status SetName(TMailFolder& folder, const std::string& name) {
+    folder.Set(FolderProperty::Name, name);
+    return folder.Save();
+}
+
+Result<TMailFolder*> AddImapFolder(TMailFolder& parent, const std::string& name, const std::string& rawName,
+                                   std::size_t place = FolderTree::kAtEnd) {
+    auto added = parent.Tree().Add(parent, name, TImapMailFolder::kClassId, place);
+    if (added) (*added)->Set(FolderProperty::ImapName, rawName);
+    return added;
+}
+
+// Takes the role from a folder. A local one that was never used is only a placeholder.
+Status Dismiss(TMailFolder& folder) {
+    FolderTree& tree = folder.Tree();
+    std::string wanted = folder.GetName();
+    if (folder.IsImap())
+        wanted = SplitMailboxName(RawNameOf(folder), folder.Get(ImapProperty::Delimiter)).second;
+    if (auto renamed = SetName(folder, FreeName(tree.Root(), wanted, &folder)); !renamed) return renamed;
+    std::error_code failure;
+    const bool isUnused = !folder.IsImap() && folder.Subfolders().empty() &&
+                          !std::filesystem::exists(folder.Handle()->BaseFile(), failure) && !failure;
+    return isUnused ? tree.Remove(folder) : Status();
+}
+
+// An empty `rawName` asks for a local folder.
+Status BindImapStandardFolder(FolderTree& tree, const std::string& name, std::size_t place,
+                              const std::string& rawName) {
+    const StandardFolder kind = StandardFolderOf(name);
+    TMailFolder* bound = rawName.empty() ? nullptr : FindImapFolder(tree, rawName);
+    for (TMailFolder* holder; (holder = tree.Standard(kind));) {
+        if (rawName.empty() ? !holder->IsImap() : holder == bound) return {};
+        if (auto dismissed = Dismiss(*holder); !dismissed) return dismissed;
+    }
+    if (!bound) {
+        const auto added = rawName.empty() ? tree.Add(tree.Root(), name, 0, place)
+                                           : AddImapFolder(tree.Root(), name, rawName, place);
+        return added ? (*added)->Save() : added.error();
+    }
+    if (auto renamed = SetName(*bound, FreeName(tree.Root(), bound->GetName(), bound)); !renamed)
+        return renamed;
+    if (const auto moved = tree.Move(*bound, tree.Root(), place); !moved) return moved.error();
+    return tree.Rename(*bound, name);
+}
+
+// Finds and makes folders by their server names.
+class Builder {
+public:
+    explicit Builder(FolderTree& tree) : tree_(tree) {
+        for (TMailFolder* folder : tree.All())
+            if (folder->IsImap()) folders_.emplace(MailboxKey(RawNameOf(*folder)), folder);
+    }
+
+    // An empty name means the root.
+    Result<TMailFolder*> FindOrCreateImapFolder(const std::string& rawName, const std::string& delimiter) {
+        if (rawName.empty()) return &tree_.Root();
+        if (const auto found = folders_.find(MailboxKey(rawName)); found != folders_.end())
+            return found->second;
+        const auto [parentName, name] = SplitMailboxName(rawName, delimiter);
+        const auto parent = FindOrCreateImapFolder(parentName, delimiter);
+        if (!parent) return parent;
+        if (TMailFolder* local = FindNamesake(**parent, name, nullptr);
+            local && !local->IsImap() && local->GetStandardFolder() == StandardFolder::None)
+            if (auto renamed = tree_.Rename(*local, FreeName(**parent, name)); !renamed)
+                return renamed.error();
+        auto added = AddImapFolder(**parent, FreeName(**parent, name), rawName);
+        if (!added) return added;
+        (*added)->Set(ImapProperty::Delimiter, delimiter);
+        folders_.emplace(MailboxKey(rawName), *added);
+        return added;
+    }
+
+private:
+    FolderTree& tree_;
+    std::map<std::string, TMailFolder*> folders_;
+};
+
+// The listed folders by key. A parent that the server does not list is included as not selectable.
+std::map<std::string, ServerFolder> IndexOf(const FolderListing& listing) {
+    std::map<std::string, ServerFolder> index;
+    for (const ServerFolder& folder : listing.folders)
+        if (folder.isListed) index[MailboxKey(folder.rawName)] = folder;
+    for (const ServerFolder& folder : listing.folders)
+        for (std::string name = folder.rawName;
+             folder.isListed && !(name = SplitMailboxName(name, folder.delimiter).first).empty();)
+            index.try_emplace(MailboxKey(name), ServerFolder{name, folder.delimiter, false});
+    return index;
+}
+
+bool IsCovered(const FolderListing& listing, const TMailFolder& folder) {
+    const std::string name = RawNameOf(folder);
+    return folder.IsImap() && name.starts_with(listing.rawRoot) && name != listing.rawRoot &&
+           MailboxKey(name) != kInbox;
+}
+
+Status FollowRename(FolderTree& tree, const FolderTreeTask& task) {
+    TMailFolder* folder = FindImapFolder(tree, task.renamedFrom);
+    if (!folder) return {};
+    const std::string delimiter = folder->Get(ImapProperty::Delimiter);
+    for (TMailFolder* each : tree.All()) {
+        const std::string name = RawNameOf(*each);
+        if (each != folder && (delimiter.empty() || !name.starts_with(task.renamedFrom + delimiter)))
+            continue;
+        const std::string newName = task.renamedTo + name.substr(task.renamedFrom.size());
+        each->Set(FolderProperty::ImapName, newName);
+        for (const auto* path : {&AccountProperty::ImapOutboxPath, &AccountProperty::ImapSentPath,
+                                 &AccountProperty::ImapTrashPath})
+            if (tree.Account().Get(*path) == name) tree.Account().Set(*path, newName);
+    }
+    if (auto saved = folder->Save(); !saved || !FolderTree::CanBeDeleted(*folder)) return saved;
+    const auto [parentName, name] = SplitMailboxName(task.renamedTo, delimiter);
+    const auto parent = Builder(tree).FindOrCreateImapFolder(parentName, delimiter);
+    if (!parent) return parent.error();
+    if (*parent != folder->Parent()) {
+        // The name must be free at both places while the folder moves.
+        std::string passing = folder->GetName();
+        while (FreeName(**parent, passing) != passing || FindNamesake(*folder->Parent(), passing, folder))
+            passing += '_';
+        if (auto renamed = tree.Rename(*folder, passing); !renamed) return renamed;
+        if (const auto moved = tree.Move(*folder, **parent); !moved) return moved.error();
+    }
+    return tree.Rename(*folder, FreeName(**parent, name, folder));
+}
+
+}
+
+std::pair<std::string, std::string> SplitMailboxName(const std::string& rawName,
+                                                     const std::string& delimiter) {
+    std::size_t at = std::string::npos;
+    for (std::size_t depth = 0, next = 0; !delimiter.empty() && depth < kMaxDepth; ++depth) {
+        if ((next = rawName.find(delimiter, next + 1)) == std::string::npos) break;
+        at = next;
+    }
+    const bool isTop = at == std::string::npos;
+    std::string name = ImapUTF7Decode(isTop ? rawName : rawName.substr(at + delimiter.size()));
+    std::ranges::replace_if(
+        name, [](unsigned char c) { return c == '\\' || c < ' '; }, '_');
+    name = Trim(name);
+    return {isTop ? "" : rawName.substr(0, at), name.empty() ? "_" : name};
+}
+
+std::string MailboxKey(const std::string& rawName) {
+    if (rawName.size() < kInbox.size()) return rawName;
+    const std::string key = std::string(kInbox) + rawName.substr(kInbox.size());
+    return IsSameMailbox(key, rawName) ? key : rawName;
+}
+
+TMailFolder* FindImapFolder(const FolderTree& tree, std::string_view rawName) {
+    for (TMailFolder* folder : tree.All())
+        if (folder->IsImap() && IsSameMailbox(RawNameOf(*folder), rawName)) return folder;
+    return nullptr;
+}
+
+Status RebuildImapStandardFolders(FolderTree& tree) {
+    using namespace AccountProperty;
+    const TUser& account = tree.Account();
+    const std::pair<std::string, std::string> roles[] = {
+        {"Inbox", std::string(kInbox)},
+        {"Outbox", account.Get(ImapServerOutbox) ? account.Get(ImapOutboxPath) : ""},
+        {"Sent", account.Get(ImapServerSent) ? account.Get(ImapSentPath) : ""},
+        {"Trash", account.Get(ImapServerTrash) ? account.Get(ImapTrashPath) : ""},
+    };
+    std::set<std::string> taken;
+    std::size_t place = 0;
+    for (const auto& [name, rawName] : roles) {
+        // One server folder cannot have two roles.
+        const bool isFree = taken.insert(MailboxKey(rawName)).second;
+        if (auto bound = BindImapStandardFolder(tree, name, place++, isFree ? rawName : ""); !bound)
+            return bound;
+    }
+    return {};
+}
+
+Status MergeImapHierarchy(FolderTree& tree, const FolderListing& listing) {
+    Builder builder(tree);
+    for (const ServerFolder& folder : listing.folders)
+        if (folder.isListed && folder.isSubscribed)
+            if (const auto made = builder.FindOrCreateImapFolder(folder.rawName, folder.delimiter); !made)
+                return made.error();
+    const auto index = IndexOf(listing);
+    for (TMailFolder* folder : tree.All()) {
+        if (!folder->IsImap()) continue;
+        if (const auto found = index.find(MailboxKey(RawNameOf(*folder))); found != index.end()) {
+            SetPresence(*folder, found->second.isSelectable ? Presence::Selectable : Presence::NotSelectable);
+            if (folder->Get(ImapProperty::Delimiter) != found->second.delimiter)
+                folder->Set(ImapProperty::Delimiter, found->second.delimiter);
+        } else if (IsCovered(listing, *folder)) {
+            SetPresence(*folder, Presence::Missing);
+        }
+        if (auto saved = folder->Save(); !saved) return saved;
+    }
+    return tree.Save();
+}
+
+std::vector<TMailFolder*> FindObsoleteFolders(const FolderTree& tree, const FolderListing& listing) {
+    const auto index = IndexOf(listing);
+    std::vector<TMailFolder*> obsolete;
+    const auto visit = [&](TMailFolder& folder, const auto& self) -> bool {
+        const std::size_t before = obsolete.size();
+        const auto found = index.find(MailboxKey(RawNameOf(folder)));
+        bool isObsolete = IsCovered(listing, folder) && FolderTree::CanBeDeleted(folder) &&
+                          (found == index.end() || !found->second.isSubscribed);
+        for (TMailFolder* below : folder.Subfolders()) isObsolete &= self(*below, self);
+        if (isObsolete) {
+            obsolete.resize(before);
+            obsolete.push_back(&folder);
+        }
+        return isObsolete;
+    };
+    visit(tree.Root(), visit);
+    return obsolete;
+}
+
+Status ApplyFolderTreeTask(FolderTree& tree, const FolderTreeTask& task) {
+    if (!task.renamedTo.empty())
+        if (auto followed = FollowRename(tree, task); !followed) return followed;
+    if (TMailFolder* folder = task.deleted.empty() ? nullptr : FindImapFolder(tree, task.deleted);
+        folder && folder->Subfolders().empty() && FolderTree::CanBeDeleted(*folder))
+        if (auto removed = tree.Remove(*folder); !removed) return removed;
+    return task.listing ? MergeImapHierarchy(tree, *task.listing) : Status();
+}
+
+}
