@@ -1,18 +1,16 @@
 // Fetches and sends mail with any server, without the program's windows.
 
 #include <algorithm>
-#include <charconv>
 #include <chrono>
 #include <cstdio>
-#include <cstring>
 #include <fstream>
 #include <iostream>
 #include <iterator>
-#include <map>
 
 #include "core/Ascii.h"
 #include "crypto/EncipheredFile.h"
 #include "net/transfer/MailTransfer.h"
+#include "support/SessionOptions.h"
 
 using namespace mailer;
 
@@ -26,27 +24,12 @@ constexpr const char* kHelp =
     "  queue       puts message files into the Outbox; their names come from standard input, one a line\n"
     "  send        sends what waits in the Outbox\n"
     "  status      prints how many messages stand in Inbox, Outbox and Sent\n"
-    "\n"
-    "Options:\n"
-    "  --key-file FILE        the 32 bytes of the master key\n"
-    "  --data FOLDER          the data folder\n"
-    "  --host NAME            the server (localhost)\n"
-    "  --port N               its port (that of the protocol and security)\n"
-    "  --security KIND        tls (usual), starttls or plain\n"
-    "  --authority FILE       trusted authorities, PEM, in place of the system's\n"
-    "  --user NAME            the log-in; without it nothing is sent that needs one\n"
-    "  --password-file FILE   the first line is the password\n"
+    "\n";
+constexpr const char* kMoreHelp =
     "  --delete yes|no        delete what was fetched on the server (no)\n"
     "\n"
     "Prints what the account log says on standard error, and at the end one line with what was done and the\n"
     "seconds it took. The exit status is 0 when everything went well.\n";
-
-std::string FirstLine(const std::string& file) {
-    std::ifstream in(file);
-    std::string line;
-    std::getline(in, line);
-    return line;
-}
 
 int Complain(const std::string& what) {
     std::fprintf(stderr, "mail_session: %s\n", what.c_str());
@@ -61,24 +44,15 @@ std::size_t Count(TMailFolder* folder) {
 }
 
 int main(int argc, char** argv) {
-    std::map<std::string, std::string, std::less<>> options{
-        {"--host", "localhost"}, {"--security", "tls"}, {"--delete", "no"}};
-    std::string command;
-    for (int i = 1; i < argc; ++i) {
-        if (std::strcmp(argv[i], "--help") == 0) {
-            std::fputs(kHelp, stdout);
-            return 0;
-        }
-        if (std::strncmp(argv[i], "--", 2) != 0)
-            command = argv[i];
-        else if (i + 1 < argc)
-            options[argv[i]] = argv[i + 1], ++i;
+    SessionOptions given(argc, argv);
+    auto& options = given.values;
+    if (options.contains("--help")) {
+        std::printf("%s%s%s", kHelp, SessionOptions::kHelp, kMoreHelp);
+        return 0;
     }
-    std::ifstream keyFile(options["--key-file"], std::ios::binary);
-    const auto key = crypto::MasterKey::FromBytes(std::string(std::istreambuf_iterator<char>(keyFile), {}));
-    if (!key) return Complain("--key-file must name a file of 32 bytes; --help says the rest");
-    if (options["--data"].empty() || command.empty())
-        return Complain("a data folder and a command are needed; --help says the rest");
+    if (const char* problem = given.Problem()) return Complain(problem);
+    const std::string command = given.words.front();
+    const auto key = given.key;
 
     crypto::EncipheredFiles files(key);
     const crypto::SecretBox secrets(*key);
@@ -90,27 +64,13 @@ int main(int argc, char** argv) {
         if (auto made = store.AddAccount("Account"); !made) return Complain(made.error().text);
     const Ref<TUser> account = store.Accounts().All().front();
 
-    static const std::map<std::string, std::int32_t, std::less<>> kSecurity{
-        {"plain", 0}, {"starttls", 1}, {"tls", 2}};
-    const auto security = kSecurity.find(options["--security"]);
-    if (security == kSecurity.end()) return Complain("--security is tls, starttls or plain");
-    std::int32_t port = 0;
-    const std::string& portText = options["--port"];
-    std::from_chars(portText.data(), portText.data() + portText.size(), port);
+    using namespace AccountProperty;
     const bool sends = command == "send";
-    account->Set(sends ? AccountProperty::SmtpHost : AccountProperty::MailServer, options["--host"]);
-    account->Set(sends ? AccountProperty::SendConnection : AccountProperty::ReceiveConnection,
-                 security->second);
-    const bool tls = security->second == 2;
-    if (port != 0)
-        account->Set(sends ? (tls ? AccountProperty::SmtpTlsPort : AccountProperty::SmtpPort)
-                           : (tls ? AccountProperty::Pop3TlsPort : AccountProperty::Pop3Port),
-                     port);
-    account->Set(AccountProperty::PlainLoginAllowed, security->second == 0); // who says "plain" means it
-    account->Set(AccountProperty::SmtpAuth, !options["--user"].empty());
-    account->Set(AccountProperty::DeleteFromServer, options["--delete"] == "yes");
-    account->SetUserName(options["--user"]);
-    if (!options["--password-file"].empty()) account->SetPassword(FirstLine(options["--password-file"]));
+    given.ApplyTo(*account,
+                  sends ? SessionOptions::Server{SmtpHost, SendConnection, SmtpPort, SmtpTlsPort}
+                        : SessionOptions::Server{MailServer, ReceiveConnection, Pop3Port, Pop3TlsPort});
+    account->Set(SmtpAuth, !options["--user"].empty());
+    account->Set(DeleteFromServer, options["--delete"] == "yes");
 
     const TransferContext context{
         platform::SystemClock(), files, options["--data"], {.authorityFile = options["--authority"]}};

@@ -128,16 +128,9 @@ cram:
   server_set_id = $auth1
 )";
 
-std::filesystem::path MakeFolder() {
-    // Not below the folder of root's session, which the servers could not enter.
-    std::string name = (std::filesystem::temp_directory_path() / "velora-servers-XXXXXX").string();
-    if (!::mkdtemp(name.data())) throw std::runtime_error("no temporary folder for the mail servers");
-    return name;
 }
 
-}
-
-MailServers::MailServers() : folder_(MakeFolder()) {
+MailServers::MailServers() : folder_(MakeServerFolder()) {
     // Between choosing a port and taking it, somebody else may have it.
     for (int tries = 1;; ++tries) {
         try {
@@ -183,20 +176,11 @@ void MailServers::StopAll() {
 }
 
 void MailServers::WriteFile(const std::string& name, std::string_view text) const {
-    const ServerAccount account = GetServerAccount();
-    std::string filled(text);
+    std::string filled = FillServerConfiguration(std::string(text), folder_);
     const std::pair<const char*, std::string> values[] = {
-        {"@FOLDER@", folder_.string()},
-        {"@USER@", account.user},
-        {"@GROUP@", account.group},
-        {"@UID@", std::to_string(account.uid)},
-        {"@GID@", std::to_string(account.gid)},
-        {"@POP3@", std::to_string(ports_.pop3)},
-        {"@POP3S@", std::to_string(ports_.pop3s)},
-        {"@IMAP@", std::to_string(ports_.imap)},
-        {"@IMAPS@", std::to_string(ports_.imaps)},
-        {"@SMTP@", std::to_string(ports_.smtp)},
-        {"@SMTPS@", std::to_string(ports_.smtps)},
+        {"@POP3@", std::to_string(ports_.pop3)}, {"@POP3S@", std::to_string(ports_.pop3s)},
+        {"@IMAP@", std::to_string(ports_.imap)}, {"@IMAPS@", std::to_string(ports_.imaps)},
+        {"@SMTP@", std::to_string(ports_.smtp)}, {"@SMTPS@", std::to_string(ports_.smtps)},
     };
     for (const auto& [place, value] : values) filled = ReplaceAll(std::move(filled), place, value);
     std::ofstream(folder_ / name, std::ios::binary) << filled;

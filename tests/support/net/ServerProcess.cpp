@@ -16,6 +16,7 @@
 #include <stdexcept>
 #include <utility>
 
+#include "core/Ascii.h"
 #include "support/WaitUntil.h"
 
 extern char** environ;
@@ -25,12 +26,6 @@ namespace mailer::net::testing {
 namespace fs = std::filesystem;
 
 namespace {
-
-// Programs are built into build/PRESET/tests or build/PRESET/bench.
-fs::path SourceFolder() {
-    if (const char* source = std::getenv("MAILER_SOURCE")) return source;
-    return fs::canonical(fs::canonical("/proc/self/exe").parent_path() / "../../..");
-}
 
 bool Answers(std::uint16_t port) {
     const int probe = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
@@ -43,6 +38,12 @@ bool Answers(std::uint16_t port) {
     return connected;
 }
 
+}
+
+// Programs are built into build/PRESET/tests or build/PRESET/bench.
+fs::path SourceFolder() {
+    if (const char* source = std::getenv("MAILER_SOURCE")) return source;
+    return fs::canonical(fs::canonical("/proc/self/exe").parent_path() / "../../..");
 }
 
 fs::path UnpackedServer(std::string_view name) { return SourceFolder() / "build/servers" / name; }
@@ -75,6 +76,26 @@ void GiveToServerAccount(const fs::path& path) {
         throw std::runtime_error("cannot change the owner of " + path.string());
     if (fs::is_directory(fs::symlink_status(path)))
         for (const auto& entry : fs::directory_iterator(path)) GiveToServerAccount(entry.path());
+}
+
+fs::path MakeServerFolder() {
+    // Not below the folder of root's session, which the servers could not enter.
+    std::string name = (fs::temp_directory_path() / "velora-servers-XXXXXX").string();
+    if (!::mkdtemp(name.data())) throw std::runtime_error("no temporary folder for the servers");
+    return name;
+}
+
+std::string FillServerConfiguration(std::string text, const fs::path& folder) {
+    const ServerAccount account = GetServerAccount();
+    const std::pair<const char*, std::string> values[] = {
+        {"@FOLDER@", folder.string()},
+        {"@USER@", account.user},
+        {"@GROUP@", account.group},
+        {"@UID@", std::to_string(account.uid)},
+        {"@GID@", std::to_string(account.gid)},
+    };
+    for (const auto& [place, value] : values) text = ReplaceAll(std::move(text), place, value);
+    return text;
 }
 
 ServerProcess::ServerProcess(std::string_view server, std::vector<std::string> command, const fs::path& log)

@@ -12,6 +12,8 @@
 // Real servers for tests and benchmarks, run from the packages that scripts/servers.sh has unpacked.
 namespace mailer::net::testing {
 
+// Returns the top folder of the repository.
+std::filesystem::path SourceFolder();
 // Returns the folder into which a server of tests/servers.txt is unpacked.
 std::filesystem::path UnpackedServer(std::string_view name);
 bool IsServerAvailable(std::string_view name);
@@ -35,6 +37,10 @@ struct ServerAccount {
 ServerAccount GetServerAccount();
 // Makes that account the owner of a file, or of a folder and its contents.
 void GiveToServerAccount(const std::filesystem::path& path);
+// Creates a temporary folder for a server's files. The caller removes it.
+std::filesystem::path MakeServerFolder();
+// Replaces @FOLDER@, and @USER@, @GROUP@, @UID@ and @GID@ with those of the servers' account.
+std::string FillServerConfiguration(std::string text, const std::filesystem::path& folder);
 
 // One running program of an unpacked server. It is terminated by the destructor, or when the thread that
 // started it ends. The constructor and WaitForPort throw std::runtime_error.

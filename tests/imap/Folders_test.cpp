@@ -1,0 +1,75 @@
+#include "ImapFixture.h"
+#include "message/charsets/ImapNames.h"
+
+namespace mailer::imap {
+namespace {
+
+const char kSubscribed[] = "print(b'\\n'.join(sorted(filter(None, ok(imap.lsub())))).decode())";
+
+TEST_P(Imap, FoldersWithOddNamesAreCreatedRenamedAndDeleted) {
+    // Cyrus allows no double quotes in names.
+    const std::string odd = server->Separator() == "/" ? "Say \"hi\"" : "Say (hi)";
+    const std::string top = "Entw&APw-rfe &- Co", below = top + server->Separator() + odd;
+    ASSERT_TRUE(engine->Run(MakeCreateFolderTask("", {"Entwürfe & Co"})));
+    ASSERT_TRUE(engine->Run(MakeCreateFolderTask("", {odd, top})));
+    EXPECT_FALSE(engine->Run(MakeCreateFolderTask("", {"Entwürfe & Co"})));
+    EXPECT_TRUE(engine->Run(MakeCreateFolderTask("", {.name = "Entwürfe & Co", .mayExist = true})));
+    TMailFolder* folder = engine->Tree().FindByPath("Entwürfe & Co\\" + odd);
+    ASSERT_TRUE(folder);
+    Other("box = imap._quote('" + below +
+          "'); add(box, 'a', 'b'); store(box, 'a', '+FLAGS', '(\\\\Deleted)')");
+    EXPECT_EQ(Synced(*folder), "a:D b:");
+
+    // The selected mailbox is left without expunging, also on a server without UNSELECT.
+    GoOffline();
+    link->Garble("UNSELECT");
+    ASSERT_TRUE(engine->Sync(*folder));
+    link->CutWhenServerSends(" OK Rename");
+    ASSERT_TRUE(engine->Run(MakeRenameFolderTask("", top, ImapUTF7Encode("Ärger"))));
+    EXPECT_EQ(engine->Tree().FindByPath("Ärger\\" + odd), folder);
+    EXPECT_EQ(Synced(*folder), "a:D b:");
+    EXPECT_THAT(Other(kSubscribed),
+                ::testing::AllOf(HasSubstr("&AMQ-rger" + server->Separator()), Not(HasSubstr("Entw"))));
+
+    const auto deleted =
+        engine->Await<Status>([&](auto done) { engine->service->DeleteFolder(*folder->Parent(), done); });
+    EXPECT_TRUE(deleted) << deleted.error().text;
+    EXPECT_FALSE(engine->Tree().FindByPath("Ärger"));
+    EXPECT_THAT(Other("print(imap.list(), imap.lsub())"), Not(HasSubstr("rger")));
+}
+
+TEST_P(Imap, AFolderThatLeavesTheServerKeepsItsMessages) {
+    TMailFolder& box = Mailbox("Box");
+    Other("add('Box', 'a')");
+    ASSERT_TRUE(engine->Sync(box));
+    GoOffline();
+    Other("ok(imap.delete('Box'))");
+    EXPECT_THAT(Synced(box), HasSubstr("not on the server"));
+    const TreeTask listing = MakeListFoldersTask("");
+    ASSERT_TRUE(engine->Run(listing));
+    EXPECT_EQ(GetPresence(box), imap::Mailbox::Presence::Missing);
+    EXPECT_EQ(Local(box), "a:");
+    EXPECT_THAT(FindObsoleteFolders(engine->Tree(), *listing->listing), ::testing::ElementsAre(&box));
+}
+
+TEST_P(Imap, ServerFoldersNeverDisplaceLocalOnes) {
+    TMailFolder& local = **engine->Tree().Add(engine->Tree().Root(), "Box");
+    TMailFolder& trash = *engine->Tree().Trash();
+    EXPECT_EQ(Mailbox("Box").GetName(), "Box");
+    EXPECT_EQ(local.GetName(), "Box.1");
+    EXPECT_EQ(Mailbox("Trash").GetName(), "Trash.1");
+    EXPECT_EQ(engine->Tree().Trash(), &trash);
+}
+
+TEST_P(Imap, APathForARuleIsCreatedOnTheServer) {
+    for (const char* path : {"\\\\ann\\Lists\\Work", "Lists\\Work\\Old", "Trash\\Local"})
+        EXPECT_TRUE(
+            engine->OnWorker([&] { return engine->service->EnsureFolderForPath(Account(), path, {}); }));
+    const TMailFolder* made = engine->Tree().FindByPath("Lists\\Work\\Old");
+    ASSERT_TRUE(made && made->IsImap());
+    EXPECT_EQ(Synced(*made), "");
+    EXPECT_THAT(Other("print(imap.list())"), Not(HasSubstr("Local")));
+}
+
+}
+}

@@ -1,0 +1,120 @@
+#pragma once
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "core/Log.h"
+#include "support/ImapEngine.h"
+#include "support/TestContext.h"
+#include "support/WaitUntil.h"
+#include "support/net/FaultyLink.h"
+#include "support/net/ImapServer.h"
+
+namespace mailer::imap {
+
+using namespace std::chrono_literals;
+using net::testing::ImapServer;
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+// An account that reaches a real server through a link that can be broken. The parameter names the server.
+class Imap : public ::testing::TestWithParam<const char*> {
+protected:
+    void SetUp() override {
+        MAILER_NEEDS_SERVER(GetParam());
+        server.emplace(GetParam());
+        link.emplace(server->Port());
+        TakeNotices();
+        Start();
+    }
+
+    // Starts the program, or starts it again on the same data.
+    void Start() {
+        engine.reset();
+        queue.emplace();
+        context.emplace(test.context.dataFolder, test.files, test.secrets, test.clock, *queue);
+        const auto ruleFlags = [this](const FolderHandle& folder, std::stop_token) {
+            return folder.DisplayName().ends_with("Inbox") ? incomingRuleFlags : std::nullopt;
+        };
+        engine.emplace(
+            *context, server->AuthorityFile(), ruleFlags,
+            SessionTiming{.firstRetry = 20ms, .beforeIdle = 20ms, .beforeInbox = 200ms, .keepAlive = 100ms});
+        Account().Set(AccountProperty::MailServer, "127.0.0.1");
+        Account().Set(AccountProperty::ImapPort, link->Port());
+        Account().Set(AccountProperty::ReceiveConnection, 0);
+        Account().Set(AccountProperty::PlainLoginAllowed, true);
+        Account().SetUserName(ImapServer::kUser);
+        Account().SetPassword(ImapServer::kPassword);
+    }
+
+    TUser& Account() { return *engine->account; }
+    TMailFolder& Inbox() { return *engine->Tree().Inbox(); }
+    // Creates and subscribes to a mailbox as another client would, and returns its folder.
+    TMailFolder& Mailbox(const std::string& name) {
+        Other("create('" + name + "')");
+        EXPECT_TRUE(engine->Run(MakeListFoldersTask("")));
+        return *FindImapFolder(engine->Tree(), name);
+    }
+
+    std::string Other(const std::string& script) { return server->Python(script); }
+    std::string OnServer(const std::string& mailbox) { return Other("show('" + mailbox + "')"); }
+    // Returns the local copy in the form of OnServer.
+    static std::string Local(const TMailFolder& folder) {
+        std::vector<std::string> rows;
+        EXPECT_TRUE(folder.Handle()->OpenBase()->ForEach(
+            {.exclude = MessageFlag::GoneFromServer}, [&](const MessageRow& row) {
+                const MessageRecord& record = row.Record();
+                rows.push_back(row.Display(MessageField::RawSubject) + ":" +
+                               (record.Is(MessageFlag::Replied) ? "A" : "") + (record.colour ? "C" : "") +
+                               (record.Live() ? "" : "D") + (record.Is(MessageFlag::Flagged) ? "F" : "") +
+                               (record.Unread() ? "" : "S"));
+                return true;
+            }));
+        std::ranges::sort(rows);
+        return Join(rows, " ");
+    }
+    std::string Synced(const TMailFolder& folder) {
+        const Status synced = engine->Sync(folder);
+        return synced ? Local(folder) : synced.error().text;
+    }
+    // Returns the messages whose subjects begin with this text.
+    static std::vector<MessageNumber> Find(const TMailFolder& folder, std::string_view subject = {}) {
+        std::vector<MessageNumber> numbers;
+        EXPECT_TRUE(folder.Handle()->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+            if (row.Display(MessageField::RawSubject).starts_with(subject))
+                numbers.push_back(row.Record().number);
+            return true;
+        }));
+        return numbers;
+    }
+
+    ActionResult Set(TMailFolder& folder, std::string_view subject, const MessageValues& values) {
+        return engine->Run(engine->actions.SetValues(folder, Find(folder, subject), values));
+    }
+    ActionResult Move(TMailFolder& from, TMailFolder& to, std::string_view subject = {}) {
+        return engine->Run(
+            engine->actions.CreateMsgCopyAction(from, to, Find(from, subject), {.move = true}));
+    }
+    ::testing::AssertionResult Eventually(const std::function<bool()>& condition) {
+        return WaitUntil([&] {
+            queue->Drain();
+            return condition();
+        });
+    }
+    // Disconnects, and allows no connection but those that the user asks for.
+    void GoOffline() {
+        Account().Set(AccountProperty::ImapConnectMode, 4);
+        engine->service->Disconnect(Account());
+        ASSERT_TRUE(Eventually([&] { return !engine->service->IsConnected(Account()); }));
+    }
+
+    TestContext test;
+    std::optional<ImapServer> server;
+    std::optional<net::testing::FaultyLink> link;
+    std::optional<unsigned> incomingRuleFlags;
+    std::optional<platform::RequestQueue> queue;
+    std::optional<StoreContext> context;
+    std::optional<ImapEngine> engine;
+};
+
+}

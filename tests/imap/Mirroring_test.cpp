@@ -1,0 +1,197 @@
+#include "ImapFixture.h"
+#include "filters/conditions/Condition.h"
+#include "imap/folders/ServerSearch.h"
+
+namespace mailer::imap {
+
+INSTANTIATE_TEST_SUITE_P(Servers, Imap, ::testing::Values("dovecot", "cyrus"),
+                         [](const auto& each) { return each.param; });
+
+namespace {
+
+TEST_P(Imap, LogsInWithStartTlsAndCramMd5) {
+    Other("add('INBOX', 'a')");
+    Account().Set(AccountProperty::ReceiveConnection, 1);
+    Account().Set(AccountProperty::AuthMethod, 2);
+    Account().SetPassword("wrong");
+    const Status refused = engine->Sync(Inbox());
+    ASSERT_FALSE(refused);
+    EXPECT_EQ(refused.error().kind, ErrorKind::WrongKey);
+    Account().SetPassword(ImapServer::kPassword);
+    EXPECT_EQ(Synced(Inbox()), "a:");
+    EXPECT_THAT(link->Sent(), ::testing::Not(HasSubstr("AUTHENTICATE")));
+}
+
+TEST_P(Imap, FollowsAnotherClientWithoutBeingAsked) {
+    Other("add('INBOX', 'a', 'b', 'c', 'd')");
+    ASSERT_EQ(Synced(Inbox()), "a: b: c: d:");
+    Other(R"(
+store('INBOX', 'b', '+FLAGS', '(\\Deleted)')
+imap.expunge()
+store('INBOX', 'c', '+FLAGS', '(\\Flagged \\Seen)')
+add('INBOX', 'e'))");
+    EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "a: c:FS d: e:"; })) << Local(Inbox());
+    EXPECT_TRUE(Eventually([&] { return Inbox().GetCounts() == FolderCounts{4, 3}; }));
+}
+
+TEST_P(Imap, CatchesUpAfterARestartAndKeepsFetchedTexts) {
+    Other("add('INBOX', 'a', 'b', 'c')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    const auto kept = Find(Inbox(), "c");
+    ASSERT_TRUE(engine->OnWorker([&] { return Inbox().Handle()->FetchBodies(kept); }));
+    engine.reset();
+    Other(R"(
+store('INBOX', 'a', '+FLAGS', '(\\Deleted)')
+imap.expunge()
+store('INBOX', 'b', '+FLAGS', '(\\Answered)')
+add('INBOX', 'd'))");
+    Start();
+    EXPECT_EQ(Synced(Inbox()), "b:A c: d:");
+    EXPECT_EQ(*Inbox().Handle()->OpenBase()->FindBody(kept[0])->Bytes(),
+              Other("print(text('c').decode(), end='')"));
+}
+
+TEST_P(Imap, AListingThatIsCutGoesOnAndLeavesNoGap) {
+    Other("add('INBOX', *['m%03d' % i for i in range(300)])");
+    link->CutWhenServerSends("<m050@");
+    EXPECT_EQ(Synced(Inbox()), OnServer("INBOX"));
+    EXPECT_EQ(link->Cuts(), 1);
+}
+
+TEST_P(Imap, NoticesADeadLinkAfterSleep) {
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    ASSERT_TRUE(Eventually([&] { return link->Last().starts_with("+ idling"); }));
+    link->Freeze();
+    Other("add('INBOX', 'a')");
+    test.clock.Set(test.clock.Now() + 8h);
+    EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "a:"; }));
+}
+
+TEST_P(Imap, ChangesMadeOfflineSurviveARestart) {
+    Other("add('INBOX', 'a', 'b', flags='(\\\\Seen)'); add('INBOX', 'c')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    GoOffline();
+    EXPECT_TRUE(
+        Set(Inbox(), "a", {.setFlags = MessageFlag::Flagged, .clearFlags = MessageFlag::Read}).AllDone());
+    EXPECT_TRUE(Set(Inbox(), "c", {.colour = 3}).AllDone());
+    EXPECT_TRUE(Set(Inbox(), "c", {.colour = 10}).AllDone());
+    EXPECT_EQ(OnServer("INBOX"), "a:S b:S c:");
+    Start();
+    link->CutWhenClientSends("-FLAGS (");
+    EXPECT_EQ(Synced(Inbox()), "a:F b:S c:C");
+    EXPECT_EQ(OnServer("INBOX"), "a:F b:S c:C");
+    EXPECT_THAT(Other("imap.select('INBOX'); print(imap.fetch('3', 'FLAGS'))"), HasSubstr("CG0000000A"));
+}
+
+TEST_P(Imap, ChangesNeverReachAReplacedMailbox) {
+    TMailFolder& box = Mailbox("Box");
+    Other("add('Box', 'a', 'b')");
+    ASSERT_TRUE(engine->Sync(box));
+    GoOffline();
+    EXPECT_TRUE(Set(box, "a", {.setFlags = MessageFlag::Deleted}).AllDone());
+    const auto move = engine->actions.CreateMsgCopyAction(box, Inbox(), Find(box, "b"), {.move = true});
+    Other("ok(imap.delete('Box')); create('Box'); add('Box', 'x', 'y', 'z')");
+    EXPECT_TRUE(engine->Run(move).done.empty());
+    EXPECT_EQ(Synced(box), "x: y: z:");
+    EXPECT_EQ(OnServer("Box"), "x: y: z:");
+    EXPECT_EQ(OnServer("INBOX"), "");
+    EXPECT_THAT(TakeNotices(), ::testing::ElementsAre(HasSubstr("was replaced")));
+}
+
+TEST_P(Imap, FetchesTheTextFirstAndAnAttachmentWhenItIsOpened) {
+    Other(R"(
+from email.message import EmailMessage
+from email.policy import SMTP
+mail = EmailMessage(SMTP)
+mail['Subject'] = 'a'
+mail.set_content('The text')
+mail.add_attachment(b'0123456789' * 5000, maintype='application', subtype='pdf', filename='big.pdf')
+ok(imap.append('INBOX', None, None, bytes(mail))))");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    const MessageNumber number = Find(Inbox()).front();
+    EXPECT_TRUE(Inbox().Handle()->OpenBase()->GetRecord(number)->HasAttachments());
+    const TMsgContentLoader loader({}, {.remote = engine->service->GetRemoteParts()});
+    const auto content = engine->OnWorker([&] { return loader.LoadFromFolder(*Inbox().Handle(), number); });
+    ASSERT_TRUE(content) << content.error().text;
+    EXPECT_THAT(*(*content)->Parts().front()->ReadText(), HasSubstr("The text"));
+    EXPECT_FALSE(Inbox().Handle()->OpenBase()->GetRecord(number)->Complete());
+    const std::string attached =
+        engine->OnWorker([&] { return (*content)->Parts().back()->ReadText().ValueOr({}); });
+    EXPECT_EQ(attached.size(), 50'000u);
+    EXPECT_TRUE(attached.ends_with("0123456789"));
+    EXPECT_EQ(OnServer("INBOX"), "a:");
+}
+
+TEST_P(Imap, ACheckDownloadsWhatTheSettingsAskFor) {
+    Other("add('INBOX', 'a'); add('INBOX', 'b', flags='(\\\\Seen)')");
+    Account().Set(ImapProperty::DownloadUnread, static_cast<int>(DownloadKind::Whole));
+    Account().Set(ImapProperty::DownloadOnUserCheck, true);
+    engine->service->Update();
+    ASSERT_TRUE(engine->checkers.CheckMail(Account(), true));
+    const auto isComplete = [&](const char* subject) {
+        const auto found = Find(Inbox(), subject);
+        return !found.empty() && Inbox().Handle()->OpenBase()->GetRecord(found[0])->Complete();
+    };
+    EXPECT_TRUE(Eventually([&] { return isComplete("a"); }));
+    EXPECT_FALSE(isComplete("b"));
+}
+
+TEST_P(Imap, EachNewMessageMeetsTheRulesOnceWithItsText) {
+    struct Rule final : ArrivalHook {
+        std::function<void(ArrivedMessage&)> apply;
+        void AfterStore(std::span<ArrivedMessage> messages) override {
+            std::ranges::for_each(messages, apply);
+        }
+    };
+    std::atomic<int> runs = 0;
+    const auto start = [&] {
+        Start();
+        const auto apply = [&, target =
+                                   FindImapFolder(engine->Tree(), "Box")->Handle()](ArrivedMessage& message) {
+            if (message.folder->OpenBase()->FindBody(message.number)->Bytes()->find("urgent") !=
+                std::string::npos)
+                engine->actions
+                    .CreateMsgCopyAction(message.folder, target, {{message.number}}, {.move = true})
+                    ->ExecuteAndWait();
+            ++runs;
+        };
+        engine->actions.Arrivals().Register(ArrivalStage::Filters, [apply](TUser&, std::stop_token) {
+            auto rule = std::make_unique<Rule>();
+            rule->apply = apply;
+            return rule;
+        });
+        ASSERT_TRUE(engine->Sync(Inbox()));
+    };
+    const auto hasFiltered = [&](std::int64_t uid) {
+        return Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == uid; });
+    };
+    Mailbox("Box");
+    engine.reset();
+    incomingRuleFlags = filters::ConditionFlag::Content;
+    Other("add('INBOX', 'a'); imap.append('INBOX', None, None, text('b', 'urgent'))");
+    start();
+    ASSERT_TRUE(hasFiltered(2));
+    start();
+    Other("add('INBOX', 'c')");
+    ASSERT_TRUE(hasFiltered(3));
+    EXPECT_EQ(runs, 3);
+    EXPECT_EQ(OnServer("INBOX"), "a: b:D c:");
+    EXPECT_EQ(OnServer("Box"), "b:");
+    engine.reset();
+}
+
+TEST_P(Imap, TheServerSearchesForTextThatIsNotAscii) {
+    Other(R"(
+add('INBOX', 'a')
+imap.append('INBOX', None, None, b'Content-Type: text/plain; charset=utf-8\r\n' + text('b', 'Grüße')))");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    const auto place = engine->service->Locate(*Inbox().Handle());
+    const auto condition = filters::TMsgComplexFilter::Parse("{0\r\n0`4`0`Grüße\r\n}");
+    const auto plan =
+        engine->OnWorker([&] { return PrepareFolderSearch(*place.account, place.mirror, condition, {}); });
+    ASSERT_TRUE(plan) << plan.error().text;
+    EXPECT_EQ(plan->candidates, Find(Inbox(), "b"));
+}
+
+}
+}

@@ -1,0 +1,144 @@
+#include "ImapFixture.h"
+
+namespace mailer::imap {
+namespace {
+
+std::string Text(const std::string& subject, const char* lineEnd = "\r\n") {
+    return ReplaceAll("Subject: " + subject + "\nMessage-ID: <" + subject + "@mail.test>\n\nHello\n", "\n",
+                      lineEnd);
+}
+
+TEST_P(Imap, MovesFiveHundredMessagesOnceWhereverTheLinkIsCut) {
+    Other("for i in range(500): add('INBOX', 'm%03d' % i, flags='(\\\\Flagged)' if i % 7 == 0 else None)");
+    const std::string all = Synced(Inbox());
+    const std::function<void()> cuts[] = {
+        [&] { link->CutWhenClientSends("UID COPY"); },
+        [&] { link->CutWhenServerSends("COPYUID"); },
+        [&] { link->CutWhenClientSends("\\Deleted"); },
+    };
+    TMailFolder* from = &Inbox();
+    int round = 0;
+    for (const auto& cut : cuts) {
+        const std::string name = "Box" + std::to_string(++round);
+        TMailFolder& to = Mailbox(name);
+        cut();
+        EXPECT_EQ(Move(*from, to).done.size(), 500u) << name;
+        EXPECT_EQ(engine->Run(FolderJob::kCompress, *from).problems, 0u);
+        EXPECT_EQ(link->Cuts(), round);
+        EXPECT_EQ(OnServer(from->Get(FolderProperty::ImapName)), "");
+        EXPECT_EQ(OnServer(name), all);
+        EXPECT_EQ(Synced(to), all);
+        from = &to;
+    }
+}
+
+TEST_P(Imap, AMoveLeavesOutWhatAnotherClientHasExpunged) {
+    TMailFolder& box = Mailbox("Box");
+    Other("add('Box', 'a', 'b', 'c')");
+    ASSERT_TRUE(engine->Sync(box));
+    GoOffline();
+    Other("store('Box', 'b', '+FLAGS', '(\\\\Deleted)'); imap.expunge()");
+    EXPECT_EQ(Move(box, Inbox()).done.size(), 2u);
+    EXPECT_EQ(Synced(Inbox()), "a: c:");
+    EXPECT_EQ(Synced(box), "a:D c:D");
+}
+
+TEST_P(Imap, UploadsOnceAlthoughTheAnswerIsLost) {
+    TMailFolder& box = Mailbox("Box");
+    TMailFolder& local = *engine->Tree().Trash();
+    for (const char* subject : {"a", "b", "c"}) {
+        NewMessage message = NewMessage::FromBytes(Text(subject, subject[0] == 'b' ? "\n" : "\r\n"));
+        message.flags = subject[0] == 'a' ? MessageFlag::Read : 0;
+        ASSERT_TRUE(local.Handle()->OpenBase()->AddMessage(message));
+    }
+    link->CutWhenServerSends("APPENDUID");
+    EXPECT_TRUE(Move(local, box, "b").AllDone());
+    link->Garble("APPENDUID");
+    const ActionResult rest = Move(local, box);
+    EXPECT_TRUE(rest.AllDone());
+    EXPECT_THAT(rest.copies, ::testing::Each(::testing::Ne(0)));
+    EXPECT_EQ(link->Cuts(), 1);
+    EXPECT_EQ(OnServer("Box"), "a:S b: c:");
+    EXPECT_EQ(Synced(box), "a:S b: c:");
+    EXPECT_TRUE(Find(local).empty());
+}
+
+TEST_P(Imap, ARefusedUploadKeepsTheOriginal) {
+    TMailFolder& box = Mailbox("Box");
+    TMailFolder& local = *engine->Tree().Trash();
+    ASSERT_TRUE(local.Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(Text("a"))));
+    GoOffline();
+    Other("ok(imap.delete('Box'))");
+    EXPECT_EQ(Move(local, box).failed.size(), 1u);
+    EXPECT_EQ(Local(local), "a:");
+}
+
+TEST_P(Imap, SentMailOnTheServerIsCreatedAndTheLocalFolderKept) {
+    ASSERT_TRUE(engine->Tree().Sent()->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(Text("old"))));
+    Account().Set(AccountProperty::ImapServerSent, true);
+    Account().Set(AccountProperty::ImapSentPath, "Gesendet");
+    engine->service->Update();
+    const auto store = engine->actions.CreateStoreAction(engine->Tree().Sent()->Handle());
+    store->messages = {NewMessage::FromBytes(Text("a"))};
+    EXPECT_TRUE(engine->Run(store).AllDone());
+    EXPECT_EQ(OnServer("Gesendet"), "a:");
+    EXPECT_EQ(Local(*engine->Tree().Sent()), "a:");
+    EXPECT_EQ(Local(*engine->Tree().FindByPath("Sent.1")), "old:");
+}
+
+TEST_P(Imap, MovesBetweenAccounts) {
+    const ImapServer second(GetParam());
+    const Ref<TUser> bob = *engine->store.AddAccount("Bob");
+    bob->Set(AccountProperty::Protocol, static_cast<int>(MailProtocol::Imap));
+    bob->Set(AccountProperty::MailServer, ImapServer::kHost);
+    bob->Set(AccountProperty::ImapPort, second.Port());
+    bob->Set(AccountProperty::ReceiveConnection, 0);
+    bob->Set(AccountProperty::PlainLoginAllowed, true);
+    bob->SetUserName(ImapServer::kUser);
+    bob->SetPassword(ImapServer::kPassword);
+    engine->service->Update();
+    Other("add('INBOX', 'a', 'b', flags='(\\\\Flagged)')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    EXPECT_TRUE(Move(Inbox(), *engine->store.Folders(*bob).Inbox(), "a").AllDone());
+    EXPECT_EQ(second.Python("show('INBOX')"), "a:F");
+    EXPECT_EQ(Synced(Inbox()), "a:DF b:F");
+    engine.reset();
+}
+
+TEST_P(Imap, AMessageOf200MegabytesComesAndGoesUnchanged) {
+    const std::string large = "large = text('a', ''.join('%0998d\\r\\n' % i for i in range(200000)))\n";
+    Other(large + "ok(imap.append('INBOX', None, None, large))");
+    TMailFolder& box = Mailbox("Box");
+    TMailFolder& local = *engine->Tree().Trash();
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    link->CutWhenServerSends("0012345\r\n");
+    EXPECT_TRUE(Move(Inbox(), local).AllDone());
+    EXPECT_TRUE(Move(local, box).AllDone());
+    EXPECT_EQ(Other(large + "print(body('Box', 1) == large)"), "True\n");
+    EXPECT_EQ(OnServer("INBOX"), "a:D");
+}
+
+TEST_P(Imap, MaintenanceWorksOnWhatTheServerHas) {
+    TMailFolder& box = Mailbox("Box");
+    Account().Set(AccountProperty::DeleteMode, static_cast<int>(DeleteMode::MarkOnly));
+    Account().Set(AccountProperty::ImapConnectionCount, 3);
+    GoOffline();
+    Account().Set(AccountProperty::ImapConnectMode, 2);
+    Other("add('Box', 'a', 'b', 'b', 'c', 'd')");
+    const auto after = [&](std::string_view job) {
+        const FolderJobResult result = engine->Run(job, box);
+        EXPECT_EQ(result.problems, 0u) << Join(result.report, "\n");
+        const std::string local = Synced(box);
+        EXPECT_EQ(OnServer("Box"), local) << job;
+        return local;
+    };
+    EXPECT_EQ(after(FolderJob::kMarkAllRead), "a:S b:S b:S c:S d:S");
+    EXPECT_EQ(after(FolderJob::kUndupe), "a:S b:DS b:S c:S d:S");
+    box.Set(FolderProperty::KeepMessages, true);
+    box.Set(FolderProperty::MaxMessages, 2);
+    EXPECT_EQ(after(FolderJob::kPurgeCompress), "c:S d:S");
+    EXPECT_EQ(after(FolderJob::kEmptyCompress), "");
+}
+
+}
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <thread>
+
+namespace mailer::net::testing {
+
+// Relays plain TCP connections on loopback to a server, and breaks them on request.
+class FaultyLink {
+public:
+    explicit FaultyLink(std::uint16_t serverPort);
+    ~FaultyLink();
+
+    std::uint16_t Port() const { return port_; }
+
+    // Cuts a connection once, when the server sends this text. The client does not get it.
+    void CutWhenServerSends(std::string text);
+    // The same when the client sends the text.
+    void CutWhenClientSends(std::string text);
+    // From now on, the first letter of this word is spoilt wherever the server sends it.
+    void Garble(std::string word);
+    // The present connections stay open but carry nothing any more, as after a sleep of the machine.
+    void Freeze();
+    int Cuts() const;
+    // Returns everything that clients have sent.
+    std::string Sent() const;
+    // Returns the last block of bytes that was relayed in either direction.
+    std::string Last() const;
+
+private:
+    void Relay(std::stop_token stop);
+
+    const std::uint16_t serverPort_;
+    std::uint16_t port_ = 0;
+    int listener_ = -1;
+    mutable std::mutex mutex_; // Guards everything below but the thread.
+    std::string serverTrigger_, clientTrigger_, garbled_, sent_, last_;
+    int cuts_ = 0, freezes_ = 0;
+    std::jthread thread_;
+};
+
+}

@@ -1,0 +1,151 @@
+#include "support/net/ImapServer.h"
+
+#include <fstream>
+#include <stdexcept>
+#include <utility>
+
+#include "core/Ascii.h"
+#include "core/platform/Process.h"
+
+namespace mailer::net::testing {
+
+namespace {
+
+const char kDovecot[] = R"(
+protocols = imap
+base_dir = @FOLDER@/run
+state_dir = @FOLDER@/run
+log_path = @FOLDER@/dovecot.log
+default_internal_user = @USER@
+default_internal_group = @GROUP@
+default_login_user = @USER@
+default_vsz_limit = 2G
+listen = 127.0.0.1
+ssl_cert = <@FOLDER@/server.crt
+ssl_key = <@FOLDER@/server.key
+disable_plaintext_auth = no
+auth_mechanisms = plain cram-md5
+auth_failure_delay = 0
+first_valid_uid = 1
+mail_fsync = never
+mail_max_userip_connections = 100
+mail_location = maildir:@FOLDER@/mail:LAYOUT=fs
+passdb {
+  driver = static
+  args = password=secret
+}
+userdb {
+  driver = static
+  args = uid=@UID@ gid=@GID@ home=@FOLDER@/conf
+}
+service anvil {
+  chroot =
+  unix_listener anvil-auth-penalty {
+    mode = 0
+  }
+}
+service imap-login {
+  chroot =
+  inet_listener imap {
+    port = @PORT@
+  }
+  inet_listener imaps {
+    port = 0
+  }
+}
+)";
+
+const char kCyrus[] = R"(
+configdirectory: @FOLDER@/conf
+defaultpartition: default
+partition-default: @FOLDER@/mail
+cyrus_user: @USER@
+cyrus_group: @GROUP@
+servername: localhost
+allowplaintext: yes
+sasl_pwcheck_method: auxprop
+sasl_sasldb_path: @FOLDER@/conf/sasldb
+sasl_mech_list: PLAIN CRAM-MD5
+failedloginpause: 0
+autocreate_quota: 0
+unixhierarchysep: no
+imapidlepoll: 1
+maxmessagesize: 1000000000
+skiplist_unsafe: yes
+idlesocket: @FOLDER@/conf/socket/idle
+tls_server_cert: @FOLDER@/server.crt
+tls_server_key: @FOLDER@/server.key
+)";
+
+const char kCyrusServices[] = R"(
+START {
+  recover cmd="/usr/lib/cyrus/bin/ctl_cyrusdb -C @FOLDER@/imapd.conf -r"
+}
+SERVICES {
+  imap cmd="/usr/lib/cyrus/bin/imapd -C @FOLDER@/imapd.conf" listen="127.0.0.1:@PORT@" proto="tcp4"
+}
+)";
+
+const char kCyrusStart[] = R"(
+echo secret | /usr/sbin/saslpasswd2 -p -c -f @FOLDER@/conf/sasldb -u localhost ann
+export CYRUS_USER=@USER@
+# It signals its whole process group when it ends.
+exec setsid /usr/lib/cyrus/bin/master -C @FOLDER@/imapd.conf -M @FOLDER@/cyrus.conf -p @FOLDER@/run/pid
+)";
+
+}
+
+ImapServer::ImapServer(std::string name) : name_(std::move(name)), folder_(MakeServerFolder()) {
+    for (const char* below :
+         {"run", "conf/db", "conf/socket", "conf/proc", "conf/lock", "mail/cur", "mail/new", "mail/tmp"})
+        std::filesystem::create_directories(folder_ / below);
+    const Identity identity = authority_.Issue({kHost, "127.0.0.1"});
+    Write("server.crt", identity.certificate);
+    Write("server.key", identity.key);
+    // Another process may take the port between choosing and binding it.
+    for (int tries = 1;; ++tries) {
+        try {
+            Launch();
+            return;
+        } catch (const std::runtime_error&) {
+            if (tries == 3) throw;
+        }
+    }
+}
+
+ImapServer::~ImapServer() {
+    process_.reset();
+    std::error_code ignored;
+    std::filesystem::remove_all(folder_, ignored);
+}
+
+void ImapServer::Launch() {
+    port_ = FreePort();
+    Write("dovecot.conf", kDovecot);
+    Write("imapd.conf", kCyrus);
+    Write("cyrus.conf", kCyrusServices);
+    Write("cyrus.sh", kCyrusStart);
+    GiveToServerAccount(folder_);
+    using Command = std::vector<std::string>;
+    process_.emplace(name_,
+                     name_ == "cyrus" ? Command{"/bin/sh", folder_ / "cyrus.sh"}
+                                      : Command{"/usr/sbin/dovecot", "-F", "-c", folder_ / "dovecot.conf"},
+                     folder_ / "output.log");
+    process_->WaitForPort(port_);
+}
+
+void ImapServer::Write(const std::string& name, std::string text) const {
+    std::ofstream(folder_ / name, std::ios::binary)
+        << FillServerConfiguration(ReplaceAll(std::move(text), "@PORT@", std::to_string(port_)), folder_);
+}
+
+std::string ImapServer::Python(const std::string& script) const {
+    const auto run = platform::RunProcess("/usr/bin/env",
+                                          {"python3", SourceFolder() / "tests/support/net/imap_client.py",
+                                           std::to_string(port_), kUser, kPassword},
+                                          {.input = script, .limit = std::chrono::minutes(3)});
+    if (!run || run->exitCode != 0) throw std::runtime_error(run ? run->errors : run.error().text);
+    return run->output;
+}
+
+}

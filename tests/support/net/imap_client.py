@@ -1,0 +1,55 @@
+"""The other client of the IMAP tests: imap_client.py PORT USER PASSWORD, with a script on standard input."""
+import imaplib
+import re
+import socket
+import sys
+
+imaplib._MAXLINE = 1 << 26
+imap = imaplib.IMAP4("127.0.0.1", int(sys.argv[1]))
+imap.sock.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
+imap.login(sys.argv[2], sys.argv[3])
+
+
+def ok(answer):
+    assert answer[0] == "OK", answer
+    return answer[1]
+
+
+def text(subject, body="Hello"):
+    return (f"From: Bob <bob@mail.test>\r\nTo: ann@mail.test\r\nSubject: {subject}\r\n"
+            f"Message-ID: <{subject}@mail.test>\r\n\r\n{body}\r\n").encode()
+
+
+def create(box):
+    ok(imap.create(box))
+    ok(imap.subscribe(box))
+
+
+def add(box, *subjects, flags=None):
+    for subject in subjects:
+        ok(imap.append(box, flags, None, text(subject)))
+
+
+def store(box, subject, change, flags):
+    ok(imap.select(box))
+    uids = ok(imap.uid("SEARCH", "SUBJECT", subject))[0].decode().replace(" ", ",")
+    ok(imap.uid("STORE", uids, change, flags))
+
+
+def show(box):
+    """Prints the subjects in sorted order, each with the initials of its flags: "a:FS b:"."""
+    rows = []
+    if int(ok(imap.select(box, readonly=True))[0]):
+        for line in ok(imap.fetch("1:*", "(FLAGS ENVELOPE)")):
+            subject = re.search(rb'ENVELOPE \((?:NIL|"[^"]*") "([^"]*)"', line)[1].decode()
+            flags = sorted(flag.decode().lstrip("\\")[0] for flag in imaplib.ParseFlags(line) if flag != b"\\Recent")
+            rows.append(subject + ":" + "".join(flags))
+    print(" ".join(sorted(rows)), end="")
+
+
+def body(box, number):
+    ok(imap.select(box, readonly=True))
+    return ok(imap.fetch(str(number), "(BODY.PEEK[])"))[0][1]
+
+
+exec(sys.stdin.read())
