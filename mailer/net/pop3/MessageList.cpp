@@ -15,7 +15,7 @@ namespace mailer::net {
 
 namespace {
 
-constexpr std::size_t kDayWidth = 15; // with its blank
+constexpr std::size_t kDayWidth = 15; // Includes the space after the day.
 
 template <class Number>
 bool ReadNumber(std::string_view text, Number& number) {
@@ -37,6 +37,10 @@ void ForEachNumbered(std::string_view text, std::vector<TPopMsgRecord>& records,
 
 // A valid id has no space in it, so a qualified id cannot collide with one.
 constexpr std::string_view kQualifier = " #";
+
+// An unconfirmed deletion is stored as this prefix, the digest, a space and the id. No id starts with a
+// space.
+constexpr std::string_view kUnconfirmed = " ?";
 
 // Servers add or change these fields while a message is in the mailbox.
 bool IsMailboxField(std::string_view name) {
@@ -73,6 +77,26 @@ std::string RetrievalHistory::TextOf(const std::vector<Entry>& entries) {
     return text;
 }
 
+void RetrievalHistory::ReadDeletions(std::vector<std::string> lines) {
+    for (std::string& line : lines) {
+        if (!line.starts_with(kUnconfirmed)) {
+            pendingDeletions.push_back(std::move(line));
+            continue;
+        }
+        std::string_view rest = std::string_view(line).substr(kUnconfirmed.size());
+        const std::string_view digest = CutToken(rest, ' ');
+        unconfirmedDeletions.insert_or_assign(std::string(rest), digest);
+    }
+}
+
+std::string RetrievalHistory::UnconfirmedLine(std::string_view uidl, std::string_view digest) {
+    return std::string(kUnconfirmed).append(digest).append(" ").append(uidl);
+}
+
+std::string_view RetrievalHistory::UidlOfDeletion(std::string_view line) {
+    return line.starts_with(kUnconfirmed) ? line.substr(line.find(' ', kUnconfirmed.size()) + 1) : line;
+}
+
 void TPopMsgList::ParseList(std::string_view text) {
     ForEachNumbered(text, records,
                     [](TPopMsgRecord& record, std::string_view size) { ReadNumber(size, record.size); });
@@ -99,6 +123,7 @@ std::vector<std::size_t> TPopMsgList::FindSharedIds(const RetrievalHistory& hist
     };
     for (const RetrievalHistory::Entry& entry : history.known) addIfQualified(entry.uidl);
     for (const std::string& uidl : history.pendingDeletions) addIfQualified(uidl);
+    for (const auto& [uidl, digest] : history.unconfirmedDeletions) addIfQualified(uidl);
 
     std::vector<std::size_t> indexes;
     for (std::size_t i = 0; i < records.size() && !shared.empty(); ++i)
@@ -130,8 +155,11 @@ bool TPopMsgList::ApplyHistory(RetrievalHistory& history, const RetrievalRules& 
         if (!record.oldUidl.empty()) byId.emplace(record.oldUidl, &record);
     }
 
-    // In both lists only what the server still has goes on being remembered.
+    // The lists keep only what the server still has.
+    std::erase_if(history.unconfirmedDeletions,
+                  [&](const auto& entry) { return !byId.contains(entry.first); });
     std::erase_if(history.known, [&](RetrievalHistory::Entry& entry) {
+        if (history.unconfirmedDeletions.contains(entry.uidl)) return true;
         const auto [first, last] = byId.equal_range(entry.uidl);
         for (auto found = first; found != last; ++found) {
             TPopMsgRecord& record = *found->second;
@@ -149,7 +177,8 @@ bool TPopMsgList::ApplyHistory(RetrievalHistory& history, const RetrievalRules& 
         for (auto found = first; found != last; ++found) {
             TPopMsgRecord& record = *found->second;
             if (record.uidl != uidl) continue; // the old ids are too weak to delete by
-            record.Set(TPopMsgRecord::Retrieve, false);
+            // The id may be that of a message deleted long ago, which the server has given to a new one.
+            if (!record.Has(TPopMsgRecord::InHistory)) continue;
             record.Set(TPopMsgRecord::Delete);
             onServer = true;
         }

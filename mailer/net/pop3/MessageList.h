@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <span>
 #include <string>
@@ -26,9 +27,19 @@ public:
     static std::string LineOf(const Entry& entry);
     static std::string TextOf(const std::vector<Entry>& entries);
 
+    // Sorts the lines of the account's deletion list into `pendingDeletions` and `unconfirmedDeletions`.
+    void ReadDeletions(std::vector<std::string> lines);
+    // Returns the line of the deletion list that records an unconfirmed deletion.
+    static std::string UnconfirmedLine(std::string_view uidl, std::string_view digest);
+    // Returns the id in either kind of line of the deletion list.
+    static std::string_view UidlOfDeletion(std::string_view line);
+
     std::vector<Entry> known;
     // The messages that are to be deleted on the server, until its reply to QUIT confirms the deletion.
     std::vector<std::string> pendingDeletions;
+    // The deletions whose QUIT got no positive reply. The server may have carried them out and given the id
+    // to a new message. The value is the digest of the old message's text, or empty if that is not known.
+    std::map<std::string, std::string, std::less<>> unconfirmedDeletions{};
 };
 
 // One message on the server. Its number there is its index in the list plus 1.
@@ -90,7 +101,8 @@ public:
     void NumberEqualIds(std::span<const std::size_t> indexes);
 
     // Marks what is to be fetched and deleted, and removes messages that the server no longer has from the
-    // history. Returns false if the message that a pop:// link names is not there.
+    // history. A message is deleted without being fetched only if the history has it and no unconfirmed
+    // deletion names it. Returns false if the message that a pop:// link names is not there.
     bool ApplyHistory(RetrievalHistory& history, const RetrievalRules& rules);
     // Removes messages without the flag Present from the history, so that the next check offers them again.
     void CutHistoryToChoice(RetrievalHistory& history) const;

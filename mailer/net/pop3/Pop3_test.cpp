@@ -333,7 +333,8 @@ TEST(RetrievalHistory, DecidesWhatIsFetchedAndDeleted) {
         {{20100, true}, {}, "known known known fetch+delete fetch+delete"},
         {{20100, false, 10}, {}, "known+delete known known fetch fetch"},
         {{20101, false, 10}, {}, "known+delete known+delete known fetch fetch"},
-        {{20100}, {"x", "gone"}, "known known known +delete fetch"},
+        {{20100}, {"odd", "gone"}, "known known known+delete fetch fetch"},
+        {{20100}, {"new", "x"}, "known known+delete known fetch fetch"}, // "x" was never fetched
         {{20100, false, {}, true, "new"}, {}, "known fetch known  "},
     };
     for (const auto& c : cases) {
@@ -363,7 +364,7 @@ TEST(RetrievalHistory, KnowsOldIdsButDeletesNothingByThem) {
     RetrievalHistory history{{{20000, MakeOldUidl(header)}}, {}};
     list.ApplyHistory(history, {20100});
     EXPECT_EQ(Decisions(list), "known known");
-    history = {{}, {MakeOldUidl(header), "other"}};
+    history = {{{20000, "other"}}, {MakeOldUidl(header), "other"}};
     list.ApplyHistory(history, {20100});
     EXPECT_EQ(Decisions(list), "fetch known+delete");
 }

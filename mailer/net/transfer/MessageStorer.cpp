@@ -1,5 +1,6 @@
 #include "net/transfer/MessageStorer.h"
 
+#include <algorithm>
 #include <map>
 
 #include "core/Log.h"
@@ -125,6 +126,7 @@ void MessageStorer::Store(std::vector<Arrived> batch) {
     std::vector<bool> safe(batch.size());
     for (std::size_t i = 0; i < batch.size(); ++i) {
         IncomingMessage& message = incoming.emplace_back(IncomingMessage{batch[i].message, folder_});
+        message.handled = batch[i].wasStored;
         if (batch[i].present != 0) {
             const auto action =
                 actions_.SetValues(folder_, {&batch[i].present, 1}, {.serverId = message.message.serverId});
@@ -210,7 +212,7 @@ void MessageStorer::Remember(const std::vector<Arrived*>& stored) {
     if (remembered) remembered = account_->Retrieved().Add(lines);
     if (!remembered && events_.problem) events_.problem(remembered.error());
     const std::lock_guard lock(mutex_);
-    outcome_.stored += static_cast<int>(stored.size());
+    outcome_.stored += static_cast<int>(std::ranges::count(stored, false, &Arrived::wasStored));
     // What the account could not record stays on the server.
     if (remembered) deletions_.insert(deletions_.end(), numbers.begin(), numbers.end());
 }

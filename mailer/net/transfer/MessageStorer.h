@@ -22,6 +22,7 @@ public:
         std::string historyLine; // For the account's list of fetched messages.
         std::string uidl;
         bool deleteThere = false;
+        bool wasStored = false;    // An earlier check stored it, so it is only recorded.
         MessageNumber present = 0; // If not 0: the folder already has it under this number, without its uidl.
         ArrivedMessage outcome;    // Where it went. The number is 0 if a hook disposed of it.
     };

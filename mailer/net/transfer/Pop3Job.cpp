@@ -8,6 +8,7 @@
 #include "core/LocalTime.h"
 #include "core/Log.h"
 #include "core/Texts.h"
+#include "crypto/Hash.h"
 #include "message/rfc822/HeaderFields.h"
 #include "net/transfer/ForgottenMessages.h"
 #include "net/transfer/LargeMessage.h"
@@ -89,6 +90,10 @@ public:
         limit_ = std::min(request.size, UINT64_MAX / 8) * 4 + kMaxMistake;
         head_.clear();
         author_.reset();
+        hasher_.reset();
+        const TPopMsgRecord& record = RecordOf(request.number);
+        if (request.lines || record.Has(TPopMsgRecord::Delete) || job_.unconfirmed_.contains(record.uidl))
+            hasher_.emplace(crypto::HashKind::Sha256);
         return static_cast<OutputStream*>(this);
     }
 
@@ -99,7 +104,7 @@ public:
             job_.Tell(LogLevel::Information,
                       FormatText(NamedText::LogDownloaded, *author_, output_->Position(), subject_));
         if (auto free = CheckFreeSpace(home_, output_->Position()); !free) return free;
-        const TPopMsgRecord& record = list_.records[static_cast<std::size_t>(request.number - 1)];
+        const TPopMsgRecord& record = RecordOf(request.number);
         MessageStorer::Arrived arrived;
         arrived.number = request.number;
         arrived.present = forgotten_.Take(record.uidl, *file_);
@@ -110,6 +115,12 @@ public:
         arrived.uidl = record.uidl;
         arrived.deleteThere = request.lines ? job_.account_->Get(AccountProperty::DeleteLargeMessages)
                                             : record.Has(TPopMsgRecord::Delete);
+        if (hasher_) digests[record.uidl] = crypto::LowerHex(hasher_->Finish());
+        if (const auto old = job_.unconfirmed_.find(record.uidl); old != job_.unconfirmed_.end()) {
+            arrived.wasStored =
+                old->second.empty() ? arrived.present != 0 : old->second == digests[record.uidl];
+            arrived.deleteThere = arrived.deleteThere || arrived.wasStored;
+        }
         if (request.lines) {
             const auto beginning =
                 arrived.message.raw->ReadExactly(0, static_cast<std::size_t>(output_->Position()));
@@ -137,9 +148,7 @@ public:
         oldOnes.clear();
         return numbers;
     }
-    void Deleted(int number) override {
-        deleted.insert(list_.records[static_cast<std::size_t>(number - 1)].uidl);
-    }
+    void Deleted(int number) override { deleted.insert(RecordOf(number).uidl); }
     bool ShouldStop() override { return job_.endSoon_; }
 
     MessageStorer& Storer() { return storer_; }
@@ -147,10 +156,17 @@ public:
     std::optional<Error> refusal; // The first message that the server would not give.
     int lastHandled = 0;
     std::set<std::string> deleted;
-    std::map<Ref<FolderHandle>, int> newMail; // by final folder; belongs to the storer's thread until it ends
-    std::vector<int> oldOnes;                 // are deleted without being fetched
+    std::map<std::string, std::string> digests; // Of the fetched messages that may be deleted, by id.
+    std::vector<int> oldOnes;                   // These are deleted without being fetched.
+    // These two belong to the storer's thread until it ends.
+    std::map<Ref<FolderHandle>, int> newMail; // The counts by final folder.
+    std::set<std::string> settled;            // The lines of unconfirmed deletions that were compared.
 
 private:
+    const TPopMsgRecord& RecordOf(int number) const {
+        return list_.records[static_cast<std::size_t>(number - 1)];
+    }
+
     ::mailer::Status Write(std::string_view bytes) override {
         // An endless reply must not fill the memory or the disk.
         if (output_->Position() + bytes.size() > limit_)
@@ -158,6 +174,7 @@ private:
         head_ += bytes.substr(0, kHeadSize - head_.size());
         if (!author_ && head_.size() == kHeadSize) ReadHead();
         job_.progress_.Advance(bytes.size());
+        if (hasher_) hasher_->Update(bytes);
         return output_->Write(bytes);
     }
 
@@ -174,6 +191,9 @@ private:
 
     // Runs on the storer's thread.
     void OnStored(const MessageStorer::Arrived& arrived) {
+        if (const auto old = job_.unconfirmed_.find(arrived.uidl); old != job_.unconfirmed_.end())
+            settled.insert(net::RetrievalHistory::UnconfirmedLine(old->first, old->second));
+        if (arrived.wasStored) return;
         ++job_.stored_;
         if (const ArrivedMessage& outcome = arrived.outcome; outcome.folder && !outcome.deleted)
             ++newMail[outcome.movedTo ? outcome.movedTo : outcome.folder];
@@ -216,13 +236,14 @@ private:
     bool isShown_ = false; // The status names the current message.
     std::shared_ptr<ByteFile> file_;
     std::optional<FileOutput> output_;
+    std::optional<crypto::Hasher> hasher_;
     std::uint64_t limit_ = 0;
     std::string head_, subject_;
     std::optional<std::string> author_; // Set once the head has been parsed.
     HeaderBlock header_;
     std::string storedHead_; // This and storedHeader_ belong to the storer's thread.
     HeaderBlock storedHeader_;
-    MessageStorer storer_; // last: its thread uses the rest
+    MessageStorer storer_; // Declared last, because its thread uses the other members.
 };
 
 Pop3Job::Pop3Job(const TransferContext& context, Ref<TUser> account, Ref<FolderHandle> inbox, Task task)
@@ -304,33 +325,61 @@ void Pop3Job::NoteHandled(int number) {
 }
 
 ::mailer::Status Pop3Job::Forget(const std::set<std::string>& uidls) {
-    if (uidls.empty()) return {};
-    // The pending deletions go first: a stale one would delete a new message that gets the same id.
-    const auto kept =
-        account_->DeleteFromServer().Keep([&](const std::string& uidl) { return !uidls.contains(uidl); });
-    if (!kept) return kept;
-    return account_->Retrieved().Keep(
+    // The history goes first: without the unconfirmed deletion, a stale line would hide a new message.
+    const auto kept = account_->Retrieved().Keep(
         [&](const std::string& line) { return !uidls.contains(UidlOfLine(line)); });
+    if (!kept) return kept;
+    return account_->DeleteFromServer().Keep([&](const std::string& line) {
+        return !uidls.contains(std::string(net::RetrievalHistory::UidlOfDeletion(line)));
+    });
 }
 
-::mailer::Status Pop3Job::KeepOnly(const net::RetrievalHistory& history) {
-    std::set<std::string_view> known,
-        pending(history.pendingDeletions.begin(), history.pendingDeletions.end());
+::mailer::Status Pop3Job::ForgetDeletions(const std::set<std::string>& lines) {
+    if (lines.empty()) return {};
+    return account_->DeleteFromServer().Keep([&](const std::string& line) { return !lines.contains(line); });
+}
+
+::mailer::Status Pop3Job::KeepOnly(const net::RetrievalHistory& history,
+                                   const std::vector<std::string>& deletionsRead) {
+    std::set<std::string_view> known;
     for (const auto& entry : history.known) known.insert(entry.uidl);
     const auto kept =
-        account_->DeleteFromServer().Keep([&](const std::string& uidl) { return pending.contains(uidl); });
+        account_->Retrieved().Keep([&](const std::string& line) { return known.contains(UidlOfLine(line)); });
     if (!kept) return kept;
-    return account_->Retrieved().Keep(
-        [&](const std::string& line) { return known.contains(UidlOfLine(line)); });
+    // Deletions that the user has requested since the list was read stay.
+    std::set<std::string> gone(deletionsRead.begin(), deletionsRead.end());
+    for (const std::string& uidl : history.pendingDeletions) gone.erase(uidl);
+    for (const auto& [uidl, digest] : history.unconfirmedDeletions)
+        gone.erase(net::RetrievalHistory::UnconfirmedLine(uidl, digest));
+    return ForgetDeletions(gone);
+}
+
+::mailer::Status Pop3Job::Commit(net::TPopSession& session, const Receiver& receiver) {
+    if (receiver.deleted.empty()) {
+        (void)session.Quit(); // Nothing depends on the reply.
+        return {};
+    }
+    // From QUIT on, the server may give these ids to new messages, whether or not its reply arrives.
+    std::vector<std::string> lines;
+    for (const std::string& uidl : receiver.deleted) {
+        const auto digest = receiver.digests.find(uidl);
+        if (!uidl.empty())
+            lines.push_back(net::RetrievalHistory::UnconfirmedLine(
+                uidl, digest == receiver.digests.end() ? "" : digest->second));
+    }
+    if (auto noted = Logged(account_->DeleteFromServer().Add(lines)); !noted) return noted;
+    if (auto left = session.Quit(); !left) return left;
+    return Logged(Forget(receiver.deleted));
 }
 
 ::mailer::Status Pop3Job::ChooseMessages(net::TPopSession& session, net::TPopMsgList& list) {
     // Without the history, every message would be fetched again.
     const auto lines = account_->Retrieved().Text();
     if (!lines) return Logged(lines.error());
-    net::RetrievalHistory history{net::RetrievalHistory::ParseLines(*lines),
-                                  account_->DeleteFromServer().All()};
-    const std::size_t remembered = history.known.size() + history.pendingDeletions.size();
+    net::RetrievalHistory history{net::RetrievalHistory::ParseLines(*lines), {}};
+    const std::vector<std::string> deletions = account_->DeleteFromServer().All();
+    history.ReadDeletions(deletions);
+    const std::size_t remembered = history.known.size() + deletions.size();
 
     const int headerLines = account_->Get(AccountProperty::PreviewLines);
     using Sizes = net::TPopSession::Sizes;
@@ -347,8 +396,11 @@ void Pop3Job::NoteHandled(int number) {
     rules.urlUidl = task_.urlUidl;
     if (!list.ApplyHistory(history, rules)) TellUser(FormatText(Text::CouldNotFindAMessage, *task_.urlUidl));
     // An answer with gaps does not prove that a message has gone.
-    if (list.complete && history.known.size() + history.pendingDeletions.size() != remembered)
-        if (auto kept = Logged(KeepOnly(history)); !kept) return kept;
+    if (list.complete &&
+        history.known.size() + history.pendingDeletions.size() + history.unconfirmedDeletions.size() !=
+            remembered)
+        if (auto kept = Logged(KeepOnly(history, deletions)); !kept) return kept;
+    unconfirmed_ = std::move(history.unconfirmedDeletions);
     if (list.CountMarked().count > 0)
         if (auto read = session.ReadSizes(list); !read) return read;
     return ApplySelectiveDownload(session, list);
@@ -418,16 +470,13 @@ void Pop3Job::NoteHandled(int number) {
         if (!waited) done = waited.error();
     }
     const MessageStorer::Outcome outcome = receiver.Storer().Finish();
+    if (auto settled = Logged(ForgetDeletions(receiver.settled)); done) done = settled;
     if (done) {
         receiver.oldOnes = std::move(oldOnes);
         done = session.Retrieve({}, receiver);
     }
     NoteHandled(done && !endSoon_ ? static_cast<int>(list.records.size()) : receiver.lastHandled);
-    // A server that goes without a word owes us nothing but its deletions.
-    if (done)
-        if (auto left = session.Quit(); !left && !receiver.deleted.empty()) done = left;
-    // Only now has the server deleted them, and it may give their ids to new messages.
-    if (done) done = Logged(Forget(receiver.deleted));
+    if (done) done = Commit(session, receiver);
     if (done && receiver.refusal) done = *receiver.refusal;
 
     Log(done ? LogLevel::Information : LogLevel::Warning,

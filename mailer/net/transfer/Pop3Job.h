@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <set>
 
 #include "net/pop3/Pop3Session.h"
@@ -41,8 +42,13 @@ private:
     ::mailer::Status ApplySelectiveDownload(net::TPopSession& session, net::TPopMsgList& list);
 
     // These two remove entries from the account's history and pending deletions.
-    ::mailer::Status KeepOnly(const net::RetrievalHistory& history);
+    ::mailer::Status KeepOnly(const net::RetrievalHistory& history,
+                              const std::vector<std::string>& deletionsRead);
     ::mailer::Status Forget(const std::set<std::string>& uidls);
+    // Removes these lines from the account's deletion list.
+    ::mailer::Status ForgetDeletions(const std::set<std::string>& lines);
+    // Logs off, which makes the server carry out the deletions.
+    ::mailer::Status Commit(net::TPopSession& session, const Receiver& receiver);
 
     // Logs an error and passes the status on.
     ::mailer::Status Logged(::mailer::Status status);
@@ -53,6 +59,8 @@ private:
     const Ref<FolderHandle> inbox_;
     const Task task_;
     std::stop_token stop_;
+    // As in RetrievalHistory. It does not change once messages are being fetched.
+    std::map<std::string, std::string, std::less<>> unconfirmed_;
     std::atomic<bool> endSoon_ = false, loggedIn_ = false;
     std::atomic<int> stored_ = 0;
 };

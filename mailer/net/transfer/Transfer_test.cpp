@@ -144,6 +144,48 @@ TEST(Pop3Job, FetchesANewMessageWithTheIdAndSizeOfADeletedOne) {
     EXPECT_TRUE(office.account->Retrieved().All().empty());
 }
 
+TEST(Pop3Job, ComparesAMessageWhoseDeletionWasNotConfirmed) {
+    const std::string one = kLogin + Listing("S: 1 a\n", 1), deletion = "C: DELE 1\nS: +OK\n";
+    for (const bool deletesLater : {false, true})
+        for (const std::string subject : {"m1", "m2"}) {
+            TestContext test;
+            Office office(test);
+            office.account->Set(AccountProperty::DeleteFromServer, !deletesLater);
+            if (deletesLater) {
+                office.Fetch(one + Message(1) + kQuit);
+                ASSERT_TRUE(office.account->DeleteFromServer().Add({"a"}));
+            }
+            office.Fetch(one + (deletesLater ? "" : Message(1)) + deletion + "C: QUIT\nCUT\n");
+            Subjects expected{"m1"};
+            if (!deletesLater) { // The digest recognises a message that has left the Inbox.
+                FolderBase inbox = office.store.Folders(*office.account).Inbox()->Handle()->OpenBase();
+                const MessageNumber number = *inbox->NumberAt(0);
+                ASSERT_TRUE(office.context.actions
+                                .SetValues(office.store.Folders(*office.account).Inbox()->Handle(),
+                                           {&number, 1}, {.setFlags = MessageFlag::Deleted})
+                                ->ExecuteAndWait()
+                                .AllDone());
+                expected = office.Inbox();
+            }
+            const bool isNew = subject == "m2", stays = isNew && deletesLater;
+            EXPECT_EQ(office.Fetch(one + Answer("RETR 1", subject) + (stays ? "" : deletion) + kQuit), "");
+            if (isNew) expected.insert(subject);
+            EXPECT_EQ(office.Inbox(), expected);
+            EXPECT_TRUE(office.account->DeleteFromServer().All().empty());
+            EXPECT_EQ(office.account->Retrieved().All().size(), stays ? 1u : 0u);
+        }
+}
+
+TEST(Pop3Job, ADeletionRequestedForAnOldMessageSparesTheNewOneWithItsId) {
+    TestContext test;
+    Office office(test);
+    ASSERT_TRUE(office.account->DeleteFromServer().Add({"a"}));
+    const std::string one = kLogin + Listing("S: 1 a\n", 1);
+    EXPECT_EQ(office.Fetch(one + Message(1) + kQuit), "");
+    EXPECT_EQ(office.Fetch(one + kQuit), "");
+    EXPECT_EQ(office.Inbox(), Subjects{"m1"});
+}
+
 TEST(Pop3Job, TellsApartMessagesThatShareAnId) {
     TestContext test;
     Office office(test);
