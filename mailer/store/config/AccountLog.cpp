@@ -116,6 +116,11 @@ struct TLogThread::State {
         }
     }
 
+    std::vector<TLogEvent> TakeWaiting() {
+        const std::lock_guard lock(mutex);
+        return std::exchange(waiting, {});
+    }
+
     void WriteWaiting() {
         struct Batch {
             std::filesystem::path file;
@@ -127,13 +132,15 @@ struct TLogThread::State {
         std::map<std::uint32_t, Batch> batches;
         {
             const std::lock_guard writingLock(writing);
+            std::vector<std::pair<std::uint32_t, LogLine>> lines;
+            // Formatting the first date takes milliseconds, for which Post must not wait.
+            for (const TLogEvent& event : TakeWaiting()) lines.emplace_back(event.account, LineOf(event));
             {
                 const std::lock_guard lock(mutex);
-                for (const TLogEvent& event : std::exchange(waiting, {})) {
-                    const auto account = accounts.find(event.account);
+                for (auto& [number, line] : lines) {
+                    const auto account = accounts.find(number);
                     if (account == accounts.end()) continue;
-                    LogLine line = LineOf(event);
-                    Batch& batch = batches[event.account];
+                    Batch& batch = batches[number];
                     batch.file = account->second.file;
                     batch.limit = account->second.limit;
                     batch.followers = account->second.followers;
