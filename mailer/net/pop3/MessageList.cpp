@@ -1,9 +1,9 @@
 #include "net/pop3/MessageList.h"
 
 #include <algorithm>
+#include <bit>
 #include <charconv>
 #include <cstdio>
-#include <memory_resource>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -41,6 +41,43 @@ constexpr std::string_view kQualifier = " #";
 // An unconfirmed deletion is stored as this prefix, the digest, a space and the id. No id starts with a
 // space.
 constexpr std::string_view kUnconfirmed = " ?";
+
+// Finds records by id. Unlike std::unordered_multimap it needs no node for each id, which would be most of
+// the work of checking a large mailbox. It borrows the ids.
+class IdIndex {
+public:
+    explicit IdIndex(std::size_t expected) : heads_(std::bit_ceil(2 * expected + 1), kNone) {
+        entries_.reserve(expected);
+    }
+    void Add(const std::string& id, std::size_t record) {
+        std::uint32_t& head = heads_[BucketOf(id)];
+        entries_.push_back({&id, static_cast<std::uint32_t>(record), head});
+        head = static_cast<std::uint32_t>(entries_.size() - 1);
+    }
+    template <class Use>
+    void ForEach(std::string_view id, Use use) const {
+        for (std::uint32_t at = heads_[BucketOf(id)]; at != kNone; at = entries_[at].next)
+            if (*entries_[at].id == id) use(entries_[at].record);
+    }
+    bool Contains(std::string_view id) const {
+        bool found = false;
+        ForEach(id, [&](std::size_t) { found = true; });
+        return found;
+    }
+
+private:
+    static constexpr std::uint32_t kNone = UINT32_MAX;
+    struct Entry {
+        const std::string* id;
+        std::uint32_t record, next;
+    };
+    std::size_t BucketOf(std::string_view id) const {
+        return std::hash<std::string_view>()(id) & (heads_.size() - 1);
+    }
+
+    std::vector<std::uint32_t> heads_;
+    std::vector<Entry> entries_;
+};
 
 // Servers add or change these fields while a message is in the mailbox.
 bool IsMailboxField(std::string_view name) {
@@ -113,10 +150,15 @@ void TPopMsgRecord::QualifyId() {
 }
 
 std::vector<std::size_t> TPopMsgList::FindSharedIds(const RetrievalHistory& history) const {
-    std::pmr::monotonic_buffer_resource memory;
-    std::pmr::unordered_set<std::string_view> seen(records.size(), &memory), shared(&memory);
-    for (const TPopMsgRecord& record : records)
-        if (!record.uidl.empty() && !seen.insert(record.uidl).second) shared.insert(record.uidl);
+    IdIndex seen(records.size());
+    std::unordered_set<std::string_view> shared;
+    for (std::size_t i = 0; i < records.size(); ++i) {
+        const std::string& uidl = records[i].uidl;
+        if (seen.Contains(uidl))
+            shared.insert(uidl);
+        else if (!uidl.empty())
+            seen.Add(uidl, i);
+    }
     const auto addIfQualified = [&](std::string_view uidl) {
         if (const std::string_view plain = UnqualifiedId(uidl); plain.size() != uidl.size())
             shared.insert(plain);
@@ -142,47 +184,46 @@ void TPopMsgList::NumberEqualIds(std::span<const std::size_t> indexes) {
 }
 
 bool TPopMsgList::ApplyHistory(RetrievalHistory& history, const RetrievalRules& rules) {
-    std::pmr::monotonic_buffer_resource memory;
-    // Several messages may have the same old id.
-    std::pmr::unordered_multimap<std::string_view, TPopMsgRecord*> byId(records.size(), &memory);
-    for (TPopMsgRecord& record : records) {
+    IdIndex byId(records.size()); // Several messages may have the same old id.
+    for (std::size_t i = 0; i < records.size(); ++i) {
+        TPopMsgRecord& record = records[i];
         record.Set(TPopMsgRecord::Present);
         record.Set(TPopMsgRecord::Retrieve);
         record.Set(TPopMsgRecord::New);
         record.Set(TPopMsgRecord::Delete, rules.deleteRetrieved);
         record.day = rules.today;
-        if (!record.uidl.empty()) byId.emplace(record.uidl, &record);
-        if (!record.oldUidl.empty()) byId.emplace(record.oldUidl, &record);
+        if (!record.uidl.empty()) byId.Add(record.uidl, i);
+        if (!record.oldUidl.empty()) byId.Add(record.oldUidl, i);
     }
 
     // The lists keep only what the server still has.
     std::erase_if(history.unconfirmedDeletions,
-                  [&](const auto& entry) { return !byId.contains(entry.first); });
+                  [&](const auto& entry) { return !byId.Contains(entry.first); });
     std::erase_if(history.known, [&](RetrievalHistory::Entry& entry) {
         if (history.unconfirmedDeletions.contains(entry.uidl)) return true;
-        const auto [first, last] = byId.equal_range(entry.uidl);
-        for (auto found = first; found != last; ++found) {
-            TPopMsgRecord& record = *found->second;
+        bool onServer = false;
+        byId.ForEach(entry.uidl, [&](std::size_t index) {
+            TPopMsgRecord& record = records[index];
             record.Set(TPopMsgRecord::Retrieve, false);
             record.Set(TPopMsgRecord::Delete, false);
             record.Set(TPopMsgRecord::New, false);
             record.Set(TPopMsgRecord::InHistory);
             record.day = entry.day ? entry.day : rules.today;
-        }
-        return first == last;
+            onServer = true;
+        });
+        return !onServer;
     });
     std::erase_if(history.pendingDeletions, [&](const std::string& uidl) {
-        bool onServer = false;
-        const auto [first, last] = byId.equal_range(uidl);
-        for (auto found = first; found != last; ++found) {
-            TPopMsgRecord& record = *found->second;
-            if (record.uidl != uidl) continue; // the old ids are too weak to delete by
+        bool applies = false;
+        byId.ForEach(uidl, [&](std::size_t index) {
+            TPopMsgRecord& record = records[index];
+            if (record.uidl != uidl) return; // The old ids are too weak to delete by.
             // The id may be that of a message deleted long ago, which the server has given to a new one.
-            if (!record.Has(TPopMsgRecord::InHistory)) continue;
+            if (!record.Has(TPopMsgRecord::InHistory)) return;
             record.Set(TPopMsgRecord::Delete);
-            onServer = true;
-        }
-        return !onServer;
+            applies = true;
+        });
+        return !applies;
     });
 
     if (!rules.deleteRetrieved && rules.keepDays)

@@ -47,13 +47,56 @@ private:
     std::string text_;
 };
 
+// Adds records for the lines of a listing that have arrived, never for the mere count that the server claims.
+void AddRecords(TPopMsgList& list, std::size_t count, std::size_t lines) {
+    list.records.resize(std::max(list.records.size(), std::min({count, lines, TPopMsgList::kMaxMessages})));
+}
+
+std::size_t CountLines(std::string_view text) {
+    return static_cast<std::size_t>(std::ranges::count(text, '\n'));
+}
+
+// Parses the reply to UIDL while the server is still producing it.
+class IdListing final : public OutputStream {
+public:
+    // `count` is the number of records to add, at most.
+    IdListing(TPopMsgList& list, std::size_t count) : list_(list), count_(count) {
+        constexpr std::size_t kMaxReserved = 100'000;
+        list.records.reserve(std::min(count, kMaxReserved));
+    }
+    Status Write(std::string_view bytes) override {
+        if (text_.size() + bytes.size() > kMaxListing)
+            return Error(ErrorKind::Invalid, GetLng(NamedText::NetAnswerTooLong));
+        text_ += bytes;
+        const std::size_t last = bytes.rfind('\n');
+        if (last == bytes.npos) return {};
+        const std::size_t end = text_.size() - bytes.size() + last + 1;
+        lines_ += CountLines(bytes);
+        AddRecords(list_, count_, lines_);
+        list_.ParseUidl(std::string_view(text_).substr(parsed_, end - parsed_));
+        parsed_ = end;
+        return {};
+    }
+    // Lines that were out of order may have arrived before their records existed.
+    void ParseSkippedLines() {
+        if (std::ranges::any_of(list_.records, &std::string::empty, &TPopMsgRecord::uidl))
+            list_.ParseUidl(text_);
+    }
+
+private:
+    TPopMsgList& list_;
+    const std::size_t count_;
+    std::string text_;
+    std::size_t parsed_ = 0, lines_ = 0;
+};
+
 // These response codes mean that the login failed for a reason other than the password.
 bool IsTemporaryRefusal(std::string_view reply) {
     return reply.starts_with("-ERR [IN-USE") || reply.starts_with("-ERR [LOGIN-DELAY") ||
            reply.starts_with("-ERR [SYS/");
 }
 
-// The first number that stands in a reply; 0 when there is none.
+// Returns the first number in a reply, or 0 if there is none.
 std::size_t FirstNumber(std::string_view text) {
     const auto digit = std::find_if(text.begin(), text.end(), IsDigit);
     std::size_t number = 0;
@@ -156,7 +199,7 @@ Status TPopSession::Open() {
     Tell(LogLevel::Information,
          FormatText(NamedText::LogPop3Connecting, options_.connection.host, options_.connection.port));
     if (const Status opened = connection_.Open(); !opened) {
-        failed_ = true; // a failed handshake has told its own story
+        failed_ = true; // A failed handshake has logged its own reason.
         if (!connection_.WasReached() && opened.error().kind != ErrorKind::Cancelled)
             Tell(LogLevel::Error, FormatText(NamedText::LogCouldNotConnect, opened.error().text));
         return opened;
@@ -173,7 +216,7 @@ Status TPopSession::Greet() {
         return Error(ErrorKind::Refused, GetLng(Text::ConnectFailed));
     if (!greeting) return greeting.error();
     if (!greeting->positive) return ServerError(greeting->text);
-    // A server gives no other one after the handshake. Whoever has put a false one in gets to see no answer.
+    // The greeting is not repeated after STLS. An attacker who forged the time stamp cannot see the digest.
     const std::size_t begin = greeting->text.find('<');
     const std::size_t end = greeting->text.find('>', std::min(begin, greeting->text.size()));
     if (end != greeting->text.npos) timeStamp_ = greeting->text.substr(begin, end + 1 - begin);
@@ -345,19 +388,13 @@ Status TPopSession::ReadList(TPopMsgList& list, int headerLines, Sizes sizes) {
     hasSizes_ = false;
     if (count == 0 && !pipelining_) return {};
 
-    // Memory is allocated for the lines that have arrived, not for the count that the server claims.
-    const auto allocate = [&](const std::string& text) {
-        const auto lines = static_cast<std::size_t>(std::ranges::count(text, '\n'));
-        list.records.resize(
-            std::max(list.records.size(), std::min({count, lines, TPopMsgList::kMaxMessages})));
-    };
     const auto readSizes = [&](bool isSent) -> Status {
         const auto reply = ask("LIST", isSent);
         if (!reply) return reply.error();
         if (!reply->positive) return ServerError(reply->text);
         const auto text = ReadText(kMaxListing);
         if (!text) return text.error();
-        allocate(*text);
+        AddRecords(list, count, CountLines(*text));
         list.ParseList(*text);
         hasSizes_ = true;
         return {};
@@ -368,10 +405,9 @@ Status TPopSession::ReadList(TPopMsgList& list, int headerLines, Sizes sizes) {
     const auto ids = ask("UIDL", pipelining_);
     if (!ids) return Fail(ids.error());
     if (ids->positive) {
-        const auto idText = ReadText(kMaxListing);
-        if (!idText) return Fail(idText.error());
-        if (!withSizes) allocate(*idText);
-        list.ParseUidl(*idText);
+        IdListing listing(list, withSizes ? 0 : count);
+        if (const Status read = ReadDotText(connection_, &listing); !read) return Fail(read.error());
+        listing.ParseSkippedLines();
     }
     if (!withSizes && list.records.size() != count)
         if (const Status read = readSizes(false); !read) return Fail(read.error());
@@ -532,7 +568,7 @@ Status TPopSession::Retrieve(std::span<const Pop3Receiver::Request> requests, Po
             if (!stopping) receiver.Refused(request, reply->text);
             continue;
         }
-        if (stopping) { // asked for before the user had enough
+        if (stopping) { // It was requested before the user stopped the check.
             if (const Status skipped = ReadDotText(connection_, nullptr); !skipped)
                 return Fail(skipped.error());
             continue;

@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <map>
 #include <set>
+#include <utility>
 
 #include "core/Ascii.h"
 #include "core/LocalTime.h"
 #include "core/Log.h"
 #include "core/Texts.h"
+#include "core/platform/Thread.h"
 #include "crypto/Hash.h"
 #include "message/rfc822/HeaderFields.h"
 #include "net/transfer/ForgottenMessages.h"
@@ -53,6 +55,27 @@ std::int64_t Today(const platform::Clock& clock) {
 }
 
 }
+
+// Reads the account's history on a thread of its own, while the job waits for the server.
+class Pop3Job::HistoryReader {
+public:
+    using Entries = std::vector<net::RetrievalHistory::Entry>;
+
+    explicit HistoryReader(const IdList& list)
+        : thread_("history", [this, &list](std::stop_token) {
+              const auto lines = list.Text();
+              entries_ = lines ? Result<Entries>(net::RetrievalHistory::ParseLines(*lines)) : lines.error();
+          }) {}
+
+    Result<Entries>& Wait() {
+        thread_.Join();
+        return entries_;
+    }
+
+private:
+    Result<Entries> entries_ = Error(GetLng(NamedText::LogHistoryNotRead)); // Kept if the thread throws.
+    platform::Thread thread_;
+};
 
 // Receives the messages and hands them to the storer.
 class Pop3Job::Receiver final : public net::Pop3Receiver, private OutputStream {
@@ -280,6 +303,8 @@ net::Pop3Options Pop3Job::Options(std::stop_token stop) {
 
 void Pop3Job::Run(std::stop_token stop) {
     stop_ = stop;
+    std::optional<HistoryReader> history;
+    if (!task_.loginOnly) history.emplace(account_->Retrieved());
     Log(LogLevel::Information, GetLng(NamedText::LogReceiving));
     const auto refuse = [&](TextId reason) { LogAndFail(Error(ErrorKind::Refused, GetLng(reason))); };
     if (account_->Get(AccountProperty::ReceiveBioLogin)) return refuse(NamedText::LogNoBiometrics);
@@ -298,7 +323,7 @@ void Pop3Job::Run(std::stop_token stop) {
         account_->Set(AccountProperty::NewPasswordPending, false);
         if (auto saved = account_->SaveSettings(); !saved) LogError("POP", saved.error().text);
     }
-    const ::mailer::Status done = task_.loginOnly ? ConfirmLogin(session) : Check(session);
+    const ::mailer::Status done = task_.loginOnly ? ConfirmLogin(session) : Check(session, *history);
     if (!done) return Fail(done.error());
     SetState(JobState::Finished);
 }
@@ -372,19 +397,23 @@ void Pop3Job::NoteHandled(int number) {
     return Logged(Forget(receiver.deleted));
 }
 
-::mailer::Status Pop3Job::ChooseMessages(net::TPopSession& session, net::TPopMsgList& list) {
+::mailer::Status Pop3Job::ChooseMessages(net::TPopSession& session, HistoryReader& reader,
+                                         net::TPopMsgList& list) {
+    const int headerLines = account_->Get(AccountProperty::PreviewLines);
+    // The number of the last message, if it is known, saves waiting for the history.
+    const bool isLarge =
+        std::cmp_greater_equal(account_->Get(AccountProperty::LastServerMessage), kLargeMailbox) ||
+        (reader.Wait() && reader.Wait()->size() >= kLargeMailbox);
+    using Sizes = net::TPopSession::Sizes;
+    if (auto read = session.ReadList(list, headerLines, isLarge ? Sizes::Later : Sizes::Now); !read)
+        return read;
+
     // Without the history, every message would be fetched again.
-    const auto lines = account_->Retrieved().Text();
-    if (!lines) return Logged(lines.error());
-    net::RetrievalHistory history{net::RetrievalHistory::ParseLines(*lines), {}};
+    if (!reader.Wait()) return Logged(reader.Wait().error());
+    net::RetrievalHistory history{std::move(*reader.Wait()), {}};
     const std::vector<std::string> deletions = account_->DeleteFromServer().All();
     history.ReadDeletions(deletions);
     const std::size_t remembered = history.known.size() + deletions.size();
-
-    const int headerLines = account_->Get(AccountProperty::PreviewLines);
-    using Sizes = net::TPopSession::Sizes;
-    const Sizes sizes = history.known.size() >= kLargeMailbox ? Sizes::Later : Sizes::Now;
-    if (auto read = session.ReadList(list, headerLines, sizes); !read) return read;
     if (auto separated = session.SeparateSharedIds(list, history, headerLines); !separated) return separated;
 
     net::RetrievalRules rules;
@@ -435,9 +464,9 @@ void Pop3Job::NoteHandled(int number) {
     return Logged(account_->Retrieved().Add(seen));
 }
 
-::mailer::Status Pop3Job::Check(net::TPopSession& session) {
+::mailer::Status Pop3Job::Check(net::TPopSession& session, HistoryReader& reader) {
     net::TPopMsgList list;
-    if (auto chosen = ChooseMessages(session, list); !chosen) return chosen;
+    if (auto chosen = ChooseMessages(session, reader, list); !chosen) return chosen;
 
     const std::uint64_t limit = SizeLimit();
     std::vector<net::Pop3Receiver::Request> requests;

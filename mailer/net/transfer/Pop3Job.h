@@ -32,13 +32,14 @@ public:
     int StoredCount() const { return stored_; }
 
 private:
+    class HistoryReader;
     class Receiver;
     net::Pop3Options Options(std::stop_token stop);
     // The errors that these four return have been logged.
     ::mailer::Status ConfirmLogin(net::TPopSession& session);
-    ::mailer::Status Check(net::TPopSession& session);
+    ::mailer::Status Check(net::TPopSession& session, HistoryReader& reader);
     // Lists the mailbox and marks what is to be fetched and deleted.
-    ::mailer::Status ChooseMessages(net::TPopSession& session, net::TPopMsgList& list);
+    ::mailer::Status ChooseMessages(net::TPopSession& session, HistoryReader& reader, net::TPopMsgList& list);
     ::mailer::Status ApplySelectiveDownload(net::TPopSession& session, net::TPopMsgList& list);
 
     // These two remove entries from the account's history and pending deletions.

@@ -240,6 +240,12 @@ TEST(Pop3Job, AsksForTheSizesInALargeMailboxOnlyIfSomethingIsNew) {
     }
     ASSERT_TRUE(office.account->Retrieved().Add(lines));
     EXPECT_EQ(office.Fetch(kLogin + "C: STAT\nS: +OK 1000 1\n" + ids + "S: .\n" + kQuit), "");
+    std::string backwards; // It is longer than one block of the connection.
+    for (int i = 1000; i >= 1; --i)
+        backwards += "S: " + std::to_string(i) + std::string(100, ' ') + std::to_string(i) + "\n";
+    EXPECT_EQ(
+        office.Fetch(kLogin + "C: STAT\nS: +OK 1000 1\nC: UIDL\nS: +OK\n" + backwards + "S: .\n" + kQuit),
+        "");
     office.context.pop3ForceTop = true; // The command then shows the size.
     EXPECT_EQ(office.Fetch(kLogin + "C: STAT\nS: +OK 1001 1\n" + ids +
                            "S: 1001 new\nS: .\nC: LIST\nS: +OK\nS: 1001 21\nS: .\n" +
