@@ -19,7 +19,7 @@ import tempfile
 from email.headerregistry import Address
 from email.message import EmailMessage
 
-# Mail programs, this one included, write and read GBK under the name gb2312.
+# Mail programs, this one included, read GBK under the name gb2312.
 encodings.aliases.aliases["gb2312"] = "gbk"
 
 WORDS = {
@@ -129,7 +129,8 @@ def main():
         failures = 0
         for path, (message, texts) in zip(paths, cases):
             for kind in ("reply", "forward"):
-                if found := differences(message, texts, read(path.with_suffix("." + kind)), kind == "reply"):
+                # The original is read again, because Python damages some long address lists when it writes them.
+                if found := differences(read(path), texts, read(path.with_suffix("." + kind)), kind == "reply"):
                     failures += 1
                     print(path.name, kind, message.get_content_type(), *found)
     print(f"{len(cases)} messages, {failures} replies or forwards differ")

@@ -102,6 +102,7 @@ TEST(Charset, WritesOnlyWhatTheNameAllows) {
     EXPECT_EQ(CharsetOf("iso-8859-1").EncodeLossy("a€b"), "a?b");
     EXPECT_EQ(CharsetOf("us-ascii").Encode("ä"), std::nullopt);
     EXPECT_EQ(CharsetOf("gb2312").Encode("😀"), std::nullopt);
+    EXPECT_EQ(CharsetOf("gb2312").Encode("メール"), std::nullopt); // "ー" is only a vendor's extension
     EXPECT_EQ(CharsetOf("iso-2022-jp").Encode("テa"), "\x1B$B%F\x1B(Ba");
     EXPECT_EQ(CharsetOf("iso-2022-jp").EncodeLossy("テ😀"), "\x1B$B%F\x1B(B?");
 }

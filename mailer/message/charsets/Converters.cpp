@@ -328,6 +328,7 @@ private:
     bool EncodeTo(std::string& rawText, std::string_view text) const override {
         UConverter* converter = OfThisThread(writes_);
         if (!converter) return false;
+        const std::size_t start = rawText.size();
         bool complete = true;
         UErrorCode status = U_ZERO_ERROR;
         ucnv_resetFromUnicode(converter);
@@ -343,7 +344,11 @@ private:
             rawText.append(block, static_cast<std::size_t>(out - block));
         } while (status == U_BUFFER_OVERFLOW_ERROR);
         ucnv_setFromUCallBack(converter, UCNV_FROM_U_CALLBACK_SUBSTITUTE, nullptr, nullptr, nullptr, &status);
-        return complete;
+        if (!complete || reads_ == writes_) return complete;
+        // ICU's strict tables have vendor extensions, which mail programs read as other characters.
+        std::string readBack;
+        Convert(readBack, std::string_view(rawText).substr(start));
+        return readBack == text;
     }
 
     std::string reads_, writes_;
