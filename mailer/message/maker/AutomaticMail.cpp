@@ -9,7 +9,7 @@ namespace mailer {
 
 namespace {
 
-// Before the "@" of senders that are programs.
+// Returns whether the part of an address before the "@" names a program.
 bool IsProgram(std::string_view localPart) {
     constexpr std::array<std::string_view, 8> names = {"mailer-daemon", "postmaster", "noreply",
                                                        "no-reply",      "donotreply", "do-not-reply",
@@ -20,9 +20,11 @@ bool IsProgram(std::string_view localPart) {
            EndsWithNoCase(localPart, "-bounces");
 }
 
-bool IsBounce(const HeaderFields& fields) { return fields.Value("Return-Path") == "<>"; }
+bool IsBounce(const HeaderFields& fields) {
+    return ReplaceAll(fields.Value("Return-Path"), " ", "").starts_with("<>");
+}
 
-// The first word of a value, before ";" and comments.
+// Returns the first word of a value, before ";" and comments.
 std::string_view FirstWord(std::string_view value) {
     return Trim(value.substr(0, value.find_first_of(";( \t")));
 }
@@ -40,6 +42,10 @@ bool MayAnswerAutomatically(const TRFCMessage& message) {
         if (fields.Has(name)) return false;
     for (std::size_t i = 0; i < fields.Count(); ++i)
         if (StartsWithNoCase(fields.Name(i), "List-")) return false;
+    // The answer would go to Reply-To, and Return-Path reveals a list or a daemon behind a person's name.
+    for (std::string_view name : {"Reply-To", "Return-Path"})
+        for (const TRFCAddressItem& item : TRFCAddressList(fields.Value(name)))
+            if (IsProgram(item.localPart)) return false;
     const TRFCAddressItem author = fields.Author();
     return !author.domain.empty() && !IsProgram(author.localPart);
 }

@@ -311,6 +311,9 @@ TEST(AutomaticMail, IsNeverAnsweredAutomatically) {
         {"From: MAILER-DAEMON@x.y\n", false},
         {"From: bob@x.y\nContent-Type: multipart/report; boundary=b\n\n--b\n\n--b--\n", false},
         {"Subject: nobody\n", false},
+        {"From: bob@x.y\nReturn-Path: < > (bounce)\n", false},
+        {"From: bob@x.y\nReturn-Path: <owner-cats@x.y>\n", false},
+        {"From: bob@x.y\nReply-To: cats-request@x.y\n", false},
     };
     for (const auto& c : cases)
         EXPECT_EQ(MayAnswerAutomatically(ParseRFCMessage(std::string(c.header) + "\ntext\n")), c.mayAnswer)
