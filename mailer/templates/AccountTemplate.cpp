@@ -134,8 +134,9 @@ constexpr auto kContextMacros = MakeNameTable<MacroOf<TAccountTemplate>>({
      }},
     {"FOLDER",
      [](TAccountTemplate& c, Params& a) {
+         // The root user, who owns the common folders, has no address and no Outbox.
          if (const Ref<FolderHandle> folder = FindFolder(c, a.Get(0)))
-             c.SetContext(Ref(&folder->Account()), folder);
+             c.SetContext(folder->Account().IsRoot() ? c.Account() : Ref(&folder->Account()), folder);
          return std::string();
      }},
     {"EXPANDFILENAME",

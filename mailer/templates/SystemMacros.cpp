@@ -5,9 +5,9 @@
 #include <fstream>
 
 #include "core/DataFiles.h"
-#include "core/IniFile.h"
 #include "core/Product.h"
 #include "core/Texts.h"
+#include "store/accounts/AccountValues.h"
 #include "templates/Macros.h"
 
 namespace mailer::templates {
@@ -49,13 +49,12 @@ std::string Version(Processor&, Params& a) {
     }
 }
 
-// "section:key" is a value of the file intval.dat in the data folder.
+// Reads a variable of the account that the main window shows, or else of the template's own account.
 std::string ExternalVariable(Processor& p, Params& a) {
-    std::string_view key = Trim(a.Get(0));
-    if (!p.Help().store || key.find(':') == key.npos) return {};
-    const std::string_view section = CutToken(key, ':');
-    PlainFiles files;
-    return TBigIniFile(files, DataFolderOf(p) / "intval.dat").ReadString(section, key);
+    Ref<TUser> account = p.Help().getShownAccount ? p.OnMainThread(p.Help().getShownAccount) : nullptr;
+    if (!account && p.Help().store && p.GetUser())
+        account = p.Help().store->Accounts().FindByNumber(p.GetUser()->Number());
+    return account ? TDCVariableContainer(account).GetValue(Trim(a.Get(0))).ValueOr({}) : "";
 }
 
 constexpr auto kMacros = MakeNameTable<Macro>({
@@ -73,7 +72,6 @@ constexpr auto kMacros = MakeNameTable<Macro>({
      [](Processor&, Params& a) {
          return std::string(EndsWithNoCase(Trim(a.Get(0)), ".EBB") ? ".EBN" : ".KVN");
      }},
-    {"EXVAR", ExternalVariable},
     {"INSERTPGPKEY",
      [](Processor& p, Params& a) {
          return p.Help().exportPgpKey ? p.Help().exportPgpKey(a.Count() ? a.Get(0) : p.GetHeader("From"))
@@ -91,6 +89,8 @@ constexpr auto kMacros = MakeNameTable<Macro>({
 }
 
 std::optional<TemplateText> ExpandSystemMacro(Processor& processor, std::string_view name, Params& params) {
+    // Forms from other people store values there too.
+    if (name == "EXVAR") return OutsideText(ExternalVariable(processor, params));
     const std::optional<Macro> macro = kMacros.Find(name);
     if (!macro) return std::nullopt;
     return OwnText((*macro)(processor, params), params);

@@ -42,6 +42,7 @@ struct TemplateHelp {
     std::function<void(const std::string&)> setClipboard{};
     // Whether the user has declared a header field to be a list of addresses.
     std::function<bool(std::string_view name)> isAddressHeader{};
+    std::function<Ref<TUser>()> getShownAccount{}; // may return null
     std::function<void(TUser& account)> sendNow{};
     std::function<void(FolderHandle& folder, MessageNumber number)> openEditor{};
 

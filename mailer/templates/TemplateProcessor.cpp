@@ -91,6 +91,15 @@ TemplateText MakeOneLine(const TemplateText& text) {
     return line;
 }
 
+// Returns whether text from outside has a line break after the offset.
+bool HasOutsideLines(const TemplateText& text, std::size_t offset) {
+    for (const auto& [piece, origin] : text.Pieces()) {
+        if (IsFromOutside(origin) && piece.find('\n', offset) != piece.npos) return true;
+        offset -= std::min(offset, piece.size());
+    }
+    return false;
+}
+
 TemplateText ErrorText(TextId text) { return {GetLng(text), TextOrigin::Own}; }
 
 // Restores a variable at the end of a scope.
@@ -256,12 +265,12 @@ std::string TTemplateProcessor::AddSignature(TemplateText body) const {
     const std::string signature =
         signature_.isHtml ? WithCrLf(html::HtmlToPlainText(signature_.text)) : signature_.text;
     AppendSignature(text, {});
-    if (!IsFromOutside(body.OriginAt(text.size()))) {
+    if (!HasOutsideLines(body, text.size())) {
         text = std::move(body).Take();
         AppendSignature(text, signature);
         return text;
     }
-    // The last separator belongs to a forwarded text, which must stay whole.
+    // The last separator belongs to the original's text or comes before it, and that text must stay whole.
     std::string ending = "\r\n";
     AppendSignature(ending, signature);
     return body.Text() + ending.substr(body.Text().ends_with('\n') ? 2 : 0);

@@ -50,11 +50,6 @@ bool TemplateText::HasOutsideText() const {
     return std::ranges::any_of(spans_, IsFromOutside, &Span::origin);
 }
 
-TextOrigin TemplateText::OriginAt(std::size_t offset) const {
-    const auto span = std::ranges::upper_bound(spans_, offset, {}, &Span::end);
-    return span == spans_.end() ? TextOrigin::Own : span->origin;
-}
-
 std::string TemplateText::ToHtml() const {
     std::string result;
     for (const auto& [text, origin] : Pieces()) {

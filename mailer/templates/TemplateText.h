@@ -40,7 +40,6 @@ public:
     // The views are valid until the text changes.
     std::vector<Piece> Pieces() const;
     bool HasOutsideText() const;
-    TextOrigin OriginAt(std::size_t offset) const;
 
     // Returns the text as HTML: everything but markup is escaped, and line breaks become <br>.
     std::string ToHtml() const;

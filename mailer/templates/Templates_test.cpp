@@ -6,6 +6,7 @@
 #include "core/LocalTime.h"
 #include "core/Texts.h"
 #include "message/content/ContentLoader.h"
+#include "store/accounts/AccountValues.h"
 #include "support/TestStore.h"
 #include "templates/EditorTemplate.h"
 #include "templates/FilterTemplate.h"
@@ -168,9 +169,17 @@ TEST_F(Templates, QuickTemplatesAndSignatures) {
         {"%QT(HI,'%OFROMFNAME','!') %QT=none", "Hi John! Cannot find a quick template \"none\""},
         {"%QT(sig)%-\na\n-- \nold", "a\r\n-- \r\nAnn Lee"},
         {"%QT=sig%TEXT='-2'end", "-- \r\nJohn\r\nend\r\n-- \r\nAnn Lee"},
+        {"%QT(sig)%-\n-- \n%TEXT=1", "-- \r\none\r\n-- \r\nAnn Lee"},
         {"<html>%QT(rich,'&lt;')", "<html><b>&lt;</b>"},
         {"%QT(rich,'<x>')", "<x>"},
     });
+}
+
+TEST_F(Templates, VariablesOfTheAccountAndCommonFolders) {
+    ASSERT_TRUE(TDCVariableContainer(ann).SetValue("Ticket", "%CALC(7)"));
+    ASSERT_TRUE(store.Folders(store.Root()).Add(store.Folders(store.Root()).Root(), "Shared"));
+    Check({{"%EXVAR(' ticket ')%EXVAR(none)", "%CALC(7)"},
+           {"%FOLDER=Shared%FOLDERNAME %FROMADDR", "Shared ann@x.y"}});
 }
 
 TEST_F(Templates, TextOfAMessageIsData) {

@@ -54,6 +54,7 @@ TemplatesFeature::TemplatesFeature(Services& services)
         };
         return services.store.Context().mainQueue.Call(find, std::move(stop)).value_or(std::nullopt);
     };
+    help_.getShownAccount = [&services] { return services.selection.Account(); };
     help_.sendNow = [&services](TUser& account) {
         auto* mail = services.interfaces.Find<MailService>();
         // The account may have been deleted since the message was stored.
