@@ -33,9 +33,15 @@ SourceContext MakeSourceContext(const MailStore& store, addrbook::AddressBooks* 
     if (!books) return context;
     context.findContact = [books](std::string_view address, std::string_view groups,
                                   std::string_view book) -> std::optional<std::string> {
-        for (const addrbook::Contact& contact : books->FindItemByAddressInBook(address, book))
-            if (Trim(groups).empty() || IsInOneOf(contact, groups))
-                return contact->DisplayName().empty() ? contact->GetName() : contact->DisplayName();
+        // The editor joins several books by commas, but one name may contain a comma too.
+        std::vector<std::string_view> names{book};
+        if (book.find(',') != book.npos)
+            for (const std::string_view name : Split(book, ','))
+                if (!Trim(name).empty()) names.push_back(Trim(name));
+        for (const std::string_view name : names)
+            for (const addrbook::Contact& contact : books->FindItemByAddressInBook(address, name))
+                if (Trim(groups).empty() || IsInOneOf(contact, groups))
+                    return contact->DisplayName().empty() ? contact->GetName() : contact->DisplayName();
         return std::nullopt;
     };
     return context;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/Ascii.h"
 #include "core/Texts.h"
 
 namespace mailer {
@@ -13,6 +14,9 @@ std::string GuiText::Get() const {
         case Kind::Literal:
             return text;
         case Kind::Named:
+            // "L2404" names the numbered text 2404.
+            if (const auto number = text.starts_with('L') ? ParseInteger<std::uint32_t>(text.substr(1)) : std::nullopt)
+                return FindText(*number).value_or(text);
             return FindNamedText(text).value_or(text);
         case Kind::Language:
             return "**GetLng(" + std::to_string(KeywordHash(text)) + ")**";

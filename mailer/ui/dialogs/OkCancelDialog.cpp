@@ -1,0 +1,47 @@
+#include "ui/dialogs/OkCancelDialog.h"
+
+#include <QDialogButtonBox>
+#include <QPushButton>
+#include <QVBoxLayout>
+
+#include "ui/base/Lng.h"
+
+namespace mailer {
+
+OkCancelDialog::OkCancelDialog(QWidget* owner, const char* name, const QString& title)
+    : QDialog(owner),
+      content_(new QVBoxLayout),
+      buttons_(new QDialogButtonBox),
+      ok_(buttons_->addButton(Lng(Text::OkButton), QDialogButtonBox::AcceptRole)) {
+    setObjectName(name);
+    setWindowTitle(title);
+    ok_->setObjectName("bOK");
+    buttons_->addButton(Lng(Text::Cancel), QDialogButtonBox::RejectRole)->setObjectName("bCancel");
+    connect(buttons_, &QDialogButtonBox::accepted, this, &QDialog::accept);
+    connect(buttons_, &QDialogButtonBox::rejected, this, &QDialog::reject);
+    (new QVBoxLayout(this))->addLayout(content_, 1);
+}
+
+OkCancelDialog::~OkCancelDialog() { delete buttons_; }
+
+void OkCancelDialog::Add(QWidget* widget, int stretch) { content_->addWidget(widget, stretch); }
+
+bool OkCancelDialog::Run() {
+    layout()->addWidget(buttons_); // They are added last, so that they come last in the tab order.
+    ok_->setDefault(true);
+    return exec() == Accepted;
+}
+
+QPushButton& OkCancelDialog::AddButton(const char* name, const QString& caption, std::function<void()> action) {
+    QPushButton* button = buttons_->addButton(caption, QDialogButtonBox::ResetRole);
+    button->setObjectName(name);
+    button->setAutoDefault(false);
+    connect(button, &QPushButton::clicked, this, std::move(action));
+    return *button;
+}
+
+void OkCancelDialog::accept() {
+    if (!canAccept || canAccept()) QDialog::accept();
+}
+
+}

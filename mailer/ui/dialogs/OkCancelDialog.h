@@ -1,0 +1,37 @@
+#pragma once
+
+#include <QDialog>
+#include <functional>
+
+class QDialogButtonBox;
+class QPushButton;
+class QVBoxLayout;
+
+namespace mailer {
+
+// A modal dialog with one column of content above the buttons "bOK" and "bCancel".
+class OkCancelDialog : public QDialog {
+public:
+    OkCancelDialog(QWidget* owner, const char* name, const QString& title);
+    ~OkCancelDialog() override;
+
+    void Add(QWidget* widget, int stretch = 0);
+    QVBoxLayout& Content() const { return *content_; }
+    QPushButton& OkButton() const { return *ok_; }
+    // Adds a button that does not close the dialog.
+    QPushButton& AddButton(const char* name, const QString& caption, std::function<void()> action);
+
+    // Called when the user presses OK. Returning false keeps the dialog open.
+    std::function<bool()> canAccept;
+
+    // Shows the dialog and returns true after OK. Use this instead of exec().
+    bool Run();
+    void accept() override;
+
+private:
+    QVBoxLayout* const content_;
+    QDialogButtonBox* const buttons_;
+    QPushButton* const ok_;
+};
+
+}
