@@ -4,6 +4,7 @@
 #include "app/StoreFeature.h"
 #include "editctl/profiles/EditorSettingsFeature.h"
 #include "filters/ui/FiltersFeature.h"
+#include "filters/ui/editor/RuleWindowsFeature.h"
 #include "msglist/FolderFeature.h"
 #include "msglist/list/MessageLists.h"
 #include "net/ui/MailService.h"
@@ -31,6 +32,7 @@ void StartFeatures(Services& services) {
     Start<MailService>(services);
     Start<templates::TemplatesFeature>(services);
     Start<filters::FiltersFeature>(services);
+    Start<filters::RuleWindowsFeature>(services);
     Start<AccountsFeature>(services);
     Start<AccountPropertiesFeature>(services);
     Start<FolderFeature>(services);

@@ -16,8 +16,7 @@ namespace mailer::addrbook {
 
 std::optional<std::vector<BookPtr>> SelectBooks(QWidget* owner, const std::vector<BookPtr>& books,
                                                 const std::vector<BookPtr>& checked) {
-    OkCancelDialog dialog(owner, "BookSelector",
-                          Lng(NamedText::BookSelectorTitle));
+    OkCancelDialog dialog(owner, "BookSelector", Lng(NamedText::BookSelectorTitle));
     auto* list = new TXTVCheckListBox;
     list->setObjectName("lItems");
     for (const BookPtr& book : books)
@@ -50,9 +49,9 @@ std::optional<std::string> SelectGroups(QWidget* owner, const std::vector<BookPt
     dialog.Add(list, 1);
 
     const auto addLine = [list](const TAddressGroup& group, const TAddressBook& book, bool checked) {
-        auto* line = new QTreeWidgetItem(list, {QString::fromStdString(group.DisplayName()),
-                                                QString::fromStdString(group.Handle()),
-                                                QString::fromStdString(book.Name())});
+        auto* line = new QTreeWidgetItem(
+            list, {QString::fromStdString(group.DisplayName()), QString::fromStdString(group.Handle()),
+                   QString::fromStdString(book.Name())});
         line->setCheckState(Name, checked ? Qt::Checked : Qt::Unchecked);
         return line;
     };
@@ -60,7 +59,8 @@ std::optional<std::string> SelectGroups(QWidget* owner, const std::vector<BookPt
     const auto isNamed = [&](const TAddressGroup& group) {
         return std::ranges::any_of(Split(folded, '+'), [&](std::string_view piece) {
             const std::string_view name = Trim(piece);
-            return !name.empty() && (name == FoldCase(group.Handle()) || name == FoldCase(group.DisplayName()));
+            return !name.empty() &&
+                   (name == FoldCase(group.Handle()) || name == FoldCase(group.DisplayName()));
         });
     };
     for (const BookPtr& book : books) {
@@ -75,7 +75,8 @@ std::optional<std::string> SelectGroups(QWidget* owner, const std::vector<BookPt
     dialog.AddButton("bUnselect", Lng(NamedText::BookSelectorNone), [&] { checkAll(Qt::Unchecked); });
     if (createGroup && books.size() == 1)
         dialog.AddButton("bNew", Lng(NamedText::GroupSelectorNew), [&] {
-            if (const GroupPtr group = createGroup(&dialog)) list->setCurrentItem(addLine(*group, *books[0], true));
+            if (const GroupPtr group = createGroup(&dialog))
+                list->setCurrentItem(addLine(*group, *books[0], true));
         });
     if (!dialog.Run()) return std::nullopt;
     QStringList handles;

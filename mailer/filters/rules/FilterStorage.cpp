@@ -165,6 +165,17 @@ RuleRef TFilterStorage::FindRule(std::uint32_t storageId) const {
     return found == rules_.end() ? nullptr : found->second;
 }
 
+TMsgFilterList TFilterStorage::GetOrphans() const {
+    std::set<std::string> listed;
+    for (const Set& set : sets_)
+        for (const auto& entry : set.list.GetEntries())
+            if (entry.rule) listed.insert(entry.rule->uid);
+    TMsgFilterList::Entries orphans;
+    for (const auto& [id, rule] : rules_)
+        if (!listed.contains(rule->uid)) orphans.push_back({.rule = rule, .storageId = id});
+    return TMsgFilterList(std::move(orphans));
+}
+
 void TFilterStorage::KeepHotkeysUnique(RuleSetKind kind, TMsgFilterList::Entries& entries) const {
     const auto keyOf = [](const RuleRef& rule) {
         return rule && rule->isHotkey ? rule->hotkey : std::uint16_t{0};

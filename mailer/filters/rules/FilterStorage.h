@@ -23,6 +23,8 @@ public:
     const TMsgFilterList& GetFilterList(RuleSetKind kind) const { return SetOf(kind).list; }
     // Null when the file has no such rule.
     RuleRef FindRule(std::uint32_t storageId) const;
+    // Returns the rules of the file that are in no set, in storage order.
+    TMsgFilterList GetOrphans() const;
 
     // Stores a whole set: new rules are added, changed ones written, and those that no set has any more are
     // deleted. A rule that asks for the hot key of another rule keeps its old key.

@@ -254,6 +254,11 @@ TMsgFilterList SortingOffices::GetFilterList(TUser& account, RuleSetKind kind) {
     return list;
 }
 
+TMsgFilterList SortingOffices::GetOrphans(TUser& account) {
+    const TFilterStorage* storage = GetFilterDB(account);
+    return storage ? storage->GetOrphans() : TMsgFilterList();
+}
+
 Status SortingOffices::SetFilterList(TUser& account, RuleSetKind kind, const TMsgFilterList& list) {
     TFilterStorage* storage = GetFilterDB(account);
     if (!storage)

@@ -48,6 +48,9 @@ public:
     Status SetFilterList(TUser& account, RuleSetKind kind, const TMsgFilterList& list);
     std::shared_ptr<const RuleSnapshot> GetSnapshot(const TMailFolder& folder);
 
+    // Returns the stored rules that are in no set.
+    TMsgFilterList GetOrphans(TUser& account);
+
     bool HasRules(TUser& account);
     // These return null if the account has no such rule.
     RuleRef FindRuleByUid(TUser& account, std::string_view uid);

@@ -33,11 +33,6 @@ constexpr std::string_view kFormSection = "\\AccountEditor";
 // The page that was shown when the dialog last closed.
 std::string lastPage;
 
-bool IsRestricted(const Interfaces& interfaces, Restriction restriction) {
-    const auto* rights = interfaces.Find<UserRights>();
-    return rights && rights->Has(restriction);
-}
-
 // Aborts the account's jobs and waits for them. Returns false if the user gives up.
 bool EndJobs(ConnectionCentre& connections, const TUser& account, QWidget* owner) {
     const auto abortAll = [&] {

@@ -15,7 +15,8 @@ std::string GuiText::Get() const {
             return text;
         case Kind::Named:
             // "L2404" names the numbered text 2404.
-            if (const auto number = text.starts_with('L') ? ParseInteger<std::uint32_t>(text.substr(1)) : std::nullopt)
+            if (const auto number =
+                    text.starts_with('L') ? ParseInteger<std::uint32_t>(text.substr(1)) : std::nullopt)
                 return FindText(*number).value_or(text);
             return FindNamedText(text).value_or(text);
         case Kind::Language:

@@ -32,7 +32,8 @@ bool OkCancelDialog::Run() {
     return exec() == Accepted;
 }
 
-QPushButton& OkCancelDialog::AddButton(const char* name, const QString& caption, std::function<void()> action) {
+QPushButton& OkCancelDialog::AddButton(const char* name, const QString& caption,
+                                       std::function<void()> action) {
     QPushButton* button = buttons_->addButton(caption, QDialogButtonBox::ResetRole);
     button->setObjectName(name);
     button->setAutoDefault(false);

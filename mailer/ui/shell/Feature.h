@@ -45,6 +45,10 @@ public:
 
     virtual std::vector<FeaturePage> SettingsPages() { return {}; }
 
+    // Called before the program exits, while everything still works, to save unfinished work. If `mayAsk` is
+    // set, the feature may ask the user, and returning false keeps the program running.
+    virtual bool PrepareExit(bool /*mayAsk*/) { return true; }
+
     // Stops and joins the feature's own threads. Every feature gets this call before any is destroyed. The
     // main queue is already closed; network jobs and actions are stopped afterwards.
     virtual void StopThreads() {}

@@ -2,6 +2,8 @@
 
 #include <bitset>
 
+#include "ui/shell/Interfaces.h"
+
 namespace mailer {
 
 // What a person who logged on with user rights may not do.
@@ -19,7 +21,8 @@ enum class Restriction {
     Shortcuts = 72,
 };
 
-// The rights of the log-on. Find them through Services::interfaces; if they are absent, nothing is restricted.
+// The rights of the log-on. Find them through Services::interfaces; if they are absent, nothing is
+// restricted.
 struct UserRights {
     std::bitset<104> bits;
 
@@ -28,5 +31,10 @@ struct UserRights {
         return bits[std::size_t(Restriction::User)] && bits[std::size_t(restriction)];
     }
 };
+
+inline bool IsRestricted(const Interfaces& interfaces, Restriction restriction) {
+    const UserRights* rights = interfaces.Find<UserRights>();
+    return rights && rights->Has(restriction);
+}
 
 }

@@ -16,7 +16,11 @@ namespace T = ::mailer::Text;
 using Page = const TDialogController&;
 
 constexpr PageRow BrowseButton(const char* name, const char* dependsOn = nullptr) {
-    return {.kind = Button, .name = name, .caption = NamedText::PageBrowse, .sameLine = true, .dependsOn = dependsOn};
+    return {.kind = Button,
+            .name = name,
+            .caption = NamedText::PageBrowse,
+            .sameLine = true,
+            .dependsOn = dependsOn};
 }
 
 constexpr PageRow Box(const char* name, TextId caption, const char* dependsOn = nullptr) {
@@ -31,15 +35,15 @@ constexpr PageRow Field(const char* name, TextId caption, const char* dependsOn 
     return {.kind = PageRow::Text, .name = name, .caption = caption, .dependsOn = dependsOn};
 }
 
-constexpr PageRow Title(const char* name, TextId caption) { return {.kind = Heading, .name = name, .caption = caption}; }
+constexpr PageRow Title(const char* name, TextId caption) {
+    return {.kind = Heading, .name = name, .caption = caption};
+}
 
-constexpr TextId kAutoCreate = NamedText::ActionAutoCreate,
-                 kDestination = NamedText::ActionDestination;
+constexpr TextId kAutoCreate = NamedText::ActionAutoCreate, kDestination = NamedText::ActionDestination;
 
 // Folders
 
-constexpr PageRow kCopyRows[] = {Field("eFolder", kDestination),
-                                 Box("cbFolderAutoCreate", kAutoCreate),
+constexpr PageRow kCopyRows[] = {Field("eFolder", kDestination), Box("cbFolderAutoCreate", kAutoCreate),
                                  Box("cbCopyRead", NamedText::ActionCopyRead)};
 
 void ExchangeMove(Page page, StoreSettings& settings) {
@@ -52,15 +56,14 @@ void ExchangeCopy(Page page, StoreSettings& settings) {
     page.Bit("cbCopyRead", settings.options, StoreSettings::MarkRead);
 }
 
-constexpr PageRow kFormattedRows[] = {
-    Field("eNewMsgFolder", NamedText::ActionCreateIn),
-    BrowseButton("bNewMsgAddr"),
-    Box("cbNewMsgAutoCreate", NamedText::ActionAutoCreateDestination),
-    Box("cbNewMsgStripHeader", NamedText::ActionStripHeader),
-    Box("cbNewMsgNoAttach", NamedText::ActionStripAttachments),
-    Box("cbNewMsgRead", NamedText::ActionCreatedRead),
-    Box("cbNewMsgPark", NamedText::ActionCreatedParked),
-    Box("cbNewMsgFlag", NamedText::ActionCreatedFlagged)};
+constexpr PageRow kFormattedRows[] = {Field("eNewMsgFolder", NamedText::ActionCreateIn),
+                                      BrowseButton("bNewMsgAddr"),
+                                      Box("cbNewMsgAutoCreate", NamedText::ActionAutoCreateDestination),
+                                      Box("cbNewMsgStripHeader", NamedText::ActionStripHeader),
+                                      Box("cbNewMsgNoAttach", NamedText::ActionStripAttachments),
+                                      Box("cbNewMsgRead", NamedText::ActionCreatedRead),
+                                      Box("cbNewMsgPark", NamedText::ActionCreatedParked),
+                                      Box("cbNewMsgFlag", NamedText::ActionCreatedFlagged)};
 
 void ExchangeFormatted(Page page, StoreSettings& settings) {
     using enum StoreSettings::Option;
@@ -77,8 +80,9 @@ void ExchangeFormatted(Page page, StoreSettings& settings) {
 
 // Address books
 
-constexpr TextId kFrom = NamedText::ActionFieldFrom, kReplyTo = NamedText::ActionFieldReplyTo, kTo = NamedText::ActionFieldTo,
-                 kCc = NamedText::ActionFieldCc, kBcc = NamedText::ActionFieldBcc;
+constexpr TextId kFrom = NamedText::ActionFieldFrom, kReplyTo = NamedText::ActionFieldReplyTo,
+                 kTo = NamedText::ActionFieldTo, kCc = NamedText::ActionFieldCc,
+                 kBcc = NamedText::ActionFieldBcc;
 
 constexpr PageRow kAddAddressRows[] = {Field("eAddGroups", NamedText::ActionAddToGroups),
                                        BrowseButton("bAddGroups"),
@@ -123,13 +127,13 @@ void ExchangeDeleteAddresses(Page page, BookSettings& settings) {
 constexpr TextId kNoAttachments = NamedText::ActionNoAttachments;
 constexpr PageRow kNewRows[] = {Field("eNewAddr", T::CreateANewMessageTo), BrowseButton("bNewAddr")};
 constexpr PageRow kWirelessRows[] = {Field("eNewAddr", T::WirelessMessageLabel), BrowseButton("bNewAddr")};
-constexpr PageRow kForwardRows[] = {Field("eFwdAddr", NamedText::ActionForwardTo),
-                                    BrowseButton("bFwdAddr"),
+constexpr PageRow kForwardRows[] = {Field("eFwdAddr", NamedText::ActionForwardTo), BrowseButton("bFwdAddr"),
                                     Box("cbFwdHeaders", NamedText::ActionForwardHeaders),
                                     Box("cbFwdNoAttach", kNoAttachments),
                                     Box("cbFwdMIME", NamedText::ActionForwardMime)};
 constexpr PageRow kRedirectRows[] = {Field("eRedirectAddr", NamedText::ActionRedirectTo),
-                                     BrowseButton("bRedirectAddr"), Box("cbRedirectNoAttach", kNoAttachments)};
+                                     BrowseButton("bRedirectAddr"),
+                                     Box("cbRedirectNoAttach", kNoAttachments)};
 
 template <class Settings>
 void ExchangeTemplate(Page page, Settings& settings) {
@@ -157,19 +161,23 @@ void ExchangeRedirect(Page page, MailSettings& settings) {
 // Files and programs
 
 constexpr TextId kOverwrite = NamedText::ActionOverwrite;
-constexpr TextId kExportExists[] = {kOverwrite, NamedText::ActionAppend,
-                                    NamedText::ActionIncrementThe};
-constexpr PageRow kExportRows[] = {
-    Field("eExportFile", NamedText::ActionExportTo),
-    BrowseButton("bExportFile"),
-    {.kind = Combo, .name = "cbExportExists", .caption = NamedText::ActionExportExists, .choices = kExportExists},
-    Title("lExportFormat", NamedText::ActionExportFormat),
-    Option("cbExportText", NamedText::ActionExportText),
-    Box("cbExportHeaders", NamedText::ActionExportHeaders, "cbExportText"),
-    {.kind = Button, .name = "bExportTpl", .caption = NamedText::ActionExportTemplate, .dependsOn = "cbExportText"},
-    Option("cbExportRFC", NamedText::ActionExportRfc),
-    Option("cbExportUNIX", NamedText::ActionExportUnix),
-    Option("cbExport1866", NamedText::ActionExportCsv)};
+constexpr TextId kExportExists[] = {kOverwrite, NamedText::ActionAppend, NamedText::ActionIncrementThe};
+constexpr PageRow kExportRows[] = {Field("eExportFile", NamedText::ActionExportTo),
+                                   BrowseButton("bExportFile"),
+                                   {.kind = Combo,
+                                    .name = "cbExportExists",
+                                    .caption = NamedText::ActionExportExists,
+                                    .choices = kExportExists},
+                                   Title("lExportFormat", NamedText::ActionExportFormat),
+                                   Option("cbExportText", NamedText::ActionExportText),
+                                   Box("cbExportHeaders", NamedText::ActionExportHeaders, "cbExportText"),
+                                   {.kind = Button,
+                                    .name = "bExportTpl",
+                                    .caption = NamedText::ActionExportTemplate,
+                                    .dependsOn = "cbExportText"},
+                                   Option("cbExportRFC", NamedText::ActionExportRfc),
+                                   Option("cbExportUNIX", NamedText::ActionExportUnix),
+                                   Option("cbExport1866", NamedText::ActionExportCsv)};
 
 void ExchangeExport(Page page, ExportSettings& settings) {
     using enum ExportSettings::Option;
@@ -184,18 +192,20 @@ void ExchangeExport(Page page, ExportSettings& settings) {
     if (!page.Shows()) settings.options = format | exists | headers;
 }
 
-constexpr PageRow kProgramRows[] = {
-    Field("eCmdLine", NamedText::ActionCommandLine),
-    BrowseButton("bExternal"),
-    {.kind = Note, .name = "lRunNote", .caption = NamedText::ActionRunNote},
-    Box("cbRunHidden", NamedText::ActionRunHidden),
-    Box("cbRunStdIn", NamedText::ActionRunStdIn),
-    Box("cbRunWait", NamedText::ActionRunWait),
-    Box("cbRunImport", NamedText::ActionRunImport, "cbRunWait"),
-    {.kind = Note, .name = "lRunImport", .caption = NamedText::ActionRunImportNote, .dependsOn = "cbRunImport"},
-    Field("eRunImportFolder", kDestination, "cbRunImport"),
-    BrowseButton("bRunImportFolder", "cbRunImport"),
-    Box("cbRunAutoFolder", kAutoCreate, "cbRunImport")};
+constexpr PageRow kProgramRows[] = {Field("eCmdLine", NamedText::ActionCommandLine),
+                                    BrowseButton("bExternal"),
+                                    {.kind = Note, .name = "lRunNote", .caption = NamedText::ActionRunNote},
+                                    Box("cbRunHidden", NamedText::ActionRunHidden),
+                                    Box("cbRunStdIn", NamedText::ActionRunStdIn),
+                                    Box("cbRunWait", NamedText::ActionRunWait),
+                                    Box("cbRunImport", NamedText::ActionRunImport, "cbRunWait"),
+                                    {.kind = Note,
+                                     .name = "lRunImport",
+                                     .caption = NamedText::ActionRunImportNote,
+                                     .dependsOn = "cbRunImport"},
+                                    Field("eRunImportFolder", kDestination, "cbRunImport"),
+                                    BrowseButton("bRunImportFolder", "cbRunImport"),
+                                    Box("cbRunAutoFolder", kAutoCreate, "cbRunImport")};
 
 void ExchangeProgram(Page page, ProgramSettings& settings) {
     using enum ProgramSettings::Option;
@@ -208,8 +218,7 @@ void ExchangeProgram(Page page, ProgramSettings& settings) {
     page.Bit("cbRunStdIn", settings.options, StdIn);
 }
 
-constexpr TextId kExtractExists[] = {NamedText::ActionIncrement, kOverwrite,
-                                     NamedText::ActionIgnoreFile};
+constexpr TextId kExtractExists[] = {NamedText::ActionIncrement, kOverwrite, NamedText::ActionIgnoreFile};
 constexpr PageRow kExtractRows[] = {
     Field("eExtractDir", NamedText::ActionExtractTo),
     BrowseButton("bExtractDir"),
@@ -232,17 +241,24 @@ void ExchangeExtract(Page page, ExtractSettings& settings) {
                 {Create, UseParent, UseAlternative});
 }
 
-constexpr TextId kSystemSounds[] = {NamedText::ActionSoundBeep, NamedText::ActionSoundDefault,
+constexpr TextId kSystemSounds[] = {NamedText::ActionSoundBeep,        NamedText::ActionSoundDefault,
                                     NamedText::ActionSoundExclamation, NamedText::ActionSoundWarning,
-                                    NamedText::ActionSoundAsterisk, NamedText::ActionSoundQuestion};
+                                    NamedText::ActionSoundAsterisk,    NamedText::ActionSoundQuestion};
 constexpr PageRow kSoundRows[] = {
     Option("rbWAV", NamedText::ActionPlayFile),
     Field("eSound", NamedText::ActionFile, "rbWAV"),
     BrowseButton("bSound", "rbWAV"),
     Option("rbSysSound", NamedText::ActionPlaySystem),
-    {.kind = Combo, .name = "cbSysSound", .caption = NamedText::ActionSound, .choices = kSystemSounds, .dependsOn = "rbSysSound"},
+    {.kind = Combo,
+     .name = "cbSysSound",
+     .caption = NamedText::ActionSound,
+     .choices = kSystemSounds,
+     .dependsOn = "rbSysSound"},
     Box("cbSoundTime", NamedText::ActionSoundTime),
-    {.kind = PageRow::TimeRange, .name = "eSoundTime", .caption = NamedText::ActionSoundFrom, .dependsOn = "cbSoundTime"},
+    {.kind = PageRow::TimeRange,
+     .name = "eSoundTime",
+     .caption = NamedText::ActionSoundFrom,
+     .dependsOn = "cbSoundTime"},
     {.kind = Button, .name = "cbTestSound", .caption = NamedText::ActionTestSound}};
 
 void ExchangeTime(Page page, const char* name, int& hour, int& minute) {
@@ -267,7 +283,8 @@ void ExchangeSound(Page page, SoundSettings& settings) {
 
 // Marks and parameters
 
-constexpr PageRow kColourRows[] = {{.kind = Combo, .name = "cobColour", .caption = NamedText::ActionSelectColour}};
+constexpr PageRow kColourRows[] = {
+    {.kind = Combo, .name = "cobColour", .caption = NamedText::ActionSelectColour}};
 
 void ExchangeColour(Page page, ColourSettings& settings) {
     auto& box = page.Get<QComboBox>("cobColour");
@@ -291,8 +308,9 @@ void ExchangeParam(Page page, ParamSettings& settings) {
     page.Text("eValue", settings.value);
 }
 
-constexpr PageRow kRemindRows[] = {{.kind = Combo, .name = "rgRemind", .caption = NamedText::ActionRemindAfter},
-                                   {.kind = Button, .name = "bCustomize", .caption = NamedText::ActionCustomize}};
+constexpr PageRow kRemindRows[] = {
+    {.kind = Combo, .name = "rgRemind", .caption = NamedText::ActionRemindAfter},
+    {.kind = Button, .name = "bCustomize", .caption = NamedText::ActionCustomize}};
 
 void ExchangeReminder(Page page, ReminderSettings& settings) { page.Index("rgRemind", settings.index); }
 
@@ -360,9 +378,11 @@ using A = ActionType;
 constexpr ActionPage kPages[] = {
     {A::Move, T::MoveMessageToAFolder, "tsFolder", std::span(kCopyRows).first(2), With<ExchangeMove>},
     {A::Copy, T::CopyMessageToAFolder, "tsFolder", kCopyRows, With<ExchangeCopy>},
-    {A::CreateFormatted, T::FormattedMessageAction, "tsNewFiltered", kFormattedRows, With<ExchangeFormatted>, true},
+    {A::CreateFormatted, T::FormattedMessageAction, "tsNewFiltered", kFormattedRows, With<ExchangeFormatted>,
+     true},
     {A::AddToBook, T::AddAddressesToAddressBook, "tsAddAddr", kAddAddressRows, With<ExchangeAddAddresses>},
-    {A::DeleteFromBook, T::DeleteAddressesCaption, "tsDelAddr", kDeleteAddressRows, With<ExchangeDeleteAddresses>},
+    {A::DeleteFromBook, T::DeleteAddressesCaption, "tsDelAddr", kDeleteAddressRows,
+     With<ExchangeDeleteAddresses>},
     {A::Print, T::PrintMessage, "tsReply", {}, With<ExchangeTemplate<PrintSettings>>, true},
     {A::SetMemo, T::MemoTemplate, "tsReply", {}, With<ExchangeTemplate<MemoSettings>>, true},
     {A::Reply, T::AutomaticReplyAction, "tsReply", {}, With<ExchangeTemplate<MailSettings>>, true},
@@ -380,7 +400,8 @@ constexpr ActionPage kPages[] = {
     {A::SetUserParam, T::SetUserParam, "tsUserParam", kParamRows, With<ExchangeParam>},
     {A::RemindLater, T::RemindLater, "tsRemindLater", kRemindRows, With<ExchangeReminder>},
     {A::Decrypt, NamedText::FilterDecryptActionDialogTitle, "tsDecrypt", kDecryptRows, With<ExchangeDecrypt>},
-    {A::ExportSignature, NamedText::ActionSignatureTitle, "tsSignature", kSignatureRows, With<ExchangeSignature>},
+    {A::ExportSignature, NamedText::ActionSignatureTitle, "tsSignature", kSignatureRows,
+     With<ExchangeSignature>},
 };
 
 }

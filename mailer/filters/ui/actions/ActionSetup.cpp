@@ -41,7 +41,8 @@ constexpr std::string_view kTemplateDialogSection = "\\AdvTplActDlg";
 // The dialog of one action. It shows one page, and wires whichever of the known controls that page has.
 class TActionSetup final : public OkCancelDialog {
 public:
-    TActionSetup(Services& services, QWidget* owner, TUser& account, const ActionPage& page, ActionSettings settings);
+    TActionSetup(Services& services, QWidget* owner, TUser& account, const ActionPage& page,
+                 ActionSettings settings);
 
     // Returns the edited settings, or nothing if the user cancels.
     std::optional<ActionSettings> Execute();
@@ -141,7 +142,8 @@ void TActionSetup::AddFolderTree() {
     Content().insertWidget(0, tree, 1);
     tree->setFocus();
     connect(tree, &TXTreeView::SelectionChanged, this, [tree, path] {
-        if (const TMailFolder* folder = tree->Current()) path->setText(QString::fromStdString(folder->GetPath()));
+        if (const TMailFolder* folder = tree->Current())
+            path->setText(QString::fromStdString(folder->GetPath()));
     });
 }
 
@@ -163,7 +165,8 @@ void TActionSetup::FillChoices() {
             box->addItem(QString::fromStdString(group.GetCaption()),
                          group.handle == TColorGroup::kDefaultHandle ? 0 : static_cast<int>(group.GetKey()));
     if (auto* box = Find<QComboBox>("rgRemind"))
-        for (const std::string& caption : services_.interfaces.Find<SchedulerActionWindows>()->GetReminderCaptions())
+        for (const std::string& caption :
+             services_.interfaces.Find<SchedulerActionWindows>()->GetReminderCaptions())
             box->addItem(QString::fromStdString(caption));
 }
 
@@ -175,7 +178,8 @@ std::optional<QString> TActionSetup::PickFolder(const QString& path) {
 std::optional<QString> TActionSetup::PickAddresses(const QString& addresses) {
     auto* picker = services_.interfaces.Find<AddressPicker>();
     std::string list = addresses.toStdString();
-    if (!picker || !picker->SelectAddresses(this, account_->IsRoot() ? nullptr : account_.get(), {&list, 1}, 0))
+    if (!picker ||
+        !picker->SelectAddresses(this, account_->IsRoot() ? nullptr : account_.get(), {&list, 1}, 0))
         return std::nullopt;
     return QString::fromStdString(list);
 }
@@ -212,8 +216,9 @@ void TActionSetup::ConnectPickers() {
     Browse("bExportFile", "eExportFile", [this](const QString& file) {
         return PickFile(TSaveDialog(), Text::ChooseExportFile, {}, "txt", file);
     });
-    Browse("bFileName", "eFileNameW",
-           [this](const QString& file) { return PickFile(TSaveDialog(), Text::ChooseExportFile, {}, "", file); });
+    Browse("bFileName", "eFileNameW", [this](const QString& file) {
+        return PickFile(TSaveDialog(), Text::ChooseExportFile, {}, "", file);
+    });
     Browse("bSound", "eSound", [this](const QString& file) {
         return PickFile(TOpenDialog(), Text::SelectSoundFile, Text::SoundFilesWavWavAll, "wav", file);
     });
@@ -226,24 +231,26 @@ void TActionSetup::ConnectPickers() {
 void TActionSetup::ConnectButtons() {
     OnClick("bExportTpl", [this] {
         std::string& text = std::get<ExportSettings>(settings_).templateText;
-        if (const auto edited = templates::EditTemplate(services_, this, account_, text); edited && !edited->empty())
+        if (const auto edited = templates::EditTemplate(services_, this, account_, text);
+            edited && !edited->empty())
             text = *edited;
     });
     OnClick("bCustomize", [this] {
-        services_.interfaces.Find<SchedulerActionWindows>()->EditReminderLink(this, *account_,
-                                                                              std::get<ReminderSettings>(settings_));
+        services_.interfaces.Find<SchedulerActionWindows>()->EditReminderLink(
+            this, *account_, std::get<ReminderSettings>(settings_));
     });
     OnClick("cbTestSound", [this] {
         if (!IsChecked("rbWAV")) return QApplication::beep();
         if (Validate())
-            services_.interfaces.Find<MailService>()->Sounds().PlayFile(Find<QLineEdit>("eSound")->text().toStdString(),
-                                                                        EventSounds::Importance::MustPlay);
+            services_.interfaces.Find<MailService>()->Sounds().PlayFile(
+                Find<QLineEdit>("eSound")->text().toStdString(), EventSounds::Importance::MustPlay);
     });
     // A file in the RFC 822 format holds one message, so nothing can be appended to it.
     if (auto* exists = Find<QComboBox>("cbExportExists")) {
         constexpr int kOverwrite = 0, kAppend = 1;
         const auto forbidAppending = [this, exists] {
-            if (IsChecked("cbExportRFC") && exists->currentIndex() == kAppend) exists->setCurrentIndex(kOverwrite);
+            if (IsChecked("cbExportRFC") && exists->currentIndex() == kAppend)
+                exists->setCurrentIndex(kOverwrite);
         };
         OnClick("cbExportRFC", forbidAppending);
         connect(exists, &QComboBox::activated, this, forbidAppending);
@@ -256,13 +263,15 @@ bool TActionSetup::Validate() {
         field->setFocus();
         return false;
     };
-    constexpr std::pair<const char*, TextId> kRequired[] = {{"eRedirectAddr", NamedText::FltActInvalidRedirectAddress},
-                                                            {"eExportFile", NamedText::FltActInvalidFileName},
-                                                            {"eCmdLine", NamedText::FltActInvalidCommandLine},
-                                                            {"eExtractDir", NamedText::FltActInvalidDestDir},
-                                                            {"eParam", NamedText::FltActInvalidUserParam}};
+    constexpr std::pair<const char*, TextId> kRequired[] = {
+        {"eRedirectAddr", NamedText::FltActInvalidRedirectAddress},
+        {"eExportFile", NamedText::FltActInvalidFileName},
+        {"eCmdLine", NamedText::FltActInvalidCommandLine},
+        {"eExtractDir", NamedText::FltActInvalidDestDir},
+        {"eParam", NamedText::FltActInvalidUserParam}};
     for (const auto& [name, reason] : kRequired)
-        if (auto* field = Find<QLineEdit>(name); field && field->text().isEmpty()) return refuse(field, GetLng(reason));
+        if (auto* field = Find<QLineEdit>(name); field && field->text().isEmpty())
+            return refuse(field, GetLng(reason));
     for (const char* name : {"eFolder", "eRunImportFolder"}) {
         auto* field = Find<QLineEdit>(name);
         if (!field || !field->isEnabled()) continue;
@@ -303,7 +312,8 @@ Status CheckFolderPath(const MailStore& store, std::string_view path) {
     if (path.starts_with("\\\\")) {
         const std::size_t end = path.find('\\', 2);
         if (end == path.npos) return invalid(Text::PathContainsOnlyAccountOr);
-        if (end > 2 && !store.Accounts().FindUser(path.substr(2, end - 2))) return invalid(Text::InvalidAccountForFolder);
+        if (end > 2 && !store.Accounts().FindUser(path.substr(2, end - 2)))
+            return invalid(Text::InvalidAccountForFolder);
     } else if (path.empty() || path.starts_with('\\')) {
         return invalid(Text::FullFolderNameShouldContain);
     }
@@ -324,8 +334,8 @@ bool HasSettingsDialog(Services& services, ActionType type) {
 bool EditAction(Services& services, QWidget* owner, TUser& account, TFilterAction& action) {
     if (!HasSettingsDialog(services, action.type)) return false;
     if (action.type == ActionType::CreateEvent)
-        return services.interfaces.Find<SchedulerActionWindows>()->EditEvent(owner, account,
-                                                                             std::get<EventSettings>(action.settings));
+        return services.interfaces.Find<SchedulerActionWindows>()->EditEvent(
+            owner, account, std::get<EventSettings>(action.settings));
     if (IsTagAction(action.type)) {
         auto* windows = services.interfaces.Find<TagWindows>();
         return windows && windows->EditTags(std::get<TagSettings>(action.settings).tags,
@@ -338,7 +348,8 @@ bool EditAction(Services& services, QWidget* owner, TUser& account, TFilterActio
     if (auto* print = std::get_if<PrintSettings>(&shown); print && print->templateText.empty())
         print->templateText = globalTemplate;
 
-    auto edited = TActionSetup(services, owner, account, *FindActionPage(action.type), std::move(shown)).Execute();
+    auto edited =
+        TActionSetup(services, owner, account, *FindActionPage(action.type), std::move(shown)).Execute();
     if (!edited) return false;
     if (auto* print = std::get_if<PrintSettings>(&*edited); print && print->templateText == globalTemplate)
         print->templateText.clear();
@@ -346,7 +357,8 @@ bool EditAction(Services& services, QWidget* owner, TUser& account, TFilterActio
     return true;
 }
 
-std::optional<TFilterAction> CreateAction(Services& services, QWidget* owner, TUser& account, ActionType type) {
+std::optional<TFilterAction> CreateAction(Services& services, QWidget* owner, TUser& account,
+                                          ActionType type) {
     TFilterAction action(type);
     LoadDefaultTemplate(account, action);
     if (KindOf(type).isEditable && !EditAction(services, owner, account, action)) return std::nullopt;

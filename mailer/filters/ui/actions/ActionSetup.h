@@ -19,7 +19,8 @@ class TUser;
 // rule.
 namespace mailer::filters {
 
-// Provided by the scheduler through Services::interfaces. The Edit functions return false if the user cancels.
+// Provided by the scheduler through Services::interfaces. The Edit functions return false if the user
+// cancels.
 class SchedulerActionWindows {
 public:
     virtual std::vector<std::string> GetReminderCaptions() = 0;
@@ -35,7 +36,8 @@ bool HasSettingsDialog(Services& services, ActionType type);
 // Returns false, and leaves the action unchanged, if the user cancels.
 bool EditAction(Services& services, QWidget* owner, TUser& account, TFilterAction& action);
 // Makes an action with the account's defaults and lets the user edit it, if it has settings.
-std::optional<TFilterAction> CreateAction(Services& services, QWidget* owner, TUser& account, ActionType type);
+std::optional<TFilterAction> CreateAction(Services& services, QWidget* owner, TUser& account,
+                                          ActionType type);
 
 // Checks the form of a destination path. The folder need not exist.
 Status CheckFolderPath(const MailStore& store, std::string_view path);

@@ -11,7 +11,8 @@ namespace mailer::filters {
 class TDialogController {
 public:
     enum class Direction { Show, Read };
-    TDialogController(QWidget& page, Direction direction) : page_(page), shows_(direction == Direction::Show) {}
+    TDialogController(QWidget& page, Direction direction)
+        : page_(page), shows_(direction == Direction::Show) {}
 
     bool Shows() const { return shows_; }
 

@@ -36,7 +36,8 @@ constexpr FrameCommand kCommands[] = {
 };
 
 bool HasSelectedText(const QObject* control) {
-    if (const auto* memo = qobject_cast<const QPlainTextEdit*>(control)) return memo->textCursor().hasSelection();
+    if (const auto* memo = qobject_cast<const QPlainTextEdit*>(control))
+        return memo->textCursor().hasSelection();
     const auto* edit = qobject_cast<const QLineEdit*>(control);
     return edit && edit->hasSelectedText();
 }
@@ -74,7 +75,8 @@ TConditionFrame::TConditionFrame(Services& services, unsigned editors, QWidget* 
 
         // The key is only shown here; eventFilter handles it.
         auto* action = new QAction(
-            Lng(command.menuCaption) + u'\t' + QKeySequence(command.key).toString(QKeySequence::NativeText), this);
+            Lng(command.menuCaption) + u'\t' + QKeySequence(command.key).toString(QKeySequence::NativeText),
+            this);
         action->setObjectName(command.menuItem);
         connect(action, &QAction::triggered, this, run);
         scrollBox_->addAction(action);
@@ -167,7 +169,8 @@ bool TConditionFrame::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() != QEvent::ShortcutOverride && event->type() != QEvent::KeyPress) return false;
     const auto& key = static_cast<const QKeyEvent&>(*event);
     const auto command = std::ranges::find(
-        kCommands, QKeyCombination(key.modifiers() & ~Qt::KeypadModifier, Qt::Key(key.key())), &FrameCommand::key);
+        kCommands, QKeyCombination(key.modifiers() & ~Qt::KeypadModifier, Qt::Key(key.key())),
+        &FrameCommand::key);
     if (command == std::end(kCommands) || (key.matches(QKeySequence::Copy) && HasSelectedText(watched)))
         return false;
     event->accept();
@@ -175,9 +178,9 @@ bool TConditionFrame::eventFilter(QObject* watched, QEvent* event) {
     return true;
 }
 
-std::optional<std::string> EditDisplayFilter(Services& services, QWidget* owner, const std::string& condition) {
-    OkCancelDialog dialog(owner, "SetMsgFilterDlg",
-                          Lng(NamedText::DisplayFilterTitle));
+std::optional<std::string> EditDisplayFilter(Services& services, QWidget* owner,
+                                             const std::string& condition) {
+    OkCancelDialog dialog(owner, "SetMsgFilterDlg", Lng(NamedText::DisplayFilterTitle));
     auto* frame = new TConditionFrame(services, ConditionEditor::Search);
     dialog.Add(frame, 1);
     frame->SetConditionText(condition);

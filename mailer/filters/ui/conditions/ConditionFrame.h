@@ -20,8 +20,8 @@ struct ConditionEditing;
 class TIFContainer;
 class TIFContainerList;
 
-// The embeddable editor of a condition: lines that read as sentences, grouped in nested blocks. It starts with
-// one blank line.
+// The embeddable editor of a condition: lines that read as sentences, grouped in nested blocks. It starts
+// with one blank line.
 class TConditionFrame final : public QWidget {
     Q_OBJECT
 public:
@@ -33,8 +33,8 @@ public:
     void SetRootContext(unsigned editors);
     // Afterwards the frame counts as not modified.
     void SetConditionText(const std::string& text);
-    // Returns text for TMsgComplexFilter::Parse. Lines and blocks that the user left blank are left out, so the
-    // result may be an empty group, which matches every message.
+    // Returns text for TMsgComplexFilter::Parse. Lines and blocks that the user left blank are left out, so
+    // the result may be an empty group, which matches every message.
     std::string GetConditionText() const;
     bool IsModified() const { return isModified_; }
     void SetModified(bool modified) { isModified_ = modified; }
@@ -70,6 +70,7 @@ private:
 };
 
 // Runs the dialog of the message list's advanced display filter. Returns nothing if the user cancels.
-std::optional<std::string> EditDisplayFilter(Services& services, QWidget* owner, const std::string& condition);
+std::optional<std::string> EditDisplayFilter(Services& services, QWidget* owner,
+                                             const std::string& condition);
 
 }

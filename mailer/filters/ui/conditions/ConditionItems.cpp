@@ -83,7 +83,8 @@ TIFContainer::TIFContainer(const ConditionEditing& editing, TIFContainerList* bl
     button->setToolTip(Lng(NamedText::ConditionDeleteItem).remove(u'&'));
     button->setAccessibleName(button->toolTip());
     // The click deletes this button, so it must have returned first.
-    connect(button, &QToolButton::clicked, this, [this] { editing_.remove(*this); }, Qt::QueuedConnection);
+    connect(
+        button, &QToolButton::clicked, this, [this] { editing_.remove(*this); }, Qt::QueuedConnection);
     row->addWidget(button, 0, Qt::AlignTop);
 }
 
@@ -151,7 +152,8 @@ std::optional<std::string> TIFContainerList::GetText(const std::string& connecti
         const bool negates = Negates(item->GetConnective());
         const Connective joinedBy = startsRun ? (negates ? Connective::OrNot : Connective::Or)
                                               : (negates ? Connective::AndNot : Connective::And);
-        const auto text = item->GetText(lines.empty() && !negates ? "" : std::to_string(static_cast<int>(joinedBy)));
+        const auto text =
+            item->GetText(lines.empty() && !negates ? "" : std::to_string(static_cast<int>(joinedBy)));
         if (!text) continue;
         lines += *text + "\r\n";
         startsRun = false;
@@ -193,7 +195,9 @@ TIFContainerLine::TIFContainerLine(const ConditionEditing& editing, TIFContainer
     BuildControls();
 }
 
-const ConditionKind& TIFContainerLine::Kind() const { return *FindConditionClass(kinds_->currentData().toInt()); }
+const ConditionKind& TIFContainerLine::Kind() const {
+    return *FindConditionClass(kinds_->currentData().toInt());
+}
 
 void TIFContainerLine::BuildControls() {
     const QScopedValueRollback building(isBuilding_, true);
@@ -219,7 +223,8 @@ void TIFContainerLine::BuildControls() {
         if (!control.setValue) continue;
         control.widget->setAccessibleName(Lng(Kind().caption));
         editing_.adopt(*control.widget);
-        if (const auto value = values_.find(item.name); value != values_.end()) control.setValue(value->second);
+        if (const auto value = values_.find(item.name); value != values_.end())
+            control.setValue(value->second);
         // A stored value stays as it is even if its control cannot show it exactly.
         if (!isAsStored_) values_[item.name] = control.getValue();
     }
@@ -261,7 +266,8 @@ std::optional<std::string> TIFContainerLine::GetText(const std::string& connecti
     if (!isAsStored_ && IsBlank()) return std::nullopt;
     std::vector<std::string> fields;
     for (const ConditionField& field : Kind().fields) fields.push_back(values_.find(field.name)->second);
-    std::string text = (connective.empty() ? " " : connective) + "`" + std::to_string(static_cast<int>(Kind().type));
+    std::string text =
+        (connective.empty() ? " " : connective) + "`" + std::to_string(static_cast<int>(Kind().type));
     return fields.empty() ? text : text + "`" + TBasicMsgFilter(Kind().type, std::move(fields)).WriteFields();
 }
 

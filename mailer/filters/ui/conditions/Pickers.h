@@ -10,8 +10,8 @@ struct Services;
 class TUser;
 }
 
-// The dialogs behind the "..." buttons of conditions and actions. Each takes the text of the field and returns
-// its new text, or nothing if the user cancels.
+// The dialogs behind the "..." buttons of conditions and actions. Each takes the text of the field and
+// returns its new text, or nothing if the user cancels.
 namespace mailer::filters {
 
 // Folder paths joined by ";". Paths that name no folder are kept.

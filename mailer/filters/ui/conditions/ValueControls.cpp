@@ -25,7 +25,8 @@ namespace {
 using Context = const ValueContext&;
 
 bool OpensList(const QKeyEvent& key) {
-    return key.modifiers() == Qt::ControlModifier && (key.key() == Qt::Key_Down || key.key() == Qt::Key_Return);
+    return key.modifiers() == Qt::ControlModifier &&
+           (key.key() == Qt::Key_Down || key.key() == Qt::Key_Return);
 }
 
 // A text field that is as high as its lines, up to a limit.
@@ -36,15 +37,17 @@ public:
         setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
         setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
         document()->setDocumentMargin(3);
-        connect(document()->documentLayout(), &QAbstractTextDocumentLayout::documentSizeChanged, this, [this] {
-            setVerticalScrollBarPolicy(Lines() > kMaxLines ? Qt::ScrollBarAlwaysOn : Qt::ScrollBarAlwaysOff);
-            updateGeometry();
-        });
+        connect(document()->documentLayout(), &QAbstractTextDocumentLayout::documentSizeChanged, this,
+                [this] {
+                    setVerticalScrollBarPolicy(Lines() > kMaxLines ? Qt::ScrollBarAlwaysOn
+                                                                   : Qt::ScrollBarAlwaysOff);
+                    updateGeometry();
+                });
     }
 
     QSize sizeHint() const override {
-        const int height = std::min(Lines(), kMaxLines) * (fontMetrics().lineSpacing() + 1) + 2 * frameWidth() +
-                           2 * static_cast<int>(document()->documentMargin());
+        const int height = std::min(Lines(), kMaxLines) * (fontMetrics().lineSpacing() + 1) +
+                           2 * frameWidth() + 2 * static_cast<int>(document()->documentMargin());
         return {fontMetrics().averageCharWidth() * 14, height};
     }
     QSize minimumSizeHint() const override { return sizeHint(); }
@@ -97,10 +100,10 @@ TIFListControl DropDown(const QString& items, Context context) {
 }
 
 TIFListControl TextModes(const QString&, Context context) {
-    return Choice({Text::Contains, Text::DoesNotContain, Text::Match, Text::DoesNotMatch, Text::Is, Text::IsNot,
-                   Text::StartsWith, Text::DoesNotStartWith, Text::EndsWithComparison, Text::DoesNotEndWith,
-                   Text::ContainsAnyOf, Text::ContainsAll, Text::ContainsNoneOf, Text::AtLeastOneIsAbsent,
-                   Text::MatchesAnyOf, Text::MatchesAllAsRegexp},
+    return Choice({Text::Contains, Text::DoesNotContain, Text::Match, Text::DoesNotMatch, Text::Is,
+                   Text::IsNot, Text::StartsWith, Text::DoesNotStartWith, Text::EndsWithComparison,
+                   Text::DoesNotEndWith, Text::ContainsAnyOf, Text::ContainsAll, Text::ContainsNoneOf,
+                   Text::AtLeastOneIsAbsent, Text::MatchesAnyOf, Text::MatchesAllAsRegexp},
                   context);
 }
 
@@ -116,8 +119,8 @@ TIFListControl Intervals(const QString&, Context context) {
 }
 
 TIFListControl SignatureStates(const QString&, Context context) {
-    return Choice({NamedText::DlAvbcbVerifySign1, NamedText::DlAvbcbVerifySign2, NamedText::DlAvbcbVerifySign3,
-                   NamedText::DlAvbcbVerifySign4},
+    return Choice({NamedText::DlAvbcbVerifySign1, NamedText::DlAvbcbVerifySign2,
+                   NamedText::DlAvbcbVerifySign3, NamedText::DlAvbcbVerifySign4},
                   context);
 }
 
@@ -126,9 +129,10 @@ TIFListControl ColourGroups(const QString&, Context context) {
     for (const TColorGroup& group : context.services.store.ColorGroups().Groups())
         box->addItem(QString::fromStdString(group.GetCaption()), static_cast<int>(group.GetKey()));
     QObject::connect(box, &QComboBox::currentIndexChanged, context.changed);
-    return {box,
-            [box](const std::string& key) { box->setCurrentIndex(std::max(0, box->findData(NumberOf(key)))); },
-            [box] { return std::to_string(box->currentData().toInt()); }};
+    return {
+        box,
+        [box](const std::string& key) { box->setCurrentIndex(std::max(0, box->findData(NumberOf(key)))); },
+        [box] { return std::to_string(box->currentData().toInt()); }};
 }
 
 // The parameter is "maximum|minimum|step", of which the last ones may be missing.
@@ -201,7 +205,8 @@ TIFListControl Time(const QString&, Context context) {
 TIFListControl Date(const QString&, Context context) {
     auto* edit = new QDateEdit(QDate::currentDate());
     edit->setCalendarPopup(true);
-    if (!edit->displayFormat().contains("yyyy")) edit->setDisplayFormat(edit->displayFormat().replace("yy", "yyyy"));
+    if (!edit->displayFormat().contains("yyyy"))
+        edit->setDisplayFormat(edit->displayFormat().replace("yy", "yyyy"));
     QObject::connect(edit, &QDateEdit::dateChanged, context.changed);
     return {edit,
             [edit](const std::string& value) {
@@ -289,7 +294,8 @@ void TJoxStaticText::keyPressEvent(QKeyEvent* event) {
     if (isEditable() || event->key() != Qt::Key_Space || count() == 0) return QComboBox::keyPressEvent(event);
     const int step = event->modifiers() & Qt::ShiftModifier ? count() - 1 : 1;
     int index = (currentIndex() + step) % count();
-    while (itemText(index).isEmpty() && index != currentIndex()) index = (index + step) % count(); // separators
+    while (itemText(index).isEmpty() && index != currentIndex())
+        index = (index + step) % count(); // separators
     setCurrentIndex(index);
 }
 
