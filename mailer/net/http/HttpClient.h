@@ -1,0 +1,44 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+#include "core/base/Streams.h"
+#include "net/http/HttpUrl.h"
+#include "net/options/NetworkAccess.h"
+
+namespace mailer::net {
+
+struct HttpProgress {
+    enum class Step { Connecting, Sending, Receiving };
+    Step step;
+    std::uint64_t received = 0;
+    std::optional<std::uint64_t> expected = {};
+};
+
+struct THttpRequest {
+    std::string url;
+    std::string method = "GET";
+    // Whole lines without their line ends. Neither they nor the body are sent to another host.
+    std::vector<std::string> headers = {};
+    std::string body = {};
+    const TUser* account = nullptr; // supplies the time-out; may be null
+
+    std::uint64_t maxBodySize = 256 * 1024 * 1024;
+    std::chrono::seconds timeLimit = std::chrono::minutes(30); // for the whole request
+    int maxRedirects = 10;
+    // Both are called on the requesting thread. Without the first, every redirect that keeps TLS is followed.
+    std::function<bool(const HttpUrl&)> mayRedirect = {};
+    std::function<void(const HttpProgress&)> onProgress = {};
+};
+
+// Runs one HTTP/1.1 request on the calling thread, through the user's HTTP proxy if there is one, and writes
+// the body of a 200 response to `output`. After an error, `output` may hold an incomplete body.
+Status RunHttpRequest(const THttpRequest& request, const NetworkAccess& access, OutputStream& output,
+                      std::stop_token stop = {});
+
+}
