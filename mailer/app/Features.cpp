@@ -12,6 +12,7 @@
 #include "settings/account/AccountPropertiesFeature.h"
 #include "templates/ui/TemplatesFeature.h"
 #include "ui/shell/FeatureList.h"
+#include "viewer/ViewerFeature.h"
 
 namespace mailer {
 
@@ -36,6 +37,7 @@ void StartFeatures(Services& services) {
     Start<AccountsFeature>(services);
     Start<AccountPropertiesFeature>(services);
     Start<FolderFeature>(services);
+    Start<viewer::ViewerFeature>(services);
     Start<msglist::MessageLists>(services);
 }
 }

@@ -28,7 +28,8 @@ Result<AttachmentOpener::Outcome> AttachmentOpener::Open(const TAttach& attachme
     if (!copies_) {
         Result<std::unique_ptr<TemporaryCopies>> copies = TemporaryCopies::Make();
         if (!copies) return copies.error();
-        copies_ = std::move(*copies);
+        ownCopies_ = std::move(*copies);
+        copies_ = ownCopies_.get();
     }
     const Result<std::filesystem::path> copy = copies_->Add(attachment);
     if (!copy) return copy.error();

@@ -26,11 +26,13 @@ public:
     virtual Status Check(const std::filesystem::path&) { return {}; }
 };
 
-// Opens and saves attachments on the user's command. Main thread only.
+// Opens and saves attachments on the user's command. Use it from one thread, which also calls `programs`.
 class AttachmentOpener {
 public:
-    AttachmentOpener(const Settings& settings, UserPrompts& prompts, AttachmentPrograms& programs)
-        : settings_(settings), prompts_(prompts), programs_(programs) {}
+    // Without `copies` it makes a folder of its own, which is removed with this object.
+    AttachmentOpener(const Settings& settings, UserPrompts& prompts, AttachmentPrograms& programs,
+                     TemporaryCopies* copies = nullptr)
+        : settings_(settings), prompts_(prompts), programs_(programs), copies_(copies) {}
 
     enum class Outcome { Started, Saved, NotWanted };
     // First checks the final name of the copy and the declared type with CheckOpenAttachment.
@@ -42,7 +44,8 @@ private:
     const Settings& settings_;
     UserPrompts& prompts_;
     AttachmentPrograms& programs_;
-    std::unique_ptr<TemporaryCopies> copies_; // made when first needed
+    TemporaryCopies* copies_;
+    std::unique_ptr<TemporaryCopies> ownCopies_; // made when first needed
 };
 
 }

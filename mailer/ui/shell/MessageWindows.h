@@ -65,6 +65,8 @@ public:
     // Opens editors for stored messages. A non-empty `quotedText` is quoted instead of the whole text.
     virtual void Respond(Response response, const std::vector<MessageId>& messages,
                          const std::string& quotedText) = 0;
+    // Opens a reply that goes to these addresses instead of the sender.
+    virtual void ReplyTo(MessageId /*message*/, const std::string& /*addresses*/) {}
     // The user has read a message that asks for a confirmation. Follows the settings of its folder.
     virtual void ConfirmReading(MessageId message, QWidget* owner) = 0;
 

@@ -1,0 +1,80 @@
+#include "viewer/EmbeddedViewer.h"
+
+#include <cstdlib>
+
+#include "ui/controls/GuiController.h"
+#include "ui/shell/MessageWindows.h"
+
+namespace mailer::viewer {
+namespace {
+
+using Response = MessageEditors::Response;
+
+constexpr struct {
+    NameId command;
+    Response response;
+} kResponses[] = {
+    {"MsgReply"_id, Response::Reply},      {"MsgReplyAll"_id, Response::ReplyToAll},
+    {"MsgForward"_id, Response::Forward},  {"MsgRedirect"_id, Response::Redirect},
+    {"EditAsNew"_id, Response::EditAsNew},
+};
+
+class NoViewer final : public TMsgPartViewer {
+    QWidget& GetView() override { std::abort(); } // TMsgInViewer has a view of its own.
+    void LoadPart(PreparedPart) override {}
+    void ClearView() override {}
+};
+
+}
+
+const Command<TMsgInViewer> TMsgInViewer::kCommands[] = {
+    {"MessageAction"_id, &TMsgInViewer::RunMessageCommand},
+    {"MLVMoveToViewed"_id, &TMsgInViewer::PassOutwards},
+    {"SmartSpace"_id, &TMsgInViewer::PassOutwards},
+};
+
+TMsgInViewer::TMsgInViewer(TMsgViewFrame& outer)
+    : outer_(outer),
+      listCommands_(outer.Commands().Manager().CreateInstance("MsgCtl"_id)),
+      commands_(outer.Commands().Manager().CreateInstance("ViewFrame"_id)),
+      frame_(outer.Environment(), Place::Inplace, *listCommands_, *commands_, &outer),
+      runner_(*this, *listCommands_, kCommands) {
+    listCommands_->SetVisible({"MessageMove"_id, "MessageDelete"_id}, false);
+}
+
+void TMsgInViewer::LoadPart(PreparedPart prepared) {
+    part_ = prepared.part;
+    frame_.ClearView();
+    frame_.LoadMessage(std::move(prepared.message), outer_.Folder());
+}
+
+void TMsgInViewer::ClearView() {
+    part_ = nullptr;
+    frame_.ClearView();
+}
+
+TMsgPartViewer& TMsgInViewer::Inner() const {
+    static NoViewer none;
+    return frame_.ActiveViewer() ? *frame_.ActiveViewer() : none;
+}
+
+void TMsgInViewer::RunMessageCommand(TProperty& command) {
+    const auto id = static_cast<NameId>(command.GetInt());
+    if (!part_) return;
+    if (id == "MsgSaveAs"_id) return outer_.RunAttachAction(AttachAction::Save, {part_});
+    const auto run = [id, &interfaces = outer_.Environment().services.interfaces, quoted = GetSelectedText(),
+                      owner = QPointer<QWidget>(&outer_)](MessageId stored) {
+        if (auto* printer = interfaces.Find<MessagePrinter>(); printer && id == "MsgPrint"_id)
+            printer->Print({stored}, owner);
+        for (const auto& [name, response] : kResponses)
+            if (auto* editors = interfaces.Find<MessageEditors>(); editors && name == id)
+                editors->Respond(response, {stored}, response <= Response::ReplyToAll ? quoted : "");
+    };
+    frame_.WithStoredMessage(run);
+}
+
+void TMsgInViewer::PassOutwards(TProperty& command) {
+    if (TProperty* outer = outer_.ListCommands().FindProperty(command.Id())) outer->Fire(command.GetInt());
+}
+
+}

@@ -1,0 +1,313 @@
+#include "viewer/HeaderPane.h"
+
+#include <QApplication>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QMenu>
+#include <QPainter>
+#include <QRegularExpression>
+#include <QToolButton>
+#include <algorithm>
+#include <set>
+
+#include "addrbook/AddressBooks.h"
+#include "core/LocalTime.h"
+#include "core/Unicode.h"
+#include "message/charsets/HeaderText.h"
+#include "store/config/ConfigDB.h"
+#include "ui/base/Colors.h"
+#include "ui/base/Counts.h"
+#include "ui/base/Glyphs.h"
+#include "ui/base/Lng.h"
+#include "ui/base/OutsideText.h"
+#include "ui/headergrid/HeaderViewerItems.h"
+#include "ui/shell/AddressWindows.h"
+#include "ui/shell/RunInBackground.h"
+#include "viewer/Security.h"
+#include "viewer/TextNames.h"
+#include "viewer/ViewFrame.h"
+#include "viewer/pictures/SmileySets.h"
+
+namespace mailer::viewer {
+namespace {
+
+// Limits for hostile headers. The source window shows the rest.
+constexpr std::size_t kMaxRowsOfName = 8, kMaxRawValue = 32 * 1024, kMaxSites = 20;
+constexpr int kButtonIcon = 22, kMinPhoto = 48, kMaxPhoto = 96, kMaxFittedPhoto = 200;
+
+std::string DateText(std::chrono::sys_seconds time) {
+    return FormatLocalTime(time, DateStyle::Medium, DateStyle::None) + ", " +
+           FormatLocalTime(time, DateStyle::None, DateStyle::Short);
+}
+
+std::vector<std::string> ValuesOf(const TMsgContent& content, const TRFCHeader& item) {
+    const HeaderFields fields = content.Headers();
+    const std::string name = item.Get(TRFCHeader::kName);
+    if (EqualNoCase(name, "Received")) {
+        if (!content.record.received) return {};
+        return {DateText(TimeOf(content.record.received))};
+    }
+    if (EqualNoCase(name, "X-Message-Tags") && !content.tags.empty()) return {content.tags};
+    std::vector<std::string> values;
+    for (std::size_t i = 0; i < fields.Count() && values.size() < kMaxRowsOfName; ++i) {
+        if (!EqualNoCase(fields.Name(i), name)) continue;
+        const std::string raw = UnfoldHeader(fields.RawValue(i).substr(0, kMaxRawValue));
+        std::string text =
+            item.Get(TRFCHeader::kAddressList) ? TRFCAddressList(raw).ToText(content.GetCharset()) : "";
+        if (text.empty()) text = DecodeHeaderText(raw, content.GetCharset());
+        if (const auto date = EqualNoCase(name, "Date") ? ParseRFCDate(raw) : std::nullopt)
+            text = DateText(date->time) + "  (" + text + ")";
+        values.push_back(std::move(text));
+    }
+    return values;
+}
+
+QToolButton* MakeButton(const char* name, const QIcon& glyph, const QString& text) {
+    auto* button = new QToolButton;
+    button->setObjectName(name);
+    button->setAutoRaise(true);
+    button->setIcon(glyph);
+    button->setIconSize({kButtonIcon, kButtonIcon});
+    button->setText(text);
+    button->setToolTip(text);
+    return button;
+}
+
+QImage DecodeOrNull(const std::string& bytes) {
+    return bytes.empty() ? QImage() : DecodeMailPicture(QByteArray::fromStdString(bytes)).ValueOr({}).pixels;
+}
+
+QImage PhotoOf(addrbook::AddressBooks& books, const std::string& address) {
+    for (const addrbook::Contact& contact : books.FindItemByAddressInBook(address))
+        if (const QImage photo = DecodeOrNull(contact.book->GetPhoto(contact->id).ValueOr({}));
+            !photo.isNull())
+            return photo;
+    return {};
+}
+
+}
+
+std::vector<TXHeaderField> HeaderRowsOf(const TMsgContent& content, const TConfigDB& config,
+                                        std::string_view names) {
+    const std::vector<std::string_view> listed = Split(names, ':');
+    const std::set<std::string_view, LessNoCase> wanted(listed.begin(), listed.end());
+    std::vector<TXHeaderField> rows;
+    for (const TRFCHeader* item : config.HeaderFields()) {
+        const std::string name = item->Get(TRFCHeader::kName);
+        if (!wanted.contains(name)) continue;
+        std::vector<std::string> values = ValuesOf(content, *item);
+        if (!values.empty() && EqualNoCase(name, "From") && !wanted.contains("Organization")) {
+            // The sender chooses this text, so it must not be able to pass for a further address.
+            std::string organization(CutUtf8(content.GetHeaderText("Organization"), 200));
+            std::erase_if(organization, [](char c) { return c == '(' || c == ')' || c == '\\'; });
+            if (!organization.empty()) values[0] += "  (" + organization + ")";
+        }
+        for (const std::string& value : values)
+            rows.push_back(
+                {.name = QString::fromStdString(name),
+                 .caption = QString::fromStdString(item->GetCaption()),
+                 .text = QString::fromStdString(value),
+                 .kind = item->Get(TRFCHeader::kKind),
+                 .isAddrList = item->Get(TRFCHeader::kAddressList) && !EqualNoCase(name, "X-Message-Tags"),
+                 .scroll = item->Get(TRFCHeader::kScroll)});
+    }
+    return rows;
+}
+
+HeaderPane::HeaderPane(TMsgViewFrame& frame)
+    : frame_(frame),
+      environment_(frame.Environment()),
+      grid_(new TXTHeaderViewerItems),
+      pictures_(MakeButton("pnImgDwnload", Glyph("image_x_generic"), {})),
+      attachments_(MakeButton("bAttach", Glyph("bAttach"), Lng(Text::Attachments))),
+      security_(MakeButton("bSecurity", {}, Lng(NamedText::ViewerSecurity))),
+      photo_(MakeButton("xImage", {}, Lng(NamedText::ViewerEditSender))),
+      size_(new QLabel),
+      pictureMenu_(new QMenu(this)),
+      securityMenu_(new QMenu(this)),
+      picturesWatcher_(environment_.pictures.changed.Watch([this] { RefreshPictureButton(); })) {
+    setObjectName("pnHeader");
+    grid_->setObjectName("xtAddr");
+    size_->setObjectName("eSize");
+    size_->setToolTip(Lng(NamedText::ViewerPartSize));
+    size_->setContentsMargins(4, 8, 8, 0);
+    pictureMenu_->setObjectName("BlockedPicturesMenu");
+    securityMenu_->setObjectName("pSecurity");
+    pictures_->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    pictures_->setPopupMode(QToolButton::MenuButtonPopup);
+    pictures_->setAutoRaise(false);
+    pictures_->setIconSize({16, 16});
+    pictures_->setMenu(pictureMenu_);
+
+    auto* line = new QHBoxLayout(this);
+    line->setContentsMargins(0, 0, 0, 0);
+    line->setSpacing(0);
+    line->addWidget(grid_, 1);
+    line->addStretch();
+    for (QWidget* control :
+         std::initializer_list<QWidget*>{pictures_, attachments_, security_, size_, photo_}) {
+        line->addWidget(control, 0, Qt::AlignVCenter);
+        control->hide();
+    }
+    line->addSpacing(6);
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Maximum);
+
+    connect(pictureMenu_, &QMenu::aboutToShow, this, &HeaderPane::FillPictureMenu);
+    connect(pictures_, &QToolButton::clicked, this,
+            [this] { environment_.pictures.Downloads().AllowAndDownload(frame_.BlockedPictures()); });
+    connect(attachments_, &QToolButton::clicked, this, [this] {
+        frame_.Popup("ViewFrame_AttachButtonPopup"_id)
+            .popup(attachments_->mapToGlobal(attachments_->rect().bottomLeft()));
+    });
+    connect(security_, &QToolButton::clicked, this, &HeaderPane::ClickSecurity);
+    security_->setContextMenuPolicy(Qt::CustomContextMenu);
+    connect(security_, &QWidget::customContextMenuRequested, this,
+            [this](QPoint point) { securityMenu_->popup(security_->mapToGlobal(point)); });
+    connect(photo_, &QToolButton::clicked, this, [this] {
+        const TRFCAddressItem sender = frame_.Content()->Headers().Author();
+        auto* contacts = environment_.services.interfaces.Find<ContactWindows>();
+        if (contacts && !sender.domain.empty())
+            contacts->AddAddresses(this, frame_.Account(),
+                                   sender.GetFullText(frame_.Content()->GetCharset()));
+    });
+}
+
+void HeaderPane::ShowMessage() {
+    ++revision_;
+    photo_->hide();
+    FillHeaderGrid();
+    if (frame_.Content() && frame_.Layout().showsHeaders) FindSenderPicture();
+    attachments_->setVisible(frame_.Layout().attachViewMode == AttachViewMode::Button &&
+                             !frame_.Attachments().empty());
+    size_->setVisible(frame_.Content() && frame_.Layout().showsSize);
+    UpdateVisible();
+}
+
+void HeaderPane::ShowPart(std::uint64_t size) {
+    size_->setText(CountText(static_cast<std::int64_t>(size)));
+    BuildSecurityPane();
+    RefreshPictureButton();
+}
+
+void HeaderPane::UpdateVisible() {
+    const std::initializer_list<const QWidget*> contents{grid_, pictures_, attachments_, security_};
+    setVisible(!std::ranges::all_of(contents, &QWidget::isHidden));
+}
+
+void HeaderPane::FillHeaderGrid() {
+    const Settings& settings = environment_.services.settings;
+    QFont font;
+    if (const std::string name = settings.Get<"Font Header">(); !name.empty())
+        font.setFamily(QString::fromStdString(name));
+    if (const int size = settings.Get<"Font Header Size">(); size > 0) font.setPointSize(size);
+    const bool isShown = frame_.Content() && frame_.Layout().showsHeaders;
+    grid_->BeginItemsUpdate();
+    grid_->Clear();
+    grid_->setFont(font);
+    grid_->Columns().LoadColors(settings);
+    if (isShown)
+        for (TXHeaderField& row :
+             HeaderRowsOf(*frame_.Content(), environment_.services.config, frame_.Layout().headerNames))
+            grid_->AddField(std::move(row));
+    grid_->EndItemsUpdate();
+    grid_->setVisible(isShown);
+}
+
+void HeaderPane::FindSenderPicture() {
+    const Services& services = environment_.services;
+    if (!services.settings.Get<"Show header photo">()) return;
+    const HeaderFields fields = frame_.Content()->Headers();
+    std::string name;
+    for (const char* header : {"X-Rogue", "X-Jox-photo", "Resent-X-Rogue"})
+        if (name.empty()) name = fields.Value(header);
+    const auto find = [name, smileys = environment_.Smileys(), sender = fields.Author(),
+                       books = services.interfaces.Find<addrbook::AddressBooks>(),
+                       prefersBook = services.settings.Get<"Prefer AB Photo">()] {
+        const TTextToImageDescr* entry = smileys->List().Find(name);
+        const QImage named = entry && entry->isSenderPicture
+                                 ? DecodeOrNull(smileys->ReadPicture(*entry).value_or(""))
+                                 : QImage();
+        if (!books || sender.domain.empty() || (!named.isNull() && !prefersBook)) return named;
+        const QImage photo = PhotoOf(*books, sender.GetAddress());
+        return photo.isNull() ? named : photo;
+    };
+    RunInBackground(services.executor, this, find, [this, revision = revision_](const QImage& picture) {
+        if (revision == revision_ && !picture.isNull()) ShowSenderPicture(picture);
+    });
+}
+
+void HeaderPane::ShowSenderPicture(const QImage& picture) {
+    int height = std::clamp(grid_->sizeHint().height() - 8, kMinPhoto, kMaxPhoto);
+    if (environment_.services.settings.Get<"Fit header to photo">())
+        height = std::clamp(picture.height(), height, kMaxFittedPhoto);
+    const QSize size = picture.size().scaled(3 * height, height, Qt::KeepAspectRatio);
+    photo_->setIcon(QPixmap::fromImage(
+        picture.scaled(size * devicePixelRatioF(), Qt::KeepAspectRatio, Qt::SmoothTransformation)));
+    photo_->setIconSize(size);
+    photo_->show();
+}
+
+void HeaderPane::BuildSecurityPane() {
+    // One of the entries may be running.
+    for (QAction* action : securityMenu_->actions()) {
+        securityMenu_->removeAction(action);
+        if (action->menu()) action->menu()->deleteLater();
+        if (action->parent() == securityMenu_) action->deleteLater();
+    }
+    securityMenu_->setDefaultAction(nullptr);
+    const std::vector<Ref<TMailSecurityObject>> objects = frame_.SecurityObjects();
+    if (const auto* engines = environment_.services.interfaces.Find<SecurityEngines>();
+        engines && engines->addMenuItems)
+        for (const Ref<TMailSecurityObject>& object : objects)
+            engines->addMenuItems(object, frame_, *securityMenu_);
+
+    const QList<QAction*> items = securityMenu_->actions();
+    if (!items.empty()) {
+        security_->setIcon(SecurityIconOf(objects));
+        const QString caption = items[0]->text().replace(QRegularExpression("&(.)"), "\\1");
+        security_->setToolTip(LiteralToolTip(items.size() == 1 ? caption : Lng(NamedText::ViewerSecurity)));
+    }
+    security_->setVisible(!items.empty());
+    UpdateVisible();
+}
+
+void HeaderPane::ClickSecurity() {
+    const QList<QAction*> items = securityMenu_->actions();
+    if (QAction* only = items.size() == 1 ? items[0] : securityMenu_->defaultAction()) return only->trigger();
+    securityMenu_->popup(security_->mapToGlobal(security_->rect().bottomLeft()));
+}
+
+void HeaderPane::RefreshPictureButton() {
+    const std::size_t count = frame_.BlockedPictures().size();
+    pictures_->setText(count == 1 ? Lng(NamedText::ViewerBlockedOne)
+                                  : Lng(NamedText::ViewerBlockedMany, CountText(count)));
+    pictures_->setVisible(count > 0);
+    UpdateVisible();
+}
+
+void HeaderPane::FillPictureMenu() {
+    pictureMenu_->clear();
+    const auto offer = [this](TextId caption, TImgDlRule rule) {
+        pictureMenu_->addAction(LiteralCaption(Lng(caption, rule.pattern)), this, [this, rule] {
+            environment_.pictures.Downloads().Rules().rules.push_back(rule);
+            environment_.pictures.StoreRules(this);
+        });
+    };
+    if (const std::string& sender = frame_.Context().sender; !sender.empty())
+        offer(NamedText::ViewerAllowSender,
+              {TImgDlRule::Source::Email, TImgDlRule::Condition::Equal, sender});
+    std::set<std::string> sites;
+    for (const std::string& url : frame_.BlockedPictures())
+        if (sites.size() < kMaxSites) sites.insert(SiteOf(url));
+    for (const std::string& site : sites) offer(NamedText::ViewerAllowSite, {.pattern = site});
+    pictureMenu_->addSeparator();
+    pictureMenu_->addActions(frame_.Popup("ViewFrame_ImagesPopup"_id).actions());
+}
+
+void HeaderPane::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    painter.fillRect(rect(), grid_->Columns().GetColor(HeaderColor::ValueBackground));
+    painter.fillRect(0, height() - 1, width(), 1, grid_->Columns().GetColor(HeaderColor::Separator));
+}
+
+}

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <QImage>
+#include <QWidget>
+#include <functional>
+#include <vector>
+
+#include "ui/headergrid/HeaderField.h"
+#include "viewer/PlaceSettings.h"
+#include "viewer/ViewerEnvironment.h"
+
+class QLabel;
+class QMenu;
+class QToolButton;
+
+namespace mailer {
+class TConfigDB;
+class TXTHeaderViewerItems;
+}
+
+namespace mailer::viewer {
+
+// Returns the rows for these header names, which are separated by ":", in the order of the configuration.
+std::vector<TXHeaderField> HeaderRowsOf(const TMsgContent& content, const TConfigDB& config,
+                                        std::string_view names);
+
+// The block above a message: the header grid, and beside it the buttons for blocked pictures, attachments and
+// security, the part's size and the sender's picture. It hides itself when it has nothing to show.
+class HeaderPane final : public QWidget {
+public:
+    explicit HeaderPane(TMsgViewFrame& frame);
+
+    TXTHeaderViewerItems& Grid() const { return *grid_; }
+
+    // Each of these takes what it shows from the frame.
+    void ShowMessage();
+    void ShowPart(std::uint64_t size);
+    void BuildSecurityPane();
+    void RefreshPictureButton();
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    void UpdateVisible();
+    void FillHeaderGrid();
+    void FindSenderPicture();
+    void ShowSenderPicture(const QImage& picture);
+    void FillPictureMenu();
+    void ClickSecurity();
+
+    TMsgViewFrame& frame_;
+    ViewerEnvironment& environment_;
+    TXTHeaderViewerItems* const grid_;
+    QToolButton *const pictures_, *const attachments_, *const security_, *const photo_;
+    QLabel* const size_;
+    QMenu *const pictureMenu_, *const securityMenu_;
+    int revision_ = 0; // of the message, so that a late sender picture is dropped
+    EventWatcher picturesWatcher_;
+};
+
+}

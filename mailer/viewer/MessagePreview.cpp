@@ -1,0 +1,95 @@
+#include "viewer/MessagePreview.h"
+
+#include <QEvent>
+#include <algorithm>
+
+#include "store/folders/MailStore.h"
+#include "ui/shell/RunInBackground.h"
+#include "ui/shell/Selection.h"
+
+namespace mailer::viewer {
+namespace {
+
+// Longer than the interval at which a held key repeats.
+constexpr std::chrono::milliseconds kRest(70);
+
+}
+
+MessagePreview::MessagePreview(ViewerEnvironment& environment, Place place, Selection& selection,
+                               TPropertyCollection& listCommands, TPropertyCollection& commands)
+    : services_(environment.services),
+      selection_(selection),
+      frame_(new TMsgViewFrame(environment, place, listCommands, commands)) {
+    frame_->installEventFilter(this);
+    frame_->selectedMessage = [this] { return wanted_; };
+    restTimer_.setSingleShot(true);
+    connect(&restTimer_, &QTimer::timeout, this, &MessagePreview::Load);
+    watchers_ = {
+        selection.messagesChanged.Watch([this] { FollowSelection(); }),
+        frame_->messageShown.Watch([this] { MessageShown(); }),
+        services_.store.Changes().Watch([this](const FolderChange& change) { FolderChanged(change); })};
+    FollowSelection();
+}
+
+MessagePreview::~MessagePreview() { delete frame_; }
+
+MessageId MessagePreview::ShownMessage() const {
+    return frame_ && frame_->isVisible() && frame_->ShownMessage() == wanted_ ? wanted_ : MessageId();
+}
+
+std::string MessagePreview::SelectedText() const {
+    return ShownMessage() ? frame_->GetSelection().value_or(TMsgTextSelection()).text : "";
+}
+
+bool MessagePreview::ScrollText(Scroll scroll) {
+    return ShownMessage() && frame_->ActiveViewer() && frame_->ActiveViewer()->Scroll(scroll);
+}
+
+void MessagePreview::FollowSelection() {
+    const MessageId focused = selection_.FocusedMessage();
+    if (!frame_ || focused == wanted_) return;
+    if (ShownMessage() && focused.folder != wanted_.folder && frame_->ActiveViewer())
+        positions_[wanted_.folder] = {wanted_, frame_->ActiveViewer()->GetTextPosition()};
+    wanted_ = focused;
+    const bool isMoving = sinceMove_.isValid() && sinceMove_.elapsed() < kRest.count();
+    if (!focused || !isMoving) {
+        Load();
+    } else {
+        frame_->CancelLoad();
+        restTimer_.start(kRest);
+    }
+    if (focused) sinceMove_.start();
+}
+
+void MessagePreview::Load() {
+    restTimer_.stop();
+    if (frame_) frame_->LoadMessage(frame_->isVisible() ? wanted_ : MessageId());
+}
+
+void MessagePreview::MessageShown() {
+    const auto left = positions_.extract(wanted_.folder);
+    if (left && left.mapped().first == wanted_ && left.mapped().second > 0 && frame_->ActiveViewer())
+        frame_->ActiveViewer()->SetTextPosition(left.mapped().second);
+    if (ShownMessage()) shown.Notify(wanted_);
+}
+
+// A message that was partly on its server is loaded again when more of it has arrived.
+void MessagePreview::FolderChanged(const FolderChange& change) {
+    if (!ShownMessage() || change.folder != wanted_.folder || frame_->Content()->record.Complete()) return;
+    if (!change.messages.everything && !std::ranges::count(change.messages.changed, wanted_.number)) return;
+    const auto hasGrown = [folder = frame_->Content()->folder, before = frame_->Content()->record] {
+        const Result<MessageRecord> now = folder->OpenBase()->GetRecord(before.number);
+        return now && ((now->flags ^ before.flags) & MessageFlag::Incomplete);
+    };
+    RunInBackground(services_.executor, this, hasGrown, [this, message = wanted_](bool reloads) {
+        if (reloads && message == wanted_) Load();
+    });
+}
+
+bool MessagePreview::eventFilter(QObject*, QEvent* event) {
+    if (event->type() == QEvent::Show && !event->spontaneous() && frame_->ShownMessage() != wanted_)
+        restTimer_.start(0);
+    return false;
+}
+
+}

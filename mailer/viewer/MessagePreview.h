@@ -1,0 +1,52 @@
+#pragma once
+
+#include <QElapsedTimer>
+#include <QPointer>
+#include <QTimer>
+#include <map>
+
+#include "ui/shell/MessageView.h"
+#include "viewer/ViewFrame.h"
+
+namespace mailer {
+struct FolderChange;
+}
+
+namespace mailer::viewer {
+
+// A viewer frame that follows the focused message of a selection. While the focus moves quickly, or the frame
+// is hidden, nothing is loaded.
+class MessagePreview final : public QObject, public MessageView {
+public:
+    MessagePreview(ViewerEnvironment& environment, Place place, Selection& selection,
+                   TPropertyCollection& listCommands, TPropertyCollection& commands);
+    ~MessagePreview() override;
+
+    TMsgViewFrame& Frame() { return *frame_; }
+
+    QWidget& Widget() override { return *frame_; }
+    MessageId ShownMessage() const override;
+    std::string SelectedText() const override;
+    bool ScrollText(Scroll scroll) override;
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    void FollowSelection();
+    void Load();
+    void MessageShown();
+    void FolderChanged(const FolderChange& change);
+
+    Services& services_;
+    Selection& selection_;
+    const QPointer<TMsgViewFrame> frame_; // The window may delete it first.
+    MessageId wanted_;
+    QElapsedTimer sinceMove_;
+    QTimer restTimer_;
+    // Where the user stopped reading in each folder that was left.
+    std::map<std::uint32_t, std::pair<MessageId, int>> positions_;
+    std::vector<EventWatcher> watchers_;
+};
+
+}

@@ -1,0 +1,524 @@
+#include "viewer/ViewFrame.h"
+
+#include <QMenu>
+#include <QSplitter>
+#include <QStackedLayout>
+#include <QTabBar>
+#include <QVBoxLayout>
+#include <algorithm>
+
+#include "editctl/profiles/ViewProfiles.h"
+#include "store/actions/MailActions.h"
+#include "ui/base/EmptyPane.h"
+#include "ui/base/Lng.h"
+#include "ui/base/OutsideText.h"
+#include "ui/controls/GuiController.h"
+#include "ui/shell/OpenLink.h"
+#include "ui/shell/RunInBackground.h"
+#include "viewer/EmbeddedViewer.h"
+#include "viewer/FindBar.h"
+#include "viewer/HeaderPane.h"
+#include "viewer/TextNames.h"
+#include "viewer/ViewerCommands.h"
+#include "viewer/attachments/AttachmentPane.h"
+#include "viewer/downloads/PictureResolver.h"
+#include "viewer/parts/PartViewers.h"
+#include "viewer/pictures/SmileySets.h"
+
+namespace mailer::viewer {
+namespace {
+
+constexpr std::chrono::milliseconds kSlowLoad(250), kEmptyDelay(1000);
+constexpr int kMaxNesting = 10, kMaxTabCaption = 220, kMinPaneSize = 20;
+
+NameId LayoutCollectionOf(Place place) {
+    return place == Place::Inplace ? "ViewFrameInline"_id : "ViewFrame"_id;
+}
+
+}
+
+struct TMsgViewFrame::Loaded {
+    Ref<TMsgContent> content;
+    std::vector<PartTab> tabs;
+    std::size_t current = 0;
+    PreparedPart part = {};
+};
+
+TMsgViewFrame::TMsgViewFrame(ViewerEnvironment& environment, Place place, TPropertyCollection& listCommands,
+                             TPropertyCollection& commands, TMsgViewFrame* outer)
+    : environment_(environment),
+      services_(environment.services),
+      place_(place),
+      listCommands_(listCommands),
+      commands_(commands),
+      outer_(outer),
+      layout_(LoadPlaceSettings(services_.settings, place)) {
+    BuildControls();
+    runner_ = std::make_unique<ViewerCommands>(*this);
+    services_.controller.ApplyLayoutCollection(LayoutCollectionOf(place), this, {&commands, &listCommands});
+
+    slowLoadTimer_.setSingleShot(true);
+    emptyTimer_.setSingleShot(true);
+    connect(&slowLoadTimer_, &QTimer::timeout, this,
+            [this] { ShowBanner(Lng(NamedText::ViewerRetrieving)); });
+    connect(&emptyTimer_, &QTimer::timeout, this,
+            [this] { banner_->SetText(Lng(NamedText::ViewerNoMessage)); });
+    settingsWatcher_ = services_.settingsChanged.Watch([this] { FollowSettings(); });
+    picturesWatcher_ = environment.pictures.arrived.Watch([this] {
+        if (active_) active_->PicturesArrived();
+    });
+    environment.frames.push_back(this);
+    environment.frameCreated.Notify(*this);
+}
+
+TMsgViewFrame::~TMsgViewFrame() {
+    std::erase(environment_.frames, this);
+    findBar_->SetViewer(nullptr);
+    active_ = nullptr;
+    viewers_.clear();
+}
+
+void TMsgViewFrame::BuildControls() {
+    setObjectName("MsgViewFrame");
+    banner_ = new EmptyPane("VistaBanner", "mail_read", Lng(NamedText::ViewerNoMessage));
+    header_ = new HeaderPane(*this);
+    findBar_ = new FindBar;
+
+    tabBar_ = new QTabBar;
+    tabBar_->setObjectName("tsTabs");
+    tabBar_->setShape(QTabBar::RoundedSouth);
+    tabBar_->setExpanding(false);
+    tabBar_->setDocumentMode(true);
+    tabBar_->setAutoFillBackground(true);
+    tabBar_->setBackgroundRole(QPalette::Window);
+    connect(tabBar_, &QTabBar::currentChanged, this, [this](int index) { LoadTab(index); });
+
+    viewPane_ = new QWidget;
+    viewPane_->setObjectName("pnView");
+    auto* viewLines = new QVBoxLayout(viewPane_);
+    viewLines->setContentsMargins({});
+    viewLines->setSpacing(0);
+    viewLines->addLayout(views_ = new QStackedLayout, 1);
+    viewLines->addWidget(tabBar_);
+    views_->addWidget(new EmptyPane("NoParts", "mail_read", Lng(NamedText::ViewerNothingToShow)));
+
+    attachments_ = new AttachmentPane;
+    attachments_->onDrag = [this] {
+        environment_.attachments.Drag(RequestFor(SelectedAttachments()), *attachments_);
+    };
+    connect(attachments_, &QListView::doubleClicked, this,
+            [this] { RunAttachAction(AttachAction::Open, SelectedAttachments()); });
+
+    splitter_ = new QSplitter;
+    splitter_->setObjectName("pnMsg");
+    splitter_->setChildrenCollapsible(false);
+    splitter_->setHandleWidth(1);
+    splitter_->addWidget(attachments_);
+    splitter_->addWidget(viewPane_);
+    connect(splitter_, &QSplitter::splitterMoved, this, [this] {
+        layout_.paneSize = splitter_->sizes()[splitter_->indexOf(attachments_)];
+        if (layout_.paneSize == PlaceSettings::kUnchangedPaneSize) ++layout_.paneSize;
+        SavePlaceSettings(services_.settings, place_, layout_);
+    });
+
+    auto* message = new QWidget;
+    auto* lines = new QVBoxLayout(message);
+    lines->setContentsMargins({});
+    lines->setSpacing(0);
+    lines->addWidget(header_);
+    lines->addWidget(findBar_);
+    lines->addWidget(splitter_, 1);
+    pages_ = new QStackedLayout(this);
+    pages_->addWidget(banner_);
+    pages_->addWidget(message);
+    // The content of a message must not move the window's splitters.
+    message->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
+}
+
+QMenu& TMsgViewFrame::Popup(NameId layout) {
+    runner_->Publish();
+    return *services_.controller.PopupMenu(this, layout);
+}
+
+// ---- Loading
+
+const ViewOptions& TMsgViewFrame::UpdateOptions() {
+    const Settings& settings = services_.settings;
+    int depth = 0;
+    for (const TMsgViewFrame* frame = outer_; frame; frame = frame->outer_) ++depth;
+    options_.usesPlainView = settings.Get<"Message Preview Type">() == 0;
+    options_.usesBrowser =
+        !settings.Get<"Viewer/UseVeloraHtmlViewer">() && services_.interfaces.Find<BrowserViewers>();
+    options_.showsHeaderBlock = layout_.showsHeaderBlock;
+    options_.mayNest = depth < kMaxNesting;
+    options_.smileys = settings.Get<"Show smiley">() ? environment_.Smileys() : nullptr;
+    options_.profiles = CopyProfiles(settings, services_.config, palette());
+    options_.content = ContentOptions::ForViewer(settings);
+    if (outer_ && outer_->ActivePart())
+        options_.integrity = IntegrityOf(*outer_->ActivePart(), outer_->options_);
+    return options_;
+}
+
+void TMsgViewFrame::FollowSettings() {
+    if (content_) {
+        const auto choices = [](const ViewOptions& options) {
+            return std::tuple(options.usesPlainView, options.usesBrowser, options.smileys);
+        };
+        const auto before = choices(options_);
+        if (choices(UpdateOptions()) != before) RebuildParts();
+    }
+    runner_->Publish();
+}
+
+void TMsgViewFrame::LoadMessage(MessageId message) {
+    const Ref<FolderHandle> folder = services_.store.FindHandle(message.folder);
+    if (!folder) return ClearView();
+    const TMsgContentLoader loader(ContentOptions::ForViewer(services_.settings),
+                                   environment_.HelpFor(&folder->Account()));
+    StartLoad([=] { return loader.LoadFromFolder(*folder, message.number); }, message.folder);
+}
+
+void TMsgViewFrame::LoadMessage(Ref<TMsgContent> content, std::uint32_t folder) {
+    if (!content) return ClearView();
+    StartLoad([content] { return content; }, folder);
+}
+
+void TMsgViewFrame::StartLoad(std::function<Result<Ref<TMsgContent>>()> load, std::uint32_t folder) {
+    const int number = ++*messageLoads_;
+    emptyTimer_.stop();
+    slowLoadTimer_.start(kSlowLoad);
+    options_.isProfileChosen = false;
+    const auto* engines = services_.interfaces.Find<SecurityEngines>();
+    const auto read = [load = std::move(load), options = UpdateOptions(), loads = messageLoads_, number,
+                       processInlineText =
+                           engines ? engines->processInlineText : nullptr]() -> Result<Loaded> {
+        const Result<Ref<TMsgContent>> content = load();
+        if (!content) return content.error();
+        if (*loads != number) return Error(ErrorKind::Cancelled, {});
+        if (processInlineText) processInlineText(**content);
+        Loaded loaded{*content, ListTabs(**content, options)};
+        // The first part that can be read is shown; if there is none, the last one with its problem.
+        for (std::size_t tab = 0; tab < loaded.tabs.size() && *loads == number; ++tab) {
+            loaded.current = tab;
+            loaded.part = PreparePart(loaded.tabs[tab], options);
+            if (!loaded.part.problem) break;
+        }
+        return loaded;
+    };
+    RunInBackground(services_.executor, this, read, [this, number, folder](Result<Loaded> loaded) {
+        if (*messageLoads_ != number) return;
+        slowLoadTimer_.stop();
+        if (loaded) return TakeMessage(std::move(*loaded), folder);
+        ShowBanner(QString::fromStdString(loaded.error().text + "\n" + loaded.error().detail).trimmed());
+    });
+}
+
+void TMsgViewFrame::TakeMessage(Loaded loaded, std::uint32_t folder) {
+    ++partLoads_;
+    content_ = std::move(loaded.content);
+    folder_ = folder;
+    hasBrowserFailed_ = false;
+    const TMailFolder* place = services_.store.FindFolderByNumber(folder);
+    context_ = PictureContextOf(*content_, place ? place->GetName() : "");
+    findBar_->SetHistory(Account() ? services_.store.History(*Account()) : nullptr);
+    pages_->setCurrentIndex(1);
+    ShowTabs(std::move(loaded.tabs), loaded.current);
+    ShowPart(std::move(loaded.part));
+    if (const std::uint32_t flags = content_->MissingIndexFlags(); flags && content_->folder)
+        services_.actions.Start(services_.actions.SetValues(content_->folder, {&content_->record.number, 1},
+                                                            {.setFlags = flags}));
+    messageShown.Notify();
+}
+
+void TMsgViewFrame::CancelLoad() { ++*messageLoads_; }
+
+void TMsgViewFrame::ClearView() {
+    CancelLoad();
+    slowLoadTimer_.stop();
+    if (!content_ && !emptyTimer_.isActive()) return ShowBanner(Lng(NamedText::ViewerNoMessage));
+    // A message often follows at once, as after a change of the folder.
+    ShowBanner({});
+    emptyTimer_.start(kEmptyDelay);
+}
+
+void TMsgViewFrame::ShowBanner(const QString& text) {
+    banner_->SetText(text);
+    pages_->setCurrentWidget(banner_);
+    if (!content_) return;
+    ++partLoads_;
+    content_ = nullptr;
+    context_ = {};
+    ShowTabs({}, 0);
+    ShowPart({});
+}
+
+MessageId TMsgViewFrame::ShownMessage() const {
+    if (!content_ || !content_->folder || !content_->record.number) return {};
+    return {content_->folder->FolderNumber(), content_->record.number};
+}
+
+TUser* TMsgViewFrame::Account() const {
+    if (content_ && content_->account) return content_->account.get();
+    const TMailFolder* folder = services_.store.FindFolderByNumber(folder_);
+    return folder ? &folder->Account() : nullptr;
+}
+
+void TMsgViewFrame::WithContent(std::function<void(const TMsgContent&)> use) {
+    const MessageId message = selectedMessage ? selectedMessage() : ShownMessage();
+    if (content_ && message == ShownMessage()) return use(*content_);
+    const Ref<FolderHandle> folder = services_.store.FindHandle(message.folder);
+    if (!folder) return;
+    const auto load = [=] { return TMsgContentLoader().LoadFromFolder(*folder, message.number); };
+    RunInBackground(services_.executor, this, load, [this, use](const Result<Ref<TMsgContent>>& content) {
+        content ? use(**content) : ShowError(this, content.error());
+    });
+}
+
+void TMsgViewFrame::WithStoredMessage(std::function<void(MessageId)> use) {
+    if (ShownMessage()) return use(ShownMessage());
+    if (!outer_ || !outer_->ActivePart()) return;
+    environment_.attachments.StoreAsMessages(
+        outer_->RequestFor({outer_->ActivePart()}),
+        [use](const std::vector<MessageId>& stored) { use(stored.front()); });
+}
+
+// ---- Tabs and part viewers
+
+void TMsgViewFrame::Rebuild(const Ref<TAttach>& wanted) {
+    if (!content_) return;
+    std::vector<PartTab> tabs = ListTabs(*content_, UpdateOptions());
+    const std::size_t index = std::ranges::find(tabs, wanted, &PartTab::part) - tabs.begin();
+    const std::size_t current = index < tabs.size() ? index : 0;
+    ShowTabs(std::move(tabs), current);
+    tabs_.empty() ? ShowPart({}) : LoadTab(current);
+}
+
+void TMsgViewFrame::ShowTabs(std::vector<PartTab> tabs, std::size_t current) {
+    tabs_ = std::move(tabs);
+    current_ = current;
+    const QSignalBlocker quiet(tabBar_);
+    tabBar_->hide();
+    while (tabBar_->count() > 0) tabBar_->removeTab(tabBar_->count() - 1);
+    for (const PartTab& tab : tabs_) {
+        const QString caption = QString::fromStdString(tab.caption).left(kMaxTabCaption);
+        tabBar_->addTab(LiteralCaption(fontMetrics().elidedText(caption, Qt::ElideMiddle, kMaxTabCaption)));
+    }
+    tabBar_->setCurrentIndex(static_cast<int>(current));
+    tabBar_->setVisible(tabs_.size() > 1);
+
+    std::vector<Ref<TAttach>> files;
+    if (content_)
+        std::ranges::copy_if(content_->Parts(), std::back_inserter(files),
+                             [](const auto& part) { return !part->fileName.empty(); });
+    const bool changes = files != Attachments();
+    if (changes) attachments_->SetParts(std::move(files));
+    if (changes) commands_.RefreshDynamic("ViewFrameAttachments"_id);
+    ArrangeAttachments();
+    header_->ShowMessage();
+}
+
+void TMsgViewFrame::LoadTab(std::size_t index) {
+    if (index >= tabs_.size()) return;
+    current_ = index;
+    PartTab tab = tabs_[index];
+    tab.part = tab.part->Clone();
+    const auto read = [tab, options = options_] { return PreparePart(tab, options); };
+    RunInBackground(services_.executor, this, read, [this, number = ++partLoads_](PreparedPart prepared) {
+        if (number == partLoads_) ShowPart(std::move(prepared));
+    });
+}
+
+void TMsgViewFrame::ShowPart(PreparedPart prepared) {
+    const std::uint64_t size = prepared.size;
+    if (prepared.part) {
+        shownProfile_ = prepared.profile;
+        SetActive(&ViewerFor(prepared.problem ? PartControl::Picture : tabs_[current_].viewer->control));
+        active_->LoadPart(std::move(prepared));
+    } else {
+        SetActive(nullptr);
+    }
+    findBar_->SetViewer(active_);
+    header_->ShowPart(size);
+    runner_->Publish();
+    partChanged.Notify();
+}
+
+TMsgPartViewer& TMsgViewFrame::ViewerFor(PartControl control) {
+    if (control == PartControl::Browser && hasBrowserFailed_) control = PartControl::Html;
+    std::unique_ptr<TMsgPartViewer>& viewer = viewers_[control];
+    if (viewer) return *viewer;
+    PartViewerHost& host = *this;
+    switch (control) {
+        case PartControl::Text:
+            viewer = CreatePlainTextViewer(host);
+            break;
+        case PartControl::Html:
+            viewer = CreateHtmlViewer(host, services_.settings, services_.config);
+            break;
+        case PartControl::Picture:
+            viewer = std::make_unique<TMsgGraphicViewer>(host);
+            break;
+        case PartControl::Message:
+            viewer = std::make_unique<TMsgInViewer>(*this);
+            break;
+        case PartControl::Browser:
+            if (auto* browser = services_.interfaces.Find<BrowserViewers>())
+                viewer = browser->CreateViewer(host);
+            if (!viewer) return ViewerFor(PartControl::Html);
+    }
+    views_->addWidget(&viewer->GetView());
+    return *viewer;
+}
+
+void TMsgViewFrame::SetActive(TMsgPartViewer* viewer) {
+    TMsgPartViewer* const previous = std::exchange(active_, viewer);
+    if (previous == viewer) return;
+    const bool hadFocus = hasFocus() || (previous && previous->GetView().hasFocus());
+    QWidget* const view = viewer ? &viewer->GetView() : nullptr;
+    views_->setCurrentWidget(view ? view : views_->widget(0));
+    setFocusProxy(view);
+    if (hadFocus) setFocus();
+    if (previous) previous->ClearView();
+}
+
+bool TMsgViewFrame::SelectPart(const TAttach& part) {
+    const auto tab = std::ranges::find(tabs_, &part, [](const PartTab& each) { return each.part.get(); });
+    if (tab != tabs_.end()) tabBar_->setCurrentIndex(static_cast<int>(tab - tabs_.begin()));
+    return tab != tabs_.end();
+}
+
+bool TMsgViewFrame::NextPart(bool forward) {
+    if (auto* attached = dynamic_cast<TMsgInViewer*>(active_);
+        attached && attached->Frame().NextPart(forward))
+        return true;
+    const std::size_t next = forward ? current_ + 1 : current_ - 1;
+    return next < tabs_.size() && SelectPart(*tabs_[next].part);
+}
+
+std::optional<TMsgTextSelection> TMsgViewFrame::GetSelection(bool wholeText) const {
+    std::string text = !active_ ? "" : wholeText ? active_->GetText() : active_->GetSelectedText();
+    return text.empty() ? std::nullopt : std::optional(TMsgTextSelection{std::move(text)});
+}
+
+void TMsgViewFrame::ApplyCharset(const Charset* charset, bool stores) {
+    if (!content_) return;
+    const Ref<TAttach> part = ActivePart();
+    if (part && !part->isBodyText && tabs_.size() > 1) {
+        part->charset = charset ? charset : FindCharset(part->charsetName);
+        return LoadTab(current_);
+    }
+    content_->SetCharset(charset);
+    if (part && !part->isBodyText) part->charset = charset ? charset : FindCharset(part->charsetName);
+    RebuildParts();
+    if (!stores || !ShownMessage()) return;
+    MessageValues values{.charset =
+                             charset ? charset->Key() : CharsetKey(content_->message.Root().Charset())};
+    (charset ? values.setFlags : values.clearFlags) = MessageFlag::CharsetChosen;
+    services_.actions.Start(
+        services_.actions.SetValues(content_->folder, {&content_->record.number, 1}, values));
+}
+
+void TMsgViewFrame::ChooseProfile(std::uint32_t profile) {
+    options_.profile = profile;
+    options_.isProfileChosen = true;
+    RebuildParts();
+}
+
+// ---- What part viewers ask for
+
+std::optional<std::string> TMsgViewFrame::RequestPicture(std::string_view address, const std::string& base) {
+    if (!content_) return std::nullopt;
+    if (const auto* smiley = options_.smileys ? options_.smileys->List().FindByAddress(address) : nullptr)
+        return options_.smileys->ReadPicture(*smiley);
+    const PictureSource source{IsDecrypted() ? PictureOrigin::Decrypted : PictureOrigin::Received,
+                               content_.get(), context_, base};
+    return ResolvePicture(address, source,
+                          [this]() -> TDLManager& { return environment_.pictures.Downloads(); });
+}
+
+std::vector<std::string> TMsgViewFrame::BlockedPictures() const {
+    const TDLManager* downloads = environment_.pictures.DownloadsIfStarted();
+    const bool showsPage = ActivePart() && (tabs_[current_].viewer->control == PartControl::Html ||
+                                            tabs_[current_].viewer->control == PartControl::Browser);
+    return downloads && showsPage && !IsDecrypted() ? downloads->BlockedOf(context_)
+                                                    : std::vector<std::string>();
+}
+
+// A question about the link runs an event loop, in which the viewer that reported the click may be reloaded.
+void TMsgViewFrame::FollowLink(const std::string& link) {
+    QTimer::singleShot(0, this, [this, link] { OpenLink(services_, link, this, folder_); });
+}
+
+void TMsgViewFrame::ShowPopup(QPoint globalPoint) {
+    runner_->RememberLink();
+    const bool isPicture = dynamic_cast<TMsgGraphicViewer*>(active_);
+    Popup(isPicture ? "ViewFrame_PictureViewerPopup"_id : "ViewFrame_ViewPopup"_id).popup(globalPoint);
+}
+
+void TMsgViewFrame::SelectionChanged() {
+    if (active_) runner_->PublishSelection();
+    if (active_ && outer_) outer_->SelectionChanged();
+}
+
+void TMsgViewFrame::StartSearch(const QString& textAtCaret) {
+    if (editctl::HasEditorPreference(editctl::EditorPreference::FindTextAtCaret))
+        findBar_->SetText(textAtCaret);
+    findBar_->SetWanted(true);
+}
+
+void TMsgViewFrame::BrowserFailed() {
+    hasBrowserFailed_ = true;
+    LoadTab(current_);
+}
+
+// ---- Layout and attachments
+
+void TMsgViewFrame::SetLayout(const PlaceSettings& layout) {
+    const PlaceSettings before = std::exchange(layout_, layout);
+    SavePlaceSettings(services_.settings, place_, layout_);
+    ArrangeAttachments();
+    header_->ShowMessage();
+    runner_->Publish();
+    if (!content_ || before.showsHeaderBlock == layout.showsHeaderBlock) return;
+    RebuildParts();
+    if (!layout.showsHeaderBlock || tabs_.empty()) return;
+    const auto carrier =
+        std::ranges::find_if(tabs_, [](const PartTab& tab) { return !tab.rawHeader.empty(); });
+    SelectPart(*(carrier == tabs_.end() ? tabs_.back() : *carrier).part);
+}
+
+void TMsgViewFrame::ArrangeAttachments() {
+    using enum PanePlacement;
+    attachments_->setVisible(layout_.attachViewMode == AttachViewMode::Pane && !Attachments().empty());
+    if (attachments_->isHidden()) return;
+    const PanePlacement placement = layout_.panePlacement;
+    const bool isWide = placement == Top || placement == Bottom;
+    const int index = placement == Left || placement == Top ? 0 : 1;
+    attachments_->SetLook(isWide, layout_.hasSmallIcons);
+    attachments_->setMinimumSize(kMinPaneSize, kMinPaneSize);
+    splitter_->setOrientation(isWide ? Qt::Vertical : Qt::Horizontal);
+    if (splitter_->indexOf(attachments_) != index) splitter_->insertWidget(index, attachments_);
+    splitter_->setStretchFactor(index, 0);
+    splitter_->setStretchFactor(1 - index, 1);
+
+    const int room = isWide ? height() : width();
+    const bool followsContent = layout_.paneSize == PlaceSettings::kUnchangedPaneSize;
+    const int size =
+        std::min(followsContent ? attachments_->ExtentOfContent(width()) : layout_.paneSize, room * 2 / 3);
+    splitter_->setSizes(index == 0 ? QList{size, room - size} : QList{room - size, size});
+}
+
+const std::vector<Ref<TAttach>>& TMsgViewFrame::Attachments() const { return attachments_->Parts(); }
+
+std::vector<Ref<TAttach>> TMsgViewFrame::SelectedAttachments() const { return attachments_->SelectedParts(); }
+
+AttachmentRequest TMsgViewFrame::RequestFor(std::vector<Ref<TAttach>> parts) {
+    return {content_, std::move(parts), folder_, IsDecrypted(), this};
+}
+
+void TMsgViewFrame::RunAttachAction(AttachAction action, std::vector<Ref<TAttach>> parts) {
+    if (action != AttachAction::Delete || MayDeleteAttachments())
+        environment_.attachments.Run(action, RequestFor(std::move(parts)));
+}
+
+}

@@ -1,0 +1,194 @@
+#pragma once
+
+#include <QTimer>
+#include <QWidget>
+#include <atomic>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "ui/definitions/Identifiers.h"
+#include "viewer/PlaceSettings.h"
+#include "viewer/Security.h"
+#include "viewer/ViewerEnvironment.h"
+#include "viewer/parts/PartViewerTable.h"
+
+class QMenu;
+class QSplitter;
+class QStackedLayout;
+class QTabBar;
+
+namespace mailer {
+class EmptyPane;
+class TPropertyCollection;
+}
+
+namespace mailer::viewer {
+
+class AttachmentPane;
+class FindBar;
+class HeaderPane;
+class ViewerCommands;
+
+// Shows one message: its header, a tab for each part that a viewer accepts, and its attachments. Messages and
+// parts are read on worker threads; a load that was overtaken is dropped. Main thread only.
+class TMsgViewFrame final : public QWidget, private PartViewerHost {
+    Q_OBJECT
+
+public:
+    // The collections are instances of "MsgCtl" and "ViewFrame", and must outlive the frame. `outer` is the
+    // frame whose attached message this one shows.
+    TMsgViewFrame(ViewerEnvironment& environment, Place place, TPropertyCollection& listCommands,
+                  TPropertyCollection& commands, TMsgViewFrame* outer = nullptr);
+    ~TMsgViewFrame() override;
+
+    ViewerEnvironment& Environment() const { return environment_; }
+    TPropertyCollection& ListCommands() const { return listCommands_; }
+    TPropertyCollection& Commands() const { return commands_; }
+    // Returns a popup menu of the frame, with its commands up to date.
+    QMenu& Popup(NameId layout);
+
+    // The message
+
+    // The previous message stays on display until the new one is ready, or for a moment if that takes long.
+    void LoadMessage(MessageId message);
+    // `folder` is the number of the folder whose account and settings apply, or 0.
+    void LoadMessage(Ref<TMsgContent> content, std::uint32_t folder);
+    void CancelLoad();
+    void ClearView();
+    // Lists the tabs and attachments again, and shows the same part if it still has a tab.
+    void RebuildParts() { Rebuild(ActivePart()); }
+
+    // Null while nothing is shown.
+    const Ref<TMsgContent>& Content() const { return content_; }
+    // Returns none unless the content is a stored message.
+    MessageId ShownMessage() const;
+    std::uint32_t Folder() const { return folder_; }
+    TUser* Account() const;
+
+    // Returns the message that the user means, which is not shown while the frame is hidden or loading. If it
+    // is unset, that is the shown one.
+    std::function<MessageId()> selectedMessage;
+    // Calls `use` with the content of that message, after loading it if necessary.
+    void WithContent(std::function<void(const TMsgContent&)> use);
+    // Calls `use` with the id of the shown message. An attached one is stored in a temporary folder first.
+    void WithStoredMessage(std::function<void(MessageId)> use);
+
+    // Parts
+
+    // Both are null if no part is shown.
+    Ref<TAttach> ActivePart() const { return current_ < tabs_.size() ? tabs_[current_].part : nullptr; }
+    TMsgPartViewer* ActiveViewer() const { return active_; }
+    // Returns false if the part has no tab.
+    bool SelectPart(const TAttach& part);
+    // Moves to the neighbouring tab, first within an attached message. Returns false if there is none.
+    bool NextPart(bool forward);
+    // Returns the selected text, or else all of it, for replies and printing.
+    std::optional<TMsgTextSelection> GetSelection(bool wholeText = false) const;
+
+    // Null restores the character set that the message names. With `stores`, a choice for the whole message
+    // is also written to its folder.
+    void ApplyCharset(const Charset* charset, bool stores);
+    std::uint32_t CurrentProfile() const { return shownProfile_; }
+    void ChooseProfile(std::uint32_t profile);
+
+    // Panes
+
+    const PlaceSettings& Layout() const { return layout_; }
+    // Applies the settings and stores them for the frame's place.
+    void SetLayout(const PlaceSettings& layout);
+    HeaderPane& Header() const { return *header_; }
+    FindBar& Finder() const { return *findBar_; }
+
+    const std::vector<Ref<TAttach>>& Attachments() const;
+    std::vector<Ref<TAttach>> SelectedAttachments() const;
+    AttachmentRequest RequestFor(std::vector<Ref<TAttach>> parts);
+    void RunAttachAction(AttachAction action, std::vector<Ref<TAttach>> parts);
+    bool MayDeleteAttachments() const { return ShownMessage() && !isDeletionForbidden_; }
+    void ForbidDeletion() { isDeletionForbidden_ = true; }
+
+    const PictureContext& Context() const { return context_; }
+    std::vector<std::string> BlockedPictures() const;
+
+    // Security. A message with encrypted parts never fetches anything from the network.
+
+    // Returns those of the shown part, followed by those of the message.
+    std::vector<Ref<TMailSecurityObject>> SecurityObjects() const;
+    // Call this when the state of a security object has changed.
+    void BuildSecurityPane();
+    enum class DecryptTo {
+        View,   // new parts of the shown message; data that is neither MIME nor text is saved instead
+        File,   // a file that the user chooses
+        Folder, // a new message beside the shown one
+    };
+    // Runs TMailSecurityObject::Decrypt of the first encrypted object on a worker thread.
+    void Decrypt(DecryptTo target);
+    void AcceptDecryptedData(DecryptedData data, DecryptTo target);
+
+    // The content of a message, or of another part, has been put on display.
+    Notifier<> messageShown, partChanged;
+
+private:
+    struct Loaded;
+
+    std::optional<std::string> RequestPicture(std::string_view address, const std::string& base) override;
+    void FollowLink(const std::string& link) override;
+    void ShowPopup(QPoint globalPoint) override;
+    void SelectionChanged() override;
+    void StartSearch(const QString& textAtCaret) override;
+    void BrowserFailed() override;
+
+    void BuildControls();
+    void FollowSettings();
+    const ViewOptions& UpdateOptions();
+    void StartLoad(std::function<Result<Ref<TMsgContent>>()> load, std::uint32_t folder);
+    void TakeMessage(Loaded loaded, std::uint32_t folder);
+    void ShowBanner(const QString& text);
+    void Rebuild(const Ref<TAttach>& wanted);
+    void ShowTabs(std::vector<PartTab> tabs, std::size_t current);
+    void LoadTab(std::size_t index);
+    void ShowPart(PreparedPart prepared);
+    TMsgPartViewer& ViewerFor(PartControl control);
+    void SetActive(TMsgPartViewer* viewer);
+    void ArrangeAttachments();
+    bool IsDecrypted() const;
+
+    ViewerEnvironment& environment_;
+    Services& services_;
+    const Place place_;
+    TPropertyCollection &listCommands_, &commands_;
+    TMsgViewFrame* const outer_;
+    PlaceSettings layout_;
+    ViewOptions options_;
+    bool isDeletionForbidden_ = false;
+
+    Ref<TMsgContent> content_;
+    std::uint32_t folder_ = 0;
+    PictureContext context_;
+    bool hasBrowserFailed_ = false; // on this message
+    std::vector<PartTab> tabs_;
+    std::size_t current_ = 0;
+    std::uint32_t shownProfile_ = 0;
+    // Each counts the loads that were started, so that an overtaken one knows itself.
+    const std::shared_ptr<std::atomic<int>> messageLoads_ = std::make_shared<std::atomic<int>>();
+    int partLoads_ = 0;
+
+    QStackedLayout *pages_, *views_;
+    EmptyPane* banner_;
+    HeaderPane* header_;
+    FindBar* findBar_;
+    QSplitter* splitter_;
+    QWidget* viewPane_;
+    QTabBar* tabBar_;
+    AttachmentPane* attachments_;
+    std::map<PartControl, std::unique_ptr<TMsgPartViewer>> viewers_;
+    TMsgPartViewer* active_ = nullptr;
+
+    std::unique_ptr<ViewerCommands> runner_;
+    QTimer slowLoadTimer_, emptyTimer_;
+    EventWatcher settingsWatcher_, picturesWatcher_;
+};
+
+}

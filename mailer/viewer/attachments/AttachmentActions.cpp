@@ -1,0 +1,389 @@
+#include "viewer/attachments/AttachmentActions.h"
+
+#include <QDesktopServices>
+#include <QFile>
+#include <QFileInfo>
+#include <QGuiApplication>
+#include <QTimer>
+#include <QUrl>
+#include <algorithm>
+
+#include "core/FileNames.h"
+#include "core/Log.h"
+#include "core/platform/Process.h"
+#include "store/actions/MailActions.h"
+#include "store/folders/TemporaryFolder.h"
+#include "ui/base/Lng.h"
+#include "ui/dialogs/FileDialogs.h"
+#include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/ProgressForm.h"
+#include "ui/shell/MessageWindows.h"
+#include "ui/shell/RunInBackground.h"
+#include "ui/shell/Services.h"
+#include "ui/widgets/DragAndDrop.h"
+#include "viewer/attachments/DeleteAttachments.h"
+#include "viewer/attachments/TextNames.h"
+#include "viewer/parts/PartViewers.h"
+#include "viewer/pictures/PictureWindow.h"
+
+namespace mailer::viewer {
+namespace {
+
+namespace fs = std::filesystem;
+
+// A drop target may go on reading the files after the drag has ended.
+constexpr std::chrono::seconds kDraggedFilesKept(60);
+
+bool IsMessageFile(const TAttach& part) {
+    return part.IsMessage() || MatchFileMasks(part.fileName, "*.eml,*.msg");
+}
+
+bool IsPictureFile(const TAttach& part) { return MatchFileMasks(part.fileName, "*.jpg,*.jpeg,*.png,*.gif"); }
+
+// Whether the file begins with a header that names a sender or subject.
+bool LooksLikeMessage(const fs::path& path) {
+    QFile file(path);
+    const std::string start = file.open(QIODevice::ReadOnly) ? file.read(1000).toStdString() : "";
+    HeaderBlock header;
+    header.Read(start);
+    return header.Fields().Has("From") || header.Fields().Has("Subject") || header.Fields().Has("Received");
+}
+
+// Replaces the request's parts by all parts of the message that fit, and returns the place of `chosen`.
+int Gather(AttachmentRequest& request, const Ref<TAttach>& chosen, bool (*fits)(const TAttach&)) {
+    request.parts.clear();
+    for (const Ref<TAttach>& part : request.message->Parts())
+        if (fits(*part)) request.parts.push_back(part);
+    if (!std::ranges::count(request.parts, chosen)) request.parts = {chosen};
+    return static_cast<int>(std::ranges::find(request.parts, chosen) - request.parts.begin());
+}
+
+auto ShowFailure(const AttachmentRequest& request) {
+    return [owner = request.owner](const Status& status) {
+        if (!status) ShowError(owner, status.error());
+    };
+}
+
+class TVFPictureContent final : public TContentAccess {
+public:
+    TVFPictureContent(AttachmentActions& actions, AttachmentRequest request)
+        : actions_(actions), request_(std::move(request)) {}
+
+    int GetCount() const override { return static_cast<int>(request_.parts.size()); }
+    std::string GetName(int index) const override { return request_.parts[index]->fileName; }
+    Opener GetOpener(int index) const override {
+        return [part = request_.parts[index]->Clone()] { return part->Open(); };
+    }
+    void Save(int index, QWidget* owner) override {
+        actions_.Run(AttachAction::Save,
+                     {.message = request_.message, .parts = {request_.parts[index]}, .owner = owner});
+    }
+
+private:
+    AttachmentActions& actions_;
+    const AttachmentRequest request_;
+};
+
+}
+
+// Serves the AttachmentOpener of one part, on the worker thread.
+class AttachmentActions::Programs final : public AttachmentPrograms {
+public:
+    Programs(AttachmentActions& actions, const AttachmentRequest& request, Ref<TAttach> part)
+        : actions_(actions), request_(request), part_(std::move(part)) {}
+
+    Status Start(const fs::path& file, OpenVerb verb) override {
+        if (verb == OpenVerb::Print) return Print(file);
+        const auto open = [&actions = actions_, request = request_, part = part_, file] {
+            return actions.OpenCopy(request, part, file);
+        };
+        return actions_.services_.mainQueue.Call(open).value_or(Error(ErrorKind::Cancelled, {}));
+    }
+
+    std::optional<fs::path> ChooseFile(const std::string& name) override {
+        isSaving_ = true;
+        const auto ask = [&actions = actions_, name, owner = request_.owner] {
+            return actions.ChooseFile(name, owner);
+        };
+        return actions_.services_.mainQueue.Call(ask).value_or(std::nullopt);
+    }
+
+    Status Check(const fs::path& file) override {
+        return actions_.virusCheck ? actions_.virusCheck(file, !isSaving_) : Status();
+    }
+
+private:
+    static Status Print(const fs::path& file) {
+        const auto printed = platform::RunProcess("lp", {"--", file.string()});
+        if (printed && printed->exitCode == 0) return {};
+        return Error(ErrorKind::Other, FormatText(NamedText::AttachCannotPrint, file.filename().string()),
+                     printed ? printed->errors : printed.error().text);
+    }
+
+    AttachmentActions& actions_;
+    const AttachmentRequest& request_;
+    const Ref<TAttach> part_;
+    bool isSaving_ = false;
+};
+
+AttachmentActions::AttachmentActions(Services& services)
+    : services_(services), accountWatcher_(services.accountRemoving.Watch([this](TUser& account) {
+          std::erase_if(temporaryFolders_,
+                        [&](const auto& each) { return &each.folder->Account() == &account; });
+      })) {}
+
+AttachmentActions::~AttachmentActions() = default;
+
+void AttachmentActions::Run(AttachAction action, AttachmentRequest request) {
+    if (!request.message || request.parts.empty()) return;
+    switch (action) {
+        case AttachAction::Open:
+            return Open(request, OpenVerb::Open);
+        case AttachAction::Print:
+            return Open(request, OpenVerb::Print);
+        case AttachAction::Save:
+        case AttachAction::SaveTo:
+            return Save(request, action == AttachAction::SaveTo);
+        case AttachAction::SendTo:
+            return SendTo(request);
+        case AttachAction::Delete:
+            return Delete(request);
+    }
+}
+
+void AttachmentActions::Open(const AttachmentRequest& request, OpenVerb verb) {
+    for (const TMailFolder* folder = services_.store.FindFolderByNumber(request.folder); folder;
+         folder = folder->Parent())
+        if (folder->GetStandardFolder() == StandardFolder::Quarantine)
+            return ShowMessage(request.owner, Lng(Text::YouCannotOpenAttachmentsFrom), PromptIcon::Warning);
+    if (!services_.copies)
+        return ShowMessage(request.owner, Lng(NamedText::AttachNoPrivateFolder), PromptIcon::Error);
+
+    const bool withoutWarning = QGuiApplication::keyboardModifiers() & Qt::ShiftModifier;
+    const auto open = [this, request, verb, withoutWarning]() -> Status {
+        for (const Ref<TAttach>& part : request.parts) {
+            Programs programs(*this, request, part);
+            AttachmentOpener opener(services_.settings, services_.prompts, programs, services_.copies);
+            if (const auto opened = opener.Open(*WithReadableName(*part), verb, withoutWarning); !opened)
+                return opened.error();
+        }
+        return {};
+    };
+    RunInBackground(services_.executor, this, open, ShowFailure(request));
+}
+
+Status AttachmentActions::OpenCopy(const AttachmentRequest& request, const Ref<TAttach>& part,
+                                   const fs::path& copy) {
+    const bool isMessage = part->IsMessage() || (IsMessageFile(*part) && LooksLikeMessage(copy));
+    if (!isMessage &&
+        std::ranges::any_of(openers_, [&](const Opener& opener) { return opener(request, part, copy); }))
+        return {};
+    if (isMessage)
+        OpenMessages(request, part);
+    else if (IsPictureFile(*part) && !services_.settings.Get<"External Image Viewer">())
+        OpenPictures(request, part);
+    else if (QDesktopServices::openUrl(QUrl::fromLocalFile(QString::fromStdString(copy.string()))))
+        return {};
+    else if (LooksLikeMessage(copy))
+        OpenMessages(request, part);
+    else
+        return Error(FormatText(Text::CannotOpenFile, copy.filename().string()));
+    services_.copies->Remove(copy); // The program's own windows read the part itself.
+    return {};
+}
+
+void AttachmentActions::OpenMessages(AttachmentRequest request, const Ref<TAttach>& chosen) {
+    const int index = Gather(request, chosen, IsMessageFile);
+    StoreAsMessages(request, [this, index](const std::vector<MessageId>& stored) {
+        if (auto* navigator = services_.interfaces.Find<MessageNavigator>())
+            navigator->OpenMessage(stored[index]);
+    });
+}
+
+void AttachmentActions::OpenPictures(AttachmentRequest request, const Ref<TAttach>& chosen) {
+    const int index = Gather(request, chosen, IsPictureFile);
+    (new TfrmPicView4(services_, std::make_unique<TVFPictureContent>(*this, std::move(request)), index))
+        ->show();
+}
+
+void AttachmentActions::StoreAsMessages(const AttachmentRequest& request,
+                                        std::function<void(const std::vector<MessageId>&)> done) {
+    const TMailFolder* source = services_.store.FindFolderByNumber(request.folder);
+    const auto folder =
+        TTmpMailFolder::Create(services_.store, source ? source->Account() : services_.store.Root(),
+                               GetLng(Text::Attachments), source);
+    if (!folder) return ShowError(request.owner, folder.error());
+    temporaryFolders_.push_back({*folder, request.isDecrypted});
+
+    const auto store = [parts = request.parts, action = services_.actions.CreateStoreAction(
+                                                   (*folder)->Handle())]() -> Result<std::vector<MessageId>> {
+        for (const Ref<TAttach>& part : parts) {
+            const auto input = part->Open();
+            const auto raw = input ? BufferStream(**input) : input.error();
+            if (!raw) return raw.error();
+            action->messages.push_back({.raw = *raw, .flags = MessageFlag::Read});
+        }
+        const ActionResult& result = action->ExecuteAndWait();
+        if (!result.AllDone()) return Error(result.FirstProblem());
+        std::vector<MessageId> stored;
+        for (const MessageNumber number : result.copies)
+            stored.push_back({action->Folder()->FolderNumber(), number});
+        return stored;
+    };
+    RunInBackground(services_.executor, this, store, [owner = request.owner, done](const auto& stored) {
+        stored ? done(*stored) : ShowError(owner, stored.error());
+    });
+}
+
+bool AttachmentActions::HoldsDecryptedMail(std::uint32_t folder) const {
+    return std::ranges::any_of(temporaryFolders_, [&](const auto& each) {
+        return each.isDecrypted && each.folder->Number() == folder;
+    });
+}
+
+std::optional<fs::path> AttachmentActions::ChooseFile(const std::string& name, QWidget* owner) {
+    TSaveDialog dialog;
+    dialog.title = Lng(Text::SaveAttachmentAs);
+    dialog.initialDir = QString::fromStdString(services_.settings.Get<"Last save path">());
+    dialog.fileName = QString::fromStdString(name);
+    if (!dialog.Execute(owner)) return std::nullopt;
+    services_.settings.Set<"Last save path">(QFileInfo(dialog.fileName).absolutePath().toStdString());
+    return dialog.fileName.toStdString();
+}
+
+void AttachmentActions::Save(const AttachmentRequest& request, bool toFolder) {
+    fs::path folder;
+    if (toFolder) {
+        const QString last = QString::fromStdString(services_.settings.Get<"Last save path">());
+        folder = BrowseForFolder(Lng(Text::SelectTheDestinationDirectory), last, request.owner).toStdString();
+        if (folder.empty()) return;
+        services_.settings.Set<"Last save path">(folder.string());
+    }
+    std::vector<std::pair<Ref<TAttach>, fs::path>> targets;
+    for (const Ref<TAttach>& original : request.parts) {
+        const Ref<TAttach> part = WithReadableName(*original);
+        const std::optional<fs::path> target =
+            toFolder ? folder : ChooseFile(SavedNameOf(*part), request.owner);
+        if (!target) break;
+        targets.emplace_back(part, *target);
+    }
+    if (targets.empty()) return;
+
+    TProgressForm* form = CreateProgressForm(request.owner, {}, Lng(NamedText::AttachSaving), 0,
+                                             TProgressForm::Cancel::Allowed);
+    form->ShowLater();
+    // One attachment that cannot be saved does not hold up the others.
+    const auto save = [targets, toFolder, check = virusCheck, updater = form->Updater()] {
+        Status problem;
+        for (const auto& [part, target] : targets) {
+            if (updater->CheckStop()) break;
+            Result<fs::path> file = toFolder ? SaveAttachment(*part, target, IfExists::Number) : target;
+            if (const Status saved = toFolder ? Status() : SaveAttachmentAs(*part, target); !saved)
+                file = saved.error();
+            const Status status = !file ? file.error() : check ? check(*file, false) : Status();
+            if (std::error_code ignored; file && !status) fs::remove(*file, ignored);
+            if (problem) problem = status;
+        }
+        return problem;
+    };
+    RunInBackground(services_.executor, this, save,
+                    [form = QPointer(form), show = ShowFailure(request)](const Status& status) {
+                        if (form) form->Finish();
+                        show(status);
+                    });
+}
+
+void AttachmentActions::SendTo(const AttachmentRequest& request) {
+    if (!services_.copies)
+        return ShowMessage(request.owner, Lng(NamedText::AttachNoPrivateFolder), PromptIcon::Error);
+    const auto write = [copies = services_.copies, request]() -> Result<ComposeRequest> {
+        ComposeRequest message{.folder = request.folder};
+        for (const Ref<TAttach>& part : request.parts) {
+            const Result<fs::path> copy = copies->Add(*WithReadableName(*part));
+            if (!copy) return copy.error();
+            message.files.push_back(*copy);
+        }
+        return message;
+    };
+    RunInBackground(services_.executor, this, write,
+                    [this, owner = request.owner](const Result<ComposeRequest>& message) {
+                        if (!message) return ShowError(owner, message.error());
+                        if (auto* editors = services_.interfaces.Find<MessageEditors>())
+                            editors->Compose(*message);
+                    });
+}
+
+void AttachmentActions::Delete(const AttachmentRequest& request) {
+    const TMsgContent& message = *request.message;
+    if (!message.folder) return;
+    const Result<MessageRecord> record = message.folder->OpenBase()->GetRecord(message.record.number);
+    const bool isParked = record && record->Is(MessageFlag::Parked);
+    const Prompt question{
+        .text = request.parts.size() == 1
+                    ? FormatText(isParked ? NamedText::AttachDeleteOneParked : NamedText::AttachDeleteOne,
+                                 request.parts[0]->fileName)
+                    : FormatText(isParked ? NamedText::AttachDeleteManyParked : NamedText::AttachDeleteMany,
+                                 request.parts.size()),
+        .buttons = Buttons::YesNo,
+        .icon = isParked ? PromptIcon::Warning : PromptIcon::Question,
+        .preset = Answer::No};
+    if (ShowConfirmation(request.owner, question) != Answer::Yes) return;
+
+    const auto rewrite = [&actions = services_.actions, request]() -> Result<MessageNumber> {
+        const auto store = CreateDeleteAttachmentsAction(actions, *request.message, request.parts);
+        if (!store) return store.error();
+        const ActionResult& result = (*store)->ExecuteAndWait();
+        if (!result.AllDone()) return Error(result.FirstProblem());
+        return result.copies.empty() ? 0 : result.copies.front();
+    };
+    const MessageId old{message.folder->FolderNumber(), message.record.number};
+    RunInBackground(services_.executor, this, rewrite,
+                    [this, old, owner = request.owner](const Result<MessageNumber>& number) {
+                        if (!number) return ShowError(owner, number.error());
+                        if (*number) replaced.Notify(old, {old.folder, *number});
+                    });
+}
+
+void AttachmentActions::Drag(const AttachmentRequest& request, QWidget& control) {
+    const Ref<TMsgContent> message = request.message;
+    if (std::ranges::any_of(request.parts, [&](const auto& part) { return IsOnServer(*message, *part); })) {
+        const Prompt question{.text = GetLng(NamedText::AttachStoredRemotely),
+                              .buttons = Buttons::YesNo,
+                              .icon = PromptIcon::Question,
+                              .preset = Answer::Yes};
+        if (ShowConfirmation(request.owner, question) != Answer::Yes) return;
+        const auto fetch = [message] { return message->folder->FetchBodies({&message->record.number, 1}); };
+        return RunInBackground(services_.executor, this, fetch, [](bool) {});
+    }
+    const auto write = [this, parts = request.parts] {
+        Result<std::unique_ptr<TemporaryCopies>> made = TemporaryCopies::Make();
+        if (!made) return QStringList();
+        const std::shared_ptr<TemporaryCopies> folder = std::move(*made);
+        QTimer::singleShot(kDraggedFilesKept, this, [folder] {});
+        QStringList files;
+        for (const Ref<TAttach>& part : parts) {
+            const Result<fs::path> file =
+                SaveAttachment(*WithReadableName(*part), folder->Folder(), IfExists::Number);
+            if (!file) {
+                TellUser(file.error().text);
+                return QStringList();
+            }
+            files += QString::fromStdString(file->string());
+        }
+        return files;
+    };
+    const QPixmap picture =
+        request.parts.size() == 1 ? GetAttachmentIcon(*request.parts[0]).pixmap(32) : QPixmap();
+    ExecuteDrag(control, std::make_unique<TDropFileSource>(write), Qt::CopyAction, picture);
+}
+
+Ref<TAttach> WithReadableName(const TAttach& part) {
+    const Ref<TAttach> copy = part.Clone();
+    std::string& name = copy->fileName;
+    if (name.find(':') != std::string::npos) return copy;
+    for (std::size_t at = 0; at < name.size(); ++at)
+        if (name[at] == '/') name[at] = at > 0 && IsDigit(name[at - 1]) ? '-' : '_';
+    return copy;
+}
+
+}

@@ -1,0 +1,62 @@
+#include "viewer/attachments/DeleteAttachments.h"
+
+#include "core/Texts.h"
+#include "crypto/TemporaryFile.h"
+#include "viewer/attachments/TextNames.h"
+#include "viewer/text/MessageSource.h"
+
+namespace mailer::viewer {
+namespace {
+
+bool CanBeCut(const TAttach& attachment) {
+    if (!attachment.security.empty() || !attachment.part.Parent().IsMultipart()) return false;
+    for (TRFCMessagePart outer = attachment.part.Parent(); outer; outer = outer.Parent())
+        if (outer.MediaType() == "multipart/signed" || outer.MediaType() == "multipart/encrypted")
+            return false;
+    return true;
+}
+
+}
+
+Result<std::shared_ptr<StoreAction>> CreateDeleteAttachmentsAction(const ActionRegistry& actions,
+                                                                   const TMsgContent& content,
+                                                                   const std::vector<Ref<TAttach>>& parts) {
+    std::vector<TRFCMessagePart> removed;
+    for (const Ref<TAttach>& part : parts) {
+        // A part of another parse, such as the content of an opaque signature, has its header elsewhere.
+        const bool isStored = part->part && part->message.Size() == content.message.Size() &&
+                              content.message.GetPart(part->part.Index()).Offset() == part->part.Offset();
+        if (!isStored || !CanBeCut(*part))
+            return Error(ErrorKind::Refused, FormatText(NamedText::AttachCannotDelete, part->fileName));
+        removed.push_back(part->part);
+    }
+    const Result<Ref<TMailMessage>> present = content.folder->OpenBase()->GetMessage(content.record.number);
+    if (!present) return present.error();
+    const TMailMessage& old = **present;
+    const std::shared_ptr<StoreAction> store = actions.CreateStoreAction(content.folder);
+    if (!store || !content.record.Complete() || !old.record.Live())
+        return Error(ErrorKind::Refused, GetLng(NamedText::AttachMessageIncomplete));
+    const auto raw = crypto::WriteTemporaryFile(
+        [&](OutputStream& output) { return WriteWithoutParts(content.message, removed, output); });
+    if (!raw) return raw.error();
+
+    store->messages.push_back({
+        .raw = *raw,
+        .serverId = std::string(content.folder->IsServerFolder() ? "" : old.Get(MessageField::ServerId)),
+        .flags = old.record.flags & ~(MessageFlag::Attachments | MessageFlag::AwaitsRules),
+        .extendedFlags = old.record.extendedFlags,
+        .charset = old.record.charset,
+        .colour = old.record.colour,
+        .memo = old.Memo(),
+        .tags = std::string(old.Get(MessageField::Tags)),
+        .received = TimeOf(old.record.received),
+        .withoutLocalFiles = false, // Those fields were checked when the message was first stored.
+        .isOurs = content.isOurs,
+    });
+    store->replaces = {content.folder, content.record.number};
+    store->followUps.push_back(
+        {actions.SetValues(content.folder, {}, {.priority = old.record.priority}), true});
+    return store;
+}
+
+}

@@ -1,0 +1,259 @@
+#include "viewer/parts/PartViewerTable.h"
+
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/Texts.h"
+#include "html/text/HtmlToText.h"
+#include "viewer/parts/TextNames.h"
+#include "viewer/pictures/SmileySets.h"
+#include "viewer/text/Enriched.h"
+#include "viewer/text/RtfReader.h"
+
+namespace mailer::viewer {
+namespace {
+
+// Longer plain texts go to the text control, which lays out only what is visible.
+constexpr std::uint64_t kMaxRichText = 102'400;
+constexpr std::size_t kMaxPreprocessed = 1024 * 1024;
+
+using Names = std::initializer_list<std::string_view>;
+
+bool Is(const TAttach& part, Names types, Names extensions = {}) {
+    return std::ranges::count(types, part.contentType) ||
+           std::ranges::any_of(extensions,
+                               [&](std::string_view end) { return EndsWithNoCase(part.fileName, end); });
+}
+
+bool IsPlain(const TAttach& part) { return Is(part, {"", "text/plain", "text/ascii"}); }
+
+bool IsPgpText(const TAttach& part) {
+    return Is(part, {"application/pgp"}) && EqualNoCase(part.part.ContentType()["format"], "text");
+}
+
+bool IsHtml(const TAttach& part) { return part.IsHtml() || Is(part, {}, {".html", ".htm", ".shtml"}); }
+
+bool IsRtf(const TAttach& part) {
+    return Is(part, {"text/rtf", "text/richtext", "text/ms-richtext", "text/ms-rtf"}, {".rtf"});
+}
+
+bool IsReport(const TAttach& part) {
+    return Is(part, {"message/delivery-status", "message/disposition-notification", "text/rfc822-headers"});
+}
+
+// Formats with a viewer of their own are left to it, because they would otherwise be shown as their source.
+bool IsUnicodeText(const TAttach& part, const ViewOptions&) {
+    constexpr std::uint32_t kUnicodePages[] = {1200, 1201, 65000, 65001};
+    return part.IsText() && part.charset && std::ranges::count(kUnicodePages, part.charset->CodePage()) &&
+           (part.IsHtml() || part.GetSize().bytes <= kMaxRichText) && !IsRtf(part) && !IsReport(part) &&
+           !Is(part, {"text/enriched"});
+}
+
+const html::PlainTextLook& LookOf(const PreparedPart& prepared, const ViewOptions& options) {
+    return std::ranges::find(options.profiles, prepared.profile, &ViewOptions::Profile::id)->look;
+}
+
+std::uint32_t ChooseProfile(const TAttach& part, const ViewOptions& options) {
+    std::uint32_t chosen = 0;
+    for (const ViewOptions::Profile& profile : options.profiles) {
+        if (!options.isProfileChosen && part.charset && profile.keywords &&
+            profile.keywords->HasKeyword(part.charset->Name()))
+            return profile.id;
+        if (profile.id == options.profile) chosen = profile.id;
+    }
+    return chosen;
+}
+
+void Preprocess(PreparedPart& prepared, const ViewOptions& options) {
+    if (options.smileys && prepared.text.size() <= kMaxPreprocessed)
+        prepared.text = options.smileys->Preprocess(prepared.text);
+}
+
+// Appends the text to the header block, if there is one.
+Status ReadText(PreparedPart& prepared, const ViewOptions&) {
+    Result<std::string> text = prepared.part->ReadText();
+    if (!text) return text.error();
+    prepared.size = text->size();
+    prepared.text = std::move(prepared.text) + std::move(*text);
+    return {};
+}
+
+Status ReadHtml(PreparedPart& prepared, const ViewOptions& options) {
+    const Status read = ReadText(prepared, options);
+    Preprocess(prepared, options);
+    return read;
+}
+
+Status ReadTextAsPage(PreparedPart& prepared, const ViewOptions& options) {
+    if (Status read = ReadText(prepared, options); !read) return read;
+    const auto form = IsReport(*prepared.part)  ? html::PlainTextForm::Source
+                      : prepared.hasHeaderBlock ? html::PlainTextForm::HeaderAndBody
+                                                : html::PlainTextForm::Body;
+    prepared.text = html::PlainTextToHtml(prepared.text, LookOf(prepared, options), form);
+    prepared.isOwnPage = true;
+    Preprocess(prepared, options);
+    return {};
+}
+
+Status ReadUnicodeText(PreparedPart& prepared, const ViewOptions& options) {
+    return prepared.part->IsHtml() ? ReadHtml(prepared, options) : ReadTextAsPage(prepared, options);
+}
+
+Status ReadEnriched(PreparedPart& prepared, const ViewOptions& options) {
+    const Status read = ReadText(prepared, options);
+    prepared.text = EnrichedToHtml(prepared.text, LookOf(prepared, options));
+    prepared.isOwnPage = true;
+    return read;
+}
+
+Status ReadRtf(PreparedPart& prepared, const ViewOptions&) {
+    const auto input = prepared.part->Open();
+    const Result<std::string> bytes = input ? ReadAll(**input, TAttach::kMaxText) : input.error();
+    if (!bytes) return bytes.error();
+    prepared.size = bytes->size();
+    prepared.text = RtfToHtml(*bytes);
+    return {};
+}
+
+Status ReadPicture(PreparedPart& prepared, const ViewOptions&) {
+    const auto input = prepared.part->Open();
+    Result<MailPicture> picture = input ? DecodeMailPicture(**input) : input.error();
+    if (!picture) return picture.error();
+    prepared.picture = std::move(*picture);
+    return {};
+}
+
+Status ReadMessage(PreparedPart& prepared, const ViewOptions& options) {
+    Result<Ref<TMsgContent>> message = TMsgContentLoader(options.content).LoadFromAttachment(*prepared.part);
+    if (!message) return message.error();
+    prepared.message = std::move(*message);
+    return {};
+}
+
+Status ReadHtmlAsText(PreparedPart& prepared, const ViewOptions& options) {
+    const Status read = ReadText(prepared, options);
+    prepared.text = html::HtmlToPlainText(prepared.text);
+    return read;
+}
+
+Status RefuseAltered(PreparedPart&, const ViewOptions&) {
+    return Error(ErrorKind::Damaged, GetLng(NamedText::ViewerIntegrityFailed));
+}
+
+// Altered ciphertext can turn into markup that carries the decrypted text away in a link.
+constexpr PartViewerClass kUncheckedHtml{"UncheckedHtml", nullptr, PartControl::Text, ReadHtmlAsText};
+constexpr PartViewerClass kAltered{"Altered", nullptr, PartControl::Picture, RefuseAltered};
+
+using Part = const TAttach&;
+using Options = const ViewOptions&;
+
+// The order is the priority. The text control comes first.
+constexpr PartViewerClass kClasses[] = {
+    {"TWMEPlainTextViewer", [](Part p, Options o) { return (o.usesPlainView && IsPlain(p)) || IsPgpText(p); },
+     PartControl::Text, ReadText, true},
+    {"TMsgWinHTMLViewer", [](Part p, Options o) { return o.usesBrowser && IsHtml(p); }, PartControl::Browser,
+     ReadText},
+    {"TMsgUniViewer", IsUnicodeText, PartControl::Html, ReadUnicodeText},
+    {"TMsgHTMLHeaderViewer", [](Part p, Options) { return IsReport(p); }, PartControl::Html, ReadTextAsPage,
+     true},
+    {"TMsgHTMLPlainViewer", [](Part p, Options) { return IsPlain(p) && p.GetSize().bytes < kMaxRichText; },
+     PartControl::Html, ReadTextAsPage, true},
+    {"TMsgHTMLViewer", [](Part p, Options) { return IsHtml(p); }, PartControl::Html, ReadHtml},
+    {"TMsgInViewer", [](Part p, Options o) { return o.mayNest && p.IsMessage(); }, PartControl::Message,
+     ReadMessage},
+    {"TMsgBmpViewer",
+     [](Part p, Options) {
+         return Is(p, {"image/bitmap", "image/bmp"}, {".bmp"});
+     },
+     PartControl::Picture, ReadPicture},
+    {"TMsgIconViewer", [](Part p, Options) { return Is(p, {"image/icon"}, {".ico"}); }, PartControl::Picture,
+     ReadPicture},
+    {"TMsgWMFViewer",
+     [](Part p, Options) {
+         return Is(p, {"image/wmf", "image/emf"}, {".wmf", ".emf"});
+     },
+     PartControl::Picture, ReadPicture},
+    {"TMsgPngViewer", [](Part p, Options) { return Is(p, {"image/png"}, {".png"}); }, PartControl::Picture,
+     ReadPicture},
+    {"TMsgJpegViewer",
+     [](Part p, Options) {
+         return Is(p, {"image/jpeg", "image/pjpeg"}, {".jpg", ".jpeg", ".jpe"});
+     },
+     PartControl::Picture, ReadPicture},
+    {"TMsgGIFViewer", [](Part p, Options) { return Is(p, {"image/gif"}, {".gif"}); }, PartControl::Picture,
+     ReadPicture},
+    {"TMsgEnrichedPlainViewer", [](Part p, Options) { return Is(p, {"text/enriched"}); }, PartControl::Html,
+     ReadEnriched},
+    {"TMsgRTFViewer", [](Part p, Options) { return IsRtf(p); }, PartControl::Html, ReadRtf},
+    {"TDefaultTextViewer", [](Part p, Options) { return p.contentType.empty() || p.IsText(); },
+     PartControl::Html, ReadTextAsPage, true},
+};
+
+}
+
+const PartViewerClass* FindPartViewerClass(const TAttach& part, const ViewOptions& options) {
+    const Integrity integrity = IntegrityOf(part, options);
+    for (const PartViewerClass& viewer : kClasses) {
+        if (!viewer.accepts(part, options)) continue;
+        if (integrity == Integrity::Failed) return &kAltered;
+        if (integrity == Integrity::Missing && IsHtml(part)) return &kUncheckedHtml;
+        const bool isDefault = &viewer == std::end(kClasses) - 1;
+        return isDefault && part.GetSize().bytes > kMaxRichText ? kClasses : &viewer;
+    }
+    return nullptr;
+}
+
+Integrity IntegrityOf(const TAttach& part, const ViewOptions& options) {
+    Integrity worst = options.integrity;
+    for (const Ref<TMailSecurityObject>& object : part.security) {
+        const auto* report = dynamic_cast<const IntegrityReport*>(object.get());
+        if (object->IsEncrypted())
+            worst = std::max(worst, report ? report->GetIntegrity() : Integrity::Missing);
+    }
+    return worst;
+}
+
+bool IsOnServer(const TMsgContent& content, const TAttach& part) {
+    return content.record.Is(MessageFlag::SomeParts) && part.part.Headers().Has("X-IMAP-Size");
+}
+
+std::vector<PartTab> ListTabs(const TMsgContent& content, const ViewOptions& options) {
+    std::string header =
+        options.showsHeaderBlock ? content.GetHeaderLines(TMsgContent::HeaderLines::All) : "";
+    std::vector<PartTab> tabs;
+    for (const Ref<TAttach>& part : content.Parts()) {
+        if (tabs.size() == kMaxTabs) break;
+        if (!part->body || (!part->isBodyText && IsOnServer(content, *part))) continue;
+        const PartViewerClass* viewer = FindPartViewerClass(*part, options);
+        if (!viewer) continue;
+        const std::string& name = part->GetDescription();
+        tabs.push_back({name.empty() ? GetLng(NamedText::ViewerPartTab) : name, part, viewer});
+        if (viewer->showsHeaderBlock && part->isBodyText) tabs.back().rawHeader = std::exchange(header, {});
+    }
+    if (!header.empty()) {
+        const Ref<TAttach> part = MakeRef<TAttach>(BodyOfBytes(std::move(header)), Origin::Received);
+        part->contentType = "text/plain";
+        part->defaultCharset = content.GetCharset();
+        tabs.push_back({GetLng(NamedText::ViewerHeadersTab), part, FindPartViewerClass(*part, options)});
+    }
+    return tabs;
+}
+
+PreparedPart PreparePart(const PartTab& tab, const ViewOptions& options) {
+    PreparedPart prepared;
+    prepared.part = tab.part;
+    prepared.size = tab.part->GetSize().bytes;
+    prepared.profile = ChooseProfile(*tab.part, options);
+    prepared.hasHeaderBlock = !tab.rawHeader.empty();
+    if (prepared.hasHeaderBlock) {
+        const Charset* charset = tab.part->charset;
+        prepared.text =
+            (charset && charset->IsAsciiCompatible() ? *charset : DefaultCharset()).Decode(tab.rawHeader) +
+            "\r\n";
+    }
+    if (const Status status = tab.viewer->prepare(prepared, options); !status)
+        prepared.problem = status.error();
+    return prepared;
+}
+
+}

@@ -1,0 +1,205 @@
+#include "viewer/source/SourceWindow.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QFontDatabase>
+#include <QLabel>
+#include <QPrintDialog>
+#include <QPrinter>
+#include <QStatusBar>
+
+#include "core/LocalTime.h"
+#include "core/Unicode.h"
+#include "editctl/profiles/ViewProfiles.h"
+#include "editctl/search/Searcher.h"
+#include "editctl/view/PlainEd.h"
+#include "html/view/ViewerCss.h"
+#include "message/content/AttachmentFiles.h"
+#include "store/config/Settings.h"
+#include "store/folders/MailStore.h"
+#include "ui/base/Colors.h"
+#include "ui/base/Lng.h"
+#include "ui/controls/GuiController.h"
+#include "ui/dialogs/FileDialogs.h"
+#include "ui/dialogs/FormPlacement.h"
+#include "ui/shell/OpenLink.h"
+#include "ui/shell/RunInBackground.h"
+#include "ui/shell/Services.h"
+#include "viewer/source/TextNames.h"
+#include "viewer/text/MessageSource.h"
+
+namespace mailer::viewer {
+namespace {
+
+// Saving always writes the whole message.
+constexpr std::uint64_t kMaxShown = 16 * 1024 * 1024;
+constexpr std::size_t kMaxTitle = 200;
+constexpr qreal kPrintMargin = 2; // centimetres
+
+class StoredBytes final : public BodySource {
+public:
+    explicit StoredBytes(TRFCMessage message) : message_(std::move(message)) {}
+    Result<std::unique_ptr<InputStream>> Open() const override { return message_.Raw(); }
+    Size GetSize() const override { return {message_.Size(), true}; }
+
+private:
+    const TRFCMessage message_;
+};
+
+SourceColors ColorsOf(const Settings& settings) {
+    using html::MakeColor;
+    SourceColors colors{html::kWhite,
+                        MakeColor(0, 0, 128),
+                        html::kBlack,
+                        html::kBlack,
+                        MakeColor(0, 96, 96),
+                        MakeColor(64, 64, 64),
+                        MakeColor(112, 112, 112),
+                        MakeColor(160, 0, 0),
+                        MakeColor(0, 112, 0)};
+    for (int index = 0; index < std::ssize(colors); ++index)
+        if (const QColor own = ColorOfStored(settings.Get<"Source Viewer/Color #%d">(index + 1));
+            own.isValid())
+            colors[index] = MakeColor(own.red(), own.green(), own.blue());
+    return colors;
+}
+
+QFont FontOf(const Settings& settings) {
+    QFont font = QFontDatabase::systemFont(QFontDatabase::FixedFont);
+    if (const std::string name = settings.Get<"Source Viewer/FontName">(); !name.empty())
+        font.setFamilies({QString::fromStdString(name)});
+    if (const int size = settings.Get<"Source Viewer/FontSize">(); size > 0) font.setPointSize(size);
+    return font;
+}
+
+}
+
+const Command<TMsgSrcView> TMsgSrcView::kCommands[] = {
+    {"Save"_id, &TMsgSrcView::Save},
+    {"Print"_id, &TMsgSrcView::Print},
+    {"Close"_id, &TMsgSrcView::Close},
+    {"Copy"_id, &TMsgSrcView::Copy, &TMsgSrcView::HasSelection},
+    {"SelectAll"_id, &TMsgSrcView::SelectAll},
+    {"Find"_id, &TMsgSrcView::Find},
+    {"FindNext"_id, &TMsgSrcView::FindNext},
+    {"OpenLink"_id, &TMsgSrcView::OpenLink, &TMsgSrcView::HasLink},
+    {"CopyLink"_id, &TMsgSrcView::CopyLink, &TMsgSrcView::HasLink},
+};
+
+TMsgSrcView::TMsgSrcView(Services& services, const TMsgContent& content)
+    : services_(services),
+      message_(content.message),
+      folder_(content.folder ? content.folder->FolderNumber() : 0),
+      editor_(new editctl::TPlainEdW),
+      commands_(services.controller.Manager().CreateInstance("SourceView"_id)),
+      runner_(*this, *commands_, kCommands) {
+    setObjectName("MsgSrcView");
+    setAttribute(Qt::WA_DeleteOnClose);
+    const std::string subject(CutUtf8(content.GetHeaderText("Subject"), kMaxTitle));
+    setWindowTitle(Lng(NamedText::SrcViewTitle, GetLng(Text::MessageSource), subject));
+    editor_->setObjectName("Ed");
+    editor_->setAccessibleName(Lng(Text::MessageSource));
+    editor_->setFont(FontOf(services.settings));
+    editor_->UseEmailText().SetDetectHeaders(true);
+    editor_->SetWordWrap(true);
+    editctl::ApplyViewerPreferences(*editor_);
+    setCentralWidget(editor_);
+    auto* searcher = new editctl::TWMESearcher(*editor_, "SearchText", "ReplaceText");
+    searcher->getHistory = [this] {
+        const TMailFolder* folder = services_.store.FindFolderByNumber(folder_);
+        return folder ? services_.store.History(folder->Account()) : nullptr;
+    };
+    const std::string size = FormatByteSize(message_.Size());
+    statusBar()->addWidget(new QLabel(message_.Size() > kMaxShown
+                                          ? Lng(NamedText::SrcViewCut, size, FormatByteSize(kMaxShown))
+                                          : Lng(NamedText::SrcViewSizePanel, size)));
+
+    connect(editor_, &editctl::TPlainEdW::CaretMoved, this, [this] { runner_.UpdateEnabled(); });
+    connect(editor_, &editctl::TPlainEdW::SelectionChanged, this, [this] { runner_.UpdateEnabled(); });
+    connect(editor_, &editctl::TPlainEdW::LinkClicked, this,
+            [this](const QString& link) { mailer::OpenLink(services_, link.toStdString(), this, folder_); });
+    services.controller.ApplyLayoutCollection("SourceView"_id, this, {commands_.get()});
+    runner_.UpdateEnabled();
+    RestorePlace();
+
+    const auto read = [message = message_] { return ReadAll(*message.Raw(0, kMaxShown)); };
+    RunInBackground(services.executor, this, read, [this](Result<std::string> raw) {
+        if (!raw) return ShowError(this, raw.error());
+        rawText_ = std::move(*raw);
+        editor_->SetText(QString::fromStdString(TextOfBytes(rawText_)));
+    });
+}
+
+// The editor reports to this window while it is destroyed.
+TMsgSrcView::~TMsgSrcView() { editor_->disconnect(this); }
+
+void TMsgSrcView::RestorePlace() {
+    const Settings& settings = services_.settings;
+    const QRect place(settings.Get<"Source Viewer/Left">(), settings.Get<"Source Viewer/Top">(), 0, 0);
+    const QSize size(settings.Get<"Source Viewer/Width">(), settings.Get<"Source Viewer/Height">());
+    resize(size.isEmpty() ? QSize(820, 640) : size);
+    if (settings.Get<"Source Viewer/RememberPos">() && place.left() != setting_tables::kUnset)
+        PlaceFormOnScreen(*this, place);
+    if (settings.Get<"Source Viewer/Zoomed">()) setWindowState(Qt::WindowMaximized);
+}
+
+void TMsgSrcView::closeEvent(QCloseEvent*) {
+    Settings& settings = services_.settings;
+    const QRect place = PlaceOfForm(*this);
+    settings.Set<"Source Viewer/Width">(place.width());
+    settings.Set<"Source Viewer/Height">(place.height());
+    settings.Set<"Source Viewer/Zoomed">(isMaximized());
+    if (!settings.Get<"Source Viewer/RememberPos">()) return;
+    settings.Set<"Source Viewer/Left">(place.left());
+    settings.Set<"Source Viewer/Top">(place.top());
+}
+
+QString TMsgSrcView::Link() const {
+    return editor_->HasSelection() ? editor_->GetSelText() : editor_->GetLinkAt(false);
+}
+
+bool TMsgSrcView::HasSelection(NameId) const { return editor_->HasSelection(); }
+
+void TMsgSrcView::Save(TProperty&) {
+    TSaveDialog dialog;
+    dialog.title = Lng(Text::SaveMessageAs);
+    dialog.defaultExtension = "eml";
+    if (!dialog.Execute(this)) return;
+    const auto save = [body = std::make_shared<StoredBytes>(message_), file = dialog.fileName.toStdString()] {
+        return SaveAttachmentAs(*MakeRef<TAttach>(body, Origin::Received), file);
+    };
+    RunInBackground(services_.executor, qApp, save, [owner = QPointer(this)](const Status& saved) {
+        if (!saved) ShowError(owner, saved.error());
+    });
+}
+
+void TMsgSrcView::Print(TProperty&) {
+    QPrinter printer(QPrinter::HighResolution);
+    if (QPrintDialog(&printer, this).exec() != QDialog::Accepted) return;
+    html::TPrinterInfoPrn target(printer);
+    html::TViewerCss pages(target);
+    pages.viewStyle.font = FontOf(services_.settings);
+    pages.printMargins = {kPrintMargin, kPrintMargin, kPrintMargin, kPrintMargin};
+    pages.SetUserCharSetStr("utf-8");
+    pages.LoadFromText(SourceToHtml(rawText_, ColorsOf(services_.settings)));
+    if (const Status printed = pages.Print(std::max(printer.fromPage(), 1), printer.toPage()); !printed)
+        ShowError(this, printed.error());
+}
+
+void TMsgSrcView::Copy(TProperty&) { editor_->CopyToClipboard(); }
+
+void TMsgSrcView::SelectAll(TProperty&) { editor_->SelectAll(); }
+
+void TMsgSrcView::Find(TProperty&) { editor_->ExecCommand("StartSearch"); }
+
+void TMsgSrcView::FindNext(TProperty& command) {
+    if (editor_->Search().Query().text.empty()) return Find(command);
+    if (const Result<bool> found = editor_->Search().FindMatch(editctl::FindStep::Next); !found)
+        ShowError(this, found.error());
+}
+
+void TMsgSrcView::OpenLink(TProperty&) { mailer::OpenLink(services_, Link().toStdString(), this, folder_); }
+
+void TMsgSrcView::CopyLink(TProperty&) { QApplication::clipboard()->setText(Link()); }
+
+}

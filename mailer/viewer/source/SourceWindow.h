@@ -1,0 +1,60 @@
+#pragma once
+
+#include <QMainWindow>
+#include <memory>
+#include <string>
+
+#include "message/content/MsgContent.h"
+#include "ui/controls/CommandTable.h"
+
+namespace mailer {
+struct Services;
+namespace editctl {
+class TPlainEdW;
+}
+}
+
+namespace mailer::viewer {
+
+// Shows a message as it is stored. It deletes itself when it is closed.
+class TMsgSrcView final : public QMainWindow {
+    Q_OBJECT
+
+public:
+    // The text is read on a worker thread. Call show() afterwards.
+    TMsgSrcView(Services& services, const TMsgContent& content);
+    ~TMsgSrcView() override;
+
+    TPropertyCollection& Commands() const { return *commands_; }
+
+protected:
+    void closeEvent(QCloseEvent* event) override;
+
+private:
+    static const Command<TMsgSrcView> kCommands[];
+
+    void RestorePlace();
+    QString Link() const;
+    bool HasLink(NameId) const { return !Link().isEmpty(); }
+    bool HasSelection(NameId) const;
+
+    void Save(TProperty&);
+    void Print(TProperty&);
+    void Close(TProperty&) { close(); }
+    void Copy(TProperty&);
+    void SelectAll(TProperty&);
+    void Find(TProperty&);
+    void FindNext(TProperty&);
+    void OpenLink(TProperty&);
+    void CopyLink(TProperty&);
+
+    Services& services_;
+    const TRFCMessage message_;
+    const std::uint32_t folder_;
+    std::string rawText_;
+    editctl::TPlainEdW* const editor_;
+    const std::unique_ptr<TPropertyCollection> commands_;
+    CommandRunner<TMsgSrcView> runner_;
+};
+
+}

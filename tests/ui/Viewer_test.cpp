@@ -1,0 +1,399 @@
+#include <gmock/gmock.h>
+
+#include <QAbstractButton>
+#include <QBuffer>
+#include <QComboBox>
+#include <QDesktopServices>
+#include <QLabel>
+#include <QMessageBox>
+#include <QTabBar>
+
+#include "crypto/Hash.h"
+#include "editctl/view/PlainEd.h"
+#include "resources/definitions/Definitions.h"
+#include "store/config/InputHistory.h"
+#include "store/folders/MailStore.h"
+#include "support/Modal.h"
+#include "support/Picture.h"
+#include "support/Program.h"
+#include "support/WaitUntil.h"
+#include "support/net/ScriptedServer.h"
+#include "ui/headergrid/HeaderViewerItems.h"
+#include "ui/shell/MessageWindows.h"
+#include "ui/shell/Selection.h"
+#include "viewer/EmbeddedViewer.h"
+#include "viewer/FindBar.h"
+#include "viewer/HeaderPane.h"
+#include "viewer/pictures/PictureCanvas.h"
+#include "viewer/pictures/PictureWindow.h"
+#include "viewer/remote/ManagerDialog.h"
+#include "viewer/source/SourceWindow.h"
+
+namespace mailer::viewer {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::Not;
+
+constexpr const char* kHeader =
+    "From: Ann Lee <ann@example.org>\r\nTo: bob@example.org\r\nSubject: Plans for Saturday\r\n";
+
+std::string Png(int width, int height) {
+    QImage picture(width, height, QImage::Format_RGB32);
+    picture.fill(Qt::darkCyan);
+    QBuffer file;
+    picture.save(&file, "PNG");
+    return file.data().toStdString();
+}
+
+std::string File(const std::string& type, const std::string& name, const std::string& bytes) {
+    return "Content-Type: " + type + "\r\nContent-Disposition: attachment; filename=\"" + name +
+           "\"\r\nContent-Transfer-Encoding: base64\r\n\r\n" + crypto::Base64(bytes);
+}
+
+std::string Mixed(const std::vector<std::string>& parts) {
+    return std::string(kHeader) + "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n" +
+           Join(parts, "\r\n--b\r\n") + "\r\n--b--\r\n";
+}
+
+std::string Html(const std::string& page) {
+    return std::string(kHeader) + "Content-Type: text/html\r\n\r\n" + page;
+}
+
+template <class Condition>
+[[nodiscard]] ::testing::AssertionResult Eventually(Condition condition) {
+    return WaitUntil(
+        [&] {
+            QCoreApplication::processEvents();
+            return bool(condition());
+        },
+        std::chrono::seconds(20));
+}
+
+template <class Window>
+Window* FindWindow() {
+    for (QWidget* window : QApplication::topLevelWidgets())
+        if (auto* found = qobject_cast<Window*>(window)) return found;
+    return nullptr;
+}
+
+void Answer(QMessageBox::ButtonRole role, QString* text = nullptr) {
+    WhenOpen([=](QWidget& window) {
+        auto& box = dynamic_cast<QMessageBox&>(window);
+        if (text) *text = box.text();
+        for (QAbstractButton* button : box.buttons())
+            if (box.buttonRole(button) == role) return button->click();
+        ADD_FAILURE() << box.text().toStdString();
+        box.reject();
+    });
+}
+
+class Viewer : public ::testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(program_.Started());
+        services_ = &program_.Run().GetServices();
+        services_->settings.Set<"Viewer/UseVeloraHtmlViewer">(true);
+        account_ = *services_->store.AddAccount("Bob");
+        folder_ = services_->store.Folders(*account_).Inbox();
+        environment_ = services_->interfaces.Find<ViewerEnvironment>();
+        frame_ = environment_->frames.front();
+        program_.Window().resize(1100, 800);
+    }
+
+    MessageId Store(const NewMessage& message) {
+        return {folder_->Number(), *folder_->Handle()->OpenBase()->AddMessage(message)};
+    }
+    void Show(MessageId message) {
+        services_->interfaces.Find<MessageNavigator>()->ShowMessage(message);
+        ASSERT_TRUE(Eventually([&] { return frame_->ShownMessage() == message; }));
+    }
+    void Show(const std::string& raw) { Show(Store(NewMessage::FromBytes(raw))); }
+    std::string ShownText() const { return frame_->ActiveViewer() ? frame_->ActiveViewer()->GetText() : ""; }
+    [[nodiscard]] ::testing::AssertionResult Shows(const std::string& text) const {
+        return Eventually([&] { return ShownText().find(text) != std::string::npos; }) << ShownText();
+    }
+    template <class Control>
+    Control& Find(const char* name) {
+        return *frame_->findChild<Control*>(name);
+    }
+    void Fire(NameId command, PropertyValue value = 0) {
+        frame_->Commands().FindProperty(command)->Fire(value);
+    }
+
+    const TestFolder home_;
+    Program program_{home_};
+    Services* services_;
+    Ref<TUser> account_;
+    TMailFolder* folder_;
+    ViewerEnvironment* environment_;
+    TMsgViewFrame* frame_;
+};
+
+TEST_F(Viewer, ShowsAReplyAndFindsInIt) {
+    Show(std::string(kHeader) +
+         "Organization: Harbour Books\r\n\r\n>> Shall we meet?\r\n> Yes, on Saturday.\r\n\r\nThe map is at "
+         "https://example.org/map :-)\r\n\r\n-- \r\nAnn\r\n");
+    EXPECT_THAT(ShownText(), HasSubstr("The map is at"));
+    EXPECT_EQ(frame_->Header().Grid().GetHeaderFieldText("From"),
+              "Ann Lee <ann@example.org>  (Harbour Books)");
+    for (const char* absent : {"tsTabs", "lvFiles", "pnImgDwnload", "bSecurity"})
+        EXPECT_FALSE(Find<QWidget>(absent).isVisible()) << absent;
+    SavePicture(program_.Window(), "viewer-reply");
+
+    frame_->Commands().SetBool("ShowRFC822Info"_id, true);
+    ASSERT_TRUE(Shows("Organization: Harbour Books"));
+    EXPECT_TRUE(frame_->ListCommands().GetBool("ViewKludges"_id));
+    frame_->Commands().SetBool("ShowRFC822Info"_id, false);
+    frame_->Commands().SetBool("ViewUsePlainView"_id, false);
+    ASSERT_TRUE(Eventually([&] { return frame_->ActiveViewer()->CanZoom(); }));
+
+    Fire("MessageFind"_id);
+    auto& search = Find<QComboBox>("eFindText");
+    search.setEditText("SATUR");
+    QTest::keyClick(&search, Qt::Key_Return);
+    EXPECT_EQ(frame_->ActiveViewer()->GetSelectedText(), "Satur");
+    SavePicture(program_.Window(), "viewer-rich");
+    QTest::keyClick(&search, Qt::Key_F, Qt::ControlModifier);
+    EXPECT_FALSE(search.isVisible());
+    EXPECT_THAT(services_->store.History(*account_)->GetHistory("SearchText"), ElementsAre("SATUR"));
+}
+
+TEST_F(Viewer, DropsOvertakenLoads) {
+    std::vector<MessageId> shown;
+    const EventWatcher watcher = frame_->messageShown.Watch([&] { shown.push_back(frame_->ShownMessage()); });
+    const MessageId slow = Store(NewMessage::FromBytes(kHeader + ("\r\n" + std::string(4'000'000, '\n'))));
+    const MessageId quick = Store(NewMessage::FromBytes(kHeader + std::string("\r\nquick")));
+    frame_->LoadMessage(slow);
+    frame_->LoadMessage(quick);
+    ASSERT_TRUE(Shows("quick"));
+    services_->executor.Shutdown();
+    QCoreApplication::processEvents();
+    EXPECT_THAT(shown, ElementsAre(quick));
+}
+
+TEST_F(Viewer, KeepsAChosenCharset) {
+    const MessageId message =
+        Store(NewMessage::FromBytes("Content-Type: text/plain; charset=iso-8859-1\r\n\r\n\xC4\xE0"));
+    Show(message);
+    frame_->Commands().SetInt("SetMessageCharset"_id, FindCharset("windows-1251")->Key());
+    ASSERT_TRUE(Shows("Да"));
+    ASSERT_TRUE(Eventually([&] {
+        return folder_->Handle()->OpenBase()->GetRecord(message.number)->Is(MessageFlag::CharsetChosen);
+    }));
+    frame_->ClearView();
+    frame_->LoadMessage(message);
+    EXPECT_TRUE(Shows("Да"));
+}
+
+TEST_F(Viewer, FetchesPicturesOnlyFromTheAllowedSite) {
+    net::testing::ScriptedServer allowed(
+        "C: GET /a.gif HTTP/1.1\nC: Host: *\nC: Connection: close\nC: User-Agent: *\nC:\nS: HTTP/1.1 200 "
+        "OK\nS:\nS- GIF89a\nCLOSE");
+    const std::string site = "127.0.0.1:" + std::to_string(allowed.Port());
+    const std::string local = (home_ / "secret.png").string();
+    ASSERT_TRUE(QImage::fromData(QByteArray::fromStdString(Png(4, 4))).save(QString::fromStdString(local)));
+    Show(
+        Html("<body style='font-family:sans-serif'><h1 style='color:#205080'>Harbour News</h1><p>The new "
+             "season opens. <a href='https://example.org'>Read on</a></p>"
+             "<img width=300 height=80 alt=Harbour src='http://" +
+             site +
+             "/a.gif'><img src='http://127.0.0.1.example.invalid/b.gif'>"
+             "<img src='file://" +
+             local + "'><img src='" + local + "'>"));
+    auto& button = Find<QAbstractButton>("pnImgDwnload");
+    ASSERT_TRUE(Eventually([&] { return button.isVisible(); }));
+    EXPECT_EQ(button.text(), "Load 2 blocked pictures");
+    SavePicture(program_.Window(), "viewer-newsletter");
+    {
+        Tfm_DwnldUrlMngr manager(environment_->pictures, nullptr);
+        manager.show();
+        SavePicture(manager, "viewer-manager");
+    }
+
+    program_.Choose("BlockedPicturesMenu", ("Allow all from this site:   " + site).c_str());
+    TDLManager& downloads = environment_->pictures.Downloads();
+    ASSERT_TRUE(Eventually([&] { return downloads.Cache().Read("http://" + site + "/a.gif"); }));
+    EXPECT_EQ(allowed.Problem(), "");
+    EXPECT_THAT(frame_->BlockedPictures(), ElementsAre("http://127.0.0.1.example.invalid/b.gif"));
+}
+
+TEST_F(Viewer, OpensPicturesAndDeletesAnAttachment) {
+    NewMessage stored = NewMessage::FromBytes(Mixed(
+        {"\r\nHere are the files.", File("application/pdf", "Report 1/2.pdf", std::string(84'000, 'x')),
+         File("image/png", "harbour.png", Png(1000, 500)), File("application/zip", "photos.zip", "PK")}));
+    stored.memo = "keep";
+    stored.flags = MessageFlag::Flagged;
+    const MessageId original = Store(stored);
+    Show(original);
+    ASSERT_EQ(frame_->Attachments().size(), 3u);
+    EXPECT_EQ(Find<QTabBar>("tsTabs").count(), 2);
+    SavePicture(program_.Window(), "viewer-attachments");
+    frame_->Commands().SetInt("AttachPaneViewPlace"_id, 1);
+    ASSERT_TRUE(frame_->NextPart(true));
+    ASSERT_TRUE(Eventually([&] { return dynamic_cast<PictureCanvas*>(&frame_->ActiveViewer()->GetView()); }));
+    SavePicture(program_.Window(), "viewer-picture");
+    EXPECT_EQ(services_->settings.Get<"Headers/MainForm.AttPaneAlign">(), 3);
+
+    frame_->Commands().SetInt("AttachedObjectsOpen"_id, 1);
+    ASSERT_TRUE(Eventually([] {
+        return FindWindow<TfrmPicView4>() && !FindWindow<TfrmPicView4>()->Canvas().Pixels().isNull();
+    }));
+    TfrmPicView4& window = *FindWindow<TfrmPicView4>();
+    TPropertyCollection& commands = window.Commands();
+    EXPECT_THAT(CheckCommands(commands.Manager(), commands.Id(), commands.HandledCommands()), IsEmpty());
+    commands.FindProperty("Rotate"_id)->Fire(1);
+    commands.SetInt("Zoom"_id, 50);
+    commands.FindProperty("StepZoom"_id)->Fire(1);
+    EXPECT_EQ(window.Canvas().PictureRect().size(), QSize(300, 600));
+    EXPECT_EQ(commands.FindProperty("Zoom"_id)->ValueOfText("150 %"), 150);
+    EXPECT_EQ(commands.FindProperty("Zoom"_id)->ValueOfText("1700"), 60);
+    SavePicture(window, "viewer-picture-window");
+
+    Answer(QMessageBox::YesRole);
+    frame_->Commands().SetInt("AttachedObjectsDelete"_id, 0);
+    ASSERT_TRUE(
+        Eventually([&] { return frame_->Attachments().size() == 2 && folder_->GetCounts().total == 1; }));
+    EXPECT_EQ(frame_->Attachments()[1]->ReadText().ValueOr({}), "PK");
+    EXPECT_EQ(ShownText(), "Here are the files.");
+    const Ref<TMailMessage> replacement =
+        *folder_->Handle()->OpenBase()->GetMessage(frame_->ShownMessage().number);
+    EXPECT_EQ(replacement->Memo(), "keep");
+    EXPECT_TRUE(replacement->record.Is(MessageFlag::Flagged) && replacement->record.HasAttachments());
+}
+
+TEST_F(Viewer, OpensNothingFromQuarantineOrAfterAFinding) {
+    const std::string raw = Mixed({"\r\ntext", File("image/png", "a.png", Png(2, 2))});
+    std::filesystem::path checked;
+    environment_->attachments.virusCheck = [&](const std::filesystem::path& file, bool) {
+        checked = file;
+        return Error("infected");
+    };
+    Show(raw);
+    QString said;
+    Answer(QMessageBox::AcceptRole, &said);
+    frame_->RunAttachAction(AttachAction::Open, frame_->Attachments());
+    ASSERT_TRUE(Eventually([&] { return said == "infected"; }));
+    EXPECT_FALSE(std::filesystem::exists(checked));
+
+    environment_->attachments.virusCheck = {};
+    folder_ = *services_->store.MakeFolder("$QRNTN$", *account_);
+    ASSERT_EQ(folder_->GetStandardFolder(), StandardFolder::Quarantine);
+    Show(raw);
+    Answer(QMessageBox::AcceptRole, &said);
+    frame_->RunAttachAction(AttachAction::Open, frame_->Attachments());
+    EXPECT_THAT(said.toStdString(), HasSubstr("Quarantine"));
+    EXPECT_FALSE(FindWindow<TfrmPicView4>());
+}
+
+TEST_F(Viewer, ShowsAttachedMessagesToALimitedDepth) {
+    Show(Mixed(
+        {"\r\nouter",
+         "Content-Type: message/rfc822\r\n\r\nFrom: carl@example.org\r\nSubject: Inner\r\n\r\ninner text"}));
+    ASSERT_TRUE(frame_->NextPart(true));
+    ASSERT_TRUE(Shows("inner text"));
+    SavePicture(program_.Window(), "viewer-attached");
+    TMsgViewFrame& inner = dynamic_cast<TMsgInViewer&>(*frame_->ActiveViewer()).Frame();
+    EXPECT_FALSE(inner.MayDeleteAttachments());
+    MessageId copy;
+    inner.WithStoredMessage([&](MessageId stored) { copy = stored; });
+    ASSERT_TRUE(Eventually([&] { return copy; }));
+    EXPECT_EQ((*services_->store.FindHandle(copy.folder)->OpenBase()->GetMessage(copy.number))->Subject(),
+              "Inner");
+
+    inner.ListCommands().FindProperty("MessageSourceView"_id)->Fire();
+    TMsgSrcView* source = FindWindow<TMsgSrcView>();
+    ASSERT_TRUE(source);
+    ASSERT_TRUE(Eventually(
+        [&] { return source->findChild<editctl::TPlainEdW*>()->GetText().startsWith("From: carl@"); }));
+    TPropertyCollection& commands = source->Commands();
+    EXPECT_THAT(CheckCommands(commands.Manager(), commands.Id(), commands.HandledCommands()), IsEmpty());
+
+    std::string nested;
+    for (int level = 0; level < 10'000; ++level) nested += "Content-Type: message/rfc822\r\n\r\n";
+    Show(nested + "\r\ncore");
+    ASSERT_TRUE(Eventually([&] {
+        const TMsgViewFrame& deepest = *environment_->frames.back();
+        return deepest.Content() && !deepest.ActiveViewer() && deepest.Attachments().size() == 1;
+    }));
+}
+
+class Sealed final : public TMailSecurityObject, public IntegrityReport {
+public:
+    explicit Sealed(Integrity integrity) : integrity_(integrity) {}
+    std::string GetTitle() const override { return "Sealed"; }
+    bool IsEncrypted() const override { return true; }
+    Integrity GetIntegrity() const override { return integrity_; }
+    Status Decrypt(OutputStream& output) override {
+        return output.Write(
+            "Content-Type: text/html\r\n\r\n<p>secret</p><img src='http://127.0.0.1:1/leak'>");
+    }
+
+private:
+    const Integrity integrity_;
+};
+
+TEST_F(Viewer, DecryptedMailFetchesNothingAndFollowsItsIntegrity) {
+    for (const auto& [integrity, view] : {std::pair(Integrity::Checked, "HtmlView"),
+                                          {Integrity::Missing, "PlainView"},
+                                          {Integrity::Failed, "PictureView"}}) {
+        SecurityEngines engines{
+            .processInlineText =
+                [integrity = integrity](TMsgContent& content) {
+                    content.security.push_back(MakeRef<Sealed>(integrity));
+                },
+            .addMenuItems =
+                [](const auto&, TMsgViewFrame& frame, QMenu& menu) {
+                    menu.addAction("&Decrypt", [&frame] { frame.Decrypt(TMsgViewFrame::DecryptTo::View); });
+                }};
+        const Interfaces::Offer offer = services_->interfaces.Provide(engines);
+        Show(std::string(kHeader) + "\r\narmour");
+        bool hasChanged = false;
+        const EventWatcher watcher = frame_->partChanged.Watch([&] { hasChanged = true; });
+        ASSERT_TRUE(Find<QAbstractButton>("bSecurity").isVisible());
+        Find<QAbstractButton>("bSecurity").click();
+        ASSERT_TRUE(Eventually([&] { return hasChanged; }));
+        SavePicture(program_.Window(), QString("viewer-decrypted-") + view);
+        EXPECT_EQ(frame_->ActiveViewer()->GetView().objectName(), view);
+        EXPECT_EQ(ShownText().find("secret") != std::string::npos, integrity != Integrity::Failed);
+        EXPECT_FALSE(environment_->pictures.DownloadsIfStarted());
+    }
+}
+
+class FakeBrowser final : public BrowserViewers {
+public:
+    class Page final : public TMsgPartViewer {
+        QWidget& GetView() override { return label_; }
+        void LoadPart(PreparedPart prepared) override { text_ = "browser:" + prepared.text; }
+        void ClearView() override {}
+        std::string GetText() const override { return text_; }
+        QLabel label_;
+        std::string text_;
+    };
+    std::unique_ptr<TMsgPartViewer> CreateViewer(PartViewerHost& itsHost) override {
+        host = &itsHost;
+        return isAvailable ? std::make_unique<Page>() : nullptr;
+    }
+    bool isAvailable = false;
+    PartViewerHost* host = nullptr;
+};
+
+TEST_F(Viewer, TheOwnRendererStandsInForTheBrowser) {
+    FakeBrowser browser;
+    const Interfaces::Offer offer = services_->interfaces.Provide<BrowserViewers>(browser);
+    services_->settings.Set<"Viewer/UseVeloraHtmlViewer">(false);
+    Show(Html("<p>one"));
+    EXPECT_EQ(Trim(ShownText()), "one");
+    browser.isAvailable = true;
+    Show(Html("<p>two"));
+    EXPECT_EQ(ShownText(), "browser:<p>two");
+    browser.host->BrowserFailed();
+    ASSERT_TRUE(Eventually([&] { return Trim(ShownText()) == "two"; }));
+    Show(Html("<p>three"));
+    EXPECT_EQ(ShownText(), "browser:<p>three");
+}
+
+}
+}
