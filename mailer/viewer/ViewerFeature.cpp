@@ -58,8 +58,7 @@ ViewerFeature::ViewerFeature(Services& services)
         return true;
     });
     replacedWatcher_ = environment_->attachments.replaced.Watch([this](MessageId old, MessageId replacement) {
-        auto* navigator = services_.interfaces.Find<MessageNavigator>();
-        if (navigator && services_.selection.FocusedMessage() == old) navigator->ShowMessage(replacement);
+        if (services_.selection.FocusedMessage() == old) ShowReplacement(replacement);
     });
 }
 
@@ -67,6 +66,20 @@ ViewerFeature::~ViewerFeature() {
     CloseOwnWindows();
     services_.window.SetPane(MainWindow::Pane::Viewer, nullptr);
     services_.controller.Manager().RemoveDynamicProvider("GetCharsets"_id);
+}
+
+// The list may not know the new message yet. It does by the time it removes the old one and moves its focus.
+void ViewerFeature::ShowReplacement(MessageId replacement) {
+    const auto show = [&services = services_, replacement] {
+        if (auto* navigator = services.interfaces.Find<MessageNavigator>())
+            navigator->ShowMessage(replacement);
+    };
+    show();
+    if (services_.selection.FocusedMessage() == replacement) return;
+    focusWatcher_ = services_.selection.messagesChanged.Watch([this, show] {
+        QTimer::singleShot(0, &mainView_->Widget(), show);
+        focusWatcher_ = {};
+    });
 }
 
 void ViewerFeature::StopThreads() {

@@ -26,12 +26,13 @@ private:
     std::unique_ptr<MessageView> CreateView(Selection& selection, TPropertyCollection& listCommands,
                                             TPropertyCollection& viewerCommands) override;
     std::vector<DynamicItem> Items(NameId query) override;
+    void ShowReplacement(MessageId replacement);
 
     Services& services_;
     const std::unique_ptr<ViewerEnvironment> environment_;
     std::unique_ptr<MessageView> mainView_;
     std::vector<Interfaces::Offer> offers_;
-    EventWatcher replacedWatcher_;
+    EventWatcher replacedWatcher_, focusWatcher_;
 };
 
 }

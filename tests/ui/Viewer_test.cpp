@@ -107,7 +107,11 @@ protected:
         return {folder_->Number(), *folder_->Handle()->OpenBase()->AddMessage(message)};
     }
     void Show(MessageId message) {
-        services_->interfaces.Find<MessageNavigator>()->ShowMessage(message);
+        // The list learns of a new message a moment after it is stored.
+        ASSERT_TRUE(Eventually([&] {
+            services_->interfaces.Find<MessageNavigator>()->ShowMessage(message);
+            return services_->selection.FocusedMessage() == message;
+        }));
         ASSERT_TRUE(Eventually([&] { return frame_->ShownMessage() == message; }));
     }
     void Show(const std::string& raw) { Show(Store(NewMessage::FromBytes(raw))); }

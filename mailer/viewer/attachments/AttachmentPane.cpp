@@ -106,6 +106,7 @@ AttachmentPane::AttachmentPane() : model_(new Model(*this)) {
     setObjectName("lvFiles");
     setAccessibleName(Lng(Text::Attachments));
     setFrameShape(NoFrame);
+    viewport()->setBackgroundRole(QPalette::Window);
     setModel(model_);
     setItemDelegate(new Delegate(*this));
     setSelectionMode(ExtendedSelection);
