@@ -7,6 +7,7 @@
 #include "filters/ui/editor/RuleWindowsFeature.h"
 #include "msglist/FolderFeature.h"
 #include "msglist/list/MessageLists.h"
+#include "msglist/setup/ListSetupFeature.h"
 #include "net/ui/MailService.h"
 #include "settings/AccountsFeature.h"
 #include "settings/account/AccountPropertiesFeature.h"
@@ -38,6 +39,7 @@ void StartFeatures(Services& services) {
     Start<AccountPropertiesFeature>(services);
     Start<FolderFeature>(services);
     Start<viewer::ViewerFeature>(services);
+    Start<msglist::ListSetupFeature>(services);
     Start<msglist::MessageLists>(services);
 }
 }

@@ -15,7 +15,7 @@ inline constexpr Property<bool> InMainWindow{230, "InMainWindow", true};
 inline constexpr Property<bool> InListWindow{231, "InListWindow", true};
 inline constexpr Property<bool> InFinder{232, "InFinder"};
 inline constexpr Property<bool> IncludeSubfolders{237, "IncludeSubfolders"};
-inline constexpr Property<bool> KeepsFilters{238, "KeepsFilters"}; // those of the tab selected before
+inline constexpr Property<std::int32_t> KeepsFilters{245, "KeepsFilters"}; // 1: those of the tab before stay
 }
 
 // The values of TMessageListTab::kFolderChoice.

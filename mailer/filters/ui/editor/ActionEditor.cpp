@@ -10,6 +10,7 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QScopedValueRollback>
+#include <QScreen>
 #include <QSplitter>
 #include <QStackedWidget>
 
@@ -73,12 +74,13 @@ TActionEditor::TActionEditor(Services& services)
     services.controller.ApplyLayoutCollection("NFS3_Form"_id, this, {collection_.get()});
 
     const int unit = fontMetrics().averageCharWidth();
-    resize(unit * 170, fontMetrics().height() * 38);
+    resize(QSize(unit * 215, fontMetrics().height() * 48).boundedTo(screen()->availableSize()));
     LoadFormSizes(*this, kSection, [&](FormIntegers& stored) {
-        const int treeWidth = stored.Read(kTreeWidth, unit * 60),
+        const int treeWidth = stored.Read(kTreeWidth, unit * 82),
                   actions = stored.Read(kActionsHeight, unit * 28);
         splitter_->setSizes({treeWidth, width() - treeWidth});
-        findChild<QSplitter*>("spConditions")->setSizes({height() - actions, actions});
+        auto& conditions = *findChild<QSplitter*>("spConditions");
+        conditions.setSizes({1, actions}); // The upper pane takes all spare height.
     });
 
     connect(qApp, &QApplication::focusChanged, this, [this] { runner_.UpdateEnabled(); });
@@ -165,8 +167,7 @@ void TActionEditor::BuildControls() {
 
     search_ = new QLineEdit(this);
     search_->setObjectName("eSearch");
-    search_->setPlaceholderText(Lng(NamedText::SortingOfficeSearch));
-    search_->setAccessibleName(search_->placeholderText());
+    search_->setAccessibleName(Lng(NamedText::SortingOfficeSearch));
     search_->setMaximumWidth(fontMetrics().averageCharWidth() * 32);
     search_->hide();
     searchTimer_.setSingleShot(true);

@@ -23,7 +23,7 @@ public:
     void GetCellLook(TreeNode node, NodeData data, int columnId, TreeLook& look) const override;
     void DrawCell(QPainter& painter, const TreeCell& cell) const override;
     QString GetCaption(int columnId) const override;
-    int DefaultWidth(int columnId) const override { return columnId == RuleColumn::Name ? 150 : 30; }
+    int DefaultWidth(int columnId) const override { return columnId == RuleColumn::Name ? 170 : 30; }
 
 private:
     const TMessageFilter* RuleOf(NodeData data) const;

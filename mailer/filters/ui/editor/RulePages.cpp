@@ -159,6 +159,7 @@ QWidget* RulePages::MakeGeneralPage() {
     lower.addWidget(actionPanel_, 1);
     lower.addWidget(download_, 1);
     splitter->setStretchFactor(0, 1);
+    splitter->setStretchFactor(1, 0);
     return page;
 }
 
