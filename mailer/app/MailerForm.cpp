@@ -109,15 +109,9 @@ void TMailerForm::ShowSelection() {
     statusBar_->SetAccount(account ? QString::fromStdString(account->GetName()) : QString());
     QString title = QString::fromUtf8(kProductName.data(), kProductName.size());
     if (folder) {
-        const FolderCounts counts = folder->IsRoot() ? folder->GetSubfolderCounts() : folder->GetCounts();
-        statusBar_->SetFolderCounts(counts.unread, counts.total);
         const QString name =
             QString::fromStdString(folder->IsRoot() ? folder->Account().GetName() : folder->GetDisplayName());
-        list_->SetText(name + QStringLiteral("\n") + statusBar_->Counts());
         title = name + QStringLiteral(" \u2013 ") + title;
-    } else {
-        statusBar_->HideCounts();
-        list_->SetText(Lng(NamedText::EmptyList));
     }
     setWindowTitle(title);
 }

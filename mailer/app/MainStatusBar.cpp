@@ -114,17 +114,6 @@ void MainStatusBar::EndProgress() {
     ShowText();
 }
 
-void MainStatusBar::SetFolderCounts(std::int32_t unread, std::int32_t total) {
-    const QString messages = MessageCountText(total);
-    counters_->setText(unread > 0 ? Lng(NamedText::FolderCountsUnread, messages, CountText(unread))
-                                  : messages);
-    counters_->setToolTip({});
-    counters_->show();
-}
-
-void MainStatusBar::HideCounts() { counters_->hide(); }
-QString MainStatusBar::Counts() const { return counters_->text(); }
-
 void MainStatusBar::ShowLogLine(const LogLine& line) {
     ShowActivity(Glyph(GlyphOf(line)), QString::fromStdString(line.text));
 }

@@ -32,10 +32,6 @@ public:
     // Shows a problem that needs the user's attention, until it is set to an empty text.
     void SetProblem(const QString& text);
     const QString& Problem() const { return problem_; }
-    // Shows the counts of the current folder.
-    void SetFolderCounts(std::int32_t unread, std::int32_t total);
-    void HideCounts();
-    QString Counts() const;
     // See MainWindow::ShowListCounters.
     void SetCounters(int selected, int total, int shown);
 

@@ -112,7 +112,7 @@ TEST(FirstMail, ArrivesAndSurvivesAnEndByForce) {
         });
         program.Press("AccountFetchMailCurrent");
         const auto& counters = program.Find<QLabel>("sbCounters");
-        EXPECT_TRUE(QTest::qWaitFor([&] { return counters.text() == "3 messages, 3 unread"; }, kPatience))
+        EXPECT_TRUE(QTest::qWaitFor([&] { return counters.text() == "0 / 3"; }, kPatience))
             << counters.text().toStdString() << program.Find<QToolButton>("sbLog").toolTip().toStdString();
         EXPECT_EQ(Inbox(program), EachOnce(kFirst));
     }
@@ -135,7 +135,7 @@ TEST(FirstMail, ArrivesAndSurvivesAnEndByForce) {
         EXPECT_TRUE(QTest::qWaitForWindowActive(&program.Window()));
         QTest::keyClick(&program.Window(), Qt::Key_F5);
         const auto& counters = program.Find<QLabel>("sbCounters");
-        EXPECT_TRUE(QTest::qWaitFor([&] { return counters.text() == "40 messages, 40 unread"; }, kPatience))
+        EXPECT_TRUE(QTest::qWaitFor([&] { return counters.text() == "0 / 40"; }, kPatience))
             << counters.text().toStdString();
         EXPECT_TRUE(QTest::qWaitFor([&] { return program.Run().Connections().Jobs().empty(); }, kPatience));
         EXPECT_EQ(Inbox(program), EachOnce(kAll));

@@ -1,5 +1,6 @@
 #include "msglist/list/ListWindow.h"
 
+#include <QApplication>
 #include <QBoxLayout>
 #include <QCloseEvent>
 #include <QLabel>
@@ -20,6 +21,7 @@
 #include "ui/base/OutsideText.h"
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/FormPlacement.h"
+#include "ui/shell/AddressWindows.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/MessageView.h"
 #include "ui/shell/OpenLink.h"
@@ -36,7 +38,6 @@ constexpr NameId kBorrowable[] = {
     "ActionEditQuckTemplates"_id,
     "ActionGlobalPreferences"_id,
     "AddrBook"_id,
-    "CreateMessage"_id,
     "EditColorGroups"_id,
     "ManageMLTabs"_id,
     "ManageViewModes"_id,
@@ -162,6 +163,10 @@ void TMsgListViewer::BorrowCommands() {
         if (std::ranges::count(handled, property->Id()) > 0) continue;
         if (std::ranges::count(kBorrowable, property->Id()) > 0)
             borrowed_.push_back({property->Id(), &TMsgListViewer::RunBorrowed});
+        else if (property->Id() == "CreateMessage"_id)
+            borrowed_.push_back({property->Id(), &TMsgListViewer::CreateMessage});
+        else if (property->Id() == "AddAddrBook"_id || property->Id() == "DelAddrBook"_id)
+            borrowed_.push_back({property->Id(), &TMsgListViewer::ChangeContacts});
         else
             property->SetVisible(false);
     }
@@ -262,7 +267,7 @@ void TMsgListViewer::CloseIfFinished() {
         wasFilled && current_ && (!holder->Find(KeyOf(current_)) || frame_->Model().IsLeaving(current_));
     if (isFolderGone || (wasFilled && holder->GetEntries().empty()) ||
         (isCurrentGone && listPane_->isHidden()))
-        QTimer::singleShot(0, this, &QWidget::close);
+        CloseSoon();
     filledHolder_ = holder && !holder->GetEntries().empty() ? holder : nullptr;
     current_ = frame_->CurrentMessage();
 }
@@ -280,7 +285,21 @@ void TMsgListViewer::ChangeFolder(TProperty&) {
     ShowList(true);
 }
 
-void TMsgListViewer::Close(TProperty&) { QTimer::singleShot(0, this, &QWidget::close); }
+// A dialog or menu that is open may belong to this window, which must outlive it.
+void TMsgListViewer::CloseSoon() {
+    constexpr std::chrono::milliseconds kRetryDelay{200};
+    const auto isBlocked = [] {
+        return QApplication::activeModalWidget() || QApplication::activePopupWidget();
+    };
+    QTimer::singleShot(isBlocked() ? kRetryDelay : kRetryDelay.zero(), this, [this, isBlocked] {
+        if (isBlocked())
+            CloseSoon();
+        else
+            close();
+    });
+}
+
+void TMsgListViewer::Close(TProperty&) { CloseSoon(); }
 
 bool TMsgListViewer::CanRunInMainWindow(NameId command) const {
     const TMailFolder* folder = frame_->GetFolder();
@@ -290,6 +309,22 @@ bool TMsgListViewer::CanRunInMainWindow(NameId command) const {
 void TMsgListViewer::RunInMainWindow(TProperty& command) {
     if (CanRunInMainWindow(command.Id()))
         frame_->Lists().RunMainCommand(command.Id(), frame_->GetFolder(), command.GetInt());
+}
+
+void TMsgListViewer::CreateMessage(TProperty&) {
+    const TMailFolder* folder = frame_->GetFolder();
+    if (auto* editors = services_.interfaces.Find<MessageEditors>())
+        editors->Compose({.folder = folder && !folder->IsTemporary() ? folder->Number() : 0});
+}
+
+void TMsgListViewer::ChangeContacts(TProperty& command) {
+    auto* contacts = services_.interfaces.Find<ContactWindows>();
+    const std::vector<MessageId> messages = frame_->Model().GetSelectedMessages();
+    if (!contacts || messages.empty()) return;
+    if (command.Id() == "AddAddrBook"_id)
+        contacts->AddAddresses(this, messages, command.GetInt() != 0);
+    else
+        contacts->DeleteAddresses(this, messages, command.GetInt() != 0);
 }
 
 void TMsgListViewer::RunBorrowed(TProperty& command) {

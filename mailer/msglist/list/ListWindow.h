@@ -32,12 +32,15 @@ private:
     void ShowList(bool isShown);
     void ShowState();
     void CloseIfFinished();
+    void CloseSoon();
 
     void ToggleList(TProperty& isShown);
     void ChangeFolder(TProperty&);
     void Close(TProperty&);
     void RunInMainWindow(TProperty& command);
     void RunBorrowed(TProperty& command);
+    void CreateMessage(TProperty&);
+    void ChangeContacts(TProperty& command);
     bool CanRunInMainWindow(NameId command) const;
     static const Command<TMsgListViewer> kCommands[];
 

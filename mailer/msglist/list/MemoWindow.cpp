@@ -1,9 +1,11 @@
 #include "msglist/list/MemoWindow.h"
 
 #include <QCloseEvent>
+#include <QDeadlineTimer>
 #include <QFontDialog>
 #include <QPlainTextEdit>
 #include <QPointer>
+#include <QThread>
 #include <QTimer>
 
 #include "core/Ascii.h"
@@ -155,7 +157,7 @@ void TMsgMemoEditor::Save() {
         folder ? services_.actions.SetValues(folder, std::array{message_.number}, {.memo = text}) : nullptr;
     if (!action) return ShowError(this, Error(FormatText(NamedText::ListMemoNotSaved, text)));
     saving_ = text;
-    services_.actions.Run(
+    lastSave_ = services_.actions.Run(
         action, [window = QPointer(this), message = message_, text](const ActionResult& result) {
             const bool isShown = window && window->message_ == message;
             if (isShown && window->saving_ == text) window->saving_.reset();
@@ -165,6 +167,12 @@ void TMsgMemoEditor::Save() {
             if (!result.AllDone())
                 TellUser(result.FirstProblem() + "\n\n" + FormatText(NamedText::ListMemoNotSaved, text));
         });
+}
+
+void TMsgMemoEditor::FinishSaving() {
+    if (services_.store.FindHandle(message_.folder) && memo_->document()->isModified()) Save();
+    const QDeadlineTimer limit(std::chrono::seconds(3));
+    while (lastSave_ && !lastSave_->Finished() && !limit.hasExpired()) QThread::msleep(5);
 }
 
 void TMsgMemoEditor::RemoveMemo(TProperty&) {

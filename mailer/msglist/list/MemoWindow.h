@@ -10,6 +10,7 @@ class QPlainTextEdit;
 
 namespace mailer {
 struct Services;
+class TaskRun;
 }
 
 namespace mailer::msglist {
@@ -22,6 +23,9 @@ public:
 
     // Shows the memo of another message, or of none, after offering to save changes.
     void SetMessage(MessageId message);
+
+    // Saves changes without a question, and gives the store a moment to finish. For the exit.
+    void FinishSaving();
 
     std::function<void()> onClosed;
 
@@ -51,6 +55,7 @@ private:
     MessageId message_, wanted_;
     bool isAsking_ = false;
     std::optional<std::string> saving_; // the text that is on its way into the store
+    std::shared_ptr<TaskRun> lastSave_;
     CommandRunner<TMsgMemoEditor> runner_;
 };
 

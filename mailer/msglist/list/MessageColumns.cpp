@@ -109,8 +109,14 @@ std::vector<ViewColumn> TMsgListColumns::GetViewColumns() const {
 int TMsgListColumns::DefaultWidth(int column) const {
     if (IsGlyphColumn(column)) return kGlyphColumnWidth;
     const auto lettersWide = [this](int count) { return View()->fontMetrics().averageCharWidth() * count; };
-    constexpr std::uint32_t kWideDate = 1'671'835'080; // two digits in every field
-    const int content = IsDateColumn(column)            ? WidthForText(DateText(kWideDate))
+    const auto widestDate = [this] {
+        constexpr std::uint32_t kFirst = 1'642'890'480, kMonth = 30 * 86'400; // two digits in every field
+        int width = 0;
+        for (int month = 0; month < 12; ++month)
+            width = std::max(width, WidthForText(DateText(kFirst + month * kMonth)));
+        return width;
+    };
+    const int content = IsDateColumn(column)            ? widestDate()
                         : column == ColumnKind::Size    ? WidthForText(CountText(8'888'888))
                         : IsNumberColumn(column)        ? WidthForCount()
                         : column == ColumnKind::Subject ? lettersWide(32)
@@ -375,9 +381,8 @@ void TMsgListColumns::DrawCell(QPainter& painter, const TreeCell& cell) const {
 
 void TMsgListColumns::DrawGroupRow(QPainter& painter, const TreeCell& cell, const ListRows::Row& row) const {
     const QRect visible = cell.rect.intersected(View()->viewport()->rect());
-    const int children = static_cast<int>(row.children.size());
-    const QString counter = row.unread > 0 ? Lng(Text::TwoCountsInBrackets, row.unread, children)
-                                           : Lng(Text::OneCountInBrackets, children);
+    const QString counter = row.unread > 0 ? Lng(Text::TwoCountsInBrackets, row.unread, row.total)
+                                           : Lng(Text::OneCountInBrackets, row.total);
     const QRect room = visible.adjusted(kCellMargin, 0, -kCellMargin, 0);
     const int captionWidth = room.width() - painter.fontMetrics().horizontalAdvance(counter) - kCellMargin;
     painter.setPen(cell.color);

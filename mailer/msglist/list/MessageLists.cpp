@@ -62,6 +62,7 @@ void MessageLists::Begin() { main_->Tabs().SourceChanged(); }
 
 void MessageLists::StopThreads() {
     for (TMessageListFrame* frame : frames_) frame->Closing(false);
+    if (memo_) memo_->FinishSaving();
     holders_.StopThreads();
 }
 
@@ -98,6 +99,8 @@ void MessageLists::ShowMemoWindow(bool isShown) {
     for (TMessageListFrame* frame : frames_) frame->Actions().ShowMemoState(true);
     memo_->show();
     memo_->raise();
+    memo_->activateWindow();
+    memo_->setFocus();
     UpdateMemoWindow();
 }
 
