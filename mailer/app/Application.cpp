@@ -17,7 +17,9 @@
 #include "core/FileNames.h"
 #include "core/Log.h"
 #include "core/Product.h"
+#include "imap/folders/ImapFolder.h"
 #include "message/charsets/CharsetNames.h"
+#include "net/jobs/Resting.h"
 #include "net/ui/MailService.h"
 #include "resources/definitions/Definitions.h"
 #include "settings/AccountWizard.h"
@@ -134,9 +136,11 @@ void Application::Begin() {
 // When started only to fetch or send, the program exits once that is done, unless new mail arrived.
 void Application::EndWhenIdle() {
     const auto& jobs = connections_->Jobs();
-    if (!endsWhenIdle_ || std::ranges::any_of(jobs, [](const auto& job) { return !job->HasEnded(); })) return;
+    const auto isWorking = [](const auto& job) { return !job->HasEnded() && !IsResting(*job); };
+    if (!endsWhenIdle_ || std::ranges::any_of(jobs, isWorking)) return;
     endsWhenIdle_ = false;
     if (services_->interfaces.Find<MailService>()->ReceivedCount() > 0) return;
+    window_->ShowConnections(); // A job may have failed since the last update.
     const std::string problem = window_->StatusBar().Problem().toStdString();
     if (!problem.empty()) std::fprintf(stderr, "%s\n", problem.c_str()); // The window is not being watched.
     End(problem.empty() ? 0 : 1);
@@ -329,6 +333,7 @@ Status Application::LoadConfiguration() {
 Status Application::LoadMail() {
     store_ = std::make_unique<MailStore>(
         StoreContext{dataFolder_, *files_, *secrets_, platform::SystemClock(), MainQueue()});
+    imap::InitImapMailFolders(store_->Creator());
     const Status loaded = store_->Load();
     if (!loaded) store_.reset(); // before the files that it works with
     return loaded;

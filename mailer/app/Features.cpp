@@ -5,6 +5,7 @@
 #include "editctl/profiles/EditorSettingsFeature.h"
 #include "filters/ui/FiltersFeature.h"
 #include "filters/ui/editor/RuleWindowsFeature.h"
+#include "imap/ui/ImapFeature.h"
 #include "msglist/FolderFeature.h"
 #include "msglist/list/MessageLists.h"
 #include "msglist/setup/ListSetupFeature.h"
@@ -35,6 +36,7 @@ void StartFeatures(Services& services) {
     Start<templates::TemplatesFeature>(services);
     Start<filters::FiltersFeature>(services);
     Start<filters::RuleWindowsFeature>(services);
+    Start<imap::ImapFeature>(services);
     Start<AccountsFeature>(services);
     Start<AccountPropertiesFeature>(services);
     Start<FolderFeature>(services);

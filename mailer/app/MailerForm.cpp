@@ -11,6 +11,7 @@
 #include "app/PaneLayout.h"
 #include "app/TextNames.h"
 #include "core/Product.h"
+#include "net/jobs/Resting.h"
 #include "store/sounds/Sounds.h"
 #include "ui/base/EmptyPane.h"
 #include "ui/base/Glyphs.h"
@@ -186,13 +187,17 @@ void TMailerForm::ShowConnections() {
     std::set<std::uint32_t> ended;
     for (const auto& job : application_.Connections().Jobs()) {
         const auto status = job->GetStatus();
-        if (job->IsBusy()) {
+        if (job->IsLasting() && job->IsBusy() && !status.error.empty()) { // It is trying to reconnect.
+            problems_[{job->Account(), job->Kind()}] = job->AccountName() + ": " + status.error;
+        } else if (IsResting(*job)) {
+            problems_.erase({job->Account(), job->Kind()});
+        } else if (job->IsBusy()) {
             if (!isBusy) text = job->AccountName() + ": " + status.text;
             isBusy = true;
             done += status.done;
             total += status.total;
             problems_.erase({job->Account(), job->Kind()}); // perhaps it goes better this time
-        } else if (job->State() == JobState::EndedEarly) {
+        } else if (status.state == JobState::EndedEarly) {
             ended.insert(job->Number());
             if (!ended_.contains(job->Number()) && !status.error.empty())
                 problems_[{job->Account(), job->Kind()}] = job->AccountName() + ": " + status.error;
@@ -201,8 +206,10 @@ void TMailerForm::ShowConnections() {
     ended_ = std::move(ended);
     if (isBusy) {
         statusBar_->ShowProgress(done, total);
-        statusBar_->ShowActivity(Glyph("network_connect"), QString::fromStdString(text));
+        shownActivity_ = QString::fromStdString(text);
+        statusBar_->ShowActivity(Glyph("network_connect"), shownActivity_);
     } else {
+        statusBar_->EndActivity(shownActivity_);
         statusBar_->EndProgress();
     }
     ShowProblems();

@@ -93,6 +93,7 @@ private:
     // The error of the last failed job, by account and kind of job.
     std::map<std::pair<std::uint32_t, std::string_view>, std::string> problems_;
     std::set<std::uint32_t> ended_; // failed jobs that were already reported
+    QString shownActivity_;         // What a running job last put into the status bar.
     EventWatcher selectionWatcher_, folderWatcher_, logWatcher_;
 };
 

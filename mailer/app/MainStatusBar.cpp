@@ -83,6 +83,10 @@ void MainStatusBar::ShowActivity(const QIcon& icon, const QString& text) {
     ShowText();
 }
 
+void MainStatusBar::EndActivity(const QString& text) {
+    if (activity_ == text.trimmed()) ShowActivity({}, {});
+}
+
 void MainStatusBar::SetProblem(const QString& text) {
     problem_ = text;
     ShowText();

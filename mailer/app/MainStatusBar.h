@@ -23,6 +23,8 @@ public:
     void SetAccount(const QString& name);
     // Shows what a job is doing, or the latest event.
     void ShowActivity(const QIcon& icon, const QString& text);
+    // Removes this activity, unless something else has replaced it.
+    void EndActivity(const QString& text);
     void ShowLogLine(const LogLine& line);
     // Opens a list of the lines above the log element.
     void PopUpLog(const std::vector<LogLine>& lines);

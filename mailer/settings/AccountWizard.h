@@ -17,7 +17,7 @@ struct AccountWizardOptions {
     // Restores a backup archive and returns whether it succeeded.
     std::function<bool(QWidget* owner, const std::filesystem::path& archive)> restore = {};
     // The protocols to offer.
-    std::vector<MailProtocol> protocols = {MailProtocol::Pop3};
+    std::vector<MailProtocol> protocols = {MailProtocol::Pop3, MailProtocol::Imap};
     // If set, the last page offers to open the properties of the new account.
     AccountEditor* editor = nullptr;
 };

@@ -245,9 +245,10 @@ void ImapService::Disconnect(const TUser& account) {
 }
 
 void ImapService::RequestFolderContents(const FolderHandle& folder, bool thoroughly) {
+    if (!Locate(folder)) Update(); // The folder may be newer than the last update.
     const Place place = Locate(folder);
-    if (!place || !place.account->WillExecuteImapAction(thoroughly ? Trigger::Asked : Trigger::Selected))
-        return;
+    if (!place || place.mirror->GetState().presence == Mailbox::Presence::NotSelectable) return;
+    if (!place.account->WillExecuteImapAction(thoroughly ? Trigger::Asked : Trigger::Selected)) return;
     place.account->Add(std::make_shared<Listing>(
         *place.account, place.mirror, thoroughly ? Listing::Reason::Refresh : Listing::Reason::Opened));
 }

@@ -178,6 +178,7 @@ void Session::HandleLoss(Lock& lock, const Error& error, bool wasLoggedIn) {
     if (wasLoggedIn && steady_clock::now() - lastLogin_ > timing_.longestRetry) failures_ = 0;
     const auto delay = std::min(timing_.firstRetry * (1 << std::min(failures_++, 16)), timing_.longestRetry);
     nextStart_ = steady_clock::now() + delay;
+    const bool isRepeated = failures_ > 1;
     const bool givesUp = failures_ > kPatience || isDisconnecting_;
     const std::vector<Task> failed = givesUp ? queue_.TakeAll() : std::vector<Task>();
     lock.unlock();
@@ -185,6 +186,7 @@ void Session::HandleLoss(Lock& lock, const Error& error, bool wasLoggedIn) {
                                         std::chrono::ceil<std::chrono::seconds>(delay).count());
     SetState(JobState::Running);
     OnStatus(text);
+    if (isRepeated) SetStatus([&](TMailConnectionCentreTask::Status& status) { status.error = text; });
     Log(LogLevel::Warning, text);
     for (const Task& task : failed) task->Finish(error);
     lock.lock();

@@ -80,6 +80,7 @@ mailer::Status Session::Work(Worker& worker, std::stop_token stop) {
 
     if (isFirst) {
         owner_->OnLoggedIn();
+        SetStatus([](TMailConnectionCentreTask::Status& status) { status.error.clear(); });
         SetState(JobState::Transferring);
     }
     return Serve(worker, connection);

@@ -5,6 +5,7 @@
 #include "core/FileNames.h"
 #include "core/IniFile.h"
 #include "core/Texts.h"
+#include "imap/folders/ImapFolder.h"
 #include "settings/account/TextNames.h"
 
 namespace mailer {
@@ -14,7 +15,7 @@ using namespace AccountProperty;
 
 namespace {
 
-constexpr std::int32_t kIgnoreConfirmation = 3, kImapDownloadVersion = 2, kSmallestSplit = 16;
+constexpr std::int32_t kIgnoreConfirmation = 3, kSmallestSplit = 16;
 
 const char* RetrievalSection(MailProtocol protocol) {
     constexpr const char* kSections[] = {"POP", "IMAP", "EXCHANGE", "NNTP", "RSS", "IMAP"};
@@ -86,7 +87,7 @@ void AccountDraft::Normalize() {
     if (GetProtocol() != MailProtocol::Imap) return;
     if (!settings.Get(ImapSeveralConnections)) Set(ImapConnectionCount, 1);
     if (settings.Get(ImapAutoDisconnect)) Set(ImapIdleTime, std::max(1, settings.Get(ImapIdleTime)));
-    Set(ImapDownload::Version, kImapDownloadVersion);
+    Set(imap::ImapProperty::DownloadMode, static_cast<std::int32_t>(imap::DownloadMode::SubTree));
 }
 
 bool AccountDraft::NeedsRestart() const {

@@ -9,13 +9,6 @@
 
 namespace mailer {
 
-// What an IMAP account downloads in advance. The amounts are 0 the header, 1 also the text, 2 everything.
-namespace ImapDownload {
-inline constexpr Property<std::int32_t> Version{1000000, "Version"}, Unread{1000001, "Unread"},
-    Read{1000002, "Read"};
-inline constexpr Property<bool> OnTimer{1000101, "OnTimer"}, OnCommand{1000102, "OnCommand"};
-}
-
 // The settings of one protocol's trace.
 struct TProtocolLogging {
     std::string section;

@@ -3,6 +3,7 @@
 #include <QComboBox>
 #include <QSpinBox>
 
+#include "imap/folders/ImapFolder.h"
 #include "message/charsets/ImapNames.h"
 #include "settings/account/AccountPages.h"
 #include "settings/account/TextNames.h"
@@ -158,10 +159,11 @@ constexpr PageRow kFineTune[] = {
     Unless("cbDontUseIdleCmd", Check("cbResendIdleCmd", NamedText::AcctReSendIdle, ImapResendIdle)),
     Check("cbUpdateSubscription", NamedText::AcctUpdateSubscriptionOn, ImapUpdateSubscription),
     Heading("lDownload", NamedText::AcctDownloadInAdvance),
-    Combo("cobUnseen", NamedText::AcctUnreadMessages, ImapDownload::Unread, kDownloads),
-    Combo("cobSeen", NamedText::AcctReadMessages, ImapDownload::Read, kDownloads),
-    Check("cbDwnOnTimer", NamedText::AcctDownloadDuringPeriodical, ImapDownload::OnTimer),
-    Check("cbDwnOnManual", NamedText::AcctDownloadOnReceive, ImapDownload::OnCommand),
+    Combo("cobUnseen", NamedText::AcctUnreadMessages, imap::ImapProperty::DownloadUnread, kDownloads),
+    Combo("cobSeen", NamedText::AcctReadMessages, imap::ImapProperty::DownloadRead, kDownloads),
+    Check("cbDwnOnTimer", NamedText::AcctDownloadDuringPeriodical,
+          imap::ImapProperty::DownloadOnPeriodicCheck),
+    Check("cbDwnOnManual", NamedText::AcctDownloadOnReceive, imap::ImapProperty::DownloadOnUserCheck),
 };
 
 constexpr std::int32_t kToTrash = 0, kMarkOnly = 1, kToFolder = 2;

@@ -1,0 +1,196 @@
+#include "imap/ui/ImapFeature.h"
+
+#include "filters/run/RuleServices.h"
+#include "filters/run/SortingOffices.h"
+#include "imap/folders/TreeSync.h"
+#include "imap/ui/Banner.h"
+#include "imap/ui/FolderDialogs.h"
+#include "imap/ui/FolderHolder.h"
+#include "imap/ui/FolderManager.h"
+#include "imap/ui/Monitor.h"
+#include "message/charsets/ImapNames.h"
+#include "net/ui/MailService.h"
+#include "ui/shell/MainWindow.h"
+#include "ui/shell/Selection.h"
+
+namespace mailer::imap {
+
+namespace {
+
+using Trigger = TUser::ConnectTrigger;
+
+ImapContext MakeContext(Services& services, FetchRegistry& fetching) {
+    auto& offices = *services.interfaces.Find<filters::SortingOffices>();
+    const auto ruleFlags = [&offices, &queue = services.mainQueue](const FolderHandle& handle,
+                                                                   std::stop_token stop) {
+        const auto ask = [&offices, number = handle.FolderNumber()] {
+            const TMailFolder* folder = offices.Store().FindFolderByNumber(number);
+            return folder ? offices.GetSnapshot(*folder)->GetServerSearchFlags(filters::RuleSetKind::Incoming)
+                          : std::nullopt;
+        };
+        return queue.Call(ask, stop).value_or(std::nullopt);
+    };
+    return {
+        services.interfaces.Find<MailService>()->Context(), services.connections, &fetching, {}, ruleFlags};
+}
+
+}
+
+const Command<ImapFeature> ImapFeature::kCommands[] = {
+    {"AccountManageImapFolders"_id, &ImapFeature::ManageFolders, &ImapFeature::HasAccount},
+    {"AccountRefreshFolders"_id, &ImapFeature::RefreshFolders, &ImapFeature::HasAccount},
+    {"ImapConnect"_id, &ImapFeature::Connect, &ImapFeature::HasAccount},
+    {"ImapDisconnect"_id, &ImapFeature::Disconnect, &ImapFeature::IsConnected},
+};
+
+ImapFeature::ImapFeature(Services& services)
+    : services_(services),
+      fetching_(services.store.Changes()),
+      service_(MakeContext(services, fetching_), services.store, services.actions, services.jobs,
+               services.interfaces.Find<MailService>()->Checkers()),
+      remoteParts_(service_.GetRemoteParts()),
+      runner_(*this, services.window.Commands(), kCommands) {
+    Interfaces& interfaces = services.interfaces;
+    offers_ = {interfaces.Provide(service_), interfaces.Provide(fetching_), interfaces.Provide(remoteParts_),
+               interfaces.Provide<ServerMailboxes>(*this), interfaces.Provide<JobDetails>(*this)};
+    interfaces.Find<filters::RuleServices>()->makeServerFolder =
+        std::bind_front(&ImapService::EnsureFolderForPath, &service_);
+    SetServerFolderCommands(this);
+    watchers_.push_back(services.selection.stateChanged.Watch([this] { UpdateCommands(); }));
+    watchers_.push_back(services.connectionsChanged.Watch([this] { runner_.UpdateEnabled(); }));
+    watchers_.push_back(services.accountRemoving.Watch([this](TUser& account) {
+        if (const auto manager = managers_.extract(account.Number())) delete manager.mapped();
+        service_.Disconnect(account);
+    }));
+    UpdateCommands();
+}
+
+ImapFeature::~ImapFeature() {
+    for (const auto& [number, manager] : managers_) delete manager;
+    SetServerFolderCommands(nullptr);
+}
+
+void ImapFeature::Begin() {
+    service_.Update(); // The first account may just have been created.
+    RegisterFolderHolders(services_.interfaces);
+    for (const Ref<TUser>& account : services_.store.Accounts().All())
+        ConnectOnDemand(*account, Trigger::ProgramStart);
+    const auto connectSelected = [this] {
+        if (const Ref<TUser> account = SelectedAccount()) ConnectOnDemand(*account, Trigger::Selected);
+    };
+    watchers_.push_back(services_.selection.folderChanged.Watch(connectSelected));
+    connectSelected();
+}
+
+// Older scripts pass this switch. The protocol log has taken its place.
+bool ImapFeature::RunSwitch(std::string_view line) { return StartsWithNoCase(line, "/IMAPTRACE"); }
+
+Ref<TUser> ImapFeature::SelectedAccount() const {
+    Ref<TUser> account = services_.selection.Account();
+    return account && account->GetProtocol() == MailProtocol::Imap ? account : nullptr;
+}
+
+void ImapFeature::ConnectOnDemand(TUser& account, Trigger trigger) {
+    if (TProtocolHandler* checker =
+            services_.interfaces.Find<MailService>()->Checkers().GetMailChecker(account))
+        checker->ConnectOnDemand(trigger);
+}
+
+bool ImapFeature::IsConnected(NameId) const {
+    const Ref<TUser> account = SelectedAccount();
+    return account && service_.IsConnected(*account);
+}
+
+void ImapFeature::UpdateCommands() {
+    for (const auto& command : kCommands)
+        services_.window.Commands().SetVisible({command.id}, HasAccount(command.id));
+    runner_.UpdateEnabled();
+}
+
+bool ImapFeature::Check(const Status& outcome) const {
+    if (!outcome) ShowError(ActiveOwner(), outcome.error());
+    return bool(outcome);
+}
+
+// The main window reports a failed connection itself.
+void ImapFeature::Connect(TProperty&) {
+    const Ref<TUser> account = SelectedAccount();
+    if (account && services_.interfaces.Find<MailService>()->Checkers().CheckMail(*account, true))
+        service_.Run(*account, MakeUpdateSubscriptionTask());
+}
+
+void ImapFeature::Disconnect(TProperty&) {
+    if (const Ref<TUser> account = SelectedAccount()) service_.Disconnect(*account);
+}
+
+void ImapFeature::RefreshFolders(TProperty&) {
+    if (const Ref<TUser> account = SelectedAccount()) ResetFolderList(*account);
+}
+
+void ImapFeature::ManageFolders(TProperty&) {
+    const Ref<TUser> account = SelectedAccount();
+    if (!account) return;
+    QPointer<TImapNewFolderManager>& manager = managers_[account->Number()];
+    if (!manager || !manager->isVisible()) manager = new TImapNewFolderManager(services_, service_, account);
+    manager->show();
+    manager->raise();
+    manager->activateWindow();
+    manager->Refresh();
+}
+
+void ImapFeature::Create(TMailFolder& parent, const std::string& name) {
+    const Ref<TUser> account(&parent.Account());
+    // A parent that only groups folders may not be listed under its own name.
+    const std::string delimiter = parent.Get(ImapProperty::Delimiter),
+                      rawParent = parent.Get(FolderProperty::ImapName);
+    const TreeTask task = MakeCreateFolderTask(
+        {}, parent.IsRoot()     ? NewFolder{name, account->Get(AccountProperty::ImapRoot)}
+            : delimiter.empty() ? NewFolder{name, rawParent}
+                                : NewFolder{ImapUTF7Decode(rawParent) + delimiter + name});
+    service_.Run(*account, task, [=, this](const Status& outcome) {
+        if (!Check(outcome) || !service_.FindAccount(*account)) return;
+        if (const TMailFolder* made = FindImapFolder(services_.store.Folders(*account), task->created))
+            services_.selection.SelectFolder(made);
+        if (!task->refusedSubscriptions.empty()) Check(Error(task->refusedSubscriptions.front()));
+    });
+}
+
+void ImapFeature::Rename(TMailFolder& folder, const std::string& name) {
+    const std::string delimiter = folder.Get(ImapProperty::Delimiter),
+                      rawName = folder.Get(FolderProperty::ImapName);
+    const std::string rawParent = SplitMailboxName(rawName, delimiter).first;
+    const std::string newRawName = (rawParent.empty() ? "" : rawParent + delimiter) + ImapUTF7Encode(name);
+    if (name.empty() || name == folder.GetName() || newRawName == rawName) return;
+    service_.Run(folder.Account(), MakeRenameFolderTask({}, rawName, newRawName),
+                 [this](const Status& outcome) { Check(outcome); });
+}
+
+void ImapFeature::Delete(TMailFolder& folder) {
+    service_.DeleteFolder(folder, [this](const Status& outcome) { Check(outcome); });
+}
+
+void ImapFeature::ResetFolderList(TUser& account) {
+    const TreeTask task = MakeListFoldersTask({});
+    service_.Run(account, task, [this, task, user = Ref(&account)](const Status& outcome) {
+        if (Check(outcome))
+            Check(OfferToRemoveObsoleteFolders(services_.store, *user, *task->listing, services_.prompts));
+    });
+}
+
+Status ImapFeature::EnsureMailbox(TUser& account, const std::string& mailbox, QWidget* owner) {
+    const Status created =
+        TImapBanner::RunTask(service_, account, MakeCreateFolderTask({}, {.name = mailbox, .mayExist = true}),
+                             services_.mainQueue, owner);
+    // The caller's text already names the folder.
+    const bool hasReply =
+        !created && created.error().kind == ErrorKind::Refused && !created.error().detail.empty();
+    return hasReply ? Error(ErrorKind::Refused, created.error().detail) : created;
+}
+
+QWidget* ImapFeature::CreateJobPane(TMailConnectionCentreTask& job, QWidget* parent) {
+    const auto session = std::dynamic_pointer_cast<ImapAccount::Session>(job.shared_from_this());
+    const Ref<TUser> account = services_.store.Accounts().FindByNumber(job.Account());
+    return session && account ? new TImapMonitorFrame(session, *account, services_.clock, parent) : nullptr;
+}
+
+}

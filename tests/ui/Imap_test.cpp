@@ -1,0 +1,233 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <QComboBox>
+#include <QLabel>
+#include <QProgressBar>
+#include <QPushButton>
+#include <QTabBar>
+
+#include "imap/folders/TreeSync.h"
+#include "imap/ui/FolderManager.h"
+#include "msglist/list/MessageListFrame.h"
+#include "msglist/list/MessageLists.h"
+#include "msglist/selector/NewFolder.h"
+#include "support/Modal.h"
+#include "support/Picture.h"
+#include "support/Program.h"
+#include "support/net/ImapServer.h"
+#include "ui/shell/AccountWindows.h"
+#include "ui/shell/Selection.h"
+#include "ui/tree/XTreeView.h"
+
+namespace mailer::imap {
+namespace {
+
+using net::testing::ImapServer;
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+bool Soon(const std::function<bool()>& condition) { return QTest::qWaitFor(condition, 60'000); }
+
+// Answers the next question with the button of this caption.
+void Answer(const QString& caption, bool* wasAsked = nullptr) {
+    WhenOpen([=](QWidget& box) {
+        if (wasAsked) *wasAsked = true;
+        for (auto* button : box.findChildren<QPushButton*>())
+            if (button->text().remove(u'&') == caption) return button->click();
+        ADD_FAILURE() << "no button " << caption.toStdString();
+        box.close();
+    });
+}
+
+struct ImapWindows : ::testing::Test {
+    void SetUp() override {
+        MAILER_NEEDS_SERVER("dovecot");
+        server.emplace("dovecot");
+        server->Python("add('INBOX', 'a', 'b'); create('Work'); create('Work/Old'); imap.create('Spare')");
+        ASSERT_TRUE(program.Started());
+        services = &program.Run().GetServices();
+        account = *services->store.AddAccount("Ann");
+        account->Set(AccountProperty::Protocol, static_cast<int>(MailProtocol::Imap));
+        account->Set(AccountProperty::MailServer, ImapServer::kHost);
+        account->Set(AccountProperty::ImapPort, server->Port());
+        account->Set(AccountProperty::ReceiveConnection, 0);
+        account->Set(AccountProperty::PlainLoginAllowed, true);
+        account->SetUserName(ImapServer::kUser);
+        account->SetPassword(ImapServer::kPassword);
+        program.Run().Begin();
+        services->selection.SelectFolder(Tree().Inbox());
+        ASSERT_TRUE(Soon([&] { return Tree().FindByPath("Work\\Old"); }));
+    }
+
+    FolderTree& Tree() { return services->store.Folders(*account); }
+    void Fire(NameId command) { program.Window().Commands().FindProperty(command)->Fire(); }
+    std::string Subscribed() { return server->Python("print(imap.lsub())"); }
+
+    void OpenManager() {
+        Fire("AccountManageImapFolders"_id);
+        for (QWidget* window : QApplication::topLevelWidgets())
+            if (window->isVisible() && !manager) manager = dynamic_cast<TImapNewFolderManager*>(window);
+        ASSERT_TRUE(manager);
+        tree = manager->findChild<TXTreeView*>("xtFolders");
+        ASSERT_TRUE(IsReady());
+    }
+    bool IsReady() {
+        return Soon([&] { return Button("bNew").isEnabled(); });
+    }
+    QPushButton& Button(const char* name) { return *manager->findChild<QPushButton*>(name); }
+    // Selects the row and returns its subscription, mode and kinds.
+    std::string Row(const char* name) {
+        std::string cells;
+        tree->Nodes().ForEachNode([&](TreeNode node) {
+            const auto text = [&](int column) {
+                return tree->Columns()
+                    .GetText(node, tree->Nodes().GetData(node), tree->Columns().GetColumnKey(column))
+                    .toStdString();
+            };
+            if (text(0) != name) return true;
+            tree->SelectNode(node);
+            tree->FocusItemNow();
+            cells = text(1) + "," + text(2) + "," + text(3) + "," + text(4);
+            return false;
+        });
+        return cells;
+    }
+
+    std::optional<ImapServer> server;
+    TestFolder home;
+    Program program{home};
+    Services* services = nullptr;
+    Ref<TUser> account;
+    QPointer<TImapNewFolderManager> manager;
+    TXTreeView* tree = nullptr;
+};
+
+TEST_F(ImapWindows, TheListFollowsTheServerAndTheSessionRestsQuietly) {
+    auto& list = services->interfaces.Find<msglist::MessageLists>()->MainFrame();
+    const auto shows = [&](std::size_t count) {
+        return Soon([&] { return list.Model().Holder()->GetEntries().size() == count; });
+    };
+    EXPECT_TRUE(shows(2));
+    server->Python("add('INBOX', 'c')");
+    EXPECT_TRUE(shows(3));
+    EXPECT_TRUE(Soon([&] { return program.Find<QProgressBar>("sbProgress").isHidden(); }));
+
+    const std::unique_ptr<QWidget> pane(services->interfaces.Find<JobDetails>()->CreateJobPane(
+        *services->connections.Jobs().front(), nullptr));
+    pane->resize(800, 240);
+    pane->show();
+    EXPECT_EQ(pane->findChild<QLabel*>("lbUserServer")->text(), "ann / localhost");
+    EXPECT_TRUE(Soon([&] { return pane->findChild<TXTreeView*>("xtTasks")->Nodes().RowCount() == 3; }));
+    SavePicture(*pane, "imap-monitor");
+    Fire("ImapDisconnect"_id);
+    EXPECT_TRUE(Soon([&] { return pane->findChild<QLabel*>("lbUserServer")->text().isEmpty(); }));
+}
+
+TEST_F(ImapWindows, TheManagerAppliesSubscriptionsAndDownloadSettings) {
+    OpenManager();
+    EXPECT_EQ(Row("Spare"), ",Default,Headers,Headers");
+    QTest::keyClick(tree, Qt::Key_Space);
+    EXPECT_TRUE(Button("bApply").isEnabled());
+    QTest::keyClick(tree, Qt::Key_0);
+    EXPECT_FALSE(Button("bApply").isEnabled());
+    QTest::mouseClick(tree->viewport(), Qt::LeftButton, {},
+                      tree->GetCellRect(tree->GetFocused(), 1).center());
+    manager->Commands().SetInt("ImapFolderDownloadUnread"_id, 1);
+    EXPECT_EQ(Row("Spare"), "+,Own settings,Headers+Text,Headers");
+    Row("Work");
+    manager->Commands().SetInt("ImapFolderDownloadMode"_id, 2);
+    manager->Commands().SetInt("ImapFolderDownloadRead"_id, 2);
+    EXPECT_EQ(Row("Old"), "+,Default,Headers,Full");
+    QTest::keyClick(tree, Qt::Key_0);
+    SavePicture(*manager, "imap-manager");
+
+    Answer("Yes"); // Remove the local copy of "Old".
+    Button("bOK").click();
+    ASSERT_TRUE(Soon([&] { return !manager || !manager->isVisible(); }));
+    EXPECT_THAT(Subscribed(), AllOf(HasSubstr("Spare"), Not(HasSubstr("Old"))));
+    EXPECT_FALSE(Tree().FindByPath("Work\\Old"));
+    EXPECT_EQ(GetImapFldDwnOptions(*Tree().FindByPath("Spare")).unread, DownloadKind::Text);
+    EXPECT_EQ(GetImapFldDwnOptions(*Tree().FindByPath("Work")).read, DownloadKind::Whole);
+}
+
+TEST_F(ImapWindows, ChoicesStayOpenWhenTheServerCannotBeReached) {
+    OpenManager();
+    Row("Spare");
+    QTest::keyClick(tree, Qt::Key_1);
+    Fire("ImapDisconnect"_id);
+    ASSERT_TRUE(Soon([&] { return services->connections.Jobs().empty(); }));
+    server.reset();
+    bool wasTold = false;
+    Answer("OK", &wasTold);
+    Button("bOK").click();
+    ASSERT_TRUE(Soon([&] { return wasTold; }));
+    EXPECT_TRUE(manager->isVisible() && Button("bApply").isEnabled());
+    EXPECT_FALSE(Tree().FindByPath("Spare"));
+    Answer("Cancel");
+    EXPECT_FALSE(manager->close());
+    Answer("No");
+    EXPECT_TRUE(manager->close());
+}
+
+TEST_F(ImapWindows, TheManagerCreatesMovesAndDeletes) {
+    OpenManager();
+    Row("INBOX");
+    EXPECT_FALSE(Button("bRename").isEnabled());
+    Row("Work");
+    WhenOpen([](QWidget& dialog) {
+        WindowHand(dialog).Type("eName", "New");
+        SavePicture(dialog, "imap-create");
+        WindowHand(dialog).Click("bOK");
+    });
+    Button("bNew").click();
+    ASSERT_TRUE(IsReady());
+    ASSERT_TRUE(Tree().FindByPath("Work\\New"));
+    WhenOpen([](QWidget& dialog) {
+        dialog.findChild<QComboBox*>("cbParent")->setCurrentIndex(0);
+        WindowHand(dialog).Click("bOK");
+    });
+    Button("bRename").click();
+    ASSERT_TRUE(IsReady());
+    ASSERT_TRUE(Tree().FindByPath("New"));
+    manager->findChild<QTabBar*>("Tabs")->setCurrentIndex(1);
+    EXPECT_EQ(Row("Spare"), "");
+    Answer("Yes");
+    Button("bDelete").click();
+    ASSERT_TRUE(IsReady());
+    EXPECT_FALSE(Tree().FindByPath("New"));
+    EXPECT_THAT(server->Python("print(imap.list())"), Not(HasSubstr("New")));
+}
+
+TEST_F(ImapWindows, TheFolderPaneAndTheAccountDialogWorkOnTheServer) {
+    TMailFolder& work = *Tree().FindByPath("Work");
+    ServerFolderCommands& commands = *ServerCommandsFor(work);
+    commands.Create(work, "Größe");
+    ASSERT_TRUE(Soon([&] { return services->selection.Folder() == Tree().FindByPath("Work\\Größe"); }));
+    commands.Rename(work, "Job");
+    ASSERT_TRUE(Soon([&] { return Tree().FindByPath("Job\\Größe"); }));
+    EXPECT_THAT(Subscribed(), HasSubstr("Job/Gr&APYA3w-e"));
+    commands.Delete(work);
+    ASSERT_TRUE(Soon([&] { return !Tree().FindByPath("Job"); }));
+
+    auto& mailboxes = *services->interfaces.Find<ServerMailboxes>();
+    EXPECT_FALSE(mailboxes.EnsureMailbox(*account, "../Outside", &program.Window()));
+    EXPECT_TRUE(mailboxes.EnsureMailbox(*account, "Spare", &program.Window()));
+    WhenOpen([](QWidget& dialog) {
+        dialog.findChild<QAbstractButton*>("cbIMAPSent")->click();
+        dialog.findChild<QComboBox*>("eImapSent")->setCurrentText("Gesendet");
+        WindowHand(dialog).Click("bOK");
+    });
+    QTimer dismiss; // The dialog ends with a note.
+    dismiss.callOnTimeout([] {
+        if (QWidget* box = QApplication::activeModalWidget(); box && box->inherits("QMessageBox"))
+            box->close();
+    });
+    dismiss.start(20);
+    ASSERT_TRUE(services->interfaces.Find<AccountEditor>()->EditAccountProperties(
+        *account, AccountEditor::Page::MailManagement, &program.Window()));
+    EXPECT_TRUE(Soon([&] { return Tree().Sent() == FindImapFolder(Tree(), "Gesendet"); }));
+}
+
+}
+}
