@@ -109,6 +109,7 @@ Ref<const ListEntry> ListEntry::Make(std::uint32_t folder, const MessageRecord& 
     auto* entry = ::new (memory) ListEntry;
     entry->folder = folder;
     entry->number = record.number;
+    entry->arrival = record.imapUid != 0 ? record.imapUid : static_cast<std::uint32_t>(record.number);
     entry->flags = record.flags;
     entry->colour = record.colour;
     entry->size = record.size;
@@ -142,7 +143,8 @@ std::uint64_t ListEntry::Parent(std::size_t index) const {
 
 bool ListEntry::HasSamePlace(const ListEntry& other) const {
     if (idHash != other.idHash || created != other.created || received != other.received ||
-        parentCount_ != other.parentCount_ || Texts(SenderName, Subject) != other.Texts(SenderName, Subject))
+        arrival != other.arrival || parentCount_ != other.parentCount_ ||
+        Texts(SenderName, Subject) != other.Texts(SenderName, Subject))
         return false;
     for (std::size_t i = 0; i < parentCount_; ++i)
         if (Parent(i) != other.Parent(i)) return false;

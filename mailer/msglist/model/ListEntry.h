@@ -74,6 +74,8 @@ public:
 
     std::uint32_t folder = 0;
     MessageNumber number = 0;
+    // Orders messages of equal dates. A server folder is stored newest first, so there it is the UID.
+    std::uint32_t arrival = 0;
     std::uint32_t flags = 0;
     std::int32_t colour = 0;
     std::uint32_t size = 0;

@@ -60,7 +60,8 @@ std::int64_t ListRows::Ordinal(int column, RowId id) const {
         if (!row.entry) return -std::int64_t{row.latest[which]};
         const ListEntry& entry = *row.entry;
         const std::uint32_t own = which == 0 ? entry.received : which == 1 ? entry.created : entry.modified;
-        return -(std::int64_t{shape_.newestOrdersThread ? row.latest[which] : own} << 31 | entry.number);
+        return -(std::int64_t{shape_.newestOrdersThread ? row.latest[which] : own} << 31 |
+                 (entry.arrival & INT32_MAX));
     }
     if (column == ColumnKind::Attachments && !row.entry->HasAttachments()) return INT64_MAX;
     if (IsTextColumn(column, shape_.attachments)) {
