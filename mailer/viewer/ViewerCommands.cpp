@@ -5,6 +5,7 @@
 #include <QFileInfo>
 #include <algorithm>
 
+#include "message/content/ContentLoader.h"
 #include "message/text/Links.h"
 #include "message/text/Url.h"
 #include "store/config/ConfigDB.h"
@@ -413,8 +414,26 @@ void ViewerCommands::Zoom(TProperty& command) {
 }
 
 void ViewerCommands::ShowSource(TProperty&) {
-    frame_.WithContent([&services = services_](const TMsgContent& content) {
-        (new TMsgSrcView(services, content))->show();
+    frame_.WithContent([this](const TMsgContent& shown) {
+        const Ref<const TMsgContent> content(&shown);
+        const Prompt question{
+            .text = FormatText(Text::TheMessageFromWithSubjectContains, content->GetHeaderText("From"),
+                               content->GetHeaderText("Subject")),
+            .buttons = Buttons::YesNo,
+            .icon = PromptIcon::Question,
+            .preset = Answer::Yes};
+        if (!content->folder || content->record.Complete() ||
+            ShowConfirmation(&frame_, question) != Answer::Yes)
+            return (new TMsgSrcView(services_, *content))->show();
+        const auto load = [folder = content->folder, number = content->record.number] {
+            return TMsgContentLoader().LoadFromFolder(*folder, number); // This fetches the whole message.
+        };
+        RunInBackground(services_.executor, this, load, [this](const Result<Ref<TMsgContent>>& whole) {
+            if (!whole) return ShowError(&frame_, whole.error());
+            if (!(*whole)->record.Complete())
+                return ShowError(&frame_, Error(GetLng(NamedText::SourceNotDownloaded)));
+            (new TMsgSrcView(services_, **whole))->show();
+        });
     });
 }
 
