@@ -363,9 +363,10 @@ void Application::BeginJobs() {
 
 void Application::StopThreads() {
     mainThread_->Close(); // Releases every thread that waits for the main thread.
-    features_.StopThreads();
     connectionsTimer_.reset();
     connections_->SetWatcher({});
+    connections_->DisconnectAll(DisconnectKind::Abort); // Releases every thread that waits for a server.
+    features_.StopThreads();
     connections_->Shutdown();
     executor_->Shutdown();
 }

@@ -1,6 +1,7 @@
 #include "ImapFixture.h"
 #include "filters/conditions/Condition.h"
 #include "imap/folders/ServerSearch.h"
+#include "support/net/ScriptedServer.h"
 
 namespace mailer::imap {
 
@@ -20,6 +21,21 @@ TEST_P(Imap, LogsInWithStartTlsAndCramMd5) {
     Account().SetPassword(ImapServer::kPassword);
     EXPECT_EQ(Synced(Inbox()), "a:");
     EXPECT_THAT(link->Sent(), ::testing::Not(HasSubstr("AUTHENTICATE")));
+}
+
+TEST_P(Imap, AHostileServerEndsTheSessionWithAReason) {
+    const std::pair<std::string, const char*> cases[] = {
+        {"* 1 FETCH " + std::string(100'000, '('), "nested too deeply"},
+        {"* 1 FETCH (BODY[] {4294967296}", "more data than"},
+        {"* OK " + std::string(ResponseReader::kMaxBytes, 'x'), "too long"},
+    };
+    for (const auto& [answer, reason] : cases) {
+        net::testing::ScriptedServer hostile(
+            "S: * PREAUTH\nC: 00001 CAPABILITY\nS: 00001 OK\nC: 00002 *\nS: " + answer + "\nSILENCE");
+        Account().Set(AccountProperty::ImapPort, hostile.Port());
+        EXPECT_THAT(Synced(Inbox()), HasSubstr(reason));
+        EXPECT_TRUE(Eventually([&] { return !engine->service->IsConnected(Account()); }));
+    }
 }
 
 TEST_P(Imap, FollowsAnotherClientWithoutBeingAsked) {
@@ -56,6 +72,28 @@ TEST_P(Imap, AListingThatIsCutGoesOnAndLeavesNoGap) {
     link->CutWhenServerSends("<m050@");
     EXPECT_EQ(Synced(Inbox()), OnServer("INBOX"));
     EXPECT_EQ(link->Cuts(), 1);
+}
+
+TEST_P(Imap, RefusedCommandsChangeNothingHere) {
+    Other("add('INBOX', 'a', 'b'); add('INBOX', 'c', flags='(\\\\Deleted)')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    GoOffline();
+    link->Garble("SEARCH");
+    EXPECT_FALSE(engine->Sync(Inbox()));
+    EXPECT_EQ(Local(Inbox()), "a: b: c:D");
+
+    link->Garble("EXPUNGE");
+    EXPECT_EQ(engine->Run(FolderJob::kCompress, Inbox()).problems, 1u);
+    EXPECT_EQ(Local(Inbox()), "a: b: c:D");
+
+    link->Garble("STORE");
+    Set(Inbox(), "a", {.setFlags = MessageFlag::Flagged});
+    EXPECT_EQ(Synced(Inbox()), "a: b: c:D");
+    EXPECT_THAT(TakeNotices(), ::testing::ElementsAre(HasSubstr("did not accept")));
+
+    link->Garble("BODY.PEEK");
+    EXPECT_TRUE(Move(Inbox(), *engine->Tree().Trash()).done.empty());
+    EXPECT_EQ(OnServer("INBOX"), "a: b: c:D");
 }
 
 TEST_P(Imap, NoticesADeadLinkAfterSleep) {

@@ -7,6 +7,7 @@
 #include <QPushButton>
 #include <QTabBar>
 
+#include "filters/run/SortingOffices.h"
 #include "imap/folders/TreeSync.h"
 #include "imap/ui/FolderManager.h"
 #include "msglist/list/MessageListFrame.h"
@@ -122,6 +123,22 @@ TEST_F(ImapWindows, TheListFollowsTheServerAndTheSessionRestsQuietly) {
     SavePicture(*pane, "imap-monitor");
     Fire("ImapDisconnect"_id);
     EXPECT_TRUE(Soon([&] { return pane->findChild<QLabel*>("lbUserServer")->text().isEmpty(); }));
+}
+
+TEST_F(ImapWindows, RulesMoveNewMailIntoAFolderThatTheyCreateOnTheServer) {
+    auto& offices = *services->interfaces.Find<filters::SortingOffices>();
+    std::string_view text =
+        "beginFilter\r\nName: r\r\nFilter: 0`4`0`urgent\r\n"
+        "MoveMessage AutoFolder folder Work\\5CUrgent\r\nIsActive\r\nendFilter\r\n";
+    const auto rule = std::make_shared<filters::TMessageFilter>();
+    filters::ReadRuleText(*rule, text, offices.TextContext());
+    ASSERT_TRUE(offices.SetFilterList(*account, filters::RuleSetKind::Incoming,
+                                      filters::TMsgFilterList({{rule, 0}})));
+    ASSERT_TRUE(Soon([&] { return Tree().Inbox()->Get(ImapProperty::LastFilteredUid) == 2; }));
+    server->Python("imap.append('INBOX', None, None, text('c', 'urgent')); add('INBOX', 'd')");
+    ASSERT_TRUE(Soon([&] { return Tree().Inbox()->Get(ImapProperty::LastFilteredUid) == 4; }));
+    EXPECT_EQ(server->Python("show('Work/Urgent')"), "c:");
+    EXPECT_TRUE(Soon([&] { return server->Python("show('INBOX')") == "a: b: c:D d:"; }));
 }
 
 TEST_F(ImapWindows, TheManagerAppliesSubscriptionsAndDownloadSettings) {

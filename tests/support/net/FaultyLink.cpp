@@ -101,8 +101,7 @@ void FaultyLink::Relay(std::stop_token stop) {
             return false;
         }
         if (!fromServer) sent_ += bytes;
-        for (std::size_t at = 0;
-             fromServer && !garbled_.empty() && (at = bytes.find(garbled_, at)) != bytes.npos;)
+        for (std::size_t at = 0; !garbled_.empty() && (at = bytes.find(garbled_, at)) != bytes.npos;)
             bytes[at] = 'X';
         last_ = bytes;
         lock.unlock();

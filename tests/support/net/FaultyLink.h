@@ -19,7 +19,8 @@ public:
     void CutWhenServerSends(std::string text);
     // The same when the client sends the text.
     void CutWhenClientSends(std::string text);
-    // From now on, the first letter of this word is spoilt wherever the server sends it.
+    // From now on, the first letter of this word is spoilt in both directions. A server refuses such a
+    // command.
     void Garble(std::string word);
     // The present connections stay open but carry nothing any more, as after a sleep of the machine.
     void Freeze();
