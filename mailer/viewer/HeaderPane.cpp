@@ -32,7 +32,7 @@ namespace mailer::viewer {
 namespace {
 
 // Limits for hostile headers. The source window shows the rest.
-constexpr std::size_t kMaxRowsOfName = 8, kMaxRawValue = 32 * 1024, kMaxSites = 20;
+constexpr std::size_t kMaxRowsOfName = 8, kMaxFirstValue = 32 * 1024, kMaxFurtherValue = 2048, kMaxSites = 20;
 constexpr int kButtonIcon = 22, kMinPhoto = 48, kMaxPhoto = 96, kMaxFittedPhoto = 200;
 
 std::string DateText(std::chrono::sys_seconds time) {
@@ -51,13 +51,14 @@ std::vector<std::string> ValuesOf(const TMsgContent& content, const TRFCHeader& 
     std::vector<std::string> values;
     for (std::size_t i = 0; i < fields.Count() && values.size() < kMaxRowsOfName; ++i) {
         if (!EqualNoCase(fields.Name(i), name)) continue;
-        const std::string raw = UnfoldHeader(fields.RawValue(i).substr(0, kMaxRawValue));
+        const std::size_t limit = values.empty() ? kMaxFirstValue : kMaxFurtherValue;
+        const std::string raw = UnfoldHeader(fields.RawValue(i).substr(0, limit));
         std::string text =
             item.Get(TRFCHeader::kAddressList) ? TRFCAddressList(raw).ToText(content.GetCharset()) : "";
         if (text.empty()) text = DecodeHeaderText(raw, content.GetCharset());
         if (const auto date = EqualNoCase(name, "Date") ? ParseRFCDate(raw) : std::nullopt)
             text = DateText(date->time) + "  (" + text + ")";
-        values.push_back(std::move(text));
+        values.push_back(fields.RawValue(i).size() > limit ? text + " …" : text);
     }
     return values;
 }

@@ -498,7 +498,8 @@ void ViewerCommands::WriteSelectionToFile() {
 
 void ViewerCommands::Find(TProperty& command) {
     FindBar& bar = frame_.Finder();
-    if (command.Id() == "MessageFind"_id || command.Id() == "Search"_id) return bar.SetWanted(true);
+    if (command.Id() == "MessageFind"_id || command.Id() == "Search"_id)
+        return bar.SetWanted(!bar.IsWanted());
     bar.Step(command.Id() == "MessageFindPrev"_id ? FindStep::Previous : FindStep::Next);
 }
 
@@ -514,7 +515,6 @@ void ViewerCommands::PictureAction(TProperty& command) {
 void ViewerCommands::DownloadCommand(TProperty& command) {
     RemotePictures& pictures = frame_.Environment().pictures;
     switch (command.Id()) {
-        case "ImageDownload"_id:
         case "DownloadImagesForCurrentMsg"_id:
             return pictures.Downloads().AllowAndDownload(frame_.BlockedPictures());
         case "DownloadAllImages"_id:

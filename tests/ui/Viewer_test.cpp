@@ -35,7 +35,6 @@ namespace {
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
-using ::testing::Not;
 
 constexpr const char* kHeader =
     "From: Ann Lee <ann@example.org>\r\nTo: bob@example.org\r\nSubject: Plans for Saturday\r\n";
@@ -176,6 +175,16 @@ TEST_F(Viewer, DropsOvertakenLoads) {
     services_->executor.Shutdown();
     QCoreApplication::processEvents();
     EXPECT_THAT(shown, ElementsAre(quick));
+}
+
+TEST_F(Viewer, ALongTextArrivesWhole) {
+    std::string text;
+    for (int line = 0; text.size() < 3'000'000; ++line) text += "Zeile für " + std::to_string(line) + "\r\n";
+    Show(kHeader + ("\r\n" + text + "end"));
+    auto& control = Find<editctl::TPlainEdW>("PlainView");
+    ASSERT_TRUE(Eventually([&] { return control.GetText().endsWith("end"); }));
+    EXPECT_TRUE(ShownText() == text + "end");
+    EXPECT_EQ(control.View().TopLine(), 0);
 }
 
 TEST_F(Viewer, KeepsAChosenCharset) {

@@ -1,3 +1,6 @@
+#include <QTimer>
+#include <algorithm>
+
 #include "editctl/profiles/ViewProfiles.h"
 #include "editctl/view/PlainEd.h"
 #include "ui/base/Lng.h"
@@ -9,6 +12,9 @@ namespace {
 
 using editctl::TPlainEdW;
 
+// A longer text is added in pieces of about this size, between events.
+constexpr std::size_t kPiece = 1024 * 1024;
+
 class TWMEPlainTextViewer final : public TMsgPartViewer {
 public:
     explicit TWMEPlainTextViewer(PartViewerHost& host) {
@@ -16,6 +22,7 @@ public:
         control_.setAccessibleName(Lng(NamedText::ViewerMessageText));
         control_.setFrameShape(QFrame::NoFrame);
         control_.SetWordWrap(true);
+        QObject::connect(&pieceTimer_, &QTimer::timeout, [this] { control_.AppendText(TakePiece()); });
         editctl::ApplyViewerPreferences(control_);
         control_.setContextMenuPolicy(Qt::CustomContextMenu);
         QObject::connect(&control_, &QWidget::customContextMenuRequested, [this, &host](QPoint point) {
@@ -36,17 +43,27 @@ public:
         lines.SetDetectHeaders(prepared.hasHeaderBlock);
         if (std::exchange(profile_, prepared.profile) != prepared.profile)
             control_.SetStyleProvider(editctl::GetViewStyleProvider(prepared.profile));
-        control_.SetText(QString::fromStdString(prepared.text));
+        text_ = std::move(prepared.text);
+        taken_ = 0;
+        control_.SetText(TakePiece());
         EndFind();
     }
 
-    void ClearView() override { control_.Clear(); }
+    void ClearView() override {
+        pieceTimer_.stop();
+        text_ = std::string();
+        taken_ = 0;
+        control_.Clear();
+    }
 
-    std::string GetText() const override { return control_.GetText().toStdString(); }
+    std::string GetText() const override { return control_.GetText().toStdString() + text_.substr(taken_); }
     bool HasSelection() const override { return control_.HasSelection(); }
     std::string GetSelectedText() const override { return control_.GetSelText().toStdString(); }
     std::string GetLinkUnderPointer() override { return control_.GetLinkAt(true).toStdString(); }
-    void SelectAll() override { control_.SelectAll(); }
+    void SelectAll() override {
+        FinishLoading();
+        control_.SelectAll();
+    }
     void CopyToClipboard() override { control_.CopyToClipboard(); }
 
     bool Scroll(MessageView::Scroll scroll) override {
@@ -62,6 +79,7 @@ public:
     bool CanFind() const override { return true; }
 
     void Find(const FindQuery& query, std::function<void(bool)> done) override {
+        FinishLoading();
         hasMatches_ = control_.Search()
                           .FindAll({.text = query.text.toStdU16String(),
                                     .caseSensitive = query.matchCase,
@@ -85,6 +103,22 @@ public:
     }
 
 private:
+    QString TakePiece() {
+        const std::size_t lineEnd = text_.find('\n', taken_ + kPiece);
+        const std::size_t end = lineEnd == std::string::npos ? text_.size() : lineEnd + 1;
+        const QString piece = QString::fromUtf8(text_.data() + taken_, end - taken_);
+        taken_ = end;
+        taken_ < text_.size() ? pieceTimer_.start(0) : pieceTimer_.stop();
+        return piece;
+    }
+
+    void FinishLoading() {
+        while (taken_ < text_.size()) control_.AppendText(TakePiece());
+    }
+
+    std::string text_;
+    std::size_t taken_ = 0; // of text_, by the control
+    QTimer pieceTimer_;
     TPlainEdW control_;
     std::optional<std::uint32_t> profile_;
     bool hasMatches_ = false;

@@ -35,7 +35,7 @@ private:
 
     void RestorePlace();
     QString Link() const;
-    bool HasLink(NameId) const { return !Link().isEmpty(); }
+    bool HasLink(NameId command) const { return HasSelection(command) || !Link().isEmpty(); }
     bool HasSelection(NameId) const;
 
     void Save(TProperty&);
