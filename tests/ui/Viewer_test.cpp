@@ -233,6 +233,25 @@ TEST_F(Viewer, FetchesPicturesOnlyFromTheAllowedSite) {
     EXPECT_THAT(frame_->BlockedPictures(), ElementsAre("http://127.0.0.1.example.invalid/b.gif"));
 }
 
+TEST_F(Viewer, TheManagerRefusesAnEmptyRuleAndAppliesANewOne) {
+    TDLManager& downloads = environment_->pictures.Downloads();
+    for (const char* url : {"http://ads.invalid/a.gif", "http://shop.invalid/b.gif"})
+        downloads.Request(url, {});
+    Tfm_DwnldUrlMngr manager(environment_->pictures, nullptr);
+    manager.show();
+    WhenOpen([](QWidget& dialog) {
+        const WindowHand hand(dialog);
+        EXPECT_FALSE(dialog.findChild<QWidget*>("bOk")->isEnabled());
+        hand.Type("edString", "ads.invalid");
+        dialog.findChild<QComboBox*>("cbAllowEx")->setCurrentIndex(1);
+        hand.Click("bOk");
+    });
+    WindowHand(manager).Click("bNew");
+    EXPECT_THAT(downloads.BlockedOf({}), ElementsAre("http://shop.invalid/b.gif"));
+    TImgRulesMngr stored(services_->files, services_->dataFolder / "dwnloadrules.dat", services_->clock);
+    EXPECT_EQ(stored.Check("http://ads.invalid/c.gif", {}), PictureDecision::Deny);
+}
+
 TEST_F(Viewer, OpensPicturesAndDeletesAnAttachment) {
     NewMessage stored = NewMessage::FromBytes(Mixed(
         {"\r\nHere are the files.", File("application/pdf", "Report 1/2.pdf", std::string(84'000, 'x')),
@@ -275,6 +294,19 @@ TEST_F(Viewer, OpensPicturesAndDeletesAnAttachment) {
         *folder_->Handle()->OpenBase()->GetMessage(frame_->ShownMessage().number);
     EXPECT_EQ(replacement->Memo(), "keep");
     EXPECT_TRUE(replacement->record.Is(MessageFlag::Flagged) && replacement->record.HasAttachments());
+}
+
+TEST_F(Viewer, SavesAttachmentsOfOneNameSideBySide) {
+    Show(Mixed({"\r\ntext", File("application/pdf", "../a.pdf", "one"),
+                File("application/pdf", "../a.pdf", "two")}));
+    const std::filesystem::path target = home_ / "saved";
+    std::filesystem::create_directory(target);
+    services_->settings.Set<"Last save path">(target.string());
+    WhenOpen([](QWidget& window) { dynamic_cast<QDialog&>(window).accept(); });
+    Fire("SaveAllAttachmentsTo"_id);
+    ASSERT_TRUE(
+        Eventually([&] { return TAttach::FromFile(target / "_a(1).pdf")->ReadText().ValueOr({}) == "two"; }));
+    EXPECT_EQ(TAttach::FromFile(target / "_a.pdf")->ReadText().ValueOr({}), "one");
 }
 
 TEST_F(Viewer, OpensNothingFromQuarantineOrAfterAFinding) {
@@ -321,6 +353,7 @@ TEST_F(Viewer, ShowsAttachedMessagesToALimitedDepth) {
     ASSERT_TRUE(source);
     ASSERT_TRUE(Eventually(
         [&] { return source->findChild<editctl::TPlainEdW*>()->GetText().startsWith("From: carl@"); }));
+    SavePicture(*source, "viewer-source");
     TPropertyCollection& commands = source->Commands();
     EXPECT_THAT(CheckCommands(commands.Manager(), commands.Id(), commands.HandledCommands()), IsEmpty());
 

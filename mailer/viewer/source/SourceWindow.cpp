@@ -46,6 +46,17 @@ private:
     const TRFCMessage message_;
 };
 
+// The colours of the generic profile, with one font for all text.
+class SourceStyles final : public editctl::TStdStyleProvider {
+public:
+    editctl::TextLook GetLook(const QWidget& control) const override {
+        editctl::TextLook look = editctl::GetViewStyleProvider()->GetLook(control);
+        for (editctl::TStdStyleRec& style : look.styles) style.font = control.font();
+        look[editctl::TextStyle::HeaderName].font.setBold(true);
+        return look;
+    }
+};
+
 SourceColors ColorsOf(const Settings& settings) {
     using html::MakeColor;
     SourceColors colors{html::kWhite,
@@ -101,6 +112,7 @@ TMsgSrcView::TMsgSrcView(Services& services, const TMsgContent& content)
     editor_->setAccessibleName(Lng(Text::MessageSource));
     editor_->setFont(FontOf(services.settings));
     editor_->UseEmailText().SetDetectHeaders(true);
+    editor_->SetStyleProvider(std::make_shared<SourceStyles>());
     editor_->SetWordWrap(true);
     editctl::ApplyViewerPreferences(*editor_);
     setCentralWidget(editor_);
