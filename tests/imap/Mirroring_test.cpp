@@ -50,6 +50,22 @@ add('INBOX', 'e'))");
     EXPECT_TRUE(Eventually([&] { return Inbox().GetCounts() == FolderCounts{4, 3}; }));
 }
 
+TEST_P(Imap, WithoutIdleAllFoldersAreRefreshedUntilTheSessionTimesOut) {
+    using namespace AccountProperty;
+    Account().Set(ImapNoIdle, true);
+    Account().Set(ImapRefreshCountersOnConnect, true);
+    Account().Set(ImapRefreshInterval, 1);
+    Account().Set(ImapRefreshUnit, 0);
+    TMailFolder& box = Mailbox("Box");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    Other("add('Box', 'a'); add('INBOX', 'b')");
+    EXPECT_TRUE(Eventually([&] { return Local(box) == "a:" && Local(Inbox()) == "b:"; }));
+    Account().Set(ImapIdleTime, 2);
+    Account().Set(ImapAutoDisconnect, true);
+    EXPECT_TRUE(Eventually([&] { return !engine->service->IsConnected(Account()); }));
+    EXPECT_THAT(link->Sent(), ::testing::AllOf(HasSubstr("LOGOUT"), Not(HasSubstr("IDLE"))));
+}
+
 TEST_P(Imap, CatchesUpAfterARestartAndKeepsFetchedTexts) {
     Other("add('INBOX', 'a', 'b', 'c')");
     ASSERT_TRUE(engine->Sync(Inbox()));

@@ -1,4 +1,6 @@
 #include "ImapFixture.h"
+#include "net/transfer/MailTransfer.h"
+#include "support/net/MailServers.h"
 
 namespace mailer::imap {
 namespace {
@@ -84,6 +86,60 @@ TEST_P(Imap, SentMailOnTheServerIsCreatedAndTheLocalFolderKept) {
     EXPECT_EQ(OnServer("Gesendet"), "a:");
     EXPECT_EQ(Local(*engine->Tree().Sent()), "a:");
     EXPECT_EQ(Local(*engine->Tree().FindByPath("Sent.1")), "old:");
+}
+
+TEST_P(Imap, AnOutboxOnTheServerSendsWhatAnotherComputerQueued) {
+    MAILER_NEEDS_MAIL_SERVERS();
+    const net::testing::MailServers smtp;
+    using namespace AccountProperty;
+    Other("create('Queue'); imap.append('Queue', None, None, text('a').replace(b'To: ann', b'To: sink'))");
+    Account().Set(ImapServerOutbox, true);
+    Account().Set(ImapOutboxPath, "Queue");
+    Account().Set(ImapServerSent, true);
+    Account().Set(ImapSentPath, "Done");
+    Account().Set(SmtpHost, "127.0.0.1");
+    Account().Set(SendConnection, 0);
+    Account().Set(SmtpAuth, false);
+    Account().Set(SmtpPort, smtp.GetPorts().smtp);
+    engine->service->Update();
+    TMailFolder& outbox = *engine->Tree().Outbox();
+    ASSERT_EQ(Synced(outbox), "a:");
+    MailTransfer transfer(engine->transfer, engine->store, engine->centre, engine->checkers);
+    ASSERT_TRUE(transfer.Send(Account()));
+    ASSERT_TRUE(Eventually([&] { return engine->centre.Jobs().size() == 1; }));
+    EXPECT_EQ(Synced(outbox), "a:DS");
+    EXPECT_EQ(OnServer("Done"), "a:S");
+    EXPECT_FALSE(transfer.Send(Account()));
+}
+
+TEST_P(Imap, SeveralConnectionsMoveInACircle) {
+    Account().Set(AccountProperty::ImapConnectionCount, 3);
+    std::vector<TMailFolder*> boxes;
+    for (const std::string name : {"A", "B", "C", "D"}) {
+        boxes.push_back(&Mailbox(name));
+        Other("add('" + name + "', *['" + name + "%02d' % i for i in range(20)])");
+        ASSERT_TRUE(engine->Sync(*boxes.back()));
+    }
+    std::vector<std::string> before;
+    std::vector<ActionRegistry::Action> moves;
+    for (std::size_t i = 0; i < boxes.size(); ++i) {
+        before.push_back(Local(*boxes[i]));
+        for (const MessageNumber number : Find(*boxes[i]))
+            moves.push_back(engine->actions.CreateMsgCopyAction(*boxes[i], *boxes[(i + 1) % 4], {{number}},
+                                                                {.move = true}));
+    }
+    std::size_t moved = 0;
+    link->CutWhenServerSends("COPYUID");
+    for (const auto& move : moves)
+        engine->actions.Run(move, [&](const ActionResult& result) { moved += result.done.size(); });
+    for (TMailFolder* box : boxes) engine->service->RequestFolderContents(*box->Handle(), true);
+    ASSERT_TRUE(Eventually([&] { return moved == moves.size(); }));
+    for (std::size_t i = 0; i < boxes.size(); ++i) {
+        TMailFolder& box = *boxes[(i + 1) % 4];
+        EXPECT_EQ(engine->Run(FolderJob::kCompress, box).problems, 0u);
+        EXPECT_EQ(Local(box), before[i]);
+        EXPECT_EQ(OnServer(box.GetName()), before[i]);
+    }
 }
 
 TEST_P(Imap, MovesBetweenAccounts) {

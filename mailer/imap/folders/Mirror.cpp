@@ -76,9 +76,9 @@ void Watcher::OnPresence(Presence presence) {
 }
 
 PendingChanges& Watcher::Pending() {
-    if (!pending_)
-        pending_.emplace(files_,
-                         folder_->BaseFile().replace_filename(kPendingFile.Name(files_.Enciphered())));
+    auto file = folder_->BaseFile().replace_filename(kPendingFile.Name(files_.Enciphered()));
+    if (!pending_) pending_.emplace(files_, file);
+    pending_->SetFile(std::move(file));
     return *pending_;
 }
 
@@ -180,9 +180,10 @@ Status Watcher::OnChanged(std::span<const FlagReply> flags, std::span<const Uid>
     const std::lock_guard lock(baseMutex_);
     if (auto indexed = EnsureIndex(); !indexed) return indexed;
     FolderBase base = folder_->OpenBase();
+    const PendingChanges& pending = Pending();
     std::map<MessageNumber, FlagReply> latest;
     for (const FlagReply& reply : flags)
-        if (const MessageNumber number = Find(reply.uid)) latest[number] = Pending().Overlay(reply);
+        if (const MessageNumber number = Find(reply.uid)) latest[number] = pending.Overlay(reply);
     // Few different states occur, so the messages are changed in groups.
     std::map<std::pair<unsigned, std::int32_t>, Numbers> groups;
     for (const auto& [number, reply] : latest) {
@@ -231,10 +232,11 @@ Result<Numbers> Watcher::AddMessages(std::vector<NewMessage> messages) {
         all.push_back(UidOfText(message.serverId));
         return all.back() == 0 || Find(all.back()) != 0;
     });
+    const PendingChanges& pending = Pending();
     for (NewMessage& message : messages) {
         added.push_back(UidOfText(message.serverId));
         const FlagReply state =
-            Pending().Overlay({added.back(), MsgFlagsToImapFlags(message.flags), message.colour});
+            pending.Overlay({added.back(), MsgFlagsToImapFlags(message.flags), message.colour});
         message.flags = (message.flags & ~ImapFlagsToMsgFlags(~0u)) | ImapFlagsToMsgFlags(state.flags);
         message.colour = state.colour;
     }

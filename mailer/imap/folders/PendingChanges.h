@@ -22,6 +22,8 @@ class PendingChanges {
 public:
     PendingChanges(StoredFiles& files, std::filesystem::path file);
 
+    // For a folder whose files have moved.
+    void SetFile(std::filesystem::path file) { file_ = std::move(file); }
     const std::deque<PendingChange>& All() const { return changes_; }
     // Both take effect even if the file cannot be written.
     Status Add(PendingChange change);
@@ -34,7 +36,7 @@ private:
     Status Save() const;
 
     StoredFiles& files_;
-    const std::filesystem::path file_;
+    std::filesystem::path file_;
     Status loaded_;
     std::deque<PendingChange> changes_;
 };
