@@ -5,6 +5,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QToolButton>
+#include <utility>
 
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"

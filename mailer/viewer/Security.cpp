@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <set>
+#include <span>
 
 #include "core/Ascii.h"
 #include "ui/base/Glyphs.h"

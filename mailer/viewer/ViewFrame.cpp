@@ -6,6 +6,7 @@
 #include <QTabBar>
 #include <QVBoxLayout>
 #include <algorithm>
+#include <utility>
 
 #include "editctl/profiles/ViewProfiles.h"
 #include "store/actions/MailActions.h"

@@ -4,6 +4,7 @@
 #include <QClipboard>
 #include <QFileInfo>
 #include <algorithm>
+#include <span>
 
 #include "message/content/ContentLoader.h"
 #include "message/text/Links.h"

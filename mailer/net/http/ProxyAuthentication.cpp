@@ -1,6 +1,7 @@
 #include "net/http/ProxyAuthentication.h"
 
 #include <map>
+#include <utility>
 
 #include "core/Ascii.h"
 #include "crypto/Hash.h"

@@ -1,6 +1,7 @@
 #include "viewer/downloads/DownloadManager.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/Ascii.h"
 #include "core/Product.h"

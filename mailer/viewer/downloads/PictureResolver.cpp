@@ -1,5 +1,7 @@
 #include "viewer/downloads/PictureResolver.h"
 
+#include <algorithm>
+
 #include "core/Ascii.h"
 #include "core/Unicode.h"
 #include "crypto/Hash.h"

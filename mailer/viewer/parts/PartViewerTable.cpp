@@ -1,6 +1,7 @@
 #include "viewer/parts/PartViewerTable.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/Ascii.h"
 #include "core/Texts.h"

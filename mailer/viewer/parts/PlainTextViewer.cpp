@@ -1,5 +1,6 @@
 #include <QTimer>
 #include <algorithm>
+#include <utility>
 
 #include "editctl/profiles/ViewProfiles.h"
 #include "editctl/view/PlainEd.h"

@@ -8,6 +8,7 @@
 #include <QToolBar>
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "core/FileNames.h"
 #include "store/config/Settings.h"

@@ -12,6 +12,7 @@
 #include <QSplitter>
 #include <QTreeWidget>
 #include <map>
+#include <span>
 
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"

@@ -7,6 +7,7 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QTreeWidget>
+#include <span>
 
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"

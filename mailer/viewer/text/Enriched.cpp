@@ -1,6 +1,7 @@
 #include "viewer/text/Enriched.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/Ascii.h"
 #include "html/parser/Entities.h"
