@@ -476,6 +476,7 @@ void Application::ShowNotices() {
 }
 
 void Application::End(int code) {
+    if (!std::exchange(isEnding_, true)) features_.PrepareExit(false);
     if (window_) window_->close();
     QCoreApplication::exit(code); // This also leaves any nested dialog loop.
 }

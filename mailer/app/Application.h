@@ -49,6 +49,8 @@ public:
     // command line.
     void Begin();
     void Stop();
+    // Lets the features save their work before the main window closes. Returns false if the user refuses.
+    bool MayClose() { return isEnding_ || features_.PrepareExit(true); }
 
     const StartOptions& Options() const { return options_; }
     const std::filesystem::path& DataFolder() const { return dataFolder_; }
@@ -145,6 +147,7 @@ private:
     std::vector<std::string> earlyLines_; // received from other instances during the password prompt
     bool showingNotices_ = false;
     bool endsWhenIdle_ = false;
+    bool isEnding_ = false;
     bool saveFailed_ = false;
 };
 

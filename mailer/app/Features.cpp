@@ -3,6 +3,7 @@
 #include "addrbook/ui/AddressBookFeature.h"
 #include "app/StoreFeature.h"
 #include "editctl/profiles/EditorSettingsFeature.h"
+#include "editor/EditorFeature.h"
 #include "filters/ui/FiltersFeature.h"
 #include "filters/ui/editor/RuleWindowsFeature.h"
 #include "imap/ui/ImapFeature.h"
@@ -34,6 +35,7 @@ void StartFeatures(Services& services) {
     Start<editctl::EditorSettingsFeature>(services);
     Start<MailService>(services);
     Start<templates::TemplatesFeature>(services);
+    Start<editor::EditorFeature>(services);
     Start<filters::FiltersFeature>(services);
     Start<filters::RuleWindowsFeature>(services);
     Start<imap::ImapFeature>(services);

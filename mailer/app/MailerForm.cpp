@@ -175,6 +175,7 @@ void TMailerForm::StorePlace() const {
 }
 
 void TMailerForm::closeEvent(QCloseEvent* event) {
+    if (!application_.MayClose()) return event->ignore();
     StorePlace();
     event->accept();
     emit Closed();

@@ -57,7 +57,10 @@ void TEditorTemplate::Load(const TemplateEditor::Snapshot& snapshot) {
     state.originalText.reset();
     state.fullText.reset();
     if (!snapshot.original) return;
-    if (const auto& selection = snapshot.original->selection; selection && !selection->text.empty()) {
+    if (snapshot.omitsOriginalText) {
+        state.keepRichText = false;
+        state.originalText = "";
+    } else if (const auto& selection = snapshot.original->selection; selection && !selection->text.empty()) {
         state.fullText = GetOriginalText();
         state.originalText =
             WithCrLf(selection->isHtml ? html::HtmlToPlainText(selection->text) : selection->text);

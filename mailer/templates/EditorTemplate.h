@@ -20,6 +20,7 @@ public:
         // Every field of the header grid, also the empty ones.
         std::map<std::string, std::string, LessNoCase> headers;
         std::vector<TemplateAttachment> attachments;
+        bool omitsOriginalText = false; // TEXT and QUOTES yield nothing.
     };
     enum class Option { Split, ApplyPgp, ApplySmime, ReadConfirm, RcptConfirm, Sign, Crypt };
     enum class PgpMime { On, Auto, Off };

@@ -18,6 +18,7 @@
 #include "templates/MessagePages.h"
 #include "templates/TemplateText.h"
 #include "templates/makers/AutoMaker.h"
+#include "templates/makers/OwnMessageHelp.h"
 
 namespace mailer::filters {
 
@@ -42,34 +43,13 @@ std::string SafeFolderName(std::string_view text) {
     return name;
 }
 
-// Completes a message of our own, which may only name its attachments and its address lists.
-class OwnMessageHelp final : public SendingHelp {
-public:
-    OwnMessageHelp(const RuleServices& services, TUser& account)
-        : files_({account.GetAttachmentDir()}, services.conditions.dataFolder),
-          books_(services.templates.books),
-          account_(&account) {}
-
-    std::optional<fs::path> Find(std::string_view name, bool isOurs) const override {
-        return files_.Find(name, isOurs);
-    }
-    std::string ContentTypeOf(const fs::path& file) const override { return files_.ContentTypeOf(file); }
-    std::vector<std::string> EntriesOfList(std::string_view name) const override {
-        return books_ ? books_->ExpandAddressBookList(name, account_.get()) : std::vector<std::string>();
-    }
-
-private:
-    const AttachmentFolders files_;
-    addrbook::AddressBooks* const books_;
-    const Ref<TUser> account_;
-};
-
 std::shared_ptr<TMessageMakerSource> CreateMakerSource(const RuleServices& services,
                                                        const TBaseMsgSource& message) {
     const bool isOurs = !message.Message().Get(MessageField::IsOurs).empty();
     return std::make_shared<TMessageMakerSource>(
         message.Folder(), message.Number(),
-        isOurs ? std::make_shared<OwnMessageHelp>(services, message.Account()) : nullptr);
+        isOurs ? std::make_shared<templates::OwnMessageHelp>(services.templates, message.Account())
+               : nullptr);
 }
 
 std::uint32_t MarksOf(unsigned options) {

@@ -23,6 +23,7 @@ public:
 
     const TransferContext& Context() const { return *context_; }
     MailRounds& Rounds() { return rounds_; }
+    MailTransfer& Transfer() { return transfer_; }
     MailCheckers& Checkers() { return checkers_; }
     EventSounds& Sounds() { return sounds_; }
     // Call it at start-up. The rules must outlive all jobs.

@@ -75,7 +75,7 @@ public:
     MenuWindow(TPropertyManager& manager, TGUIController& controller) {
         setWindowTitle(QStringLiteral("Velora"));
         resize(1180, 720);
-        for (const NameId id : {"MailerForm"_id, "MsgCtl"_id, "ViewFrame"_id}) {
+        for (const NameId id : {"MailerForm"_id, "MsgCtl"_id, "ViewFrame"_id, "MEdit"_id}) {
             collections.push_back(manager.CreateInstance(id));
             collections.back()->AddClient(this);
         }

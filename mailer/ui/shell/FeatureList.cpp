@@ -38,6 +38,12 @@ std::vector<FeaturePage> FeatureList::SettingsPages(FeaturePage::Dialog dialog) 
     return pages;
 }
 
+bool FeatureList::PrepareExit(bool mayAsk) {
+    for (auto each = features_.rbegin(); each != features_.rend(); ++each)
+        if (!(*each)->PrepareExit(mayAsk) && mayAsk) return false;
+    return true;
+}
+
 void FeatureList::StopThreads() {
     for (auto each = features_.rbegin(); each != features_.rend(); ++each)
         CallGuarded(**each, &Feature::StopThreads);

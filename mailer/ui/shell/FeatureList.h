@@ -20,6 +20,9 @@ public:
     bool RunSwitch(std::string_view parameter);
     std::vector<FeaturePage> SettingsPages(FeaturePage::Dialog dialog);
 
+    // Returns false as soon as a feature refuses the exit.
+    bool PrepareExit(bool mayAsk);
+
     // Both work in reverse order.
     void StopThreads();
     void Clear();

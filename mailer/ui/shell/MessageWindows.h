@@ -40,6 +40,8 @@ struct ComposeRequest {
     std::optional<std::string> body = {};
     std::vector<std::filesystem::path> files = {}; // to attach; never taken from a message or a link
     std::string charset = {};
+    // Only then may a recipient stand for an address book group or a file. Never set it for a link.
+    bool recipientsChosenByUser = false;
 };
 
 // Provided by the message editor.
@@ -56,7 +58,6 @@ public:
         ForwardAsText,
         ForwardAsAttachment,
         Redirect,
-        Resend,
         Edit, // a message in the Outbox
         EditAsNew,
     };
@@ -72,6 +73,18 @@ public:
 
 protected:
     ~MessageEditors() = default;
+};
+
+// Provided by the message editor.
+class QuickReplies {
+public:
+    // Puts literal text into the account's quick-reply template. With `send`, the editor appears only if it
+    // has a question or sending fails. An empty `recipient` stands for the usual one.
+    virtual void QuickReplyTo(MessageId message, const std::string& text, const std::string& recipient,
+                              bool send) = 0;
+
+protected:
+    ~QuickReplies() = default;
 };
 
 // Provided by printing.

@@ -1,0 +1,273 @@
+#include "editor/AttachmentPane.h"
+
+#include <QListWidget>
+#include <QMimeDatabase>
+#include <QPointer>
+#include <QTimer>
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/FileNames.h"
+#include "core/Log.h"
+#include "core/StoredFiles.h"
+#include "editor/MsgEditor.h"
+#include "editor/TextNames.h"
+#include "editor/draft/Background.h"
+#include "editor/draft/Originals.h"
+#include "ui/base/Glyphs.h"
+#include "ui/base/Lng.h"
+#include "ui/base/OutsideText.h"
+#include "ui/dialogs/FileDialogs.h"
+#include "ui/dialogs/FormPlacement.h"
+#include "ui/shell/DraggedMessages.h"
+#include "ui/widgets/DragAndDrop.h"
+
+namespace mailer::editor {
+
+namespace {
+
+constexpr std::string_view kVCardName = "vCard.VCF", kVCardType = "text/x-vcard";
+constexpr int kSmallestDocked = 8, kSmallestFloating = 16, kFirstHeight = 64, kFirstWidth = 200;
+
+constexpr struct {
+    std::string_view name;
+    Qt::DockWidgetArea area;
+} kDocks[] = {{"mdkLeft", Qt::LeftDockWidgetArea},
+              {"mdkRight", Qt::RightDockWidgetArea},
+              {"mdkTop", Qt::TopDockWidgetArea},
+              {"mdkBottom", Qt::BottomDockWidgetArea}};
+
+constexpr struct {
+    NameId command;
+    TransferEncoding encoding;
+    const char* caption;
+} kEncodings[] = {{"AddMIME"_id, TransferEncoding::Base64, "MIME/Base64"},
+                  {"AddQuoted"_id, TransferEncoding::QuotedPrintable, "MIME/Quoted-Printable"},
+                  {"AddUUE"_id, TransferEncoding::Uuencode, "UUE"}};
+
+bool IsAtSide(Qt::DockWidgetArea area) {
+    return area == Qt::LeftDockWidgetArea || area == Qt::RightDockWidgetArea;
+}
+
+}
+
+const Command<AttachmentPane> AttachmentPane::kCommands[] = {
+    {"AddFile"_id, &AttachmentPane::AddFiles},
+    {"AddMIME"_id, &AttachmentPane::AddFiles},
+    {"AddQuoted"_id, &AttachmentPane::AddFiles},
+    {"AddUUE"_id, &AttachmentPane::AddFiles},
+    {"AttachvCard"_id, &AttachmentPane::AddVCard, &AttachmentPane::CanAttachVCard},
+    {"atDel"_id, &AttachmentPane::RemoveSelected, &AttachmentPane::HasSelection},
+};
+
+AttachmentPane::AttachmentPane(TMsgEditor& editor)
+    : QDockWidget(Lng(NamedText::EdAttachments), &editor),
+      editor_(editor),
+      list_(new QListWidget),
+      runner_(*this, editor.Commands(), kCommands) {
+    setObjectName(QStringLiteral("pdkAttach"));
+    setFeatures(DockWidgetMovable | DockWidgetFloatable);
+    list_->setObjectName(QStringLiteral("fList"));
+    list_->setAccessibleName(windowTitle());
+    list_->setFrameShape(QFrame::NoFrame);
+    list_->setSelectionMode(QAbstractItemView::ExtendedSelection);
+    list_->setTextElideMode(Qt::ElideMiddle);
+    list_->setFlow(QListView::LeftToRight);
+    list_->setWrapping(true);
+    list_->setResizeMode(QListView::Adjust);
+    list_->setSpacing(3);
+    list_->setMinimumHeight(2 * fontMetrics().height());
+    setWidget(list_);
+    RestoreState();
+    hide();
+
+    connect(&editor, &TMsgEditor::DraftChanged, this, &AttachmentPane::RefreshAttachmentList);
+    connect(list_, &QListWidget::itemSelectionChanged, this, [this] { runner_.UpdateEnabled(); });
+    connect(list_, &QListWidget::itemActivated, this,
+            [this] { editor_.Commands().FindProperty("atView"_id)->Fire(); });
+}
+
+void AttachmentPane::RestoreState() {
+    const Settings& settings = editor_.GetServices().settings;
+    const std::string name = settings.Get<"Editor/AttPane Dock">();
+    const auto dock = std::ranges::find_if(kDocks, [&](const auto& each) { return each.name == name; });
+    const QSize docked(settings.Get<"Editor/AttPane DockWidth">(),
+                       settings.Get<"Editor/AttPane DockHeight">());
+    const bool isDocked =
+        dock != std::end(kDocks) && std::min(docked.width(), docked.height()) >= kSmallestDocked;
+    const Qt::DockWidgetArea area = isDocked ? dock->area : Qt::BottomDockWidgetArea;
+    editor_.addDockWidget(area, this);
+    const QSize size = isDocked ? docked : QSize(kFirstWidth, kFirstHeight);
+    editor_.resizeDocks({this}, {IsAtSide(area) ? size.width() : size.height()},
+                        IsAtSide(area) ? Qt::Horizontal : Qt::Vertical);
+
+    const QRect place(settings.Get<"Editor/AttPane FloatLeft">(), settings.Get<"Editor/AttPane FloatTop">(),
+                      settings.Get<"Editor/AttPane FloatWidth">(),
+                      settings.Get<"Editor/AttPane FloatHeight">());
+    if (!name.empty() || std::min(place.width(), place.height()) < kSmallestFloating) return;
+    setFloating(true);
+    PlaceFormOnScreen(*this, place);
+}
+
+void AttachmentPane::SaveAttachPaneState() {
+    if (shown_.empty() || !testAttribute(Qt::WA_Resized)) return;
+    Settings& settings = editor_.GetServices().settings;
+    if (isFloating()) {
+        settings.Set<"Editor/AttPane Dock">(std::string());
+        settings.Set<"Editor/AttPane FloatLeft">(x());
+        settings.Set<"Editor/AttPane FloatTop">(y());
+        settings.Set<"Editor/AttPane FloatWidth">(width());
+        settings.Set<"Editor/AttPane FloatHeight">(height());
+        return;
+    }
+    for (const auto& dock : kDocks)
+        if (dock.area == editor_.dockWidgetArea(this))
+            settings.Set<"Editor/AttPane Dock">(std::string(dock.name));
+    settings.Set<"Editor/AttPane DockWidth">(width());
+    settings.Set<"Editor/AttPane DockHeight">(height());
+}
+
+void AttachmentPane::RefreshAttachmentList() {
+    if (std::vector<DraftAttachment> present = editor_.GetDraft().attachments; present != shown_) {
+        list_->clear();
+        shown_ = std::move(present);
+        for (const auto& [part, encoding] : shown_) {
+            const QString name = QString::fromStdString(CleanFileName(part->fileName));
+            const QMimeType type = QMimeDatabase().mimeTypeForName(QString::fromStdString(part->contentType));
+            auto* item = new QListWidgetItem(
+                QIcon::fromTheme(type.iconName(),
+                                 QIcon::fromTheme(type.genericIconName(), Glyph("mail_attachment"))),
+                QStringLiteral("%1 (%2)").arg(name, QString::fromStdString(part->GetSizeText())), list_);
+            item->setToolTip(LiteralToolTip(name));
+        }
+        if (shown_.empty() && editor_.FocusedPane() == TMsgEditor::Pane::Attachments) editor_.Focus({});
+        setVisible(!shown_.empty());
+    }
+    runner_.UpdateEnabled();
+}
+
+void AttachmentPane::AttachFiles(const std::vector<std::filesystem::path>& files,
+                                 std::optional<TransferEncoding> encoding) {
+    std::vector<std::string> failures;
+    editor_.ChangeDraft([&](Draft& draft) {
+        for (const std::filesystem::path& file : files) {
+            if (Result<Ref<TAttach>> part = OpenAttachmentFile(file))
+                draft.Attach({std::move(*part), encoding});
+            else
+                failures.push_back(FormatText(Text::FailedToAttachFile, file.string(), part.error().text));
+        }
+    });
+    // The window may still be in preparation, or inside a drop.
+    if (!failures.empty())
+        QTimer::singleShot(0, this, [this, failures] { ShowError(&editor_, Error(Join(failures, "\n\n"))); });
+}
+
+void AttachmentPane::AttachMessages(const std::vector<MessageId>& messages) {
+    std::vector<OriginalRef> originals;
+    for (const MessageId id : messages)
+        originals.push_back({editor_.GetServices().store.FindHandle(id.folder), id.number});
+    ++loading_;
+    RunInBackground(
+        editor_.GetServices().executor,
+        [&help = editor_.Context().templates, originals](std::stop_token stop) {
+            return CopyAsAttachments(help, originals, stop);
+        },
+        [self = QPointer(this)](Result<std::vector<Ref<TAttach>>> parts) {
+            if (!self || self->editor_.IsFinished()) return;
+            --self->loading_;
+            if (!parts) return ShowError(&self->editor_, parts.error());
+            self->editor_.ChangeDraft([&](Draft& draft) {
+                for (const Ref<TAttach>& part : *parts) {
+                    part->fileName = std::to_string(draft.attachments.size() + 1) + ".eml";
+                    draft.Attach({part});
+                }
+            });
+        });
+}
+
+bool AttachmentPane::CanAttachVCard(NameId) const {
+    std::error_code ignored;
+    return std::filesystem::exists(editor_.Account().GetFile(DataFiles::AccountCard), ignored) &&
+           std::ranges::none_of(shown_, [](const DraftAttachment& each) {
+               return EqualNoCase(each.part->fileName, kVCardName) && each.part->contentType == kVCardType;
+           });
+}
+
+std::string AttachmentPane::AttachVCard() {
+    if (!CanAttachVCard({})) return {};
+    Result<std::string> card =
+        editor_.GetServices().files.Read(editor_.Account().GetFile(DataFiles::AccountCard));
+    if (!card) {
+        TellUser(FormatText(Text::FailedToAttachFile, kVCardName, card.error().text));
+        return {};
+    }
+    const auto part = MakeRef<TAttach>(BodyOfBytes(std::move(*card)), Origin::ChosenFile);
+    part->fileName = kVCardName;
+    part->contentType = kVCardType;
+    editor_.ChangeDraft([&](Draft& draft) { draft.Attach({part}); });
+    return part->fileName;
+}
+
+void AttachmentPane::AcceptDrops(TDropTarget& target) {
+    // The files of dragged messages are written only on request, so they are taken first.
+    target.AddProcessor({[](const QMimeData& data) { return data.hasUrls(); },
+                         [this](const Drop& drop) {
+                             const auto* list = dynamic_cast<const DraggedMessages*>(drop.source);
+                             if (list) AttachMessages(list->Messages());
+                             return list != nullptr;
+                         }},
+                        -10);
+    target.AddProcessor(FilesProcessor([this](const QStringList& names, const Drop&) {
+                            std::vector<std::filesystem::path> files;
+                            for (const QString& name : names)
+                                if (!editor_.Body().InsertPictureFile(name.toStdString()))
+                                    files.push_back(name.toStdString());
+                            AttachFiles(files);
+                        }),
+                        -5);
+    // Accepting a move would make the source delete what it has dragged.
+    target.onGetDropEffect = [](const Drop& drop) {
+        return drop.data.hasUrls() ? Qt::CopyAction : drop.action;
+    };
+}
+
+void AttachmentPane::AddFiles(TProperty& command) {
+    TOpenDialog dialog;
+    dialog.title = Lng(Text::AddAFile);
+    dialog.allowMultiSelect = true;
+    std::optional<TransferEncoding> encoding;
+    for (const auto& each : kEncodings) {
+        if (each.command != command.Id()) continue;
+        encoding = each.encoding;
+        dialog.title += QStringLiteral(" (%1)").arg(QLatin1String(each.caption));
+    }
+    if (!dialog.Execute(&editor_)) return;
+    std::vector<std::filesystem::path> files;
+    for (const QString& name : dialog.files) files.push_back(name.toStdString());
+    AttachFiles(files, encoding);
+}
+
+bool AttachmentPane::HasSelection(NameId) const { return !list_->selectedItems().isEmpty(); }
+
+std::vector<Ref<TAttach>> AttachmentPane::Selected() const {
+    std::vector<Ref<TAttach>> parts;
+    for (int row = 0; row < list_->count(); ++row)
+        if (list_->item(row)->isSelected()) parts.push_back(shown_[static_cast<std::size_t>(row)].part);
+    return parts;
+}
+
+void AttachmentPane::RemoveSelected(TProperty&) {
+    for (const Ref<TAttach>& part : Selected()) {
+        Prompt question;
+        question.text = FormatText(NamedText::EdRemoveAttachment, part->fileName);
+        question.buttons = Buttons::YesNo;
+        question.icon = PromptIcon::Question;
+        question.preset = Answer::No;
+        const Answer answer = ShowConfirmation(&editor_, question);
+        if (answer == Answer::Cancel) return;
+        if (answer == Answer::Yes)
+            editor_.ChangeDraft([&](Draft& draft) { std::erase(draft.attachments, DraftAttachment{part}); });
+    }
+}
+
+}

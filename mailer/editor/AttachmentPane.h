@@ -1,0 +1,61 @@
+#pragma once
+
+#include <QDockWidget>
+#include <filesystem>
+#include <optional>
+#include <vector>
+
+#include "editor/draft/Draft.h"
+#include "ui/controls/CommandTable.h"
+#include "ui/shell/MessageId.h"
+
+class QListWidget;
+
+namespace mailer {
+class TDropTarget;
+}
+
+namespace mailer::editor {
+
+class TMsgEditor;
+
+// The editor's list of attachments with its commands. It is visible only while there are attachments.
+class AttachmentPane final : public QDockWidget {
+public:
+    explicit AttachmentPane(TMsgEditor& editor);
+
+    // Attaches every file that can be opened, and tells the user about the others. The files are read only
+    // when the message is stored. Without an encoding, the account's is used.
+    void AttachFiles(const std::vector<std::filesystem::path>& files,
+                     std::optional<TransferEncoding> encoding = {});
+    // The messages are copied in the background. The message cannot be sent meanwhile.
+    void AttachMessages(const std::vector<MessageId>& messages);
+    bool IsLoading() const { return loading_ > 0; }
+    // Returns the name of the new attachment; empty if the account has no card or it is attached already.
+    std::string AttachVCard();
+
+    // Makes the target attach files and dragged messages.
+    void AcceptDrops(TDropTarget& target);
+    void SaveAttachPaneState();
+
+private:
+    static const Command<AttachmentPane> kCommands[];
+    void AddFiles(TProperty& command);
+    void AddVCard(TProperty&) { AttachVCard(); }
+    void RunAttachmentAction(TProperty& command);
+    void RemoveSelected(TProperty&);
+    bool HasSelection(NameId) const;
+    bool CanAttachVCard(NameId) const;
+
+    std::vector<Ref<TAttach>> Selected() const;
+    void RefreshAttachmentList();
+    void RestoreState();
+
+    TMsgEditor& editor_;
+    QListWidget* const list_;
+    std::vector<DraftAttachment> shown_;
+    int loading_ = 0;
+    CommandRunner<AttachmentPane> runner_;
+};
+
+}

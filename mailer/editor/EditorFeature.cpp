@@ -1,0 +1,127 @@
+#include "editor/EditorFeature.h"
+
+#include <QApplication>
+#include <QScopedValueRollback>
+#include <QSessionManager>
+
+#include "core/Log.h"
+#include "core/Texts.h"
+#include "editor/EditorStoring.h"
+#include "editor/Responder.h"
+#include "editor/SendWatcher.h"
+#include "editor/TextNames.h"
+#include "net/ui/MailService.h"
+#include "ui/shell/ListWindows.h"
+#include "ui/shell/MainWindow.h"
+
+namespace mailer::editor {
+
+namespace {
+
+constexpr std::string_view kSounds[] = {
+    "CreateEditorNewMessage",   "CreateEditorReply", "CreateEditorForward", "CreateEditorRedirect",
+    "CreateEditorEditExisting", "CreateEditorRCR",   "CreateEditorBirthday"};
+constexpr std::chrono::seconds kDeleteRetry{1};
+
+}
+
+EditorFeature::EditorFeature(Services& services)
+    : services_(services),
+      sending_(std::make_unique<SendWatcher>(services)),
+      drafts_{services.store, services.actions, services.interfaces.Find<templates::TemplateHelp>()->maker,
+              hooks_, std::bind_front(&SendWatcher::Send, sending_.get())},
+      context_{services, *services.interfaces.Find<templates::TemplateHelp>(), drafts_},
+      responder_(std::make_unique<Responder>(*this)),
+      commands_(services, *responder_, services.selection, services.window.ListCommands()),
+      offers_{services.interfaces.Provide(*this), services.interfaces.Provide(hooks_),
+              services.interfaces.Provide<MessageEditors>(*responder_),
+              services.interfaces.Provide<QuickReplies>(*responder_)} {
+    deleteTimer_.setSingleShot(true);
+    connect(&deleteTimer_, &QTimer::timeout, this, &EditorFeature::DeleteFinished);
+    connect(qApp, &QGuiApplication::commitDataRequest, this, [this](QSessionManager& session) {
+        if (!PrepareExit(!LiveEditors().empty() && session.allowsInteraction())) session.cancel();
+    });
+}
+
+EditorFeature::~EditorFeature() = default;
+
+EditorFeature::OpenEditor& EditorFeature::OpenMessageEditor(Draft draft, EditorOpenKind kind) {
+    if (auto* mail = services_.interfaces.Find<MailService>(); mail && kind != EditorOpenKind::Silent)
+        mail->Sounds().Play(kSounds[static_cast<int>(kind)]);
+    OpenEditor& editor = editors_.emplace_back(std::make_unique<TMsgEditor>(context_, std::move(draft)));
+    connect(editor.window.get(), &TMsgEditor::Finished, this, [this] { deleteTimer_.start(0); });
+    editorOpened.Notify(*editor.window);
+    return editor;
+}
+
+void EditorFeature::Present(TMsgEditor& editor) {
+    editor.Storing().TakeSavedState();
+    editor.Activate();
+}
+
+// An editor may finish while one of its dialogs or menus is running, so it is deleted when none is.
+void EditorFeature::DeleteFinished() {
+    if (isExiting_ || QApplication::activeModalWidget() || QApplication::activePopupWidget())
+        return deleteTimer_.start(kDeleteRetry);
+    editors_.remove_if([](const OpenEditor& editor) { return editor.window->IsFinished(); });
+}
+
+std::vector<TMsgEditor*> EditorFeature::LiveEditors() const {
+    std::vector<TMsgEditor*> editors;
+    for (const OpenEditor& editor : editors_)
+        if (!editor.window->IsFinished()) editors.push_back(editor.window.get());
+    return editors;
+}
+
+bool EditorFeature::PrepareExit(bool mayAsk) {
+    if (isExiting_ && mayAsk) return false;
+    const QScopedValueRollback exiting(isExiting_, true);
+    if (mayAsk) return AskBeforeExit();
+    SaveAll(LiveEditors(), false);
+    return true;
+}
+
+// No answer is acted on until every editor has agreed.
+bool EditorFeature::AskBeforeExit() {
+    using Action = EditorStoring::CloseAction;
+    std::vector<TMsgEditor*> toSave, toDelete;
+    for (TMsgEditor* editor : LiveEditors()) {
+        // After a failure the editor is still modified, and asks.
+        std::ignore = editor->Storing().WaitForStore();
+        if (editor->IsFinished()) continue;
+        const Action action = editor->Storing().AskAboutClosing();
+        if (action == Action::Refuse) return false;
+        if (action == Action::Save) toSave.push_back(editor);
+        if (action == Action::DeleteCopy) toDelete.push_back(editor);
+    }
+    if (!SaveAll(toSave, true)) return false;
+    for (TMsgEditor* editor : toDelete) editor->Storing().Session().DeleteStoredCopy();
+    for (TMsgEditor* editor : LiveEditors()) editor->Finish();
+    return true;
+}
+
+bool EditorFeature::SaveAll(const std::vector<TMsgEditor*>& editors, bool mayAsk) {
+    for (TMsgEditor* editor : editors) {
+        const Status saved = editor->Storing().SaveEditorForRestart();
+        if (saved) continue;
+        const std::string text =
+            FormatText(NamedText::EdNotSavedAtExit, editor->GetDraft().Get("Subject"), saved.error().text);
+        if (mayAsk) {
+            editor->Activate();
+            ShowError(editor, Error(text));
+            return false;
+        }
+        TellUser(text);
+    }
+    return true;
+}
+
+void EditorFeature::Begin() {
+    if (auto* lists = services_.interfaces.Find<ListWindows>())
+        listWatcher_ = lists->opening.Watch([this](ListWindow& window) {
+            window.attached.push_back(std::make_shared<ComposeCommands>(
+                services_, *responder_, window.selection, window.listCommands));
+        });
+}
+
+}

@@ -1,0 +1,175 @@
+#include "editor/EditorStatusBar.h"
+
+#include <QLabel>
+#include <QMenu>
+#include <QToolButton>
+
+#include "editctl/view/PlainEd.h"
+#include "editor/EditorStoring.h"
+#include "editor/MsgEditor.h"
+#include "editor/TextNames.h"
+#include "ui/base/Colors.h"
+#include "ui/base/Glyphs.h"
+#include "ui/base/Lng.h"
+#include "ui/base/OutsideText.h"
+#include "ui/controls/GuiController.h"
+
+namespace mailer::editor {
+
+namespace {
+
+constexpr int kIconSize = 16;
+
+void SetHint(QWidget& widget, QString hint) {
+    widget.setAccessibleName(hint.replace(u'\r', u'\n'));
+    widget.setToolTip(LiteralToolTip(hint));
+}
+
+QString SecurityText(const DraftOptions& options) {
+    const TextId modes[] = {Text::OpenpgpAuto, Text::PGPMIME, Text::OpenpgpCleartext};
+    QStringList methods;
+    if (options.useSmime) methods.append(QStringLiteral("S/MIME"));
+    if (options.usePgp) methods.append(Lng(modes[static_cast<int>(options.pgpMime)]));
+    return methods.isEmpty() ? Lng(Text::ClearText) : methods.join(u" + ");
+}
+
+}
+
+EditorStatusBar::EditorStatusBar(TMsgEditor& editor)
+    : editor_(editor), modified_(MakeLiteralLabel({})), caret_(MakeLiteralLabel({})) {
+    setObjectName(QStringLiteral("StatusBar"));
+    setSizeGripEnabled(false);
+    modified_->setObjectName(QStringLiteral("sbModified"));
+    modified_->setIndent(6);
+    caret_->setObjectName(QStringLiteral("sbCaret"));
+    caret_->setToolTip(Lng(NamedText::EdCaretPosition));
+    addWidget(modified_, 1);
+    addPermanentWidget(caret_);
+
+    insert_ = AddButton("sbInsert", {});
+    connect(insert_, &QToolButton::clicked, this, [this] {
+        editor_.Body().SetState(EditState::InsertMode, !editor_.Body().GetState(EditState::InsertMode));
+    });
+    block_ = AddMenuButton("sbBlockType", "BlockTypeSBPopup"_id, {});
+    for (const char* command : {"AutoWrap", "AutoFormat", "WrapJustify", "AutoSpell"}) AddSwitch(command);
+    priority_ = AddMenuButton("sbPriority", "PrioritySBPopup"_id, {});
+    for (const char* command : {"RcptConfirm", "ReadConfirm"}) AddSwitch(command);
+    account_ = AddMenuButton("sbAccount", "AccountSBPopup"_id, Lng(NamedText::EdActiveAccount));
+    delay_ = AddMenuButton("sbDelay", "DelaySBPopup"_id, {});
+    delay_->setIcon(Glyph("chronometer"));
+    kind_ = AddMenuButton("sbFormat", "EditorSBPopup"_id, Lng(NamedText::EdTextFormat));
+    charset_ = AddMenuButton("sbCharset", "XLatSBpopup"_id, Lng(NamedText::EdCharacterSet));
+    security_ = AddMenuButton("sbSecurity", "SecuritySBPopup"_id, {});
+    for (const char* command : {"Crypt", "Sign"}) AddSwitch(command);
+
+    connect(&editor.Storing(), &EditorStoring::StateChanged, this, &EditorStatusBar::ShowModified);
+    connect(&editor, &TMsgEditor::StateChanged, this, &EditorStatusBar::ShowTextState);
+    connect(&editor, &TMsgEditor::DraftChanged, this, &EditorStatusBar::ShowOptions);
+    ShowModified();
+}
+
+QToolButton* EditorStatusBar::AddButton(const char* name, const QString& hint) {
+    auto* button = new QToolButton;
+    button->setObjectName(QLatin1String(name));
+    button->setAutoRaise(true);
+    button->setFocusPolicy(Qt::NoFocus); // Each has a menu entry for the keyboard.
+    button->setIconSize({kIconSize, kIconSize});
+    button->setToolButtonStyle(Qt::ToolButtonIconOnly);
+    SetHint(*button, hint);
+    addPermanentWidget(button);
+    return button;
+}
+
+QToolButton* EditorStatusBar::AddMenuButton(const char* name, NameId popup, const QString& hint) {
+    QToolButton* button = AddButton(name, hint);
+    connect(button, &QToolButton::clicked, this, [this, button, popup] { ShowPopup(*button, popup); });
+    return button;
+}
+
+void EditorStatusBar::ShowPopup(QToolButton& button, NameId popup) {
+    if (QMenu* menu = editor_.GetServices().controller.PopupMenu(&editor_, popup))
+        menu->popup(button.mapToGlobal(button.rect().bottomLeft()));
+}
+
+void EditorStatusBar::AddSwitch(const char* command) {
+    TProperty& property = *editor_.Commands().FindProperty(KeywordHash(command));
+    QToolButton* button = AddButton(command, QString::fromStdString(property.Tag().Caption()));
+    button->setCheckable(true);
+    button->setIcon(Glyph(property.Tag().image, editor_.Commands().Manager().Names()));
+    switches_.emplace_back(property.Id(), button);
+    connect(button, &QToolButton::clicked, this, [this, button, &property] {
+        // Signing and encrypting are disabled until a method is chosen.
+        const bool needsMethod = !property.IsEnabled();
+        property.SetBool(!property.GetBool());
+        ShowSwitches();
+        if (needsMethod) ShowPopup(*button, "SecuritySBPopup"_id);
+    });
+}
+
+void EditorStatusBar::ShowSwitches() {
+    for (const auto& [id, button] : switches_) {
+        const TProperty& property = *editor_.Commands().FindProperty(id);
+        button->setChecked(property.GetBool());
+        if (button->isHidden() == property.IsVisible()) button->setVisible(property.IsVisible());
+    }
+}
+
+void EditorStatusBar::ShowModified() {
+    const EditorStoring& storing = editor_.Storing();
+    const bool hasFailed = !storing.LastFailure().empty() && storing.IsModified() &&
+                           storing.Session().GetState() == DraftSession::State::Failed;
+    modified_->setText(storing.Session().IsBusy() ? Lng(NamedText::EdSaving)
+                       : hasFailed                ? Lng(NamedText::EdNotSaved)
+                       : storing.IsModified()     ? Lng(Text::Modified)
+                                                  : Lng(Text::NotModified));
+    modified_->setToolTip(hasFailed ? LiteralToolTip(QString::fromStdString(storing.LastFailure()))
+                                    : QString());
+    QPalette colors;
+    if (hasFailed) colors.setColor(QPalette::WindowText, ErrorColor(palette()));
+    modified_->setPalette(colors);
+}
+
+void EditorStatusBar::ShowTextState() {
+    const TEditCtl& body = editor_.Body();
+    std::optional<TEditCtl::CaretPosition> caret = body.GetCaretPosition();
+    if (editor_.FocusedPane() == TMsgEditor::Pane::Original) {
+        const editctl::TextPos position = editor_.OriginalPane()->Caret().Position();
+        caret = {position.line, position.column};
+    }
+    caret_->setText(caret ? QString::asprintf("%4d:%-4d", caret->column + 1, caret->line + 1) : QString());
+    insert_->setVisible(body.GetCaretPosition().has_value());
+    insert_->setText(body.GetState(EditState::InsertMode) ? Lng(Text::Insert) : Lng(Text::Overwrite));
+    kind_->setText(EditorKindName(body.Kind()));
+
+    block_->setVisible(body.HasFeature(EditFeature::BlockTypes));
+    const int block = std::max(static_cast<int>(editor_.Commands().GetInt("BlockType"_id)), 0);
+    if (std::exchange(shownBlock_, block) != block) {
+        const std::pair<const char*, TextId> looks[] = {{"edit_select_text", NamedText::EdBlockStream},
+                                                        {"view_list_text", NamedText::EdBlockLinear},
+                                                        {"select_rectangular", NamedText::EdBlockColumn}};
+        block_->setIcon(Glyph(looks[block].first));
+        SetHint(*block_, Lng(looks[block].second));
+    }
+    ShowSwitches();
+}
+
+void EditorStatusBar::ShowOptions() {
+    const DraftOptions options = editor_.GetDraft().options;
+    const std::pair<const char*, TextId> priorities[] = {{"go_down", NamedText::EdPriorityLow},
+                                                         {"mail_message", NamedText::EdPriorityNormal},
+                                                         {"emblem_important", NamedText::EdPriorityHigh}};
+    priority_->setIcon(Glyph(priorities[options.priority + 1].first));
+    SetHint(*priority_, Lng(priorities[options.priority + 1].second));
+    account_->setText(LiteralCaption(QString::fromStdString(editor_.Account().GetName())));
+    charset_->setText(options.charset ? LiteralCaption(QString::fromStdString(options.charset->Name()))
+                                      : Lng(Text::None));
+    delay_->setText(LiteralCaption(QString::fromStdString(options.delay)));
+    delay_->setToolButtonStyle(options.delay.empty() ? Qt::ToolButtonIconOnly : Qt::ToolButtonTextBesideIcon);
+    SetHint(*delay_, Lng(Text::PostponedSending));
+    security_->setText(SecurityText(options));
+    SetHint(*security_, options.usePgp || options.useSmime ? Lng(Text::PrivacyAndSecurityOptions)
+                                                           : Lng(Text::ThisMessageWillBeSent));
+    ShowSwitches();
+}
+
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <QStatusBar>
+#include <vector>
+
+#include "ui/definitions/Identifiers.h"
+
+class QLabel;
+class QToolButton;
+
+namespace mailer::editor {
+
+class TMsgEditor;
+
+// Shows the state of an editor's text and the options of its message. Its buttons run the editor's commands.
+class EditorStatusBar final : public QStatusBar {
+public:
+    explicit EditorStatusBar(TMsgEditor& editor);
+
+private:
+    QToolButton* AddButton(const char* name, const QString& hint);
+    QToolButton* AddMenuButton(const char* name, NameId popup, const QString& hint);
+    void AddSwitch(const char* command);
+    void ShowPopup(QToolButton& button, NameId popup);
+
+    void ShowModified();
+    void ShowTextState();
+    void ShowOptions();
+    void ShowSwitches();
+
+    TMsgEditor& editor_;
+    QLabel *modified_, *caret_;
+    QToolButton *insert_, *block_, *priority_, *account_, *delay_, *kind_, *charset_, *security_;
+    std::vector<std::pair<NameId, QToolButton*>> switches_;
+    int shownBlock_ = -1;
+};
+
+}

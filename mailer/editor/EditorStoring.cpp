@@ -1,0 +1,381 @@
+#include "editor/EditorStoring.h"
+
+#include <QEventLoop>
+#include <QScopedValueRollback>
+#include <algorithm>
+
+#include "core/FileNames.h"
+#include "core/LocalTime.h"
+#include "core/Log.h"
+#include "editor/AttachmentPane.h"
+#include "editor/MsgEditor.h"
+#include "editor/TextNames.h"
+#include "editor/dialogs/Questions.h"
+#include "editor/draft/Background.h"
+#include "editor/draft/Delay.h"
+#include "message/content/AttachmentFiles.h"
+#include "message/rfc822/AddressList.h"
+#include "store/config/Confirmations.h"
+#include "ui/base/Lng.h"
+#include "ui/dialogs/FileDialogs.h"
+#include "ui/headergrid/HeaderEditorItems.h"
+#include "ui/shell/MessageWindows.h"
+
+namespace mailer::editor {
+
+namespace {
+
+using State = DraftSession::State;
+
+constexpr std::chrono::seconds kLongestWait{60};
+constexpr int kLongestSavePeriod = 24 * 60 * 60;
+
+Answer Ask(QWidget* owner, TextId text, Buttons buttons, Answer preset) {
+    Prompt question;
+    question.text = GetLng(text);
+    question.buttons = buttons;
+    question.icon = PromptIcon::Question;
+    question.preset = preset;
+    return ShowConfirmation(owner, question);
+}
+
+}
+
+const Command<EditorStoring> EditorStoring::kCommands[] = {
+    {"Cancel"_id, &EditorStoring::Run},      {"Draft"_id, &EditorStoring::Run},
+    {"Print"_id, &EditorStoring::Run},       {"SaveAs"_id, &EditorStoring::SaveToFile},
+    {"SaveMessage"_id, &EditorStoring::Run}, {"Send"_id, &EditorStoring::Run},
+    {"Store"_id, &EditorStoring::Run},       {"Store2"_id, &EditorStoring::Run},
+};
+
+EditorStoring::EditorStoring(TMsgEditor& editor)
+    : editor_(editor),
+      session_(std::make_shared<DraftSession>(editor.Context().drafts)),
+      runner_(*this, editor.Commands(), kCommands) {
+    session_->onChange = [this] { SessionChanged(); };
+    editor.Commands().SetVisible({"Print"_id},
+                                 editor.GetServices().interfaces.Find<MessagePrinter>() != nullptr);
+    saveTimer_.setSingleShot(true);
+    connect(&saveTimer_, &QTimer::timeout, this, &EditorStoring::AutoSave);
+    connect(&editor, &TMsgEditor::Edited, this, &EditorStoring::Edited);
+    outboxWatcher_ = editor.GetServices().store.Changes().Watch([this](const FolderChange& change) {
+        const Ref<FolderHandle>& folder = session_->StoredCopy().folder;
+        if (folder && folder->FolderNumber() == change.folder) session_->CheckWhetherSent();
+    });
+    TakeSavedState();
+}
+
+void EditorStoring::Detach() {
+    session_->onChange = {};
+    outboxWatcher_ = {};
+    saveTimer_.stop();
+    session_->Release();
+}
+
+void EditorStoring::TakeSavedState() {
+    saved_ = {editor_.GetDraft(), editor_.GetRevision()};
+    saveTimer_.stop();
+    emit StateChanged();
+}
+
+bool EditorStoring::Differs(const Version& version) const {
+    return editor_.GetRevision() != version.revision || !editor_.GetDraft().IsSameAs(version.draft);
+}
+
+bool EditorStoring::IsModified() const { return Differs(saved_); }
+
+bool EditorStoring::KeepsMessage() const {
+    return session_->StoredCopy().folder || session_->GetState() == State::Sent;
+}
+
+// The timer runs only while there is something to save.
+void EditorStoring::Edited() {
+    if (IsModified() && !editor_.IsFinished()) {
+        session_->Hold();
+        const int period =
+            std::min(editor_.GetServices().settings.Get<"Editor/Autosave">(), kLongestSavePeriod);
+        if (period > 0 && !saveTimer_.isActive()) saveTimer_.start(std::chrono::seconds(period));
+    }
+    emit StateChanged();
+}
+
+void EditorStoring::AutoSave() {
+    // The end of a store restarts the timer.
+    if (!IsModified() || session_->IsBusy()) return;
+    if (isAsking_) return saveTimer_.start();
+    Request(Purpose::AutoSave);
+}
+
+void EditorStoring::Run(TProperty& command) {
+    switch (command.Id()) {
+        case "Cancel"_id:
+            return RequestClose();
+        case "Draft"_id:
+            return Request(Purpose::SaveAndClose);
+        case "Print"_id:
+            return Request(Purpose::Print);
+        case "SaveMessage"_id:
+            return Request(Purpose::Save);
+        case "Send"_id:
+            return Request(Purpose::Send);
+        default:
+            return Request(Purpose::Queue);
+    }
+}
+
+void EditorStoring::Send() { Request(Purpose::Send); }
+
+void EditorStoring::Request(Purpose purpose) {
+    if (isAsking_ || editor_.IsFinished()) return;
+    if (session_->IsBusy()) {
+        if (purpose_ < Purpose::SaveAndClose) waiting_ = purpose;
+        return;
+    }
+    // Ending the edit may expand a nickname, which must not happen while the user is typing it.
+    if (purpose != Purpose::AutoSave) editor_.Header().EndEdit();
+    if (purpose >= Purpose::Queue) return Dispatch(purpose);
+    if (const Status started = StoreMessage(purpose); !started) Report(started.error());
+}
+
+Status EditorStoring::StoreMessage(Purpose purpose, bool recipientsConfirmed) {
+    using Goal = DraftSession::Goal;
+    purpose_ = purpose;
+    Version version{editor_.GetDraft(), editor_.GetRevision()};
+    const bool hadCopy = bool(session_->StoredCopy().folder);
+    const Goal goal = purpose == Purpose::Send    ? Goal::Send
+                      : purpose == Purpose::Queue ? Goal::Queue
+                                                  : Goal::Draft;
+    if (Status started =
+            session_->StoreMessage(version.draft, editor_.Body().GetContent(), goal, recipientsConfirmed);
+        !started)
+        return started;
+    storing_ = std::move(version);
+    isCopyOnlyAutomatic_ =
+        (purpose == Purpose::AutoSave || purpose == Purpose::Print) && (isCopyOnlyAutomatic_ || !hadCopy);
+    // Whatever was typed from now on would not be part of the message.
+    if (purpose >= Purpose::Queue) editor_.setEnabled(false);
+    emit StateChanged();
+    return {};
+}
+
+// ---- Sending
+
+void EditorStoring::Dispatch(Purpose purpose) {
+    const QScopedValueRollback asking(isAsking_, true);
+    purpose_ = purpose;
+    if (!CheckHeader(editor_.GetDraft())) return;
+    for (const auto& check : checksBeforeSending)
+        if (!check()) return;
+
+    const Draft draft = editor_.GetDraft();
+    const DraftServices& services = editor_.Context().drafts;
+    const Result<Protection> protection =
+        ChooseProtection(draft, editor_.Body().GetContent(), services.maker, services.hooks);
+    if (!protection) return Report(protection.error());
+    if (draft.quotesSecret && !protection->encrypt &&
+        Ask(&editor_, NamedText::EdQuotesSecret, Buttons::YesNo, Answer::No) != Answer::Yes)
+        return;
+    if (!ConfirmSending(draft, purpose)) return;
+    const bool needsTyping = !protection->encrypt && draft.account->Get(AccountProperty::ConfirmUnencrypted);
+    if (needsTyping && !ConfirmUnencryptedSend(&editor_, draft.Recipients())) return;
+    // The program may have been told to end during a question.
+    if (session_->IsBusy() || editor_.IsFinished()) return;
+    if (!draft.options.delay.empty()) purpose = Purpose::Queue;
+    if (const Status started = StoreMessage(purpose, needsTyping); !started) Report(started.error());
+}
+
+bool EditorStoring::CheckHeader(const Draft& draft) {
+    const auto refuse = [&](TextId text, const char* field) {
+        editor_.Activate();
+        ShowMessage(&editor_, Lng(text), PromptIcon::Warning);
+        editor_.Focus(QLatin1String(field));
+        return false;
+    };
+    if (Trim(draft.Get("From")).empty()) return refuse(Text::YouCannotLeaveFROMField, "From");
+    if (draft.Recipients().empty()) return refuse(Text::YouCannotLeaveTOField, "To");
+    if (editor_.Attachments().IsLoading()) return refuse(NamedText::EdStillAttaching, "");
+    if (!Trim(draft.Get("Subject")).empty()) return true;
+
+    Services& services = editor_.GetServices();
+    const Answer answer =
+        Confirmations(services.config, services.prompts).Ask(Confirmation::EmptySubject, Buttons::YesNo);
+    if (answer == Answer::No) editor_.Focus(QStringLiteral("Subject"));
+    return answer == Answer::Yes;
+}
+
+bool EditorStoring::ConfirmSending(const Draft& draft, Purpose purpose) {
+    if (purpose != Purpose::Send) return true;
+    Services& services = editor_.GetServices();
+    if (!draft.options.delay.empty()) {
+        if (!editor_.Context().drafts.hooks.events) return true; // Storing refuses it with the reason.
+        const LocalTime now = ToLocal(services.clock.NowSeconds());
+        const auto local =
+            DelayToDateTime(draft.options.delay, std::chrono::local_days(now.date) + now.sinceMidnight);
+        const auto day = std::chrono::floor<std::chrono::days>(local);
+        const auto due = FromLocal(std::chrono::year_month_day(day), local - day);
+        return Confirmations(services.config, services.prompts)
+            .Confirm(Confirmation::PostponedSending, Buttons::OkCancel,
+                     {FormatLocalTime(due, DateStyle::Short, DateStyle::None),
+                      FormatLocalTime(due, DateStyle::None, DateStyle::Medium)});
+    }
+    if (!draft.account->Get(AccountProperty::ConfirmImmediateSend)) return true;
+    const Prompt question{GetLng(Text::SendAMessage),
+                          GetLng(Text::SendTheMessage),
+                          Buttons::YesNo,
+                          PromptIcon::Question,
+                          Answer::Yes,
+                          GetLng(Text::AlwaysConfirmImmediateSending),
+                          {}};
+    bool keepsAsking = true;
+    const Answer answer = ShowConfirmation(&editor_, question, &keepsAsking);
+    if (!keepsAsking) draft.account->Set(AccountProperty::ConfirmImmediateSend, false);
+    return answer == Answer::Yes;
+}
+
+// ---- Outcomes
+
+void EditorStoring::SessionChanged() {
+    const State state = session_->GetState();
+    if (state == State::Stored) Stored();
+    if (state == State::Failed) Failed();
+    if (state == State::Sent && !IsModified()) editor_.Finish();
+    emit StateChanged();
+}
+
+void EditorStoring::Stored() {
+    saved_ = *std::exchange(storing_, {});
+    reportedFailure_.clear();
+    if (purpose_ == Purpose::Send) return editor_.hide();
+    if (purpose_ == Purpose::Queue) return editor_.Finish();
+    Edited();
+    if (isWaiting_) return;
+    if (auto* printer = editor_.GetServices().interfaces.Find<MessagePrinter>();
+        printer && purpose_ == Purpose::Print) {
+        const QScopedValueRollback asking(isAsking_, true);
+        printer->Print({{session_->StoredCopy().folder->FolderNumber(), session_->StoredCopy().number}},
+                       &editor_);
+    }
+    if (const std::optional<Purpose> next = std::exchange(waiting_, {})) return Request(*next);
+    if (std::exchange(closeWanted_, false) || purpose_ == Purpose::SaveAndClose) RequestClose();
+}
+
+void EditorStoring::Failed() {
+    const bool wasStored = !std::exchange(storing_, {});
+    const Error error = session_->GetError();
+    if (waiting_ || closeWanted_) reportedFailure_.clear();
+    waiting_.reset();
+    closeWanted_ = false;
+    editor_.setEnabled(true);
+    if (!wasStored) {
+        Edited();
+        if (!isWaiting_) Report(error);
+        return;
+    }
+    editor_.Activate();
+    const Draft draft = editor_.GetDraft();
+    for (const char* field : {"BCC", "CC", "To"})
+        for (const TRFCAddressItem& item : TRFCAddressList(draft.Get(field)))
+            if (error.text.find(item.GetAddress()) != std::string::npos)
+                editor_.Header().ShowRefused(QLatin1String(field), QString::fromStdString(item.GetAddress()));
+    if (!isWaiting_) Report(Error(FormatText(NamedText::EdNotSent, error.text)));
+}
+
+void EditorStoring::Report(const Error& error) {
+    const bool isRepeated = purpose_ == Purpose::AutoSave && error.text == reportedFailure_;
+    reportedFailure_ = error.text;
+    Edited();
+    if (isRepeated) return;
+    if (editor_.isHidden()) editor_.Activate();
+    const QScopedValueRollback asking(isAsking_, true);
+    ShowError(&editor_, error);
+}
+
+// ---- Closing
+
+void EditorStoring::RequestClose() {
+    if (isAsking_) return;
+    if (session_->IsBusy()) {
+        closeWanted_ = true;
+        if (!storing_ || !Differs(*storing_)) editor_.hide();
+        return;
+    }
+    switch (AskAboutClosing()) {
+        case CloseAction::Refuse:
+            return;
+        case CloseAction::Save:
+            return Request(Purpose::SaveAndClose);
+        case CloseAction::DeleteCopy:
+            session_->DeleteStoredCopy();
+            [[fallthrough]];
+        case CloseAction::Close:
+            return editor_.Finish();
+    }
+}
+
+EditorStoring::CloseAction EditorStoring::AskAboutClosing() {
+    const QScopedValueRollback asking(isAsking_, true);
+    editor_.Header().EndEdit();
+    const auto ask = [&](TextId text) {
+        editor_.Activate();
+        return Ask(&editor_, text, Buttons::YesNoCancel, Answer::Yes);
+    };
+    if (IsModified())
+        if (const Answer answer = ask(Text::SaveTheMessage); answer != Answer::No)
+            return answer == Answer::Yes ? CloseAction::Save : CloseAction::Refuse;
+    if (!isCopyOnlyAutomatic_ || !session_->StoredCopy().folder) return CloseAction::Close;
+    const Answer answer = ask(Text::ThisMessageWasAutomaticallySaved);
+    return answer == Answer::Yes  ? CloseAction::Close
+           : answer == Answer::No ? CloseAction::DeleteCopy
+                                  : CloseAction::Refuse;
+}
+
+Status EditorStoring::WaitForStore() {
+    if (session_->GetState() != State::Storing) return {};
+    const QScopedValueRollback waiting(isWaiting_, true);
+    waiting_.reset();
+    closeWanted_ = false;
+    QEventLoop loop;
+    connect(this, &EditorStoring::StateChanged, &loop, [&] {
+        if (session_->GetState() != State::Storing) loop.quit();
+    });
+    QTimer::singleShot(kLongestWait, &loop, &QEventLoop::quit);
+    loop.exec(QEventLoop::ExcludeUserInputEvents);
+    if (session_->GetState() == State::Storing) return Error(GetLng(NamedText::EdSaveTooSlow));
+    return session_->GetState() == State::Failed ? Status(session_->GetError()) : Status();
+}
+
+Status EditorStoring::SaveEditorForRestart() {
+    if (const Status earlier = WaitForStore(); session_->IsBusy()) return earlier;
+    if (editor_.IsFinished() || !IsModified()) return {};
+    if (Status started = StoreMessage(Purpose::Restart); !started) return started;
+    return WaitForStore();
+}
+
+void EditorStoring::SaveToFile(TProperty&) {
+    editor_.Header().EndEdit();
+    const DraftServices& services = editor_.Context().drafts;
+    TSaveDialog dialog;
+    dialog.filter = Lng(NamedText::EdMessageFiles);
+    dialog.defaultExtension = QStringLiteral("eml");
+    dialog.fileName = QString::fromStdString(
+        CleanFileName(ReplaceAll(editor_.GetDraft().Get("Subject"), "/", "_") + ".eml"));
+    if (!dialog.Execute(&editor_)) return;
+
+    AssemblyRequest request{editor_.GetDraft(), editor_.Body().GetContent(), false};
+    const Result<Protection> protection =
+        ChooseProtection(request.draft, request.content, services.maker, services.hooks);
+    if (!protection) return ShowError(&editor_, protection.error());
+    request.protection = *protection;
+    RunInBackground(
+        editor_.GetServices().executor,
+        [&services, request, path = dialog.fileName.toStdString()](std::stop_token stop) -> Status {
+            const Result<AssembledMessage> message = AssembleMessage(request, services.maker, stop);
+            if (!message) return message.error();
+            return SaveAttachmentAs(*MakeRef<TAttach>(BodyOfFile(message->file), Origin::OwnText), path);
+        },
+        [](Status saved) {
+            if (!saved) TellUser(FormatText(NamedText::EdFileNotSaved, saved.error().text));
+        });
+}
+
+}

@@ -1,0 +1,95 @@
+#pragma once
+
+#include <QObject>
+#include <QTimer>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "editor/draft/DraftSession.h"
+#include "ui/controls/CommandTable.h"
+
+namespace mailer::editor {
+
+class TMsgEditor;
+
+// Saves, queues and sends an editor's message, and decides what happens when its window is closed. The
+// message counts as saved only as far as it was taken for a store that has succeeded.
+class EditorStoring final : public QObject {
+    Q_OBJECT
+public:
+    explicit EditorStoring(TMsgEditor& editor);
+    ~EditorStoring() override { Detach(); }
+
+    // Takes the present content as the one that needs no saving.
+    void TakeSavedState();
+    bool IsModified() const;
+    DraftSession& Session() const { return *session_; }
+    // Why the last attempt to store or send failed; empty after a success.
+    const std::string& LastFailure() const { return reportedFailure_; }
+    // Whether a stored or sent message remains after closing.
+    bool KeepsMessage() const;
+
+    // Sends the message after the usual checks and questions. The window closes once the message has left,
+    // and comes back if it could not.
+    void Send();
+    // Further checks before a message is sent or queued, such as of its spelling. False stops.
+    std::vector<std::function<bool()>> checksBeforeSending;
+
+    // Asks if necessary and closes the window, possibly later.
+    void RequestClose();
+
+    enum class CloseAction { Refuse, Close, Save, DeleteCopy };
+    // Asks what is to become of the message, and changes nothing.
+    CloseAction AskAboutClosing();
+    // Stores a modified message as a draft and waits for a limited time, serving events. Shows no error.
+    Status SaveEditorForRestart();
+    // Waits in the same way for a store that is under way.
+    Status WaitForStore();
+
+    // Lets work that has begun go on without the window.
+    void Detach();
+
+signals:
+    // The modified state may have changed, or storing has begun or ended.
+    void StateChanged();
+
+private:
+    enum class Purpose { AutoSave, Save, Print, Restart, SaveAndClose, Queue, Send };
+    struct Version {
+        Draft draft;
+        std::uint64_t revision = 0;
+    };
+
+    static const Command<EditorStoring> kCommands[];
+    void Run(TProperty& command);
+    void SaveToFile(TProperty&);
+
+    bool Differs(const Version& version) const;
+    void Edited();
+    void AutoSave();
+    void Request(Purpose purpose);
+    Status StoreMessage(Purpose purpose, bool recipientsConfirmed = false);
+    void Dispatch(Purpose purpose);
+    bool CheckHeader(const Draft& draft);
+    bool ConfirmSending(const Draft& draft, Purpose purpose);
+    void SessionChanged();
+    void Stored();
+    void Failed();
+    void Report(const Error& error);
+
+    TMsgEditor& editor_;
+    const std::shared_ptr<DraftSession> session_;
+    Version saved_;
+    std::optional<Version> storing_; // what is being stored
+    Purpose purpose_ = Purpose::Save;
+    std::optional<Purpose> waiting_; // asked for while a save was under way
+    bool closeWanted_ = false, isAsking_ = false, isWaiting_ = false;
+    bool isCopyOnlyAutomatic_ = false;
+    std::string reportedFailure_; // Automatic saving opens one box for each reason, not for each attempt.
+    QTimer saveTimer_;
+    EventWatcher outboxWatcher_;
+    CommandRunner<EditorStoring> runner_;
+};
+
+}

@@ -1,0 +1,259 @@
+#include "editor/EditorTemplates.h"
+
+#include <QRandomGenerator>
+#include <QScopedValueRollback>
+#include <algorithm>
+#include <map>
+
+#include "addrbook/AddressBooks.h"
+#include "core/Log.h"
+#include "core/Unicode.h"
+#include "editor/AttachmentPane.h"
+#include "editor/MsgEditor.h"
+#include "editor/controls/TextFiles.h"
+#include "editor/draft/Preparation.h"
+#include "store/config/ConfigDB.h"
+#include "ui/headergrid/HeaderEditorItems.h"
+#include "ui/shell/TemplateWindows.h"
+
+namespace mailer::editor {
+
+using addrbook::TemplateKind;
+
+std::vector<const TQTemplate*> QuickTemplatesOf(const MailStore& store, const TUser& account) {
+    std::map<std::string, const TQTemplate*> byHandle;
+    const auto take = [&](const TUser& owner, bool onlyShared) {
+        for (const TQTemplate* each : store.QuickTemplates(owner).Templates())
+            if (!onlyShared || each->Get(TQTemplate::kShared))
+                byHandle.emplace(FoldCase(each->Get(TQTemplate::kHandle)), each);
+    };
+    if (store.Accounts().FindByNumber(account.Number())) take(account, false);
+    take(store.Root(), false);
+    for (const Ref<TUser>& other : store.Accounts().All())
+        if (other->IsAvailable()) take(*other, true);
+    std::vector<const TQTemplate*> templates;
+    for (const auto& [handle, each] : byHandle) templates.push_back(each);
+    return templates;
+}
+
+std::vector<DynamicItem> QuickTemplateItems(const MailStore& store, const TUser& account,
+                                            const Property<bool>* use) {
+    std::vector<DynamicItem> items;
+    PropertyValue position = 0;
+    for (const TQTemplate* each : QuickTemplatesOf(store, account)) {
+        const std::string name = each->Get(TQTemplate::kName);
+        if (!use || each->Get(*use))
+            items.push_back({.value = position,
+                             .caption = each->Get(TQTemplate::kHandle) + (name.empty() ? "" : " - ") + name});
+        ++position;
+    }
+    return items;
+}
+
+const Command<EditorTemplates> EditorTemplates::kCommands[] = {
+    {"InsCookie"_id, &EditorTemplates::InsertCookie},
+    {"InsertTemplates"_id, &EditorTemplates::InsertChosen},
+    {"Quick"_id, &EditorTemplates::InsertAtWord},
+};
+
+EditorTemplates::EditorTemplates(TMsgEditor& editor)
+    : editor_(editor),
+      processor_(editor.Context().templates, *this),
+      runner_(*this, editor.Commands(), kCommands) {
+    editor.Commands().AddDynamicProvider("Templates"_id, this);
+    connect(&editor.Header(), &TXTHeaderEditorItems::FieldStored, this, [this](const QString& name) {
+        if (name.compare(u"To", Qt::CaseInsensitive) == 0 && !isExpanding_ && IsBodyUntouched()) ApplyAgain();
+    });
+}
+
+EditorTemplates::~EditorTemplates() { editor_.Commands().RemoveDynamicProvider("Templates"_id); }
+
+std::vector<DynamicItem> EditorTemplates::Items(NameId) {
+    return QuickTemplateItems(editor_.GetServices().store, editor_.Account());
+}
+
+std::string EditorTemplates::ChooseTemplate() const {
+    if (setup_.text) return *setup_.text;
+    constexpr struct {
+        std::string (TMailFolder::*ofFolder)() const;
+        const Property<std::string>* ofAccount;
+    } kSources[] = {{&TMailFolder::GetNewMessageTemplate, &AccountProperty::NewMessageTemplate},
+                    {&TMailFolder::GetReplyTemplate, &AccountProperty::ReplyTemplate},
+                    {&TMailFolder::GetForwardTemplate, &AccountProperty::ForwardTemplate}};
+    const auto& source = kSources[static_cast<int>(setup_.kind)];
+    const TMailFolder* folder =
+        setup_.folder ? editor_.GetServices().store.FindFolderByNumber(setup_.folder->FolderNumber())
+                      : nullptr;
+    std::string text = folder ? (folder->*source.ofFolder)() : "";
+    if (Trim(text).empty()) text = editor_.Account().GetTemplate(*source.ofAccount);
+
+    addrbook::AddressBooks* books = editor_.Context().templates.books;
+    const std::string to = editor_.GetDraft().Get("To");
+    if (!books || Trim(to).empty()) return text;
+    text = books->FindRecipientTemplate(&editor_.Account(), to, setup_.kind).value_or(text);
+    if (const Charset* charset =
+            FindCharset(books->FindRecipientCharset(&editor_.Account(), to).value_or("")))
+        editor_.ChangeDraft([&](Draft& draft) { draft.options.charset = charset; });
+    return text;
+}
+
+templates::TEditorTemplate::Applied EditorTemplates::Expand(std::string_view text, bool isFirst) {
+    const QScopedValueRollback expanding(isExpanding_, true);
+    processor_.SetRichExtender(editor_.Body().IsHtml()
+                                   ? std::make_unique<templates::TTemplateRichTextExtenderHtmlRtf>(true)
+                                   : nullptr);
+    return processor_.Apply(text, isFirst);
+}
+
+std::optional<std::string> EditorTemplates::Apply(bool isFirst) {
+    const QScopedValueRollback repeating(isRepeating_, !isFirst);
+    const templates::TEditorTemplate::Applied applied = Expand(ChooseTemplate(), isFirst);
+    if (setup_.body)
+        editor_.Body().SetText(QString::fromStdString(*setup_.body));
+    else
+        editor_.Body().LoadFromTemplate(applied);
+    appliedRevision_ = editor_.GetRevision();
+    FollowAskedKind();
+    return applied.focus;
+}
+
+void EditorTemplates::FollowAskedKind() {
+    const int kind = processor_.state.editorKind;
+    if (kind > 0 && kind != std::exchange(askedKind_, kind))
+        editor_.ChangeEditorType(static_cast<EditorKind>(kind - 1));
+}
+
+void EditorTemplates::ApplyTemplate(Setup setup) {
+    setup_ = std::move(setup);
+    if (!setup_.quickReply.empty()) processor_.state.overrides["QBODY"] = setup_.quickReply;
+    const std::optional<std::string> focus = Apply(true);
+    const Draft draft = editor_.GetDraft();
+    const char* firstEmpty = draft.Get("To").empty() ? "To" : draft.Get("Subject").empty() ? "Subject" : "";
+    editor_.Focus(QString::fromStdString(focus.value_or(firstEmpty)));
+    if (const Status& status = processor_.GetStatus(); !status) TellUser(status.error().text);
+}
+
+bool EditorTemplates::IsBodyUntouched() const { return appliedRevision_ == editor_.GetRevision(); }
+
+void EditorTemplates::ApplyAgain() { Apply(false); }
+
+void EditorTemplates::AccountChanged() {
+    editor_.Commands().RefreshDynamic("Templates"_id);
+    if (isExpanding_) return;
+    setup_.folder = {};
+    if (IsBodyUntouched()) ApplyAgain();
+}
+
+void EditorTemplates::InsertQuickTemplate(const std::string& text) {
+    using Placement = TEditCtl::Placement;
+    editor_.Header().EndEdit();
+    const templates::TEditorTemplate::Applied applied = Expand(text, true);
+    editor_.Body().InsertTemplateText(applied, processor_.state.clearEditor   ? Placement::ReplaceAll
+                                               : processor_.state.isSignature ? Placement::AsSignature
+                                                                              : Placement::AtCaret);
+    editor_.Focus(QString::fromStdString(applied.focus.value_or("")));
+    FollowAskedKind();
+}
+
+void EditorTemplates::InsertChosen(TProperty& choice) {
+    const auto templates = QuickTemplatesOf(editor_.GetServices().store, editor_.Account());
+    if (const auto position = static_cast<std::size_t>(choice.GetInt()); position < templates.size())
+        InsertQuickTemplate(templates[position]->Get(TQTemplate::kText));
+}
+
+void EditorTemplates::InsertAtWord(TProperty&) {
+    const MailStore& store = editor_.GetServices().store;
+    const auto insert = [&](const std::string& text, bool upToSpaces) {
+        editor_.Body().DeleteWordAtCaret(upToSpaces);
+        InsertQuickTemplate(text);
+    };
+    for (const bool upToSpaces : {false, true}) {
+        const std::string word = editor_.Body().GetWordAtCaret(upToSpaces).toStdString();
+        if (const auto text = store.FindQuickTemplate(editor_.Account(), word); text && !word.empty())
+            return insert(*text, upToSpaces);
+    }
+    auto* windows = editor_.GetServices().interfaces.Find<QuickTemplateWindows>();
+    const std::string word = editor_.Body().GetWordAtCaret(false).toStdString();
+    if (const TQTemplate* chosen =
+            windows ? windows->SelectQuickTemplate(&editor_, editor_.Account(), word) : nullptr)
+        insert(chosen->Get(TQTemplate::kText), false);
+}
+
+void EditorTemplates::InsertCookie(TProperty&) {
+    const std::string cookies = editor_.Account().Get(AccountProperty::Cookies);
+    std::vector<std::string_view> lines = Split(cookies, '\n');
+    std::erase_if(lines, [](std::string_view line) { return Trim(line).empty(); });
+    if (lines.empty()) return;
+    const std::string_view line = lines[QRandomGenerator::global()->bounded(quint64(lines.size()))];
+    editor_.Body().InsertText(QString::fromStdString(ExpandCookie(Trim(line), [this](std::string_view name) {
+        const Result<QString> text = ReadTextFile(editor_.Account().GetHomeDir() / name);
+        if (!text) ShowError(&editor_, text.error());
+        return text ? text->toStdString() : std::string();
+    })));
+}
+
+// ---- What macros do to the editor
+
+templates::TemplateEditor::Snapshot EditorTemplates::GetSnapshot() {
+    const Draft draft = editor_.GetDraft();
+    Snapshot snapshot{
+        draft.account, setup_.folder, setup_.original, setup_.quotesHeaders, draft.options.charset, {}, {}};
+    snapshot.omitsOriginalText = setup_.omitsOriginalText;
+    for (const DraftField& field : draft.fields) snapshot.headers[field.name] = field.text;
+    for (const auto& [part, encoding] : draft.attachments)
+        snapshot.attachments.push_back({part->fileName, part->GetSize().bytes});
+    return snapshot;
+}
+
+void EditorTemplates::SetHeader(std::string_view name, std::string_view value) {
+    const bool isAddresses = editor_.GetServices().config.IsAddressHeaderField(name);
+    editor_.ChangeDraft([&](Draft& draft) { draft.Set(name, std::string(value), isAddresses); });
+}
+
+void EditorTemplates::AttachFile(const std::filesystem::path& file) {
+    if (attached_.insert(file).second || !isRepeating_) editor_.Attachments().AttachFiles({file});
+}
+
+std::string EditorTemplates::AttachVCard() { return editor_.Attachments().AttachVCard(); }
+
+void EditorTemplates::SetQuotePrefix(std::string_view initials) {
+    editor_.SetQuotePrefix(QString::fromUtf8(initials.data(), std::ssize(initials)));
+}
+
+void EditorTemplates::SetOption(Option option, bool isOn) {
+    // In the order of Option.
+    constexpr bool DraftOptions::*kMembers[] = {&DraftOptions::split,          &DraftOptions::usePgp,
+                                                &DraftOptions::useSmime,       &DraftOptions::readConfirm,
+                                                &DraftOptions::receiptConfirm, &DraftOptions::sign,
+                                                &DraftOptions::encrypt};
+    // Running the template again must not undo the user's wish for protection.
+    if (isRepeating_ && !isOn && (option == Option::Crypt || option == Option::Sign)) return;
+    editor_.ChangeDraft([&](Draft& draft) { draft.options.*kMembers[static_cast<int>(option)] = isOn; });
+}
+
+void EditorTemplates::SetPgpMime(TemplateEditor::PgpMime mode) {
+    constexpr editor::PgpMime kModes[] = {editor::PgpMime::On, editor::PgpMime::Auto, editor::PgpMime::Off};
+    editor_.ChangeDraft([&](Draft& draft) { draft.options.pgpMime = kModes[static_cast<int>(mode)]; });
+}
+
+void EditorTemplates::SetPriority(int priority) {
+    editor_.ChangeDraft([&](Draft& draft) { draft.options.priority = std::clamp(priority, -1, 1); });
+}
+
+void EditorTemplates::SetCharset(std::string_view name) {
+    editor_.ChangeDraft([&](Draft& draft) { draft.options.charset = FindCharset(name); });
+}
+
+void EditorTemplates::SetDelay(std::string_view delay) {
+    editor_.ChangeDraft([&](Draft& draft) { draft.options.delay = delay; });
+}
+
+void EditorTemplates::SetAccount(TUser& account) {
+    if (!account.IsRoot() && account.IsAccessible()) editor_.SetAccount(account);
+}
+
+void EditorTemplates::SetLanguage(std::string_view language) {
+    emit editor_.LanguageRequested(QString::fromUtf8(language.data(), std::ssize(language)));
+}
+
+}

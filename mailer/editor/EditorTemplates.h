@@ -1,0 +1,90 @@
+#pragma once
+
+#include <QObject>
+#include <optional>
+#include <set>
+
+#include "addrbook/formats/Fields.h"
+#include "templates/EditorTemplate.h"
+#include "ui/controls/CommandTable.h"
+
+namespace mailer::editor {
+
+class TMsgEditor;
+
+// Returns the quick templates that an account may use, by their handles: its own, the common ones, and those
+// that other accounts share. The pointers are valid until the next event.
+std::vector<const TQTemplate*> QuickTemplatesOf(const MailStore& store, const TUser& account);
+// Returns menu entries whose values are positions in that list. `use` selects those with that property.
+std::vector<DynamicItem> QuickTemplateItems(const MailStore& store, const TUser& account,
+                                            const Property<bool>* use = nullptr);
+
+// Fills an editor from its template, again whenever the recipient or the account changes while the body is
+// untouched, and inserts quick templates and cookies.
+class EditorTemplates final : public QObject,
+                              private templates::TemplateEditor,
+                              private IDynamicItemProvider {
+public:
+    explicit EditorTemplates(TMsgEditor& editor);
+    ~EditorTemplates() override;
+
+    struct Setup {
+        addrbook::TemplateKind kind = addrbook::TemplateKind::New;
+        // Without one, the template is the recipient's, else the folder's, else the account's.
+        std::optional<std::string> text = {};
+        // Literal text that takes the place of the template's.
+        std::optional<std::string> body = {};
+        std::string quickReply = {}; // what the macro QBODY yields
+        Ref<FolderHandle> folder = {};
+        Ref<TMsgContent> original = {};
+        bool quotesHeaders = false;
+        bool omitsOriginalText = false;
+    };
+    // Applies the template and gives the focus to what the user will probably write first.
+    void ApplyTemplate(Setup setup);
+
+    // Whether the body is still what the template made it.
+    bool IsBodyUntouched() const;
+    // Replaces the body, whatever it holds.
+    void ApplyAgain();
+    void AccountChanged();
+
+private:
+    static const Command<EditorTemplates> kCommands[];
+    void InsertAtWord(TProperty&);
+    void InsertChosen(TProperty& choice);
+    void InsertCookie(TProperty&);
+    void InsertQuickTemplate(const std::string& text);
+
+    std::string ChooseTemplate() const;
+    templates::TEditorTemplate::Applied Expand(std::string_view text, bool isFirst);
+    std::optional<std::string> Apply(bool isFirst);
+    void FollowAskedKind();
+
+    std::vector<DynamicItem> Items(NameId) override;
+
+    // TemplateEditor
+    Snapshot GetSnapshot() override;
+    void SetHeader(std::string_view name, std::string_view value) override;
+    void AttachFile(const std::filesystem::path& file) override;
+    std::string AttachVCard() override;
+    void SetQuotePrefix(std::string_view initials) override;
+    void SetOption(Option option, bool isOn) override;
+    void SetPgpMime(TemplateEditor::PgpMime mode) override;
+    void SetPriority(int priority) override;
+    void SetCharset(std::string_view name) override;
+    void SetDelay(std::string_view delay) override;
+    void SetAccount(TUser& account) override;
+    void SetLanguage(std::string_view language) override;
+
+    TMsgEditor& editor_;
+    templates::TEditorTemplate processor_;
+    Setup setup_;
+    std::optional<std::uint64_t> appliedRevision_;
+    std::set<std::filesystem::path> attached_; // The template runs again, but attaches each file once.
+    int askedKind_ = 0;
+    bool isExpanding_ = false, isRepeating_ = false;
+    CommandRunner<EditorTemplates> runner_;
+};
+
+}

@@ -1,0 +1,353 @@
+#include "editor/MsgEditor.h"
+
+#include <QApplication>
+#include <QCloseEvent>
+#include <QSplitter>
+#include <QVBoxLayout>
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "editctl/profiles/ViewProfiles.h"
+#include "editctl/search/Searcher.h"
+#include "editctl/view/PlainEd.h"
+#include "editor/AttachmentPane.h"
+#include "editor/EditorStatusBar.h"
+#include "editor/EditorStoring.h"
+#include "editor/EditorTemplates.h"
+#include "editor/OptionCommands.h"
+#include "editor/TextCommands.h"
+#include "editor/TextNames.h"
+#include "editor/completion/Completion.h"
+#include "editor/controls/TextFiles.h"
+#include "editor/draft/Preparation.h"
+#include "store/config/ConfigDB.h"
+#include "ui/base/Glyphs.h"
+#include "ui/base/Lng.h"
+#include "ui/controls/GuiController.h"
+#include "ui/dialogs/FormPlacement.h"
+#include "ui/headergrid/HeaderEditorItems.h"
+#include "ui/shell/OpenLink.h"
+#include "ui/widgets/DragAndDrop.h"
+
+namespace mailer::editor {
+
+namespace {
+
+constexpr QSize kFirstSize(913, 585), kSmallestSize(364, 190);
+constexpr int kLongestTitle = 1000, kSmallestOriginal = 10, kFirstOriginalHeight = 140;
+constexpr std::string_view kTagsField = "X-Message-Tags";
+
+bool IsRecipientField(std::string_view name) {
+    return EqualNoCase(name, "To") || EqualNoCase(name, "CC") || EqualNoCase(name, "BCC");
+}
+
+}
+
+std::vector<DraftField> OfferedFields(const TConfigDB& config) {
+    std::vector<DraftField> fields;
+    for (const TRFCHeader* header : config.HeaderFields()) {
+        const std::string name = header->Get(TRFCHeader::kName);
+        if (header->Get(TRFCHeader::kOffered))
+            fields.push_back(
+                {name, {}, header->Get(TRFCHeader::kAddressList) && !EqualNoCase(name, kTagsField)});
+    }
+    return fields;
+}
+
+TMsgEditor::TMsgEditor(const EditorContext& context, Draft draft)
+    : context_(context),
+      commands_(context.services.controller.Manager().CreateInstance("MEdit"_id)),
+      draft_(std::move(draft)),
+      header_(new TXTHeaderEditorItems),
+      splitter_(new QSplitter(Qt::Vertical)) {
+    Services& services = GetServices();
+    setObjectName(QStringLiteral("MsgEditor"));
+    setAttribute(Qt::WA_QuitOnClose, false);
+    setWindowIcon(Glyph("mail_message_new"));
+    setMinimumSize(kSmallestSize);
+    header_->setObjectName(QStringLiteral("xtHeader"));
+    splitter_->setObjectName(QStringLiteral("Split2"));
+    splitter_->setChildrenCollapsible(false);
+    auto* layout = new QVBoxLayout(new QWidget(this));
+    layout->setContentsMargins({});
+    layout->setSpacing(0);
+    layout->addWidget(header_);
+    layout->addWidget(splitter_, 1);
+    setCentralWidget(layout->parentWidget());
+
+    completion_ = std::make_unique<TWAGHandlerBase>(services, *header_, Account());
+    AddHeaderFields();
+    ShowFields(std::exchange(draft_.fields, {}));
+    attachmentPane_ = new AttachmentPane(*this);
+    attachmentPane_->AcceptDrops(*new TDropTarget(*this));
+    SetEditControl(
+        CreateEditControl(static_cast<EditorKind>(services.settings.Get<"Editor/Format">()), *this));
+    templates_ = std::make_unique<EditorTemplates>(*this);
+    storing_ = std::make_unique<EditorStoring>(*this);
+    textCommands_ = std::make_unique<TextCommands>(*this);
+    optionCommands_ = std::make_unique<OptionCommands>(*this);
+    setStatusBar(new EditorStatusBar(*this));
+
+    connect(header_, &TXTHeaderEditorItems::FieldChanged, this, [this] {
+        ShowTitle();
+        emit Edited();
+    });
+    connect(header_, &TXTHeaderEditorItems::SelectionChanged, this, &TMsgEditor::StateChanged);
+    connect(header_, &TXTHeaderEditorItems::FocusPassed, this,
+            [this](bool forwards) { FocusNextPane(Pane::Header, !forwards); });
+    connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
+        if (now && now->window() == this) emit StateChanged();
+    });
+    settingsWatcher_ = services.settingsChanged.Watch([this] { ApplySettings(); });
+    ApplySettings();
+    emit BodyReplaced();
+    emit DraftChanged();
+    emit StateChanged();
+    services.controller.ApplyLayoutCollection("MEdit"_id, this, {commands_.get()});
+    RestorePlacement();
+    ShowTitle();
+}
+
+// The panes emit signals while they are destroyed, which is after the members.
+TMsgEditor::~TMsgEditor() {
+    blockSignals(true);
+    qApp->disconnect(this);
+    header_->disconnect(this);
+    body_->disconnect(this);
+}
+
+void TMsgEditor::ApplySettings() {
+    header_->Columns().LoadColors(GetServices().settings);
+    for (const TRFCHeader* field : GetServices().config.HeaderFields())
+        header_->SetCaption(QString::fromStdString(field->Get(TRFCHeader::kName)),
+                            QString::fromStdString(field->GetCaption()));
+}
+
+void TMsgEditor::AddHeaderFields() {
+    std::string setting = ToUpperAscii(GetServices().settings.Get<"Editor/Headers">());
+    if (Trim(setting).empty()) setting = "TO:CC:SUBJECT:X-MESSAGE-TAGS";
+    const std::vector<std::string_view> visible = Split(setting, ':');
+    header_->BeginItemsUpdate();
+    for (const DraftField& field : OfferedFields(GetServices().config))
+        header_->AddField(
+            {.name = QString::fromStdString(field.name),
+             .caption = QString::fromStdString(GetServices().config.FindHeaderItem(field.name)->GetCaption()),
+             .isAddrList = field.isAddresses,
+             .visible = std::ranges::count(visible, ToUpperAscii(field.name)) > 0});
+    header_->EndItemsUpdate();
+}
+
+void TMsgEditor::ShowFields(const std::vector<DraftField>& fields) {
+    for (const DraftField& field : fields) {
+        const QString name = QString::fromStdString(field.name), text = QString::fromStdString(field.text);
+        if (header_->GetHeaderFieldText(name) == text) continue;
+        if (header_->FindField(name))
+            header_->SetHeaderFieldText(name, text);
+        else
+            header_->AddField(
+                {.name = name, .caption = name + u':', .text = text, .isAddrList = field.isAddresses});
+        // The user must see who gets the message, and any sender other than the account's.
+        const bool isOtherSender = EqualNoCase(field.name, "From") && field.text != SenderOf(Account());
+        if (!text.isEmpty() && (IsRecipientField(field.name) || isOtherSender))
+            header_->ShowField(name, true);
+    }
+}
+
+QString TMsgEditor::GetField(const char* name) const {
+    return header_->GetHeaderFieldText(QLatin1String(name)).trimmed();
+}
+
+Draft TMsgEditor::GetDraft() const {
+    Draft draft = draft_;
+    for (const TXHeaderField& field : header_->Fields())
+        draft.fields.push_back({field.name.toStdString(), field.text.toStdString(), field.isAddrList});
+    return draft;
+}
+
+void TMsgEditor::ChangeDraft(const std::function<void(Draft&)>& change) {
+    Draft draft = GetDraft();
+    change(draft);
+    const std::vector<DraftField> fields = std::exchange(draft.fields, {});
+    draft_ = std::move(draft);
+    completion_->SetUser(Account());
+    ShowFields(fields);
+    emit DraftChanged();
+    emit Edited();
+}
+
+void TMsgEditor::SetAccount(TUser& account) {
+    if (&account == &Account()) return;
+    ChangeDraft([&](Draft& draft) {
+        SetIdentity(draft, account, nullptr);
+        ApplySecurityDefaults(draft);
+    });
+    templates_->AccountChanged();
+}
+
+std::shared_ptr<TInputHistory> TMsgEditor::GetHistory() const {
+    return GetServices().store.History(Account());
+}
+
+void TMsgEditor::SetEditControl(std::unique_ptr<TEditCtl> control) {
+    const bool hadFocus = body_ && FocusedPane() == Pane::Body;
+    if (body_) {
+        earlierRevisions_ = GetRevision() + 1;
+        control->TakeContentFrom(*body_);
+        body_->disconnect(this);
+    }
+    QWidget& widget = control->GetControl();
+    splitter_->addWidget(&widget);
+    splitter_->setStretchFactor(splitter_->indexOf(&widget), 1);
+    widget.setAccessibleName(Lng(NamedText::EdBody));
+    control->SetViewProfile(profile_);
+    attachmentPane_->AcceptDrops(control->GetDropTarget());
+    body_.swap(control);
+    if (hadFocus) widget.setFocus();
+
+    connect(body_.get(), &TEditCtl::Changed, this, &TMsgEditor::Edited);
+    connect(body_.get(), &TEditCtl::Changed, this, &TMsgEditor::StateChanged);
+    connect(body_.get(), &TEditCtl::StateChanged, this, &TMsgEditor::StateChanged);
+    connect(body_.get(), &TEditCtl::BackTabPressed, this, [this] { FocusNextPane(Pane::Body, true); });
+    connect(body_.get(), &TEditCtl::BeforePopup, this, [this] {
+        emit StateChanged();
+        body_->SetPopupMenu(GetServices().controller.PopupMenu(this, "MEdit_TextPopup"_id));
+    });
+    connect(body_.get(), &TEditCtl::LinkClicked, this,
+            [this](const QString& link) { OpenLink(GetServices(), link.toStdString(), this); });
+}
+
+void TMsgEditor::ChangeEditorType(EditorKind kind) {
+    std::unique_ptr<TEditCtl> control = CreateEditControl(kind, *this);
+    if (control->Kind() == body_->Kind()) return;
+    const bool wasUntouched = templates_->IsBodyUntouched();
+    SetEditControl(std::move(control));
+    emit BodyReplaced();
+    if (wasUntouched) templates_->ApplyAgain();
+    emit StateChanged();
+    emit Edited();
+}
+
+void TMsgEditor::SetViewProfile(std::uint32_t profile) {
+    profile_ = profile;
+    body_->SetViewProfile(profile);
+    if (original_) original_->SetStyleProvider(editctl::GetViewStyleProvider(profile));
+}
+
+void TMsgEditor::SetOriginalText(const QString& text) {
+    using editctl::TPlainEdW;
+    if (!original_) {
+        original_ = new TPlainEdW;
+        original_->setObjectName(QStringLiteral("pnOMsgAligner"));
+        original_->setAccessibleName(Lng(NamedText::EdOriginal));
+        original_->setFrameShape(QFrame::NoFrame);
+        original_->UseEmailText();
+        original_->SetStyleProvider(editctl::GetViewStyleProvider(profile_));
+        editctl::ApplyViewerPreferences(*original_);
+        original_->SetWordWrap(true);
+        AttachTextFiler(*original_);
+        auto* searcher = new editctl::TWMESearcher(*original_, "SearchText", "ReplaceText");
+        searcher->getHistory = [this] { return GetHistory(); };
+        splitter_->insertWidget(0, original_);
+
+        connect(original_, &TPlainEdW::SelectionChanged, this, &TMsgEditor::StateChanged);
+        connect(original_, &TPlainEdW::CaretMoved, this, &TMsgEditor::StateChanged);
+        connect(original_, &TPlainEdW::TabPressed, this, [this] {
+            FocusNextPane(Pane::Original, QApplication::keyboardModifiers() & Qt::ShiftModifier);
+        });
+        connect(original_, &TPlainEdW::BeforePopup, this, [this] {
+            original_->SetPopupMenu(GetServices().controller.PopupMenu(this, "MEdit_TextPopup"_id));
+        });
+        connect(original_, &TPlainEdW::LinkClicked, this,
+                [this](const QString& link) { OpenLink(GetServices(), link.toStdString(), this); });
+    }
+    original_->SetText(text);
+    ShowOriginalText(GetServices().settings.Get<"Editor/Show original text">());
+    emit DraftChanged();
+}
+
+void TMsgEditor::ShowOriginalText(bool shown) {
+    if (!original_) return;
+    original_->setVisible(shown);
+    const int stored = GetServices().settings.Get<"Editor/OrgTextHeight">();
+    const int wanted = std::min(stored > kSmallestOriginal ? stored : kFirstOriginalHeight, height() / 2);
+    if (shown) splitter_->setSizes({wanted, height() - wanted});
+}
+
+TMsgEditor::Pane TMsgEditor::FocusedPane() const {
+    QWidget* focused = focusWidget();
+    if (focused && header_->isAncestorOf(focused)) return Pane::Header;
+    if (focused && original_ && original_->isAncestorOf(focused)) return Pane::Original;
+    return focused && attachmentPane_->isAncestorOf(focused) ? Pane::Attachments : Pane::Body;
+}
+
+void TMsgEditor::Focus(const QString& field) {
+    if (field.isEmpty() || !header_->FocusField(field)) body_->GetControl().setFocus();
+}
+
+void TMsgEditor::FocusNextPane(Pane from, bool backwards) {
+    QWidget* const panes[] = {header_, original_, &body_->GetControl(), attachmentPane_->widget()};
+    constexpr int kCount = std::size(panes);
+    for (int step = 1; step <= kCount; ++step) {
+        QWidget* pane = panes[(static_cast<int>(from) + kCount + (backwards ? -step : step)) % kCount];
+        if (pane && pane->isVisible())
+            return pane->setFocus(backwards ? Qt::BacktabFocusReason : Qt::TabFocusReason);
+    }
+}
+
+void TMsgEditor::ShowTitle() {
+    const QString caption = Lng(NamedText::EdCaption), to = GetField("To").left(kLongestTitle);
+    // Qt reads "[*]" as a placeholder.
+    setWindowTitle(to.isEmpty() ? caption
+                                : QString(caption + QStringLiteral(" -> ") + to)
+                                      .replace(QStringLiteral("[*]"), QStringLiteral("[*][*]")));
+}
+
+void TMsgEditor::Activate() {
+    setWindowState(windowState() & ~Qt::WindowMinimized);
+    show();
+    raise();
+    activateWindow();
+}
+
+void TMsgEditor::closeEvent(QCloseEvent* event) {
+    event->setAccepted(isFinished_);
+    if (!isFinished_) storing_->RequestClose();
+}
+
+void TMsgEditor::Finish() {
+    if (std::exchange(isFinished_, true)) return;
+    SavePlacement();
+    if (storing_->KeepsMessage()) completion_->RememberHeaderHistory();
+    storing_->Detach();
+    hide();
+    attachmentPane_->hide();
+    emit Finished();
+}
+
+void TMsgEditor::RestorePlacement() {
+    const Settings& settings = GetServices().settings;
+    const QRect place(settings.Get<"Editor/Left">(), settings.Get<"Editor/Top">(), 1, 1);
+    const QSize size(settings.Get<"Editor/Width">(), settings.Get<"Editor/Height">());
+    const bool isSized =
+        !size.isEmpty() && size.width() <= QWIDGETSIZE_MAX && size.height() <= QWIDGETSIZE_MAX;
+    resize(isSized ? size : kFirstSize);
+    const bool isPlaced = place.x() != setting_tables::kUnset && place.y() != setting_tables::kUnset;
+    commands_->SetBool("StorePos"_id, isPlaced);
+    if (isPlaced) PlaceFormOnScreen(*this, {place.topLeft(), this->size()});
+    if (settings.Get<"Editor/Maximized">()) setWindowState(Qt::WindowMaximized);
+}
+
+void TMsgEditor::SavePlacement() {
+    Settings& settings = GetServices().settings;
+    const QRect place = PlaceOfForm(*this);
+    const bool keepsPosition = commands_->GetBool("StorePos"_id);
+    settings.Set<"Editor/Maximized">(isMaximized());
+    settings.Set<"Editor/Width">(place.width());
+    settings.Set<"Editor/Height">(place.height());
+    settings.Set<"Editor/Left">(keepsPosition ? place.x() : setting_tables::kUnset);
+    settings.Set<"Editor/Top">(keepsPosition ? place.y() : setting_tables::kUnset);
+    if (original_ && !original_->isHidden()) settings.Set<"Editor/OrgTextHeight">(original_->height());
+    attachmentPane_->SaveAttachPaneState();
+}
+
+}

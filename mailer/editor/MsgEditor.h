@@ -1,0 +1,141 @@
+#pragma once
+
+#include <QMainWindow>
+#include <functional>
+#include <memory>
+
+#include "editor/controls/EditCtl.h"
+#include "editor/draft/DraftSession.h"
+#include "ui/shell/Services.h"
+
+class QSplitter;
+
+namespace mailer {
+class TPropertyCollection;
+class TXTHeaderEditorItems;
+}
+namespace mailer::editctl {
+class TPlainEdW;
+}
+
+namespace mailer::editor {
+
+class AttachmentPane;
+class EditorStoring;
+class EditorTemplates;
+class OptionCommands;
+class TextCommands;
+class TWAGHandlerBase;
+
+// What all editors share. It outlives them.
+struct EditorContext {
+    Services& services;
+    const templates::TemplateHelp& templates;
+    const DraftServices& drafts;
+};
+
+// The window in which one message is written. It holds the message and the panes; its commands are in the
+// classes that it creates. Get one from EditorFeature::OpenMessageEditor. Main thread only.
+class TMsgEditor final : public QMainWindow, private EditHost {
+    Q_OBJECT
+public:
+    TMsgEditor(const EditorContext& context, Draft draft);
+    ~TMsgEditor() override;
+
+    const EditorContext& Context() const { return context_; }
+    Services& GetServices() const { return context_.services; }
+    // The window's instance of "MEdit".
+    TPropertyCollection& Commands() const { return *commands_; }
+    TXTHeaderEditorItems& Header() const { return *header_; }
+    TWAGHandlerBase& Completion() const { return *completion_; }
+    // The object is replaced when the kind changes.
+    TEditCtl& Body() const { return *body_; }
+    // Null unless the message is a reply that quotes.
+    editctl::TPlainEdW* OriginalPane() const { return original_; }
+    AttachmentPane& Attachments() const { return *attachmentPane_; }
+    EditorTemplates& Templates() const { return *templates_; }
+    EditorStoring& Storing() const { return *storing_; }
+
+    // ---- The message
+
+    TUser& Account() const { return *draft_.account; }
+    // Returns everything but the body, including what is being typed into the header.
+    Draft GetDraft() const;
+    // Lets `change` edit the result of GetDraft, and shows the outcome.
+    void ChangeDraft(const std::function<void(Draft&)>& change);
+    // Gives the message the account's identity and security defaults, and its template if nothing was typed.
+    void SetAccount(TUser& account);
+    void ChangeEditorType(EditorKind kind);
+    void SetViewProfile(std::uint32_t profile);
+    void SetOriginalText(const QString& text);
+    void ShowOriginalText(bool shown);
+    // Changes with every change of the body, also across a change of its kind.
+    std::uint64_t GetRevision() const { return earlierRevisions_ + body_->GetRevision(); }
+
+    QString GetQuotePrefix() const override { return quotePrefix_; }
+    void SetQuotePrefix(const QString& initials) { quotePrefix_ = initials; }
+    std::shared_ptr<TInputHistory> GetHistory() const override;
+
+    // ---- The window
+
+    enum class Pane { Header, Original, Body, Attachments };
+    Pane FocusedPane() const;
+    // Focuses a header field, or the body if the name is empty.
+    void Focus(const QString& field);
+    // Shows the window and brings it to the front.
+    void Activate();
+    // Closes the window without a question. It is deleted later.
+    void Finish();
+    bool IsFinished() const { return isFinished_; }
+
+signals:
+    // The account, an option or the list of attachments has changed.
+    void DraftChanged();
+    // Anything that is stored with the message has changed.
+    void Edited();
+    // The focus, a selection, the caret or a state of the body has changed.
+    void StateChanged();
+    // Body() is a new object.
+    void BodyReplaced();
+    // A template names the languages for spelling.
+    void LanguageRequested(const QString& languages);
+    void Finished();
+
+protected:
+    void closeEvent(QCloseEvent* event) override;
+
+private:
+    QString GetField(const char* name) const;
+    void AddHeaderFields();
+    void ShowFields(const std::vector<DraftField>& fields);
+    void SetEditControl(std::unique_ptr<TEditCtl> control);
+    void FocusNextPane(Pane from, bool backwards);
+    void ShowTitle();
+    void ApplySettings();
+    void RestorePlacement();
+    void SavePlacement();
+
+    const EditorContext& context_;
+    const std::unique_ptr<TPropertyCollection> commands_;
+    Draft draft_; // Its fields are empty: the header grid holds them.
+    TXTHeaderEditorItems* const header_;
+    QSplitter* const splitter_;
+    editctl::TPlainEdW* original_ = nullptr;
+    AttachmentPane* attachmentPane_ = nullptr;
+    std::unique_ptr<TWAGHandlerBase> completion_;
+    std::unique_ptr<TEditCtl> body_;
+    std::unique_ptr<EditorTemplates> templates_;
+    std::unique_ptr<EditorStoring> storing_;
+    std::unique_ptr<TextCommands> textCommands_;
+    std::unique_ptr<OptionCommands> optionCommands_;
+    std::uint64_t earlierRevisions_ = 0;
+    std::uint32_t profile_ = 0;
+    QString quotePrefix_;
+    bool isFinished_ = false;
+    EventWatcher settingsWatcher_;
+};
+
+// Returns the empty fields that the header grid offers.
+std::vector<DraftField> OfferedFields(const TConfigDB& config);
+
+}

@@ -1,0 +1,303 @@
+#include "editor/OptionCommands.h"
+
+#include <algorithm>
+
+#include "core/Texts.h"
+#include "editctl/view/PlainEd.h"
+#include "editor/EditorStoring.h"
+#include "editor/MsgEditor.h"
+#include "editor/completion/Completion.h"
+#include "editor/dialogs/DelayDialog.h"
+#include "store/config/ConfigDB.h"
+#include "ui/controls/GuiController.h"
+#include "ui/headergrid/HeaderEditorItems.h"
+#include "ui/shell/AccountWindows.h"
+#include "ui/shell/AddressWindows.h"
+#include "ui/shell/OpenLink.h"
+#include "ui/shell/UserRights.h"
+
+namespace mailer::editor {
+
+namespace {
+
+constexpr struct Switch {
+    NameId id;
+    bool DraftOptions::*member;
+} kSwitches[] = {{"ApplyPGP"_id, &DraftOptions::usePgp},
+                 {"ApplySMIME"_id, &DraftOptions::useSmime},
+                 {"Crypt"_id, &DraftOptions::encrypt},
+                 {"RcptConfirm"_id, &DraftOptions::receiptConfirm},
+                 {"ReadConfirm"_id, &DraftOptions::readConfirm},
+                 {"Sign"_id, &DraftOptions::sign},
+                 {"Split"_id, &DraftOptions::split}};
+
+constexpr NameId kPriorities[] = {"Low"_id, "Normal"_id, "High"_id}; // from -1
+constexpr NameId kPgpMimeModes[] = {"auto"_id, "on"_id, "off"_id};   // in the order of PgpMime
+constexpr NameId kQueries[] = {"AddrFavs"_id,       "EditorAccounts"_id,   "EditorCharsets"_id,
+                               "EditorProfiles"_id, "GetMessageDelays"_id, "HeadersView"_id,
+                               "MsgFormatItems"_id};
+
+// The menu would be too long with every character set. Accounts, recipients and templates may name any other.
+constexpr std::string_view kCommonCharsets[] = {
+    "utf-8",        "iso-8859-1",   "iso-8859-15", "windows-1252", "iso-8859-2",  "windows-1250",
+    "windows-1257", "koi8-r",       "koi8-u",      "windows-1251", "iso-8859-7",  "iso-8859-9",
+    "windows-1255", "windows-1256", "windows-874", "windows-1258", "iso-2022-jp", "shift_jis",
+    "gb2312",       "big5",         "euc-kr"};
+
+int PositionOf(std::span<const NameId> values, const TProperty& choice) {
+    return static_cast<int>(std::ranges::find(values, choice.GetInt()) - values.begin());
+}
+
+}
+
+const Command<OptionCommands> OptionCommands::kCommands[] = {
+    {"ActiveAccount"_id, &OptionCommands::SetAccount},
+    {"AddrFavs"_id, &OptionCommands::AddFavourite},
+    {"AddressPicker"_id, &OptionCommands::PickRecipients},
+    {"AdvanceAddressSearch"_id, &OptionCommands::SearchAddress},
+    {"ApplyPGP"_id, &OptionCommands::SetSwitch},
+    {"ApplySMIME"_id, &OptionCommands::SetSwitch},
+    {"Configure"_id, &OptionCommands::EditAccount},
+    {"Crypt"_id, &OptionCommands::SetSwitch},
+    {"EdSetDefault"_id, &OptionCommands::SetDefaultKind},
+    {"EditMsgDelays"_id, &OptionCommands::EditAccount},
+    {"EditShortcuts"_id, &OptionCommands::Customize},
+    {"GPMIME"_id, &OptionCommands::SetPgpMime},
+    {"HeadersView"_id, &OptionCommands::ShowHeader},
+    {"MessageDelay"_id, &OptionCommands::ApplyMessageDelay},
+    {"MessageDelaySave"_id, &OptionCommands::ApplyMessageDelay},
+    {"Messageformat"_id, &OptionCommands::SetKind},
+    {"MsgDelayNone"_id, &OptionCommands::ApplyMessageDelay},
+    {"MsgDelayNoneSave"_id, &OptionCommands::ApplyMessageDelay},
+    {"MsgDelayUser"_id, &OptionCommands::ApplyMessageDelay},
+    {"MsgDelayUserSave"_id, &OptionCommands::ApplyMessageDelay},
+    {"Priority"_id, &OptionCommands::SetPriority},
+    {"RcptConfirm"_id, &OptionCommands::SetSwitch},
+    {"ReadConfirm"_id, &OptionCommands::SetSwitch},
+    {"ShowOrigin"_id, &OptionCommands::ShowOriginal},
+    {"Sign"_id, &OptionCommands::SetSwitch},
+    {"Split"_id, &OptionCommands::SetSwitch},
+    {"StorePos"_id, &OptionCommands::KeepPosition},
+    {"ViewerProfile"_id, &OptionCommands::SetProfile},
+    {"XLats"_id, &OptionCommands::SetCharset},
+};
+
+OptionCommands::OptionCommands(TMsgEditor& editor)
+    : editor_(editor), runner_(*this, editor.Commands(), kCommands) {
+    TPropertyCollection& commands = editor.Commands();
+    const Interfaces& interfaces = editor.GetServices().interfaces;
+    for (const NameId query : kQueries) commands.AddDynamicProvider(query, this);
+    commands.SetVisible({"AddressPicker"_id}, interfaces.Find<AddressPicker>() != nullptr);
+    commands.SetVisible({"Configure"_id, "EditMsgDelays"_id}, interfaces.Find<AccountEditor>() != nullptr);
+    if (const auto* rights = interfaces.Find<UserRights>())
+        commands.SetEnabled({"mePrefs"_id, "EditShortcuts"_id}, !rights->Has(Restriction::Editor));
+    commands.SetInt("ViewerProfile"_id, 0, &runner_);
+    connect(&editor, &TMsgEditor::DraftChanged, this, &OptionCommands::ShowOptions);
+    connect(&editor, &TMsgEditor::BodyReplaced, this, &OptionCommands::ShowKind);
+    connect(&editor.Header(), &TXTHeaderEditorItems::FieldFocused, this, &OptionCommands::ShowHeaderState);
+}
+
+OptionCommands::~OptionCommands() {
+    for (const NameId query : kQueries) editor_.Commands().RemoveDynamicProvider(query);
+}
+
+std::vector<DynamicItem> OptionCommands::Items(NameId query) {
+    Services& services = editor_.GetServices();
+    std::vector<DynamicItem> items;
+    const auto add = [&](PropertyValue value, std::string caption) {
+        items.push_back({.value = value, .caption = std::move(caption)});
+    };
+    switch (query) {
+        case "AddrFavs"_id:
+            for (const QString& address : editor_.Completion().Favourites())
+                add(std::ssize(items), address.toStdString());
+            break;
+        case "EditorAccounts"_id:
+            for (const Ref<TUser>& account : services.store.Accounts().All())
+                if (account->IsAvailable()) add(account->Number(), account->GetName());
+            break;
+        case "EditorCharsets"_id:
+            add(0, GetLng(Text::None));
+            for (const Charset* charset : AllCharsets())
+                if (charset == shownCharset_ || charset->IsUserTable() ||
+                    std::ranges::count(kCommonCharsets, charset->Name()))
+                    add(charset->Key(), charset->DisplayText());
+            break;
+        case "EditorProfiles"_id:
+            add(0, GetLng(Text::GenericProfile));
+            for (const TMsgViewerProfile* profile : services.config.All<TMsgViewerProfile>())
+                add(profile->StorageId(), profile->Get(TMsgViewerProfile::kName));
+            break;
+        case "GetMessageDelays"_id:
+            for (const auto& [caption, code] : editor_.Account().GetPostponedSendingChoices())
+                add(std::ssize(items), caption + " (" + code + ")");
+            break;
+        case "HeadersView"_id:
+            for (const TXHeaderField& field : editor_.Header().Fields())
+                add(std::ssize(items), field.caption.chopped(field.caption.endsWith(u':')).toStdString());
+            break;
+        default:
+            for (const EditorKind kind : AvailableEditorKinds())
+                add(static_cast<int>(kind), EditorKindName(kind).toStdString());
+    }
+    return items;
+}
+
+void OptionCommands::ShowOptions() {
+    TPropertyCollection& commands = editor_.Commands();
+    const TUser& account = editor_.Account();
+    const DraftOptions options = editor_.GetDraft().options;
+    for (const Switch& each : kSwitches) commands.SetBool(each.id, options.*each.member, &runner_);
+    // A wish that is set must remain removable.
+    commands.SetEnabled({"Sign"_id}, options.usePgp || options.useSmime || options.sign);
+    commands.SetEnabled({"Crypt"_id}, options.usePgp || options.useSmime || options.encrypt);
+    commands.SetInt("GPMIME"_id, kPgpMimeModes[static_cast<int>(options.pgpMime)], &runner_);
+    commands.SetInt("Priority"_id, kPriorities[options.priority + 1], &runner_);
+    commands.SetInt("ActiveAccount"_id, account.Number(), &runner_);
+    commands.SetVisible({"Store2"_id}, account.Get(AccountProperty::DeferredDelivery));
+    commands.SetVisible({"Store"_id}, !account.Get(AccountProperty::DeferredDelivery));
+    if (std::exchange(shownAccount_, account.Number()) != account.Number())
+        commands.RefreshDynamic("GetMessageDelays"_id);
+
+    commands.SetInt("XLats"_id, options.charset ? options.charset->Key() : 0, &runner_);
+    if (std::exchange(shownCharset_, options.charset) != options.charset) {
+        commands.RefreshDynamic("EditorCharsets"_id);
+        const TMsgViewerProfile* profile =
+            options.charset ? editor_.GetServices().config.FindProfileByKeyword(options.charset->Name())
+                            : nullptr;
+        commands.SetInt("ViewerProfile"_id, profile ? profile->StorageId() : 0, &runner_);
+        SetProfile(*commands.FindProperty("ViewerProfile"_id));
+    }
+
+    const auto delays = account.GetPostponedSendingChoices();
+    const auto delay = std::ranges::find(delays, options.delay, &TUser::PostponedChoice::code);
+    std::vector<PropertyValue> chosen;
+    if (delay != delays.end()) chosen.push_back(delay - delays.begin());
+    commands.SetBool("MsgDelayNone"_id, options.delay.empty(), &runner_);
+    commands.SetBool("MsgDelayUser"_id, !options.delay.empty() && chosen.empty(), &runner_);
+    commands.FindProperty("MessageDelay"_id)->SetSelection(chosen, &runner_);
+
+    const editctl::TPlainEdW* original = editor_.OriginalPane();
+    commands.SetEnabled({"ShowOrigin"_id}, original != nullptr);
+    commands.SetBool("ShowOrigin"_id, original && !original->isHidden(), &runner_);
+    ShowHeaderState();
+}
+
+void OptionCommands::ShowHeaderState() {
+    const std::vector<TXHeaderField> fields = editor_.Header().Fields();
+    std::vector<PropertyValue> visible;
+    for (std::size_t i = 0; i < fields.size(); ++i)
+        if (fields[i].visible) visible.push_back(static_cast<PropertyValue>(i));
+    editor_.Commands().FindProperty("HeadersView"_id)->SetSelection(visible, &runner_);
+    editor_.Commands().SetEnabled({"AdvanceAddressSearch"_id, "AddrFavs"_id},
+                                  editor_.Header().HasAdvancedSearch());
+}
+
+void OptionCommands::ShowKind() {
+    const int kind = static_cast<int>(editor_.Body().Kind());
+    editor_.Commands().SetInt("Messageformat"_id, kind, &runner_);
+    editor_.Commands().SetBool("EdSetDefault"_id,
+                               kind == editor_.GetServices().settings.Get<"Editor/Format">(), &runner_);
+}
+
+void OptionCommands::SetSwitch(TProperty& option) {
+    const auto member = std::ranges::find(kSwitches, option.Id(), &Switch::id)->member;
+    editor_.ChangeDraft([&](Draft& draft) { draft.options.*member = option.GetBool(); });
+}
+
+void OptionCommands::SetPriority(TProperty& choice) {
+    editor_.ChangeDraft(
+        [&](Draft& draft) { draft.options.priority = PositionOf(kPriorities, choice) % 3 - 1; });
+}
+
+void OptionCommands::SetPgpMime(TProperty& choice) {
+    editor_.ChangeDraft([&](Draft& draft) {
+        draft.options.pgpMime = static_cast<PgpMime>(PositionOf(kPgpMimeModes, choice) % 3);
+    });
+}
+
+void OptionCommands::SetCharset(TProperty& choice) {
+    const auto key = static_cast<std::uint32_t>(choice.GetInt());
+    editor_.ChangeDraft([&](Draft& draft) { draft.options.charset = key ? FindCharsetByKey(key) : nullptr; });
+}
+
+void OptionCommands::SetAccount(TProperty& choice) {
+    const Ref<TUser> account =
+        editor_.GetServices().store.Accounts().FindByNumber(static_cast<std::uint32_t>(choice.GetInt()));
+    if (account && UnlockAccount(*account, &editor_)) editor_.SetAccount(*account);
+    ShowOptions();
+}
+
+void OptionCommands::ApplyMessageDelay(TProperty& command) {
+    const NameId id = command.Id();
+    std::optional<std::string> delay = "";
+    if (id == "MsgDelayUser"_id || id == "MsgDelayUserSave"_id) {
+        delay = ShowDelayDialog(&editor_, editor_.GetServices().clock, editor_.GetDraft().options.delay);
+    } else if (id == "MessageDelay"_id || id == "MessageDelaySave"_id) {
+        const auto choices = editor_.Account().GetPostponedSendingChoices();
+        const auto position = static_cast<std::size_t>(command.GetInt());
+        delay = position < choices.size() ? std::optional(choices[position].code) : std::nullopt;
+    }
+    if (!delay) return ShowOptions();
+    editor_.ChangeDraft([&](Draft& draft) { draft.options.delay = *delay; });
+    if (id == "MsgDelayNoneSave"_id || id == "MessageDelaySave"_id || id == "MsgDelayUserSave"_id)
+        editor_.Storing().Send();
+}
+
+void OptionCommands::SetKind(TProperty& choice) {
+    editor_.ChangeEditorType(static_cast<EditorKind>(choice.GetInt()));
+    ShowKind();
+}
+
+void OptionCommands::SetDefaultKind(TProperty&) {
+    editor_.GetServices().settings.Set<"Editor/Format">(static_cast<int>(editor_.Body().Kind()));
+    ShowKind();
+}
+
+void OptionCommands::SetProfile(TProperty& choice) {
+    editor_.SetViewProfile(static_cast<std::uint32_t>(choice.GetInt()));
+}
+
+void OptionCommands::ShowHeader(TProperty& choice) {
+    const std::vector<TXHeaderField> fields = editor_.Header().Fields();
+    const PropertyValue position = choice.LastSelectionChange();
+    if (position < 0 || position >= std::ssize(fields)) return;
+    const QString& name = fields[static_cast<std::size_t>(position)].name;
+    editor_.Header().ShowField(name, choice.IsSelected(position));
+
+    // Rows that only this message has brought up do not go into the setting.
+    Settings& settings = editor_.GetServices().settings;
+    QStringList names =
+        QString::fromStdString(settings.Get<"Editor/Headers">()).toUpper().split(u':', Qt::SkipEmptyParts);
+    names.removeAll(name.toUpper());
+    if (choice.IsSelected(position)) names.append(name.toUpper());
+    settings.Set<"Editor/Headers">(names.join(u':').toStdString());
+}
+
+void OptionCommands::ShowOriginal(TProperty& shown) {
+    editor_.GetServices().settings.Set<"Editor/Show original text">(shown.GetBool());
+    editor_.ShowOriginalText(shown.GetBool());
+}
+
+void OptionCommands::PickRecipients(TProperty&) { editor_.Completion().PickRecipients(); }
+
+void OptionCommands::AddFavourite(TProperty& choice) {
+    editor_.Completion().AppendFavourite(choice.GetInt());
+}
+
+void OptionCommands::SearchAddress(TProperty& direction) {
+    editor_.Header().AdvancedSearch(direction.GetInt() != 0);
+}
+
+void OptionCommands::EditAccount(TProperty& command) {
+    using Page = AccountEditor::Page;
+    auto* accounts = editor_.GetServices().interfaces.Find<AccountEditor>();
+    const Page page = command.Id() == "Configure"_id ? Page::Templates : Page::PostponedSending;
+    if (!accounts || !accounts->EditAccountProperties(editor_.Account(), page, &editor_)) return;
+    shownAccount_ = 0;
+    ShowOptions();
+}
+
+void OptionCommands::Customize(TProperty&) { editor_.GetServices().controller.Customize(&editor_); }
+
+}

@@ -1,0 +1,405 @@
+#include "editor/Responder.h"
+
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/Log.h"
+#include "core/Unicode.h"
+#include "editor/AttachmentPane.h"
+#include "editor/EditorStoring.h"
+#include "editor/EditorTemplates.h"
+#include "editor/TextNames.h"
+#include "editor/dialogs/MultiForwarder.h"
+#include "editor/dialogs/Questions.h"
+#include "editor/dialogs/Redirector.h"
+#include "editor/draft/Background.h"
+#include "editor/draft/Preparation.h"
+#include "message/content/ContentServices.h"
+#include "message/maker/AutomaticMail.h"
+#include "store/actions/MailActions.h"
+#include "store/config/ConfigDB.h"
+#include "store/folders/AccountChoice.h"
+#include "templates/HeaderValues.h"
+#include "templates/makers/AutoMaker.h"
+#include "ui/base/Lng.h"
+#include "ui/shell/MainWindow.h"
+#include "ui/shell/OpenLink.h"
+
+namespace mailer::editor {
+
+namespace {
+
+using Response = MessageEditors::Response;
+using addrbook::TemplateKind;
+using templates::StoreMode;
+
+constexpr std::size_t kMaxEditorsUnasked = 10;
+constexpr std::uint32_t kBeingReplied = 1u << 24;
+
+bool IsReply(Response response) { return response <= Response::ReplyToAllWithoutQuotes; }
+bool IsForward(Response response) {
+    return response >= Response::Forward && response <= Response::ForwardAsAttachment;
+}
+
+ReplyTo RecipientsOf(Response response) {
+    if (response == Response::ReplyToAll || response == Response::ReplyToAllWithoutQuotes)
+        return ReplyTo::All;
+    return response == Response::ReplyToSender ? ReplyTo::Sender : ReplyTo::Usual;
+}
+
+bool Confirm(QWidget* owner, std::string text, Buttons buttons, Answer preset) {
+    Prompt question;
+    question.text = std::move(text);
+    question.buttons = buttons;
+    question.icon = PromptIcon::Question;
+    question.preset = preset;
+    const Answer answer = ShowConfirmation(owner, question);
+    return answer == Answer::Ok || answer == Answer::Yes;
+}
+
+Ref<TMailMessage> IndexEntryOf(const OriginalRef& original) {
+    return original.folder ? original.folder->OpenBase()->GetMessage(original.number).ValueOr({})
+                           : Ref<TMailMessage>();
+}
+
+// The settings of a folder count only for messages of its account, and for all accounts if it is a common
+// one.
+TMailFolder* FolderFor(MailStore& store, const TUser& account, std::uint32_t number) {
+    TMailFolder* folder = store.FindFolderByNumber(number);
+    const bool applies = folder && (&folder->Account() == &account || folder->Account().IsRoot());
+    return applies ? folder : store.Folders(account).Inbox();
+}
+
+}
+
+Responder::Responder(EditorFeature& feature)
+    : feature_(feature), services_(feature.Context().services), help_(feature.Context().templates) {}
+
+Responder::~Responder() {
+    for (QWidget* window : redirectors_) delete window;
+}
+
+Ref<TUser> Responder::UsableAccount(Ref<TUser> wanted) const {
+    const AccountList& accounts = services_.store.Accounts();
+    Ref<TUser> account = ChooseAccount(accounts, wanted && !wanted->IsRoot() ? wanted : nullptr);
+    if (account && !account->IsAvailable()) {
+        const std::vector<SenderChoice> choices = GetSenderChoices(accounts);
+        QStringList names;
+        for (const SenderChoice& choice : choices)
+            names.append(QString::fromStdString(choice.account->GetName()));
+        const auto chosen = SelectFromList(ActiveOwner(), Lng(NamedText::EdSelectAccount), names);
+        account = chosen ? choices[*chosen].account : nullptr;
+    }
+    const bool isUsable =
+        account && UnlockAccount(*account, ActiveOwner()) && accounts.FindByNumber(account->Number());
+    return isUsable ? account : nullptr;
+}
+
+OriginalRef Responder::Locate(MessageId message) const {
+    return {services_.store.FindHandle(message.folder), message.number};
+}
+
+Ref<TUser> Responder::ResolveAccount(MessageId message) const {
+    const OriginalRef original = Locate(message);
+    Ref<TUser> account(original.folder ? &original.folder->Account() : nullptr);
+    if (account && account->IsRoot())
+        if (const Ref<TMailMessage> entry = IndexEntryOf(original))
+            account = GuessAccount(services_.store.Accounts(), *entry);
+    return UsableAccount(account);
+}
+
+void Responder::Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded) {
+    const ContentHelp* provided = services_.interfaces.Find<ContentHelp>();
+    ContentHelp loading = provided ? *provided : ContentHelp();
+    if (const auto* remote = services_.interfaces.Find<std::shared_ptr<const RemoteParts>>())
+        loading.remote = *remote;
+    RunInBackground(
+        services_.executor,
+        [&help = help_, loading, original = Locate(message)](std::stop_token) {
+            return LoadOriginal(help, loading, original);
+        },
+        [loaded = std::move(loaded)](Result<Ref<TMsgContent>> content) {
+            content ? loaded(*content) : ShowError(ActiveOwner(), content.error());
+        });
+}
+
+// ---- New messages
+
+void Responder::Compose(const ComposeRequest& request) {
+    MailStore& store = services_.store;
+    Ref<TUser> account = request.account ? store.Accounts().FindByNumber(request.account) : nullptr;
+    if (const TMailFolder* folder = store.FindFolderByNumber(request.folder); folder && !account)
+        account = Ref(&folder->Account());
+    account = UsableAccount(account);
+    if (!account) return;
+
+    const TMailFolder* folder = FolderFor(store, *account, request.folder);
+    Draft draft = PrepareMessage(*account, folder);
+    for (const auto& [name, value] : request.fields) {
+        const bool isAddresses = services_.config.IsAddressHeaderField(Trim(name));
+        std::string text = templates::FoldLineBreaks(value);
+        if (isAddresses && !request.recipientsChosenByUser) text = templates::CleanAddressList(text);
+        if (!Trim(name).empty() && !Trim(text).empty()) draft.Set(Trim(name), std::move(text), isAddresses);
+    }
+    if (const Charset* charset = FindCharset(request.charset)) draft.options.charset = charset;
+
+    TMsgEditor& editor = *feature_.OpenMessageEditor(std::move(draft), EditorOpenKind::NewMessage).window;
+    if (!request.files.empty()) editor.Attachments().AttachFiles(request.files);
+    editor.Templates().ApplyTemplate(
+        {.text = request.templateText, .body = request.body, .folder = folder ? folder->Handle() : nullptr});
+    feature_.Present(editor);
+}
+
+// ---- Replies
+
+void Responder::Respond(Response response, const std::vector<MessageId>& messages,
+                        const std::string& quotedText) {
+    if (messages.empty()) return;
+    if (response == Response::Redirect) return Redirect(messages);
+    if (IsForward(response)) return Forward(response, messages);
+    OpenEditors(messages, {.response = response, .quotedText = messages.size() == 1 ? quotedText : ""});
+}
+
+void Responder::QuickReplyTo(MessageId message, const std::string& text, const std::string& recipient,
+                             bool send) {
+    OpenEditors({message}, {.recipient = recipient, .quickReply = text, .sends = send});
+}
+
+void Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& wish) {
+    if (messages.size() > kMaxEditorsUnasked &&
+        !Confirm(ActiveOwner(), FormatText(NamedText::EdManyEditors, messages.size()), Buttons::OkCancel,
+                 Answer::Cancel))
+        return;
+    for (const MessageId message : messages) {
+        const Ref<TUser> account = ResolveAccount(message);
+        if (!account) return;
+        Load(message, [=, this](const Ref<TMsgContent>& original) {
+            if (FindExistingEditor(message, wish) ||
+                !services_.store.Accounts().FindByNumber(account->Number()))
+                return;
+            // Only a draft or a queued message is replaced by what the editor stores.
+            const bool isUnsent = original->folder->IsOutbox() ||
+                                  (original->isOurs && original->record.Is(MessageFlag::Parked));
+            if (wish.response == Response::Edit && isUnsent)
+                EditExisting(*account, *original);
+            else
+                FillEditor(*account, message, original, wish);
+        });
+    }
+}
+
+bool Responder::FindExistingEditor(MessageId message, const Wish& wish) const {
+    for (const auto& [window, repliesTo] : feature_.OpenEditorList()) {
+        if (window->IsFinished()) continue;
+        const DraftSession& session = window->Storing().Session();
+        const DraftSession::Copy& copy = session.StoredCopy();
+        if (wish.response == Response::Edit && copy.folder &&
+            MessageId{copy.folder->FolderNumber(), copy.number} == message) {
+            if (session.GetState() != DraftSession::State::Sending) window->Activate();
+            return true;
+        }
+        // The text of a quick reply exists nowhere else, so it always gets its editor.
+        if (!IsReply(wish.response) || wish.quickReply || repliesTo != message || window->isHidden())
+            continue;
+        const Ref<TMailMessage> entry = IndexEntryOf(Locate(message));
+        const QPointer<TMsgEditor> existing = window.get();
+        if (!entry ||
+            Confirm(ActiveOwner(),
+                    FormatText(Text::TheMessageFromWithSubject, entry->SenderName(), entry->Subject()),
+                    Buttons::YesNo, Answer::No))
+            return false;
+        if (existing && !existing->IsFinished()) existing->Activate();
+        return true;
+    }
+    return false;
+}
+
+void Responder::FillEditor(TUser& account, MessageId message, const Ref<TMsgContent>& original,
+                           const Wish& wish, const Attachments& attached) {
+    const TMailFolder* folder = FolderFor(services_.store, account, message.folder);
+    const bool isReply = IsReply(wish.response), isForward = IsForward(wish.response);
+    const bool quotes = wish.response != Response::ReplyWithoutQuotes &&
+                        wish.response != Response::ReplyToAllWithoutQuotes &&
+                        wish.response != Response::ForwardAsAttachment;
+    const std::string text = original->GetText().ValueOr({});
+    Draft draft = PrepareMessage(account, folder);
+    EditorTemplates::Setup setup{
+        .kind = isReply ? TemplateKind::Reply : TemplateKind::Forward,
+        .text = wish.templateText,
+        .folder = folder ? folder->Handle() : nullptr,
+        .original = original,
+        .quotesHeaders = quotes && services_.window.ListCommands().GetBool("ViewKludges"_id),
+        .omitsOriginalText = !quotes};
+    if (!wish.quotedText.empty()) original->selection = {wish.quotedText};
+
+    if (isReply) {
+        PrepareReply(draft, *original, RecipientsOf(wish.response));
+        if (!wish.recipient.empty()) draft.Set("To", templates::CleanAddressList(wish.recipient), true);
+    } else if (isForward) {
+        PrepareForward(draft, *original);
+        if (!attached.empty()) draft.attachments.clear();
+        for (const Ref<TAttach>& part : attached) draft.Attach({part});
+    } else {
+        PrepareCopy(draft, *original);
+        setup.text = "";
+        setup.body = text;
+    }
+    if (isReply || isForward) {
+        TURLMsgID link = MakeMessageLink(*original, services_.store);
+        link.action = isReply ? "reply" : "forward";
+        draft.referredLink = link.GetURL();
+    }
+    if (wish.quickReply) {
+        setup.quickReply = *wish.quickReply;
+        setup.text = account.Get(wish.sends ? AccountProperty::QuickReplySendTemplate
+                                            : AccountProperty::QuickReplyTemplate);
+    }
+
+    EditorFeature::OpenEditor& open =
+        feature_.OpenMessageEditor(std::move(draft), isReply     ? EditorOpenKind::Reply
+                                                     : isForward ? EditorOpenKind::Forward
+                                                                 : EditorOpenKind::Redirect);
+    TMsgEditor& editor = *open.window;
+    if (isReply) {
+        open.repliesTo = message;
+        MarkAsBeingReplied(editor, message);
+        if (quotes) editor.SetOriginalText(QString::fromStdString(text));
+    }
+    editor.Templates().ApplyTemplate(std::move(setup));
+    if (!wish.quickReply) return feature_.Present(editor);
+    // A quick reply counts as modified: its text is saved nowhere.
+    if (wish.sends) editor.Storing().Send();
+    if (!editor.Storing().Session().IsBusy()) editor.Activate();
+}
+
+void Responder::MarkAsBeingReplied(TMsgEditor& editor, MessageId message) {
+    const auto change = [this, message](MessageValues values) {
+        const Ref<FolderHandle> folder = services_.store.FindHandle(message.folder);
+        if (folder && !folder->IsServerFolder())
+            services_.actions.Start(services_.actions.SetValues(folder, {&message.number, 1}, values));
+    };
+    change({.setFlags = kBeingReplied});
+    connect(&editor, &TMsgEditor::Finished, this, [change] { change({.clearFlags = kBeingReplied}); });
+}
+
+void Responder::EditExisting(TUser& account, const TMsgContent& content) {
+    const Result<std::string> text = content.GetText();
+    // Saving an editor that lacks the text would destroy it.
+    if (!text) return ShowError(ActiveOwner(), text.error());
+    const Ref<TMailMessage> entry = IndexEntryOf({content.folder, content.record.number});
+    if (!entry || !entry->record.Live())
+        return ShowError(ActiveOwner(), Error(GetLng(NamedText::EdMessageGone)));
+
+    Draft draft = PrepareMessage(account, nullptr);
+    LoadExistingMessage(draft, content, entry->Get(MessageField::Extra), OfferedFields(services_.config));
+    TMsgEditor& editor = *feature_.OpenMessageEditor(std::move(draft), EditorOpenKind::EditExisting).window;
+    editor.Body().SetText(QString::fromStdString(*text));
+    const std::string event = content.isOurs ? content.GetHeaderText("X-Jox-Delay-Event") : "";
+    editor.Storing().Session().SetEditMessage(
+        {content.folder, content.record.number, ParseInteger<std::int32_t>(event).value_or(0)});
+    editor.Focus({});
+    feature_.Present(editor);
+}
+
+// ---- Forwards
+
+void Responder::Forward(Response response, const std::vector<MessageId>& messages) {
+    const Ref<TUser> account = ResolveAccount(messages.front());
+    if (!account) return;
+    const bool prefersAttachment = account->Get(AccountProperty::ForwardAsAttachment);
+    if (response == Response::ForwardAsAttachment ||
+        response == (prefersAttachment ? Response::Forward : Response::ForwardAlternative))
+        return ForwardAsAttachments(*account, messages);
+
+    const std::optional<MultipleForward> answer =
+        messages.size() == 1 ? MultipleForward() : AskMultipleForward(services_, *account, ActiveOwner());
+    if (!answer) return;
+    switch (answer->mode) {
+        case MultipleForward::Mode::Separately:
+            return OpenEditors(messages, {.response = Response::ForwardAsText});
+        case MultipleForward::Mode::AsAttachments:
+            return ForwardAsAttachments(*account, messages);
+        case MultipleForward::Mode::Directly:
+            return ForwardDirectly(*account, messages, answer->address, answer->asDrafts);
+    }
+}
+
+void Responder::ForwardAsAttachments(TUser& account, const std::vector<MessageId>& messages) {
+    std::vector<OriginalRef> originals;
+    for (const MessageId message : messages) originals.push_back(Locate(message));
+    RunInBackground(
+        services_.executor,
+        [&help = help_, originals](std::stop_token stop) { return CopyAsAttachments(help, originals, stop); },
+        [this, account = Ref(&account), first = messages.front()](Result<Attachments> parts) {
+            if (!parts) return ShowError(ActiveOwner(), parts.error());
+            Load(first, [this, account, first, parts = *parts](const Ref<TMsgContent>& original) {
+                if (services_.store.Accounts().FindByNumber(account->Number()))
+                    FillEditor(*account, first, original, {.response = Response::ForwardAsAttachment}, parts);
+            });
+        });
+}
+
+void Responder::ForwardDirectly(TUser& account, const std::vector<MessageId>& messages, const std::string& to,
+                                bool asDrafts) {
+    std::vector<OriginalRef> originals;
+    for (const MessageId message : messages) originals.push_back(Locate(message));
+    RunInBackground(
+        services_.executor,
+        [&help = help_, account = Ref(&account), originals, to, asDrafts](std::stop_token stop) -> Status {
+            Status outcome;
+            for (const OriginalRef& original : originals) {
+                if (!original.folder || stop.stop_requested()) continue;
+                templates::TFwdMsgMaker maker(help, SourceOf(help, original));
+                maker.account = account;
+                maker.to = to;
+                maker.recipientsEnteredByUser = true;
+                maker.originalParts.fileMasks = "*";
+                maker.storeMode = asDrafts ? StoreMode::Park : StoreMode::Queue;
+                if (Status passed = PassOn(help, maker, original, stop); !passed) outcome = passed;
+            }
+            return outcome;
+        },
+        [](Status outcome) {
+            if (!outcome) ShowError(ActiveOwner(), outcome.error());
+        });
+}
+
+void Responder::Redirect(const std::vector<MessageId>& messages) {
+    const Ref<TUser> account = ResolveAccount(messages.front());
+    if (!account) return;
+    redirectors_.remove(nullptr);
+    redirectors_.emplace_back(new TMsgRedirector(services_, help_, *account, messages))->show();
+}
+
+// ---- Reading confirmations
+
+void Responder::ConfirmReading(MessageId message, QWidget* owner) {
+    constexpr StoreMode kModes[] = {StoreMode::Queue, StoreMode::SendNow,
+                                    StoreMode::Edit}; // Any other ignores it.
+    const TMailFolder* folder = services_.store.FindFolderByNumber(message.folder);
+    const auto action = static_cast<std::size_t>(folder ? folder->GetConfirmationAction() : -1);
+    if (action >= std::size(kModes)) return;
+    Load(message, [=, this, mode = kModes[action], asks = folder->GetAskBeforeConfirmation(),
+                   owner = QPointer(owner)](const Ref<TMsgContent>& original) {
+        const std::optional<ReadingRequest> request = FindReadingRequest(original->message);
+        if (!request || original->isOurs) return;
+        const bool isAsked = asks || request->needsConsent;
+        const std::string question =
+            FormatText(NamedText::MlMessageConfirmation, request->recipients.ToText(),
+                       original->GetHeaderText("Subject"));
+        if (isAsked && !Confirm(owner, question, Buttons::OkCancel, Answer::Cancel)) return;
+        const Ref<TUser> account = ResolveAccount(message);
+        const TMailFolder* settings =
+            account ? FolderFor(services_.store, *account, message.folder) : nullptr;
+        if (!settings) return;
+        const auto maker = std::make_shared<templates::TAutoRCRMaker>(
+            help_, SourceOf(help_, {original->folder, message.number}));
+        maker->account = account;
+        maker->templateText = settings->GetConfirmationTemplate();
+        maker->storeMode = mode;
+        maker->confirmation.sentAutomatically = !isAsked;
+        services_.executor.Execute({maker});
+    });
+}
+
+}

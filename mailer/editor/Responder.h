@@ -1,0 +1,66 @@
+#pragma once
+
+#include <QObject>
+#include <QPointer>
+#include <list>
+#include <memory>
+
+#include "editor/EditorFeature.h"
+#include "editor/draft/Originals.h"
+#include "ui/shell/MessageWindows.h"
+
+namespace mailer::editor {
+
+// Turns requests for new messages, replies and forwards into filled editors. Originals are read in the
+// background, so their editors appear a moment later.
+class Responder final : public QObject, public MessageEditors, public QuickReplies {
+public:
+    explicit Responder(EditorFeature& feature);
+    ~Responder() override;
+
+    void Compose(const ComposeRequest& request) override;
+    void Respond(Response response, const std::vector<MessageId>& messages,
+                 const std::string& quotedText) override;
+    void ConfirmReading(MessageId message, QWidget* owner) override;
+    void QuickReplyTo(MessageId message, const std::string& text, const std::string& recipient,
+                      bool send) override;
+
+    struct Wish {
+        Response response = Response::Reply;
+        std::string quotedText = {};
+        std::optional<std::string> templateText = {};
+        std::string recipient = {};
+        std::optional<std::string> quickReply = {};
+        bool sends = false;
+    };
+    // Opens one editor for each message.
+    void OpenEditors(const std::vector<MessageId>& messages, const Wish& wish);
+
+private:
+    using Attachments = std::vector<Ref<TAttach>>;
+
+    // Both may ask the user, and return null if no account can be used.
+    Ref<TUser> UsableAccount(Ref<TUser> wanted) const;
+    Ref<TUser> ResolveAccount(MessageId message) const;
+    OriginalRef Locate(MessageId message) const;
+    void Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded);
+
+    bool FindExistingEditor(MessageId message, const Wish& wish) const;
+    void FillEditor(TUser& account, MessageId message, const Ref<TMsgContent>& original, const Wish& wish,
+                    const Attachments& attached = {});
+    void EditExisting(TUser& account, const TMsgContent& content);
+    void MarkAsBeingReplied(TMsgEditor& editor, MessageId message);
+
+    void Forward(Response response, const std::vector<MessageId>& messages);
+    void ForwardAsAttachments(TUser& account, const std::vector<MessageId>& messages);
+    void ForwardDirectly(TUser& account, const std::vector<MessageId>& messages, const std::string& to,
+                         bool asDrafts);
+    void Redirect(const std::vector<MessageId>& messages);
+
+    EditorFeature& feature_;
+    Services& services_;
+    const templates::TemplateHelp& help_;
+    std::list<QPointer<QWidget>> redirectors_;
+};
+
+}

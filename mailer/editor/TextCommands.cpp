@@ -1,0 +1,256 @@
+#include "editor/TextCommands.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QMimeData>
+#include <algorithm>
+#include <array>
+
+#include "editor/MsgEditor.h"
+#include "editor/controls/PlainTextEditCtl.h"
+#include "message/text/Url.h"
+#include "ui/headergrid/HeaderEditorItems.h"
+#include "ui/headergrid/RichTextEditor.h"
+#include "ui/shell/AddressWindows.h"
+#include "ui/shell/OpenLink.h"
+#include "ui/shell/TemplateWindows.h"
+
+namespace mailer::editor {
+
+namespace {
+
+using Pane = TMsgEditor::Pane;
+using enum EditCommand;
+
+constexpr struct EditRow {
+    NameId id;
+    EditCommand command;
+    std::optional<EditFeature> needs = {};
+} kEdits[] = {
+    {"Undo"_id, Undo},
+    {"Redo"_id, Redo, EditFeature::Redo},
+    {"Cut"_id, Cut},
+    {"Copy"_id, Copy},
+    {"Paste"_id, Paste},
+    {"QPaste"_id, PasteQuoted},
+    {"PasteFormat"_id, PasteFormatted, EditFeature::PasteFormatted},
+    {"PasteNoFormat"_id, PasteNoFormat, EditFeature::HtmlObjects},
+    {"Delete"_id, Delete},
+    {"SelectAll"_id, SelectAll},
+    {"CopyTo"_id, WriteSelection},
+    {"PasteFrom"_id, InsertFile},
+    {"QPasteFrom"_id, InsertFileQuoted},
+    {"Search"_id, Find},
+    {"Replace"_id, Replace},
+    {"Searchagain"_id, FindNext},
+    {"ReverseSearch"_id, FindPrevious},
+    {"InsertDate"_id, InsertDate},
+    {"InsertTime"_id, InsertTime},
+    {"Evaluate"_id, Evaluate},
+    {"Uppercase"_id, Uppercase},
+    {"Lowercase"_id, Lowercase},
+    {"Changecase"_id, InvertCase},
+    {"Capitalise"_id, Capitalize},
+    {"TextStyle"_id, TextStyle, EditFeature::Fonts},
+    {"FontNameN"_id, FontName, EditFeature::Fonts},
+    {"FontSizeS"_id, FontSize, EditFeature::Fonts},
+    {"Bold"_id, Bold, EditFeature::Fonts},
+    {"Italic"_id, Italic, EditFeature::Fonts},
+    {"Underline"_id, Underline, EditFeature::Fonts},
+    {"TextColor"_id, TextColor, EditFeature::Fonts},
+    {"BkColor"_id, BackgroundColor, EditFeature::Fonts},
+    {"TextImage"_id, Picture, EditFeature::HtmlObjects},
+    {"AddLink"_id, Link, EditFeature::HtmlObjects},
+    {"AddHrLine"_id, HorizontalLine, EditFeature::HtmlObjects},
+    {"DocBkg"_id, DocumentBackground, EditFeature::HtmlObjects},
+    {"ListBullets"_id, Bullets, EditFeature::HtmlObjects},
+    {"ListNumbers"_id, Numbers, EditFeature::HtmlObjects},
+    {"InsertTable"_id, InsertTable, EditFeature::HtmlObjects},
+    {"meHtmlTableProp"_id, TableProperties, EditFeature::HtmlObjects},
+    {"DelCol"_id, DeleteColumn, EditFeature::HtmlObjects},
+    {"DelRow"_id, DeleteRow, EditFeature::HtmlObjects},
+    {"InsertColL"_id, InsertColumnLeft, EditFeature::HtmlObjects},
+    {"InsertColR"_id, InsertColumnRight, EditFeature::HtmlObjects},
+    {"InsertRowD"_id, InsertRowBelow, EditFeature::HtmlObjects},
+    {"InsertRowU"_id, InsertRowAbove, EditFeature::HtmlObjects},
+    {"MergeCell"_id, MergeCells, EditFeature::HtmlObjects},
+    {"SplitCell"_id, SplitCell, EditFeature::HtmlObjects},
+};
+
+constexpr struct StateRow {
+    NameId id;
+    EditState state;
+    EditFeature needs;
+} kStates[] = {{"AutoWrap"_id, EditState::AutoWrap, EditFeature::Wrapping},
+               {"AutoFormat"_id, EditState::AutoFormat, EditFeature::AutoFormat},
+               {"WrapJustify"_id, EditState::Justify, EditFeature::Wrapping}};
+
+// Returns false if the command is none of a header field's.
+bool EditField(TXTRichTextEditor& field, EditCommand command) {
+    switch (command) {
+        case Undo:
+            field.undo();
+            break;
+        case Redo:
+            field.redo();
+            break;
+        case Cut:
+            field.cut();
+            break;
+        case Copy:
+            field.copy();
+            break;
+        case Paste:
+            field.paste();
+            break;
+        case Delete:
+            field.textCursor().removeSelectedText();
+            break;
+        case SelectAll:
+            field.selectAll();
+            break;
+        default:
+            return false;
+    }
+    return true;
+}
+
+bool OnlyReads(EditCommand command) {
+    return std::ranges::count(std::array{Copy, SelectAll, WriteSelection, Find, FindNext, FindPrevious},
+                              command) > 0;
+}
+
+}
+
+const std::vector<Command<TextCommands>>& TextCommands::Table() {
+    static const auto table = [] {
+        std::vector<Command<TextCommands>> rows{{"BlockType"_id, &TextCommands::SetBlockType},
+                                                {"HtmlAlign"_id, &TextCommands::Align},
+                                                {"TextAlign"_id, &TextCommands::Align},
+                                                {"meAddAddress"_id, &TextCommands::AddAddress},
+                                                {"meCopyLink"_id, &TextCommands::CopyLink},
+                                                {"meQuote"_id, &TextCommands::TakeFromOriginal},
+                                                {"meQuoteWO"_id, &TextCommands::TakeFromOriginal},
+                                                {"MakeQT"_id, &TextCommands::MakeQuickTemplate}};
+        for (const EditRow& row : kEdits) rows.push_back({row.id, &TextCommands::Edit});
+        for (const StateRow& row : kStates) rows.push_back({row.id, &TextCommands::SetState});
+        return rows;
+    }();
+    return table;
+}
+
+TextCommands::TextCommands(TMsgEditor& editor) : editor_(editor), runner_(*this, editor.Commands(), Table()) {
+    connect(&editor, &TMsgEditor::BodyReplaced, this, &TextCommands::OfferFeatures);
+    connect(&editor, &TMsgEditor::StateChanged, this, &TextCommands::ShowState);
+    // Asking the clipboard may wait for its owner, so it is not done while the window opens.
+    connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, [this] {
+        const QMimeData* data = QGuiApplication::clipboard()->mimeData();
+        clipboardHasText_ = data && data->hasText();
+        editor_.Commands().SetEnabled({"QPaste"_id, "PasteFormat"_id, "PasteNoFormat"_id}, clipboardHasText_);
+    });
+}
+
+void TextCommands::OfferFeatures() {
+    TPropertyCollection& commands = editor_.Commands();
+    const auto offer = [&](NameId id, EditFeature feature) {
+        commands.SetVisible({id}, editor_.Body().HasFeature(feature));
+    };
+    for (const EditRow& row : kEdits)
+        if (row.needs) offer(row.id, *row.needs);
+    for (const StateRow& row : kStates) offer(row.id, row.needs);
+    offer("BlockType"_id, EditFeature::BlockTypes);
+    offer("TextAlign"_id, EditFeature::Wrapping);
+    offer("HtmlAlign"_id, EditFeature::HtmlAlign);
+}
+
+void TextCommands::ShowState() {
+    TPropertyCollection& commands = editor_.Commands();
+    TEditCtl& body = editor_.Body();
+    const Pane pane = editor_.FocusedPane();
+    const TXTRichTextEditor* field = pane == Pane::Header ? editor_.Header().Editor() : nullptr;
+    const editctl::TPlainEdW* original = pane == Pane::Original ? editor_.OriginalPane() : nullptr;
+    const bool hasSelection = field      ? !field->Selection().IsEmpty()
+                              : original ? original->HasSelection()
+                                         : body.HasSelection();
+
+    commands.SetEnabled({"Copy"_id}, hasSelection);
+    commands.SetEnabled({"CopyTo"_id}, hasSelection && !field);
+    commands.SetEnabled({"MakeQT"_id}, pane == Pane::Body && hasSelection);
+    commands.SetEnabled({"Cut"_id, "Delete"_id}, hasSelection && !original);
+    commands.SetEnabled({"Paste"_id, "Replace"_id, "Quick"_id, "InsCookie"_id}, !original);
+    commands.SetEnabled({"QPaste"_id, "PasteFormat"_id, "PasteNoFormat"_id}, clipboardHasText_ && !original);
+    commands.SetEnabled({"Undo"_id},
+                        field ? field->document()->isUndoAvailable() : body.GetState(EditState::CanUndo));
+    commands.SetEnabled({"Redo"_id},
+                        field ? field->document()->isRedoAvailable() : body.GetState(EditState::CanRedo));
+    commands.SetVisible({"meQuote"_id, "meQuoteWO"_id}, original != nullptr);
+    const LinkTarget::Kind link =
+        pane == Pane::Body ? ClassifyLink(body.GetLinkAtCaret().toStdString()).kind : LinkTarget::Kind::None;
+    commands.SetVisible({"meCopyLink"_id}, link != LinkTarget::Kind::None);
+    commands.SetVisible({"meAddAddress"_id}, link == LinkTarget::Kind::Mail);
+
+    for (const StateRow& row : kStates) commands.SetBool(row.id, body.GetState(row.state), &runner_);
+    commands.SetInt("BlockType"_id, static_cast<int>(original ? BlockTypeOf(*original) : body.GetBlockType()),
+                    &runner_);
+}
+
+void TextCommands::Edit(TProperty& property) {
+    const EditCommand command = std::ranges::find(kEdits, property.Id(), &EditRow::id)->command;
+    const Pane pane = editor_.FocusedPane();
+    if (TXTRichTextEditor* field = editor_.Header().Editor();
+        pane == Pane::Header && field && EditField(*field, command))
+        return;
+    if (pane == Pane::Original && OnlyReads(command))
+        return RunPlainTextCommand(*editor_.OriginalPane(), command);
+    editor_.Focus({});
+    editor_.Body().ExecCommand(command, &property);
+}
+
+void TextCommands::Align(TProperty& choice) {
+    const PropertyValue value = choice.GetInt();
+    editor_.Body().ExecCommand(value == "aligncenter"_id    ? AlignCenter
+                               : value == "alignright"_id   ? AlignRight
+                               : value == "alignjustify"_id ? AlignJustify
+                                                            : AlignLeft);
+}
+
+void TextCommands::SetState(TProperty& state) {
+    editor_.Body().SetState(std::ranges::find(kStates, state.Id(), &StateRow::id)->state, state.GetBool());
+}
+
+void TextCommands::SetBlockType(TProperty& choice) {
+    const auto type = static_cast<BlockType>(choice.GetInt());
+    if (editor_.FocusedPane() == Pane::Original)
+        SetBlockTypeOf(*editor_.OriginalPane(), type);
+    else
+        editor_.Body().SetBlockType(type);
+}
+
+void TextCommands::TakeFromOriginal(TProperty& command) {
+    const editctl::TPlainEdW* original = editor_.OriginalPane();
+    if (!original) return;
+    const QString text = original->HasSelection() ? original->GetSelText() : original->GetText();
+    if (command.Id() == "meQuote"_id)
+        editor_.Body().InsertQuotedText(text);
+    else
+        editor_.Body().InsertText(text);
+    editor_.Focus({});
+}
+
+void TextCommands::CopyLink(TProperty&) {
+    QGuiApplication::clipboard()->setText(editor_.Body().GetLinkAtCaret());
+}
+
+void TextCommands::AddAddress(TProperty&) {
+    const auto link = ParseURL(ClassifyLink(editor_.Body().GetLinkAtCaret().toStdString()).url);
+    const auto* mail = dynamic_cast<const TURLMailTo*>(link.get());
+    auto* contacts = editor_.GetServices().interfaces.Find<ContactWindows>();
+    if (mail && contacts) contacts->AddAddresses(&editor_, &editor_.Account(), mail->to);
+}
+
+void TextCommands::MakeQuickTemplate(TProperty&) {
+    if (auto* windows = editor_.GetServices().interfaces.Find<QuickTemplateWindows>())
+        windows->NewTemplate(editor_.Account(), editor_.Body().GetSelText().toStdString());
+}
+
+}

@@ -1,0 +1,235 @@
+#include <QKeyEvent>
+
+#include "addrbook/AddressBooks.h"
+#include "core/Ascii.h"
+#include "editor/completion/Handlers.h"
+#include "message/rfc822/AddressList.h"
+#include "store/config/Settings.h"
+#include "ui/headergrid/HeaderEditorItems.h"
+#include "ui/headergrid/RichTextEditor.h"
+#include "ui/shell/AddressWindows.h"
+#include "ui/shell/Services.h"
+
+namespace mailer::editor {
+
+namespace {
+
+using addrbook::AddressBooks;
+
+constexpr qsizetype kShortestToken = 2, kMaxSuggestions = 100;
+
+// The meaning of the settings "AutoComplete Source" and "Address Suggestion Source".
+struct Sources {
+    explicit Sources(int setting)
+        : history(setting == 0 || setting == 3 || setting == 4),
+          books(setting >= 1 && setting <= 4),
+          onlyOwnBook(setting == 1 || setting == 3) {}
+    bool history, books, onlyOwnBook;
+};
+
+AddressBooks::Scope ScopeOf(bool onlyOwnBook) {
+    return onlyOwnBook ? AddressBooks::Scope::AccountBook : AddressBooks::Scope::AllBooks;
+}
+
+// Puts `fixed` and `selected` between the other addresses.
+void Put(TXTRichTextEditor& edit, const AddressToken& typed, const QString& fixed, const QString& selected) {
+    edit.ReplaceText(typed.before + fixed + selected + typed.after);
+    const int start = static_cast<int>(typed.before.size() + fixed.size());
+    edit.SetSelection(start, start + static_cast<int>(selected.size()));
+}
+
+AddressToken TokenOf(const TXTRichTextEditor& edit) {
+    return SplitAtCaret(edit.Text(), edit.Selection().start);
+}
+
+}
+
+AddressToken SplitAtCaret(const QString& text, int caret) {
+    qsizetype start = 0, end = 0;
+    bool isQuoted = false;
+    for (int depth = 0; end < text.size(); ++end) {
+        const QChar c = text[end];
+        if (c == u'\\') {
+            ++end;
+        } else if (c == u'"') {
+            isQuoted = !isQuoted && depth == 0;
+        } else if (!isQuoted && (c == u'(' || c == u')')) {
+            depth = std::max(depth + (c == u'(' ? 1 : -1), 0);
+        } else if (!isQuoted && depth == 0 && (c == u',' || c == u';')) {
+            if (end >= caret) break;
+            start = end + 1;
+        }
+    }
+    while (start < caret && text[start] == u' ') ++start;
+    return {text.left(start), text.mid(start, caret - start), text.mid(caret, end - caret), text.mid(end)};
+}
+
+std::string TWAGAddrListHandler::GetHistoryName(const TXHeaderField& field) const {
+    const bool isSeparate = owner_.GetServices().settings.Get<"Separate Address History">();
+    return isSeparate && field.name.toLower() != u"to" ? TWAGBaseHandler::GetHistoryName(field)
+                                                       : "TO History";
+}
+
+void TWAGAddrListHandler::TextChanged(TXTRichTextEditor& edit) {
+    const Settings& settings = owner_.GetServices().settings;
+    const AddressToken typed = TokenOf(edit);
+    ++search_;
+    bookPosition_ = -1;
+    if (typed.token.size() < kShortestToken) return owner_.Grid().ShowSuggestions({});
+
+    // Completing in the middle of an address would overwrite the rest of it.
+    if (settings.Get<"Autocomplete Enabled">() && !isDeleting_ && typed.rest.trimmed().isEmpty()) {
+        const Sources sources(settings.Get<"AutoComplete Source">());
+        if (!(sources.history && CompleteFromHistory(edit, typed)) && sources.books)
+            CompleteFromBooks(edit, typed, 1, sources.onlyOwnBook);
+    }
+    if (settings.Get<"Address Suggestions">()) Suggest(typed.token);
+}
+
+bool TWAGAddrListHandler::CompleteFromHistory(TXTRichTextEditor& edit, const AddressToken& typed) {
+    if (!typed.after.isEmpty()) return false;
+    const QString prefix = typed.before + typed.token;
+    for (const DropDownEntry& entry : GetHistory())
+        if (entry.text.startsWith(prefix, Qt::CaseInsensitive)) {
+            Put(edit, {}, entry.text.left(prefix.size()), entry.text.mid(prefix.size()));
+            return true;
+        }
+    return false;
+}
+
+void TWAGAddrListHandler::CompleteFromBooks(TXTRichTextEditor& edit, const AddressToken& typed, int step,
+                                            bool onlyOwnBook) {
+    auto* books = owner_.GetServices().interfaces.Find<AddressBooks>();
+    if (!books) return;
+    if (const auto found = books->CompleteFromBooks(&owner_.Account(), typed.token.toStdString(),
+                                                    ScopeOf(onlyOwnBook), step, bookPosition_))
+        Put(edit, typed, QString::fromStdString(found->matched), QString::fromStdString(found->remainder));
+}
+
+void TWAGAddrListHandler::Suggest(const QString& token) {
+    const Sources sources(owner_.GetServices().settings.Get<"Address Suggestion Source">());
+    suggestions_.clear();
+    if (sources.history)
+        for (const DropDownEntry& entry : GetHistory())
+            for (const std::string& address : SplitAddressList(entry.text.toStdString()))
+                if (const auto text = QString::fromStdString(address);
+                    text.contains(token, Qt::CaseInsensitive))
+                    suggestions_.append(text);
+    suggestions_.removeDuplicates();
+    owner_.Grid().ShowSuggestions(suggestions_);
+
+    auto* books = owner_.GetServices().interfaces.Find<AddressBooks>();
+    if (!books || !sources.books) return;
+    const auto show = [this, search = search_](const QStringList& found) {
+        const TXTRichTextEditor* edit = owner_.Grid().Editor();
+        if (search != search_ || !edit || edit->window()->focusWidget() != edit) return;
+        const qsizetype known = suggestions_.size();
+        suggestions_.append(found);
+        suggestions_.removeDuplicates();
+        if (suggestions_.size() > known) owner_.Grid().AppendSuggestions(suggestions_.mid(known));
+    };
+    searchThread_ =
+        platform::Thread("address search", [this, books, show, sources, text = token.toStdString(),
+                                            account = Ref(&owner_.Account())](std::stop_token stop) {
+            QStringList found;
+            books->SearchContacts(account.get(), text, ScopeOf(sources.onlyOwnBook),
+                                  [&](const std::string& each) {
+                                      found.append(QString::fromStdString(each));
+                                      return !stop.stop_requested() && found.size() < kMaxSuggestions;
+                                  });
+            QMetaObject::invokeMethod(
+                this, [show, found] { show(found); }, Qt::QueuedConnection);
+        });
+}
+
+bool TWAGAddrListHandler::KeyDown(TXTRichTextEditor& edit, const QKeyEvent& key) {
+    TWAGBaseHandler::KeyDown(edit, key);
+    if (AsksForPicker(edit, key) && owner_.GetServices().interfaces.Find<AddressPicker>()) {
+        RunCommand(HeaderButton::AddressBook);
+        return true;
+    }
+    // A separator accepts the proposed address instead of replacing its selected end.
+    if (const TextSpan proposed = edit.Selection();
+        bookPosition_ >= 0 && (key.key() == Qt::Key_Comma || key.key() == Qt::Key_Semicolon) &&
+        edit.SelectedText().endsWith(u'>') && !TokenOf(edit).token.startsWith(u'"'))
+        edit.SetSelection(proposed.end, proposed.end);
+    const bool isMinus = key.key() == Qt::Key_Minus;
+    if (!(key.modifiers() & Qt::ControlModifier) ||
+        !(isMinus || key.key() == Qt::Key_Plus || key.key() == Qt::Key_Equal))
+        return false;
+    AdvancedSearch(isMinus);
+    return true;
+}
+
+void TWAGAddrListHandler::AdvancedSearch(bool backwards) {
+    if (TXTRichTextEditor* edit = owner_.Grid().Editor())
+        CompleteFromBooks(*edit, TokenOf(*edit), backwards ? -1 : 1, false);
+}
+
+std::vector<HeaderButton> TWAGAddrListHandler::GetButtons(const TXHeaderField&) {
+    std::vector buttons{HeaderButton::History};
+    if (owner_.GetServices().interfaces.Find<ContactWindows>())
+        buttons.push_back(HeaderButton::AddToAddressBook);
+    if (owner_.GetServices().interfaces.Find<AddressPicker>()) buttons.push_back(HeaderButton::AddressBook);
+    return buttons;
+}
+
+void TWAGAddrListHandler::RunCommand(HeaderButton button) {
+    if (button == HeaderButton::AddToAddressBook)
+        AddToAddressBook();
+    else if (const TXHeaderField* field = owner_.Grid().FocusedField())
+        OpenPicker(QString(field->name));
+}
+
+void TWAGAddrListHandler::BeforeStore(QString& text) {
+    ++search_;
+    text = ExpandNicknames(text);
+}
+
+void TWAGAddrListHandler::EntryChosen(const QString& text, bool accept) {
+    ++search_;
+    TXTRichTextEditor* edit = owner_.Grid().Editor();
+    // The caret goes after the address, so that a separator can be typed next.
+    if (edit && accept && !text.isEmpty())
+        Put(*edit, openedByTyping_ ? TokenOf(*edit) : AddressToken(), text, {});
+}
+
+QString TWAGAddrListHandler::ExpandNicknames(const QString& text) const {
+    auto* books = owner_.GetServices().interfaces.Find<AddressBooks>();
+    if (!books) return text;
+    std::vector<std::string> parts = SplitAddressList(text.toStdString());
+    bool isExpanded = false;
+    for (std::string& part : parts) {
+        if (part.find('<') != part.npos) continue;
+        const addrbook::Contact contact = books->FindNickname(&owner_.Account(), part);
+        if (std::string address = contact ? contact->GetQuotedNameAndAddress() : ""; !address.empty()) {
+            part = std::move(address);
+            isExpanded = true;
+        }
+    }
+    return isExpanded ? QString::fromStdString(Join(parts, ", ")) : text;
+}
+
+void TWAGAddrListHandler::OpenPicker(const QString& fieldName) {
+    auto* picker = owner_.GetServices().interfaces.Find<AddressPicker>();
+    if (!picker) return;
+    TXTHeaderEditorItems& grid = owner_.Grid();
+    QStringList names{QStringLiteral("TO"), QStringLiteral("CC"), QStringLiteral("BCC")};
+    if (!names.contains(fieldName.toUpper())) names = QStringList{fieldName.toUpper()};
+    std::vector<std::string> lists;
+    for (const QString& name : names)
+        lists.push_back(ExpandNicknames(grid.GetHeaderFieldText(name)).toStdString());
+    if (!picker->SelectAddresses(&grid, &owner_.Account(), lists, names.indexOf(fieldName.toUpper()))) return;
+    for (qsizetype i = 0; i < names.size(); ++i) {
+        grid.SetHeaderFieldText(names[i], QString::fromStdString(lists[i]));
+        if (!lists[i].empty()) grid.ShowField(names[i], true);
+    }
+}
+
+void TWAGAddrListHandler::AddToAddressBook() {
+    auto* contacts = owner_.GetServices().interfaces.Find<ContactWindows>();
+    if (TXTRichTextEditor* edit = owner_.Grid().Editor(); contacts && edit)
+        contacts->AddAddresses(edit, &owner_.Account(), ExpandNicknames(edit->Text()).toStdString());
+}
+
+}

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <QStringList>
+#include <memory>
+#include <vector>
+
+#include "store/accounts/Account.h"
+
+namespace mailer {
+struct Services;
+struct TXHeaderField;
+class TXTHeaderEditorItems;
+}
+
+namespace mailer::editor {
+
+class TWAGAddrListHandler;
+class TWAGBaseHandler;
+
+// Gives the fields of a header grid their histories, completion and buttons. Create it before the fields are
+// added; it may be destroyed before the grid. Main thread only.
+class TWAGHandlerBase {
+public:
+    TWAGHandlerBase(Services& services, TXTHeaderEditorItems& grid, TUser& account);
+    ~TWAGHandlerBase();
+
+    void SetUser(TUser& account) { account_ = Ref(&account); }
+
+    // Adds the value of every field that has a history to the account's input history.
+    void RememberHeaderHistory();
+
+    // Opens the address picker for To, CC and BCC.
+    void PickRecipients();
+
+    // Returns the addresses of the favourite contacts.
+    QStringList Favourites() const;
+    // Appends one of them to the focused field.
+    void AppendFavourite(qsizetype position);
+
+    // For the handlers.
+    Services& GetServices() const { return services_; }
+    TXTHeaderEditorItems& Grid() const { return grid_; }
+    TUser& Account() const { return *account_; }
+
+private:
+    TWAGBaseHandler& HandlerForField(const TXHeaderField& field);
+
+    Services& services_;
+    TXTHeaderEditorItems& grid_;
+    Ref<TUser> account_;
+    std::unique_ptr<TWAGBaseHandler> plain_, identities_, tags_;
+    std::unique_ptr<TWAGAddrListHandler> addresses_;
+};
+
+}

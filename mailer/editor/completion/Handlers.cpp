@@ -1,0 +1,149 @@
+#include "editor/completion/Handlers.h"
+
+#include <QKeyEvent>
+
+#include "message/maker/MessageMaker.h"
+#include "store/config/ConfigDB.h"
+#include "store/config/InputHistory.h"
+#include "store/folders/MailStore.h"
+#include "ui/headergrid/HeaderEditorItems.h"
+#include "ui/headergrid/RichTextEditor.h"
+#include "ui/shell/Services.h"
+#include "ui/shell/TagWindows.h"
+
+namespace mailer::editor {
+
+namespace {
+
+struct FieldOptions {
+    bool history = false, inlineCompletion = false, suggestions = false;
+};
+
+// Subject, From and Reply-To suggest earlier values unless their descriptions say otherwise.
+FieldOptions OptionsOf(const TConfigDB& config, const QString& name) {
+    const TRFCHeader* header = config.FindHeaderItem(name.toStdString());
+    if (!header) return {};
+    const QString lower = name.toLower();
+    const bool usual = lower == u"subject" || lower == u"from" || lower == u"reply-to";
+    return {header->Get(Property<bool>{7, "History", usual}),
+            header->Get(Property<bool>{8, "InlineCompletion"}),
+            header->Get(Property<bool>{9, "Suggestions", usual})};
+}
+
+}
+
+std::string TWAGBaseHandler::GetHistoryName(const TXHeaderField& field) const {
+    if (field.name.toLower() == u"subject") return "SUBJ History";
+    if (!OptionsOf(owner_.GetServices().config, field.name).history) return {};
+    return "RFC_" + field.name.trimmed().toStdString();
+}
+
+std::string TWAGBaseHandler::FocusedHistoryName() const {
+    const TXHeaderField* field = owner_.Grid().FocusedField();
+    return field ? GetHistoryName(*field) : std::string();
+}
+
+TInputHistory& TWAGBaseHandler::History() const {
+    return *owner_.GetServices().store.History(owner_.Account());
+}
+
+bool TWAGBaseHandler::AsksForPicker(const TXTRichTextEditor& edit, const QKeyEvent& key) {
+    if (key.key() != Qt::Key_Return && key.key() != Qt::Key_Enter) return false;
+    const auto modifiers = key.modifiers() & ~Qt::KeypadModifier;
+    return modifiers == Qt::ShiftModifier ||
+           (!modifiers && edit.SelectedText().trimmed() == edit.Text().trimmed());
+}
+
+bool TWAGBaseHandler::KeyDown(TXTRichTextEditor&, const QKeyEvent& key) {
+    isDeleting_ = key.key() == Qt::Key_Backspace || key.key() == Qt::Key_Delete ||
+                  key.matches(QKeySequence::Cut) || key.matches(QKeySequence::Undo);
+    return false;
+}
+
+void TWAGBaseHandler::TextChanged(TXTRichTextEditor& edit) {
+    const TXHeaderField* field = owner_.Grid().FocusedField();
+    const FieldOptions options = field ? OptionsOf(owner_.GetServices().config, field->name) : FieldOptions();
+    if (!options.history) return;
+
+    const QString typed = edit.Text();
+    const int length = static_cast<int>(typed.size());
+    bool completes =
+        options.inlineCompletion && !isDeleting_ && length > 0 && edit.Selection().start == length;
+    QStringList matches;
+    for (const DropDownEntry& entry : GetHistory()) {
+        if (completes && entry.text.startsWith(typed, Qt::CaseInsensitive)) {
+            edit.ReplaceText(entry.text);
+            edit.SetSelection(length, static_cast<int>(entry.text.size()));
+            completes = false;
+        }
+        if (length > 0 && entry.text.contains(typed, Qt::CaseInsensitive)) matches.append(entry.text);
+    }
+    if (options.suggestions) owner_.Grid().ShowSuggestions(matches);
+}
+
+TXTHeaderEditorHandler::EntryAction TWAGBaseHandler::TogglePin(const DropDownEntry& entry) {
+    const std::string name = FocusedHistoryName();
+    if (openedByTyping_ || name.empty()) return EntryAction::Ignored;
+    History().SetPinned(name, entry.text.toStdString(), !entry.pinned);
+    return EntryAction::Changed;
+}
+
+TXTHeaderEditorHandler::EntryAction TWAGBaseHandler::DeleteEntry(const DropDownEntry& entry) {
+    const std::string name = FocusedHistoryName();
+    if (openedByTyping_ || name.empty()) return EntryAction::Ignored;
+    if (entry.pinned) return EntryAction::Kept;
+    History().RemoveEntry(name, entry.text.toStdString());
+    return EntryAction::Changed;
+}
+
+std::vector<HeaderButton> TWAGBaseHandler::GetButtons(const TXHeaderField& field) {
+    if (GetHistoryName(field).empty()) return {};
+    return {HeaderButton::History};
+}
+
+std::vector<DropDownEntry> TWAGBaseHandler::GetHistory() {
+    std::vector<DropDownEntry> entries;
+    if (const std::string name = FocusedHistoryName(); !name.empty())
+        for (const TInputHistory::Entry& entry : History().GetMarkedHistory(name))
+            entries.push_back({QString::fromStdString(entry.text), entry.pinned});
+    return entries;
+}
+
+void TWAGBaseHandler::EntryChosen(const QString& text, bool accept) {
+    if (TXTRichTextEditor* edit = owner_.Grid().Editor(); edit && accept && !text.isEmpty())
+        edit->ReplaceText(text);
+}
+
+std::vector<DropDownEntry> TWAGFromHandler::GetHistory() {
+    const TXHeaderField* field = owner_.Grid().FocusedField();
+    const auto addressOf = field && field->name.toLower() == u"from" ? SenderOf : ReplyAddressOf;
+    std::vector<DropDownEntry> entries;
+    const auto add = [&](const TUser& account) {
+        const DropDownEntry entry{QString::fromStdString(addressOf(account))};
+        if (!entry.text.isEmpty() && !std::ranges::count(entries, entry)) entries.push_back(entry);
+    };
+    add(owner_.Account());
+    for (const Ref<TUser>& account : owner_.GetServices().store.Accounts().All()) add(*account);
+    return entries;
+}
+
+bool TWAGTagHandler::KeyDown(TXTRichTextEditor& edit, const QKeyEvent& key) {
+    if (!AsksForPicker(edit, key) || !owner_.GetServices().interfaces.Find<TagWindows>()) return false;
+    RunCommand(HeaderButton::Tags);
+    return true;
+}
+
+std::vector<HeaderButton> TWAGTagHandler::GetButtons(const TXHeaderField&) {
+    if (!owner_.GetServices().interfaces.Find<TagWindows>()) return {HeaderButton::History};
+    return {HeaderButton::History, HeaderButton::Tags};
+}
+
+void TWAGTagHandler::RunCommand(HeaderButton) {
+    auto* picker = owner_.GetServices().interfaces.Find<TagWindows>();
+    TXTRichTextEditor* edit = owner_.Grid().Editor();
+    if (!picker || !edit) return;
+    if (std::string tags = edit->Text().toStdString(); picker->EditTags(tags, {}, edit))
+        edit->ReplaceText(QString::fromStdString(tags));
+}
+
+}

@@ -1,0 +1,57 @@
+#include <gtest/gtest.h>
+
+#include "editor/controls/EditCtl.h"
+#include "editor/controls/EditDriver.h"
+
+namespace mailer::editor {
+namespace {
+
+struct Host final : EditHost {
+    QString GetQuotePrefix() const override { return {}; }
+    std::shared_ptr<TInputHistory> GetHistory() const override { return {}; }
+};
+
+std::string TextOf(const TEditCtl& control) { return control.GetText().remove(u'\r').toStdString(); }
+
+TEST(PlainTextKind, ANewSignatureReplacesOnlyTheOldOne) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"Hi", "Hi\n-- \nNew"},
+        {"Hi\n-- ", "Hi\n-- \nNew"},
+        {"Hi\n-- \nOld\nname", "Hi\n-- \nNew"},
+        {"Hi\n-- \nOld\n\nBob wrote:\n> text", "Hi\n-- \nNew\n\nBob wrote:\n> text"},
+    };
+    Host host;
+    for (const auto& [before, after] : cases) {
+        const auto control = CreateEditControl(EditorKind::PlainText, host);
+        control->SetText(before);
+        for (const char* signature : {"First\r\ntry\r\n", "New"})
+            control->InsertTemplateText({signature, {}, {}, {}}, TEditCtl::Placement::AsSignature);
+        EXPECT_EQ(TextOf(*control), after);
+    }
+}
+
+TEST(PlainTextKind, PutsTheCaretWhereTheTemplateSays) {
+    Host host;
+    const auto control = CreateEditControl(static_cast<EditorKind>(7), host);
+    control->LoadFromTemplate({"é\r\nab", 5, {}, {}});
+    const std::uint64_t revision = control->GetRevision();
+    control->InsertTemplateText({"(\r\n)", 1, {}, {}}, TEditCtl::Placement::AtCaret);
+    control->InsertText("x");
+    EXPECT_EQ(TextOf(*control), "é\na(x\n)b");
+    EXPECT_NE(control->GetRevision(), revision);
+}
+
+TEST(EditDrivers, AreFoundByNameAndExchangeTheirText) {
+    EXPECT_EQ(CreateEditDriver("tx"), nullptr);
+    const auto first = CreateEditDriver("TXT"), second = CreateEditDriver("txt");
+    first->SetContent({{{"<p>one two</p>", "text/html"}}, {}});
+    first->SetCaretOffset(5);
+    second->TakeContentFrom(*first);
+    EXPECT_FALSE(second->QueryState(DriverState::Modified));
+    second->ReplaceWord("три");
+    EXPECT_EQ(second->GetText().trimmed().toStdString(), "one три");
+    EXPECT_TRUE(second->QueryState(DriverState::CanUndo));
+}
+
+}
+}

@@ -1,0 +1,193 @@
+#pragma once
+
+#include <QObject>
+#include <QString>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "editor/draft/Draft.h"
+#include "templates/EditorTemplate.h"
+
+class QMenu;
+class QWidget;
+
+namespace mailer {
+class TDropTarget;
+class TInputHistory;
+class TProperty;
+}
+
+// The message editor reaches its text only through TEditCtl. Main thread only.
+namespace mailer::editor {
+
+// The numbers are stored in the setting "Editor/Format" and used by templates.
+enum class EditorKind { PlainText = 0, PlainRichText = 1, HtmlAndPlain = 2, HtmlOnly = 3 };
+
+enum class EditFeature {
+    Fonts,
+    HtmlAlign,
+    HtmlObjects,
+    Redo,
+    PasteFormatted,
+    AutoFormat,
+    Wrapping,
+    BlockTypes,
+    Pictures
+};
+
+// A kind ignores the commands that it does not have.
+enum class EditCommand {
+    InsertDate,
+    InsertTime,
+    Evaluate,
+    AlignLeft,
+    AlignRight,
+    AlignCenter,
+    AlignJustify,
+    Undo,
+    Redo,
+    Copy,
+    Cut,
+    Paste,
+    PasteNoFormat,
+    PasteFormatted,
+    PasteQuoted,
+    Delete,
+    SelectAll,
+    WriteSelection,
+    InsertFile,
+    InsertFileQuoted,
+    Find,
+    Replace,
+    FindPrevious,
+    FindNext,
+    Uppercase,
+    Lowercase,
+    InvertCase,
+    Capitalize,
+    // Only rich kinds have the rest.
+    Bold,
+    Italic,
+    Underline,
+    FontName,
+    FontSize,
+    TextStyle,
+    StandardFont,
+    TextColor,
+    BackgroundColor,
+    Picture,
+    Link,
+    DocumentBackground,
+    HorizontalLine,
+    Bullets,
+    Numbers,
+    InsertTable,
+    TableProperties,
+    DeleteColumn,
+    DeleteRow,
+    InsertColumnLeft,
+    InsertColumnRight,
+    InsertRowBelow,
+    InsertRowAbove,
+    MergeCells,
+    SplitCell,
+};
+
+// The last three can only be read.
+enum class EditState { InsertMode, AutoWrap, AutoFormat, Justify, AutoSpell, CanUndo, CanRedo, CanPaste };
+
+// The values are those of the command "BlockType".
+enum class BlockType { Stream = 0, Lines = 1, Column = 2 };
+
+// What an edit control asks of its window.
+class EditHost {
+public:
+    // Returns the initials that go before the ">" of quoted lines.
+    virtual QString GetQuotePrefix() const = 0;
+    virtual std::shared_ptr<TInputHistory> GetHistory() const = 0;
+
+protected:
+    ~EditHost() = default;
+};
+
+class TEditCtl : public QObject {
+    Q_OBJECT
+public:
+    virtual EditorKind Kind() const = 0;
+    bool IsHtml() const { return Kind() >= EditorKind::HtmlAndPlain; }
+    virtual bool HasFeature(EditFeature feature) const = 0;
+
+    // The window puts the widget into its layout; this object deletes it.
+    virtual QWidget& GetControl() = 0;
+    virtual TDropTarget& GetDropTarget() = 0;
+    virtual void SetPopupMenu(QMenu* menu) = 0;
+    // `profile` is the storage id of a viewer profile, or 0 for the generic one.
+    virtual void SetViewProfile(std::uint32_t profile) = 0;
+
+    // Changes with every change of the content. The window compares it with its value at the last save, so
+    // saving never touches the control or its undo history.
+    virtual std::uint64_t GetRevision() const = 0;
+
+    // These replace the whole content and clear the undo history. The text of SetText is literal.
+    virtual void SetText(const QString& text) = 0;
+    virtual void LoadFromTemplate(const templates::TEditorTemplate::Applied& applied) = 0;
+    virtual void TakeContentFrom(const TEditCtl& other) = 0;
+
+    // Returns the content as plain text with CR LF between lines.
+    virtual QString GetText() const = 0;
+    // Returns the content for the assembly. It must not refer to the control, because a worker reads it.
+    virtual TEditContent GetContent() const = 0;
+
+    // Inserts literal text in place of the selection.
+    virtual void InsertText(const QString& text) = 0;
+    virtual void InsertQuotedText(const QString& text) = 0;
+    enum class Placement { AtCaret, AsSignature, ReplaceAll };
+    virtual void InsertTemplateText(const templates::TEditorTemplate::Applied& applied,
+                                    Placement placement) = 0;
+    // Returns false if the kind cannot show the file as a picture; the window then attaches it.
+    virtual bool InsertPictureFile(const std::filesystem::path&) { return false; }
+
+    virtual bool HasSelection() const = 0;
+    virtual QString GetSelText() const = 0;
+    virtual QString GetLinkAtCaret() = 0;
+    // Returns the selected text, or else the word at the caret. `upToSpaces` includes punctuation.
+    virtual QString GetWordAtCaret(bool upToSpaces) const = 0;
+    virtual void DeleteWordAtCaret(bool upToSpaces) = 0;
+
+    // Counts the UTF-16 units of GetText before the caret.
+    virtual qsizetype GetCaretOffset() const = 0;
+    struct CaretPosition {
+        int line, column; // from 0
+    };
+    // Returns nothing if the kind has no position to show.
+    virtual std::optional<CaretPosition> GetCaretPosition() const = 0;
+
+    // `source` holds the chosen value of a command such as FontName.
+    virtual void ExecCommand(EditCommand command, const TProperty* source = nullptr) = 0;
+    virtual bool GetState(EditState state) const = 0;
+    virtual void SetState(EditState state, bool on) = 0;
+    virtual BlockType GetBlockType() const { return BlockType::Stream; }
+    virtual void SetBlockType(BlockType) {}
+
+signals:
+    void Changed();
+    // The caret, the selection, the block type or an EditState has changed.
+    void StateChanged();
+    void BeforePopup();
+    void BackTabPressed();
+    // The link is outside text.
+    void LinkClicked(const QString& link);
+};
+
+// Makes a kind available; the plain-text kind always is. Call it at start-up.
+using EditCtlFactory = std::function<std::unique_ptr<TEditCtl>(EditHost& host)>;
+void RegisterEditorKind(EditorKind kind, EditCtlFactory factory);
+std::vector<EditorKind> AvailableEditorKinds();
+QString EditorKindName(EditorKind kind);
+
+// Returns the plain-text kind for one that is not available. The host must outlive the result.
+std::unique_ptr<TEditCtl> CreateEditControl(EditorKind kind, EditHost& host);
+
+}

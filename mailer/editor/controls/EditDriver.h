@@ -1,0 +1,167 @@
+#pragma once
+
+#include <QObject>
+#include <QString>
+#include <functional>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "editor/draft/Draft.h"
+#include "ui/definitions/Identifiers.h"
+
+class QMenu;
+class QWidget;
+
+namespace mailer {
+class TInputHistory;
+class TProperty;
+class TPropertyCollection;
+}
+
+// Editors for windows other than the message editor, such as the template editor and the quick reply. A host
+// asks for one by name, and switches the format by asking for another. Main thread only.
+//
+//     driver_ = CreateEditDriver("txt", commands);
+//     layout->addWidget(&driver_->GetControl());
+//     OfferDriverCommands(*driver_, *commands);
+//     driver_->ExecuteCommand(property); // for every command that the host does not handle itself
+namespace mailer::editor {
+
+// A driver ignores the actions that it does not have.
+enum class DriverAction {
+    InsertDate,
+    InsertTime,
+    Evaluate,
+    AlignLeft,
+    AlignRight,
+    AlignCenter,
+    AlignJustify,
+    Undo,
+    Redo,
+    Copy,
+    Cut,
+    Paste,
+    Delete,
+    SelectAll,
+    CopyToFile,
+    PasteFromFile,
+    Find,
+    Replace,
+    FindPrevious,
+    FindNext,
+    Uppercase,
+    Lowercase,
+    InvertCase,
+    Capitalize,
+    // Only the HTML driver has the rest.
+    Bold,
+    Italic,
+    Underline,
+    FontName,
+    FontSize,
+    TextStyle,
+    ResetStyle,
+    TextColor,
+    BackgroundColor,
+    Picture,
+    Link,
+    DocumentBackground,
+    HorizontalLine,
+    Bullets,
+    Numbers,
+    InsertTable,
+    TableProperties,
+    DeleteColumn,
+    DeleteRow,
+    InsertColumnLeft,
+    InsertColumnRight,
+    InsertRowBelow,
+    InsertRowAbove,
+    MergeCells,
+    SplitCell,
+};
+
+// Only the first five can be set. Clearing Modified discards the undo history.
+enum class DriverState {
+    LiveSpelling,
+    AutoWrap,
+    AutoFormat,
+    Justify,
+    Modified,
+    CanUndo,
+    CanRedo,
+    HasSelection,
+    InTable
+};
+
+class TEditDriver : public QObject {
+    Q_OBJECT
+public:
+    // Supplies the history of the search dialogs. May stay unset.
+    std::function<std::shared_ptr<TInputHistory>()> getHistory;
+
+    virtual bool IsHtml() const = 0;
+    // Returns the commands that only some drivers have and this one does.
+    virtual std::vector<NameId> GetCommands() const = 0;
+
+    // The host puts the widget into its layout; the driver deletes it.
+    virtual QWidget& GetControl() = 0;
+    // The menu is not owned. A slot of BeforePopup may set it.
+    virtual void SetPopupMenu(QMenu* menu) = 0;
+    // `profile` is the storage id of a viewer profile, or 0 for the generic one.
+    virtual void SetProfile(std::uint32_t profile) = 0;
+
+    // Replaces the document by literal text, and clears the undo history and the modified state.
+    virtual void SetText(const QString& text) = 0;
+    // Returns the document as plain text with CR LF between lines.
+    virtual QString GetText() const = 0;
+    // Returns the document as text or HTML, with its pictures.
+    virtual TEditContent GetContent() const = 0;
+    // Replaces the document by the richest version that the driver can show, converting it if necessary.
+    virtual void SetContent(const TEditContent& content) = 0;
+    void TakeContentFrom(const TEditDriver& source);
+
+    // Inserts literal text in place of the selection.
+    virtual void InsertText(const QString& text) = 0;
+    // Returns false if the driver has no pictures or cannot read the file.
+    virtual bool InsertPictureFile(const std::filesystem::path&) { return false; }
+    virtual QString GetSelText() const = 0;
+    virtual QString GetWordAtCaret() const = 0;
+    // Replaces the selection, or else the word at the caret.
+    virtual void ReplaceWord(const QString& text) = 0;
+    // An offset counts the UTF-16 units of GetText.
+    virtual qsizetype GetCaretOffset() const = 0;
+    virtual void SetCaretOffset(qsizetype offset) = 0;
+
+    // `source` holds the chosen value of an action such as FontName.
+    virtual void DoAction(DriverAction action, const TProperty* source = nullptr) = 0;
+    // Runs the action of a host's command. Returns false if the command is none of an editor's.
+    bool ExecuteCommand(const TProperty& command);
+
+    virtual bool QueryState(DriverState state) const = 0;
+    virtual void SetState(DriverState state, bool on) = 0;
+
+signals:
+    void Changed();
+    // The selection or the caret has moved.
+    void SelectionChanged();
+    // The word is the misspelled one at the caret, or empty.
+    void BeforePopup(const QString& misspelledWord);
+    // The link is outside text.
+    void LinkClicked(const QString& link);
+};
+
+// `commands` belongs to the host and may be null; a driver shows the formatting at the caret in it.
+using EditDriverFactory = std::function<std::unique_ptr<TEditDriver>(TPropertyCollection* commands)>;
+
+// Call it at start-up with what the driver's GetCommands returns. "txt" is always registered.
+void RegisterEditDriver(std::string key, std::vector<NameId> commands, EditDriverFactory factory);
+
+// Keys are compared without regard to case. Returns null for an unknown one.
+std::unique_ptr<TEditDriver> CreateEditDriver(std::string_view key, TPropertyCollection* commands = nullptr);
+
+// Shows and enables the driver's own commands, and hides and disables those of the other drivers.
+void OfferDriverCommands(const TEditDriver& driver, TPropertyCollection& commands);
+
+}

@@ -1,0 +1,139 @@
+#include "editor/controls/TxtDriver.h"
+
+#include "editctl/profiles/ViewProfiles.h"
+#include "editctl/search/Searcher.h"
+#include "editctl/view/Utf16.h"
+#include "editor/controls/PlainTextEditCtl.h"
+#include "editor/controls/TextFiles.h"
+#include "html/text/HtmlToText.h"
+
+namespace mailer::editor {
+
+namespace {
+
+using editctl::EditOption;
+using editctl::TPlainEdW;
+
+constexpr std::pair<DriverAction, EditCommand> kCommandOfAction[] = {
+    {DriverAction::InsertDate, EditCommand::InsertDate},
+    {DriverAction::InsertTime, EditCommand::InsertTime},
+    {DriverAction::Evaluate, EditCommand::Evaluate},
+    {DriverAction::AlignLeft, EditCommand::AlignLeft},
+    {DriverAction::AlignRight, EditCommand::AlignRight},
+    {DriverAction::AlignCenter, EditCommand::AlignCenter},
+    {DriverAction::AlignJustify, EditCommand::AlignJustify},
+    {DriverAction::Undo, EditCommand::Undo},
+    {DriverAction::Redo, EditCommand::Redo},
+    {DriverAction::Copy, EditCommand::Copy},
+    {DriverAction::Cut, EditCommand::Cut},
+    {DriverAction::Paste, EditCommand::Paste},
+    {DriverAction::Delete, EditCommand::Delete},
+    {DriverAction::SelectAll, EditCommand::SelectAll},
+    {DriverAction::CopyToFile, EditCommand::WriteSelection},
+    {DriverAction::PasteFromFile, EditCommand::InsertFile},
+    {DriverAction::Find, EditCommand::Find},
+    {DriverAction::Replace, EditCommand::Replace},
+    {DriverAction::FindPrevious, EditCommand::FindPrevious},
+    {DriverAction::FindNext, EditCommand::FindNext},
+    {DriverAction::Uppercase, EditCommand::Uppercase},
+    {DriverAction::Lowercase, EditCommand::Lowercase},
+    {DriverAction::InvertCase, EditCommand::InvertCase},
+    {DriverAction::Capitalize, EditCommand::Capitalize},
+};
+
+}
+
+TTxtDriver::TTxtDriver() : editor_(std::make_unique<TPlainEdW>()) {
+    editor_->setFrameShape(QFrame::NoFrame);
+    editor_->UseEmailText().SetDetectSignature(true);
+    SetProfile(0);
+    editctl::ApplyEditorPreferences(*editor_);
+    AttachTextFiler(*editor_);
+    auto* searcher = new editctl::TWMESearcher(*editor_, "QTSearch", "QTReplace");
+    searcher->getHistory = [this] { return getHistory ? getHistory() : nullptr; };
+
+    connect(editor_.get(), &TPlainEdW::Changed, this, &TEditDriver::Changed);
+    connect(editor_.get(), &TPlainEdW::SelectionChanged, this, &TEditDriver::SelectionChanged);
+    connect(editor_.get(), &TPlainEdW::CaretMoved, this, &TEditDriver::SelectionChanged);
+    connect(editor_.get(), &TPlainEdW::LinkClicked, this, &TEditDriver::LinkClicked);
+    connect(editor_.get(), &TPlainEdW::BeforePopup, this,
+            [this] { emit BeforePopup(editor_->GetMisspelledWordAt(editor_->Caret().Position())); });
+}
+
+TTxtDriver::~TTxtDriver() { editor_->disconnect(this); }
+
+std::vector<NameId> TTxtDriver::Commands() {
+    return {"alignleft"_id, "aligncenter"_id, "alignright"_id, "alignjustify"_id};
+}
+
+void TTxtDriver::SetProfile(std::uint32_t profile) {
+    editor_->SetStyleProvider(editctl::GetViewStyleProvider(profile));
+}
+
+void TTxtDriver::SetContent(const TEditContent& content) {
+    if (content.parts.empty()) return editor_->Clear();
+    const TEditContentPart& part = content.parts.front();
+    SetText(QString::fromStdString(part.contentType == "text/html" ? html::HtmlToPlainText(part.text)
+                                                                   : part.text));
+}
+
+QString TTxtDriver::GetWordAtCaret() const {
+    const editctl::TextSpan word = editor_->Lines().GetWordAt(editor_->Caret().Position());
+    return word.IsEmpty() ? QString() : editctl::ToQString(editor_->Lines().GetTextRange(word));
+}
+
+void TTxtDriver::ReplaceWord(const QString& text) {
+    editor_->GetSearchText(true, true);
+    editor_->InsertText(text);
+}
+
+qsizetype TTxtDriver::GetCaretOffset() const {
+    return editor_->Lines().OffsetOfPosition(editor_->Lines().Clamp(editor_->Caret().Position()), 2);
+}
+
+void TTxtDriver::DoAction(DriverAction action, const TProperty*) {
+    for (const auto& [each, command] : kCommandOfAction)
+        if (each == action) RunPlainTextCommand(*editor_, command);
+}
+
+bool TTxtDriver::QueryState(DriverState state) const {
+    switch (state) {
+        case DriverState::LiveSpelling:
+            return editor_->IsOnlineSpellingActive();
+        case DriverState::AutoWrap:
+            return editor_->GetOption(EditOption::AutoWrap);
+        case DriverState::AutoFormat:
+            return editor_->GetOption(EditOption::AutoFormat);
+        case DriverState::Justify:
+            return editor_->GetOption(EditOption::Justify);
+        case DriverState::Modified:
+            return editor_->GetModified();
+        case DriverState::CanUndo:
+            return editor_->CanUndo();
+        case DriverState::CanRedo:
+            return editor_->CanRedo();
+        case DriverState::HasSelection:
+            return editor_->HasSelection();
+        default:
+            return false;
+    }
+}
+
+void TTxtDriver::SetState(DriverState state, bool on) {
+    switch (state) {
+        case DriverState::LiveSpelling:
+            return editor_->SetOnlineSpelling(on);
+        case DriverState::AutoWrap:
+            return editor_->SetOption(EditOption::AutoWrap, on);
+        case DriverState::AutoFormat:
+            return editor_->SetOption(EditOption::AutoFormat, on);
+        case DriverState::Justify:
+            return editor_->SetOption(EditOption::Justify, on);
+        case DriverState::Modified:
+            return editor_->SetModified(on);
+        default:
+            return;
+    }
+}
+
+}

@@ -1,0 +1,87 @@
+#include "editor/dialogs/Questions.h"
+
+#include <QDialog>
+#include <QDialogButtonBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QVBoxLayout>
+#include <set>
+
+#include "core/Ascii.h"
+#include "message/rfc822/AddressList.h"
+#include "ui/base/Lng.h"
+#include "ui/base/OutsideText.h"
+#include "ui/dialogs/MessageBoxes.h"
+
+namespace mailer::editor {
+
+namespace {
+
+void LayOut(QDialog& dialog, std::initializer_list<QWidget*> controls) {
+    auto* layout = new QVBoxLayout(&dialog);
+    for (QWidget* control : controls) layout->addWidget(control);
+    auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
+    QObject::connect(buttons, &QDialogButtonBox::accepted, &dialog, &QDialog::accept);
+    QObject::connect(buttons, &QDialogButtonBox::rejected, &dialog, &QDialog::reject);
+    layout->addWidget(buttons);
+}
+
+}
+
+std::optional<std::size_t> SelectFromList(QWidget* owner, const QString& title, const QStringList& entries) {
+    QDialog dialog(owner);
+    dialog.setWindowTitle(title);
+    auto* list = new QListWidget;
+    list->setObjectName(QStringLiteral("lbItems"));
+    list->setAccessibleName(title);
+    list->addItems(entries);
+    list->setCurrentRow(0);
+    QObject::connect(list, &QListWidget::itemDoubleClicked, &dialog, &QDialog::accept);
+    LayOut(dialog, {list});
+    if (dialog.exec() != QDialog::Accepted || list->currentRow() < 0) return {};
+    return list->currentRow();
+}
+
+std::string CheckTypedRecipients(const std::vector<std::string>& recipients, std::string_view typed) {
+    const std::set<std::string, LessNoCase> expected(recipients.begin(), recipients.end());
+    std::set<std::string, LessNoCase> missing = expected, stray;
+    for (const TRFCAddressItem& item : TRFCAddressList(typed)) {
+        missing.erase(item.GetAddress());
+        if (!expected.contains(item.GetAddress())) stray.insert(item.GetAddress());
+    }
+    if (stray.size() > 1) return FormatText(Text::TheFollowingAddressesThatYouve, Join(stray, ", "));
+    if (stray.size() == 1)
+        return expected.size() == 1
+                   ? FormatText(Text::TheAddressThatYouveEnteredDoes, *stray.begin(), *expected.begin())
+                   : FormatText(Text::TheAddressThatYouveEntered, *stray.begin());
+    if (missing.empty()) return {};
+    return FormatText(
+        missing.size() == 1 ? Text::PleaseEnterTheRecipientAddress : Text::YouDidntEnterTheFollowing,
+        Join(missing, ", "));
+}
+
+bool ConfirmUnencryptedSend(QWidget* owner, const std::vector<std::string>& recipients) {
+    if (recipients.empty()) return false;
+    QDialog dialog(owner);
+    dialog.setWindowTitle(Lng(Text::ConfirmUnencryptedSend));
+    QLabel* prompt = MakeLiteralLabel(
+        recipients.size() == 1 ? Lng(Text::TheMessageToTheFollowingRecipient, recipients.front())
+                               : Lng(Text::TheMessageToTheFollowing) +
+                                     QString::fromStdString("\n\n" + Join(recipients, ", ") + "\n\n") +
+                                     Lng(Text::PleaseConfirmByTypingAll));
+    prompt->setWordWrap(true);
+    auto* typed = new QLineEdit;
+    typed->setObjectName(QStringLiteral("eText"));
+    typed->setAccessibleName(prompt->text());
+    typed->setMinimumWidth(60 * dialog.fontMetrics().averageCharWidth());
+    LayOut(dialog, {prompt, typed});
+    while (dialog.exec() == QDialog::Accepted) {
+        const std::string problem = CheckTypedRecipients(recipients, typed->text().toStdString());
+        if (problem.empty()) return true;
+        ShowError(owner, Error(problem));
+    }
+    return false;
+}
+
+}

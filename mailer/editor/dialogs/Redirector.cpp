@@ -1,0 +1,255 @@
+#include "editor/dialogs/Redirector.h"
+
+#include <QComboBox>
+#include <QDialogButtonBox>
+#include <QFormLayout>
+#include <QLabel>
+#include <QPointer>
+#include <QProgressBar>
+#include <QPushButton>
+#include <QShortcut>
+#include <QTabBar>
+#include <set>
+
+#include "editor/dialogs/TextNames.h"
+#include "editor/draft/Background.h"
+#include "editor/draft/Originals.h"
+#include "store/config/ConfigDB.h"
+#include "store/folders/MailStore.h"
+#include "ui/base/Lng.h"
+#include "ui/base/OutsideText.h"
+#include "ui/controls/GuiController.h"
+#include "ui/dialogs/FormPlacement.h"
+#include "ui/headergrid/HeaderEditorItems.h"
+#include "ui/headergrid/RichTextEditor.h"
+
+namespace mailer::editor {
+
+namespace {
+
+using templates::StoreMode;
+
+constexpr std::string_view kSection = "\\MsgRedirector";
+constexpr int kLongestTab = 40;
+
+}
+
+const Command<TMsgRedirector> TMsgRedirector::kCommands[] = {
+    {"AddrFavs"_id, &TMsgRedirector::EditField},         {"HdrEditCopy"_id, &TMsgRedirector::EditField},
+    {"HdrEditCut"_id, &TMsgRedirector::EditField},       {"HdrEditPaste"_id, &TMsgRedirector::EditField},
+    {"HdrEditSelectAll"_id, &TMsgRedirector::EditField}, {"HdrEditUndo"_id, &TMsgRedirector::EditField},
+};
+
+TMsgRedirector::TMsgRedirector(Services& services, const templates::TemplateHelp& help, TUser& account,
+                               const std::vector<MessageId>& messages)
+    : services_(services),
+      help_(help),
+      header_(new TXTHeaderEditorItems),
+      accounts_(new QComboBox),
+      tabs_(new QTabBar),
+      progressText_(MakeLiteralLabel({})),
+      progress_(new QProgressBar),
+      completion_(services, *header_, account),
+      selection_(services.store),
+      commands_(services.controller.Manager().CreateInstance("MRedirect"_id)),
+      runner_(*this, *commands_, kCommands) {
+    setObjectName(QStringLiteral("MsgRedirector"));
+    setAttribute(Qt::WA_DeleteOnClose);
+    setAttribute(Qt::WA_QuitOnClose, false);
+    header_->setObjectName(QStringLiteral("xtHeader"));
+    accounts_->setObjectName(QStringLiteral("cbUser"));
+    tabs_->setObjectName(QStringLiteral("mTabs"));
+    progressText_->setObjectName(QStringLiteral("lbProgress"));
+    progress_->setObjectName(QStringLiteral("pbProgress"));
+    progressText_->setWordWrap(true);
+    tabs_->setExpanding(false);
+    tabs_->setAutoHide(true);
+    header_->Columns().LoadColors(services.settings);
+    for (const char* name : {"To", "CC", "BCC"}) {
+        const TRFCHeader* field = services.config.FindHeaderItem(name);
+        header_->AddField({.name = QLatin1String(name),
+                           .caption = QString::fromStdString(field ? field->GetCaption() : name),
+                           .isAddrList = true});
+    }
+
+    auto* layout = new QVBoxLayout(this);
+    auto* form = new QFormLayout;
+    form->addRow(Lng(NamedText::EdRedirectAccount), accounts_);
+    layout->addLayout(form);
+    layout->addWidget(header_);
+    layout->addWidget(tabs_);
+    commands_->AddDynamicProvider("AddrFavs"_id, this);
+    services.controller.ApplyLayoutCollection("MRedirect"_id, this, {commands_.get()});
+    if (auto* viewers = services.interfaces.Find<MessageViewers>()) {
+        listCommands_ = services.controller.Manager().CreateInstance("MsgCtl"_id);
+        viewerCommands_ = services.controller.Manager().CreateInstance("ViewFrame"_id);
+        viewer_ = viewers->CreateView(selection_, *listCommands_, *viewerCommands_);
+        layout->addWidget(&viewer_->Widget(), 1);
+    } else {
+        layout->addStretch();
+    }
+    layout->addWidget(progressText_);
+    layout->addWidget(progress_);
+
+    auto* buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
+    layout->addWidget(buttons);
+    const auto addButton = [&](const char* name, TextId caption, StoreMode mode) {
+        QPushButton* button =
+            starters_.emplace_back(buttons->addButton(Lng(caption), QDialogButtonBox::ActionRole));
+        button->setObjectName(QLatin1String(name));
+        button->setAutoDefault(false);
+        connect(button, &QPushButton::clicked, this, [this, mode] { Start(mode); });
+    };
+    addButton("bSend", NamedText::EdRedirectSend, StoreMode::SendNow);
+    addButton("bQueue", NamedText::EdRedirectQueue, StoreMode::Queue);
+    addButton("bDraft", NamedText::EdRedirectDraft, StoreMode::Park);
+    connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+    new QShortcut(Qt::CTRL | Qt::Key_Return, this, starters_.front(), &QPushButton::click);
+
+    AddRedirectMessages(messages);
+    FillAccounts(account);
+    connect(tabs_, &QTabBar::currentChanged, this, &TMsgRedirector::ShowMessage);
+    connect(accounts_, &QComboBox::currentIndexChanged, this, [this] {
+        if (const Ref<TUser> chosen = Account()) completion_.SetUser(*chosen);
+    });
+    ShowMessage();
+    SetWorking(false);
+    resize(720, viewer_ ? 540 : 0);
+    LoadFormSizes(*this, kSection);
+    header_->FocusField(QStringLiteral("To"));
+}
+
+TMsgRedirector::~TMsgRedirector() { commands_->RemoveDynamicProvider("AddrFavs"_id); }
+
+void TMsgRedirector::done(int result) {
+    SaveFormSizes(*this, kSection);
+    QDialog::done(result);
+}
+
+Ref<TMailMessage> TMsgRedirector::Read(MessageId message) const {
+    const Ref<FolderHandle> folder = services_.store.FindHandle(message.folder);
+    return folder ? folder->OpenBase()->GetMessage(message.number).ValueOr({}) : Ref<TMailMessage>();
+}
+
+void TMsgRedirector::AddRedirectMessages(const std::vector<MessageId>& messages) {
+    std::set<MessageId> known;
+    for (const MessageId id : messages) {
+        const Ref<TMailMessage> message = Read(id);
+        if (!message || !known.insert(id).second) continue;
+        messages_.push_back(id);
+        const QString subject = QString::fromStdString(message->Subject());
+        tabs_->addTab(
+            LiteralCaption(QStringLiteral("%1 - ").arg(messages_.size()) + subject.left(kLongestTab)));
+        setWindowTitle(messages_.size() == 1 ? Lng(NamedText::EdRedirectOne, message->SenderName(), subject)
+                                             : Lng(NamedText::EdRedirectSeveral, messages_.size()));
+    }
+    progress_->setRange(0, static_cast<int>(messages_.size()));
+    progress_->setValue(0);
+}
+
+void TMsgRedirector::FillAccounts(const TUser& chosen) {
+    for (const Ref<TUser>& account : services_.store.Accounts().All()) {
+        if (!account->IsAccessible()) continue;
+        accounts_->addItem(QString::fromStdString(account->GetName() + " (" + SenderOf(*account) + ")"),
+                           account->Number());
+        if (account.get() == &chosen) accounts_->setCurrentIndex(accounts_->count() - 1);
+    }
+}
+
+Ref<TUser> TMsgRedirector::Account() const {
+    return services_.store.Accounts().FindByNumber(accounts_->currentData().toUInt());
+}
+
+void TMsgRedirector::ShowMessage() {
+    const auto position = static_cast<std::size_t>(tabs_->currentIndex());
+    if (position >= messages_.size()) return;
+    const MessageId id = messages_[position];
+    selection_.SelectFolder(services_.store.FindFolderByNumber(id.folder));
+    selection_.SetMessages(id, 1, [id] { return std::vector{id}; });
+}
+
+void TMsgRedirector::SetWorking(bool isWorking) {
+    for (QPushButton* button : starters_) button->setEnabled(!isWorking);
+    header_->setEnabled(!isWorking);
+    accounts_->setEnabled(!isWorking);
+    progressText_->setVisible(isWorking);
+    progress_->setVisible(isWorking && progress_->maximum() > 1);
+}
+
+void TMsgRedirector::Start(StoreMode mode) {
+    header_->EndEdit();
+    if (std::ranges::all_of(header_->Fields(),
+                            [](const TXHeaderField& field) { return field.text.trimmed().isEmpty(); })) {
+        ShowError(this, Error(GetLng(NamedText::EdRedirectNeedsAddress)));
+        header_->FocusField(QStringLiteral("To"));
+        return;
+    }
+    completion_.RememberHeaderHistory();
+    SetWorking(true);
+    RedirectNext(mode);
+}
+
+void TMsgRedirector::RedirectNext(StoreMode mode) {
+    if (messages_.empty()) return accept();
+    const auto fail = [](TMsgRedirector& self, const Error& error) {
+        self.SetWorking(false);
+        ShowError(&self, error);
+    };
+    const OriginalRef original{services_.store.FindHandle(messages_.front().folder),
+                               messages_.front().number};
+    const Ref<TMailMessage> message = Read(messages_.front());
+    if (!message || !Account()) return fail(*this, Error(GetLng(NamedText::EdRedirectGone)));
+    progressText_->setText(Lng(NamedText::EdRedirectProgress, message->SenderName(), message->Subject()));
+
+    const auto maker = std::make_shared<templates::TAutoRedirectMaker>(help_, SourceOf(help_, original));
+    const auto field = [&](const char* name) {
+        return header_->GetHeaderFieldText(QLatin1String(name)).trimmed().toStdString();
+    };
+    maker->account = Account();
+    maker->to = field("To");
+    maker->cc = field("CC");
+    maker->bcc = field("BCC");
+    maker->recipientsEnteredByUser = true;
+    maker->storeMode = mode;
+    RunInBackground(
+        services_.executor,
+        [&help = help_, maker, original](std::stop_token stop) {
+            return PassOn(help, *maker, original, stop);
+        },
+        [self = QPointer(this), mode, fail](Status passed) {
+            if (!self || self->isHidden()) return passed ? void() : ShowError(ActiveOwner(), passed.error());
+            if (!passed) return fail(*self, passed.error());
+            self->messages_.erase(self->messages_.begin());
+            self->tabs_->removeTab(0);
+            self->progress_->setValue(self->progress_->value() + 1);
+            self->RedirectNext(mode);
+        });
+}
+
+std::vector<DynamicItem> TMsgRedirector::Items(NameId) {
+    std::vector<DynamicItem> items;
+    for (const QString& address : completion_.Favourites())
+        items.push_back({.value = std::ssize(items), .caption = address.toStdString()});
+    return items;
+}
+
+void TMsgRedirector::EditField(TProperty& command) {
+    TXTRichTextEditor* field = header_->Editor();
+    if (!field) return;
+    switch (command.Id()) {
+        case "HdrEditCopy"_id:
+            return field->copy();
+        case "HdrEditCut"_id:
+            return field->cut();
+        case "HdrEditPaste"_id:
+            return field->paste();
+        case "HdrEditSelectAll"_id:
+            return field->selectAll();
+        case "HdrEditUndo"_id:
+            return field->undo();
+        default:
+            return completion_.AppendFavourite(command.GetInt());
+    }
+}
+
+}

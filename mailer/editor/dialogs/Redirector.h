@@ -1,0 +1,63 @@
+#pragma once
+
+#include <QDialog>
+#include <memory>
+#include <vector>
+
+#include "editor/completion/Completion.h"
+#include "templates/makers/AutoMaker.h"
+#include "ui/controls/CommandTable.h"
+#include "ui/shell/MessageView.h"
+#include "ui/shell/Selection.h"
+#include "ui/shell/Services.h"
+
+class QComboBox;
+class QDialogButtonBox;
+class QLabel;
+class QProgressBar;
+class QTabBar;
+
+namespace mailer::editor {
+
+// Passes stored messages on unchanged to new recipients. The window deletes itself when it is closed, and
+// closing it stops after the message in progress.
+class TMsgRedirector final : public QDialog, private IDynamicItemProvider {
+public:
+    TMsgRedirector(Services& services, const templates::TemplateHelp& help, TUser& account,
+                   const std::vector<MessageId>& messages);
+    ~TMsgRedirector() override;
+
+    void done(int result) override;
+
+private:
+    static const Command<TMsgRedirector> kCommands[];
+    void EditField(TProperty& command);
+    std::vector<DynamicItem> Items(NameId) override;
+
+    void AddRedirectMessages(const std::vector<MessageId>& messages);
+    void FillAccounts(const TUser& chosen);
+    Ref<TMailMessage> Read(MessageId message) const;
+    Ref<TUser> Account() const;
+    void ShowMessage();
+    void Start(templates::StoreMode mode);
+    void RedirectNext(templates::StoreMode mode);
+    void SetWorking(bool isWorking);
+
+    Services& services_;
+    const templates::TemplateHelp& help_;
+    std::vector<MessageId> messages_; // those not redirected yet, one for each tab
+    TXTHeaderEditorItems* const header_;
+    QComboBox* const accounts_;
+    QTabBar* const tabs_;
+    QLabel* const progressText_;
+    QProgressBar* const progress_;
+    std::vector<QPushButton*> starters_;
+    TWAGHandlerBase completion_;
+    Selection selection_;
+    const std::unique_ptr<TPropertyCollection> commands_;
+    std::unique_ptr<TPropertyCollection> listCommands_, viewerCommands_;
+    std::unique_ptr<MessageView> viewer_;
+    CommandRunner<TMsgRedirector> runner_;
+};
+
+}

@@ -1,0 +1,150 @@
+#include "editor/draft/Assembly.h"
+
+#include "core/Ascii.h"
+#include "core/Texts.h"
+#include "editor/draft/TextNames.h"
+#include "message/content/PartWriter.h"
+
+namespace mailer::editor {
+
+namespace {
+
+// An attachment in the transfer encoding that the user chose.
+class EncodedPart final : public TMsgMakerPart {
+public:
+    EncodedPart(Ref<TAttach> part, TransferEncoding encoding) : part_(std::move(part)), encoding_(encoding) {}
+
+    Status Prepare(const PartStyle&) override {
+        Result<PartWriter> writer = PartWriter::Make(part_, {.encoding = encoding_});
+        if (!writer) return writer.error();
+        writer_ = std::move(*writer);
+        return {};
+    }
+    std::string GetHeaders() const override { return writer_->Header(); }
+    Status WriteBody(OutputStream& output) const override { return writer_->WriteBody(output); }
+
+private:
+    Ref<TAttach> part_;
+    TransferEncoding encoding_;
+    std::optional<PartWriter> writer_;
+};
+
+// Gives the maker the number of an event that is created only after the message has been stored.
+class ReservedEvent final : public SendingSchedule {
+public:
+    explicit ReservedEvent(std::int32_t event) : event_(event) {}
+    std::int32_t Add(const TUser&, std::string_view, std::string_view, std::string_view) override {
+        return event_;
+    }
+
+private:
+    std::int32_t event_;
+};
+
+std::unique_ptr<TMsgMakerPart> MakeBody(const TEditContent& content) {
+    std::string_view plain;
+    for (const TEditContentPart& part : content.parts) {
+        if (part.contentType == "text/html") return MakeHtmlPart(part.text, content.related, plain);
+        plain = part.text;
+    }
+    return std::make_unique<TMsgMakerTextPart>(plain);
+}
+
+bool IsOnePlainText(const Draft& draft, const TEditContent& content) {
+    return draft.attachments.empty() && content.related.empty() && content.parts.size() <= 1 &&
+           (content.parts.empty() || content.parts.front().contentType == "text/plain");
+}
+
+Error Refusal(std::string text) { return {ErrorKind::Refused, std::move(text)}; }
+
+}
+
+Result<Protection> ChooseProtection(const Draft& draft, const TEditContent& content, const MakerHelp& help,
+                                    const EditorHooks& hooks) {
+    using namespace RecipientSecurity;
+    std::uint16_t bits = 0;
+    std::vector<std::string> againstMethod, againstPgpMime;
+    for (const std::string& address : draft.Recipients()) {
+        const std::uint16_t own = hooks.getRecipientSecurity ? hooks.getRecipientSecurity(address) : 0;
+        if (own & (NeverPgp | NeverSmime)) againstMethod.push_back(address);
+        if (own & NeverPgpMime) againstPgpMime.push_back(address);
+        bits |= own;
+    }
+
+    const DraftOptions& options = draft.options;
+    Protection protection{.sign = options.sign || bits & Sign, .encrypt = options.encrypt || bits & Encrypt};
+    if (!protection.sign && !protection.encrypt) return protection;
+
+    const bool usePgp = !(bits & NeverPgp) && (bits & UsePgp || options.usePgp);
+    const bool useSmime = !(bits & NeverSmime) && (bits & UseSmime || options.useSmime);
+    if (!usePgp && !useSmime)
+        return Refusal(againstMethod.empty()
+                           ? GetLng(NamedText::EdNoProtectionMethod)
+                           : FormatText(NamedText::EdRecipientForbidsProtection, Join(againstMethod, ", ")));
+
+    if (useSmime && help.smime) {
+        protection.protector = help.smime;
+    } else if (usePgp) {
+        const bool needsMime = !IsOnePlainText(draft, content);
+        bool useMime = options.pgpMime == PgpMime::On || (options.pgpMime == PgpMime::Auto && needsMime);
+        if (options.pgpMime == PgpMime::Off)
+            useMime = bits & AlwaysPgpMime || (bits & PgpMimeIfNeeded && needsMime);
+        if (bits & NeverPgpMime) useMime = false;
+        if (!useMime && needsMime && protection.encrypt)
+            return Refusal(againstPgpMime.empty() ? GetLng(NamedText::EdNeedsPgpMime)
+                                                  : FormatText(NamedText::EdRecipientForbidsPgpMime,
+                                                               Join(againstPgpMime, ", ")));
+        protection.protector = useMime ? help.openPgp : hooks.inlineOpenPgp;
+    }
+    if (!protection.protector) return Refusal(GetLng(NamedText::EdProtectionUnavailable));
+    return protection;
+}
+
+Result<AssembledMessage> AssembleMessage(const AssemblyRequest& request, const MakerHelp& help,
+                                         std::stop_token stop) {
+    using Priority = TMsgHeaderMaker::Priority;
+    const Draft& draft = request.draft;
+    const DraftOptions& options = draft.options;
+
+    ReservedEvent event(request.event);
+    MakerHelp chosen = help;
+    chosen.schedule = &event;
+    chosen.smime = chosen.openPgp = request.protection.protector;
+    TMessageMaker maker(draft.account, chosen, std::move(stop));
+    for (const std::string& name : maker.HeaderNames()) maker.SetHeader(name, {});
+    for (const DraftField& field : draft.fields) {
+        if (field.isAddresses) {
+            maker.SetAddressHeader(field.name, field.text);
+            maker.AllowLocalRecipients(field.text);
+        } else {
+            maker.SetHeader(field.name, field.text);
+        }
+    }
+    if (draft.isResent) maker.SetAddressHeader("Resent-from", SenderOf(*draft.account));
+    if (request.isDraft) maker.SetHeader("X-Jox-Referred-Message", draft.referredLink);
+
+    maker.SetCharset(options.charset);
+    maker.options.sign = request.protection.sign;
+    maker.options.encrypt = request.protection.encrypt;
+    maker.options.askReadingConfirmation = options.readConfirm;
+    maker.options.askReceipt = options.receiptConfirm;
+    maker.options.postponedUntil = options.delay;
+    maker.options.priority = options.priority > 0   ? Priority::High
+                             : options.priority < 0 ? Priority::Low
+                                                    : Priority::Normal;
+
+    maker.Add(MakeBody(request.content));
+    for (const auto& [part, encoding] : draft.attachments) {
+        // The window keeps using its own object.
+        if (encoding && !part->IsMessage())
+            maker.Add(std::make_unique<EncodedPart>(part->Clone(), *encoding));
+        else
+            maker.Add(std::make_unique<TMsgMakerSinglePart>(part->Clone()));
+    }
+
+    Result<std::shared_ptr<ByteFile>> file = maker.MakeFile();
+    if (!file) return file.error();
+    return AssembledMessage{std::move(*file), maker.MessageId()};
+}
+
+}

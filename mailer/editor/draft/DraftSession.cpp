@@ -1,0 +1,188 @@
+#include "editor/draft/DraftSession.h"
+
+#include "core/Texts.h"
+#include "editor/draft/Background.h"
+#include "editor/draft/Delay.h"
+#include "editor/draft/TextNames.h"
+#include "message/content/SplitMessage.h"
+#include "store/actions/MailActions.h"
+#include "store/actions/StandardActions.h"
+#include "store/folders/FolderTree.h"
+#include "store/folders/MailStore.h"
+
+namespace mailer::editor {
+
+namespace {
+
+constexpr std::uint32_t kRecipientsConfirmed = 1u << 13, kPostponed = 1u << 15;
+
+struct StoreOutcome {
+    MessageNumber number;
+    std::string messageId;
+};
+
+Ref<TMailMessage> FindCopy(const DraftSession::Copy& copy) {
+    return copy.folder ? copy.folder->OpenBase()->GetMessage(copy.number).ValueOr({}) : Ref<TMailMessage>();
+}
+
+Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const AssemblyRequest& request,
+                                      StoreAction& action, const DraftSession::Copy& previous,
+                                      std::stop_token stop) {
+    const Result<AssembledMessage> assembled = AssembleMessage(request, services.maker, stop);
+    if (!assembled) return assembled.error();
+    if (!request.isDraft && services.hooks.checkForViruses)
+        if (Status clean = services.hooks.checkForViruses(assembled->file, *request.draft.account); !clean)
+            return clean.error();
+
+    NewMessage& message = action.messages.front();
+    message.raw = assembled->file;
+    // In a local Outbox, the server id lists the recipients who already have the message.
+    if (const Ref<TMailMessage> old = FindCopy(previous); old && !previous.folder->IsServerFolder())
+        message.serverId = old->Get(MessageField::ServerId);
+
+    const ActionResult& result = action.ExecuteAndWait(stop);
+    if (result.copies.empty()) return result.whole.value_or(Error(result.FirstProblem()));
+
+    // Waiting for this deletion keeps the old version from being sent too, or from surviving an exit.
+    if (previous.folder)
+        if (const auto removal = services.actions.SetValues(
+                previous.folder, {&previous.number, 1},
+                {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked}))
+            removal->ExecuteAndWait(stop);
+    return StoreOutcome{result.copies.front(), assembled->messageId};
+}
+
+}
+
+void DraftSession::SetEditMessage(Copy copy) {
+    copy_ = std::move(copy);
+    ChangeFlags(MessageFlag::Parked, 0);
+}
+
+Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, bool recipientsConfirmed) {
+    const Ref<TUser> account = draft.account;
+    const std::string delay = draft.options.delay;
+    AssemblyRequest request{std::move(draft), std::move(content), goal == Goal::Draft};
+
+    if (!request.isDraft) {
+        const Result<Protection> protection =
+            ChooseProtection(request.draft, request.content, services_.maker, services_.hooks);
+        if (!protection) return protection.error();
+        request.protection = *protection;
+        if (!delay.empty()) {
+            if (!ParseDelay(delay))
+                return Error(ErrorKind::Invalid, FormatText(NamedText::EdBadDelay, delay));
+            if (!services_.hooks.events) return Error(ErrorKind::Refused, GetLng(NamedText::EdNoScheduler));
+            request.event = services_.hooks.events->Reserve();
+            goal = Goal::Queue;
+        }
+    }
+
+    const Error noOutbox(ErrorKind::NotFound, FormatText(NamedText::EdNoOutbox, account->GetName()));
+    if (!services_.store.Accounts().FindByNumber(account->Number())) return noOutbox;
+    const Result<TMailFolder*> outbox = services_.store.Folders(*account).Ensure(StandardFolder::Outbox);
+    if (!outbox) return Error(noOutbox.kind, noOutbox.text, outbox.error().text);
+    const Ref<FolderHandle> folder = (*outbox)->Handle();
+    const std::shared_ptr<StoreAction> action = services_.actions.CreateStoreAction(folder);
+    if (!action) return noOutbox;
+
+    NewMessage& message = action->messages.emplace_back();
+    message.isOurs = message.withoutLocalFiles = true;
+    message.received = services_.maker.clock.NowSeconds();
+    message.extra = EncodeExtra(request.draft);
+    message.flags = MessageFlag::Read;
+    if (request.isDraft) message.flags |= MessageFlag::Parked;
+    if (!delay.empty()) message.flags |= MessageFlag::Parked | kPostponed;
+    if (request.draft.options.split) message.flags |= kSplitWanted;
+    if (recipientsConfirmed || request.protection.encrypt) message.flags |= kRecipientsConfirmed;
+    if (!request.isDraft) action->origin = services_.actions.FindOrigin(request.draft.referredLink);
+
+    const std::int32_t event = request.event;
+    const std::string caption = FormatText(Text::PostponedSendingOfMessage, request.draft.Get("Subject"));
+    state_ = State::Storing;
+    RunInBackground(
+        services_.actions.Executor(),
+        [&services = services_, request = std::move(request), action, previous = copy_](
+            std::stop_token stop) { return AssembleAndStore(services, request, *action, previous, stop); },
+        [=, self = shared_from_this()](Result<StoreOutcome> outcome) {
+            if (!outcome)
+                return self->Fail(Error(ErrorKind::Other,
+                                        FormatText(NamedText::EdNotStored, outcome.error().text),
+                                        outcome.error().detail));
+            PostponedEvents* events = self->services_.hooks.events;
+            if (events && self->copy_.event) events->Remove(self->copy_.event);
+            if (event)
+                if (Status created = events->Create(event, *account, outcome->messageId, delay, caption);
+                    !created) {
+                    self->copy_ = {folder, outcome->number};
+                    return self->Fail(created.error());
+                }
+            self->Stored({folder, outcome->number, event}, goal);
+        });
+    return {};
+}
+
+void DraftSession::Stored(Copy copy, Goal goal) {
+    copy_ = std::move(copy);
+    isQueued_ = goal == Goal::Send;
+    isHeld_ = false;
+    Enter(State::Stored);
+    if (goal != Goal::Send) return;
+    state_ = State::Sending;
+    services_.send(copy_.folder->Account(), copy_.number,
+                   [self = shared_from_this()](std::string error) { self->SendingEnded(std::move(error)); });
+}
+
+void DraftSession::SendingEnded(std::string connectionError) {
+    const Ref<TMailMessage> message = FindCopy(copy_);
+    if (!message || !message->record.Live()) {
+        copy_ = {};
+        isQueued_ = false;
+        return Enter(State::Sent);
+    }
+    // A refused message is parked, with the reason in its memo.
+    isQueued_ = !message->record.Is(MessageFlag::Parked);
+    const std::string memo(message->Get(MessageField::Memo));
+    Fail(Error(memo.empty() ? std::move(connectionError) : memo));
+}
+
+void DraftSession::CheckWhetherSent() {
+    if (state_ != State::Failed || !isQueued_) return;
+    if (const Ref<TMailMessage> message = FindCopy(copy_); !message || !message->record.Live())
+        SendingEnded({});
+}
+
+void DraftSession::DeleteStoredCopy() {
+    ChangeFlags(MessageFlag::Deleted, MessageFlag::Parked);
+    if (copy_.event && services_.hooks.events) services_.hooks.events->Remove(copy_.event);
+    copy_ = {};
+    isQueued_ = isHeld_ = false;
+}
+
+void DraftSession::Hold() {
+    if (IsBusy() || !std::exchange(isQueued_, false)) return;
+    isHeld_ = true;
+    ChangeFlags(MessageFlag::Parked, 0);
+}
+
+void DraftSession::Release() {
+    if (!IsBusy() && std::exchange(isHeld_, false)) ChangeFlags(0, MessageFlag::Parked);
+}
+
+void DraftSession::ChangeFlags(std::uint32_t set, std::uint32_t clear) {
+    if (copy_.folder)
+        services_.actions.Start(services_.actions.SetValues(copy_.folder, {&copy_.number, 1},
+                                                            {.setFlags = set, .clearFlags = clear}));
+}
+
+void DraftSession::Enter(State state) {
+    state_ = state;
+    if (const auto notify = onChange) notify();
+}
+
+void DraftSession::Fail(Error error) {
+    error_ = std::move(error);
+    Enter(State::Failed);
+}
+
+}

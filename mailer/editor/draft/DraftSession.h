@@ -1,0 +1,84 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "editor/draft/Assembly.h"
+#include "store/folders/FolderHandle.h"
+
+namespace mailer {
+class MailActions;
+class MailStore;
+}
+
+namespace mailer::editor {
+
+// All of it outlives every session.
+struct DraftServices {
+    MailStore& store;
+    MailActions& actions;
+    const MakerHelp& maker;
+    const EditorHooks& hooks;
+    // Starts sending one message of the account's Outbox, and calls `ended` on the main thread when the
+    // attempt is over, with the reason if the connection failed.
+    std::function<void(TUser& account, MessageNumber number, std::function<void(std::string)> ended)> send;
+};
+
+// Takes one message from the editor into the Outbox and out to the server. Each new version replaces the
+// stored one only after it is on disk. Work that has begun keeps the session alive, so it is completed even
+// if the window is gone. Main thread only.
+class DraftSession final : public std::enable_shared_from_this<DraftSession> {
+public:
+    enum class State { Editing, Storing, Stored, Sending, Sent, Failed };
+    enum class Goal { Draft, Queue, Send };
+
+    struct Copy {
+        Ref<FolderHandle> folder; // null if nothing is stored
+        MessageNumber number = 0;
+        std::int32_t event = 0; // of a postponed message
+    };
+
+    explicit DraftSession(const DraftServices& services) : services_(services) {}
+
+    State GetState() const { return state_; }
+    bool IsBusy() const { return state_ == State::Storing || state_ == State::Sending; }
+    // Why the state is Failed.
+    const Error& GetError() const { return error_; }
+    const Copy& StoredCopy() const { return copy_; }
+
+    // Called after the state has changed from Storing or Sending. A stored message passes through Stored
+    // before it is sent.
+    std::function<void()> onChange;
+
+    // Continues with a message that is already stored, and parks it so that it is not sent meanwhile.
+    void SetEditMessage(Copy copy);
+
+    // Starts storing. An error means that nothing was started. The session must not be busy.
+    // `recipientsConfirmed` is set if the user has confirmed sending without encryption.
+    Status StoreMessage(Draft draft, TEditContent content, Goal goal, bool recipientsConfirmed = false);
+
+    void DeleteStoredCopy();
+
+    // A message that could not be sent stays queued. Hold parks it while it is being changed, and Release
+    // queues it again unless a newer version has been stored.
+    void Hold();
+    void Release();
+
+    // Notices that a later attempt has sent the queued message.
+    void CheckWhetherSent();
+
+private:
+    void Stored(Copy copy, Goal goal);
+    void SendingEnded(std::string connectionError);
+    void ChangeFlags(std::uint32_t set, std::uint32_t clear);
+    void Enter(State state);
+    void Fail(Error error);
+
+    const DraftServices& services_;
+    State state_ = State::Editing;
+    Error error_{std::string()};
+    Copy copy_;
+    bool isQueued_ = false, isHeld_ = false;
+};
+
+}

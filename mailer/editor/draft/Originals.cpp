@@ -1,0 +1,63 @@
+#include "editor/draft/Originals.h"
+
+#include "core/Texts.h"
+#include "crypto/TemporaryFile.h"
+#include "editor/draft/TextNames.h"
+#include "message/maker/MessageCopy.h"
+#include "store/actions/MailActions.h"
+#include "templates/makers/OwnMessageHelp.h"
+
+namespace mailer::editor {
+
+namespace {
+
+Error Gone() { return {ErrorKind::NotFound, GetLng(NamedText::EdOriginalGone)}; }
+
+}
+
+std::shared_ptr<TMessageMakerSource> SourceOf(const templates::TemplateHelp& help,
+                                              const OriginalRef& original) {
+    return std::make_shared<TMessageMakerSource>(
+        original.folder, original.number,
+        std::make_shared<templates::OwnMessageHelp>(help, original.folder->Account()));
+}
+
+Result<Ref<TMsgContent>> LoadOriginal(const templates::TemplateHelp& help, ContentHelp loading,
+                                      const OriginalRef& original) {
+    if (!original.folder) return Gone();
+    loading.files = std::make_shared<templates::OwnMessageHelp>(help, original.folder->Account());
+    const ContentOptions options{.both = BodyView::TextAndHtml, .decrypt = loading.security != nullptr};
+    return TMsgContentLoader(options, std::move(loading)).LoadFromFolder(*original.folder, original.number);
+}
+
+Result<std::vector<Ref<TAttach>>> CopyAsAttachments(const templates::TemplateHelp& help,
+                                                    const std::vector<OriginalRef>& originals,
+                                                    std::stop_token stop) {
+    std::vector<Ref<TAttach>> parts;
+    for (const OriginalRef& original : originals) {
+        if (stop.stop_requested()) return Error(ErrorKind::Cancelled, {});
+        if (!original.folder) return Gone();
+        const Result<TRFCMessage> message = SourceOf(help, original)->GetMessage();
+        if (!message) return message.error();
+        const Result<MessageCopy> copy = MessageCopy::Make(*message, message->Root());
+        if (!copy) return copy.error();
+        const auto file =
+            crypto::WriteTemporaryFile([&](OutputStream& output) { return copy->Write(output); });
+        if (!file) return file.error();
+        const Ref<TAttach>& part = parts.emplace_back(MakeRef<TAttach>(BodyOfFile(*file), Origin::Received));
+        part->contentType = "message/rfc822";
+        part->fileName = (parts.size() < 10 ? "Message0" : "Message") + std::to_string(parts.size()) + ".eml";
+    }
+    return parts;
+}
+
+Status PassOn(const templates::TemplateHelp& help, templates::TMsgAutoMaker& maker,
+              const OriginalRef& original, std::stop_token stop) {
+    if (const auto stored = maker.Run(stop); !stored) return stored.error();
+    if (const auto flag = help.actions->SetValues(original.folder, {&original.number, 1},
+                                                  {.setFlags = MessageFlag::Forwarded}))
+        help.actions->Start(flag);
+    return {};
+}
+
+}

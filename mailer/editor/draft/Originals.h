@@ -1,0 +1,36 @@
+#pragma once
+
+#include <stop_token>
+#include <vector>
+
+#include "message/maker/MakerSource.h"
+#include "templates/makers/AutoMaker.h"
+
+// Reads the stored messages that are answered or passed on. This may wait for a server, so use a worker
+// thread.
+namespace mailer::editor {
+
+struct OriginalRef {
+    Ref<FolderHandle> folder; // null if it is gone
+    MessageNumber number = 0;
+};
+
+// The folder must not be null. Any thread.
+std::shared_ptr<TMessageMakerSource> SourceOf(const templates::TemplateHelp& help,
+                                              const OriginalRef& original);
+
+// Loads the content with its plain text first.
+Result<Ref<TMsgContent>> LoadOriginal(const templates::TemplateHelp& help, ContentHelp loading,
+                                      const OriginalRef& original);
+
+// Returns copies named "Message01.eml" and so on, without their Bcc fields. Fails if any message is
+// unreadable.
+Result<std::vector<Ref<TAttach>>> CopyAsAttachments(const templates::TemplateHelp& help,
+                                                    const std::vector<OriginalRef>& originals,
+                                                    std::stop_token stop);
+
+// Runs a maker that forwards or redirects the original, and then flags the original as forwarded.
+Status PassOn(const templates::TemplateHelp& help, templates::TMsgAutoMaker& maker,
+              const OriginalRef& original, std::stop_token stop);
+
+}

@@ -1,0 +1,252 @@
+#include "editor/draft/Preparation.h"
+
+#include <algorithm>
+#include <set>
+
+#include "core/Ascii.h"
+#include "message/charsets/Charset.h"
+#include "message/content/SplitMessage.h"
+#include "message/maker/MessageMaker.h"
+#include "message/rfc822/AddressList.h"
+#include "templates/HeaderValues.h"
+#include "templates/makers/TemplateMakers.h"
+
+namespace mailer::editor {
+
+namespace {
+
+using templates::CleanAddressList;
+
+// The fields that the assembly writes from options, or afresh for every version.
+constexpr std::string_view kDerivedFields[] = {"Date",
+                                               "Message-ID",
+                                               "In-Reply-To",
+                                               "MIME-Version",
+                                               "X-Mailer",
+                                               "X-Priority",
+                                               "X-Confirm-Reading-To",
+                                               "Disposition-Notification-To",
+                                               "Return-Receipt-To",
+                                               "Auto-Submitted"};
+
+std::string AddressesOf(const TMsgContent& content, std::string_view name) {
+    TRFCAddressList list;
+    const HeaderFields fields = content.Headers();
+    for (std::size_t i = 0; i < fields.Count(); ++i)
+        if (EqualNoCase(fields.Name(i), name)) list.Parse(fields.RawValue(i));
+    return content.isOurs ? list.ToText() : CleanAddressList(list.ToText());
+}
+
+bool IsEncrypted(const TMsgContent& content) {
+    const auto any = [](const auto& objects) {
+        return std::ranges::any_of(objects, [](const auto& object) { return object->IsEncrypted(); });
+    };
+    return any(content.security) ||
+           std::ranges::any_of(content.Parts(), [&](const auto& part) { return any(part->security); });
+}
+
+void TakeCharset(Draft& draft, const Charset* charset) {
+    if (charset && charset != &DefaultCharset() && charset->IsAvailable() && charset->IsAsciiCompatible() &&
+        !EqualNoCase(charset->Name(), "us-ascii"))
+        draft.options.charset = charset;
+}
+
+// Presets encryption if the original was encrypted. Returns its subject without the markers of decryption.
+std::string TakeSecrecy(Draft& draft, const TMsgContent& original) {
+    constexpr struct {
+        std::string_view text;
+        bool DraftOptions::*method;
+    } kMarkers[] = {{"(Decrypted)", &DraftOptions::usePgp},
+                    {"(PGP Decrypted)", &DraftOptions::usePgp},
+                    {"(S/MIME Decrypted)", &DraftOptions::useSmime}};
+
+    const std::string whole = templates::FoldLineBreaks(original.GetHeaderText("Subject"));
+    std::string_view subject = Trim(whole);
+    for (const auto& marker : kMarkers) {
+        if (!subject.ends_with(marker.text)) continue;
+        subject = Trim(subject.substr(0, subject.size() - marker.text.size()));
+        draft.quotesSecret = draft.options.*marker.method = true;
+    }
+    if (IsEncrypted(original)) {
+        const bool isSmime = original.ComputeIndexFlags() & MessageFlag::SMime;
+        (isSmime ? draft.options.useSmime : draft.options.usePgp) = true;
+        draft.quotesSecret = true;
+    }
+    draft.options.encrypt |= draft.quotesSecret;
+    return std::string(subject);
+}
+
+void SetReferences(Draft& draft, const TMsgContent& original, bool mayUseInReplyTo) {
+    std::string references(Trim(original.GetHeaderText("References")));
+    if (references.empty() && mayUseInReplyTo) references = original.GetHeaderText("In-Reply-To");
+    draft.Set("References", std::string(Trim(references + " " + original.Headers().MessageId())));
+}
+
+void TakeOverAttachments(Draft& draft, const TMsgContent& original) {
+    int unnamed = 0;
+    for (const Ref<TAttach>& part : original.Parts()) {
+        if (part->isBodyText) continue;
+        Ref<TAttach> copy = part->Clone();
+        copy->isInline = copy->isAlternative = false;
+        if (copy->fileName.empty()) {
+            const char* extension = copy->contentType == "text/richtext" ? ".rtf"
+                                    : copy->IsHtml()                     ? ".html"
+                                    : copy->IsText()                     ? ".txt"
+                                    : copy->IsMessage()                  ? ".eml"
+                                                                         : ".att";
+            copy->fileName = "Part" + std::to_string(++unnamed) + extension;
+        }
+        draft.Attach({std::move(copy)});
+    }
+}
+
+int PriorityOf(const TMsgContent& content) {
+    const std::string text = content.GetHeaderText("X-Priority");
+    const int number = ParseInteger<int>(Trim(text).substr(0, 1)).value_or(3);
+    return number < 3 ? 1 : number > 3 ? -1 : 0;
+}
+
+std::set<std::string, LessNoCase> OwnAddresses(const Draft& draft) {
+    return {draft.account->Get(AccountProperty::FromAddress),
+            draft.account->Get(AccountProperty::ReplyAddress), ExtractAddress(draft.Get("From")),
+            ExtractAddress(draft.Get("Reply-to"))};
+}
+
+void AddressToAll(Draft& draft, const TMsgContent& original) {
+    std::set<std::string, LessNoCase> known = OwnAddresses(draft);
+    const auto collect = [&](std::initializer_list<std::string_view> names) {
+        TRFCAddressList list;
+        for (const std::string_view name : names)
+            for (const TRFCAddressItem& item : TRFCAddressList(AddressesOf(original, name)))
+                if (known.insert(item.GetAddress()).second) list.Add(item);
+        return list.ToText();
+    };
+    std::string to = collect({"From"});
+    // A reply to one's own message goes to its recipients.
+    if (to.empty()) to = collect({"To"});
+    if (!to.empty()) draft.Set("To", to, true);
+    draft.Set("CC", collect({"To", "Reply-To", "Cc", "Bcc"}), true);
+}
+
+}
+
+void SetIdentity(Draft& draft, TUser& account, const TMailFolder* folder) {
+    using namespace AccountProperty;
+    TMailFolder::Identity identity;
+    if (folder && (&folder->Account() == &account || folder->Account().IsRoot()))
+        identity = folder->GetIdentity();
+    if (identity.from.empty()) identity.from = SenderOf(account);
+    if (identity.replyTo.empty())
+        identity.replyTo = FullAddress(account.Get(ReplyName), account.Get(ReplyAddress));
+    if (identity.organization.empty()) identity.organization = account.Get(Organization);
+    draft.account = Ref(&account);
+    draft.Set("From", identity.from, true);
+    draft.Set("Reply-to", identity.replyTo == identity.from ? "" : identity.replyTo, true);
+    draft.Set("Organization", identity.organization);
+    draft.isResent = false;
+}
+
+void ApplySecurityDefaults(Draft& draft) {
+    using namespace AccountProperty;
+    draft.options.sign |= draft.account->Get(SignCompleted);
+    draft.options.encrypt |= draft.account->Get(EncryptCompleted);
+    draft.options.usePgp = !draft.account->Get(NoOpenPgp);
+    draft.options.useSmime = !draft.account->Get(NoSmime);
+}
+
+Draft PrepareMessage(TUser& account, const TMailFolder* folder) {
+    Draft draft;
+    SetIdentity(draft, account, folder);
+    ApplySecurityDefaults(draft);
+    draft.options.split = account.Get(AccountProperty::OfferSplit);
+    draft.options.readConfirm = account.Get(AccountProperty::AskReadingConfirmation);
+    draft.options.receiptConfirm = account.Get(AccountProperty::AskReturnReceipt);
+    TakeCharset(draft, FindCharset(account.Get(AccountProperty::Charset)));
+    return draft;
+}
+
+void PrepareReply(Draft& draft, const TMsgContent& original, ReplyTo whom) {
+    const std::string subject = TakeSecrecy(draft, original);
+    const templates::ReplyPrefixes prefixes = templates::ParseRePrefix(subject);
+    const int count = draft.account->Get(AccountProperty::DoNotNumberReplies) ? 1 : prefixes.count + 1;
+    draft.Set("Subject", templates::FormatRePrefix(count).append(prefixes.rest));
+    SetReferences(draft, original, true);
+    TakeCharset(draft, original.GetCharset());
+
+    std::string to = whom == ReplyTo::Sender ? AddressesOf(original, "From") : "";
+    if (to.empty()) to = templates::GetReplyRecipients(original, *draft.account);
+    draft.Set("To", std::move(to), true);
+    if (whom == ReplyTo::All) AddressToAll(draft, original);
+}
+
+void PrepareForward(Draft& draft, const TMsgContent& original) {
+    draft.Set("Subject", "Fwd: " + TakeSecrecy(draft, original));
+    SetReferences(draft, original, false);
+    TakeOverAttachments(draft, original);
+}
+
+void PrepareCopy(Draft& draft, const TMsgContent& original) {
+    draft.Set("Subject", TakeSecrecy(draft, original));
+    const std::string from = AddressesOf(original, "From");
+    draft.isResent = !from.empty() && !OwnAddresses(draft).contains(ExtractAddress(from));
+    if (!from.empty()) draft.Set("From", from, true);
+    draft.Set("Reply-to", {}, true);
+    draft.Set("Organization", original.GetHeaderText("Organization"));
+    for (const std::string_view name : {"To", "CC", "BCC"})
+        draft.Set(name, AddressesOf(original, name), true);
+    draft.options.priority = PriorityOf(original);
+    TakeOverAttachments(draft, original);
+}
+
+void LoadExistingMessage(Draft& draft, const TMsgContent& content, std::string_view extra,
+                         const std::vector<DraftField>& offered) {
+    draft.fields.clear();
+    for (const DraftField& field : offered)
+        draft.Set(field.name,
+                  field.isAddresses ? AddressesOf(content, field.name) : content.GetHeaderText(field.name),
+                  field.isAddresses);
+    const HeaderFields fields = content.Headers();
+    for (std::size_t i = 0; content.isOurs && i < fields.Count(); ++i) {
+        const std::string name(fields.Name(i));
+        const bool isDerived =
+            StartsWithNoCase(name, "Content-") || StartsWithNoCase(name, "X-Jox-") ||
+            StartsWithNoCase(name, "Resent-") ||
+            std::ranges::any_of(kDerivedFields, [&](auto each) { return EqualNoCase(each, name); });
+        if (!isDerived && draft.Get(name).empty()) draft.Set(name, content.GetHeaderText(name));
+    }
+
+    DraftOptions& options = draft.options;
+    if (!DecodeExtra(extra, draft)) {
+        TakeSecrecy(draft, content);
+        options.sign |= (content.ComputeIndexFlags() & MessageFlag::Signed) != 0;
+    }
+    options.split = content.record.Is(kSplitWanted);
+    options.priority = PriorityOf(content);
+    options.readConfirm = fields.Has("Disposition-Notification-To") || fields.Has("X-Confirm-Reading-To");
+    options.receiptConfirm = fields.Has("Return-Receipt-To");
+    TakeCharset(draft, content.GetCharset());
+    if (content.isOurs) {
+        options.delay = content.GetHeaderText("X-Jox-Delay");
+        draft.referredLink = content.GetHeaderText("X-Jox-Referred-Message");
+    }
+    TakeOverAttachments(draft, content);
+}
+
+std::string ExpandCookie(std::string_view line,
+                         const std::function<std::string(std::string_view)>& readFile) {
+    std::string source(line);
+    if (line.starts_with("##"))
+        source.erase(0, 1);
+    else if (line.size() > 1 && line.front() == '#')
+        source = readFile(Trim(line.substr(1)));
+
+    std::string text;
+    for (std::size_t i = 0; i < source.size(); ++i) {
+        const char next = source[i] == '\\' ? ToLowerAscii(source[i + 1]) : '\0';
+        text += next == 'n' ? '\n' : source[i];
+        if (next == 'n' || next == '\\') ++i;
+    }
+    return text;
+}
+
+}

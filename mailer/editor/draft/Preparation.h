@@ -1,0 +1,34 @@
+#pragma once
+
+#include <functional>
+
+#include "editor/draft/Draft.h"
+#include "message/content/MsgContent.h"
+#include "store/folders/MailFolder.h"
+
+// Fills the header, options and attachments of new messages, replies and forwards. The text comes from a
+// template afterwards. Main thread only.
+namespace mailer::editor {
+
+// Sets the account and, from the folder if one is given, From, Reply-to and Organization.
+void SetIdentity(Draft& draft, TUser& account, const TMailFolder* folder);
+// Takes the account's security options. Signing and encrypting are never switched off.
+void ApplySecurityDefaults(Draft& draft);
+
+Draft PrepareMessage(TUser& account, const TMailFolder* folder);
+
+enum class ReplyTo { Usual, Sender, All };
+void PrepareReply(Draft& draft, const TMsgContent& original, ReplyTo whom);
+void PrepareForward(Draft& draft, const TMsgContent& original);
+// Makes a new message with the original's author, recipients, subject and attachments.
+void PrepareCopy(Draft& draft, const TMsgContent& original);
+
+// Takes everything from a stored message. `offered` lists the fields that the header grid has; in a message
+// that this program wrote, all of the user's other fields are kept too.
+void LoadExistingMessage(Draft& draft, const TMsgContent& content, std::string_view extra,
+                         const std::vector<DraftField>& offered);
+
+// Returns one line of a list of cookies with its escapes resolved. "#name" stands for the text of that file.
+std::string ExpandCookie(std::string_view line, const std::function<std::string(std::string_view)>& readFile);
+
+}

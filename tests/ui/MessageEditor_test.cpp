@@ -1,0 +1,455 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <QLabel>
+#include <csignal>
+#include <fstream>
+
+#include "addrbook/AddressBooks.h"
+#include "core/platform/Process.h"
+#include "editor/AttachmentPane.h"
+#include "editor/EditorFeature.h"
+#include "editor/EditorStoring.h"
+#include "editor/dialogs/DelayDialog.h"
+#include "editor/dialogs/Questions.h"
+#include "message/content/ContentLoader.h"
+#include "resources/definitions/Definitions.h"
+#include "store/actions/MailActions.h"
+#include "support/Modal.h"
+#include "support/Picture.h"
+#include "support/Program.h"
+#include "support/WaitUntil.h"
+#include "support/net/MailServers.h"
+#include "ui/headergrid/HeaderEditorItems.h"
+#include "ui/headergrid/RichTextEditor.h"
+#include "ui/shell/MessageWindows.h"
+
+namespace mailer::editor {
+namespace {
+
+using net::testing::MailServers;
+using Response = MessageEditors::Response;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testing::SizeIs;
+
+constexpr char kLetter[] =
+    "From: \"Doe, John\" <john@x.org>\r\nTo: ann@mail.test, carl@x.org\r\nCc: /etc/passwd <FILE>, Dora "
+    "<dora@x.org>\r\n"
+    "Bcc: hidden@x.org\r\nSubject: Re: Re[2]: Plans\r\nMessage-ID: <1@x.org>\r\n"
+    "Content-Type: text/html\r\n\r\n<p>See you soon %ATTACHFILE=\"/etc/passwd\"<img "
+    "src=\"file:///etc/passwd\">\r\n";
+
+template <class Condition>
+testing::AssertionResult Soon(Condition condition) {
+    return WaitUntil([&] {
+        QCoreApplication::processEvents();
+        return bool(condition());
+    });
+}
+
+// Presses a button of the next message box, and keeps its text.
+void AnswerNext(const char* button, std::string* text = nullptr) {
+    WhenOpen([=](QWidget& box) {
+        for (const QLabel* label : box.findChildren<QLabel*>())
+            if (text) *text += label->text().toStdString();
+        WindowHand(box).Click(button);
+    });
+}
+
+// No file can grow while this exists.
+class FullDisk {
+public:
+    FullDisk() : handler_(std::signal(SIGXFSZ, SIG_IGN)) {
+        ::getrlimit(RLIMIT_FSIZE, &before_);
+        const rlimit none{0, before_.rlim_max};
+        ::setrlimit(RLIMIT_FSIZE, &none);
+    }
+    ~FullDisk() {
+        ::setrlimit(RLIMIT_FSIZE, &before_);
+        std::signal(SIGXFSZ, handler_);
+    }
+
+private:
+    void (*handler_)(int);
+    rlimit before_{};
+};
+
+struct MessageEditor : testing::Test {
+    void SetUp() override {
+        Restart();
+        account->Set(AccountProperty::FromName, "Ann Lee");
+        account->Set(AccountProperty::FromAddress, "ann@mail.test");
+    }
+    void Restart() {
+        account = {};
+        program.emplace(home);
+        ASSERT_TRUE(program->Started());
+        services = &program->Run().GetServices();
+        const auto accounts = services->store.Accounts().All();
+        account = accounts.empty() ? *services->store.AddAccount("Ann") : accounts.front();
+        editors = services->interfaces.Find<MessageEditors>();
+    }
+    FolderTree& Folders() const { return services->store.Folders(*account); }
+
+    std::vector<TMsgEditor*> Open() const {
+        std::vector<TMsgEditor*> windows;
+        for (const auto& each : services->interfaces.Find<EditorFeature>()->OpenEditorList())
+            if (!each.window->IsFinished()) windows.push_back(each.window.get());
+        return windows;
+    }
+    TMsgEditor& Newest() const {
+        EXPECT_TRUE(Soon([&] { return !Open().empty() && Open().back()->isActiveWindow(); }));
+        return *Open().back();
+    }
+    TMsgEditor& Compose(ComposeRequest request = {
+                            .fields = {{"To", "bob@mail.test"}, {"Subject", "Hi"}}}) const {
+        editors->Compose(request);
+        return Newest();
+    }
+    TMsgEditor& Respond(Response response, std::vector<MessageId> messages) const {
+        const std::size_t before = Open().size();
+        editors->Respond(response, messages, {});
+        EXPECT_TRUE(Soon([&] { return Open().size() > before; }));
+        return Newest();
+    }
+    MessageId Receive(std::string raw) const {
+        const auto added = Folders().Inbox()->Handle()->OpenBase()->AddMessages(
+            std::array{NewMessage::FromBytes(std::move(raw))});
+        EXPECT_TRUE(added);
+        return {Folders().Inbox()->Number(), ++received};
+    }
+    static void Run(TMsgEditor& editor, NameId command) { editor.Commands().FindProperty(command)->Fire(); }
+    static void Type(TMsgEditor& editor, const char* text) {
+        QTest::keyClicks(editor.focusWidget(), QLatin1String(text));
+    }
+    static void Settle(TMsgEditor& editor) {
+        ASSERT_TRUE(Soon([&] { return !editor.Storing().Session().IsBusy(); }));
+    }
+
+    struct Stored {
+        MessageId id;
+        MessageRecord record;
+        std::string raw, serverId;
+    };
+    static std::vector<Stored> MessagesIn(const TMailFolder* folder) {
+        std::vector<Stored> messages;
+        FolderBase base = folder->Handle()->OpenBase();
+        for (MessageNumber number = 1; number < 50; ++number)
+            if (const auto message = base->GetMessage(number);
+                message && *message && (*message)->record.Live())
+                messages.push_back({{folder->Number(), number},
+                                    (*message)->record,
+                                    *base->FindBody(number)->Bytes(),
+                                    std::string((*message)->Get(MessageField::ServerId))});
+        return messages;
+    }
+    std::vector<Stored> Outbox() const { return MessagesIn(Folders().Outbox()); }
+    Stored OnlyOutgoing() const {
+        const std::vector<Stored> messages = Outbox();
+        EXPECT_THAT(messages, SizeIs(1));
+        return messages.empty() ? Stored() : messages.back();
+    }
+    void WaitForClose() const {
+        ASSERT_TRUE(Soon([&] { return Open().empty(); }));
+    }
+
+    void UseServers(const MailServers& servers) const {
+        using namespace AccountProperty;
+        for (const auto& host : {MailServer, SmtpHost}) account->Set(host, MailServers::kHost);
+        for (const auto& security : {ReceiveConnection, SendConnection}) account->Set(security, 0);
+        account->Set(SmtpPort, servers.GetPorts().smtp);
+        account->Set(Pop3Port, servers.GetPorts().pop3);
+        account->Set(PlainLoginAllowed, true);
+        account->Set(SmtpAuth, true);
+        account->SetUserName(MailServers::kUser);
+        account->SetPassword(MailServers::kPassword);
+    }
+
+    const TestFolder home;
+    std::optional<Program> program;
+    Services* services = nullptr;
+    Ref<TUser> account;
+    MessageEditors* editors = nullptr;
+    mutable MessageNumber received = 0;
+};
+
+TEST_F(MessageEditor, CarriesOutEveryCommandThatItShows) {
+    program->Press("CreateMessage");
+    const TPropertyCollection& commands = Newest().Commands();
+    EXPECT_THAT(CheckCommands(commands.Manager(), commands.Id(), commands.HandledCommands()), IsEmpty());
+    QTest::keyClick(Newest().focusWidget(), Qt::Key_Escape);
+    WaitForClose();
+    EXPECT_THAT(Outbox(), IsEmpty());
+}
+
+TEST_F(MessageEditor, AnotherReaderFindsWhatWentThroughARealServer) {
+    MAILER_NEEDS_MAIL_SERVERS();
+    MailServers servers;
+    UseServers(servers);
+    const std::string name = "Очень длинное имя файла, в котором есть \"кавычки\" и é, и ещё много букв.bin";
+    {
+        std::ofstream file(home / name, std::ios::binary);
+        for (int i = 0; i < 256 * 100; ++i) file.put(static_cast<char>(i));
+    }
+    const std::string text = "Café Привет 😀\n-- \nAnn";
+    TMsgEditor& editor = Compose(
+        {.fields = {{"To", "\"Doe, Bob\" <bob@mail.test>"}, {"Bcc", "secret@mail.test"}, {"Subject", "Ünï"}},
+         .body = text,
+         .files = {home / name},
+         .charset = "iso-8859-1"});
+    SavePicture(editor, "editor");
+    QTest::keyClick(editor.focusWidget(), Qt::Key_Return, Qt::ControlModifier);
+    WaitForClose();
+    EXPECT_THAT(Outbox(), IsEmpty());
+    EXPECT_THAT(MessagesIn(Folders().Sent()), SizeIs(1));
+
+    ASSERT_TRUE(servers.WaitForMessages(1));
+    const auto python = platform::RunProcess("/usr/bin/env",
+                                             {"python3", "-X", "utf8", "-c", R"(
+import email, email.policy, poplib, sys
+box = poplib.POP3('localhost', int(sys.argv[1])); box.user('ann'); box.pass_('correct horse')
+m = email.message_from_bytes(b'\n'.join(box.retr(1)[1]), policy=email.policy.default)
+file, = m.iter_attachments()
+print(m['Subject'], [a.display_name for a in m['To'].addresses], file.get_filename(), sep='|')
+print(file.get_content() == bytes(range(256)) * 100, [k for k in m if k.lower().startswith(('bcc', 'x-jox'))])
+print(m.get_body().get_content().replace('\r', '').rstrip()))",
+                                              std::to_string(servers.GetPorts().pop3)},
+                                             {});
+    ASSERT_TRUE(python);
+    if (python->exitCode == 127) GTEST_SKIP() << "Python is not installed";
+    EXPECT_EQ(python->output, "Ünï|['Doe, Bob']|" + name + "\nTrue []\n" + text + "\n");
+}
+
+TEST_F(MessageEditor, TextTypedDuringASaveIsStillModified) {
+    TMsgEditor& editor = Compose();
+    Type(editor, "first");
+    Run(editor, "SaveMessage"_id);
+    Type(editor, " second");
+    Settle(editor);
+    EXPECT_TRUE(editor.Storing().IsModified());
+    EXPECT_THAT(OnlyOutgoing().raw, Not(HasSubstr("second")));
+
+    AnswerNext("b1");
+    editor.close();
+    WaitForClose();
+    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("first second"));
+    EXPECT_TRUE(OnlyOutgoing().record.Is(MessageFlag::Parked));
+}
+
+TEST_F(MessageEditor, ATerminationSignalSavesEverythingAsADraft) {
+    std::ofstream(home / "a.txt") << "content";
+    TMsgEditor& editor = Compose();
+    Type(editor, "unsaved words");
+    editor.Attachments().AttachFiles({home / "a.txt", home / "a.txt"});
+    editor.Header().SetHeaderFieldText("BCC", "carl@x.org");
+    editor.Commands().SetInt("Priority"_id, "High"_id);
+    editor.Commands().SetBool("Crypt"_id, true);
+    editor.Commands().SetInt("MessageDelay"_id, 0);
+    const Draft before = editor.GetDraft();
+    const QString text = editor.Body().GetText();
+    QTimer::singleShot(0, [] { std::raise(SIGTERM); });
+    QCoreApplication::exec();
+
+    Restart();
+    TMsgEditor& again = Respond(Response::Edit, {OnlyOutgoing().id});
+    EXPECT_EQ(again.Body().GetText().trimmed(), text.trimmed());
+    EXPECT_EQ(again.GetDraft().fields, before.fields);
+    EXPECT_EQ(again.GetDraft().options, before.options);
+    ASSERT_THAT(again.GetDraft().attachments, SizeIs(2));
+    EXPECT_EQ(again.GetDraft().attachments[1].part->fileName, "a(2).txt");
+    EXPECT_FALSE(again.Storing().IsModified());
+}
+
+TEST_F(MessageEditor, ARefusedExitForgetsEarlierAnswers) {
+    Type(Compose(), "one");
+    Type(Compose(), "two");
+    WhenOpen([](QWidget& first) {
+        WindowHand(first).Click("b2");
+        QTimer::singleShot(0, [] { QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Escape); });
+    });
+    EXPECT_FALSE(program->Window().close());
+    ASSERT_THAT(Open(), SizeIs(2));
+
+    Open().back()->Finish();
+    AnswerNext("b1");
+    EXPECT_TRUE(program->Window().close());
+    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("one"));
+}
+
+TEST_F(MessageEditor, ClosingDuringTheStoreStillQueuesTheMessageOnce) {
+    TMsgEditor& editor = Compose();
+    Run(editor, "SaveMessage"_id);
+    Run(editor, "Store"_id);
+    Run(editor, "Store"_id);
+    editor.close();
+    WaitForClose();
+    EXPECT_FALSE(OnlyOutgoing().record.Is(MessageFlag::Parked));
+}
+
+TEST_F(MessageEditor, EditingKeepsTheRecipientsThatWereServed) {
+    NewMessage queued =
+        NewMessage::FromBytes("From: ann@mail.test\r\nTo: a@x.org, b@x.org\r\nSubject: s\r\n\r\ntext\r\n");
+    queued.isOurs = true;
+    queued.serverId = "served";
+    ASSERT_TRUE(Folders().Outbox()->Handle()->OpenBase()->AddMessages(std::array{queued}));
+    TMsgEditor& editor = Respond(Response::Edit, {OnlyOutgoing().id});
+    Type(editor, "more ");
+    Run(editor, "Store"_id);
+    WaitForClose();
+    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("more text"));
+    EXPECT_EQ(OnlyOutgoing().serverId, "served");
+}
+
+TEST_F(MessageEditor, NothingIsStoredWhenEncryptingOrPostponingIsUnavailable) {
+    TMsgEditor& editor = Compose();
+    for (const DraftOptions& options :
+         {DraftOptions{.encrypt = true, .useSmime = true}, DraftOptions{.delay = "2h"}}) {
+        editor.ChangeDraft([&](Draft& draft) { draft.options = options; });
+        std::string error;
+        AnswerNext("b1", &error);
+        Run(editor, "Send"_id);
+        EXPECT_THAT(error, HasSubstr("not available"));
+        EXPECT_TRUE(editor.isVisible() && editor.Storing().IsModified() &&
+                    !editor.Storing().Session().IsBusy());
+    }
+    EXPECT_THAT(Outbox(), IsEmpty());
+}
+
+TEST_F(MessageEditor, AReplyTakesNothingLocalFromTheOriginal) {
+    const MessageId letter = Receive(kLetter);
+    services->settings.Set<"Editor/Show original text">(true);
+    TMsgEditor& editor = Respond(Response::ReplyToAll, {letter});
+    SavePicture(editor, "reply");
+    const Draft draft = editor.GetDraft();
+    EXPECT_EQ(draft.Get("Subject"), "Re[4]: Plans");
+    EXPECT_EQ(draft.Get("To"), "\"Doe, John\" <john@x.org>");
+    EXPECT_EQ(draft.Get("CC"), "carl@x.org, Dora <dora@x.org>, hidden@x.org");
+    EXPECT_FALSE(editor.Storing().IsModified());
+    Run(editor, "Store"_id);
+    WaitForClose();
+    EXPECT_THAT(OnlyOutgoing().raw,
+                testing::AllOf(HasSubstr("> See you soon"), HasSubstr("In-reply-to: <1@x.org>"),
+                               Not(HasSubstr("multipart"))));
+    EXPECT_TRUE(Soon([&] { return MessagesIn(Folders().Inbox())[0].record.Is(MessageFlag::Replied); }));
+
+    EXPECT_THAT(Respond(Response::ReplyWithoutQuotes, {letter}).Body().GetText().toStdString(),
+                Not(HasSubstr("See you")));
+}
+
+TEST_F(MessageEditor, AsksBeforeQuotingADecryptedMessageInTheClear) {
+    TMsgEditor& editor = Respond(
+        Response::Reply, {Receive("From: b@x.org\r\nSubject: Key (PGP Decrypted)\r\n\r\nsecret\r\n")});
+    EXPECT_EQ(editor.GetDraft().Get("Subject"), "Re: Key");
+    EXPECT_TRUE(editor.Commands().GetBool("Crypt"_id));
+    editor.Commands().SetBool("Crypt"_id, false);
+    AnswerNext("b2");
+    Run(editor, "Store"_id);
+    EXPECT_FALSE(editor.Storing().Session().IsBusy());
+}
+
+TEST_F(MessageEditor, ForwardsAndRedirectsWithoutTheBlindCopies) {
+    const MessageId letter = Receive(kLetter);
+    TMsgEditor& editor =
+        Respond(Response::ForwardAsAttachment, {letter, Receive("Subject: Other\r\n\r\n.\r\n")});
+    ASSERT_THAT(editor.GetDraft().attachments, SizeIs(2));
+    Type(editor, "bob@mail.test");
+    Run(editor, "Store"_id);
+    WaitForClose();
+    EXPECT_THAT(OnlyOutgoing().raw, testing::AllOf(HasSubstr("Message02.eml"), HasSubstr("Subject: Other"),
+                                                   Not(HasSubstr("hidden@"))));
+
+    editors->Respond(Response::Redirect, {letter, letter}, {});
+    ASSERT_TRUE(Soon([] {
+        return QApplication::activeWindow() && QApplication::activeWindow()->objectName() == u"MsgRedirector";
+    }));
+    const QPointer window = QApplication::activeWindow();
+    QTest::keyClicks(window->focusWidget(), "eve@mail.test");
+    SavePicture(*window, "redirect");
+    WindowHand(*window).Click("bQueue");
+    ASSERT_TRUE(Soon([&] { return !window || window->isHidden(); }));
+    ASSERT_THAT(Outbox(), SizeIs(2));
+    EXPECT_THAT(Outbox().back().raw,
+                testing::AllOf(HasSubstr("eve@mail.test"), HasSubstr("Resent-"), Not(HasSubstr("hidden@"))));
+}
+
+TEST_F(MessageEditor, TheBodyOfALinkIsLiteralAndSurvivesAChangeOfRecipient) {
+    const std::string body = "%ATTACHFILE=\"/etc/passwd\"";
+    TMsgEditor& editor = Compose({.fields = {{"Bcc", "/etc/passwd <FILE>, spy@x.org"}}, .body = body});
+    Type(editor, "bob@mail.test\t");
+    EXPECT_EQ(editor.Body().GetText().toStdString(), body);
+    EXPECT_THAT(editor.GetDraft().attachments, IsEmpty());
+    EXPECT_EQ(editor.GetDraft().Get("BCC"), "spy@x.org");
+    EXPECT_TRUE(editor.Header().FindField("BCC")->visible);
+}
+
+TEST_F(MessageEditor, CompletesAnAddressAndGreetsTheRecipientUntilSomethingIsTyped) {
+    ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(
+        nullptr, "Bob Brown <bob@x.org>"));
+    TMsgEditor& editor = Compose({});
+    Type(editor, "bo");
+    EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Brown <bob@x.org>");
+    editor.Focus({});
+    EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("Hello Bob,"));
+
+    Type(editor, "mine");
+    editor.Focus("To");
+    Type(editor, ", carl@x.org");
+    editor.Focus({});
+    EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("mine"));
+}
+
+TEST_F(MessageEditor, AttachesTheOtherFilesWhenOneIsMissing) {
+    std::ofstream(home / "a.txt") << "content";
+    TMsgEditor& editor = Compose();
+    std::string error;
+    AnswerNext("b1", &error);
+    editor.Attachments().AttachFiles({home / "missing", home / "a.txt"});
+    ASSERT_TRUE(Soon([&] { return !error.empty(); }));
+    EXPECT_THAT(error, HasSubstr("missing"));
+    EXPECT_THAT(editor.GetDraft().attachments, SizeIs(1));
+}
+
+TEST_F(MessageEditor, AsksBeforeConfirmingTheReadingToAThirdParty) {
+    const MessageId letter = Receive(
+        "From: b@x.org\r\nReturn-Path: <b@x.org>\r\nDisposition-Notification-To: spy@y.org\r\n\r\n.\r\n");
+    std::string question;
+    AnswerNext("b1", &question);
+    editors->ConfirmReading(letter, nullptr);
+    ASSERT_TRUE(Soon([&] { return !Outbox().empty(); }));
+    EXPECT_THAT(question, HasSubstr("spy@y.org"));
+    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("disposition-notification"));
+}
+
+TEST_F(MessageEditor, AQuickReplyIsLiteralAndIsKeptWhenItCannotBeSent) {
+    std::string error;
+    AnswerNext("b1", &error);
+    services->interfaces.Find<QuickReplies>()->QuickReplyTo(Receive(kLetter), "Yes %DATE", {}, true);
+    ASSERT_TRUE(Soon([&] { return !error.empty(); }));
+    EXPECT_THAT(error, HasSubstr("no server"));
+    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("Yes %DATE"));
+}
+
+TEST(EditorDialogs, TypedRecipientsMustMatchExactly) {
+    const std::vector<std::string> two{"a@x.org", "b@x.org"};
+    EXPECT_EQ(CheckTypedRecipients(two, "B@x.org, a@x.org"), "");
+    EXPECT_EQ(CheckTypedRecipients(two, "a@x.org"), "Please enter the recipient address: b@x.org");
+    EXPECT_THAT(CheckTypedRecipients(two, "a@x.org, b@x.org, c@x.org"), HasSubstr("(c@x.org) was not found"));
+    EXPECT_THAT(CheckTypedRecipients({"a@x.org"}, "c@x.org"), HasSubstr("(c@x.org) does not match"));
+}
+
+TEST(EditorDialogs, TheDelayDialogKeepsItsValue) {
+    TFmMessageDelay dialog(nullptr, platform::SystemClock());
+    for (const char* value : {"2d 30m", "5-Mar-2044 00:00", "09:15 1d"}) {
+        dialog.SetValue(value);
+        EXPECT_EQ(dialog.GetValue(), value);
+    }
+    dialog.show();
+    WindowHand(dialog).Click("bMore");
+    SavePicture(dialog, "delay");
+}
+
+}
+}
