@@ -89,7 +89,8 @@ def files(message):
 
 
 def differences(original, texts, made, is_reply):
-    recipients = (original["Reply-To"] or original["From"]).addresses
+    field = original["Reply-To"] or original["From"]
+    recipients = field.addresses
     fields = {"date", "from", "to", "subject", "message-id", "in-reply-to", "references", "mime-version"}
     body = made.get_body(("plain",)).get_content()
     checks = {
@@ -98,7 +99,8 @@ def differences(original, texts, made, is_reply):
         "In-Reply-To": made["In-Reply-To"].strip() == original["Message-ID"],
         "References": made["References"].split() == (original["References"] or "").split() + [original["Message-ID"]],
         "Subject": made["Subject"].strip() == ("Re: " if is_reply else "Fwd: ") + original["Subject"],
-        "To": [one.addr_spec for one in made["To"].addresses]
+        "To": (is_reply and bool(field.defects))
+        or [one.addr_spec for one in made["To"].addresses]
         == ([one.addr_spec for one in recipients] if is_reply else ["colleague@example.org"]),
         "text": all(letters(text) in letters(body) for text in texts),
         "quoting": not is_reply

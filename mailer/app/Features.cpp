@@ -13,6 +13,7 @@
 #include "net/ui/MailService.h"
 #include "settings/AccountsFeature.h"
 #include "settings/account/AccountPropertiesFeature.h"
+#include "templates/ui/QuickTemplatesFeature.h"
 #include "templates/ui/TemplatesFeature.h"
 #include "ui/shell/FeatureList.h"
 #include "viewer/ViewerFeature.h"
@@ -36,6 +37,7 @@ void StartFeatures(Services& services) {
     Start<MailService>(services);
     Start<templates::TemplatesFeature>(services);
     Start<editor::EditorFeature>(services);
+    Start<templates::QuickTemplatesFeature>(services);
     Start<filters::FiltersFeature>(services);
     Start<filters::RuleWindowsFeature>(services);
     Start<imap::ImapFeature>(services);

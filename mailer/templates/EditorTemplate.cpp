@@ -31,6 +31,8 @@ constexpr auto kPgpMimeModes = MakeNameTable<PgpMime>({
 
 }
 
+std::optional<PgpMime> FindPgpMimeMacro(std::string_view name) { return kPgpMimeModes.Find(name); }
+
 std::optional<std::string> TTemplateRichTextExtenderHtmlRtf::TextHook(std::string_view originalHtml) {
     return RemoveLocalLinks(html::ExtractBody(originalHtml));
 }

@@ -43,6 +43,9 @@ public:
     virtual void SetLanguage(std::string_view language) = 0;
 };
 
+// Returns the mode that a macro such as PGPMIME chooses; nothing for any other name.
+std::optional<TemplateEditor::PgpMime> FindPgpMimeMacro(std::string_view name);
+
 // Lets a rich-text editor keep the formatting of the original. It turns the original's HTML into the pieces
 // that the editor inserts for TEXT and QUOTES.
 class TTemplateRichTextExtender {

@@ -94,6 +94,11 @@ void RegisterEditDriver(std::string key, std::vector<NameId> commands, EditDrive
     Registry().push_back({std::move(key), std::move(commands), std::move(factory)});
 }
 
+bool HasEditDriver(std::string_view key) {
+    return std::ranges::any_of(Registry(),
+                               [&](const TEditDriverInfo& each) { return EqualNoCase(each.key, key); });
+}
+
 std::unique_ptr<TEditDriver> CreateEditDriver(std::string_view key, TPropertyCollection* commands) {
     for (const TEditDriverInfo& driver : Registry())
         if (EqualNoCase(driver.key, key)) return driver.factory(commands);

@@ -158,6 +158,8 @@ using EditDriverFactory = std::function<std::unique_ptr<TEditDriver>(TPropertyCo
 // Call it at start-up with what the driver's GetCommands returns. "txt" is always registered.
 void RegisterEditDriver(std::string key, std::vector<NameId> commands, EditDriverFactory factory);
 
+bool HasEditDriver(std::string_view key);
+
 // Keys are compared without regard to case. Returns null for an unknown one.
 std::unique_ptr<TEditDriver> CreateEditDriver(std::string_view key, TPropertyCollection* commands = nullptr);
 

@@ -1,6 +1,7 @@
 #include "message/charsets/CharsetNames.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "core/Ascii.h"
 #include "core/NameTable.h"
@@ -62,6 +63,8 @@ constexpr LegacyCharset kLegacyCharsets[] = {
     {"gb18030", "zh"},
 };
 
+std::atomic<std::uint32_t> legacyCodePage = 1252;
+
 std::string_view LegacyCharsetOf(std::string_view language) {
     for (const LegacyCharset& row : kLegacyCharsets)
         for (std::string_view code : Split(row.languages, ' '))
@@ -92,9 +95,12 @@ const Charset& SuggestCharset(std::string_view text) {
 
 void ChooseLegacyCharset(std::string_view name, std::string_view language) {
     const Charset* chosen = FindCharset(name);
-    if (chosen && chosen->IsAsciiCompatible() && SetLegacyCodePage(chosen->Name())) return;
-    SetLegacyCodePage(LegacyCharsetOf(language));
+    const bool isUsable = chosen && chosen->IsAsciiCompatible() && SetLegacyCodePage(chosen->Name());
+    if (!isUsable) SetLegacyCodePage(LegacyCharsetOf(language));
+    legacyCodePage = CharsetNameToCodePage(isUsable ? chosen->Name() : LegacyCharsetOf(language));
 }
+
+std::uint32_t LegacyCodePage() { return legacyCodePage; }
 
 std::uint32_t CharsetNameToCodePage(std::string_view name) {
     if (const auto codePage = kCodePages.Find(Trim(name))) return *codePage;

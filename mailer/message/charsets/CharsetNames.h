@@ -24,6 +24,8 @@ const Charset& SuggestCharset(std::string_view text);
 // Selects the charset in which 8-bit text without a label is read, unless it is valid UTF-8. If `name` is
 // empty or unknown, the traditional code page of the language ("ru_RU") is used.
 void ChooseLegacyCharset(std::string_view name, std::string_view language);
+// Returns the number of the code page that was chosen.
+std::uint32_t LegacyCodePage();
 
 // Convert between names and Windows code pages. A name without a code page returns 0; a code page without a
 // name returns "CP" and its number.

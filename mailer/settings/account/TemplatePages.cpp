@@ -1,6 +1,7 @@
 #include <QComboBox>
 #include <QFile>
 #include <QFileInfo>
+#include <QLayout>
 #include <QPlainTextEdit>
 
 #include "core/Unicode.h"
@@ -8,10 +9,12 @@
 #include "settings/account/CharsetCombo.h"
 #include "settings/account/TextNames.h"
 #include "store/accounts/TextNames.h"
+#include "templates/ui/TemplateFrame.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/pages/Rows.h"
+#include "ui/shell/TemplateWindows.h"
 
 namespace mailer {
 
@@ -20,16 +23,15 @@ using namespace rows;
 
 namespace {
 
-constexpr PageRow Editor(const Property<std::string>& text) {
-    return Bound(PageRow::Memo, "eTemplate", {}, text);
-}
+constexpr PageRow kEditor = Plain(PageRow::Custom, "pnTemplate", {});
 constexpr PageRow kRestore = Button("bRestore", NamedText::AcctRestoreDefaultTemplate);
 
 constexpr PageRow kTemplates[] = {
     Plain(PageRow::Note, "lTemplates", NamedText::AcctTemplatesSupplyText),
+    Button("bQuick", NamedText::AcctEditQuickTemplates),
 };
 constexpr PageRow kNew[] = {
-    Editor(NewMessageTemplate),
+    kEditor,
     kRestore,
     Plain(PageRow::Combo, "cbCharset", NamedText::AcctUseCharacterSet),
     Check("cbRRQ", NamedText::AcctReceiptRequest, AskReturnReceipt),
@@ -42,21 +44,21 @@ constexpr TextId kQuoteKinds[] = {Text::None,
                                   NamedText::AcctFirstInitial,
                                   NamedText::AcctFullName};
 constexpr PageRow kReply[] = {
-    Editor(ReplyTemplate),
+    kEditor,
     kRestore,
     Combo("cbQuote", NamedText::AcctSenderInformationUsed, QuoteSenderInfo, kQuoteKinds),
     CheckNot("cbReplyNumbering", NamedText::AcctUseReplyNumbering, DoNotNumberReplies),
     Check("cbNoFromInReply", NamedText::AcctDoNotUseFrom, NoFromInReplies),
 };
 constexpr PageRow kForward[] = {
-    Editor(ForwardTemplate),
+    kEditor,
     kRestore,
     Check("cbMimeFwd", NamedText::AcctForwardMessagesAs, ForwardAsAttachment),
 };
 constexpr TextId kActions[] = {NamedText::AcctPutInOutbox, NamedText::AcctSendImmediately,
                                NamedText::AcctEdit, NamedText::AcctIgnore};
 constexpr PageRow kConfirm[] = {
-    Editor(ConfirmationTemplate),
+    kEditor,
     kRestore,
     Combo("rgRCRaction", NamedText::AcctAction, ReadingConfirmationAction, kActions),
     {.kind = PageRow::Check,
@@ -67,9 +69,8 @@ constexpr PageRow kConfirm[] = {
      .when = 3,
      .unless = true},
 };
-constexpr PageRow kSave[] = {Editor(SaveTemplate), kRestore};
-constexpr PageRow kQuickSend[] = {Editor(QuickReplySendTemplate)};
-constexpr PageRow kQuickEdit[] = {Editor(QuickReplyTemplate)};
+constexpr PageRow kSave[] = {kEditor, kRestore};
+constexpr PageRow kQuickReply[] = {kEditor};
 constexpr PageRow kCookies[] = {
     Heading("lCookies", NamedText::AcctCookieLines),
     Bound(PageRow::Memo, "eCookies", {}, Cookies),
@@ -77,10 +78,28 @@ constexpr PageRow kCookies[] = {
     SameLine(Button("bClearCookies", NamedText::AcctClearCookies)),
 };
 
-template <const TextId& standard>
-PageHooks SetUpTemplate(PageContext&, SettingsPage& page) {
-    OnClick(page, "bRestore", [&page] { page.Get<QPlainTextEdit>("eTemplate").setPlainText(Lng(standard)); });
+PageHooks SetUpOverview(PageContext& context, SettingsPage& page) {
+    auto* windows = context.interfaces.Find<QuickTemplateWindows>();
+    page.SetShown("bQuick", windows != nullptr);
+    OnClick(page, "bQuick", [&, windows] { windows->EditQuickTemplates(*context.draft.account, &page); });
     return {};
+}
+
+constexpr TextId kNoDefault;
+
+template <const Property<std::string>& property, const TextId& standard = kNoDefault>
+PageHooks SetUpTemplate(PageContext& context, SettingsPage& page) {
+    auto* frames = context.interfaces.Find<templates::TemplateFrames>();
+    if (!frames) return {};
+    auto& panel = page.Get<QWidget>("pnTemplate");
+    templates::TFr_Template* frame = frames->CreateFrame(&panel);
+    frame->setObjectName("TplFrame");
+    panel.layout()->addWidget(frame);
+    QWidget::setTabOrder(&panel, frame);
+    frame->SetAccount(context.draft.account);
+    frame->SetText(context.draft.settings.Get(property));
+    if (standard) OnClick(page, "bRestore", [frame] { frame->SetText(GetLng(standard)); });
+    return {.store = [&context, frame] { context.draft.Set(property, frame->GetText()); }};
 }
 
 PageHooks SetUpNew(PageContext& context, SettingsPage& page) {
@@ -88,7 +107,7 @@ PageHooks SetUpNew(PageContext& context, SettingsPage& page) {
     FillCharsetCombo(box, context.program, context.draft.settings.Get(AccountProperty::Charset));
     QObject::connect(&box, &QComboBox::currentIndexChanged, &page,
                      [&] { context.draft.Set(AccountProperty::Charset, ChosenCharset(box)); });
-    return SetUpTemplate<Text::DefaultNewMessageTemplate>(context, page);
+    return SetUpTemplate<NewMessageTemplate, Text::DefaultNewMessageTemplate>(context, page);
 }
 
 void ImportCookies(QPlainTextEdit& lines) {
@@ -129,15 +148,21 @@ std::vector<AccountPage> GetTemplatePages() {
          .title = Text::Templates,
          .glyph = "document_new_from_template",
          .rows = kTemplates,
+         .setUp = SetUpOverview,
          .id = AccountEditor::Page::Templates},
         {"tsNewMsg", Text::NewMessage, "mail_message_new", kNew, SetUpNew},
-        {"tsReply", Text::Reply, "mail_reply_sender", kReply, SetUpTemplate<Text::DefaultReplyTemplate>},
-        {"tsForward", Text::Forward, "mail_forward", kForward, SetUpTemplate<Text::DefaultForwardTemplate>},
+        {"tsReply", Text::Reply, "mail_reply_sender", kReply,
+         SetUpTemplate<ReplyTemplate, Text::DefaultReplyTemplate>},
+        {"tsForward", Text::Forward, "mail_forward", kForward,
+         SetUpTemplate<ForwardTemplate, Text::DefaultForwardTemplate>},
         {"tsConfirm", Text::ReadingConfirmation, "mail_mark_read", kConfirm,
-         SetUpTemplate<Text::DefaultConfirmationTemplate>},
-        {"tsSaveTpl", Text::SaveMessage, "document_save", kSave, SetUpTemplate<Text::DefaultSaveTemplate>},
-        {"tsQRSend", Text::QuickReplySend, "mail_reply_sender", kQuickSend},
-        {"tsQREdit", Text::QuickReplyEdit, "mail_reply_sender", kQuickEdit},
+         SetUpTemplate<ConfirmationTemplate, Text::DefaultConfirmationTemplate>},
+        {"tsSaveTpl", Text::SaveMessage, "document_save", kSave,
+         SetUpTemplate<SaveTemplate, Text::DefaultSaveTemplate>},
+        {"tsQRSend", Text::QuickReplySend, "mail_reply_sender", kQuickReply,
+         SetUpTemplate<QuickReplySendTemplate>},
+        {"tsQREdit", Text::QuickReplyEdit, "mail_reply_sender", kQuickReply,
+         SetUpTemplate<QuickReplyTemplate>},
         {"tsCookies", Text::Cookies, "format_text_blockquote", kCookies, SetUpCookies},
     };
     for (AccountPage& page : std::span(pages).subspan(1)) page.parentTitle = Text::Templates;

@@ -38,9 +38,12 @@ TQTemplate* TQTStorage::Find(std::string_view handle) const {
 }
 
 Status TQTStorage::Change(TQTemplate& present, const TQTemplate& edited) {
+    const TDataContainer before = present;
     present.AssignProperties(edited);
+    Status status = Write(present);
+    if (!status) present.AssignProperties(before);
     CollectTexts();
-    return Write(present);
+    return status;
 }
 
 void TQTStorage::CollectTexts() {

@@ -1,6 +1,3 @@
-#include <QDialog>
-#include <QDialogButtonBox>
-#include <QVBoxLayout>
 #include <algorithm>
 
 #include "store/config/Settings.h"
@@ -8,15 +5,14 @@
 #include "templates/ui/TextNames.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/FormPlacement.h"
+#include "ui/dialogs/OkCancelDialog.h"
 #include "ui/shell/Services.h"
 
 namespace mailer::templates {
 
 std::optional<std::string> EditTemplate(Services& services, QWidget* owner, Ref<TUser> account,
                                         const std::string& text) {
-    QDialog dialog(owner);
-    dialog.setObjectName("TplEditDlg");
-    dialog.setWindowTitle(Lng(NamedText::TplEditTitle));
+    OkCancelDialog dialog(owner, "TplEditDlg", Lng(NamedText::TplEditTitle));
     dialog.setMinimumSize(400, 400);
     dialog.resize(720, 500);
 
@@ -24,12 +20,7 @@ std::optional<std::string> EditTemplate(Services& services, QWidget* owner, Ref<
     frame->setObjectName("Ed_template");
     frame->SetAccount(std::move(account));
     frame->SetText(text);
-    auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
-    QObject::connect(buttons, &QDialogButtonBox::accepted, &dialog, &QDialog::accept);
-    QObject::connect(buttons, &QDialogButtonBox::rejected, &dialog, &QDialog::reject);
-    auto* layout = new QVBoxLayout(&dialog);
-    layout->addWidget(frame, 1);
-    layout->addWidget(buttons);
+    dialog.Add(frame, 1);
     frame->setFocus();
 
     Settings& settings = services.settings;
@@ -39,7 +30,7 @@ std::optional<std::string> EditTemplate(Services& services, QWidget* owner, Ref<
     if (std::ranges::count(bounds, setting_tables::kUnset) == 0)
         PlaceFormOnScreen(dialog, {bounds[0], bounds[1], bounds[2], bounds[3]});
 
-    if (dialog.exec() != QDialog::Accepted) return std::nullopt;
+    if (!dialog.Run()) return std::nullopt;
     const QRect place = PlaceOfForm(dialog);
     settings.Set<"Viewer/TplEdit Left">(place.x());
     settings.Set<"Viewer/TplEdit Top">(place.y());

@@ -14,8 +14,8 @@ class TUser;
 // The windows for quick templates. Get it from Services::interfaces. Main thread only.
 class QuickTemplateWindows {
 public:
-    // Opens the quick templates editor with the account selected.
-    virtual void EditQuickTemplates(const TUser& account) = 0;
+    // Opens the quick templates editor with the account selected. With an owner it runs as a modal dialog.
+    virtual void EditQuickTemplates(const TUser& account, QWidget* owner = nullptr) = 0;
     // Opens it with a new template that has this text.
     virtual void NewTemplate(const TUser& account, const std::string& text) = 0;
     // Lets the user choose among the templates that the account can use, starting with those that match

@@ -65,6 +65,12 @@ html::ViewStyle DocumentStyleOf(const TMsgViewerSettings& entries) {
     return style;
 }
 
+TMsgViewerSettings EntriesOf(const Settings& settings, const TConfigDB& config, std::uint32_t profileId) {
+    for (const TMsgViewerProfile* profile : config.All<TMsgViewerProfile>())
+        if (profile->StorageId() == profileId) return profile->GetSettings();
+    return editctl::GetDefaultViewerSettings(settings);
+}
+
 class TMsgHTMLViewer final : public TMsgPartViewer {
 public:
     TMsgHTMLViewer(PartViewerHost& host, const Settings& settings, const TConfigDB& config)
@@ -94,9 +100,7 @@ public:
     QWidget& GetView() override { return view_; }
 
     void LoadPart(PreparedPart prepared) override {
-        TMsgViewerSettings entries = editctl::GetDefaultViewerSettings(settings_);
-        for (const TMsgViewerProfile* profile : config_.All<TMsgViewerProfile>())
-            if (profile->StorageId() == prepared.profile) entries = profile->GetSettings();
+        const TMsgViewerSettings entries = EntriesOf(settings_, config_, prepared.profile);
         view_.viewStyle = DocumentStyleOf(entries);
         if (prepared.isOwnPage) {
             const editctl::TextLook look = editctl::MakeTextLook(entries, view_.palette());
@@ -182,6 +186,11 @@ private:
 std::unique_ptr<TMsgPartViewer> CreateHtmlViewer(PartViewerHost& host, const Settings& settings,
                                                  const TConfigDB& config) {
     return std::make_unique<TMsgHTMLViewer>(host, settings, config);
+}
+
+void ApplyViewerProfile(html::TViewerCss& view, const Settings& settings, const TConfigDB& config,
+                        std::uint32_t profile) {
+    view.viewStyle = DocumentStyleOf(EntriesOf(settings, config, profile));
 }
 
 std::vector<ViewOptions::Profile> CopyProfiles(const Settings& settings, const TConfigDB& config,

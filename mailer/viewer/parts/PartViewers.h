@@ -11,6 +11,10 @@ class Settings;
 class TConfigDB;
 }
 
+namespace mailer::html {
+class TViewerCss;
+}
+
 // The built-in part viewers. Main thread only.
 namespace mailer::viewer {
 
@@ -36,6 +40,10 @@ public:
 private:
     const std::unique_ptr<PictureCanvas> canvas_;
 };
+
+// Gives the view's next document the fonts and colours of the profile with this storage id.
+void ApplyViewerProfile(html::TViewerCss& view, const Settings& settings, const TConfigDB& config,
+                        std::uint32_t profile);
 
 // Returns the generic profile followed by the named ones.
 std::vector<ViewOptions::Profile> CopyProfiles(const Settings& settings, const TConfigDB& config,

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <optional>
+#include <set>
+#include <string>
+
+#include "templates/EditorTemplate.h"
+
+namespace mailer::templates {
+
+// Expands a template for the preview. Its macros have no effect outside this object.
+class TPreviewTemplate final : public TAccountTemplate {
+public:
+    enum class Mode { Reply, NewMessage, Forward };
+    static constexpr int kNoPriority = 0x7FFFFFFF;
+
+    // The account and the test message may be null.
+    TPreviewTemplate(const TemplateHelp& help, Ref<TUser> account, const Ref<TMsgContent>& original,
+                     Mode mode);
+
+    // What the template has asked for, besides the values in `state`.
+    std::optional<TemplateEditor::PgpMime> pgpMime;
+    bool hasOwnVCard = false;
+    std::set<std::string, LessNoCase> namedVCards;
+    Ref<TUser> chosenAccount;
+
+protected:
+    TemplateText ExpandMacro(std::string_view name, TMacroParams& params) override;
+
+private:
+    void ChangeVCards(bool attaches, TMacroParams& params);
+};
+
+// Joins macros into lines of at most 60 characters, with line breaks that a template does not show.
+std::string JoinMacros(const std::vector<std::string>& macros);
+
+// Returns the text as a macro's parameter in double quotes.
+std::string QuoteParameter(std::string_view text);
+
+}

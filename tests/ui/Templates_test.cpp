@@ -1,0 +1,175 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <QClipboard>
+#include <QDialog>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTreeWidget>
+
+#include "editctl/view/PlainEd.h"
+#include "store/folders/MailStore.h"
+#include "support/Modal.h"
+#include "support/Program.h"
+#include "templates/ui/MacroMenus.h"
+#include "templates/ui/QuickTemplatesEditor.h"
+#include "templates/ui/TemplateFrame.h"
+#include "ui/controls/WindowLayouts.h"
+#include "ui/shell/AccountWindows.h"
+#include "ui/shell/Services.h"
+#include "ui/shell/TemplateWindows.h"
+
+namespace mailer::templates {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+struct TemplateWindows : testing::Test {
+    const TestFolder home;
+    Program program{home};
+    Services& services = program.Run().GetServices();
+    const Ref<TUser> ann = *services.store.AddAccount("Ann");
+    TQTStorage& storage = services.store.QuickTemplates(*ann);
+
+    static TProperty& Command(QWidget& window, NameId id) {
+        for (const auto* layouts : window.findChildren<WindowLayouts*>())
+            for (TPropertyCollection* collection : layouts->Collections())
+                if (TProperty* property = collection->FindProperty(id)) return *property;
+        throw std::runtime_error("no such command");
+    }
+    static editctl::TPlainEdW& TextOf(QWidget& window) { return *window.findChild<editctl::TPlainEdW*>(); }
+    static void Answer(const char* button) {
+        WhenOpen([button](QWidget& box) {
+            for (QAbstractButton* each : box.findChildren<QAbstractButton*>())
+                if (each->text().remove(u'&') == QLatin1String(button)) return each->click();
+            ADD_FAILURE() << "no button " << button;
+            box.close();
+        });
+    }
+    void Store(const std::string& handle, const std::string& text) {
+        auto quick = std::make_unique<TQTemplate>();
+        quick->Set(TQTemplate::kHandle, handle);
+        quick->Set(TQTemplate::kText, text);
+        ASSERT_TRUE(storage.Add(std::move(quick)));
+    }
+    std::vector<std::string> Stored() const {
+        std::vector<std::string> lines;
+        for (const TQTemplate* each : storage.Templates())
+            lines.push_back(each->Get(TQTemplate::kHandle) + '=' + each->Get(TQTemplate::kText));
+        return lines;
+    }
+};
+
+TEST_F(TemplateWindows, TheFrameKeepsTheTextAndInsertsMacros) {
+    TFr_Template frame(services, nullptr);
+    frame.SetText("a\tb\n-- \nПривет 😀");
+    EXPECT_EQ(frame.GetText(), "a\tb\n-- \nПривет 😀");
+    frame.SetText("#H<html>x");
+    EXPECT_EQ(frame.GetText(), "<html>x");
+
+    frame.SetText("\r\n-- \r\n日本");
+    Command(frame, "DefineMacros"_id).SetInt(264);
+    Command(frame, "DefineMacros"_id).SetInt(264);
+    EXPECT_EQ(frame.GetText(), "%SUBJECT=\"\"%SUBJECT=\"\"\r\n-- \r\n日本");
+    frame.SetText("Hello");
+    Command(frame, "TextMacros"_id).SetInt(179);
+    EXPECT_EQ(frame.GetText(), "%CURSOR%-Hello");
+    EXPECT_EQ(MakeFileMacros("%PUT", {"/a", "/5%\"b"}, "utf-8"),
+              "%PUT(\"/a\",\"utf-8\")%-\r\n%PUT(\"/5%%\"\"b\",\"utf-8\")");
+}
+
+TEST_F(TemplateWindows, ThePreviewFollowsTheTextAndHasNoEffects) {
+    QGuiApplication::clipboard()->setText("mine");
+    TFr_Template frame(services, nullptr);
+    frame.SetAccount(ann);
+    frame.show();
+    Command(frame, "TplPreview"_id).SetBool(true);
+    auto& preview = *frame.findChild<QDialog*>("TemplatePreviewer");
+    TextOf(frame).InsertText(
+        u"%ACCOUNTNAME%SETCLIPBOARD(x)%NOSPLIT%CLEARSIGN%PRIORITY(H)%RRQ%RCR%ACCOUNT(Ann)");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return TextOf(preview).GetText() == "Ann"; }));
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "mine");
+    EXPECT_THAT(preview.findChild<QLabel*>("lbEffects")->text().toStdString(), HasSubstr("%SETCLIPBOARD"));
+
+    preview.findChild<QPushButton*>("bCopy")->click();
+    EXPECT_EQ(QGuiApplication::clipboard()->text().toStdString(),
+              "%Account=\"Ann\"%Priority=\"High\"%RcptConfirm%ReadConfirm%-\r\n%NoSplit%NoPGPMime");
+    preview.close();
+    EXPECT_FALSE(Command(frame, "TplPreview"_id).GetBool());
+}
+
+TEST_F(TemplateWindows, QuickTemplatesChangeOnlyWhenConfirmed) {
+    Store("old", "text");
+    for (const char* answer : {"No", "Yes"}) {
+        TQTemplatesEditor editor(services, nullptr);
+        editor.show();
+        editor.NewTemplate(*ann, "one");
+        editor.NewTemplate(*ann, "two");
+        editor.NewTemplate(*ann, "three");
+        Command(editor, "DelQT"_id).Fire();
+        Answer("Cancel");
+        editor.reject();
+        EXPECT_TRUE(editor.isVisible());
+        EXPECT_THAT(Stored(), ElementsAre("old=text"));
+        Answer(answer);
+        editor.reject();
+        EXPECT_FALSE(editor.isVisible());
+    }
+    EXPECT_THAT(Stored(), ElementsAre("new=one", "new1=two", "old=text"));
+    EXPECT_EQ(services.store.FindQuickTemplate(*ann, "NEW1"), "two");
+}
+
+TEST_F(TemplateWindows, UndoKeepsTheInputAndATakenHandleIsRefused) {
+    Store("old", "text");
+    TQTemplatesEditor editor(services, nullptr);
+    editor.show();
+    editor.NewTemplate(*ann, "");
+    TextOf(editor).InsertText(u"typed");
+    Command(editor, "UndoQT"_id).Fire();
+    EXPECT_EQ(TextOf(editor).GetText(), "");
+    Command(editor, "UndoQT"_id).Fire();
+    EXPECT_FALSE(editor.HasChanges());
+    Command(editor, "RedoQT"_id).Fire();
+    Command(editor, "RedoQT"_id).Fire();
+    EXPECT_EQ(TextOf(editor).GetText(), "typed");
+
+    WindowHand(editor).Type("eHandle", " OLD ");
+    Answer("OK");
+    editor.accept();
+    EXPECT_TRUE(editor.isVisible());
+    WindowHand(editor).Type("eHandle", "hi");
+    Store("hi", "from another window");
+    editor.accept();
+    EXPECT_THAT(Stored(), ElementsAre("hi=from another window", "hi1=typed", "old=text"));
+}
+
+TEST_F(TemplateWindows, AccountPropertiesStoreAnEditedTemplate) {
+    ann->Set(AccountProperty::FromAddress, "ann@x.y");
+    ann->Set(AccountProperty::ReplyTemplate, "%QUOTES");
+    WhenOpen([](QWidget& dialog) {
+        auto* pages = dialog.findChild<QTreeWidget*>("lTabs");
+        pages->setCurrentItem(pages->findItems("Reply", Qt::MatchRecursive).value(0));
+        TextOf(dialog).InsertText(u"Hi ");
+        static_cast<QDialog&>(dialog).accept();
+    });
+    services.interfaces.Find<AccountEditor>()->EditAccountProperties(*ann, AccountEditor::Page::Templates,
+                                                                     nullptr);
+    EXPECT_EQ(ann->Get(AccountProperty::ReplyTemplate), "Hi %QUOTES");
+}
+
+TEST_F(TemplateWindows, TheChooserStartsAtTheLongestMatch) {
+    Store("bye", "");
+    Store("thanks", "");
+    WhenOpen([](QWidget& chooser) {
+        auto* search = chooser.findChild<QLineEdit*>("eSearch");
+        EXPECT_EQ(search->text(), "THA");
+        QTest::keyClick(search, Qt::Key_Return);
+    });
+    EXPECT_EQ(services.interfaces.Find<QuickTemplateWindows>()->SelectQuickTemplate(nullptr, *ann, "THAx"),
+              storage.Find("thanks"));
+}
+
+}
+}
