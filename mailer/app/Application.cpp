@@ -23,6 +23,7 @@
 #include "net/ui/MailService.h"
 #include "resources/definitions/Definitions.h"
 #include "settings/AccountWizard.h"
+#include "settings/network/LoginFlow.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/base/ProgramIcon.h"
@@ -212,6 +213,7 @@ void Application::AddSteps() {
                     selection_.reset();
                 }});
     steps_.Add({"Threads", {}, [this] { StopThreads(); }});
+    steps_.Add({"Log on", [this] { return ExecuteLogin(*services_); }, {}});
     steps_.Add({"Features", done([this] { StartFeatures(*services_); }), {}});
     steps_.Add({"Show window", done([this] { ShowWindow(); }), {}});
     // During shutdown a new instance waits for this one to exit and then takes over.

@@ -11,8 +11,12 @@
 #include "msglist/list/MessageLists.h"
 #include "msglist/setup/ListSetupFeature.h"
 #include "net/ui/MailService.h"
+#include "net/ui/dispatcher/DispatcherFeature.h"
+#include "net/ui/monitor/MonitorFeature.h"
 #include "settings/AccountsFeature.h"
 #include "settings/account/AccountPropertiesFeature.h"
+#include "settings/log/LogFeature.h"
+#include "settings/network/NetworkFeature.h"
 #include "templates/ui/QuickTemplatesFeature.h"
 #include "templates/ui/TemplatesFeature.h"
 #include "ui/shell/FeatureList.h"
@@ -43,6 +47,10 @@ void StartFeatures(Services& services) {
     Start<imap::ImapFeature>(services);
     Start<AccountsFeature>(services);
     Start<AccountPropertiesFeature>(services);
+    Start<NetworkFeature>(services);
+    Start<LogFeature>(services);
+    Start<MonitorFeature>(services);
+    Start<DispatcherFeature>(services);
     Start<FolderFeature>(services);
     Start<viewer::ViewerFeature>(services);
     Start<msglist::ListSetupFeature>(services);

@@ -62,37 +62,6 @@ Verdict VerdictOf(int error) {
     }
 }
 
-std::string StatusText(int error) {
-    constexpr struct {
-        int error;
-        TextId text;
-    } kTexts[] = {
-        {X509_V_ERR_SIGNATURE_ALGORITHM_MISMATCH, NamedText::ChainAlgorithmMismatch},
-        {X509_V_ERR_CERT_NOT_YET_VALID, NamedText::ChainNotYetValid},
-        {X509_V_ERR_CERT_HAS_EXPIRED, NamedText::ChainExpired},
-        {X509_V_ERR_CA_MD_TOO_WEAK, NamedText::ChainWeakAlgorithm},
-        {X509_V_ERR_EE_KEY_TOO_SMALL, NamedText::ChainWeakKey},
-        {X509_V_ERR_CA_KEY_TOO_SMALL, NamedText::ChainWeakKey},
-        {X509_V_ERR_CERT_SIGNATURE_FAILURE, NamedText::ChainBadSignature},
-        {X509_V_ERR_INVALID_CA, NamedText::ChainIssuerIsNoAuthority},
-        {X509_V_ERR_KEYUSAGE_NO_CERTSIGN, NamedText::ChainIssuerCannotSign},
-        {X509_V_ERR_INVALID_PURPOSE, NamedText::ChainWrongPurpose},
-        {X509_V_ERR_UNHANDLED_CRITICAL_EXTENSION, NamedText::ChainUnknownExtension},
-    };
-    for (const auto& row : kTexts)
-        if (row.error == error) return GetLng(row.text);
-    switch (VerdictOf(error)) {
-        case Verdict::RootNotTrusted:
-            return GetLng(NamedText::ChainRootNotTrusted);
-        case Verdict::IssuerNotFound:
-            return GetLng(NamedText::ChainIssuerNotFound);
-        case Verdict::PathTooLong:
-            return GetLng(NamedText::ChainTooLong);
-        default:
-            return X509_verify_cert_error_string(error);
-    }
-}
-
 // The check goes on behind an untrusted authority, because a person may trust it: what else is wrong with the
 // certificate counts for more.
 int CollectErrors(int ok, X509_STORE_CTX* context) {
@@ -220,6 +189,37 @@ Result<Authorities> LoadAuthorities(const std::filesystem::path& file) {
     // Parsing the system's bundle costs more than a handshake.
     static const auto* const system = new Result<Authorities>(ReadAuthorities({}));
     return *system;
+}
+
+std::string StatusText(int error) {
+    constexpr struct {
+        int error;
+        TextId text;
+    } kTexts[] = {
+        {X509_V_ERR_SIGNATURE_ALGORITHM_MISMATCH, NamedText::ChainAlgorithmMismatch},
+        {X509_V_ERR_CERT_NOT_YET_VALID, NamedText::ChainNotYetValid},
+        {X509_V_ERR_CERT_HAS_EXPIRED, NamedText::ChainExpired},
+        {X509_V_ERR_CA_MD_TOO_WEAK, NamedText::ChainWeakAlgorithm},
+        {X509_V_ERR_EE_KEY_TOO_SMALL, NamedText::ChainWeakKey},
+        {X509_V_ERR_CA_KEY_TOO_SMALL, NamedText::ChainWeakKey},
+        {X509_V_ERR_CERT_SIGNATURE_FAILURE, NamedText::ChainBadSignature},
+        {X509_V_ERR_INVALID_CA, NamedText::ChainIssuerIsNoAuthority},
+        {X509_V_ERR_KEYUSAGE_NO_CERTSIGN, NamedText::ChainIssuerCannotSign},
+        {X509_V_ERR_INVALID_PURPOSE, NamedText::ChainWrongPurpose},
+        {X509_V_ERR_UNHANDLED_CRITICAL_EXTENSION, NamedText::ChainUnknownExtension},
+    };
+    for (const auto& row : kTexts)
+        if (row.error == error) return GetLng(row.text);
+    switch (VerdictOf(error)) {
+        case Verdict::RootNotTrusted:
+            return GetLng(NamedText::ChainRootNotTrusted);
+        case Verdict::IssuerNotFound:
+            return GetLng(NamedText::ChainIssuerNotFound);
+        case Verdict::PathTooLong:
+            return GetLng(NamedText::ChainTooLong);
+        default:
+            return X509_verify_cert_error_string(error);
+    }
 }
 
 CertificateReport CheckCertificate(X509* certificate, STACK_OF(X509) * others, const Authorities& authorities,

@@ -34,6 +34,9 @@ CertificateReport CheckCertificate(X509* certificate, STACK_OF(X509) * others, c
                                    const std::vector<std::string>& trusted, const std::string& host,
                                    int securityLevel = 1);
 
+// Returns the user's text for an error X509_V_ERR_...
+std::string StatusText(int error);
+
 // Returns the "Certificate S/N: ..." line for the account log.
 std::string SummaryOfCertificate(X509* certificate);
 // Returns the "Owner: ..." line for the account log.

@@ -88,22 +88,16 @@ TEST(FirstMail, ArrivesAndSurvivesAnEndByForce) {
         program.Run().Begin();
         ASSERT_EQ(program.Run().Store().Accounts().All().size(), 1u);
 
-        // The wizard has started a check. The servers' authority is unknown. "No" ends the check and stores
-        // nothing, even with the box ticked.
-        WhenOpen([](QWidget& question) {
-            const WindowHand hand{question};
-            hand.Click("CBox");
-            hand.Click("b2");
-        });
+        // The wizard has started a check. The servers' authority is unknown. Cancel ends the check and stores
+        // nothing.
+        WhenOpen([](QWidget& question) { WindowHand(question).Click("bCancel"); });
         ASSERT_TRUE(
             QTest::qWaitFor([&] { return !program.Window().StatusBar().Problem().isEmpty(); }, kPatience));
         EXPECT_FALSE(exists(program.Run().DataFolder() / DataFiles::TrustedServers.enciphered));
 
         // The next check asks again, and the user accepts the certificate permanently.
         WhenOpen([](QWidget& question) {
-            const WindowHand hand{question};
-            hand.Click("CBox");
-            hand.Click("b1");
+            WindowHand(question).Click("bAddToTrusted");
             WhenOpen([](QWidget& login) {
                 const WindowHand fields{login};
                 fields.Type("ePassword", MailServers::kPassword);

@@ -29,6 +29,13 @@ bool MailCheckers::CheckMail(TUser& account, bool interactive) {
     return handler && CheckServerSpecified(account) && handler->CheckMail(interactive);
 }
 
+bool MailCheckers::Dispatch(TUser& account, bool allMessages) {
+    TProtocolHandler* handler = account.IsUnlocked() ? GetMailChecker(account) : nullptr;
+    if (!handler || !CheckServerSpecified(account)) return false;
+    handler->DispatchOnServer(allMessages);
+    return true;
+}
+
 bool MailCheckers::CheckServerSpecified(const TUser& account) {
     if (!Trim(account.Get(AccountProperty::MailServer)).empty()) return true;
     const std::string_view protocol = ProtocolName(account.GetProtocol());

@@ -56,6 +56,8 @@ public:
     // Returns false if nothing was started: there is no handler, the account is locked or being backed up, or
     // it has no server. The user is told about the last case.
     bool CheckMail(TUser& account, bool interactive);
+    // The same for the mail dispatcher.
+    bool Dispatch(TUser& account, bool allMessages);
     // Call it before an account is deleted.
     void Forget(const TUser& account) { handlers_.erase(account.Number()); }
 

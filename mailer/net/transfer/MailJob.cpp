@@ -27,6 +27,7 @@ net::Security MailJob::SecurityOf(std::int32_t stored) {
 }
 
 net::Login MailJob::MailboxLogin() const {
+    if (auto cached = context_.cachedLogins->Find(*account_)) return std::move(*cached);
     return {account_->GetUserName(),
             account_->Get(AccountProperty::AskPassword) ? "" : account_->GetPassword()};
 }
@@ -47,6 +48,7 @@ void MailJob::LogAndFail(const Error& error) {
 }
 
 void MailJob::FailToConnect(const Error& error) {
+    if (error.kind == ErrorKind::WrongKey) context_.cachedLogins->Forget(*account_);
     const auto advice = [&]() -> std::string {
         switch (error.kind) {
             case ErrorKind::Cancelled:
@@ -77,7 +79,10 @@ void MailJob::OnStatus(const std::string& text) {
 
 std::optional<net::Login> MailJob::AskLogin(const net::Login& known, const std::string& refusal) {
     const auto answer = context_.askLogin ? context_.askLogin(*account_, known, refusal) : std::nullopt;
+    if (!refusal.empty()) context_.cachedLogins->Forget(*account_);
     if (!answer) return std::nullopt;
+    if (category_ != LogCategory::Send || !account_->Get(AccountProperty::SmtpOwnLogin))
+        context_.cachedLogins->Keep(*account_, answer->login);
     if (answer->remember && !account_->Get(AccountProperty::AskPassword)) KeepLogin(answer->login);
     return answer->login;
 }

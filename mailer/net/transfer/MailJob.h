@@ -15,11 +15,13 @@
 #include "net/auth/Login.h"
 #include "net/jobs/ConnectionCentre.h"
 #include "net/jobs/ProgressMeter.h"
+#include "net/options/CachedLogins.h"
 #include "net/options/NetworkAccess.h"
 #include "store/actions/ActionRegistry.h"
 
 namespace mailer {
 
+class DispatchRound;
 class TransferRules;
 
 // Records when each account last logged in to its POP3 server, for servers that require this before sending.
@@ -72,6 +74,12 @@ struct TransferContext {
     const ActionRegistry& actions = ActionRegistry::Local();
     // Selective download and outgoing rules. Set before the first job starts; may stay null.
     TransferRules* rules = nullptr;
+    // Shows the mail dispatcher, without waiting. If unset, checks fetch without asking. Called on a job's
+    // thread.
+    std::function<void(std::shared_ptr<DispatchRound>)> dispatch = {};
+    // Opens a message that the dispatcher's user wants to see once it is stored. Called on a job's thread.
+    std::function<void(std::uint32_t folder, MessageNumber)> open = {};
+    std::shared_ptr<CachedLogins> cachedLogins = std::make_shared<CachedLogins>();
 };
 
 // The base of an account's network jobs. It supplies connection options, logging, progress and the login

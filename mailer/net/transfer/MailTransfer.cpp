@@ -15,8 +15,10 @@ public:
     bool CheckMail(bool interactive) override {
         return transfer_.CheckPop3(Account(), {.interactive = interactive});
     }
-    // The window in which the user chooses comes later; until then its commands are not offered.
-    void DispatchOnServer(bool) override {}
+    void DispatchOnServer(bool allMessages) override {
+        using enum Pop3Job::Dispatch;
+        transfer_.CheckPop3(Account(), {.interactive = true, .dispatch = allMessages ? All : NewOnly});
+    }
     void FetchByUrl(std::string_view url) override {
         const auto link = ParseURL(url);
         const auto* message = dynamic_cast<const TURLPOPProtocol*>(link.get());

@@ -12,6 +12,7 @@
 #include "core/platform/Thread.h"
 #include "crypto/Hash.h"
 #include "message/rfc822/HeaderFields.h"
+#include "net/transfer/DispatchRound.h"
 #include "net/transfer/ForgottenMessages.h"
 #include "net/transfer/LargeMessage.h"
 #include "net/transfer/MessageFile.h"
@@ -24,9 +25,6 @@ namespace mailer {
 using net::TPopMsgRecord;
 
 namespace {
-
-// Servers may list rough sizes. A message may be four times as large, plus this much.
-constexpr std::uint64_t kMaxMistake = 32 << 20;
 
 // With this many known messages, LIST costs more than a round trip and is sent only if something is new.
 constexpr std::size_t kLargeMailbox = 1000;
@@ -110,7 +108,7 @@ public:
         if (!file) return Error(file.error().kind, GetLng(NamedText::LogNoOutputFile), file.error().text);
         file_ = std::move(*file);
         output_.emplace(*file_);
-        limit_ = std::min(request.size, UINT64_MAX / 8) * 4 + kMaxMistake;
+        limit_ = LargestPlausibleSize(request.size);
         head_.clear();
         author_.reset();
         hasher_.reset();
@@ -181,9 +179,10 @@ public:
     std::set<std::string> deleted;
     std::map<std::string, std::string> digests; // Of the fetched messages that may be deleted, by id.
     std::vector<int> oldOnes;                   // These are deleted without being fetched.
-    // These two belong to the storer's thread until it ends.
+    // These three belong to the storer's thread until it ends.
     std::map<Ref<FolderHandle>, int> newMail; // The counts by final folder.
     std::set<std::string> settled;            // The lines of unconfirmed deletions that were compared.
+    std::vector<std::pair<std::string, ArrivedMessage>> toOpen; // With their ids.
 
 private:
     const TPopMsgRecord& RecordOf(int number) const {
@@ -218,6 +217,8 @@ private:
             settled.insert(net::RetrievalHistory::UnconfirmedLine(old->first, old->second));
         if (arrived.wasStored) return;
         ++job_.stored_;
+        if (list_.records[static_cast<std::size_t>(arrived.number - 1)].Has(TPopMsgRecord::OpenAfterStoring))
+            toOpen.emplace_back(arrived.uidl, arrived.outcome);
         if (const ArrivedMessage& outcome = arrived.outcome; outcome.folder && !outcome.deleted)
             ++newMail[outcome.movedTo ? outcome.movedTo : outcome.folder];
         const std::uint64_t size = arrived.message.raw->Size().ValueOr(0);
@@ -274,7 +275,11 @@ Pop3Job::Pop3Job(const TransferContext& context, Ref<TUser> account, Ref<FolderH
       inbox_(std::move(inbox)),
       task_(std::move(task)) {
     SetStatus([&](Status& status) {
-        status.name = FormatText(task_.loginOnly ? Text::POPAuthentication : Text::CheckMail, AccountName());
+        status.name = FormatText(task_.loginOnly                       ? Text::POPAuthentication
+                                 : task_.dispatch == Dispatch::All     ? Text::DispatchALLMessages
+                                 : task_.dispatch == Dispatch::NewOnly ? Text::DispatchNEWMessages
+                                                                       : Text::CheckMail,
+                                 AccountName());
         status.server = account_->Get(AccountProperty::MailServer) + " / POP3";
     });
 }
@@ -283,7 +288,8 @@ Conflict Pop3Job::ConflictWith(TMailConnectionCentreTask& other) {
     const auto* check = dynamic_cast<Pop3Job*>(&other);
     if (!check || check->Account() != Account()) return Conflict::None;
     // One mailbox takes one session. A link's message is never left to an ordinary check.
-    const bool same = check->task_.loginOnly == task_.loginOnly && !task_.urlUidl && !check->task_.urlUidl;
+    const bool same = check->task_.loginOnly == task_.loginOnly && check->task_.dispatch == task_.dispatch &&
+                      !task_.urlUidl && !check->task_.urlUidl;
     return same ? Conflict::Duplicate : Conflict::Wait;
 }
 
@@ -464,11 +470,77 @@ void Pop3Job::NoteHandled(int number) {
     return Logged(account_->Retrieved().Add(seen));
 }
 
+Pop3Job::Dispatch Pop3Job::DispatchKind(const net::TPopMsgList& list) const {
+    if (!context_.dispatch || !task_.fetch) return Dispatch::Never;
+    if (task_.dispatch != Dispatch::AsSet) return task_.dispatch;
+    if (task_.urlUidl) return Dispatch::NewOnly;
+    if (!account_->Get(AccountProperty::AutoDispatch)) return Dispatch::Never;
+    if (account_->Get(AccountProperty::DispatchAll)) return Dispatch::All;
+    const auto isNew = [](const TPopMsgRecord& record) { return record.Has(TPopMsgRecord::New); };
+    return std::ranges::any_of(list.records, isNew) ? Dispatch::NewOnly : Dispatch::Never;
+}
+
+Result<bool> Pop3Job::AskDispatcher(net::TPopSession& session, net::TPopMsgList& list, Dispatch kind) {
+    std::vector<std::size_t> shown;
+    for (std::size_t i = 0; i < list.records.size(); ++i)
+        if (kind == Dispatch::All || list.records[i].Has(TPopMsgRecord::Retrieve)) shown.push_back(i);
+    ::mailer::Status read = shown.empty() ? ::mailer::Status() : session.ReadSizes(list);
+    if (read) read = session.ReadHeaders(list, shown, account_->Get(AccountProperty::PreviewLines));
+    if (!read) return read.error();
+
+    const auto round = std::make_shared<DispatchRound>(account_, list);
+    if (round->entries.empty()) return true;
+    OnStatus(GetLng(Text::WaitingForDispatcher));
+    context_.dispatch(round);
+    const auto proceeds = round->Serve(session, list);
+    if (!proceeds || !*proceeds) return proceeds;
+    if (auto kept = Logged(RememberChoices(list)); !kept) return kept.error();
+    return true;
+}
+
+::mailer::Status Pop3Job::RememberChoices(const net::TPopMsgList& list) {
+    const auto lines = account_->Retrieved().Text();
+    if (!lines) return lines.error();
+    net::RetrievalHistory history{net::RetrievalHistory::ParseLines(*lines), {}};
+    list.CutHistoryToChoice(history);
+    std::vector<std::string> spared; // Their pending deletions are withdrawn.
+    std::vector<std::string> seen;   // marked as read, but not to be fetched
+    for (const TPopMsgRecord& record : list.records) {
+        if (!record.Has(TPopMsgRecord::Delete)) spared.push_back(record.uidl);
+        if (record.Has(TPopMsgRecord::Present) && !record.Has(TPopMsgRecord::Retrieve) &&
+            !record.Has(TPopMsgRecord::InHistory) && !record.uidl.empty())
+            seen.push_back(net::RetrievalHistory::LineOf(record.HistoryEntry(Today(context_.clock))));
+    }
+    if (auto kept = KeepOnly(history, spared); !kept) return kept;
+    return account_->Retrieved().Add(seen);
+}
+
+void Pop3Job::Open(const std::string& uidl, const ArrivedMessage& arrived) {
+    if (!arrived.folder || arrived.deleted) return;
+    if (!arrived.movedTo) return context_.open(arrived.folder->FolderNumber(), arrived.number);
+    MessageNumber number = 0;
+    const auto walked = arrived.movedTo->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+        if (row.Text(MessageField::ServerId) == uidl) number = row.Record().number;
+        return true;
+    });
+    if (walked && number != 0 && !uidl.empty()) context_.open(arrived.movedTo->FolderNumber(), number);
+}
+
 ::mailer::Status Pop3Job::Check(net::TPopSession& session, HistoryReader& reader) {
     net::TPopMsgList list;
     if (auto chosen = ChooseMessages(session, reader, list); !chosen) return chosen;
+    const Dispatch dispatch = DispatchKind(list);
+    if (dispatch != Dispatch::Never) {
+        const auto proceeds = AskDispatcher(session, list, dispatch);
+        if (!proceeds) return proceeds.error();
+        if (!*proceeds) {
+            (void)session.Quit(); // Nothing was deleted, so nothing needs confirming.
+            return {};
+        }
+    }
 
-    const std::uint64_t limit = SizeLimit();
+    // The user of the dispatcher has seen the sizes.
+    const std::uint64_t limit = dispatch == Dispatch::Never ? SizeLimit() : 0;
     std::vector<net::Pop3Receiver::Request> requests;
     std::vector<int> oldOnes;
     std::uint64_t bytes = 0;
@@ -512,6 +584,8 @@ void Pop3Job::NoteHandled(int number) {
         FormatText(NamedText::LogReceiveFinished, outcome.stored));
     if (context_.received)
         for (const auto& [folder, count] : receiver.newMail) context_.received(folder, count);
+    if (context_.open)
+        for (const auto& [uidl, arrived] : receiver.toOpen) Open(uidl, arrived);
     if (outcome.failed == 0) return done;
     const std::string text =
         FormatText(NamedText::LogNotAllStored, outcome.stored + outcome.failed, outcome.stored);

@@ -12,11 +12,14 @@ namespace mailer {
 // according to the account's settings.
 class Pop3Job final : public MailJob {
 public:
+    // Which messages the user is shown before any is fetched. AsSet follows the account's settings.
+    enum class Dispatch { Never, AsSet, NewOnly, All };
     struct Task {
         bool loginOnly = false; // Only log in, for servers that require this before sending.
         bool fetch = true;
         std::optional<std::string> urlUidl{}; // The one message that a pop:// link asks for.
         bool interactive = false; // The user is present and can correct a password that used to work.
+        Dispatch dispatch = Dispatch::AsSet;
     };
     Pop3Job(const TransferContext& context, Ref<TUser> account, Ref<FolderHandle> inbox, Task task);
 
@@ -41,6 +44,14 @@ private:
     // Lists the mailbox and marks what is to be fetched and deleted.
     ::mailer::Status ChooseMessages(net::TPopSession& session, HistoryReader& reader, net::TPopMsgList& list);
     ::mailer::Status ApplySelectiveDownload(net::TPopSession& session, net::TPopMsgList& list);
+
+    Dispatch DispatchKind(const net::TPopMsgList& list) const;
+    // Waits for the user's choices. Returns false if the user cancelled.
+    Result<bool> AskDispatcher(net::TPopSession& session, net::TPopMsgList& list, Dispatch kind);
+    // Updates the history and the pending deletions from the flags that the user chose.
+    ::mailer::Status RememberChoices(const net::TPopMsgList& list);
+    // Opens a stored message, wherever the rules have put it.
+    void Open(const std::string& uidl, const ArrivedMessage& arrived);
 
     // These two remove entries from the account's history and pending deletions.
     ::mailer::Status KeepOnly(const net::RetrievalHistory& history,

@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "core/Texts.h"
+#include "net/transfer/DispatchRound.h"
 #include "net/transfer/TextNames.h"
 #include "store/config/Settings.h"
 #include "support/TestOffice.h"
@@ -85,6 +86,67 @@ TEST(Pop3Job, ABrokenConnectionLeavesNoHalfMessageAndNothingIsFetchedTwice) {
         "C: RETR 4\nS: +OK\nS: Subject: m3\nS:\nS: text\nS: .\n"; // somebody sent it twice
     EXPECT_EQ(office.Fetch(kLogin + four + Message(3) + again + "C: QUIT\nS: +OK\n"), "");
     EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2", "m3", "m3"}));
+}
+
+// Plays the user of the dispatcher. `choices` has one hexadecimal digit of flags for each message.
+void Choose(Office& office, std::string choices, int viewed = 0) {
+    office.context.dispatch = [choices, viewed](std::shared_ptr<DispatchRound> round) {
+        EXPECT_EQ(round->entries.size(), choices.size());
+        if (viewed) round->RequestMessage(viewed);
+        for (std::size_t i = 0; i < std::min(choices.size(), round->entries.size()); ++i)
+            round->entries[i].message.flags =
+                static_cast<std::uint16_t>(std::stoi(choices.substr(i, 1), nullptr, 16));
+        round->StartTransfer();
+    };
+}
+
+TEST(Pop3Job, DoesWhatTheDispatchersUserChose) {
+    TestContext test;
+    Office office(test);
+    office.account->Set(AccountProperty::AutoDispatch, true);
+    std::vector<MessageNumber> opened;
+    office.context.open = [&](std::uint32_t, MessageNumber number) { opened.push_back(number); };
+    const auto header = [](int number) { return Answer("TOP " + std::to_string(number) + " 0", "hh"); };
+
+    // Receive and open; mark as read; leave for later; delete. A request that is under way is served first.
+    Choose(office, "B105", 3);
+    EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 a\nS: 2 b\nS: 3 c\nS: 4 d\n", 4) + header(1) + header(2) +
+                           header(3) + header(4) + Message(3) + Message(1) + "C: DELE 4\nS: +OK\n" + kQuit),
+              "");
+    EXPECT_EQ(office.Inbox(), Subjects{"m1"});
+    EXPECT_EQ(opened.size(), 1u);
+
+    // Only the message that was left is offered again. Cancelling changes nothing.
+    const std::string three = kLogin + Listing("S: 1 a\nS: 2 b\nS: 3 c\n", 3);
+    office.context.dispatch = [](std::shared_ptr<DispatchRound> round) { round->Cancel(); };
+    EXPECT_EQ(office.Fetch(three + header(3) + kQuit), "");
+    EXPECT_EQ(office.error, "");
+
+    // Among all messages, the user withdraws a pending deletion and makes one count as new again.
+    office.account->Set(AccountProperty::DispatchAll, true);
+    ASSERT_TRUE(office.account->DeleteFromServer().Add({"a"}));
+    Choose(office, "101");
+    EXPECT_EQ(office.Fetch(three + header(1) + header(2) + header(3) + kQuit), "");
+    office.account->Set(AccountProperty::AutoDispatch, false);
+    EXPECT_EQ(office.Fetch(three + Message(2) + kQuit), "");
+}
+
+TEST(Pop3Job, CachesAPasswordThatIsNotStored) {
+    TestContext test;
+    Office office(test);
+    office.account->Set(AccountProperty::AskPassword, true);
+    office.account->Set(AccountProperty::CachePassword, true);
+    office.account->Set(AccountProperty::PasswordCacheTime, 600'000);
+    int questions = 0;
+    office.context.askLogin = [&](const auto&...) {
+        ++questions;
+        return LoginAnswer{{"ann", "secret"}};
+    };
+    for (const auto& [hours, expected] : {std::pair(0, 1), std::pair(0, 1), std::pair(10'000, 2)}) {
+        test.clock.Advance(std::chrono::hours(hours));
+        EXPECT_EQ(office.Fetch(kLogin + "C: STAT\nS: +OK 0 0\n" + kQuit), "");
+        EXPECT_EQ(questions, expected);
+    }
 }
 
 TEST(Pop3Job, RemembersWhatTheServerDoesNotDelete) {

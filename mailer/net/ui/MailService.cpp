@@ -16,8 +16,7 @@ namespace mailer {
 
 MailService::MailService(Services& services)
     : store_(services.store),
-      questions_(std::make_shared<ServerQuestions>(services.mainQueue, services.prompts, services.files,
-                                                   services.dataFolder)),
+      questions_(std::make_shared<ServerQuestions>(services.mainQueue, services.files, services.dataFolder)),
       context_(new TransferContext{.clock = services.clock,
                                    .files = services.files,
                                    .dataFolder = services.dataFolder,

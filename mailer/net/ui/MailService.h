@@ -26,6 +26,8 @@ public:
     MailTransfer& Transfer() { return transfer_; }
     MailCheckers& Checkers() { return checkers_; }
     EventSounds& Sounds() { return sounds_; }
+    // Features set its callbacks at start-up, before any job runs.
+    TransferContext& Context() { return *context_; }
     // Call it at start-up. The rules must outlive all jobs.
     void SetRules(TransferRules& rules) { context_->rules = &rules; }
 

@@ -7,30 +7,25 @@
 #include "crypto/Hash.h"
 #include "net/ui/LoginDialog.h"
 #include "net/ui/TextNames.h"
+#include "net/ui/TlsTrustForm.h"
 #include "ui/dialogs/MessageBoxes.h"
 
 namespace mailer {
 
 namespace {
 
+// No host has this name, so it tells a trusted root from a server's own certificate.
+constexpr std::string_view kRootPrefix = "<ROOT> ";
+
 std::string AcceptanceLine(const std::string& host, const std::string& certificate) {
     return ToLowerAscii(host) + " " + crypto::Base64(certificate);
 }
 
-// "AB:CD:...", as other programs and people who run servers show it.
-std::string Fingerprint(const std::string& certificate) {
-    std::string text;
-    for (const char c : crypto::Hash(crypto::HashKind::Sha256, certificate))
-        text += (text.empty() ? "" : ":") + ToUpperAscii(crypto::LowerHex({&c, 1}));
-    return text;
 }
 
-}
-
-ServerQuestions::ServerQuestions(platform::RequestQueue& mainQueue, UserPrompts& prompts, StoredFiles& files,
+ServerQuestions::ServerQuestions(platform::RequestQueue& mainQueue, StoredFiles& files,
                                  const std::filesystem::path& dataFolder)
     : mainQueue_(mainQueue),
-      prompts_(prompts),
       kept_(files,
             [file = dataFolder / DataFiles::TrustedServers.Name(files.Enciphered())] { return file; }) {}
 
@@ -60,28 +55,33 @@ bool ServerQuestions::IsAccepted(const std::string& host, const std::string& cer
     return now_.contains(line) || kept_.Contains(line);
 }
 
+std::vector<std::string> ServerQuestions::TrustedAuthorities() {
+    std::vector<std::string> roots;
+    for (const std::string& line : kept_.All())
+        if (line.starts_with(kRootPrefix))
+            roots.push_back(QByteArray::fromBase64(line.c_str() + kRootPrefix.size()).toStdString());
+    return roots;
+}
+
+Status ServerQuestions::AddTrustedRoot(const std::string& certificate) {
+    return kept_.Add({std::string(kRootPrefix) + crypto::Base64(certificate)});
+}
+
 net::TrustAnswer ServerQuestions::Ask(const net::TrustQuestion& question) {
     if (question.certificates.empty()) return net::TrustAnswer::No;
     const std::string& own = question.certificates.front();
     const std::string line = AcceptanceLine(question.host, own);
     const std::lock_guard lock(asking_);
     if (IsAccepted(question.host, own)) return net::TrustAnswer::Once; // answered for another job meanwhile
-    bool remember = false;
-    const Answer answer =
-        prompts_.Ask({.caption = GetLng(NamedText::TrustCaption),
-                      .text = FormatText(NamedText::TrustText, question.host, question.reason,
-                                         question.summary, Fingerprint(own)),
-                      .buttons = Buttons::YesNo,
-                      .icon = PromptIcon::Warning,
-                      .preset = Answer::No,
-                      .checkText = GetLng(NamedText::TrustRemember)},
-                     remember);
-    if (answer != Answer::Yes) return net::TrustAnswer::No;
+    const TrustChoice choice = mainQueue_.Call([this, question] { return ShowTlsTrust(question, *this); })
+                                   .value_or(TrustChoice::Refuse);
+    if (choice == TrustChoice::Refuse) return net::TrustAnswer::No;
+    if (choice == TrustChoice::RootAdded) return net::TrustAnswer::CheckAgain;
     {
         const std::lock_guard guard(mutex_);
         now_.insert(line);
     }
-    if (remember)
+    if (choice == TrustChoice::AddToTrusted)
         if (const Status kept = kept_.Add({line}); !kept) TellUser(kept.error().text);
     return net::TrustAnswer::Once;
 }

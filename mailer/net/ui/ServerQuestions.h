@@ -6,19 +6,19 @@
 #include <set>
 #include <string>
 
-#include "core/UserPrompts.h"
 #include "core/platform/RequestQueue.h"
 #include "net/Trust.h"
 #include "net/transfer/MailJob.h"
+#include "net/ui/CertViewForm.h"
 #include "store/accounts/IdList.h"
 
 namespace mailer {
 
 // Asks the user about certificates and logins. A job's thread calls it and waits, while the main thread shows
 // one question at a time. Once the main queue is closed, every answer is no.
-class ServerQuestions final : public net::Trust {
+class ServerQuestions final : public net::Trust, public TrustedRoots {
 public:
-    ServerQuestions(platform::RequestQueue& mainQueue, UserPrompts& prompts, StoredFiles& files,
+    ServerQuestions(platform::RequestQueue& mainQueue, StoredFiles& files,
                     const std::filesystem::path& dataFolder);
 
     std::optional<LoginAnswer> AskLogin(const TUser& account, const net::Login& known,
@@ -28,12 +28,13 @@ public:
     // asks for that.
     bool IsAccepted(const std::string& host, const std::string& certificate) override;
     net::TrustAnswer Ask(const net::TrustQuestion& question) override;
+    std::vector<std::string> TrustedAuthorities() override;
+    Status AddTrustedRoot(const std::string& certificate) override;
 
 private:
     platform::RequestQueue& mainQueue_;
-    UserPrompts& prompts_;
     std::mutex asking_;         // Held while a question is open. Taken before mutex_.
-    IdList kept_;               // Each line is a host, a space and a certificate in Base64.
+    IdList kept_;               // Each line is a host or "<ROOT>", a space and a certificate in Base64.
     mutable std::mutex mutex_;  // Guards now_.
     std::set<std::string> now_; // Such lines for this run only.
 };

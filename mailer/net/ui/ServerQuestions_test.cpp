@@ -2,54 +2,98 @@
 
 #include <gtest/gtest.h>
 
+#include <QAbstractButton>
+#include <QDialog>
+#include <QLabel>
+#include <QTreeWidget>
+
+#include "net/ui/CertificateChain.h"
+#include "net/ui/TlsTrustForm.h"
+#include "support/Modal.h"
 #include "support/TestContext.h"
 #include "support/net/ScriptedServer.h"
 
 namespace mailer {
 namespace {
 
-struct Person final : UserPrompts {
-    Answer Ask(const Prompt&, bool& checked) override {
-        ++questions;
-        checked = remembers;
-        return answer;
+class TrustQuestions : public testing::Test {
+protected:
+    void SetUp() override {
+        std::filesystem::create_directories(test.context.dataFolder);
+        test.mainQueue.Drain(); // Questions then run on this thread.
+        StartProgram();
     }
-    Answer answer = Answer::Yes;
-    bool remembers = false;
-    int questions = 0;
-};
-
-TEST(ServerQuestions, AnAcceptedCertificateCountsForItsOwnHostOnly) {
-    TestContext test;
-    std::filesystem::create_directories(test.context.dataFolder);
-    Person person;
-    const auto startProgram = [&] {
-        return std::make_shared<ServerQuestions>(test.mainQueue, person, test.files, test.context.dataFolder);
-    };
-    auto trust = startProgram();
-    const net::testing::TestAuthority unknown;
-    const auto connects = [&](const std::string& host, const net::testing::Identity& identity) {
+    void StartProgram() {
+        trust = std::make_shared<ServerQuestions>(test.mainQueue, test.files, test.context.dataFolder);
+    }
+    bool Connects(const std::string& host, const net::testing::Identity& identity) {
         net::testing::ScriptedServer server("TLS\nSILENCE", identity);
         net::Connection connection({.host = "127.0.0.1", .port = server.Port(), .trust = trust});
         return connection.Open() && connection.StartTls(host);
-    };
+    }
+    static void Answer(const char* button) {
+        WhenOpen([button](QWidget& window) { WindowHand(window).Click(button); });
+    }
+    // While a modal window is open, no question is asked.
+    bool ConnectsUnasked(const std::string& host, const net::testing::Identity& identity) {
+        QDialog other;
+        other.setModal(true);
+        other.show();
+        return Connects(host, identity);
+    }
+
+    TestContext test;
+    std::shared_ptr<ServerQuestions> trust;
+    const net::testing::TestAuthority unknown;
+};
+
+TEST_F(TrustQuestions, AnAcceptedCertificateCountsForItsOwnHostOnly) {
     const auto both = unknown.Issue({"a.example", "b.example"});
-    EXPECT_TRUE(connects("a.example", both));
-    person.remembers = true;
+    Answer("bCancel");
+    EXPECT_FALSE(Connects("a.example", both));
+    Answer("bOK");
+    EXPECT_TRUE(Connects("a.example", both));
+    Answer("bAddToTrusted");
     ASSERT_EQ(trust->Ask({.host = "c.example", .certificates = {unknown.Der()}}), net::TrustAnswer::Once);
 
-    person.answer = Answer::No;
-    person.questions = 0;
-    EXPECT_TRUE(connects("A.example", both));
-    EXPECT_EQ(person.questions, 0);
-    EXPECT_FALSE(connects("b.example", both)) << "the same certificate, another host";
-    EXPECT_FALSE(connects("a.example", unknown.Issue({"a.example"}))) << "the same host, another certificate";
-    EXPECT_FALSE(connects("c.example", unknown.Issue({"c.example"}))) << "issued by an accepted certificate";
-    EXPECT_EQ(person.questions, 3);
+    EXPECT_TRUE(ConnectsUnasked("A.example", both));
+    EXPECT_FALSE(ConnectsUnasked("b.example", both)) << "the same certificate, another host";
+    EXPECT_FALSE(ConnectsUnasked("a.example", unknown.Issue({"a.example"})))
+        << "the same host, another certificate";
+    EXPECT_FALSE(ConnectsUnasked("c.example", unknown.Issue({"c.example"})))
+        << "issued by an accepted certificate";
 
-    trust = startProgram();
-    EXPECT_FALSE(connects("a.example", both));
+    StartProgram();
+    EXPECT_FALSE(ConnectsUnasked("a.example", both));
     EXPECT_TRUE(trust->IsAccepted("c.example", unknown.Der()));
+}
+
+TEST_F(TrustQuestions, AnUnansweredQuestionRefuses) {
+    EXPECT_EQ(ShowTlsTrust({.host = "a.example", .certificates = {unknown.Der()}}, *trust,
+                           std::chrono::milliseconds(1)),
+              TrustChoice::Refuse);
+}
+
+TEST_F(TrustQuestions, ARootAddedInTheViewerVouchesForItsCertificates) {
+    WhenOpen([](QWidget& viewer) {
+        WhenOpen([](QWidget& question) {
+            WindowHand(question).Click("b1");
+            // The viewer closes and opens again with the new status.
+            QObject::connect(question.parentWidget()->window(), &QObject::destroyed, [] {
+                WhenOpen([](QWidget& again) {
+                    EXPECT_EQ(again.findChild<QLabel*>("lGeneralStatus")->text(),
+                              "This certificate is valid");
+                    WindowHand(again).Click("bOK");
+                });
+            });
+        });
+        viewer.findChild<QAbstractButton*>("bAddTrustedRoot")->click();
+    });
+    EXPECT_TRUE(ViewCertificate({unknown.Der()}, *trust, nullptr));
+    StartProgram();
+    EXPECT_TRUE(ConnectsUnasked("a.example", unknown.Issue({"a.example"})));
+    EXPECT_FALSE(ConnectsUnasked("b.example", unknown.Issue({"a.example"})));
+    EXPECT_TRUE(DescribeChain({"no certificate"}, {}).empty());
 }
 
 }

@@ -5,6 +5,7 @@
 #include "net/transfer/MailRounds.h"
 #include "net/ui/TextNames.h"
 #include "ui/base/Lng.h"
+#include "ui/shell/AccountWindows.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Selection.h"
 
@@ -37,17 +38,21 @@ TransferCommands::TransferCommands(Services& services, MailRounds& rounds)
 
 QWidget* TransferCommands::Owner() const { return &services_.window.Widget(); }
 
+void TransferCommands::ShowMonitor() const {
+    if (auto* monitor = services_.interfaces.Find<ConnectionMonitor>()) monitor->ShowForUser();
+}
+
 bool TransferCommands::HasAccount(NameId) const { return bool(services_.selection.Account()); }
 
 void TransferCommands::GetMailFor(TUser& account) {
     if (!account.IsUnlocked()) return ShowMessage(Owner(), Lng(NamedText::AccountBusy, account.GetName()));
-    rounds_.Check(account);
+    if (rounds_.Check(account)) ShowMonitor();
 }
 
 void TransferCommands::SendMailFor(TUser& account) {
     if (MailTransfer::CountQueued(services_.store, account) == 0)
         return ShowMessage(Owner(), Lng(Text::NothingToSend));
-    rounds_.Send(account);
+    if (rounds_.Send(account)) ShowMonitor();
 }
 
 void TransferCommands::GetMail(TProperty& command) {
@@ -60,15 +65,17 @@ void TransferCommands::SendMail(TProperty& command) {
     if (const Ref<TUser> account = services_.selection.Account()) SendMailFor(*account);
 }
 
-void TransferCommands::GetAllMail(TProperty&) { rounds_.CheckAll(); }
+void TransferCommands::GetAllMail(TProperty&) {
+    if (rounds_.CheckAll()) ShowMonitor();
+}
 
 void TransferCommands::SendAllMail(TProperty&) {
-    if (!rounds_.SendAll()) ShowMessage(Owner(), Lng(Text::NothingToSend));
+    rounds_.SendAll() ? ShowMonitor() : ShowMessage(Owner(), Lng(Text::NothingToSend));
 }
 
 void TransferCommands::GetAndSendAll(TProperty&) {
-    rounds_.CheckAll();
-    rounds_.SendAll();
+    const bool checks = rounds_.CheckAll();
+    if (rounds_.SendAll() || checks) ShowMonitor();
 }
 
 void TransferCommands::GetMailOf(TProperty& account) {

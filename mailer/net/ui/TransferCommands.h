@@ -28,6 +28,7 @@ private:
 
     void GetMailFor(TUser& account);
     void SendMailFor(TUser& account);
+    void ShowMonitor() const;
     QWidget* Owner() const;
 
     Services& services_;

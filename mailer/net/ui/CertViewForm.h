@@ -1,0 +1,26 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "core/base/Result.h"
+
+class QWidget;
+
+namespace mailer {
+
+// The authorities that the user trusts besides the system's. The certificates are DER.
+class TrustedRoots {
+public:
+    virtual std::vector<std::string> TrustedAuthorities() = 0;
+    virtual Status AddTrustedRoot(const std::string& certificate) = 0;
+
+protected:
+    ~TrustedRoots() = default;
+};
+
+// Shows the first certificate with its fields and its certification path; the others are candidates for its
+// issuers. Returns true if the user added a root to `roots`.
+bool ViewCertificate(const std::vector<std::string>& certificates, TrustedRoots& roots, QWidget* owner);
+
+}

@@ -1,0 +1,299 @@
+#include "net/ui/monitor/ConnectMonitor.h"
+
+#include <QFormLayout>
+#include <QHBoxLayout>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QScrollBar>
+#include <QSplitter>
+
+#include "core/LocalTime.h"
+#include "net/ui/monitor/TaskColumns.h"
+#include "net/ui/monitor/TextNames.h"
+#include "store/config/Settings.h"
+#include "store/folders/MailStore.h"
+#include "ui/base/Counts.h"
+#include "ui/base/Glyphs.h"
+#include "ui/base/Lng.h"
+#include "ui/base/OutsideText.h"
+#include "ui/controls/GuiController.h"
+#include "ui/dialogs/FormPlacement.h"
+#include "ui/tree/XTreeView.h"
+#include "ui/widgets/Gauge.h"
+
+namespace mailer {
+
+namespace {
+
+constexpr std::string_view kFormSection = "\\Connection Centre";
+constexpr std::chrono::milliseconds kUpdateInterval{250};
+constexpr int kUsualDetailHeight = 280, kPieSize = 48;
+
+}
+
+const Command<TConnectMonitor> TConnectMonitor::kCommands[] = {
+    {"AbortAllTasks"_id, &TConnectMonitor::AbortAll, &TConnectMonitor::HasJobs},
+    {"DeleteTask"_id, &TConnectMonitor::DeleteTask, &TConnectMonitor::HasFocusedJob},
+    {"KeepTask"_id, &TConnectMonitor::KeepTask, &TConnectMonitor::HasFocusedJob},
+};
+
+TConnectMonitor::TConnectMonitor(Services& services)
+    : services_(services),
+      commands_(services.controller.Manager().CreateInstance("ConnectionCentre"_id)),
+      runner_(*this, *commands_, kCommands),
+      list_(new TXTreeView),
+      columns_(new TXTTaskColumns(services.connections, services.clock)),
+      splitter_(new QSplitter(Qt::Vertical)) {
+    setObjectName("TConnectMonitor");
+    setWindowTitle(Lng(NamedText::MonitorCaption));
+    setAttribute(Qt::WA_QuitOnClose, false);
+    list_->setObjectName("xTasks");
+    list_->setAccessibleName(Lng(NamedText::MonitorTask));
+    list_->SetColumns(std::unique_ptr<TXTVColumns>(columns_));
+    list_->SetOptions(xtoHeaderHotTrack);
+    list_->SetShowHeader(true);
+    list_->SetEveryClickCounts(true);
+    list_->SetEmptyState(Glyph("network_connect"), Lng(NamedText::MonitorEmpty));
+    columns_->AddColumns(services.settings.Get<"CC Columns">().bytes);
+    details_ = MakeDetails();
+    splitter_->addWidget(list_);
+    splitter_->addWidget(details_);
+    splitter_->setChildrenCollapsible(false);
+    splitter_->setStretchFactor(1, 1);
+    details_->hide();
+    auto* all = new QVBoxLayout(this);
+    all->addWidget(splitter_, 1);
+    all->addLayout(MakeButtons());
+    resize(800, 200);
+    LoadFormSizes(*this, kFormSection);
+    services.controller.ApplyLayoutCollection("ConnectionCentre"_id, this, {commands_.get()});
+
+    update_.setSingleShot(true);
+    connect(&update_, &QTimer::timeout, this, &TConnectMonitor::Refresh);
+    connect(list_, &TXTreeView::SelectionChanged, this, &TConnectMonitor::RefreshTaskDisplay);
+    connect(list_, &TXTreeView::ItemClicked, this, [this](TreeNode node, int column) {
+        const QRect cell = list_->GetCellRect(node, columns_->FindColumn(column));
+        const int x = list_->viewport()->mapFromGlobal(QCursor::pos()).x();
+        const int offset = isRightToLeft() ? cell.right() - x : x - cell.left();
+        if (column == TXTTaskColumns::kTask && offset >= 0 && offset < columns_->GlyphsWidth())
+            commands_->SetBool("KeepTask"_id, !commands_->GetBool("KeepTask"_id));
+    });
+}
+
+TConnectMonitor::~TConnectMonitor() {
+    if (isVisible()) StoreSizes();
+    list_->disconnect(this);
+}
+
+QWidget* TConnectMonitor::MakeDetails() {
+    constexpr std::pair<const char*, TextId> kRows[] = {{"lcServer", NamedText::MonitorServer},
+                                                        {"lcStatus", NamedText::MonitorStatus},
+                                                        {"lcMessage", NamedText::MonitorMessage},
+                                                        {"lcXfer", NamedText::MonitorTransfer},
+                                                        {"lcTime", NamedText::MonitorTime}};
+    texts_ = new QFormLayout;
+    for (std::size_t i = 0; i < values_.size(); ++i) {
+        QLabel* value = values_[i] = MakeLiteralLabel({});
+        value->setObjectName(kRows[i].first);
+        value->setWordWrap(true);
+        value->setMinimumWidth(1); // A server's text must not make the window wide.
+        texts_->addRow(Lng(kRows[i].second), value);
+    }
+    bar_ = new TJoxGauge;
+    bar_->setObjectName("Bar");
+    bar_->setAccessibleName(Lng(NamedText::MonitorMessage));
+    bar_->setTextVisible(false);
+    size_ = new QLabel;
+    size_->setObjectName("lSize");
+    texts_->addRow(size_, bar_);
+    pie_ = new TJoxGauge;
+    pie_->setObjectName("gProgress");
+    pie_->setAccessibleName(Lng(NamedText::MonitorProgress));
+    pie_->SetKind(gkPie);
+    pie_->setTextVisible(false);
+    pie_->setFixedSize(kPieSize, kPieSize);
+    log_ = new QPlainTextEdit;
+    log_->setObjectName("eLog");
+    log_->setAccessibleName(Lng(NamedText::MonitorLog));
+    log_->setReadOnly(true);
+    log_->setLineWrapMode(QPlainTextEdit::NoWrap);
+
+    auto* top = new QHBoxLayout;
+    top->addLayout(texts_, 1);
+    top->addWidget(pie_, 0, Qt::AlignTop);
+    auto* pane = new QWidget;
+    pane->setObjectName("pnScroll");
+    auto* all = new QVBoxLayout(pane);
+    all->setContentsMargins(0, TXTVColumns::kCellMargin, 0, 0);
+    all->addLayout(top);
+    all->addWidget(log_, 1);
+    all->addStretch();
+    return pane;
+}
+
+QLayout* TConnectMonitor::MakeButtons() {
+    auto* row = new QHBoxLayout;
+    const auto add = [&](const char* name, TextId caption, auto action) {
+        auto* button = new QPushButton(Lng(caption), this);
+        button->setObjectName(name);
+        connect(button, &QPushButton::clicked, this, action);
+        row->addWidget(button);
+        return button;
+    };
+    add("bDelete", NamedText::MonitorDelete, [this] { commands_->FindProperty("DeleteTask"_id)->Fire(); });
+    add("bAbort", NamedText::MonitorAbort, [this] { commands_->FindProperty("AbortAllTasks"_id)->Fire(); });
+    row->addStretch();
+    add("bDetails", NamedText::MonitorDetails, [this](bool on) { ShowDetails(on); })->setCheckable(true);
+    add("bHide", NamedText::MonitorHide, [this] { hide(); });
+    return row;
+}
+
+void TConnectMonitor::ShowDetails(bool shown) {
+    StoreSizes();
+    const int stored = services_.settings.Get<"RAS Detail Height">();
+    const int detailHeight = stored > 0 ? stored : kUsualDetailHeight;
+    const int listHeight = services_.settings.Get<"RAS Task Height">();
+    const int change = detailHeight + splitter_->handleWidth(), before = height();
+    details_->setVisible(shown);
+    splitter_->refresh();
+    layout()->activate();
+    resize(width(), shown ? before + change : before - change);
+    if (shown) splitter_->setSizes({listHeight, detailHeight});
+    RefreshTaskDisplay();
+}
+
+void TConnectMonitor::StoreSizes() {
+    Settings& settings = services_.settings;
+    settings.Set<"CC Columns">(Binary{columns_->StoredWidths()});
+    settings.Set<"RAS Task Height">(list_->height());
+    // The window starts without details, so only that size is of use later.
+    if (details_->isHidden())
+        SaveFormSizes(*this, kFormSection);
+    else
+        settings.Set<"RAS Detail Height">(details_->height());
+}
+
+void TConnectMonitor::showEvent(QShowEvent*) { Refresh(); }
+
+void TConnectMonitor::hideEvent(QHideEvent*) {
+    update_.stop();
+    StoreSizes();
+}
+
+void TConnectMonitor::keyPressEvent(QKeyEvent* event) {
+    event->key() == Qt::Key_Escape ? hide() : QWidget::keyPressEvent(event);
+}
+
+void TConnectMonitor::ScheduleRefresh() {
+    if (!isVisible()) return;
+    // New and removed jobs appear at once; progress at a steady pace.
+    const auto numberOf = [](const ConnectionCentre::Job& job) {
+        return NodeData(std::uint64_t(job->Number()));
+    };
+    if (!std::ranges::equal(services_.connections.Jobs(), listed_, {}, numberOf)) return Refresh();
+    if (!update_.isActive() && !isMinimized()) update_.start(kUpdateInterval);
+}
+
+void TConnectMonitor::Refresh() {
+    std::vector<NodeData> jobs;
+    bool isRunning = false;
+    for (const auto& job : services_.connections.Jobs()) {
+        jobs.emplace_back(std::uint64_t(job->Number()));
+        isRunning |= job->IsBusy();
+    }
+    if (jobs != listed_) {
+        const NodeData focused = list_->GetFocusedData();
+        listed_ = jobs;
+        list_->Nodes().Clear();
+        list_->Nodes().AddChildren(kNoNode, jobs);
+        if (!jobs.empty()) list_->SelectData(columns_->FindJob(focused) ? focused : jobs.front());
+    }
+    list_->viewport()->update();
+    RefreshTaskDisplay();
+    if (isRunning && !isMinimized()) update_.start(kUpdateInterval); // The elapsed time changes by itself.
+}
+
+void TConnectMonitor::RefreshTaskDisplay() {
+    const auto job = FocusedJob();
+    runner_.UpdateEnabled();
+    commands_->SetBool("KeepTask"_id, job && job->IsKept(), &runner_);
+    findChild<QWidget*>("bDelete")->setEnabled(bool(job));
+    findChild<QWidget*>("bAbort")->setEnabled(HasJobs(0));
+    if (details_->isHidden()) return;
+
+    const auto status = job ? job->GetStatus() : TMailConnectionCentreTask::Status();
+    const auto column = [&](int id) { return job ? columns_->GetColumnText(*job, id) : QString(); };
+    const QString elapsed = column(TXTTaskColumns::kElapsed), estimated = column(TXTTaskColumns::kEstimated);
+    const QString texts[] = {
+        QString::fromStdString(status.server),
+        QString::fromStdString(status.error.empty() ? status.text : status.error),
+        column(TXTTaskColumns::kMessage),
+        status.total == 0 ? QString()
+                          : Lng(Text::BytesBytes, CountText(std::int64_t(status.done)),
+                                CountText(std::int64_t(status.total))),
+        elapsed.isEmpty()     ? QString()
+        : estimated.isEmpty() ? Lng(Text::Elapsed, elapsed)
+                              : Lng(Text::ElapsedEstimated, elapsed, estimated),
+    };
+    for (std::size_t i = 0; i < values_.size(); ++i) {
+        values_[i]->setText(texts[i]);
+        texts_->setRowVisible(values_[i], !texts[i].isEmpty());
+    }
+    const bool hasProgress = status.total > 0 && job->IsBusy();
+    texts_->setRowVisible(bar_, hasProgress);
+    pie_->setVisible(hasProgress);
+    size_->setText(Lng(NamedText::MonitorBytes, CountText(std::int64_t(status.currentSize))));
+    bar_->SetLimits(0, std::int64_t(status.currentSize));
+    bar_->SetProgress(double(status.currentDone));
+    pie_->SetLimits(0, std::int64_t(status.total));
+    pie_->SetProgress(double(status.done));
+    ShowLog(job.get());
+}
+
+void TConnectMonitor::ShowLog(const TMailConnectionCentreTask* job) {
+    const auto account = job ? services_.store.Accounts().FindByNumber(job->Account()) : nullptr;
+    const bool isOpen = job && (!account || account->IsAccessible());
+    log_->setVisible(isOpen);
+    QString text;
+    for (const TLogEvent& event : isOpen ? job->LogLines() : std::vector<TLogEvent>()) {
+        const QTime time = QTime(0, 0).addSecs(int(ToLocal(event.time).sinceMidnight.count()));
+        text += time.toString("HH:mm:ss  ") + QString::fromStdString(event.text) + u'\n';
+    }
+    if (text == shownLog_) return;
+    QScrollBar& bar = *log_->verticalScrollBar();
+    const int position = bar.value();
+    const bool follows = position == bar.maximum();
+    log_->setPlainText(shownLog_ = text);
+    bar.setValue(follows ? bar.maximum() : position);
+}
+
+ConnectionCentre::Job TConnectMonitor::FocusedJob() const {
+    return columns_->FindJob(list_->GetFocusedData());
+}
+
+bool TConnectMonitor::HasJobs(NameId) const { return !services_.connections.Jobs().empty(); }
+
+void TConnectMonitor::Stop(TMailConnectionCentreTask& job) {
+    job.SetKeep(false);
+    if (!job.HasEnded()) services_.connections.Disconnect(job, DisconnectKind::Abort);
+}
+
+void TConnectMonitor::DeleteTask(TProperty&) {
+    if (const auto job = FocusedJob()) Stop(*job);
+    services_.connections.Update();
+}
+
+void TConnectMonitor::AbortAll(TProperty&) {
+    for (const auto& job : std::vector(services_.connections.Jobs())) Stop(*job);
+    services_.connections.Update();
+}
+
+void TConnectMonitor::KeepTask(TProperty& keep) {
+    if (const auto job = FocusedJob()) job->SetKeep(keep.GetBool());
+    list_->viewport()->update();
+    services_.connections.Update();
+}
+
+}

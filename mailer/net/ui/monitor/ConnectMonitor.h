@@ -1,0 +1,74 @@
+#pragma once
+
+#include <QTime>
+#include <QTimer>
+#include <QWidget>
+#include <array>
+#include <memory>
+
+#include "net/jobs/ConnectionCentre.h"
+#include "ui/controls/CommandTable.h"
+#include "ui/shell/Services.h"
+#include "ui/tree/TreeNodes.h"
+
+class QFormLayout;
+class QLabel;
+class QPlainTextEdit;
+class QSplitter;
+
+namespace mailer {
+
+class TJoxGauge;
+class TXTreeView;
+class TXTTaskColumns;
+
+// The window "Connection Centre": it lists the network jobs, shows the details of one, and stops them.
+class TConnectMonitor final : public QWidget {
+public:
+    explicit TConnectMonitor(Services& services);
+    ~TConnectMonitor() override;
+
+    // Shows the present state of the jobs soon. It costs nothing while the window is hidden.
+    void ScheduleRefresh();
+
+protected:
+    void showEvent(QShowEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+
+private:
+    QWidget* MakeDetails();
+    QLayout* MakeButtons();
+    void Refresh();
+    void RefreshTaskDisplay();
+    void ShowLog(const TMailConnectionCentreTask* job);
+    void ShowDetails(bool shown);
+    void StoreSizes();
+    ConnectionCentre::Job FocusedJob() const;
+    void Stop(TMailConnectionCentreTask& job);
+
+    void DeleteTask(TProperty&);
+    void KeepTask(TProperty& keep);
+    void AbortAll(TProperty&);
+    bool HasFocusedJob(NameId) const { return bool(FocusedJob()); }
+    bool HasJobs(NameId) const;
+    static const Command<TConnectMonitor> kCommands[];
+
+    Services& services_;
+    const std::unique_ptr<TPropertyCollection> commands_;
+    CommandRunner<TConnectMonitor> runner_;
+    TXTreeView* list_;
+    TXTTaskColumns* columns_;
+    QSplitter* splitter_;
+    QWidget* details_;
+    QFormLayout* texts_;
+    std::array<QLabel*, 5> values_; // server, status, message, transfer and time
+    TJoxGauge *bar_, *pie_;
+    QLabel* size_;
+    QPlainTextEdit* log_;
+    QString shownLog_;
+    std::vector<NodeData> listed_;
+    QTimer update_;
+};
+
+}

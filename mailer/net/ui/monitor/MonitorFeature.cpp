@@ -1,0 +1,82 @@
+#include "net/ui/monitor/MonitorFeature.h"
+
+#include "net/ui/monitor/ConnectMonitor.h"
+#include "store/config/Settings.h"
+#include "ui/shell/MainWindow.h"
+
+namespace mailer {
+
+const Command<MonitorFeature> MonitorFeature::kCommands[] = {
+    {"DisplayConnectionCenter"_id, &MonitorFeature::SetMonitorShowMode},
+    {"ToggleConnectionCentre"_id, &MonitorFeature::Toggle},
+};
+
+MonitorFeature::MonitorFeature(Services& services)
+    : services_(services),
+      offer_(services.interfaces.Provide<ConnectionMonitor>(*this)),
+      jobsWatcher_(services.connectionsChanged.Watch([this] { JobsChanged(); })) {
+    services.window.Commands().SetInt("DisplayConnectionCenter"_id, GetMode());
+    runner_ = std::make_unique<CommandRunner<MonitorFeature>>(*this, services.window.Commands(), kCommands);
+}
+
+MonitorFeature::~MonitorFeature() = default;
+
+void MonitorFeature::Begin() {
+    if (GetMode() == kAlways) Window().show();
+}
+
+int MonitorFeature::GetMode() const { return services_.settings.Get<"Monitor show">(); }
+
+TConnectMonitor& MonitorFeature::Window() {
+    if (!window_) window_ = std::make_unique<TConnectMonitor>(services_);
+    return *window_;
+}
+
+// A session that stays connected does not count, or the window would never go away.
+bool MonitorFeature::HasTasks() const {
+    return std::ranges::any_of(services_.connections.Jobs(),
+                               [](const auto& job) { return !job->IsLasting() || job->IsKept(); });
+}
+
+void MonitorFeature::BringToFront() {
+    Window().setAttribute(Qt::WA_ShowWithoutActivating, false);
+    window_->showNormal();
+    window_->raise();
+    window_->activateWindow();
+}
+
+// Jobs are added through the main queue, so they are listed when this request runs.
+void MonitorFeature::ShowForUser() {
+    isRequested_ = true;
+    services_.mainQueue.Post([this] {
+        isRequested_ = false;
+        if (GetMode() != kNever && HasTasks()) BringToFront();
+    });
+}
+
+void MonitorFeature::JobsChanged() {
+    bool hasNewTask = false;
+    for (const auto& job : services_.connections.Jobs()) {
+        hasNewTask |= job->Number() > newestJob_ && !job->IsLasting();
+        newestJob_ = std::max(newestJob_, job->Number());
+    }
+    const bool becameIdle = std::exchange(hadTasks_, HasTasks()) && !HasTasks();
+    if (GetMode() == kAutomatic && becameIdle && window_) window_->hide();
+    if (GetMode() == kAutomatic && hasNewTask && !isRequested_ && !Window().isVisible()) {
+        window_->setAttribute(Qt::WA_ShowWithoutActivating);
+        window_->showMinimized();
+    }
+    if (window_) window_->ScheduleRefresh();
+}
+
+void MonitorFeature::SetMonitorShowMode(TProperty& mode) {
+    services_.settings.Set<"Monitor show">(std::int32_t(mode.GetInt()));
+    if (GetMode() == kAlways || (GetMode() == kAutomatic && HasTasks())) return BringToFront();
+    if (window_) window_->hide();
+}
+
+void MonitorFeature::Toggle(TProperty&) {
+    Window().isVisible() && !window_->isMinimized() ? window_->hide() : BringToFront();
+}
+
+}

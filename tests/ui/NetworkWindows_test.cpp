@@ -1,0 +1,135 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <QLabel>
+
+#include "editctl/view/PlainEd.h"
+#include "settings/account/UserDialog.h"
+#include "support/Modal.h"
+#include "support/Program.h"
+#include "support/net/MailServers.h"
+#include "support/net/ScriptedServer.h"
+#include "ui/shell/Selection.h"
+#include "ui/tree/XTreeView.h"
+
+namespace mailer {
+namespace {
+
+using namespace AccountProperty;
+using net::testing::MailServers;
+using testing::HasSubstr;
+
+constexpr int kPatience = 60'000;
+
+class NetworkWindows : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(program.Started());
+        account = *program.Run().Store().AddAccount("Ann");
+        account->Set(MailServer, "localhost");
+        account->Set(ReceiveConnection, 0);
+        account->Set(PlainLoginAllowed, true);
+        account->SetUserName(MailServers::kUser);
+        account->SetPassword(MailServers::kPassword);
+        program.Run().Begin();
+        program.Run().GetSelection().SelectFolder(program.Run().Store().Folders(*account).Inbox());
+    }
+    void Fire(NameId command) { program.Window().Commands().FindProperty(command)->Fire(); }
+    static QWidget* FindWindow(const char* name) {
+        for (QWidget* window : QApplication::topLevelWidgets())
+            if (window->objectName() == QLatin1String(name) && window->isVisible()) return window;
+        return nullptr;
+    }
+    static QWidget& AwaitWindow(const char* name) {
+        if (!QTest::qWaitFor([&] { return FindWindow(name) != nullptr; }, kPatience))
+            throw std::runtime_error(std::string("no window ") + name);
+        FindWindow(name)->activateWindow();
+        EXPECT_TRUE(QTest::qWaitForWindowActive(FindWindow(name)));
+        return *FindWindow(name);
+    }
+    void AwaitIdle() {
+        QCoreApplication::processEvents();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !program.Run().Connections().HasBusyJobs(); }, kPatience));
+    }
+    int InboxCount() {
+        return program.Run().Store().Folders(*account).Inbox()->Handle()->OpenBase()->Count().ValueOr(-1);
+    }
+
+    const TestFolder home;
+    Program program{home};
+    Ref<TUser> account;
+};
+
+TEST_F(NetworkWindows, AHangingCheckIsStoppedAndTheAccountCorrected) {
+    MAILER_NEEDS_MAIL_SERVERS();
+    MailServers servers;
+    servers.Deliver("Subject: one\r\n\r\ntext\r\n");
+    net::testing::ScriptedServer silent("SILENCE");
+    account->Set(Pop3Port, silent.Port());
+    account->Set(Timeout, 0);
+    Fire("AccountFetchMailCurrent"_id);
+    const WindowHand monitor(AwaitWindow("TConnectMonitor"));
+    monitor.Click("bDetails");
+    EXPECT_EQ(monitor.window.findChild<QLabel*>("lcServer")->text(), "localhost / POP3");
+    monitor.Click("bDelete");
+    AwaitIdle();
+
+    program.Window().ListCommands().FindProperty("AccountViewLog"_id)->Fire();
+    const auto& log = *AwaitWindow("TLogForm").findChild<editctl::TPlainEdW*>("eLog");
+    WhenOpen([&](QWidget& dialog) {
+        static_cast<TUserDialog&>(dialog).ShowPage("tsTransport");
+        WindowHand(dialog).Type("eRecePort", QString::number(servers.GetPorts().pop3));
+        WindowHand(dialog).Click("bOK");
+    });
+    Fire("AccountEdit"_id);
+    Fire("AccountFetchMailCurrent"_id);
+    AwaitIdle();
+    EXPECT_EQ(InboxCount(), 1);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return log.GetText().contains("\n>"); }, kPatience));
+    EXPECT_THAT(log.GetText().toStdString(), HasSubstr(std::to_string(silent.Port())));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !FindWindow("TConnectMonitor"); }, kPatience));
+}
+
+TEST_F(NetworkWindows, TheDispatcherFetchesAndDeletesExactlyTheMarkedMessages) {
+    MAILER_NEEDS_MAIL_SERVERS();
+    MailServers servers;
+    constexpr int kAll = 5000;
+    for (int i = 0; i < kAll; ++i)
+        servers.Deliver(QString::asprintf("Subject: m%04d\r\n\r\ntext\r\n", i).toStdString());
+    account->Set(Pop3Port, servers.GetPorts().pop3);
+
+    // Closing the window transfers nothing and frees the mailbox.
+    Fire("AccountDispatchSrvNewOnly"_id);
+    AwaitWindow("TFetchMgr").close();
+    AwaitIdle();
+    EXPECT_EQ(InboxCount(), 0);
+
+    Fire("AccountDispatchSrvAll"_id);
+    auto* list = AwaitWindow("TFetchMgr").findChild<TXTreeView*>("xtList");
+    ASSERT_EQ(list->Nodes().RowCount(), kAll);
+    constexpr int kSubject = 109;
+    list->Columns().SetSortOrder({-kSubject});
+    QTest::keyClick(list, Qt::Key_F6, Qt::ShiftModifier); // Receive none,
+    QTest::keyClick(list, Qt::Key_Home);
+    QTest::keyClick(list, Qt::Key_Space); // but the last,
+    QTest::keyClick(list, Qt::Key_End);
+    QTest::keyClick(list, Qt::Key_Up, Qt::ShiftModifier);
+    QTest::keyClick(list, Qt::Key_Delete); // and delete the first two.
+    QTest::keyClick(list, Qt::Key_Return);
+    QTest::keyClick(list, Qt::Key_F2);
+    AwaitIdle();
+    EXPECT_EQ(InboxCount(), 1);
+
+    Fire("AccountDispatchSrvAll"_id);
+    list = AwaitWindow("TFetchMgr").findChild<TXTreeView*>("xtList");
+    ASSERT_EQ(list->Nodes().RowCount(), kAll - 2);
+    list->Columns().SetSortOrder({kSubject});
+    const TreeNode first = list->Nodes().RowToNode(0);
+    EXPECT_EQ(list->Columns().GetText(first, list->Nodes().GetData(first), kSubject), "m0002");
+    // The window goes when its connection does.
+    program.Run().Connections().DisconnectAll(DisconnectKind::Abort);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !FindWindow("TFetchMgr"); }, kPatience));
+}
+
+}
+}
