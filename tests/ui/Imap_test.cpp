@@ -114,15 +114,19 @@ TEST_F(ImapWindows, TheListFollowsTheServerAndTheSessionRestsQuietly) {
     EXPECT_TRUE(shows(3));
     EXPECT_TRUE(Soon([&] { return program.Find<QProgressBar>("sbProgress").isHidden(); }));
 
-    const std::unique_ptr<QWidget> pane(services->interfaces.Find<JobDetails>()->CreateJobPane(
-        *services->connections.Jobs().front(), nullptr));
-    pane->resize(800, 240);
-    pane->show();
-    EXPECT_EQ(pane->findChild<QLabel*>("lbUserServer")->text(), "ann / localhost");
-    EXPECT_TRUE(Soon([&] { return pane->findChild<TXTreeView*>("xtTasks")->Nodes().RowCount() == 3; }));
-    SavePicture(*pane, "imap-monitor");
+    Fire("ToggleConnectionCentre"_id);
+    QWidget* centre = nullptr;
+    for (QWidget* window : QApplication::topLevelWidgets())
+        if (window->objectName() == "TConnectMonitor") centre = window;
+    ASSERT_TRUE(centre);
+    WindowHand(*centre).Click("bDetails");
+    const QPointer tasks = centre->findChild<TXTreeView*>("xtTasks");
+    ASSERT_TRUE(tasks);
+    EXPECT_EQ(centre->findChild<QLabel*>("lbUserServer")->text(), "ann / localhost");
+    EXPECT_TRUE(Soon([&] { return tasks->Nodes().RowCount() == 3; }));
+    SavePicture(*centre, "imap-monitor");
     Fire("ImapDisconnect"_id);
-    EXPECT_TRUE(Soon([&] { return pane->findChild<QLabel*>("lbUserServer")->text().isEmpty(); }));
+    EXPECT_TRUE(Soon([&] { return !tasks; }));
 }
 
 TEST_F(ImapWindows, RulesMoveNewMailIntoAFolderThatTheyCreateOnTheServer) {

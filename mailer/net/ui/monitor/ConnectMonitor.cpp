@@ -8,6 +8,7 @@
 #include <QPushButton>
 #include <QScrollBar>
 #include <QSplitter>
+#include <QStackedWidget>
 
 #include "core/LocalTime.h"
 #include "net/ui/monitor/TaskColumns.h"
@@ -20,6 +21,7 @@
 #include "ui/base/OutsideText.h"
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/FormPlacement.h"
+#include "ui/shell/AccountWindows.h"
 #include "ui/tree/XTreeView.h"
 #include "ui/widgets/Gauge.h"
 
@@ -57,7 +59,8 @@ TConnectMonitor::TConnectMonitor(Services& services)
     list_->SetEveryClickCounts(true);
     list_->SetEmptyState(Glyph("network_connect"), Lng(NamedText::MonitorEmpty));
     columns_->AddColumns(services.settings.Get<"CC Columns">().bytes);
-    details_ = MakeDetails();
+    details_ = new QStackedWidget;
+    details_->addWidget(MakeDetails());
     splitter_->addWidget(list_);
     splitter_->addWidget(details_);
     splitter_->setChildrenCollapsible(false);
@@ -221,7 +224,7 @@ void TConnectMonitor::RefreshTaskDisplay() {
     commands_->SetBool("KeepTask"_id, job && job->IsKept(), &runner_);
     findChild<QWidget*>("bDelete")->setEnabled(bool(job));
     findChild<QWidget*>("bAbort")->setEnabled(HasJobs(0));
-    if (details_->isHidden()) return;
+    if (details_->isHidden() || ShowJobPane(job.get())) return;
 
     const auto status = job ? job->GetStatus() : TMailConnectionCentreTask::Status();
     const auto column = [&](int id) { return job ? columns_->GetColumnText(*job, id) : QString(); };
@@ -250,6 +253,18 @@ void TConnectMonitor::RefreshTaskDisplay() {
     pie_->SetLimits(0, std::int64_t(status.total));
     pie_->SetProgress(double(status.done));
     ShowLog(job.get());
+}
+
+bool TConnectMonitor::ShowJobPane(TMailConnectionCentreTask* job) {
+    // The usual pane shows why a job has failed.
+    const std::uint32_t number = job && job->IsBusy() && job->GetStatus().error.empty() ? job->Number() : 0;
+    if (std::exchange(detailedJob_, number) != number) {
+        delete details_->widget(1);
+        auto* panes = services_.interfaces.Find<JobDetails>();
+        if (QWidget* pane = number != 0 && panes ? panes->CreateJobPane(*job, details_) : nullptr)
+            details_->setCurrentIndex(details_->addWidget(pane));
+    }
+    return details_->count() > 1;
 }
 
 void TConnectMonitor::ShowLog(const TMailConnectionCentreTask* job) {

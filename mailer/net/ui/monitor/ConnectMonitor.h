@@ -15,6 +15,7 @@ class QFormLayout;
 class QLabel;
 class QPlainTextEdit;
 class QSplitter;
+class QStackedWidget;
 
 namespace mailer {
 
@@ -41,6 +42,8 @@ private:
     QLayout* MakeButtons();
     void Refresh();
     void RefreshTaskDisplay();
+    // Returns false if the job has no pane of its own.
+    bool ShowJobPane(TMailConnectionCentreTask* job);
     void ShowLog(const TMailConnectionCentreTask* job);
     void ShowDetails(bool shown);
     void StoreSizes();
@@ -60,7 +63,8 @@ private:
     TXTreeView* list_;
     TXTTaskColumns* columns_;
     QSplitter* splitter_;
-    QWidget* details_;
+    QStackedWidget* details_; // The usual pane, and then the focused job's own if it has one.
+    std::uint32_t detailedJob_ = 0;
     QFormLayout* texts_;
     std::array<QLabel*, 5> values_; // server, status, message, transfer and time
     TJoxGauge *bar_, *pie_;
