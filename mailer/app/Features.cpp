@@ -1,5 +1,6 @@
 #include "app/Features.h"
 
+#include "WinHtml/BrowserFeature.h"
 #include "addrbook/ui/AddressBookFeature.h"
 #include "app/StoreFeature.h"
 #include "editctl/profiles/EditorSettingsFeature.h"
@@ -52,6 +53,7 @@ void StartFeatures(Services& services) {
     Start<MonitorFeature>(services);
     Start<DispatcherFeature>(services);
     Start<FolderFeature>(services);
+    Start<winhtml::BrowserFeature>(services);
     Start<viewer::ViewerFeature>(services);
     Start<msglist::ListSetupFeature>(services);
     Start<msglist::MessageLists>(services);

@@ -1,0 +1,163 @@
+#include "WinHtml/WinHtmlViewer.h"
+
+#include <QRegularExpression>
+#include <QTimer>
+#include <QToolTip>
+#include <QWidget>
+#include <algorithm>
+#include <set>
+
+#include "ui/base/Lng.h"
+#include "ui/base/OutsideText.h"
+#include "viewer/parts/TextNames.h"
+
+namespace mailer::winhtml {
+
+namespace {
+
+using namespace viewer;
+
+constexpr qsizetype kMaxHint = 300;
+constexpr std::size_t kHeadSize = 16 * 1024;
+
+// The engine is told to ignore BASE, so relative addresses arrive here and are resolved by the frame.
+std::string BaseOf(const std::string& html) {
+    static const QRegularExpression base(R"(<base\s[^<>]*?href\s*=\s*["']?(https?:[^\s"'<>]+))",
+                                         QRegularExpression::CaseInsensitiveOption);
+    return base.match(QString::fromStdString(html.substr(0, kHeadSize))).captured(1).toStdString();
+}
+
+class TMsgWinHTMLViewer final : public TMsgPartViewer, private BrowserEvents {
+public:
+    TMsgWinHTMLViewer(BrowserEngine& engine, PartViewerHost& host)
+        : host_(host), browser_(engine.CreateBrowser(*this)) {
+        GetView().setObjectName("WebBrowser");
+        GetView().setAccessibleName(Lng(NamedText::ViewerMessageText));
+        pictureTimer_.setSingleShot(true);
+        QObject::connect(&pictureTimer_, &QTimer::timeout, [this] {
+            if (std::ranges::none_of(missing_, [this](const auto& address) {
+                    return bool(host_.RequestPicture(address, base_));
+                }))
+                return;
+            missing_.clear();
+            browser_->Reload();
+        });
+    }
+
+    QWidget& GetView() override { return browser_->View(); }
+    void LoadPart(PreparedPart prepared) override { Load(std::move(prepared.text)); }
+    void ClearView() override { Load({}); }
+    void PicturesArrived() override {
+        if (!pictureTimer_.isActive()) pictureTimer_.start(std::chrono::milliseconds(200));
+    }
+
+    std::string GetText() const override { return browser_->GetText().toStdString(); }
+    bool HasSelection() const override { return !browser_->GetSelectedText().isEmpty(); }
+    std::string GetSelectedText() const override { return browser_->GetSelectedText().toStdString(); }
+    std::string GetSelectedHtml() const override { return browser_->GetSelectedHtml().toStdString(); }
+    std::string GetLinkUnderPointer() override { return link_; }
+    void SelectAll() override { browser_->SelectAll(); }
+    void CopyToClipboard() override { browser_->Copy(); }
+
+    bool Scroll(MessageView::Scroll scroll) override {
+        constexpr double kPage = 0.875, kLine = 0.1;
+        // In the order of MessageView::Scroll.
+        constexpr std::pair<double, double> kSteps[] = {{0, kPage},  {0, -kPage}, {0, kLine},
+                                                        {0, -kLine}, {-kLine, 0}, {kLine, 0}};
+        const auto [right, down] = kSteps[static_cast<int>(scroll)];
+        return browser_->ScrollBy(right, down);
+    }
+    int GetTextPosition() const override { return browser_->GetTop(); }
+    void SetTextPosition(int position) override { browser_->SetTop(position); }
+    bool CanZoom() const override { return true; }
+    void Zoom(bool larger) override { browser_->ZoomBy(larger ? 1.1 : 1 / 1.1); }
+
+    bool CanFind() const override { return true; }
+
+    // The engine finds only plain text, so a pattern is replaced by the text of its first match.
+    void Find(const FindQuery& query, std::function<void(bool)> done) override {
+        EndFind();
+        sought_ = query.text;
+        matchesCase_ = query.matchCase;
+        if (query.isRegex || query.wholeWords) {
+            QString pattern =
+                query.isRegex ? query.text : "(?<!\\w)" + QRegularExpression::escape(query.text) + "(?!\\w)";
+            if (!query.matchCase) pattern.prepend("(?i)");
+            sought_ = QRegularExpression(pattern, QRegularExpression::UseUnicodePropertiesOption)
+                          .match(browser_->GetText())
+                          .captured();
+        }
+        if (sought_.isEmpty()) return done(false);
+        browser_->Find(sought_, matchesCase_, false, [this, done](bool found) { done(hasMatches_ = found); });
+    }
+
+    bool FindAgain(FindStep step) override {
+        if (!hasMatches_) return false;
+        if (step == FindStep::First || step == FindStep::Last) browser_->Find({}, false, false, {});
+        browser_->Find(sought_, matchesCase_, step == FindStep::Last || step == FindStep::Previous, {});
+        return true;
+    }
+
+    void EndFind() override {
+        hasMatches_ = false;
+        browser_->Find({}, false, false, {});
+    }
+
+private:
+    void Load(std::string html) {
+        base_ = BaseOf(html);
+        missing_.clear();
+        link_.clear();
+        hasMatches_ = false;
+        browser_->Load(std::move(html));
+    }
+
+    // Returns an empty address for a link that leads nowhere outside the document.
+    QUrl TargetOf(const QUrl& link) const {
+        if (link.isEmpty() || link.scheme() == "about") return {};
+        return !link.isRelative() ? link
+               : base_.empty()    ? QUrl()
+                                  : QUrl(QString::fromStdString(base_)).resolved(link);
+    }
+
+    std::optional<std::string> GetPicture(const std::string& address) override {
+        auto picture = host_.RequestPicture(address, base_);
+        if (!picture) missing_.insert(address);
+        return picture;
+    }
+
+    // The encoded form has no characters that could disguise the target.
+    void LinkHovered(const QUrl& link) override {
+        const QString target = TargetOf(link).toEncoded(QUrl::RemoveUserInfo);
+        QToolTip::showText(QCursor::pos(), LiteralToolTip(target.left(kMaxHint)), &GetView());
+    }
+
+    void LinkClicked(const QUrl& link) override {
+        if (const QUrl target = TargetOf(link); !target.isEmpty())
+            host_.FollowLink(target.toEncoded().toStdString());
+    }
+
+    void MenuRequested(QPoint globalPoint, const QUrl& link) override {
+        link_ = TargetOf(link).toEncoded().toStdString();
+        host_.ShowPopup(globalPoint);
+    }
+
+    void SelectionChanged() override { host_.SelectionChanged(); }
+    void Crashed() override { host_.BrowserFailed(); }
+
+    PartViewerHost& host_;
+    std::string base_, link_;
+    std::set<std::string> missing_; // the pictures that the document asked for in vain
+    QString sought_;
+    bool matchesCase_ = false, hasMatches_ = false;
+    QTimer pictureTimer_;
+    const std::unique_ptr<Browser> browser_;
+};
+
+}
+
+std::unique_ptr<TMsgPartViewer> CreateWinHtmlViewer(BrowserEngine& engine, PartViewerHost& host) {
+    return std::make_unique<TMsgWinHTMLViewer>(engine, host);
+}
+
+}

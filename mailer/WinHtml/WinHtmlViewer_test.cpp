@@ -1,0 +1,135 @@
+#include "WinHtml/WinHtmlViewer.h"
+
+#include <gmock/gmock.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <QApplication>
+#include <QBuffer>
+#include <QImage>
+#include <QTest>
+#include <QWidget>
+#include <set>
+
+#include "WinHtml/BrowserFeature.h"
+#include "core/Ascii.h"
+
+namespace mailer::winhtml {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class BrowserView : public testing::Test, public viewer::PartViewerHost {
+protected:
+    void SetUp() override {
+        qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1"); // Tests may run as root.
+        engine = LoadBrowserEngine(QCoreApplication::applicationDirPath() + "/..");
+        ASSERT_TRUE(engine);
+        view = CreateWinHtmlViewer(*engine, *this);
+        view->GetView().resize(400, 300);
+        view->GetView().show();
+    }
+
+    static bool Soon(const std::function<bool()>& condition) { return QTest::qWaitFor(condition, 60'000); }
+    bool Show(const std::string& html) {
+        view->LoadPart({.text = html + "<p>The end"});
+        return Soon([&] { return view->GetText().ends_with("The end"); });
+    }
+    bool IsRedAt(int x, int y) { return view->GetView().grab().toImage().pixelColor(x, y) == Qt::red; }
+
+    std::optional<std::string> RequestPicture(std::string_view address, const std::string&) override {
+        requested.emplace(address);
+        if (!address.starts_with("cid:") && !allowsRemote) return std::nullopt;
+        QImage picture(1, 1, QImage::Format_RGB32);
+        picture.fill(Qt::red);
+        QBuffer file;
+        picture.save(&file, "PNG");
+        return file.data().toStdString();
+    }
+    void FollowLink(const std::string& link) override { followed.push_back(link); }
+    void ShowPopup(QPoint) override {}
+    void SelectionChanged() override {}
+    void StartSearch(const QString&) override {}
+    void BrowserFailed() override { ADD_FAILURE() << "the renderer crashed"; }
+
+    std::set<std::string> requested;
+    std::vector<std::string> followed;
+    bool allowsRemote = false;
+    std::unique_ptr<BrowserEngine> engine;
+    std::unique_ptr<viewer::TMsgPartViewer> view;
+};
+
+TEST_F(BrowserView, ADocumentReachesNothingButPicturesOfTheFrame) {
+    const int listener = ::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t size = sizeof address;
+    ASSERT_EQ(::bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+    ::listen(listener, 16);
+    ::getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+    const std::string server = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port));
+    ASSERT_TRUE(Show(ReplaceAll(R"(<!--><!doctype html><meta http-equiv=refresh content="0;url=@/refresh">
+        <link rel=prefetch href=@/a><link rel=preconnect href=@><link rel=stylesheet href=@/b>
+        <style>@import url(http://x.test/c);</style><script src=@/d></script>
+        <script>document.write('scripted')</script><iframe src=@/e></iframe><object data=@/f></object>
+        <iframe srcdoc="<link rel=preconnect href=@>"></iframe><iframe src=file:///etc/passwd></iframe>
+        <video src=@/g autoplay></video><img src=file:///etc/passwd><img src=@/seen.png>)",
+                                "=@", "=" + server)));
+    EXPECT_THAT(view->GetText(), testing::Not(HasSubstr("scripted")));
+    ASSERT_TRUE(Show("Another one"));
+    EXPECT_THAT(requested, ElementsAre(server + "/seen.png"));
+    EXPECT_THAT(followed, ElementsAre());
+    EXPECT_LT(::accept(listener, nullptr, nullptr), 0);
+    ::close(listener);
+}
+
+TEST_F(BrowserView, ShowsOwnPicturesAtOnceAndRemoteOnesWhenTheyArrive) {
+    ASSERT_TRUE(
+        Show("<img src='cid:Logo@x' width=50 height=50><img src='https://x.test/a?b=1' width=50 height=50>"));
+    EXPECT_TRUE(Soon([&] { return IsRedAt(30, 30); }));
+    EXPECT_FALSE(IsRedAt(80, 30));
+    allowsRemote = true;
+    view->PicturesArrived();
+    EXPECT_TRUE(Soon([&] { return IsRedAt(80, 30); }));
+    EXPECT_THAT(requested, ElementsAre("cid:Logo@x", "https://x.test/a?b=1"));
+}
+
+TEST_F(BrowserView, FindsSelectsAndScrollsToTheEnd) {
+    ASSERT_TRUE(Show("<meta charset=koi8-r><b>Привет</b> world<div style='height: 900px'></div>"));
+    for (const auto& [query, isThere] : {std::pair(viewer::FindQuery{.text = "привет"}, true),
+                                         {{.text = "wor", .wholeWords = true}, false},
+                                         {{.text = "w.*d", .isRegex = true}, true},
+                                         {{.text = "absent"}, false}}) {
+        std::optional<bool> found;
+        view->Find(query, [&](bool result) { found = result; });
+        ASSERT_TRUE(Soon([&] { return found.has_value(); }));
+        EXPECT_EQ(*found, isThere) << query.text.toStdString();
+    }
+    view->SelectAll();
+    EXPECT_TRUE(Soon([&] { return view->GetSelectedHtml().find("<b>Привет</b>") != std::string::npos; }));
+    EXPECT_TRUE(Soon([&] { return view->Scroll(MessageView::Scroll::PageDown); }));
+    EXPECT_TRUE(
+        Soon([&] { return !view->Scroll(MessageView::Scroll::PageDown) && view->GetTextPosition() > 600; }));
+}
+
+TEST_F(BrowserView, ClickedLinksGoToTheFrame) {
+    for (const auto& [link, target] : {std::pair("href='https://x.test/a'", "https://x.test/a"),
+                                       {"href='mailto:ann@x.test'", "mailto:ann@x.test"},
+                                       {"href='b' target=_blank", "https://base.test/b"}}) {
+        followed.clear();
+        ASSERT_TRUE(Show("<base href='https://base.test/'><a style='display: block; height: 200px' " +
+                         std::string(link) + ">x</a>"));
+        // Input is dropped until the page has been painted.
+        ASSERT_TRUE(Soon([&, x = 20]() mutable {
+            QWindow* input = view->GetView().windowHandle();
+            QTest::mouseMove(input, {20 + ++x % 50, 50});
+            QTest::mouseClick(input, Qt::LeftButton, {}, {20 + x % 50, 50});
+            return QTest::qWaitFor([&] { return !followed.empty(); }, 500);
+        }));
+        EXPECT_EQ(followed.back(), target);
+    }
+}
+
+}
+}

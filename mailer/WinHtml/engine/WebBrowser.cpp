@@ -1,0 +1,266 @@
+#include "WinHtml/engine/WebBrowser.h"
+
+#include <QContextMenuEvent>
+#include <QRegularExpression>
+#include <QWebEngineContextMenuRequest>
+#include <QWebEngineFindTextResult>
+#include <QWebEngineNavigationRequest>
+#include <QWebEngineNewWindowRequest>
+#include <QWebEnginePage>
+#include <QWebEngineScript>
+#include <QWebEngineUrlRequestInterceptor>
+#include <QWebEngineView>
+#include <algorithm>
+
+namespace mailer::winhtml {
+
+namespace {
+
+constexpr char kPolicy[] =
+    "<meta http-equiv=\"Content-Security-Policy\" content=\"default-src 'none'; img-src cid: data: lsp: "
+    "http: "
+    "https:; style-src 'unsafe-inline'; form-action 'none'; base-uri 'none'\">";
+
+constexpr char kSelectionScript[] =
+    "(() => { const s = getSelection(), d = document.createElement('div');"
+    " for (let i = 0; i < s.rangeCount; ++i) d.append(s.getRangeAt(i).cloneContents());"
+    " return d.innerHTML; })()";
+
+// The policy follows the doctype, which would lose its effect otherwise. Nothing else may precede the policy:
+// a comment could swallow it.
+QByteArray WithPolicy(const std::string& utf8) {
+    static const QRegularExpression doctype(R"(\A[ \t\r\n]*(<\?xml[^>]*>[ \t\r\n]*)?<!doctype[^>]*>)",
+                                            QRegularExpression::CaseInsensitiveOption);
+    QByteArray html = QByteArray::fromStdString(utf8);
+    if (html.startsWith("\xEF\xBB\xBF")) html.remove(0, 3);
+    return html.insert(doctype.match(QString::fromLatin1(html.left(1024))).capturedLength(), kPolicy);
+}
+
+// Returns an address as the document wrote it, as far as that is known.
+QUrl AsWritten(const QUrl& url) {
+    if (url.scheme() != "lsp") return url;
+    if (url.host() != "mail") return QUrl("https:" + url.toString(QUrl::RemoveScheme | QUrl::FullyEncoded));
+    return QUrl(url.toString(QUrl::RemoveScheme | QUrl::RemoveAuthority | QUrl::FullyEncoded).mid(1));
+}
+
+// Admits the current document, and turns each of its pictures into a request to the document server.
+class RequestFilter final : public QWebEngineUrlRequestInterceptor {
+public:
+    int key = 0;
+
+    void interceptRequest(QWebEngineUrlRequestInfo& request) override {
+        const QUrl url = request.requestUrl();
+        const QString prefix = DocumentServer::PicturePrefixOf(key);
+        if (request.resourceType() != QWebEngineUrlRequestInfo::ResourceTypeImage)
+            request.block(request.resourceType() != QWebEngineUrlRequestInfo::ResourceTypeMainFrame ||
+                          url != DocumentServer::AddressOf(key));
+        else if (url.scheme() != "data" && !url.toString().startsWith(prefix))
+            request.redirect(QUrl(prefix + AsWritten(url).toEncoded().toHex()));
+    }
+};
+
+class Page final : public QWebEnginePage {
+    using QWebEnginePage::QWebEnginePage;
+    // The messages quote the mail, which does not belong in a log.
+    void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel, const QString&, int,
+                                  const QString&) override {}
+    QStringList chooseFiles(FileSelectionMode, const QStringList&, const QStringList&) override { return {}; }
+};
+
+class WebView final : public QWebEngineView {
+public:
+    explicit WebView(BrowserEvents& events) : events_(events) {}
+
+private:
+    void contextMenuEvent(QContextMenuEvent* event) override {
+        const QWebEngineContextMenuRequest* request = lastContextMenuRequest();
+        events_.MenuRequested(event->globalPos(), request ? AsWritten(request->linkUrl()) : QUrl());
+    }
+
+    BrowserEvents& events_;
+};
+
+class TWinWebBrowser final : public Browser {
+public:
+    TWinWebBrowser(std::shared_ptr<BrowserSession> session, BrowserEvents& events);
+    ~TWinWebBrowser() override;
+
+    QWidget& View() override { return view_; }
+    void Load(std::string utf8) override;
+    void Reload() override;
+    bool ScrollBy(double right, double down) override;
+    int GetTop() const override {
+        return isLoaded_ ? qRound(page_.scrollPosition().y() / view_.zoomFactor()) : wantedTop_;
+    }
+    void SetTop(int top) override;
+    void ZoomBy(double factor) override {
+        view_.setZoomFactor(zoom_ = std::clamp(view_.zoomFactor() * factor, 0.25, 5.0));
+    }
+    QString GetText() const override { return text_; }
+    QString GetSelectedText() const override { return isLoaded_ ? page_.selectedText() : QString(); }
+    QString GetSelectedHtml() const override {
+        return GetSelectedText().isEmpty() ? QString() : selectedHtml_;
+    }
+    void SelectAll() override { page_.triggerAction(QWebEnginePage::SelectAll); }
+    void Copy() override { page_.triggerAction(QWebEnginePage::Copy); }
+    void Find(const QString& text, bool matchCase, bool backwards, std::function<void(bool)> done) override;
+
+private:
+    void Navigate();
+    void OnLoaded();
+    void OnNavigation(QWebEngineNavigationRequest& request);
+    void Follow(const QUrl& url);
+    // `done` is not called once another document has been requested.
+    void Run(const QString& script, std::function<void(const QVariant&)> done = {});
+
+    const std::shared_ptr<BrowserSession> session_;
+    BrowserEvents& events_;
+    QByteArray html_;
+    bool isLoaded_ = false, isNavigating_ = false, isStuck_ = false;
+    int wantedTop_ = 0;
+    double zoom_ = 1;
+    QUrl hovered_;
+    QString text_, selectedHtml_;
+    std::function<void()> waitingFind_;
+    // These are destroyed in reverse order, as the engine requires.
+    RequestFilter filter_;
+    Page page_;
+    WebView view_;
+};
+
+TWinWebBrowser::TWinWebBrowser(std::shared_ptr<BrowserSession> session, BrowserEvents& events)
+    : session_(std::move(session)), events_(events), page_(&session_->profile), view_(events) {
+    page_.setUrlRequestInterceptor(&filter_);
+    view_.setPage(&page_);
+    view_.setAcceptDrops(false);
+    using P = QWebEnginePage;
+    QObject::connect(&page_, &P::navigationRequested, &view_,
+                     [this](auto& request) { OnNavigation(request); });
+    QObject::connect(&page_, &P::newWindowRequested, &view_, [this](QWebEngineNewWindowRequest& request) {
+        if (request.isUserInitiated()) Follow(request.requestedUrl());
+    });
+    QObject::connect(&page_, &P::linkHovered, &view_, [this](const QString& link) {
+        if (!link.isEmpty()) hovered_ = QUrl(link);
+        events_.LinkHovered(AsWritten(QUrl(link)));
+    });
+    // A refused click also reports a failed load, which is no error.
+    QObject::connect(&page_, &P::loadFinished, &view_, [this](bool succeeded) {
+        if (succeeded && !isLoaded_ && !isNavigating_) OnLoaded();
+    });
+    QObject::connect(&page_, &P::scrollPositionChanged, &view_, [this] { isStuck_ = false; });
+    QObject::connect(&page_, &P::selectionChanged, &view_, [this] {
+        Run(kSelectionScript, [this](const QVariant& html) { selectedHtml_ = html.toString(); });
+        events_.SelectionChanged();
+    });
+    // The receiver may delete this browser, so the engine must have returned first.
+    QObject::connect(
+        &page_, &P::renderProcessTerminated, &view_,
+        [this](P::RenderProcessTerminationStatus status) {
+            if (status != P::NormalTerminationStatus) events_.Crashed();
+        },
+        Qt::QueuedConnection);
+}
+
+// The page calls pending callbacks while it is destroyed. Without a key, they do nothing.
+TWinWebBrowser::~TWinWebBrowser() {
+    page_.disconnect(&view_);
+    session_->server.Remove(std::exchange(filter_.key, 0));
+}
+
+void TWinWebBrowser::Load(std::string utf8) {
+    html_ = WithPolicy(utf8);
+    wantedTop_ = 0;
+    waitingFind_ = {};
+    Navigate();
+}
+
+void TWinWebBrowser::Reload() {
+    wantedTop_ = GetTop();
+    Navigate();
+}
+
+void TWinWebBrowser::Navigate() {
+    if (isLoaded_) zoom_ = view_.zoomFactor();
+    isLoaded_ = isStuck_ = false;
+    isNavigating_ = true;
+    hovered_.clear();
+    text_.clear();
+    session_->server.Remove(filter_.key);
+    filter_.key = session_->server.Add({html_, &events_});
+    page_.load(DocumentServer::AddressOf(filter_.key));
+}
+
+void TWinWebBrowser::OnNavigation(QWebEngineNavigationRequest& request) {
+    const QUrl own = DocumentServer::AddressOf(filter_.key);
+    const bool isClick = request.navigationType() == QWebEngineNavigationRequest::LinkClickedNavigation;
+    if (request.isMainFrame() && request.url() == own && std::exchange(isNavigating_, false))
+        return request.accept();
+    request.reject();
+    if (isClick && request.isMainFrame()) Follow(request.url());
+}
+
+// Only the link that the user was shown can be opened.
+void TWinWebBrowser::Follow(const QUrl& url) {
+    if (url == hovered_ && url.adjusted(QUrl::RemoveFragment) != DocumentServer::AddressOf(filter_.key))
+        events_.LinkClicked(AsWritten(url));
+}
+
+void TWinWebBrowser::OnLoaded() {
+    isLoaded_ = true;
+    view_.setZoomFactor(zoom_);
+    if (wantedTop_ > 0) SetTop(wantedTop_);
+    Run("document.documentElement.innerText", [this](const QVariant& text) { text_ = text.toString(); });
+    if (waitingFind_) std::exchange(waitingFind_, {})();
+}
+
+void TWinWebBrowser::Run(const QString& script, std::function<void(const QVariant&)> done) {
+    page_.runJavaScript(script, QWebEngineScript::ApplicationWorld,
+                        [this, key = filter_.key, done = std::move(done)](const QVariant& result) {
+                            if (done && key == filter_.key) done(result);
+                        });
+}
+
+void TWinWebBrowser::SetTop(int top) {
+    wantedTop_ = top;
+    if (isLoaded_) Run(QStringLiteral("scrollTo({top: %1, behavior: 'instant'})").arg(top));
+}
+
+bool TWinWebBrowser::ScrollBy(double right, double down) {
+    if (!isLoaded_) return true; // The user has not seen the end yet.
+    constexpr int kTolerance = 2;
+    const QPointF at = page_.scrollPosition();
+    const QSizeF size = page_.contentsSize();
+    const bool canMove = down > 0    ? at.y() + view_.height() + kTolerance < size.height() && !isStuck_
+                         : right > 0 ? at.x() + view_.width() + kTolerance < size.width()
+                                     : (down < 0 ? at.y() : at.x()) > 0;
+    if (canMove)
+        Run(QStringLiteral("(() => { const y = scrollY;"
+                           " scrollBy({left: %1 * innerWidth, top: %2 * innerHeight, behavior: 'instant'});"
+                           " return y == scrollY; })()")
+                .arg(right)
+                .arg(down),
+            [this, down](const QVariant& stayed) { isStuck_ = down > 0 && stayed.toBool(); });
+    return canMove;
+}
+
+void TWinWebBrowser::Find(const QString& text, bool matchCase, bool backwards,
+                          std::function<void(bool)> done) {
+    if (!isLoaded_) {
+        waitingFind_ = [=, this] { Find(text, matchCase, backwards, done); };
+        return;
+    }
+    QWebEnginePage::FindFlags flags;
+    flags.setFlag(QWebEnginePage::FindCaseSensitively, matchCase)
+        .setFlag(QWebEnginePage::FindBackward, backwards);
+    page_.findText(text, flags, [this, key = filter_.key, done](const QWebEngineFindTextResult& result) {
+        if (done && key == filter_.key) done(result.numberOfMatches() > 0);
+    });
+}
+
+}
+
+std::unique_ptr<Browser> CreateWebBrowser(std::shared_ptr<BrowserSession> session, BrowserEvents& events) {
+    return std::make_unique<TWinWebBrowser>(std::move(session), events);
+}
+
+}
