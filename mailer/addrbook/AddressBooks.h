@@ -22,8 +22,8 @@ namespace mailer::addrbook {
 // Every function may be called from any thread. The books are loaded by the first call that needs them.
 //
 // A lookup with an `account` searches the account's book first, then the default book, then the others in
-// their order; the account may be null. Lookups skip the books of certificate authorities. An `addressText`
-// is a bare address or "Name <address>".
+// their order; the account may be null. Lookups skip "Deleted items" and the books of certificate
+// authorities. An `addressText` is a bare address or "Name <address>".
 class AddressBooks {
 public:
     // `defaultBook` is the file of the default book, absolute or relative to `folder`; empty for the usual

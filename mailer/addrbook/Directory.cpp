@@ -5,7 +5,6 @@
 #include "addrbook/TextNames.h"
 #include "addrbook/formats/CertificateStore.h"
 #include "addrbook/formats/Ldif.h"
-#include "core/Ascii.h"
 #include "core/Texts.h"
 #include "net/ldap/LdapClient.h"
 
@@ -74,15 +73,6 @@ net::LdapOptions OptionsOf(const DirectorySettings& directory, const NetworkAcce
     return options;
 }
 
-net::TLdapFilter FilterFor(std::string_view text) {
-    using Kind = net::TLdapFilter::Kind;
-    if (text.empty()) return {};
-    net::TLdapFilter any{.kind = Kind::Or};
-    for (const char* name : {"cn", "mail", "givenName", "sn"})
-        any.filters.push_back({.kind = Kind::Substring, .attrType = name, .anyValues = {std::string(text)}});
-    return any;
-}
-
 std::optional<TAddressItem> HitOf(net::TLdapSearchResultEntry entry) {
     TLDAPItem item;
     for (net::TLdapAttribute& attribute : entry.attributes)
@@ -96,7 +86,7 @@ std::optional<TAddressItem> HitOf(net::TLdapSearchResultEntry entry) {
 
 }
 
-Result<DirectoryHits> SearchDirectory(const DirectorySettings& directory, std::string_view text,
+Result<DirectoryHits> SearchDirectory(const DirectorySettings& directory, const ContactSearch& search,
                                       const NetworkAccess& access, std::stop_token stop) {
     if (directory.host.empty() || directory.port < 1 || directory.port > UINT16_MAX)
         return Error(ErrorKind::Invalid, GetLng(NamedText::AddrbookNoDirectoryServer));
@@ -108,7 +98,7 @@ Result<DirectoryHits> SearchDirectory(const DirectorySettings& directory, std::s
         .scope = net::TLdapSearchScope::WholeSubtree,
         .sizeLimit = std::max(directory.resultLimit, 0),
         .timeLimit = std::max(directory.timeoutSeconds, 0),
-        .filter = FilterFor(Trim(text)),
+        .filter = search.ToLdapFilter(),
     };
     request.attributes.assign(std::begin(kRequestedAttributes), std::end(kRequestedAttributes));
     DirectoryHits hits;

@@ -2,9 +2,9 @@
 
 #include <cstddef>
 #include <stop_token>
-#include <string_view>
 #include <vector>
 
+#include "addrbook/ContactSearch.h"
 #include "addrbook/formats/Entries.h"
 #include "core/base/Result.h"
 #include "net/options/NetworkAccess.h"
@@ -19,9 +19,9 @@ struct DirectoryHits {
     bool hasMore = false;               // a limit has cut the list short
 };
 
-// Finds the people below the search base whose name or address contains the text; everyone for an empty text.
-// It waits for the server, so it belongs on a worker thread.
-Result<DirectoryHits> SearchDirectory(const DirectorySettings& directory, std::string_view text,
+// Finds the people below the search base that match. It waits for the server, so it belongs on a worker
+// thread.
+Result<DirectoryHits> SearchDirectory(const DirectorySettings& directory, const ContactSearch& search,
                                       const NetworkAccess& access, std::stop_token stop);
 
 }

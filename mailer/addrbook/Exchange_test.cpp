@@ -270,7 +270,8 @@ protected:
     fs::path Log() const { return folder_ / "slapd.log"; }
     std::string Url() const { return "ldap://127.0.0.1:" + std::to_string(settings_.port); }
     Result<DirectoryHits> Search(std::string_view text) {
-        return SearchDirectory(settings_, text, {.authorityFile = authority_.File()}, {});
+        return SearchDirectory(settings_, ContactSearch::ForText(text), {.authorityFile = authority_.File()},
+                               {});
     }
 
     net::testing::TestAuthority authority_;
@@ -322,7 +323,7 @@ TEST_F(Directory, ChecksTheCertificateBeforeThePassword) {
         settings_.host = "127.0.0.1";
         EXPECT_FALSE(Search("ann")) << "wrong host";
         settings_.host = "localhost";
-        EXPECT_FALSE(SearchDirectory(settings_, "ann", {}, {})) << "unknown authority";
+        EXPECT_FALSE(SearchDirectory(settings_, {}, {}, {})) << "unknown authority";
         EXPECT_THAT(*plain_.Read(Log()), testing::Not(HasSubstr(" BIND ")));
         EXPECT_TRUE(Search("ann"));
         EXPECT_THAT(*plain_.Read(Log()), HasSubstr(" BIND "));

@@ -229,6 +229,23 @@ Result<ImportReport> ImportVCards(InputStream& input, TAddressBook& book, const 
     return done ? Result<ImportReport>(std::move(report)) : done.error();
 }
 
+Result<ImportReport> ImportContacts(std::vector<TAddressItem> contacts, TAddressBook& book,
+                                    const ImportOptions& options) {
+    ImportReport report;
+    const Status done = book.Edit([&](BookEdit& edit) -> Status {
+        Importer importer(edit, options, Format::VCard, report);
+        for (TAddressItem& contact : contacts) {
+            if (auto counted = importer.Count(); !counted) return counted;
+            if (contact.IsSameContent({}))
+                ++report.failed;
+            else if (const auto added = importer.Add(std::move(contact)); !added)
+                return added.error();
+        }
+        return {};
+    });
+    return done ? Result<ImportReport>(std::move(report)) : done.error();
+}
+
 Result<ImportReport> ImportLdif(InputStream& input, TAddressBook& book, const ImportOptions& options) {
     ImportReport report;
     const Status done = book.Edit([&](BookEdit& edit) {

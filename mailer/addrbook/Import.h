@@ -34,5 +34,8 @@ struct ImportReport {
 // A contact with the same default address and display name is updated if the imported one is newer.
 Result<ImportReport> ImportVCards(InputStream& input, TAddressBook& book, const ImportOptions& options = {});
 Result<ImportReport> ImportLdif(InputStream& input, TAddressBook& book, const ImportOptions& options = {});
+// Imports contacts that the caller has read, such as the rows of a table. Empty ones count as failed.
+Result<ImportReport> ImportContacts(std::vector<TAddressItem> contacts, TAddressBook& book,
+                                    const ImportOptions& options = {});
 
 }

@@ -109,8 +109,7 @@ std::vector<BookPtr> AddressBooks::SearchOrder(const TUser* account, Scope scope
     std::vector<BookPtr> order{ResolveAddressBook(account)};
     if (scope == Scope::AccountBook) return order;
     for (const BookPtr& book : Books())
-        if (book != order[0] && book->Contents()->properties.kind == BookKind::Ordinary)
-            order.push_back(book);
+        if (book != order[0] && book->Contents()->properties.HoldsContacts()) order.push_back(book);
     return order;
 }
 

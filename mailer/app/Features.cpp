@@ -2,6 +2,8 @@
 
 #include "WinHtml/BrowserFeature.h"
 #include "addrbook/ui/AddressBookFeature.h"
+#include "addrbook/ui/contacts/ContactsFeature.h"
+#include "addrbook/ui/history/HistoryFeature.h"
 #include "app/StoreFeature.h"
 #include "editctl/profiles/EditorSettingsFeature.h"
 #include "editor/EditorFeature.h"
@@ -52,6 +54,8 @@ void StartFeatures(Services& services) {
     Start<LogFeature>(services);
     Start<MonitorFeature>(services);
     Start<DispatcherFeature>(services);
+    Start<addrbook::ContactsFeature>(services);
+    Start<addrbook::HistoryFeature>(services);
     Start<FolderFeature>(services);
     Start<winhtml::BrowserFeature>(services);
     Start<viewer::ViewerFeature>(services);

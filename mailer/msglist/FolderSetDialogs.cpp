@@ -11,6 +11,7 @@
 #include <QTabWidget>
 #include <map>
 
+#include "msglist/AddressHistoryTab.h"
 #include "msglist/TextNames.h"
 #include "msglist/selector/FolderView.h"
 #include "store/folders/MailStore.h"
@@ -103,7 +104,7 @@ private:
 class TFldFavSetup final : public OkCancelDialog {
 public:
     TFldFavSetup(QWidget* owner, MailStore& store, const TFolderSetCollection& sets,
-                 TFavouriteFolderHandler& set)
+                 TFavouriteFolderHandler& set, AddressHistoryTab* addresses)
         : OkCancelDialog(owner, "FldFavSetup", NamedText::FavouriteSetCaption),
           sets_(sets),
           set_(set),
@@ -117,6 +118,15 @@ public:
         book_->addTab(general, Lng(NamedText::FavouriteSetGeneralPage));
         book_->addTab(folders_, Lng(NamedText::FavouriteSetFoldersPage));
         content->addWidget(book_);
+        if (addresses) {
+            people_ = new TXTVCheckListBox;
+            people_->setObjectName("xtAddrs");
+            people_->setAccessibleName(Lng(NamedText::FolderSetAddresses));
+            book_->addTab(people_, Lng(NamedText::FolderSetAddresses));
+            connect(book_, &QTabWidget::currentChanged, this, [this, addresses] {
+                if (book_->currentWidget() == people_ && listed_.empty()) ListPeople(*addresses);
+            });
+        }
 
         folders_->Columns().AddColumn(FolderColumn::Name);
         folders_->SetShowHeader(false);
@@ -148,15 +158,44 @@ public:
         members.insert(members.end(), added.begin(), added.end());
         set_.Set(TFavouriteFolderHandler::kName, name);
         set_.SetMembers(members);
+        StorePeople();
         QDialog::accept();
     }
 
 private:
+    // The members come first, also those that the address history no longer has.
+    void ListPeople(AddressHistoryTab& addresses) {
+        for (const auto& member : set_.GetAllMembers())
+            if (const auto* person = std::get_if<NameAndAddress>(&member)) listed_.push_back(*person);
+        memberCount_ = static_cast<int>(listed_.size());
+        for (NameAndAddress& person : addresses.Correspondents())
+            if (!set_.HasAddress(person.address)) listed_.push_back(std::move(person));
+        const TreeUpdate update(people_->Nodes());
+        for (int line = 0; const NameAndAddress& person : listed_)
+            people_->AddItem(QString::fromStdString(person.name == person.address
+                                                        ? person.address
+                                                        : FullAddress(person.name, person.address)),
+                             {}, line++ < memberCount_);
+    }
+
+    void StorePeople() {
+        std::vector<TFavouriteFolderHandler::Member> members = set_.GetAllMembers();
+        for (int line = 0; line < std::ssize(listed_); ++line) {
+            if (line < memberCount_ && !people_->IsChecked(line))
+                std::erase(members, TFavouriteFolderHandler::Member(listed_[line]));
+            if (line >= memberCount_ && people_->IsChecked(line)) members.emplace_back(listed_[line]);
+        }
+        set_.SetAllMembers(members);
+    }
+
     const TFolderSetCollection& sets_;
     TFavouriteFolderHandler& set_;
     QTabWidget* const book_;
     QLineEdit* const name_;
     FolderView* const folders_;
+    TXTVCheckListBox* people_ = nullptr;
+    std::vector<NameAndAddress> listed_; // filled on the first visit of their page
+    int memberCount_ = 0;
 };
 
 QString ColumnLine(const TXTVColumns& columns, int id) {
@@ -177,13 +216,14 @@ QString ColumnLine(const TXTVColumns& columns, int id) {
 }
 
 bool EditFavouriteSet(QWidget* owner, MailStore& store, const TFolderSetCollection& sets,
-                      TFavouriteFolderHandler& set) {
-    return TFldFavSetup(owner, store, sets, set).exec() == QDialog::Accepted;
+                      TFavouriteFolderHandler& set, AddressHistoryTab* addresses) {
+    return TFldFavSetup(owner, store, sets, set, addresses).exec() == QDialog::Accepted;
 }
 
 std::optional<FolderSetConfiguration> ConfigureFolderSets(QWidget* owner, MailStore& store,
                                                           const TFolderSetCollection& sets,
-                                                          const TFolderSetCollection::Sets& listed) {
+                                                          const TFolderSetCollection::Sets& listed,
+                                                          AddressHistoryTab* addresses) {
     FolderSetConfiguration result;
     OkCancelDialog dialog(owner, "FolderSetConfigurator", NamedText::FolderSetsCaption);
     auto* lines = new OrderedList("XTabs", "bMoveUP", Lng(NamedText::FolderTabsTitle));
@@ -198,7 +238,7 @@ std::optional<FolderSetConfiguration> ConfigureFolderSets(QWidget* owner, MailSt
         return dynamic_cast<TFavouriteFolderHandler*>(list.GetObject(list.ItemIndex()).To<TFldTabHandler>());
     };
     const auto edit = [&] {
-        if (EditFavouriteSet(&dialog, store, sets, *favourite()))
+        if (EditFavouriteSet(&dialog, store, sets, *favourite(), addresses))
             list.SetItemText(list.ItemIndex(), QString::fromStdString(favourite()->GetConfigCaption()));
     };
     const auto remove = [&] {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Texts.h"
+#include "core/Unicode.h"
 #include "msglist/TextNames.h"
 #include "msglist/selector/FolderColumns.h"
 #include "store/config/ColorGroups.h"
@@ -46,6 +47,12 @@ public:
     FolderSetKind Kind() const override { return FolderSetKind::AddressHistory; }
     std::string GetCaption() const override { return GetLng(NamedText::FolderSetAddresses); }
     std::string GetConfigCaption() const override { return GetCaption(); }
+
+private:
+    std::vector<FolderColumnSpec> DefaultColumns() const override {
+        using namespace FolderColumn;
+        return {{Name}, {Email}, {Unread}, {Total}, {LastIn}, {LastOut}, {Keep}, {Linked}};
+    }
 };
 
 // The folders of all accounts that meet a condition.
@@ -222,38 +229,69 @@ std::vector<int> TFavouriteFolderHandler::AvailableColumns() const {
             Account, OwnUnread, OwnTotal, Email,    LastIn, LastOut,  OrderNumber};
 }
 
-std::vector<TMailFolder*> TFavouriteFolderHandler::GetMembers() const {
-    std::vector<TMailFolder*> folders;
+std::vector<TFavouriteFolderHandler::Member> TFavouriteFolderHandler::GetAllMembers() const {
+    std::vector<Member> members;
     for (int i = 0; i < StoredCount(*this, kMemberCount, kMaxMembers); ++i) {
-        if (GetInteger(kFirstMemberKind + i) != kFolderMember) continue;
+        const std::int32_t kind = GetInteger(kFirstMemberKind + i);
+        if (kind == kAddressMember)
+            members.emplace_back(NameAndAddress{std::string(GetText(kFirstAddressName + i)),
+                                                std::string(GetText(kFirstAddress + i))});
+        if (kind != kFolderMember) continue;
         TMailFolder* folder =
             store_.FindFolderByIds(GetInteger64(kFirstFolderId + i), GetInteger64(kFirstUniqueId + i));
-        if (folder && std::ranges::find(folders, folder) == folders.end()) folders.push_back(folder);
+        if (folder && std::ranges::find(members, Member(folder)) == members.end())
+            members.emplace_back(folder);
     }
+    return members;
+}
+
+void TFavouriteFolderHandler::SetAllMembers(const std::vector<Member>& members) {
+    for (int i = 0; i < StoredCount(*this, kMemberCount, kMaxMembers); ++i)
+        for (const auto first :
+             {kFirstMemberKind, kFirstFolderId, kFirstUniqueId, kFirstAddress, kFirstAddressName})
+            Remove(first + i);
+    std::int32_t count = 0;
+    for (const Member& member : members) {
+        if (const auto* person = std::get_if<NameAndAddress>(&member)) {
+            SetValue(kFirstMemberKind + count, kAddressMember);
+            SetValue(kFirstAddress + count, person->address);
+            SetValue(kFirstAddressName + count++, person->name);
+        } else {
+            const TMailFolder& folder = *std::get<TMailFolder*>(member);
+            SetValue(kFirstMemberKind + count, kFolderMember);
+            SetValue(kFirstFolderId + count, folder.GetFolderId());
+            SetValue(kFirstUniqueId + count++, folder.GetUniqueId());
+        }
+    }
+    SetValue(kMemberCount, count);
+}
+
+bool TFavouriteFolderHandler::HasAddress(std::string_view address) const {
+    return std::ranges::any_of(GetAllMembers(), [&](const Member& member) {
+        const auto* person = std::get_if<NameAndAddress>(&member);
+        return person && FoldCase(person->address) == FoldCase(address);
+    });
+}
+
+std::vector<TMailFolder*> TFavouriteFolderHandler::GetMembers() const {
+    std::vector<TMailFolder*> folders;
+    for (const Member& member : GetAllMembers())
+        if (const auto* folder = std::get_if<TMailFolder*>(&member)) folders.push_back(*folder);
     return folders;
 }
 
 void TFavouriteFolderHandler::SetMembers(const std::vector<TMailFolder*>& folders) {
-    std::vector<std::pair<std::string, std::string>> addresses;
-    for (int i = 0; i < StoredCount(*this, kMemberCount, kMaxMembers); ++i) {
-        if (GetInteger(kFirstMemberKind + i) == kAddressMember)
-            addresses.emplace_back(GetText(kFirstAddress + i), GetText(kFirstAddressName + i));
-        for (const auto first :
-             {kFirstMemberKind, kFirstFolderId, kFirstUniqueId, kFirstAddress, kFirstAddressName})
-            Remove(first + i);
+    std::vector<Member> members;
+    auto next = folders.begin();
+    for (const Member& member : GetAllMembers()) {
+        const auto* folder = std::get_if<TMailFolder*>(&member);
+        if (!folder)
+            members.push_back(member);
+        else if (next != folders.end() && std::ranges::find(folders, *folder) != folders.end())
+            members.emplace_back(*next++);
     }
-    std::int32_t count = 0;
-    for (const TMailFolder* folder : folders) {
-        SetValue(kFirstMemberKind + count, kFolderMember);
-        SetValue(kFirstFolderId + count, folder->GetFolderId());
-        SetValue(kFirstUniqueId + count++, folder->GetUniqueId());
-    }
-    for (auto& [address, name] : addresses) {
-        SetValue(kFirstMemberKind + count, kAddressMember);
-        SetValue(kFirstAddress + count, std::move(address));
-        SetValue(kFirstAddressName + count++, std::move(name));
-    }
-    SetValue(kMemberCount, count);
+    members.insert(members.end(), next, folders.end());
+    SetAllMembers(members);
 }
 
 bool TFavouriteFolderHandler::CanAdd(const TMailFolder& folder) const {

@@ -2,9 +2,11 @@
 
 #include <set>
 #include <string>
+#include <variant>
 #include <vector>
 
 #include "core/StoredObjects.h"
+#include "message/rfc822/AddressList.h"
 
 // A folder set decides what the folder pane shows while its tab is selected. Main thread only.
 namespace mailer {
@@ -76,7 +78,7 @@ std::unique_ptr<TFldTabHandler> CreateFolderSet(MailStore& store, FolderSetKind 
 // The name of a colour set's group.
 inline constexpr Property<std::string> kColorSetGroup{809, "ColourGroup"};
 
-// Folders that the user has picked, in the user's order.
+// Folders and correspondents that the user has picked, in the user's order.
 class TFavouriteFolderHandler final : public TFldTabHandler {
 public:
     static constexpr Property<std::string> kName{801, "Name"};
@@ -89,9 +91,15 @@ public:
     std::vector<TMailFolder*> Collect(const TMailFolder*) override { return GetMembers(); }
     std::vector<int> AvailableColumns() const override;
 
+    using Member = std::variant<TMailFolder*, NameAndAddress>;
     // Folders that no longer exist are left out.
+    std::vector<Member> GetAllMembers() const;
+    void SetAllMembers(const std::vector<Member>& members);
+    bool HasAddress(std::string_view address) const;
+
+    // Returns the folders alone.
     std::vector<TMailFolder*> GetMembers() const;
-    // Replaces the folders and their order. Stored members that are not folders are kept.
+    // Replaces the folders and their order. The correspondents keep their places.
     void SetMembers(const std::vector<TMailFolder*>& folders);
     bool CanAdd(const TMailFolder& folder) const;
 

@@ -67,7 +67,7 @@ void FolderTabCommands::PublishTabs() {
 bool FolderTabCommands::CanHide(NameId) const { return frame_.CurrentSet().CanHide(); }
 
 bool FolderTabCommands::HasFavourites(NameId command) const {
-    return frame_.CurrentFavourites() && (command != "FldFavSetRemoveItem"_id || frame_.Selected());
+    return frame_.CurrentFavourites() && (command != "FldFavSetRemoveItem"_id || frame_.HasSelectedRow());
 }
 
 void FolderTabCommands::ShowTabs(TProperty& shown) {

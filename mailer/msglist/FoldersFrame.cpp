@@ -8,6 +8,7 @@
 #include <QVBoxLayout>
 
 #include "core/Ascii.h"
+#include "core/Unicode.h"
 #include "msglist/AddressHistoryTab.h"
 #include "msglist/FolderSetDialogs.h"
 #include "msglist/TextNames.h"
@@ -25,10 +26,33 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Adds renaming in place to the shared columns.
-class TFldTreeColumns final : public TXTVFolderColumns {
+bool Confirm(QWidget* owner, std::string text) {
+    return ShowConfirmation(owner, {.text = std::move(text),
+                                    .buttons = Buttons::OkCancel,
+                                    .icon = PromptIcon::Question,
+                                    .preset = Answer::Cancel}) == Answer::Ok;
+}
+
+}
+
+// Adds renaming in place and the rows of correspondents to the shared columns.
+class TFoldersFrame::TFldTreeColumns final : public TXTVFolderColumns {
 public:
-    using TXTVFolderColumns::TXTVFolderColumns;
+    explicit TFldTreeColumns(const TFoldersFrame& frame) : TXTVFolderColumns(frame.store_), frame_(frame) {}
+
+    QString GetText(TreeNode node, NodeData data, int columnId) const override {
+        const NameAndAddress* person = frame_.PersonOf(data);
+        if (!person) return TXTVFolderColumns::GetText(node, data, columnId);
+        if (columnId == FolderColumn::OrderNumber)
+            return QString::number(frame_.orderNumbers_.at(data.Key()));
+        return frame_.addressHistory_->GetText(*person, columnId);
+    }
+
+    void GetCellLook(TreeNode node, NodeData data, int columnId, TreeLook& look) const override {
+        TXTVFolderColumns::GetCellLook(node, data, columnId, look);
+        if (const NameAndAddress* person = frame_.PersonOf(data); person && columnId == FolderColumn::Name)
+            look.glyph = frame_.addressHistory_->GetGlyph(*person);
+    }
 
     std::unique_ptr<TXTInplaceEditor> GetEditor(QWidget& parent, TreeNode, NodeData data,
                                                 int columnId) override {
@@ -56,22 +80,15 @@ private:
         if (!done) ShowError(View(), done.error());
         return bool(done);
     }
+
+    const TFoldersFrame& frame_;
 };
-
-bool Confirm(QWidget* owner, std::string text) {
-    return ShowConfirmation(owner, {.text = std::move(text),
-                                    .buttons = Buttons::OkCancel,
-                                    .icon = PromptIcon::Question,
-                                    .preset = Answer::Cancel}) == Answer::Ok;
-}
-
-}
 
 TFoldersFrame::TFoldersFrame(MailStore& store, AddressHistoryTab* addressHistory)
     : store_(store),
       addressHistory_(addressHistory),
       sets_(store),
-      tree_(new FolderView(store, std::make_unique<TFldTreeColumns>(store))),
+      tree_(new FolderView(store, std::make_unique<TFldTreeColumns>(*this))),
       tabs_(new QTabBar),
       pages_(new QStackedLayout) {
     auto* column = new QVBoxLayout(this);
@@ -97,7 +114,19 @@ TFoldersFrame::TFoldersFrame(MailStore& store, AddressHistoryTab* addressHistory
     connect(tree_, &TXTreeView::FocusedItemChanged, this, [this](NodeData data) {
         const auto number = static_cast<std::uint32_t>(data.Key());
         if (std::exchange(reported_, number) != number) emit SelectionChanged();
+        if (!addressHistory_ || pages_->currentWidget() != tree_) return;
+        addressHistory_->Select(PersonOf(data) ? std::optional(*PersonOf(data)) : std::nullopt);
+        if (PersonOf(data)) emit SetsChanged();
     });
+    connect(tree_, &TXTreeView::MenuRequested, this, [this](QPoint place) {
+        tree_->FocusItemNow();
+        if (PersonOf(tree_->GetFocusedData())) addressHistory_->ShowMenu(place);
+    });
+    if (addressHistory_) {
+        addressWatcher_ = addressHistory_->changed.Watch([this] { refreshTimer_.start(0ms); });
+        tabWatcher_ = addressHistory_->tabWanted.Watch(
+            [this] { SwitchToSet(*sets_.Find(FolderSetKind::AddressHistory)); });
+    }
     connect(tree_, &TXTreeView::HeaderClicked, this, [this](int columnId) {
         if (ShowsTree()) SortAccount(columnId);
     });
@@ -130,10 +159,25 @@ TFoldersFrame::TFoldersFrame(MailStore& store, AddressHistoryTab* addressHistory
 
 TFoldersFrame::~TFoldersFrame() {
     tabs_->removeEventFilter(this);
+    delete addressView_;
     delete tree_; // Its callbacks use members.
 }
 
 TMailFolder* TFoldersFrame::Selected() const { return tree_->Current(); }
+
+bool TFoldersFrame::HasSelectedRow() const { return MemberOf(tree_->GetFocusedData()).has_value(); }
+
+const NameAndAddress* TFoldersFrame::PersonOf(NodeData row) const {
+    if (static_cast<std::uint32_t>(row.Key()) != 0 || !row) return nullptr;
+    const auto found = people_.find(row.Key());
+    return found == people_.end() ? nullptr : &found->second;
+}
+
+std::optional<TFavouriteFolderHandler::Member> TFoldersFrame::MemberOf(NodeData row) const {
+    if (const NameAndAddress* person = PersonOf(row)) return *person;
+    if (TMailFolder* folder = tree_->FolderColumns().FolderOf(row)) return folder;
+    return std::nullopt;
+}
 
 void TFoldersFrame::FocusObject(const TMailFolder& folder) {
     const TMailFolder& row = folder.Account().IsAccessible() ? folder : folder.Tree().Root();
@@ -173,7 +217,7 @@ void TFoldersFrame::SwitchToSet(TFldTabHandler& set) {
     sets_.Show(set);
 
     const bool showsAddresses = set.Kind() == FolderSetKind::AddressHistory;
-    if (showsAddresses && !addressView_) pages_->addWidget(addressView_ = addressHistory_->CreateView());
+    if (showsAddresses && !addressView_) pages_->addWidget(addressView_ = addressHistory_->CreateView(set));
     pages_->setCurrentWidget(showsAddresses ? addressView_ : tree_);
     setFocusProxy(pages_->currentWidget());
     LoadColumns();
@@ -221,7 +265,9 @@ void TFoldersFrame::Refresh() {
 void TFoldersFrame::RebuildTabs() {
     visible_.clear();
     for (TFldTabHandler* set : sets_.All())
-        if (set == current_ || (IsOffered(*set) && !sets_.IsHidden(*set) && set->HasContent()))
+        if (set == current_ || (IsOffered(*set) && !sets_.IsHidden(*set) &&
+                                (set->Kind() == FolderSetKind::AddressHistory ? addressHistory_->IsTabShown()
+                                                                              : set->HasContent())))
             visible_.push_back(set);
     {
         const QSignalBlocker quiet(tabs_);
@@ -281,10 +327,37 @@ void TFoldersFrame::StoreColumns() {
 void TFoldersFrame::Refill() {
     if (ShowsTree()) return;
     std::vector<TMailFolder*> folders = current_->Collect(Selected());
-    orderNumbers_.clear();
-    for (int number = 0; const TMailFolder* folder : folders) orderNumbers_[folder->Number()] = ++number;
+    if (const TFavouriteFolderHandler* set = CurrentFavourites()) return RefillFavourites(*set, folders);
     tree_->FolderColumns().Sort(folders, current_->GetSort());
     tree_->ShowList(folders);
+}
+
+// In the user's own order correspondents and folders are mixed; in any other the correspondents come last.
+void TFoldersFrame::RefillFavourites(const TFavouriteFolderHandler& set, std::vector<TMailFolder*> folders) {
+    std::vector<NodeData> people;
+    orderNumbers_.clear();
+    people_.clear();
+    for (int number = 0; const TFavouriteFolderHandler::Member& member : set.GetAllMembers()) {
+        const auto* person = std::get_if<NameAndAddress>(&member);
+        const std::uint64_t key = person ? (std::hash<std::string>()(person->address) | 1) << 32
+                                         : std::get<TMailFolder*>(member)->Number();
+        orderNumbers_[key] = ++number;
+        if (person && addressHistory_ && people_.emplace(key, *person).second) people.emplace_back(key);
+    }
+    const std::vector<int> sort = set.GetSort();
+    const int key = sort.empty() ? FolderColumn::OrderNumber : sort[0];
+    const auto textOf = [&](NodeData row) {
+        return tree_->Columns().GetText(kNoNode, row, std::abs(key)).toStdString();
+    };
+    std::ranges::stable_sort(
+        people, [&](NodeData a, NodeData b) { return CompareText(textOf(a), textOf(b)) * key < 0; });
+    tree_->FolderColumns().Sort(folders, sort);
+    const TreeUpdate update(tree_->Nodes());
+    tree_->ShowList(folders, people);
+    if (std::abs(key) == FolderColumn::OrderNumber)
+        tree_->Nodes().SortChildren(kNoNode, false, [&](NodeData a, NodeData b) {
+            return (orderNumbers_[a.Key()] - orderNumbers_[b.Key()]) * key < 0;
+        });
 }
 
 void TFoldersFrame::ChangeSort(std::vector<int> keys) {
@@ -322,12 +395,13 @@ void TFoldersFrame::SortAccount(int columnId) {
 void TFoldersFrame::CreateFavouriteSet() {
     auto set = std::make_unique<TFavouriteFolderHandler>(store_);
     set->Set(TFavouriteFolderHandler::kName, sets_.ProposeFavouriteName());
-    if (mailer::EditFavouriteSet(this, store_, sets_, *set)) SwitchToSet(sets_.AddSet(std::move(set)));
+    if (mailer::EditFavouriteSet(this, store_, sets_, *set, addressHistory_))
+        SwitchToSet(sets_.AddSet(std::move(set)));
 }
 
 void TFoldersFrame::EditFavouriteSet() {
     TFavouriteFolderHandler* set = CurrentFavourites();
-    if (!set || !mailer::EditFavouriteSet(this, store_, sets_, *set)) return;
+    if (!set || !mailer::EditFavouriteSet(this, store_, sets_, *set, addressHistory_)) return;
     sets_.SaveModified();
     Refresh();
 }
@@ -340,12 +414,13 @@ void TFoldersFrame::DeleteFavouriteSet() {
 
 void TFoldersFrame::RemoveSelectedFavourite() {
     TFavouriteFolderHandler* set = CurrentFavourites();
-    if (!set || !Selected()) return;
-    const std::uint32_t number = Selected()->Number();
-    if (!Confirm(this, FormatText(NamedText::AskRemoveFavourite, Selected()->GetDisplayName()))) return;
-    std::vector<TMailFolder*> members = set->GetMembers();
-    std::erase(members, store_.FindFolderByNumber(number));
-    set->SetMembers(members);
+    const NodeData row = tree_->GetFocusedData();
+    if (!set || !HasSelectedRow()) return;
+    const std::string name = tree_->Columns().GetText(kNoNode, row, FolderColumn::Name).toStdString();
+    if (!Confirm(this, FormatText(NamedText::AskRemoveFavourite, name))) return;
+    std::vector<TFavouriteFolderHandler::Member> members = set->GetAllMembers();
+    std::erase(members, MemberOf(row));
+    set->SetAllMembers(members);
     sets_.SaveModified();
     Refill();
 }
@@ -353,7 +428,7 @@ void TFoldersFrame::RemoveSelectedFavourite() {
 void TFoldersFrame::ConfigureSets() {
     TFolderSetCollection::Sets listed = sets_.All();
     std::erase_if(listed, [this](const TFldTabHandler* set) { return !IsOffered(*set); });
-    if (const auto chosen = ConfigureFolderSets(this, store_, sets_, listed)) {
+    if (const auto chosen = ConfigureFolderSets(this, store_, sets_, listed, addressHistory_)) {
         for (TFldTabHandler* set : chosen->deleted) DeleteSet(*set);
         if (std::ranges::find(chosen->hidden, current_) != chosen->hidden.end())
             SwitchToSet(*sets_.Find(FolderSetKind::All));
@@ -364,6 +439,7 @@ void TFoldersFrame::ConfigureSets() {
 }
 
 void TFoldersFrame::ConfigureColumns() {
+    if (pages_->currentWidget() != tree_) return;
     if (!ConfigureFolderColumns(this, *current_, tree_->Columns())) return;
     sets_.SaveModified();
     LoadColumns();

@@ -3,11 +3,13 @@
 #include <QTimer>
 #include <QWidget>
 #include <functional>
+#include <optional>
 #include <unordered_map>
 
 #include "core/AccountEvents.h"
 #include "msglist/FolderMoves.h"
 #include "msglist/FolderSetCollection.h"
+#include "ui/tree/TreeNodes.h"
 
 class QStackedLayout;
 class QTabBar;
@@ -32,6 +34,8 @@ public:
 
     // Returns the selected row's folder, or null.
     TMailFolder* Selected() const;
+    // Returns whether a folder or a correspondent is selected.
+    bool HasSelectedRow() const;
     // Selects the folder's row, switching to the set of all folders if the current one lacks it.
     void FocusObject(const TMailFolder& folder);
     // Selects by a path such as "\\Account\Inbox" or "\\Account". Returns false if there is no such row.
@@ -72,6 +76,8 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override; // for the tab bar
 
 private:
+    class TFldTreeColumns;
+
     bool ShowsTree() const { return current_->Kind() == FolderSetKind::All; }
     bool IsOffered(const TFldTabHandler& set) const;
     void RebuildTabs();
@@ -79,6 +85,10 @@ private:
     void LoadColumns();
     void StoreColumns();
     void Refill();
+    void RefillFavourites(const TFavouriteFolderHandler& set, std::vector<TMailFolder*> folders);
+    // Returns null unless the row is a correspondent's.
+    const NameAndAddress* PersonOf(NodeData row) const;
+    std::optional<TFavouriteFolderHandler::Member> MemberOf(NodeData row) const;
     void StepAwayFrom(const TFldTabHandler& set);
     void DeleteSet(TFldTabHandler& set);
     void ChangeSort(std::vector<int> keys);
@@ -88,7 +98,9 @@ private:
     Qt::DropAction AcceptDrop(const TreeDrop& drop) const;
     void TakeDrop(const TreeDrop& drop, Qt::DropAction action);
     void MoveRow(TMailFolder& moved, FolderDrop drop);
-    TMailFolder* NeighbourInList(MoveDirection direction) const;
+    void MoveFavourite(NodeData moved, NodeData target);
+    NodeData NeighbourInList(MoveDirection direction) const;
+    std::optional<TFavouriteFolderHandler::Member> DraggedMember(const QObject* source) const;
     TFavouriteFolderHandler* FavouritesAccepting(const QDropEvent& event) const;
 
     MailStore& store_;
@@ -100,11 +112,12 @@ private:
     QTabBar* const tabs_;
     QStackedLayout* const pages_;
     QWidget* addressView_ = nullptr;
-    std::unordered_map<std::uint32_t, int> orderNumbers_; // of the current favourites, by folder number
-    std::uint32_t reported_ = 0;                          // the folder that SelectionChanged last announced
+    std::unordered_map<std::uint64_t, int> orderNumbers_; // of the current favourites, by their rows' keys
+    std::unordered_map<std::uint64_t, NameAndAddress> people_; // likewise
+    std::uint32_t reported_ = 0; // the folder that SelectionChanged last announced
     bool loadingColumns_ = false;
     QTimer refreshTimer_, saveTimer_;
-    EventWatcher watcher_;
+    EventWatcher watcher_, addressWatcher_, tabWatcher_;
 };
 
 }

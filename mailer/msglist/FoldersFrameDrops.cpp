@@ -4,6 +4,7 @@
 #include <QMimeData>
 #include <QTabBar>
 
+#include "msglist/AddressHistoryTab.h"
 #include "msglist/FoldersFrame.h"
 #include "msglist/TextNames.h"
 #include "msglist/selector/FolderView.h"
@@ -25,10 +26,11 @@ DropMode ModeOf(const TreeDrop& drop) {
 Qt::DropAction TFoldersFrame::AcceptDrop(const TreeDrop& drop) const {
     TMailFolder* const target = tree_->FolderAt(drop.node);
     if (drop.source == tree_) {
+        if (CurrentFavourites())
+            return drop.node && drop.node != tree_->GetFocused() ? Qt::MoveAction : Qt::IgnoreAction;
         const TMailFolder* moved = Selected();
         if (!moved || !target || moved == target) return Qt::IgnoreAction;
-        const bool allowed =
-            ShowsTree() ? CanDrop(*moved, {target, ModeOf(drop)}) : bool(CurrentFavourites());
+        const bool allowed = ShowsTree() && CanDrop(*moved, {target, ModeOf(drop)});
         return allowed ? Qt::MoveAction : Qt::IgnoreAction;
     }
     if (const auto* messages = dynamic_cast<const DraggedMessages*>(drop.source)) {
@@ -43,7 +45,11 @@ Qt::DropAction TFoldersFrame::AcceptDrop(const TreeDrop& drop) const {
 void TFoldersFrame::TakeDrop(const TreeDrop& drop, Qt::DropAction action) {
     TMailFolder* const target = tree_->FolderAt(drop.node);
     const std::uint32_t targetNumber = target ? target->Number() : 0;
-    if (drop.source == tree_ && Selected()) {
+    if (drop.source == tree_ && CurrentFavourites()) {
+        QTimer::singleShot(0, this,
+                           std::bind_front(&TFoldersFrame::MoveFavourite, this, tree_->GetFocusedData(),
+                                           tree_->Nodes().GetData(drop.node)));
+    } else if (drop.source == tree_ && Selected()) {
         QTimer::singleShot(0, this, [this, number = Selected()->Number(), targetNumber, mode = ModeOf(drop)] {
             TMailFolder *moved = store_.FindFolderByNumber(number),
                         *onto = store_.FindFolderByNumber(targetNumber);
@@ -59,14 +65,13 @@ void TFoldersFrame::TakeDrop(const TreeDrop& drop, Qt::DropAction action) {
 }
 
 void TFoldersFrame::MoveRow(TMailFolder& moved, FolderDrop drop) {
-    if (ShowsTree()) {
-        if (const Status done = Drop(moved, drop); !done) return ShowError(this, done.error());
-        tree_->SelectFolder(moved);
-        return;
-    }
+    if (const Status done = Drop(moved, drop); !done) return ShowError(this, done.error());
+    tree_->SelectFolder(moved);
+}
+
+void TFoldersFrame::MoveFavourite(NodeData moved, NodeData target) {
     TFavouriteFolderHandler* set = CurrentFavourites();
     if (!set) return;
-    const std::uint32_t from = moved.Number(), to = drop.target->Number();
     const std::vector<int> ownOrder{FolderColumn::OrderNumber};
     if (const auto sort = set->GetSort(); !sort.empty() && sort != ownOrder) {
         const Prompt question{.text = GetLng(NamedText::AskKeepFavouriteSorting),
@@ -75,11 +80,11 @@ void TFoldersFrame::MoveRow(TMailFolder& moved, FolderDrop drop) {
         if (ShowConfirmation(this, question) != Answer::Ok) return;
     }
     TXTVNodes& nodes = tree_->Nodes();
-    nodes.MoveNode(tree_->FindRow(from), tree_->FindRow(to), TXTVNodes::MoveAs::Sibling);
-    std::vector<TMailFolder*> members;
+    nodes.MoveNode(nodes.FindNodeByData(moved), nodes.FindNodeByData(target), TXTVNodes::MoveAs::Sibling);
+    std::vector<TFavouriteFolderHandler::Member> members;
     for (int row = 0; row < nodes.RowCount(); ++row)
-        if (TMailFolder* folder = tree_->FolderAt(nodes.RowToNode(row))) members.push_back(folder);
-    set->SetMembers(members);
+        if (const auto member = MemberOf(nodes.GetData(nodes.RowToNode(row)))) members.push_back(*member);
+    set->SetAllMembers(members);
     set->SetSort(ownOrder);
     tree_->Columns().SetSortOrderQuiet(ownOrder);
     sets_.SaveModified();
@@ -87,32 +92,42 @@ void TFoldersFrame::MoveRow(TMailFolder& moved, FolderDrop drop) {
     tree_->ScrollToFocused();
 }
 
-TMailFolder* TFoldersFrame::NeighbourInList(MoveDirection direction) const {
-    if (!CurrentFavourites()) return nullptr;
-    if (direction == MoveDirection::Up)
-        return tree_->FolderAt(tree_->Nodes().GetPrevSibling(tree_->GetFocused()));
-    if (direction == MoveDirection::Down)
-        return tree_->FolderAt(tree_->Nodes().GetNextSibling(tree_->GetFocused()));
-    return nullptr;
+NodeData TFoldersFrame::NeighbourInList(MoveDirection direction) const {
+    const TXTVNodes& nodes = tree_->Nodes();
+    if (!CurrentFavourites()) return {};
+    if (direction == MoveDirection::Up) return nodes.GetData(nodes.GetPrevSibling(tree_->GetFocused()));
+    if (direction == MoveDirection::Down) return nodes.GetData(nodes.GetNextSibling(tree_->GetFocused()));
+    return {};
 }
 
 bool TFoldersFrame::CanMoveSelected(MoveDirection direction) const {
-    if (!Selected()) return false;
-    return ShowsTree() ? DropForStep(*Selected(), direction).has_value()
-                       : NeighbourInList(direction) != nullptr;
+    if (!HasSelectedRow()) return false;
+    return ShowsTree() ? DropForStep(*Selected(), direction).has_value() : bool(NeighbourInList(direction));
 }
 
 void TFoldersFrame::MoveSelected(MoveDirection direction) {
     if (!CanMoveSelected(direction)) return;
-    MoveRow(*Selected(), ShowsTree() ? *DropForStep(*Selected(), direction)
-                                     : FolderDrop{NeighbourInList(direction), DropMode::Beside});
+    if (ShowsTree())
+        MoveRow(*Selected(), *DropForStep(*Selected(), direction));
+    else
+        MoveFavourite(tree_->GetFocusedData(), NeighbourInList(direction));
+}
+
+std::optional<TFavouriteFolderHandler::Member> TFoldersFrame::DraggedMember(const QObject* source) const {
+    if (source == tree_) return MemberOf(tree_->GetFocusedData());
+    if (const auto person = addressHistory_ ? addressHistory_->Dragged(source) : std::nullopt) return *person;
+    return std::nullopt;
 }
 
 TFavouriteFolderHandler* TFoldersFrame::FavouritesAccepting(const QDropEvent& event) const {
     const int index = tabs_->tabAt(event.position().toPoint());
-    if (event.source() != tree_ || index < 0 || !Selected()) return nullptr;
-    auto* set = dynamic_cast<TFavouriteFolderHandler*>(visible_[index]);
-    return set && set->CanAdd(*Selected()) ? set : nullptr;
+    const auto member = DraggedMember(event.source());
+    auto* set = index < 0 ? nullptr : dynamic_cast<TFavouriteFolderHandler*>(visible_[index]);
+    if (!set || !member) return nullptr;
+    const auto* person = std::get_if<NameAndAddress>(&*member);
+    return (person ? !set->HasAddress(person->address) : set->CanAdd(*std::get<TMailFolder*>(*member)))
+               ? set
+               : nullptr;
 }
 
 bool TFoldersFrame::eventFilter(QObject*, QEvent* event) {
@@ -124,16 +139,16 @@ bool TFoldersFrame::eventFilter(QObject*, QEvent* event) {
                     tabs_->setCurrentIndex(index);
             return false;
         case QEvent::DragEnter:
-            event->setAccepted(static_cast<QDropEvent*>(event)->source() == tree_);
+            event->setAccepted(DraggedMember(static_cast<QDropEvent*>(event)->source()).has_value());
             return true;
         case QEvent::DragMove:
             event->setAccepted(FavouritesAccepting(*static_cast<QDropEvent*>(event)) != nullptr);
             return true;
         case QEvent::Drop:
             if (TFavouriteFolderHandler* set = FavouritesAccepting(*static_cast<QDropEvent*>(event))) {
-                std::vector<TMailFolder*> members = set->GetMembers();
-                members.push_back(Selected());
-                set->SetMembers(members);
+                std::vector<TFavouriteFolderHandler::Member> members = set->GetAllMembers();
+                members.push_back(*DraggedMember(static_cast<QDropEvent*>(event)->source()));
+                set->SetAllMembers(members);
                 sets_.SaveModified();
                 event->accept();
             }

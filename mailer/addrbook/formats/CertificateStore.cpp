@@ -5,6 +5,8 @@
 #include <openssl/x509v3.h>
 
 #include <algorithm>
+#include <ctime>
+#include <functional>
 #include <memory>
 #include <set>
 
@@ -120,29 +122,51 @@ std::optional<CertificateStore> ReadPkcs12(PKCS12* p12, const char* password) {
 
 std::string OneLine(std::string_view text) { return Join(SplitLines(CleanUtf8(text)), " "); }
 
-std::string NameText(const X509_NAME* name) {
+constexpr unsigned long kNameFormat = XN_FLAG_RFC2253 & ~ASN1_STRFLGS_ESC_MSB;
+
+template <class Print>
+std::string Printed(Print print) {
     const Owned<BIO> out(BIO_new(BIO_s_mem()), BIO_vfree);
-    X509_NAME_print_ex(out.get(), name, 0, XN_FLAG_RFC2253 & ~ASN1_STRFLGS_ESC_MSB);
+    print(out.get());
     char* text = nullptr;
     const long size = BIO_get_mem_data(out.get(), &text);
-    return OneLine({text, static_cast<std::size_t>(size)});
+    return CleanUtf8({text, static_cast<std::size_t>(size)});
+}
+
+std::string NameText(const X509_NAME* name) {
+    return OneLine(Printed([&](BIO* out) { X509_NAME_print_ex(out, name, 0, kNameFormat); }));
+}
+
+std::string CommonName(const X509_NAME* name) {
+    const X509_NAME_ENTRY* entry =
+        X509_NAME_get_entry(name, X509_NAME_get_index_by_NID(name, NID_commonName, -1));
+    if (!entry) return NameText(name);
+    return OneLine(Printed([&](BIO* out) {
+        ASN1_STRING_print_ex(out, X509_NAME_ENTRY_get_data(entry), ASN1_STRFLGS_UTF8_CONVERT);
+    }));
+}
+
+bool IsKeyOf(const std::string& keyDer, const std::string& certificateDer) {
+    const auto key = Decode(keyDer, d2i_AutoPrivateKey, EVP_PKEY_free);
+    const auto certificate = Decode(certificateDer, d2i_X509, X509_free);
+    return key && certificate && X509_check_private_key(certificate.get(), key.get()) == 1;
+}
+
+bool HasKey(const CertificateStore& store, const std::string& certificateDer) {
+    return std::ranges::any_of(store.keys,
+                               [&](const std::string& key) { return IsKeyOf(key, certificateDer); });
 }
 
 void Describe(const CertificateStore& store, TAddressItem& contact) {
-    std::vector<Owned<EVP_PKEY>> keys;
-    for (const std::string& der : store.keys) keys.push_back(Decode(der, d2i_AutoPrivateKey, EVP_PKEY_free));
     std::set<std::string> emails;
     std::string subjects, issuers, serials;
     for (const std::string& der : store.certificates) {
         const Owned<X509> certificate = Decode(der, d2i_X509, X509_free);
         if (!certificate) continue;
-        const bool hasKey = std::ranges::any_of(keys, [&](const Owned<EVP_PKEY>& key) {
-            return key && X509_check_private_key(certificate.get(), key.get()) == 1;
-        });
         const ASN1_INTEGER* serial = X509_get0_serialNumber(certificate.get());
         subjects += NameText(X509_get_subject_name(certificate.get())) + "\r";
         issuers += NameText(X509_get_issuer_name(certificate.get())) + "\r";
-        serials += (hasKey ? "P" : "") +
+        serials += (HasKey(store, der) ? "P" : "") +
                    HexOfBytes({reinterpret_cast<const char*>(ASN1_STRING_get0_data(serial)),
                                static_cast<std::size_t>(ASN1_STRING_length(serial))}) +
                    "\r";
@@ -201,6 +225,48 @@ std::string CertificateStore::Write(const std::string& password) const {
     return Encode(p12.get(), i2d_PKCS12);
 }
 
+CertificateSummary CertificateStore::Summarize(std::size_t index) const {
+    using namespace std::chrono;
+    const ErrorCleaner cleaner;
+    const auto certificate = Decode(certificates.at(index), d2i_X509, X509_free);
+    if (!certificate) return {};
+    const X509_NAME *subject = X509_get_subject_name(certificate.get()),
+                    *issuer = X509_get_issuer_name(certificate.get());
+    std::tm end{};
+    ASN1_TIME_to_tm(X509_get0_notAfter(certificate.get()), &end);
+    return {.subject = CommonName(subject),
+            .issuer = CommonName(issuer),
+            .expires = sys_seconds(seconds(timegm(&end))),
+            .isRoot = X509_NAME_cmp(subject, issuer) == 0,
+            .hasKey = HasKey(*this, certificates[index]),
+            .details = Printed([&](BIO* out) { X509_print_ex(out, certificate.get(), kNameFormat, 0); })};
+}
+
+void CertificateStore::Merge(const CertificateStore& other) {
+    for (const std::string& der : other.certificates) AddNew(certificates, der);
+    for (const std::string& der : other.keys) AddNew(keys, der);
+}
+
+void CertificateStore::Remove(std::size_t index) {
+    const ErrorCleaner cleaner;
+    const std::string removed = certificates.at(index);
+    certificates.erase(certificates.begin() + static_cast<std::ptrdiff_t>(index));
+    for (std::string& key : keys)
+        if (IsKeyOf(key, removed) &&
+            std::ranges::none_of(certificates, std::bind_front(IsKeyOf, std::cref(key))))
+            Wipe(key);
+    std::erase(keys, "");
+}
+
+bool CertificateStore::AssignTo(TAddressItem& contact) const {
+    const ErrorCleaner cleaner;
+    std::string written = certificates.empty() ? "" : Write();
+    if (written.empty() && !certificates.empty()) return false;
+    contact.certificate.pending = std::move(written);
+    Describe(*this, contact);
+    return true;
+}
+
 bool AttachCertificate(TAddressItem& contact, std::string_view store, std::string_view bytes,
                        const std::string& password) {
     const ErrorCleaner cleaner;
@@ -212,14 +278,9 @@ bool AttachCertificate(TAddressItem& contact, std::string_view store, std::strin
     }
     if (!merged || !added) return !store.empty() && store == bytes;
     const std::size_t known = merged->certificates.size() + merged->keys.size();
-    for (const std::string& der : added->certificates) AddNew(merged->certificates, der);
-    for (const std::string& der : added->keys) AddNew(merged->keys, der);
+    merged->Merge(*added);
     if (merged->certificates.size() + merged->keys.size() == known) return true;
-    std::string written = merged->Write();
-    if (written.empty()) return false;
-    contact.certificate.pending = std::move(written);
-    Describe(*merged, contact);
-    return true;
+    return merged->AssignTo(contact);
 }
 
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -10,6 +11,13 @@
 // A contact's certificate store: PKCS#12 with an empty password, protected by the enciphered book around it.
 // Nothing here makes a certificate trusted.
 namespace mailer::addrbook {
+
+struct CertificateSummary {
+    std::string subject, issuer; // the common name, or else the whole name
+    std::chrono::sys_seconds expires{};
+    bool isRoot = false, hasKey = false;
+    std::string details; // all fields as text
+};
 
 struct CertificateStore {
     ~CertificateStore(); // wipes the keys
@@ -22,6 +30,15 @@ struct CertificateStore {
     static std::optional<CertificateStore> Read(std::string_view bytes, const std::string& password = {});
     // Returns PKCS#12, enciphered unless the password is empty; or an empty string if that fails.
     std::string Write(const std::string& password = {}) const;
+
+    CertificateSummary Summarize(std::size_t index) const;
+    // Adds the certificates and keys that this store lacks.
+    void Merge(const CertificateStore& other);
+    // Removes a certificate, and its private key unless another certificate uses that.
+    void Remove(std::size_t index);
+    // Makes this the contact's store, as pending bytes with the fields that describe it. Returns false,
+    // changing nothing, if it cannot be written.
+    bool AssignTo(TAddressItem& contact) const;
 };
 
 // Merges certificate bytes into `store`, the contact's present store. The contact gets the result as pending

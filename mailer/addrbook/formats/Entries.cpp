@@ -328,6 +328,31 @@ std::string MatchKey(std::string_view text) {
     return isAscii ? ToLowerAscii(text) : FoldCase(text);
 }
 
+std::string ComposeDisplayName(const TAddressItem& contact, int style) {
+    using namespace Field;
+    const auto words = [&](std::initializer_list<int> codes) {
+        std::vector<std::string_view> parts;
+        for (int code : codes)
+            if (const std::string_view part = Trim(contact.Text(code)); !part.empty()) parts.push_back(part);
+        return Join(parts, " ");
+    };
+    const auto withComma = [](const std::string& a, const std::string& b) {
+        return a.empty() || b.empty() ? a + b : a + ", " + b;
+    };
+    switch (style) {
+        case 2:
+            return withComma(words({FirstName, MiddleName, LastName}), words({NameSuffix}));
+        case 3:
+            return withComma(words({LastName}), words({FirstName, MiddleName}));
+        case 4:
+            return words({FirstName, MiddleName, LastName});
+        case 5:
+            return words({FirstName, LastName});
+        default:
+            return withComma(words({NamePrefix, FirstName, MiddleName, LastName}), words({NameSuffix}));
+    }
+}
+
 std::string SanitizeGroupHandle(std::string_view text) {
     constexpr std::string_view kForbidden = " \"(<)>+,\\|", kReplacements = "_'[[]]#`/!";
     std::string handle = OnOneLine(std::string(Trim(text)));

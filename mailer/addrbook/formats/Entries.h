@@ -169,6 +169,8 @@ struct DirectorySettings {
 
 // The book's own properties, stored in its control record.
 struct TBookControl {
+    static constexpr std::string_view kDeletedItemsId = "DELETED";
+
     std::string name;
     std::string notes;
     std::string id; // names the book in links, references and account settings
@@ -177,11 +179,18 @@ struct TBookControl {
     std::int32_t revision = 0; // of built-in content
     DirectorySettings directory;
 
+    bool IsDeletedItems() const { return id == kDeletedItemsId; }
+    // Returns false for the books that lookups skip and that take no new contacts.
+    bool HoldsContacts() const { return kind == BookKind::Ordinary && !IsDeletedItems(); }
+
     bool operator==(const TBookControl&) const = default;
 };
 
 // Returns the form in which handles and addresses are compared: trimmed and case-folded, in any locale.
 std::string MatchKey(std::string_view text);
+
+// Returns the display name in a style of Field::DisplayStyle, from 1 to 5, made of the contact's name parts.
+std::string ComposeDisplayName(const TAddressItem& contact, int style);
 
 // Replaces the characters that a group handle must not contain.
 std::string SanitizeGroupHandle(std::string_view text);

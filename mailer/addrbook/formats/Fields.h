@@ -108,6 +108,7 @@ enum : unsigned {
 
 namespace GroupFlag {
 enum : unsigned {
+    Favourite = 0x01,
     MarksMembers = 0x02, // see BookContents::IsInMarkingGroup
     OwnNewTemplate = 0x04,
     OwnReplyTemplate = 0x08,

@@ -42,8 +42,6 @@ Date DateOf(std::int64_t ticks) {
     return FromLocal(floor<days>(local), local - floor<days>(local));
 }
 
-Date LastDate(const TMailHistoryItem& item) { return std::max(item.lastFrom, item.lastTo); }
-
 class Record final : public TStoredDC {
 public:
     static constexpr std::uint32_t kClassId = 256;
@@ -254,14 +252,14 @@ Result<std::size_t> TMailHistory::Purge(const Settings& settings, sys_seconds no
         if (unit == LimitUnit::Records) {
             const std::int64_t excess = std::ssize(items) - limit;
             std::erase_if(items, [](const TMailHistoryItem& item) { return item.keep; });
-            std::ranges::stable_sort(items, {}, LastDate);
+            std::ranges::stable_sort(items, {}, &TMailHistoryItem::LastDate);
             items.resize(std::clamp<std::int64_t>(excess, 0, std::ssize(items)));
         } else {
             const sys_seconds cutOff = now - days(limit * (unit == LimitUnit::Days    ? 1
                                                            : unit == LimitUnit::Weeks ? 7
                                                                                       : 31));
             std::erase_if(items, [&](const TMailHistoryItem& item) {
-                return LastDate(item).value_or(cutOff) >= cutOff;
+                return item.LastDate().value_or(cutOff) >= cutOff;
             });
         }
         return items;

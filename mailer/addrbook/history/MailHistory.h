@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
@@ -33,6 +34,8 @@ struct TMailHistoryItem {
     bool keep = false;                                // never removed by purging or by a pattern
     // The two parts of the identity of the virtual folder that shows the person's messages.
     std::optional<std::pair<std::int64_t, std::int64_t>> virtualFolder;
+
+    std::optional<std::chrono::sys_seconds> LastDate() const { return std::max(lastFrom, lastTo); }
 };
 
 // Refuses an address that is empty or holds control characters.

@@ -25,6 +25,8 @@ enum : int {
     Email = 24,
     FullPath = 25,
     Home = 26,
+    Keep = 27, // This and the next are marks of the address history.
+    Linked = 28,
     OwnUnread = 29,
     OwnTotal = 30,
     OrderNumber = 31,

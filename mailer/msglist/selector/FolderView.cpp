@@ -31,12 +31,12 @@ void FolderView::ShowTree(TreeOptions options) {
     FillTop();
 }
 
-void FolderView::ShowList(const std::vector<TMailFolder*>& folders) {
+void FolderView::ShowList(const std::vector<TMailFolder*>& folders, std::span<const NodeData> others) {
     const TreeUpdate update(Nodes());
     if (std::exchange(isTree_, false)) Nodes().Clear();
     options_ = {};
     SetOption(xtoDrawTreeLines, false);
-    Fill(kNoNode, folders);
+    Fill(kNoNode, folders, others);
 }
 
 void FolderView::Follow(const FolderChange& change) {
@@ -71,7 +71,8 @@ void FolderView::FillChildren(const TMailFolder& folder) {
 }
 
 // Rows that stay keep their state; new ones bring their subfolders.
-void FolderView::Fill(TreeNode parent, const std::vector<TMailFolder*>& folders) {
+void FolderView::Fill(TreeNode parent, const std::vector<TMailFolder*>& folders,
+                      std::span<const NodeData> others) {
     const TreeUpdate update(Nodes());
     std::vector<NodeData> numbers;
     std::vector<const TMailFolder*> added; // null where the row stays
@@ -81,6 +82,7 @@ void FolderView::Fill(TreeNode parent, const std::vector<TMailFolder*>& folders)
         const TreeNode row = FindRow(folder->Number());
         added.push_back(row && Nodes().GetParent(row) == parent ? nullptr : folder);
     }
+    numbers.insert(numbers.end(), others.begin(), others.end());
     Nodes().AssignChildren(parent, numbers);
     TreeNode node = Nodes().GetFirstChild(parent);
     for (const TMailFolder* folder : added) {

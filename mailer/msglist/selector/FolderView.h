@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <span>
 #include <unordered_map>
 #include <vector>
 
@@ -33,8 +34,9 @@ public:
         bool storeExpansion = false;
     };
     void ShowTree(TreeOptions options);
-    // Rows that were shown before keep their selection.
-    void ShowList(const std::vector<TMailFolder*>& folders);
+    // Rows that were shown before keep their selection. `others` are rows of the owner, which follow the
+    // folders; the lower 32 bits of their keys must be 0.
+    void ShowList(const std::vector<TMailFolder*>& folders, std::span<const NodeData> others = {});
 
     TXTVFolderColumns& FolderColumns() { return static_cast<TXTVFolderColumns&>(Columns()); }
     TMailFolder* FolderAt(TreeNode node) const;
@@ -49,7 +51,8 @@ public:
 private:
     void Follow(const FolderChange& change);
     void FillTop();
-    void Fill(TreeNode parent, const std::vector<TMailFolder*>& folders);
+    void Fill(TreeNode parent, const std::vector<TMailFolder*>& folders,
+              std::span<const NodeData> others = {});
     void FillChildren(const TMailFolder& folder);
     bool StartsExpanded(const TMailFolder& folder) const;
 

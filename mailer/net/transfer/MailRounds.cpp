@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/SwitchParameters.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
 
@@ -126,26 +127,11 @@ struct Pattern {
     }
 };
 
-// Either kind of quote keeps ";" and the other kind as they are.
-std::vector<std::string> SplitList(std::string_view list) {
-    std::vector<std::string> items(1);
-    char quote = 0;
-    for (const char c : list) {
-        if (quote == 0 && c == ';')
-            items.emplace_back();
-        else if (quote == 0 ? c == '"' || c == '\'' : c == quote)
-            quote = quote == 0 ? c : 0;
-        else
-            items.back() += c;
-    }
-    return items;
-}
-
 }
 
 std::vector<Ref<TUser>> FindAccounts(const AccountList& accounts, std::string_view names) {
     std::vector<Ref<TUser>> found;
-    for (const std::string& item : SplitList(names)) {
+    for (const std::string& item : SplitSwitchList(names)) {
         const std::string_view name = Trim(item);
         if (name.empty()) continue;
         const Pattern pattern(name);

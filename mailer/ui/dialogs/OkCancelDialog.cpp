@@ -26,10 +26,17 @@ OkCancelDialog::~OkCancelDialog() { delete buttons_; }
 
 void OkCancelDialog::Add(QWidget* widget, int stretch) { content_->addWidget(widget, stretch); }
 
-bool OkCancelDialog::Run() {
-    layout()->addWidget(buttons_); // They are added last, so that they come last in the tab order.
-    ok_->setDefault(true);
-    return exec() == Accepted;
+QPushButton& OkCancelDialog::CancelButton() const { return *buttons_->findChild<QPushButton*>("bCancel"); }
+
+bool OkCancelDialog::Run() { return exec() == Accepted; }
+
+// The buttons are added last, so that they come last in the tab order.
+void OkCancelDialog::setVisible(bool visible) {
+    if (visible && !buttons_->parent()) {
+        layout()->addWidget(buttons_);
+        ok_->setDefault(true);
+    }
+    QDialog::setVisible(visible);
 }
 
 QPushButton& OkCancelDialog::AddButton(const char* name, const QString& caption,

@@ -18,15 +18,17 @@ public:
     void Add(QWidget* widget, int stretch = 0);
     QVBoxLayout& Content() const { return *content_; }
     QPushButton& OkButton() const { return *ok_; }
+    QPushButton& CancelButton() const;
     // Adds a button that does not close the dialog.
     QPushButton& AddButton(const char* name, const QString& caption, std::function<void()> action);
 
     // Called when the user presses OK. Returning false keeps the dialog open.
     std::function<bool()> canAccept;
 
-    // Shows the dialog and returns true after OK. Use this instead of exec().
+    // Shows the dialog and returns true after OK.
     bool Run();
     void accept() override;
+    void setVisible(bool visible) override;
 
 private:
     QVBoxLayout* const content_;

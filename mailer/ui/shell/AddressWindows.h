@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <span>
 #include <string>
 #include <string_view>
@@ -39,9 +40,25 @@ public:
     virtual void DeleteAddresses(QWidget* owner, const std::vector<MessageId>& messages, bool recipients) = 0;
     // Shows the cards of a received vCard file and offers to add them to a book.
     virtual void ShowVCards(QWidget* owner, const std::string& fileName, std::string bytes) = 0;
+    // Edits the first card of a plain vCard file, or a new card with this name and address. Returns true if
+    // the file was saved.
+    virtual bool EditVCardFile(QWidget* owner, const std::string& path, const std::string& name,
+                               const std::string& address) = 0;
+    // Returns the recipient that a value of the dynamic query "AddrBookFavorites" stands for.
+    virtual std::string FavouriteRecipient(std::int64_t value) = 0;
 
 protected:
     ~ContactWindows() = default;
+};
+
+class AddressHistoryWindows {
+public:
+    // Adds the addresses to the address history. A single one is then selected on the "Addresses" tab.
+    virtual void AddToHistory(QWidget* owner, std::string_view addressList) = 0;
+    virtual void EditSettings(QWidget* owner) = 0;
+
+protected:
+    ~AddressHistoryWindows() = default;
 };
 
 }

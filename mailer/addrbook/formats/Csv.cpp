@@ -1,0 +1,120 @@
+#include "addrbook/formats/Csv.h"
+
+#include <algorithm>
+
+#include "addrbook/formats/Dates.h"
+#include "addrbook/formats/VCard.h"
+#include "core/Ascii.h"
+#include "core/NameTable.h"
+#include "core/Unicode.h"
+
+namespace mailer::addrbook {
+
+namespace {
+
+// Titles are looked up by their letters alone.
+constexpr auto kTitles = MakeNameTable<int>({
+    {"name", Field::DisplayName},
+    {"displayname", Field::DisplayName},
+    {"fullname", Field::DisplayName},
+    {"firstname", Field::FirstName},
+    {"givenname", Field::FirstName},
+    {"middlename", Field::MiddleName},
+    {"lastname", Field::LastName},
+    {"familyname", Field::LastName},
+    {"surname", Field::LastName},
+    {"nickname", Field::Handle},
+    {"email", Field::Email},
+    {"mail", Field::Email},
+    {"emailaddress", Field::Email},
+    {"emailvalue", Field::Email},
+    {"primaryemail", Field::Email},
+    {"secondaryemail", Field::Email},
+    {"phone", Field::HomePhone},
+    {"homephone", Field::HomePhone},
+    {"workphone", Field::WorkPhone},
+    {"businessphone", Field::WorkPhone},
+    {"mobile", Field::Mobile},
+    {"mobilephone", Field::Mobile},
+    {"mobilenumber", Field::Mobile},
+    {"pager", Field::Pager},
+    {"homefax", Field::HomeFax},
+    {"businessfax", Field::WorkFax},
+    {"company", Field::Company},
+    {"organization", Field::Company},
+    {"department", Field::Department},
+    {"jobtitle", Field::JobTitle},
+    {"homestreet", Field::HomeStreet},
+    {"homeaddress", Field::HomeStreet},
+    {"homecity", Field::HomeCity},
+    {"homestate", Field::HomeState},
+    {"homepostalcode", Field::HomeZip},
+    {"homecountry", Field::HomeCountry},
+    {"businessstreet", Field::WorkStreet},
+    {"businesscity", Field::WorkCity},
+    {"businessstate", Field::WorkState},
+    {"businesspostalcode", Field::WorkZip},
+    {"businesscountry", Field::WorkCountry},
+    {"webpage", Field::HomePage},
+    {"birthday", Field::Birthday},
+    {"notes", Field::Notes},
+});
+
+char SeparatorOf(std::string_view text) {
+    const std::string_view line = text.substr(0, text.find_first_of("\r\n"));
+    return std::ranges::max({',', ';', '\t'}, {}, [&](char c) { return std::ranges::count(line, c); });
+}
+
+}
+
+std::vector<CsvRow> ParseCsv(std::string bytes) {
+    std::string text = TextOfBytes(WithoutUtf16(std::move(bytes)));
+    if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);
+    const char separator = SeparatorOf(text);
+    std::vector<CsvRow> rows;
+    CsvRow row(1);
+    bool quoted = false;
+    for (std::size_t i = 0; i <= text.size(); ++i) {
+        const char c = text[i];
+        if (i == text.size() || (!quoted && (c == '\r' || c == '\n'))) {
+            if (std::ranges::any_of(row, [](const std::string& cell) { return !Trim(cell).empty(); }))
+                rows.push_back(std::move(row));
+            row = CsvRow(1);
+        } else if (c == '"' && quoted && text[i + 1] == '"') {
+            row.back() += text[++i];
+        } else if (c == '"' && (quoted || row.back().empty())) {
+            quoted = !quoted;
+        } else if (c == separator && !quoted) {
+            row.emplace_back();
+        } else {
+            row.back() += c;
+        }
+    }
+    return rows;
+}
+
+std::optional<int> FieldOfCsvTitle(std::string_view title) {
+    std::string letters;
+    std::ranges::copy_if(title, std::back_inserter(letters), IsAsciiLetter);
+    return kTitles.Find(letters);
+}
+
+TAddressItem ContactOfCsvRow(const CsvRow& row, const std::vector<std::optional<int>>& fields) {
+    TAddressItem contact;
+    contact.SetFlag(ContactFlag::NoNameSplitting, true);
+    for (std::size_t i = 0; i < row.size() && i < fields.size(); ++i) {
+        const std::string_view cell = Trim(row[i]);
+        if (!fields[i] || cell.empty()) continue;
+        if (fields[i] == Field::Email)
+            contact.AddAddress(cell);
+        else if (const auto date = fields[i] == Field::Birthday ? ParseBirthday(cell) : std::nullopt)
+            contact.SetBirthday(date);
+        else
+            contact.SetField(*fields[i], cell);
+    }
+    contact.SetFlag(ContactFlag::NoNameSplitting, false);
+    contact.SetFullName(contact.DisplayName().empty() ? contact.GetFullName() : contact.DisplayName());
+    return contact;
+}
+
+}

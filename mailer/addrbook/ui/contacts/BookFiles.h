@@ -1,0 +1,29 @@
+#pragma once
+
+#include <filesystem>
+#include <string_view>
+#include <vector>
+
+#include "addrbook/ui/forms/BookContext.h"
+
+// Imports and exports as the user runs them, with their dialogs, progress and reports.
+namespace mailer::addrbook {
+
+// The numbers are the values of the commands.
+enum class ContactFormat { VCard = 0, Ldif = 1, Csv = 2 };
+
+// The imported contacts also join `group`, unless that is kNoEntry.
+void ChooseAndImport(BookContext& context, QWidget* owner, ContactFormat format, const BookPtr& book,
+                     EntryId group);
+void ImportFile(QWidget* owner, ContactFormat format, const std::filesystem::path& file, const BookPtr& book,
+                EntryId group);
+
+// Only LDIF holds the groups.
+void ChooseAndExport(BookContext& context, QWidget* owner, ContactFormat format,
+                     const std::vector<Contact>& contacts, const std::vector<Group>& groups);
+
+// Runs "/LDIFIMPORT" or "/LDIFEXPORT", or "/IMPORT" or "/EXPORT" with the key LDIF. Returns false for any
+// other parameter.
+bool RunLdifSwitch(BookContext& context, std::string_view line);
+
+}

@@ -1,0 +1,170 @@
+#include "ui/shell/AddressWindows.h"
+
+#include <gmock/gmock.h>
+
+#include <QComboBox>
+#include <QLineEdit>
+#include <QPushButton>
+#include <fstream>
+
+#include "addrbook/ContactSearch.h"
+#include "addrbook/formats/Csv.h"
+#include "addrbook/history/MailHistory.h"
+#include "addrbook/ui/contacts/AddrWindow.h"
+#include "addrbook/ui/contacts/ContactPage.h"
+#include "addrbook/ui/contacts/EntryEditor.h"
+#include "addrbook/ui/history/HistoryScanner.h"
+#include "resources/definitions/Definitions.h"
+#include "store/folders/MailStore.h"
+#include "support/Modal.h"
+#include "support/Program.h"
+#include "support/WaitUntil.h"
+#include "ui/shell/FeatureList.h"
+
+namespace mailer::addrbook {
+namespace {
+
+namespace fs = std::filesystem;
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+class AddressWindows : public ::testing::Test {
+protected:
+    static void Press(QWidget& window, const char* button) {
+        window.findChild<QPushButton*>(button)->click();
+    }
+    static void Answer(const char* caption) {
+        WhenOpen([caption](QWidget& box) {
+            for (QPushButton* button : box.findChildren<QPushButton*>())
+                if (button->text().remove(u'&') == caption) return button->click();
+        });
+    }
+
+    const TestFolder home_;
+    Program program_{home_};
+    Services& services_ = program_.Run().GetServices();
+    BookContext& context_ = *services_.interfaces.Find<BookContext>();
+    const BookPtr book_ = context_.books.DefaultBook();
+};
+
+TEST_F(AddressWindows, TheWindowCarriesOutAllItsCommands) {
+    const TAddrWindow window(context_);
+    const TPropertyCollection& commands = window.Commands();
+    EXPECT_THAT(CheckCommands(commands.Manager(), commands.Id(), commands.HandledCommands()),
+                ::testing::IsEmpty());
+}
+
+TEST_F(AddressWindows, TheEditorStaysOpenUntilTheContactIsStored) {
+    TAddressItem ann;
+    ann.SetFullName("Ann Lee");
+    ann.SetField(Field::Birthday, "in spring");
+    ann.photo.pending = "not a picture";
+    const EntryId id = (*book_->AddItem(ann))->id;
+    TAddressEditor editor(context_, nullptr);
+    editor.LoadEntry(*book_->Contents()->FindItem(id), book_);
+    editor.show();
+    WindowHand(editor).Type("eMail", " ann@x.org ");
+
+    const fs::path lock = book_->FileName().string() + ".lock";
+    fs::remove(lock);
+    fs::create_directory(lock);
+    Answer("OK");
+    Press(editor, "bOK");
+    EXPECT_TRUE(editor.isVisible());
+    fs::remove(lock);
+    Press(editor, "bOK");
+    EXPECT_FALSE(editor.isVisible());
+    EXPECT_EQ(editor.Stored()->GetDefaultAddress(), "ann@x.org");
+    EXPECT_EQ(editor.Stored()->Text(Field::Birthday), "in spring");
+    EXPECT_EQ(*book_->GetPhoto(id), "not a picture");
+}
+
+TEST_F(AddressWindows, AMovedContactKeepsItsPhotoAndLeavesACopyThatIsNotFound) {
+    TAddressItem ann;
+    ann.AddAddress("ann@x.org");
+    ann.photo.pending = "photo";
+    const BookPtr work = *context_.books.CreateBook({.name = "Work"});
+    TAddressEditor editor(context_, nullptr);
+    editor.LoadEntry(**book_->AddItem(ann), book_);
+    editor.show();
+    editor.findChild<QComboBox*>("cbABook")->setCurrentText("Work");
+    Answer("Yes");
+    Press(editor, "bOK");
+    const std::vector<Contact> found = context_.books.FindItemByAddressInBook("ann@x.org");
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(*work->GetPhoto(found[0]->id), "photo");
+    EXPECT_EQ(context_.books.FindBook("Deleted items")->Contents()->Contacts().size(), 1u);
+}
+
+TEST_F(AddressWindows, ThePickerAddsAGroupByKeyboardAndCancelChangesNothing) {
+    ASSERT_TRUE(context_.books.AddAddressToBook(nullptr, "Bob <bob@x.org>", "Friends"));
+    std::string lists[] = {"dora@x.org", "", ""};
+    for (const Qt::Key last : {Qt::Key_Escape, Qt::Key_Return}) {
+        WhenOpen([last](QWidget& picker) {
+            auto* search = picker.findChild<QLineEdit*>("eSearch");
+            QTest::keyClicks(search, "fri");
+            QTest::keyClick(search, Qt::Key_Return);
+            QTest::keyClick(search, last);
+        });
+        const bool isPicked =
+            services_.interfaces.Find<AddressPicker>()->SelectAddresses(nullptr, nullptr, lists);
+        EXPECT_EQ(lists[0], isPicked ? "dora@x.org, Friends <list>" : "dora@x.org");
+        EXPECT_EQ(isPicked, last == Qt::Key_Return);
+    }
+}
+
+TEST_F(AddressWindows, SwitchesDeleteOnlyWhatWasImported) {
+    const std::string good = home_ / "a.ldif", bad = home_ / "b.ldif", out = home_ / "out.txt";
+    std::ofstream(good) << "cn: Ann\nmail: ann@x.org\n";
+    std::ofstream(bad) << "no entry\n";
+    ASSERT_TRUE(book_->CreateGroup("Team"));
+    EXPECT_TRUE(
+        services_.features.RunSwitch("/LDIFIMPORTin='" + (home_ / "*.ldif").string() + "'; G=team;DEL"));
+    EXPECT_TRUE(!fs::exists(good) && fs::exists(bad));
+    EXPECT_TRUE(services_.features.RunSwitch("/LDIFEXPORT;G=Team;OUT=" + out));
+    EXPECT_THAT(*PlainFiles().Read(out), HasSubstr("mail: ann@x.org"));
+}
+
+TEST_F(AddressWindows, TheWizardAddsTheTrackedCorrespondents) {
+    TMailHistory& history = *services_.interfaces.Find<TMailHistory>();
+    const Ref<TUser> account = *services_.store.AddAccount("Ann");
+    ASSERT_TRUE(
+        services_.store.Folders(*account).Inbox()->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(
+            "From: Bob <BOB@x.org>\r\nTo: ann@x.org, bob@x.org\r\nCc: noreply@x.org\r\n\r\ntext\r\n")));
+    ASSERT_TRUE(history.WriteDoNotTrack(">noreply"));
+    TAddrHistoryScanner wizard(services_, history, nullptr, TAddrHistoryScanner::Purpose::Scan);
+    Press(wizard, "bNext");
+    ASSERT_TRUE(WaitUntil([&] {
+        return QCoreApplication::processEvents(), wizard.findChild<QPushButton*>("bNext")->isEnabled();
+    }));
+    Press(wizard, "bNext");
+    EXPECT_EQ(history.GetItems()->size(), 2u);
+    const TMailHistoryItem bob = history.Find("bob@x.org").ValueOr({});
+    EXPECT_TRUE(bob.name == "Bob" && bob.lastFrom && !bob.lastTo);
+}
+
+TEST(ContactTexts, StayData) {
+    TAddressItem contact;
+    contact.SetFullName("<img src=/etc/passwd>");
+    contact.SetField(Field::Notes, "a\r\n<b>");
+    EXPECT_THAT(ContactPageHtml(contact, false), Not(HasSubstr("<img")));
+    EXPECT_THAT(ContactPageHtml(contact, false), HasSubstr("a<BR>&lt;b&gt;"));
+    EXPECT_EQ(WebAddressOf(" example.org:81/a"), "https://example.org:81/a");
+    for (const char* page : {"/usr/bin/xterm", "xterm", "file://host/bin/sh", "./run.sh", "javascript:a.b"})
+        EXPECT_FALSE(WebAddressOf(page)) << page;
+}
+
+TEST(ContactTable, IsReadWithQuotesAndSearched) {
+    const std::vector<CsvRow> rows =
+        ParseCsv("\xEF\xBB\xBFLast Name;E-mail\r\n\"Smith; \"\"J\"\"\n2\";j@x.org\n\n");
+    ASSERT_EQ(rows, (std::vector<CsvRow>{{"Last Name", "E-mail"}, {"Smith; \"J\"\n2", "j@x.org"}}));
+    const TAddressItem contact =
+        ContactOfCsvRow({"Smith", "j@x.org"}, {FieldOfCsvTitle(rows[0][0]), FieldOfCsvTitle(rows[0][1])});
+    using enum ContactCondition::Test;
+    using enum ContactCondition::Place;
+    EXPECT_TRUE((ContactSearch{{{Name, SoundsLike, "Smyth"}, {Email, EndsWith, ".ORG"}}}.Matches(contact)));
+    EXPECT_FALSE((ContactSearch{{{Name, SoundsLike, "Smyth"}, {Email, NotContains, "x"}}}.Matches(contact)));
+}
+
+}
+}
