@@ -21,7 +21,6 @@
 #include "ui/base/OutsideText.h"
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/FormPlacement.h"
-#include "ui/shell/AddressWindows.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/MessageView.h"
 #include "ui/shell/OpenLink.h"
@@ -37,7 +36,6 @@ constexpr int kFirstListHeight = 240, kMinListHeight = 10;
 constexpr NameId kBorrowable[] = {
     "ActionEditQuckTemplates"_id,
     "ActionGlobalPreferences"_id,
-    "AddrBook"_id,
     "EditColorGroups"_id,
     "ManageMLTabs"_id,
     "ManageViewModes"_id,
@@ -165,8 +163,6 @@ void TMsgListViewer::BorrowCommands() {
             borrowed_.push_back({property->Id(), &TMsgListViewer::RunBorrowed});
         else if (property->Id() == "CreateMessage"_id)
             borrowed_.push_back({property->Id(), &TMsgListViewer::CreateMessage});
-        else if (property->Id() == "AddAddrBook"_id || property->Id() == "DelAddrBook"_id)
-            borrowed_.push_back({property->Id(), &TMsgListViewer::ChangeContacts});
         else
             property->SetVisible(false);
     }
@@ -315,16 +311,6 @@ void TMsgListViewer::CreateMessage(TProperty&) {
     const TMailFolder* folder = frame_->GetFolder();
     if (auto* editors = services_.interfaces.Find<MessageEditors>())
         editors->Compose({.folder = folder && !folder->IsTemporary() ? folder->Number() : 0});
-}
-
-void TMsgListViewer::ChangeContacts(TProperty& command) {
-    auto* contacts = services_.interfaces.Find<ContactWindows>();
-    const std::vector<MessageId> messages = frame_->Model().GetSelectedMessages();
-    if (!contacts || messages.empty()) return;
-    if (command.Id() == "AddAddrBook"_id)
-        contacts->AddAddresses(this, messages, command.GetInt() != 0);
-    else
-        contacts->DeleteAddresses(this, messages, command.GetInt() != 0);
 }
 
 void TMsgListViewer::RunBorrowed(TProperty& command) {

@@ -40,7 +40,6 @@ private:
     void RunInMainWindow(TProperty& command);
     void RunBorrowed(TProperty& command);
     void CreateMessage(TProperty&);
-    void ChangeContacts(TProperty& command);
     bool CanRunInMainWindow(NameId command) const;
     static const Command<TMsgListViewer> kCommands[];
 

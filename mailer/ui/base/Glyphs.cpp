@@ -86,6 +86,7 @@ constexpr auto kOlderNames = MakeNameTable<const char*>({
     {"msgArrowLoad", "mail-download-now"},
     {"NewTpl", "mail-message-new"},
     {"NoPark", "window-unpin"},
+    {"NotInABook", "mail-message"},
     {"OTFE", "lock"},
     {"ovrCantVerify", "data-warning"},
     {"ovrEncrypted", "object-locked"},
