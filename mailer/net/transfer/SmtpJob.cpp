@@ -173,7 +173,11 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
         const std::size_t before = std::exchange(reached, report.With(Outcome::Delivered)).size();
         if (reached.size() == before) continue;
         failed = true;
-        if (report.problem) NoteProblem(report.problem->text);
+        if (const auto refused = report.With(Outcome::Refused); report.problem && !refused.empty())
+            NoteProblem(FormatText(NamedText::SendRefusedAddresses, "<" + Join(refused, ">, <") + ">") + " " +
+                        report.problem->text);
+        else if (report.problem)
+            NoteProblem(report.problem->text);
         if (const auto unknown = report.With(Outcome::Unknown); !unknown.empty())
             notes.push_back(FormatText(NamedText::SendNoteUnknown, Join(unknown, ", ")));
         if (index > 0) notes.push_back(FormatText(NamedText::SendNotePieces, index, message.PieceCount()));
