@@ -21,6 +21,7 @@
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/shell/DraggedMessages.h"
 #include "ui/widgets/DragAndDrop.h"
+#include "viewer/attachments/AttachmentActions.h"
 
 namespace mailer::editor {
 
@@ -58,6 +59,9 @@ const Command<AttachmentPane> AttachmentPane::kCommands[] = {
     {"AddUUE"_id, &AttachmentPane::AddFiles},
     {"AttachvCard"_id, &AttachmentPane::AddVCard, &AttachmentPane::CanAttachVCard},
     {"atDel"_id, &AttachmentPane::RemoveSelected, &AttachmentPane::HasSelection},
+    {"atPrint"_id, &AttachmentPane::RunAttachmentAction, &AttachmentPane::HasSelection},
+    {"atSave"_id, &AttachmentPane::RunAttachmentAction, &AttachmentPane::HasSelection},
+    {"atView"_id, &AttachmentPane::RunAttachmentAction, &AttachmentPane::HasSelection},
 };
 
 AttachmentPane::AttachmentPane(TMsgEditor& editor)
@@ -254,6 +258,21 @@ std::vector<Ref<TAttach>> AttachmentPane::Selected() const {
     for (int row = 0; row < list_->count(); ++row)
         if (list_->item(row)->isSelected()) parts.push_back(shown_[static_cast<std::size_t>(row)].part);
     return parts;
+}
+
+void AttachmentPane::RunAttachmentAction(TProperty& command) {
+    using viewer::AttachAction;
+    auto* actions = editor_.GetServices().interfaces.Find<viewer::AttachmentActions>();
+    if (!actions) return;
+    viewer::AttachmentRequest request{.message = {},
+                                      .parts = Selected(),
+                                      .isDecrypted = editor_.GetDraft().quotesSecret,
+                                      .owner = &editor_};
+    for (const DraftAttachment& each : shown_) request.allParts.push_back(each.part);
+    actions->Run(command.Id() == "atSave"_id    ? AttachAction::Save
+                 : command.Id() == "atPrint"_id ? AttachAction::Print
+                                                : AttachAction::Open,
+                 std::move(request));
 }
 
 void AttachmentPane::RemoveSelected(TProperty&) {

@@ -4,6 +4,7 @@
 #include <QScopedValueRollback>
 #include <algorithm>
 
+#include "core/Ascii.h"
 #include "core/FileNames.h"
 #include "core/LocalTime.h"
 #include "core/Log.h"
@@ -273,9 +274,11 @@ void EditorStoring::Failed() {
     }
     editor_.Activate();
     const Draft draft = editor_.GetDraft();
+    // Refused addresses are in angle brackets; those that were served are not.
+    const std::string reason = ToLowerAscii(error.text);
     for (const char* field : {"BCC", "CC", "To"})
         for (const TRFCAddressItem& item : TRFCAddressList(draft.Get(field)))
-            if (error.text.find(item.GetAddress()) != std::string::npos)
+            if (reason.find("<" + ToLowerAscii(item.GetAddress()) + ">") != std::string::npos)
                 editor_.Header().ShowRefused(QLatin1String(field), QString::fromStdString(item.GetAddress()));
     if (!isWaiting_) Report(Error(FormatText(NamedText::EdNotSent, error.text)));
 }

@@ -24,6 +24,7 @@
 #include "ui/base/Lng.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/OpenLink.h"
+#include "viewer/ViewerEnvironment.h"
 
 namespace mailer::editor {
 
@@ -109,10 +110,8 @@ Ref<TUser> Responder::ResolveAccount(MessageId message) const {
 }
 
 void Responder::Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded) {
-    const ContentHelp* provided = services_.interfaces.Find<ContentHelp>();
-    ContentHelp loading = provided ? *provided : ContentHelp();
-    if (const auto* remote = services_.interfaces.Find<std::shared_ptr<const RemoteParts>>())
-        loading.remote = *remote;
+    const auto* viewers = services_.interfaces.Find<viewer::ViewerEnvironment>();
+    const ContentHelp loading = viewers ? viewers->HelpFor(nullptr) : ContentHelp();
     RunInBackground(
         services_.executor,
         [&help = help_, loading, original = Locate(message)](std::stop_token) {
@@ -158,6 +157,10 @@ void Responder::Respond(Response response, const std::vector<MessageId>& message
     if (response == Response::Redirect) return Redirect(messages);
     if (IsForward(response)) return Forward(response, messages);
     OpenEditors(messages, {.response = response, .quotedText = messages.size() == 1 ? quotedText : ""});
+}
+
+void Responder::ReplyTo(MessageId message, const std::string& addresses) {
+    OpenEditors({message}, {.recipient = addresses});
 }
 
 void Responder::QuickReplyTo(MessageId message, const std::string& text, const std::string& recipient,
@@ -221,7 +224,10 @@ void Responder::FillEditor(TUser& account, MessageId message, const Ref<TMsgCont
     const bool quotes = wish.response != Response::ReplyWithoutQuotes &&
                         wish.response != Response::ReplyToAllWithoutQuotes &&
                         wish.response != Response::ForwardAsAttachment;
-    const std::string text = original->GetText().ValueOr({});
+    const Result<std::string> readText = original->GetText();
+    // A forward or copy that silently lacks the text would look complete.
+    if (!readText && quotes && !isReply) return ShowError(ActiveOwner(), readText.error());
+    const std::string text = readText ? *readText : std::string();
     Draft draft = PrepareMessage(account, folder);
     EditorTemplates::Setup setup{
         .kind = isReply ? TemplateKind::Reply : TemplateKind::Forward,
@@ -244,6 +250,9 @@ void Responder::FillEditor(TUser& account, MessageId message, const Ref<TMsgCont
         setup.text = "";
         setup.body = text;
     }
+    if (const auto* attachments = services_.interfaces.Find<viewer::AttachmentActions>();
+        attachments && attachments->HoldsDecryptedMail(message.folder))
+        draft.quotesSecret = draft.options.encrypt = true;
     if (isReply || isForward) {
         TURLMsgID link = MakeMessageLink(*original, services_.store);
         link.action = isReply ? "reply" : "forward";

@@ -21,6 +21,7 @@ public:
     void Compose(const ComposeRequest& request) override;
     void Respond(Response response, const std::vector<MessageId>& messages,
                  const std::string& quotedText) override;
+    void ReplyTo(MessageId message, const std::string& addresses) override;
     void ConfirmReading(MessageId message, QWidget* owner) override;
     void QuickReplyTo(MessageId message, const std::string& text, const std::string& recipient,
                       bool send) override;

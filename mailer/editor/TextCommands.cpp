@@ -14,6 +14,8 @@
 #include "ui/shell/AddressWindows.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/TemplateWindows.h"
+#include "viewer/ViewerEnvironment.h"
+#include "viewer/pictures/SmileyPicker.h"
 
 namespace mailer::editor {
 
@@ -131,6 +133,7 @@ const std::vector<Command<TextCommands>>& TextCommands::Table() {
                                                 {"meCopyLink"_id, &TextCommands::CopyLink},
                                                 {"meQuote"_id, &TextCommands::TakeFromOriginal},
                                                 {"meQuoteWO"_id, &TextCommands::TakeFromOriginal},
+                                                {"InsSmile"_id, &TextCommands::InsertSmiley},
                                                 {"MakeQT"_id, &TextCommands::MakeQuickTemplate}};
         for (const EditRow& row : kEdits) rows.push_back({row.id, &TextCommands::Edit});
         for (const StateRow& row : kStates) rows.push_back({row.id, &TextCommands::SetState});
@@ -246,6 +249,16 @@ void TextCommands::AddAddress(TProperty&) {
     const auto* mail = dynamic_cast<const TURLMailTo*>(link.get());
     auto* contacts = editor_.GetServices().interfaces.Find<ContactWindows>();
     if (mail && contacts) contacts->AddAddresses(&editor_, &editor_.Account(), mail->to);
+}
+
+void TextCommands::InsertSmiley(TProperty&) {
+    auto* viewers = editor_.GetServices().interfaces.Find<viewer::ViewerEnvironment>();
+    if (!viewers) return;
+    viewer::ShowSmileyPicker(*viewers->Smileys(), false, &editor_,
+                             [this](const viewer::TRogInfo& smiley, bool) {
+                                 editor_.Body().InsertText(smiley.text);
+                                 editor_.Focus({});
+                             });
 }
 
 void TextCommands::MakeQuickTemplate(TProperty&) {

@@ -24,6 +24,7 @@ private:
     void TakeFromOriginal(TProperty& command);
     void CopyLink(TProperty&);
     void AddAddress(TProperty&);
+    void InsertSmiley(TProperty&);
     void MakeQuickTemplate(TProperty&);
 
     void OfferFeatures();

@@ -3,6 +3,7 @@
 #include <sys/resource.h>
 
 #include <QLabel>
+#include <QListWidget>
 #include <csignal>
 #include <fstream>
 
@@ -223,6 +224,25 @@ print(m.get_body().get_content().replace('\r', '').rstrip()))",
     EXPECT_EQ(python->output, "Ünï|['Doe, Bob']|" + name + "\nTrue []\n" + text + "\n");
 }
 
+TEST_F(MessageEditor, ComesBackWithARefusedAddress) {
+    MAILER_NEEDS_MAIL_SERVERS();
+    MailServers servers;
+    UseServers(servers);
+    TMsgEditor& editor = Compose({.fields = {{"To", "unknown@mail.test"}, {"Subject", "Hi"}}});
+    std::string error;
+    AnswerNext("b1", &error);
+    Run(editor, "Send"_id);
+    ASSERT_TRUE(Soon([&] { return !error.empty(); }));
+    EXPECT_THAT(error, HasSubstr("unknown@mail.test"));
+    EXPECT_TRUE(editor.isVisible() && editor.isEnabled());
+
+    editor.Header().SetHeaderFieldText("To", "bob@mail.test");
+    Run(editor, "Send"_id);
+    WaitForClose();
+    EXPECT_THAT(Outbox(), IsEmpty());
+    EXPECT_THAT(MessagesIn(Folders().Sent()), SizeIs(1));
+}
+
 TEST_F(MessageEditor, TextTypedDuringASaveIsStillModified) {
     TMsgEditor& editor = Compose();
     Type(editor, "first");
@@ -237,6 +257,36 @@ TEST_F(MessageEditor, TextTypedDuringASaveIsStillModified) {
     WaitForClose();
     EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("first second"));
     EXPECT_TRUE(OnlyOutgoing().record.Is(MessageFlag::Parked));
+}
+
+TEST_F(MessageEditor, AutomaticSavingReportsAFullDiskAndTriesAgain) {
+    services->settings.Set<"Editor/Autosave">(1);
+    TMsgEditor& editor = Compose();
+    Type(editor, "one");
+    ASSERT_TRUE(Soon([&] { return !editor.Storing().IsModified(); }));
+    {
+        const FullDisk full;
+        std::string error;
+        // The changed setting cannot be written either, and has a box of its own.
+        QTimer reader;
+        reader.callOnTimeout([&] {
+            QWidget* box = QApplication::activeModalWidget();
+            if (!box) return;
+            if (box->parentWidget() == &editor)
+                for (const QLabel* label : box->findChildren<QLabel*>()) error += label->text().toStdString();
+            WindowHand(*box).Click("b1");
+        });
+        reader.start(1);
+        Type(editor, " two");
+        ASSERT_TRUE(Soon([&] { return error.find("not be s") != std::string::npos; }));
+        EXPECT_TRUE(editor.Storing().IsModified());
+    }
+    ASSERT_TRUE(Soon([&] { return !editor.Storing().IsModified(); }));
+    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("one two"));
+
+    AnswerNext("b2"); // Do not keep the automatically saved copy.
+    editor.close();
+    EXPECT_TRUE(Soon([&] { return Outbox().empty(); }));
 }
 
 TEST_F(MessageEditor, ATerminationSignalSavesEverythingAsADraft) {
@@ -337,6 +387,23 @@ TEST_F(MessageEditor, AReplyTakesNothingLocalFromTheOriginal) {
 
     EXPECT_THAT(Respond(Response::ReplyWithoutQuotes, {letter}).Body().GetText().toStdString(),
                 Not(HasSubstr("See you")));
+}
+
+TEST_F(MessageEditor, RepliesToAChosenAddress) {
+    editors->ReplyTo(Receive(kLetter), "/etc/passwd <FILE>, dora@x.org");
+    EXPECT_EQ(Newest().GetDraft().Get("To"), "dora@x.org");
+    EXPECT_THAT(Newest().Body().GetText().toStdString(), HasSubstr("> See you soon"));
+}
+
+TEST_F(MessageEditor, OpensAnAttachedPicture) {
+    ASSERT_TRUE(QImage(4, 4, QImage::Format_Mono).save(QString::fromStdString((home / "a.png").string())));
+    TMsgEditor& editor = Compose({.files = {home / "a.png"}});
+    editor.findChild<QListWidget*>("fList")->selectAll();
+    Run(editor, "atView"_id);
+    ASSERT_TRUE(Soon([] {
+        return QApplication::activeWindow() && QApplication::activeWindow()->windowTitle().contains(u"a.png");
+    }));
+    QApplication::activeWindow()->close();
 }
 
 TEST_F(MessageEditor, AsksBeforeQuotingADecryptedMessageInTheClear) {

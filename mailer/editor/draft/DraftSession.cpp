@@ -140,10 +140,12 @@ void DraftSession::SendingEnded(std::string connectionError) {
         isQueued_ = false;
         return Enter(State::Sent);
     }
-    // A refused message is parked, with the reason in its memo.
+    // The memo says why the message was parked, and who has received it.
     isQueued_ = !message->record.Is(MessageFlag::Parked);
     const std::string memo(message->Get(MessageField::Memo));
-    Fail(Error(memo.empty() ? std::move(connectionError) : memo));
+    if (connectionError.find(memo) == std::string::npos)
+        connectionError += (connectionError.empty() ? "" : "\n") + memo;
+    Fail(Error(std::move(connectionError)));
 }
 
 void DraftSession::CheckWhetherSent() {

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QPointer>
 
 #include "core/Log.h"
 #include "core/Texts.h"
@@ -518,11 +519,17 @@ void MessageCommands::Rethread(MessageId parentId) {
 void MessageCommands::MessageAction(TProperty& property) {
     const NameId action = ResolveButton(NameId(property.GetInt()), QApplication::keyboardModifiers());
     if (auto* editors = services_.interfaces.Find<MessageEditors>())
-        for (const auto& row : kResponses)
-            if (row.action == action)
-                return editors->Respond(
-                    row.response, Selected(),
-                    row.quotesSelection && frame_.Viewer() ? frame_.Viewer()->SelectedText() : "");
+        for (const auto& row : kResponses) {
+            if (row.action != action) continue;
+            const Messages messages = Selected();
+            const QPointer window = frame_.window();
+            editors->Respond(row.response, messages,
+                             row.quotesSelection && frame_.Viewer() ? frame_.Viewer()->SelectedText() : "");
+            if (window && !messages.empty() && row.response != Response::Redirect &&
+                frame_.Role() == ListRole::ListWindow && services_.settings.Get<"CloseViewOnReply">())
+                QMetaObject::invokeMethod(window.data(), &QWidget::close, Qt::QueuedConnection);
+            return;
+        }
     for (const auto& [name, mode] : kSaveModes)
         if (name == action) return SaveMessages(services_, Selected(), mode, &frame_);
     if (auto* printer = services_.interfaces.Find<MessagePrinter>()) {

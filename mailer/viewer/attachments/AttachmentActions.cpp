@@ -52,7 +52,7 @@ bool LooksLikeMessage(const fs::path& path) {
 // Replaces the request's parts by all parts of the message that fit, and returns the place of `chosen`.
 int Gather(AttachmentRequest& request, const Ref<TAttach>& chosen, bool (*fits)(const TAttach&)) {
     request.parts.clear();
-    for (const Ref<TAttach>& part : request.message->Parts())
+    for (const Ref<TAttach>& part : request.message ? request.message->Parts() : request.allParts)
         if (fits(*part)) request.parts.push_back(part);
     if (!std::ranges::count(request.parts, chosen)) request.parts = {chosen};
     return static_cast<int>(std::ranges::find(request.parts, chosen) - request.parts.begin());
@@ -135,7 +135,7 @@ AttachmentActions::AttachmentActions(Services& services)
 AttachmentActions::~AttachmentActions() = default;
 
 void AttachmentActions::Run(AttachAction action, AttachmentRequest request) {
-    if (!request.message || request.parts.empty()) return;
+    if (request.parts.empty() || (action == AttachAction::Delete && !request.message)) return;
     switch (action) {
         case AttachAction::Open:
             return Open(request, OpenVerb::Open);

@@ -24,11 +24,12 @@ namespace mailer::viewer {
 enum class AttachAction { Open = 0, Save = 1, Print = 2, Delete = 3, SaveTo = 4, SendTo = 7 };
 
 struct AttachmentRequest {
-    Ref<TMsgContent> message;
+    Ref<TMsgContent> message; // null for a message that is still being written
     std::vector<Ref<TAttach>> parts;
     std::uint32_t folder = 0; // of the message, or of the one that it is attached to
     bool isDecrypted = false;
     QPointer<QWidget> owner = {};
+    std::vector<Ref<TAttach>> allParts = {}; // stands in for the parts of a null message
 };
 
 // Carries out the user's commands on attachments. The files are read and written on worker threads, and
