@@ -2,8 +2,11 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <QDropEvent>
 #include <QLabel>
 #include <QListWidget>
+#include <QMimeData>
+#include <QRadioButton>
 #include <csignal>
 #include <fstream>
 
@@ -235,6 +238,7 @@ TEST_F(MessageEditor, ComesBackWithARefusedAddress) {
     ASSERT_TRUE(Soon([&] { return !error.empty(); }));
     EXPECT_THAT(error, HasSubstr("unknown@mail.test"));
     EXPECT_TRUE(editor.isVisible() && editor.isEnabled());
+    SavePicture(editor, "refused");
 
     editor.Header().SetHeaderFieldText("To", "bob@mail.test");
     Run(editor, "Send"_id);
@@ -440,6 +444,35 @@ TEST_F(MessageEditor, ForwardsAndRedirectsWithoutTheBlindCopies) {
     ASSERT_THAT(Outbox(), SizeIs(2));
     EXPECT_THAT(Outbox().back().raw,
                 testing::AllOf(HasSubstr("eve@mail.test"), HasSubstr("Resent-"), Not(HasSubstr("hidden@"))));
+}
+
+TEST_F(MessageEditor, ForwardsSeveralMessagesDirectlyUnlessCancelled) {
+    const std::vector letters{Receive(kLetter), Receive("Subject: Other\r\n\r\n.\r\n")};
+    for (const Qt::Key key : {Qt::Key_Escape, Qt::Key_Return}) {
+        WhenOpen([=](QWidget& dialog) {
+            dialog.findChild<QRadioButton*>("rbAddress")->click();
+            WindowHand(dialog).Type("eAddr", key == Qt::Key_Return ? "eve@x.org" : "wrong@x.org");
+            QTest::keyClick(&dialog, key);
+        });
+        editors->Respond(Response::ForwardAsText, letters, {});
+    }
+    ASSERT_TRUE(Soon([&] { return Outbox().size() >= 2; }));
+    for (const Stored& message : Outbox())
+        EXPECT_THAT(message.raw, testing::AllOf(HasSubstr("eve@x.org"), Not(HasSubstr("root:"))));
+}
+
+TEST_F(MessageEditor, AttachesAFileDroppedOnTheText) {
+    std::ofstream(home / "a.txt") << "content";
+    TMsgEditor& editor = Compose();
+    QWidget* target = editor.childAt(editor.rect().center());
+    QMimeData data;
+    data.setUrls({QUrl::fromLocalFile(QString::fromStdString((home / "a.txt").string()))});
+    QDragEnterEvent enter({5, 5}, Qt::CopyAction, &data, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(target, &enter);
+    QDropEvent drop({5, 5}, Qt::CopyAction, &data, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(target, &drop);
+    EXPECT_THAT(editor.GetDraft().attachments, SizeIs(1));
+    EXPECT_TRUE(editor.Storing().IsModified());
 }
 
 TEST_F(MessageEditor, TheBodyOfALinkIsLiteralAndSurvivesAChangeOfRecipient) {

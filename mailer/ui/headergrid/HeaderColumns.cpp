@@ -15,7 +15,9 @@ QColor TXTHeaderEditorColumns::GetColor(HeaderColor item) const {
 }
 
 QColor TXTHeaderEditorColumns::GetBuiltInColor(HeaderColor item) const {
-    const QPalette& palette = grid_.palette();
+    // Rows keep these colours, so they must not be the grey ones of a grid that is disabled for a moment.
+    QPalette palette = grid_.palette();
+    palette.setCurrentColorGroup(QPalette::Active);
     switch (item) {
         case HeaderColor::NameText:
             return GetThemeColour(ThemeColour::MutedText, palette);
