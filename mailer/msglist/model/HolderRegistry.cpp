@@ -23,6 +23,12 @@ TMLHolders::~TMLHolders() {
 
 void TMLHolders::RegisterMsgListHolderClass(HolderClass holderClass) {
     std::erase_if(classes_, [&](const HolderClass& known) { return known.kind == holderClass.kind; });
+    // A folder that is shown already gets a new holder, and its entries must not stay in memory twice.
+    for (Registered& each : holders_) {
+        const TMailFolder* folder =
+            each.kept && each.kind == HolderKind::Folder ? each.kept->GetFolder() : nullptr;
+        if (folder && holderClass.listsFolder && holderClass.listsFolder(*folder)) each.kept = nullptr;
+    }
     classes_.push_back(std::move(holderClass));
 }
 
