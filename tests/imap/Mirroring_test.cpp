@@ -1,3 +1,7 @@
+#include <atomic>
+#include <filesystem>
+#include <fstream>
+
 #include "ImapFixture.h"
 #include "filters/conditions/Condition.h"
 #include "imap/folders/ServerSearch.h"
@@ -88,6 +92,64 @@ TEST_P(Imap, AListingThatIsCutGoesOnAndLeavesNoGap) {
     link->CutWhenServerSends("<m050@");
     EXPECT_EQ(Synced(Inbox()), OnServer("INBOX"));
     EXPECT_EQ(link->Cuts(), 1);
+}
+
+class ImapMaildir : public Imap {};
+INSTANTIATE_TEST_SUITE_P(Servers, ImapMaildir, ::testing::Values("dovecot"));
+
+// Dovecot hangs up when it cannot open a message's file.
+TEST_P(ImapMaildir, AMessageThatTheServerCannotReadHoldsUpNoOther) {
+    const auto file = [&](const std::string& name) {
+        return server->Maildir() / "cur" / ("1700000000." + name + ":2,");
+    };
+    for (const std::string name : {"a", "b", "c", "d"})
+        std::ofstream(file(name)) << "Subject: " + name + "\r\n\r\nHello\r\n";
+    net::testing::GiveToServerAccount(server->Maildir());
+    std::filesystem::permissions(file("b"), std::filesystem::perms::none);
+    EXPECT_EQ(Synced(Inbox()), "a: c: d:");
+    EXPECT_THAT(TakeNotices(), ::testing::ElementsAre(HasSubstr("cannot read a message")));
+    EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == 1; }));
+
+    std::filesystem::permissions(file("c"), std::filesystem::perms::none);
+    EXPECT_EQ(Move(Inbox(), *engine->Tree().Trash()).failed.size(), 1u);
+    EXPECT_EQ(Local(*engine->Tree().Trash()), "a: d:");
+
+    std::filesystem::permissions(file("b"), std::filesystem::perms::owner_read);
+    engine->service->RequestFolderContents(*Inbox().Handle(), true);
+    EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "a:D b: c: d:D"; })) << Local(Inbox());
+}
+
+TEST_P(Imap, ARefusedSummaryLeavesTheRestOfTheListingToGoOn) {
+    Other("add('INBOX', 'a')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    GoOffline();
+    link->Garble("ENVELOPE");
+    Other("add('INBOX', 'b'); store('INBOX', 'a', '+FLAGS', '(\\\\Flagged)')");
+    EXPECT_FALSE(engine->Sync(Inbox()));
+    EXPECT_EQ(Local(Inbox()), "a:F");
+    EXPECT_EQ(engine->service->Locate(*Inbox().Handle()).mirror->GetState().lastFiltered, 1u);
+}
+
+TEST_P(Imap, EditingTheServerReplacesTheSession) {
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    net::testing::FaultyLink other(server->Port());
+    Account().Set(AccountProperty::ImapPort, other.Port());
+    engine->service->Update();
+    EXPECT_TRUE(Eventually([&] { return other.Sent().find("SELECT") != std::string::npos; }));
+    EXPECT_THAT(link->Sent(), HasSubstr("LOGOUT"));
+}
+
+TEST_P(Imap, RepliedRulesRunOnceTheServerHasTheFlag) {
+    Other("add('INBOX', 'a', 'b')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    std::atomic<std::size_t> filtered = 0;
+    engine->actions.SetRepliedHandler([&](const auto&, const auto& numbers) { filtered += numbers.size(); });
+    GoOffline();
+    ASSERT_TRUE(Set(Inbox(), "a", {.setFlags = MessageFlag::Replied}).AllDone());
+    EXPECT_EQ(filtered, 0u);
+    EXPECT_EQ(Synced(Inbox()), "a:A b:");
+    EXPECT_TRUE(Eventually([&] { return filtered == 1; }));
+    engine.reset();
 }
 
 TEST_P(Imap, RefusedCommandsChangeNothingHere) {

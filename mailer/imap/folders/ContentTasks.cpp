@@ -104,6 +104,7 @@ Status Fetching::FetchBatch(TImapThread& connection, std::span<const MessageReco
     for (const MessageRecord& record : records) {
         if (content_ == Content::Text && !WantsWholeMessage(record.size)) {
             const auto isDone = FetchParts(connection, record);
+            if (connection.GetClient().HasHungUp()) mirror_->NoteHangUp(record.imapUid);
             if (!isDone) return isDone.error();
             if (*isDone) continue;
         }
@@ -124,6 +125,7 @@ Status Fetching::FetchBatch(TImapThread& connection, std::span<const MessageReco
     };
     const Status fetched = connection.Fetch(
         uids, isHeader ? "UID FLAGS BODY.PEEK[HEADER]" : "UID FLAGS BODY.PEEK[]", take, Target());
+    if (connection.GetClient().HasHungUp() && !wanted.empty()) mirror_->NoteHangUp(wanted.begin()->first);
     if (!fetched) return fetched;
     if (const auto stored = mirror_->Folder()->OpenBase()->StoreBodies(bodies); !stored)
         return stored.error();
@@ -141,7 +143,11 @@ Status Fetching::OnFolderSelected(TImapThread& connection) {
             if (!records) return records.error();
             if (records->empty() && firstProblem_) firstProblem_ = GoneError();
             if (records->empty() || !Lacks(records->front(), content_)) continue;
-            bytes += batch.emplace_back(records->front()).size;
+            if (!mirror_->IsUnreadable(records->front().imapUid))
+                bytes += batch.emplace_back(records->front()).size;
+            else if (firstProblem_)
+                firstProblem_ = Error(ErrorKind::Refused,
+                                      FormatText(NamedText::ImapUnreadableMessage, mirror_->DisplayName()));
         }
         Status done = FetchBatch(connection, batch);
         if (!done && connection.IsBroken()) return done;

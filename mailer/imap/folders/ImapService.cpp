@@ -198,6 +198,10 @@ void ImapService::UpdateAccount(const Ref<TUser>& user) {
         mirrors.emplace(folder->Number(), std::move(mirror));
     }
     account->SetMirrors(std::move(mirrors), std::move(inbox));
+    if (const auto session = account->GetSession(); session && session->IsOutdated()) {
+        Disconnect(*user);
+        account->WillExecuteImapAction(Trigger::Asked);
+    }
     using Counting = TImapFoldersCounterStatusTask;
     for (const Mirror& mirror : added)
         if (account->GetSession() && mirror->GetState().presence == Mailbox::Presence::Selectable)

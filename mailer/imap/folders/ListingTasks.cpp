@@ -54,6 +54,7 @@ NewMessage SummaryOf(const TImapMessage& fetched) {
 Listing::TImapGetFolderContentsTask(ImapAccount& account, Mirror mirror, Reason reason)
     : MirrorTask(TraitsOf(reason), account, std::move(mirror), Validity::Any), reason_(reason) {
     if (reason_ != Reason::Changed) mirror_->Folder()->BeginLoading();
+    if (reason_ == Reason::Refresh) mirror_->RetryUnreadable();
 }
 
 void Listing::OnEnded(const Status&) {
@@ -67,7 +68,18 @@ bool Listing::Covers(const TImapCmdTask& newer) const {
            (reason_ != Reason::Changed && other->reason_ != Reason::Refresh);
 }
 
+void Listing::NoteUnlisted(Uid uid) {
+    firstUnlisted_ = firstUnlisted_ == 0 ? uid : std::min(firstUnlisted_, uid);
+}
+
 Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> missing) {
+    firstUnlisted_ = 0;
+    refusal_ = {};
+    std::erase_if(missing, [this](Uid uid) {
+        if (!mirror_->IsUnreadable(uid)) return false;
+        NoteUnlisted(uid);
+        return true;
+    });
     if (missing.empty()) return true;
     const auto& ruleFlags = account_.Context().incomingRuleFlags;
     const bool usesRules = !account_.User().Get(AccountProperty::NoImapSortingOffices) && ruleFlags &&
@@ -116,6 +128,15 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
         if (done)
             done =
                 connection.Fetch(window, "UID RFC822.SIZE INTERNALDATE FLAGS ENVELOPE BODYSTRUCTURE", take);
+        if (const auto unseen = std::find(seen.begin(), seen.end(), false); !done && unseen != seen.end()) {
+            const Uid uid = window[static_cast<std::size_t>(unseen - seen.begin())];
+            if (connection.GetClient().HasHungUp()) mirror_->NoteHangUp(uid);
+            // One message that the server cannot read must not hold up the others.
+            if (!connection.IsBroken() && done.error().kind == ErrorKind::Refused) {
+                NoteUnlisted(uid);
+                if (const Status refused = std::exchange(done, {}); refusal_) refusal_ = refused;
+            }
+        }
         if (auto stored = store(); done) done = stored;
         if (done && !missing.empty() && Yield()) break;
     }
@@ -172,11 +193,13 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
     // Flags that were reported for a summary on its way into the base have not been applied.
     if (hasNew && !(entries = mirror_->ReadEntries())) return entries.error();
     if (auto corrected = CorrectFlags(connection, *entries); !corrected) return corrected;
-    if (auto noted = mirror_->NoteListed(uidNext); !noted) return noted;
-    return StartFollowUps(uids->empty() ? 0 : uids->back(), wasListed,
-                          std::ranges::any_of(*entries, [](const Entry& entry) {
-                              return (entry.flags & MessageFlag::AwaitsRules) != 0;
-                          }));
+    const Uid listedBelow = firstUnlisted_ != 0 ? firstUnlisted_ : uidNext;
+    if (auto noted = mirror_->NoteListed(listedBelow); !noted) return noted;
+    const Status started = StartFollowUps(uids->empty() ? 0 : std::min(uids->back(), listedBelow - 1),
+                                          wasListed, std::ranges::any_of(*entries, [](const Entry& entry) {
+                                              return (entry.flags & MessageFlag::AwaitsRules) != 0;
+                                          }));
+    return started ? refusal_ : started;
 }
 
 Status Listing::StartFollowUps(Uid highest, bool wasListed, bool awaitsRules) {

@@ -26,12 +26,15 @@ private:
     void OnEnded(const Status&) override;
     // Returns false if it has yielded.
     Result<bool> FetchSummaries(TImapThread& connection, std::vector<Uid> missing);
+    void NoteUnlisted(Uid uid);
     Status CorrectFlags(TImapThread& connection, const Entries& entries);
     Status StartFollowUps(Uid highest, bool wasListed, bool awaitsRules);
 
     const Reason reason_;
     MessageNumber firstNew_ = 0; // The lowest added message that awaits the rules.
     int newUnread_ = 0;
+    Uid firstUnlisted_ = 0; // The lowest UID whose summary the server failed to send in this run; 0 if none.
+    Status refusal_;        // The first refused fetch of this run.
 };
 
 // Asks for a folder's counters without selecting it, and has it listed if they differ from the local copy.

@@ -15,6 +15,7 @@ namespace {
 using Numbers = std::vector<MessageNumber>;
 using Watcher = TImapFolderWatcher;
 
+constexpr int kHangUpLimit = 2;
 constexpr DataFile kPendingFile{"PENDING.IMQ", "PENDING.EMQ"};
 
 constexpr std::pair<std::uint32_t, unsigned> kFlagPairs[] = {
@@ -164,6 +165,7 @@ Status Watcher::NoteValidity(std::uint32_t uidValidity) {
     ChangeState([&](State& state) {
         state = {state.presence, uidValidity};
         filteredUntil_ = TimeOf(newest);
+        hangUps_.clear();
     });
     return Pending().RemoveFirst(Pending().All().size());
 }
@@ -282,6 +284,26 @@ Status Watcher::NoteListed(Uid uidNext) {
 bool Watcher::IsUnfiltered(Uid uid, std::chrono::sys_seconds received) const {
     const std::lock_guard lock(mutex_);
     return uid > state_.lastFiltered && (state_.uidNext != 0 || received > filteredUntil_);
+}
+
+void Watcher::NoteHangUp(Uid uid) {
+    std::unique_lock lock(mutex_);
+    if (++hangUps_[uid] != kHangUpLimit) return;
+    const bool isFirst =
+        std::ranges::count_if(hangUps_, [](const auto& each) { return each.second >= kHangUpLimit; }) == 1;
+    lock.unlock();
+    if (isFirst) TellUser(FormatText(NamedText::ImapUnreadableMessage, DisplayName()));
+}
+
+bool Watcher::IsUnreadable(Uid uid) const {
+    const std::lock_guard lock(mutex_);
+    const auto found = hangUps_.find(uid);
+    return found != hangUps_.end() && found->second >= kHangUpLimit;
+}
+
+void Watcher::RetryUnreadable() {
+    const std::lock_guard lock(mutex_);
+    hangUps_.clear();
 }
 
 void Watcher::NoteFiltered(Uid upTo) {

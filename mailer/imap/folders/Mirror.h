@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <mutex>
 
 #include "imap/folders/ImapFolder.h"
@@ -78,6 +79,12 @@ public:
     bool IsUnfiltered(Uid uid, std::chrono::sys_seconds received) const;
     void NoteFiltered(Uid upTo);
 
+    // Some servers hang up when they are asked for a message that they cannot read. After the second time the
+    // message counts as unreadable and is left out, so that it does not block the rest of the folder.
+    void NoteHangUp(Uid uid);
+    bool IsUnreadable(Uid uid) const;
+    void RetryUnreadable();
+
     // Runs `changeLocally`, which returns the messages that it changed, and queues `values` for the server.
     // Flags that the server reports meanwhile cannot undo the change.
     Status Change(std::span<const MessageNumber> numbers, const MessageValues& values,
@@ -104,11 +111,12 @@ private:
     const Ref<FolderHandle> folder_;
     const std::function<void()> stateChanged_;
 
-    mutable std::mutex mutex_; // Guards the next three. Taken after `baseMutex_`.
+    mutable std::mutex mutex_; // Guards the next four. Taken after `baseMutex_`.
     Settings settings_;
     State state_;
     // After a replacement: the time of the newest message of the old mailbox.
     std::chrono::sys_seconds filteredUntil_{};
+    std::map<Uid, int> hangUps_;
 
     std::mutex baseMutex_; // Guards everything below, and makes a change of them and of the base one step.
     std::optional<PendingChanges> pending_;

@@ -114,7 +114,8 @@ Status Client::ReadResponse(const Handler& handler, const SectionTarget& section
     if (!password_.empty() && response_.tag != "+") response_.text = Masked(response_.text);
     NoteCapabilities();
     if (response_.tag != "*") return {};
-    if (response_.name == "BYE" && !isLoggingOut_) return Break({ErrorKind::Closed, Refusal(response_).text});
+    hasHungUp_ = response_.name == "BYE" && !isLoggingOut_;
+    if (hasHungUp_) return Break({ErrorKind::Closed, Refusal(response_).text});
     if (response_.name == "NO" || response_.name == "BAD" || response_.HasCode("ALERT"))
         Tell(LogLevel::Warning, Refusal(response_).text);
     for (const Handler* each : {&options_.observer, &handler})

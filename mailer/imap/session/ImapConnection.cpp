@@ -6,6 +6,12 @@
 
 namespace mailer::imap {
 
+namespace {
+
+constexpr std::size_t kMaxUnapplied = 2'000'000;
+
+}
+
 TImapThread::TImapThread(Client::Options options)
     : client_([&] {
           options.observer = [this](const Response& response) { return Observe(response); };
@@ -13,6 +19,12 @@ TImapThread::TImapThread(Client::Options options)
       }()) {}
 
 Status TImapThread::Observe(const Response& response) {
+    // A server cannot fill the memory with changes. The next listing finds those that are dropped.
+    if (flagReplies_.size() + expunged_.size() >= kMaxUnapplied) {
+        flagReplies_.clear();
+        expunged_.clear();
+        isOutOfStep_ = true;
+    }
     if (response.name == "FETCH") {
         TImapMessage message(response);
         if (message.uid != 0) sequence_.SetSeqUid(message.sequence, message.uid);

@@ -78,6 +78,22 @@ void Session::RetryNow() {
     WakeAll();
 }
 
+Session::ServerSettings Session::ReadServerSettings() const {
+    return {.host = account_->Get(MailServer),
+            .user = account_->GetUserName(),
+            .password = account_->GetPassword(),
+            .port = account_->GetReceivePort(),
+            .security = account_->Get(ReceiveConnection),
+            .method = account_->Get(AuthMethod),
+            .connections = account_->Get(ImapConnectionCount)};
+}
+
+bool Session::IsOutdated() const {
+    const ServerSettings present = ReadServerSettings();
+    const Lock lock(mutex_);
+    return usedSettings_ && *usedSettings_ != present;
+}
+
 bool Session::IsEnding() const {
     const Lock lock(mutex_);
     return isClosed_ || isDisconnecting_ || HasEnded();
@@ -109,16 +125,22 @@ Conflict Session::ConflictWith(TMailConnectionCentreTask& other) {
     return other.Kind() == kKind && other.Account() == Account() ? Conflict::Wait : Conflict::None;
 }
 
+std::uint64_t Session::GetTotalBytes() const {
+    const Lock lock(mutex_);
+    std::uint64_t bytes = endedBytes_;
+    for (const Worker& worker : workers_) bytes += worker.bytes;
+    return bytes;
+}
+
 Session::Snapshot Session::GetSnapshot() const {
     Lock lock(mutex_);
-    Snapshot snapshot{.bytes = endedBytes_};
+    Snapshot snapshot;
     const auto dataOf = [](const Task& task) {
         return TImapCmdTaskData{GetLng(task->traits_.description),
                                 task->mailboxes_.empty() ? "" : task->mailboxes_.front()->DisplayName(),
                                 task->traits_.priority, task->state_, task->since_};
     };
     for (const Worker& worker : workers_) {
-        snapshot.bytes += worker.bytes;
         if (worker.task || worker.activity)
             snapshot.running.push_back(worker.task ? dataOf(worker.task) : *worker.activity);
     }

@@ -4,6 +4,7 @@
 
 #include "core/platform/Thread.h"
 #include "imap/session/TaskQueue.h"
+#include "net/jobs/Resting.h"
 #include "net/transfer/MailJob.h"
 
 namespace mailer::imap {
@@ -40,7 +41,7 @@ struct SessionTiming {
 // account's idle time is over, and after errors that trying again cannot cure. Every task that it has
 // accepted ends with an outcome. Its status text is empty while it has nothing to do. All functions are safe
 // from any thread.
-class TImapConnectionCentreMailTask final : public MailJob {
+class TImapConnectionCentreMailTask final : public MailJob, public ByteCounter {
 public:
     static constexpr std::string_view kKind = "imap";
 
@@ -55,12 +56,14 @@ public:
     static void Abandon(const Task& task, const Error& reason) { task->Finish(reason); }
     // Makes a session that waits to reconnect try at once.
     void RetryNow();
+    // Returns whether the account's server or login has been edited since the session logged in.
+    bool IsOutdated() const;
 
     struct Snapshot {
         std::vector<TImapCmdTaskData> running, queued;
-        std::uint64_t bytes = 0;
     };
     Snapshot GetSnapshot() const;
+    std::uint64_t GetTotalBytes() const override;
 
     // TMailConnectionCentreTask
     std::string_view Kind() const override { return kKind; }
@@ -86,6 +89,14 @@ private:
         mailer::Status end;
         platform::Thread thread;
     };
+
+    // What a connection depends on.
+    struct ServerSettings {
+        std::string host, user, password;
+        std::int32_t port, security, method, connections;
+        bool operator==(const ServerSettings&) const = default;
+    };
+    ServerSettings ReadServerSettings() const;
 
     // On the session's thread.
     void Supervise(Lock& lock, std::stop_token stop);
@@ -126,6 +137,7 @@ private:
     Time nextStart_{}, lastActivity_{}, lastLogin_{};
     int failures_ = 0;
     std::optional<Error> fatal_;
+    std::optional<ServerSettings> usedSettings_; // Set by the first login.
     bool isNews_ = false, wasLoggedIn_ = false, isDisconnecting_ = false, isClosed_ = false;
     bool hasTriedInbox_ = false;
 };

@@ -56,13 +56,17 @@ mailer::Status Session::Work(Worker& worker, std::stop_token stop) {
         options.method == Client::Method::CramMd5 || options.method == Client::Method::Ntlm;
     if (options.security == net::Security::Plain && !hidesPassword && !account_->Get(PlainLoginAllowed))
         return Error(ErrorKind::Invalid, GetLng(NamedText::ImapPlainLoginRefused));
+    // The password that one server has accepted must not go to another.
+    if (IsOutdated()) return Error(ErrorKind::Cancelled, GetLng(NamedText::ImapSessionEnded));
     TImapThread connection(std::move(options));
     Client& client = connection.GetClient();
     mailer::Status ready = client.Open();
     if (ready && !client.IsLoggedIn()) ready = LogIn(client);
     if (!ready) return ready;
 
+    ServerSettings settings = ReadServerSettings(); // Logging in may have changed the password.
     Lock lock(mutex_);
+    if (!usedSettings_) usedSettings_ = std::move(settings);
     const bool isFirst = std::ranges::none_of(workers_, &Worker::client);
     if (!std::exchange(wasLoggedIn_, true)) lastActivity_ = steady_clock::now();
     lastLogin_ = steady_clock::now();

@@ -81,13 +81,14 @@ void Manager::BuildControls() {
     tabs_->addTab(Lng(NamedText::ImapTabSubscribed));
     tree_->setObjectName("xtFolders");
     tree_->setAccessibleName(windowTitle());
-    tree_->SetOptions(xtoMultiSelect | xtoDrawTreeLines | xtoQuickSearch);
+    tree_->SetOptions(xtoMultiSelect | xtoDrawTreeLines | xtoQuickSearch | xtoHeaderClickSort);
     tree_->SetEveryClickCounts(true);
     tree_->installEventFilter(this);
     auto columns = std::make_unique<FolderManagerColumns>(choices_, services_.store);
     FolderManagerColumns& added = *columns;
     tree_->SetColumns(std::move(columns));
     added.AddAll();
+    added.onSortChanged = [this](const std::vector<int>&) { Fill(); };
     status_->setObjectName("SBar");
     status_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
 
@@ -199,6 +200,9 @@ void Manager::Fill(const FolderListing* listing, std::string rawFocus) {
             }
         };
         add(kNoNode, choices_.Top(), add);
+        const auto& columns = static_cast<const FolderManagerColumns&>(tree_->Columns());
+        if (columns.PrimarySortKey() != 0)
+            nodes.SortChildren(kNoNode, true, [&](NodeData a, NodeData b) { return columns.IsBefore(a, b); });
         tree_->SetEmptyState(listing_ && !showsAll ? Glyph("folder", GlyphTone::Grey) : QIcon(),
                              listing_ && !showsAll ? Lng(NamedText::ImapNoSubscribedFolders) : QString());
     }

@@ -2,6 +2,8 @@
 
 #include <QPainter>
 #include <QStyleOption>
+#include <cstdlib>
+#include <utility>
 
 #include "core/LocalTime.h"
 #include "imap/ui/TextNames.h"
@@ -62,6 +64,18 @@ QString FolderManagerColumns::GetText(TreeNode, NodeData data, int columnId) con
     return kilobytes > 0
                ? QString::fromStdString(FormatByteSize(static_cast<std::uint64_t>(kilobytes) * 1024))
                : QString();
+}
+
+bool FolderManagerColumns::IsBefore(NodeData a, NodeData b) const {
+    if (PrimarySortKey() < 0) std::swap(a, b);
+    const int column = std::abs(PrimarySortKey());
+    if (column != kCacheSize)
+        return GetText(kNoNode, a, column).compare(GetText(kNoNode, b, column), Qt::CaseInsensitive) < 0;
+    const auto size = [this](NodeData data) {
+        const Ref<FolderHandle> folder = store_.FindHandle(data.To<Item>()->folder);
+        return folder ? folder->GetKilobytes() : 0;
+    };
+    return size(a) < size(b);
 }
 
 void FolderManagerColumns::GetCellLook(TreeNode, NodeData data, int columnId, TreeLook& look) const {

@@ -14,6 +14,8 @@ public:
         : choices_(choices), store_(store) {}
     // Call it once the columns belong to a view.
     void AddAll();
+    // Orders two rows by the sorted column.
+    bool IsBefore(NodeData a, NodeData b) const;
 
     QString GetText(TreeNode, NodeData data, int columnId) const override;
     void GetCellLook(TreeNode, NodeData data, int columnId, TreeLook& look) const override;

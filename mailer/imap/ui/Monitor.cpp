@@ -1,5 +1,6 @@
 #include "imap/ui/Monitor.h"
 
+#include <QFont>
 #include <QFormLayout>
 #include <QLabel>
 
@@ -107,6 +108,11 @@ TImapMonitorFrame::TImapMonitorFrame(std::weak_ptr<TImapConnectionCentreMailTask
     layout->addRow(Lng(NamedText::ImapUserServer), userServer_);
     layout->addRow(Lng(NamedText::ImapTransferred), transfer_);
     layout->addRow(tasks_);
+    for (QLabel* value : {userServer_, transfer_}) {
+        QFont bold = font();
+        bold.setBold(true);
+        layout->labelForField(value)->setFont(bold);
+    }
     timer_.callOnTimeout(this, [this] { RefreshView(); });
 }
 
@@ -125,7 +131,7 @@ void TImapMonitorFrame::RefreshView() {
         return nodes.Clear();
     }
     columns_->snapshot = session->GetSnapshot();
-    transfer_->setText(QString::fromStdString(FormatByteSize(columns_->snapshot.bytes)));
+    transfer_->setText(QString::fromStdString(FormatByteSize(session->GetTotalBytes())));
     for (const std::uint64_t group : {kRunning, kQueued}) {
         std::vector<NodeData> rows;
         while (rows.size() < columns_->Group(group).size()) rows.emplace_back(group + 2 * (rows.size() + 1));

@@ -6,6 +6,7 @@
 
 #include "core/ByteReader.h"
 #include "core/LocalTime.h"
+#include "net/jobs/Resting.h"
 #include "net/ui/monitor/TextNames.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Glyphs.h"
@@ -44,6 +45,10 @@ QString TXTTaskColumns::GetColumnText(const TMailConnectionCentreTask& job, int 
     const auto started = job.StartTime();
     if (column == kTask) return QString::fromStdString(status.name);
     if (column == kProgress) return ProgressText(status);
+    if (const auto* counter = dynamic_cast<const ByteCounter*>(&job); counter && column == kTransfer) {
+        const std::uint64_t bytes = counter->GetTotalBytes();
+        return bytes > 0 ? QString::fromStdString(FormatByteSize(bytes)) : QString();
+    }
     if (column == kTransfer && status.total > 0) return QString::fromStdString(FormatByteSize(status.done));
     if (!job.IsBusy()) return {};
     if (column == kMessage && status.count > 0)
