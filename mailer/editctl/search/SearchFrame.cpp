@@ -39,6 +39,7 @@ TSearchFrame::TSearchFrame(QWidget* parent)
     const auto addOption = [&](const char* name, TextId caption) {
         auto* option = new QCheckBox(Lng(caption));
         option->setObjectName(name);
+        option->installEventFilter(this);
         row->addWidget(option);
         return option;
     };

@@ -55,6 +55,7 @@ inline constexpr TEditKeyMacroRecord kKeyTable[] = {
     {Qt::CTRL | Qt::Key_Y, "DeleteLine"},
     {Qt::CTRL | Qt::SHIFT | Qt::Key_Delete, "DeleteToEoln", KeyClaim::WhenWritable},
     {Qt::Key_Return, "LineCR", KeyClaim::WhenWritable},
+    {Qt::SHIFT | Qt::Key_Return, "LineCR", KeyClaim::WhenWritable},
     {Qt::Key_Tab, "Tab"},
     {Qt::ALT | Qt::Key_L, "FormatLeft"},
     {Qt::ALT | Qt::Key_R, "FormatRight"},

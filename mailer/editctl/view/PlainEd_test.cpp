@@ -68,6 +68,7 @@ TEST_F(PlainEd, KeysRunTheirCommands) {
         {"Alt+Shift+Right Alt+Shift+Down Ctrl+X Right Right Ctrl+V", "neo two\nhrtee"},
         {"Ctrl+Y Ctrl+Z Ctrl+Shift+Z", "three"},
         {"Ins 1 Ins 2 Tab", "12      ne two\nthree"},
+        {"Right Shift+Return", "o\nne two\nthree"},
         {"Ctrl+A Ctrl+[", "ONE TWO\nTHREE"},
     };
     for (const auto& [keys, expected] : cases) {
