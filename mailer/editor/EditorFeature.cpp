@@ -8,6 +8,7 @@
 #include "core/Texts.h"
 #include "editor/EditorStoring.h"
 #include "editor/Responder.h"
+#include "editor/SecondaryRecipients.h"
 #include "editor/SendWatcher.h"
 #include "editor/TextNames.h"
 #include "net/ui/MailService.h"
@@ -50,6 +51,7 @@ EditorFeature::OpenEditor& EditorFeature::OpenMessageEditor(Draft draft, EditorO
         mail->Sounds().Play(kSounds[static_cast<int>(kind)]);
     OpenEditor& editor = editors_.emplace_back(std::make_unique<TMsgEditor>(context_, std::move(draft)));
     connect(editor.window.get(), &TMsgEditor::Finished, this, [this] { deleteTimer_.start(0); });
+    new SecondaryRecipients(*editor.window, kind == EditorOpenKind::EditExisting);
     editorOpened.Notify(*editor.window);
     return editor;
 }

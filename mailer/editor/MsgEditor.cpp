@@ -54,6 +54,12 @@ std::vector<DraftField> OfferedFields(const TConfigDB& config) {
     return fields;
 }
 
+QStringList VisibleFieldNames(const Settings& settings) {
+    std::string names = settings.Get<"Editor/Headers">();
+    if (Trim(names).empty()) names = "TO:CC:SUBJECT:X-MESSAGE-TAGS";
+    return QString::fromStdString(names).toUpper().split(u':', Qt::SkipEmptyParts);
+}
+
 TMsgEditor::TMsgEditor(const EditorContext& context, Draft draft)
     : context_(context),
       commands_(context.services.controller.Manager().CreateInstance("MEdit"_id)),
@@ -124,16 +130,14 @@ void TMsgEditor::ApplySettings() {
 }
 
 void TMsgEditor::AddHeaderFields() {
-    std::string setting = ToUpperAscii(GetServices().settings.Get<"Editor/Headers">());
-    if (Trim(setting).empty()) setting = "TO:CC:SUBJECT:X-MESSAGE-TAGS";
-    const std::vector<std::string_view> visible = Split(setting, ':');
+    const QStringList visible = VisibleFieldNames(GetServices().settings);
     header_->BeginItemsUpdate();
     for (const DraftField& field : OfferedFields(GetServices().config))
         header_->AddField(
             {.name = QString::fromStdString(field.name),
              .caption = QString::fromStdString(GetServices().config.FindHeaderItem(field.name)->GetCaption()),
              .isAddrList = field.isAddresses,
-             .visible = std::ranges::count(visible, ToUpperAscii(field.name)) > 0});
+             .visible = visible.contains(QString::fromStdString(field.name).toUpper())});
     header_->EndItemsUpdate();
 }
 

@@ -137,5 +137,7 @@ private:
 
 // Returns the empty fields that the header grid offers.
 std::vector<DraftField> OfferedFields(const TConfigDB& config);
+// Returns the upper-case names of the fields that a new editor shows.
+QStringList VisibleFieldNames(const Settings& settings);
 
 }

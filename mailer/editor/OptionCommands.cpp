@@ -33,9 +33,8 @@ constexpr struct Switch {
 
 constexpr NameId kPriorities[] = {"Low"_id, "Normal"_id, "High"_id}; // from -1
 constexpr NameId kPgpMimeModes[] = {"auto"_id, "on"_id, "off"_id};   // in the order of PgpMime
-constexpr NameId kQueries[] = {"AddrFavs"_id,       "EditorAccounts"_id,   "EditorCharsets"_id,
-                               "EditorProfiles"_id, "GetMessageDelays"_id, "HeadersView"_id,
-                               "MsgFormatItems"_id};
+constexpr NameId kQueries[] = {"EditorAccounts"_id,   "EditorCharsets"_id, "EditorProfiles"_id,
+                               "GetMessageDelays"_id, "HeadersView"_id,    "MsgFormatItems"_id};
 
 // The menu would be too long with every character set. Accounts, recipients and templates may name any other.
 constexpr std::string_view kCommonCharsets[] = {
@@ -94,6 +93,7 @@ OptionCommands::OptionCommands(TMsgEditor& editor)
     commands.SetInt("ViewerProfile"_id, 0, &runner_);
     connect(&editor, &TMsgEditor::DraftChanged, this, &OptionCommands::ShowOptions);
     connect(&editor, &TMsgEditor::BodyReplaced, this, &OptionCommands::ShowKind);
+    connect(&editor, &TMsgEditor::StateChanged, this, &OptionCommands::ShowHeaderState);
     connect(&editor.Header(), &TXTHeaderEditorItems::FieldFocused, this, &OptionCommands::ShowHeaderState);
 }
 
@@ -108,10 +108,6 @@ std::vector<DynamicItem> OptionCommands::Items(NameId query) {
         items.push_back({.value = value, .caption = std::move(caption)});
     };
     switch (query) {
-        case "AddrFavs"_id:
-            for (const QString& address : editor_.Completion().Favourites())
-                add(std::ssize(items), address.toStdString());
-            break;
         case "EditorAccounts"_id:
             for (const Ref<TUser>& account : services.store.Accounts().All())
                 if (account->IsAvailable()) add(account->Number(), account->GetName());
@@ -267,8 +263,7 @@ void OptionCommands::ShowHeader(TProperty& choice) {
 
     // Rows that only this message has brought up do not go into the setting.
     Settings& settings = editor_.GetServices().settings;
-    QStringList names =
-        QString::fromStdString(settings.Get<"Editor/Headers">()).toUpper().split(u':', Qt::SkipEmptyParts);
+    QStringList names = VisibleFieldNames(settings);
     names.removeAll(name.toUpper());
     if (choice.IsSelected(position)) names.append(name.toUpper());
     settings.Set<"Editor/Headers">(names.join(u':').toStdString());

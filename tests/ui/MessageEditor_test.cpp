@@ -501,6 +501,71 @@ TEST_F(MessageEditor, CompletesAnAddressAndGreetsTheRecipientUntilSomethingIsTyp
     EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("mine"));
 }
 
+TEST_F(MessageEditor, APickedRecipientIsGreetedAndAFavouriteIsAppended) {
+    addrbook::TAddressItem bob;
+    bob.SetFullName("Bob Brown");
+    bob.AddAddress("bob@x.org");
+    bob.SetFlag(addrbook::ContactFlag::Favourite, true);
+    ASSERT_TRUE(
+        services->interfaces.Find<addrbook::AddressBooks>()->ResolveAddressBook(nullptr)->AddItem(bob));
+    TMsgEditor& editor = Compose({});
+    EXPECT_TRUE(editor.Commands().FindProperty("AddrFavs"_id)->IsEnabled());
+    WhenOpen([](QWidget& picker) {
+        QWidget* search = picker.findChild<QWidget*>("eSearch");
+        QTest::keyClicks(search, "bob");
+        QTest::keyClick(search, Qt::Key_Return);
+        QTest::keyClick(search, Qt::Key_Return);
+    });
+    Run(editor, "AddressPicker"_id);
+    EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("Hello Bob,"));
+
+    editor.Activate();
+    Newest().Focus("CC");
+    Type(editor, "carl@x.org,");
+    TProperty& favourites = *editor.Commands().FindProperty("AddrFavs"_id);
+    ASSERT_THAT(favourites.Choices(), SizeIs(1));
+    favourites.SetInt(favourites.Choices().front().value);
+    EXPECT_EQ(editor.GetDraft().Get("CC"), "carl@x.org, Bob Brown <bob@x.org>");
+}
+
+TEST_F(MessageEditor, SecondaryAddressesFollowTheirContactUnlessTheUserDeletesThem) {
+    const auto book = services->interfaces.Find<addrbook::AddressBooks>()->ResolveAddressBook(nullptr);
+    for (const std::string name : {"bob", "eve"}) {
+        addrbook::TAddressItem contact;
+        for (const char* domain : {"@x.org", "@home.org"}) contact.AddAddress(name + domain);
+        contact.SetFlag(addrbook::ContactFlag::Option, name == "eve");
+        ASSERT_TRUE(book->AddItem(contact));
+    }
+    TMsgEditor& editor = Compose({.fields = {{"To", "bob@x.org, eve@x.org"}, {"BCC", "carl@x.org"}}});
+    const auto retype = [&](const char* field, const char* text) {
+        editor.Focus(QLatin1String(field));
+        editor.Header().Editor()->ReplaceText(QLatin1String(text));
+        editor.Focus({});
+        return editor.GetDraft().Get("BCC");
+    };
+    EXPECT_EQ(editor.GetDraft().Get("BCC"), "carl@x.org, bob@home.org");
+    EXPECT_EQ(retype("To", "eve@x.org"), "carl@x.org");
+    EXPECT_EQ(retype("CC", "bob@x.org"), "carl@x.org, bob@home.org");
+    retype("BCC", "");
+    EXPECT_EQ(retype("To", "dora@x.org"), "");
+    Run(editor, "Draft"_id);
+    WaitForClose();
+    EXPECT_EQ(Respond(Response::Edit, {OnlyOutgoing().id}).GetDraft().Get("BCC"), "");
+}
+
+TEST_F(MessageEditor, NamesTheCharsetOfAsciiTextIfAskedAndProtectsFromLines) {
+    account->Set(AccountProperty::DoNotForceAscii, true);
+    account->Set(AccountProperty::BodyEncoding, 0);
+    account->Set(AccountProperty::HeaderEncoding, 1);
+    account->Set(AccountProperty::Charset, "koi8-r");
+    TMsgEditor& editor = Compose();
+    editor.Body().SetText("From here on");
+    Run(editor, "Draft"_id);
+    WaitForClose();
+    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("charset=\"koi8-r\""));
+    EXPECT_THAT(OnlyOutgoing().raw, Not(HasSubstr("\nFrom here")));
+}
+
 TEST_F(MessageEditor, AttachesTheOtherFilesWhenOneIsMissing) {
     std::ofstream(home / "a.txt") << "content";
     TMsgEditor& editor = Compose();

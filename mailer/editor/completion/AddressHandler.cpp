@@ -220,8 +220,9 @@ void TWAGAddrListHandler::OpenPicker(const QString& fieldName) {
     for (const QString& name : names)
         lists.push_back(ExpandNicknames(grid.GetHeaderFieldText(name)).toStdString());
     if (!picker->SelectAddresses(&grid, &owner_.Account(), lists, names.indexOf(fieldName.toUpper()))) return;
-    for (qsizetype i = 0; i < names.size(); ++i) {
-        grid.SetHeaderFieldText(names[i], QString::fromStdString(lists[i]));
+    // To is stored last, because its recipients may add to the other fields.
+    for (qsizetype i = names.size() - 1; i >= 0; --i) {
+        grid.StoreField(names[i], QString::fromStdString(lists[i]));
         if (!lists[i].empty()) grid.ShowField(names[i], true);
     }
 }

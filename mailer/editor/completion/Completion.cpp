@@ -1,11 +1,11 @@
 #include "editor/completion/Completion.h"
 
-#include "addrbook/AddressBooks.h"
 #include "editor/completion/Handlers.h"
 #include "store/config/InputHistory.h"
 #include "store/folders/MailStore.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/headergrid/RichTextEditor.h"
+#include "ui/shell/AddressWindows.h"
 #include "ui/shell/Services.h"
 
 namespace mailer::editor {
@@ -46,19 +46,13 @@ void TWAGHandlerBase::PickRecipients() {
     addresses_->OpenPicker(isCopy ? field->name : QStringLiteral("To"));
 }
 
-QStringList TWAGHandlerBase::Favourites() const {
-    QStringList addresses;
-    if (auto* books = services_.interfaces.Find<addrbook::AddressBooks>())
-        for (const addrbook::Contact& contact : books->Favourites())
-            addresses.append(QString::fromStdString(contact->GetQuotedNameAndAddress()));
-    return addresses;
-}
-
-void TWAGHandlerBase::AppendFavourite(qsizetype position) {
+void TWAGHandlerBase::AppendFavourite(std::int64_t value) {
     TXTRichTextEditor* edit = grid_.Editor();
-    const QString address = Favourites().value(position);
+    auto* contacts = services_.interfaces.Find<ContactWindows>();
+    const QString address = QString::fromStdString(contacts ? contacts->FavouriteRecipient(value) : "");
     if (!edit || address.isEmpty()) return;
-    const QString text = edit->Text().trimmed();
+    QString text = edit->Text().trimmed();
+    if (text.endsWith(u',') || text.endsWith(u';')) text.chop(1);
     edit->ReplaceText(text.isEmpty() ? address : text + QStringLiteral(", ") + address);
 }
 

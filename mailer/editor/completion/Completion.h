@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QStringList>
+#include <cstdint>
 #include <memory>
 #include <vector>
 
@@ -32,10 +32,8 @@ public:
     // Opens the address picker for To, CC and BCC.
     void PickRecipients();
 
-    // Returns the addresses of the favourite contacts.
-    QStringList Favourites() const;
-    // Appends one of them to the focused field.
-    void AppendFavourite(qsizetype position);
+    // Appends a choice of the dynamic query "AddrBookFavorites" to the focused field.
+    void AppendFavourite(std::int64_t value);
 
     // For the handlers.
     Services& GetServices() const { return services_; }

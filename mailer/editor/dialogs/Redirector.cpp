@@ -78,7 +78,6 @@ TMsgRedirector::TMsgRedirector(Services& services, const templates::TemplateHelp
     layout->addLayout(form);
     layout->addWidget(header_);
     layout->addWidget(tabs_);
-    commands_->AddDynamicProvider("AddrFavs"_id, this);
     services.controller.ApplyLayoutCollection("MRedirect"_id, this, {commands_.get()});
     if (auto* viewers = services.interfaces.Find<MessageViewers>()) {
         listCommands_ = services.controller.Manager().CreateInstance("MsgCtl"_id);
@@ -119,7 +118,7 @@ TMsgRedirector::TMsgRedirector(Services& services, const templates::TemplateHelp
     header_->FocusField(QStringLiteral("To"));
 }
 
-TMsgRedirector::~TMsgRedirector() { commands_->RemoveDynamicProvider("AddrFavs"_id); }
+TMsgRedirector::~TMsgRedirector() = default;
 
 void TMsgRedirector::done(int result) {
     SaveFormSizes(*this, kSection);
@@ -224,13 +223,6 @@ void TMsgRedirector::RedirectNext(StoreMode mode) {
             self->progress_->setValue(self->progress_->value() + 1);
             self->RedirectNext(mode);
         });
-}
-
-std::vector<DynamicItem> TMsgRedirector::Items(NameId) {
-    std::vector<DynamicItem> items;
-    for (const QString& address : completion_.Favourites())
-        items.push_back({.value = std::ssize(items), .caption = address.toStdString()});
-    return items;
 }
 
 void TMsgRedirector::EditField(TProperty& command) {

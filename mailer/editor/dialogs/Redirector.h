@@ -21,7 +21,7 @@ namespace mailer::editor {
 
 // Passes stored messages on unchanged to new recipients. The window deletes itself when it is closed, and
 // closing it stops after the message in progress.
-class TMsgRedirector final : public QDialog, private IDynamicItemProvider {
+class TMsgRedirector final : public QDialog {
 public:
     TMsgRedirector(Services& services, const templates::TemplateHelp& help, TUser& account,
                    const std::vector<MessageId>& messages);
@@ -32,7 +32,6 @@ public:
 private:
     static const Command<TMsgRedirector> kCommands[];
     void EditField(TProperty& command);
-    std::vector<DynamicItem> Items(NameId) override;
 
     void AddRedirectMessages(const std::vector<MessageId>& messages);
     void FillAccounts(const TUser& chosen);

@@ -124,6 +124,7 @@ Result<AssembledMessage> AssembleMessage(const AssemblyRequest& request, const M
     if (request.isDraft) maker.SetHeader("X-Jox-Referred-Message", draft.referredLink);
 
     maker.SetCharset(options.charset);
+    maker.options.isFromEditor = true;
     maker.options.sign = request.protection.sign;
     maker.options.encrypt = request.protection.encrypt;
     maker.options.askReadingConfirmation = options.readConfirm;

@@ -24,13 +24,15 @@ struct TextScan {
     explicit TextScan(std::string_view rawText) : isEightBit(HasEightBit(rawText)) {
         for (const std::string_view line : SplitLines(rawText)) {
             isRefused = isRefused || line.size() > BodyScan::kMaxLine || line.find('\0') != line.npos;
-            isFragile = isFragile || line.starts_with("From ") || line.ends_with(' ');
+            hasFromLine = hasFromLine || line.starts_with("From ");
+            hasTrailingSpace = hasTrailingSpace || line.ends_with(' ');
         }
     }
 
     bool isEightBit;
-    bool isRefused = false; // no server takes it
-    bool isFragile = false; // some cut off blanks, and some mailboxes mark lines that begin like a message
+    bool isRefused = false;        // no server takes it
+    bool hasFromLine = false;      // some mailboxes change lines that begin like a message
+    bool hasTrailingSpace = false; // some servers cut it off
 };
 
 }
@@ -112,12 +114,14 @@ Status TMsgMakerTextPart::Prepare(const PartStyle& style) {
         raw = text_;
     }
     rawText_ = std::move(*raw);
-    charset_ = HasEightBit(text_) || style.labelsAscii ? charset : nullptr;
+    charset_ = HasEightBit(text_) || style.labelsAscii || style.alwaysNamesCharset ? charset : nullptr;
 
     const TextScan scan(rawText_);
     encoding_ = TransferEncoding::SevenBit;
-    if (scan.isEightBit || scan.isRefused || scan.isFragile) encoding_ = style.text;
-    if (scan.isRefused && encoding_ == TransferEncoding::EightBit)
+    if (scan.isEightBit || scan.isRefused || scan.hasFromLine || scan.hasTrailingSpace)
+        encoding_ = style.text;
+    if ((scan.isRefused || (scan.hasFromLine && style.encodesFromLines)) &&
+        encoding_ == TransferEncoding::EightBit)
         encoding_ = TransferEncoding::QuotedPrintable;
     return {};
 }

@@ -24,8 +24,10 @@ struct PartStyle {
     // The encoding of texts that are not safe as 7bit: QuotedPrintable, Base64, or EightBit, which applies
     // only if servers accept the lines.
     TransferEncoding text = TransferEncoding::QuotedPrintable;
-    bool labelsAscii = false;   // Even ASCII text names the charset, because an 8-bit header depends on it.
-    bool uuencodeFiles = false; // Attachments are uuencoded. Pictures in HTML are not affected.
+    bool labelsAscii = false; // Even ASCII text names the charset, because an 8-bit header depends on it.
+    bool alwaysNamesCharset = false; // Even ASCII text names the charset, because the user wants that.
+    bool encodesFromLines = false;   // A text with a line that starts with "From " is never sent as 8bit.
+    bool uuencodeFiles = false;      // Attachments are uuencoded. Pictures in HTML are not affected.
 
     static PartStyle Of(const TUser& account);
 };

@@ -98,6 +98,8 @@ std::vector<std::string> TMessageMaker::HeaderNames() const {
 PartStyle TMessageMaker::Style() const {
     PartStyle style = PartStyle::Of(*account_);
     if (charset_) style.charset = charset_;
+    style.alwaysNamesCharset = options.isFromEditor && account_->Get(AccountProperty::DoNotForceAscii);
+    style.encodesFromLines = options.isFromEditor;
     return style;
 }
 

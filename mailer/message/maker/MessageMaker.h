@@ -64,6 +64,7 @@ struct MakerOptions {
     std::string postponedUntil; // In the scheduler's format; empty if not postponed.
     // Marks a generated message, so that other programs do not answer it automatically.
     enum class Automatic { No, Generated, Replied } automatic = Automatic::No;
+    bool isFromEditor = false; // Switches on PartStyle::alwaysNamesCharset, if wanted, and encodesFromLines.
 };
 
 // Returns "Name <address>" for the From field. The reply name and address replace missing ones.

@@ -108,6 +108,14 @@ void TXTHeaderEditorItems::EndEdit(bool cancel) {
     if (HeaderRow* row = CurrentRow()) cancel ? row->SetText(QString(row->StoredText())) : Store(*row);
 }
 
+void TXTHeaderEditorItems::StoreField(const QString& name, const QString& text) {
+    HeaderRow* row = FindRow(name);
+    if (!row) return;
+    const bool changes = text != row->StoredText();
+    row->SetText(text);
+    if (changes) emit FieldStored(row->Field().name);
+}
+
 void TXTHeaderEditorItems::Store(HeaderRow& row) {
     QString text = row.Field().text;
     if (text == row.StoredText()) return;

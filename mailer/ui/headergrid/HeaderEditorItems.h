@@ -28,6 +28,8 @@ public:
     bool IsEditing() const;
     // Stores the focused field's change, as leaving the field does, or discards it. Call this before sending.
     void EndEdit(bool cancel = false);
+    // Sets a field to a text that the user chose elsewhere, and emits FieldStored if that changes it.
+    void StoreField(const QString& name, const QString& text);
 
     // Shows a list below the focused field, unless the user has opened the history. An empty list closes it.
     void ShowSuggestions(const QStringList& suggestions);
