@@ -7,6 +7,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QRegularExpression>
 #include <QSpinBox>
 
 #include "editor/dialogs/TextNames.h"
@@ -41,6 +42,8 @@ QDate ToQDate(year_month_day date) {
     return {int(date.year()), int(unsigned(date.month())), int(unsigned(date.day()))};
 }
 QTime ToQTime(milliseconds time) { return QTime::fromMSecsSinceStartOfDay(static_cast<int>(time.count())); }
+// Delays have no seconds, although the short format of some locales does.
+QString TimeFormat() { return QLocale().timeFormat(QLocale::ShortFormat).remove(QRegularExpression(".s+")); }
 minutes TimeOf(QTime time) { return hours(time.hour()) + minutes(time.minute()); }
 
 }
@@ -111,6 +114,7 @@ TFmMessageDelay::TFmMessageDelay(QWidget* owner, const platform::Clock& clock)
         info->setWordWrap(true);
         info->setMinimumWidth(55 * fontMetrics().averageCharWidth());
     }
+    for (QDateTimeEdit* field : {time_, testTime_}) field->setDisplayFormat(TimeFormat());
     for (QDateTimeEdit* field : {date_, time_, testDate_, testTime_}) {
         field->setCalendarPopup(true);
         connect(field, &QDateTimeEdit::dateTimeChanged, this, &TFmMessageDelay::Refresh);
@@ -168,7 +172,7 @@ QString TFmMessageDelay::Describe(QString pattern, const QDateTime& finished) co
     const QDateTime due = std::max(QDateTime(ToQDate(year_month_day(day)), ToQTime(local - day)), finished);
     for (const auto& [number, time] : {std::pair(u'1', finished), {u'2', due}}) {
         pattern.replace(QStringLiteral("%d") + number, locale().toString(time.date(), QLocale::LongFormat));
-        pattern.replace(QStringLiteral("%t") + number, locale().toString(time.time(), QLocale::ShortFormat));
+        pattern.replace(QStringLiteral("%t") + number, locale().toString(time.time(), TimeFormat()));
     }
     return pattern;
 }
