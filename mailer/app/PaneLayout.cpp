@@ -11,6 +11,8 @@ namespace {
 
 constexpr std::uint32_t kMark = 0x19099091; // begins the record
 
+constexpr int kFirstFolderChars = 54; // The folder pane starts wide enough for names and two counts.
+
 enum Pane { Folders, List, Viewer };
 
 struct Way {
@@ -132,7 +134,10 @@ void PaneLayout::Apply() {
     const Way& way = kWays[arrangement_];
     const auto apply = [&](QSplitter& splitter, int extent, double share, const Extents* wanted) {
         const int total = extent - splitter.handleWidth();
-        const int first = static_cast<int>(total * share);
+        int first = static_cast<int>(total * share);
+        if (splitter.orientation() == Qt::Horizontal && splitter.widget(0) == panes_[Folders])
+            first =
+                std::max(first, std::min(total / 2, kFirstFolderChars * fontMetrics().averageCharWidth()));
         std::optional<int> kept;
         for (int i = 0; i < 2 && splitter.orientation() == Qt::Horizontal; ++i)
             if (splitter.widget(i) == panes_[Folders]) kept = i;

@@ -16,6 +16,7 @@
 #include "ui/controls/GuiController.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Selection.h"
+#include "ui/shell/UserRights.h"
 
 namespace mailer {
 
@@ -57,6 +58,7 @@ NameId MenuFor(const TMailFolder& folder) {
 
 const Command<FolderFeature> FolderFeature::kCommands[] = {
     {"FindLostFolders"_id, &FolderFeature::FindLost, &FolderFeature::HasRow},
+    {"FldColumnsSetup"_id, &FolderFeature::ChooseColumns, &FolderFeature::HasColumns},
     {"FolderAction"_id, &FolderFeature::Maintain, &FolderFeature::HasMessageBase},
     {"FolderCommonNew"_id, &FolderFeature::NewCommon},
     {"FolderDelete"_id, &FolderFeature::Delete, &FolderFeature::CanDelete},
@@ -64,6 +66,7 @@ const Command<FolderFeature> FolderFeature::kCommands[] = {
     {"FolderMarkRead"_id, &FolderFeature::MarkRead, &FolderFeature::HasUnread},
     {"FolderNew"_id, &FolderFeature::New, &FolderFeature::HasRow},
     {"FolderRename"_id, &FolderFeature::Rename, &FolderFeature::CanRename},
+    {"FolderSort"_id, &FolderFeature::Sort, &FolderFeature::CanSort},
     {"FolderTreeMoveDown"_id, &FolderFeature::Move, &FolderFeature::CanMove},
     {"FolderTreeMoveIn"_id, &FolderFeature::Move, &FolderFeature::CanMove},
     {"FolderTreeMoveOut"_id, &FolderFeature::Move, &FolderFeature::CanMove},
@@ -86,8 +89,9 @@ FolderFeature::FolderFeature(Services& services)
     frame_->onFilesDropped = [&services](const QStringList& files, TMailFolder* folder) {
         TakeDroppedFiles(services, folder, files);
     };
-    QObject::connect(frame_, &TFoldersFrame::SelectionChanged, frame_,
-                     [this] { services_.selection.SelectFolder(frame_->Selected()); });
+    QObject::connect(frame_, &TFoldersFrame::SelectionChanged, frame_, [this] { PublishSelection(); });
+    frame_->mayRename = [this] { return MayManageFolders(); };
+    SetViewModeDatabase(&services.config);
     QObject::connect(&frame_->Tree(), &TXTreeView::MenuRequested, frame_,
                      [this](QPoint place, TreeNode) { ShowMenu(place); });
     folderWatcher_ = services.selection.folderChanged.Watch([this] {
@@ -108,11 +112,33 @@ FolderFeature::FolderFeature(Services& services)
 }
 
 FolderFeature::~FolderFeature() {
-    if (const TMailFolder* folder = frame_->Selected())
+    if (const TMailFolder* folder = services_.selection.Folder())
         services_.settings.Set<"Last folder">(folder->GetPath());
     folderWatcher_ = stateWatcher_ = settingsWatcher_ = {};
     tabCommands_.reset();
     services_.window.SetPane(MainWindow::Pane::Folders, nullptr);
+    SetViewModeDatabase(nullptr);
+}
+
+bool FolderFeature::MayManageFolders() const {
+    return !IsRestricted(services_.interfaces, Restriction::Folders);
+}
+
+void FolderFeature::PublishSelection() {
+    const TMailFolder* folder = frame_->Selected();
+    const FolderSetKind kind = frame_->CurrentSet().Kind();
+    // A flat set that lacks the open folder leaves it open until the user selects one of its rows.
+    if (!frame_->HasSelectedRow() && kind != FolderSetKind::All && kind != FolderSetKind::AddressHistory)
+        return;
+    auto* sounds = services_.interfaces.Find<EventSounds>();
+    if (const TMailFolder* previous = services_.selection.Folder();
+        sounds && folder && previous && folder != previous) {
+        if (!folder->IsRoot())
+            sounds->Play("FocusFolder");
+        else if (&folder->Account() != &previous->Account())
+            sounds->Play("FocusAccount");
+    }
+    services_.selection.SelectFolder(folder);
 }
 
 void FolderFeature::SelectFirstFolder() {
@@ -148,7 +174,9 @@ void FolderFeature::UpdateCommands() {
     // The flat sets do not show where a folder is, so they neither create nor delete folders.
     const bool showsTree = frame_->CurrentSet().Kind() == FolderSetKind::All;
     TPropertyCollection& commands = services_.window.Commands();
-    commands.SetVisible({"FolderNew"_id, "FolderCommonNew"_id, "FolderDelete"_id}, showsTree);
+    commands.SetVisible({"FolderNew"_id, "FolderCommonNew"_id, "FolderDelete"_id},
+                        showsTree && MayManageFolders());
+    commands.SetVisible({"FolderRename"_id}, MayManageFolders());
     commands.SetVisible(
         {"FolderTreeMoveUp"_id, "FolderTreeMoveDown"_id, "FolderTreeMoveIn"_id, "FolderTreeMoveOut"_id},
         showsTree || frame_->CurrentFavourites());
@@ -180,7 +208,15 @@ bool FolderFeature::HasRow(NameId) const {
 }
 
 bool FolderFeature::CanRename(NameId id) const {
-    return Folder() ? FolderTree::CanBeDeleted(*Folder()) : HasRow(id);
+    return frame_->Selected() && (Folder() ? FolderTree::CanBeDeleted(*Folder()) : HasRow(id));
+}
+
+bool FolderFeature::CanSort(NameId id) const {
+    return frame_->CurrentSet().Kind() == FolderSetKind::All && HasRow(id);
+}
+
+bool FolderFeature::HasColumns(NameId) const {
+    return frame_->CurrentSet().Kind() != FolderSetKind::AddressHistory;
 }
 
 bool FolderFeature::CanDelete(NameId) const { return Folder() && FolderTree::CanBeDeleted(*Folder()); }
@@ -237,6 +273,10 @@ void FolderFeature::Move(TProperty& direction) {
     frame_->MoveSelected(DirectionOf(direction.Id()));
     UpdateCommands();
 }
+
+// These two do for the keyboard what the column titles do for the mouse.
+void FolderFeature::Sort(TProperty&) { emit frame_->Tree().HeaderClicked(FolderColumn::Name); }
+void FolderFeature::ChooseColumns(TProperty&) { frame_->ConfigureColumns(); }
 
 void FolderFeature::FindLost(TProperty&) {
     if (const TMailFolder* folder = SettledRow()) work_->FindLostFolders(folder->Account());

@@ -28,6 +28,8 @@ private:
     void Empty(TProperty&);
     void Maintain(TProperty& job);
     void Move(TProperty& direction);
+    void Sort(TProperty&);
+    void ChooseColumns(TProperty&);
     void FindLost(TProperty&);
     void Import(TProperty& kind);
 
@@ -37,6 +39,8 @@ private:
     bool HasUnread(NameId) const;
     bool HasMessages(NameId) const;
     bool HasMessageBase(NameId) const;
+    bool CanSort(NameId) const;
+    bool HasColumns(NameId) const;
     bool CanMove(NameId command) const;
 
     static const Command<FolderFeature> kCommands[];
@@ -46,6 +50,8 @@ private:
     // Returns the selected folder unless an account's row is selected.
     TMailFolder* Folder() const;
     void CreateBelow(TMailFolder& parent);
+    bool MayManageFolders() const;
+    void PublishSelection();
     void SelectFirstFolder();
     void ApplySettings();
     void UpdateCommands();

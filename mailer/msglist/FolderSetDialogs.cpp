@@ -1,8 +1,6 @@
 #include "msglist/FolderSetDialogs.h"
 
 #include <QCheckBox>
-#include <QDialog>
-#include <QDialogButtonBox>
 #include <QFormLayout>
 #include <QLabel>
 #include <QLineEdit>
@@ -17,6 +15,7 @@
 #include "store/folders/MailStore.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/OkCancelDialog.h"
 #include "ui/tree/CheckListBox.h"
 #include "ui/widgets/SpinEdit.h"
 
@@ -26,29 +25,6 @@ namespace {
 
 constexpr QSize kDialogSize(480, 440);
 constexpr int kMaxColumnWidth = 100'000, kLoneNameWidth = 200;
-
-// A dialog with one column of content above OK and Cancel.
-class OkCancelDialog : public QDialog {
-public:
-    OkCancelDialog(QWidget* owner, const char* name, TextId title)
-        : QDialog(owner), content(new QVBoxLayout) {
-        setObjectName(name);
-        setWindowTitle(Lng(title));
-        auto* box = new QDialogButtonBox;
-        QPushButton* ok = box->addButton(Lng(Text::OkButton), QDialogButtonBox::AcceptRole);
-        ok->setObjectName("bOK");
-        ok->setDefault(true);
-        box->addButton(Lng(Text::Cancel), QDialogButtonBox::RejectRole)->setObjectName("bCancel");
-        connect(box, &QDialogButtonBox::accepted, this, &QDialog::accept);
-        connect(box, &QDialogButtonBox::rejected, this, &QDialog::reject);
-        auto* column = new QVBoxLayout(this);
-        column->addLayout(content, 1);
-        column->addWidget(box);
-        resize(kDialogSize);
-    }
-
-    QVBoxLayout* const content;
-};
 
 // A check list with buttons beside it, the first two of which move the selected line.
 class OrderedList : public QWidget {
@@ -105,24 +81,25 @@ class TFldFavSetup final : public OkCancelDialog {
 public:
     TFldFavSetup(QWidget* owner, MailStore& store, const TFolderSetCollection& sets,
                  TFavouriteFolderHandler& set, AddressHistoryTab* addresses)
-        : OkCancelDialog(owner, "FldFavSetup", NamedText::FavouriteSetCaption),
+        : OkCancelDialog(owner, "FldFavSetup", Lng(NamedText::FavouriteSetCaption)),
           sets_(sets),
           set_(set),
           book_(new QTabWidget),
           name_(new QLineEdit(QString::fromStdString(set.GetCaption()))),
           folders_(new FolderView(store)) {
+        resize(kDialogSize);
         book_->setObjectName("Book");
         name_->setObjectName("eName");
         auto* general = new QWidget;
         (new QFormLayout(general))->addRow(Lng(NamedText::FavouriteSetName), name_);
         book_->addTab(general, Lng(NamedText::FavouriteSetGeneralPage));
         book_->addTab(folders_, Lng(NamedText::FavouriteSetFoldersPage));
-        content->addWidget(book_);
+        Add(book_);
         if (addresses) {
             people_ = new TXTVCheckListBox;
             people_->setObjectName("xtAddrs");
-            people_->setAccessibleName(Lng(NamedText::FolderSetAddresses));
-            book_->addTab(people_, Lng(NamedText::FolderSetAddresses));
+            people_->setAccessibleName(Lng(NamedText::FavouriteSetAddressesPage));
+            book_->addTab(people_, Lng(NamedText::FavouriteSetAddressesPage));
             connect(book_, &QTabWidget::currentChanged, this, [this, addresses] {
                 if (book_->currentWidget() == people_ && listed_.empty()) ListPeople(*addresses);
             });
@@ -154,7 +131,9 @@ public:
         }
         // Existing members keep their order; new ones follow.
         std::vector<TMailFolder*> members = set_.GetMembers(), added = folders_->CheckedFolders();
-        std::erase_if(members, [&](TMailFolder* member) { return std::erase(added, member) == 0; });
+        std::erase_if(members, [&](TMailFolder* member) {
+            return std::erase(added, member) == 0 && member->Account().IsAccessible();
+        });
         members.insert(members.end(), added.begin(), added.end());
         set_.Set(TFavouriteFolderHandler::kName, name);
         set_.SetMembers(members);
@@ -225,9 +204,10 @@ std::optional<FolderSetConfiguration> ConfigureFolderSets(QWidget* owner, MailSt
                                                           const TFolderSetCollection::Sets& listed,
                                                           AddressHistoryTab* addresses) {
     FolderSetConfiguration result;
-    OkCancelDialog dialog(owner, "FolderSetConfigurator", NamedText::FolderSetsCaption);
+    OkCancelDialog dialog(owner, "FolderSetConfigurator", Lng(NamedText::FolderSetsCaption));
+    dialog.resize(kDialogSize);
     auto* lines = new OrderedList("XTabs", "bMoveUP", Lng(NamedText::FolderTabsTitle));
-    dialog.content->addWidget(lines);
+    dialog.Add(lines);
     TXTVCheckListBox& list = *lines->list;
     for (TFldTabHandler* set : listed) {
         const int line =
@@ -260,7 +240,8 @@ std::optional<FolderSetConfiguration> ConfigureFolderSets(QWidget* owner, MailSt
 
 bool ConfigureFolderColumns(QWidget* owner, TFldTabHandler& set, const TXTVColumns& shown) {
     std::map<int, int> widths;
-    OkCancelDialog dialog(owner, "FldColumnsSetup", NamedText::FolderColumnsCaption);
+    OkCancelDialog dialog(owner, "FldColumnsSetup", Lng(NamedText::FolderColumnsCaption));
+    dialog.resize(kDialogSize);
     auto* label = new QLabel(Lng(NamedText::FolderColumnsLabel));
     auto* lines = new OrderedList("lHeaders", "bMoveUp", label->text().remove(u'&'));
     auto* width = new TXSpinEdit;
@@ -271,10 +252,10 @@ bool ConfigureFolderColumns(QWidget* owner, TFldTabHandler& set, const TXTVColum
     width->SetLimits(0, kMaxColumnWidth);
     form->setFieldGrowthPolicy(QFormLayout::FieldsStayAtSizeHint);
     form->addRow(Lng(NamedText::FolderColumnsWidth), width);
-    dialog.content->addWidget(label);
-    dialog.content->addWidget(lines, 1);
-    dialog.content->addLayout(form);
-    dialog.content->addWidget(specific);
+    dialog.Add(label);
+    dialog.Add(lines, 1);
+    dialog.Content().addLayout(form);
+    dialog.Add(specific);
     specific->setObjectName("cbSpecific");
     specific->setChecked(set.Get(TFldTabHandler::kOwnColumns));
     specific->setVisible(set.OffersOwnColumns());

@@ -20,6 +20,7 @@ constexpr std::uint32_t kFirstFolderId = 4032000, kFirstUniqueId = 5032000, kFir
                         kFirstAddress = 7032000, kFirstAddressName = 9032000;
 constexpr std::int32_t kFolderMember = 0, kAddressMember = 1;
 constexpr int kMaxColumns = 64, kMaxMembers = 100'000;
+constexpr int kFlatNameWidth = 104, kFlatAccountWidth = 76; // Four columns fit the pane's first width.
 
 constexpr struct {
     FolderSetKind kind;
@@ -79,7 +80,10 @@ protected:
 
 private:
     std::vector<FolderColumnSpec> DefaultColumns() const override {
-        return {{FolderColumn::Name}, {FolderColumn::Unread}, {FolderColumn::Total}, {FolderColumn::Account}};
+        return {{FolderColumn::Name, kFlatNameWidth},
+                {FolderColumn::Unread},
+                {FolderColumn::Total},
+                {FolderColumn::Account, kFlatAccountWidth}};
     }
     std::vector<TMailFolder*> Matching() const {
         std::vector<TMailFolder*> folders;
@@ -220,7 +224,7 @@ std::string TFavouriteFolderHandler::GetConfigCaption() const {
 
 std::vector<FolderColumnSpec> TFavouriteFolderHandler::DefaultColumns() const {
     using namespace FolderColumn;
-    return {{Name}, {Account}, {OwnUnread}, {OwnTotal}};
+    return {{Name, kFlatNameWidth}, {Account, kFlatAccountWidth}, {OwnUnread}, {OwnTotal}};
 }
 
 std::vector<int> TFavouriteFolderHandler::AvailableColumns() const {
@@ -277,6 +281,12 @@ std::vector<TMailFolder*> TFavouriteFolderHandler::GetMembers() const {
     std::vector<TMailFolder*> folders;
     for (const Member& member : GetAllMembers())
         if (const auto* folder = std::get_if<TMailFolder*>(&member)) folders.push_back(*folder);
+    return folders;
+}
+
+std::vector<TMailFolder*> TFavouriteFolderHandler::Collect(const TMailFolder*) {
+    std::vector<TMailFolder*> folders = GetMembers();
+    std::erase_if(folders, [](const TMailFolder* folder) { return !folder->Account().IsAccessible(); });
     return folders;
 }
 

@@ -88,7 +88,8 @@ public:
     FolderSetKind Kind() const override { return FolderSetKind::Favourite; }
     std::string GetCaption() const override { return Get(kName); }
     std::string GetConfigCaption() const override;
-    std::vector<TMailFolder*> Collect(const TMailFolder*) override { return GetMembers(); }
+    // Leaves out the folders of accounts that are closed to this user. They remain members.
+    std::vector<TMailFolder*> Collect(const TMailFolder*) override;
     std::vector<int> AvailableColumns() const override;
 
     using Member = std::variant<TMailFolder*, NameAndAddress>;

@@ -128,7 +128,7 @@ void FolderWork::Count(TMailFolder& folder, std::function<void(TMailFolder&, con
     };
     Start(FolderJob::kScanFilter, folder, true, settings,
           [this, content, done, number = folder.Number()](const FolderJobResult& result) {
-              if (result.problems > 0 || result.stopped) return Tell(result); // nobody knows what is in it
+              if (result.problems > 0 || result.stopped) return Tell(result); // The content is unknown.
               if (TMailFolder* counted = services_.store.FindFolderByNumber(number)) done(*counted, *content);
           });
 }

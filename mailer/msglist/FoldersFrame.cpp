@@ -60,6 +60,7 @@ public:
         if (columnId != FolderColumn::Name || !folder ||
             !(folder->IsRoot() || FolderTree::CanBeDeleted(*folder)))
             return nullptr;
+        if (!folder->Account().IsAccessible() || (frame_.mayRename && !frame_.mayRename())) return nullptr;
         const std::string name = folder->IsRoot() ? folder->Account().GetName() : folder->GetTitle();
         return std::make_unique<TXTInplaceTextEditor>(
             parent, QString::fromStdString(name), [this, data](const QString& text) {

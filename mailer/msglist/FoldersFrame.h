@@ -63,6 +63,8 @@ public:
     bool CanMoveSelected(MoveDirection direction) const;
     void MoveSelected(MoveDirection direction);
 
+    // Returns whether a folder or account may be renamed in place. Unset allows it.
+    std::function<bool()> mayRename;
     // Receives files dropped on a row; the folder is null below the last row.
     std::function<void(const QStringList& files, TMailFolder* folder)> onFilesDropped;
 

@@ -84,6 +84,8 @@ void TFoldersFrame::MoveFavourite(NodeData moved, NodeData target) {
     std::vector<TFavouriteFolderHandler::Member> members;
     for (int row = 0; row < nodes.RowCount(); ++row)
         if (const auto member = MemberOf(nodes.GetData(nodes.RowToNode(row)))) members.push_back(*member);
+    for (const auto& member : set->GetAllMembers()) // Some members may have no row.
+        if (std::ranges::find(members, member) == members.end()) members.push_back(member);
     set->SetAllMembers(members);
     set->SetSort(ownOrder);
     tree_->Columns().SetSortOrderQuiet(ownOrder);

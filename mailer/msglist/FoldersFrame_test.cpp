@@ -187,6 +187,20 @@ TEST_F(FoldersFrame, FavouritesAndTheirOrderSurviveARestart) {
     EXPECT_EQ(Tabs(frame), "All");
 }
 
+TEST_F(FoldersFrame, FavouritesHideButKeepTheFoldersOfHiddenAccounts) {
+    const Ref<TUser> bob = *store.AddAccount("Bob");
+    TMailFolder *secret = *store.MakeFolder("Secret", *bob), *a = &Folder("A"), *b = &Folder("B");
+    bob->SetHidden(true);
+    TFoldersFrame frame(store);
+    auto set = std::make_unique<TFavouriteFolderHandler>(store);
+    set->SetMembers({secret, a, b});
+    frame.SwitchToSet(frame.Sets().AddSet(std::move(set)));
+    frame.FocusObject(*b);
+    frame.MoveSelected(MoveDirection::Up);
+    EXPECT_EQ(Rows(frame), "B\nA\n");
+    EXPECT_EQ(frame.CurrentFavourites()->GetMembers(), (std::vector{b, a, secret}));
+}
+
 TEST_F(FoldersFrame, AFolderWhoseFilesWereLeftReturnsOnlyOnRequest) {
     for (const char* path : {"Old", "Old\\Below"})
         ASSERT_TRUE(

@@ -8,6 +8,7 @@
 #include "ui/dialogs/ChoiceQuestion.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Selection.h"
+#include "ui/shell/UserRights.h"
 
 namespace mailer {
 
@@ -15,7 +16,8 @@ namespace {
 
 constexpr NameId kAccountList = "UserAccountNames"_id;
 
-std::optional<QString> WhyNotDeletable(const MailStore& store, const TUser& account) {
+std::optional<QString> WhyNotDeletable(const MailStore& store, const TUser& account,
+                                       const UserRights* rights) {
     const auto accounts = store.Accounts().All();
     if (accounts.size() == 1) return Lng(NamedText::AccountLast);
     const auto isAdministrator = [](const Ref<TUser>& each) {
@@ -26,6 +28,7 @@ std::optional<QString> WhyNotDeletable(const MailStore& store, const TUser& acco
     // An account whose directory is missing or unreadable can be deleted; nothing else would remove it.
     if (account.GetAvailability() == TUser::Availability::Hidden)
         return Lng(NamedText::AccountLockedForDeletion, account.GetName());
+    if (rights && rights->account == account.Number()) return Lng(NamedText::AccountLoggedOn);
     return std::nullopt;
 }
 
@@ -44,7 +47,18 @@ AccountsFeature::AccountsFeature(Services& services)
     storeWatcher_ = services.store.Changes().Watch([this](const FolderChange& change) {
         if (change.folder == 0) services_.window.Commands().RefreshDynamic(kAccountList);
     });
-    stateWatcher_ = services.selection.stateChanged.Watch([this] { runner_->UpdateEnabled(); });
+    stateWatcher_ = services.selection.stateChanged.Watch([this] { UpdateCommands(); });
+    UpdateCommands();
+}
+
+void AccountsFeature::UpdateCommands() {
+    TPropertyCollection& commands = services_.window.Commands();
+    const Ref<TUser> account = services_.selection.Account();
+    if (const PropertyValue number = account ? account->Number() : 0;
+        commands.GetInt("SetActiveAccount"_id) != number)
+        commands.SetInt("SetActiveAccount"_id, number, runner_.get());
+    commands.SetVisible({"AccountNew"_id, "AccountDelete"_id},
+                        !IsRestricted(services_.interfaces, Restriction::User));
     runner_->UpdateEnabled();
 }
 
@@ -75,7 +89,8 @@ void AccountsFeature::Delete(TProperty&) {
     QWidget* const owner = &services_.window.Widget();
     const Ref<TUser> account = services_.selection.Account();
     if (!account) return;
-    if (const auto refusal = WhyNotDeletable(services_.store, *account))
+    if (const auto refusal =
+            WhyNotDeletable(services_.store, *account, services_.interfaces.Find<UserRights>()))
         return ShowMessage(owner, *refusal, PromptIcon::Warning);
     const auto play = [sounds = services_.interfaces.Find<EventSounds>()](std::string_view sound) {
         if (sounds) sounds->Play(sound);

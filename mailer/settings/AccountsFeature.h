@@ -19,6 +19,7 @@ private:
     void Delete(TProperty&);
     void GoTo(TProperty& account);
     bool HasAccount(NameId) const;
+    void UpdateCommands();
 
     static const Command<AccountsFeature> kCommands[];
 

@@ -3,6 +3,7 @@
 #include "support/Modal.h"
 #include "support/Program.h"
 #include "support/WaitUntil.h"
+#include "ui/shell/UserRights.h"
 
 namespace mailer {
 namespace {
@@ -63,6 +64,19 @@ TEST_F(Refusals, NoAndEscapeChangeNothing) {
             ASSERT_EQ(Store().Accounts().All().size(), 2u);
             ASSERT_EQ(MessagesLeft(), 1);
         }
+}
+
+TEST_F(Refusals, TheLogOnLimitsFolderAndAccountCommands) {
+    UserRights rights{.bits = {}, .account = account->Number()};
+    const auto provided = program.Run().GetServices().interfaces.Provide(rights);
+    Answer("AccountDelete"_id, "b1");
+    EXPECT_EQ(Store().Accounts().All().size(), 2u);
+
+    rights.Add(Restriction::User);
+    rights.Add(Restriction::Folders);
+    program.Run().GetSelection().stateChanged.Notify();
+    for (const NameId command : {"AccountNew"_id, "AccountDelete"_id, "FolderNew"_id, "FolderDelete"_id})
+        EXPECT_FALSE(program.Window().Commands().FindProperty(command)->IsVisible());
 }
 
 TEST_F(Refusals, ADeletedAccountKeepsItsFilesUnlessTheBoxIsTicked) {

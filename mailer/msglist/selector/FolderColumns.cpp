@@ -1,13 +1,16 @@
 #include "msglist/selector/FolderColumns.h"
 
 #include <QFontMetrics>
+#include <QPainter>
 #include <algorithm>
 
 #include "core/LocalTime.h"
 #include "core/Unicode.h"
 #include "msglist/selector/FolderItem.h"
 #include "msglist/selector/TextNames.h"
+#include "store/config/ConfigDB.h"
 #include "store/folders/MailStore.h"
+#include "ui/base/Colors.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
 #include "ui/tree/XTreeView.h"
@@ -45,7 +48,10 @@ constexpr ColumnInfo kColumns[] = {
 };
 
 constexpr int kAccountRowExtra = 4;
+constexpr double kAccountLineStrength = 0.15;
 constexpr std::int32_t kNamedViewSource = 4;
+
+const TConfigDB* viewModes = nullptr;
 
 ColumnInfo InfoOf(int columnId) {
     const auto found = std::ranges::find(kColumns, columnId, &ColumnInfo::id);
@@ -83,6 +89,8 @@ std::optional<TColorGroup> ColorGroupOf(const TMailFolder& folder) {
 
 }
 
+void SetViewModeDatabase(const TConfigDB* config) { viewModes = config; }
+
 std::string ViewModeNameOf(const TMailFolder& folder) {
     return folder.Get(FolderProperty::ViewSource) == kNamedViewSource
                ? folder.Get(FolderProperty::ViewModeName)
@@ -114,8 +122,12 @@ QString TXTVFolderColumns::TextOf(const TMailFolder& folder, int columnId) const
             const std::int64_t kilobytes = folder.Get(FolderProperty::BaseKilobytes);
             return kilobytes > 0 ? QString::fromStdString(FormatByteSize(kilobytes * 1024)) : QString();
         }
-        case FolderColumn::ViewMode:
-            return QString::fromStdString(ViewModeNameOf(folder));
+        case FolderColumn::ViewMode: {
+            const std::string ident = ViewModeNameOf(folder);
+            const TViewMode* mode =
+                viewModes && !ident.empty() ? viewModes->FindViewModeByIdent(ident) : nullptr;
+            return mode ? QString::fromStdString(mode->GetCaption()) : QString();
+        }
         case FolderColumn::FullPath:
             return QString::fromStdString(folder.GetPath());
         case FolderColumn::Home:
@@ -185,6 +197,16 @@ void TXTVFolderColumns::GetCellLook(TreeNode node, NodeData data, int columnId, 
     const bool bold = look.bold; // The row's colour group decides the style.
     DrawFolderItem(*folder, View()->Nodes().IsSelected(node), look);
     look.bold = bold;
+}
+
+void TXTVFolderColumns::DrawCell(QPainter& painter, const TreeCell& cell) const {
+    TXTVColumns::DrawCell(painter, cell);
+    const TMailFolder* folder = FolderOf(cell.data);
+    if (!folder || !folder->IsRoot() || cell.states & xdsSelected) return;
+    const QPalette& colors = View()->palette();
+    painter.fillRect(
+        QRect(cell.rect.left(), cell.rect.bottom() - 1, cell.rect.width(), 1),
+        BlendColors(colors.color(QPalette::Base), colors.color(QPalette::Text), kAccountLineStrength));
 }
 
 QString TXTVFolderColumns::GetCaption(int columnId) const { return Lng(InfoOf(columnId).caption); }

@@ -9,6 +9,7 @@
 namespace mailer {
 
 class MailStore;
+class TConfigDB;
 class TMailFolder;
 
 // What a list of folders can show in a column. The numbers are stored.
@@ -54,6 +55,7 @@ public:
     QString GetText(TreeNode node, NodeData data, int columnId) const override;
     void GetRowLook(TreeNode node, NodeData data, TreeLook& look) const override;
     void GetCellLook(TreeNode node, NodeData data, int columnId, TreeLook& look) const override;
+    void DrawCell(QPainter& painter, const TreeCell& cell) const override;
     QString GetCaption(int columnId) const override;
     Qt::Alignment GetCaptionAlignment(int columnId) const override;
     QString GetHint(TreeNode node, NodeData data, int columnId) const override;
@@ -66,7 +68,9 @@ private:
     const MailStore& store_;
 };
 
-// Returns the name of the view mode chosen for a folder or account, or an empty string.
+// Returns the identifier of the named view mode chosen for a folder or account, or an empty string.
 std::string ViewModeNameOf(const TMailFolder& folder);
+// Sets where the column "View Mode" finds the captions of view modes. With null the column is empty.
+void SetViewModeDatabase(const TConfigDB* config);
 
 }

@@ -34,6 +34,7 @@ constexpr auto kThemeGlyphs = MakeNameTable<ThemeGlyph>({
     {"ovrJunkFlag", {"mail_mark_junk"}},
     {"ImapFlag", {"globe", Qt::BottomLeftCorner}},
     {"UnreadSubfolders", {"media_record", Qt::TopRightCorner, GlyphTone::Accent}},
+    {"msgArrowLoad", {"view_refresh", Qt::BottomRightCorner, GlyphTone::Accent}},
     {"ovrOutboxDraft", {"edit_entry", Qt::BottomRightCorner}},
 });
 
@@ -103,6 +104,7 @@ FolderItemLook ChooseFolderLook(const FolderItemState& state, bool expanded) {
     if (const std::string_view sign = Sign(state); !sign.empty()) look.overlays.push_back(sign);
     if (state.unreadBelow > 0) look.overlays.push_back("UnreadSubfolders");
     if (isOutbox && state.parked > 0) look.overlays.push_back("ovrOutboxDraft");
+    if (state.isLoading) look.overlays.push_back("msgArrowLoad");
     return look;
 }
 
@@ -118,6 +120,7 @@ void DrawFolderItem(const TMailFolder& folder, bool expanded, TreeLook& look) {
                                    .isImap = folder.IsImap(),
                                    .isVirtual = folder.IsVirtual(),
                                    .isReferences = folder.IsReferences(),
+                                   .isLoading = folder.Handle()->IsLoading(),
                                    .total = counts.total,
                                    .unread = counts.unread,
                                    .parked = folder.Handle()->GetParkedCount(),

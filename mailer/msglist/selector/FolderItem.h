@@ -12,7 +12,7 @@ namespace mailer {
 // Everything about a folder that its icon depends on.
 struct FolderItemState {
     StandardFolder standard = StandardFolder::None;
-    bool isImap = false, isVirtual = false, isReferences = false;
+    bool isImap = false, isVirtual = false, isReferences = false, isLoading = false;
     int total = 0, unread = 0, parked = 0, unreadBelow = 0;
 };
 

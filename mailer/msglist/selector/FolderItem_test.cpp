@@ -17,6 +17,7 @@ TEST(FolderItem, IconAndFontFollowKindAndCounts) {
         {{.standard = Outbox, .total = 2, .parked = 1}, "UnsentClosed ovrOutboxSign ovrOutboxDraft bold"},
         {{.standard = Inbox, .unreadBelow = 3}, "FolderClosed ovrInboxSign UnreadSubfolders bold"},
         {{.isVirtual = true, .total = 1, .unread = 1, .parked = 1}, "RecentClosed faded bold"},
+        {{.isImap = true, .isLoading = true}, "FolderClosed ImapFlag msgArrowLoad"},
         {{.standard = Junk, .isReferences = true}, "FolderClosed ovrChat faded"},
     };
     for (const auto& [state, expected] : cases) {

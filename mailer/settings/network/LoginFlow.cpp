@@ -110,7 +110,8 @@ Result<UserRights> LogOn(const AccountList& accounts, const UserGroups& groups,
         // Unreadable settings would look like those of an administrator without a password.
         if (!account->IsAvailable()) return Unavailable(*account);
         if (!account->Unlock(credentials.password)) return wrongPassword;
-        const UserRights rights = GetAccountRights(*account);
+        UserRights rights = GetAccountRights(*account);
+        rights.account = account->Number();
         if (rights.Has(Restriction::User)) HideAllBut(accounts, {account});
         return rights;
     }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <bitset>
+#include <cstdint>
 
 #include "ui/shell/Interfaces.h"
 
@@ -25,6 +26,7 @@ enum class Restriction {
 // restricted.
 struct UserRights {
     std::bitset<104> bits;
+    std::uint32_t account = 0; // The number of the account that logged on; 0 for a group.
 
     void Add(Restriction restriction) { bits.set(std::size_t(restriction)); }
     bool Has(Restriction restriction) const {
