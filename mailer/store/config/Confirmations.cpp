@@ -100,7 +100,7 @@ Answer Confirmations::Ask(Confirmation question, Buttons buttons, std::initializ
                   buttons,
                   row.icon,
                   row.secondIsDefault ? SecondAnswer(buttons) : positive,
-                  GetLng(row.checkText)};
+                  row.remembers || checked ? GetLng(row.checkText) : std::string()};
     bool box = row.remembers || (checked && *checked);
     const Answer answer = prompts_.Ask(prompt, box);
     if (answer != positive) return answer;
