@@ -140,7 +140,7 @@ public:
         if (const auto old = job_.unconfirmed_.find(record.uidl); old != job_.unconfirmed_.end()) {
             arrived.wasStored =
                 old->second.empty() ? arrived.present != 0 : old->second == digests[record.uidl];
-            arrived.deleteThere = arrived.deleteThere || arrived.wasStored;
+            arrived.deleteThere = arrived.deleteThere || (arrived.wasStored && !job_.userChose_);
         }
         if (request.lines) {
             const auto beginning =
@@ -491,28 +491,41 @@ Result<bool> Pop3Job::AskDispatcher(net::TPopSession& session, net::TPopMsgList&
     const auto round = std::make_shared<DispatchRound>(account_, list);
     if (round->entries.empty()) return true;
     OnStatus(GetLng(Text::WaitingForDispatcher));
+    std::vector<std::size_t> toDelete;
+    for (std::size_t i = 0; i < list.records.size(); ++i)
+        if (list.records[i].Has(TPopMsgRecord::Delete)) toDelete.push_back(i);
     context_.dispatch(round);
     const auto proceeds = round->Serve(session, list);
     if (!proceeds || !*proceeds) return proceeds;
-    if (auto kept = Logged(RememberChoices(list)); !kept) return kept.error();
+    userChose_ = true;
+    // Only what the user unticked is withdrawn, not a deletion requested while the window was open.
+    std::vector<std::string> spared;
+    for (const std::size_t i : toDelete)
+        if (!list.records[i].Has(TPopMsgRecord::Delete)) spared.push_back(list.records[i].uidl);
+    if (auto kept = Logged(RememberChoices(list, spared)); !kept) return kept.error();
     return true;
 }
 
-::mailer::Status Pop3Job::RememberChoices(const net::TPopMsgList& list) {
+::mailer::Status Pop3Job::RememberChoices(const net::TPopMsgList& list,
+                                          const std::vector<std::string>& spared) {
     const auto lines = account_->Retrieved().Text();
     if (!lines) return lines.error();
     net::RetrievalHistory history{net::RetrievalHistory::ParseLines(*lines), {}};
     list.CutHistoryToChoice(history);
-    std::vector<std::string> spared; // Their pending deletions are withdrawn.
-    std::vector<std::string> seen;   // marked as read, but not to be fetched
+    std::set<std::string> settled;
+    std::vector<std::string> seen; // marked as read, but not to be fetched
     for (const TPopMsgRecord& record : list.records) {
-        if (!record.Has(TPopMsgRecord::Delete)) spared.push_back(record.uidl);
-        if (record.Has(TPopMsgRecord::Present) && !record.Has(TPopMsgRecord::Retrieve) &&
-            !record.Has(TPopMsgRecord::InHistory) && !record.uidl.empty())
-            seen.push_back(net::RetrievalHistory::LineOf(record.HistoryEntry(Today(context_.clock))));
+        if (!record.Has(TPopMsgRecord::Present) || record.Has(TPopMsgRecord::Retrieve) ||
+            record.Has(TPopMsgRecord::InHistory) || record.uidl.empty())
+            continue;
+        seen.push_back(net::RetrievalHistory::LineOf(record.HistoryEntry(Today(context_.clock))));
+        // An unconfirmed deletion would override the history and have the message fetched after all.
+        if (const auto old = unconfirmed_.find(record.uidl); old != unconfirmed_.end())
+            settled.insert(net::RetrievalHistory::UnconfirmedLine(old->first, old->second));
     }
     if (auto kept = KeepOnly(history, spared); !kept) return kept;
-    return account_->Retrieved().Add(seen);
+    if (auto added = account_->Retrieved().Add(seen); !added) return added;
+    return ForgetDeletions(settled);
 }
 
 void Pop3Job::Open(const std::string& uidl, const ArrivedMessage& arrived) {

@@ -49,7 +49,7 @@ private:
     // Waits for the user's choices. Returns false if the user cancelled.
     Result<bool> AskDispatcher(net::TPopSession& session, net::TPopMsgList& list, Dispatch kind);
     // Updates the history and the pending deletions from the flags that the user chose.
-    ::mailer::Status RememberChoices(const net::TPopMsgList& list);
+    ::mailer::Status RememberChoices(const net::TPopMsgList& list, const std::vector<std::string>& spared);
     // Opens a stored message, wherever the rules have put it.
     void Open(const std::string& uidl, const ArrivedMessage& arrived);
 
@@ -73,6 +73,7 @@ private:
     std::stop_token stop_;
     // As in RetrievalHistory. It does not change once messages are being fetched.
     std::map<std::string, std::string, std::less<>> unconfirmed_;
+    bool userChose_ = false; // The dispatcher has set the flags.
     std::atomic<bool> endSoon_ = false, loggedIn_ = false;
     std::atomic<int> stored_ = 0;
 };

@@ -131,6 +131,37 @@ TEST(Pop3Job, DoesWhatTheDispatchersUserChose) {
     EXPECT_EQ(office.Fetch(three + Message(2) + kQuit), "");
 }
 
+TEST(Pop3Job, TheDispatchersUserOverridesAnUnconfirmedDeletion) {
+    const std::string one = kLogin + Listing("S: 1 a\n", 1);
+    for (const bool receives : {false, true}) {
+        TestContext test;
+        Office office(test);
+        office.account->Set(AccountProperty::DeleteFromServer, true);
+        office.Fetch(one + Message(1) + "C: DELE 1\nS: +OK\nC: QUIT\nCUT\n");
+        office.account->Set(AccountProperty::AutoDispatch, true);
+        Choose(office, receives ? "3" : "1");
+        EXPECT_EQ(office.Fetch(one + Answer("TOP 1 0", "m1") + (receives ? Message(1) : "") + kQuit), "");
+        office.account->Set(AccountProperty::AutoDispatch, false);
+        EXPECT_EQ(office.Fetch(one + kQuit), "");
+        EXPECT_EQ(office.Inbox(), Subjects{"m1"});
+    }
+}
+
+TEST(Pop3Job, ADeletionRequestedWhileTheDispatcherIsOpenIsKept) {
+    TestContext test;
+    Office office(test);
+    office.Fetch(kLogin + Listing("S: 1 a\n", 1) + Message(1) + kQuit);
+    office.account->Set(AccountProperty::AutoDispatch, true);
+    office.context.dispatch = [&](std::shared_ptr<DispatchRound> round) {
+        EXPECT_TRUE(office.account->DeleteFromServer().Add({"a"}));
+        round->StartTransfer();
+    };
+    EXPECT_EQ(
+        office.Fetch(kLogin + Listing("S: 1 a\nS: 2 b\n", 2) + Answer("TOP 2 0", "m2") + Message(2) + kQuit),
+        "");
+    EXPECT_EQ(office.account->DeleteFromServer().All(), std::vector<std::string>{"a"});
+}
+
 TEST(Pop3Job, CachesAPasswordThatIsNotStored) {
     TestContext test;
     Office office(test);
