@@ -60,11 +60,11 @@ const Command<FolderFeature> FolderFeature::kCommands[] = {
     {"FindLostFolders"_id, &FolderFeature::FindLost, &FolderFeature::HasRow},
     {"FldColumnsSetup"_id, &FolderFeature::ChooseColumns, &FolderFeature::HasColumns},
     {"FolderAction"_id, &FolderFeature::Maintain, &FolderFeature::HasMessageBase},
-    {"FolderCommonNew"_id, &FolderFeature::NewCommon},
+    {"FolderCommonNew"_id, &FolderFeature::NewCommon, &FolderFeature::MayManage},
     {"FolderDelete"_id, &FolderFeature::Delete, &FolderFeature::CanDelete},
     {"FolderEmpty"_id, &FolderFeature::Empty, &FolderFeature::HasMessages},
     {"FolderMarkRead"_id, &FolderFeature::MarkRead, &FolderFeature::HasUnread},
-    {"FolderNew"_id, &FolderFeature::New, &FolderFeature::HasRow},
+    {"FolderNew"_id, &FolderFeature::New, &FolderFeature::CanCreate},
     {"FolderRename"_id, &FolderFeature::Rename, &FolderFeature::CanRename},
     {"FolderSort"_id, &FolderFeature::Sort, &FolderFeature::CanSort},
     {"FolderTreeMoveDown"_id, &FolderFeature::Move, &FolderFeature::CanMove},
@@ -219,7 +219,13 @@ bool FolderFeature::HasColumns(NameId) const {
     return frame_->CurrentSet().Kind() != FolderSetKind::AddressHistory;
 }
 
-bool FolderFeature::CanDelete(NameId) const { return Folder() && FolderTree::CanBeDeleted(*Folder()); }
+bool FolderFeature::MayManage(NameId) const {
+    return !IsRestricted(services_.interfaces, Restriction::Folders);
+}
+
+bool FolderFeature::CanDelete(NameId id) const {
+    return MayManage(id) && Folder() && FolderTree::CanBeDeleted(*Folder());
+}
 bool FolderFeature::HasMessages(NameId) const { return Folder() && Folder()->GetCounts().total > 0; }
 bool FolderFeature::HasMessageBase(NameId) const { return Folder() && Folder()->HasMessageBase(); }
 bool FolderFeature::CanMove(NameId command) const { return frame_->CanMoveSelected(DirectionOf(command)); }

@@ -34,6 +34,8 @@ private:
     void Import(TProperty& kind);
 
     bool HasRow(NameId) const;
+    bool MayManage(NameId) const;
+    bool CanCreate(NameId id) const { return MayManage(id) && HasRow(id); }
     bool CanRename(NameId) const;
     bool CanDelete(NameId) const;
     bool HasUnread(NameId) const;

@@ -35,8 +35,8 @@ std::optional<QString> WhyNotDeletable(const MailStore& store, const TUser& acco
 }
 
 const Command<AccountsFeature> AccountsFeature::kCommands[] = {
-    {"AccountDelete"_id, &AccountsFeature::Delete, &AccountsFeature::HasAccount},
-    {"AccountNew"_id, &AccountsFeature::New},
+    {"AccountDelete"_id, &AccountsFeature::Delete, &AccountsFeature::CanDelete},
+    {"AccountNew"_id, &AccountsFeature::New, &AccountsFeature::IsAdministrator},
     {"SetActiveAccount"_id, &AccountsFeature::GoTo},
 };
 
@@ -70,6 +70,10 @@ std::vector<DynamicItem> AccountsFeature::Items(NameId) {
         if (account->IsAvailable())
             items.push_back({.value = account->Number(), .caption = account->GetName()});
     return items;
+}
+
+bool AccountsFeature::IsAdministrator(NameId) const {
+    return !IsRestricted(services_.interfaces, Restriction::User);
 }
 
 bool AccountsFeature::HasAccount(NameId) const { return bool(services_.selection.Account()); }

@@ -18,6 +18,8 @@ private:
     void New(TProperty&);
     void Delete(TProperty&);
     void GoTo(TProperty& account);
+    bool IsAdministrator(NameId) const;
+    bool CanDelete(NameId id) const { return IsAdministrator(id) && HasAccount(id); }
     bool HasAccount(NameId) const;
     void UpdateCommands();
 

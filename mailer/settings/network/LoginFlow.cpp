@@ -15,6 +15,7 @@
 #include "ui/pages/PageDialog.h"
 #include "ui/pages/Rows.h"
 #include "ui/shell/FeatureList.h"
+#include "ui/shell/MainWindow.h"
 #include "ui/shell/Services.h"
 
 namespace mailer {
@@ -157,6 +158,12 @@ Status ExecuteLogin(Services& services) {
             continue;
         }
         services.controller.SetCustomizeEnabled(!rights->Has(Restriction::Shortcuts));
+        TPropertyCollection& commands = services.window.Commands();
+        if (rights->Has(Restriction::User))
+            commands.SetVisible({"ActionEditNetCfg"_id, "AccountNew"_id, "AccountDelete"_id}, false);
+        if (rights->Has(Restriction::Folders))
+            commands.SetVisible(
+                {"FolderNew"_id, "FolderDelete"_id, "FolderEditAction"_id, "FolderCommonNew"_id}, false);
         services.features.Add(std::make_unique<LoggedOn>(services.interfaces, *rights));
         return {};
     }
