@@ -18,6 +18,7 @@
 #include "ui/base/OutsideText.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/MessageWindows.h"
+#include "ui/shell/ServerLinks.h"
 #include "ui/shell/Services.h"
 #include "ui/shell/TextNames.h"
 
@@ -128,6 +129,9 @@ void OpenLink(Services& services, std::string_view text, QWidget* owner, std::ui
         case LinkTarget::Kind::Program:
             return ShowMessage(owner, Lng(NamedText::LinkStartsProgram, shown), PromptIcon::Warning);
         case LinkTarget::Kind::Other: {
+            if (auto* servers = services.interfaces.Find<ServerLinks>();
+                servers && servers->OpenServerLink(target.url, owner))
+                return;
             Prompt question;
             question.text = url.isLocalFile() ? GetLng(Text::LocalLinkWarning) + "\r\r" + shown
                                               : FormatText(NamedText::OpenLinkQuestion, shown);

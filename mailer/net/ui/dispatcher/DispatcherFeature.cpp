@@ -1,5 +1,7 @@
 #include "net/ui/dispatcher/DispatcherFeature.h"
 
+#include "core/Ascii.h"
+#include "message/text/Url.h"
 #include "net/ui/MailService.h"
 #include "net/ui/TextNames.h"
 #include "net/ui/dispatcher/FetchMgr.h"
@@ -23,7 +25,8 @@ DispatcherFeature::DispatcherFeature(Services& services)
       runner_(new CommandRunner<DispatcherFeature>(*this, services.window.Commands(), kCommands)),
       stateWatcher_(services.selection.stateChanged.Watch([this] { runner_->UpdateEnabled(); })),
       removalWatcher_(
-          services.accountRemoving.Watch([this](TUser& account) { viewed_.erase(account.Number()); })) {
+          services.accountRemoving.Watch([this](TUser& account) { viewed_.erase(account.Number()); })),
+      offer_(services.interfaces.Provide<ServerLinks>(*this)) {
     runner_->UpdateEnabled();
     TransferContext& context = services.interfaces.Find<MailService>()->Context();
     context.dispatch = [this](std::shared_ptr<DispatchRound> round) {
@@ -55,6 +58,25 @@ void DispatcherFeature::Dispatch(TProperty& command) {
             *account, command.Id() == "AccountDispatchSrvAll"_id))
         return;
     if (auto* monitor = services_.interfaces.Find<ConnectionMonitor>()) monitor->ShowForUser();
+}
+
+bool DispatcherFeature::OpenServerLink(std::string_view url, QWidget* owner) {
+    const auto parsed = ParseURL(url);
+    const auto* link = dynamic_cast<const TURLPOPProtocol*>(parsed.get());
+    if (!link || link->message.empty()) return false;
+    for (const Ref<TUser>& account : services_.store.Accounts().All()) {
+        if (!account->IsAvailable() || account->GetProtocol() != MailProtocol::Pop3 ||
+            !EqualNoCase(account->Get(AccountProperty::MailServer), link->host) ||
+            account->GetUserName() != link->user)
+            continue;
+        if (!UnlockAccount(*account, owner)) return true;
+        if (!account->IsUnlocked())
+            ShowMessage(owner, Lng(NamedText::AccountBusy, account->GetName()));
+        else
+            services_.interfaces.Find<MailService>()->Checkers().GetMailChecker(*account)->FetchByUrl(url);
+        return true;
+    }
+    return false;
 }
 
 void DispatcherFeature::StartDispatch(const std::shared_ptr<DispatchRound>& round) {

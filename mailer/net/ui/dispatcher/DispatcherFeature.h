@@ -8,6 +8,8 @@
 #include "core/base/Streams.h"
 #include "ui/controls/CommandTable.h"
 #include "ui/shell/Feature.h"
+#include "ui/shell/Interfaces.h"
+#include "ui/shell/ServerLinks.h"
 #include "ui/shell/Services.h"
 
 namespace mailer {
@@ -16,10 +18,12 @@ class DispatchRound;
 class TTmpMailFolder;
 
 // The commands that start the mail dispatcher, and its windows. It needs MailService.
-class DispatcherFeature final : public Feature {
+class DispatcherFeature final : public Feature, public ServerLinks {
 public:
     explicit DispatcherFeature(Services& services);
     ~DispatcherFeature() override;
+
+    bool OpenServerLink(std::string_view url, QWidget* owner) override;
 
 private:
     void StartDispatch(const std::shared_ptr<DispatchRound>& round);
@@ -36,6 +40,7 @@ private:
     std::map<std::uint32_t, std::shared_ptr<TTmpMailFolder>> viewed_;
     std::unique_ptr<CommandRunner<DispatcherFeature>> runner_;
     EventWatcher stateWatcher_, removalWatcher_;
+    Interfaces::Offer offer_;
 };
 
 }
