@@ -4,11 +4,14 @@
 #include <QLabel>
 
 #include "editctl/view/PlainEd.h"
+#include "net/ui/MailService.h"
 #include "settings/account/UserDialog.h"
+#include "store/accounts/SmtpServer.h"
 #include "support/Modal.h"
 #include "support/Program.h"
 #include "support/net/MailServers.h"
 #include "support/net/ScriptedServer.h"
+#include "ui/shell/OpenLink.h"
 #include "ui/shell/Selection.h"
 #include "ui/tree/XTreeView.h"
 
@@ -88,6 +91,53 @@ TEST_F(NetworkWindows, AHangingCheckIsStoppedAndTheAccountCorrected) {
     EXPECT_TRUE(QTest::qWaitFor([&] { return log.GetText().contains("\n>"); }, kPatience));
     EXPECT_THAT(log.GetText().toStdString(), HasSubstr(std::to_string(silent.Port())));
     EXPECT_TRUE(QTest::qWaitFor([&] { return !FindWindow("TConnectMonitor"); }, kPatience));
+}
+
+TEST_F(NetworkWindows, ALinkToAMessageOnTheServerOffersIt) {
+    net::testing::ScriptedServer server(
+        "S: +OK\nC: CAPA\nS: -ERR\nC: USER *\nS: +OK\nC: PASS *\nS: +OK\nC: STAT\nS: +OK 1 9\nC: LIST\nS: "
+        "+OK\nS: 1 9\nS: .\n"
+        "C: UIDL\nS: +OK\nS: 1 a\nS: .\nC: TOP 1 *\nS: +OK\nS: Subject: huge\nS: .\n"
+        "C: RETR 1\nS: +OK\nS: Subject: huge\nS: .\nC: QUIT\nS: +OK\n");
+    account->Set(Pop3Port, server.Port());
+    account->Set(DeleteFromServer, false);
+    account->SetUserName("ann");
+    OpenLink(program.Run().GetServices(), "pop://ann@localhost/a", nullptr);
+    QTest::keyClick(AwaitWindow("TFetchMgr").findChild<TXTreeView*>("xtList"), Qt::Key_F2);
+    AwaitIdle();
+    EXPECT_EQ(InboxCount(), 1);
+}
+
+TEST_F(NetworkWindows, AMessageLeavesThroughTheServerWhoseFilterItMeets) {
+    const auto delivery = [](const std::string& subject) {
+        return "S: 220 ready\nC: EHLO *\nS: 250 ok\nC: MAIL *\nS: 250 ok\nC: RCPT *\nS: 250 ok\nC: DATA\nS: "
+               "354 go\n"
+               "C: Subject: " +
+               subject + "\nC: *\nC: *\nC:\nC: text\nC: .\nS: 250 ok\nC: QUIT\nS: 221 bye\n";
+    };
+    net::testing::ScriptedServer usual(delivery("home")), filtered(delivery("work"));
+    std::vector<TSmtpServer> servers(2);
+    for (TSmtpServer& server : servers) {
+        server.Set(TSmtpServer::kHost, "localhost");
+        server.Set(TSmtpServer::kActive, true);
+    }
+    servers[0].Set(TSmtpServer::kPort, usual.Port());
+    servers[1].Set(TSmtpServer::kPort, filtered.Port());
+    servers[1].Set(TSmtpServer::kFilterOn, true);
+    servers[1].Set(TSmtpServer::kFilter, "{\r\n `2`0`work\r\n}");
+    account->Set(SeveralSmtpServers, true);
+    SetSmtpServers(*account, servers);
+    for (const std::string subject : {"home", "work"}) {
+        NewMessage queued =
+            NewMessage::FromBytes("Subject: " + subject + "\r\nFrom: a@x.org\r\nTo: b@x.org\r\n\r\ntext\r\n");
+        queued.isOurs = true;
+        ASSERT_TRUE(
+            program.Run().Store().Folders(*account).Outbox()->Handle()->OpenBase()->AddMessage(queued));
+    }
+    ASSERT_TRUE(program.Run().GetServices().interfaces.Find<MailService>()->Transfer().Send(*account));
+    AwaitIdle();
+    EXPECT_EQ(usual.Problem(), "");
+    EXPECT_EQ(filtered.Problem(), "");
 }
 
 TEST_F(NetworkWindows, TheDispatcherFetchesAndDeletesExactlyTheMarkedMessages) {

@@ -9,6 +9,7 @@
 #include "filters/run/RunContext.h"
 #include "filters/run/TextNames.h"
 #include "filters/sources/MemContentMsgSource.h"
+#include "filters/sources/MsgMsgSource.h"
 #include "store/actions/ActionRegistry.h"
 #include "store/msgbase/MessageTexts.h"
 
@@ -300,6 +301,17 @@ Status RuleRunner::ApplySelectiveDownload(const Ref<FolderHandle>& inbox, net::T
         if (match != rules.end()) Decide(record, *match->first);
     }
     return {};
+}
+
+std::size_t RuleRunner::FindFirstMatch(std::span<const std::string> conditions,
+                                       const Ref<FolderHandle>& folder, MessageNumber number) {
+    const auto message = folder->OpenBase()->GetMessage(number);
+    if (!message) return conditions.size();
+    TMsgMsgSource source(services_.conditions);
+    source.SetMessage(folder, *message);
+    const auto match = std::ranges::find_if(
+        conditions, [&](const std::string& text) { return TMsgComplexFilter::Parse(text).Match(source); });
+    return std::size_t(match - conditions.begin());
 }
 
 void RuleRunner::StopThreads() {

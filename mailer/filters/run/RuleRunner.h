@@ -46,6 +46,8 @@ public:
                                   const std::function<Status()>& readHeaders, std::stop_token stop) override;
     void FilterSent(std::span<ArrivedMessage> messages, const Ref<FolderHandle>& sent,
                     std::stop_token stop) override;
+    std::size_t FindFirstMatch(std::span<const std::string> conditions, const Ref<FolderHandle>& folder,
+                               MessageNumber number) override;
 
     // Ends all runs and waits for them. Programs that no rule waits for are left running.
     void StopThreads();

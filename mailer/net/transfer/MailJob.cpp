@@ -81,8 +81,7 @@ std::optional<net::Login> MailJob::AskLogin(const net::Login& known, const std::
     const auto answer = context_.askLogin ? context_.askLogin(*account_, known, refusal) : std::nullopt;
     if (!refusal.empty()) context_.cachedLogins->Forget(*account_);
     if (!answer) return std::nullopt;
-    if (category_ != LogCategory::Send || !account_->Get(AccountProperty::SmtpOwnLogin))
-        context_.cachedLogins->Keep(*account_, answer->login);
+    if (UsesMailboxLogin()) context_.cachedLogins->Keep(*account_, answer->login);
     if (answer->remember && !account_->Get(AccountProperty::AskPassword)) KeepLogin(answer->login);
     return answer->login;
 }

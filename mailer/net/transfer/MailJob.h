@@ -106,6 +106,8 @@ protected:
     void LogAndFail(const Error& error);
     // Like Fail, for a session that could not be opened. Adds advice for the user.
     void FailToConnect(const Error& error);
+    // Returns false if the job logs in with a user and password of its own.
+    virtual bool UsesMailboxLogin() const { return true; }
     // Stores a login that the server has not confirmed yet.
     virtual void KeepLogin(const net::Login& login);
 

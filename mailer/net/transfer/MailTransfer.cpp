@@ -67,12 +67,25 @@ bool MailTransfer::Send(TUser& account, std::vector<MessageNumber> numbers) {
     FolderTree& tree = store_.Folders(account);
     if (!tree.Outbox() || !tree.Sent() || account.Get(AccountProperty::SmtpHost).empty()) return false;
     if (numbers.empty() && CountQueued(store_, account) == 0) return false;
-    if (account.Get(AccountProperty::PopBeforeSmtp) &&
-        !context_.popLogins->IsValid(account.Number(), context_.clock.Steady()))
+    std::vector<TSmtpServer> filtered;
+    std::vector<std::string> conditions;
+    bool popFirst = account.Get(AccountProperty::PopBeforeSmtp);
+    if (context_.rules && account.Get(AccountProperty::SeveralSmtpServers))
+        for (const TSmtpServer& server : GetSmtpServers(account)) {
+            if (!server.Get(TSmtpServer::kActive) || !server.Get(TSmtpServer::kFilterOn)) continue;
+            filtered.push_back(server);
+            conditions.push_back(server.Get(TSmtpServer::kFilter));
+            popFirst = popFirst || server.Get(TSmtpServer::kPopFirst);
+        }
+    if (popFirst && !context_.popLogins->IsValid(account.Number(), context_.clock.Steady()))
         CheckPop3(account, {.loginOnly = true});
     SmtpJob::Folders folders{tree.Outbox()->Handle(), tree.Sent()->Handle(), {account.GetAttachmentDir()}};
-    centre_.Add(
-        std::make_shared<SmtpJob>(context_, Ref<TUser>(&account), std::move(folders), std::move(numbers)));
+    // Each server has a job of its own, so that an unreachable one holds up only its own messages.
+    for (std::size_t i = 0; i <= filtered.size(); ++i) {
+        SmtpJob::Route route{conditions, i, i < filtered.size() ? std::optional(filtered[i]) : std::nullopt};
+        centre_.Add(
+            std::make_shared<SmtpJob>(context_, Ref<TUser>(&account), folders, numbers, std::move(route)));
+    }
     return true;
 }
 

@@ -7,6 +7,7 @@
 #include "net/transfer/OutboxFiler.h"
 #include "net/transfer/OutgoingMessage.h"
 #include "net/transfer/TextNames.h"
+#include "net/transfer/TransferRules.h"
 
 namespace mailer {
 
@@ -38,24 +39,28 @@ private:
 }
 
 SmtpJob::SmtpJob(const TransferContext& context, Ref<TUser> account, Folders folders,
-                 std::vector<MessageNumber> numbers)
+                 std::vector<MessageNumber> numbers, Route route)
     : MailJob(context, std::move(account), LogCategory::Send),
       folders_(std::move(folders)),
-      numbers_(std::move(numbers)) {
+      numbers_(std::move(numbers)),
+      route_(std::move(route)) {
     SetStatus([&](Status& status) {
         status.name = numbers_.empty() ? FormatText(Text::SendAllQueuedMessages, AccountName())
                                        : FormatText(Text::SendMessages, AccountName(), numbers_.size());
-        status.server = account_->Get(AccountProperty::SmtpHost) + " / SMTP";
+        status.server = ServerSettings().Get(AccountProperty::SmtpHost) + " / SMTP";
     });
 }
 
 Conflict SmtpJob::ConflictWith(TMailConnectionCentreTask& other) {
     if (const auto* check = dynamic_cast<Pop3Job*>(&other)) {
-        const bool needed = check->Account() == Account() && account_->Get(AccountProperty::PopBeforeSmtp);
+        const bool needed =
+            check->Account() == Account() && ServerSettings().Get(AccountProperty::PopBeforeSmtp);
         return needed && !check->LoggedIn() ? Conflict::Wait : Conflict::None;
     }
     const auto* sending = dynamic_cast<SmtpJob*>(&other);
     if (!sending || sending->Account() != Account()) return Conflict::None;
+    if (sending->route_.index != route_.index || sending->route_.conditions != route_.conditions)
+        return Conflict::Wait;
     // One that has not begun takes what the Outbox will hold then; one that has begun knows nothing of new
     // messages.
     const bool takesAll = sending->State() == JobState::Queued && sending->numbers_.empty();
@@ -67,18 +72,31 @@ Conflict SmtpJob::ConflictWith(TMailConnectionCentreTask& other) {
     return takesAll || holdsMine ? Conflict::Duplicate : Conflict::Wait;
 }
 
+TDataContainer SmtpJob::ServerSettings() const {
+    TDataContainer settings = account_->GetSettings();
+    if (route_.server) route_.server->StoreTo(settings, TSmtpServer::kAccountsOwn);
+    return settings;
+}
+
+bool SmtpJob::UsesMailboxLogin() const { return !ServerSettings().Get(AccountProperty::SmtpOwnLogin); }
+
 net::SmtpOptions SmtpJob::Options(std::stop_token stop) {
+    const TDataContainer server = ServerSettings();
     net::SmtpOptions options;
-    options.connection =
-        ConnectTo(account_->Get(AccountProperty::SmtpHost), account_->GetSmtpPort(), "SMTP", std::move(stop));
-    options.security = SecurityOf(account_->Get(AccountProperty::SendConnection));
-    options.authenticate = account_->Get(AccountProperty::SmtpAuth);
-    const bool own = account_->Get(AccountProperty::SmtpOwnLogin);
+    options.security = SecurityOf(server.Get(AccountProperty::SendConnection));
+    const std::int32_t port = server.Get(options.security == net::Security::Tls ? AccountProperty::SmtpTlsPort
+                                                                                : AccountProperty::SmtpPort);
+    options.connection = ConnectTo(server.Get(AccountProperty::SmtpHost), port, "SMTP", std::move(stop));
+    options.authenticate = server.Get(AccountProperty::SmtpAuth);
+    const bool own = server.Get(AccountProperty::SmtpOwnLogin);
     const bool unprotected =
         options.security == net::Security::Plain && !account_->Get(AccountProperty::PlainLoginAllowed);
-    options.onlySecureMethods = unprotected || account_->Get(own ? AccountProperty::SmtpSecureAuthOwn
-                                                                 : AccountProperty::SmtpSecureAuthMailbox);
-    options.login = own ? net::Login{account_->Get(AccountProperty::SmtpUser), account_->GetSmtpPassword()}
+    options.onlySecureMethods = unprotected || server.Get(own ? AccountProperty::SmtpSecureAuthOwn
+                                                              : AccountProperty::SmtpSecureAuthMailbox);
+    options.login = own ? net::Login{server.Get(AccountProperty::SmtpUser),
+                                     account_->Context()
+                                         .secrets.Open(server.Get(AccountProperty::SmtpPassword))
+                                         .ValueOr({})}
                         : MailboxLogin();
     options.prompt = this;
     options.ntlmLevel = account_->Get(AccountProperty::NtlmLevel);
@@ -86,17 +104,30 @@ net::SmtpOptions SmtpJob::Options(std::stop_token stop) {
 }
 
 void SmtpJob::KeepLogin(const net::Login& login) {
-    if (!account_->Get(AccountProperty::SmtpOwnLogin)) return MailJob::KeepLogin(login);
-    account_->Set(AccountProperty::SmtpUser, login.user);
-    account_->SetSmtpPassword(login.password);
+    if (UsesMailboxLogin()) return MailJob::KeepLogin(login);
+    if (route_.server) {
+        std::vector<TSmtpServer> servers = GetSmtpServers(*account_);
+        for (TSmtpServer& server : servers) {
+            if (server.Get(TSmtpServer::kHost) != route_.server->Get(TSmtpServer::kHost) ||
+                server.Get(TSmtpServer::kUser) != route_.server->Get(TSmtpServer::kUser))
+                continue;
+            server.Set(TSmtpServer::kUser, login.user);
+            server.Set(TSmtpServer::kPassword, account_->Context().secrets.Seal(login.password));
+        }
+        SetSmtpServers(*account_, servers);
+    } else {
+        account_->Set(AccountProperty::SmtpUser, login.user);
+        account_->SetSmtpPassword(login.password);
+    }
     if (auto saved = account_->SaveSettings(); !saved) Log(LogLevel::Error, saved.error().text);
 }
 
 ::mailer::Status SmtpJob::CheckPreconditions() {
-    if (account_->Get(AccountProperty::PopBeforeSmtp) &&
+    const TDataContainer server = ServerSettings();
+    if (server.Get(AccountProperty::PopBeforeSmtp) &&
         !context_.popLogins->IsValid(Account(), context_.clock.Steady()))
         return Error(GetLng(NamedText::LogPopFirstFailed));
-    if (account_->Get(AccountProperty::SmtpAuth) && account_->Get(AccountProperty::SmtpKeyTokenAuth))
+    if (server.Get(AccountProperty::SmtpAuth) && server.Get(AccountProperty::SmtpKeyTokenAuth))
         return Error(GetLng(NamedText::LogNoToken));
     if (account_->Get(AccountProperty::ReceiveBioLogin))
         Log(LogLevel::Warning, GetLng(NamedText::LogNoBiometrics));
@@ -112,6 +143,11 @@ Result<std::vector<MessageRecord>> SmtpJob::FindQueued() const {
             return true;
         });
     if (!walked) return walked.error();
+    if (!route_.conditions.empty())
+        std::erase_if(records, [&](const MessageRecord& record) {
+            return context_.rules->FindFirstMatch(route_.conditions, folders_.outbox, record.number) !=
+                   route_.index;
+        });
     return records;
 }
 
@@ -206,12 +242,13 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
 }
 
 void SmtpJob::Run(std::stop_token stop) {
-    if (auto ready = CheckPreconditions(); !ready) return LogAndFail(ready.error());
     OutboxFiler filer(context_, *account_, folders_.outbox, folders_.sent,
                       std::bind_front(&SmtpJob::Log, this), stop);
     if (auto opened = filer.Open(); !opened) return LogAndFail(opened.error());
     const auto queued = FindQueued();
     if (!queued) return LogAndFail(queued.error());
+    if (queued->empty() && !route_.conditions.empty()) return SetState(JobState::Finished);
+    if (auto ready = CheckPreconditions(); !ready) return LogAndFail(ready.error());
     Log(LogLevel::Information, FormatText(NamedText::LogSendingQueue, queued->size()));
     std::uint64_t bytes = 0;
     for (const MessageRecord& record : *queued) bytes += record.size;

@@ -6,6 +6,7 @@
 #include "net/smtp/SmtpSession.h"
 #include "net/transfer/Pop3Job.h"
 #include "net/transfer/SendingJournal.h"
+#include "store/accounts/SmtpServer.h"
 
 namespace mailer {
 
@@ -21,9 +22,16 @@ public:
         Ref<FolderHandle> outbox, sent;
         std::vector<std::filesystem::path> attachments; // Searched for files that messages only name.
     };
+    // Divides the messages among the servers that have a filter. The job takes those whose first matching
+    // condition is the one at `index`; an index past the end takes those that match none.
+    struct Route {
+        std::vector<std::string> conditions;
+        std::size_t index;
+        std::optional<TSmtpServer> server; // If unset, the account's chosen server is used.
+    };
     // If `numbers` is empty, the job sends whatever is queued when it starts.
     SmtpJob(const TransferContext& context, Ref<TUser> account, Folders folders,
-            std::vector<MessageNumber> numbers);
+            std::vector<MessageNumber> numbers, Route route = {});
 
     std::string_view Kind() const override { return "smtp"; }
     void Run(std::stop_token stop) override;
@@ -36,6 +44,9 @@ public:
 
 private:
     net::SmtpOptions Options(std::stop_token stop);
+    // Returns the account's settings with those of the route's server in place.
+    TDataContainer ServerSettings() const;
+    bool UsesMailboxLogin() const override;
     void KeepLogin(const net::Login& login) override;
     ::mailer::Status CheckPreconditions();
     Result<std::vector<MessageRecord>> FindQueued() const;
@@ -49,6 +60,7 @@ private:
 
     const Folders folders_;
     const std::vector<MessageNumber> numbers_;
+    const Route route_;
     std::atomic<bool> endSoon_ = false;
     std::atomic<int> sent_ = 0;
 };

@@ -25,6 +25,11 @@ public:
     virtual void FilterSent(std::span<ArrivedMessage> messages, const Ref<FolderHandle>& sent,
                             std::stop_token stop) = 0;
 
+    // Returns the index of the first of the condition texts that the message meets, or their count if it
+    // meets none.
+    virtual std::size_t FindFirstMatch(std::span<const std::string> conditions,
+                                       const Ref<FolderHandle>& folder, MessageNumber number) = 0;
+
 protected:
     ~TransferRules() = default;
 };

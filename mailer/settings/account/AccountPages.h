@@ -13,6 +13,7 @@
 namespace mailer {
 
 class Settings;
+struct Services;
 
 // What a page's own code works with. It outlives the page.
 struct PageContext {
@@ -21,6 +22,7 @@ struct PageContext {
     const Interfaces& interfaces;
     bool isRestricted = false;      // The person who logged on has user rights...
     bool isTransportLocked = false; // ...and may not change the transport.
+    Services* services = nullptr;   // The condition editor needs them; without them it is not offered.
     // Stores all pages and builds them again from the event loop, after the protocol has changed.
     std::function<void()> rebuild = {};
 };

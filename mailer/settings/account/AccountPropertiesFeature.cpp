@@ -37,7 +37,7 @@ bool AccountPropertiesFeature::Run(TUser& account, QWidget* owner,
     if (isEditing_ || !UnlockAccount(account, owner)) return false;
     const QScopedValueRollback editing(isEditing_, true);
     TUserDialog dialog({services_.store, services_.settings, services_.connections, services_.interfaces,
-                        services_.features.SettingsPages(FeaturePage::Dialog::AccountProperties)},
+                        services_.features.SettingsPages(FeaturePage::Dialog::AccountProperties), &services_},
                        account, owner);
     prepare(dialog);
     if (dialog.exec() != QDialog::Accepted) return false;

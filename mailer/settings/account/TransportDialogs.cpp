@@ -1,6 +1,7 @@
 #include "settings/account/TransportDialogs.h"
 
 #include <QAbstractButton>
+#include <QAction>
 #include <QComboBox>
 #include <QLayout>
 #include <QLineEdit>
@@ -8,6 +9,7 @@
 #include <QSpinBox>
 #include <QTreeWidget>
 
+#include "filters/ui/conditions/ConditionFrame.h"
 #include "settings/account/AccountPages.h"
 #include "settings/account/TextNames.h"
 #include "ui/base/Lng.h"
@@ -107,8 +109,28 @@ constexpr PageRow kServer[] = {
     Plain(PageRow::Check, "cbActive", NamedText::AcctThisServerActive),
 };
 
+constexpr PageRow kServerFilter[] = {
+    Plain(PageRow::Check, "cbFilter", NamedText::AcctEnableServerFilter),
+    Under("cbFilter", Plain(PageRow::Custom, "pnFilter")),
+};
+
+// Returns a function that copies the page into the server.
+std::function<void()> AddFilterPage(PageDialog& dialog, TSmtpServer& server, Services& services) {
+    SettingsPage& page = dialog.AddPage("tsFilter", kServerFilter, NamedText::AcctServerFilter);
+    auto* frame = new filters::TConditionFrame(services, filters::ConditionEditor::Search);
+    page.Get<QWidget>("pnFilter").layout()->addWidget(frame);
+    frame->SetConditionText(server.Get(TSmtpServer::kFilter));
+    page.Get<QAbstractButton>("cbFilter").setChecked(server.Get(TSmtpServer::kFilterOn));
+    return [&page, &server, frame] {
+        const bool isOn = IsChecked(page, "cbFilter");
+        if (isOn != server.Get(TSmtpServer::kFilterOn)) server.Set(TSmtpServer::kFilterOn, isOn);
+        if (frame->IsModified()) server.Set(TSmtpServer::kFilter, frame->GetConditionText());
+    };
+}
+
 // The server is edited in the form of an account's own settings, so that both share their rows.
-bool EditSmtpServer(TSmtpServer& server, const crypto::SecretBox& secrets, QWidget* owner) {
+bool EditSmtpServer(TSmtpServer& server, const crypto::SecretBox& secrets, Services* services,
+                    QWidget* owner) {
     TDataContainer account;
     if (server.Count() != 0) server.StoreTo(account, TSmtpServer::kAccountsOwn);
     PageDialog dialog("TSmtpCfgForm", Lng(NamedText::AcctOutgoingMailSmtp), account, secrets, owner);
@@ -117,7 +139,9 @@ bool EditSmtpServer(TSmtpServer& server, const crypto::SecretBox& secrets, QWidg
     general.Get<QAbstractButton>("cbActive")
         .setChecked(server.Count() == 0 || server.Get(TSmtpServer::kActive));
     const SettingsPage& login = AddSmtpAuthPage(dialog, account, secrets);
+    const auto storeFilter = services ? AddFilterPage(dialog, server, *services) : nullptr;
     if (!dialog.Run()) return false;
+    if (storeFilter) storeFilter();
     StoreLoginKind(login, account);
     TakeOwnSettings(server, account, secrets);
     server.Set(TSmtpServer::kActive, IsChecked(general, "cbActive"));
@@ -206,7 +230,8 @@ bool ChangeProtocol(TDataContainer& account, const crypto::SecretBox& secrets, Q
     return dialog.Run();
 }
 
-bool EditSmtpServers(std::vector<TSmtpServer>& servers, const crypto::SecretBox& secrets, QWidget* owner) {
+bool EditSmtpServers(std::vector<TSmtpServer>& servers, const crypto::SecretBox& secrets, Services* services,
+                     QWidget* owner) {
     std::vector<TSmtpServer> edited = servers;
     TDataContainer unused;
     PageDialog dialog("TMultiSmtpForm", Lng(NamedText::AcctSmtpServersOn), unused, secrets, owner);
@@ -230,7 +255,7 @@ bool EditSmtpServers(std::vector<TSmtpServer>& servers, const crypto::SecretBox&
         for (const char* name : {"bEdit", "bRemove"}) page.SetEnabled(name, !edited.empty());
     };
     const auto edit = [&] {
-        if (current() >= 0 && EditSmtpServer(edited[current()], secrets, &dialog))
+        if (current() >= 0 && EditSmtpServer(edited[current()], secrets, services, &dialog))
             ShowServer(*list->currentItem(), TSmtpServer(edited[current()]));
     };
     const auto remove = [&] {
@@ -246,12 +271,26 @@ bool EditSmtpServers(std::vector<TSmtpServer>& servers, const crypto::SecretBox&
         show(row);
     };
     show(0);
-    OnClick(page, "bAdd", [&] {
+    const auto add = [&] {
         TSmtpServer server;
-        if (!EditSmtpServer(server, secrets, &dialog)) return;
+        if (!EditSmtpServer(server, secrets, services, &dialog)) return;
         edited.push_back(server);
         show(int(edited.size()));
-    });
+    };
+    const auto toggle = [&](int column) {
+        if (QTreeWidgetItem* row = list->currentItem())
+            row->setCheckState(column, row->checkState(column) == Qt::Checked ? Qt::Unchecked : Qt::Checked);
+    };
+    const auto offer = [&](TextId caption, std::function<void()> run) {
+        QObject::connect(list->addAction(Lng(caption)), &QAction::triggered, list, std::move(run));
+    };
+    list->setContextMenuPolicy(Qt::ActionsContextMenu);
+    offer(NamedText::AcctAdd, add);
+    offer(NamedText::AcctEditButton, edit);
+    offer(NamedText::AcctRemove, remove);
+    offer(NamedText::AcctServerActive, [&] { toggle(kHostColumn); });
+    offer(NamedText::AcctShared, [&] { toggle(kSharedColumn); });
+    OnClick(page, "bAdd", add);
     OnClick(page, "bEdit", edit);
     OnClick(page, "bRemove", remove);
     QObject::connect(new QShortcut(QKeySequence::Delete, list), &QShortcut::activated, remove);

@@ -9,10 +9,14 @@
 // returns true if the user chose OK, and changes its argument only then.
 namespace mailer {
 
+struct Services;
+
 bool EditReceiveAuthentication(TDataContainer& account, const crypto::SecretBox& secrets, QWidget* owner);
 bool EditSmtpAuthentication(TDataContainer& account, const crypto::SecretBox& secrets, QWidget* owner);
 bool ChangeProtocol(TDataContainer& account, const crypto::SecretBox& secrets, QWidget* owner);
-bool EditSmtpServers(std::vector<TSmtpServer>& servers, const crypto::SecretBox& secrets, QWidget* owner);
+// The servers' filters can be edited only if `services` is given.
+bool EditSmtpServers(std::vector<TSmtpServer>& servers, const crypto::SecretBox& secrets, Services* services,
+                     QWidget* owner);
 
 // Makes a port field show and edit the port that belongs to the chosen kind of connection. The bag must
 // outlive the page.

@@ -84,11 +84,11 @@ public:
         Choose(std::size_t(index));
     }
 
-    void Configure() {
+    void Configure(Services* services) {
         Store();
         const std::string host = servers_[current_].Get(TSmtpServer::kHost);
         std::vector<TSmtpServer> edited = servers_;
-        if (!EditSmtpServers(edited, secrets_, &page_)) return;
+        if (!EditSmtpServers(edited, secrets_, services, &page_)) return;
         if (edited.empty()) edited = {servers_[current_]}; // The account's own settings stand in.
         servers_ = std::move(edited);
         const auto same =
@@ -167,7 +167,7 @@ PageHooks SetUpTransport(PageContext& context, SettingsPage& page) {
     const auto choice = std::make_shared<ServerChoice>(draft, page);
     QObject::connect(&page.Get<QComboBox>("cbSMTP"), &QComboBox::activated, &page,
                      [choice](int index) { choice->Switch(index); });
-    OnClick(page, "bMultiSmtp", [choice] { choice->Configure(); });
+    OnClick(page, "bMultiSmtp", [choice, services = context.services] { choice->Configure(services); });
     return {.store = [choice] { choice->Store(); }};
 }
 

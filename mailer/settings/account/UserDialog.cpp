@@ -68,7 +68,8 @@ TUserDialog::TUserDialog(Environment environment, TUser& account, QWidget* owner
                .program = environment_.settings,
                .interfaces = environment_.interfaces,
                .isRestricted = IsRestricted(environment_.interfaces, Restriction::User),
-               .isTransportLocked = IsRestricted(environment_.interfaces, Restriction::Transport)},
+               .isTransportLocked = IsRestricted(environment_.interfaces, Restriction::Transport),
+               .services = environment_.services},
       tree_(new QTreeWidget(this)),
       book_(new QStackedWidget(this)) {
     setObjectName("TUserDialog");

@@ -24,6 +24,7 @@ public:
         ConnectionCentre& connections;
         const Interfaces& interfaces;
         std::vector<FeaturePage> featurePages = {};
+        Services* services = nullptr; // See PageContext.
     };
     TUserDialog(Environment environment, TUser& account, QWidget* owner);
     ~TUserDialog() override;
