@@ -219,9 +219,7 @@ bool FolderFeature::HasColumns(NameId) const {
     return frame_->CurrentSet().Kind() != FolderSetKind::AddressHistory;
 }
 
-bool FolderFeature::MayManage(NameId) const {
-    return !IsRestricted(services_.interfaces, Restriction::Folders);
-}
+bool FolderFeature::MayManage(NameId) const { return MayManageFolders(); }
 
 bool FolderFeature::CanDelete(NameId id) const {
     return MayManage(id) && Folder() && FolderTree::CanBeDeleted(*Folder());
