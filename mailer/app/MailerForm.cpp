@@ -3,6 +3,7 @@
 #include <QCloseEvent>
 #include <QMenu>
 #include <QScreen>
+#include <QVBoxLayout>
 
 #include "app/AboutWindow.h"
 #include "app/Application.h"
@@ -29,6 +30,19 @@ constexpr int kWideWay = 2;
 constexpr int kMargin = 20; // of a first window to the edges of the screen
 constexpr QSize kLargestFirst(1480, 940);
 
+// Returns a pane that holds the message list below a dock for toolbars.
+QWidget* WithDockAbove(QWidget* list) {
+    auto *pane = new QWidget, *dock = new QWidget;
+    pane->setObjectName(QStringLiteral("pnMsg_List"));
+    dock->setObjectName(QStringLiteral("MsgInDock"));
+    auto* column = new QVBoxLayout(pane);
+    column->setContentsMargins({});
+    column->setSpacing(0);
+    column->addWidget(dock);
+    column->addWidget(list, 1);
+    return pane;
+}
+
 }
 
 TMailerForm::TMailerForm(Application& application)
@@ -39,7 +53,7 @@ TMailerForm::TMailerForm(Application& application)
       folders_(new EmptyPane("ffFolders", "view_list_tree", Lng(NamedText::EmptyFolders))),
       list_(new EmptyPane("LFrame", "mail_message", Lng(NamedText::EmptyList))),
       viewer_(new EmptyPane("VFrame", "mail_read", Lng(NamedText::EmptyViewer))),
-      panes_(new PaneLayout(folders_, list_, viewer_)),
+      panes_(new PaneLayout(folders_, WithDockAbove(list_), viewer_)),
       statusBar_(new MainStatusBar) {
     setObjectName(QStringLiteral("MailerForm"));
     setWindowTitle(QString::fromUtf8(kProductName.data(), kProductName.size()));

@@ -128,6 +128,7 @@ void ToolBarDocks::Put(Bar& bar, const Dock& dock) {
     bar.widget->setAllowedAreas(dock.name.empty() ? Qt::NoToolBarArea
                                 : isStrip         ? dock.area
                                                   : Qt::AllToolBarAreas);
+    dock.host->setAnimated(false); // A bar cannot be moved to another host while it glides into place.
     dock.host->addToolBar(dock.area, bar.widget);
 }
 
@@ -222,28 +223,36 @@ bool ToolBarDocks::eventFilter(QObject* watched, QEvent* event) {
     } else if (type == QEvent::Move && bar->widget->isVisible()) {
         recordTimer_.start();
     } else if (type == QEvent::MouseButtonRelease && bar->widget->isFloating()) {
-        // Qt ends its drag first.
-        const QPoint point = static_cast<QMouseEvent*>(event)->globalPosition().toPoint();
-        QTimer::singleShot(0, this, [this, widget = bar->widget, point] {
-            if (widget && widget->isFloating()) DropOnOtherDock(*widget, point);
-        });
+        DropOnOtherDock(*bar->widget, static_cast<QMouseEvent*>(event)->globalPosition().toPoint());
     }
     return false;
 }
 
-// Qt docks a bar only in the QMainWindow that it came from.
+// Qt docks a bar only in the QMainWindow that it came from, but does so from quite a distance. A pane's dock
+// under the mouse therefore wins over an edge of the window that is merely near.
 void ToolBarDocks::DropOnOtherDock(QToolBar& widget, QPoint globalPoint) {
-    Bar* bar = FindBar(&widget);
-    auto* from = qobject_cast<QMainWindow*>(widget.parentWidget());
+    const auto* from = qobject_cast<QMainWindow*>(widget.parentWidget());
     const auto target = std::find_if(docks_.rbegin(), docks_.rend(), [&](const Dock& dock) {
         return dock.host && dock.host != from && dock.host->isVisible() &&
                DropZone(*dock.host, dock.area).contains(globalPoint);
     });
-    if (!bar || !from || target == docks_.rend()) return;
+    if (!from || target == docks_.rend()) return;
+    const QWidget* centre = from->centralWidget();
+    const bool isOverPanes = centre && centre->rect().contains(centre->mapFromGlobal(globalPoint));
+    // Qt ends its drag first.
+    QTimer::singleShot(0, this, [this, dropped = QPointer(&widget), dock = *target, isOverPanes] {
+        if (dropped && dock.host && (isOverPanes || dropped->isFloating())) MoveToDock(*dropped, dock);
+    });
+}
+
+void ToolBarDocks::MoveToDock(QToolBar& widget, const Dock& dock) {
+    Bar* bar = FindBar(&widget);
+    auto* from = qobject_cast<QMainWindow*>(widget.parentWidget());
+    if (!bar || !from) return;
     const QScopedValueRollback guard(arranging_, true);
     from->removeToolBar(&widget);
-    widget.setParent(target->host, Qt::Widget);
-    Put(*bar, *target);
+    widget.setParent(dock.host, Qt::Widget);
+    Put(*bar, dock);
     UpdateVisibility(*bar);
     recordTimer_.start();
 }

@@ -68,6 +68,7 @@ private:
     void Float(Bar& bar);
     void UpdateVisibility(Bar& bar);
     void DropOnOtherDock(QToolBar& bar, QPoint globalPoint);
+    void MoveToDock(QToolBar& widget, const Dock& dock);
     void Measure(Bar& bar) const;
     void OnWindowEvent(QEvent::Type type);
 
