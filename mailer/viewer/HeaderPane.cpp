@@ -119,7 +119,7 @@ HeaderPane::HeaderPane(TMsgViewFrame& frame)
     : frame_(frame),
       environment_(frame.Environment()),
       grid_(new TXTHeaderViewerItems),
-      pictures_(MakeButton("pnImgDwnload", Glyph("image_x_generic"), {})),
+      pictures_(MakeButton("pnImgDwnload", Glyph("viewimage"), {})),
       attachments_(MakeButton("bAttach", Glyph("bAttach"), Lng(Text::Attachments))),
       security_(MakeButton("bSecurity", {}, Lng(NamedText::ViewerSecurity))),
       photo_(MakeButton("xImage", {}, Lng(NamedText::ViewerEditSender))),

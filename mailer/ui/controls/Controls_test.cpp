@@ -199,7 +199,7 @@ TEST_F(Controls, AMovedBarIsThereAfterARestart) {
         auto* bar = window->findChild<QToolBar*>(QStringLiteral("MailerForm_Main"));
         QTest::qWait(600); // until the places of a new window are known
         window->addToolBar(Qt::LeftToolBarArea, bar);
-        window->findChild<QToolBar*>(QStringLiteral("MailerForm_Go"))->show();
+        window->findChild<QToolBar*>(QStringLiteral("MailerForm_Tools"))->show();
         QTest::qWait(600);
     }
     TPropertyManager later;
@@ -210,8 +210,8 @@ TEST_F(Controls, AMovedBarIsThereAfterARestart) {
     window.show();
     auto* bar = window.findChild<QToolBar*>(QStringLiteral("MailerForm_Main"));
     EXPECT_EQ(window.toolBarArea(bar), Qt::LeftToolBarArea);
-    EXPECT_TRUE(window.findChild<QToolBar*>(QStringLiteral("MailerForm_Go"))->isVisible());
-    EXPECT_TRUE(window.findChild<QToolBar*>(QStringLiteral("MailerForm_Tools"))->isHidden());
+    EXPECT_TRUE(window.findChild<QToolBar*>(QStringLiteral("MailerForm_Tools"))->isVisible());
+    EXPECT_TRUE(window.findChild<QToolBar*>(QStringLiteral("MailerForm_Go"))->isHidden());
 }
 
 TEST_F(Controls, AButtonMovedInTheCustomisationWindowMovesOnTheBar) {

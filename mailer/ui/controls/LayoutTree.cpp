@@ -79,7 +79,8 @@ QString CaptionOfNode(const TPropertyManager& manager, const LayoutNode& node) {
     const QString name = QString::fromStdString(manager.Names().NameOf(node.reference.item));
     const auto bound = manager.Bind(node);
     if (!bound) return u'?' + name + u'?';
-    const std::string caption = bound->attributes.tag.Caption();
+    std::string caption = bound->attributes.tag.Caption();
+    if (caption.empty()) caption = bound->attributes.tag.Hint(); // such as a search box without a label
     return caption.empty() ? name : WithoutAccelerator(QString::fromStdString(caption));
 }
 

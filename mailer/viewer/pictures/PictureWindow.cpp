@@ -114,7 +114,7 @@ void TfrmPicView4::LoadPicture() {
         if (picture)
             canvas_->SetPicture(std::move(*picture));
         else
-            canvas_->SetNotice(Glyph("image_x_generic"), QString::fromStdString(picture.error().text));
+            canvas_->SetNotice(Glyph("viewimage"), QString::fromStdString(picture.error().text));
     });
 }
 
