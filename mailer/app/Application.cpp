@@ -3,24 +3,28 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <cstring>
 #include <thread>
 
 #include <QLocale>
 #include <QScreen>
+#include <QSessionManager>
 
+#include "app/DesktopEntry.h"
 #include "app/Features.h"
 #include "app/MailerForm.h"
 #include "app/MainStatusBar.h"
 #include "app/MasterPasswordDialog.h"
+#include "app/SelfTests.h"
 #include "app/TextNames.h"
+#include "app/help/HelpFeature.h"
+#include "app/help/Languages.h"
 #include "core/Ascii.h"
 #include "core/FileNames.h"
 #include "core/Log.h"
 #include "core/Product.h"
 #include "imap/folders/ImapFolder.h"
 #include "message/charsets/CharsetNames.h"
-#include "net/jobs/Resting.h"
-#include "net/ui/MailService.h"
 #include "resources/definitions/Definitions.h"
 #include "settings/AccountWizard.h"
 #include "settings/network/LoginFlow.h"
@@ -29,6 +33,8 @@
 #include "ui/base/ProgramIcon.h"
 #include "ui/base/Themes.h"
 #include "ui/dialogs/FormPlacement.h"
+#include "ui/shell/MessageWindows.h"
+#include "ui/shell/RunInBackground.h"
 
 namespace mailer {
 
@@ -41,12 +47,36 @@ constexpr std::string_view kLogName = "ex_log.txt";
 // one.
 constexpr char kActivationToken[] = "XDG_ACTIVATION_TOKEN";
 constexpr std::string_view kTokenLine = "/ACTIVATION_TOKEN:";
+constexpr std::string_view kWorkingFolderLine = "/WORKING_FOLDER:";
 constexpr char kDesktopName[] = "velora";
 constexpr std::size_t kLongestPassword = 4096;
 constexpr std::chrono::seconds kSaveDelay{1};
 
 std::vector<std::string> ParametersOf(int argc, char** argv) {
     return {argv + std::min(argc, 1), argv + argc};
+}
+
+// Any item of a switch may be a password, and other users can list the parameters of a process.
+void WipeSwitchItems(int argc, char** argv) {
+    for (int i = 1; i < argc; ++i)
+        if (char* items = std::strpbrk(argv[i], "=("); items && argv[i][0] != '-')
+            std::memset(items + 1, 0, std::strlen(items + 1));
+}
+
+fs::path WorkingFolder() {
+    std::error_code ignored;
+    return fs::current_path(ignored);
+}
+
+[[noreturn]] void LogAndAbort() {
+    try {
+        if (const auto current = std::current_exception()) std::rethrow_exception(current);
+    } catch (const std::exception& exception) {
+        LogError("Application", "Uncaught exception", &exception);
+    } catch (...) {
+        LogError("Application", "Uncaught exception of an unknown type");
+    }
+    std::abort();
 }
 
 // Returns the location for a named instance: "MAIL-work" beside "MAIL", "global-work.ini" beside
@@ -94,12 +124,19 @@ Result<std::string> ReadPassword(int descriptor) {
 
 Application::Application(int& argc, char** argv)
     : argc_(argc), argv_(argv), options_(ReadStartOptions(ParametersOf(argc, argv))) {
+    WipeSwitchItems(argc, argv);
     AddSteps();
 }
 
 Application::~Application() { Stop(); }
 
 int Application::Run() {
+    std::set_terminate(LogAndAbort);
+    if (EqualNoCase(options_.lines.front(), "/INSTALLDESKTOP")) {
+        const Status installed = InstallDesktopEntry();
+        if (!installed) std::fprintf(stderr, "%s\n", installed.error().text.c_str());
+        return installed ? 0 : 1;
+    }
     std::this_thread::sleep_for(options_.delay);
     if (!options_.hashList.empty()) {
         for (const std::string& mask : WriteHashList(options_.hashList))
@@ -127,24 +164,83 @@ void Application::Begin() {
                               {.firstStart = true, .editor = services_->interfaces.Find<AccountEditor>()}))
         return End(); // The program is useless without an account.
     features_.Begin();
-    if (isFirstStart) window_->Commands().FindProperty("AccountFetchAll"_id)->Fire();
-    for (const std::string& line : options_.lines) features_.RunSwitch(line);
-    for (const std::string& line : earlyLines_) features_.RunSwitch(line);
-    endsWhenIdle_ = options_.exitWhenIdle && earlyLines_.empty();
-    MainQueue().Post([this] { EndWhenIdle(); }); // Runs after the jobs just queued.
+    if (isFirstStart) {
+        if (const Ref<TUser> account = store_->Accounts().Default())
+            CreateWelcomeMessage(*services_, *account);
+        window_->Commands().FindProperty("AccountFetchAll"_id)->Fire();
+    }
+    StartSelfTests();
+    commandLine_->Start({.runSwitch = [this](std::string_view line) { RunSwitch(line); },
+                         .takeFiles =
+                             [this](const std::vector<fs::path>& files) {
+                                 if (auto* editors = services_->interfaces.Find<MessageEditors>())
+                                     editors->Compose({.files = files});
+                             },
+                         .failed = [this](const Error& error) { ReportSwitchFailure(error); },
+                         .emptied =
+                             [this] {
+                                 exit_->CheckIdle();
+                                 MainQueue().Post([this] { ShowNotices(); });
+                             }});
 }
 
-// When started only to fetch or send, the program exits once that is done, unless new mail arrived.
-void Application::EndWhenIdle() {
-    const auto& jobs = connections_->Jobs();
-    const auto isWorking = [](const auto& job) { return !job->HasEnded() && !IsResting(*job); };
-    if (!endsWhenIdle_ || std::ranges::any_of(jobs, isWorking)) return;
-    endsWhenIdle_ = false;
-    if (services_->interfaces.Find<MailService>()->ReceivedCount() > 0) return;
+void Application::StartSelfTests() {
+    RunInBackground(*executor_, window_.get(), RunSelfTests, [this](std::string_view failed) {
+        if (failed.empty()) return;
+        LogError("SelfTest", failed);
+        End(Fail(Error(FormatText(NamedText::SelfTestFailed, failed))));
+    });
+}
+
+void Application::RunSwitch(std::string_view line) {
+    using When = ExitControl::When;
+    const auto is = [&](std::string_view name) { return StartsWithNoCase(line, name); };
+    const bool isOwn = commandLine_->IsFromThisStart();
+    const auto exitWhen = [&](When when) {
+        startedToExit_ |= isOwn;
+        exit_->ExitWhen(std::max(when, exit_->Pending()));
+    };
+    if (is("/TERMINATE")) return End(isOwn && !switchFailures_.empty() ? 1 : 0);
+    if (is("/EXIT")) return exitWhen(When::Idle);
+    if (is("/SMARTEXIT")) return exitWhen(When::IdleWithoutNewMail);
+    // A check that a timer hands over must not close the program that the user is working with.
+    if (isOwn && (is("/CHECKALL") || is("/SENDALL"))) exitWhen(When::IdleWithoutNewMail);
+    if (!features_.RunSwitch(line) && (!isOwn || is("/ACTIVATE"))) window_->Activate();
+}
+
+void Application::ReportSwitchFailure(const Error& error) {
+    LogError("CmdLine", "A switch failed"); // The text may name accounts and folders.
+    const std::string text = GetLng(NamedText::CommandLineFailed) + "\n\n" + error.text;
+    if (!commandLine_->IsFromThisStart()) return TellUser(text);
+    std::fprintf(stderr, "%s\n", error.text.c_str());
+    switchFailures_.push_back(text);
+}
+
+bool Application::IsUnattended() const {
+    return commandLine_->IsBusyWithThisStart() ||
+           (startedToExit_ && exit_->Pending() != ExitControl::When::Never);
+}
+
+void Application::CloseWhenIdle() {
     window_->ShowConnections(); // A job may have failed since the last update.
     const std::string problem = window_->StatusBar().Problem().toStdString();
+    if (!window_->Quit() || !startedToExit_) return;
     if (!problem.empty()) std::fprintf(stderr, "%s\n", problem.c_str()); // The window is not being watched.
-    End(problem.empty() ? 0 : 1);
+    QCoreApplication::exit(problem.empty() && switchFailures_.empty() ? 0 : 1);
+}
+
+// The session may end without another word, so everything is stored when its manager asks.
+void Application::WatchSession() {
+    QObject::connect(qApp, &QGuiApplication::commitDataRequest, window_.get(), [this](QSessionManager&) {
+        window_->StorePlace();
+        store_->Save();
+        if (const Status stored = StoreSettings(); !stored) TellUser(stored.error().text);
+    });
+    QObject::connect(
+        qApp, &QGuiApplication::saveStateRequest, window_.get(), [this](QSessionManager& session) {
+            session.setRestartHint(GetSettings().Get<"Restore session">() ? QSessionManager::RestartIfRunning
+                                                                          : QSessionManager::RestartNever);
+        });
 }
 
 // Add a step after the steps it depends on. Threads are stopped by a step that comes after everything they
@@ -164,6 +260,7 @@ void Application::AddSteps() {
                     instance_->Close(); // Stop accepting command lines from other instances.
                     endSignals_.reset();
                     SetNoticeWakeUp({});
+                    commandLine_.reset();
                     prompts_.reset();
                     mainThread_.reset();
                 }});
@@ -207,6 +304,7 @@ void Application::AddSteps() {
                     definitions_.reset();
                 }});
     steps_.Add({"Main window", done([this] { CreateWindow(); }), [this] {
+                    exit_.reset();
                     features_.Clear();
                     services_.reset();
                     window_.reset();
@@ -226,12 +324,19 @@ Status Application::FindDataFolder() {
                        WithSuffix(DefaultDataFolder(), options_.instanceSuffix));
     if (const Status loaded = workplace_->LoadStartup(); !loaded) return loaded;
     dataFolder_ = workplace_->GetDataFolder();
+    const int stored = GetSettings().Get<"Language">();
+    const int language = options_.language.value_or(
+        stored != 0 ? stored : LanguageNumber(QLocale::system().name().toStdString()));
+    if (const Status switched = SwitchLanguage(language, dataFolder_);
+        !switched && !switched.error().text.empty())
+        TellUser(switched.error().text);
     return workplace_->PrepareDataFolder();
 }
 
 Status Application::AcquireInstanceLock() {
     instance_ = std::make_unique<SingleInstance>(dataFolder_);
     std::vector<std::string> lines = options_.lines;
+    lines.push_back(std::string(kWorkingFolderLine) + WorkingFolder().string());
     if (const char* token = std::getenv(kActivationToken); token && *token)
         lines.push_back(std::string(kTokenLine) + token);
     const auto entered = instance_->Enter(lines);
@@ -248,9 +353,13 @@ Status Application::OpenDisplay() {
         FollowApplicationColors();
         QApplication::setWindowIcon(ProgramIcon());
     }
+    QApplication::setQuitOnLastWindowClosed(false); // The main window may be hidden in the tray.
     LoadUserSkin(dataFolder_);
     ApplyTheme(GetSettings().Get<"Theme">());
     mainThread_ = std::make_unique<MainThread>();
+    commandLine_ = std::make_unique<CommandLineQueue>(MainQueue());
+    if (options_.lines != std::vector<std::string>{"/ACTIVATE"})
+        commandLine_->Add(options_.lines, WorkingFolder(), CommandLineQueue::Origin::ThisStart);
     prompts_ = std::make_unique<WindowPrompts>(MainQueue());
     SetNoticeWakeUp([this] { MainQueue().Post([this] { ShowNotices(); }); });
     // Listen before the password prompt, so that a second start raises the prompt.
@@ -368,6 +477,7 @@ void Application::StopThreads() {
     connectionsTimer_.reset();
     connections_->SetWatcher({});
     connections_->DisconnectAll(DisconnectKind::Abort); // Releases every thread that waits for a server.
+    commandLine_->StopThreads();
     features_.StopThreads();
     connections_->Shutdown();
     executor_->Shutdown();
@@ -389,7 +499,7 @@ void Application::UpdateConnections() {
             std::chrono::ceil<std::chrono::milliseconds>(*next - platform::SystemClock().Steady());
         connectionsTimer_->start(std::max(wait, std::chrono::milliseconds(0)));
     }
-    EndWhenIdle();
+    if (exit_) exit_->CheckIdle();
 }
 
 Status Application::LoadDefinitions() {
@@ -435,6 +545,17 @@ void Application::CreateWindow() {
                                  .window = *window_,
                                  .selection = *selection_,
                                  .features = features_});
+    commandLineOffer_ = services_->interfaces.Provide<CommandLine>(*commandLine_);
+    exit_ = std::make_unique<ExitControl>(
+        *services_, *commandLine_,
+        ExitControl::Handlers{.closeWindow = [this] { CloseWhenIdle(); },
+                              .stays =
+                                  [this] {
+                                      startedToExit_ = false;
+                                      MainQueue().Post([this] { ShowNotices(); });
+                                  },
+                              .stopListening = [this] { instance_->Close(); }});
+    WatchSession();
     removalWatcher_ =
         services_->accountRemoving.Watch([this](TUser& account) { window_->ForgetProblems(account); });
 }
@@ -444,22 +565,26 @@ void Application::ShowWindow() {
     MainQueue().Post([this] { ShowNotices(); });
 }
 
-// Runs the parameters of another instance. Any that no feature takes raises the window.
-void Application::TakeLines(const std::vector<std::string>& lines) {
-    bool wantsWindow = false;
-    for (const std::string& line : lines) {
-        if (line.starts_with(kTokenLine))
-            qputenv(kActivationToken, line.substr(kTokenLine.size()).c_str());
-        else if (window_)
-            wantsWindow |= !features_.RunSwitch(line);
-        else {
-            earlyLines_.push_back(line);
-            wantsWindow = true;
-        }
+// Takes the parameters of another instance, which ends them with its working folder and activation token.
+void Application::TakeLines(std::vector<std::string> lines) {
+    const auto takeLast = [&](std::string_view name) {
+        if (lines.empty() || !lines.back().starts_with(name)) return std::string();
+        std::string value = lines.back().substr(name.size());
+        lines.pop_back();
+        return value;
+    };
+    if (const std::string token = takeLast(kTokenLine); !token.empty())
+        qputenv(kActivationToken, token.c_str());
+    const fs::path folder = takeLast(kWorkingFolderLine);
+    // A plain start raises the window at once, whatever the queue is waiting for.
+    const bool isPlain = lines.size() == 1 && (EqualNoCase(lines[0], "/ACTIVATE") || lines[0] == "/OPEN:");
+    if (!isPlain) commandLine_->Add(lines, folder, CommandLineQueue::Origin::OtherStart);
+    if (window_ && !isPlain) return;
+    if (window_) {
+        if (exit_->Pending() == ExitControl::When::IdleWithoutNewMail)
+            exit_->ExitWhen(ExitControl::When::Never);
+        window_->Activate();
     }
-    if (!wantsWindow) return;
-    endsWhenIdle_ = false; // The user is now working with the program.
-    if (window_) return window_->Activate();
     if (QWidget* question = QApplication::activeModalWidget()) {
         question->raise();
         question->activateWindow();
@@ -468,7 +593,8 @@ void Application::TakeLines(const std::vector<std::string>& lines) {
 
 // Notices wait until the window exists. Those that arrive while the box is open go into the next box.
 void Application::ShowNotices() {
-    if (!window_ || std::exchange(showingNotices_, true)) return;
+    if (!window_ || IsUnattended() || std::exchange(showingNotices_, true)) return;
+    for (std::string& failure : std::exchange(switchFailures_, {})) TellUser(std::move(failure));
     for (auto notices = TakeNotices(); !notices.empty(); notices = TakeNotices()) {
         QWidget* owner = QApplication::activeModalWidget();
         ShowMessage(owner ? owner : window_.get(), QString::fromStdString(Join(notices, "\n\n")),
@@ -478,8 +604,8 @@ void Application::ShowNotices() {
 }
 
 void Application::End(int code) {
-    if (!std::exchange(isEnding_, true)) features_.PrepareExit(false);
-    if (window_) window_->close();
+    if (exit_) exit_->Force();
+    if (window_) window_->StorePlace();
     QCoreApplication::exit(code); // This also leaves any nested dialog loop.
 }
 

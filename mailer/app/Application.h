@@ -6,6 +6,8 @@
 #include <optional>
 
 #include "app/EndSignals.h"
+#include "app/ExitControl.h"
+#include "app/commandline/CommandLineQueue.h"
 #include "app/startup/LifeCycle.h"
 #include "app/startup/SingleInstance.h"
 #include "core/startup/StartOptions.h"
@@ -50,7 +52,7 @@ public:
     void Begin();
     void Stop();
     // Lets the features save their work before the main window closes. Returns false if the user refuses.
-    bool MayClose() { return isEnding_ || features_.PrepareExit(true); }
+    bool MayClose() { return exit_->MayClose(); }
 
     const StartOptions& Options() const { return options_; }
     const std::filesystem::path& DataFolder() const { return dataFolder_; }
@@ -102,11 +104,17 @@ private:
     // Makes termination signals close the program cleanly.
     void WatchSignals();
     Result<std::shared_ptr<const crypto::MasterKey>> GetMasterKey();
-    void TakeLines(const std::vector<std::string>& lines);
+    void TakeLines(std::vector<std::string> lines);
+    void RunSwitch(std::string_view line);
+    void ReportSwitchFailure(const Error& error);
+    void StartSelfTests();
+    void WatchSession();
+    // Returns true while the program runs only to carry out its command line.
+    bool IsUnattended() const;
     void ShowNotices();
     void ScheduleSave();
     void UpdateConnections();
-    void EndWhenIdle();
+    void CloseWhenIdle();
     void End(int code = 0);
     int Fail(const Error& reason);
 
@@ -144,10 +152,12 @@ private:
     std::unique_ptr<Services> services_;
     FeatureList features_;
     EventWatcher removalWatcher_;
-    std::vector<std::string> earlyLines_; // received from other instances during the password prompt
+    std::unique_ptr<CommandLineQueue> commandLine_;
+    Interfaces::Offer commandLineOffer_;
+    std::unique_ptr<ExitControl> exit_;
+    std::vector<std::string> switchFailures_; // Of this start; written to standard error, but not yet shown.
     bool showingNotices_ = false;
-    bool endsWhenIdle_ = false;
-    bool isEnding_ = false;
+    bool startedToExit_ = false; // The pending exit comes from this start's command line.
     bool saveFailed_ = false;
 };
 

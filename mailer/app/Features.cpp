@@ -5,6 +5,10 @@
 #include "addrbook/ui/contacts/ContactsFeature.h"
 #include "addrbook/ui/history/HistoryFeature.h"
 #include "app/StoreFeature.h"
+#include "app/desktop/HotKeyList.h"
+#include "app/desktop/TrayFeature.h"
+#include "app/help/HelpFeature.h"
+#include "app/switches/SwitchesFeature.h"
 #include "editctl/profiles/EditorSettingsFeature.h"
 #include "editor/EditorFeature.h"
 #include "filters/ui/FiltersFeature.h"
@@ -61,5 +65,10 @@ void StartFeatures(Services& services) {
     Start<viewer::ViewerFeature>(services);
     Start<msglist::ListSetupFeature>(services);
     Start<msglist::MessageLists>(services);
+    Start<TrayFeature>(services);
+    Start<THotKeyList>(services);
+    Start<HelpFeature>(services);
+    Start<SwitchesFeature>(services);
 }
+
 }

@@ -2,6 +2,7 @@
 
 #include <QCloseEvent>
 #include <QMenu>
+#include <QScopedValueRollback>
 #include <QScreen>
 #include <QVBoxLayout>
 
@@ -73,6 +74,7 @@ TMailerForm::TMailerForm(Application& application)
     const auto theme = std::ranges::find(themes, application_.Definitions().User().theme);
     commands_->SetInt("ThemeSwitcher"_id, theme == themes.end() ? 0 : theme - themes.begin());
     runner_ = std::make_unique<CommandRunner<TMailerForm>>(*this, *commands_, kCommands);
+    exitRunner_ = std::make_unique<CommandRunner<TMailerForm>>(*this, *commands_, kExitCommand);
 
     connect(statusBar_, &MainStatusBar::ProtectionClicked, this,
             [this] { commands_->FindProperty("ChangeMasterPassword"_id)->Fire(); });
@@ -103,6 +105,7 @@ void TMailerForm::Open(bool minimised) {
     application_.Controller().ApplyLayoutCollection(
         "MailerForm"_id, this, {commands_.get(), listCommands_.get(), viewerCommands_.get()});
     RestorePlace();
+    isOpen_ = true;
     if (minimised) setWindowState(windowState() | Qt::WindowMinimized);
     show();
     if (QWidget* tree = folders_->Content()) tree->setFocus();
@@ -178,6 +181,7 @@ void TMailerForm::RestorePlace() {
 }
 
 void TMailerForm::StorePlace() const {
+    if (!isOpen_) return;
     Settings& settings = application_.GetSettings();
     settings.Set<"Zoomed">(isMaximized());
     settings.Set<"Panel layout">(Binary{panes_->ToRecord()});
@@ -188,7 +192,16 @@ void TMailerForm::StorePlace() const {
     settings.Set<"Height">(place.height());
 }
 
+bool TMailerForm::Quit() {
+    const QScopedValueRollback quitting(isQuitting_, true);
+    return close();
+}
+
 void TMailerForm::closeEvent(QCloseEvent* event) {
+    if (!isQuitting_ && !qApp->isSavingSession() && application_.GetSettings().Get<"MinimizeOnClose">()) {
+        event->ignore();
+        return showMinimized();
+    }
     if (!application_.MayClose()) return event->ignore();
     StorePlace();
     event->accept();
@@ -265,8 +278,6 @@ void TMailerForm::ChooseTheme(TProperty& theme) {
     application_.GetSettings().Set<"Theme">(kept);
     application_.Controller().ScheduleSave();
 }
-
-void TMailerForm::Quit(TProperty&) { close(); }
 
 void TMailerForm::ShowAbout(TProperty&) {
     if (auto* sounds = application_.GetServices().interfaces.Find<EventSounds>()) sounds->Play("AboutBox");

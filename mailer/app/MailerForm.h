@@ -30,6 +30,11 @@ public:
     // Builds the menus and shows the window at its last position. Call it after the features have started.
     void Open(bool minimised);
 
+    // Closes the window even if its close button is set to minimise. Returns false if that was refused.
+    bool Quit();
+    // Writes the window's place and layout into the settings.
+    void StorePlace() const;
+
     QWidget& Widget() override { return *this; }
     void Activate() override;
     void SetPane(Pane pane, QWidget* content) override;
@@ -57,7 +62,7 @@ protected:
 private:
     void ChangeMasterPassword(TProperty&);
     void ChooseTheme(TProperty& theme);
-    void Quit(TProperty&);
+    void Exit(TProperty&) { Quit(); }
     void ShowAbout(TProperty&);
     void ShowStatusBar(TProperty& shown);
     void ShowViewer(TProperty& shown);
@@ -66,12 +71,14 @@ private:
     static constexpr Command<TMailerForm> kCommands[] = {
         {"About"_id, &TMailerForm::ShowAbout},
         {"ChangeMasterPassword"_id, &TMailerForm::ChangeMasterPassword},
-        {"Exit"_id, &TMailerForm::Quit},
         {"ThemeSwitcher"_id, &TMailerForm::ChooseTheme},
         {"ViewMsgAuto"_id, &TMailerForm::ShowViewer},
         {"ViewStatusBar"_id, &TMailerForm::ShowStatusBar},
         {"WinSplitMode"_id, &TMailerForm::SplitWindow},
     };
+
+    // A table of its own, so that it works while another command is running.
+    static constexpr Command<TMailerForm> kExitCommand[] = {{"Exit"_id, &TMailerForm::Exit}};
 
     // Updates the title and the status bar from the selected folder.
     void ShowSelection();
@@ -82,11 +89,11 @@ private:
     void ShowProblems();
     void ShowFolderMenu(QPoint place);
     void RestorePlace();
-    void StorePlace() const;
 
     Application& application_;
     std::unique_ptr<TPropertyCollection> commands_, listCommands_, viewerCommands_;
-    std::unique_ptr<CommandRunner<TMailerForm>> runner_;
+    std::unique_ptr<CommandRunner<TMailerForm>> runner_, exitRunner_;
+    bool isOpen_ = false, isQuitting_ = false;
     EmptyPane *folders_, *list_, *viewer_;
     PaneLayout* panes_;
     MainStatusBar* statusBar_;

@@ -41,7 +41,7 @@ std::map<std::string, int> Inbox(Program& program) {
 }
 
 std::map<std::string, int> EachOnce(int count) {
-    std::map<std::string, int> subjects;
+    std::map<std::string, int> subjects{{"Welcome to Velora", 1}};
     for (int i = 0; i < count; ++i) subjects["m" + std::to_string(i)] = 1;
     return subjects;
 }
@@ -106,7 +106,7 @@ TEST(FirstMail, ArrivesAndSurvivesAnEndByForce) {
         });
         program.Press("AccountFetchMailCurrent");
         const auto& counters = program.Find<QLabel>("sbCounters");
-        EXPECT_TRUE(QTest::qWaitFor([&] { return counters.text() == "0 / 3"; }, kPatience))
+        EXPECT_TRUE(QTest::qWaitFor([&] { return counters.text() == "0 / 4"; }, kPatience))
             << counters.text().toStdString() << program.Find<QToolButton>("sbLog").toolTip().toStdString();
         EXPECT_EQ(Inbox(program), EachOnce(kFirst));
     }
@@ -129,7 +129,7 @@ TEST(FirstMail, ArrivesAndSurvivesAnEndByForce) {
         EXPECT_TRUE(QTest::qWaitForWindowActive(&program.Window()));
         QTest::keyClick(&program.Window(), Qt::Key_F5);
         const auto& counters = program.Find<QLabel>("sbCounters");
-        EXPECT_TRUE(QTest::qWaitFor([&] { return counters.text() == "0 / 40"; }, kPatience))
+        EXPECT_TRUE(QTest::qWaitFor([&] { return counters.text() == "0 / 41"; }, kPatience))
             << counters.text().toStdString();
         EXPECT_TRUE(QTest::qWaitFor([&] { return program.Run().Connections().Jobs().empty(); }, kPatience));
         EXPECT_EQ(Inbox(program), EachOnce(kAll));

@@ -42,7 +42,14 @@ StartOptions ReadStartOptions(const std::vector<std::string>& parameters) {
     const auto is = [](std::string_view parameter, std::string_view name) {
         return StartsWithNoCase(parameter, name);
     };
-    for (const std::string& parameter : parameters) {
+    for (auto next = parameters.begin(); next != parameters.end();) {
+        std::string parameter = *next++;
+        // Launchers can pass a link only as a parameter of its own. It must never count as a switch.
+        if (EqualNoCase(parameter, "/OPEN:") && next != parameters.end()) parameter += *next++;
+        if (std::error_code ignored; std::filesystem::is_regular_file(parameter, ignored)) {
+            options.lines.push_back(parameter);
+            continue;
+        }
         const std::string_view text = parameter;
         if (is(text, "/REG:") && options.instanceSuffix.empty()) options.instanceSuffix = text.substr(5);
         if (is(text, "/DELAY")) {

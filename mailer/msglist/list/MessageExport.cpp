@@ -39,6 +39,17 @@ private:
     AttachmentFolders folders_;
 };
 
+Status CopyAll(InputStream& input, OutputStream& output) {
+    const auto copied = CopyStream(input, output);
+    return copied ? Status() : copied.error();
+}
+
+std::string PercentEncoded(const fs::path& name) {
+    return QByteArray(name.c_str()).toPercentEncoding().toStdString();
+}
+
+}
+
 std::int64_t HighestNumberIn(const fs::path& directory, std::string_view extension) {
     std::int64_t highest = 0;
     std::error_code failure;
@@ -51,17 +62,6 @@ std::int64_t HighestNumberIn(const fs::path& directory, std::string_view extensi
             highest = std::max<std::int64_t>(highest, number);
     }
     return highest;
-}
-
-Status CopyAll(InputStream& input, OutputStream& output) {
-    const auto copied = CopyStream(input, output);
-    return copied ? Status() : copied.error();
-}
-
-std::string PercentEncoded(const fs::path& name) {
-    return QByteArray(name.c_str()).toPercentEncoding().toStdString();
-}
-
 }
 
 Status WriteWholeMessage(FolderHandle& folder, MessageNumber number, const fs::path& dataFolder,

@@ -25,6 +25,9 @@ namespace mailer::msglist {
 Status WriteWholeMessage(FolderHandle& folder, MessageNumber number, const std::filesystem::path& dataFolder,
                          OutputStream& output);
 
+// Returns the largest number that is the name of a file with this extension in the directory, or 0.
+std::int64_t HighestNumberIn(const std::filesystem::path& directory, std::string_view extension);
+
 struct ExportTarget {
     enum class Format {
         NumberedFiles, // one for each message, in the directory `path`

@@ -73,9 +73,13 @@ void MailService::Begin() {
     });
 }
 
+void MailService::SuspendPeriodicChecks(bool suspended) {
+    if (std::exchange(isSuspended_, suspended) != suspended) SetTimer();
+}
+
 void MailService::SetTimer() {
     const auto next = rounds_.NextDue();
-    if (!next) return due_.stop();
+    if (!next || isSuspended_) return due_.stop();
     const auto wait =
         std::chrono::ceil<std::chrono::milliseconds>(*next - store_.Context().clock.Steady()).count();
     due_.start(static_cast<int>(std::clamp<std::int64_t>(wait, 0, std::numeric_limits<int>::max())));

@@ -35,6 +35,8 @@ public:
     void Begin() override;
     // Handles "/CHECKALL", "/SENDALL", "/CHECK names" and "/SEND names".
     bool RunSwitch(std::string_view line) override;
+    // Stops or resumes the periodic checks, which would keep a pending exit waiting.
+    void SuspendPeriodicChecks(bool suspended);
     // Returns the number of messages received since the program started.
     int ReceivedCount() const { return received_; }
 
@@ -51,6 +53,7 @@ private:
     EventSounds sounds_;
     QTimer due_;
     int received_ = 0;
+    bool isSuspended_ = false;
     std::unique_ptr<TransferCommands> commands_;
     Interfaces::Offer offer_, soundsOffer_, networkOffer_;
     EventWatcher watcher_, removalWatcher_;

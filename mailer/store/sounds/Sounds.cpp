@@ -2,11 +2,13 @@
 
 #include <array>
 #include <charconv>
+#include <cstdlib>
 
 #include "core/Ascii.h"
 #include "core/DataFiles.h"
 #include "core/FileNames.h"
 #include "core/LocalTime.h"
+#include "core/NameTable.h"
 #include "core/Texts.h"
 #include "core/platform/Process.h"
 #include "store/folders/MailStore.h"
@@ -15,10 +17,40 @@ namespace mailer {
 
 namespace fs = std::filesystem;
 
+namespace {
+
+// The standard sounds that stand in for events without a file of their own. Routine events stay silent.
+constexpr auto kThemeSounds = MakeNameTable<std::string_view>({{"ConfirmFolderDelete", "dialog-warning"},
+                                                               {"ConfirmAccountDelete", "dialog-warning"},
+                                                               {"ActionFolderDeleteTrash", "trash-empty"},
+                                                               {"ActionFolderDeleteWipe", "trash-empty"}});
+
+// Looks in the user's own sounds first, then in the default theme. Returns an empty path if there is none.
+fs::path FindThemeSound(std::string_view name) {
+    const char* shared = std::getenv("XDG_DATA_DIRS");
+    const fs::path own = PathMacros({}).Expand("%APPDATA%/sounds");
+    std::vector<fs::path> folders{own / "__custom", own / "freedesktop/stereo"};
+    for (const std::string_view folder :
+         Split(shared && *shared ? shared : "/usr/local/share:/usr/share", ':'))
+        folders.push_back(fs::path(folder) / "sounds/freedesktop/stereo");
+    for (const fs::path& folder : folders)
+        for (const char* extension : {".disabled", ".oga", ".ogg", ".wav"}) {
+            const fs::path file = folder / (std::string(name) + extension);
+            if (std::error_code ignored; fs::exists(file, ignored))
+                return file.extension() == ".disabled" ? fs::path() : file;
+        }
+    return {};
+}
+
+}
+
 void PlayOnDesktop(const fs::path& file, std::stop_token stop) {
     for (const char* program : {"/usr/bin/pw-play", "/usr/bin/paplay", "/usr/bin/aplay"}) {
         std::error_code ignored;
         if (!fs::exists(program, ignored)) continue;
+        // aplay would play compressed data as noise.
+        if (fs::path(program).filename() == "aplay" && !EqualNoCase(file.extension().string(), ".wav"))
+            continue;
         // An absolute path is never taken for an option.
         const auto played = platform::RunProcess(program, {fs::absolute(file).string()}, {.stop = stop});
         if (stop.stop_requested() || (played && played->exitCode == 0)) return;
@@ -31,7 +63,11 @@ EventSounds::EventSounds(fs::path folder, SoundPlayer player)
       thread_("sounds", [this](std::stop_token stop) { Serve(stop); }) {}
 
 void EventSounds::Play(std::string_view eventName, Importance importance) {
-    if (IsValidFileName(eventName)) PlayFile(folder_ / (std::string(eventName) + ".wav"), importance);
+    if (!IsValidFileName(eventName)) return;
+    const fs::path file = folder_ / (std::string(eventName) + ".wav");
+    const auto standard = kThemeSounds.Find(eventName);
+    std::error_code ignored;
+    PlayFile(standard && !fs::exists(file, ignored) ? FindThemeSound(*standard) : file, importance);
 }
 
 void EventSounds::PlayFile(fs::path file, Importance importance) {

@@ -24,6 +24,7 @@
 #include "store/config/Settings.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/shell/CommandLine.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Services.h"
 
@@ -211,12 +212,12 @@ struct TLdifImpExData {
     }
 };
 
-void ReportFailure(const Error& error) {
-    LogError("CmdLine", error.text);
-    if (error.kind != ErrorKind::Cancelled) TellUser(error.text);
-}
-
 void RunLdifJob(BookContext& context, const TLdifImpExData& job, bool imports) {
+    CommandLine* const line = context.services.interfaces.Find<CommandLine>();
+    const auto resolve = [&](const std::string& name) {
+        return line ? line->ResolvePath(name) : fs::absolute(name);
+    };
+    const auto fail = [&](const Error& error) { line ? line->Fail(error) : TellUser(error.text); };
     QWidget* owner = &context.services.window.Widget();
     BookPtr book = context.books.FindBook(job.book);
     if (!book) book = context.CurrentBook();
@@ -226,23 +227,24 @@ void RunLdifJob(BookContext& context, const TLdifImpExData& job, bool imports) {
     if (!imports) {
         const std::string path = job.output.empty() && !job.inputs.empty() ? job.inputs[0] : job.output;
         if (path.empty()) return;
-        const Status done = ExportFile(owner, ContactFormat::Ldif, fs::absolute(path),
+        const Status done = ExportFile(owner, ContactFormat::Ldif, resolve(path),
                                        ContactsOf(book, group ? group->id : kNoEntry),
                                        group ? std::vector{group} : GroupsOf(book), {});
-        if (!done) ReportFailure(done.error());
+        if (!done) fail(done.error());
         return;
     }
     for (const std::string& input : job.inputs) {
-        const QFileInfo pattern(ToQt(input));
+        const QFileInfo pattern(resolve(input));
         for (const QFileInfo& file : pattern.isFile()
                                          ? QFileInfoList{pattern}
                                          : pattern.dir().entryInfoList({pattern.fileName()}, QDir::Files)) {
             const auto report = ImportStream(owner, ContactFormat::Ldif, file.filesystemFilePath(), *book,
                                              group ? group->id : kNoEntry);
             if (!report)
-                ReportFailure(report.error());
-            else if (job.deletesInputs && report->read > 0 &&
-                     report->failed + report->failedCertificates == 0)
+                fail(report.error());
+            else if (report->failed + report->failedCertificates > 0)
+                fail(Error(file.fileName().toStdString() + ": " + report->ToText()));
+            else if (job.deletesInputs && report->read > 0)
                 QFile::remove(file.filePath());
         }
     }

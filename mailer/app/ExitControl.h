@@ -1,0 +1,53 @@
+#pragma once
+
+#include <QStringList>
+#include <QTimer>
+#include <functional>
+
+#include "ui/shell/Services.h"
+
+namespace mailer {
+
+class CommandLineQueue;
+
+// Decides when the program may exit, and does the work that comes before the shutdown. Main thread only.
+class ExitControl {
+public:
+    enum class When { Never, IdleWithoutNewMail, Idle };
+
+    struct Handlers {
+        std::function<void()> closeWindow;   // The program is idle and was asked to exit then.
+        std::function<void()> stays;         // A pending exit was called off.
+        std::function<void()> stopListening; // No further command lines may be accepted.
+    };
+    ExitControl(Services& services, CommandLineQueue& commandLine, Handlers handlers);
+
+    void ExitWhen(When when);
+    When Pending() const { return when_; }
+    // Call it whenever a job or the command line may have finished.
+    void CheckIdle();
+
+    // The close query. Returns false if the program is to keep running, and while another query is open.
+    bool MayClose();
+    // Saves unfinished work without questions. MayClose() is true from then on.
+    void Force();
+
+private:
+    QStringList ListTasks() const;
+    void AbortTasks();
+    bool AskAboutTasks();
+    bool AskFeatures();
+    void WaitForTasks();
+
+    Services& services_;
+    CommandLineQueue& commandLine_;
+    const Handlers handlers_;
+    QTimer idleTimer_;
+    When when_ = When::Never;
+    bool isAsking_ = false, isDecided_ = false;
+};
+
+// Compacts, purges and empties the folders whose settings ask for that at exit, under a progress window.
+void ProcessFoldersOnExit(Services& services);
+
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <QStringList>
+#include <QTimer>
+#include <functional>
+
+#include "ui/dialogs/OkCancelDialog.h"
+
+class QCheckBox;
+class QLabel;
+class QListWidget;
+class QSpinBox;
+
+namespace mailer {
+
+// The "Exit right now?" dialog, with a live list of the unfinished tasks. It accepts itself when none is
+// left.
+class TTaskFinisher final : public OkCancelDialog {
+public:
+    // `abortTasks` is called when the user presses OK.
+    TTaskFinisher(QWidget* owner, std::function<QStringList()> listTasks, std::function<void()> abortTasks);
+
+    // Returns true if the dialog was rejected with "Later".
+    bool WantsLater() const { return wantsLater_; }
+    void reject() override;
+
+private:
+    void UpdateList();
+    bool AbortTasks();
+
+    const std::function<QStringList()> listTasks_;
+    const std::function<void()> abortTasks_;
+    QLabel* text_;
+    QListWidget* list_;
+    QCheckBox* graceful_;
+    QSpinBox* seconds_;
+    QPushButton* later_;
+    QTimer updateTimer_, countdown_;
+    QStringList shown_;
+    bool wantsLater_ = false;
+};
+
+}

@@ -1,0 +1,143 @@
+#include "app/commandline/CommandLineQueue.h"
+
+#include <QUrl>
+#include <algorithm>
+#include <utility>
+
+#include "app/commandline/TextNames.h"
+#include "core/Ascii.h"
+#include "core/Log.h"
+#include "core/StoredFiles.h"
+#include "core/Texts.h"
+
+namespace mailer {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view kBatchSwitch = "/BATCH", kByteOrderMark = "\xEF\xBB\xBF";
+
+template <class Step>
+Status Guarded(Step step) {
+    try {
+        return step();
+    } catch (const std::exception& exception) {
+        LogError("CmdLine", "CommandLineQueue", &exception);
+        return Error(exception.what());
+    }
+}
+
+}
+
+std::string_view Unquote(std::string_view text) {
+    while (text.size() > 1 && text.front() == '"' && text.back() == '"')
+        text = text.substr(1, text.size() - 2);
+    return text;
+}
+
+void CommandLineQueue::Add(const std::vector<std::string>& parameters, const fs::path& workingFolder,
+                           Origin origin) {
+    Entry files{{}, workingFolder, origin};
+    for (const std::string& parameter : parameters) {
+        if (std::error_code ignored; fs::is_regular_file(workingFolder / parameter, ignored))
+            files.files.push_back(workingFolder / parameter);
+        else
+            waiting_.push_back({parameter, workingFolder, origin});
+    }
+    if (!files.files.empty()) waiting_.push_back(std::move(files));
+    Schedule();
+}
+
+void CommandLineQueue::Start(Handlers handlers) {
+    handlers_ = std::move(handlers);
+    Schedule();
+}
+
+void CommandLineQueue::Schedule() {
+    mainQueue_.Post([this] { RunNext(); });
+}
+
+void CommandLineQueue::RunNext() {
+    if (!handlers_ || current_ || waiting_.empty()) return;
+    current_ = std::move(waiting_.front());
+    waiting_.pop_front();
+    const Status done = Guarded([this]() -> Status {
+        const std::string_view line = current_->line;
+        if (StartsWithNoCase(line, kBatchSwitch)) return InsertBatch(line.substr(kBatchSwitch.size()));
+        current_->files.empty() ? handlers_->runSwitch(line) : handlers_->takeFiles(current_->files);
+        return {};
+    });
+    if (!done) Fail(done.error());
+    if (!continuation_) return FinishEntry();
+
+    worker_ =
+        platform::Thread("switch", [this, work = std::exchange(continuation_, {})](std::stop_token stop) {
+            mainQueue_.Post([this, result = Guarded([&] { return work(stop); })] {
+                if (!result) Fail(result.error());
+                FinishEntry();
+            });
+        });
+}
+
+void CommandLineQueue::FinishEntry() {
+    Wipe(current_->line);
+    current_.reset();
+    if (!waiting_.empty()) return Schedule();
+    if (handlers_) handlers_->emptied();
+}
+
+Status CommandLineQueue::InsertBatch(std::string_view name) {
+    if (name.starts_with(':')) name.remove_prefix(1);
+    std::error_code ignored;
+    const fs::path file = ResolvePath(name);
+    std::vector<fs::path> batches = current_->batches;
+    if (std::ranges::any_of(batches,
+                            [&](const fs::path& each) { return fs::equivalent(each, file, ignored); }))
+        return Error(FormatText(NamedText::BatchFileRunsItself, file.string()));
+    if (batches.size() >= kMaxBatchDepth)
+        return Error(FormatText(NamedText::BatchFilesTooDeep, file.string(), kMaxBatchDepth));
+    batches.push_back(file);
+
+    auto bytes = PlainFiles().Read(file);
+    if (!bytes) return bytes.error();
+    std::string_view text = *bytes;
+    if (text.starts_with(kByteOrderMark)) text.remove_prefix(kByteOrderMark.size());
+    std::vector<Entry> entries;
+    for (const std::string_view line : SplitLines(text))
+        if (!Trim(line).empty())
+            entries.push_back(
+                {std::string(Trim(line)), current_->workingFolder, current_->origin, {}, batches});
+    waiting_.insert(waiting_.begin(), std::move_iterator(entries.begin()), std::move_iterator(entries.end()));
+    Wipe(*bytes);
+    return {};
+}
+
+void CommandLineQueue::Abort() {
+    worker_.RequestStop();
+    if (const std::size_t dropped = std::exchange(waiting_, {}).size(); dropped > 0)
+        Fail(Error(FormatText(NamedText::SwitchesNotRun, dropped)));
+}
+
+void CommandLineQueue::StopThreads() {
+    handlers_.reset();
+    Abort();
+    worker_.Join();
+}
+
+fs::path CommandLineQueue::ResolvePath(std::string_view name) const {
+    name = Unquote(Trim(name));
+    if (StartsWithNoCase(name, "file:"))
+        return QUrl(QString::fromUtf8(name.data(), std::ssize(name))).toLocalFile().toStdString();
+    return current_ && !name.empty() ? current_->workingFolder / name : fs::path(name);
+}
+
+void CommandLineQueue::Fail(const Error& error) {
+    if (handlers_ && error.kind != ErrorKind::Cancelled) handlers_->failed(error);
+}
+
+void CommandLineQueue::Continue(std::function<Status(std::stop_token)> work) {
+    continuation_ = std::move(work);
+}
+
+}

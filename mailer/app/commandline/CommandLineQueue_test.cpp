@@ -1,0 +1,59 @@
+#include "app/commandline/CommandLineQueue.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <QTest>
+#include <fstream>
+
+#include "support/TestData.h"
+#include "ui/base/MainThread.h"
+
+namespace mailer {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+
+class CommandLineTest : public ::testing::Test {
+protected:
+    std::vector<std::string> Run(const std::vector<std::string>& parameters) {
+        std::vector<std::string> events;
+        CommandLineQueue queue(main.Queue());
+        queue.Add(parameters, folder.Path(), CommandLineQueue::Origin::ThisStart);
+        queue.Start({.runSwitch =
+                         [&](std::string_view line) {
+                             if (line == "/THROW") throw std::runtime_error("thrown");
+                             if (line == "/SLOW") return queue.Continue([](auto) { return Error("late"); });
+                             events.emplace_back(line);
+                         },
+                     .takeFiles = [&](const auto& files) { events.push_back(files[0].filename()); },
+                     .failed = [&](const Error& error) { events.push_back(error.text); },
+                     .emptied = [] {}});
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !queue.IsBusy(); }));
+        main.Close();
+        return events;
+    }
+
+    const TestFolder folder;
+    MainThread main;
+};
+
+TEST_F(CommandLineTest, KeepsTheOrderWhateverFails) {
+    std::ofstream(folder / "report.pdf") << "x";
+    std::ofstream(folder / "inner") << "/B\r\n/batch:outer\r\n";
+    std::ofstream(folder / "outer") << "/A\n /BATCH:\"inner\" \n\n/THROW\n/C";
+    EXPECT_THAT(Run({"report.pdf", "/BATCH:outer", "/SLOW", "/BATCH:missing", "/D"}),
+                ElementsAre("/A", "/B", HasSubstr("already running"), "thrown", "/C", "late",
+                            HasSubstr("missing"), "/D", "report.pdf"));
+}
+
+TEST_F(CommandLineTest, LimitsTheDepthOfBatchFiles) {
+    for (int level = 1; level <= 9; ++level)
+        std::ofstream(folder / std::to_string(level))
+            << (level > 7 ? "/DEEP\n" : "") << "/BATCH:" << level + 1;
+    EXPECT_THAT(Run({"/BATCH:1"}), ElementsAre("/DEEP", HasSubstr("8 levels")));
+}
+
+}
+}

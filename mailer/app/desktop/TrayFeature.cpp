@@ -1,0 +1,135 @@
+#include "app/desktop/TrayFeature.h"
+
+#include <QApplication>
+#include <QMenu>
+
+#include "core/Ascii.h"
+#include "store/config/Settings.h"
+#include "store/folders/MailStore.h"
+#include "ui/base/Lng.h"
+#include "ui/base/ProgramIcon.h"
+#include "ui/controls/GuiController.h"
+#include "ui/shell/MainWindow.h"
+
+namespace mailer {
+namespace {
+
+constexpr std::chrono::milliseconds kFrameTime{200};
+constexpr int kFrameSize = 48;
+// A click on the tray takes the focus from the window shortly before the click is reported.
+constexpr int kClickDelayMs = 500;
+
+}
+
+TrayFeature::TrayFeature(Services& services)
+    : services_(services),
+      window_(services.window.Widget()),
+      runner_(*this, services.window.Commands(), kCommands),
+      offer_(services.interfaces.Provide(*this)) {
+    connect(&animation_, &QTimer::timeout, this, [this] {
+        if (frames_.empty())
+            for (const QIcon& frame : FindAnimation("trayjox").frames)
+                frames_.emplace_back(frame.pixmap(kFrameSize));
+        if (!frames_.empty()) ShowIcon(frames_[++frame_ % frames_.size()]);
+    });
+}
+
+void TrayFeature::Begin() {
+    window_.installEventFilter(this);
+    const auto updateAll = [this] {
+        UpdateNewMailIndicators();
+        UpdateTray();
+    };
+    settingsWatcher_ = services_.settingsChanged.Watch(updateAll);
+    countsWatcher_ = services_.store.Changes().Watch([this](const FolderChange& change) {
+        if (change.counts || change.folder == 0) UpdateNewMailIndicators();
+    });
+    updateAll();
+}
+
+bool TrayFeature::RunSwitch(std::string_view line) {
+    if (!StartsWithNoCase(line, "/MIN")) return false;
+    if (!IsWindowAway()) window_.showMinimized();
+    return true;
+}
+
+void TrayFeature::Restore(TProperty&) { services_.window.Activate(); }
+
+void TrayFeature::ToggleWindow() {
+    if (IsWindowAway()) return services_.window.Activate();
+    forcesTray_ = true;
+    window_.showMinimized();
+}
+
+bool TrayFeature::eventFilter(QObject*, QEvent* event) {
+    if (event->type() == QEvent::WindowDeactivate) sinceDeactivation_.start();
+    if (event->type() == QEvent::WindowStateChange || event->type() == QEvent::Show)
+        QTimer::singleShot(0, this, &TrayFeature::UpdateTray);
+    return false;
+}
+
+void TrayFeature::UpdateTray() {
+    const Settings& settings = services_.settings;
+    const bool isAway = IsWindowAway();
+    if (!isAway) forcesTray_ = false;
+    services_.window.Commands().SetVisible({"AppRestore"_id}, isAway);
+    services_.window.Commands().SetVisible({"AppMinimise"_id}, !isAway);
+
+    const bool hides =
+        isAway && (forcesTray_ || settings.Get<"MiniTray">() || !settings.Get<"TaskBarShow">());
+    const bool isWanted = hides || settings.Get<"AlwaysInTray">() || !settings.Get<"TaskBarShow">();
+    if (!isWanted || !QSystemTrayIcon::isSystemTrayAvailable()) {
+        if (tray_ && window_.isHidden()) window_.showMinimized();
+        return tray_.reset();
+    }
+    if (!tray_) {
+        tray_ = std::make_unique<QSystemTrayIcon>(QApplication::windowIcon());
+        tray_->setObjectName("TrayIco");
+        tray_->setToolTip(hint_);
+        connect(tray_.get(), &QSystemTrayIcon::activated, this,
+                [this](QSystemTrayIcon::ActivationReason reason) {
+                    if (reason == QSystemTrayIcon::Trigger) OnTrayClick();
+                });
+        AttachMenu();
+        tray_->show();
+    }
+    if (hides) window_.hide();
+}
+
+void TrayFeature::AttachMenu() {
+    QMenu* menu = services_.controller.PopupMenu(&window_, "MailerForm_TrayPopup"_id);
+    if (!tray_ || !menu) return;
+    tray_->setContextMenu(menu);
+    // Menus are replaced when the layouts or the language change.
+    connect(
+        menu, &QObject::destroyed, tray_.get(), [this] { AttachMenu(); }, Qt::QueuedConnection);
+}
+
+void TrayFeature::OnTrayClick() {
+    const bool wasActive = window_.isActiveWindow() ||
+                           (sinceDeactivation_.isValid() && !sinceDeactivation_.hasExpired(kClickDelayMs));
+    wasActive && !IsWindowAway() ? window_.showMinimized() : services_.window.Activate();
+}
+
+void TrayFeature::UpdateNewMailIndicators() {
+    const MailStore& store = services_.store;
+    std::int64_t unread = store.Folders(store.Root()).Root().GetSubfolderCounts().unread;
+    for (const Ref<TUser>& account : store.Accounts().All())
+        if (account->IsAccessible()) unread += store.Folders(*account).Root().GetSubfolderCounts().unread;
+    hint_ = unread > 0 ? Lng(Text::VeloraNewMessages, unread) : Lng(Text::Velora);
+    if (tray_ && tray_->toolTip() != hint_) tray_->setToolTip(hint_);
+
+    const bool animates = unread > 0 && services_.settings.Get<"IconAni">();
+    if (animates == animation_.isActive()) return;
+    frame_ = 0;
+    if (animates) return animation_.start(kFrameTime);
+    animation_.stop();
+    ShowIcon(QApplication::windowIcon());
+}
+
+void TrayFeature::ShowIcon(const QIcon& icon) {
+    window_.setWindowIcon(icon);
+    if (tray_) tray_->setIcon(icon);
+}
+
+}

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <QElapsedTimer>
+#include <QIcon>
+#include <QSystemTrayIcon>
+#include <QTimer>
+
+#include "ui/controls/CommandTable.h"
+#include "ui/shell/Feature.h"
+#include "ui/shell/Services.h"
+
+namespace mailer {
+
+// The tray icon, the rules for minimising the main window, and the icons' animation while there is unread
+// mail. The window is hidden only if the desktop has a tray from which it can be restored.
+class TrayFeature final : public QObject, public Feature {
+public:
+    explicit TrayFeature(Services& services);
+
+    void Begin() override;
+    // Handles "/MIN".
+    bool RunSwitch(std::string_view line) override;
+    // Restores a minimised window, and otherwise minimises it into the tray, whatever the settings say.
+    void ToggleWindow();
+
+private:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+    void Restore(TProperty&);
+    void Minimise(TProperty&) { window_.showMinimized(); }
+    static constexpr Command<TrayFeature> kCommands[] = {
+        {"AppRestore"_id, &TrayFeature::Restore},
+        {"AppMinimise"_id, &TrayFeature::Minimise},
+    };
+
+    bool IsWindowAway() const { return window_.isHidden() || window_.isMinimized(); }
+    void UpdateTray();
+    void AttachMenu();
+    void OnTrayClick();
+    void UpdateNewMailIndicators();
+    void ShowIcon(const QIcon& icon);
+
+    Services& services_;
+    QWidget& window_;
+    CommandRunner<TrayFeature> runner_;
+    std::unique_ptr<QSystemTrayIcon> tray_; // Exists only while it is shown.
+    QString hint_;
+    QTimer animation_;
+    std::vector<QIcon> frames_;
+    std::size_t frame_ = 0;
+    QElapsedTimer sinceDeactivation_;
+    bool forcesTray_ = false;
+    EventWatcher settingsWatcher_, countsWatcher_;
+    Interfaces::Offer offer_;
+};
+
+}

@@ -1,0 +1,110 @@
+#include "app/help/HelpFeature.h"
+
+#include <QTextBrowser>
+
+#include "app/help/Languages.h"
+#include "app/help/TextNames.h"
+#include "app/help/TipperForm.h"
+#include "app/help/Wizards.h"
+#include "core/KeywordHash.h"
+#include "core/startup/StartOptions.h"
+#include "message/maker/MessageMaker.h"
+#include "store/actions/MailActions.h"
+#include "store/config/Settings.h"
+#include "ui/base/Lng.h"
+#include "ui/controls/GuiController.h"
+#include "ui/shell/MainWindow.h"
+
+namespace mailer {
+namespace {
+
+constexpr char kGuide[] =
+#include "UserGuide.inc"
+    ;
+constexpr NameId kLanguages = "QueryLanguages"_id, kWizards = "GetWizards"_id;
+
+void Present(QWidget& window) {
+    window.setAttribute(Qt::WA_DeleteOnClose);
+    window.show();
+    window.raise();
+    window.activateWindow();
+}
+
+}
+
+HelpFeature::HelpFeature(Services& services) : services_(services), commands_(services.window.Commands()) {
+    for (const NameId query : {kLanguages, kWizards}) commands_.AddDynamicProvider(query, this);
+    commands_.SetInt("SetLanguage"_id, CurrentLanguage());
+    runner_ = std::make_unique<CommandRunner<HelpFeature>>(*this, commands_, kCommands);
+}
+
+HelpFeature::~HelpFeature() {
+    for (const NameId query : {kLanguages, kWizards}) commands_.RemoveDynamicProvider(query);
+    delete guide_;
+    delete tip_;
+}
+
+void HelpFeature::Begin() {
+    if (services_.settings.Get<"Show Tips">() && !services_.options.minimised)
+        commands_.FindProperty("ActionTipOfTheDay"_id)->Fire();
+}
+
+std::vector<DynamicItem> HelpFeature::Items(NameId query) {
+    std::vector<DynamicItem> items;
+    if (query == kLanguages)
+        for (const int language : GetAvailableLanguages(services_.dataFolder))
+            items.push_back({.value = language, .caption = LanguageCaption(language)});
+    else
+        for (const std::string& name : FindWizards(FindAddOn(services_.dataFolder, "Wizards")))
+            items.push_back({.value = static_cast<PropertyValue>(BufCrc32(name)), .caption = name});
+    return items;
+}
+
+void HelpFeature::ShowGuide(TProperty&) {
+    if (!guide_) {
+        auto* guide = new QTextBrowser;
+        guide->setObjectName("UserGuide");
+        guide->setWindowTitle(Lng(NamedText::GuideCaption));
+        guide->document()->setDocumentMargin(16);
+        guide->setMarkdown(QString::fromUtf8(kGuide));
+        guide->resize(760, 680);
+        guide_ = guide;
+    }
+    Present(*guide_);
+}
+
+void HelpFeature::ShowTip(TProperty&) {
+    if (!tip_) tip_ = new TTipperForm(&services_.window.Widget(), services_.settings, services_.dataFolder);
+    Present(*tip_);
+}
+
+void HelpFeature::SetLanguage(TProperty& language) {
+    if (const Status switched = SwitchLanguage(static_cast<int>(language.GetInt()), services_.dataFolder);
+        !switched) {
+        commands_.SetInt("SetLanguage"_id, CurrentLanguage());
+        return ShowError(&services_.window.Widget(), switched.error());
+    }
+    // The stored 0 means the language of the desktop.
+    services_.settings.Set<"Language">(CurrentLanguage() == kEnglishUK ? kEnglishUS : CurrentLanguage());
+    services_.controller.RequestRebuild();
+    services_.store.Changes().Tell(
+        {.subfolders = true, .messages = {}}); // Standard folders have translated names.
+}
+
+void CreateWelcomeMessage(Services& services, TUser& account) {
+    const TMailFolder* inbox = services.store.Folders(account).Inbox();
+    if (!inbox || account.GetProtocol() != MailProtocol::Pop3) return;
+    TMessageMaker maker(Ref(&account), {.clock = services.clock, .settings = &services.settings});
+    maker.SetHeader("From", "Velora <welcome@velora.invalid>");
+    maker.SetHeader("Reply-To", "");
+    maker.SetHeader("To", SenderOf(account));
+    maker.SetHeader("Subject", GetLng(NamedText::dlWelcomeMessageSubject));
+    maker.Add(std::make_unique<TMsgMakerTextPart>(GetLng(NamedText::dlWelcomeMessageBody)));
+    const auto file = maker.MakeFile();
+    const auto action = services.actions.CreateStoreAction(inbox->Handle());
+    if (!file || !action) return;
+    action->messages.push_back({.raw = *file});
+    services.actions.Run(action);
+}
+
+}

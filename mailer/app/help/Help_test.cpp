@@ -1,0 +1,35 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "app/help/Languages.h"
+#include "app/help/Wizards.h"
+#include "core/Texts.h"
+#include "support/TestData.h"
+
+namespace mailer {
+namespace {
+
+TEST(Wizards, ReadsOnlyWellFormedHeaders) {
+    EXPECT_EQ(ReadWizardName("WizardName=\"Mail merge\" wizardgroup='Tools'\nbegin\n# text"), "Mail merge");
+    EXPECT_EQ(ReadWizardName("a =b\nx"), "");
+    for (const char* malformed : {"# some words", "wizardname=  ", "name"})
+        EXPECT_FALSE(ReadWizardName(malformed));
+}
+
+TEST(Languages, StayWhenASwitchFails) {
+    constexpr int kGerman = 8, kDutch = 9;
+    const TestFolder data;
+    create_directory(data / "Languages");
+    std::ofstream(data / "Languages/German.lng") << "2775=Aufgabe\n";
+    EXPECT_THAT(GetAvailableLanguages(data.Path()), ::testing::ElementsAre(kEnglishUK, kEnglishUS, kGerman));
+    EXPECT_TRUE(SwitchLanguage(kGerman, data.Path()));
+    EXPECT_FALSE(SwitchLanguage(kDutch, data.Path()));
+    EXPECT_EQ(GetLng(Text::Task), "Aufgabe");
+    EXPECT_TRUE(SwitchLanguage(kEnglishUS, data.Path()));
+    EXPECT_EQ(GetLng(Text::Task), "Task");
+}
+
+}
+}

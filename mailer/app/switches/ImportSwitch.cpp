@@ -1,0 +1,103 @@
+#include <QDir>
+#include <QFileInfo>
+#include <span>
+
+#include "app/switches/Switches.h"
+#include "app/switches/TextNames.h"
+#include "core/Texts.h"
+#include "core/platform/File.h"
+#include "store/actions/MailActions.h"
+#include "ui/shell/Services.h"
+
+namespace mailer {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::size_t kFilesPerBatch = 200; // well below the limit of open files
+
+struct Import {
+    MailActions& actions;
+    Ref<FolderHandle> folder;
+    std::vector<fs::path> patterns;
+    std::uint32_t flags = 0;
+    bool deletesFiles = false;
+
+    std::size_t imported = 0;
+    std::string firstProblem = {};
+
+    Status Run(std::stop_token stop) {
+        std::vector<fs::path> files;
+        for (const fs::path& pattern : patterns) AddMatches(pattern, files);
+        for (std::span rest(files); !rest.empty() && !stop.stop_requested();) {
+            const std::size_t count = std::min(rest.size(), kFilesPerBatch);
+            if (const Status stored = StoreBatch(rest.first(count), stop); !stored) return stored;
+            rest = rest.subspan(count);
+        }
+        if (imported < files.size())
+            return Error(
+                FormatText(NamedText::SwitchFilesNotImported, files.size() - imported, files.size()) + "\n" +
+                firstProblem);
+        return firstProblem.empty() ? Status() : Error(firstProblem);
+    }
+
+    // A name without wildcards is added even if there is no such file, so that this is reported.
+    static void AddMatches(const fs::path& pattern, std::vector<fs::path>& files) {
+        const QFileInfo info(pattern);
+        if (info.isFile() || pattern.filename().string().find_first_of("*?") == std::string::npos)
+            return files.push_back(pattern);
+        for (const QFileInfo& file : info.dir().entryInfoList({info.fileName()}, QDir::Files, QDir::Name))
+            files.push_back(file.filesystemFilePath());
+    }
+
+    Status StoreBatch(std::span<const fs::path> files, std::stop_token stop) {
+        const auto action = actions.CreateStoreAction(folder);
+        if (!action) return Error(FormatText(NamedText::SwitchFolderTakesNoMessages, folder->DisplayName()));
+        std::vector<fs::path> opened;
+        for (const fs::path& path : files) {
+            auto file = platform::File::Open(path, platform::OpenMode::Read);
+            if (!file) {
+                Note(file.error().text);
+                continue;
+            }
+            action->messages.push_back({.raw = std::move(*file), .flags = flags});
+            opened.push_back(path);
+        }
+        if (opened.empty()) return {};
+        const ActionResult& result = action->ExecuteAndWait(std::move(stop));
+        Note(result.FirstProblem());
+        imported += result.done.size();
+        for (const MessageNumber place : result.done)
+            if (std::error_code failure; deletesFiles && !fs::remove(opened[place - 1], failure) && failure)
+                Note(opened[place - 1].string() + ": " + failure.message());
+        return {};
+    }
+
+    void Note(std::string problem) {
+        if (firstProblem.empty()) firstProblem = std::move(problem);
+    }
+};
+
+}
+
+Status RunImportSwitch(Services& services, CommandLine& line, const SwitchItems& items) {
+    if (items.Has({"UNIX", "X"})) return Error(GetLng(NamedText::SwitchNotAvailable));
+    const Result<TMailFolder*> folder = RequireFolder(services.store, items);
+    if (!folder) return folder.error();
+    if ((*folder)->IsVirtual())
+        return Error(FormatText(NamedText::SwitchFolderTakesNoMessages, (*folder)->GetDisplayName()));
+
+    Import import{.actions = services.actions,
+                  .folder = (*folder)->Handle(),
+                  .patterns = {},
+                  .flags = items.Has({"UNREAD", "N"}) ? 0 : MessageFlag::Read,
+                  .deletesFiles = items.Has({"DEL", "DELETE", "W"})};
+    for (const std::string& pattern : items.All({"IN", "I", "FILE", "INFILE"}))
+        import.patterns.push_back(line.ResolvePath(pattern));
+    if (import.patterns.empty())
+        return Error(ErrorKind::Invalid, FormatText(NamedText::SwitchNeedsItem, "IN"));
+    line.Continue([import](std::stop_token stop) mutable { return import.Run(std::move(stop)); });
+    return {};
+}
+
+}

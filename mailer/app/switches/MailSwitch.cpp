@@ -1,0 +1,104 @@
+#include "app/switches/Switches.h"
+#include "app/switches/TextNames.h"
+#include "core/Ascii.h"
+#include "core/Texts.h"
+#include "message/content/Attachment.h"
+#include "store/folders/MailStore.h"
+#include "templates/makers/AutoMaker.h"
+#include "templates/makers/TemplateMakers.h"
+#include "ui/shell/Services.h"
+
+namespace mailer {
+namespace {
+
+using templates::StoreMode;
+
+class TCmdLineMailMaker final : public templates::TMsgAutoMaker {
+public:
+    using TMsgAutoMaker::TMsgAutoMaker;
+    std::optional<TMailFolder::Identity> identity;
+
+protected:
+    Result<std::unique_ptr<templates::TMessageMakerTpl>> CreateMaker(std::stop_token stop) override {
+        auto maker = TMsgAutoMaker::CreateMaker(std::move(stop));
+        if (!maker || !identity) return maker;
+        for (const auto& [name, value] : {std::pair("From", identity->from),
+                                          {"Reply-To", identity->replyTo},
+                                          {"Organization", identity->organization}})
+            if (!value.empty()) (*maker)->SetHeader(name, value);
+        return maker;
+    }
+};
+
+Error NoSender(const SwitchItems& items, const SwitchTarget& target) {
+    std::vector<std::string> sentences = DescribeMissingTarget(items, target);
+    if (sentences.empty()) sentences.push_back(GetLng(NamedText::SwitchNoSender));
+    sentences.push_back(GetLng(NamedText::SwitchNoDefaultAccount));
+    return Error(ErrorKind::NotFound, Join(sentences, "\n\n"));
+}
+
+Status SetText(TCmdLineMailMaker& maker, const SwitchItems& items, const TMailFolder* folder) {
+    const SwitchItems::Keys textKeys = {"TEXT", "C", "CONTENTS"}, templateKeys = {"TEMPLATE", "T"};
+    if (const auto text = items.Find({"INLINETEMPLATE", "IT"})) {
+        maker.templateText = *text;
+    } else if (items.Has(templateKeys)) {
+        const Result<std::string> read = items.FileText(templateKeys);
+        if (!read) return read.error();
+        maker.templateText = *read;
+    } else if (!items.Has(textKeys)) {
+        maker.templateText = folder ? folder->GetNewMessageTemplate()
+                                    : maker.account->GetTemplate(AccountProperty::NewMessageTemplate);
+    }
+    if (!items.Has(textKeys)) return {};
+    const Result<std::string> text = items.FileText(textKeys);
+    if (!text) return text.error();
+    // The text enters as the value of a macro, so it is never expanded itself.
+    maker.event = *text;
+    maker.templateText += "%EVENT";
+    return {};
+}
+
+}
+
+Status RunMailSwitch(Services& services, CommandLine& line, const SwitchItems& items) {
+    const SwitchTarget target = FindTarget(services.store, items);
+    Ref<TUser> account = target.account;
+    if (!account && target.folder) account = Ref(&target.folder->Account());
+    if (!account || account->IsRoot()) account = services.store.Accounts().Default();
+    if (!account) return NoSender(items, target);
+    if (const Status unlocked = UnlockWithItems(*account, items); !unlocked) return unlocked;
+
+    const auto maker =
+        std::make_shared<TCmdLineMailMaker>(*services.interfaces.Find<templates::TemplateHelp>());
+    maker->account = account;
+    // A folder of the same name in another account must not supply the sender.
+    const TMailFolder* folder = target.folder;
+    if (folder && &folder->Account() != account.get() && !folder->Account().IsRoot()) folder = nullptr;
+    if (folder) maker->identity = folder->GetIdentity();
+    if (const Status set = SetText(*maker, items, folder); !set) return set;
+    maker->to = items.Get({"TO"});
+    maker->recipientsEnteredByUser = true;
+    maker->subject = items.Get({"SUBJ*", "S"});
+    for (const std::string& name : items.All({"ATTACH", "A", "FILE"})) {
+        const std::filesystem::path file = line.ResolvePath(name);
+        if (std::error_code ignored; !std::filesystem::is_regular_file(file, ignored))
+            return Error(ErrorKind::NotFound, FormatText(NamedText::SwitchNoSuchFile, file.string()));
+        maker->attachments.push_back(TAttach::FromFile(file));
+    }
+    if (items.Has({"SIGN"})) maker->options.sign = true;
+    if (items.Has({"ENCRYPT"})) maker->options.encrypt = true;
+    if (items.Has({"SMIME", "PGP"})) {
+        maker->options.useSmime = items.Has({"SMIME"});
+        maker->options.useOpenPgp = items.Has({"PGP"});
+    }
+    maker->storeMode = items.Has({"EDIT", "E"})   ? StoreMode::Edit
+                       : items.Has({"SEND", "N"}) ? StoreMode::SendNow
+                                                  : StoreMode::Queue;
+    line.Continue([maker](std::stop_token stop) -> Status {
+        const auto stored = maker->Run(std::move(stop));
+        return stored ? Status() : stored.error();
+    });
+    return {};
+}
+
+}

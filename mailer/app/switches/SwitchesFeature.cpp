@@ -1,0 +1,117 @@
+#include "app/switches/SwitchesFeature.h"
+
+#include <QMimeDatabase>
+
+#include "app/commandline/CommandLineQueue.h"
+#include "app/switches/Switches.h"
+#include "app/switches/TextNames.h"
+#include "core/Ascii.h"
+#include "core/FileNames.h"
+#include "core/Texts.h"
+#include "store/folders/MailStore.h"
+#include "ui/shell/AddressWindows.h"
+#include "ui/shell/MainWindow.h"
+#include "ui/shell/MessageWindows.h"
+#include "ui/shell/OpenLink.h"
+#include "ui/shell/Selection.h"
+#include "ui/shell/Services.h"
+
+namespace mailer {
+namespace {
+
+namespace fs = std::filesystem;
+
+Status OpenAddress(Services& services, CommandLine&, std::string_view text) {
+    const TMailFolder* shown = services.selection.Folder();
+    const bool isMail =
+        ClassifyLink(Unquote(text)).kind == LinkTarget::Kind::Mail; // uses the default account
+    OpenLink(services, Unquote(text), &services.window.Widget(), shown && !isMail ? shown->Number() : 0);
+    return {};
+}
+
+bool IsMessageFile(const fs::path& path) {
+    return MatchFileMasks(path.filename().string(), "*.eml,*.msg") ||
+           QMimeDatabase()
+               .mimeTypeForFile(QString::fromStdString(path))
+               .inherits(QStringLiteral("message/rfc822"));
+}
+
+Status OpenPathOrLink(Services& services, CommandLine& line, std::string_view text) {
+    text = Unquote(Trim(text));
+    if (text.empty()) return services.window.Activate(), Status();
+    const fs::path path = line.ResolvePath(text);
+    std::error_code ignored;
+    if (!fs::exists(path, ignored)) {
+        if (text.find(':') != text.npos && !StartsWithNoCase(text, "file:") && !text.starts_with('/'))
+            return OpenAddress(services, line, text);
+        return Error(ErrorKind::NotFound, FormatText(NamedText::SwitchNoSuchFile, path.string()));
+    }
+    auto* navigator = services.interfaces.Find<MessageNavigator>();
+    auto* contacts = services.interfaces.Find<ContactWindows>();
+    if (navigator && (fs::is_directory(path, ignored) || IsMessageFile(path)))
+        navigator->OpenMessageFile(path);
+    else if (contacts && EqualNoCase(path.extension().string(), ".vcf"))
+        contacts->EditVCardFile(&services.window.Widget(), path, {}, {});
+    else
+        return OpenAddress(services, line, path.string());
+    return {};
+}
+
+Status FocusFolder(Services& services, CommandLine&, const SwitchItems& items) {
+    const Result<TMailFolder*> folder = RequireFolder(services.store, items);
+    if (!folder) return folder.error();
+    services.selection.SelectFolder(*folder);
+    return {};
+}
+
+Status NotAvailable(Services&, CommandLine&, std::string_view) {
+    return Error(GetLng(NamedText::SwitchNotAvailable));
+}
+
+// For switches that old scripts may pass, and that mean nothing on this system.
+Status Ignore(Services&, CommandLine&, std::string_view) { return {}; }
+
+template <Status (*run)(Services&, CommandLine&, const SwitchItems&)>
+Status WithItems(Services& services, CommandLine& line, std::string_view text) {
+    if (text.starts_with(':')) text.remove_prefix(1);
+    return run(services, line, SwitchItems(text, line));
+}
+
+struct Switch {
+    std::string_view name;
+    Status (*run)(Services&, CommandLine&, std::string_view text);
+    std::optional<std::size_t> textStart = {}; // By default the text starts after the name.
+};
+
+constexpr Switch kSwitches[] = {
+    {"/MAIL", WithItems<RunMailSwitch>},
+    {"/IMPORT", WithItems<RunImportSwitch>},
+    {"/EXPORT", WithItems<RunExportSwitch>},
+    {"/FOCUS", WithItems<FocusFolder>},
+    {"/ADD", WithItems<RunAddSwitch>},
+    {"/REFILTER", NotAvailable},
+    {"/CARDFILE", NotAvailable},
+    {"/OPEN:", OpenPathOrLink},
+    {"/O:", OpenPathOrLink},
+    {"/URL:", OpenAddress},
+    {.name = "MAILTO:", .run = OpenAddress, .textStart = 0},
+    {.name = "/MsgID:", .run = OpenAddress, .textStart = 1},
+    {"/SIMULATE_DEP_MODE:", Ignore},
+    {"/GETPROCESSID:", Ignore},
+    {"/OP:", Ignore},
+};
+
+}
+
+bool SwitchesFeature::RunSwitch(std::string_view text) {
+    CommandLine& line = *services_.interfaces.Find<CommandLine>();
+    for (const Switch& each : kSwitches) {
+        if (!StartsWithNoCase(text, each.name)) continue;
+        const Status done = each.run(services_, line, text.substr(each.textStart.value_or(each.name.size())));
+        if (!done) line.Fail(done.error());
+        return true;
+    }
+    return false;
+}
+
+}

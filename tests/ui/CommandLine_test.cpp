@@ -1,0 +1,116 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <QProcess>
+#include <fstream>
+
+#include "support/Modal.h"
+#include "support/Program.h"
+
+namespace mailer {
+namespace {
+
+using ::testing::HasSubstr;
+
+constexpr int kPatience = 60'000;
+
+struct Outcome {
+    int code;
+    std::string output;
+};
+
+Outcome RunIn(const TestFolder& home, const QString& program, const QStringList& parameters) {
+    QProcess process;
+    process.setWorkingDirectory(QString::fromStdString(home.Path()));
+    process.setProcessChannelMode(QProcess::MergedChannels);
+    process.start(program, parameters);
+    process.write("correct horse\n");
+    EXPECT_TRUE(process.waitForFinished(kPatience));
+    return {process.exitCode(), process.readAll().toStdString()};
+}
+
+TEST(CommandLine, AScriptNeedsNoAnswersAndHearsOfFailures) {
+    const TestFolder home;
+    ASSERT_TRUE(Program(home).Run().Store().AddAccount("Home"));
+    std::ofstream(home / "1.eml") << "From: a@b.test\r\nSubject: one\r\n\r\nFrom here\r\n";
+    std::ofstream(home / "2.eml") << "From: a@b.test\r\nSubject: two\r\n\r\ntext\r\n";
+    std::ofstream(home / "text") << "%ATTACHFILE=\"/etc/passwd\"";
+    Outcome run = RunIn(home, MAILER_PROGRAM,
+                        {"/PASSWORD_FD:0", "/ADDU=Work;FROMADDR=me@work.test", "/IMPORTU=Work;IN=*.eml;DEL",
+                         "/MAILU=Work;TO=x@y.test;S='a \"%DATE';TEXT=text;A=text", "/EXPORTU=Work;X;O=all",
+                         "/EXPORTU=Work;F=Outbox;X;O=all;DEL", "/EXPORTU=Work;F=Outbox;X;O=all",
+                         "/EXPORTU=Work;START=-1;O=last", "/EXIT"});
+    EXPECT_EQ(run.code, 0) << run.output;
+    EXPECT_FALSE(exists(home / "1.eml"));
+    EXPECT_TRUE(exists(home / "last/00000001.eml") && !exists(home / "last/00000002.eml"));
+    run = RunIn(home, "python3",
+                {"-c",
+                 "import mailbox\nfor m in mailbox.mbox('all'): print(m['Subject'], [p.get_payload(decode="
+                 "True).decode().strip() for p in m.walk() if not p.is_multipart()])"});
+    EXPECT_EQ(run.output,
+              "one ['>From here']\ntwo ['text']\n"
+              "a \"%DATE ['%ATTACHFILE=\"/etc/passwd\"', '%ATTACHFILE=\"/etc/passwd\"']\n");
+
+    run = RunIn(home, MAILER_PROGRAM,
+                {"/PASSWORD_FD:0", "/EXPORTU=Work;F=Typo;O=none;DEL", "/EXPORTU=Work;O=after", "/EXIT"});
+    EXPECT_EQ(run.code, 1);
+    EXPECT_THAT(run.output, HasSubstr("Folder \"Typo\""));
+    EXPECT_TRUE(exists(home / "after/00000002.eml"));
+}
+
+TEST(CommandLine, ManyStartsAreEachCarriedOutOnceInTheirOwnFolder) {
+    const TestFolder home;
+    Program program(home);
+    const TMailFolder& inbox =
+        *program.Run().Store().Folders(**program.Run().Store().AddAccount("Home")).Inbox();
+    program.Run().Begin();
+    std::ofstream(home / "1.eml") << "Subject: one\r\n\r\ntext\r\n";
+    std::array<QProcess, 50> starts;
+    for (QProcess& start : starts) {
+        start.setWorkingDirectory(QString::fromStdString(home.Path()));
+        start.start(MAILER_PROGRAM, {"/IMPORTU=Home;IN=1.eml"});
+    }
+    for (QProcess& start : starts) start.waitForFinished(kPatience);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return inbox.GetCounts().total == 50; }, kPatience));
+}
+
+class EndlessJob final : public TMailConnectionCentreTask {
+public:
+    EndlessJob() : TMailConnectionCentreTask(0, "Home") {}
+    std::string_view Kind() const override { return "test"; }
+    void Run(std::stop_token stop) override {
+        std::mutex mutex;
+        std::unique_lock lock(mutex);
+        std::condition_variable_any().wait(lock, stop, [] { return false; });
+    }
+};
+
+TEST(Closing, AsksAboutRunningTasksAndEmptiesTheTrash) {
+    for (const char* button : {"bLater", "bOK"}) {
+        const TestFolder home;
+        Program program(home);
+        const Ref<TUser> account = *program.Run().Store().AddAccount("Home");
+        account->Set(AccountProperty::EmptyTrashOnExit, true);
+        const TMailFolder& trash = **program.Run().Store().Folders(*account).Ensure(StandardFolder::Trash);
+        ASSERT_TRUE(trash.Handle()->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: x\r\n\r\nx\r\n")));
+        const auto job = std::make_shared<EndlessJob>();
+        program.Run().Connections().Add(job);
+        ASSERT_TRUE(QTest::qWaitFor([&] { return job->IsBusy(); }));
+
+        WhenOpen("TaskFinisher", [](QWidget& dialog) { WindowHand(dialog).Click("bCancel"); });
+        EXPECT_FALSE(program.Window().close());
+        EXPECT_TRUE(job->IsBusy());
+        EXPECT_EQ(trash.GetCounts().total, 1);
+
+        WhenOpen("TaskFinisher", [=](QWidget& dialog) { WindowHand(dialog).Click(button); });
+        if (!program.Window().close()) {
+            EXPECT_TRUE(job->IsBusy());
+            program.Run().Connections().DisconnectAll(DisconnectKind::Abort);
+        }
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !program.Window().isVisible(); })) << button;
+        EXPECT_EQ(trash.GetCounts().total, 0);
+    }
+}
+
+}
+}
