@@ -17,6 +17,7 @@
 #include "app/MasterPasswordDialog.h"
 #include "app/SelfTests.h"
 #include "app/TextNames.h"
+#include "app/desktop/SplashWindow.h"
 #include "app/help/HelpFeature.h"
 #include "app/help/Languages.h"
 #include "core/Ascii.h"
@@ -145,6 +146,12 @@ int Application::Run() {
     }
     if (const Status started = Start(); !started)
         return started.error().kind == ErrorKind::Cancelled ? 0 : Fail(started.error());
+    if (!options_.noLogo && !options_.minimised && !options_.removeAllPlugins) {
+        const auto isBehind = [](const std::string& line) {
+            return StartsWithNoCase(line, "/DONTSTAYONTOPLOGO");
+        };
+        (new TfrmSplash3(window_.get(), dataFolder_, std::ranges::none_of(options_.lines, isBehind)))->show();
+    }
     MainQueue().Post([this] { Begin(); });
     const int code = QApplication::exec();
     Stop();

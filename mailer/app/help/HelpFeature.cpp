@@ -94,12 +94,12 @@ void HelpFeature::SetLanguage(TProperty& language) {
 void CreateWelcomeMessage(Services& services, TUser& account) {
     const TMailFolder* inbox = services.store.Folders(account).Inbox();
     if (!inbox || account.GetProtocol() != MailProtocol::Pop3) return;
-    TMessageMaker maker(Ref(&account), {.clock = services.clock, .settings = &services.settings});
+    TMessageMaker maker(Ref<TUser>(&account), {.clock = services.clock, .settings = &services.settings});
     maker.SetHeader("From", "Velora <welcome@velora.invalid>");
     maker.SetHeader("Reply-To", "");
     maker.SetHeader("To", SenderOf(account));
-    maker.SetHeader("Subject", GetLng(NamedText::dlWelcomeMessageSubject));
-    maker.Add(std::make_unique<TMsgMakerTextPart>(GetLng(NamedText::dlWelcomeMessageBody)));
+    maker.SetHeader("Subject", GetLng(NamedText::DlWelcomeMessageSubject));
+    maker.Add(std::make_unique<TMsgMakerTextPart>(GetLng(NamedText::DlWelcomeMessageBody)));
     const auto file = maker.MakeFile();
     const auto action = services.actions.CreateStoreAction(inbox->Handle());
     if (!file || !action) return;

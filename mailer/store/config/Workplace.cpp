@@ -92,10 +92,10 @@ Status Workplace::PrepareDataFolder() const {
     Status done = platform::MakeFolders(folder);
     std::error_code ignored;
     fs::remove(probe, ignored);
-    // On a full disk the mail can still be read.
+    // On a full disk the mail can still be read. An existing probe belongs to a simultaneous start.
     if (done)
         if (auto file = platform::File::Open(probe, platform::OpenMode::CreateNew);
-            !file && file.error().kind != ErrorKind::NoSpace)
+            !file && file.error().kind != ErrorKind::NoSpace && file.error().kind != ErrorKind::Exists)
             done = file.error();
     fs::remove(probe, ignored);
     if (done) return {};
