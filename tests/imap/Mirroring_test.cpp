@@ -183,6 +183,16 @@ TEST_P(Imap, NoticesADeadLinkAfterSleep) {
     EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "a:"; }));
 }
 
+TEST_P(Imap, KeepsReconnectingWhileSomethingElseAnswers) {
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    link->Garble("* OK [CAPABILITY");
+    link->CutWhenClientSends("NOOP");
+    EXPECT_THAT(Synced(Inbox()), HasSubstr("cannot be read"));
+    link->Garble("no such word");
+    Other("add('INBOX', 'a')");
+    EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "a:"; }));
+}
+
 TEST_P(Imap, ChangesMadeOfflineSurviveARestart) {
     Other("add('INBOX', 'a', 'b', flags='(\\\\Seen)'); add('INBOX', 'c')");
     ASSERT_TRUE(engine->Sync(Inbox()));

@@ -192,7 +192,9 @@ void Session::HandleLoss(Lock& lock, const Error& error, bool wasLoggedIn) {
         if (!wasLoggedIn) maxConnections_ = workers_.size();
         return;
     }
-    if (IsFinal(error) || !wasLoggedIn_) {
+    // The login page of a public network may answer in place of a server that has worked before.
+    const bool mayBeIntercepted = !wasLoggedIn && error.kind == ErrorKind::Invalid;
+    if ((IsFinal(error) && !mayBeIntercepted) || !wasLoggedIn_) {
         fatal_ = error;
         return;
     }
@@ -204,8 +206,9 @@ void Session::HandleLoss(Lock& lock, const Error& error, bool wasLoggedIn) {
     const bool givesUp = failures_ > kPatience || isDisconnecting_;
     const std::vector<Task> failed = givesUp ? queue_.TakeAll() : std::vector<Task>();
     lock.unlock();
-    const std::string text = FormatText(NamedText::ImapReconnecting, error.text,
-                                        std::chrono::ceil<std::chrono::seconds>(delay).count());
+    const std::string text =
+        FormatText(NamedText::ImapReconnecting, error.text + (error.text.ends_with('.') ? "" : "."),
+                   std::chrono::ceil<std::chrono::seconds>(delay).count());
     SetState(JobState::Running);
     OnStatus(text);
     if (isRepeated) SetStatus([&](TMailConnectionCentreTask::Status& status) { status.error = text; });
