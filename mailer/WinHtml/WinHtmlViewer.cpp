@@ -105,6 +105,7 @@ public:
 
 private:
     void Load(std::string html) {
+        hasDocument_ = !html.empty();
         base_ = BaseOf(html);
         missing_.clear();
         link_.clear();
@@ -143,13 +144,15 @@ private:
     }
 
     void SelectionChanged() override { host_.SelectionChanged(); }
-    void Crashed() override { host_.BrowserFailed(); }
+    void Crashed() override {
+        if (hasDocument_) host_.BrowserFailed();
+    }
 
     PartViewerHost& host_;
     std::string base_, link_;
     std::set<std::string> missing_; // the pictures that the document asked for in vain
     QString sought_;
-    bool matchesCase_ = false, hasMatches_ = false;
+    bool hasDocument_ = false, matchesCase_ = false, hasMatches_ = false;
     QTimer pictureTimer_;
     const std::unique_ptr<Browser> browser_;
 };

@@ -32,6 +32,8 @@ protected:
         view->GetView().show();
     }
 
+    void TearDown() override { EXPECT_EQ(failures, 0) << "the renderer crashed"; }
+
     static bool Soon(const std::function<bool()>& condition) { return QTest::qWaitFor(condition, 60'000); }
     bool Show(const std::string& html) {
         view->LoadPart({.text = html + "<p>The end"});
@@ -52,11 +54,12 @@ protected:
     void ShowPopup(QPoint) override {}
     void SelectionChanged() override {}
     void StartSearch(const QString&) override {}
-    void BrowserFailed() override { ADD_FAILURE() << "the renderer crashed"; }
+    void BrowserFailed() override { ++failures; }
 
     std::set<std::string> requested;
     std::vector<std::string> followed;
     bool allowsRemote = false;
+    int failures = 0;
     std::unique_ptr<BrowserEngine> engine;
     std::unique_ptr<viewer::TMsgPartViewer> view;
 };
@@ -111,6 +114,17 @@ TEST_F(BrowserView, FindsSelectsAndScrollsToTheEnd) {
     EXPECT_TRUE(Soon([&] { return view->Scroll(MessageView::Scroll::PageDown); }));
     EXPECT_TRUE(
         Soon([&] { return !view->Scroll(MessageView::Scroll::PageDown) && view->GetTextPosition() > 600; }));
+}
+
+TEST_F(BrowserView, GivesUpOnADocumentThatKeepsTheRendererBusy) {
+    std::string html = "<style>";
+    for (int i = 0; i < 3'000; ++i) html += "[a" + std::to_string(i) + "] ~ p {color: red}";
+    html += "</style>";
+    for (int i = 0; i < 50'000; ++i) html += "<p>x";
+    view->LoadPart({.text = html});
+    ASSERT_TRUE(Soon([&] { return failures > 0; }));
+    failures = 0;
+    EXPECT_TRUE(Show("The next message"));
 }
 
 TEST_F(BrowserView, ClickedLinksGoToTheFrame) {

@@ -2,6 +2,7 @@
 
 #include <QContextMenuEvent>
 #include <QRegularExpression>
+#include <QTimer>
 #include <QWebEngineContextMenuRequest>
 #include <QWebEngineFindTextResult>
 #include <QWebEngineNavigationRequest>
@@ -11,10 +12,15 @@
 #include <QWebEngineUrlRequestInterceptor>
 #include <QWebEngineView>
 #include <algorithm>
+#include <csignal>
+#include <ctime>
 
 namespace mailer::winhtml {
 
 namespace {
+
+// Processor time, so that a busy machine does not make a harmless document fail.
+constexpr std::time_t kMaxLoadSeconds = 5;
 
 constexpr char kPolicy[] =
     "<meta http-equiv=\"Content-Security-Policy\" content=\"default-src 'none'; img-src cid: data: lsp: "
@@ -41,6 +47,15 @@ QUrl AsWritten(const QUrl& url) {
     if (url.scheme() != "lsp") return url;
     if (url.host() != "mail") return QUrl("https:" + url.toString(QUrl::RemoveScheme | QUrl::FullyEncoded));
     return QUrl(url.toString(QUrl::RemoveScheme | QUrl::RemoveAuthority | QUrl::FullyEncoded).mid(1));
+}
+
+// Returns 0 if there is no such process.
+std::time_t ProcessorSeconds(qint64 process) {
+    clockid_t clock{};
+    timespec used{};
+    if (process > 0 && ::clock_getcpuclockid(static_cast<pid_t>(process), &clock) == 0)
+        ::clock_gettime(clock, &used);
+    return used.tv_sec;
 }
 
 // Admits the current document, and turns each of its pictures into a request to the document server.
@@ -107,6 +122,7 @@ public:
 
 private:
     void Navigate();
+    void EndBusyRenderer();
     void OnLoaded();
     void OnNavigation(QWebEngineNavigationRequest& request);
     void Follow(const QUrl& url);
@@ -122,6 +138,8 @@ private:
     QUrl hovered_;
     QString text_, selectedHtml_;
     std::function<void()> waitingFind_;
+    QTimer loadWatch_;
+    std::time_t secondsBeforeLoad_ = 0;
     // These are destroyed in reverse order, as the engine requires.
     RequestFilter filter_;
     Page page_;
@@ -152,10 +170,12 @@ TWinWebBrowser::TWinWebBrowser(std::shared_ptr<BrowserSession> session, BrowserE
         Run(kSelectionScript, [this](const QVariant& html) { selectedHtml_ = html.toString(); });
         events_.SelectionChanged();
     });
+    QObject::connect(&loadWatch_, &QTimer::timeout, &view_, [this] { EndBusyRenderer(); });
     // The receiver may delete this browser, so the engine must have returned first.
     QObject::connect(
         &page_, &P::renderProcessTerminated, &view_,
         [this](P::RenderProcessTerminationStatus status) {
+            loadWatch_.stop();
             if (status != P::NormalTerminationStatus) events_.Crashed();
         },
         Qt::QueuedConnection);
@@ -187,7 +207,18 @@ void TWinWebBrowser::Navigate() {
     text_.clear();
     session_->server.Remove(filter_.key);
     filter_.key = session_->server.Add({html_, &events_});
+    if (!loadWatch_.isActive()) {
+        secondsBeforeLoad_ = ProcessorSeconds(page_.renderProcessPid());
+        loadWatch_.start(std::chrono::seconds(1));
+    }
     page_.load(DocumentServer::AddressOf(filter_.key));
+}
+
+// A document can keep the renderer busy for hours, and no later one would be shown meanwhile.
+void TWinWebBrowser::EndBusyRenderer() {
+    const qint64 renderer = page_.renderProcessPid();
+    if (ProcessorSeconds(renderer) - secondsBeforeLoad_ >= kMaxLoadSeconds)
+        ::kill(static_cast<pid_t>(renderer), SIGKILL);
 }
 
 void TWinWebBrowser::OnNavigation(QWebEngineNavigationRequest& request) {
@@ -207,6 +238,7 @@ void TWinWebBrowser::Follow(const QUrl& url) {
 
 void TWinWebBrowser::OnLoaded() {
     isLoaded_ = true;
+    loadWatch_.stop();
     view_.setZoomFactor(zoom_);
     if (wantedTop_ > 0) SetTop(wantedTop_);
     Run("document.documentElement.innerText", [this](const QVariant& text) { text_ = text.toString(); });
