@@ -29,6 +29,7 @@
 #include "resources/definitions/Definitions.h"
 #include "settings/AccountWizard.h"
 #include "settings/network/LoginFlow.h"
+#include "tools/VirtualFolder.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/base/ProgramIcon.h"
@@ -452,6 +453,7 @@ Status Application::LoadMail() {
     store_ = std::make_unique<MailStore>(
         StoreContext{dataFolder_, *files_, *secrets_, platform::SystemClock(), MainQueue()});
     imap::InitImapMailFolders(store_->Creator());
+    tools::RegisterVirtualFolderClasses(store_->Creator());
     const Status loaded = store_->Load();
     if (!loaded) store_.reset(); // before the files that it works with
     return loaded;

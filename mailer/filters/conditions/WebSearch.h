@@ -44,6 +44,14 @@ public:
     // Covers body, senders, recipients and subject only: a server cannot search memos and tags.
     ImapCriteria GetImapSearch() const;
 
+    unsigned Fields() const { return fields_; }
+    // Calls visit(text, isNegative, startsAlternative) for each word or phrase.
+    template <class Visit>
+    void ForEachTerm(Visit visit) const {
+        for (const Alternative& terms : alternatives_)
+            for (const Term& term : terms) visit(term.text, term.isNegative, &term == &terms.front());
+    }
+
 private:
     struct Term {
         std::string text;

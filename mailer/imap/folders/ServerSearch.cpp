@@ -8,7 +8,7 @@
 namespace mailer::imap {
 
 Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirror,
-                                       const filters::TMsgComplexFilter& condition, std::stop_token stop) {
+                                       const filters::ImapCriteria& criteria, unsigned needs, std::stop_token stop) {
     using Listing = TImapGetFolderContentsTask;
     using Traits = TImapCmdTask::Traits;
     namespace Flag = filters::ConditionFlag;
@@ -20,7 +20,6 @@ Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirro
     if (auto listed = run(std::make_shared<Listing>(account, mirror, Listing::Reason::Maintenance)); !listed)
         return listed.error();
 
-    const auto criteria = condition.GetSearchText(account.Context().transfer.clock.NowSeconds());
     if (!criteria.text.empty()) {
         const auto search = [&](TImapThread& connection) -> Status {
             const auto uids = connection.Search(criteria.text);
@@ -34,9 +33,9 @@ Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirro
         // If the server refuses the criteria, the local test still finds the messages.
         if (!searched && searched.error().kind != ErrorKind::Refused) return searched.error();
     }
-    if (plan.isExact || !(condition.GetFlags() & (Flag::Content | Flag::HeaderBlock))) return plan;
+    if (plan.isExact || !(needs & (Flag::Content | Flag::HeaderBlock))) return plan;
 
-    const Content content = condition.GetFlags() & Flag::Content ? Content::Whole : Content::Header;
+    const Content content = needs & Flag::Content ? Content::Whole : Content::Header;
     const auto entries = mirror->ReadEntries();
     if (!entries) return entries.error();
     if (plan.candidates) std::ranges::sort(*plan.candidates);

@@ -15,11 +15,11 @@ struct SearchPlan {
 
 // Prepares the search of one folder and waits for that; not for the main thread. It brings the local copy up
 // to date and lets the server search. If the server cannot decide, it fetches what the local test needs of
-// the candidates.
+// the candidates, which `needs` names with ConditionFlag bits.
 //
 // A search never connects: without a session, the plan is to test whatever is stored. The tasks share nothing
 // with the caller once this has returned, which it does soon after `stop` is requested.
 Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirror,
-                                       const filters::TMsgComplexFilter& condition, std::stop_token stop);
+                                       const filters::ImapCriteria& criteria, unsigned needs, std::stop_token stop);
 
 }

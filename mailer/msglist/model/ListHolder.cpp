@@ -121,7 +121,8 @@ struct TSMLHolder::Read {
         }
         std::ranges::sort(wanted.numbers);
         wanted.numbers.erase(std::ranges::unique(wanted.numbers).begin(), wanted.numbers.end());
-        status = wanted.everything || wanted.numbers.size() > kMaxSingleReads ? Walk(mustStop) : ReadEach();
+        const bool walks = wanted.everything || test.makeRowTest || wanted.numbers.size() > kMaxSingleReads;
+        status = walks ? Walk(mustStop) : ReadEach();
         for (const MessageNumber number : wanted.numbers) {
             const MessageKey key = KeyOf(folder->FolderNumber(), number);
             if (!std::ranges::binary_search(entries, key, {}, KeyOfEntry)) gone.push_back(key);
@@ -143,8 +144,10 @@ struct TSMLHolder::Read {
         std::vector<std::pair<Status, Entries>> slices(SliceCount(*count));
         ForEachSlice(*count, [&](std::size_t slice, int first, int end) {
             const RowSelection selection{test.require, test.exclude, first, end - 1, isWanted};
+            const Test::RowTest passes = test.makeRowTest ? test.makeRowTest(folder) : nullptr;
             slices[slice].first = base->ForEach(selection, [&](const MessageRow& row) {
-                Offer(ListEntry::From(folder->FolderNumber(), row), slices[slice].second);
+                if (!passes || passes(row, std::ranges::binary_search(wanted.numbers, row.Record().number)))
+                    Offer(ListEntry::From(folder->FolderNumber(), row), slices[slice].second);
                 return !mustStop();
             });
         });
@@ -248,7 +251,9 @@ void TSMLHolder::ReadNext() {
                     static_cast<TSMLHolder&>(*alive).TakeIn(std::move(*read));
             });
     }
-    if (!isReading_ && !std::exchange(isFilled_, true)) NotifyLoadState();
+    if (isReading_) return;
+    if (!std::exchange(isFilled_, true)) NotifyLoadState();
+    ReadsEnded();
 }
 
 void TSMLHolder::TakeIn(Read read) {

@@ -18,6 +18,11 @@ struct FolderChange;
 class TMailFolder;
 }
 
+namespace mailer {
+class FolderHandle;
+class MessageRow;
+}
+
 namespace mailer::msglist {
 
 class TMLHolders;
@@ -122,6 +127,10 @@ protected:
         std::uint32_t exclude = MessageFlag::Deleted;
         // Optional. It sees the messages that have the right flags.
         std::function<bool(const ListEntry&)> accept = {};
+        // Optional, for tests that need more than an entry. Each worker gets a function of its own, which is
+        // told whether a change has named the message.
+        using RowTest = std::function<bool(const MessageRow& row, bool isChanged)>;
+        std::function<RowTest(const Ref<FolderHandle>&)> makeRowTest = {};
     };
 
     // Returns the numbers of the folders to read. It is asked again when folders or their settings change.
@@ -132,6 +141,9 @@ protected:
     virtual Test GetTestForChanges(const std::vector<MessageNumber>& /*added*/, std::uint32_t /*folder*/) {
         return GetTest();
     }
+
+    // Called when no read is under way or waiting any more.
+    virtual void ReadsEnded() {}
 
     void Activate() override;
     // Loads the folders that GetSourceFolders() newly returns and drops those that it no longer does.

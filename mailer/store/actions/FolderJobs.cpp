@@ -118,7 +118,9 @@ Result<std::vector<FolderJobs::Action>> FolderJobs::CreateFolderActions(
 
     std::vector<TMailFolder*> chosen;
     const auto collect = [&](TMailFolder& folder, bool below, const auto& self) -> void {
-        if (!folder.IsRoot()) chosen.push_back(&folder);
+        // A virtual folder lists the messages of other folders, so it takes part only if it is named itself.
+        if (!folder.IsRoot() && (!folder.IsVirtual() || (!below && std::ranges::count(folders, &folder) > 0)))
+            chosen.push_back(&folder);
         if (below || folder.IsRoot())
             for (TMailFolder* subfolder : folder.Subfolders()) self(*subfolder, below, self);
     };

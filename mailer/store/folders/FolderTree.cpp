@@ -256,7 +256,6 @@ void FolderTree::Attach(TMailFolder& folder, TMailFolder& parent, std::size_t pl
     folder.Set(Parent, static_cast<std::int32_t>(parent.StorageId()));
     Renumber(parent);
     Place(folder);
-    if (!folder.PropagatesCounters()) return;
     for (TMailFolder* above = &parent; above; above = above->parent_) {
         above->below_ += folder.applied_;
         above->below_ += folder.below_;
@@ -264,8 +263,7 @@ void FolderTree::Attach(TMailFolder& folder, TMailFolder& parent, std::size_t pl
 }
 
 void FolderTree::Detach(TMailFolder& folder) {
-    if (folder.PropagatesCounters())
-        for (TMailFolder* above = folder.parent_; above; above = above->parent_)
+    for (TMailFolder* above = folder.parent_; above; above = above->parent_)
             above->below_ = above->below_ - folder.applied_ - folder.below_;
     std::erase(folder.parent_->subfolders_, &folder);
     Renumber(*folder.parent_);
@@ -343,7 +341,7 @@ Result<TMailFolder*> FolderTree::MoveHere(TMailFolder& folder, TMailFolder& newP
     }
     copy->handle_ = MakeRef<FolderHandle>(store_.context_.files, store_.changes_, account_, folder.Number());
     copy->handle_->PutStoredCounts(folder.GetCounts(), folder.handle_->CountsKnown());
-    copy->applied_ = folder.GetCounts();
+    copy->applied_ = folder.applied_;
     auto stored = Put(std::move(copy), &newParent, place);
     if (!stored) {
         if (auto back = MoveBase(newBase, oldBase); !back) TellUser(back.error().text);

@@ -63,8 +63,7 @@ void FolderTree::Load(TFolderStorage& storage) {
     Place(*root_);
     const Folders all = All();
     for (auto folder = all.rbegin(); folder != all.rend(); ++folder) { // those below before those above
-        (*folder)->applied_ = (*folder)->GetCounts();
-        if (!(*folder)->PropagatesCounters()) continue;
+        (*folder)->applied_ = (*folder)->PropagatesCounters() ? (*folder)->GetCounts() : FolderCounts{};
         (*folder)->parent_->below_ += (*folder)->applied_;
         (*folder)->parent_->below_ += (*folder)->below_;
     }

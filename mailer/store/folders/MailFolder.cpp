@@ -62,6 +62,12 @@ StandardFolder TMailFolder::GetStandardFolder() const {
 }
 
 std::string TMailFolder::GetDisplayName() const {
+    if (IsVirtual() && handle_) {
+        constexpr std::string_view kMacro = "%name";
+        std::string format = Account().Get(AccountProperty::VirtualFolderTemplate);
+        const std::size_t at = ToLowerAscii(format).find(kMacro);
+        return at == format.npos ? GetTitle() : format.replace(at, kMacro.size(), GetTitle());
+    }
     const StandardName* name = IsTopFolder() ? FindStandardName(GetName()) : nullptr;
     return name && name->shown ? GetLng(*name->shown) : GetTitle();
 }

@@ -376,11 +376,12 @@ Result<TMailFolder*> MailStore::GetContactsFolder() {
 void MailStore::ApplyCounts(std::vector<FolderChange>& changes) {
     std::map<std::uint32_t, bool> above;
     for (const FolderChange& change : changes) {
-        TMailFolder* folder = change.counts ? FindFolderByNumber(change.folder) : nullptr;
+        TMailFolder* folder = change.counts || change.settings ? FindFolderByNumber(change.folder) : nullptr;
         if (!folder) continue;
-        const FolderCounts now = folder->GetCounts(), difference = now - folder->applied_;
+        const FolderCounts now = folder->PropagatesCounters() ? folder->GetCounts() : FolderCounts{};
+        const FolderCounts difference = now - folder->applied_;
         folder->applied_ = now;
-        if (difference == FolderCounts{} || !folder->PropagatesCounters()) continue;
+        if (difference == FolderCounts{}) continue;
         for (TMailFolder* parent = folder->parent_; parent; parent = parent->parent_) {
             parent->below_ += difference;
             above[parent->Number()] = true;

@@ -1,0 +1,185 @@
+#include "tools/SearchParams.h"
+
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/LocalTime.h"
+#include "filters/conditions/ConditionKinds.h"
+#include "tools/VirtualFolder.h"
+
+namespace mailer::tools {
+
+namespace {
+
+using namespace filters;
+using namespace std::chrono;
+
+constexpr std::size_t kLinePrefix = 3; // a digit for the part, one for the operator, and a colon
+
+// Returns the lines of a simple search that have a text.
+std::vector<std::string_view> ConditionLines(std::string_view searchText) {
+    std::vector<std::string_view> lines;
+    for (std::string_view line : Split(BodyOfSearchText(searchText), '\n')) {
+        if (line.ends_with('\r')) line.remove_suffix(1);
+        if (line.size() > kLinePrefix && line[kLinePrefix - 1] == ':') lines.push_back(line);
+    }
+    return lines;
+}
+
+SearchTerm TermOf(const ImapCriteria& criteria) {
+    if (criteria.text.empty()) return criteria.exact ? SearchTerm::All() : SearchTerm::Unknown();
+    const std::string key = criteria.multi ? "(" + criteria.text + ")" : criteria.text;
+    return criteria.exact ? SearchTerm::Exactly(key) : SearchTerm::AtMost(key);
+}
+
+std::string QuotePattern(std::string_view text) {
+    std::string pattern;
+    for (const char c : text) pattern += std::string(c > ' ' && !IsAsciiLetter(c) && !IsDigit(c) ? "\\" : "") + c;
+    return pattern;
+}
+
+// Returns a test whether one of the SearchField parts has the text.
+TMsgComplexFilter InAnyPart(unsigned fields, TextMode mode, const std::string& text) {
+    using enum ConditionType;
+    constexpr std::pair<unsigned, ConditionType> kParts[] = {
+        {SearchField::Senders, Sender}, {SearchField::Recipients, Recipient}, {SearchField::Subject, Subject},
+        {SearchField::Memo, Memo},      {SearchField::Header, Header},        {SearchField::Body, Body}};
+    TMsgComplexFilter any;
+    const auto add = [&](ConditionType type, std::vector<std::string> values) {
+        any.AddFilter(any.Members().empty() ? Connective::And : Connective::Or, TBasicMsgFilter(type, std::move(values)));
+    };
+    for (const auto& [field, type] : kParts)
+        if (fields & field) add(type, {std::to_string(static_cast<int>(mode)), text});
+    if (fields & SearchField::AttachmentNames) add(File, {"0", "*" + text + "*"});
+    if (fields & SearchField::Tags) add(Tags, {"0", text});
+    return any;
+}
+
+Connective ConnectiveOf(bool startsRun, bool negates) {
+    return startsRun ? (negates ? Connective::OrNot : Connective::Or) : (negates ? Connective::AndNot : Connective::And);
+}
+
+TMsgComplexFilter ConditionOfLines(const TFindMsgParams& params) {
+    TMsgComplexFilter group;
+    for (const std::string_view line : ConditionLines(params.searchText)) {
+        const unsigned part = static_cast<unsigned>(line[0] - '0'), comparison = static_cast<unsigned>(line[1] - '0');
+        const unsigned fields = part < 8 ? 1u << part : SearchField::All;
+        std::string text(line.substr(kLinePrefix));
+        bool isPattern = comparison >= 2;
+        if ((params.wholeWords || params.matchCase) && !(fields == SearchField::Tags || fields == SearchField::AttachmentNames)) {
+            if (!std::exchange(isPattern, true)) text = QuotePattern(text);
+            if (params.wholeWords && comparison < 2) text = "\\b" + text + "\\b";
+            if (params.matchCase) text.insert(0, "(?-i)");
+        }
+        group.AddFilter(ConnectiveOf(params.searchText.starts_with('|') && !group.Members().empty(), comparison % 2),
+                        InAnyPart(fields, isPattern ? TextMode::Matches : TextMode::Contains, text));
+    }
+    return group;
+}
+
+TMsgComplexFilter ConditionOfWebQuery(const TFindMsgParams& params) {
+    const auto query = TAdvWebLikeParams::FromStored(BodyOfSearchText(params.searchText), !params.matchCase);
+    TMsgComplexFilter group;
+    query.ForEachTerm([&](const std::string& text, bool isNegative, bool startsAlternative) {
+        const bool isPattern = text.find_first_of("*?") != text.npos;
+        const std::string pattern = ReplaceAll(ReplaceAll(QuotePattern(text), "\\*", ".*"), "\\?", ".");
+        group.AddFilter(ConnectiveOf(startsAlternative && !group.Members().empty(), isNegative),
+                        InAnyPart(query.Fields(), isPattern ? TextMode::Matches : TextMode::Contains, isPattern ? pattern : text));
+    });
+    return group;
+}
+
+std::string DayText(sys_days day) {
+    const year_month_day date(day);
+    return std::to_string(int(date.year()) * 10'000 + unsigned(date.month()) * 100 + unsigned(date.day())) + "T120000Z";
+}
+
+}
+
+std::string_view BodyOfSearchText(std::string_view searchText) {
+    const std::size_t end = searchText.find('\n');
+    return end == searchText.npos ? std::string_view() : searchText.substr(end + 1);
+}
+
+MessageQuery::MessageQuery(const TFindMsgParams& params)
+    : params_(params), before_(FromLocal(params.before, {})), after_(FromLocal(params.after, {})) {
+    const std::string& text = params.searchText;
+    if (text.starts_with('&') || text.starts_with('|')) {
+        needsAll_ = text.starts_with('&');
+        for (const std::string_view line : ConditionLines(text)) lines_.emplace_back(line, params.wholeWords, !params.matchCase);
+        std::ranges::stable_partition(lines_, [](const auto& line) { return !(line.GetSearchNeeds() & ConditionFlag::Content); });
+    } else if (text.starts_with('@')) {
+        webQuery_ = TAdvWebLikeParams::FromStored(BodyOfSearchText(text), !params.matchCase);
+    } else if (!text.empty()) {
+        condition_ = TMsgComplexFilter::Parse(text.starts_with('?') ? BodyOfSearchText(text) : text);
+    }
+}
+
+bool MessageQuery::TestAttributes(const MessageRecord& record) const {
+    const TFindMsgParams& p = params_;
+    const std::int64_t size = record.size;
+    return (!p.withAttachments || record.HasAttachments()) && (!p.parked || record.Is(MessageFlag::Parked)) &&
+           (!p.unread || record.Unread()) && (!p.flagged || record.Is(MessageFlag::Flagged)) &&
+           (!p.notReplied || !record.Is(MessageFlag::Replied)) && (!p.testsBefore || TimeOf(record.received) < before_) &&
+           (!p.testsAfter || TimeOf(record.received) >= after_) && (!p.testsLarger || size >= p.largerThanKB * 1024LL) &&
+           (!p.testsSmaller || size < p.smallerThanKB * 1024LL) && (!p.testsColour || record.colour == p.colour);
+}
+
+bool MessageQuery::TestText(TMsgSource& source) const {
+    if (webQuery_) return webQuery_->Matches(source);
+    if (condition_) return condition_->Match(source);
+    const auto matches = [&](const TAdvSearchParam& line) { return line.Matches(source); };
+    return needsAll_ ? std::ranges::all_of(lines_, matches) : std::ranges::any_of(lines_, matches);
+}
+
+unsigned MessageQuery::GetNeededParts() const {
+    unsigned needs = webQuery_ ? webQuery_->GetSearchNeeds() : condition_ ? condition_->GetFlags() : 0;
+    for (const TAdvSearchParam& line : lines_) needs |= line.GetSearchNeeds();
+    return needs;
+}
+
+ImapCriteria MessageQuery::GetImapCriteria(sys_seconds now) const {
+    SearchTerm text = webQuery_    ? TermOf(webQuery_->GetImapSearch())
+                      : condition_ ? TermOf(condition_->GetSearchText(now))
+                      : needsAll_  ? SearchTerm::All()
+                                   : SearchTerm::None();
+    for (const TAdvSearchParam& line : lines_) {
+        const SearchTerm term = line.GetSearchNeeds() & ConditionFlag::NotOnServer ? SearchTerm::Unknown() : TermOf(line.GetImapSearch());
+        text = needsAll_ ? text.And(term) : text.Or(term);
+    }
+    // A server ignores case, knows no word boundaries, and cannot see into encrypted mail.
+    if (params_.matchCase || params_.wholeWords || params_.inEncrypted) text = SearchTerm::Unknown();
+
+    // Dates and sizes are left to the local test, because the server's may differ.
+    SearchTerm keys = SearchTerm::All();
+    for (const auto& [isWanted, key] : {std::pair(params_.parked, "DRAFT"), {params_.unread, "UNSEEN"},
+                                        {params_.flagged, "FLAGGED"}, {params_.notReplied, "UNANSWERED"}})
+        if (isWanted) keys = keys.And(SearchTerm::Exactly(key));
+    return keys.And(text).GetCriteria();
+}
+
+std::string ConditionOfSearch(const TFindMsgParams& params) {
+    const std::string& text = params.searchText;
+    TMsgComplexFilter all, ofText = text.starts_with('?')   ? TMsgComplexFilter::Parse(BodyOfSearchText(text))
+                                    : text.starts_with('@') ? ConditionOfWebQuery(params)
+                                                            : ConditionOfLines(params);
+    const auto add = [&](bool isWanted, bool negates, ConditionType type, std::vector<std::string> fields) {
+        if (isWanted) all.AddFilter(ConnectiveOf(false, negates), TBasicMsgFilter(type, std::move(fields)));
+    };
+    add(params.testsColour, false, ConditionType::Colour, {"0", std::to_string(params.colour)});
+    add(params.testsLarger, true, ConditionType::Size, {"1", std::to_string(params.largerThanKB)});
+    add(params.testsSmaller, false, ConditionType::Size, {"1", std::to_string(params.smallerThanKB)});
+    add(params.testsBefore, false, ConditionType::Date, {"0", "0", DayText(params.before)});
+    add(params.testsAfter, false, ConditionType::Date, {"0", "1", DayText(params.after)});
+    if (all.Members().empty()) return ofText.Members().empty() ? std::string() : ofText.GetText();
+    if (!ofText.Members().empty()) all.AddFilter(Connective::And, std::move(ofText));
+    return all.GetText();
+}
+
+std::int32_t FastSearchOf(const TFindMsgParams& params) {
+    using namespace FastSearchFlag;
+    return (params.unread ? Unread : 0) | (params.parked ? Parked : 0) | (params.flagged ? Flagged : 0) |
+           (params.notReplied ? NotReplied : 0) | (params.withAttachments ? Attachments : 0);
+}
+
+}

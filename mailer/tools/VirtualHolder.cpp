@@ -1,0 +1,303 @@
+#include "tools/VirtualHolder.h"
+
+#include <algorithm>
+#include <set>
+
+#include "core/Texts.h"
+#include "filters/conditions/ConditionKinds.h"
+#include "filters/sources/MsgMsgSource.h"
+#include "store/actions/FolderJobs.h"
+#include "store/folders/MailStore.h"
+#include "tools/VirtualFolder.h"
+#include "tools/VirtualIndex.h"
+
+namespace mailer::tools {
+
+namespace {
+
+using namespace msglist;
+using filters::TMsgComplexFilter;
+namespace fs = std::filesystem;
+
+fs::path StateFolderOf(const TUser& account) { return account.GetHomeDir() / "virtual"; }
+
+fs::path GetStateFileName(const TMailFolder& folder) {
+    return StateFolderOf(folder.Account()) / std::to_string(static_cast<std::uint64_t>(folder.GetUniqueId())) / "msgs.dump";
+}
+
+// Returns false if the result may change with the time or the address books.
+bool DependsOnlyOnMessage(const TMsgComplexFilter& condition) {
+    using enum filters::ConditionType;
+    bool isStable = true;
+    condition.Transform([&](const filters::TBasicMsgFilter& plain) {
+        for (const auto type : {Age, Date, TimeOfDay, TimeInterval, AddressBook, AddressBookEx, AddressGroup,
+                                SourceFolder, ScreenSaver, Signature})
+            isStable &= plain.Kind().type != type;
+        return plain;
+    });
+    return isStable;
+}
+
+bool PassesFastSearch(const MessageRecord& record, std::int32_t wanted) {
+    using namespace FastSearchFlag;
+    const std::int32_t has = (record.Unread() ? Unread : 0) | (record.Is(MessageFlag::Parked) ? Parked : 0) |
+                             (record.Is(MessageFlag::Flagged) ? Flagged : 0) |
+                             (record.Is(MessageFlag::Replied) ? 0 : NotReplied) |
+                             (record.HasAttachments() ? Attachments : 0);
+    return (wanted & ~has & (Attachments * 2 - 1)) == 0;
+}
+
+// One version of a folder's tests, shared with the workers.
+struct FolderTest {
+    FolderTest(std::int32_t flags, std::string itsText)
+        : fastSearch(flags),
+          text(std::move(itsText)),
+          condition(TMsgComplexFilter::Parse(text)),
+          usesIndex(!condition.Members().empty() && DependsOnlyOnMessage(condition)),
+          index(text) {}
+
+    const std::int32_t fastSearch;
+    const std::string text;
+    const TMsgComplexFilter condition;
+    const bool usesIndex;
+    TVFMessageIndex index;
+    std::once_flag isLoaded;
+
+    std::mutex mutex; // Guards the members below.
+    bool isWatched = false;
+    std::set<MessageKey> matching;
+    // Messages that have stopped matching while the list is shown. They stay in it, but do not count.
+    std::set<MessageKey> setAside;
+
+    // Records a result and returns whether the message is to be listed.
+    bool Note(MessageKey key, bool matches) {
+        const std::lock_guard lock(mutex);
+        if (matches) {
+            setAside.erase(key);
+            if (isWatched) matching.insert(key);
+        } else if (matching.erase(key) > 0) {
+            setAside.insert(key);
+        }
+        return matches || setAside.contains(key);
+    }
+};
+
+class TVFFilterHolder final : public TSMLHolder {
+public:
+    TVFFilterHolder(TMLHolders& registry, const HolderSource& source, const filters::SourceContext& context)
+        : TSMLHolder(registry), folder_(source.folders.at(0)), context_(context) {}
+
+    TMailFolder* GetFolder() const override { return registry_.Store().FindFolderByNumber(folder_); }
+
+    void Follow() {
+        if (!test_ && RenewTest()) TSMLHolder::Activate();
+    }
+
+    void Refresh() override {
+        RenewTest();
+        TSMLHolder::Refresh();
+    }
+
+    void ProcessChange(const FolderChange& change) override {
+        const TMailFolder* folder = change.folder == folder_ && change.settings && test_ ? GetFolder() : nullptr;
+        if (folder && (folder->Get(VirtualProperty::FastSearch) != test_->fastSearch || ConditionOf(*folder) != test_->text))
+            Refresh();
+        TSMLHolder::ProcessChange(change);
+    }
+
+    // Returns the messages that count, without the given flags, by their folders.
+    std::map<std::uint32_t, std::vector<MessageNumber>> GetMatching(std::uint32_t without) const {
+        std::map<std::uint32_t, std::vector<MessageNumber>> found;
+        ForEachMatching([&](const ListEntry& entry) {
+            if (!entry.Is(without)) found[entry.folder].push_back(entry.number);
+        });
+        return found;
+    }
+
+    // Returns nothing unless the index is complete and worth keeping.
+    std::optional<std::string> GetState() const {
+        return test_ && test_->usesIndex && isIdle_ ? std::optional(test_->index.ToBytes()) : std::nullopt;
+    }
+
+private:
+    static std::string ConditionOf(const TMailFolder& folder) {
+        return folder.Get(VirtualProperty::UseCondition) ? folder.Get(VirtualProperty::Condition) : std::string();
+    }
+
+    bool RenewTest() {
+        const TMailFolder* folder = GetFolder();
+        if (!folder) return false;
+        if (!test_) stateFile_ = GetStateFileName(*folder);
+        else stateFile_.clear();
+        test_ = std::make_shared<FolderTest>(folder->Get(VirtualProperty::FastSearch), ConditionOf(*folder));
+        test_->isWatched = HasListeners();
+        return true;
+    }
+
+    template <class Visit>
+    void ForEachMatching(Visit visit) const {
+        if (!test_) return;
+        const std::lock_guard lock(test_->mutex);
+        for (const auto& entry : GetEntries())
+            if (!test_->setAside.contains(entry->Key())) visit(*entry);
+    }
+
+    void Activate() override {
+        if (!test_ && !RenewTest()) return;
+        {
+            const std::lock_guard lock(test_->mutex);
+            test_->isWatched = true;
+            for (const auto& entry : GetEntries()) test_->matching.insert(test_->matching.end(), entry->Key());
+        }
+        // Conditions such as "older than a week" may have other results by now.
+        const bool isOutdated = IsFilled() && !DependsOnlyOnMessage(test_->condition);
+        isOutdated && GetFolder() && GetFolder()->Get(VirtualProperty::AutoRefresh) ? Refresh() : TSMLHolder::Activate();
+    }
+
+    void Deactivate() override {
+        if (!test_) return;
+        std::unique_lock lock(test_->mutex);
+        test_->isWatched = false;
+        test_->matching.clear();
+        const std::set<MessageKey> gone = std::exchange(test_->setAside, {});
+        lock.unlock();
+        Update({}, {gone.begin(), gone.end()});
+        // A read that is under way may list one of them again.
+        if (!isIdle_ && !gone.empty()) TSMLHolder::Refresh();
+    }
+
+    std::vector<std::uint32_t> GetSourceFolders() const override {
+        std::vector<std::uint32_t> numbers;
+        if (const auto* folder = dynamic_cast<const TFilterMailFolder*>(GetFolder()))
+            for (const TMailFolder* source : folder->GetSourceFolders())
+                if (source->HasMessageBase()) numbers.push_back(source->Number());
+        return numbers;
+    }
+
+    Test GetTest() const override { return {}; }
+
+    Test GetTestForChanges(const std::vector<MessageNumber>&, std::uint32_t number) override {
+        isIdle_ = false;
+        const TMailFolder* sourceFolder = registry_.Store().FindFolderByNumber(number);
+        const auto makeRowTest = [test = test_, &context = context_, &files = registry_.Store().Context().files,
+                                  stateFile = stateFile_, id = sourceFolder ? sourceFolder->GetUniqueId() : 0](
+                                     const Ref<FolderHandle>& folder) -> Test::RowTest {
+            // The file is valid only after a regular exit, so it is removed as soon as it has been read.
+            std::call_once(test->isLoaded, [&] {
+                if (stateFile.empty()) return;
+                test->index.LoadFrom(files.Read(stateFile).ValueOr({}));
+                std::error_code ignored;
+                fs::remove(stateFile, ignored);
+            });
+            return [=, source = std::make_shared<filters::TMsgMsgSource>(context)](const MessageRow& row, bool isChanged) {
+                const MessageRecord& record = row.Record();
+                std::optional<bool> matches = PassesFastSearch(record, test->fastSearch);
+                if (*matches && !test->condition.Members().empty())
+                    matches = test->usesIndex && !isChanged ? test->index.Find(id, record) : std::nullopt;
+                if (!matches) {
+                    source->SetRow(folder, row);
+                    matches = test->condition.Match(*source);
+                    if (test->usesIndex && !source->HasReadFailed()) test->index.Add(id, record, *matches);
+                }
+                return test->Note(KeyOf(folder->FolderNumber(), record.number), *matches);
+            };
+        };
+        return {.makeRowTest = makeRowTest};
+    }
+
+    void ReadsEnded() override {
+        isIdle_ = true;
+        FolderCounts counts;
+        ForEachMatching([&](const ListEntry& entry) { counts += {1, entry.IsUnread()}; });
+        if (const TMailFolder* folder = GetFolder(); folder && folder->GetCounts() != counts)
+            folder->Handle()->SetCounts(counts);
+    }
+
+    const std::uint32_t folder_;
+    const filters::SourceContext& context_;
+    std::shared_ptr<FolderTest> test_; // null until the folder is followed
+    fs::path stateFile_;               // empty once the user has had the folder tested again
+    bool isIdle_ = false;
+};
+
+std::shared_ptr<TVFFilterHolder> HolderOf(TMLHolders& holders, const TMailFolder& folder) {
+    return std::static_pointer_cast<TVFFilterHolder>(holders.AcquireFolderHolder(folder));
+}
+
+using MakeAction = std::function<Result<MailActions::Action>(TMailFolder&, std::span<const MessageNumber>, const FolderJobSettings&)>;
+
+// Returns a job that applies an action to the listed messages, in their own folders.
+FolderJobs::Kind JobOnListed(TMLHolders& holders, std::uint32_t without, bool removes, MakeAction make) {
+    const auto prepare = [&holders, without, removes, make](TMailFolder& folder, const FolderJobSettings& settings) {
+        std::vector<Result<MailActions::Action>> actions;
+        TMailFolderAction::Step step;
+        for (const auto& [number, messages] : HolderOf(holders, folder)->GetMatching(without))
+            if (TMailFolder* source = folder.Store().FindFolderByNumber(number)) {
+                const auto& action = actions.emplace_back(make(*source, messages, settings));
+                if (action && *action) std::ranges::copy((*action)->FolderNumbers(), std::back_inserter(step.changes));
+            }
+        std::ranges::sort(step.changes);
+        step.changes.erase(std::ranges::unique(step.changes).begin(), step.changes.end());
+        step.run = [actions, removes](TMailFolderAction& job, FolderHandle&) -> Status {
+            for (const auto& action : actions) {
+                if (!action) return action.error();
+                const auto done = *action && !job.MustStop() ? job.RunAction(**action) : Result(std::size_t{0});
+                if (!done) return done.error();
+                if (removes) job.result.removed += *done;
+            }
+            return {};
+        };
+        return step;
+    };
+    return {[](const TMailFolder& folder) { return folder.ClassId() == TFilterMailFolder::kClassId ? 100 : -1; }, prepare};
+}
+
+}
+
+VirtualFolderLists::VirtualFolderLists(TMLHolders& holders, const filters::SourceContext& context, FolderJobs& jobs,
+                                       MailActions& actions)
+    : holders_(holders) {
+    holders.RegisterMsgListHolderClass(
+        {HolderKind::VirtualFolder,
+         [&context](TMLHolders& registry, const HolderSource& source) {
+             return std::make_shared<TVFFilterHolder>(registry, source, context);
+         },
+         [](const TMailFolder& folder) { return folder.IsVirtual(); }, TMLHolders::Lifetime::Permanent});
+    jobs.RegisterFolderAction(FolderJob::kMarkAllRead,
+                              JobOnListed(holders, MessageFlag::Read, false, [&actions](auto& folder, auto numbers, auto&) {
+                                  return Result(actions.SetValues(folder, numbers, {.setFlags = MessageFlag::Read}));
+                              }));
+    for (const std::string_view name : {FolderJob::kEmpty, FolderJob::kEmptyCompress})
+        jobs.RegisterFolderAction(name, JobOnListed(holders, MessageFlag::Parked, true, [&actions](auto& folder, auto numbers, auto& settings) {
+                                      return actions.CreateMsgDeleteAction(folder, numbers, settings.deleteHow);
+                                  }));
+}
+
+void VirtualFolderLists::FollowAll() {
+    for (const TFilterMailFolder* folder : CollectVirtualFolders(holders_.Store())) HolderOf(holders_, *folder)->Follow();
+    watcher_ = holders_.Store().Changes().Watch([this](const FolderChange& change) {
+        if (change.folder != 0 && !change.subfolders) return;
+        for (const TFilterMailFolder* folder : CollectVirtualFolders(holders_.Store())) HolderOf(holders_, *folder)->Follow();
+    });
+}
+
+// A state that cannot be written only makes the next start test the messages again.
+void VirtualFolderLists::SaveStates() const {
+    const MailStore& store = holders_.Store();
+    std::vector<Ref<TUser>> accounts = store.Accounts().All();
+    accounts.emplace_back(&store.Root());
+    std::error_code ignored;
+    for (const Ref<TUser>& account : accounts) // This also drops the states of deleted folders.
+        if (account->IsAvailable())
+            for (const auto& state : fs::directory_iterator(StateFolderOf(*account), ignored)) {
+                fs::remove(state.path() / "msgs.dump", ignored);
+                fs::remove(state.path(), ignored);
+            }
+    for (const TFilterMailFolder* folder : CollectVirtualFolders(store)) {
+        const auto state = folder->Get(VirtualProperty::StoreState) ? HolderOf(holders_, *folder)->GetState() : std::nullopt;
+        if (const fs::path file = GetStateFileName(*folder); state && platform::MakeFolders(file.parent_path()))
+            (void)store.Context().files.Replace(file, *state, platform::Previous::Drop);
+    }
+}
+
+}
