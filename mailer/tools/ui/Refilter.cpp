@@ -1,0 +1,258 @@
+#include <QBoxLayout>
+#include <QCheckBox>
+#include <QDialog>
+#include <QLabel>
+#include <QPlainTextEdit>
+#include <QProgressBar>
+#include <QPushButton>
+#include <QTimer>
+#include <algorithm>
+#include <mutex>
+#include <utility>
+
+#include "filters/run/RuleRunner.h"
+#include "filters/run/RunContext.h"
+#include "msglist/model/HolderRegistry.h"
+#include "tools/ui/TextNames.h"
+#include "tools/ui/ToolDialogs.h"
+#include "ui/base/Counts.h"
+#include "ui/base/Lng.h"
+#include "ui/dialogs/OkCancelDialog.h"
+#include "ui/pages/Rows.h"
+#include "ui/pages/SettingsPage.h"
+#include "ui/shell/Services.h"
+
+namespace mailer::tools {
+
+namespace {
+
+using namespace rows;
+using filters::RuleSetKind;
+using RuleSets = FolderWindows::RuleSets;
+
+constexpr PageRow kStart[] = {
+    Heading("lSets", NamedText::RefilterSets),
+    Plain(PageRow::Check, "cbReceived", NamedText::RefilterIncoming),
+    Plain(PageRow::Check, "cbOutgoing", NamedText::RefilterOutgoing),
+    Plain(PageRow::Check, "cbRead", NamedText::RefilterRead),
+    Plain(PageRow::Check, "cbReply", NamedText::RefilterReplied),
+    Heading("lOptions", NamedText::RefilterOptions),
+    Plain(PageRow::Check, "cbManual", NamedText::RefilterManual),
+    Plain(PageRow::Check, "cbLog", NamedText::RefilterLog),
+    Plain(PageRow::Check, "cbSelected", NamedText::RefilterSelected),
+};
+constexpr PageRow kProcess[] = {
+    Heading("lRefComplete", NamedText::RefilterComplete),
+    Plain(PageRow::Value, "lProcessed", NamedText::RefilterProcessed),
+    Plain(PageRow::Value, "lFiltered", NamedText::RefilterFiltered),
+    Plain(PageRow::Custom, "pnLog"),
+};
+
+// In the order in which they run.
+constexpr struct {
+    const char* box;
+    bool RuleSets::*choice;
+    RuleSetKind kind;
+} kSets[] = {{"cbReceived", &RuleSets::incoming, RuleSetKind::Incoming},
+             {"cbOutgoing", &RuleSets::outgoing, RuleSetKind::Outgoing},
+             {"cbRead", &RuleSets::read, RuleSetKind::Read},
+             {"cbReply", &RuleSets::replied, RuleSetKind::Replied}};
+
+RuleSets UsualSets(const TMailFolder* folder) {
+    const StandardFolder kind = folder ? folder->GetStandardFolder() : StandardFolder::Inbox;
+    const bool isJunk = kind == StandardFolder::Junk, isSent = kind == StandardFolder::Sent;
+    return {.incoming = isJunk || kind == StandardFolder::Inbox, .outgoing = isSent, .read = !isJunk && !isSent, .replied = !isJunk && !isSent};
+}
+
+// Filters the given messages, and all messages of the given folders, on a thread of its own.
+class TMsgHunterThread {
+public:
+    struct Work {
+        std::vector<ArrivedMessage> messages;
+        std::vector<Ref<FolderHandle>> folders;
+        filters::RuleRunner::Request request;
+        bool logs = true;
+    };
+    struct State {
+        std::size_t total = 0, processed = 0, filtered = 0;
+        std::vector<std::string> lines; // since the last TakeState
+        bool isFinished = false;
+    };
+
+    TMsgHunterThread(filters::RuleRunner& runner, Work work)
+        : runner_(runner), work_(std::move(work)), thread_("refilter", [this](std::stop_token stop) { Run(stop); }) {}
+
+    void Stop() { thread_.RequestStop(); }
+    State TakeState() {
+        const std::lock_guard lock(mutex_);
+        State state = state_;
+        state_.lines.clear();
+        return state;
+    }
+
+private:
+    void Run(std::stop_token stop) {
+        try {
+            Collect();
+            constexpr std::size_t kBatchSize = 200;
+            for (std::span rest = work_.messages; !rest.empty() && !stop.stop_requested();) {
+                const std::span batch = rest.first(std::min(rest.size(), kBatchSize));
+                Filter(batch, stop);
+                rest = rest.subspan(batch.size());
+            }
+        } catch (const std::exception& exception) {
+            Log(exception.what());
+        }
+        const std::lock_guard lock(mutex_);
+        state_.isFinished = true;
+    }
+
+    // All messages are listed first, so that one which a rule moves to a later folder is not filtered twice.
+    void Collect() {
+        for (const Ref<FolderHandle>& folder : work_.folders) {
+            const Status listed = folder->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+                work_.messages.push_back({folder, row.Record().number});
+                return true;
+            });
+            if (!listed) Log(folder->DisplayName() + ": " + listed.error().text);
+        }
+        const std::lock_guard lock(mutex_);
+        state_.total = work_.messages.size();
+    }
+
+    void Filter(std::span<ArrivedMessage> batch, std::stop_token stop) {
+        std::vector<Ref<TMailMessage>> before; // The rules may move or delete them.
+        for (const ArrivedMessage& message : batch)
+            before.push_back(work_.logs ? message.folder->OpenBase()->GetMessage(message.number).ValueOr(nullptr) : nullptr);
+        runner_.FilterMessages(batch, work_.request, stop);
+        const std::lock_guard lock(mutex_);
+        for (std::size_t i = 0; i < batch.size(); ++i) {
+            state_.processed += !batch[i].postponed;
+            state_.filtered += !batch[i].log.empty();
+            if (!before[i] || batch[i].log.empty()) continue;
+            state_.lines.push_back(FormatText(NamedText::RefilterLine, before[i]->SenderName(), before[i]->Subject()));
+            for (const std::string& rule : batch[i].log) state_.lines.push_back("    " + rule);
+        }
+    }
+
+    void Log(std::string line) {
+        const std::lock_guard lock(mutex_);
+        state_.lines.push_back(std::move(line));
+    }
+
+    filters::RuleRunner& runner_;
+    Work work_;
+    std::mutex mutex_; // Guards state_.
+    State state_;
+    platform::Thread thread_; // Last, because it uses the other members.
+};
+
+class TMsgHunter final : public OkCancelDialog {
+public:
+    TMsgHunter(Services& services, QWidget* owner, const RefilterRequest& request)
+        : OkCancelDialog(owner, "MsgHunter", CaptionOf(request)),
+          services_(services),
+          selected_(request.selected),
+          isTest_(request.isTest),
+          start_(new SettingsPage("tsStart", kStart, services.secrets)),
+          process_(new SettingsPage("tsProcess", kProcess, services.secrets)) {
+        for (const TMailFolder* folder : request.folders) folders_.push_back(folder->Number());
+        const RuleSets sets = request.sets.value_or(UsualSets(request.folders.empty() ? nullptr : request.folders.front()));
+        for (const auto& set : kSets) Box(set.box).setChecked(sets.*set.choice);
+        Box("cbManual").setChecked(sets.manualOnly);
+        Box("cbLog").setChecked(true);
+        start_->SetEnabled("cbLog", !isTest_);
+        start_->SetShown("cbSelected", !selected_.empty());
+        Box("cbSelected").setChecked(selected_.size() > (isTest_ ? 0 : 1));
+        bar_->setObjectName("pBar");
+        log_->setObjectName("eLog");
+        log_->setReadOnly(true);
+        for (QWidget* widget : std::initializer_list<QWidget*>{bar_, log_}) process_->Get<QWidget>("pnLog").layout()->addWidget(widget);
+        process_->SetShown("lRefComplete", false);
+        Add(start_, 1);
+        Add(process_, 1);
+        process_->hide();
+        canAccept = [this] {
+            if (start_->isHidden()) return true;
+            Start();
+            return false;
+        };
+        connect(&timer_, &QTimer::timeout, this, &TMsgHunter::ShowState);
+        resize(560, 400);
+    }
+
+    void reject() override { thread_ ? thread_->Stop() : OkCancelDialog::reject(); }
+
+private:
+    static QString CaptionOf(const RefilterRequest& request) {
+        if (request.isTest) return Lng(NamedText::RefilterTestCaption);
+        if (request.folders.size() != 1) return Lng(NamedText::RefilterCaption);
+        return QString::fromStdString(FormatText(NamedText::RefilterFolderCaption, request.folders.front()->GetDisplayName()));
+    }
+
+    QCheckBox& Box(const char* name) const { return start_->Get<QCheckBox>(name); }
+
+    void Start() {
+        using namespace filters::RunMode;
+        TMsgHunterThread::Work work{.request = {{}, Manual | (Box("cbManual").isChecked() ? OnlyManual : 0) | (isTest_ ? TestOnly : 0)},
+                                    .logs = Box("cbLog").isChecked()};
+        for (const auto& set : kSets)
+            if (Box(set.box).isChecked()) work.request.kinds.push_back(set.kind);
+        std::vector<MessageId> messages;
+        if (Box("cbSelected").isChecked())
+            messages = selected_;
+        else
+            for (const std::uint32_t number : folders_) {
+                const TMailFolder* folder = services_.store.FindFolderByNumber(number);
+                if (folder && !folder->IsVirtual()) work.folders.push_back(folder->Handle());
+                if (!folder || !folder->IsVirtual()) continue;
+                if (const auto holder = services_.interfaces.Find<msglist::TMLHolders>()->AcquireFolderHolder(*folder))
+                    for (const auto& entry : holder->GetEntries()) messages.push_back(msglist::IdOf(entry->Key()));
+            }
+        for (const MessageId message : messages)
+            if (Ref<FolderHandle> folder = services_.store.FindHandle(message.folder))
+                work.messages.push_back({std::move(folder), message.number});
+        start_->hide();
+        process_->show();
+        OkButton().setEnabled(false);
+        thread_.emplace(*services_.interfaces.Find<filters::RuleRunner>(), std::move(work));
+        timer_.start(std::chrono::milliseconds(100));
+        ShowState();
+    }
+
+    void ShowState() {
+        const TMsgHunterThread::State state = thread_->TakeState();
+        bar_->setMaximum(static_cast<int>(state.total));
+        bar_->setValue(static_cast<int>(state.processed));
+        process_->Get<QLabel>("lProcessed").setText(CountText(static_cast<std::int64_t>(state.processed)));
+        process_->Get<QLabel>("lFiltered").setText(CountText(static_cast<std::int64_t>(state.filtered)));
+        if (!state.lines.empty()) log_->appendPlainText(QString::fromStdString(Join(state.lines, "\n")));
+        if (!state.isFinished) return;
+        timer_.stop();
+        thread_.reset();
+        bar_->hide();
+        process_->SetShown("lRefComplete", true);
+        OkButton().setText(Lng(NamedText::RefilterClose));
+        OkButton().setEnabled(true);
+        OkButton().setFocus();
+        CancelButton().setEnabled(false);
+    }
+
+    Services& services_;
+    std::vector<std::uint32_t> folders_;
+    const std::vector<MessageId> selected_;
+    const bool isTest_;
+    SettingsPage *const start_, *const process_;
+    QProgressBar* const bar_ = new QProgressBar;
+    QPlainTextEdit* const log_ = new QPlainTextEdit;
+    QTimer timer_;
+    std::optional<TMsgHunterThread> thread_;
+};
+
+}
+
+void RunRefilterDialog(Services& services, QWidget* owner, const RefilterRequest& request) {
+    TMsgHunter(services, owner, request).Run();
+}
+
+}

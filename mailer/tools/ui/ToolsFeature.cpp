@@ -1,0 +1,141 @@
+#include "tools/ui/ToolsFeature.h"
+
+#include "imap/folders/ImapService.h"
+#include "imap/folders/ServerSearch.h"
+#include "store/folders/FolderIdList.h"
+#include "tools/ui/ToolDialogs.h"
+#include "tools/ui/properties/FolderEditor.h"
+#include "ui/shell/ListWindows.h"
+#include "ui/shell/MainWindow.h"
+#include "ui/shell/Selection.h"
+
+namespace mailer::tools {
+
+// The commands of one window's message list.
+class ToolsFeature::ListCommands {
+public:
+    ListCommands(ToolsFeature& feature, QWidget& window, Selection& selection, TPropertyCollection& commands)
+        : feature_(feature), window_(window), selection_(selection), runner_(*this, commands, kCommands),
+          watcher_(selection.stateChanged.Watch([this] { runner_.UpdateEnabled(); })) {
+        runner_.UpdateEnabled();
+    }
+
+private:
+    bool HasMessage(NameId) const { return static_cast<bool>(selection_.FocusedMessage()); }
+    void Search(TProperty&) { feature_.finders_.ShowMessageFinder(selection_.Folder()); }
+    void FindReply(TProperty&) { FindReplyOrRepliedMessage(feature_.services_, window_, selection_.FocusedMessage()); }
+    void TestFilters(TProperty&) {
+        const MessageId focused = selection_.FocusedMessage();
+        TMailFolder* folder = selection_.Folder() ? selection_.Folder() : feature_.services_.store.FindFolderByNumber(focused.folder);
+        if (!folder || !focused) return;
+        RunRefilterDialog(feature_.services_, &window_,
+                          {.folders = {folder},
+                           .selected = selection_.MessageCount() > 1 ? selection_.Messages() : std::vector{focused},
+                           .isTest = true});
+    }
+
+    static constexpr Command<ListCommands> kCommands[] = {
+        {"FindReply"_id, &ListCommands::FindReply, &ListCommands::HasMessage},
+        {"MsgSearch"_id, &ListCommands::Search},
+        {"TestFilters"_id, &ListCommands::TestFilters, &ListCommands::HasMessage},
+    };
+
+    ToolsFeature& feature_;
+    QWidget& window_;
+    Selection& selection_;
+    CommandRunner<ListCommands> runner_;
+    EventWatcher watcher_;
+};
+
+const Command<ToolsFeature> ToolsFeature::kCommands[] = {
+    {"FolderAction"_id, &ToolsFeature::RunFolderAction},
+    {"FolderEditAction"_id, &ToolsFeature::Edit, &ToolsFeature::HasFolder},
+    {"FolderManage"_id, &ToolsFeature::Maintain},
+};
+
+ToolsFeature::ToolsFeature(Services& services)
+    : services_(services),
+      virtualFolders_(*services.interfaces.Find<msglist::TMLHolders>(), *services.interfaces.Find<filters::SourceContext>(), services.jobs, services.actions),
+      finders_(services, MakeServerSearch(), std::bind_front(&ToolsFeature::SaveSearch, this)),
+      runner_(*this, services.window.Commands(), kCommands),
+      mainList_(new ListCommands(*this, services.window.Widget(), services.selection, services.window.ListCommands())) {
+    watchers_.push_back(services.selection.stateChanged.Watch([this] { runner_.UpdateEnabled(); }));
+    watchers_.push_back(services.interfaces.Find<ListWindows>()->opening.Watch([this](ListWindow& list) {
+        list.attached.push_back(std::make_shared<ListCommands>(*this, list.widget, list.selection, list.listCommands));
+    }));
+    offers_ = {services.interfaces.Provide<FolderWindows>(*this), services.interfaces.Provide<VirtualFolderWindows>(*this)};
+    runner_.UpdateEnabled();
+}
+
+ToolsFeature::~ToolsFeature() { virtualFolders_.SaveStates(); }
+
+void ToolsFeature::StopThreads() {
+    finders_.StopSearches(false);
+    for (const QPointer<QWidget>& window : extractors_) delete window;
+}
+
+ServerSearch ToolsFeature::MakeServerSearch() const {
+    const auto* imap = services_.interfaces.Find<imap::ImapService>();
+    if (!imap) return {};
+    return [imap, &clock = services_.clock](FolderHandle& folder, const MessageQuery& query, std::stop_token stop) -> Result<ServerHits> {
+        const auto place = imap->Locate(folder);
+        if (!place) return ServerHits{};
+        auto plan = imap::PrepareFolderSearch(*place.account, place.mirror, query.GetImapCriteria(clock.Now()), query.GetNeededParts(), stop);
+        if (!plan) return plan.error();
+        return ServerHits{std::move(plan->candidates), plan->isExact};
+    };
+}
+
+bool ToolsFeature::HasFolder(NameId) const {
+    const TMailFolder* folder = services_.selection.Folder();
+    return folder && !folder->IsRoot() && !folder->IsTemporary() && folder->Account().IsAccessible();
+}
+
+void ToolsFeature::Edit(TProperty& command) {
+    if (HasFolder(command.Id())) EditFolder(services_, &services_.window.Widget(), *services_.selection.Folder());
+}
+
+void ToolsFeature::Maintain(TProperty&) { RunMaintenanceCentre(services_, &services_.window.Widget()); }
+
+void ToolsFeature::RunFolderAction(TProperty& action) {
+    if (static_cast<NameId>(action.GetInt()) != "FolderRefilter"_id || !HasFolder(action.Id())) return;
+    RunRefilterDialog(services_, &services_.window.Widget(), {.folders = {services_.selection.Folder()}, .selected = services_.selection.Messages()});
+}
+
+TMailFolder* ToolsFeature::CreateFolder(QWidget* owner, TMailFolder& parent, FolderKind kind) {
+    return EditNewFolder(services_, owner, parent, {.isVirtual = kind == FolderKind::Virtual});
+}
+
+void ToolsFeature::Refilter(QWidget* owner, const std::vector<TMailFolder*>& folders, const RuleSets& sets) {
+    RunRefilterDialog(services_, owner, {.folders = folders, .sets = sets});
+}
+
+void ToolsFeature::ExtractAttachments(QWidget* owner, std::vector<MessageId> messages, bool showOptions) {
+    std::erase(extractors_, nullptr);
+    extractors_.emplace_back(OpenAttachmentExtractor(services_, owner, std::move(messages), showOptions));
+}
+
+void ToolsFeature::SaveSearch(QWidget& owner, const TFindMsgParams& params, const std::vector<TMailFolder*>& folders) {
+    TMailFolder* parent = services_.selection.Folder();
+    if (!parent || !parent->Account().IsAccessible() || parent->IsTemporary()) parent = &services_.store.Folders(services_.store.Root()).Root();
+    const TMailFolder* made = EditNewFolder(services_, &owner, *parent,
+                      {.isVirtual = true, .condition = ConditionOfSearch(params), .fastSearch = FastSearchOf(params), .sources = folders});
+    if (made) services_.selection.SelectFolder(made);
+}
+
+TMailFolder* ToolsFeature::CreateCommonVirtualFolder(QWidget* owner, const Proposal& proposal) {
+    MailStore& store = services_.store;
+    const TFolderIDList list(store, proposal.folders);
+    std::vector<TMailFolder*> sources = proposal.withSubfolders ? list.GetFoldersAndBelow(store) : list.GetFolders(store);
+    if (list.empty()) {
+        sources = store.Folders(store.Root()).All();
+        for (const Ref<TUser>& account : store.Accounts().All())
+            if (account->IsAccessible()) std::ranges::copy(store.Folders(*account).All(), std::back_inserter(sources));
+    }
+    return EditNewFolder(services_, owner, store.Folders(store.Root()).Root(),
+                         {.isVirtual = true, .name = proposal.name, .condition = proposal.condition, .sources = sources});
+}
+
+bool ToolsFeature::EditVirtualFolder(QWidget* owner, TMailFolder& folder) { return EditFolder(services_, owner, folder); }
+
+}
