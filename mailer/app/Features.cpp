@@ -26,6 +26,7 @@
 #include "settings/network/NetworkFeature.h"
 #include "templates/ui/QuickTemplatesFeature.h"
 #include "templates/ui/TemplatesFeature.h"
+#include "tools/ui/ToolsFeature.h"
 #include "ui/shell/FeatureList.h"
 #include "viewer/ViewerFeature.h"
 
@@ -69,6 +70,7 @@ void StartFeatures(Services& services) {
     Start<THotKeyList>(services);
     Start<HelpFeature>(services);
     Start<SwitchesFeature>(services);
+    Start<tools::ToolsFeature>(services);
 }
 
 }

@@ -8,12 +8,12 @@
 #include "msglist/FoldersFrame.h"
 #include "msglist/MessageFileImport.h"
 #include "msglist/selector/FolderView.h"
-#include "msglist/selector/NewFolder.h"
 #include "store/config/ColorGroups.h"
 #include "store/config/Settings.h"
 #include "store/sounds/Sounds.h"
 #include "ui/base/Colors.h"
 #include "ui/controls/GuiController.h"
+#include "ui/shell/FolderWindows.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Selection.h"
 #include "ui/shell/UserRights.h"
@@ -233,21 +233,26 @@ bool FolderFeature::HasUnread(NameId) const {
     return folder && folder->GetCounts().unread + folder->GetSubfolderCounts().unread > 0;
 }
 
-void FolderFeature::CreateBelow(TMailFolder& parent) {
-    if (const TMailFolder* made = AskForNewFolder(&services_.window.Widget(), parent))
+void FolderFeature::CreateBelow(TMailFolder& parent, const TProperty& command) {
+    using enum FolderWindows::FolderKind;
+    const auto choice = static_cast<NameId>(command.GetInt());
+    const bool isVirtual = choice == "CreateFolderVirtualNew"_id || choice == "CreateCommonFolderVirtual"_id;
+    auto* windows = services_.interfaces.Find<FolderWindows>();
+    if (const TMailFolder* made =
+            windows->CreateFolder(&services_.window.Widget(), parent, isVirtual ? Virtual : Ordinary))
         frame_->FocusObject(*made);
 }
 
-void FolderFeature::New(TProperty&) {
+void FolderFeature::New(TProperty& command) {
     TMailFolder* place = SettledRow();
     if (!place) return;
     const Ref<TUser> account(&place->Account());
     if (services_.store.ReloadIfChanged(*account)) place = &services_.store.Folders(*account).Root();
-    CreateBelow(place->GetStandardFolder() == StandardFolder::Trash ? *place->Parent() : *place);
+    CreateBelow(place->GetStandardFolder() == StandardFolder::Trash ? *place->Parent() : *place, command);
 }
 
-void FolderFeature::NewCommon(TProperty&) {
-    CreateBelow(services_.store.Folders(services_.store.Root()).Root());
+void FolderFeature::NewCommon(TProperty& command) {
+    CreateBelow(services_.store.Folders(services_.store.Root()).Root(), command);
 }
 
 void FolderFeature::Rename(TProperty&) {

@@ -51,7 +51,7 @@ private:
     TMailFolder* SettledRow() const;
     // Returns the selected folder unless an account's row is selected.
     TMailFolder* Folder() const;
-    void CreateBelow(TMailFolder& parent);
+    void CreateBelow(TMailFolder& parent, const TProperty& command);
     bool MayManageFolders() const;
     void PublishSelection();
     void SelectFirstFolder();

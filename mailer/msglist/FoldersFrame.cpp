@@ -11,6 +11,7 @@
 #include "core/Unicode.h"
 #include "msglist/AddressHistoryTab.h"
 #include "msglist/FolderSetDialogs.h"
+#include "msglist/FolderSorter.h"
 #include "msglist/TextNames.h"
 #include "msglist/selector/FolderView.h"
 #include "msglist/selector/NewFolder.h"
@@ -376,21 +377,12 @@ void TFoldersFrame::ChangeSort(std::vector<int> keys) {
 
 void TFoldersFrame::SortAccount(int columnId) {
     if (!Selected()) return;
-    const std::uint32_t root = Selected()->Tree().Root().Number();
-    const Prompt question{.text = GetLng(Text::ThisWillChangeTheOrder),
-                          .buttons = Buttons::YesNo,
-                          .icon = PromptIcon::Question,
-                          .preset = Answer::No};
-    if (ShowConfirmation(this, question) != Answer::Yes) return;
-    const TMailFolder* account = store_.FindFolderByNumber(root);
-    if (!account) return;
-    std::vector<int> keys{FolderColumn::Name};
-    for (const int count :
-         {FolderColumn::Unread, FolderColumn::Total, FolderColumn::OwnUnread, FolderColumn::OwnTotal})
-        if (columnId == count) keys.insert(keys.begin(), count);
-    const Status sorted = account->Tree().Reorder(
-        [&](std::vector<TMailFolder*>& siblings) { tree_->FolderColumns().Sort(siblings, keys); });
-    if (!sorted) ShowError(this, sorted.error());
+    const bool isUnread = columnId == FolderColumn::Unread || columnId == FolderColumn::OwnUnread;
+    const bool isTotal = columnId == FolderColumn::Total || columnId == FolderColumn::OwnTotal;
+    RunFolderSorter(this, *Selected(),
+                    isUnread  ? FolderSort::Unread
+                    : isTotal ? FolderSort::Total
+                              : FolderSort::Name);
 }
 
 void TFoldersFrame::CreateFavouriteSet() {

@@ -35,8 +35,9 @@ bool Save(const TAttach& part, std::filesystem::path& directory, NameClash clash
 
 }
 
-ExtractionResult ExtractAttachments(std::span<const ExtractionSource> messages, std::filesystem::path directory,
-                                    NameClash clash, TEAInformer& informer, std::stop_token stop) {
+ExtractionResult ExtractAttachments(std::span<const ExtractionSource> messages,
+                                    std::filesystem::path directory, NameClash clash, TEAInformer& informer,
+                                    std::stop_token stop) {
     ExtractionResult result;
     for (std::size_t i = 0; i < messages.size() && !result.isAborted; ++i) {
         const ExtractionSource& source = messages[i];

@@ -42,7 +42,8 @@ struct ExtractionResult {
 
 // Saves the named attachments of the messages. Files are written only inside `directory`, or where the user
 // has chosen; a chosen directory also takes the following files.
-ExtractionResult ExtractAttachments(std::span<const ExtractionSource> messages, std::filesystem::path directory,
-                                    NameClash clash, TEAInformer& informer, std::stop_token stop);
+ExtractionResult ExtractAttachments(std::span<const ExtractionSource> messages,
+                                    std::filesystem::path directory, NameClash clash, TEAInformer& informer,
+                                    std::stop_token stop);
 
 }

@@ -37,9 +37,11 @@ public:
             if (stop.stop_requested()) return;
             withoutText_ = 0;
             if (const Status searched = SearchFolder(folder, stop); !searched && !stop.stop_requested())
-                AddProblem(FormatText(NamedText::SearchFolderFailed, folder->DisplayName(), searched.error().text));
+                AddProblem(
+                    FormatText(NamedText::SearchFolderFailed, folder->DisplayName(), searched.error().text));
             else if (withoutText_ > 0)
-                AddProblem(FormatText(NamedText::SearchTextsMissing, folder->DisplayName(), withoutText_.load()));
+                AddProblem(
+                    FormatText(NamedText::SearchTextsMissing, folder->DisplayName(), withoutText_.load()));
         }
     }
 
@@ -80,7 +82,8 @@ private:
             if (auto asked = searchServer_(*folder, query_, stop))
                 hits = std::move(*asked);
             else if (!stop.stop_requested())
-                AddProblem(FormatText(NamedText::SearchServerFailed, folder->DisplayName(), asked.error().text));
+                AddProblem(
+                    FormatText(NamedText::SearchServerFailed, folder->DisplayName(), asked.error().text));
         }
         if (hits.candidates) std::ranges::sort(*hits.candidates);
         const auto count = folder->OpenBase()->Count();
@@ -88,12 +91,15 @@ private:
         total_ = *count;
 
         // The threads share the messages by their numbers, which a compaction does not change.
-        const int threads = std::clamp(*count / kMessagesPerThread, 1, std::max<int>(1, std::thread::hardware_concurrency()));
+        const int threads =
+            std::clamp(*count / kMessagesPerThread, 1, std::max<int>(1, std::thread::hardware_concurrency()));
         const auto searchShare = [&](int share) {
-            return Walk(folder, hits, stop, [=](MessageNumber number) { return number / kBlockSize % threads == share; });
+            return Walk(folder, hits, stop,
+                        [=](MessageNumber number) { return number / kBlockSize % threads == share; });
         };
         std::vector<std::future<Status>> others;
-        for (int share = 1; share < threads; ++share) others.push_back(std::async(std::launch::async, searchShare, share));
+        for (int share = 1; share < threads; ++share)
+            others.push_back(std::async(std::launch::async, searchShare, share));
         Status result = searchShare(0);
         for (auto& other : others)
             if (Status searched = other.get(); !searched) result = std::move(searched);
@@ -102,7 +108,8 @@ private:
 
     Status Walk(const Ref<FolderHandle>& folder, const ServerHits& hits, std::stop_token stop,
                 const std::function<bool(MessageNumber)>& isOwn) {
-        filters::TMsgMsgSource source(context_, {.addressesFromIndex = true, .decodeSecureParts = query_.DecodesSecureParts()});
+        filters::TMsgMsgSource source(
+            context_, {.addressesFromIndex = true, .decodeSecureParts = query_.DecodesSecureParts()});
         const bool needsText = !hits.isExact && query_.GetNeededParts() & filters::ConditionFlag::Content;
         const auto accept = [&](const MessageRecord& record) {
             return isOwn(record.number) && query_.TestAttributes(record) &&
@@ -181,7 +188,8 @@ void TMsgFinderHolder::ProcessChange(const FolderChange& change) {
     const bool reshapes = change.folder == 0 || change.subfolders;
     if (reshapes || change.messages.everything)
         for (const auto& entry : GetEntries())
-            if ((change.messages.everything && entry->folder == change.folder) || !registry_.Store().FindFolderByNumber(entry->folder))
+            if ((change.messages.everything && entry->folder == change.folder) ||
+                !registry_.Store().FindFolderByNumber(entry->folder))
                 changed_.insert(entry->Key());
     for (const auto* numbers : {&change.messages.changed, &change.messages.removed})
         for (const MessageNumber number : *numbers) changed_.insert(KeyOf(change.folder, number));
@@ -206,7 +214,8 @@ void TMsgFinderHolder::ReadChanged() {
             for (const MessageKey key : read->keys) {
                 if (stop.stop_requested()) return;
                 const Ref<FolderHandle> folder = store.FindHandle(FolderOf(key));
-                const auto message = folder ? folder->OpenBase()->GetMessage(NumberOf(key)) : Error(ErrorKind::NotFound, {});
+                const auto message =
+                    folder ? folder->OpenBase()->GetMessage(NumberOf(key)) : Error(ErrorKind::NotFound, {});
                 if (message && (*message)->record.Live())
                     read->entries.push_back(ListEntry::From(**message));
                 else if (message || message.error().kind == ErrorKind::NotFound)

@@ -15,15 +15,15 @@ struct ServerHits {
 };
 using ServerSearch = std::function<Result<ServerHits>(FolderHandle&, const MessageQuery&, std::stop_token)>;
 
-// The result of one search. It fills while the search runs on several threads, and then follows the changes of
-// the found messages. Create it with std::make_shared. Main thread only.
+// The result of one search. It fills while the search runs on several threads, and then follows the changes
+// of the found messages. Create it with std::make_shared. Main thread only.
 class TMsgFinderHolder final : public msglist::TMsgListHolder {
 public:
     struct State {
         bool isRunning = false, wasStopped = false;
-        std::string folder;            // the display path of the folder being searched
-        int total = 0, position = 0;   // its messages
-        std::size_t found = 0;         // including those that have been deleted since
+        std::string folder;          // the display path of the folder being searched
+        int total = 0, position = 0; // its messages
+        std::size_t found = 0;       // including those that have been deleted since
         std::set<std::uint32_t> foundFolders;
         std::vector<std::string> problems; // one line for each folder that could not be searched completely
     };

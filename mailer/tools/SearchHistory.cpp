@@ -13,10 +13,10 @@ constexpr int kControlShift = 97; // A control character is stored as the letter
 
 // The stored names, in their stored order.
 constexpr std::pair<std::string_view, bool P::*> kSwitches[] = {
-    {"cbReplied", &P::notReplied},    {"cbUnread", &P::unread},      {"cbParked", &P::parked},
-    {"cbAttach", &P::withAttachments}, {"cbBefore", &P::testsBefore}, {"cbAfter", &P::testsAfter},
-    {"cbLarger", &P::testsLarger},    {"cbSmaller", &P::testsSmaller}, {"cbIsColor", &P::testsColour},
-    {"cbFlagged", &P::flagged},       {"cbCase", &P::matchCase},     {"cbWords", &P::wholeWords},
+    {"cbReplied", &P::notReplied},     {"cbUnread", &P::unread},        {"cbParked", &P::parked},
+    {"cbAttach", &P::withAttachments}, {"cbBefore", &P::testsBefore},   {"cbAfter", &P::testsAfter},
+    {"cbLarger", &P::testsLarger},     {"cbSmaller", &P::testsSmaller}, {"cbIsColor", &P::testsColour},
+    {"cbFlagged", &P::flagged},        {"cbCase", &P::matchCase},       {"cbWords", &P::wholeWords},
     {"cbEncrypted", &P::inEncrypted}};
 
 std::string Field(std::string_view text) {
@@ -88,14 +88,17 @@ std::string TSearchHistoryItem::GetCaption() const {
     if (!text.starts_with('&') && !text.starts_with('|')) {
         std::size_t size = std::min<std::size_t>(text.size(), 40);
         while (size < text.size() && (text[size] & 0xC0) == 0x80) ++size; // ends with a whole character
-        return FormatText(NamedText::FinderCmplFilter, ReplaceAll(ReplaceAll(text.substr(0, size), "\r", " "), "\n", ""));
+        return FormatText(NamedText::FinderCmplFilter,
+                          ReplaceAll(ReplaceAll(text.substr(0, size), "\r", " "), "\n", ""));
     }
     std::vector<std::string> quoted;
     for (const std::string_view line : Split(BodyOfSearchText(text), '\n'))
-        if (line.size() > 3 && !Trim(line.substr(3)).empty()) quoted.push_back('"' + std::string(Trim(line.substr(3))) + '"');
+        if (line.size() > 3 && !Trim(line.substr(3)).empty())
+            quoted.push_back('"' + std::string(Trim(line.substr(3))) + '"');
     if (quoted.empty()) return GetLng(NamedText::FinderSHMsgAttrs);
     return GetLng(NamedText::FinderSHMsgText) +
-           Join(quoted, " " + GetLng(text.starts_with('&') ? NamedText::FinderAND : NamedText::FinderOR) + " ");
+           Join(quoted,
+                " " + GetLng(text.starts_with('&') ? NamedText::FinderAND : NamedText::FinderOR) + " ");
 }
 
 }

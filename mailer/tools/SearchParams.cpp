@@ -34,7 +34,8 @@ SearchTerm TermOf(const ImapCriteria& criteria) {
 
 std::string QuotePattern(std::string_view text) {
     std::string pattern;
-    for (const char c : text) pattern += std::string(c > ' ' && !IsAsciiLetter(c) && !IsDigit(c) ? "\\" : "") + c;
+    for (const char c : text)
+        pattern += std::string(c > ' ' && !IsAsciiLetter(c) && !IsDigit(c) ? "\\" : "") + c;
     return pattern;
 }
 
@@ -46,7 +47,8 @@ TMsgComplexFilter InAnyPart(unsigned fields, TextMode mode, const std::string& t
         {SearchField::Memo, Memo},      {SearchField::Header, Header},        {SearchField::Body, Body}};
     TMsgComplexFilter any;
     const auto add = [&](ConditionType type, std::vector<std::string> values) {
-        any.AddFilter(any.Members().empty() ? Connective::And : Connective::Or, TBasicMsgFilter(type, std::move(values)));
+        any.AddFilter(any.Members().empty() ? Connective::And : Connective::Or,
+                      TBasicMsgFilter(type, std::move(values)));
     };
     for (const auto& [field, type] : kParts)
         if (fields & field) add(type, {std::to_string(static_cast<int>(mode)), text});
@@ -56,23 +58,27 @@ TMsgComplexFilter InAnyPart(unsigned fields, TextMode mode, const std::string& t
 }
 
 Connective ConnectiveOf(bool startsRun, bool negates) {
-    return startsRun ? (negates ? Connective::OrNot : Connective::Or) : (negates ? Connective::AndNot : Connective::And);
+    return startsRun ? (negates ? Connective::OrNot : Connective::Or)
+                     : (negates ? Connective::AndNot : Connective::And);
 }
 
 TMsgComplexFilter ConditionOfLines(const TFindMsgParams& params) {
     TMsgComplexFilter group;
     for (const std::string_view line : ConditionLines(params.searchText)) {
-        const unsigned part = static_cast<unsigned>(line[0] - '0'), comparison = static_cast<unsigned>(line[1] - '0');
+        const unsigned part = static_cast<unsigned>(line[0] - '0'),
+                       comparison = static_cast<unsigned>(line[1] - '0');
         const unsigned fields = part < 8 ? 1u << part : SearchField::All;
         std::string text(line.substr(kLinePrefix));
         bool isPattern = comparison >= 2;
-        if ((params.wholeWords || params.matchCase) && !(fields == SearchField::Tags || fields == SearchField::AttachmentNames)) {
+        if ((params.wholeWords || params.matchCase) &&
+            !(fields == SearchField::Tags || fields == SearchField::AttachmentNames)) {
             if (!std::exchange(isPattern, true)) text = QuotePattern(text);
             if (params.wholeWords && comparison < 2) text = "\\b" + text + "\\b";
             if (params.matchCase) text.insert(0, "(?-i)");
         }
-        group.AddFilter(ConnectiveOf(params.searchText.starts_with('|') && !group.Members().empty(), comparison % 2),
-                        InAnyPart(fields, isPattern ? TextMode::Matches : TextMode::Contains, text));
+        group.AddFilter(
+            ConnectiveOf(params.searchText.starts_with('|') && !group.Members().empty(), comparison % 2),
+            InAnyPart(fields, isPattern ? TextMode::Matches : TextMode::Contains, text));
     }
     return group;
 }
@@ -84,14 +90,16 @@ TMsgComplexFilter ConditionOfWebQuery(const TFindMsgParams& params) {
         const bool isPattern = text.find_first_of("*?") != text.npos;
         const std::string pattern = ReplaceAll(ReplaceAll(QuotePattern(text), "\\*", ".*"), "\\?", ".");
         group.AddFilter(ConnectiveOf(startsAlternative && !group.Members().empty(), isNegative),
-                        InAnyPart(query.Fields(), isPattern ? TextMode::Matches : TextMode::Contains, isPattern ? pattern : text));
+                        InAnyPart(query.Fields(), isPattern ? TextMode::Matches : TextMode::Contains,
+                                  isPattern ? pattern : text));
     });
     return group;
 }
 
 std::string DayText(sys_days day) {
     const year_month_day date(day);
-    return std::to_string(int(date.year()) * 10'000 + unsigned(date.month()) * 100 + unsigned(date.day())) + "T120000Z";
+    return std::to_string(int(date.year()) * 10'000 + unsigned(date.month()) * 100 + unsigned(date.day())) +
+           "T120000Z";
 }
 
 }
@@ -106,8 +114,10 @@ MessageQuery::MessageQuery(const TFindMsgParams& params)
     const std::string& text = params.searchText;
     if (text.starts_with('&') || text.starts_with('|')) {
         needsAll_ = text.starts_with('&');
-        for (const std::string_view line : ConditionLines(text)) lines_.emplace_back(line, params.wholeWords, !params.matchCase);
-        std::ranges::stable_partition(lines_, [](const auto& line) { return !(line.GetSearchNeeds() & ConditionFlag::Content); });
+        for (const std::string_view line : ConditionLines(text))
+            lines_.emplace_back(line, params.wholeWords, !params.matchCase);
+        std::ranges::stable_partition(
+            lines_, [](const auto& line) { return !(line.GetSearchNeeds() & ConditionFlag::Content); });
     } else if (text.starts_with('@')) {
         webQuery_ = TAdvWebLikeParams::FromStored(BodyOfSearchText(text), !params.matchCase);
     } else if (!text.empty()) {
@@ -120,9 +130,12 @@ bool MessageQuery::TestAttributes(const MessageRecord& record) const {
     const std::int64_t size = record.size;
     return (!p.withAttachments || record.HasAttachments()) && (!p.parked || record.Is(MessageFlag::Parked)) &&
            (!p.unread || record.Unread()) && (!p.flagged || record.Is(MessageFlag::Flagged)) &&
-           (!p.notReplied || !record.Is(MessageFlag::Replied)) && (!p.testsBefore || TimeOf(record.received) < before_) &&
-           (!p.testsAfter || TimeOf(record.received) >= after_) && (!p.testsLarger || size >= p.largerThanKB * 1024LL) &&
-           (!p.testsSmaller || size < p.smallerThanKB * 1024LL) && (!p.testsColour || record.colour == p.colour);
+           (!p.notReplied || !record.Is(MessageFlag::Replied)) &&
+           (!p.testsBefore || TimeOf(record.received) < before_) &&
+           (!p.testsAfter || TimeOf(record.received) >= after_) &&
+           (!p.testsLarger || size >= p.largerThanKB * 1024LL) &&
+           (!p.testsSmaller || size < p.smallerThanKB * 1024LL) &&
+           (!p.testsColour || record.colour == p.colour);
 }
 
 bool MessageQuery::TestText(TMsgSource& source) const {
@@ -144,7 +157,9 @@ ImapCriteria MessageQuery::GetImapCriteria(sys_seconds now) const {
                       : needsAll_  ? SearchTerm::All()
                                    : SearchTerm::None();
     for (const TAdvSearchParam& line : lines_) {
-        const SearchTerm term = line.GetSearchNeeds() & ConditionFlag::NotOnServer ? SearchTerm::Unknown() : TermOf(line.GetImapSearch());
+        const SearchTerm term = line.GetSearchNeeds() & ConditionFlag::NotOnServer
+                                    ? SearchTerm::Unknown()
+                                    : TermOf(line.GetImapSearch());
         text = needsAll_ ? text.And(term) : text.Or(term);
     }
     // A server ignores case, knows no word boundaries, and cannot see into encrypted mail.
@@ -152,8 +167,10 @@ ImapCriteria MessageQuery::GetImapCriteria(sys_seconds now) const {
 
     // Dates and sizes are left to the local test, because the server's may differ.
     SearchTerm keys = SearchTerm::All();
-    for (const auto& [isWanted, key] : {std::pair(params_.parked, "DRAFT"), {params_.unread, "UNSEEN"},
-                                        {params_.flagged, "FLAGGED"}, {params_.notReplied, "UNANSWERED"}})
+    for (const auto& [isWanted, key] : {std::pair(params_.parked, "DRAFT"),
+                                        {params_.unread, "UNSEEN"},
+                                        {params_.flagged, "FLAGGED"},
+                                        {params_.notReplied, "UNANSWERED"}})
         if (isWanted) keys = keys.And(SearchTerm::Exactly(key));
     return keys.And(text).GetCriteria();
 }

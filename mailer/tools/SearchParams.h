@@ -14,14 +14,15 @@ namespace mailer::tools {
 
 // What one search looks for.
 struct TFindMsgParams {
-    // The first line selects the form: "&" or "|" for one TAdvSearchParam on each further line, "@" for a stored
-    // TAdvWebLikeParams, "?" for a condition of the sorting offices.
+    // The first line selects the form: "&" or "|" for one TAdvSearchParam on each further line, "@" for a
+    // stored TAdvWebLikeParams, "?" for a condition of the sorting offices.
     std::string searchText = {};
 
     bool notReplied = false, unread = false, parked = false, withAttachments = false, flagged = false;
     bool matchCase = false, wholeWords = false, inEncrypted = false;
     // The values are kept while their tests are off. Days are local ones.
-    bool testsBefore = false, testsAfter = false, testsLarger = false, testsSmaller = false, testsColour = false;
+    bool testsBefore = false, testsAfter = false, testsLarger = false, testsSmaller = false,
+         testsColour = false;
     std::chrono::sys_days before = {}, after = {};
     std::int32_t largerThanKB = 0, smallerThanKB = 0, colour = 0;
 

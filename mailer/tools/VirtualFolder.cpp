@@ -19,7 +19,8 @@ constexpr std::size_t kMaxSources = 4499;
 
 std::vector<std::pair<std::int64_t, std::int64_t>> TVirtualMailFolder::GetSourceIds() const {
     std::vector<std::pair<std::int64_t, std::int64_t>> ids;
-    const auto count = static_cast<std::uint32_t>(std::clamp<std::int64_t>(Get(kSourceCount), 0, kMaxSources));
+    const auto count =
+        static_cast<std::uint32_t>(std::clamp<std::int64_t>(Get(kSourceCount), 0, kMaxSources));
     for (std::uint32_t i = 0; i < count; ++i)
         ids.emplace_back(GetInteger64(kFolderId + 2 * i), GetInteger64(kUniqueId + 2 * i));
     return ids;
@@ -28,7 +29,8 @@ std::vector<std::pair<std::int64_t, std::int64_t>> TVirtualMailFolder::GetSource
 std::vector<TMailFolder*> TVirtualMailFolder::GetSourceFolders() const {
     std::vector<TMailFolder*> folders;
     for (const auto& [folderId, uniqueId] : GetSourceIds())
-        if (TMailFolder* folder = Store().FindFolderByIds(folderId, uniqueId); folder && folder->Account().IsAccessible())
+        if (TMailFolder* folder = Store().FindFolderByIds(folderId, uniqueId);
+            folder && folder->Account().IsAccessible())
             folders.push_back(folder);
     return folders;
 }
@@ -51,8 +53,10 @@ void TVirtualMailFolder::SetSourceFolders(const std::vector<TMailFolder*>& folde
 }
 
 void RegisterVirtualFolderClasses(TFolderCreator& creator) {
-    creator.RegisterFolderClass(TFilterMailFolder::kClassId, [] { return std::make_unique<TFilterMailFolder>(); });
-    creator.RegisterFolderClass(TReferencesMailFolder::kClassId, [] { return std::make_unique<TReferencesMailFolder>(); });
+    creator.RegisterFolderClass(TFilterMailFolder::kClassId,
+                                [] { return std::make_unique<TFilterMailFolder>(); });
+    creator.RegisterFolderClass(TReferencesMailFolder::kClassId,
+                                [] { return std::make_unique<TReferencesMailFolder>(); });
 }
 
 std::vector<TFilterMailFolder*> CollectVirtualFolders(const MailStore& store) {

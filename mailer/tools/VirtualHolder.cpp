@@ -22,7 +22,8 @@ namespace fs = std::filesystem;
 fs::path StateFolderOf(const TUser& account) { return account.GetHomeDir() / "virtual"; }
 
 fs::path GetStateFileName(const TMailFolder& folder) {
-    return StateFolderOf(folder.Account()) / std::to_string(static_cast<std::uint64_t>(folder.GetUniqueId())) / "msgs.dump";
+    return StateFolderOf(folder.Account()) /
+           std::to_string(static_cast<std::uint64_t>(folder.GetUniqueId())) / "msgs.dump";
 }
 
 // Returns false if the result may change with the time or the address books.
@@ -99,8 +100,10 @@ public:
     }
 
     void ProcessChange(const FolderChange& change) override {
-        const TMailFolder* folder = change.folder == folder_ && change.settings && test_ ? GetFolder() : nullptr;
-        if (folder && (folder->Get(VirtualProperty::FastSearch) != test_->fastSearch || ConditionOf(*folder) != test_->text))
+        const TMailFolder* folder =
+            change.folder == folder_ && change.settings && test_ ? GetFolder() : nullptr;
+        if (folder && (folder->Get(VirtualProperty::FastSearch) != test_->fastSearch ||
+                       ConditionOf(*folder) != test_->text))
             Refresh();
         TSMLHolder::ProcessChange(change);
     }
@@ -121,14 +124,17 @@ public:
 
 private:
     static std::string ConditionOf(const TMailFolder& folder) {
-        return folder.Get(VirtualProperty::UseCondition) ? folder.Get(VirtualProperty::Condition) : std::string();
+        return folder.Get(VirtualProperty::UseCondition) ? folder.Get(VirtualProperty::Condition)
+                                                         : std::string();
     }
 
     bool RenewTest() {
         const TMailFolder* folder = GetFolder();
         if (!folder) return false;
-        if (!test_) stateFile_ = GetStateFileName(*folder);
-        else stateFile_.clear();
+        if (!test_)
+            stateFile_ = GetStateFileName(*folder);
+        else
+            stateFile_.clear();
         test_ = std::make_shared<FolderTest>(folder->Get(VirtualProperty::FastSearch), ConditionOf(*folder));
         test_->isWatched = HasListeners();
         return true;
@@ -147,11 +153,13 @@ private:
         {
             const std::lock_guard lock(test_->mutex);
             test_->isWatched = true;
-            for (const auto& entry : GetEntries()) test_->matching.insert(test_->matching.end(), entry->Key());
+            for (const auto& entry : GetEntries())
+                test_->matching.insert(test_->matching.end(), entry->Key());
         }
         // Conditions such as "older than a week" may have other results by now.
         const bool isOutdated = IsFilled() && !DependsOnlyOnMessage(test_->condition);
-        isOutdated && GetFolder() && GetFolder()->Get(VirtualProperty::AutoRefresh) ? Refresh() : TSMLHolder::Activate();
+        isOutdated&& GetFolder() && GetFolder()->Get(VirtualProperty::AutoRefresh) ? Refresh()
+                                                                                   : TSMLHolder::Activate();
     }
 
     void Deactivate() override {
@@ -179,9 +187,10 @@ private:
     Test GetTestForChanges(const std::vector<MessageNumber>&, std::uint32_t number) override {
         isIdle_ = false;
         const TMailFolder* sourceFolder = registry_.Store().FindFolderByNumber(number);
-        const auto makeRowTest = [test = test_, &context = context_, &files = registry_.Store().Context().files,
-                                  stateFile = stateFile_, id = sourceFolder ? sourceFolder->GetUniqueId() : 0](
-                                     const Ref<FolderHandle>& folder) -> Test::RowTest {
+        const auto makeRowTest = [test = test_, &context = context_,
+                                  &files = registry_.Store().Context().files, stateFile = stateFile_,
+                                  id = sourceFolder ? sourceFolder->GetUniqueId()
+                                                    : 0](const Ref<FolderHandle>& folder) -> Test::RowTest {
             // The file is valid only after a regular exit, so it is removed as soon as it has been read.
             std::call_once(test->isLoaded, [&] {
                 if (stateFile.empty()) return;
@@ -189,7 +198,8 @@ private:
                 std::error_code ignored;
                 fs::remove(stateFile, ignored);
             });
-            return [=, source = std::make_shared<filters::TMsgMsgSource>(context)](const MessageRow& row, bool isChanged) {
+            return [=, source = std::make_shared<filters::TMsgMsgSource>(context)](const MessageRow& row,
+                                                                                   bool isChanged) {
                 const MessageRecord& record = row.Record();
                 std::optional<bool> matches = PassesFastSearch(record, test->fastSearch);
                 if (*matches && !test->condition.Members().empty())
@@ -224,24 +234,28 @@ std::shared_ptr<TVFFilterHolder> HolderOf(TMLHolders& holders, const TMailFolder
     return std::static_pointer_cast<TVFFilterHolder>(holders.AcquireFolderHolder(folder));
 }
 
-using MakeAction = std::function<Result<MailActions::Action>(TMailFolder&, std::span<const MessageNumber>, const FolderJobSettings&)>;
+using MakeAction = std::function<Result<MailActions::Action>(TMailFolder&, std::span<const MessageNumber>,
+                                                             const FolderJobSettings&)>;
 
 // Returns a job that applies an action to the listed messages, in their own folders.
 FolderJobs::Kind JobOnListed(TMLHolders& holders, std::uint32_t without, bool removes, MakeAction make) {
-    const auto prepare = [&holders, without, removes, make](TMailFolder& folder, const FolderJobSettings& settings) {
+    const auto prepare = [&holders, without, removes, make](TMailFolder& folder,
+                                                            const FolderJobSettings& settings) {
         std::vector<Result<MailActions::Action>> actions;
         TMailFolderAction::Step step;
         for (const auto& [number, messages] : HolderOf(holders, folder)->GetMatching(without))
             if (TMailFolder* source = folder.Store().FindFolderByNumber(number)) {
                 const auto& action = actions.emplace_back(make(*source, messages, settings));
-                if (action && *action) std::ranges::copy((*action)->FolderNumbers(), std::back_inserter(step.changes));
+                if (action && *action)
+                    std::ranges::copy((*action)->FolderNumbers(), std::back_inserter(step.changes));
             }
         std::ranges::sort(step.changes);
         step.changes.erase(std::ranges::unique(step.changes).begin(), step.changes.end());
         step.run = [actions, removes](TMailFolderAction& job, FolderHandle&) -> Status {
             for (const auto& action : actions) {
                 if (!action) return action.error();
-                const auto done = *action && !job.MustStop() ? job.RunAction(**action) : Result(std::size_t{0});
+                const auto done =
+                    *action && !job.MustStop() ? job.RunAction(**action) : Result(std::size_t{0});
                 if (!done) return done.error();
                 if (removes) job.result.removed += *done;
             }
@@ -249,13 +263,15 @@ FolderJobs::Kind JobOnListed(TMLHolders& holders, std::uint32_t without, bool re
         };
         return step;
     };
-    return {[](const TMailFolder& folder) { return folder.ClassId() == TFilterMailFolder::kClassId ? 100 : -1; }, prepare};
+    return {
+        [](const TMailFolder& folder) { return folder.ClassId() == TFilterMailFolder::kClassId ? 100 : -1; },
+        prepare};
 }
 
 }
 
-VirtualFolderLists::VirtualFolderLists(TMLHolders& holders, const filters::SourceContext& context, FolderJobs& jobs,
-                                       MailActions& actions)
+VirtualFolderLists::VirtualFolderLists(TMLHolders& holders, const filters::SourceContext& context,
+                                       FolderJobs& jobs, MailActions& actions)
     : holders_(holders) {
     holders.RegisterMsgListHolderClass(
         {HolderKind::VirtualFolder,
@@ -263,21 +279,26 @@ VirtualFolderLists::VirtualFolderLists(TMLHolders& holders, const filters::Sourc
              return std::make_shared<TVFFilterHolder>(registry, source, context);
          },
          [](const TMailFolder& folder) { return folder.IsVirtual(); }, TMLHolders::Lifetime::Permanent});
-    jobs.RegisterFolderAction(FolderJob::kMarkAllRead,
-                              JobOnListed(holders, MessageFlag::Read, false, [&actions](auto& folder, auto numbers, auto&) {
-                                  return Result(actions.SetValues(folder, numbers, {.setFlags = MessageFlag::Read}));
-                              }));
+    jobs.RegisterFolderAction(
+        FolderJob::kMarkAllRead,
+        JobOnListed(holders, MessageFlag::Read, false, [&actions](auto& folder, auto numbers, auto&) {
+            return Result(actions.SetValues(folder, numbers, {.setFlags = MessageFlag::Read}));
+        }));
     for (const std::string_view name : {FolderJob::kEmpty, FolderJob::kEmptyCompress})
-        jobs.RegisterFolderAction(name, JobOnListed(holders, MessageFlag::Parked, true, [&actions](auto& folder, auto numbers, auto& settings) {
-                                      return actions.CreateMsgDeleteAction(folder, numbers, settings.deleteHow);
-                                  }));
+        jobs.RegisterFolderAction(name, JobOnListed(holders, MessageFlag::Parked, true,
+                                                    [&actions](auto& folder, auto numbers, auto& settings) {
+                                                        return actions.CreateMsgDeleteAction(
+                                                            folder, numbers, settings.deleteHow);
+                                                    }));
 }
 
 void VirtualFolderLists::FollowAll() {
-    for (const TFilterMailFolder* folder : CollectVirtualFolders(holders_.Store())) HolderOf(holders_, *folder)->Follow();
+    for (const TFilterMailFolder* folder : CollectVirtualFolders(holders_.Store()))
+        HolderOf(holders_, *folder)->Follow();
     watcher_ = holders_.Store().Changes().Watch([this](const FolderChange& change) {
         if (change.folder != 0 && !change.subfolders) return;
-        for (const TFilterMailFolder* folder : CollectVirtualFolders(holders_.Store())) HolderOf(holders_, *folder)->Follow();
+        for (const TFilterMailFolder* folder : CollectVirtualFolders(holders_.Store()))
+            HolderOf(holders_, *folder)->Follow();
     });
 }
 
@@ -294,8 +315,10 @@ void VirtualFolderLists::SaveStates() const {
                 fs::remove(state.path(), ignored);
             }
     for (const TFilterMailFolder* folder : CollectVirtualFolders(store)) {
-        const auto state = folder->Get(VirtualProperty::StoreState) ? HolderOf(holders_, *folder)->GetState() : std::nullopt;
-        if (const fs::path file = GetStateFileName(*folder); state && platform::MakeFolders(file.parent_path()))
+        const auto state =
+            folder->Get(VirtualProperty::StoreState) ? HolderOf(holders_, *folder)->GetState() : std::nullopt;
+        if (const fs::path file = GetStateFileName(*folder);
+            state && platform::MakeFolders(file.parent_path()))
             (void)store.Context().files.Replace(file, *state, platform::Previous::Drop);
     }
 }

@@ -12,9 +12,10 @@ constexpr std::size_t kMaxNumber = 1 << 22; // Messages with higher numbers are 
 // Never 0, and the lowest bit is clear.
 std::uint32_t ChecksumOf(const MessageRecord& record) {
     std::uint64_t sum = 0;
-    for (const std::uint64_t field : {record.flags, record.size, record.date, record.received, record.changed,
-                                      record.charset, record.imapUid, static_cast<std::uint32_t>(record.colour),
-                                      static_cast<std::uint32_t>(record.priority)}) {
+    for (const std::uint64_t field :
+         {record.flags, record.size, record.date, record.received, record.changed, record.charset,
+          record.imapUid, static_cast<std::uint32_t>(record.colour),
+          static_cast<std::uint32_t>(record.priority)}) {
         sum = (sum ^ field) * 0x9E3779B97F4A7C15;
         sum ^= sum >> 32;
     }

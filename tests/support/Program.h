@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <QAction>
+#include <QApplication>
 #include <QMenu>
 #include <QTest>
 #include <QToolBar>
@@ -14,8 +15,28 @@
 #include "app/Application.h"
 #include "app/MailerForm.h"
 #include "support/TestData.h"
+#include "support/WaitUntil.h"
 
 namespace mailer {
+
+// Like WaitUntil, but the windows keep working meanwhile.
+template <class Condition>
+::testing::AssertionResult Soon(Condition condition) {
+    return WaitUntil([&] {
+        QCoreApplication::processEvents();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        return condition();
+    });
+}
+
+// Returns the visible window with this object name, or null.
+template <class Window>
+Window* FindWindow(const char* name) {
+    for (QWidget* widget : QApplication::topLevelWidgets())
+        if (widget->objectName() == QLatin1String(name) && widget->isVisible())
+            return static_cast<Window*>(widget);
+    return nullptr;
+}
 
 // One run. Its data lie in the test's folder, so that the next run there is a restart. Without a password it
 // is asked for in a window.

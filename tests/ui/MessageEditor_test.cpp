@@ -46,14 +46,6 @@ constexpr char kLetter[] =
     "Content-Type: text/html\r\n\r\n<p>See you soon %ATTACHFILE=\"/etc/passwd\"<img "
     "src=\"file:///etc/passwd\">\r\n";
 
-template <class Condition>
-testing::AssertionResult Soon(Condition condition) {
-    return WaitUntil([&] {
-        QCoreApplication::processEvents();
-        return bool(condition());
-    });
-}
-
 // Presses a button of the next message box, and keeps its text.
 void AnswerNext(const char* button, std::string* text = nullptr) {
     WhenOpen([=](QWidget& box) {

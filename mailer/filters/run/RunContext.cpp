@@ -109,13 +109,21 @@ RuleRun::RuleRun(RunContext& context, TBaseMsgSource& message, unsigned mode)
 
 void RuleRun::RunSets(std::span<const RuleSetKind> kinds) {
     const RuleSnapshot& rules = *context_.Rules();
-    for (const RuleSetKind kind : kinds)
+    for (const RuleSetKind kind : kinds) {
+        // When the user filters again, each set that suits the message runs, until it has left its folder.
+        if (mode_ & RunMode::Manual) {
+            if (message_.Destination() || message_.IsDeleted()) break;
+            if (kind == RuleSetKind::Read && !message_.TestState(MessageState::Read)) continue;
+            if (kind == RuleSetKind::Replied && !message_.TestState(MessageState::Replied)) continue;
+            isStopped_ = false;
+        }
         rules.ForEachRule(kind, [&](const TMsgFilterList& set, std::size_t index) {
             if (isStopped_ || isAborted_) return false;
             isInSharedSet_ = &set == &rules.SetsOf(kind).shared;
             isStopped_ = RunFilterRule(set, index, mode_, 0) && !set.GetEntries()[index].rule->isContinue;
             return true;
         });
+    }
 }
 
 void RuleRun::RunRule(std::string_view uid) {

@@ -8,7 +8,8 @@
 namespace mailer::imap {
 
 Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirror,
-                                       const filters::ImapCriteria& criteria, unsigned needs, std::stop_token stop) {
+                                       const filters::ImapCriteria& criteria, unsigned needs,
+                                       std::stop_token stop) {
     using Listing = TImapGetFolderContentsTask;
     using Traits = TImapCmdTask::Traits;
     namespace Flag = filters::ConditionFlag;

@@ -20,6 +20,7 @@ struct SearchPlan {
 // A search never connects: without a session, the plan is to test whatever is stored. The tasks share nothing
 // with the caller once this has returned, which it does soon after `stop` is requested.
 Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirror,
-                                       const filters::ImapCriteria& criteria, unsigned needs, std::stop_token stop);
+                                       const filters::ImapCriteria& criteria, unsigned needs,
+                                       std::stop_token stop);
 
 }

@@ -138,7 +138,7 @@ void ImapFeature::ManageFolders(TProperty&) {
     manager->Refresh();
 }
 
-void ImapFeature::Create(TMailFolder& parent, const std::string& name) {
+void ImapFeature::Create(TMailFolder& parent, const std::string& name, Created done) {
     const Ref<TUser> account(&parent.Account());
     // A parent that only groups folders may not be listed under its own name.
     const std::string delimiter = parent.Get(ImapProperty::Delimiter),
@@ -148,10 +148,12 @@ void ImapFeature::Create(TMailFolder& parent, const std::string& name) {
             : delimiter.empty() ? NewFolder{name, rawParent}
                                 : NewFolder{ImapUTF7Decode(rawParent) + delimiter + name});
     service_.Run(*account, task, [=, this](const Status& outcome) {
-        if (!Check(outcome) || !service_.FindAccount(*account)) return;
-        if (const TMailFolder* made = FindImapFolder(services_.store.Folders(*account), task->created))
-            services_.selection.SelectFolder(made);
-        if (!task->refusedSubscriptions.empty()) Check(Error(task->refusedSubscriptions.front()));
+        const bool isMade = Check(outcome) && service_.FindAccount(*account);
+        const TMailFolder* made =
+            isMade ? FindImapFolder(services_.store.Folders(*account), task->created) : nullptr;
+        if (made) services_.selection.SelectFolder(made);
+        if (done) done(made);
+        if (isMade && !task->refusedSubscriptions.empty()) Check(Error(task->refusedSubscriptions.front()));
     });
 }
 

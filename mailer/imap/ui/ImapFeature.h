@@ -32,7 +32,7 @@ public:
 
 private:
     // ServerFolderCommands
-    void Create(TMailFolder& parent, const std::string& name) override;
+    void Create(TMailFolder& parent, const std::string& name, Created done) override;
     void Rename(TMailFolder& folder, const std::string& name) override;
     void Delete(TMailFolder& folder) override;
     void ResetFolderList(TUser& account) override;

@@ -21,6 +21,7 @@
 #include "ui/base/Colors.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/shell/FolderWindows.h"
 #include "ui/shell/MessageView.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/Selection.h"
@@ -370,14 +371,20 @@ void MessageCommands::EditTags(TProperty&) {
 void MessageCommands::ToggleMemo(TProperty& isShown) { frame_.Lists().ShowMemoWindow(isShown.GetBool()); }
 
 bool MessageCommands::CanSaveAttachments(NameId) const {
-    return frame_.Viewer() && frame_.Tree().Nodes().SelectedCount() == 1 && published_ &&
-           published_->HasAttachments() && frame_.Viewer()->ShownMessage() == IdOf(published_->Key());
+    const auto count = frame_.Tree().Nodes().SelectedCount();
+    return count > 1 || (count == 1 && published_ && published_->HasAttachments());
 }
 
 void MessageCommands::SaveAttachments(TProperty& command) {
-    TProperty* save = frame_.ViewerCommands()->FindProperty(
-        command.Id() == "ExtractAllFiles"_id ? "SaveAllAttachments"_id : "SaveAllAttachmentsTo"_id);
-    if (save && save->IsEnabled()) save->Fire();
+    const bool asksWhere = command.Id() == "ExtractAllFilesTo"_id;
+    const Messages messages = Selected();
+    if (frame_.Viewer() && messages == Messages{frame_.Viewer()->ShownMessage()}) {
+        TProperty* save = frame_.ViewerCommands()->FindProperty(asksWhere ? "SaveAllAttachmentsTo"_id
+                                                                          : "SaveAllAttachments"_id);
+        if (save && save->IsEnabled()) return save->Fire();
+    }
+    if (auto* windows = services_.interfaces.Find<FolderWindows>())
+        windows->ExtractAttachments(frame_.window(), messages, asksWhere);
 }
 
 void MessageCommands::DeleteSelected(TProperty& command) {

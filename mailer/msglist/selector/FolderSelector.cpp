@@ -165,7 +165,7 @@ void TFolderSelector::AddButtons() {
 
 TMailFolder* TFolderSelector::ChosenFolder() const {
     TMailFolder* folder = tree_->Current();
-    if (folder && folder->IsRoot()) folder = folder->Tree().Inbox();
+    if (folder && folder->IsRoot() && !Has(sfAccountAsRoot)) folder = folder->Tree().Inbox();
     return folder && IsFolderChoosable(*folder, flags_) ? folder : nullptr;
 }
 

@@ -34,6 +34,7 @@ enum FolderSelectorFlag : std::uint32_t {
     sfOneAccount = 0x20000,     // shows only the account of the initial folder
     sfMarkByViewMode = 0x40000, // checks the folders that use `viewMode`, instead of those in `checked`
     sfNoKind5 = 0x80000,        // hides accounts that have AccountProperty::FolderIconKind
+    sfAccountAsRoot = 0x100000, // an account yields its root folder
 };
 
 struct FolderRequest {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 
 class QWidget;
@@ -13,7 +14,9 @@ class TUser;
 // to the user themselves, and update the folder tree when the server has answered. Main thread only.
 class ServerFolderCommands {
 public:
-    virtual void Create(TMailFolder& parent, const std::string& name) = 0;
+    // Gets the new folder, or null after a failure.
+    using Created = std::function<void(const TMailFolder*)>;
+    virtual void Create(TMailFolder& parent, const std::string& name, Created done = {}) = 0;
     virtual void Rename(TMailFolder& folder, const std::string& name) = 0;
     // Deletes the folder with its subfolders and messages. The user has already confirmed it.
     virtual void Delete(TMailFolder& folder) = 0;

@@ -38,6 +38,7 @@ struct FolderJobResult {
     std::int64_t bytesGained = 0;
     std::size_t removed = 0; // Purged, emptied or duplicate messages that really left their folder.
     std::size_t problems = 0;
+    std::size_t recovered = 0;       // The intact messages of damaged folders.
     std::optional<MessageRef> found; // Set by kSearchReply and kSearchReplied.
     bool stopped = false;
 };

@@ -219,6 +219,7 @@ Status CheckIntegrity(Job& job, FolderHandle& folder) {
     }
     const auto broken = static_cast<int>(report->damaged.size());
     job.result.problems += static_cast<std::size_t>(std::max(1, broken));
+    job.result.recovered += static_cast<std::size_t>(std::max(0, report->messages - broken));
     std::vector<std::string> lines{FormatText(Text::FolderCheckedBrokenMessagesReported, job.FolderName(),
                                               broken, report->messages - broken)};
     if (broken > 0) lines.push_back(GetLng(NamedText::DamagedMessagesStay));

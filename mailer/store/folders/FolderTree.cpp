@@ -264,7 +264,7 @@ void FolderTree::Attach(TMailFolder& folder, TMailFolder& parent, std::size_t pl
 
 void FolderTree::Detach(TMailFolder& folder) {
     for (TMailFolder* above = folder.parent_; above; above = above->parent_)
-            above->below_ = above->below_ - folder.applied_ - folder.below_;
+        above->below_ = above->below_ - folder.applied_ - folder.below_;
     std::erase(folder.parent_->subfolders_, &folder);
     Renumber(*folder.parent_);
     store_.changes_.Tell({.folder = folder.parent_->Number(), .subfolders = true, .counts = true});

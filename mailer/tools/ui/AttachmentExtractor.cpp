@@ -47,7 +47,8 @@ std::string lastDirectory; // kept for this run
 
 class TAttachmentExtractor final : public OkCancelDialog, private TEAInformer {
 public:
-    TAttachmentExtractor(Services& services, QWidget* owner, std::vector<MessageId> messages, bool showOptions)
+    TAttachmentExtractor(Services& services, QWidget* owner, std::vector<MessageId> messages,
+                         bool showOptions)
         : OkCancelDialog(owner, "AttachmentExtractor", Lng(NamedText::ExtractCaption)),
           services_(services),
           messages_(std::move(messages)),
@@ -61,7 +62,10 @@ public:
         Add(start_);
         auto* column = new QVBoxLayout(process_);
         const std::pair<const char*, QWidget*> parts[] = {
-            {"lExtracting", new QLabel(Lng(NamedText::ExtractingFile))}, {"lbFile", file_}, {"lbInfo", info_}, {"pbProcess", bar_}};
+            {"lExtracting", new QLabel(Lng(NamedText::ExtractingFile))},
+            {"lbFile", file_},
+            {"lbInfo", info_},
+            {"pbProcess", bar_}};
         for (const auto& [name, widget] : parts) {
             widget->setObjectName(name);
             column->addWidget(widget);
@@ -94,7 +98,9 @@ private:
             const bool isSameFolder = !sources.empty() && sources.back().folder == folder;
             sources.push_back({folder, message.number,
                                isSameFolder ? sources.back().help
-                                            : ContentHelp{.files = std::make_shared<AttachmentFolders>(services_.store.Accounts(), folder->Account(), services_.dataFolder)}});
+                                            : ContentHelp{.files = std::make_shared<AttachmentFolders>(
+                                                              services_.store.Accounts(), folder->Account(),
+                                                              services_.dataFolder)}});
         }
         bar_->setMaximum(static_cast<int>(sources.size()));
         start_->hide();
@@ -111,14 +117,18 @@ private:
     void Finish(const ExtractionResult& result) {
         if (!isVisible()) return;
         if (result.unreadable > 0 && !result.isAborted)
-            ShowMessage(this, QString::fromStdString(FormatText(NamedText::ExtractUnreadable, result.unreadable)), PromptIcon::Warning);
+            ShowMessage(this,
+                        QString::fromStdString(FormatText(NamedText::ExtractUnreadable, result.unreadable)),
+                        PromptIcon::Warning);
         else if (result.attachments == 0 && !result.isAborted)
-            ShowMessage(this, QString::fromStdString(FormatText(NamedText::ExtractNothing, messages_.size())));
+            ShowMessage(this,
+                        QString::fromStdString(FormatText(NamedText::ExtractNothing, messages_.size())));
         close();
     }
 
     void BeginMessage(std::size_t index, const TMailMessage& message) override {
-        const std::string line = FormatText(NamedText::ExtractMessage, message.SenderName(), message.Subject());
+        const std::string line =
+            FormatText(NamedText::ExtractMessage, message.SenderName(), message.Subject());
         QMetaObject::invokeMethod(this, [=, this] {
             bar_->setValue(static_cast<int>(index));
             info_->setText(QString::fromStdString(line).replace(u'\r', u'\n'));
@@ -139,14 +149,18 @@ private:
 
     Decision Ask(const fs::path& file, const std::string& failure) {
         if (!failure.empty()) {
-            const Answer answer = ShowConfirmation(this, {.text = failure + "\n\n" + GetLng(NamedText::ExtractOtherName),
-                                        .buttons = Buttons::YesSkipCancel, .icon = PromptIcon::Warning, .preset = Answer::Yes});
+            const Answer answer =
+                ShowConfirmation(this, {.text = failure + "\n\n" + GetLng(NamedText::ExtractOtherName),
+                                        .buttons = Buttons::YesSkipCancel,
+                                        .icon = PromptIcon::Warning,
+                                        .preset = Answer::Yes});
             if (answer != Answer::Yes) return {answer == Answer::No ? Decision::Skip : Decision::Abort};
         }
         const QFileInfo proposed(QString::fromStdString(file.string()));
         // The extension comes from the message, and the filter has a syntax of its own.
         const QString suffix = proposed.suffix();
-        const bool hasType = !suffix.isEmpty() && std::ranges::all_of(suffix, [](QChar c) { return c.isLetterOrNumber(); });
+        const bool hasType =
+            !suffix.isEmpty() && std::ranges::all_of(suffix, [](QChar c) { return c.isLetterOrNumber(); });
         for (;;) {
             TSaveDialog dialog;
             dialog.title = Lng(NamedText::ExtractSaveAs);
@@ -154,11 +168,16 @@ private:
             dialog.fileName = proposed.fileName();
             dialog.defaultExtension = hasType ? suffix : QString();
             const std::string extension = "." + suffix.toStdString();
-            dialog.filter = hasType ? QString::fromStdString(FormatText(NamedText::ExtractFilter, "." + suffix.toUpper().toStdString(), extension))
-                                    : Lng(NamedText::ExtractAllFiles);
+            dialog.filter =
+                hasType ? QString::fromStdString(FormatText(NamedText::ExtractFilter,
+                                                            "." + suffix.toUpper().toStdString(), extension))
+                        : Lng(NamedText::ExtractAllFiles);
             if (dialog.Execute(this)) return {Decision::Save, dialog.fileName.toStdString()};
-            const Answer answer = ShowConfirmation(this, {.text = FormatText(NamedText::ExtractAbortOrSkip, file.filename().string()),
-                                        .buttons = Buttons::AbortSkipCancel, .icon = PromptIcon::Question, .preset = Answer::No});
+            const Answer answer = ShowConfirmation(
+                this, {.text = FormatText(NamedText::ExtractAbortOrSkip, file.filename().string()),
+                       .buttons = Buttons::AbortSkipCancel,
+                       .icon = PromptIcon::Question,
+                       .preset = Answer::No});
             if (answer != Answer::Cancel) return {answer == Answer::No ? Decision::Skip : Decision::Abort};
         }
     }
@@ -177,7 +196,8 @@ private:
 
 }
 
-QWidget* OpenAttachmentExtractor(Services& services, QWidget* owner, std::vector<MessageId> messages, bool showOptions) {
+QWidget* OpenAttachmentExtractor(Services& services, QWidget* owner, std::vector<MessageId> messages,
+                                 bool showOptions) {
     auto* window = new TAttachmentExtractor(services, owner, std::move(messages), showOptions);
     window->show();
     return window;

@@ -16,16 +16,21 @@ namespace mailer::tools {
 namespace {
 
 // Opens the hit, or offers to search further folders.
-void Search(Services& services, QWidget& owner, std::string_view job, const std::string& id, std::vector<TMailFolder*> folders) {
+void Search(Services& services, QWidget& owner, std::string_view job, const std::string& id,
+            std::vector<TMailFolder*> folders) {
     std::erase(folders, nullptr);
     const TTaskExecProcessor progress(&owner);
-    const auto done = [&services, owner = QPointer(&owner), job, id, progress](const FolderJobResult& result) {
+    const auto done = [&services, owner = QPointer(&owner), job, id,
+                       progress](const FolderJobResult& result) {
         progress.Finish();
         if (result.found)
-            return services.interfaces.Find<MessageNavigator>()->OpenMessage({result.found->folder, result.found->number});
+            return services.interfaces.Find<MessageNavigator>()->OpenMessage(
+                {result.found->folder, result.found->number});
         if (!owner || result.stopped) return;
-        const auto choice = SelectFolders(owner, services.store, {.caption = Lng(NamedText::ReplySearchIn),
-             .flags = sfNoNewButton | sfNoVirtual | sfAccessibleOnly, .checked = std::vector<TMailFolder*>()});
+        const auto choice = SelectFolders(owner, services.store,
+                                          {.caption = Lng(NamedText::ReplySearchIn),
+                                           .flags = sfNoNewButton | sfNoVirtual | sfAccessibleOnly,
+                                           .checked = std::vector<TMailFolder*>()});
         if (owner && choice && !choice->checked.empty()) Search(services, *owner, job, id, choice->checked);
     };
     // An empty list would stand for all folders.
@@ -49,16 +54,20 @@ void FindReplyOrRepliedMessage(Services& services, QWidget& owner, MessageId id)
     const TMailMessage& message = **found;
     const TUser& account = handle->Account();
     const std::string ownId(message.Get(MessageField::MessageId));
-    if (EqualsNoCase(Trim(message.Get(MessageField::SenderAddress)), Trim(account.Get(AccountProperty::FromAddress)))) {
+    if (EqualNoCase(Trim(message.Get(MessageField::SenderAddress)),
+                    Trim(account.Get(AccountProperty::FromAddress)))) {
         const FolderTree& tree = services.store.Folders(account);
         std::string answered = LastIdOf(message.Get(MessageField::InReplyTo));
         if (answered.empty()) answered = LastIdOf(message.Get(MessageField::References));
         if (answered.empty())
-            return Search(services, owner, FolderJob::kSearchReplied, ownId, {tree.Inbox(), tree.Outbox(), tree.Sent()});
+            return Search(services, owner, FolderJob::kSearchReplied, ownId,
+                          {tree.Inbox(), tree.Outbox(), tree.Sent()});
         return Search(services, owner, FolderJob::kSearchReplied, answered, {tree.Inbox()});
     }
     const Prompt question{.text = GetLng(NamedText::ReplyNotMarked),
-                          .buttons = Buttons::YesNo, .icon = PromptIcon::Question, .preset = Answer::Yes};
+                          .buttons = Buttons::YesNo,
+                          .icon = PromptIcon::Question,
+                          .preset = Answer::Yes};
     if (!message.record.Is(MessageFlag::Replied) && ShowConfirmation(&owner, question) != Answer::Yes) return;
     if (handle->IsRemoved()) return;
     const FolderTree& tree = services.store.Folders(account);

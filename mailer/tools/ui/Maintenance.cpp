@@ -37,8 +37,10 @@ using namespace rows;
 
 // The bits of TMiscOptions::kMaintenanceChoices.
 enum : int { kCheck = 1, kDuplicates = 2, kPurge = 4, kCompact = 8 };
-constexpr std::pair<const char*, int> kChoices[] = {
-    {"cbCheckIntegrity", kCheck}, {"cbKillDupes", kDuplicates}, {"cbPurge", kPurge}, {"cbCompress", kCompact}};
+constexpr std::pair<const char*, int> kChoices[] = {{"cbCheckIntegrity", kCheck},
+                                                    {"cbKillDupes", kDuplicates},
+                                                    {"cbPurge", kPurge},
+                                                    {"cbCompress", kCompact}};
 
 constexpr PageRow kSetup[] = {
     Heading("lFolders", NamedText::MntChooseFolders),
@@ -110,7 +112,8 @@ public:
             connect(button, &QPushButton::clicked, this, action);
             return button;
         };
-        start_ = add("bStart", NamedText::MntStart, [this] { book_->currentWidget() == setup_ ? Start() : ShowSetup(); });
+        start_ = add("bStart", NamedText::MntStart,
+                     [this] { book_->currentWidget() == setup_ ? Start() : ShowSetup(); });
         stop_ = add("bStop", NamedText::MntStop, [this] { reject(); });
         close_ = add("bClose", NamedText::MntClose, [this] { reject(); });
         auto* column = new QVBoxLayout(this);
@@ -133,7 +136,7 @@ public:
             return;
         }
         options_.Set(TMiscOptions::kMaintenanceChoices, Choices());
-        if (const Status stored = services_.config.Store(); !stored) ShowError(this, stored.error());
+        if (const Status stored = services_.config.Write(options_); !stored) ShowError(this, stored.error());
         QDialog::reject();
     }
 
@@ -150,12 +153,14 @@ private:
     void BuildSetupPage() {
         tree_->setObjectName("xtFolders");
         tree_->SetOptions(tree_->Options() | xtoCheckChildren);
-        for (const int column : {FolderColumn::Name, FolderColumn::OwnTotal, FolderColumn::Size, FolderColumn::Deleted})
+        for (const int column :
+             {FolderColumn::Name, FolderColumn::OwnTotal, FolderColumn::Size, FolderColumn::Deleted})
             tree_->Columns().AddColumn(column);
         tree_->SetShowHeader(true);
-        tree_->ShowTree({.isListed = [](const TMailFolder& folder) { return folder.Account().IsAccessible(); },
-                         .hasCheckBox = [](const TMailFolder&) { return true; },
-                         .expandAsStored = true});
+        tree_->ShowTree(
+            {.isListed = [](const TMailFolder& folder) { return folder.Account().IsAccessible(); },
+             .hasCheckBox = [](const TMailFolder&) { return true; },
+             .expandAsStored = true});
         tree_->Nodes().SetCheckedTree(kNoNode, true);
         setup_->Get<QWidget>("pnFolders").layout()->addWidget(tree_);
         for (const auto& [name, checks] : {std::pair("bSelectAll", true), {"bUnselectAll", false}})
@@ -174,9 +179,9 @@ private:
         log_->setReadOnly(true);
         auto* report = new QLabel(Lng(NamedText::MntReport));
         report->setBuddy(log_);
-        const std::pair<const char*, QWidget*> parts[] = {{"lCurProcess", line_}, {"pbCurProgress", current_},
-                                                          {"lOverall", overallLabel_}, {"pbOverall", overall_},
-                                                          {"lReport", report}, {"eLog", log_}};
+        const std::pair<const char*, QWidget*> parts[] = {
+            {"lCurProcess", line_},  {"pbCurProgress", current_}, {"lOverall", overallLabel_},
+            {"pbOverall", overall_}, {"lReport", report},         {"eLog", log_}};
         for (const auto& [name, widget] : parts) {
             widget->setObjectName(name);
             process_->Get<QWidget>("pnProgress").layout()->addWidget(widget);
@@ -258,11 +263,14 @@ private:
             if (!folder) continue;
             auto actions = services_.jobs.CreateFolderActions(step.job, {folder}, false);
             if (!actions || actions->empty()) continue;
-            services_.jobs.Run(std::move(*actions), [this, step, alive = QPointer(this)](const FolderJobResult& result) {
-                if (!alive) return;
-                Count(step, result);
-                RunNextStep();
-            }, updater_);
+            services_.jobs.Run(
+                std::move(*actions),
+                [this, step, alive = QPointer(this)](const FolderJobResult& result) {
+                    if (!alive) return;
+                    Count(step, result);
+                    RunNextStep();
+                },
+                updater_);
             return;
         }
         Finish();
@@ -270,7 +278,8 @@ private:
 
     void Count(const Step& step, const FolderJobResult& result) {
         totals_.folders.insert(step.folder);
-        (step.job == FolderJob::kUndupe ? totals_.duplicates : totals_.purged) += static_cast<std::int64_t>(result.removed);
+        (step.job == FolderJob::kUndupe ? totals_.duplicates : totals_.purged) +=
+            static_cast<std::int64_t>(result.removed);
         totals_.bytes += result.bytesGained;
         totals_.damaged += step.job == FolderJob::kCheckIntegrity && result.problems > 0;
         totals_.recovered += static_cast<std::int64_t>(result.recovered);
@@ -281,13 +290,22 @@ private:
         constexpr int kBarSteps = 10'000;
         const std::int64_t maximum = std::max<std::int64_t>(1, updater_->maximum);
         current_->setMaximum(kBarSteps);
-        current_->setValue(static_cast<int>(std::min<std::int64_t>(updater_->position, maximum) * kBarSteps / maximum));
+        current_->setValue(
+            static_cast<int>(std::min<std::int64_t>(updater_->position, maximum) * kBarSteps / maximum));
         overall_->setValue(overall_->maximum() - static_cast<int>(steps_.size()));
-        line_->setText(updater_->isStopped ? Lng(NamedText::FldProcTerminating) : QString::fromStdString(updater_->GetText()));
-        const std::pair<const char*, std::int64_t> counts[] = {{"lFoldersChecked", std::ssize(totals_.folders)},
-            {"lDupes", totals_.duplicates}, {"lPurged", totals_.purged}, {"lDamaged", totals_.damaged}, {"lRecovered", totals_.recovered}};
+        line_->setText(updater_->isStopped ? Lng(NamedText::FldProcTerminating)
+                                           : QString::fromStdString(updater_->GetText()));
+        const std::pair<const char*, std::int64_t> counts[] = {
+            {"lFoldersChecked", std::ssize(totals_.folders)},
+            {"lDupes", totals_.duplicates},
+            {"lPurged", totals_.purged},
+            {"lDamaged", totals_.damaged},
+            {"lRecovered", totals_.recovered}};
         for (const auto& [name, count] : counts) process_->Get<QLabel>(name).setText(CountText(count));
-        process_->Get<QLabel>("lSaved").setText(totals_.bytes > 0 ? QString::fromStdString(FormatByteSize(static_cast<std::uint64_t>(totals_.bytes))) : CountText(0));
+        process_->Get<QLabel>("lSaved").setText(
+            totals_.bytes > 0
+                ? QString::fromStdString(FormatByteSize(static_cast<std::uint64_t>(totals_.bytes)))
+                : CountText(0));
     }
 
     void Finish() {

@@ -10,6 +10,7 @@
 #include <mutex>
 #include <utility>
 
+#include "core/AccountEvents.h"
 #include "filters/run/RuleRunner.h"
 #include "filters/run/RunContext.h"
 #include "msglist/model/HolderRegistry.h"
@@ -54,14 +55,17 @@ constexpr struct {
     bool RuleSets::*choice;
     RuleSetKind kind;
 } kSets[] = {{"cbReceived", &RuleSets::incoming, RuleSetKind::Incoming},
-             {"cbOutgoing", &RuleSets::outgoing, RuleSetKind::Outgoing},
              {"cbRead", &RuleSets::read, RuleSetKind::Read},
-             {"cbReply", &RuleSets::replied, RuleSetKind::Replied}};
+             {"cbReply", &RuleSets::replied, RuleSetKind::Replied},
+             {"cbOutgoing", &RuleSets::outgoing, RuleSetKind::Outgoing}};
 
 RuleSets UsualSets(const TMailFolder* folder) {
     const StandardFolder kind = folder ? folder->GetStandardFolder() : StandardFolder::Inbox;
     const bool isJunk = kind == StandardFolder::Junk, isSent = kind == StandardFolder::Sent;
-    return {.incoming = isJunk || kind == StandardFolder::Inbox, .outgoing = isSent, .read = !isJunk && !isSent, .replied = !isJunk && !isSent};
+    return {.incoming = isJunk || kind == StandardFolder::Inbox,
+            .outgoing = isSent,
+            .read = !isJunk && !isSent,
+            .replied = !isJunk && !isSent};
 }
 
 // Filters the given messages, and all messages of the given folders, on a thread of its own.
@@ -71,7 +75,7 @@ public:
         std::vector<ArrivedMessage> messages;
         std::vector<Ref<FolderHandle>> folders;
         filters::RuleRunner::Request request;
-        bool logs = true;
+        bool logs = true; // whether the lines also go to the account's log
     };
     struct State {
         std::size_t total = 0, processed = 0, filtered = 0;
@@ -79,8 +83,11 @@ public:
         bool isFinished = false;
     };
 
-    TMsgHunterThread(filters::RuleRunner& runner, Work work)
-        : runner_(runner), work_(std::move(work)), thread_("refilter", [this](std::stop_token stop) { Run(stop); }) {}
+    TMsgHunterThread(filters::RuleRunner& runner, const platform::Clock& clock, Work work)
+        : runner_(runner),
+          clock_(clock),
+          work_(std::move(work)),
+          thread_("refilter", [this](std::stop_token stop) { Run(stop); }) {}
 
     void Stop() { thread_.RequestStop(); }
     State TakeState() {
@@ -123,15 +130,26 @@ private:
     void Filter(std::span<ArrivedMessage> batch, std::stop_token stop) {
         std::vector<Ref<TMailMessage>> before; // The rules may move or delete them.
         for (const ArrivedMessage& message : batch)
-            before.push_back(work_.logs ? message.folder->OpenBase()->GetMessage(message.number).ValueOr(nullptr) : nullptr);
+            before.push_back(message.folder->OpenBase()->GetMessage(message.number).ValueOr(nullptr));
         runner_.FilterMessages(batch, work_.request, stop);
-        const std::lock_guard lock(mutex_);
         for (std::size_t i = 0; i < batch.size(); ++i) {
-            state_.processed += !batch[i].postponed;
-            state_.filtered += !batch[i].log.empty();
             if (!before[i] || batch[i].log.empty()) continue;
-            state_.lines.push_back(FormatText(NamedText::RefilterLine, before[i]->SenderName(), before[i]->Subject()));
-            for (const std::string& rule : batch[i].log) state_.lines.push_back("    " + rule);
+            const std::string line = FormatText(Text::MessageFromSubjectSizeBytes, before[i]->SenderName(),
+                                                before[i]->Subject(), before[i]->record.size) +
+                                     batch[i].report;
+            const TUser& account = batch[i].folder->Account();
+            if (work_.logs)
+                PostLogEvent({.time = std::chrono::floor<std::chrono::seconds>(clock_.Now()),
+                              .account = account.Number(),
+                              .accountName = account.GetName(),
+                              .category = LogCategory::Filter,
+                              .text = line});
+            Log(line);
+        }
+        const std::lock_guard lock(mutex_);
+        for (const ArrivedMessage& message : batch) {
+            state_.processed += !message.postponed;
+            state_.filtered += !message.log.empty();
         }
     }
 
@@ -141,6 +159,7 @@ private:
     }
 
     filters::RuleRunner& runner_;
+    const platform::Clock& clock_;
     Work work_;
     std::mutex mutex_; // Guards state_.
     State state_;
@@ -157,7 +176,8 @@ public:
           start_(new SettingsPage("tsStart", kStart, services.secrets)),
           process_(new SettingsPage("tsProcess", kProcess, services.secrets)) {
         for (const TMailFolder* folder : request.folders) folders_.push_back(folder->Number());
-        const RuleSets sets = request.sets.value_or(UsualSets(request.folders.empty() ? nullptr : request.folders.front()));
+        const RuleSets sets =
+            request.sets.value_or(UsualSets(request.folders.empty() ? nullptr : request.folders.front()));
         for (const auto& set : kSets) Box(set.box).setChecked(sets.*set.choice);
         Box("cbManual").setChecked(sets.manualOnly);
         Box("cbLog").setChecked(true);
@@ -167,7 +187,8 @@ public:
         bar_->setObjectName("pBar");
         log_->setObjectName("eLog");
         log_->setReadOnly(true);
-        for (QWidget* widget : std::initializer_list<QWidget*>{bar_, log_}) process_->Get<QWidget>("pnLog").layout()->addWidget(widget);
+        for (QWidget* widget : std::initializer_list<QWidget*>{bar_, log_})
+            process_->Get<QWidget>("pnLog").layout()->addWidget(widget);
         process_->SetShown("lRefComplete", false);
         Add(start_, 1);
         Add(process_, 1);
@@ -187,15 +208,18 @@ private:
     static QString CaptionOf(const RefilterRequest& request) {
         if (request.isTest) return Lng(NamedText::RefilterTestCaption);
         if (request.folders.size() != 1) return Lng(NamedText::RefilterCaption);
-        return QString::fromStdString(FormatText(NamedText::RefilterFolderCaption, request.folders.front()->GetDisplayName()));
+        return QString::fromStdString(
+            FormatText(NamedText::RefilterFolderCaption, request.folders.front()->GetDisplayName()));
     }
 
     QCheckBox& Box(const char* name) const { return start_->Get<QCheckBox>(name); }
 
     void Start() {
         using namespace filters::RunMode;
-        TMsgHunterThread::Work work{.request = {{}, Manual | (Box("cbManual").isChecked() ? OnlyManual : 0) | (isTest_ ? TestOnly : 0)},
-                                    .logs = Box("cbLog").isChecked()};
+        TMsgHunterThread::Work work{
+            .request = {{},
+                        Manual | (Box("cbManual").isChecked() ? OnlyManual : 0) | (isTest_ ? TestOnly : 0)},
+            .logs = Box("cbLog").isChecked() && !isTest_};
         for (const auto& set : kSets)
             if (Box(set.box).isChecked()) work.request.kinds.push_back(set.kind);
         std::vector<MessageId> messages;
@@ -206,8 +230,11 @@ private:
                 const TMailFolder* folder = services_.store.FindFolderByNumber(number);
                 if (folder && !folder->IsVirtual()) work.folders.push_back(folder->Handle());
                 if (!folder || !folder->IsVirtual()) continue;
-                if (const auto holder = services_.interfaces.Find<msglist::TMLHolders>()->AcquireFolderHolder(*folder))
-                    for (const auto& entry : holder->GetEntries()) messages.push_back(msglist::IdOf(entry->Key()));
+                if (const auto holder =
+                        services_.interfaces.Find<msglist::TMLHolders>()->AcquireFolderHolder(*folder))
+                    for (const auto& entry : holder->GetEntries())
+                        messages.push_back(
+                            {msglist::FolderOf(entry->Key()), msglist::NumberOf(entry->Key())});
             }
         for (const MessageId message : messages)
             if (Ref<FolderHandle> folder = services_.store.FindHandle(message.folder))
@@ -215,7 +242,7 @@ private:
         start_->hide();
         process_->show();
         OkButton().setEnabled(false);
-        thread_.emplace(*services_.interfaces.Find<filters::RuleRunner>(), std::move(work));
+        thread_.emplace(*services_.interfaces.Find<filters::RuleRunner>(), services_.clock, std::move(work));
         timer_.start(std::chrono::milliseconds(100));
         ShowState();
     }

@@ -24,7 +24,8 @@ struct RefilterRequest {
 void RunRefilterDialog(Services& services, QWidget* owner, const RefilterRequest& request);
 
 // Returns the window, which deletes itself when it closes.
-QWidget* OpenAttachmentExtractor(Services& services, QWidget* owner, std::vector<MessageId> messages, bool showOptions);
+QWidget* OpenAttachmentExtractor(Services& services, QWidget* owner, std::vector<MessageId> messages,
+                                 bool showOptions);
 
 // Opens the user's reply to a received message, or the message that one of the user's own answers.
 void FindReplyOrRepliedMessage(Services& services, QWidget& owner, MessageId message);

@@ -8,6 +8,7 @@
 #include "ui/shell/ListWindows.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Selection.h"
+#include "ui/shell/UserRights.h"
 
 namespace mailer::tools {
 
@@ -15,7 +16,10 @@ namespace mailer::tools {
 class ToolsFeature::ListCommands {
 public:
     ListCommands(ToolsFeature& feature, QWidget& window, Selection& selection, TPropertyCollection& commands)
-        : feature_(feature), window_(window), selection_(selection), runner_(*this, commands, kCommands),
+        : feature_(feature),
+          window_(window),
+          selection_(selection),
+          runner_(*this, commands, kCommands),
           watcher_(selection.stateChanged.Watch([this] { runner_.UpdateEnabled(); })) {
         runner_.UpdateEnabled();
     }
@@ -23,15 +27,20 @@ public:
 private:
     bool HasMessage(NameId) const { return static_cast<bool>(selection_.FocusedMessage()); }
     void Search(TProperty&) { feature_.finders_.ShowMessageFinder(selection_.Folder()); }
-    void FindReply(TProperty&) { FindReplyOrRepliedMessage(feature_.services_, window_, selection_.FocusedMessage()); }
+    void FindReply(TProperty&) {
+        FindReplyOrRepliedMessage(feature_.services_, window_, selection_.FocusedMessage());
+    }
     void TestFilters(TProperty&) {
         const MessageId focused = selection_.FocusedMessage();
-        TMailFolder* folder = selection_.Folder() ? selection_.Folder() : feature_.services_.store.FindFolderByNumber(focused.folder);
+        TMailFolder* folder = selection_.Folder()
+                                  ? selection_.Folder()
+                                  : feature_.services_.store.FindFolderByNumber(focused.folder);
         if (!folder || !focused) return;
-        RunRefilterDialog(feature_.services_, &window_,
-                          {.folders = {folder},
-                           .selected = selection_.MessageCount() > 1 ? selection_.Messages() : std::vector{focused},
-                           .isTest = true});
+        RunRefilterDialog(
+            feature_.services_, &window_,
+            {.folders = {folder},
+             .selected = selection_.MessageCount() > 1 ? selection_.Messages() : std::vector{focused},
+             .isTest = true});
     }
 
     static constexpr Command<ListCommands> kCommands[] = {
@@ -49,21 +58,25 @@ private:
 
 const Command<ToolsFeature> ToolsFeature::kCommands[] = {
     {"FolderAction"_id, &ToolsFeature::RunFolderAction},
-    {"FolderEditAction"_id, &ToolsFeature::Edit, &ToolsFeature::HasFolder},
+    {"FolderEditAction"_id, &ToolsFeature::Edit, &ToolsFeature::CanEdit},
     {"FolderManage"_id, &ToolsFeature::Maintain},
 };
 
 ToolsFeature::ToolsFeature(Services& services)
     : services_(services),
-      virtualFolders_(*services.interfaces.Find<msglist::TMLHolders>(), *services.interfaces.Find<filters::SourceContext>(), services.jobs, services.actions),
+      virtualFolders_(*services.interfaces.Find<msglist::TMLHolders>(),
+                      *services.interfaces.Find<filters::SourceContext>(), services.jobs, services.actions),
       finders_(services, MakeServerSearch(), std::bind_front(&ToolsFeature::SaveSearch, this)),
       runner_(*this, services.window.Commands(), kCommands),
-      mainList_(new ListCommands(*this, services.window.Widget(), services.selection, services.window.ListCommands())) {
+      mainList_(new ListCommands(*this, services.window.Widget(), services.selection,
+                                 services.window.ListCommands())) {
     watchers_.push_back(services.selection.stateChanged.Watch([this] { runner_.UpdateEnabled(); }));
     watchers_.push_back(services.interfaces.Find<ListWindows>()->opening.Watch([this](ListWindow& list) {
-        list.attached.push_back(std::make_shared<ListCommands>(*this, list.widget, list.selection, list.listCommands));
+        list.attached.push_back(
+            std::make_shared<ListCommands>(*this, list.widget, list.selection, list.listCommands));
     }));
-    offers_ = {services.interfaces.Provide<FolderWindows>(*this), services.interfaces.Provide<VirtualFolderWindows>(*this)};
+    offers_ = {services.interfaces.Provide<FolderWindows>(*this),
+               services.interfaces.Provide<VirtualFolderWindows>(*this)};
     runner_.UpdateEnabled();
 }
 
@@ -77,10 +90,14 @@ void ToolsFeature::StopThreads() {
 ServerSearch ToolsFeature::MakeServerSearch() const {
     const auto* imap = services_.interfaces.Find<imap::ImapService>();
     if (!imap) return {};
-    return [imap, &clock = services_.clock](FolderHandle& folder, const MessageQuery& query, std::stop_token stop) -> Result<ServerHits> {
+    return [imap, &clock = services_.clock](FolderHandle& folder, const MessageQuery& query,
+                                            std::stop_token stop) -> Result<ServerHits> {
         const auto place = imap->Locate(folder);
         if (!place) return ServerHits{};
-        auto plan = imap::PrepareFolderSearch(*place.account, place.mirror, query.GetImapCriteria(clock.Now()), query.GetNeededParts(), stop);
+        auto plan = imap::PrepareFolderSearch(
+            *place.account, place.mirror,
+            query.GetImapCriteria(std::chrono::floor<std::chrono::seconds>(clock.Now())),
+            query.GetNeededParts(), stop);
         if (!plan) return plan.error();
         return ServerHits{std::move(plan->candidates), plan->isExact};
     };
@@ -91,15 +108,22 @@ bool ToolsFeature::HasFolder(NameId) const {
     return folder && !folder->IsRoot() && !folder->IsTemporary() && folder->Account().IsAccessible();
 }
 
+bool ToolsFeature::CanEdit(NameId command) const {
+    return HasFolder(command) && !IsRestricted(services_.interfaces, Restriction::Folders);
+}
+
 void ToolsFeature::Edit(TProperty& command) {
-    if (HasFolder(command.Id())) EditFolder(services_, &services_.window.Widget(), *services_.selection.Folder());
+    if (CanEdit(command.Id()))
+        EditFolder(services_, &services_.window.Widget(), *services_.selection.Folder());
 }
 
 void ToolsFeature::Maintain(TProperty&) { RunMaintenanceCentre(services_, &services_.window.Widget()); }
 
 void ToolsFeature::RunFolderAction(TProperty& action) {
     if (static_cast<NameId>(action.GetInt()) != "FolderRefilter"_id || !HasFolder(action.Id())) return;
-    RunRefilterDialog(services_, &services_.window.Widget(), {.folders = {services_.selection.Folder()}, .selected = services_.selection.Messages()});
+    RunRefilterDialog(
+        services_, &services_.window.Widget(),
+        {.folders = {services_.selection.Folder()}, .selected = services_.selection.Messages()});
 }
 
 TMailFolder* ToolsFeature::CreateFolder(QWidget* owner, TMailFolder& parent, FolderKind kind) {
@@ -115,27 +139,38 @@ void ToolsFeature::ExtractAttachments(QWidget* owner, std::vector<MessageId> mes
     extractors_.emplace_back(OpenAttachmentExtractor(services_, owner, std::move(messages), showOptions));
 }
 
-void ToolsFeature::SaveSearch(QWidget& owner, const TFindMsgParams& params, const std::vector<TMailFolder*>& folders) {
+void ToolsFeature::SaveSearch(QWidget& owner, const TFindMsgParams& params,
+                              const std::vector<TMailFolder*>& folders) {
+    if (IsRestricted(services_.interfaces, Restriction::Folders)) return;
     TMailFolder* parent = services_.selection.Folder();
-    if (!parent || !parent->Account().IsAccessible() || parent->IsTemporary()) parent = &services_.store.Folders(services_.store.Root()).Root();
+    if (!parent || !parent->Account().IsAccessible() || parent->IsTemporary())
+        parent = &services_.store.Folders(services_.store.Root()).Root();
     const TMailFolder* made = EditNewFolder(services_, &owner, *parent,
-                      {.isVirtual = true, .condition = ConditionOfSearch(params), .fastSearch = FastSearchOf(params), .sources = folders});
+                                            {.isVirtual = true,
+                                             .condition = ConditionOfSearch(params),
+                                             .fastSearch = FastSearchOf(params),
+                                             .sources = folders});
     if (made) services_.selection.SelectFolder(made);
 }
 
 TMailFolder* ToolsFeature::CreateCommonVirtualFolder(QWidget* owner, const Proposal& proposal) {
     MailStore& store = services_.store;
     const TFolderIDList list(store, proposal.folders);
-    std::vector<TMailFolder*> sources = proposal.withSubfolders ? list.GetFoldersAndBelow(store) : list.GetFolders(store);
+    std::vector<TMailFolder*> sources =
+        proposal.withSubfolders ? list.GetFoldersAndBelow(store) : list.GetFolders(store);
     if (list.empty()) {
         sources = store.Folders(store.Root()).All();
         for (const Ref<TUser>& account : store.Accounts().All())
-            if (account->IsAccessible()) std::ranges::copy(store.Folders(*account).All(), std::back_inserter(sources));
+            if (account->IsAccessible())
+                std::ranges::copy(store.Folders(*account).All(), std::back_inserter(sources));
     }
-    return EditNewFolder(services_, owner, store.Folders(store.Root()).Root(),
-                         {.isVirtual = true, .name = proposal.name, .condition = proposal.condition, .sources = sources});
+    return EditNewFolder(
+        services_, owner, store.Folders(store.Root()).Root(),
+        {.isVirtual = true, .name = proposal.name, .condition = proposal.condition, .sources = sources});
 }
 
-bool ToolsFeature::EditVirtualFolder(QWidget* owner, TMailFolder& folder) { return EditFolder(services_, owner, folder); }
+bool ToolsFeature::EditVirtualFolder(QWidget* owner, TMailFolder& folder) {
+    return EditFolder(services_, owner, folder);
+}
 
 }

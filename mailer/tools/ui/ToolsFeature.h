@@ -39,6 +39,7 @@ private:
     void Maintain(TProperty&);
     void RunFolderAction(TProperty& action);
     bool HasFolder(NameId) const;
+    bool CanEdit(NameId) const;
     static const Command<ToolsFeature> kCommands[];
 
     Services& services_;

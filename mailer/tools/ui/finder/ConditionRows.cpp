@@ -26,20 +26,23 @@ enum Column : std::size_t { kConnector, kPart, kComparison, kText, kRemove };
 constexpr struct {
     TextId caption;
     const char* history;
-} kParts[] = {{NamedText::fndText, "MsgFinderText"},
-              {NamedText::fndSender, "MsgFinderSender"},
-              {NamedText::fndRecipient, "MsgFinderRecipient"},
-              {NamedText::fndSubject, "MsgFinderSubject"},
-              {NamedText::fndHeader, "MsgFinderHeader"},
-              {NamedText::fndMemo, "MsgFinderMemo"},
-              {NamedText::fndAttachment, "MsgFinderAttachment"},
-              {NamedText::fndTags, "MsgFinderAnyPart"},
-              {NamedText::fndAnyPart, nullptr}};
-constexpr TextId kComparisons[] = {NamedText::fndContains, NamedText::fndDoesntContain, NamedText::fndMatch, NamedText::fndDoesntMatch};
+} kParts[] = {{NamedText::FndText, "MsgFinderText"},
+              {NamedText::FndSender, "MsgFinderSender"},
+              {NamedText::FndRecipient, "MsgFinderRecipient"},
+              {NamedText::FndSubject, "MsgFinderSubject"},
+              {NamedText::FndHeader, "MsgFinderHeader"},
+              {NamedText::FndMemo, "MsgFinderMemo"},
+              {NamedText::FndAttachment, "MsgFinderAttachment"},
+              {NamedText::FndTags, "MsgFinderAnyPart"},
+              {NamedText::FndAnyPart, nullptr}};
+constexpr TextId kComparisons[] = {NamedText::FndContains, NamedText::FndDoesntContain, NamedText::FndMatch,
+                                   NamedText::FndDoesntMatch};
 
 }
 
-std::array<QWidget*, 5> ConditionRows::TFinderConditionBlock::Widgets() const { return {connector, part, comparison, text, remove}; }
+std::array<QWidget*, 5> ConditionRows::TFinderConditionBlock::Widgets() const {
+    return {connector, part, comparison, text, remove};
+}
 
 ConditionRows::ConditionRows(std::shared_ptr<TInputHistory> history)
     : history_(std::move(history)),
@@ -95,7 +98,8 @@ void ConditionRows::SetSearchText(std::string_view searchText) {
 std::string ConditionRows::GetSearchText() const {
     std::string text = all_->isChecked() ? "&" : "|";
     for (const TFinderConditionBlock& row : rows_)
-        text += "\r\n" + std::to_string(row.part->currentIndex()) + std::to_string(row.comparison->currentIndex()) + ":" +
+        text += "\r\n" + std::to_string(row.part->currentIndex()) +
+                std::to_string(row.comparison->currentIndex()) + ":" +
                 row.text->currentText().replace(u'\r', u' ').replace(u'\n', u' ').toStdString();
     return text;
 }
@@ -108,7 +112,8 @@ void ConditionRows::AddTextsToHistory() {
 void ConditionRows::FocusFirstText() { rows_.front().text->setFocus(); }
 
 void ConditionRows::AddRow(std::string_view line) {
-    const TFinderConditionBlock row{new QLabel, new QComboBox, new QComboBox, new HistoryCombo, new QToolButton};
+    const TFinderConditionBlock row{new QLabel, new QComboBox, new QComboBox, new HistoryCombo,
+                                    new QToolButton};
     for (const auto& part : kParts) row.part->addItem(Lng(part.caption));
     for (const TextId comparison : kComparisons) row.comparison->addItem(Lng(comparison));
     row.part->setCurrentIndex(std::clamp(line[0] - '0', 0, row.part->count() - 1));
@@ -128,7 +133,9 @@ void ConditionRows::AddRow(std::string_view line) {
     row.remove->setText(QStringLiteral("-"));
     row.remove->setToolTip(Lng(Text::DeleteThisCondition));
     connect(row.remove, &QToolButton::clicked, this, [this, row] {
-        RemoveRow(static_cast<std::size_t>(std::ranges::find(rows_, row.remove, &TFinderConditionBlock::remove) - rows_.begin()), kText);
+        RemoveRow(static_cast<std::size_t>(
+                      std::ranges::find(rows_, row.remove, &TFinderConditionBlock::remove) - rows_.begin()),
+                  kText);
     });
     for (const Column column : {kPart, kComparison, kText}) row.Widgets()[column]->installEventFilter(this);
     rows_.push_back(row);
@@ -149,16 +156,18 @@ void ConditionRows::RemoveRow(std::size_t row, std::size_t focusedColumn) {
 void ConditionRows::Arrange() {
     QWidget* previous = box_;
     for (int i = 0; const TFinderConditionBlock& row : rows_) {
-        row.connector->setText(i == 0 ? QString() : Lng(all_->isChecked() ? NamedText::FinderAND : NamedText::FinderOR));
+        row.connector->setText(i == 0 ? QString()
+                                      : Lng(all_->isChecked() ? NamedText::FinderAND : NamedText::FinderOR));
         row.remove->setEnabled(rows_.size() > 1);
-        for (int column = 0; QWidget* widget : row.Widgets()) {
+        for (int column = 0; QWidget * widget : row.Widgets()) {
             grid_->removeWidget(widget);
             grid_->addWidget(widget, i, column++);
             if (widget != row.connector) setTabOrder(std::exchange(previous, widget), widget);
         }
         ++i;
     }
-    for (QWidget* widget : std::initializer_list<QWidget*>{add_, all_, any_}) setTabOrder(std::exchange(previous, widget), widget);
+    for (QWidget* widget : std::initializer_list<QWidget*>{add_, all_, any_})
+        setTabOrder(std::exchange(previous, widget), widget);
 }
 
 bool ConditionRows::eventFilter(QObject* watched, QEvent* event) {

@@ -14,7 +14,8 @@ FinderWindows::FinderWindows(Services& services, ServerSearch searchServer, Save
     services.controller.Manager().AddDynamicProvider("QuerySearchHistory"_id, this);
     services.interfaces.Find<msglist::TMLHolders>()->RegisterMsgListHolderClass(
         {.kind = msglist::HolderKind::SearchResults,
-         .create = [](msglist::TMLHolders& holders, const msglist::HolderSource&) { return std::make_shared<TMsgFinderHolder>(holders); },
+         .create = [](msglist::TMLHolders& holders,
+                      const msglist::HolderSource&) { return std::make_shared<TMsgFinderHolder>(holders); },
          .lifetime = msglist::TMLHolders::Lifetime::Private});
 }
 
@@ -32,7 +33,8 @@ QWidget& FinderWindows::ShowMessageFinder(const TMailFolder* folder) {
 }
 
 bool FinderWindows::StopSearches(bool mayAsk) {
-    return std::ranges::all_of(std::vector(windows_), [=](const auto& window) { return !window || window->StopSearch(mayAsk); });
+    return std::ranges::all_of(std::vector(windows_),
+                               [=](const auto& window) { return !window || window->StopSearch(mayAsk); });
 }
 
 std::vector<DynamicItem> FinderWindows::Items(NameId) {
@@ -42,7 +44,10 @@ std::vector<DynamicItem> FinderWindows::Items(NameId) {
         if (items.size() == kMaxItems) break;
         DynamicItem& item = items.emplace_back();
         item.value = static_cast<PropertyValue>(items.size());
-        item.caption = "&" + std::to_string(items.size() % 10) + " " + LiteralCaption(QString::fromStdString(TSearchHistoryItem::FromText(entry).GetCaption())).toStdString();
+        item.caption =
+            "&" + std::to_string(items.size() % 10) + " " +
+            LiteralCaption(QString::fromStdString(TSearchHistoryItem::FromText(entry).GetCaption()))
+                .toStdString();
         item.hasAccelerator = true;
     }
     return items;

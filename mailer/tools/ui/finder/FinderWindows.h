@@ -18,7 +18,8 @@ class TMessageFinder;
 class FinderWindows final : private IDynamicItemProvider {
 public:
     // Offers to create a virtual folder for a search.
-    using SaveSearch = std::function<void(QWidget& owner, const TFindMsgParams&, const std::vector<TMailFolder*>&)>;
+    using SaveSearch =
+        std::function<void(QWidget& owner, const TFindMsgParams&, const std::vector<TMailFolder*>&)>;
 
     FinderWindows(Services& services, ServerSearch searchServer, SaveSearch saveSearch);
     ~FinderWindows() override;

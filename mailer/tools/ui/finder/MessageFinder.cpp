@@ -62,7 +62,8 @@ TMessageFinder::TMessageFinder(FinderWindows& all, const TMailFolder* folder)
       viewerCommands_(services_.controller.Manager().CreateInstance("ViewFrame"_id)),
       book_(new QTabWidget),
       form_(new SearchForm(services_, account_)),
-      frame_(new msglist::TMessageListFrame(*services_.interfaces.Find<msglist::MessageLists>(), msglist::ListRole::Finder, selection_, *listCommands_)),
+      frame_(new msglist::TMessageListFrame(*services_.interfaces.Find<msglist::MessageLists>(),
+                                            msglist::ListRole::Finder, selection_, *listCommands_)),
       splitter_(new QSplitter(Qt::Vertical)),
       problems_(MakeLiteralLabel({})),
       status_(MakeLiteralLabel(Lng(Text::EnterTheSearchCriteria))),
@@ -73,7 +74,7 @@ TMessageFinder::TMessageFinder(FinderWindows& all, const TMailFolder* folder)
       shared_{*this, selection_, *listCommands_},
       runner_(*this, *commands_, kCommands) {
     setObjectName("MessageFinder");
-    setWindowTitle(Lng(NamedText::FinderCaption));
+    setWindowTitle(Lng(NamedText::MessageFinderCaption));
     setAttribute(Qt::WA_DeleteOnClose);
     setAttribute(Qt::WA_QuitOnClose, false);
     setMinimumSize(640, 470);
@@ -90,7 +91,8 @@ TMessageFinder::TMessageFinder(FinderWindows& all, const TMailFolder* folder)
     for (const auto& property : listCommands_->Properties())
         if (std::ranges::count(handled, property->Id()) == 0) property->SetVisible(false);
     all_.active_ = this;
-    services_.controller.ApplyLayoutCollection("MessageFinder"_id, this, {commands_.get(), listCommands_.get(), viewerCommands_.get()});
+    services_.controller.ApplyLayoutCollection("MessageFinder"_id, this,
+                                               {commands_.get(), listCommands_.get(), viewerCommands_.get()});
     watcher_ = frame_->stateChanged.Watch([this] { ShowCounters(); });
 
     resize(920, 680);
@@ -152,11 +154,14 @@ void TMessageFinder::BuildStatusBar() {
     });
     statusBar()->addWidget(bar_);
     statusBar()->addWidget(status_, 1);
-    for (QWidget* widget : std::initializer_list<QWidget*>{found_, filter_, counters_}) statusBar()->addPermanentWidget(widget);
+    for (QWidget* widget : std::initializer_list<QWidget*>{found_, filter_, counters_})
+        statusBar()->addPermanentWidget(widget);
     bar_->hide();
 }
 
-std::vector<std::string> TMessageFinder::GetSearchHistory() const { return services_.store.History(*account_)->GetHistory(kHistoryName); }
+std::vector<std::string> TMessageFinder::GetSearchHistory() const {
+    return services_.store.History(*account_)->GetHistory(kHistoryName);
+}
 
 void TMessageFinder::StartSearch() {
     if (IsSearching()) return;
@@ -166,16 +171,19 @@ void TMessageFinder::StartSearch() {
         handles.push_back(folder->Handle());
         search.folders.push_back(folder->GetPath());
     }
-    if (handles.empty()) return ShowMessage(this, Lng(Text::PleaseSelectFoldersToSearch), PromptIcon::Warning);
+    if (handles.empty())
+        return ShowMessage(this, Lng(Text::PleaseSelectFoldersToSearch), PromptIcon::Warning);
     services_.store.History(*account_)->AddEntry(kHistoryName, search.ToText());
     form_->AddTextsToHistory();
     commands_->RefreshDynamic("QuerySearchHistory"_id);
     all_.lastSearchText_ = search.params.searchText;
 
     if (results_) results_->onStateChanged = {};
-    results_ = std::static_pointer_cast<TMsgFinderHolder>(frame_->Lists().Holders().AcquireHolder(msglist::HolderKind::SearchResults, {}));
+    results_ = std::static_pointer_cast<TMsgFinderHolder>(
+        frame_->Lists().Holders().AcquireHolder(msglist::HolderKind::SearchResults, {}));
     results_->onStateChanged = [this] { ShowSearchState(); };
-    results_->Start(search.params, std::move(handles), *services_.interfaces.Find<filters::SourceContext>(), all_.searchServer_);
+    results_->Start(search.params, std::move(handles), *services_.interfaces.Find<filters::SourceContext>(),
+                    all_.searchServer_);
     frame_->SetSource(results_);
     book_->setCurrentIndex(kResults);
     frame_->setFocus();
@@ -183,7 +191,10 @@ void TMessageFinder::StartSearch() {
 }
 
 bool TMessageFinder::StopSearch(bool mayAsk) {
-    const Prompt question{.text = GetLng(Text::SearchIsStillInProgress), .buttons = Buttons::YesNo, .icon = PromptIcon::Question, .preset = Answer::No};
+    const Prompt question{.text = GetLng(Text::SearchIsStillInProgress),
+                          .buttons = Buttons::YesNo,
+                          .icon = PromptIcon::Question,
+                          .preset = Answer::No};
     if (IsSearching() && mayAsk && ShowConfirmation(this, question) != Answer::Yes) return false;
     if (results_) results_->Stop();
     return true;
@@ -193,7 +204,8 @@ void TMessageFinder::ShowSearchState() {
     const TMsgFinderHolder::State& state = results_->GetState();
     std::string status = state.isRunning    ? FormatText(Text::SearchingTheFolder, state.folder)
                          : state.wasStopped ? FormatText(NamedText::FinderStopped, state.found)
-                         : state.found > 0  ? FormatText(Text::SearchFinishedFoundMessagesIn, state.found, state.foundFolders.size())
+                         : state.found > 0  ? FormatText(Text::SearchFinishedFoundMessagesIn, state.found,
+                                                         state.foundFolders.size())
                                             : GetLng(Text::SearchFinishedNothingWasFound);
     status_->setText(QString::fromStdString(status));
     found_->setText(QString::fromStdString(FormatText(Text::Found, state.found)));
@@ -222,7 +234,8 @@ void TMessageFinder::ShowCounters() {
 
 void TMessageFinder::ShowMode() {
     const CommandRunner<TMessageFinder>::Quiet quiet(runner_);
-    for (const auto& [command, mode] : kModes) commands_->SetBool(command, mode == form_->GetMode(), &runner_);
+    for (const auto& [command, mode] : kModes)
+        commands_->SetBool(command, mode == form_->GetMode(), &runner_);
     book_->setTabVisible(kAttributes, form_->GetMode() != Mode::Advanced);
     book_->setCurrentIndex(kOptions);
     form_->FocusText();
@@ -233,7 +246,9 @@ bool TMessageFinder::IsEnabled(NameId command) const {
 }
 
 void TMessageFinder::Close(TProperty&) { close(); }
-void TMessageFinder::SaveAsFolder(TProperty&) { all_.saveSearch_(*this, form_->GetParams(), form_->GetFolders()); }
+void TMessageFinder::SaveAsFolder(TProperty&) {
+    all_.saveSearch_(*this, form_->GetParams(), form_->GetFolders());
+}
 
 void TMessageFinder::SwitchMode(TProperty& command) {
     for (const auto& [id, mode] : kModes)
@@ -250,7 +265,9 @@ void TMessageFinder::RestoreSearch(TProperty& item) {
 
 void TMessageFinder::CheckFolders(TProperty& command) {
     using enum SearchForm::Branch;
-    form_->Check(command.Id() == "fSelectAll"_id ? WholeTree : command.Id() == "fSelectAccount"_id ? Account : Folder,
+    form_->Check(command.Id() == "fSelectAll"_id       ? WholeTree
+                 : command.Id() == "fSelectAccount"_id ? Account
+                                                       : Folder,
                  static_cast<SearchForm::Checking>(command.GetInt()));
 }
 
@@ -264,7 +281,8 @@ bool TMessageFinder::event(QEvent* event) {
 
 void TMessageFinder::keyPressEvent(QKeyEvent* event) {
     const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
-    if (event->key() != Qt::Key_Escape && (!isEnter || splitter_->isAncestorOf(focusWidget()))) return QMainWindow::keyPressEvent(event);
+    if (event->key() != Qt::Key_Escape && (!isEnter || splitter_->isAncestorOf(focusWidget())))
+        return QMainWindow::keyPressEvent(event);
     if (IsSearching())
         StopSearch(true);
     else if (isEnter)

@@ -45,7 +45,9 @@ constexpr PageRow kScope[] = {
     SameLine(Box("cbTags", NamedText::FinderInTags)),
 };
 // By their bits in the scope mask.
-constexpr const char* kScopeBoxes[] = {"cbWSText", "cbWSSender", "cbWSRecipient", "cbWSSubject", "cbWSHeaders", "cbWSMemo", "cbWSAttachmentNames", "cbTags", "cbWSEverywhere"};
+constexpr const char* kScopeBoxes[] = {"cbWSText",      "cbWSSender", "cbWSRecipient",       "cbWSSubject",
+                                       "cbWSHeaders",   "cbWSMemo",   "cbWSAttachmentNames", "cbTags",
+                                       "cbWSEverywhere"};
 constexpr unsigned kEachPart = 0xff, kEverywhere = 0x100;
 
 constexpr Range kKilobytes{0, 10'000'000};
@@ -61,11 +63,15 @@ constexpr PageRow kAttributes[] = {
     Plain(PageRow::Custom, "pnValues"),
 };
 constexpr std::pair<const char*, bool P::*> kSwitches[] = {
-    {"cbCase", &P::matchCase}, {"cbWords", &P::wholeWords}, {"cbEncrypted", &P::inEncrypted}, {"cbAttach", &P::withAttachments},
-    {"cbReplied", &P::notReplied}, {"cbParked", &P::parked}, {"cbUnread", &P::unread}, {"cbFlagged", &P::flagged},
-    {"cbBefore", &P::testsBefore}, {"cbAfter", &P::testsAfter}, {"cbLarger", &P::testsLarger}, {"cbSmaller", &P::testsSmaller}, {"cbIsColor", &P::testsColour}};
-constexpr std::pair<const char*, std::chrono::sys_days P::*> kDays[] = {{"meBefore", &P::before}, {"meAfter", &P::after}};
-constexpr std::pair<const char*, std::int32_t P::*> kSizes[] = {{"eLarger", &P::largerThanKB}, {"eSmaller", &P::smallerThanKB}};
+    {"cbCase", &P::matchCase},         {"cbWords", &P::wholeWords},   {"cbEncrypted", &P::inEncrypted},
+    {"cbAttach", &P::withAttachments}, {"cbReplied", &P::notReplied}, {"cbParked", &P::parked},
+    {"cbUnread", &P::unread},          {"cbFlagged", &P::flagged},    {"cbBefore", &P::testsBefore},
+    {"cbAfter", &P::testsAfter},       {"cbLarger", &P::testsLarger}, {"cbSmaller", &P::testsSmaller},
+    {"cbIsColor", &P::testsColour}};
+constexpr std::pair<const char*, std::chrono::sys_days P::*> kDays[] = {{"meBefore", &P::before},
+                                                                        {"meAfter", &P::after}};
+constexpr std::pair<const char*, std::int32_t P::*> kSizes[] = {{"eLarger", &P::largerThanKB},
+                                                                {"eSmaller", &P::smallerThanKB}};
 
 enum LookIn { kSelectedFolders, kCurrentAccount, kAllAccounts };
 
@@ -150,7 +156,9 @@ QWidget* SearchForm::BuildFolderPanel() {
     });
     lookIn_->setObjectName("cbTarget");
     lookIn_->addItems({Lng(NamedText::FinderSelectedFolders),
-                       QString::fromStdString(FormatText(NamedText::FinderCurrentAccount, account_->IsRoot() ? GetLng(Text::CommonFolders) : account_->GetName())),
+                       QString::fromStdString(FormatText(
+                           NamedText::FinderCurrentAccount,
+                           account_->IsRoot() ? GetLng(Text::CommonFolders) : account_->GetName())),
                        Lng(NamedText::FinderAllAccounts)});
     connect(lookIn_, &QComboBox::currentIndexChanged, this, &SearchForm::ChangeLookIn);
     auto* label = new QLabel(Lng(NamedText::FinderLookIn));
@@ -201,7 +209,8 @@ void SearchForm::BuildAttributes() {
     const auto day = [] {
         auto* edit = new QDateEdit(QDate::currentDate());
         edit->setCalendarPopup(true);
-        edit->setDisplayFormat(QLocale().dateFormat(QLocale::ShortFormat).replace("yyyy", "yy").replace("yy", "yyyy"));
+        edit->setDisplayFormat(
+            QLocale().dateFormat(QLocale::ShortFormat).replace("yyyy", "yy").replace("yy", "yyyy"));
         return edit;
     };
     const auto size = [] {
@@ -253,11 +262,14 @@ TFindMsgParams SearchForm::GetParams() const {
         return params;
     }
     params.searchText = GetMode() == Mode::Simple
-            ? rows_->GetSearchText()
-            : "@\r\n" + QString::asprintf("%2.2x:", ScopeOf(*scope_)).toStdString() + query_->currentText().toStdString();
-    for (const auto& [name, member] : kSwitches) params.*member = attributes_->Get<QCheckBox>(name).isChecked();
+                            ? rows_->GetSearchText()
+                            : "@\r\n" + QString::asprintf("%2.2x:", ScopeOf(*scope_)).toStdString() +
+                                  query_->currentText().toStdString();
+    for (const auto& [name, member] : kSwitches)
+        params.*member = attributes_->Get<QCheckBox>(name).isChecked();
     for (const auto& [name, member] : kDays)
-        params.*member = std::chrono::sys_days(std::chrono::days(Epoch().daysTo(attributes_->Get<QDateEdit>(name).date())));
+        params.*member = std::chrono::sys_days(
+            std::chrono::days(Epoch().daysTo(attributes_->Get<QDateEdit>(name).date())));
     for (const auto& [name, member] : kSizes) params.*member = attributes_->Get<QSpinBox>(name).value();
     params.colour = attributes_->Get<QComboBox>("cbColor").currentData().toInt();
     return params;
@@ -265,7 +277,9 @@ TFindMsgParams SearchForm::GetParams() const {
 
 std::vector<TMailFolder*> SearchForm::GetFolders() const {
     std::vector<TMailFolder*> folders = tree_->CheckedFolders();
-    std::erase_if(folders, [](const TMailFolder* folder) { return !folder->HasMessageBase() || !folder->Account().IsAccessible(); });
+    std::erase_if(folders, [](const TMailFolder* folder) {
+        return !folder->HasMessageBase() || !folder->Account().IsAccessible();
+    });
     return folders;
 }
 
@@ -294,7 +308,8 @@ void SearchForm::AddTextsToHistory() {
 void SearchForm::CheckNumbers(const std::vector<std::uint32_t>& folders) {
     tree_->Nodes().SetCheckedTree(kNoNode, false);
     for (const std::uint32_t folder : folders)
-        if (const TreeNode node = tree_->FindRow(folder); node != kNoNode) tree_->Nodes().SetChecked(node, true);
+        if (const TreeNode node = tree_->FindRow(folder); node != kNoNode)
+            tree_->Nodes().SetChecked(node, true);
     tree_->Nodes().ExpandToChecked();
 }
 

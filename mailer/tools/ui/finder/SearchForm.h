@@ -2,6 +2,7 @@
 
 #include <QSplitter>
 
+#include "store/accounts/Account.h"
 #include "tools/SearchParams.h"
 
 class QComboBox;
@@ -12,7 +13,6 @@ class FolderView;
 class HistoryCombo;
 class SettingsPage;
 class TMailFolder;
-class TUser;
 struct Services;
 }
 

@@ -12,14 +12,17 @@
 #include <QTreeWidget>
 #include <algorithm>
 
+#include "core/Unicode.h"
 #include "filters/conditions/ConditionKinds.h"
 #include "filters/ui/conditions/ConditionFrame.h"
 #include "imap/folders/ImapFolder.h"
+#include "message/charsets/ImapNames.h"
 #include "msglist/model/FolderViews.h"
 #include "msglist/selector/FolderSelector.h"
 #include "msglist/selector/NewFolder.h"
 #include "msglist/setup/ViewModeSetup.h"
 #include "settings/account/CharsetCombo.h"
+#include "store/accounts/AccountFiles.h"
 #include "store/config/ConfigDB.h"
 #include "store/folders/MailStore.h"
 #include "store/sounds/Sounds.h"
@@ -48,11 +51,15 @@ using Numbers = std::vector<std::uint32_t>;
 constexpr std::string_view kSizeSection = "\\FolderEditor";
 constexpr std::int32_t kSoundModeBits = 3, kOwnSoundTimes = 4;
 constexpr std::pair<const char*, std::int32_t> kFastSearchBoxes[] = {
-    {"cbUnread", FastSearchFlag::Unread}, {"cbParked", FastSearchFlag::Parked}, {"cbFlagged", FastSearchFlag::Flagged},
-    {"cbNotReplied", FastSearchFlag::NotReplied}, {"cbAttach", FastSearchFlag::Attachments}};
+    {"cbUnread", FastSearchFlag::Unread},
+    {"cbParked", FastSearchFlag::Parked},
+    {"cbFlagged", FastSearchFlag::Flagged},
+    {"cbNotReplied", FastSearchFlag::NotReplied},
+    {"cbAttach", FastSearchFlag::Attachments}};
 constexpr struct {
     const char *radio, *edit, *button;
-} kDeleteTargets[] = {{"rbDelFolder", "eDelFolder", "bDelFolder"}, {"rbAltDelFolder", "eAltDelFolder", "bAltDelFolder"}};
+} kDeleteTargets[] = {{"rbDelFolder", "eDelFolder", "bDelFolder"},
+                      {"rbAltDelFolder", "eAltDelFolder", "bAltDelFolder"}};
 constexpr int kIdentRole = Qt::UserRole + 1;
 
 Numbers NumbersOf(const auto& folders) {
@@ -66,13 +73,16 @@ FolderKind KindOf(const TMailFolder& folder) {
     return folder.IsImap() ? FolderKind::Imap : FolderKind::Local;
 }
 
-std::string_view WithoutLineEnds(std::string_view text) { return text.substr(0, text.find_last_not_of("\r\n") + 1); }
+std::string_view WithoutLineEnds(std::string_view text) {
+    return text.substr(0, text.find_last_not_of("\r\n") + 1);
+}
 
 // Folders are kept by number, because any of them may be deleted while the dialog is open.
 class TFolderEditor final : public OkCancelDialog {
 public:
     // `folder` is null for a new one.
-    TFolderEditor(Services& services, QWidget* owner, const TMailFolder* folder, TMailFolder& parent, const NewFolderRequest& request);
+    TFolderEditor(Services& services, QWidget* owner, const TMailFolder* folder, TMailFolder& parent,
+                  const NewFolderRequest& request);
     ~TFolderEditor() override { SaveFormSizes(*this, kSizeSection); }
 
     TMailFolder* Folder() const { return store_.FindFolderByNumber(number_); }
@@ -86,11 +96,16 @@ private:
     };
 
     template <class T>
-    T* Find(const char* name) const { return findChild<T*>(QLatin1String(name)); }
-    void OnClick(const char* button, std::function<void()> action) {
-        if (auto* found = Find<QPushButton>(button)) connect(found, &QPushButton::clicked, this, std::move(action));
+    T* Find(const char* name) const {
+        return findChild<T*>(QLatin1String(name));
     }
-    std::string TextOf(const char* edit) const { return Find<QLineEdit>(edit)->text().trimmed().toStdString(); }
+    void OnClick(const char* button, std::function<void()> action) {
+        if (auto* found = Find<QPushButton>(button))
+            connect(found, &QPushButton::clicked, this, std::move(action));
+    }
+    std::string TextOf(const char* edit) const {
+        return Find<QLineEdit>(edit)->text().trimmed().toStdString();
+    }
     TMailFolder* Parent() const { return store_.FindFolderByNumber(parent_); }
     std::vector<TMailFolder*> FoldersOf(const Numbers& numbers) const;
     bool IsVirtual() const { return kind_ == FolderKind::Filter || kind_ == FolderKind::Chat; }
@@ -134,20 +149,26 @@ private:
     platform::Thread sound_;
 };
 
-TFolderEditor::TFolderEditor(Services& services, QWidget* owner, const TMailFolder* folder, TMailFolder& parent, const NewFolderRequest& request)
+TFolderEditor::TFolderEditor(Services& services, QWidget* owner, const TMailFolder* folder,
+                             TMailFolder& parent, const NewFolderRequest& request)
     : OkCancelDialog(owner, "FolderEditor", {}),
       services_(services),
       store_(services.store),
       account_(&parent.Account()),
-      kind_(folder ? KindOf(*folder) : request.isVirtual ? FolderKind::Filter : ServerCommandsFor(parent) ? FolderKind::Imap : FolderKind::Local),
+      kind_(folder                      ? KindOf(*folder)
+            : request.isVirtual         ? FolderKind::Filter
+            : ServerCommandsFor(parent) ? FolderKind::Imap
+                                        : FolderKind::Local),
       number_(folder ? folder->Number() : 0),
       parent_(parent.Number()),
       isNew_(!folder),
       isFixed_(folder && folder->GetStandardFolder() != StandardFolder::None) {
     if (folder) {
         shown_ = static_cast<const TDataContainer&>(*folder);
-        if (const auto* view = dynamic_cast<const TVirtualMailFolder*>(folder)) watched_ = NumbersOf(view->GetSourceFolders());
-        for (const TFilterMailFolder* view : IsVirtual() ? std::vector<TFilterMailFolder*>() : CollectVirtualFolders(store_))
+        if (const auto* view = dynamic_cast<const TVirtualMailFolder*>(folder))
+            watched_ = NumbersOf(view->GetSourceFolders());
+        for (const TFilterMailFolder* view :
+             IsVirtual() ? std::vector<TFilterMailFolder*>() : CollectVirtualFolders(store_))
             if (std::ranges::count(view->GetSourceFolders(), folder) > 0) watched_.push_back(view->Number());
     } else {
         shown_.Set(F::ShowInTicker, kind_ == FolderKind::Local);
@@ -167,16 +188,18 @@ TFolderEditor::TFolderEditor(Services& services, QWidget* owner, const TMailFold
         shown_.Set(imap::ImapProperty::DownloadOnPeriodicCheck, options.onPeriodicCheck);
         shown_.Set(imap::ImapProperty::DownloadOnUserCheck, options.onUserCheck);
     }
-    setWindowTitle(folder ? QString::fromStdString(FormatText(NamedText::FldEditCaption, folder->GetDisplayName()))
-                   : IsVirtual()        ? Lng(Text::CreateANewVirtualFolder)
-                   : account_->IsRoot() ? Lng(NamedText::FldNewCommonCaption)
-                                        : Lng(NamedText::FldNewCaption));
+    setWindowTitle(
+        folder ? QString::fromStdString(FormatText(NamedText::FldEditCaption, folder->GetDisplayName()))
+        : IsVirtual()        ? Lng(Text::CreateANewVirtualFolder)
+        : account_->IsRoot() ? Lng(NamedText::FldNewCommonCaption)
+                             : Lng(NamedText::FldNewCaption));
     using enum StandardFolder;
     const StandardFolder role = folder ? folder->GetStandardFolder() : None;
     BuildPages(role != None && role != Known && role != Quarantine && role != Junk);
-    SetUpGeneral(folder ? (isFixed_ ? folder->GetDisplayName() : folder->GetTitle())
+    SetUpGeneral(folder                  ? (isFixed_ ? folder->GetDisplayName() : folder->GetTitle())
                  : !request.name.empty() ? request.name
-                 : IsVirtual() ? GetLng(Text::NewVirtualFolder) : GetLng(NamedText::FldNewName));
+                 : IsVirtual()           ? GetLng(Text::NewVirtualFolder)
+                                         : GetLng(NamedText::FldNewName));
     SetUpColumns();
     SetUpStorage();
     if (kind_ == FolderKind::Filter) SetUpFilter();
@@ -222,8 +245,11 @@ void TFolderEditor::BuildPages(bool isStandard) {
     connect(list_, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem* item) {
         if (item) ShowPage(item->data(0, Qt::UserRole).toInt());
     });
-    for (const auto& [keys, step] : {std::pair(Qt::CTRL | Qt::Key_Tab, 1), {Qt::CTRL | Qt::SHIFT | Qt::Key_Tab, book_->count() - 1}})
-        new QShortcut(QKeySequence(keys), this, [this, step] { list_->setCurrentItem(pages_[(book_->currentIndex() + step) % book_->count()].item); });
+    for (const auto& [keys, step] :
+         {std::pair(Qt::CTRL | Qt::Key_Tab, 1), {Qt::CTRL | Qt::SHIFT | Qt::Key_Tab, book_->count() - 1}})
+        new QShortcut(QKeySequence(keys), this, [this, step] {
+            list_->setCurrentItem(pages_[(book_->currentIndex() + step) % book_->count()].item);
+        });
     auto* line = new QHBoxLayout;
     line->addWidget(list_);
     line->addWidget(book_, 1);
@@ -264,12 +290,15 @@ void TFolderEditor::SetUpGeneral(const std::string& name) {
 void TFolderEditor::ShowParent() {
     const TMailFolder& parent = *Parent();
     const bool isOwnRoot = parent.IsRoot() && &parent.Account() == account_.get();
-    Find<QLineEdit>("eParent")->setText(isOwnRoot ? Lng(NamedText::FldRootFolder) : QString::fromStdString(parent.GetDisplayPath()));
+    Find<QLineEdit>("eParent")->setText(isOwnRoot ? Lng(NamedText::FldRootFolder)
+                                                  : QString::fromStdString(parent.GetDisplayPath()));
 }
 
 void TFolderEditor::BrowseParent() {
     const std::uint32_t flags = sfRequireFolder | sfNoNewButton | sfAccessibleOnly | sfAccountAsRoot |
-                                (kind_ == FolderKind::Imap ? sfImapOnly | sfOneAccount : kind_ == FolderKind::Local ? +sfNoImap : 0u);
+                                (kind_ == FolderKind::Imap    ? sfImapOnly | sfOneAccount
+                                 : kind_ == FolderKind::Local ? +sfNoImap
+                                                              : 0u);
     const auto choice = SelectFolders(this, store_, {.initial = Parent(), .flags = flags});
     if (!choice || !choice->folder) return;
     if (Folder() && choice->folder->IsSelfOrBelow(*Folder())) {
@@ -281,46 +310,63 @@ void TFolderEditor::BrowseParent() {
 }
 
 bool TFolderEditor::ChooseWatched() {
-    const auto choice = SelectFolders(this, store_, {.initial = Parent(),
-                       .caption = Lng(IsVirtual() ? NamedText::FldWatchCaption : NamedText::FldWatchByCaption),
-                       .flags = sfNoNewButton | sfAccessibleOnly | (IsVirtual() ? sfNoVirtual : sfVirtualOnly),
-                       .checked = FoldersOf(watched_)});
+    const auto choice = SelectFolders(
+        this, store_,
+        {.initial = Parent(),
+         .caption = Lng(IsVirtual() ? NamedText::FldWatchCaption : NamedText::FldWatchByCaption),
+         .flags = sfNoNewButton | sfAccessibleOnly | (IsVirtual() ? sfNoVirtual : sfVirtualOnly),
+         .checked = FoldersOf(watched_)});
     if (choice) watched_ = NumbersOf(choice->checked);
     return !watched_.empty();
 }
 
 void TFolderEditor::SetUpColumns() {
     auto* box = Find<QComboBox>("cobColumnsType");
-    const auto add = [box](const QString& caption, ViewSource source) { box->addItem(caption, static_cast<int>(source)); };
+    const auto add = [box](const QString& caption, ViewSource source) {
+        box->addItem(caption, static_cast<int>(source));
+    };
     add(Lng(NamedText::FldAccountColumns), ViewSource::Account);
     add(Lng(NamedText::FldParentColumns), ViewSource::Parent);
     add(Lng(NamedText::FldOwnColumns), ViewSource::Own);
     box->setCurrentIndex(std::max(0, box->findData(shown_.Get(F::ViewSource))));
-    const auto captionOf = [](const TViewMode& mode) { return Lng(NamedText::FldViewMode) + u' ' + QString::fromStdString(mode.GetCaption()); };
+    const auto captionOf = [](const TViewMode& mode) {
+        return Lng(NamedText::FldViewMode) + u' ' + QString::fromStdString(mode.GetCaption());
+    };
     for (const TViewMode* mode : services_.config.ViewModes()) {
         const std::string ident = mode->Get(TViewMode::kIdent);
         add(captionOf(*mode), ViewSource::Named);
         box->setItemData(box->count() - 1, QString::fromStdString(ident), kIdentRole);
-        if (ViewSource(shown_.Get(F::ViewSource)) == ViewSource::Named && ident == shown_.Get(F::ViewModeName))
+        if (ViewSource(shown_.Get(F::ViewSource)) == ViewSource::Named &&
+            ident == shown_.Get(F::ViewModeName))
             box->setCurrentIndex(box->count() - 1);
     }
     SettingsPage& page = *pages_.front().widget;
-    const auto update = [box, &page] { page.SetEnabled("btnEditVM", box->currentData(kIdentRole).isValid()); };
+    const auto update = [box, &page] {
+        page.SetEnabled("btnEditVM", box->currentData(kIdentRole).isValid());
+    };
     update();
     connect(box, &QComboBox::currentIndexChanged, this, update);
     OnClick("btnEditVM", [=, this] {
-        TViewMode* mode = services_.config.FindViewModeByIdent(box->currentData(kIdentRole).toString().toStdString());
-        if (mode && msglist::EditStoredViewMode(services_, this, *mode)) box->setItemText(box->currentIndex(), captionOf(*mode));
+        TViewMode* mode =
+            services_.config.FindViewModeByIdent(box->currentData(kIdentRole).toString().toStdString());
+        if (mode && msglist::EditStoredViewMode(services_, this, *mode))
+            box->setItemText(box->currentIndex(), captionOf(*mode));
     });
     page.SetEnabled("btnDistribute", !isNew_);
     OnClick("btnDistribute", [this] { CopyColumns(); });
 }
 
 void TFolderEditor::CopyColumns() {
-    const auto choice = SelectFolders(this, store_, {.initial = Folder(), .caption = Lng(NamedText::FldCopyColumns),
-                                       .flags = sfNoNewButton | sfViewModeColumn, .checked = std::vector<TMailFolder*>()});
-    for (TMailFolder* target : choice && Folder() ? choice->checked : std::vector<TMailFolder*>())
-        if (const Status copied = target == Folder() ? Status() : msglist::CopyViewSettingsTo(*Folder(), *target, services_.config); !copied)
+    const auto choice = SelectFolders(this, store_,
+                                      {.initial = Folder(),
+                                       .caption = Lng(NamedText::FldCopyColumns),
+                                       .flags = sfNoNewButton | sfViewModeColumn,
+                                       .checked = std::vector<TMailFolder*>()});
+    for (TMailFolder* target : choice&& Folder() ? choice->checked : std::vector<TMailFolder*>())
+        if (const Status copied = target == Folder()
+                                      ? Status()
+                                      : msglist::CopyViewSettingsTo(*Folder(), *target, services_.config);
+            !copied)
             return ShowError(this, copied.error());
 }
 
@@ -335,10 +381,12 @@ void TFolderEditor::SetUpStorage() {
     auto* edit = Find<QLineEdit>("eHomeDir");
     const QString present = QString::fromStdString(file.parent_path().string());
     edit->setText(shown_.Get(F::BaseFolder).empty() ? Lng(Text::Default) : present);
-    for (const char* name : {"eHomeDir", "bHomeDir", "bClearHome"}) pages_[1].widget->SetEnabled(name, !isFixed_);
+    for (const char* name : {"eHomeDir", "bHomeDir", "bClearHome"})
+        pages_[1].widget->SetEnabled(name, !isFixed_);
     OnClick("bClearHome", [edit] { edit->setText(Lng(Text::Default)); });
     OnClick("bHomeDir", [=, this] {
-        const QString chosen = BrowseForFolder(Lng(Text::ChooseDirectory), ChosenDirectory().empty() ? present : edit->text(), this);
+        const QString chosen = BrowseForFolder(Lng(Text::ChooseDirectory),
+                                               ChosenDirectory().empty() ? present : edit->text(), this);
         if (!chosen.isEmpty()) edit->setText(chosen);
     });
 }
@@ -349,7 +397,8 @@ void TFolderEditor::SetUpFilter() {
     for (const auto& [name, flag] : kFastSearchBoxes) Find<QCheckBox>(name)->setChecked(flags & flag);
     condition_ = new filters::TConditionFrame(services_, filters::ConditionEditor::Search);
     condition_->setObjectName("cfFilter");
-    if (const std::string text = shown_.Get(VirtualProperty::Condition); !text.empty()) condition_->SetConditionText(text);
+    if (const std::string text = shown_.Get(VirtualProperty::Condition); !text.empty())
+        condition_->SetConditionText(text);
     Find<QWidget>("pnFilter")->layout()->addWidget(condition_);
 }
 
@@ -364,7 +413,8 @@ void TFolderEditor::SetUpMessagePages() {
         auto* box = Find<QComboBox>(field.control);
         const QString text = box->currentText();
         for (const Ref<TUser>& account : store_.Accounts().All())
-            if (const auto value = QString::fromStdString(account->Get(field.ofAccount)); account->IsAccessible() && !value.isEmpty() && box->findText(value) < 0)
+            if (const auto value = QString::fromStdString(account->Get(field.ofAccount));
+                account->IsAccessible() && !value.isEmpty() && box->findText(value) < 0)
                 box->addItem(value);
         box->setEditText(text);
     }
@@ -372,9 +422,12 @@ void TFolderEditor::SetUpMessagePages() {
         OnClick(target.button, [this, name = target.edit] {
             if (!Parent()) return;
             const TMailFolder* typed = Parent()->Tree().FindFolder(TextOf(name));
-            const auto choice = SelectFolders(this, store_, {.initial = typed ? typed : Parent()->Tree().Trash(), .flags = sfRequireFolder | sfNoVirtual});
+            const auto choice = SelectFolders(this, store_,
+                                              {.initial = typed ? typed : Parent()->Tree().Trash(),
+                                               .flags = sfRequireFolder | sfNoVirtual});
             if (const TMailFolder* chosen = choice ? choice->folder : nullptr)
-                Find<QLineEdit>(name)->setText(QString::fromStdString(&chosen->Account() == account_.get() ? chosen->GetRelativePath() : chosen->GetPath()));
+                Find<QLineEdit>(name)->setText(QString::fromStdString(
+                    &chosen->Account() == account_.get() ? chosen->GetRelativePath() : chosen->GetPath()));
         });
 }
 
@@ -396,13 +449,17 @@ bool TFolderEditor::CheckName() {
         return Refuse("eName", GetLng(NamedText::FldNameMissing));
     }
     for (const TMailFolder* other : Parent()->Subfolders())
-        if (other != folder && QString::fromStdString(other->GetTitle()).compare(QString::fromStdString(name), Qt::CaseInsensitive) == 0)
+        if (other != folder && QString::fromStdString(other->GetTitle())
+                                       .compare(QString::fromStdString(name), Qt::CaseInsensitive) == 0)
             return Refuse("eName", FormatText(NamedText::FldNameTaken, name));
-    if (name.ends_with('.') || std::ranges::any_of(name, [](unsigned char c) { return c < ' ' || std::string_view("\"*?/\\:").find(static_cast<char>(c)) != std::string_view::npos; }))
+    if (name.ends_with('.') || std::ranges::any_of(name, [](unsigned char c) {
+            return c < ' ' ||
+                   std::string_view("\"*?/\\:").find(static_cast<char>(c)) != std::string_view::npos;
+        }))
         return Refuse("eName", GetLng(NamedText::FldNameInvalid));
-    if (folder && Parent()->IsSelfOrBelow(*folder)) return Refuse("bBrowseParent", GetLng(NamedText::FldIntoSubfolder));
-    if (folder && kind_ == FolderKind::Imap)
-        return Refuse("eName", GetLng(NamedText::FldImapRename));
+    if (folder && Parent()->IsSelfOrBelow(*folder))
+        return Refuse("bBrowseParent", GetLng(NamedText::FldIntoSubfolder));
+    if (folder && kind_ == FolderKind::Imap) return Refuse("eName", GetLng(NamedText::FldImapRename));
     if (kind_ == FolderKind::Local && ServerCommandsFor(*Parent()))
         return Refuse("bBrowseParent", GetLng(NamedText::FldLocalOnServer));
     return true;
@@ -434,21 +491,26 @@ bool TFolderEditor::CheckDirectory() {
     std::error_code ignored;
     const auto isUsedBy = [&](const TMailFolder& folder) {
         const fs::path used = folder.Handle()->BaseFile().parent_path();
-        return !used.empty() && fs::weakly_canonical(used / "x", ignored) == fs::weakly_canonical(directory / "x", ignored);
+        return !used.empty() &&
+               fs::weakly_canonical(used / "x", ignored) == fs::weakly_canonical(directory / "x", ignored);
     };
     if (Folder() && isUsedBy(*Folder())) return true;
     std::vector<Ref<TUser>> accounts = store_.Accounts().All();
     accounts.emplace_back(&store_.Root());
     for (const Ref<TUser>& account : accounts)
         for (const TMailFolder* other : store_.Folders(*account).All())
-            if (isUsedBy(*other)) return Refuse("eHomeDir", FormatText(NamedText::FldDirectoryUsed, other->GetDisplayPath()));
+            if (isUsedBy(*other))
+                return Refuse("eHomeDir", FormatText(NamedText::FldDirectoryUsed, other->GetDisplayPath()));
     bool hasBase = false;
-    for (const auto& entry : fs::directory_iterator(directory, ignored)) hasBase |= IsBaseFile(entry.path().filename().string());
+    for (const auto& entry : fs::directory_iterator(directory, ignored))
+        hasBase |= IsBaseFile(entry.path().filename().string());
     if (!hasBase) return true;
     if (Folder() && fs::exists(Folder()->Handle()->BaseFile(), ignored))
         return Refuse("eHomeDir", GetLng(NamedText::FldDirectoryHasBase));
     const Prompt question{.text = GetLng(NamedText::FldAdoptBase),
-                          .buttons = Buttons::OkCancel, .icon = PromptIcon::Question, .preset = Answer::Cancel};
+                          .buttons = Buttons::OkCancel,
+                          .icon = PromptIcon::Question,
+                          .preset = Answer::Cancel};
     return ShowConfirmation(this, question) == Answer::Ok || Refuse("eHomeDir", {});
 }
 
@@ -461,16 +523,17 @@ bool TFolderEditor::Apply() {
 
     if (kind_ == FolderKind::Imap && !Folder()) {
         OkButton().setEnabled(false);
-        ServerCommandsFor(*Parent())->Create(*Parent(), TextOf("eName"), [this, alive = QPointer(this)](const TMailFolder* made) {
-            if (!alive) return;
-            OkButton().setEnabled(true);
-            if (!made) return;
-            // The server decides the name and the place.
-            number_ = made->Number();
-            parent_ = made->Parent()->Number();
-            Find<QLineEdit>("eName")->setText(QString::fromStdString(made->GetTitle()));
-            accept();
-        });
+        ServerCommandsFor(*Parent())->Create(
+            *Parent(), TextOf("eName"), [this, alive = QPointer(this)](const TMailFolder* made) {
+                if (!alive) return;
+                OkButton().setEnabled(true);
+                if (!made) return;
+                // The server decides the name and the place.
+                number_ = made->Number();
+                parent_ = made->Parent()->Number();
+                Find<QLineEdit>("eName")->setText(QString::fromStdString(made->GetTitle()));
+                accept();
+            });
         return false;
     }
     Status done = ApplyLocation();
@@ -485,7 +548,8 @@ Status TFolderEditor::ApplyLocation() {
     if (isFixed_ || kind_ == FolderKind::Imap) return {};
     const std::string name = TextOf("eName");
     if (!Folder()) {
-        const auto made = Parent()->Tree().Add(*Parent(), name, IsVirtual() ? TFilterMailFolder::kClassId : 0);
+        const auto made =
+            Parent()->Tree().Add(*Parent(), name, IsVirtual() ? TFilterMailFolder::kClassId : 0);
         if (!made) return made.error();
         number_ = (*made)->Number();
     }
@@ -499,7 +563,8 @@ Status TFolderEditor::ApplyLocation() {
 void TFolderEditor::SaveColumns(TMailFolder& folder) const {
     const auto* box = Find<QComboBox>("cobColumnsType");
     folder.Set(F::ViewSource, box->currentData().toInt());
-    if (box->currentData(kIdentRole).isValid()) folder.Set(F::ViewModeName, box->currentData(kIdentRole).toString().toStdString());
+    if (box->currentData(kIdentRole).isValid())
+        folder.Set(F::ViewModeName, box->currentData(kIdentRole).toString().toStdString());
 }
 
 Status TFolderEditor::Save(TMailFolder& folder) {
@@ -507,7 +572,8 @@ Status TFolderEditor::Save(TMailFolder& folder) {
         page.widget->Store(folder);
         if (!page.editor || !page.editor->IsModified()) continue;
         const std::string text = page.editor->GetText();
-        const bool isInherited = WithoutLineEnds(text) == WithoutLineEnds(folder.Account().GetTemplate(page.facts.text->ofAccount));
+        const bool isInherited = WithoutLineEnds(text) ==
+                                 WithoutLineEnds(folder.Account().GetTemplate(page.facts.text->ofAccount));
         folder.Set(page.facts.text->own, isInherited ? std::string() : text);
         folder.Set(page.facts.text->old, {});
     }
@@ -515,13 +581,17 @@ Status TFolderEditor::Save(TMailFolder& folder) {
     SaveColumns(folder);
     folder.Set(F::Charset, ChosenCharset(*Find<QComboBox>("cobDefCharset")));
     if (const auto* sound = Find<QComboBox>("cbSound"))
-        folder.Set(F::SoundMode, sound->currentIndex() | (Find<QCheckBox>("cbOwnTime")->isChecked() ? kOwnSoundTimes : 0));
+        folder.Set(F::SoundMode,
+                   sound->currentIndex() | (Find<QCheckBox>("cbOwnTime")->isChecked() ? kOwnSoundTimes : 0));
     if (condition_) {
         std::int32_t flags = 0;
         for (const auto& [name, flag] : kFastSearchBoxes)
-            if (Find<QCheckBox>("cbFastSearch")->isChecked() && Find<QCheckBox>(name)->isChecked()) flags |= flag;
+            if (Find<QCheckBox>("cbFastSearch")->isChecked() && Find<QCheckBox>(name)->isChecked())
+                flags |= flag;
         folder.Set(VirtualProperty::FastSearch, flags);
-        folder.Set(VirtualProperty::Condition, condition_->IsModified() ? condition_->GetConditionText() : shown_.Get(VirtualProperty::Condition));
+        folder.Set(VirtualProperty::Condition, condition_->IsModified()
+                                                   ? condition_->GetConditionText()
+                                                   : shown_.Get(VirtualProperty::Condition));
     }
     if (auto* view = dynamic_cast<TVirtualMailFolder*>(&folder)) view->SetSourceFolders(FoldersOf(watched_));
     const Status saved = folder.Save();
@@ -546,7 +616,8 @@ bool EditFolder(Services& services, QWidget* owner, TMailFolder& folder) {
     return TFolderEditor(services, owner, &folder, *folder.Parent(), {}).Run();
 }
 
-TMailFolder* EditNewFolder(Services& services, QWidget* owner, TMailFolder& parent, const NewFolderRequest& request) {
+TMailFolder* EditNewFolder(Services& services, QWidget* owner, TMailFolder& parent,
+                           const NewFolderRequest& request) {
     TFolderEditor dialog(services, owner, nullptr, parent, request);
     return dialog.Run() ? dialog.Folder() : nullptr;
 }

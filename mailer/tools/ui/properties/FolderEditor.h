@@ -27,6 +27,7 @@ struct NewFolderRequest {
     std::vector<TMailFolder*> sources = {};
 };
 // Returns the new folder, or null if the user cancels.
-TMailFolder* EditNewFolder(Services& services, QWidget* owner, TMailFolder& parent, const NewFolderRequest& request);
+TMailFolder* EditNewFolder(Services& services, QWidget* owner, TMailFolder& parent,
+                           const NewFolderRequest& request);
 
 }

@@ -57,17 +57,21 @@ constexpr auto kImap = WithLimits({
     Plain(PageRow::Value, "eBaseName", NamedText::FldCacheFile),
 });
 
-constexpr TextId kDownloadModes[] = {NamedText::FldDownloadInherit, NamedText::FldDownloadOwn, NamedText::FldDownloadSubTree};
-constexpr TextId kDownloadKinds[] = {NamedText::FldHeaderOnly, NamedText::FldHeaderAndText, NamedText::FldEntireMessage};
+constexpr TextId kDownloadModes[] = {NamedText::FldDownloadInherit, NamedText::FldDownloadOwn,
+                                     NamedText::FldDownloadSubTree};
+constexpr TextId kDownloadKinds[] = {NamedText::FldHeaderOnly, NamedText::FldHeaderAndText,
+                                     NamedText::FldEntireMessage};
 constexpr PageRow UnlessInherited(PageRow row) {
     row.when = static_cast<std::int32_t>(imap::DownloadMode::Inherit);
     return Unless("cobDownloadMode", row);
 }
 constexpr PageRow kDownload[] = {
     Combo("cobDownloadMode", NamedText::FldDownloadMode, imap::ImapProperty::DownloadMode, kDownloadModes),
-    UnlessInherited(Combo("cobUnseen", NamedText::FldUnread, imap::ImapProperty::DownloadUnread, kDownloadKinds)),
+    UnlessInherited(
+        Combo("cobUnseen", NamedText::FldUnread, imap::ImapProperty::DownloadUnread, kDownloadKinds)),
     UnlessInherited(Combo("cobSeen", NamedText::FldRead, imap::ImapProperty::DownloadRead, kDownloadKinds)),
-    UnlessInherited(Check("cbDwnOnTimer", NamedText::FldOnTimer, imap::ImapProperty::DownloadOnPeriodicCheck)),
+    UnlessInherited(
+        Check("cbDwnOnTimer", NamedText::FldOnTimer, imap::ImapProperty::DownloadOnPeriodicCheck)),
     UnlessInherited(Check("cbDwnOnManual", NamedText::FldOnCommand, imap::ImapProperty::DownloadOnUserCheck)),
 };
 
@@ -88,7 +92,8 @@ constexpr PageRow kFilter[] = {
 
 constexpr PageRow kTemplates[] = {Plain(PageRow::Note, "lTemplates", NamedText::FldTemplatesNote)};
 constexpr PageRow kTemplate[] = {Plain(PageRow::Custom, "pnTemplate")};
-constexpr TextId kConfirmationActions[] = {NamedText::FldPutInOutbox, NamedText::FldSendImmediately, NamedText::FldEdit, NamedText::FldIgnore};
+constexpr TextId kConfirmationActions[] = {NamedText::FldPutInOutbox, NamedText::FldSendImmediately,
+                                           NamedText::FldEdit, NamedText::FldIgnore};
 constexpr PageRow kConfirmation[] = {
     kTemplate[0],
     Check("cbRCR", NamedText::FldOwnConfirmation, F::OwnConfirmation),
@@ -103,7 +108,11 @@ constexpr TemplateProperties kNewText{F::NewMessageTemplate, F::OldNewMessageTem
 constexpr TextId kSoundModes[] = {NamedText::FldAccountSound, NamedText::FldOwnSound, NamedText::FldNoSound};
 constexpr PageRow kSound[] = {
     {.kind = PageRow::Combo, .name = "cbSound", .caption = NamedText::FldSound, .choices = kSoundModes},
-    Under("cbSound", {.kind = PageRow::File, .name = "eSound", .caption = NamedText::FldSoundFile, .property = PropertyInfo(F::SoundFile), .filter = Text::SoundFilesWavWavAll}),
+    Under("cbSound", {.kind = PageRow::File,
+                      .name = "eSound",
+                      .caption = NamedText::FldSoundFile,
+                      .property = PropertyInfo(F::SoundFile),
+                      .filter = Text::SoundFilesWavWavAll}),
     Under("cbSound", UnderField(Button("bTestSound", NamedText::FldTestSound))),
     Under("cbSound", Plain(PageRow::Check, "cbOwnTime", NamedText::FldOwnTime)),
     Under("cbOwnTime", Bound(PageRow::TimeRange, "eInterval", NamedText::FldInterval, F::SoundTimes)),
@@ -142,28 +151,32 @@ constexpr PageRow kMemo[] = {Bound(PageRow::Memo, "eMemo", {}, F::Memo)};
 
 std::vector<FolderPage> GetFolderPages(FolderKind kind, bool isStandard) {
     std::vector<FolderPage> pages{{"tsGeneral", NamedText::FldGeneralPage, "folder", kGeneral}};
-    if (kind == FolderKind::Filter) pages.push_back({"tsFilter", NamedText::FldFilterPage, "view_filter", kFilter});
-    if (kind == FolderKind::Local) pages.push_back({"tsAdditional", NamedText::FldAdditionalPage, "configure", kAdditional});
+    if (kind == FolderKind::Filter)
+        pages.push_back({"tsFilter", NamedText::FldFilterPage, "view_filter", kFilter});
+    if (kind == FolderKind::Local)
+        pages.push_back({"tsAdditional", NamedText::FldAdditionalPage, "configure", kAdditional});
     if (kind == FolderKind::Imap) {
         pages.push_back({"tsImap", NamedText::FldImapPage, "network_server", kImap});
         pages.push_back({"tsDownload", NamedText::FldDownloadPage, "download", kDownload, true});
     }
     if (isStandard || kind == FolderKind::Filter || kind == FolderKind::Chat) return pages;
-    pages.insert(pages.end(), {
-        {"tsTemplates", Text::Templates, "document_new_from_template", kTemplates},
-        {"tsNewMsg", Text::NewMessage, "mail_message_new", kTemplate, true, &kNewText},
-        {"tsReply", Text::Reply, "mail_reply_sender", kTemplate, true, &kReplyText},
-        {"tsForward", Text::Forward, "mail_forward", kTemplate, true, &kForwardText},
-        {"tsConfirm", NamedText::FldConfirmationPage, "mail_mark_read", kConfirmation, true, &kConfirmationText},
-        {"tsSound", Text::Sound, "audio_volume_high", kSound},
-        {"tsIdentity", NamedText::FldIdentityPage, "user_identity", kIdentity},
-        {"tsDeletion", NamedText::FldDeletionPage, "edit_delete", kDeletion},
-        {"tsMemo", Text::Memo, "note", kMemo}});
+    pages.insert(pages.end(), {{"tsTemplates", Text::Templates, "document_new_from_template", kTemplates},
+                               {"tsNewMsg", Text::NewMessage, "mail_message_new", kTemplate, true, &kNewText},
+                               {"tsReply", Text::Reply, "mail_reply_sender", kTemplate, true, &kReplyText},
+                               {"tsForward", Text::Forward, "mail_forward", kTemplate, true, &kForwardText},
+                               {"tsConfirm", NamedText::FldConfirmationPage, "mail_mark_read", kConfirmation,
+                                true, &kConfirmationText},
+                               {"tsSound", Text::Sound, "audio_volume_high", kSound},
+                               {"tsIdentity", NamedText::FldIdentityPage, "user_identity", kIdentity},
+                               {"tsDeletion", NamedText::FldDeletionPage, "edit_delete", kDeletion},
+                               {"tsMemo", Text::Memo, "note", kMemo}});
     return pages;
 }
 
 void FillInherited(TDataContainer& settings, const TUser& account) {
-    const auto take = [&](const auto& own, const auto& ofAccount) { settings.Set(own, account.Get(ofAccount)); };
+    const auto take = [&](const auto& own, const auto& ofAccount) {
+        settings.Set(own, account.Get(ofAccount));
+    };
     for (const IdentityField& field : kIdentityFields)
         if (settings.Get(field.own).empty()) take(field.own, field.ofAccount);
     if (!settings.Get(F::OwnConfirmation)) {

@@ -1,0 +1,284 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QTabWidget>
+#include <fstream>
+#include <set>
+
+#include "filters/run/SortingOffices.h"
+#include "msglist/FolderSorter.h"
+#include "msglist/list/MessageListFrame.h"
+#include "msglist/list/MessageLists.h"
+#include "store/actions/MailActions.h"
+#include "support/Modal.h"
+#include "support/Program.h"
+#include "support/WaitUntil.h"
+#include "tools/VirtualFolder.h"
+#include "tools/ui/ToolDialogs.h"
+#include "tools/ui/finder/SearchForm.h"
+#include "tools/ui/properties/FolderEditor.h"
+
+namespace mailer::tools {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using Subjects = std::multiset<std::string>;
+
+struct FolderTools : testing::Test {
+    void SetUp() override {
+        ASSERT_TRUE(program.Started());
+        services = &program.Run().GetServices();
+        ann = *services->store.AddAccount("Ann");
+        services->selection.SelectFolder(&Folder("Inbox"));
+    }
+    TMailFolder& Folder(std::string_view path) { return **services->store.MakeFolder(path, *ann); }
+    MessageId Add(std::string_view folder, const std::string& subject, const std::string& rest = "\r\ntext") {
+        const auto number = Folder(folder).Handle()->OpenBase()->AddMessage(
+            NewMessage::FromBytes("From: bob@example.org\r\nMessage-ID: <" + subject +
+                                  "@x>\r\nSubject: " + subject + "\r\n" + rest));
+        return {Folder(folder).Number(), *number};
+    }
+    Subjects SubjectsOf(const msglist::TMsgListHolder& list) {
+        Subjects subjects;
+        for (const auto& entry : list.GetEntries())
+            if (const auto message = services->store.FindHandle(msglist::FolderOf(entry->Key()))
+                                         ->OpenBase()
+                                         ->GetMessage(msglist::NumberOf(entry->Key())))
+                subjects.insert((*message)->Subject());
+        return subjects;
+    }
+    // Presses OK and returns the text of the refusal.
+    static std::string Refusal(QWidget& dialog) {
+        std::string text;
+        WhenOpen([&text](QWidget& box) {
+            for (const QLabel* label : box.findChildren<QLabel*>()) text += label->text().toStdString();
+            box.close();
+        });
+        WindowHand(dialog).Click("bOK");
+        return text;
+    }
+
+    TestFolder home;
+    Program program{home};
+    Services* services = nullptr;
+    Ref<TUser> ann;
+};
+
+TEST_F(FolderTools, TheFinderSearchesDecodedTextsAndNamesUnreadableFolders) {
+    Add("Inbox", "latin",
+        "Content-Type: text/plain; charset=iso-8859-1\r\nContent-Transfer-Encoding: "
+        "quoted-printable\r\n\r\nGR=DC=\r\nN tea");
+    const MessageId encoded = Add(
+        "Work", "base64",
+        "Content-Type: text/plain; charset=utf-8\r\nContent-Transfer-Encoding: base64\r\n\r\nZ3LDvG5lcg==");
+    Add("Work", "other");
+    const fs::path file = Folder("Broken").Handle()->BaseFile();
+    fs::create_directories(file);
+    services->selection.SelectFolder(&services->store.Folders(*ann).Root());
+    services->window.ListCommands().FindProperty("MsgSearch"_id)->Fire();
+    QWidget* finder = FindWindow<QWidget>("MessageFinder");
+    ASSERT_TRUE(finder);
+    auto& form = *static_cast<SearchForm*>(finder->findChild<QSplitter*>("tsSearch"));
+    auto& frame = *static_cast<msglist::TMessageListFrame*>(
+        finder->findChild<QWidget*>("LFrame")->layout()->itemAt(1)->widget());
+    const auto search = [&](const char* text) {
+        form.SetSearchText(text);
+        QTest::keyClick(&form, Qt::Key_Return);
+        EXPECT_TRUE(Soon([&] { return frame.Model().Holder() && frame.Model().Holder()->IsFilled(); }));
+        return SubjectsOf(*frame.Model().Holder());
+    };
+    const std::pair<const char*, Subjects> cases[] = {{"&\r\n00:", {"latin", "base64", "other"}},
+                                                      {"|\r\n00:", {}},
+                                                      {"&\r\n00:grün\r\n31:latin", {"base64"}},
+                                                      {"|\r\n00:tea\r\n32:^oth", {"latin", "other"}},
+                                                      {"@\r\n1ff:tea", {"latin"}},
+                                                      {"&\r\n00:grün", {"latin", "base64"}}};
+    for (const auto& [text, expected] : cases) {
+        form.FocusText();
+        finder->findChild<QTabWidget*>("Book")->setCurrentIndex(0);
+        EXPECT_EQ(search(text), expected) << text;
+    }
+    EXPECT_THAT(finder->findChild<QLabel*>("sbStatus")->text().toStdString(),
+                HasSubstr("2 messages in 2 folders"));
+    EXPECT_THAT(finder->findChild<QLabel*>("lProblems")->text().toStdString(),
+                HasSubstr("Broken could not be searched"));
+
+    const TSearchHistoryItem stored = TSearchHistoryItem::FromText(
+        services->store.History(*ann)->GetHistory("MessageFinderSearches").at(0));
+    EXPECT_EQ(stored.GetCaption(), "Search for \"grün\"");
+    EXPECT_EQ(stored.folders.size(), form.GetFolders().size());
+
+    services->actions.Run(
+        *services->actions.CreateMsgDeleteAction(Folder("Work"), std::vector{encoded.number}));
+    EXPECT_TRUE(Soon([&] { return SubjectsOf(*frame.Model().Holder()) == Subjects{"latin"}; }));
+}
+
+TEST_F(FolderTools, AVirtualFolderFollowsItsSourcesAndCountsOnlyIfAsked) {
+    Add("Inbox", "bill1");
+    Add("Inbox", "letter");
+    const MessageId second = Add("Work", "bill2");
+    Add("Elsewhere", "bill3");
+    WhenOpen([](QWidget& dialog) { WindowHand(dialog).Click("bOK"); });
+    TMailFolder* bills = EditNewFolder(*services, nullptr, services->store.Folders(*ann).Root(),
+                                       {.isVirtual = true,
+                                        .condition = ConditionOfSearch({.searchText = "&\r\n30:bill"}),
+                                        .sources = {&Folder("Inbox"), &Folder("Work")}});
+    ASSERT_TRUE(bills);
+    EXPECT_EQ(bills->GetDisplayName(), "[New virtual folder]");
+    const auto list = services->interfaces.Find<msglist::TMLHolders>()->AcquireFolderHolder(*bills);
+    const auto lists = [&](const Subjects& expected) {
+        return Soon([&] {
+            return SubjectsOf(*list) == expected && bills->GetCounts().total == std::ssize(expected);
+        });
+    };
+    EXPECT_TRUE(lists({"bill1", "bill2"}));
+    Add("Work", "bill4");
+    Add("Work", "note");
+    services->actions.Run(
+        *services->actions.CreateMsgDeleteAction(Folder("Work"), std::vector{second.number}));
+    EXPECT_TRUE(lists({"bill1", "bill4"}));
+
+    const TMailFolder& root = services->store.Folders(*ann).Root();
+    EXPECT_TRUE(Soon([&] { return root.GetSubfolderCounts().total == 6; }));
+    WhenOpen([](QWidget& dialog) {
+        dialog.findChild<QCheckBox*>("cbUseCounters")->click();
+        dialog.findChild<QCheckBox*>("cbUseFilter")->click();
+        WindowHand(dialog).Click("bOK");
+    });
+    ASSERT_TRUE(EditFolder(*services, nullptr, *bills));
+    EXPECT_TRUE(lists({"bill1", "letter", "bill4", "note"}));
+    EXPECT_TRUE(Soon([&] { return root.GetSubfolderCounts().total == 10; }));
+}
+
+TEST_F(FolderTools, ThePropertiesChangeNothingUntilAllChecksPass) {
+    ann->Set(AccountProperty::FromName, "Ann");
+    Add("Work", "kept");
+    const fs::path elsewhere = home / "elsewhere";
+    const std::size_t count = services->store.Folders(*ann).All().size();
+    WhenOpen([&](QWidget& dialog) {
+        const auto set = [&](const char* name, const std::string& text) {
+            dialog.findChild<QLineEdit*>(name)->setText(QString::fromStdString(text));
+        };
+        for (const auto& [name, refusal] : {std::pair(" ", "specify the folder name"),
+                                            {"WORK", "There is a folder"},
+                                            {"a.", "trailing dots"}}) {
+            set("eName", name);
+            EXPECT_THAT(Refusal(dialog), HasSubstr(refusal));
+        }
+        set("eName", "Fresh");
+        set("eHomeDir", Folder("Work").Handle()->BaseFile().parent_path().string() + "/");
+        EXPECT_THAT(Refusal(dialog), HasSubstr("used by the folder"));
+        set("eHomeDir", elsewhere.string());
+        dialog.findChild<QCheckBox*>("cbFolderDel")->click();
+        dialog.findChild<QRadioButton*>("rbDelFolder")->click();
+        set("eDelFolder", "Nowhere");
+        EXPECT_THAT(Refusal(dialog), HasSubstr("Cannot find the folder"));
+        EXPECT_EQ(services->store.Folders(*ann).All().size(), count);
+        EXPECT_FALSE(fs::exists(elsewhere));
+        set("eDelFolder", "Work");
+        dialog.findChild<QComboBox*>("eOrg")->setEditText("Club");
+        WindowHand(dialog).Click("bOK");
+    });
+    const TMailFolder* fresh = EditNewFolder(*services, nullptr, services->store.Folders(*ann).Root(), {});
+    ASSERT_TRUE(fresh);
+    EXPECT_EQ(fresh->Handle()->BaseFile().parent_path(), elsewhere);
+    EXPECT_EQ(fresh->GetDeleteTarget().folder, &Folder("Work"));
+    EXPECT_EQ(fresh->Get(FolderProperty::FromName), "");
+    EXPECT_EQ(fresh->GetIdentity().organization, "Club");
+}
+
+TEST_F(FolderTools, ExtractionWritesOnlyInsideTheChosenDirectory) {
+    const fs::path target = home / "out" / "files", outside = home / "out" / "x";
+    fs::create_directories(target);
+    std::ofstream(outside) << "old";
+    fs::create_symlink(outside, target / "link");
+    std::vector<MessageId> messages;
+    for (const std::string& name : {std::string("../x"), outside.string(), std::string("link")})
+        messages.push_back(
+            Add("Inbox", "a",
+                "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nHi\r\n--b\r\nContent-Type: "
+                "application/octet-stream\r\n"
+                "Content-Disposition: attachment; filename=\"" +
+                    name + "\"\r\n\r\nnew\r\n--b--\r\n"));
+    for (const char* choice : {"rbOverwrite", "rbIncrement"}) {
+        const QPointer window = OpenAttachmentExtractor(*services, &program.Window(), messages, true);
+        window->findChild<QLineEdit*>("eDir")->setText(QString::fromStdString(target.string()));
+        window->findChild<QRadioButton*>(choice)->click();
+        WindowHand(*window).Click("bOK");
+        ASSERT_TRUE(Soon([&] { return !window; }));
+    }
+    std::set<std::string> names;
+    for (const auto& entry : fs::directory_iterator(target)) names.insert(entry.path().filename());
+    EXPECT_THAT(names, ElementsAre("link", "link(1)", "x", "x(1)", "x(2)"));
+    EXPECT_EQ(*PlainFiles().Read(outside), "old");
+}
+
+TEST_F(FolderTools, MaintenanceReportsWhatItDid) {
+    for (const char* subject : {"twice", "twice", "once"})
+        Add("Work", subject, "Date: 1 Jan 2020 10:00 +0000\r\n\r\n.");
+    WhenOpen([](QWidget& dialog) {
+        EXPECT_FALSE(dialog.findChild<QPushButton*>("bStart")->isEnabled());
+        for (const char* box : {"cbCheckIntegrity", "cbKillDupes", "cbCompress"})
+            dialog.findChild<QCheckBox*>(box)->click();
+        WindowHand(dialog).Click("bStart");
+        EXPECT_TRUE(Soon([&] { return dialog.findChild<QPushButton*>("bClose")->isEnabled(); }));
+        EXPECT_EQ(dialog.findChild<QLabel*>("lDupes")->text(), "1");
+        EXPECT_EQ(dialog.findChild<QLabel*>("lDamaged")->text(), "0");
+        WindowHand(dialog).Click("bClose");
+    });
+    RunMaintenanceCentre(*services, &program.Window());
+    EXPECT_EQ(*Folder("Work").Handle()->OpenBase()->Count(), 2);
+}
+
+TEST_F(FolderTools, RefilteringCoversAllFoldersAndATestChangesNothing) {
+    auto& offices = *services->interfaces.Find<filters::SortingOffices>();
+    auto rule = std::make_shared<filters::TMessageFilter>();
+    std::string_view text = "beginFilter\nName: r\nFilter: \nIsActive\nFlag\nendFilter\n";
+    ReadRuleText(*rule, text, offices.TextContext());
+    ASSERT_TRUE(
+        offices.SetFilterList(*ann, filters::RuleSetKind::Read, filters::TMsgFilterList({{rule, 0}})));
+    const MessageId unread = Add("Work", "unread");
+    for (const char* folder : {"Work", "Home"}) {
+        NewMessage read = NewMessage::FromBytes("Subject: read\r\n\r\n.");
+        read.flags |= MessageFlag::Read;
+        ASSERT_TRUE(Folder(folder).Handle()->OpenBase()->AddMessage(read));
+    }
+    for (const bool isTest : {true, false}) {
+        WhenOpen([](QWidget& dialog) {
+            WindowHand(dialog).Click("bOK");
+            EXPECT_TRUE(Soon([&] { return dialog.findChild<QPushButton*>("bOK")->isEnabled(); }));
+            EXPECT_EQ(dialog.findChild<QLabel*>("lProcessed")->text(), "3");
+            EXPECT_EQ(dialog.findChild<QLabel*>("lFiltered")->text(), "2");
+            WindowHand(dialog).Click("bOK");
+        });
+        RunRefilterDialog(*services, nullptr,
+                          {.folders = {&Folder("Work"), &Folder("Home")}, .isTest = isTest});
+        EXPECT_EQ(Folder("Home").Handle()->OpenBase()->GetRecord(1)->Is(MessageFlag::Flagged), !isTest);
+        EXPECT_FALSE(Folder("Work").Handle()->OpenBase()->GetRecord(unread.number)->Is(MessageFlag::Flagged));
+    }
+}
+
+TEST_F(FolderTools, SortingKeepsToTheChosenLevel) {
+    for (const char* path : {"P\\b\\z", "P\\b\\y", "P\\a", "P\\c"}) Folder(path);
+    Add("P\\a", "one");
+    const auto names = [&](const char* path) {
+        std::string all;
+        for (const TMailFolder* folder : Folder(path).Subfolders()) all += folder->GetName();
+        return all;
+    };
+    ASSERT_TRUE(SortFolders(Folder("P\\c"), {.key = FolderSort::Total}));
+    EXPECT_EQ(names("P") + names("P\\b"), "bcazy");
+    ASSERT_TRUE(SortFolders(Folder("P"), {.target = FolderSort::SubItems, .isRecursive = true}));
+    EXPECT_EQ(names("P") + names("P\\b"), "abcyz");
+}
+
+}
+}
