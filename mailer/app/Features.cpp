@@ -66,11 +66,11 @@ void StartFeatures(Services& services) {
     Start<viewer::ViewerFeature>(services);
     Start<msglist::ListSetupFeature>(services);
     Start<msglist::MessageLists>(services);
+    Start<tools::ToolsFeature>(services);
     Start<TrayFeature>(services);
     Start<THotKeyList>(services);
     Start<HelpFeature>(services);
     Start<SwitchesFeature>(services);
-    Start<tools::ToolsFeature>(services);
 }
 
 }

@@ -30,7 +30,7 @@ template <class Condition>
 }
 
 // Returns the visible window with this object name, or null.
-template <class Window>
+template <class Window = QWidget>
 Window* FindWindow(const char* name) {
     for (QWidget* widget : QApplication::topLevelWidgets())
         if (widget->objectName() == QLatin1String(name) && widget->isVisible())

@@ -16,6 +16,7 @@
 #include "msglist/list/MessageListFrame.h"
 #include "msglist/list/MessageLists.h"
 #include "store/actions/MailActions.h"
+#include "store/config/InputHistory.h"
 #include "support/Modal.h"
 #include "support/Program.h"
 #include "support/WaitUntil.h"
@@ -23,6 +24,7 @@
 #include "tools/ui/ToolDialogs.h"
 #include "tools/ui/finder/SearchForm.h"
 #include "tools/ui/properties/FolderEditor.h"
+#include "ui/shell/FeatureList.h"
 
 namespace mailer::tools {
 namespace {
@@ -37,6 +39,7 @@ struct FolderTools : testing::Test {
         ASSERT_TRUE(program.Started());
         services = &program.Run().GetServices();
         ann = *services->store.AddAccount("Ann");
+        services->features.Begin();
         services->selection.SelectFolder(&Folder("Inbox"));
     }
     TMailFolder& Folder(std::string_view path) { return **services->store.MakeFolder(path, *ann); }

@@ -38,11 +38,6 @@ protected:
         program.Run().GetSelection().SelectFolder(program.Run().Store().Folders(*account).Inbox());
     }
     void Fire(NameId command) { program.Window().Commands().FindProperty(command)->Fire(); }
-    static QWidget* FindWindow(const char* name) {
-        for (QWidget* window : QApplication::topLevelWidgets())
-            if (window->objectName() == QLatin1String(name) && window->isVisible()) return window;
-        return nullptr;
-    }
     static QWidget& AwaitWindow(const char* name) {
         if (!QTest::qWaitFor([&] { return FindWindow(name) != nullptr; }, kPatience))
             throw std::runtime_error(std::string("no window ") + name);
