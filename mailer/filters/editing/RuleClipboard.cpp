@@ -1,5 +1,7 @@
 #include "filters/editing/RuleClipboard.h"
 
+#include <utility>
+
 #include "core/Ascii.h"
 #include "filters/conditions/Escapes.h"
 

@@ -1,5 +1,7 @@
 #include "filters/editing/RuleTree.h"
 
+#include <algorithm>
+
 #include "filters/editing/RuleClipboard.h"
 #include "support/TestStore.h"
 

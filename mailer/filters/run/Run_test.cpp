@@ -91,7 +91,9 @@ struct Rules : testing::Test {
     std::string Path(std::string_view name) const { return (test.folder / name).string(); }
     // The test's thread serves the main queue, so a run on it looks folders up directly.
     std::vector<std::string> Refilter(TMailFolder& folder, const RuleRunner::Request& request) {
-        const auto number = folder.Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(Mail("x")));
+        NewMessage read = NewMessage::FromBytes(Mail("x"));
+        read.flags |= MessageFlag::Read;
+        const auto number = folder.Handle()->OpenBase()->AddMessage(read);
         ArrivedMessage message{folder.Handle(), *number};
         rules.runner.FilterMessages({&message, 1}, request, {});
         return message.log;
