@@ -14,7 +14,7 @@ namespace mailer::editor {
 
 namespace {
 
-constexpr std::uint32_t kRecipientsConfirmed = 1u << 13, kPostponed = 1u << 15;
+constexpr std::uint32_t kRecipientsConfirmed = 1u << 13;
 
 struct StoreOutcome {
     MessageNumber number;
@@ -92,7 +92,7 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
     message.extra = EncodeExtra(request.draft);
     message.flags = MessageFlag::Read;
     if (request.isDraft) message.flags |= MessageFlag::Parked;
-    if (!delay.empty()) message.flags |= MessageFlag::Parked | kPostponed;
+    if (!delay.empty()) message.flags |= MessageFlag::Parked | MessageFlag::Delayed;
     if (request.draft.options.split) message.flags |= kSplitWanted;
     if (recipientsConfirmed || request.protection.encrypt) message.flags |= kRecipientsConfirmed;
     if (!request.isDraft) action->origin = services_.actions.FindOrigin(request.draft.referredLink);

@@ -51,7 +51,7 @@ std::vector<MailActions::Action> MailActions::CreateFolderActionsForMessages(
 
 Result<MailActions::Action> MailActions::CreateMsgDeleteAction(TMailFolder& folder,
                                                                std::span<const MessageNumber> numbers,
-                                                               DeleteHow how) {
+                                                               DeleteHow how, bool evenParked) {
     const bool markRead = !folder.Account().Get(AccountProperty::KeepDeletedUnread);
     const DeleteTarget target = how == DeleteHow::MarkOnly ? DeleteTarget()
                                 : how == DeleteHow::ToTrash
@@ -60,7 +60,8 @@ Result<MailActions::Action> MailActions::CreateMsgDeleteAction(TMailFolder& fold
     Action action;
     if (target.mode == DeleteMode::MarkOnly || target.folder == &folder)
         action = SetValues(folder, numbers,
-                           {.setFlags = MessageFlag::Deleted | (markRead ? MessageFlag::Read : 0)});
+                           {.setFlags = MessageFlag::Deleted | (markRead ? MessageFlag::Read : 0),
+                            .clearFlags = evenParked ? MessageFlag::Parked : 0});
     else if (target.folder)
         action = CreateMsgCopyAction(folder, *target.folder, numbers,
                                      {.move = true, .force = true, .unpark = true, .markRead = markRead});

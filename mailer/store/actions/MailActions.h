@@ -49,9 +49,10 @@ public:
     }
 
     enum class DeleteHow { AsSet, Alternative, ToTrash, MarkOnly };
-    // Fails if deleted messages should go to a folder that does not exist.
+    // Fails if deleted messages should go to a folder that does not exist. With `evenParked`, parked
+    // messages are deleted in every mode; one that cannot be deleted stays parked.
     Result<Action> CreateMsgDeleteAction(TMailFolder& folder, std::span<const MessageNumber> numbers,
-                                         DeleteHow how = DeleteHow::AsSet);
+                                         DeleteHow how = DeleteHow::AsSet, bool evenParked = false);
     // Returns one action for each folder, in the order of the folders' first messages. Messages of folders
     // that are gone or have no such action are left out.
     std::vector<Action> CreateFolderActionsForMessages(std::string_view name,

@@ -24,6 +24,7 @@ inline constexpr std::uint32_t MarkedCopy = 1u << 9;
 inline constexpr std::uint32_t Memo = 1u << 10;
 inline constexpr std::uint32_t Signed = 1u << 11;
 inline constexpr std::uint32_t SMime = 1u << 14;
+inline constexpr std::uint32_t Delayed = 1u << 15;    // parked in an Outbox until its time to be sent
 inline constexpr std::uint32_t NoBody = 1u << 16;     // only the index knows it
 inline constexpr std::uint32_t HeaderOnly = 1u << 17; // only its header is stored
 inline constexpr std::uint32_t Chat = 1u << 21;
