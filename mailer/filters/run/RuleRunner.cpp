@@ -66,7 +66,8 @@ public:
     Series(RuleRunner& runner, const Ref<FolderHandle>& folder, const Request& request, std::stop_token stop)
         : onCallerStop_(std::move(stop), RequestStop{stop_}),
           onRunnerStop_(runner.stopping_.get_token(), RequestStop{stop_}),
-          context_(runner.services_, runner.offices_, runner.programs_, folder, stop_.get_token()),
+          context_(runner.services_, runner.offices_, runner.programs_, folder, stop_.get_token(),
+                   request.ruleAccount),
           base_(folder->OpenBase()),
           request_(request) {}
 

@@ -30,6 +30,7 @@ public:
         std::vector<RuleSetKind> kinds; // run in this order
         unsigned mode = 0;              // RunMode bits
         std::string ruleUid = {};       // if set, only this rule runs, whatever its kind
+        Ref<TUser> ruleAccount = {};    // whose rules run; if null, those of the folder's account
     };
 
     // Filters messages and fills in their outcomes. Those that a stop keeps from being filtered are marked as

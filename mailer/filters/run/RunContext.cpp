@@ -24,16 +24,17 @@ bool MayRun(const TMessageFilter& rule, unsigned mode) {
 }
 
 RunContext::RunContext(const RuleServices& itsServices, SortingOffices& offices,
-                       ExternalPrograms& itsPrograms, Ref<FolderHandle> folder, std::stop_token itsStop)
+                       ExternalPrograms& itsPrograms, Ref<FolderHandle> folder, std::stop_token itsStop,
+                       Ref<TUser> ruleAccount)
     : services(itsServices),
       programs(itsPrograms),
       stop(std::move(itsStop)),
       offices_(offices),
       mainQueue_(offices.Store().Context().mainQueue),
       folder_(std::move(folder)) {
-    const auto takeSnapshot = [&offices, number = folder_->FolderNumber()] {
+    const auto takeSnapshot = [&offices, ruleAccount, number = folder_->FolderNumber()] {
         const TMailFolder* found = offices.Store().FindFolderByNumber(number);
-        return found ? offices.GetSnapshot(*found) : nullptr;
+        return found ? offices.GetSnapshot(*found, ruleAccount.get()) : nullptr;
     };
     rules_ = mainQueue_.Call(takeSnapshot, stop).value_or(nullptr);
 }

@@ -16,8 +16,9 @@ public:
     // Limits how often the output of a program is filtered and passed to a program again.
     static constexpr std::size_t kMaxChain = 3;
 
+    // The rules are those of `ruleAccount`, or if that is null of the folder's account.
     RunContext(const RuleServices& itsServices, SortingOffices& offices, ExternalPrograms& itsPrograms,
-               Ref<FolderHandle> folder, std::stop_token itsStop);
+               Ref<FolderHandle> folder, std::stop_token itsStop, Ref<TUser> ruleAccount = {});
     // For filtering what a program of `rule` has written.
     RunContext(const RunContext& parent, Ref<FolderHandle> folder, const TMessageFilter& rule);
 

@@ -273,9 +273,10 @@ Status SortingOffices::SetFilterList(TUser& account, RuleSetKind kind, const TMs
     return saved;
 }
 
-std::shared_ptr<const RuleSnapshot> SortingOffices::GetSnapshot(const TMailFolder& folder) {
+std::shared_ptr<const RuleSnapshot> SortingOffices::GetSnapshot(const TMailFolder& folder,
+                                                                TUser* ruleAccount) {
     auto snapshot = std::make_shared<RuleSnapshot>();
-    TUser& account = folder.Account();
+    TUser& account = ruleAccount ? *ruleAccount : folder.Account();
     snapshot->folderPath = folder.GetPath();
     for (const RuleSetKind kind : kRuleSetKinds) {
         auto& [shared, own] = snapshot->sets[static_cast<std::size_t>(kind) - 1];

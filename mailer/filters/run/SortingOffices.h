@@ -46,7 +46,8 @@ public:
     TMsgFilterList GetFilterList(TUser& account, RuleSetKind kind);
     // Saves a set; runs that start afterwards use it. Deleted shared rules are dropped from all accounts.
     Status SetFilterList(TUser& account, RuleSetKind kind, const TMsgFilterList& list);
-    std::shared_ptr<const RuleSnapshot> GetSnapshot(const TMailFolder& folder);
+    // Returns the rules for a run in the folder: those of `ruleAccount`, or else of the folder's account.
+    std::shared_ptr<const RuleSnapshot> GetSnapshot(const TMailFolder& folder, TUser* ruleAccount = nullptr);
 
     // Returns the stored rules that are in no set.
     TMsgFilterList GetOrphans(TUser& account);
