@@ -1,5 +1,6 @@
 #include "ui/dialogs/FileDialogs.h"
 
+#include <QDir>
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QPointer>
@@ -43,11 +44,13 @@ QString FirstExtension(const QString& filter, int filterIndex) {
 
 bool TOpenDialog::Execute(QWidget* parent) {
     static QString lastFolder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+    // The dialog would propose the name of a missing folder as the file name.
+    if (!QFileInfo(lastFolder).isDir()) lastFolder = QDir::homePath();
 
     const QStringList filters = NameFilters(filter);
     // The parent may be destroyed while the dialog is open, which deletes the dialog too.
     const QPointer<QFileDialog> dialog =
-        new QFileDialog(parent, title, initialDir.isEmpty() ? lastFolder : initialDir);
+        new QFileDialog(parent, title, QFileInfo(initialDir).isDir() ? initialDir : lastFolder);
     dialog->setObjectName("fileDialog");
     dialog->setAcceptMode(Saves() ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
     dialog->setFileMode(Saves()            ? QFileDialog::AnyFile
