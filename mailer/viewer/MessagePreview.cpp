@@ -1,11 +1,12 @@
 #include "viewer/MessagePreview.h"
 
-#include <QEvent>
+#include <QKeyEvent>
 #include <algorithm>
 
 #include "store/folders/MailStore.h"
 #include "ui/shell/RunInBackground.h"
 #include "ui/shell/Selection.h"
+#include "viewer/FindBar.h"
 
 namespace mailer::viewer {
 namespace {
@@ -87,6 +88,13 @@ void MessagePreview::FolderChanged(const FolderChange& change) {
 }
 
 bool MessagePreview::eventFilter(QObject*, QEvent* event) {
+    // Esc in the text closes an open find bar, before it can mean anything to the window.
+    const bool isKey = event->type() == QEvent::KeyPress || event->type() == QEvent::ShortcutOverride;
+    if (isKey && static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape && frame_->Finder().isVisible()) {
+        event->accept();
+        if (event->type() == QEvent::KeyPress) frame_->Finder().SetWanted(false);
+        return true;
+    }
     if (event->type() == QEvent::Show && !event->spontaneous() && frame_->ShownMessage() != wanted_)
         restTimer_.start(0);
     return false;

@@ -28,6 +28,7 @@ public:
     MessageId ShownMessage() const override;
     std::string SelectedText() const override;
     bool ScrollText(Scroll scroll) override;
+    bool NextPart(bool forward) override { return ShownMessage() && frame_->NextPart(forward); }
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;

@@ -6,9 +6,11 @@
 #include <QPlainTextEdit>
 #include <QTabBar>
 
+#include "core/Log.h"
 #include "core/platform/Process.h"
 #include "filters/run/SortingOffices.h"
 #include "msglist/list/ListWindow.h"
+#include "msglist/list/MessageCommands.h"
 #include "msglist/list/MessageExport.h"
 #include "msglist/list/MessageFiles.h"
 #include "msglist/list/MessageLists.h"
@@ -19,6 +21,7 @@
 #include "ui/shell/DraggedMessages.h"
 #include "ui/shell/MessageView.h"
 #include "ui/tree/XTreeView.h"
+#include "ui/widgets/ShortcutEdit.h"
 
 namespace mailer::msglist {
 namespace {
@@ -66,6 +69,15 @@ struct MessageList : testing::Test {
         for (MessageNumber number = 1; const auto message = base->GetMessage(number); ++number)
             if ((*message)->record.Live()) subjects.push_back((*message)->Subject());
         return subjects;
+    }
+    void SetFlaggingRule(TUser& owner, filters::RuleSetKind kind, const QKeySequence& key = {}) const {
+        auto& offices = *services->interfaces.Find<filters::SortingOffices>();
+        auto rule = std::make_shared<filters::TMessageFilter>();
+        std::string_view text = "beginFilter\nName: r\nUID: r\nFilter: \nIsActive\nFlag\nendFilter\n";
+        ReadRuleText(*rule, text, offices.TextContext());
+        rule->isHotkey = !key.isEmpty();
+        rule->hotkey = static_cast<std::uint16_t>(CodeOfKey(key));
+        ASSERT_TRUE(offices.SetFilterList(owner, kind, filters::TMsgFilterList({{rule, 0}})));
     }
     std::vector<std::string> Export(ExportTarget target) {
         frame->Tree().Nodes().SelectAll();
@@ -203,6 +215,16 @@ TEST_F(MessageList, AWindowOfItsOwnClosesWithItsLastMessage) {
     EXPECT_THAT(SubjectsIn(*other), ElementsAre("No. 1"));
 }
 
+TEST_F(MessageList, AMessageFileIsShownButCannotBeDeleted) {
+    std::ofstream(home / "letter.eml") << "Subject: on disk\r\n\r\n.";
+    frame->Lists().OpenMessageFile(home / "letter.eml");
+    auto* window = FindWindow<TMsgListViewer>("MsgListViewer");
+    ASSERT_TRUE(window);
+    ASSERT_TRUE(Soon([&] { return window->windowTitle().contains(u"on disk"); }));
+    EXPECT_TRUE(window->Frame().Commands().FindProperty("MessageMove"_id)->IsEnabled());
+    EXPECT_FALSE(window->Frame().Commands().FindProperty("MessageDelete"_id)->IsEnabled());
+}
+
 TEST_F(MessageList, AMessageThatWasReadMeetsTheRulesForReadMail) {
     struct View : MessageView {
         QWidget& Widget() override { return widget; }
@@ -212,12 +234,7 @@ TEST_F(MessageList, AMessageThatWasReadMeetsTheRulesForReadMail) {
         QWidget widget;
         MessageId message;
     } view;
-    auto& offices = *services->interfaces.Find<filters::SortingOffices>();
-    auto rule = std::make_shared<filters::TMessageFilter>();
-    std::string_view text = "beginFilter\nName: r\nFilter: \nIsActive\nFlag\nendFilter\n";
-    ReadRuleText(*rule, text, offices.TextContext());
-    ASSERT_TRUE(
-        offices.SetFilterList(*account, filters::RuleSetKind::Read, filters::TMsgFilterList({{rule, 0}})));
+    SetFlaggingRule(*account, filters::RuleSetKind::Read);
     account->Set(AccountProperty::MarkReadOnOpen, false);
     account->Set(AccountProperty::MarkReadAfterDelay, true);
     account->Set(AccountProperty::MarkReadDelay, 0);
@@ -233,6 +250,64 @@ TEST_F(MessageList, AMessageThatWasReadMeetsTheRulesForReadMail) {
     EXPECT_FALSE(Read(1)->record.flags & MessageFlag::Flagged); // The user is still reading it.
     list.SelectMessage(Id(2));
     EXPECT_TRUE(Soon([&] { return Read(1)->record.flags & MessageFlag::Flagged; }));
+}
+
+TEST_F(MessageList, AHotKeyRunsTheRuleOfAnotherAccount) {
+    SetFlaggingRule(**services->store.AddAccount("Bob"), filters::RuleSetKind::Incoming,
+                    Qt::CTRL | Qt::ALT | Qt::Key_Semicolon);
+    AddNumbered(1);
+    frame->SelectMessage(Id(1));
+    QTest::keyClick(&frame->Tree(), Qt::Key_Semicolon, Qt::ControlModifier | Qt::AltModifier);
+    EXPECT_TRUE(Soon([&] { return Read(1)->record.Is(MessageFlag::Flagged); }));
+}
+
+TEST_F(MessageList, MovesWithinAColourGroup) {
+    AddNumbered(5);
+    frame->Actions().SetValues({Id(2), Id(4)}, {.colour = 7});
+    ASSERT_TRUE(Soon([&] {
+        return frame->Model().Holder()->Find(KeyOf(Id(4)))->colour == 7 && !frame->Model().IsBusy();
+    }));
+    frame->SelectMessage(Id(4));
+    for (const MessageNumber expected : {2, 4}) {
+        frame->Model().GoTo(Move::NextInColourGroup);
+        EXPECT_EQ(frame->CurrentMessage(), Id(expected));
+    }
+}
+
+TEST_F(MessageList, ParkedMessagesAreDeletedAfterYesInEitherMode) {
+    NewMessage draft = NewMessage::FromBytes("Subject: s\r\n\r\n.");
+    draft.flags = MessageFlag::Parked;
+    Add({draft, draft});
+    const auto deleteAndConfirm = [&](MessageNumber number) {
+        frame->SelectMessage(Id(number));
+        WhenOpen([](QWidget& question) { WindowHand(question).Click("b1"); });
+        frame->Fire("MessageDelete"_id);
+    };
+    deleteAndConfirm(1);
+    ASSERT_TRUE(Soon([&] { return !Read(1)->record.Live(); }));
+    inbox->Set(FolderProperty::OwnDeletion, true);
+    inbox->Set(FolderProperty::DeleteMode, int(DeleteMode::MarkOnly));
+    deleteAndConfirm(2);
+    EXPECT_TRUE(Soon([&] { return !Read(2)->record.Live(); }));
+}
+
+TEST_F(MessageList, AMessageOfACommonFolderIsResentByItsSender) {
+    account->Set(AccountProperty::FromAddress, "ann@x.org");
+    inbox = *services->store.MakeFolder("Common", services->store.Root());
+    services->selection.SelectFolder(inbox);
+    Add({NewMessage::FromBytes("From: ANN@x.org\r\nSubject: again\r\n\r\n.")});
+    frame->SelectMessage(Id(1));
+    frame->Fire("ResendMessage"_id);
+    ASSERT_TRUE(Soon([&] { return !Read(1)->record.Live(); }));
+    EXPECT_THAT(SubjectsIn(*services->store.Folders(*account).Outbox()), ElementsAre("again"));
+}
+
+TEST_F(MessageList, AMessageThatIsHeldInPartIsNotDraggedOut) {
+    NewMessage header = NewMessage::FromBytes("Subject: on the server\r\n\r\n");
+    header.summarySize = 5000;
+    Add({header});
+    EXPECT_TRUE(WriteDraggedMessages(*services, {Id(1)}).isEmpty());
+    EXPECT_THAT(TakeNotices(), ElementsAre(HasSubstr("on the server")));
 }
 
 TEST_F(MessageList, DraggedMessagesWithOddSubjectsAllArrive) {

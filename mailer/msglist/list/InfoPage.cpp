@@ -1,5 +1,7 @@
 #include "msglist/list/InfoPage.h"
 
+#include <QBuffer>
+
 #include "core/Texts.h"
 #include "html/parser/Entities.h"
 #include "html/text/HtmlToText.h"
@@ -7,6 +9,7 @@
 #include "msglist/model/TextNames.h"
 #include "templates/AccountTemplate.h"
 #include "ui/base/Counts.h"
+#include "ui/base/Glyphs.h"
 #include "ui/shell/Services.h"
 
 namespace mailer::msglist {
@@ -18,6 +21,23 @@ void AppendCounts(const TMailFolder& folder, std::string& rows) {
         rows += "<tr><td>" + html::EscapeMarkup(folder.GetDisplayName()) + "</td>" +
                 cell(folder.GetCounts().unread) + cell(folder.GetCounts().total) + "</tr>";
     for (const TMailFolder* below : folder.Subfolders()) AppendCounts(*below, rows);
+}
+
+std::string_view TemplateNameOf(const TMailFolder& folder) {
+    if (folder.IsRoot()) return "AccountInfo.html";
+    const bool isImap = folder.Account().GetProtocol() == MailProtocol::Imap && !folder.IsVirtual();
+    return isImap ? "ImapFolderInfo.html" : "FolderInfo.html";
+}
+
+// Returns a glyph as a PNG file, or else a picture that is stored beside the templates.
+std::optional<std::string> FindPicture(const templates::TemplateHelp* help, std::string_view name) {
+    constexpr int kGlyphSize = 16;
+    if (const QIcon glyph = Glyph(name); !glyph.isNull()) {
+        QBuffer png;
+        if (glyph.pixmap(QSize(kGlyphSize, kGlyphSize), 1).save(&png, "PNG")) return png.data().toStdString();
+    }
+    const bool isPlainName = name.find_first_of("/\\:") == name.npos && !name.starts_with('.');
+    return isPlainName && help && help->readHintPage ? help->readHintPage(name) : std::nullopt;
 }
 
 // Returns the page that is shown without a template.
@@ -44,12 +64,15 @@ InfoPage::InfoPage(Services& services) : services_(services) {
     setObjectName(QStringLiteral("InfoViewer"));
     setFrameShape(QFrame::NoFrame);
     SetUserCharSetStr("utf-8");
+    SetImageRequestHandler([&services](std::string_view name) {
+        return FindPicture(services.interfaces.Find<templates::TemplateHelp>(), name);
+    });
 }
 
 void InfoPage::Show(const TMailFolder* folder) {
     const auto* help = services_.interfaces.Find<templates::TemplateHelp>();
     const auto source = help && help->readHintPage && folder && folder->Account().IsAccessible()
-                            ? help->readHintPage("AccountInfo.html")
+                            ? help->readHintPage(TemplateNameOf(*folder))
                             : std::nullopt;
     std::string page = folder ? Summary(*folder) : GetLng(NamedText::ListNoInfoTemplate);
     if (source) {

@@ -11,6 +11,7 @@ constexpr struct MoveRule {
     bool backwards;
     bool fromEnd;           // starts at the first or last row instead of the focused one
     std::uint32_t flag = 0; // Read: a message without it; any other: a message with it
+    bool sameColour = false;
 } kMoves[] = {
     {Move::Next, false, false},
     {Move::Previous, true, false},
@@ -22,6 +23,8 @@ constexpr struct MoveRule {
     {Move::LastUnread, true, true, MessageFlag::Read},
     {Move::FirstFlagged, false, true, MessageFlag::Flagged},
     {Move::LastFlagged, true, true, MessageFlag::Flagged},
+    {.move = Move::NextInColourGroup, .backwards = false, .fromEnd = false, .sameColour = true},
+    {.move = Move::PreviousInColourGroup, .backwards = true, .fromEnd = false, .sameColour = true},
 };
 
 // Returns the node that follows everything below `node`.
@@ -96,14 +99,17 @@ bool TXTMessages::GoTo(Move move, bool queue) {
     const MoveRule& rule = *std::ranges::find(kMoves, move, &MoveRule::move);
     const TreeNode focused = nodes_.GetFocused(), start = rule.fromEnd ? kNoNode : focused;
     TreeNode found = kNoNode;
-    if (rule.flag == 0) {
+    if (rule.flag == 0 && !rule.sameColour) {
         found = rule.backwards ? nodes_.PrevInTree(focused) : nodes_.NextInTree(focused);
         while (nodes_.IsFullRow(found))
             found = rule.backwards ? nodes_.PrevInTree(found) : nodes_.NextInTree(found);
     } else {
+        const std::int32_t colour = EntryAt(focused) ? EntryAt(focused)->colour : 0;
         found = nodes_.SearchRows(start, rule.backwards, true, [&](TreeNode node) {
             const ListEntry* entry = EntryAt(node);
-            return entry && node != start && entry->Is(rule.flag) == (rule.flag != MessageFlag::Read);
+            if (!entry || node == start) return false;
+            return rule.sameColour ? entry->colour == colour
+                                   : entry->Is(rule.flag) == (rule.flag != MessageFlag::Read);
         });
     }
     if (!found) return false;

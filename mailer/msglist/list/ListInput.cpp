@@ -14,6 +14,7 @@
 #include "ui/shell/MessageView.h"
 #include "ui/tree/XTreeView.h"
 #include "ui/widgets/DragAndDrop.h"
+#include "ui/widgets/ShortcutEdit.h"
 
 namespace mailer::msglist {
 namespace {
@@ -61,15 +62,6 @@ bool TakesText(const QWidget& control) {
         return !isReadOnly.toBool();
     return control.inherits("QComboBox") || control.inherits("QAbstractButton") ||
            control.inherits("QMenuBar");
-}
-
-// Returns the form in which rules store their hot keys, or 0.
-std::uint16_t StoredShortcutOf(int key, Qt::KeyboardModifiers keys) {
-    constexpr int kFirstFunctionKey = 0x70, kShift = 0x2000, kControl = 0x4000, kAlt = 0x8000;
-    const bool isPlain = (key >= Qt::Key_0 && key <= Qt::Key_9) || (key >= Qt::Key_A && key <= Qt::Key_Z);
-    if (!isPlain && (key < Qt::Key_F1 || key > Qt::Key_F24)) return 0;
-    return (isPlain ? key : kFirstFunctionKey + key - Qt::Key_F1) | (keys & Qt::ShiftModifier ? kShift : 0) |
-           (keys & Qt::ControlModifier ? kControl : 0) | (keys & Qt::AltModifier ? kAlt : 0);
 }
 
 }
@@ -139,10 +131,17 @@ bool ListInput::WindowKey(QWidget& receiver, const QKeyEvent& event) {
         keys ? frame_.GetReading().SmartSpaceBack() : frame_.Fire("SmartSpace"_id);
         return true;
     }
+    if ((key == Qt::Key_Tab || key == Qt::Key_Backtab) && keys & Qt::ControlModifier && frame_.Viewer()) {
+        frame_.Viewer()->NextPart(!(keys & Qt::ShiftModifier));
+        return true;
+    }
     if (keys == Qt::AltModifier && frame_.Viewer() && qobject_cast<TXTreeView*>(&receiver))
         for (const auto& [scrollKey, scroll] : kScrollKeys)
             if (key == scrollKey) return frame_.Viewer()->ScrollText(scroll), true;
-    const std::uint16_t shortcut = StoredShortcutOf(key, keys);
+    // Keys such as the keypad's arrows have no codes of their own.
+    const std::int32_t code = CodeOfKey(QKeySequence(event.keyCombination()));
+    const auto shortcut =
+        static_cast<std::uint16_t>(code != 0 ? code : CodeOfKey(QKeySequence(keys | Qt::Key(key))));
     return shortcut != 0 && frame_.Actions().RunHotkeyRule(shortcut);
 }
 

@@ -36,6 +36,7 @@ constexpr int kFirstListHeight = 240, kMinListHeight = 10;
 constexpr NameId kBorrowable[] = {
     "ActionEditQuckTemplates"_id,
     "ActionGlobalPreferences"_id,
+    "AddrBook"_id,
     "EditColorGroups"_id,
     "ManageMLTabs"_id,
     "ManageViewModes"_id,
@@ -234,9 +235,12 @@ void TMsgListViewer::ShowState() {
     const auto show = [](QToolButton* button, const std::string& text) {
         button->setText(LiteralCaption(QString::fromStdString(text)));
     };
+    const bool isInTree = folder && !folder->IsTemporary();
     show(account_,
-         account ? account->GetName() : GetLng(folder ? TextId(NamedText::ListCommonFolders) : Text::None));
-    show(folder_, folder ? folder->GetDisplayPath() : GetLng(Text::None));
+         account ? account->GetName() : GetLng(isInTree ? TextId(NamedText::ListCommonFolders) : Text::None));
+    show(folder_, isInTree ? folder->GetDisplayPath()
+                  : folder ? folder->GetDisplayName()
+                           : GetLng(Text::None));
     const TMessageListFrame::Counters counters = frame_->GetCounters();
     filter_->setText(CountText(counters.shown));
     filter_->setVisible(counters.shown != counters.total);

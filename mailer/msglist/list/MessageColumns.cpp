@@ -215,6 +215,7 @@ QString TMsgListColumns::MessageText(const ListRows::Row& row, int column) const
         case ColumnKind::Modified:
             return DateText(entry.modified);
         case ColumnKind::Parked:
+            if (entry.Is(MessageFlag::Delayed) && IsInOutbox(entry)) return Lng(Text::PostponedSending);
             return entry.Is(MessageFlag::Parked) ? GetCaption(column) : QString();
         case ColumnKind::Flag:
             return entry.Is(MessageFlag::Flagged) ? Lng(Text::FlaggedLowerCase) : QString();
@@ -343,10 +344,18 @@ void TMsgListColumns::GetCellLook(TreeNode node, NodeData, int column, TreeLook&
         look.glyph = Glyph("mlvAttach", GlyphTone::Grey);
     if (column == ColumnKind::Priority && entry.priority != 0)
         look.glyph = Glyph(entry.priority > 0 ? "mlvHighPriority" : "mlvLowPriority", GlyphTone::Grey);
-    if (column == ColumnKind::Parked && entry.Is(MessageFlag::Parked)) {
-        const Ref<FolderHandle> folder = services_.store.FindHandle(entry.folder);
-        look.glyph = Glyph(folder && folder->IsOutbox() ? "mlvDraft" : "mlvPark", GlyphTone::Grey);
+    if (column == ColumnKind::Parked && entry.Is(MessageFlag::Parked | MessageFlag::Delayed)) {
+        const bool isQueued = IsInOutbox(entry);
+        if (isQueued && entry.Is(MessageFlag::Delayed))
+            look.glyph = Glyph("mlvDelayed", GlyphTone::Grey);
+        else if (entry.Is(MessageFlag::Parked))
+            look.glyph = Glyph(isQueued ? "mlvDraft" : "mlvPark", GlyphTone::Grey);
     }
+}
+
+bool TMsgListColumns::IsInOutbox(const ListEntry& entry) const {
+    const Ref<FolderHandle> folder = services_.store.FindHandle(entry.folder);
+    return folder && folder->IsOutbox();
 }
 
 void TMsgListColumns::DrawCell(QPainter& painter, const TreeCell& cell) const {
@@ -362,10 +371,15 @@ void TMsgListColumns::DrawCell(QPainter& painter, const TreeCell& cell) const {
     const bool hasText =
         cell.columnId == ColumnKind::Attachments && GetAttachmentDisplay() != AttachmentDisplay::Icon;
     if (!IsGlyphColumn(cell.columnId)) return TXTVColumns::DrawCell(painter, cell);
-    if (cell.look.glyph.isNull()) return;
+    TreeLook look = cell.look;
+    // A faint glyph shows what a click on the empty cell would set. In every row it would be clutter.
+    const bool isSwitch = cell.columnId == ColumnKind::Flag || cell.columnId == ColumnKind::Parked;
+    if (isSwitch && cell.look.glyph.isNull() && cell.states & (xdsHotTrack | xdsFocused))
+        look.glyph = GlyphWithOverlays(GetCaptionGlyph(cell.columnId), {}, kPartialOpacity);
+    if (look.glyph.isNull()) return;
 
     // A cell as narrow as this gets the glyph centred and no text.
-    TreeCell glyphOnly = cell;
+    TreeCell glyphOnly{cell.node, cell.data, cell.columnId, cell.rect, cell.states, cell.color, look};
     glyphOnly.rect =
         QStyle::alignedRect(View()->layoutDirection(), hasText ? Qt::AlignLeading : Qt::AlignHCenter,
                             {std::min(cell.rect.width(), kGlyphColumnWidth), cell.rect.height()}, cell.rect);

@@ -53,6 +53,7 @@ private:
     QString DateText(std::uint32_t time) const;
     QString GroupCaption(TreeNode node, const ListRows::Row& row) const;
     QString MessageText(const ListRows::Row& row, int column) const;
+    bool IsInOutbox(const ListEntry& entry) const;
     QIcon StatusGlyph(const ListEntry& entry, bool looksUnread) const;
     void DrawGroupRow(QPainter& painter, const TreeCell& cell, const ListRows::Row& row) const;
     void DrawTags(QPainter& painter, const TreeCell& cell, const ListEntry& entry) const;

@@ -4,6 +4,7 @@
 #include <QClipboard>
 #include <QPointer>
 
+#include "core/Ascii.h"
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "filters/run/RuleRunner.h"
@@ -116,6 +117,18 @@ std::string LinkOfListHeader(std::string_view value) {
     return link.find(':') == link.npos ? std::string() : link; // "NO" means that there is none
 }
 
+// Returns the Outbox of the first open account whose address is the message's sender, or null.
+TMailFolder* OutboxOfSender(MailStore& store, const TMailMessage& message) {
+    const std::string_view sender = message.Get(MessageField::SenderAddress);
+    for (const auto& top : store.GetOrder()) {
+        const auto* account = std::get_if<Ref<TUser>>(&top);
+        if (account && (*account)->IsAccessible() && !sender.empty() &&
+            EqualNoCase((*account)->Get(AccountProperty::FromAddress), sender))
+            return store.Folders(**account).Outbox();
+    }
+    return nullptr;
+}
+
 // Groups the numbers by folder, in the order of each folder's first message.
 std::vector<std::pair<std::uint32_t, std::vector<MessageNumber>>> ByFolder(
     const std::vector<MessageId>& messages) {
@@ -132,7 +145,7 @@ std::vector<std::pair<std::uint32_t, std::vector<MessageNumber>>> ByFolder(
 }
 
 const Command<MessageCommands> MessageCommands::kCommands[] = {
-    {"DelMoveNextMsg"_id, &MessageCommands::DeleteSelected, &MessageCommands::HasSelection},
+    {"DelMoveNextMsg"_id, &MessageCommands::DeleteSelected, &MessageCommands::CanDelete},
     {"ExtractAllFiles"_id, &MessageCommands::SaveAttachments, &MessageCommands::CanSaveAttachments},
     {"ExtractAllFilesTo"_id, &MessageCommands::SaveAttachments, &MessageCommands::CanSaveAttachments},
     {"FolderColourGroup"_id, &MessageCommands::SetFolderColour, &MessageCommands::HasFolder},
@@ -143,14 +156,14 @@ const Command<MessageCommands> MessageCommands::kCommands[] = {
     {"MailListActionSub"_id, &MessageCommands::MailListAction, &MessageCommands::HasListHeader},
     {"MailListActionUnsub"_id, &MessageCommands::MailListAction, &MessageCommands::HasListHeader},
     {"MessageAction"_id, &MessageCommands::MessageAction, &MessageCommands::HasSelection},
-    {"MessageAltDelete"_id, &MessageCommands::DeleteSelected, &MessageCommands::HasSelection},
-    {"MessageDelete"_id, &MessageCommands::DeleteSelected, &MessageCommands::HasSelection},
+    {"MessageAltDelete"_id, &MessageCommands::DeleteSelected, &MessageCommands::CanDelete},
+    {"MessageDelete"_id, &MessageCommands::DeleteSelected, &MessageCommands::CanDelete},
     {"MessageFollow"_id, &MessageCommands::Follow, &MessageCommands::HasCurrent},
     {"MessageMarkRead"_id, &MessageCommands::Mark, &MessageCommands::HasSelection},
     {"MessageMarkUnread"_id, &MessageCommands::Mark, &MessageCommands::HasSelection},
     {"MessageMove"_id, &MessageCommands::MoveOrCopy, &MessageCommands::HasSelection},
     {"MessagePark"_id, &MessageCommands::Mark, &MessageCommands::HasSelection},
-    {"MessageUndelete"_id, &MessageCommands::DeleteSelected, &MessageCommands::HasSelection},
+    {"MessageUndelete"_id, &MessageCommands::DeleteSelected, &MessageCommands::CanDelete},
     {"MessageUnpark"_id, &MessageCommands::Mark, &MessageCommands::HasSelection},
     {"MoreTags"_id, &MessageCommands::EditTags, &MessageCommands::HasSelection},
     {"MsgColourGroup"_id, &MessageCommands::SetColour, &MessageCommands::HasSelection},
@@ -264,6 +277,12 @@ bool MessageCommands::HasFolder(NameId) const {
 bool MessageCommands::CanMark(NameId command) const {
     const Ref<FolderHandle> folder = published_ ? services_.store.FindHandle(published_->folder) : nullptr;
     return HasSelection(command) && !(folder && folder->IsOutbox());
+}
+
+// A message file is shown through a temporary copy; deleting that would leave the file where it is.
+bool MessageCommands::CanDelete(NameId command) const {
+    const TMailFolder* folder = frame_.GetFolder();
+    return HasSelection(command) && !(folder && folder->IsTemporary());
 }
 
 // Actions
@@ -418,18 +437,17 @@ void MessageCommands::Delete(Messages messages, bool alternative, bool focusPrev
     }
     if (isFromViewer && !confirmations.Confirm(Confirmation::DeleteFromPreview, Buttons::YesNo)) return;
 
-    // Actions on a folder run in order, so the parked messages are free by the time they are deleted.
-    SetValues(parked, {.clearFlags = MessageFlag::Parked});
     deleted.insert(deleted.end(), parked.begin(), parked.end());
     const auto how = alternative ? MailActions::DeleteHow::Alternative : MailActions::DeleteHow::AsSet;
     const bool isStarted =
         RunOnMessages(deleted, [&](TMailFolder& folder, auto numbers) -> Result<MailActions::Action> {
-            const auto action = services_.actions.CreateMsgDeleteAction(folder, numbers, how);
+            const auto action =
+                services_.actions.CreateMsgDeleteAction(folder, numbers, how, !parked.empty());
             if (action && !*action)
                 return Error(FormatText(NamedText::ListNoDeleteAction, folder.GetDisplayName()));
             return action;
         });
-    if (!isStarted) return SetValues(parked, {.setFlags = MessageFlag::Parked});
+    if (!isStarted) return;
     if (model.Holder() == holder) model.MarkLeaving(deleted, focusPrevious);
     RunOnMessages(undeleted, [&](TMailFolder& folder, auto numbers) -> Result<MailActions::Action> {
         if (auto action = services_.actions.SetValues(folder, numbers, {.clearFlags = MessageFlag::Deleted}))
@@ -472,7 +490,7 @@ void MessageCommands::ThreadAction(TProperty& action) {
     const PropertyValue chosen = action.GetInt();
     const Messages messages = frame_.Model().CollectThreadMessages();
     if (chosen == kCopy || chosen == kMove) AskAndTransfer(messages, chosen == kMove);
-    if (chosen == kDelete) Delete(messages, IsShiftHeld());
+    if (chosen == kDelete && CanDelete(action.Id())) Delete(messages, IsShiftHeld());
     if (chosen == kRead || chosen == kUnread)
         SetValues(messages, FlagValues(MessageFlag::Read, chosen == kRead));
     if (chosen == kPark || chosen == kUnpark)
@@ -498,14 +516,20 @@ void MessageCommands::Open(TProperty&) {
 }
 
 void MessageCommands::Resend(TProperty&) {
-    RunOnMessages(Selected(), [&](TMailFolder& folder, auto numbers) -> Result<MailActions::Action> {
-        TMailFolder* outbox = folder.Account().IsRoot() ? nullptr : folder.Tree().Outbox();
-        if (outbox == &folder) return MailActions::Action();
-        auto action = outbox ? services_.actions.CreateMsgCopyAction(folder, *outbox, numbers, {.move = true})
-                             : nullptr;
-        if (!action) return Error(FormatText(NamedText::ListNoOutbox, folder.GetDisplayName()));
-        return action;
-    });
+    std::map<std::uint32_t, Messages> byOutbox;
+    for (const MessageId id : Selected()) {
+        TMailFolder* folder = services_.store.FindFolderByNumber(id.folder);
+        if (!folder) continue;
+        const TMailFolder* outbox = folder->Account().IsRoot() ? nullptr : folder->Tree().Outbox();
+        if (const Ref<TMailMessage> message = outbox ? nullptr : frame_.ReadMessage(id))
+            outbox = OutboxOfSender(services_.store, *message);
+        if (!outbox)
+            return ShowError(&frame_, Error(FormatText(NamedText::ListNoOutbox, folder->GetDisplayName())));
+        byOutbox[outbox->Number()].push_back(id);
+    }
+    for (const auto& [number, messages] : byOutbox)
+        if (TMailFolder* outbox = services_.store.FindFolderByNumber(number))
+            Transfer(messages, *outbox, true);
 }
 
 void MessageCommands::Rethread(MessageId parentId) {
@@ -576,14 +600,21 @@ bool MessageCommands::RunHotkeyRule(std::uint16_t key) {
     auto* runner = services_.interfaces.Find<filters::RuleRunner>();
     const TMailFolder* folder = frame_.GetFolder();
     if (!offices || !runner || !folder || !HasSelection(0)) return false;
-    filters::RuleRef rule = offices->GetRuleByShortcut(folder->Account(), key);
-    if (!rule) rule = offices->GetRuleByShortcut(services_.store.Root(), key);
-    if (!rule) return false;
-    for (const auto& [number, numbers] : ByFolder(Selected()))
-        if (const Ref<FolderHandle> handle = services_.store.FindHandle(number))
-            runner->Start(handle, numbers,
-                          {.kinds = {}, .mode = filters::RunMode::Hotkey, .ruleUid = rule->uid});
-    return true;
+    std::vector accounts{Ref(&folder->Account()), Ref(&services_.store.Root())};
+    for (const auto& top : services_.store.GetOrder())
+        if (const auto* account = std::get_if<Ref<TUser>>(&top)) accounts.push_back(*account);
+    for (const Ref<TUser>& account : accounts) {
+        const filters::RuleRef rule =
+            account->IsAccessible() ? offices->GetRuleByShortcut(*account, key) : nullptr;
+        if (!rule || !rule->isActive) continue;
+        const filters::RuleRunner::Request request{
+            .kinds = {}, .mode = filters::RunMode::Hotkey, .ruleUid = rule->uid, .ruleAccount = account};
+        for (const auto& [number, numbers] : ByFolder(Selected()))
+            if (const Ref<FolderHandle> handle = services_.store.FindHandle(number))
+                runner->Start(handle, numbers, request);
+        return true;
+    }
+    return false;
 }
 
 }

@@ -61,6 +61,7 @@ private:
 
     bool HasSelection(NameId) const;
     bool CanMark(NameId) const;
+    bool CanDelete(NameId) const;
     bool HasCurrent(NameId) const;
     bool HasFolder(NameId) const;
     bool CanSaveAttachments(NameId) const;

@@ -7,9 +7,12 @@
 
 #include "core/Ascii.h"
 #include "core/FileNames.h"
+#include "core/Log.h"
+#include "core/Texts.h"
 #include "core/Unicode.h"
 #include "message/content/AttachmentFiles.h"
 #include "msglist/list/MessageExport.h"
+#include "msglist/list/TextNames.h"
 #include "store/folders/MailStore.h"
 #include "ui/shell/Services.h"
 
@@ -40,23 +43,43 @@ QStringList WriteDraggedMessages(Services& services, const std::vector<MessageId
 
     QStringList paths;
     std::set<std::string> names;
+    std::vector<std::string> skipped;
     for (const MessageId id : messages) {
         const Ref<FolderHandle> folder = services.store.FindHandle(id.folder);
         if (!folder || !folder->Account().IsAccessible()) continue;
         FolderBase base = folder->OpenBase();
         const auto message = base->GetMessage(id.number);
         if (!message) continue;
+        // A drag cannot wait for a server, and a part of a message must not pass for the whole.
+        if ((*message)->record.flags & MessageFlag::Incomplete) {
+            skipped.push_back((*message)->Subject() + ": " + GetLng(NamedText::DragNotDownloaded));
+            continue;
+        }
         const std::string stem = FileStemOfSubject((*message)->SortSubject());
         std::string name = stem;
         for (int number = 1; !names.insert(FoldCase(name)).second; ++number)
             name = stem + "(" + std::to_string(number) + ")";
         const fs::path path = fs::path(directory->path().toStdString()) / (name + ".eml");
-        if (std::error_code ignored; WriteMessage(*folder, id.number, services.dataFolder, path))
+        if (const Status written = WriteMessage(*folder, id.number, services.dataFolder, path); written) {
             paths << QString::fromStdString(path.string());
-        else
+        } else {
+            std::error_code ignored;
             fs::remove(path, ignored);
+            skipped.push_back((*message)->Subject() + ": " + written.error().text);
+        }
     }
+    if (!skipped.empty()) TellUser(DescribeSkipped(std::move(skipped)));
     return paths;
+}
+
+std::string DescribeSkipped(std::vector<std::string> lines) {
+    constexpr std::size_t kMaxListed = 20;
+    const std::string heading = FormatText(NamedText::ExportSkipped, lines.size());
+    if (lines.size() > kMaxListed) {
+        lines.resize(kMaxListed);
+        lines.emplace_back("…");
+    }
+    return heading + "\n\n" + Join(lines, "\n");
 }
 
 std::string FileStemOfSubject(std::string subject) {

@@ -32,6 +32,8 @@ enum class Move {
     LastUnread,
     FirstFlagged,
     LastFlagged,
+    NextInColourGroup, // that of the focused message
+    PreviousInColourGroup,
 };
 
 // Shows the messages of a holder in a tree view and keeps them current. A node's data is the identity of its

@@ -24,8 +24,6 @@ namespace {
 
 using Format = ExportTarget::Format;
 
-constexpr std::size_t kMaxListed = 20;
-
 // In the order of the dialog's file types.
 constexpr struct FileType {
     Format format;
@@ -55,6 +53,7 @@ std::optional<ExportTarget> ChooseFile(Services& services, MessageId first, bool
         dialog.filterIndex = 1;
     }
     dialog.confirmsOverwrite = false;
+    dialog.initialDir = QString::fromStdString(services.settings.Get<"Last save path">());
     if (const Ref<FolderHandle> folder = services.store.FindHandle(first.folder); folder && isSingle)
         if (const auto message = folder->OpenBase()->GetMessage(first.number))
             dialog.fileName =
@@ -64,6 +63,8 @@ std::optional<ExportTarget> ChooseFile(Services& services, MessageId first, bool
         const int index =
             mode == SaveMode::Mailbox ? kMailboxType : std::clamp(dialog.filterIndex, 1, kTypeCount);
         if (mode == SaveMode::Ask) services.settings.Set<"Last Msg Save Filter">(index);
+        dialog.initialDir = QFileInfo(dialog.fileName).absolutePath();
+        services.settings.Set<"Last save path">(dialog.initialDir.toStdString());
         const FileType& type = kFileTypes[index - 1];
         if (QFileInfo(dialog.fileName).suffix().isEmpty())
             dialog.fileName += u'.' + QLatin1String(type.extension);
@@ -78,26 +79,20 @@ std::optional<ExportTarget> ChooseFile(Services& services, MessageId first, bool
     return std::nullopt;
 }
 
-std::optional<ExportTarget> ChooseDirectory(SaveMode mode, QWidget* owner) {
-    static QString last;
+std::optional<ExportTarget> ChooseDirectory(Settings& settings, SaveMode mode, QWidget* owner) {
+    const QString last = QString::fromStdString(settings.Get<"Last export path">());
     const QString directory = BrowseForFolder(Lng(Text::ExportMessagesTo), last, owner);
     if (directory.isEmpty()) return std::nullopt;
-    last = directory;
+    settings.Set<"Last export path">(directory.toStdString());
     return ExportTarget{Format::NumberedFiles, directory.toStdString(), false,
                         mode == SaveMode::MsgFiles ? ".msg" : ".eml"};
 }
 
 void Report(const TStdMsgExportAction& action) {
     if (!action.GetStatus()) return ShowError(ActiveOwner(), action.GetStatus().error());
-    std::vector<std::string> lines = action.Skipped();
-    if (lines.empty()) return;
-    const std::string heading = FormatText(NamedText::ExportSkipped, lines.size());
-    if (lines.size() > kMaxListed) {
-        lines.resize(kMaxListed);
-        lines.emplace_back("…");
-    }
-    ShowMessage(ActiveOwner(), QString::fromStdString(heading + "\n\n" + Join(lines, "\n")),
-                PromptIcon::Warning);
+    if (!action.Skipped().empty())
+        ShowMessage(ActiveOwner(), QString::fromStdString(DescribeSkipped(action.Skipped())),
+                    PromptIcon::Warning);
 }
 
 void Start(Services& services, std::vector<MessageId> messages, ExportTarget target) {
@@ -121,7 +116,7 @@ void SaveMessages(Services& services, std::vector<MessageId> messages, SaveMode 
     for (auto next = messages.begin(); next != messages.end() && window;) {
         const bool isSingle = next + 1 == messages.end() || next != messages.begin();
         const std::optional<ExportTarget> target = mode == SaveMode::MsgFiles || mode == SaveMode::EmlFiles
-                                                       ? ChooseDirectory(mode, owner)
+                                                       ? ChooseDirectory(services.settings, mode, owner)
                                                        : ChooseFile(services, *next, isSingle, mode, owner);
         if (!target) return;
         const auto end = target->format == Format::Message ? next + 1 : messages.end();

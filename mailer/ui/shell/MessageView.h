@@ -27,6 +27,8 @@ public:
     virtual std::string SelectedText() const = 0;
     // Returns false if the text is already at that end.
     virtual bool ScrollText(Scroll scroll) = 0;
+    // Shows the neighbouring part tab. Returns false if there is none.
+    virtual bool NextPart(bool /*forward*/) { return false; }
 
     // The content of a message has been put on display. The list starts its mark-as-read timer then.
     Notifier<MessageId> shown;
