@@ -20,6 +20,7 @@
 #include "support/WaitUntil.h"
 #include "ui/shell/DraggedMessages.h"
 #include "ui/shell/MessageView.h"
+#include "ui/shell/OpenLink.h"
 #include "ui/tree/XTreeView.h"
 #include "ui/widgets/ShortcutEdit.h"
 
@@ -308,6 +309,27 @@ TEST_F(MessageList, AMessageThatIsHeldInPartIsNotDraggedOut) {
     Add({header});
     EXPECT_TRUE(WriteDraggedMessages(*services, {Id(1)}).isEmpty());
     EXPECT_THAT(TakeNotices(), ElementsAre(HasSubstr("on the server")));
+}
+
+TEST(Links, OnlyWebAndMailOpenUnaskedAndProgramsNever) {
+    using Kind = LinkTarget::Kind;
+    const TestFolder folder;
+    fs::create_symlink("/bin/sh", folder / "letter.txt");
+    std::ofstream(folder / "notes.txt") << "text";
+    const std::pair<std::string, LinkTarget::Kind> cases[] = {
+        {"URL: HTTPS://x.org/a.exe", Kind::Web},
+        {"www.x.org", Kind::Web},
+        {"ann@x.org", Kind::Mail},
+        {"ftp.x.org", Kind::Other},
+        {"javascript:alert(1)", Kind::Other},
+        {folder / "notes.txt", Kind::Other},
+        {"/bin/sh", Kind::Program},
+        {"bin/sh", Kind::Program},
+        {"FILE://localhost/bin/%73h", Kind::Program},
+        {"smb://host/a.DESKTOP#x", Kind::Program},
+        {folder / "letter.txt", Kind::Program},
+    };
+    for (const auto& [text, kind] : cases) EXPECT_EQ(ClassifyLink(text).kind, kind) << text;
 }
 
 TEST_F(MessageList, DraggedMessagesWithOddSubjectsAllArrive) {
