@@ -1,6 +1,6 @@
 #include "imap/folders/UploadForm.h"
 
-#include "message/content/AttachmentFiles.h"
+#include "message/content/AccountSendingHelp.h"
 #include "message/rfc822/Tokens.h"
 #include "net/transfer/MessageFile.h"
 #include "store/msgbase/Sending.h"
@@ -30,25 +30,10 @@ private:
     const StoredBody body_;
 };
 
-class FileHelp final : public SendingHelp {
-public:
-    FileHelp(const TransferContext& context, const TUser& account)
-        : finder_({account.GetAttachmentDir()}, context.dataFolder) {}
-
-    // A stored copy keeps the name of an address list.
-    std::vector<std::string> EntriesOfList(std::string_view name) const override {
-        return {QuotePhraseIfNeeded(name) + " <\"LIST\">"};
-    }
-    std::optional<std::filesystem::path> Find(std::string_view name, bool isOurs) const override {
-        return finder_.Find(name, isOurs);
-    }
-    std::string ContentTypeOf(const std::filesystem::path& file) const override {
-        return finder_.ContentTypeOf(file);
-    }
-
-private:
-    AttachmentFolders finder_;
-};
+// A stored copy keeps the name of an address list.
+std::vector<std::string> KeepListName(std::string_view name) {
+    return {QuotePhraseIfNeeded(name) + " <\"LIST\">"};
+}
 
 // Passes the file to `write` in pieces, with a carriage return before each line feed that lacks one.
 Status ForEachPiece(const ByteFile& file, std::uint64_t size,
@@ -87,8 +72,8 @@ Result<std::shared_ptr<const ByteFile>> ReadForUpload(FolderHandle& folder, Mess
     const auto file = MakeMessageFile(UINT64_MAX);
     if (!file) return file.error();
     FileOutput output(**file);
-    const auto form =
-        WriteSendableForm(base.base, number, FileHelp(context, folder.Account()), output, {.writeBcc = true});
+    const AccountSendingHelp help({folder.Account().GetAttachmentDir()}, context.dataFolder, KeepListName);
+    const auto form = WriteSendableForm(base.base, number, help, output, {.writeBcc = true});
     if (!form) return form.error();
     if (auto finished = output.Finish(); !finished) return finished.error();
     return std::shared_ptr<const ByteFile>(*file);

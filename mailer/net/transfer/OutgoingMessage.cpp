@@ -4,7 +4,7 @@
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
-#include "message/content/AttachmentFiles.h"
+#include "message/content/AccountSendingHelp.h"
 #include "net/transfer/MessageFile.h"
 #include "net/transfer/TextNames.h"
 #include "store/msgbase/Sending.h"
@@ -25,27 +25,12 @@ std::vector<std::string> ServedOf(std::string_view serverId) {
     return served;
 }
 
-// Finds the files and address lists that stored messages name.
-class Help final : public SendingHelp {
-public:
-    Help(const std::vector<std::filesystem::path>& folders, const TransferContext& context,
-         const TUser& account)
-        : finder_(folders, context.dataFolder), context_(context), account_(account) {}
-    std::vector<std::string> EntriesOfList(std::string_view name) const override {
-        return context_.expandList ? context_.expandList(account_, name) : std::vector<std::string>();
-    }
-    std::optional<std::filesystem::path> Find(std::string_view name, bool isOurs) const override {
-        return finder_.Find(name, isOurs);
-    }
-    std::string ContentTypeOf(const std::filesystem::path& file) const override {
-        return finder_.ContentTypeOf(file);
-    }
-
-private:
-    AttachmentFolders finder_;
-    const TransferContext& context_;
-    const TUser& account_;
-};
+AccountSendingHelp MakeHelp(const std::vector<std::filesystem::path>& folders, const TransferContext& context,
+                            const TUser& account) {
+    return {folders, context.dataFolder, [&context, &account](std::string_view name) {
+                return context.expandList ? context.expandList(account, name) : std::vector<std::string>();
+            }};
+}
 
 // Writes the message's text to its file and notes its size and whether it is pure ASCII.
 class TextOutput final : public OutputStream {
@@ -123,7 +108,7 @@ Result<OutgoingMessage> PrepareOutgoing(const TransferContext& context, const TU
     TextOutput output(message);
     FolderBase base = outbox.OpenBase();
     auto form = WriteSendableForm(
-        base.base, message.number, Help(attachmentFolders, context, account), output,
+        base.base, message.number, MakeHelp(attachmentFolders, context, account), output,
         {.uuencodeFiles = account.Get(AccountProperty::AttachmentEncoding) == 1,
          .headerEncoding = static_cast<HeaderEncoding>(account.Get(AccountProperty::HeaderEncoding)),
          .now = context.clock.NowSeconds()});
