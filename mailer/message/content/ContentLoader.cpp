@@ -12,6 +12,7 @@
 #include "message/content/InlineFiles.h"
 #include "message/content/TextNames.h"
 #include "message/content/Tnef.h"
+#include "message/rfc822/AngleBrackets.h"
 #include "message/text/ContentTypes.h"
 
 namespace mailer {
@@ -71,13 +72,6 @@ public:
 private:
     Ref<TAttach> html_;
 };
-
-std::string WithoutBrackets(std::string_view value) {
-    value = Trim(value);
-    if (value.size() > 1 && value.starts_with('<')) value.remove_prefix(1);
-    if (value.size() > 1 && value.ends_with('>')) value.remove_suffix(1);
-    return std::string(value);
-}
 
 bool IsProtected(const TRFCMessagePart& part, const std::string& type) {
     return type == "multipart/signed" || type == "multipart/encrypted" || type == "application/pkcs7-mime" ||

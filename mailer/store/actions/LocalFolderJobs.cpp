@@ -4,6 +4,7 @@
 
 #include "core/Pcre.h"
 #include "core/Texts.h"
+#include "message/rfc822/AngleBrackets.h"
 #include "store/actions/FolderJobs.h"
 #include "store/actions/TextNames.h"
 
@@ -181,11 +182,6 @@ Status ScanEmail(Job& job, FolderHandle& folder) {
                            (job.settings.inRecipients && holds(MessageField::RecipientAddresses));
         return !found || Report(job, folder, row);
     });
-}
-
-std::string_view WithoutBrackets(std::string_view id) {
-    id = Trim(id);
-    return id.size() > 1 && id.front() == '<' && id.back() == '>' ? id.substr(1, id.size() - 2) : id;
 }
 
 // The index holds the last reference as In-Reply-To if a message has no such header.

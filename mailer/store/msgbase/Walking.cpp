@@ -4,6 +4,7 @@
 #include "core/Ascii.h"
 #include "core/ByteReader.h"
 #include "core/Texts.h"
+#include "message/rfc822/AngleBrackets.h"
 #include "store/msgbase/BaseParts.h"
 #include "store/msgbase/MessageTexts.h"
 #include "store/msgbase/TextNames.h"
@@ -106,13 +107,6 @@ private:
     mutable std::string_view fields_;
     mutable bool read_ = false;
 };
-
-std::string_view WithoutBrackets(std::string_view messageId) {
-    messageId = Trim(messageId);
-    if (messageId.starts_with('<')) messageId.remove_prefix(1);
-    if (messageId.ends_with('>')) messageId.remove_suffix(1);
-    return messageId;
-}
 
 std::uint64_t HashOfId(std::string_view messageId) {
     return std::hash<std::string>()(ToLowerAscii(WithoutBrackets(messageId)));
