@@ -22,6 +22,7 @@
 #include "templates/HeaderValues.h"
 #include "templates/makers/AutoMaker.h"
 #include "ui/base/Lng.h"
+#include "ui/dialogs/Confirm.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/OpenLink.h"
 #include "viewer/ViewerEnvironment.h"
@@ -46,16 +47,6 @@ ReplyTo RecipientsOf(Response response) {
     if (response == Response::ReplyToAll || response == Response::ReplyToAllWithoutQuotes)
         return ReplyTo::All;
     return response == Response::ReplyToSender ? ReplyTo::Sender : ReplyTo::Usual;
-}
-
-bool Confirm(QWidget* owner, std::string text, Buttons buttons, Answer preset) {
-    Prompt question;
-    question.text = std::move(text);
-    question.buttons = buttons;
-    question.icon = PromptIcon::Question;
-    question.preset = preset;
-    const Answer answer = ShowConfirmation(owner, question);
-    return answer == Answer::Ok || answer == Answer::Yes;
 }
 
 Ref<TMailMessage> IndexEntryOf(const OriginalRef& original) {
@@ -170,8 +161,8 @@ void Responder::QuickReplyTo(MessageId message, const std::string& text, const s
 
 void Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& wish) {
     if (messages.size() > kMaxEditorsUnasked &&
-        !Confirm(ActiveOwner(), FormatText(NamedText::EdManyEditors, messages.size()), Buttons::OkCancel,
-                 Answer::Cancel))
+        !AskToConfirm(ActiveOwner(), FormatText(NamedText::EdManyEditors, messages.size()), Buttons::OkCancel,
+                      Answer::Cancel))
         return;
     for (const MessageId message : messages) {
         const Ref<TUser> account = ResolveAccount(message);
@@ -207,9 +198,9 @@ bool Responder::FindExistingEditor(MessageId message, const Wish& wish) const {
         const Ref<TMailMessage> entry = IndexEntryOf(Locate(message));
         const QPointer<TMsgEditor> existing = window.get();
         if (!entry ||
-            Confirm(ActiveOwner(),
-                    FormatText(Text::TheMessageFromWithSubject, entry->SenderName(), entry->Subject()),
-                    Buttons::YesNo, Answer::No))
+            AskToConfirm(ActiveOwner(),
+                         FormatText(Text::TheMessageFromWithSubject, entry->SenderName(), entry->Subject()),
+                         Buttons::YesNo, Answer::No))
             return false;
         if (existing && !existing->IsFinished()) existing->Activate();
         return true;
@@ -396,7 +387,7 @@ void Responder::ConfirmReading(MessageId message, QWidget* owner) {
         const std::string question =
             FormatText(NamedText::MlMessageConfirmation, request->recipients.ToText(),
                        original->GetHeaderText("Subject"));
-        if (isAsked && !Confirm(owner, question, Buttons::OkCancel, Answer::Cancel)) return;
+        if (isAsked && !AskToConfirm(owner, question, Buttons::OkCancel, Answer::Cancel)) return;
         const Ref<TUser> account = ResolveAccount(message);
         const TMailFolder* settings =
             account ? FolderFor(services_.store, *account, message.folder) : nullptr;

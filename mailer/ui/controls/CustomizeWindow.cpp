@@ -27,6 +27,7 @@
 #include "ui/controls/TextNames.h"
 #include "ui/controls/WindowLayouts.h"
 #include "ui/definitions/Placement.h"
+#include "ui/dialogs/Confirm.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
 
@@ -63,10 +64,7 @@ std::optional<QString> AskText(QWidget* owner, TextId prompt, const QString& tex
 }
 
 bool Confirm(QWidget* owner, TextId question) {
-    return ShowConfirmation(owner, {.text = GetLng(question),
-                                    .buttons = Buttons::YesNo,
-                                    .icon = PromptIcon::Question,
-                                    .preset = Answer::No}) == Answer::Yes;
+    return AskToConfirm(owner, GetLng(question), Buttons::YesNo, Answer::No);
 }
 
 // Returns the identifier for a toolbar that the user named. Other characters than letters, digits and "_"

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "ui/dialogs/MessageBoxes.h"
+
+namespace mailer {
+
+// Asks a question with two buttons and returns true for Yes or OK. `preset` is the default button.
+inline bool AskToConfirm(QWidget* owner, std::string text, Buttons buttons, Answer preset) {
+    const Answer answer = ShowConfirmation(
+        owner, {.text = std::move(text), .buttons = buttons, .icon = PromptIcon::Question, .preset = preset});
+    return answer == Answer::Ok || answer == Answer::Yes;
+}
+
+}
