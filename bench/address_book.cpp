@@ -1,7 +1,6 @@
 // Measures a book of 20,000 contacts with photos: address_book [COUNT]. Each figure is given as elapsed time
 // and processor time. The book is loaded by a process of its own, so that its memory can be seen.
 
-#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -13,6 +12,7 @@
 #include "addrbook/formats/VCardWriter.h"
 #include "crypto/EncipheredFile.h"
 #include "crypto/Hash.h"
+#include "support/PeakMemory.h"
 
 using namespace mailer;
 using namespace mailer::addrbook;
@@ -48,9 +48,7 @@ void Import(AddressBooks& books, int count) {
 
 void Use(AddressBooks& books, int count) {
     Measure("load", [&] { return std::ssize(books.DefaultBook()->Contents()->Contacts()) == count; });
-    rusage usage;
-    getrusage(RUSAGE_SELF, &usage);
-    std::printf("%-28s %9.1f MB\n", "peak memory", static_cast<double>(usage.ru_maxrss) / 1024);
+    std::printf("%-28s %9.1f MB\n", "peak memory", PeakMegabytes());
     const std::string last = "zoë müller" + std::to_string(count - 1);
     int position = -1, found = 0;
     Measure("complete the last contact",

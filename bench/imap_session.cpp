@@ -1,7 +1,5 @@
 // Works with the folders of any IMAP server, without the program's windows.
 
-#include <sys/resource.h>
-
 #include <cstdio>
 #include <iostream>
 
@@ -9,6 +7,7 @@
 #include "message/charsets/ImapNames.h"
 #include "support/ImapEngine.h"
 #include "support/MessageFacts.h"
+#include "support/PeakMemory.h"
 #include "support/SessionOptions.h"
 
 using namespace mailer;
@@ -58,10 +57,8 @@ Status Sync(ImapEngine& engine, TMailFolder& folder) {
             firstRows = seconds();
     });
     if (auto listed = engine.Sync(folder); !listed) return listed;
-    rusage usage{};
-    ::getrusage(RUSAGE_SELF, &usage);
-    std::printf("%d messages in %.3f s, first rows after %.3f s, at most %ld MB\n", folder.GetCounts().total,
-                seconds(), firstRows, usage.ru_maxrss / 1024);
+    std::printf("%d messages in %.3f s, first rows after %.3f s, at most %.0f MB\n", folder.GetCounts().total,
+                seconds(), firstRows, PeakMegabytes());
     return {};
 }
 

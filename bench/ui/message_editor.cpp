@@ -1,7 +1,6 @@
 // Opens message editors, leaves ten of them idle, and saves a draft with a file of 200 MB while typing.
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
 #include <QElapsedTimer>
 #include <QEventLoop>
@@ -14,6 +13,7 @@
 #include "editor/AttachmentPane.h"
 #include "editor/EditorFeature.h"
 #include "editor/EditorStoring.h"
+#include "support/PeakMemory.h"
 #include "support/Program.h"
 #include "ui/shell/MessageWindows.h"
 
@@ -29,12 +29,6 @@ void Idle(int milliseconds) {
 }
 
 double CpuMilliseconds() { return 1000.0 * static_cast<double>(std::clock()) / CLOCKS_PER_SEC; }
-
-long PeakMegabytes() {
-    rusage usage{};
-    ::getrusage(RUSAGE_SELF, &usage);
-    return usage.ru_maxrss / 1024;
-}
 
 }
 
@@ -68,7 +62,7 @@ int main(int argc, char** argv) {
     std::ofstream{file}.close();
     std::filesystem::resize_file(file, 200 << 20);
     TMsgEditor& editor = *editors.back().window;
-    const long peak = PeakMegabytes();
+    const double peak = PeakMegabytes();
     qint64 longest = 0;
     timer.start();
     editor.Attachments().AttachFiles({file});
@@ -78,7 +72,7 @@ int main(int argc, char** argv) {
         Idle(10);
         longest = std::max(longest, timer.restart());
     } while (editor.Storing().Session().IsBusy());
-    std::printf("200 MB attached and saved: at most %lld ms between keys 10 ms apart, %ld MB more memory\n",
+    std::printf("200 MB attached and saved: at most %lld ms between keys 10 ms apart, %.0f MB more memory\n",
                 longest, PeakMegabytes() - peak);
     return editor.Storing().LastFailure().empty() ? 0 : 1;
 }

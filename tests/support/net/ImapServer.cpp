@@ -6,6 +6,7 @@
 
 #include "core/Ascii.h"
 #include "core/platform/Process.h"
+#include "support/net/DovecotBase.h"
 
 namespace mailer::net::testing {
 
@@ -13,22 +14,9 @@ namespace {
 
 const char kDovecot[] = R"(
 protocols = imap
-base_dir = @FOLDER@/run
-state_dir = @FOLDER@/run
-log_path = @FOLDER@/dovecot.log
-default_internal_user = @USER@
-default_internal_group = @GROUP@
-default_login_user = @USER@
 default_vsz_limit = 2G
-listen = 127.0.0.1
-ssl_cert = <@FOLDER@/server.crt
-ssl_key = <@FOLDER@/server.key
-disable_plaintext_auth = no
 auth_mechanisms = plain cram-md5
-auth_failure_delay = 0
-first_valid_uid = 1
 mail_fsync = never
-mail_max_userip_connections = 100
 mail_location = maildir:@FOLDER@/mail:LAYOUT=fs
 passdb {
   driver = static
@@ -37,12 +25,6 @@ passdb {
 userdb {
   driver = static
   args = uid=@UID@ gid=@GID@ home=@FOLDER@/conf
-}
-service anvil {
-  chroot =
-  unix_listener anvil-auth-penalty {
-    mode = 0
-  }
 }
 service imap-login {
   chroot =
@@ -121,7 +103,7 @@ ImapServer::~ImapServer() {
 
 void ImapServer::Launch() {
     port_ = FreePort();
-    Write("dovecot.conf", kDovecot);
+    Write("dovecot.conf", std::string(kDovecotBase) + kDovecot);
     Write("imapd.conf", kCyrus);
     Write("cyrus.conf", kCyrusServices);
     Write("cyrus.sh", kCyrusStart);

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "core/Ascii.h"
+#include "support/net/DovecotBase.h"
 
 namespace mailer::net::testing {
 
@@ -18,21 +19,8 @@ using namespace std::chrono_literals;
 
 const char kDovecot[] = R"(
 protocols = pop3 imap
-base_dir = @FOLDER@/run
-state_dir = @FOLDER@/run
-log_path = @FOLDER@/dovecot.log
-default_internal_user = @USER@
-default_internal_group = @GROUP@
-default_login_user = @USER@
-listen = 127.0.0.1
 ssl = yes
-ssl_cert = <@FOLDER@/server.crt
-ssl_key = <@FOLDER@/server.key
-disable_plaintext_auth = no
 auth_mechanisms = plain login cram-md5 apop
-auth_failure_delay = 0
-mail_max_userip_connections = 100
-first_valid_uid = 1
 mail_location = maildir:@FOLDER@/mail
 passdb {
   driver = passwd-file
@@ -41,12 +29,6 @@ passdb {
 userdb {
   driver = static
   args = uid=@UID@ gid=@GID@ home=@FOLDER@/home
-}
-service anvil {
-  chroot =
-  unix_listener anvil-auth-penalty {
-    mode = 0
-  }
 }
 service pop3-login {
   chroot =
@@ -156,7 +138,7 @@ void MailServers::Launch() {
     WriteFile("server.crt", identity.certificate);
     WriteFile("server.key", identity.key);
     WriteFile("users", std::string(kUser) + ":{PLAIN}" + kPassword + "\n");
-    WriteFile("dovecot.conf", kDovecot);
+    WriteFile("dovecot.conf", std::string(kDovecotBase) + kDovecot);
     WriteFile("exim.conf", kExim);
     GiveToServerAccount(folder_);
     using Command = std::vector<std::string>;
