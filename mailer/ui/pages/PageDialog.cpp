@@ -2,12 +2,27 @@
 
 #include <QDialogButtonBox>
 #include <QPushButton>
+#include <QRadioButton>
 #include <QTabWidget>
 #include <QVBoxLayout>
 
 #include "ui/base/Lng.h"
 
 namespace mailer {
+
+namespace {
+
+// Without this the focus would start on the buttons, which are made before the pages.
+void FocusFirstControl(QWidget& page) {
+    for (QWidget* control : page.findChildren<QWidget*>()) {
+        const auto* radio = qobject_cast<QRadioButton*>(control);
+        if (control->focusPolicy() & Qt::TabFocus && control->isEnabled() && control->isVisibleTo(&page) &&
+            (!radio || radio->isChecked()))
+            return control->setFocus();
+    }
+}
+
+}
 
 QDialogButtonBox* MakeOkCancel(QDialog& dialog) {
     auto* buttons = new QDialogButtonBox(&dialog);
@@ -39,6 +54,7 @@ SettingsPage& PageDialog::AddPage(const char* name, std::span<const PageRow> row
     book_->addTab(page, tab ? Lng(tab) : QString());
     book_->setDocumentMode(pages_.size() == 1);
     book_->setMinimumWidth(std::max(book_->minimumWidth(), book_->minimumSizeHint().width()));
+    if (pages_.size() == 1) FocusFirstControl(*page);
     return *page;
 }
 
