@@ -5,6 +5,7 @@
 #include <QStyleOption>
 #include <numeric>
 
+#include "core/LocalTime.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
 #include "ui/tree/XTreeView.h"
@@ -29,7 +30,7 @@ constexpr struct {
     {Text::FromHeaderCaption, 150, Qt::AlignLeading},
     {Text::ToHeaderCaption, 150, Qt::AlignLeading},
     {Text::SubjectHeaderCaption, 200, Qt::AlignLeading},
-    {Text::Created, 140, Qt::AlignLeading},
+    {Text::Created, 150, Qt::AlignLeading},
 };
 
 const auto& ColumnOf(int key) { return kColumns[std::clamp<int>(key, kNumber, kCreated) - kNumber]; }
@@ -46,6 +47,8 @@ QString TXTPopMsgColumns::GetText(TreeNode, NodeData data, int key) const {
     const net::TPopMessage& message = data.To<DispatchRound::Entry>()->message;
     if (FlagOf(key)) return Lng(message.flags & FlagOf(key) ? Text::Yes : Text::No).remove(u'&');
     if (key == kNumber || key == kSize) return CountText(NumberOf(message, key));
+    if (key == kCreated && message.date)
+        return QString::fromStdString(FormatLocalTime(*message.date, DateStyle::Short, DateStyle::Short));
     return QString::fromStdString(key == kFrom      ? message.originators.text
                                   : key == kTo      ? message.recipients.text
                                   : key == kSubject ? message.subject
