@@ -7,6 +7,7 @@
 #include "msglist/FolderWork.h"
 #include "msglist/FoldersFrame.h"
 #include "msglist/MessageFileImport.h"
+#include "msglist/selector/FolderSelector.h"
 #include "msglist/selector/FolderView.h"
 #include "store/config/ColorGroups.h"
 #include "store/config/Settings.h"
@@ -118,7 +119,10 @@ FolderFeature::~FolderFeature() {
     tabCommands_.reset();
     services_.window.SetPane(MainWindow::Pane::Folders, nullptr);
     SetViewModeDatabase(nullptr);
+    OfferNewFolders(true);
 }
+
+void FolderFeature::Begin() { OfferNewFolders(MayManageFolders()); }
 
 bool FolderFeature::MayManageFolders() const {
     return !IsRestricted(services_.interfaces, Restriction::Folders);

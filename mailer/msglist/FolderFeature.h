@@ -19,6 +19,8 @@ public:
     explicit FolderFeature(Services& services);
     ~FolderFeature() override;
 
+    void Begin() override;
+
 private:
     void New(TProperty&);
     void NewCommon(TProperty&);

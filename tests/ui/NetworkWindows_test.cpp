@@ -2,8 +2,12 @@
 #include <gtest/gtest.h>
 
 #include <QLabel>
+#include <QLineEdit>
+#include <QSpinBox>
 
+#include "core/DataFiles.h"
 #include "editctl/view/PlainEd.h"
+#include "msglist/selector/FolderSelector.h"
 #include "net/ui/MailService.h"
 #include "settings/account/UserDialog.h"
 #include "store/accounts/SmtpServer.h"
@@ -13,6 +17,7 @@
 #include "support/net/ScriptedServer.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/Selection.h"
+#include "ui/shell/UserRights.h"
 #include "ui/tree/XTreeView.h"
 
 namespace mailer {
@@ -86,6 +91,49 @@ TEST_F(NetworkWindows, AHangingCheckIsStoppedAndTheAccountCorrected) {
     EXPECT_TRUE(QTest::qWaitFor([&] { return log.GetText().contains("\n>"); }, kPatience));
     EXPECT_THAT(log.GetText().toStdString(), HasSubstr(std::to_string(silent.Port())));
     EXPECT_TRUE(QTest::qWaitFor([&] { return !FindWindow("TConnectMonitor"); }, kPatience));
+}
+
+TEST_F(NetworkWindows, TheAccountGetsACardAndADelayOfItsOwn) {
+    WhenOpen([&](QWidget& window) {
+        auto& dialog = static_cast<TUserDialog&>(window);
+        dialog.ShowPage("tsGeneral");
+        const WindowHand hand(dialog);
+        hand.Type("eFromName", "Ann Lee");
+        hand.Type("eOrg", "Acme");
+        WhenOpen([](QWidget& card) { static_cast<QDialog&>(card).accept(); });
+        hand.Click("bvCard");
+
+        dialog.ShowPage("tsPostponedSending");
+        WhenOpen([](QWidget& delay) {
+            delay.findChild<QLineEdit*>("eDescription")->setText("Later");
+            delay.findChild<QAbstractButton*>("cbHoldOverHours")->setChecked(true);
+            delay.findChild<QSpinBox*>("eAddHours")->setValue(3);
+            WindowHand(delay).Click("bOK");
+        });
+        hand.Click("bAdd");
+        hand.Click("bOK");
+    });
+    Fire("AccountEdit"_id);
+    auto card = program.Run().GetServices().files.Read(account->GetFile(DataFiles::AccountCard));
+    EXPECT_THAT(std::move(card).ValueOr({}), testing::AllOf(HasSubstr("Ann Lee"), HasSubstr("Acme")));
+    EXPECT_THAT(account->Get(PostponedSendingChoices), testing::EndsWith("Later\0013h\001"));
+}
+
+TEST(LogOn, AUserWhoMayNotManageFoldersCannotCreateOneInTheSelector) {
+    const TestFolder home;
+    Program program{home};
+    ASSERT_TRUE(program.Started());
+    ASSERT_TRUE(program.Run().Store().AddAccount("Ann"));
+    mailer::UserRights rights;
+    rights.Add(Restriction::User);
+    rights.Add(Restriction::Folders);
+    const auto offer = program.Run().GetServices().interfaces.Provide(rights);
+    program.Run().Begin();
+    WhenOpen([](QWidget& selector) {
+        EXPECT_EQ(selector.findChild<QWidget*>("bNew"), nullptr);
+        selector.close();
+    });
+    SelectFolder(nullptr, program.Run().Store(), nullptr);
 }
 
 TEST_F(NetworkWindows, ALinkToAMessageOnTheServerOffersIt) {

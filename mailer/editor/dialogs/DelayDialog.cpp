@@ -135,6 +135,14 @@ TFmMessageDelay::TFmMessageDelay(QWidget* owner, const platform::Clock& clock)
     Refresh();
 }
 
+QLineEdit& TFmMessageDelay::AddDescription(const QString& caption) {
+    auto* field = Named(new QLineEdit, "eDescription");
+    static_cast<QFormLayout*>(layout())->insertRow(0, caption, field);
+    setTabOrder(findChild<QWidget*>("bMore"), field);
+    field->setFocus();
+    return *field;
+}
+
 QDateTime TFmMessageDelay::Now() const {
     return QDateTime::fromSecsSinceEpoch(clock_.NowSeconds().time_since_epoch().count());
 }

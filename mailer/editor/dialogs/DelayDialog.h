@@ -20,6 +20,8 @@ class TFmMessageDelay final : public QDialog {
 public:
     TFmMessageDelay(QWidget* owner, const platform::Clock& clock);
 
+    // Adds a first row for the name under which the value is kept.
+    QLineEdit& AddDescription(const QString& caption);
     // An invalid value changes nothing.
     void SetValue(std::string_view value);
     std::string GetValue() const;

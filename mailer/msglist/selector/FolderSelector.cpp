@@ -21,6 +21,8 @@ namespace {
 constexpr QSize kFirstSize(460, 520);
 constexpr char kFormName[] = "FolderSelector";
 
+bool offersNewFolders = true;
+
 bool IsKind5(const TMailFolder& folder) {
     return !folder.IsImap() && !folder.IsVirtual() &&
            !folder.Account().Get(AccountProperty::FolderIconKind).empty();
@@ -131,7 +133,7 @@ void TFolderSelector::AddButtons() {
     ok->setDefault(true);
     add("bCancel", Text::Cancel, QDialogButtonBox::RejectRole, [this] { reject(); });
     QPushButton* create = nullptr;
-    if (!Has(sfNoNewButton))
+    if (offersNewFolders && !Has(sfNoNewButton))
         create = add("bNew", NamedText::SelectFolderNew, QDialogButtonBox::ResetRole, [this] {
             TMailFolder* parent = tree_->Current();
             if (const TMailFolder* made = parent ? AskForNewFolder(this, *parent) : nullptr)
@@ -201,6 +203,8 @@ bool IsFolderListed(const TMailFolder& folder, std::uint32_t flags) {
     if (flags & sfNoOutbox && folder.GetStandardFolder() == StandardFolder::Outbox) return false;
     return !(flags & sfNoVirtual && folder.IsVirtual());
 }
+
+void OfferNewFolders(bool offered) { offersNewFolders = offered; }
 
 std::optional<FolderChoice> SelectFolders(QWidget* owner, MailStore& store, const FolderRequest& request) {
     const QPointer<TFolderSelector> dialog = new TFolderSelector(owner, store, request);

@@ -59,6 +59,9 @@ std::optional<FolderChoice> SelectFolders(QWidget* owner, MailStore& store, cons
 TMailFolder* SelectFolder(QWidget* owner, MailStore& store, const TMailFolder* initial,
                           const QString& caption = {});
 
+// Decides for all selectors whether they offer to create a folder, which a log-on may forbid.
+void OfferNewFolders(bool offered);
+
 // The tests behind the flags, for dialogs that embed a FolderView.
 bool IsFolderChoosable(const TMailFolder& folder, std::uint32_t flags);
 bool IsFolderListed(const TMailFolder& folder, std::uint32_t flags);

@@ -14,6 +14,7 @@
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/pages/Rows.h"
+#include "ui/shell/AddressWindows.h"
 
 namespace mailer {
 
@@ -29,6 +30,7 @@ constexpr PageRow kGeneral[] = {
     Edit("eFromName", NamedText::AcctFromName, FromName),
     Edit("eFromAddr", NamedText::AcctFromAddress, FromAddress),
     Edit("eOrg", NamedText::AcctOrganisation, Organization),
+    UnderField(Button("bvCard", NamedText::AcctEditPersonalCard)),
     Heading("lReply", NamedText::AcctRepliesGo),
     Edit("eReplyName", NamedText::AcctReplyName, ReplyName),
     Edit("eReplyAddr", NamedText::AcctReplyAddress, ReplyAddress),
@@ -72,9 +74,16 @@ PageHooks SetUpGeneral(PageContext& context, SettingsPage& page) {
         draft.Set(OldAddressBookName, {});
     });
 
+    auto* contacts = context.interfaces.Find<ContactWindows>();
+    page.SetShown("bvCard", contacts != nullptr);
+    OnClick(page, "bvCard", [&, contacts] {
+        const auto text = [&](const char* name) { return page.Get<QLineEdit>(name).text().toStdString(); };
+        contacts->EditAccountCard(&page, *draft.account, text("eFromName"), text("eFromAddr"), text("eOrg"));
+    });
+
     page.SetEnabled("eName", !context.isRestricted);
     page.SetShown("cbDefMailTo", !context.isRestricted);
-    for (const char* name : {"eFromName", "eFromAddr", "eOrg", "eReplyName", "eReplyAddr"})
+    for (const char* name : {"eFromName", "eFromAddr", "eOrg", "bvCard", "eReplyName", "eReplyAddr"})
         page.SetEnabled(name, !context.isTransportLocked);
     return {.check = [&] { return CheckGeneral(draft, page); }};
 }

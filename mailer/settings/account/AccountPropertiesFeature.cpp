@@ -6,13 +6,31 @@
 #include "core/startup/PasswordFile.h"
 #include "settings/account/PasswordChanger.h"
 #include "settings/account/UserDialog.h"
+#include "store/accounts/TextNames.h"
+#include "ui/base/Lng.h"
 #include "ui/controls/GuiController.h"
+#include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/FeatureList.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/Selection.h"
 
 namespace mailer {
+
+namespace {
+
+// Returns false after telling the user why the account cannot be changed.
+bool CheckAccountLock(const TUser& account, QWidget* owner) {
+    if (account.IsAvailable()) return true;
+    ShowMessage(owner,
+                account.GetAvailability() == TUser::Availability::Hidden
+                    ? Lng(Text::YouCannotModifyThisAccount)
+                    : Lng(NamedText::AccountUnreadable, account.GetHomeDir().string()),
+                PromptIcon::Warning);
+    return false;
+}
+
+}
 
 const Command<AccountPropertiesFeature> AccountPropertiesFeature::kCommands[] = {
     {"AccountChangePOP3"_id, &AccountPropertiesFeature::ChangePassword,
@@ -34,7 +52,7 @@ bool AccountPropertiesFeature::HasAccount(NameId) const { return bool(services_.
 bool AccountPropertiesFeature::Run(TUser& account, QWidget* owner,
                                    const std::function<void(TUserDialog&)>& prepare) {
     const Ref<TUser> kept(&account);
-    if (isEditing_ || !UnlockAccount(account, owner)) return false;
+    if (isEditing_ || !CheckAccountLock(account, owner) || !UnlockAccount(account, owner)) return false;
     const QScopedValueRollback editing(isEditing_, true);
     TUserDialog dialog({services_.store, services_.settings, services_.connections, services_.interfaces,
                         services_.features.SettingsPages(FeaturePage::Dialog::AccountProperties), &services_},

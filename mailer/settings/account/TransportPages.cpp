@@ -8,12 +8,12 @@
 #include <QSpinBox>
 #include <QTreeWidget>
 
+#include "editor/dialogs/DelayDialog.h"
 #include "settings/account/AccountPages.h"
 #include "settings/account/TextNames.h"
 #include "settings/account/TransportDialogs.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
-#include "ui/pages/PageDialog.h"
 #include "ui/pages/Rows.h"
 
 namespace mailer {
@@ -200,29 +200,25 @@ constexpr PageRow kPostponed[] = {
     SameLine(Button("bEdit", NamedText::AcctEditButton)),
     SameLine(Button("bDelete", NamedText::AcctDelete)),
 };
-constexpr Property<std::string> kDescription{1, "Description"}, kParameter{2, "Parameter"};
-constexpr PageRow kPreset[] = {
-    Edit("eDescription", NamedText::AcctDescription, kDescription),
-    Edit("eParameter", NamedText::AcctParameter, kParameter),
-    Plain(PageRow::Note, "lExamples", NamedText::AcctExamples15m1h),
-};
 
-// Returns false if the user cancelled or left both texts empty.
-bool EditPreset(QTreeWidgetItem& row, const crypto::SecretBox& secrets, QWidget* owner) {
-    TDataContainer preset;
-    preset.Set(kDescription, row.text(0).toStdString());
-    preset.Set(kParameter, row.text(1).toStdString());
-    PageDialog dialog("PostponedPreset", Lng(Text::PostponedSending), preset, secrets, owner);
-    dialog.AddPage("Default", kPreset);
-    if (!dialog.Run() || (preset.Get(kDescription).empty() && preset.Get(kParameter).empty())) return false;
-    row.setText(0, QString::fromStdString(preset.Get(kDescription)).remove(QChar(1)));
-    row.setText(1, QString::fromStdString(preset.Get(kParameter)).remove(QChar(1)));
+// Returns false if the user cancelled or left both the description and the delay empty.
+bool EditPreset(QTreeWidgetItem& row, const platform::Clock& clock, QWidget* owner) {
+    editor::TFmMessageDelay dialog(owner, clock);
+    QLineEdit& description = dialog.AddDescription(Lng(NamedText::AcctDescription));
+    description.setText(row.text(0));
+    dialog.SetValue(row.text(1).toStdString());
+    if (dialog.exec() != QDialog::Accepted) return false;
+    const QString caption = description.text().remove(QChar(1)).trimmed();
+    const QString delay = QString::fromStdString(dialog.GetValue());
+    if (caption.isEmpty() && delay.isEmpty()) return false;
+    row.setText(0, caption);
+    row.setText(1, delay);
     return true;
 }
 
 PageHooks SetUpPostponed(PageContext& context, SettingsPage& page) {
     AccountDraft& draft = context.draft;
-    const crypto::SecretBox& secrets = draft.store.Context().secrets;
+    const platform::Clock& clock = draft.store.Context().clock;
     auto& list = *new QTreeWidget;
     list.setObjectName("lPostponedSending");
     list.setRootIsDecorated(false);
@@ -241,12 +237,12 @@ PageHooks SetUpPostponed(PageContext& context, SettingsPage& page) {
     };
     const auto add = [&, store] {
         QTreeWidgetItem row;
-        if (!EditPreset(row, secrets, &page)) return;
+        if (!EditPreset(row, clock, &page)) return;
         list.setCurrentItem(new QTreeWidgetItem(&list, {row.text(0), row.text(1)}));
         store();
     };
     const auto edit = [&, store] {
-        if (list.currentItem() && EditPreset(*list.currentItem(), secrets, &page)) store();
+        if (list.currentItem() && EditPreset(*list.currentItem(), clock, &page)) store();
     };
     const auto remove = [&, store] {
         const Prompt question{.text = GetLng(Text::AskDeleteRow),

@@ -166,6 +166,12 @@ void TUserDialog::Build(Entry& entry) {
                                 entry.area->verticalScrollBar()->sizeHint().width());
     book_->addWidget(entry.area);
     setMinimumWidth(std::max(minimumWidth(), layout()->totalMinimumSize().width()));
+}
+
+void TUserDialog::Show(Entry& entry) {
+    Build(entry);
+    book_->setCurrentWidget(entry.area);
+    tree_->setCurrentItem(entry.node);
 
     // Tab leads from the tree through the page to the buttons.
     QWidget* previous = tree_;
@@ -174,12 +180,6 @@ void TUserDialog::Build(Entry& entry) {
     for (QWidget* control : controls)
         if (control->focusPolicy() & Qt::TabFocus && !control->focusProxy() && control->window() == this)
             setTabOrder(std::exchange(previous, control), control);
-}
-
-void TUserDialog::Show(Entry& entry) {
-    Build(entry);
-    book_->setCurrentWidget(entry.area);
-    tree_->setCurrentItem(entry.node);
 }
 
 void TUserDialog::ShowPage(AccountEditor::Page id) {

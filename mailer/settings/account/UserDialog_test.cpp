@@ -186,6 +186,15 @@ TEST_F(AccountProperties, EditsTheChosenOneOfSeveralSmtpServers) {
     EXPECT_EQ(GetSmtpServers(*account).at(0).Get(TSmtpServer::kHost), "one.example");
 }
 
+TEST_F(AccountProperties, EnterInTheTreeLeadsIntoAPageThatWasShownBefore) {
+    Open().activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&*dialog));
+    VisitAll();
+    dialog->ShowPage("tsGeneral");
+    QTest::keyClick(dialog->findChild<QTreeWidget*>("lTabs"), Qt::Key_Return);
+    EXPECT_EQ(dialog->focusWidget()->objectName().toStdString(), "eName");
+}
+
 TEST_F(AccountProperties, MarksProposedValues) {
     EXPECT_EQ(Open().MarkChangedProperties({"fromname", "?", "ReceivePass"}, {"Ann Lee", "x", "new"}),
               "The following properties have been changed :From Name, , Password");

@@ -15,6 +15,7 @@
 #include "addrbook/ui/contacts/TextNames.h"
 #include "addrbook/ui/forms/MessageAddresses.h"
 #include "core/Ascii.h"
+#include "core/DataFiles.h"
 #include "store/folders/MailStore.h"
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/FileDialogs.h"
@@ -236,6 +237,24 @@ bool ContactsFeature::EditVCardFile(QWidget* owner, const std::string& path, con
                                                            : Error(ErrorKind::Cancelled, {});
                         });
     return editor.exec() == QDialog::Accepted && file->IsComplete();
+}
+
+void ContactsFeature::EditAccountCard(QWidget* owner, const TUser& account, const std::string& name,
+                                      const std::string& address, const std::string& organization) {
+    auto file = VCardFile::Open(services_.files, account.GetFile(DataFiles::AccountCard), services_.clock);
+    if (!Succeeded(owner, StatusOf(file))) return;
+    TAddressItem fresh;
+    fresh.SetFullName(name);
+    fresh.AddAddress(address);
+    fresh.SetField(Field::Company, organization);
+    TAddressEditor editor(context_, owner);
+    editor.SetBaseCaption(Lng(Text::VcardFile, account.GetName()));
+    editor.LoadDetached(file->Contacts().empty() ? fresh : file->Contacts()[0],
+                        [&](const TAddressItem& edited) {
+                            file->Set(0, edited);
+                            return file->Save();
+                        });
+    editor.exec();
 }
 
 }
