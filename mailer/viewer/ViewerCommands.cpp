@@ -461,6 +461,9 @@ void ViewerCommands::AddressAction(TProperty& command) {
     if (auto* contacts = services_.interfaces.Find<ContactWindows>();
         contacts && command.GetInt() == "addtoaddrbook"_id)
         contacts->AddAddresses(&frame_, frame_.Account(), addresses);
+    if (auto* history = services_.interfaces.Find<AddressHistoryWindows>();
+        history && command.GetInt() == "viewhistory"_id)
+        history->AddToHistory(&frame_, addresses);
 }
 
 void ViewerCommands::CopyHeaderText(TProperty&) {
