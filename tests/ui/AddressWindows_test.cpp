@@ -14,12 +14,14 @@
 #include "addrbook/ui/contacts/ContactPage.h"
 #include "addrbook/ui/contacts/EntryEditor.h"
 #include "addrbook/ui/history/HistoryScanner.h"
+#include "editor/MsgEditor.h"
 #include "resources/definitions/Definitions.h"
 #include "store/folders/MailStore.h"
 #include "support/Modal.h"
 #include "support/Program.h"
 #include "support/WaitUntil.h"
 #include "ui/shell/FeatureList.h"
+#include "ui/tree/XTreeView.h"
 
 namespace mailer::addrbook {
 namespace {
@@ -79,6 +81,20 @@ TEST_F(AddressWindows, TheEditorStaysOpenUntilTheContactIsStored) {
     EXPECT_EQ(*book_->GetPhoto(id), "not a picture");
 }
 
+TEST_F(AddressWindows, ExitAsksAboutAnUnsavedContact) {
+    TAddressEditor editor(context_, nullptr);
+    editor.LoadNew("Ann", "ann@x.org", book_);
+    editor.show();
+    EXPECT_TRUE(services_.features.PrepareExit(true));
+    WindowHand(editor).Type("eHandle", "annie");
+    for (const std::string_view answer : {"Cancel", "No", "Yes"}) {
+        Answer(answer.data());
+        EXPECT_EQ(services_.features.PrepareExit(true), answer != "Cancel");
+        EXPECT_EQ(bool(editor.Stored()), answer == "Yes");
+    }
+    EXPECT_TRUE(services_.features.PrepareExit(true));
+}
+
 TEST_F(AddressWindows, AMovedContactKeepsItsPhotoAndLeavesACopyThatIsNotFound) {
     TAddressItem ann;
     ann.AddAddress("ann@x.org");
@@ -111,6 +127,23 @@ TEST_F(AddressWindows, ThePickerAddsAGroupByKeyboardAndCancelChangesNothing) {
         EXPECT_EQ(lists[0], isPicked ? "dora@x.org, Friends <list>" : "dora@x.org");
         EXPECT_EQ(isPicked, last == Qt::Key_Return);
     }
+}
+
+TEST_F(AddressWindows, WritingToAGroupAddressesTheGroup) {
+    ASSERT_TRUE(context_.books.AddAddressToBook(nullptr, "Bob <bob@x.org>", "Friends"));
+    services_.selection.SelectFolder(services_.store.Folders(**services_.store.AddAccount("Ann")).Inbox());
+    TAddrWindow window(context_);
+    QWidget* tree = window.findChild<QWidget*>("xtBooks");
+    window.show();
+    tree->setFocus();
+    QTest::keyClick(tree, Qt::Key_End);
+    static_cast<TXTreeView*>(tree)->FocusItemNow();
+    window.Commands().FindProperty("WriteTo"_id)->Fire();
+    std::vector<std::string> recipients;
+    for (QWidget* each : QApplication::topLevelWidgets())
+        if (const auto* opened = dynamic_cast<editor::TMsgEditor*>(each))
+            recipients.emplace_back(opened->GetDraft().Get("To"));
+    EXPECT_THAT(recipients, ::testing::ElementsAre("Friends <list>"));
 }
 
 TEST_F(AddressWindows, SwitchesDeleteOnlyWhatWasImported) {

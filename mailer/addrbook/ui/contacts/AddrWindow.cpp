@@ -343,7 +343,8 @@ void TAddrWindow::Write(TProperty& command) {
     const GroupPtr group = CurrentGroup();
     const bool toGroup = group && (focusWidget() == tree_ || !HasContacts(command.Id()));
     context_.WriteTo(toGroup ? std::vector{context_.RecipientOf({shown_.book, group})}
-                             : RecipientsOf(grid_->GetSelected()));
+                             : RecipientsOf(grid_->GetSelected()),
+                     toGroup);
 }
 
 void TAddrWindow::Import(TProperty& format) {

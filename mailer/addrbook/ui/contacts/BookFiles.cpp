@@ -283,6 +283,7 @@ void ChooseAndImport(BookContext& context, QWidget* owner, ContactFormat format,
 void ChooseAndExport(BookContext& context, QWidget* owner, ContactFormat format,
                      const std::vector<Contact>& contacts, const std::vector<Group>& groups) {
     TSaveDialog dialog;
+    dialog.defaultExtension = format == ContactFormat::VCard ? "vcf" : "ldif";
     dialog.filter = Lng(kFilters[int(format)]);
     dialog.initialDir = ToQt(context.services.settings.Get<"Last address import path">());
     if (!dialog.Execute(owner)) return;

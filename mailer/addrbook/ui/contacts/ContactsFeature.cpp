@@ -1,5 +1,6 @@
 #include "addrbook/ui/contacts/ContactsFeature.h"
 
+#include <QApplication>
 #include <QFileInfo>
 #include <map>
 
@@ -53,7 +54,8 @@ private:
     }
     void OpenWindow(TProperty&) { feature_.ShowWindow(); }
     void WriteToFavourite(TProperty& choice) {
-        feature_.context_.WriteTo({feature_.FavouriteRecipient(choice.GetInt())});
+        const std::string recipient = feature_.FavouriteRecipient(choice.GetInt());
+        feature_.context_.WriteTo({recipient}, recipient.ends_with(" <list>"));
     }
     void ShowViewer(TProperty& isShown) {
         if (isShown.GetBool() == feature_.IsViewerShown()) return;
@@ -95,6 +97,16 @@ void ContactsFeature::Begin() {
             window.attached.push_back(
                 std::make_shared<ListCommands>(*this, window.widget, window.selection, window.listCommands));
         });
+}
+
+bool ContactsFeature::PrepareExit(bool mayAsk) {
+    if (!mayAsk) return true;
+    std::vector<QPointer<TAddressEditor>> editors; // Others may close while one of them asks.
+    for (QWidget* window : QApplication::topLevelWidgets())
+        if (auto* editor = dynamic_cast<TAddressEditor*>(window)) editors.emplace_back(editor);
+    return std::ranges::all_of(editors, [](TAddressEditor* editor) {
+        return !editor || !editor->isVisible() || editor->QuerySave();
+    });
 }
 
 void ContactsFeature::StopThreads() {

@@ -25,6 +25,7 @@ public:
 
     void Begin() override;
     bool RunSwitch(std::string_view line) override;
+    bool PrepareExit(bool mayAsk) override;
     void StopThreads() override;
 
     bool SelectAddresses(QWidget* owner, const TUser* account, std::span<std::string> lists,

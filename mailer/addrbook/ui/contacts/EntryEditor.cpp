@@ -260,6 +260,7 @@ void TAddressEditor::LoadEntry(TAddressItem contact, BookPtr book) {
     loadedCertificates_ = BlobOf(contact_.certificate, [&] { return book_->GetCertificate(contact_.id); });
     photo_->Load(loadedPhoto_);
     certificates_->Load(loadedCertificates_);
+    loadedSnapshot_ = Snapshot();
     UpdateCaption();
 }
 
@@ -271,6 +272,7 @@ void TAddressEditor::LoadNew(const std::string& name, const std::string& address
     if (name.empty()) contact.SetField(Field::DisplayStyle, "1");
     LoadEntry(std::move(contact), std::move(book));
     groups_->setText(ToQt(groups));
+    loadedSnapshot_ = Snapshot();
 }
 
 void TAddressEditor::LoadDetached(TAddressItem contact, std::function<Status(const TAddressItem&)> store) {
@@ -379,6 +381,32 @@ Result<TAddressItem> TAddressEditor::ContactOfForm() const {
     if (photo_->Changed()) contact.photo.pending = photo_->Changed();
     if (auto stored = certificates_->Store(contact); !stored) return stored.error();
     return contact;
+}
+
+// Returns everything that the form holds, for comparison.
+std::vector<std::string> TAddressEditor::Snapshot() const {
+    const TAddressItem contact = ContactOfForm().ValueOr({});
+    std::vector<std::string> values{groups_->text().toStdString(), contact.GetField(Field::Birthday),
+                                    contact.photo.pending.value_or("kept"),
+                                    contact.certificate.pending.value_or("kept"), charset_->Name()};
+    for (const TextField& field : fields_) values.push_back(TextOf(field.control).toStdString());
+    for (const int choice : std::initializer_list<int>{style_->currentIndex(), gender_->currentIndex(),
+                                                       bookCombo_->currentIndex(), charset_->IsUsed(),
+                                                       favourite_->isChecked(), addSecondary_->isChecked()})
+        values.push_back(std::to_string(choice));
+    for (int kind = 0; kind < std::ssize(templates_); ++kind)
+        values.push_back(templates_[kind]->IsUsed() ? "+" + contact.GetTemplate(TemplateKind{kind}) : "");
+    return values;
+}
+
+bool TAddressEditor::QuerySave() {
+    if (Snapshot() == loadedSnapshot_) return true;
+    raise();
+    const Answer answer = ShowConfirmation(this, {.text = GetLng(AbAskSaveContact),
+                                                  .buttons = Buttons::YesNoCancel,
+                                                  .icon = PromptIcon::Question,
+                                                  .preset = Answer::Yes});
+    return answer == Answer::Yes ? Save() : answer == Answer::No;
 }
 
 bool TAddressEditor::CheckForm(const TAddressBook& target) {

@@ -36,6 +36,8 @@ public:
 
     // Returns the contact as it was last loaded or stored; an empty one while it is new.
     Contact Stored() const;
+    // Offers to save what the user has entered. Returns false if the editor must stay open.
+    bool QuerySave();
 
 private:
     struct TextField {
@@ -60,6 +62,7 @@ private:
     BookPtr TargetBook() const;
     void StoreTexts(TAddressItem& contact) const;
     Result<TAddressItem> ContactOfForm() const;
+    std::vector<std::string> Snapshot() const;
     bool CheckForm(const TAddressBook& target);
     bool Save();
     Result<EntryId> SaveInto(TAddressBook& target, TAddressItem edited);
@@ -71,6 +74,7 @@ private:
     TAddressItem contact_;
     Result<std::string> loadedPhoto_ = std::string(), loadedCertificates_ = std::string();
     std::string loadedGroups_;
+    std::vector<std::string> loadedSnapshot_;
     std::function<Status(const TAddressItem&)> storeDetached_;
     std::vector<std::pair<TAddressItem, BookPtr>> listed_; // A contact gets an id when it is added.
     int listedIndex_ = -1;

@@ -67,12 +67,13 @@ std::string BookContext::RecipientOf(const Group& group) {
     return group->GetNameAndAddress();
 }
 
-void BookContext::WriteTo(const std::vector<std::string>& recipients) {
+void BookContext::WriteTo(const std::vector<std::string>& recipients, bool isGroup) {
     auto* editors = services.interfaces.Find<MessageEditors>();
     const Ref<TUser> account = services.selection.Account();
     if (editors && !recipients.empty())
-        editors->Compose(
-            {.account = account ? account->Number() : 0, .fields = {{"To", Join(recipients, ", ")}}});
+        editors->Compose({.account = account ? account->Number() : 0,
+                          .fields = {{"To", Join(recipients, ", ")}},
+                          .recipientsChosenByUser = isGroup});
 }
 
 bool BookContext::Discard(QWidget* owner, const std::vector<Contact>& contacts) {

@@ -37,8 +37,9 @@ public:
     void Show(QWidget* window);
     // Returns "handle <list>". Where books share the handle, it is followed by "@" and the book's id.
     std::string RecipientOf(const Group& group);
-    // Opens a new message to these recipients.
-    void WriteTo(const std::vector<std::string>& recipients);
+    // Opens a new message to these recipients. They may stem from received mail, so the editor drops all but
+    // real addresses, unless `isGroup` vouches for a result of RecipientOf.
+    void WriteTo(const std::vector<std::string>& recipients, bool isGroup = false);
     // Moves contacts to "Deleted items" and closes their editors. Errors are shown.
     bool Discard(QWidget* owner, const std::vector<Contact>& contacts);
 
