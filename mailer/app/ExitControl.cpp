@@ -10,6 +10,7 @@
 #include "app/TextNames.h"
 #include "app/commandline/CommandLineQueue.h"
 #include "core/Log.h"
+#include "imap/folders/ImapFolder.h"
 #include "net/jobs/Resting.h"
 #include "net/ui/MailService.h"
 #include "store/actions/FolderJobs.h"
@@ -164,6 +165,8 @@ void ProcessFoldersOnExit(Services& services) {
                 folders[purges ? kPurgeCompress : kCompress].push_back(folder);
             else if (purges)
                 folders[kPurge].push_back(folder);
+            if (folder->IsImap() && folder->Get(imap::ImapProperty::ClearCacheOnExit))
+                folders[imap::kClearCacheJob].push_back(folder);
         }
         if (account->Get(AccountProperty::EmptyTrashOnExit) && tree.Trash())
             folders[account->Get(AccountProperty::CompressAfterEmptyTrash) ? kEmptyCompress : kEmpty]
@@ -173,7 +176,8 @@ void ProcessFoldersOnExit(Services& services) {
     FolderJobSettings settings;
     settings.deleteHow = MailActions::DeleteHow::MarkOnly;
     std::vector<FolderJobs::Action> actions;
-    for (const std::string_view name : {kCompress, kPurge, kPurgeCompress, kEmpty, kEmptyCompress}) {
+    for (const std::string_view name :
+         {kCompress, kPurge, kPurgeCompress, imap::kClearCacheJob, kEmpty, kEmptyCompress}) {
         if (!folders.contains(name)) continue; // An empty list would mean all folders.
         for (auto& action :
              services.jobs.CreateFolderActions(name, folders[name], false, settings).ValueOr({}))

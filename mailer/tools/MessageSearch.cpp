@@ -122,9 +122,9 @@ private:
                 Ref<const ListEntry> entry = ListEntry::From(folder->FolderNumber(), row);
                 const std::lock_guard lock(mutex_);
                 found_.push_back(std::move(entry));
-            } else if (source.HasReadFailed() || (needsText && !row.Record().Complete())) {
-                ++withoutText_;
             }
+            // This includes hits, because a missing text "does not contain" anything.
+            if (source.HasReadFailed() || (needsText && !row.Record().Complete())) ++withoutText_;
             if (++tested % 16 == 0) {
                 if (row.Position() > position_) position_ = row.Position();
                 ReportIfDue();

@@ -135,8 +135,10 @@ private:
             stateFile_ = GetStateFileName(*folder);
         else
             stateFile_.clear();
+        // During Activate, the first listener is not counted yet. Only this thread writes the flag.
+        const bool isWatched = test_ && test_->isWatched;
         test_ = std::make_shared<FolderTest>(folder->Get(VirtualProperty::FastSearch), ConditionOf(*folder));
-        test_->isWatched = HasListeners();
+        test_->isWatched = isWatched;
         return true;
     }
 
@@ -158,8 +160,10 @@ private:
         }
         // Conditions such as "older than a week" may have other results by now.
         const bool isOutdated = IsFilled() && !DependsOnlyOnMessage(test_->condition);
-        isOutdated&& GetFolder() && GetFolder()->Get(VirtualProperty::AutoRefresh) ? Refresh()
-                                                                                   : TSMLHolder::Activate();
+        if (isOutdated && GetFolder() && GetFolder()->Get(VirtualProperty::AutoRefresh))
+            Refresh();
+        else
+            TSMLHolder::Activate();
     }
 
     void Deactivate() override {

@@ -10,6 +10,7 @@
 #include "core/Texts.h"
 #include "store/folders/MailStore.h"
 #include "ui/shell/AddressWindows.h"
+#include "ui/shell/FolderWindows.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/OpenLink.h"
@@ -64,6 +65,35 @@ Status FocusFolder(Services& services, CommandLine&, const SwitchItems& items) {
     return {};
 }
 
+Status RefilterFolder(Services& services, CommandLine&, const SwitchItems& items) {
+    TMailFolder* inbox = nullptr;
+    if (!items.Has({"FOLDER", "F", "USER", "U"}))
+        for (const Ref<TUser>& account : services.store.Accounts().All())
+            if (!inbox && account->IsAccessible()) inbox = services.store.Folders(*account).Inbox();
+    const Result<TMailFolder*> folder = inbox ? inbox : RequireFolder(services.store, items);
+    if (!folder) return folder.error();
+
+    FolderWindows::RuleSets sets{.incoming = items.Has({"INCOMING", "IN"}),
+                                 .outgoing = items.Has({"OUTGOING", "OUT"}),
+                                 .read = items.Has({"READ", "RD"}),
+                                 .replied = items.Has({"REPLIED", "RP"}),
+                                 .manualOnly = items.Has({"MANUAL", "MANUALONLY"})};
+    const auto hasAny = [&sets] { return sets.incoming || sets.outgoing || sets.read || sets.replied; };
+    if (!hasAny()) {
+        const StandardFolder kind = (*folder)->GetStandardFolder();
+        sets.incoming = kind == StandardFolder::Inbox || kind == StandardFolder::Junk;
+        sets.outgoing = kind == StandardFolder::Sent;
+        sets.read = sets.replied = !sets.outgoing;
+    }
+    sets.incoming &= !items.Has({"NOINCOMING", "NOIN"});
+    sets.outgoing &= !items.Has({"NOOUTGOING", "NOOUT"});
+    sets.read &= !items.Has({"NOREAD", "NORD"});
+    sets.replied &= !items.Has({"NOREPLIED", "NORP"});
+    if (hasAny())
+        services.interfaces.Find<FolderWindows>()->Refilter(&services.window.Widget(), {*folder}, sets);
+    return {};
+}
+
 Status NotAvailable(Services&, CommandLine&, std::string_view) {
     return Error(GetLng(NamedText::SwitchNotAvailable));
 }
@@ -89,7 +119,7 @@ constexpr Switch kSwitches[] = {
     {"/EXPORT", WithItems<RunExportSwitch>},
     {"/FOCUS", WithItems<FocusFolder>},
     {"/ADD", WithItems<RunAddSwitch>},
-    {"/REFILTER", NotAvailable},
+    {"/REFILTER", WithItems<RefilterFolder>},
     {"/CARDFILE", NotAvailable},
     {"/OPEN:", OpenPathOrLink},
     {"/O:", OpenPathOrLink},

@@ -82,6 +82,17 @@ Status Scan(Job&, const Place& place) {
     return {};
 }
 
+// Needs no connection.
+Status ClearCache(Job& job, const Place& place) {
+    job.Announce(Text::CompactingFolders, Text::CompactingTheFolder);
+    if (auto dropped = place.mirror->DropCopies(); !dropped) return dropped;
+    const auto saved = place.mirror->Folder()->OpenBase()->Compress(job.GetUpdater().get());
+    if (!saved) return saved.error();
+    job.result.bytesGained += static_cast<std::int64_t>(*saved);
+    const auto entries = place.mirror->ReadEntries();
+    return entries ? Status() : entries.error();
+}
+
 struct Recipe {
     std::string_view name;
     std::string_view localJob;          // Runs on the freshly listed folder; may be empty.
@@ -96,6 +107,7 @@ constexpr Recipe kRecipes[] = {
     {FolderJob::kEmpty, FolderJob::kEmpty, nullptr},
     {FolderJob::kEmptyCompress, FolderJob::kEmpty, Compress},
     {FolderJob::kUndupe, FolderJob::kUndupe, nullptr},
+    {kClearCacheJob, {}, ClearCache},
 };
 
 Status Follow(const Recipe& recipe, const Job::Step& local, Job& job, const Place& place) {

@@ -19,13 +19,17 @@ inline constexpr Property<bool> Missing{353, "Missing"}; // The server no longer
 inline constexpr Property<std::int32_t> UidNext{336, "UidNext"};
 inline constexpr Property<std::int32_t> UidValidity{337, "UidValidity"};
 inline constexpr Property<std::int64_t> LastFilteredUid{1451, "LastFilteredUid"};
-inline constexpr Property<std::int32_t> LastFilteredValidity{1452, "LastFilteredValidity"};
+inline constexpr Property<bool> ClearCacheOnExit{1452, "ClearCacheOnExit"};
+inline constexpr Property<std::int32_t> LastFilteredValidity{1453, "LastFilteredValidity"};
 inline constexpr Property<std::int32_t> DownloadMode{1000000, "DownloadMode"};
 inline constexpr Property<std::int32_t> DownloadUnread{1000001, "DownloadUnread"};
 inline constexpr Property<std::int32_t> DownloadRead{1000002, "DownloadRead"};
 inline constexpr Property<bool> DownloadOnPeriodicCheck{1000101, "DownloadOnPeriodicCheck"};
 inline constexpr Property<bool> DownloadOnUserCheck{1000102, "DownloadOnUserCheck"};
 }
+
+// The folder job that removes the local copies of an IMAP folder's messages.
+inline constexpr std::string_view kClearCacheJob = "cache.clear";
 
 // A folder whose message base mirrors one mailbox of the account's server.
 class TImapMailFolder final : public TMailFolder {

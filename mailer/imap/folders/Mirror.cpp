@@ -170,6 +170,29 @@ Status Watcher::NoteValidity(std::uint32_t uidValidity) {
     return Pending().RemoveFirst(Pending().All().size());
 }
 
+Status Watcher::DropCopies() {
+    const std::lock_guard lock(baseMutex_);
+    Numbers dropped;
+    Uid highest = 0;
+    const Status walked =
+        folder_->OpenBase()->ForEach({.exclude = MessageFlag::GoneFromServer}, [&](const MessageRow& row) {
+            if (row.Record().Is(MessageFlag::AwaitsRules) || !row.Text(MessageField::Memo).empty() ||
+                !row.Text(MessageField::Tags).empty())
+                return true;
+            dropped.push_back(row.Record().number);
+            highest = std::max(highest, row.Record().imapUid);
+            return true;
+        });
+    if (!walked) return walked;
+    // When the messages come back, they must neither meet the rules again nor count as new mail.
+    ChangeState([&](State& state) {
+        state.lastFiltered = std::max(state.lastFiltered, highest);
+        state.uidNext = 0;
+    });
+    index_.reset();
+    return MarkGone(dropped);
+}
+
 Result<bool> Watcher::OnSelected(const MailboxState& state) {
     if (auto noted = NoteValidity(state.uidValidity); !noted) return noted.error();
     const std::lock_guard lock(baseMutex_);

@@ -63,6 +63,9 @@ public:
 
     // Gives up the local copy and the pending changes if the mailbox has been replaced.
     Status NoteValidity(std::uint32_t uidValidity);
+    // Marks the local copies as gone, so that the next listing fetches them again. Pending changes are kept,
+    // and so are messages with something that the server does not have: a memo, tags, or rules yet to run.
+    Status DropCopies();
     // Returns the messages that are on the server, by ascending UID.
     Result<std::vector<Entry>> ReadEntries();
     // Returns the records of those messages that are on the server. The others are listed as refused.

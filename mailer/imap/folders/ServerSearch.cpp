@@ -14,7 +14,12 @@ Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirro
     using Traits = TImapCmdTask::Traits;
     namespace Flag = filters::ConditionFlag;
     SearchPlan plan;
-    if (!account.GetSession() || mirror->GetState().presence != Mailbox::Presence::Selectable) return plan;
+    const TImapFolderWatcher::State state = mirror->GetState();
+    if (state.presence != Mailbox::Presence::Selectable) return plan;
+    if (!account.GetSession()) {
+        if (state.uidNext == 0) return Error(GetLng(NamedText::ImapSearchOffline));
+        return plan;
+    }
     const auto run = [&](const Task& task) {
         return account.Run(task, std::nullopt, [&] { return stop.stop_requested(); });
     };

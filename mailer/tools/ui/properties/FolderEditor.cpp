@@ -15,7 +15,7 @@
 #include "core/Unicode.h"
 #include "filters/conditions/ConditionKinds.h"
 #include "filters/ui/conditions/ConditionFrame.h"
-#include "imap/folders/ImapFolder.h"
+#include "imap/folders/ImapService.h"
 #include "message/charsets/ImapNames.h"
 #include "msglist/model/FolderViews.h"
 #include "msglist/selector/FolderSelector.h"
@@ -120,6 +120,7 @@ private:
     void ShowParent();
     void BrowseParent();
     void CopyColumns();
+    void ClearCache();
     bool ChooseWatched();
 
     // These report a failure to the user and return false.
@@ -192,7 +193,7 @@ TFolderEditor::TFolderEditor(Services& services, QWidget* owner, const TMailFold
         folder ? QString::fromStdString(FormatText(NamedText::FldEditCaption, folder->GetDisplayName()))
         : IsVirtual()        ? Lng(Text::CreateANewVirtualFolder)
         : account_->IsRoot() ? Lng(NamedText::FldNewCommonCaption)
-                             : Lng(NamedText::FldNewCaption));
+                             : Lng(Text::CreateANewFolder));
     using enum StandardFolder;
     const StandardFolder role = folder ? folder->GetStandardFolder() : None;
     BuildPages(role != None && role != Known && role != Quarantine && role != Junk);
@@ -362,7 +363,8 @@ void TFolderEditor::CopyColumns() {
                                        .caption = Lng(NamedText::FldCopyColumns),
                                        .flags = sfNoNewButton | sfViewModeColumn,
                                        .checked = std::vector<TMailFolder*>()});
-    for (TMailFolder* target : choice&& Folder() ? choice->checked : std::vector<TMailFolder*>())
+    if (!choice || !Folder()) return;
+    for (TMailFolder* target : choice->checked)
         if (const Status copied = target == Folder()
                                       ? Status()
                                       : msglist::CopyViewSettingsTo(*Folder(), *target, services_.config);
@@ -373,9 +375,11 @@ void TFolderEditor::CopyColumns() {
 void TFolderEditor::SetUpStorage() {
     const fs::path file = isNew_ ? fs::path() : Folder()->Handle()->BaseFile();
     if (kind_ == FolderKind::Imap) {
-        for (const char* name : {"eImapName", "eBaseName"}) pages_[1].widget->SetShown(name, !isNew_);
+        for (const char* name : {"eImapName", "eBaseName", "bFlushImap"})
+            pages_[1].widget->SetShown(name, !isNew_);
         Find<QLabel>("eImapName")->setText(QString::fromStdString(ImapUTF7Decode(shown_.Get(F::ImapName))));
         Find<QLabel>("eBaseName")->setText(QString::fromStdString(file.string()));
+        OnClick("bFlushImap", [this] { ClearCache(); });
     }
     if (kind_ != FolderKind::Local) return;
     auto* edit = Find<QLineEdit>("eHomeDir");
@@ -388,6 +392,23 @@ void TFolderEditor::SetUpStorage() {
         const QString chosen = BrowseForFolder(Lng(Text::ChooseDirectory),
                                                ChosenDirectory().empty() ? present : edit->text(), this);
         if (!chosen.isEmpty()) edit->setText(chosen);
+    });
+}
+
+void TFolderEditor::ClearCache() {
+    const Prompt question{.text = GetLng(NamedText::FldClearCacheQuestion),
+                          .buttons = Buttons::OkCancel,
+                          .icon = PromptIcon::Question,
+                          .preset = Answer::Cancel};
+    if (ShowConfirmation(this, question) != Answer::Ok || !Folder()) return;
+    auto actions = services_.jobs.CreateFolderActions(imap::kClearCacheJob, {Folder()}, false);
+    if (!actions) return ShowError(this, actions.error());
+    services_.jobs.Run(std::move(*actions), [&services = services_, folder = Folder()->Handle(),
+                                             alive = QPointer(this)](const FolderJobResult& result) {
+        if (auto* service = services.interfaces.Find<imap::ImapService>())
+            service->RequestFolderContents(*folder, false);
+        if (result.problems > 0)
+            ShowMessage(alive, QString::fromStdString(Join(result.report, "\n")), PromptIcon::Error);
     });
 }
 

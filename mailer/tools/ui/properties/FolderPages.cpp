@@ -42,9 +42,10 @@ constexpr PageRow kLimitRows[] = {
     Check("cbCompress", NamedText::FldCompact, F::CompressInMaintenance),
 };
 template <std::size_t N>
-constexpr auto WithLimits(const PageRow (&first)[N]) {
-    std::array<PageRow, N + std::size(kLimitRows)> all{};
-    std::ranges::copy(kLimitRows, std::ranges::copy(first, all.begin()).out);
+constexpr auto WithLimits(const PageRow (&first)[N], auto... last) {
+    std::array<PageRow, N + std::size(kLimitRows) + sizeof...(last)> all{};
+    [[maybe_unused]] auto next = std::ranges::copy(kLimitRows, std::ranges::copy(first, all.begin()).out).out;
+    ((*next++ = last), ...);
     return all;
 }
 constexpr auto kAdditional = WithLimits({
@@ -52,10 +53,13 @@ constexpr auto kAdditional = WithLimits({
     SameLine(Button("bHomeDir", NamedText::FldBrowse)),
     SameLine(Button("bClearHome", NamedText::FldClear)),
 });
-constexpr auto kImap = WithLimits({
-    Plain(PageRow::Value, "eImapName", NamedText::FldImapName),
-    Plain(PageRow::Value, "eBaseName", NamedText::FldCacheFile),
-});
+constexpr auto kImap = WithLimits(
+    {
+        Plain(PageRow::Value, "eImapName", NamedText::FldImapName),
+        Plain(PageRow::Value, "eBaseName", NamedText::FldCacheFile),
+        UnderField(Button("bFlushImap", NamedText::FldClearCacheNow)),
+    },
+    Check("cbImapFlushCached", NamedText::FldClearCacheOnExit, imap::ImapProperty::ClearCacheOnExit));
 
 constexpr TextId kDownloadModes[] = {NamedText::FldDownloadInherit, NamedText::FldDownloadOwn,
                                      NamedText::FldDownloadSubTree};
