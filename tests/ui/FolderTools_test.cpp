@@ -9,6 +9,7 @@
 #include <QRadioButton>
 #include <QTabWidget>
 #include <fstream>
+#include <random>
 #include <set>
 
 #include "filters/run/SortingOffices.h"
@@ -18,6 +19,7 @@
 #include "store/actions/MailActions.h"
 #include "store/config/InputHistory.h"
 #include "support/Modal.h"
+#include "support/Picture.h"
 #include "support/Program.h"
 #include "support/WaitUntil.h"
 #include "tools/VirtualFolder.h"
@@ -159,6 +161,135 @@ TEST_F(FolderTools, AVirtualFolderFollowsItsSourcesAndCountsOnlyIfAsked) {
     ASSERT_TRUE(EditFolder(*services, nullptr, *bills));
     EXPECT_TRUE(lists({"bill1", "letter", "bill4", "note"}));
     EXPECT_TRUE(Soon([&] { return root.GetSubfolderCounts().total == 10; }));
+}
+
+TEST_F(FolderTools, AVirtualFolderStaysRightWhileManyMessagesChange) {
+    std::vector<TMailFolder*> sources;
+    for (int i = 0; i < 20; ++i) {
+        sources.push_back(&Folder("S" + std::to_string(i)));
+        std::vector<NewMessage> messages;
+        for (int n = 0; n < 100; ++n)
+            messages.push_back(NewMessage::FromBytes((n % 2 ? "Subject: bill " : "Subject: note ") +
+                                                     std::to_string(i * 100 + n) + "\r\n\r\n."));
+        ASSERT_TRUE(sources.back()->Handle()->OpenBase()->AddMessages(messages));
+    }
+    WhenOpen([](QWidget& dialog) { WindowHand(dialog).Click("bOK"); });
+    TMailFolder* bills = EditNewFolder(*services, nullptr, services->store.Folders(*ann).Root(),
+                                       {.isVirtual = true,
+                                        .condition = ConditionOfSearch({.searchText = "&\r\n30:bill"}),
+                                        .fastSearch = FastSearchFlag::Flagged,
+                                        .sources = sources});
+    services->selection.SelectFolder(bills);
+    const auto list = services->interfaces.Find<msglist::TMLHolders>()->AcquireFolderHolder(*bills);
+    const auto range = [](MessageNumber first, MessageNumber last) {
+        std::vector<MessageNumber> numbers;
+        while (first <= last) numbers.push_back(first++);
+        return numbers;
+    };
+    MailActions& actions = services->actions;
+    for (std::size_t i = 0; i < sources.size(); ++i) {
+        TMailFolder& folder = *sources[i];
+        actions.Run(actions.SetValues(folder, range(1, 100), {.setFlags = MessageFlag::Flagged}));
+        actions.Run(actions.CreateMsgCopyAction(folder, *sources[(i + 7) % sources.size()], range(1, 40),
+                                                {.move = true}));
+        actions.Run(*actions.CreateMsgDeleteAction(folder, range(41, 60)));
+        actions.Run(actions.SetValues(folder, range(61, 70), {.clearFlags = MessageFlag::Flagged}));
+        services->jobs.Run(*services->jobs.CreateFolderActions(FolderJob::kCompress, {&folder}, false));
+        QCoreApplication::processEvents();
+    }
+    Subjects expected;
+    for (int n = 1; n < 2000; n += 2)
+        if (n % 100 < 40 || n % 100 >= 70) expected.insert("bill " + std::to_string(n));
+    EXPECT_TRUE(Soon([&] { return bills->GetCounts().total == std::ssize(expected); }));
+    services->selection.SelectFolder(&Folder("Inbox"));
+    EXPECT_TRUE(Soon([&] { return SubjectsOf(*list) == expected; }));
+}
+
+TEST(VirtualFolders, KeepTheirResultsBetweenRuns) {
+    const TestFolder home;
+    const auto states = [&] {
+        return std::ranges::count(fs::recursive_directory_iterator(home / "data"), "msgs.dump",
+                                  [](const auto& entry) { return entry.path().filename(); });
+    };
+    for (int run = 1; run <= 3; ++run) {
+        {
+            Program program(home);
+            Services& services = program.Run().GetServices();
+            ASSERT_TRUE(run > 1 || services.store.AddAccount("Ann"));
+            TMailFolder& inbox = *services.store.Folders(*services.store.Accounts().All().at(0)).Inbox();
+            // Both changes are made before the virtual folder follows its source.
+            for (const char* text : {"Subject: a\r\n\r\nbill", "Subject: b\r\n\r\nnote"})
+                ASSERT_TRUE(inbox.Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(text)));
+            ASSERT_TRUE(run < 3 ||
+                        inbox.Handle()->OpenBase()->Change(std::vector<MessageNumber>{2}, {.memo = "bill"}));
+            services.features.Begin();
+            if (run == 1) {
+                WhenOpen([](QWidget& dialog) { WindowHand(dialog).Click("bOK"); });
+                EditNewFolder(services, nullptr, inbox,
+                              {.isVirtual = true,
+                               .condition = ConditionOfSearch({.searchText = "|\r\n00:bill\r\n50:bill"}),
+                               .sources = {&inbox}});
+            }
+            const TMailFolder& bills = *CollectVirtualFolders(services.store).at(0);
+            const auto list = services.interfaces.Find<msglist::TMLHolders>()->AcquireFolderHolder(bills);
+            EXPECT_TRUE(Soon([&] { return list->IsFilled(); })) << run;
+            EXPECT_EQ(bills.GetCounts().total, run + (run == 3));
+            EXPECT_EQ(states(), 0) << "A killed run must not leave an outdated state.";
+        }
+        EXPECT_EQ(states(), 1) << run;
+    }
+}
+
+TEST_F(FolderTools, MaintenanceKeepsEveryIntactMessageOnce) {
+    constexpr int kFolders = 10, kMessages = 60;
+    std::mt19937 random(1);
+    const auto readable = [&](int folder) {
+        Subjects subjects;
+        FolderBase base = Folder("D" + std::to_string(folder)).Handle()->OpenBase();
+        for (MessageNumber number = 1; number <= 3 * kMessages; ++number)
+            if (const auto body = base->FindBody(number); body && body->Bytes())
+                subjects.insert((*base->GetMessage(number))->Subject());
+        return subjects;
+    };
+    const auto overwrite = [&](const fs::path& file) {
+        const auto place = random() % (fs::file_size(file) - 512);
+        std::fstream stream(file, std::ios::in | std::ios::out | std::ios::binary);
+        stream.seekp(static_cast<std::streamoff>(place)) << std::string(512, 'x');
+    };
+    std::vector<Subjects> intact;
+    for (int i = 0; i < kFolders; ++i) {
+        std::vector<NewMessage> messages;
+        for (int n = 0; n < kMessages; ++n)
+            messages.push_back(
+                NewMessage::FromBytes("Subject: " + std::to_string(n) + "\r\n\r\n" + std::string(3000, 'a')));
+        FolderBase base = Folder("D" + std::to_string(i)).Handle()->OpenBase();
+        ASSERT_TRUE(base->AddMessages(messages));
+        for (int block = 0; block < 3; ++block) overwrite(base->DataFile());
+        intact.push_back(readable(i));
+        if (i % 2) overwrite(base->IndexFile());
+    }
+    QTimer dismiss; // A rebuilt index is announced.
+    dismiss.callOnTimeout([] {
+        if (QWidget* box = QApplication::activeModalWidget(); box && box->inherits("QMessageBox"))
+            box->close();
+    });
+    dismiss.start(20);
+    WhenOpen("FolderMaintenancer", [&](QWidget& dialog) {
+        for (const char* box : {"cbCheckIntegrity", "cbKillDupes", "cbCompress"})
+            dialog.findChild<QCheckBox*>(box)->click();
+        dialog.findChild<QPushButton*>("bStart")->click();
+        EXPECT_TRUE(Soon([&] { return dialog.findChild<QPushButton*>("bClose")->isEnabled(); }));
+        EXPECT_EQ(dialog.findChild<QLabel*>("lDamaged")->text(), "10");
+        SavePicture(dialog, "maintenance");
+        dialog.close();
+    });
+    RunMaintenanceCentre(*services, &program.Window());
+    for (int i = 0; i < kFolders; ++i) {
+        const Subjects kept = readable(i);
+        EXPECT_GT(intact[i].size(), kMessages / 2u);
+        for (const std::string& subject : intact[i])
+            EXPECT_EQ(kept.count(subject), 1u) << i << " " << subject;
+    }
 }
 
 TEST_F(FolderTools, ThePropertiesChangeNothingUntilAllChecksPass) {

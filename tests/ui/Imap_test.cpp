@@ -3,9 +3,11 @@
 
 #include <QComboBox>
 #include <QLabel>
+#include <QLineEdit>
 #include <QProgressBar>
 #include <QPushButton>
 #include <QTabBar>
+#include <QTabWidget>
 
 #include "filters/run/SortingOffices.h"
 #include "imap/folders/TreeSync.h"
@@ -17,6 +19,8 @@
 #include "support/Picture.h"
 #include "support/Program.h"
 #include "support/net/ImapServer.h"
+#include "tools/ui/finder/SearchForm.h"
+#include "tools/ui/properties/FolderEditor.h"
 #include "ui/shell/AccountWindows.h"
 #include "ui/shell/Selection.h"
 #include "ui/tree/XTreeView.h"
@@ -143,6 +147,80 @@ TEST_F(ImapWindows, RulesMoveNewMailIntoAFolderThatTheyCreateOnTheServer) {
     ASSERT_TRUE(Soon([&] { return Tree().Inbox()->Get(ImapProperty::LastFilteredUid) == 4; }));
     EXPECT_EQ(server->Python("show('Work/Urgent')"), "c:");
     EXPECT_TRUE(Soon([&] { return server->Python("show('INBOX')") == "a: b: c:D d:"; }));
+}
+
+TEST_F(ImapWindows, TheFinderAsksTheServerAndSaysWhatItCouldNotSearch) {
+    server->Python(
+        "imap.append('Work/Old', None, None, b'Content-Type: text/plain; charset=utf-8\\r\\n' + "
+        "text('tea', 'Gr\\u00fcner \"Tee\"')); add('Work/Old', 'other')");
+    services->selection.SelectFolder(&Tree().Root());
+    services->window.ListCommands().FindProperty("MsgSearch"_id)->Fire();
+    QWidget* finder = FindWindow<QWidget>("MessageFinder");
+    ASSERT_TRUE(finder);
+    auto& form = *static_cast<tools::SearchForm*>(finder->findChild<QSplitter*>("tsSearch"));
+    auto& frame = *static_cast<msglist::TMessageListFrame*>(
+        finder->findChild<QWidget*>("LFrame")->layout()->itemAt(1)->widget());
+    const auto search = [&](const char* text) {
+        finder->findChild<QTabWidget*>("Book")->setCurrentIndex(0);
+        form.SetSearchText(text);
+        form.FocusText();
+        QTest::keyClick(&form, Qt::Key_Return);
+        EXPECT_TRUE(Soon([&] { return frame.Model().Holder() && frame.Model().Holder()->IsFilled(); }));
+        return frame.Model().Holder()->GetEntries().size();
+    };
+    const auto problems = [&] { return finder->findChild<QLabel*>("lProblems")->text().toStdString(); };
+    const std::pair<const char*, std::size_t> cases[] = {
+        {"&\r\n00:grüner", 1},  {"&\r\n00:\"tee\"", 1}, {"&\r\n01:hello", 1}, {"|\r\n30:other\r\n00:tee", 2},
+        {"@\r\n1ff:grüner", 1}, {"&\r\n00:ell", 3},     {"&\r\n02:^Hel+o", 3}};
+    for (const auto& [text, hits] : cases) {
+        EXPECT_EQ(search(text), hits) << text;
+        EXPECT_EQ(problems(), "") << text;
+    }
+
+    Fire("ImapDisconnect"_id);
+    ASSERT_TRUE(Soon([&] { return services->connections.Jobs().empty(); }));
+    bool isCleared = false;
+    services->jobs.Run(
+        *services->jobs.CreateFolderActions(kClearCacheJob, {Tree().FindByPath("Work\\Old")}, false),
+        [&](const FolderJobResult&) { isCleared = true; });
+    ASSERT_TRUE(Soon([&] { return isCleared; }));
+    EXPECT_EQ(search("&\r\n00:hello"), 2u);
+    EXPECT_THAT(problems(), HasSubstr("Old was searched without its server"));
+}
+
+TEST_F(ImapWindows, ThePropertiesCreateAFolderAndClearTheCache) {
+    WhenOpen([](QWidget& dialog) {
+        dialog.findChild<QLineEdit*>("eName")->setText("Größe");
+        dialog.findChild<QAbstractButton*>("cbImapFlushCached")->click();
+        WindowHand(dialog).Click("bOK");
+    });
+    const TMailFolder* made = tools::EditNewFolder(*services, nullptr, *Tree().FindByPath("Work"), {});
+    ASSERT_TRUE(made && made == Tree().FindByPath("Work\\Größe"));
+    EXPECT_TRUE(made->Get(ImapProperty::ClearCacheOnExit));
+    EXPECT_THAT(Subscribed(), HasSubstr("Work/Gr&APYA3w-e"));
+
+    const Ref<FolderHandle> inbox = Tree().Inbox()->Handle();
+    const auto numbers = [&] {
+        std::vector<MessageNumber> found;
+        (void)inbox->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+            found.push_back(row.Record().number);
+            return true;
+        });
+        return found;
+    };
+    ASSERT_TRUE(Soon([&] { return numbers() == std::vector<MessageNumber>{1, 2}; }));
+    ASSERT_TRUE(inbox->OpenBase()->Change(std::vector<MessageNumber>{2}, {.memo = "only here"}));
+    WhenOpen([&](QWidget& dialog) {
+        for (const char* answer : {"Cancel", "OK"}) {
+            Answer(answer);
+            dialog.findChild<QPushButton*>("bFlushImap")->click();
+        }
+        EXPECT_TRUE(Soon([&] { return numbers() == std::vector<MessageNumber>{2, 3}; }));
+        SavePicture(dialog, "imap-properties");
+        dialog.close();
+    });
+    tools::EditFolder(*services, nullptr, *Tree().Inbox());
+    EXPECT_EQ(server->Python("show('INBOX')"), "a: b:");
 }
 
 TEST_F(ImapWindows, TheManagerAppliesSubscriptionsAndDownloadSettings) {
