@@ -1,6 +1,7 @@
 #include "msglist/list/MessageColumns.h"
 
 #include <QPainter>
+#include <QStyle>
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
