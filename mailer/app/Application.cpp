@@ -237,9 +237,10 @@ void Application::CloseWhenIdle() {
     QCoreApplication::exit(problem.empty() && switchFailures_.empty() ? 0 : 1);
 }
 
-// The session may end without another word, so everything is stored when its manager asks.
+// The process may be killed after this request, so everything is stored. The logout may also be cancelled.
 void Application::WatchSession() {
     QObject::connect(qApp, &QGuiApplication::commitDataRequest, window_.get(), [this](QSessionManager&) {
+        exit_->SaveOpenWork();
         window_->StorePlace();
         store_->Save();
         if (const Status stored = StoreSettings(); !stored) TellUser(stored.error().text);

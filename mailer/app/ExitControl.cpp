@@ -106,10 +106,14 @@ bool ExitControl::MayClose() {
 void ExitControl::Force() {
     if (std::exchange(isDecided_, true)) return;
     commandLine_.Abort();
+    SaveOpenWork();
+}
+
+void ExitControl::SaveOpenWork() {
     try {
         services_.features.PrepareExit(false);
     } catch (const std::exception& exception) {
-        LogError("MainForm", "ExitControl::Force", &exception);
+        LogError("MainForm", "ExitControl::SaveOpenWork", &exception);
         TellUser(exception.what());
     }
 }

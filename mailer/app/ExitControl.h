@@ -31,6 +31,8 @@ public:
     bool MayClose();
     // Saves unfinished work without questions. MayClose() is true from then on.
     void Force();
+    // Saves what is being edited, without questions. The program keeps running.
+    void SaveOpenWork();
 
 private:
     QStringList ListTasks() const;

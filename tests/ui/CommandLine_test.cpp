@@ -56,6 +56,7 @@ TEST(CommandLine, AScriptNeedsNoAnswersAndHearsOfFailures) {
     EXPECT_EQ(run.code, 1);
     EXPECT_THAT(run.output, HasSubstr("Folder \"Typo\""));
     EXPECT_TRUE(exists(home / "after/00000002.eml"));
+    EXPECT_EQ(RunIn(home, MAILER_PROGRAM, {"/PASSWORD_FD:0", "/LDIFIMPORTIN=typo.ldif", "/EXIT"}).code, 1);
 }
 
 TEST(CommandLine, ManyStartsAreEachCarriedOutOnceInTheirOwnFolder) {

@@ -78,10 +78,10 @@ void TrayFeature::UpdateTray() {
     const bool hides =
         isAway && (forcesTray_ || settings.Get<"MiniTray">() || !settings.Get<"TaskBarShow">());
     const bool isWanted = hides || settings.Get<"AlwaysInTray">() || !settings.Get<"TaskBarShow">();
-    if (!isWanted || !QSystemTrayIcon::isSystemTrayAvailable()) {
-        if (tray_ && window_.isHidden()) window_.showMinimized();
-        return tray_.reset();
-    }
+    const bool isReachable = isWanted && QSystemTrayIcon::isSystemTrayAvailable();
+    if (!isReachable && tray_ && window_.isHidden()) window_.showMinimized();
+    if (!isWanted) return tray_.reset();
+    // The icon is created even without a tray, because at login the panel may start after this program.
     if (!tray_) {
         tray_ = std::make_unique<QSystemTrayIcon>(QApplication::windowIcon());
         tray_->setObjectName("TrayIco");
@@ -93,7 +93,7 @@ void TrayFeature::UpdateTray() {
         AttachMenu();
         tray_->show();
     }
-    if (hides) window_.hide();
+    if (hides && isReachable) window_.hide();
 }
 
 void TrayFeature::AttachMenu() {

@@ -235,7 +235,8 @@ void RunLdifJob(BookContext& context, const TLdifImpExData& job, bool imports) {
     }
     for (const std::string& input : job.inputs) {
         const QFileInfo pattern(resolve(input));
-        for (const QFileInfo& file : pattern.isFile()
+        // A name without wildcards is opened even if there is no such file, so that this is reported.
+        for (const QFileInfo& file : pattern.isFile() || input.find_first_of("*?") == input.npos
                                          ? QFileInfoList{pattern}
                                          : pattern.dir().entryInfoList({pattern.fileName()}, QDir::Files)) {
             const auto report = ImportStream(owner, ContactFormat::Ldif, file.filesystemFilePath(), *book,
