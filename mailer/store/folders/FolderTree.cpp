@@ -341,7 +341,7 @@ Result<TMailFolder*> FolderTree::MoveHere(TMailFolder& folder, TMailFolder& newP
     }
     copy->handle_ = MakeRef<FolderHandle>(store_.context_.files, store_.changes_, account_, folder.Number());
     copy->handle_->PutStoredCounts(folder.GetCounts(), folder.handle_->CountsKnown());
-    copy->applied_ = folder.applied_;
+    copy->applied_ = folder.PropagatesCounters() ? folder.GetCounts() : FolderCounts{};
     auto stored = Put(std::move(copy), &newParent, place);
     if (!stored) {
         if (auto back = MoveBase(newBase, oldBase); !back) TellUser(back.error().text);
