@@ -82,7 +82,7 @@ TEST(MailActions, DeletingMovesToTheTrashAndSaysWhatHappenedToEach) {
     MessageValues park;
     park.setFlags = MessageFlag::Parked;
     office.Do(office.actions.SetValues(*office.trash, {result.copies.data(), 1}, park));
-    const ActionResult& gone = office.Do(*office.actions.CreateMsgDeleteAction(*office.trash, result.copies));
+    const ActionResult gone = office.Do(*office.actions.CreateMsgDeleteAction(*office.trash, result.copies));
     EXPECT_EQ(gone.done.size(), 2u);
     EXPECT_EQ(gone.refused.size(), 1u);
     EXPECT_EQ(Office::Subjects(*office.trash).size(), 1u);
