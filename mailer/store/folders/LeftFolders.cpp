@@ -1,5 +1,6 @@
 // Folders that were removed from the tree while their files stay on disk.
 
+#include <algorithm>
 #include <set>
 
 #include "core/Ascii.h"
