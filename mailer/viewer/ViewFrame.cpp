@@ -41,6 +41,7 @@ NameId LayoutCollectionOf(Place place) {
 struct TMsgViewFrame::Loaded {
     Ref<TMsgContent> content;
     std::vector<PartTab> tabs;
+    Integrity integrity;
     std::size_t current = 0;
     PreparedPart part = {};
 };
@@ -143,7 +144,7 @@ QMenu& TMsgViewFrame::Popup(NameId layout) {
 
 // ---- Loading
 
-const ViewOptions& TMsgViewFrame::UpdateOptions() {
+const ViewOptions& TMsgViewFrame::UpdateOptions(std::uint32_t folder) {
     const Settings& settings = services_.settings;
     int depth = 0;
     for (const TMsgViewFrame* frame = outer_; frame; frame = frame->outer_) ++depth;
@@ -155,8 +156,8 @@ const ViewOptions& TMsgViewFrame::UpdateOptions() {
     options_.smileys = settings.Get<"Show smiley">() ? environment_.Smileys() : nullptr;
     options_.profiles = CopyProfiles(settings, services_.config, palette());
     options_.content = ContentOptions::ForViewer(settings);
-    if (outer_ && outer_->ActivePart())
-        options_.integrity = IntegrityOf(*outer_->ActivePart(), outer_->options_);
+    options_.integrity = outer_ && outer_->ActivePart() ? IntegrityOf(*outer_->ActivePart(), outer_->options_)
+                                                        : environment_.attachments.IntegrityOfFolder(folder);
     return options_;
 }
 
@@ -166,7 +167,7 @@ void TMsgViewFrame::FollowSettings() {
             return std::tuple(options.usesPlainView, options.usesBrowser, options.smileys);
         };
         const auto before = choices(options_);
-        if (choices(UpdateOptions()) != before) RebuildParts();
+        if (choices(UpdateOptions(folder_)) != before) RebuildParts();
     }
     runner_->Publish();
 }
@@ -190,14 +191,14 @@ void TMsgViewFrame::StartLoad(std::function<Result<Ref<TMsgContent>>()> load, st
     slowLoadTimer_.start(kSlowLoad);
     options_.isProfileChosen = false;
     const auto* engines = services_.interfaces.Find<SecurityEngines>();
-    const auto read = [load = std::move(load), options = UpdateOptions(), loads = messageLoads_, number,
+    const auto read = [load = std::move(load), options = UpdateOptions(folder), loads = messageLoads_, number,
                        processInlineText =
                            engines ? engines->processInlineText : nullptr]() -> Result<Loaded> {
         const Result<Ref<TMsgContent>> content = load();
         if (!content) return content.error();
         if (*loads != number) return Error(ErrorKind::Cancelled, {});
         if (processInlineText) processInlineText(**content);
-        Loaded loaded{*content, ListTabs(**content, options)};
+        Loaded loaded{*content, ListTabs(**content, options), options.integrity};
         // The first part that can be read is shown; if there is none, the last one with its problem.
         for (std::size_t tab = 0; tab < loaded.tabs.size() && *loads == number; ++tab) {
             loaded.current = tab;
@@ -218,6 +219,7 @@ void TMsgViewFrame::TakeMessage(Loaded loaded, std::uint32_t folder) {
     ++partLoads_;
     content_ = std::move(loaded.content);
     folder_ = folder;
+    options_.integrity = loaded.integrity;
     hasBrowserFailed_ = false;
     const TMailFolder* place = services_.store.FindFolderByNumber(folder);
     context_ = PictureContextOf(*content_, place ? place->GetName() : "");
@@ -287,7 +289,7 @@ void TMsgViewFrame::WithStoredMessage(std::function<void(MessageId)> use) {
 
 void TMsgViewFrame::Rebuild(const Ref<TAttach>& wanted) {
     if (!content_) return;
-    std::vector<PartTab> tabs = ListTabs(*content_, UpdateOptions());
+    std::vector<PartTab> tabs = ListTabs(*content_, UpdateOptions(folder_));
     const std::size_t index = std::ranges::find(tabs, wanted, &PartTab::part) - tabs.begin();
     const std::size_t current = index < tabs.size() ? index : 0;
     ShowTabs(std::move(tabs), current);
@@ -515,7 +517,12 @@ const std::vector<Ref<TAttach>>& TMsgViewFrame::Attachments() const { return att
 std::vector<Ref<TAttach>> TMsgViewFrame::SelectedAttachments() const { return attachments_->SelectedParts(); }
 
 AttachmentRequest TMsgViewFrame::RequestFor(std::vector<Ref<TAttach>> parts) {
-    return {content_, std::move(parts), folder_, IsDecrypted(), this};
+    AttachmentRequest request{content_, std::move(parts), folder_, IsDecrypted(), this};
+    // Opening one attached message also stores its siblings, so every part counts.
+    if (content_)
+        for (const Ref<TAttach>& part : content_->Parts())
+            request.integrity = std::max(request.integrity, IntegrityOf(*part, options_));
+    return request;
 }
 
 void TMsgViewFrame::RunAttachAction(AttachAction action, std::vector<Ref<TAttach>> parts) {

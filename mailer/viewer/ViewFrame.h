@@ -142,7 +142,7 @@ private:
 
     void BuildControls();
     void FollowSettings();
-    const ViewOptions& UpdateOptions();
+    const ViewOptions& UpdateOptions(std::uint32_t folder);
     void StartLoad(std::function<Result<Ref<TMsgContent>>()> load, std::uint32_t folder);
     void TakeMessage(Loaded loaded, std::uint32_t folder);
     void ShowBanner(const QString& text);

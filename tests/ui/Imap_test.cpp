@@ -22,8 +22,10 @@
 #include "tools/ui/finder/SearchForm.h"
 #include "tools/ui/properties/FolderEditor.h"
 #include "ui/shell/AccountWindows.h"
+#include "ui/shell/MessageWindows.h"
 #include "ui/shell/Selection.h"
 #include "ui/tree/XTreeView.h"
+#include "viewer/ViewFrame.h"
 
 namespace mailer::imap {
 namespace {
@@ -131,6 +133,32 @@ TEST_F(ImapWindows, TheListFollowsTheServerAndTheSessionRestsQuietly) {
     SavePicture(*centre, "imap-monitor");
     Fire("ImapDisconnect"_id);
     EXPECT_TRUE(Soon([&] { return !tasks; }));
+}
+
+TEST_F(ImapWindows, TheViewerShowsTheTextAndFetchesAnAttachmentToSaveIt) {
+    server->Python(
+        "from email.message import EmailMessage; m = EmailMessage(); m['Subject'] = 'big'; "
+        "m.set_content('the text'); "
+        "m.add_attachment(b'x' * 90000, 'application', 'pdf', filename='a.pdf'); "
+        "imap.append('INBOX', None, None, m.as_bytes())");
+    ASSERT_TRUE(Soon([&] { return Tree().Inbox()->GetCounts().total == 3; }));
+    viewer::TMsgViewFrame& frame = *services->interfaces.Find<viewer::ViewerEnvironment>()->frames.front();
+    const MessageId message{Tree().Inbox()->Number(), 3};
+    ASSERT_TRUE(Soon([&] {
+        services->interfaces.Find<MessageNavigator>()->ShowMessage(message);
+        return frame.ShownMessage() == message;
+    }));
+    EXPECT_THAT(frame.ActiveViewer()->GetText(), HasSubstr("the text"));
+    ASSERT_EQ(frame.Attachments().size(), 1u);
+    EXPECT_TRUE(viewer::IsOnServer(*frame.Content(), *frame.Attachments()[0]));
+
+    std::filesystem::create_directory(home / "saved");
+    services->settings.Set<"Last save path">((home / "saved").string());
+    WhenOpen([](QWidget& window) { dynamic_cast<QDialog&>(window).accept(); });
+    frame.RunAttachAction(viewer::AttachAction::SaveTo, frame.Attachments());
+    EXPECT_TRUE(Soon([&] {
+        return TAttach::FromFile(home / "saved/a.pdf")->ReadText().ValueOr({}) == std::string(90000, 'x');
+    }));
 }
 
 TEST_F(ImapWindows, RulesMoveNewMailIntoAFolderThatTheyCreateOnTheServer) {

@@ -7,9 +7,12 @@
 #include <QLabel>
 #include <QMessageBox>
 #include <QTabBar>
+#include <atomic>
+#include <cstdint>
 
 #include "crypto/Hash.h"
 #include "editctl/view/PlainEd.h"
+#include "net/http/HttpTask.h"
 #include "resources/definitions/Definitions.h"
 #include "store/config/InputHistory.h"
 #include "store/folders/MailStore.h"
@@ -18,6 +21,7 @@
 #include "support/Program.h"
 #include "support/WaitUntil.h"
 #include "support/net/ScriptedServer.h"
+#include "ui/dialogs/ProgressForm.h"
 #include "ui/headergrid/HeaderViewerItems.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/Selection.h"
@@ -233,6 +237,23 @@ TEST_F(Viewer, FetchesPicturesOnlyFromTheAllowedSite) {
     EXPECT_THAT(frame_->BlockedPictures(), ElementsAre("http://127.0.0.1.example.invalid/b.gif"));
 }
 
+TEST_F(Viewer, AnHttpJobWithAShortBodyEndsAsAnError) {
+    for (const int length : {3, 9}) {
+        net::testing::ScriptedServer server(
+            "C: GET / HTTP/1.1\nC: Host: *\nC: Connection: close\nC:\nS: HTTP/1.1 200 OK\nS: "
+            "Content-Length: " +
+            std::to_string(length) + "\nS:\nS- abc\nCLOSE");
+        std::string body;
+        const auto job = std::make_shared<net::THttpConnectionCentreTask>(
+            account_, NetworkAccess{}, net::THttpRequest{.url = "127.0.0.1:" + std::to_string(server.Port())},
+            [&](Result<std::string> answer) { body = answer ? *answer : "error"; });
+        services_->connections.Add(job);
+        ASSERT_TRUE(Eventually(
+            [&] { return job->State() == (length == 3 ? JobState::Finished : JobState::EndedEarly); }));
+        EXPECT_EQ(body, length == 3 ? "abc" : "error");
+    }
+}
+
 TEST_F(Viewer, TheManagerRefusesAnEmptyRuleAndAppliesANewOne) {
     TDLManager& downloads = environment_->pictures.Downloads();
     for (const char* url : {"http://ads.invalid/a.gif", "http://shop.invalid/b.gif"})
@@ -309,6 +330,33 @@ TEST_F(Viewer, SavesAttachmentsOfOneNameSideBySide) {
     EXPECT_EQ(TAttach::FromFile(target / "_a.pdf")->ReadText().ValueOr({}), "one");
 }
 
+TEST_F(Viewer, CancelStopsTheSavingOfAnAttachmentAndLeavesNoFile) {
+    // The body ends only when `reads` is negative. Each open stream holds a reference to that counter.
+    struct Endless final : BodySource, InputStream {
+        Result<std::unique_ptr<InputStream>> Open() const override {
+            return std::make_unique<Endless>(*this);
+        }
+        Size GetSize() const override { return {1, false}; }
+        Result<std::size_t> Read(char* data, std::size_t) override {
+            *data = 'x';
+            return ++*reads < 0 ? 0 : 1;
+        }
+        std::shared_ptr<std::atomic<std::int64_t>> reads = std::make_shared<std::atomic<std::int64_t>>();
+    };
+    const auto body = std::make_shared<Endless>();
+    const std::filesystem::path target = home_ / "saved";
+    std::filesystem::create_directory(target);
+    services_->settings.Set<"Last save path">(target.string());
+    WhenOpen([](QWidget& window) { dynamic_cast<QDialog&>(window).accept(); });
+    frame_->RunAttachAction(AttachAction::SaveTo,
+                            {MakeRef<TAttach>(AttachFields{.body = body, .fileName = "a.bin"})});
+    ASSERT_TRUE(Eventually([&] { return *body->reads > 0; }));
+    FindWindow<TProgressForm>()->reject();
+    EXPECT_TRUE(Eventually([&] { return body->reads.use_count() == 1; }));
+    EXPECT_TRUE(std::filesystem::is_empty(target));
+    *body->reads = INT64_MIN;
+}
+
 TEST_F(Viewer, OpensNothingFromQuarantineOrAfterAFinding) {
     const std::string raw = Mixed({"\r\ntext", File("image/png", "a.png", Png(2, 2))});
     std::filesystem::path checked;
@@ -368,17 +416,19 @@ TEST_F(Viewer, ShowsAttachedMessagesToALimitedDepth) {
 
 class Sealed final : public TMailSecurityObject, public IntegrityReport {
 public:
-    explicit Sealed(Integrity integrity) : integrity_(integrity) {}
+    explicit Sealed(Integrity integrity, std::string header = "")
+        : integrity_(integrity), header_(std::move(header)) {}
     std::string GetTitle() const override { return "Sealed"; }
     bool IsEncrypted() const override { return true; }
     Integrity GetIntegrity() const override { return integrity_; }
     Status Decrypt(OutputStream& output) override {
         return output.Write(
-            "Content-Type: text/html\r\n\r\n<p>secret</p><img src='http://127.0.0.1:1/leak'>");
+            header_ + "Content-Type: text/html\r\n\r\n<p>secret</p><img src='http://127.0.0.1:1/leak'>");
     }
 
 private:
     const Integrity integrity_;
+    const std::string header_;
 };
 
 TEST_F(Viewer, DecryptedMailFetchesNothingAndFollowsItsIntegrity) {
@@ -406,6 +456,23 @@ TEST_F(Viewer, DecryptedMailFetchesNothingAndFollowsItsIntegrity) {
         EXPECT_EQ(ShownText().find("secret") != std::string::npos, integrity != Integrity::Failed);
         EXPECT_FALSE(environment_->pictures.DownloadsIfStarted());
     }
+}
+
+TEST_F(Viewer, AMessageAttachedToUncheckedMailStaysTextInItsOwnWindow) {
+    Show(std::string(kHeader) + "\r\narmour");
+    frame_->Content()->security.push_back(
+        MakeRef<Sealed>(Integrity::Missing, "Content-Type: message/rfc822\r\n\r\n"));
+    frame_->Decrypt(TMsgViewFrame::DecryptTo::View);
+    ASSERT_TRUE(Shows("secret"));
+    MessageId copy;
+    environment_->attachments.StoreAsMessages(frame_->RequestFor({frame_->ActivePart()}),
+                                              [&](const auto& stored) { copy = stored.front(); });
+    ASSERT_TRUE(Eventually([&] { return copy; }));
+    frame_->LoadMessage(copy);
+    ASSERT_TRUE(Eventually([&] { return frame_->ShownMessage() == copy; }));
+    EXPECT_EQ(frame_->ActiveViewer()->GetView().objectName(), "PlainView");
+    Show(Html("<p>ordinary"));
+    EXPECT_EQ(frame_->ActiveViewer()->GetView().objectName(), "HtmlView");
 }
 
 class FakeBrowser final : public BrowserViewers {

@@ -4,6 +4,7 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QGuiApplication>
+#include <QMimeDatabase>
 #include <QTimer>
 #include <QUrl>
 #include <algorithm>
@@ -63,6 +64,46 @@ auto ShowFailure(const AttachmentRequest& request) {
         if (!status) ShowError(owner, status.error());
     };
 }
+
+// Returns the filter of a file dialog: the type of this name if the system knows it, and then all files.
+QString FileFilterOf(const QString& name) {
+    const QMimeDatabase types;
+    const QString suffix = types.suffixForFileName(name);
+    if (suffix.isEmpty()) return Lng(Text::AllFiles);
+    const QString description = types.mimeTypeForFile(name, QMimeDatabase::MatchExtension).comment();
+    return QStringLiteral("%1 (*.%2)|*.%2|%3").arg(description, suffix, Lng(Text::AllFiles));
+}
+
+// A body whose reading fails once the user has cancelled, so that no file is completed from it.
+class CancellableBody final : public BodySource {
+public:
+    CancellableBody(std::shared_ptr<const BodySource> body, Ref<TTaskUpdater> updater)
+        : body_(std::move(body)), updater_(std::move(updater)) {}
+
+    Result<std::unique_ptr<InputStream>> Open() const override {
+        Result<std::unique_ptr<InputStream>> input = body_->Open();
+        if (!input) return input;
+        return std::make_unique<Input>(std::move(*input), updater_);
+    }
+    Size GetSize() const override { return body_->GetSize(); }
+    TransferEncoding RemainingEncoding() const override { return body_->RemainingEncoding(); }
+
+private:
+    struct Input final : InputStream {
+        Input(std::unique_ptr<InputStream> itsSource, Ref<TTaskUpdater> itsUpdater)
+            : source(std::move(itsSource)), updater(std::move(itsUpdater)) {}
+        Result<std::size_t> Read(char* data, std::size_t size) override {
+            if (updater->CheckStop()) return Error(ErrorKind::Cancelled, {});
+            return source->Read(data, size);
+        }
+
+        const std::unique_ptr<InputStream> source;
+        const Ref<TTaskUpdater> updater;
+    };
+
+    const std::shared_ptr<const BodySource> body_;
+    const Ref<TTaskUpdater> updater_;
+};
 
 class TVFPictureContent final : public TContentAccess {
 public:
@@ -213,7 +254,7 @@ void AttachmentActions::StoreAsMessages(const AttachmentRequest& request,
         TTmpMailFolder::Create(services_.store, source ? source->Account() : services_.store.Root(),
                                GetLng(Text::Attachments), source);
     if (!folder) return ShowError(request.owner, folder.error());
-    temporaryFolders_.push_back({*folder, request.isDecrypted});
+    temporaryFolders_.push_back({*folder, request.isDecrypted, request.integrity});
 
     const auto store = [parts = request.parts, action = services_.actions.CreateStoreAction(
                                                    (*folder)->Handle())]() -> Result<std::vector<MessageId>> {
@@ -241,11 +282,18 @@ bool AttachmentActions::HoldsDecryptedMail(std::uint32_t folder) const {
     });
 }
 
+Integrity AttachmentActions::IntegrityOfFolder(std::uint32_t folder) const {
+    for (const TemporaryFolder& each : temporaryFolders_)
+        if (each.folder->Number() == folder) return each.integrity;
+    return Integrity::Checked;
+}
+
 std::optional<fs::path> AttachmentActions::ChooseFile(const std::string& name, QWidget* owner) {
     TSaveDialog dialog;
     dialog.title = Lng(Text::SaveAttachmentAs);
     dialog.initialDir = QString::fromStdString(services_.settings.Get<"Last save path">());
     dialog.fileName = QString::fromStdString(name);
+    dialog.filter = FileFilterOf(dialog.fileName);
     if (!dialog.Execute(owner)) return std::nullopt;
     services_.settings.Set<"Last save path">(QFileInfo(dialog.fileName).absolutePath().toStdString());
     return dialog.fileName.toStdString();
@@ -277,6 +325,7 @@ void AttachmentActions::Save(const AttachmentRequest& request, bool toFolder) {
         Status problem;
         for (const auto& [part, target] : targets) {
             if (updater->CheckStop()) break;
+            if (part->body) part->body = std::make_shared<CancellableBody>(part->body, updater);
             Result<fs::path> file = toFolder ? SaveAttachment(*part, target, IfExists::Number) : target;
             if (const Status saved = toFolder ? Status() : SaveAttachmentAs(*part, target); !saved)
                 file = saved.error();
@@ -294,9 +343,11 @@ void AttachmentActions::Save(const AttachmentRequest& request, bool toFolder) {
 }
 
 void AttachmentActions::SendTo(const AttachmentRequest& request) {
-    if (!services_.copies)
-        return ShowMessage(request.owner, Lng(NamedText::AttachNoPrivateFolder), PromptIcon::Error);
-    const auto write = [copies = services_.copies, request]() -> Result<ComposeRequest> {
+    // In the shared folder, the copy of an attachment that was opened before would get a numbered name.
+    Result<std::unique_ptr<TemporaryCopies>> made = TemporaryCopies::Make();
+    if (!made) return ShowMessage(request.owner, Lng(NamedText::AttachNoPrivateFolder), PromptIcon::Error);
+    const auto write = [copies = sentCopies_.emplace_back(std::move(*made)),
+                        request]() -> Result<ComposeRequest> {
         ComposeRequest message{.folder = request.folder};
         for (const Ref<TAttach>& part : request.parts) {
             const Result<fs::path> copy = copies->Add(*WithReadableName(*part));
@@ -353,7 +404,9 @@ void AttachmentActions::Drag(const AttachmentRequest& request, QWidget& control)
                               .preset = Answer::Yes};
         if (ShowConfirmation(request.owner, question) != Answer::Yes) return;
         const auto fetch = [message] { return message->folder->FetchBodies({&message->record.number, 1}); };
-        return RunInBackground(services_.executor, this, fetch, [](bool) {});
+        return RunInBackground(services_.executor, this, fetch, [owner = request.owner](bool isFetched) {
+            if (!isFetched) ShowError(owner, Error(GetLng(NamedText::AttachNotDownloaded)));
+        });
     }
     const auto write = [this, parts = request.parts] {
         Result<std::unique_ptr<TemporaryCopies>> made = TemporaryCopies::Make();

@@ -8,6 +8,7 @@
 #include <memory>
 #include <vector>
 
+#include "message/content/Integrity.h"
 #include "message/content/MsgContent.h"
 #include "message/content/OpenAttachment.h"
 #include "ui/shell/MessageId.h"
@@ -29,7 +30,8 @@ struct AttachmentRequest {
     std::uint32_t folder = 0; // of the message, or of the one that it is attached to
     bool isDecrypted = false;
     QPointer<QWidget> owner = {};
-    std::vector<Ref<TAttach>> allParts = {}; // stands in for the parts of a null message
+    std::vector<Ref<TAttach>> allParts = {};  // stands in for the parts of a null message
+    Integrity integrity = Integrity::Checked; // the worst of the decryptions that produced the message
 };
 
 // Carries out the user's commands on attachments. The files are read and written on worker threads, and
@@ -49,6 +51,8 @@ public:
                          std::function<void(const std::vector<MessageId>&)> done);
     // Whether this is such a folder, with messages that were attached to an encrypted one.
     bool HoldsDecryptedMail(std::uint32_t folder) const;
+    // Returns the integrity that the messages of such a folder inherit, and Checked for any other folder.
+    Integrity IntegrityOfFolder(std::uint32_t folder) const;
 
     // Shows an attachment in a window of this program and returns true, or returns false if it is not of its
     // kind. It is asked after the quarantine check, the user's consent and the virus check.
@@ -68,6 +72,7 @@ private:
     struct TemporaryFolder {
         std::shared_ptr<TTmpMailFolder> folder;
         bool isDecrypted;
+        Integrity integrity;
     };
 
     void Open(const AttachmentRequest& request, OpenVerb verb);
@@ -83,10 +88,11 @@ private:
     Services& services_;
     std::vector<Opener> openers_;
     std::vector<TemporaryFolder> temporaryFolders_;
+    std::vector<std::shared_ptr<TemporaryCopies>> sentCopies_; // Editors read them when they save.
     EventWatcher accountWatcher_;
 };
 
-// Returns a copy of the part whose file name keeps what stands before a slash: "1/2/2024.txt" becomes
+// Returns a copy of the part whose file name keeps the text before a slash: "1/2/2024.txt" becomes
 // "1-2-2024.txt".
 Ref<TAttach> WithReadableName(const TAttach& part);
 

@@ -1,5 +1,6 @@
 #include "viewer/remote/ManagerDialog.h"
 
+#include <QActionGroup>
 #include <QApplication>
 #include <QBoxLayout>
 #include <QCheckBox>
@@ -40,6 +41,20 @@ QComboBox* AddChoice(QBoxLayout& column, const char* name, TextId caption, std::
     column.addWidget(label);
     column.addWidget(combo);
     return combo;
+}
+
+// Returns a submenu whose radio items follow the list.
+QAction* MakeChoiceMenu(QComboBox& combo, TextId caption) {
+    auto* menu = new QMenu(Lng(caption).remove(u':'), &combo);
+    auto* group = new QActionGroup(menu);
+    for (int index = 0; index < combo.count(); ++index) {
+        QAction* item =
+            menu->addAction(combo.itemText(index), &combo, [&combo, index] { combo.setCurrentIndex(index); });
+        group->addAction(item)->setCheckable(true);
+    }
+    QObject::connect(menu, &QMenu::aboutToShow, &combo,
+                     [&combo, group] { group->actions()[combo.currentIndex()]->setChecked(true); });
+    return menu->menuAction();
 }
 
 QWidget* MakePane(QTreeWidget* list, QBoxLayout* buttons) {
@@ -123,6 +138,7 @@ QWidget* Tfm_DwnldUrlMngr::MakePendingPane() {
     buttons->addStretch();
     grouping_ = AddChoice(*buttons, "cb_groupby", NamedText::DlSortedBy, kGroupings);
     connect(grouping_, &QComboBox::currentIndexChanged, this, &Tfm_DwnldUrlMngr::BuildUrlTree);
+    pending_->insertAction(pending_->actions().back(), MakeChoiceMenu(*grouping_, NamedText::DlSortedBy));
     connect(pending_, &QTreeWidget::itemSelectionChanged, this, &Tfm_DwnldUrlMngr::UpdateEnabled);
     return MakePane(pending_, buttons);
 }
