@@ -18,11 +18,11 @@ public:
     // Takes over a command that needs no run of its own.
     void Absorb(std::shared_ptr<TProtocolCmdTask> command);
 
-    // Says once, from any thread, that the command has ended, well or not.
+    // Reports that the command has ended, successfully or not. Call it once, from any thread.
     void ProtocolCmdTaskFinished();
     bool Finished() const;
 
-    // To the updater of every action that waits for this command or an absorbed one.
+    // Forwards the progress to the updater of every action that waits for this command or an absorbed one.
     void Notify(Progress what, std::int64_t value);
     void NotifyText(Progress what, std::string_view text);
 
@@ -36,9 +36,9 @@ private:
     bool finished_ = false;
 };
 
-// The base of all message and folder actions: a unit of work that may go on, after Execute() came back, in
-// commands to a server. Always held by std::shared_ptr: by whoever asked for it as long as he wants its
-// results, and by whoever runs it until it has ended, so that neither can pull it from under the other.
+// The base of all message and folder actions: a unit of work that may continue in server commands after
+// Execute() has returned. It is always held by std::shared_ptr: the requester keeps it while it needs the
+// results, and the executor until it has ended.
 class TAbstractMailAction : public TSmallTask, public std::enable_shared_from_this<TAbstractMailAction> {
 public:
     TAbstractMailAction();
@@ -53,8 +53,7 @@ private:
     std::vector<std::shared_ptr<TProtocolCmdTask>> commands_;
 };
 
-// Logs which actions are still alive, by class; the last step of the shutdown that knows them calls it. Gives
-// their number.
+// Logs the classes of the actions that are still alive and returns their number. Called late in the shutdown.
 std::size_t ReportLeftActions();
 
 }

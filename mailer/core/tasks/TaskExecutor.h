@@ -13,13 +13,13 @@
 
 namespace mailer {
 
-// One list of tasks on its way through the executor, seen by whoever asked for it.
+// The caller's handle to one list of tasks that the executor runs.
 class TaskRun {
 public:
     // Waits until every task has ended; false when `stop` was asked for first (the run goes on).
     bool Wait(std::stop_token stop = {}) const;
     bool Finished() const;
-    // The present task is asked to end, those after it never begin.
+    // Asks the current task to stop. The remaining tasks do not start.
     void Cancel();
     bool Cancelled() const { return stop_.stop_requested(); }
 
@@ -33,9 +33,8 @@ private:
 
 // Runs small tasks away from the main thread, one after another within a run, several runs at once.
 //
-// Tasks are shared between the executor and whoever asked: the executor lets go of them when the run has
-// ended, so results can be read afterwards, and a caller that stopped waiting leaves nothing behind that
-// could be freed too early.
+// Tasks are shared between the executor and the caller. The executor releases them when the run has ended, so
+// results can be read afterwards, and a caller may stop waiting at any time.
 class TaskExecutor {
 public:
     using Tasks = std::vector<std::shared_ptr<TSmallTask>>;
@@ -44,12 +43,11 @@ public:
     explicit TaskExecutor(platform::RequestQueue& mainQueue) : mainQueue_(mainQueue) {}
     ~TaskExecutor() { Shutdown(); }
 
-    // `updater` hears of the progress of every task and may end the run. `done` is called on the main thread
+    // `updater` receives the progress of every task and may end the run. `done` is called on the main thread
     // after the last task, also when the run was cancelled. Tasks that ask for the main thread are run there.
     std::shared_ptr<TaskRun> Execute(Tasks tasks, Ref<TTaskUpdater> updater = {},
                                      std::function<void()> done = {});
-    // One task, with the caller waiting for its end. Not for the main thread, unless the work is known to be
-    // short.
+    // Runs one task and waits for it to end. Not for the main thread, unless the work is known to be short.
     void ExecuteAndWait(std::shared_ptr<TSmallTask> task, Ref<TTaskUpdater> updater = {});
 
     // Cancels all runs and waits until their threads have ended.

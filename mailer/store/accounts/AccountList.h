@@ -34,13 +34,13 @@ public:
     Ref<TUser> FindUserById(std::int64_t accountId) const;
     Ref<TUser> FindByNumber(std::uint32_t number) const;
 
-    // A new account at the end of the list, stored, with a folder of its own or with the one that the user
-    // chose. It talks to servers through TLS until the user decides otherwise. An account that lies in the
-    // chosen folder already comes back with its settings and mail. Fails for a name that is empty, taken or
-    // holds a "\", and for a folder that others use.
+    // Appends and stores a new account, with a folder of its own or with the one that the user chose. It
+    // talks to servers through TLS until the user decides otherwise. An account that is already in the chosen
+    // folder is restored with its settings and mail. Fails for a name that is empty, taken or holds a "\",
+    // and for a folder that others use.
     Result<Ref<TUser>> Add(std::string_view name, MailProtocol protocol = MailProtocol::Pop3,
                            const std::filesystem::path& home = {});
-    // Whether an account's files lie there.
+    // Returns whether the folder contains an account's files.
     bool HoldsAccount(const std::filesystem::path& home) const;
     // Whether an account's files would get among those of another one, or of the program.
     bool IsUsedByOthers(const std::filesystem::path& home) const;

@@ -26,9 +26,9 @@ public:
     std::vector<std::string> All() const;
     // Returns the ids in one text, each followed by LF. This is the cheapest way to read a long list.
     Result<std::string> Text() const;
-    // Ids that are there or empty are passed over.
+    // Skips ids that are empty or already in the list.
     Status Add(const std::vector<std::string>& ids);
-    // Forgets all ids for which `keep` says no: those that the server doesn't list any more.
+    // Removes the ids for which `keep` returns false, such as those that the server no longer lists.
     Status Keep(const std::function<bool(const std::string&)>& keep);
 
 private:

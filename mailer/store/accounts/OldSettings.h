@@ -10,7 +10,7 @@ namespace mailer {
 // taken over: they were scrambled there, and the user enters them again.
 inline constexpr std::string_view kOldSettingsFile = "ACCOUNT.CFG";
 
-// Never fails; gives what can be read.
+// Never fails; returns what can be read.
 TDataContainer ReadOldSettings(std::string_view bytes);
 
 }

@@ -9,8 +9,8 @@
 
 namespace mailer {
 
-// What one mail store works with. Whoever starts the program, or a test, makes it and keeps it alive longer
-// than the store; two stores can live side by side.
+// The dependencies of one mail store. The application or test creates it, and it must outlive the store.
+// Several stores can exist at once.
 struct StoreContext {
     std::filesystem::path dataFolder;
     StoredFiles& files;

@@ -7,11 +7,11 @@
 
 #include "core/StoredObjects.h"
 
-// The objects of the configuration database. Each is a bag whose properties stand here by name; their numbers
+// The objects of the configuration database. Each is a bag whose properties are declared here; their numbers
 // and the class ids are stored.
 namespace mailer {
 
-// Colours: 00BBGGRR, or this for the one that the desktop's theme gives.
+// Colours are stored as 00BBGGRR. This value selects the colour of the desktop's theme.
 inline constexpr std::int32_t kThemeColor = 0x20000000;
 
 template <std::uint32_t classId>

@@ -54,7 +54,7 @@ public:
     // With the key alone.
     void WriteShortPath(std::string_view key, const std::filesystem::path& path);
 
-    // Nothing unless exactly `size` bytes stand there.
+    // Returns nothing unless exactly `size` bytes are stored.
     std::optional<std::string> ReadBytes(std::string_view key, std::size_t size) const;
     void WriteBytes(std::string_view key, std::string_view bytes);
 

@@ -21,9 +21,8 @@ enum class Confirmation : std::uint32_t {
     PrintSeveral = 11,
 };
 
-// Asks them, or gives the positive answer at once when one is switched off. In the question itself that is
-// done by its check box, and takes effect only together with the positive answer: whoever said no is asked
-// again.
+// Asks for confirmations, or returns the positive answer at once for one that is switched off. The question's
+// check box switches it off, but only together with the positive answer: after No, the user is asked again.
 class Confirmations {
 public:
     Confirmations(TConfigDB& config, UserPrompts& prompts) : config_(config), prompts_(prompts) {}

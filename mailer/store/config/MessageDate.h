@@ -17,8 +17,8 @@ std::string FormatByPicture(std::chrono::sys_seconds time, std::string_view pict
 // How the user wants message dates to look. Made once for a whole list; used by one thread at a time.
 class MessageDateFormat {
 public:
-    // `settings` is what Settings::Copy() gives, or a dialog's edited copy of it. The interface's language,
-    // such as "de", counts unless the user prefers that of the system.
+    // `settings` is the result of Settings::Copy(), or a dialog's edited copy of it. The interface's
+    // language, such as "de", counts unless the user prefers that of the system.
     MessageDateFormat(const TDataContainer& settings, std::string_view interfaceLanguage);
     ~MessageDateFormat();
     MessageDateFormat(MessageDateFormat&&) noexcept;

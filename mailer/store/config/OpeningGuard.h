@@ -11,7 +11,7 @@ namespace mailer {
 enum class OpenDecision { No, Open, Save };
 
 // Whether an attachment may be opened with the program that the desktop has for it. `fileName` is the name
-// under which the file lies on disk, because that is the one that decides which program it is. With
+// under which the file is stored, because that is the one that decides which program it is. With
 // `withoutWarning` (the user holds Shift) only what is blocked, and names with two extensions, keep from
 // opening.
 OpenDecision CheckOpenAttachment(std::string_view fileName, std::string_view contentType,

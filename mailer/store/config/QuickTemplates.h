@@ -35,7 +35,7 @@ public:
     std::vector<TQTemplate*> Templates() const;
     TQTemplate* Find(std::string_view handle) const;
 
-    // Gives a template the properties of an edited copy and stores it.
+    // Copies the properties of an edited copy to a template and stores it.
     Status Change(TQTemplate& present, const TQTemplate& edited);
 
     // The text of the template with this handle, whatever the case of its letters.

@@ -9,9 +9,9 @@ namespace mailer::setting_tables {
 using namespace std::string_view_literals;
 using namespace SettingGroup;
 
-// Of a place on the screen or a size: not known yet.
+// Marks a screen position or size that is not known yet.
 inline constexpr int kUnset = -2147483647;
-// Of a colour: the one that the desktop's theme gives.
+// Selects the colour of the desktop's theme.
 inline constexpr int kDefaultColor = 0x20000000;
 
 inline constexpr Setting kStartup[] = {

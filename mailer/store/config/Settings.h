@@ -60,8 +60,8 @@ struct SettingType<SettingKind::Bytes> {
     using Type = Binary;
 };
 
-// A setting as a property of the bag that Settings::Copy() gives, for tables of dialog pages. Settings with a
-// "%d" in their name have their own number added to the property's.
+// A setting as a property of the bag that Settings::Copy() returns, for tables of dialog pages. Settings with
+// a "%d" in their name have their own number added to the property's.
 template <SettingName name>
 inline constexpr auto kSetting = [] {
     constexpr const Setting& setting = FindSetting(name.View());

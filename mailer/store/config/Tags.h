@@ -30,7 +30,7 @@ std::vector<std::string> SplitTagNames(std::string_view text);
 class TTagList final : public Counted {
 public:
     explicit TTagList(TTagManager& manager) : manager_(manager) {}
-    // Takes a stored text apart: names separated by blanks, "," or ";", those with separators in quotes.
+    // Parses a stored text: names separated by spaces, "," or ";", those with separators in quotes.
     TTagList(TTagManager& manager, std::string_view text);
 
     const std::vector<TagNumber>& GetIds() const { return tags_; }
@@ -61,8 +61,8 @@ struct TagColorGroup {
     bool ignore = false; // the message's own group does not count
 };
 
-// Gives every tag name a number, whatever the case of its letters, and knows how much each is used. Lists of
-// tags must go before it. Safe from any thread.
+// Assigns a number to every tag name, ignoring case, and counts its uses. It must outlive its tag lists. Safe
+// from any thread.
 class TTagManager {
 public:
     static constexpr std::size_t kMostRecent = 15;

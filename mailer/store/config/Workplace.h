@@ -8,7 +8,7 @@
 
 namespace mailer {
 
-// The settings together with the files they stand in: "global.ini", which anybody may read, and those for
+// The settings together with the files that store them: "global.ini", which anybody may read, and those for
 // OpenPGP and S/MIME in the data folder.
 //
 //     Workplace workplace(plainFiles, DefaultGlobalIni());

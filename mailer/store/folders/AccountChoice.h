@@ -32,8 +32,8 @@ struct SenderChoice {
 };
 std::vector<SenderChoice> GetSenderChoices(const AccountList& accounts);
 
-// Whether the file lies in the attachment folder of one of the accounts, where deleting a message may delete
-// it.
+// Returns whether the file is in the attachment folder of one of the accounts, where deleting a message may
+// delete it.
 bool IsInAttachmentDir(const AccountList& accounts, const std::filesystem::path& file);
 // A stored attachment whose account moved: the file of that name in the account's attachment folder, else in
 // that of another account. Empty when there is none.

@@ -10,7 +10,8 @@
 namespace mailer {
 
 // Folders as settings and rules remember them: by the two ids that stay when a folder is renamed or moved,
-// and by the path, which finds it again when it was made anew. Entries whose folder is gone stay in the list.
+// and by the path, which finds it again after it was recreated. Entries whose folder is gone stay in the
+// list.
 class TFolderIDList {
 public:
     TFolderIDList() = default;

@@ -10,9 +10,9 @@
 
 namespace mailer {
 
-// Which folders show messages that lie in others, by their numbers. When a source was written anew, those who
-// show the folders that depend on it are told to load them again. Safe from any thread; made and freed on the
-// main thread.
+// Records, by folder number, which folders show messages stored in others. When a source is rewritten, the
+// views of the folders that depend on it are told to reload. Safe from any thread; made and freed on the main
+// thread.
 class FolderLinks {
 public:
     explicit FolderLinks(MailStore& store);

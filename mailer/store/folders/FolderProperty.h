@@ -24,7 +24,7 @@ inline constexpr Property<std::int64_t> UniqueId{272, "UniqueId"};
 // The storage id of the folder above; 0 for an account's root folder.
 inline constexpr Property<std::int32_t> Parent{390, "Parent"};
 
-// Where the message base lies: a folder chosen by the user, otherwise this one in the account's folder.
+// The location of the message base: a folder chosen by the user, otherwise this one in the account's folder.
 inline constexpr Property<std::string> BaseFolder{209, "BaseFolder"};
 inline constexpr Property<std::string> BaseName{299, "BaseName"};
 inline constexpr Property<std::int32_t> BaseKilobytes{243, "BaseKilobytes"};
@@ -68,8 +68,8 @@ inline constexpr Property<bool> OwnConfirmation{206, "OwnConfirmation"};
 inline constexpr Property<std::int32_t> ConfirmationAction{204, "ConfirmationAction"};
 inline constexpr Property<bool> AskBeforeConfirmation{205, "AskBeforeConfirmation"};
 
-// New mail: bits 0 and 1 of SoundMode are 0 for the account's sound, 1 for SoundFile, 2 for none; bit 2 says
-// that SoundTimes counts: hours and minutes of start and end, two decimal digits each.
+// New mail: bits 0 and 1 of SoundMode are 0 for the account's sound, 1 for SoundFile, 2 for none; bit 2
+// enables SoundTimes: hours and minutes of start and end, two decimal digits each.
 inline constexpr Property<std::int32_t> SoundMode{227, "SoundMode"};
 inline constexpr Property<std::string> SoundFile{218, "SoundFile"};
 inline constexpr Property<std::int32_t> SoundTimes{233, "SoundTimes"};

@@ -26,8 +26,9 @@ private:
     std::map<std::uint32_t, Factory> factories_;
 };
 
-// A base folder gets this at the end of its name before its folder is deleted from the tree, and is deleted
-// after that. What the next start finds by such a name is put back or deleted, by what the tree says.
+// This suffix is appended to a base's directory before its folder is removed from the tree; the directory is
+// deleted afterwards. The next start restores such a directory if the tree still has the folder, and deletes
+// it otherwise.
 inline constexpr std::string_view kGoneBase = ".gone";
 
 // The file in which an account's folders are objects.

@@ -66,7 +66,8 @@ public:
     std::shared_ptr<TInputHistory> History(const TUser& account);
     // Loaded by Load(). The caller saves them after a change.
     TColorGroupList& ColorGroups() const { return *colorGroups_; }
-    // The text behind a handle: the account's own, a common one, or one that another account shares.
+    // Returns the quick template with this handle: the account's own, a common one, or one that another
+    // account shares.
     std::optional<std::string> FindQuickTemplate(const TUser& account, std::string_view handle) const;
     // What happened on the accounts, as PostLogEvent() was told. Between Load and Close.
     TLogThread& Log() const { return *log_; }

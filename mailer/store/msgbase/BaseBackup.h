@@ -24,7 +24,7 @@ Result<BackupResult> BackupNew(TUnixMsgBase& source, TUnixMsgBase& target,
 // is complete.
 Result<BackupResult> BackupWhole(TUnixMsgBase& source, TUnixMsgBase& target);
 
-// Gives messages the states in `states`, or those in the backup if that is empty. Copies missing messages
+// Restores the message states in `states`, or those in the backup if that is empty. Copies missing messages
 // back and replaces damaged texts. An error of kind Busy leaves everything as it is.
 Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::vector<std::string>& states);
 

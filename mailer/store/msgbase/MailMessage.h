@@ -11,11 +11,11 @@
 
 namespace mailer {
 
-// One stored message as lists, actions and windows hand it round: its record and the texts that the index
-// keeps, not the message itself. It is a copy: changes are made through the message base, and whoever needs
-// fresh data asks the base again.
+// One stored message as lists, actions and windows pass it around: its record and the texts that the index
+// keeps, not the message itself. It is a copy: changes are made through the message base, which is also the
+// source of fresh data.
 //
-// Used by one thread at a time. Whoever gives one to another thread gives a Clone().
+// Used by one thread at a time. Pass a Clone() to another thread.
 class TMailMessage final : public Counted {
 public:
     TMailMessage() = default;
@@ -35,7 +35,7 @@ public:
 
     Ref<TMailMessage> Clone() const;
 
-    // Tells messages of all folders apart; stays the same for as long as the program runs.
+    // Identifies the message across all folders while the program runs.
     std::uint64_t GetMessageKey() const {
         return std::uint64_t{folder} << 32 | static_cast<std::uint32_t>(record.number);
     }

@@ -30,7 +30,7 @@ struct EmbeddedFiles {
     std::vector<std::string> missing; // why a message was left as it is
 };
 
-// Stores each message of older versions that only names its files anew, with the files in it.
+// Rewrites messages of older versions that only name their files, embedding the files.
 Result<EmbeddedFiles> EmbedExternalFiles(TUnixMsgBase& base, const SendingHelp& help);
 
 }

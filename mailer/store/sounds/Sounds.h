@@ -45,7 +45,7 @@ private:
     platform::Thread thread_; // last: it uses everything above
 };
 
-// Whether a time of day lies in a range such as "22:30-06:15". An empty range is the whole day.
+// Returns whether a time of day is in a range such as "22:30-06:15". An empty range is the whole day.
 bool IsInTimeRange(std::string_view range, std::chrono::minutes sinceMidnight);
 
 // The file to play for new mail in a folder now, if any. `accountPlayed` remembers, during one check, that

@@ -8,7 +8,7 @@
 
 namespace mailer {
 
-// More pixels than any photo has that somebody sends. One that says it is larger is not decoded.
+// More pixels than any mailed photo has. A picture that claims to be larger is not decoded.
 inline constexpr qint64 kMaxPicturePixels = 200'000'000;
 
 // Decodes a picture from outside (JPEG, PNG, GIF, SVG and whatever else Qt reads), turned the way it was

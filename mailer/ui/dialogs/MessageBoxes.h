@@ -17,13 +17,13 @@ Answer ShowConfirmation(QWidget* owner, const Prompt& question, bool* checked = 
 void ShowMessage(QWidget* owner, const QString& text, PromptIcon icon = PromptIcon::Information);
 // Shows the error's text, followed by its detail. A Cancelled error is not shown.
 void ShowError(QWidget* owner, const Error& error);
-// An error that the user can do something about: true when he chose `button`.
+// Shows an error that the user can act on. Returns true if `button` was chosen.
 bool ShowErrorWithButton(QWidget* owner, const QString& text, const QString& button);
 
 // Returns the window that the user is working in, as the owner for a dialog. May be null.
 QWidget* ActiveOwner();
 
-// The title of the window that a control stands in, or the program's name.
+// Returns the title of the window that contains a control, or the program's name.
 QString OwnerCaption(const QWidget* owner);
 
 // The engine's questions, shown by the main thread, whose queue this is, over the window that the user works
