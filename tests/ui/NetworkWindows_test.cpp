@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <QAbstractButton>
 
 #include <QLabel>
 #include <QLineEdit>
