@@ -235,7 +235,7 @@ inline constexpr Setting kPreferences[] = {
     {"PurgeCompletedEventsAfter", 10},
     {"Auto download rogues", false},
     {"Auto download smileys", false},
-    {"Show header photo", false},
+    {"Show header photo", true},
     {"Prefer AB Photo", false},
     {"Fit header to photo", false},
     {"Log highlight", false},
