@@ -19,6 +19,11 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
 endif()
 if(MAILER_WERROR)
     add_compile_options(-Werror)
+    if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+        # g++ 12 raises these inside the standard library (std::stop_source, for one), depending on what it inlines.
+        add_compile_options(-Wno-error=maybe-uninitialized -Wno-error=array-bounds -Wno-error=stringop-overflow
+                            -Wno-error=stringop-overread)
+    endif()
 endif()
 
 set(CMAKE_CXX_FLAGS_RELEASE "-O2")
