@@ -59,11 +59,13 @@ TEST(TextToHtml, WritesParagraphsQuotesAndTheSignature) {
               "<QUOTES PREFIX=\"&gt;\u00A0\" class=Odd><SPAN class=QOdd>b<BR>\r\nc<BR>\r\n</QUOTES>"
               "<QUOTES PREFIX=\"&gt;&gt;\" class=Even><SPAN class=QEven>d<BR>\r\n</QUOTES>"
               "<P class=norm><BR>e<BR>\r\n</P>");
-    EXPECT_EQ(BodyOf("\n- --\n-- \n> Ann"),
-              "<P class=norm><BR>- --<BR>\r\n</P><ADDRESS class=Addr>--\u00A0<BR>\r\n&gt; Ann<BR>\r\n</ADDRESS>");
-    EXPECT_EQ(BodyOf("www.example.org/A?b&c"),
-              "<P class=norm><A class=HR HREF=\"http://www.example.org/A?b&amp;c\">www.example.org/A?b&amp;c</A>"
-              "<BR>\r\n</P>");
+    EXPECT_EQ(
+        BodyOf("\n- --\n-- \n> Ann"),
+        "<P class=norm><BR>- --<BR>\r\n</P><ADDRESS class=Addr>--\u00A0<BR>\r\n&gt; Ann<BR>\r\n</ADDRESS>");
+    EXPECT_EQ(
+        BodyOf("www.example.org/A?b&c"),
+        "<P class=norm><A class=HR HREF=\"http://www.example.org/A?b&amp;c\">www.example.org/A?b&amp;c</A>"
+        "<BR>\r\n</P>");
 }
 
 TEST(TextToHtml, WritesTheHeaderBlock) {
@@ -79,7 +81,8 @@ TEST(TextToHtml, WritesTheStyleSheetAndTheMarker) {
     look.normal = {.face = "A\"</STYLE>", .size = 11, .color = MakeColor(1, 2, 171), .isBold = true};
     EXPECT_TRUE(WriteViewerStyleSheet(look).starts_with(
         "<HTML><HEAD><STYLE type=\"text/css\">P {margin: 0; font-family:\"A/STYLE>\"; font-size: 11pt; "
-        "color: #0102AB}\r\nP.norm {font-style: normal;font-weight: bold;text-decoration: none }\r\nPRE.RFCheader {"));
+        "color: #0102AB}\r\nP.norm {font-style: normal;font-weight: bold;text-decoration: none "
+        "}\r\nPRE.RFCheader {"));
     const MarkedHtml marked = TextToHtmlMarked("ä\r\nb \001c", look);
     EXPECT_EQ(marked.markerOffset, 4u);
     EXPECT_NE(marked.html.find("b\u00A0c<BR>"), std::string::npos);
@@ -89,22 +92,27 @@ TEST(HtmlFragments, EditsSource) {
     EXPECT_EQ(StripTags("<b>ж😀</b> 1 < 2"), "ж😀 1 < 2");
     EXPECT_EQ(MapOutsideMarkers("<i>a%!<b>%!<i>b%!<i>c", StripTags, true), "a%!<b>%!bc");
     EXPECT_EQ(MapOutsideMarkers("%!<b>%!", StripTags, false), "<b>");
-    EXPECT_EQ(ReplaceNames("A.png b.PNG", {{"a.png", "cid:b.png"}, {"b.png", "cid:2"}, {"", "x"}}), "cid:b.png cid:2");
+    EXPECT_EQ(ReplaceNames("A.png b.PNG", {{"a.png", "cid:b.png"}, {"b.png", "cid:2"}, {"", "x"}}),
+              "cid:b.png cid:2");
     EXPECT_EQ(CollectImageRefs("<img SRC = \"B\"><td background=a><img src='B' data-src=c><img src>src=d "),
               (std::set<std::string>{"B", "a"}));
 }
 
 TEST(HtmlFragments, CutsAndWrapsTheBody) {
-    EXPECT_EQ(ExtractBody("<html><BODY a='>'>\r\n <P>one<body>two</body>three</Body></html>"), "one<body>two</body>three");
+    EXPECT_EQ(ExtractBody("<html><BODY a='>'>\r\n <P>one<body>two</body>three</Body></html>"),
+              "one<body>two</body>three");
     EXPECT_EQ(ExtractBody(" text"), " text");
-    const std::string raw = "<meta http-equiv=Content-Type content=\"text/html; charset=koi8-r\"><body>\r\n\xC4</body>";
+    const std::string raw =
+        "<meta http-equiv=Content-Type content=\"text/html; charset=koi8-r\"><body>\r\n\xC4</body>";
     EXPECT_EQ(BodyToHtml(raw, "", "utf-8"), "д");
     EXPECT_EQ(BodyToHtml(raw, "windows-1252", "utf-8"), "Ä");
-    EXPECT_TRUE(BodyToQuotedHtml("\xC4", "", "windows-1251").ends_with("0px\">\r\nД\r\n</BLOCKQUOTE></table></table></table>"));
+    EXPECT_TRUE(BodyToQuotedHtml("\xC4", "", "windows-1251")
+                    .ends_with("0px\">\r\nД\r\n</BLOCKQUOTE></table></table></table>"));
     EXPECT_EQ(WrapBodyInTable("<html><Body text=red background=\"cid:a\">x", 2, 0xFF0000),
               "<html><Body STYLE=\"BACKGROUND:  \"><table border=0  TEXT=RED BACKGROUND=\"cid:a\" > <tr> "
               "<td width=2 BGCOLOR=#0000FF border=0 color=white> <td>x");
-    EXPECT_TRUE(WrapBodyInTable("x", 2, 0).starts_with("<body STYLE=\"BACKGROUND:  \"><table border=0  > <tr>"));
+    EXPECT_TRUE(
+        WrapBodyInTable("x", 2, 0).starts_with("<body STYLE=\"BACKGROUND:  \"><table border=0  > <tr>"));
 }
 
 }

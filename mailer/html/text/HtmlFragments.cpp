@@ -58,7 +58,8 @@ std::string UpperCaseOutsideQuotes(std::string_view attributes) {
 
 std::string StripTags(std::string_view html) {
     std::string text;
-    for (std::size_t open, close; (open = html.find('<')) != kNone && (close = html.find('>', open)) != kNone;) {
+    for (std::size_t open, close;
+         (open = html.find('<')) != kNone && (close = html.find('>', open)) != kNone;) {
         text += html.substr(0, open);
         html.remove_prefix(close + 1);
     }
@@ -81,7 +82,8 @@ std::string MapOutsideMarkers(std::string_view text, const std::function<std::st
     return mapped += map(text);
 }
 
-std::string ReplaceNames(std::string_view text, const std::vector<std::pair<std::string, std::string>>& replacements) {
+std::string ReplaceNames(std::string_view text,
+                         const std::vector<std::pair<std::string, std::string>>& replacements) {
     std::string replaced;
     while (!text.empty()) {
         const auto found = std::ranges::find_if(replacements, [text](const auto& replacement) {
@@ -125,7 +127,8 @@ std::string BodyToHtml(std::string_view rawHtml, std::string_view charset, std::
     return std::string(body.substr(std::min(body.find_first_not_of("\r\n"), body.size())));
 }
 
-std::string BodyToQuotedHtml(std::string_view rawHtml, std::string_view charset, std::string_view defaultCharset) {
+std::string BodyToQuotedHtml(std::string_view rawHtml, std::string_view charset,
+                             std::string_view defaultCharset) {
     return "<BLOCKQUOTE dir=ltr style=\"PADDING-RIGHT: 0px; PADDING-LEFT: 5px; MARGIN-LEFT: 5px; "
            "BORDER-LEFT: #000000 2px solid; MARGIN-RIGHT: 0px\">\r\n" +
            BodyToHtml(rawHtml, charset, defaultCharset) + "\r\n</BLOCKQUOTE></table></table></table>";
@@ -138,8 +141,9 @@ std::string WrapBodyInTable(std::string_view html, int barWidth, Color barColor)
         wrapped = html.substr(0, body.begin - body.startTag->length + wrapped.size());
         attributes = UpperCaseOutsideQuotes(body.startTag->attributes);
     }
-    wrapped += " STYLE=\"BACKGROUND:  \"><table border=0 " + attributes + " > <tr> <td width=" +
-               std::to_string(barWidth) + " BGCOLOR=" + ColorToHtmlHex(barColor) + " border=0 color=white> <td>";
+    wrapped += " STYLE=\"BACKGROUND:  \"><table border=0 " + attributes +
+               " > <tr> <td width=" + std::to_string(barWidth) + " BGCOLOR=" + ColorToHtmlHex(barColor) +
+               " border=0 color=white> <td>";
     return wrapped += html.substr(body.begin);
 }
 

@@ -22,7 +22,8 @@ std::string MapOutsideMarkers(std::string_view text, const std::function<std::st
 
 // Replaces each name, ignoring the case of ASCII letters, by its value. Earlier names go first, and inserted
 // values are not searched again.
-std::string ReplaceNames(std::string_view text, const std::vector<std::pair<std::string, std::string>>& replacements);
+std::string ReplaceNames(std::string_view text,
+                         const std::vector<std::pair<std::string, std::string>>& replacements);
 
 // Returns the values of all SRC and BACKGROUND attributes as they are written.
 std::set<std::string> CollectImageRefs(std::string_view html);
@@ -30,11 +31,12 @@ std::set<std::string> CollectImageRefs(std::string_view html);
 // Returns the content of BODY, without the white space before its first tag and without a leading "<P>".
 std::string_view ExtractBody(std::string_view html);
 
-// Returns the content of BODY as UTF-8. It is decoded with `charset`, or if that is empty with the charset that
-// the document declares, or else with `defaultCharset`.
+// Returns the content of BODY as UTF-8. It is decoded with `charset`, or if that is empty with the charset
+// that the document declares, or else with `defaultCharset`.
 std::string BodyToHtml(std::string_view rawHtml, std::string_view charset, std::string_view defaultCharset);
 // Returns the same inside the BLOCKQUOTE of a reply.
-std::string BodyToQuotedHtml(std::string_view rawHtml, std::string_view charset, std::string_view defaultCharset);
+std::string BodyToQuotedHtml(std::string_view rawHtml, std::string_view charset,
+                             std::string_view defaultCharset);
 
 // Puts the body into a table with a coloured bar on its left, and moves the attributes of BODY to that table.
 // The caller passes the settings "HTMLReplayBoxWidth" and "HTMLReplayBoxColor". The table stays open.

@@ -35,16 +35,19 @@ enum class Role {
 using enum Role;
 
 constexpr auto kRoles = MakeNameTable<Role>({
-    {"address", Block}, {"applet", Block}, {"article", Division}, {"aside", Division}, {"blockquote", Block},
-    {"body", Body}, {"br", Break}, {"caption", Caption}, {"center", Block}, {"dd", Definition}, {"dir", List},
-    {"div", Division}, {"dl", List}, {"dt", Definition}, {"fieldset", Block}, {"figcaption", Division},
-    {"figure", Division}, {"footer", Division}, {"form", Block}, {"frame", Rule}, {"frameset", Block},
-    {"h1", Block}, {"h2", Block}, {"h3", Block}, {"h4", Block}, {"h5", Block}, {"h6", Block},
-    {"header", Division}, {"hr", Rule}, {"iframe", Block}, {"legend", Caption}, {"li", Item}, {"main", Division},
-    {"menu", List}, {"nav", Division}, {"noframes", Block}, {"object", Block}, {"ol", List},
-    {"option", Separator}, {"p", Paragraph}, {"pre", Preformatted}, {"script", Hidden}, {"section", Division},
-    {"select", Separator}, {"style", Hidden}, {"table", Table}, {"td", Cell}, {"textarea", Separator},
-    {"th", Cell}, {"title", Hidden}, {"tr", Row}, {"ul", List},
+    {"address", Block},    {"applet", Block},    {"article", Division}, {"aside", Division},
+    {"blockquote", Block}, {"body", Body},       {"br", Break},         {"caption", Caption},
+    {"center", Block},     {"dd", Definition},   {"dir", List},         {"div", Division},
+    {"dl", List},          {"dt", Definition},   {"fieldset", Block},   {"figcaption", Division},
+    {"figure", Division},  {"footer", Division}, {"form", Block},       {"frame", Rule},
+    {"frameset", Block},   {"h1", Block},        {"h2", Block},         {"h3", Block},
+    {"h4", Block},         {"h5", Block},        {"h6", Block},         {"header", Division},
+    {"hr", Rule},          {"iframe", Block},    {"legend", Caption},   {"li", Item},
+    {"main", Division},    {"menu", List},       {"nav", Division},     {"noframes", Block},
+    {"object", Block},     {"ol", List},         {"option", Separator}, {"p", Paragraph},
+    {"pre", Preformatted}, {"script", Hidden},   {"section", Division}, {"select", Separator},
+    {"style", Hidden},     {"table", Table},     {"td", Cell},          {"textarea", Separator},
+    {"th", Cell},          {"title", Hidden},    {"tr", Row},           {"ul", List},
 });
 
 // Deeper elements still start a line, but their end is not noticed.
@@ -164,7 +167,9 @@ private:
             const Element& element = open_.back();
             preformatted_ -= element.role == Preformatted;
             switch (element.role) {
-                case Cell: writer_.AddSpace(); break;
+                case Cell:
+                    writer_.AddSpace();
+                    break;
                 case Division:
                 case Paragraph:
                     if (writer_.Size() > element.start) writer_.EndLine();
@@ -172,8 +177,11 @@ private:
                 case Item:
                 case Table:
                 case Caption:
-                case Row: writer_.EndLine(); break;
-                default: writer_.Break();
+                case Row:
+                    writer_.EndLine();
+                    break;
+                default:
+                    writer_.Break();
             }
         }
     }

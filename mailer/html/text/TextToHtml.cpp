@@ -39,9 +39,11 @@ std::string CompleteUrl(std::string_view link, bool isMessageId) {
     if (StartsWithNoCase(link, "URL:")) link.remove_prefix(4);
     const std::string address(link);
     const std::size_t colon = link.find(':'), at = link.find('@');
-    if (StartsWithNoCase(link, "www.") && (at == kNone || link.find('/') != kNone)) return "http://" + address;
+    if (StartsWithNoCase(link, "www.") && (at == kNone || link.find('/') != kNone))
+        return "http://" + address;
     if (StartsWithNoCase(link, "ftp.") && (at == kNone || link.find('/') != kNone)) return "ftp://" + address;
-    if (at < colon && (isMessageId || link.find('/') == kNone)) return (isMessageId ? "mid:" : "mailto:") + address;
+    if (at < colon && (isMessageId || link.find('/') == kNone))
+        return (isMessageId ? "mid:" : "mailto:") + address;
     return address;
 }
 
@@ -97,8 +99,8 @@ private:
         const std::size_t colon = line.find(':');
         if (!line.starts_with(' ') && colon != kNone) {
             const std::string_view name = line.substr(0, colon);
-            isMessageId_ =
-                EqualNoCase(name, "Message-ID") || EqualNoCase(name, "References") || EqualNoCase(name, "In-Reply-To");
+            isMessageId_ = EqualNoCase(name, "Message-ID") || EqualNoCase(name, "References") ||
+                           EqualNoCase(name, "In-Reply-To");
             html_ += "<B>";
             WriteHtmlEscaped(line.substr(0, colon + 1));
             html_ += "</B>";
@@ -119,7 +121,8 @@ private:
     void StartQuoteBlock(std::string_view prefix) {
         prefix_ = prefix;
         const std::string_view marks = prefix.substr(std::min(prefix.find('>'), prefix.size()));
-        const std::size_t level = std::max<std::size_t>(std::min(marks.find_first_not_of('>'), marks.size()), 1);
+        const std::size_t level =
+            std::max<std::size_t>(std::min(marks.find_first_not_of('>'), marks.size()), 1);
         Enter(Block::Quote, "<QUOTES PREFIX=\"");
         WriteHtmlEscaped(prefix);
         html_ += level % 2 ? "\" class=Odd><SPAN class=QOdd>" : "\" class=Even><SPAN class=QEven>";
@@ -172,7 +175,8 @@ std::string WriteViewerStyleSheet(const PlainTextLook& look) {
     if (normal.isBold || normal.isItalic || normal.isUnderlined) html += "P.norm {" + StyleWordsOf(normal);
     html += "PRE.RFCheader {" + FontOf(look.header.face, look.header.size) + ColorOf(look.header) + "}\r\n";
     html += RuleOf("ADDRESS", look.signature, look.signature.size);
-    html += "A {" + ColorOf(look.link) + "; link: " + ColorToHtmlHex(look.link.color) + "; " + StyleWordsOf(look.link);
+    html += "A {" + ColorOf(look.link) + "; link: " + ColorToHtmlHex(look.link.color) + "; " +
+            StyleWordsOf(look.link);
     html += RuleOf("QUOTES.Odd", look.oddQuoteBlock, look.oddQuoteText.size);
     html += RuleOf("QUOTES.Even", look.evenQuoteBlock, look.evenQuoteText.size);
     html += RuleOf(".QOdd", look.oddQuoteText, look.oddQuoteText.size);

@@ -43,7 +43,8 @@ enum class PlainTextForm {
 std::string WriteViewerStyleSheet(const PlainTextLook& look);
 
 // Returns a whole document with links, coloured quotes and the signature set apart.
-std::string PlainTextToHtml(std::string_view text, const PlainTextLook& look, PlainTextForm form = PlainTextForm::Body);
+std::string PlainTextToHtml(std::string_view text, const PlainTextLook& look,
+                            PlainTextForm form = PlainTextForm::Body);
 
 struct MarkedHtml {
     std::string html;
