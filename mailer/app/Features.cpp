@@ -10,6 +10,7 @@
 #include "app/help/HelpFeature.h"
 #include "app/switches/SwitchesFeature.h"
 #include "editctl/profiles/EditorSettingsFeature.h"
+#include "editctl/spelling/ui/SpellingFeature.h"
 #include "editor/EditorFeature.h"
 #include "filters/ui/FiltersFeature.h"
 #include "filters/ui/editor/RuleWindowsFeature.h"
@@ -46,6 +47,7 @@ void StartFeatures(Services& services) {
     Start<StoreFeature>(services);
     Start<addrbook::AddressBookFeature>(services);
     Start<editctl::EditorSettingsFeature>(services);
+    Start<editctl::SpellingFeature>(services);
     Start<MailService>(services);
     Start<templates::TemplatesFeature>(services);
     Start<editor::EditorFeature>(services);
