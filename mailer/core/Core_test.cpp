@@ -134,6 +134,8 @@ TEST(Unicode, NeverLosesTextAndNeverGivesInvalidText) {
               "Grüße");
     EXPECT_EQ(CutUtf8("aß", 2), "a");
     EXPECT_EQ(FoldCase("Straße"), "strasse");
+    const std::string gap(61, '-');
+    EXPECT_EQ(FoldCase("@AZ[`az{ Ä" + gap + "ПРИВЕТ ABCDEFGHIZ"), "@az[`az{ ä" + gap + "привет abcdefghiz");
     EXPECT_LT(CompareText("Mail 9", "mail 10"), 0);
     EXPECT_EQ(SortKey("a") < SortKey("B"), true);
 }

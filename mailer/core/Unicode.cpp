@@ -6,15 +6,44 @@
 #include <unicode/utf16.h>
 #include <unicode/utf8.h>
 
+#include <algorithm>
 #include <atomic>
+#include <cstdint>
+#include <cstring>
 #include <memory>
 #include <mutex>
+#include <span>
 
 namespace mailer {
 
 namespace {
 
 constexpr char32_t kReplacement = 0xFFFD;
+
+// Most mail is ASCII, which is handled eight bytes at a time.
+using Word = std::uint64_t;
+constexpr Word kEachByte = 0x0101010101010101, kHighBits = kEachByte * 0x80;
+
+Word WordAt(const char* bytes) {
+    Word word;
+    std::memcpy(&word, bytes, sizeof word);
+    return word;
+}
+
+bool IsAsciiByte(char c) { return static_cast<unsigned char>(c) < 0x80; }
+
+// All characters must be ASCII.
+void LowerAscii(std::span<char> text) {
+    for (; text.size() >= sizeof(Word); text = text.subspan(sizeof(Word))) {
+        Word word = WordAt(text.data());
+        const Word capitals =
+            (word + kEachByte * (0x80 - 'A')) & ~(word + kEachByte * (0x7F - 'Z')) & kHighBits;
+        word |= capitals >> 2;
+        std::memcpy(text.data(), &word, sizeof word);
+    }
+    for (char& c : text)
+        if (c >= 'A' && c <= 'Z') c |= 0x20;
+}
 
 struct Converter {
     UConverter* converter;
@@ -84,10 +113,17 @@ char32_t TakeCharacter(std::string_view& text) {
     return character < 0 ? kReplacement : static_cast<char32_t>(character);
 }
 
+std::size_t AsciiLength(std::string_view text) {
+    std::size_t i = 0;
+    while (i + sizeof(Word) <= text.size() && !(WordAt(&text[i]) & kHighBits)) i += sizeof(Word);
+    while (i < text.size() && IsAsciiByte(text[i])) ++i;
+    return i;
+}
+
 bool IsValidUtf8(std::string_view text) {
     for (std::size_t i = 0; i < text.size();) {
-        if (static_cast<unsigned char>(text[i]) < 0x80) {
-            ++i;
+        if (IsAsciiByte(text[i])) {
+            i += AsciiLength(text.substr(i));
             continue;
         }
         std::int32_t at = 0;
@@ -161,9 +197,24 @@ std::string_view CutUtf8(std::string_view text, std::size_t size) {
 }
 
 std::string FoldCase(std::string_view text) {
-    return MapCase(text, [](icu::StringPiece from, icu::ByteSink& sink, UErrorCode& status) {
-        icu::CaseMap::utf8Fold(0, from, sink, nullptr, status);
-    });
+    // Folding does not depend on context, so ICU only sees the stretches that are not ASCII.
+    constexpr std::size_t kLeastStretch = 64;
+    std::string folded;
+    folded.reserve(text.size());
+    while (true) {
+        const std::size_t ascii = AsciiLength(text);
+        folded.append(text, 0, ascii);
+        LowerAscii(std::span(folded).last(ascii));
+        text.remove_prefix(ascii);
+        if (text.empty()) return folded;
+        std::size_t end = std::min(kLeastStretch, text.size());
+        while (end < text.size() && !IsAsciiByte(text[end])) ++end;
+        folded +=
+            MapCase(text.substr(0, end), [](icu::StringPiece from, icu::ByteSink& sink, UErrorCode& status) {
+                icu::CaseMap::utf8Fold(0, from, sink, nullptr, status);
+            });
+        text.remove_prefix(end);
+    }
 }
 
 std::string UpperCase(std::string_view text) {

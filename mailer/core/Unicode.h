@@ -7,6 +7,8 @@
 // Unicode helpers for UTF-8 in std::string. They never fail: invalid input becomes U+FFFD.
 namespace mailer {
 
+// Returns the number of ASCII characters at the start.
+std::size_t AsciiLength(std::string_view text);
 bool IsValidUtf8(std::string_view text);
 // Replaces each invalid sequence with one U+FFFD.
 std::string CleanUtf8(std::string_view text);

@@ -158,6 +158,7 @@ public:
             AppendUtf8(text, character);
             text.copy(decoded_[byte].bytes, text.size());
             decoded_[byte].size = static_cast<std::uint8_t>(text.size());
+            if (byte < 128) keepsAscii_ = keepsAscii_ && character == byte;
             if (byte >= ' ' && byte < 127) compatible_ = compatible_ && character == byte;
             if (const char32_t written = CharacterOf(writes, static_cast<char>(byte)); written != 0xFFFD)
                 encoded_.push_back({written, static_cast<char>(byte)});
@@ -168,10 +169,13 @@ public:
     bool IsAsciiCompatible() const override { return compatible_; }
 
     void DecodeTo(std::string& text, std::string_view rawText) const override {
-        constexpr std::size_t kBlock = 4096;
+        constexpr std::size_t kBlock = 256;
         char block[kBlock * 3 + 1];
         text.reserve(text.size() + rawText.size());
         while (!rawText.empty()) {
+            const std::size_t plain = keepsAscii_ ? AsciiLength(rawText) : 0;
+            text.append(rawText, 0, plain);
+            rawText.remove_prefix(plain);
             char* out = block;
             for (char c : rawText.substr(0, kBlock)) {
                 const Character& character = decoded_[static_cast<Byte>(c)];
@@ -210,6 +214,7 @@ private:
 
     std::array<Character, 256> decoded_;
     std::vector<std::pair<char32_t, char>> encoded_;
+    bool keepsAscii_ = true; // the control characters too
     bool compatible_ = true;
 };
 
