@@ -78,7 +78,8 @@ RecordCharset TMsgMsgSource::GetCharset() const {
 
 std::optional<StoredBody> TMsgMsgSource::LookUpBody(TUnixMsgBase::Need need) {
     if (!folder_ || Record().Is(MessageFlag::NoBody)) return std::nullopt;
-    Result<StoredBody> found = folder_->OpenBase()->FindBody(Record().number, need);
+    Result<StoredBody> found = row_ ? row_->FindBody(need != TUnixMsgBase::Need::Unverified)
+                                    : folder_->OpenBase()->FindBody(Record().number, need);
     readFailed_ |= !found;
     return found ? std::optional(std::move(*found)) : std::nullopt;
 }

@@ -36,6 +36,8 @@ TStringContainer ParseFields(std::string_view bytes);
 // Returns where the message's text is, without reading it. If the record's header is damaged or the file is
 // too short, the size is what the index says and the file holds.
 Result<FoundRecord> LocateText(const OpenFiles& files, const MessageRecord& record);
+// Returns the stored text. With `verify` it is read, and fails with Damaged unless it matches its checksum.
+Result<StoredBody> BodyOf(const OpenFiles& files, const MessageRecord& record, bool verify);
 // Returns whether a data record confirms the number and size in the index, and the deleted flag if that is
 // set. The other flags in the data file may lag behind after a power cut.
 bool Agrees(const DataRecord& stored, const MessageRecord& record);

@@ -167,27 +167,34 @@ Result<std::uint32_t> TUnixMsgBase::GetTextChecksum(MessageNumber number) {
     return text->record.bodyCrc;
 }
 
+Result<StoredBody> BodyOf(const OpenFiles& files, const MessageRecord& record, bool verify) {
+    const auto text = LocateText(files, record);
+    if (!text) return text.error();
+    StoredBody body{files.data, text->TextOffset(), text->record.bodySize};
+    if (!verify) return body;
+
+    if (body.size <= kLargestKeptText) {
+        auto bytes = body.Bytes();
+        if (!bytes) return bytes.error();
+        body = {std::make_shared<MemoryFile>(std::move(*bytes)), 0, body.size};
+    }
+    const auto crc = BodyCrc(*body.file, body.offset, body.size);
+    if (!crc) return crc.error();
+    const bool isAnother =
+        text->record.number != record.number && record.Complete() && body.size != record.size;
+    if (*crc != text->record.bodyCrc || isAnother)
+        return Error(ErrorKind::Damaged, GetLng(NamedText::MessageTextDamaged));
+    return body;
+}
+
 Result<StoredBody> TUnixMsgBase::FindBody(MessageNumber number, Need need) {
     const auto found = FindRecord(number);
     if (!found) return found.error();
     const auto& [files, record] = *found;
     if (record.Is(need == Need::WholeText ? MessageFlag::Incomplete : MessageFlag::NoBody))
         return Error(ErrorKind::NotFound, GetLng(NamedText::MessageTextNotStored));
-    const auto text = LocateText(*files, record);
-    if (!text) return Explain(text.error());
-    StoredBody body{files->data, text->TextOffset(), text->record.bodySize};
-    if (need == Need::Unverified) return body;
-
-    if (body.size <= kLargestKeptText) {
-        auto bytes = body.Bytes();
-        if (!bytes) return Explain(bytes.error());
-        body = {std::make_shared<MemoryFile>(std::move(*bytes)), 0, body.size};
-    }
-    const auto crc = BodyCrc(*body.file, body.offset, body.size);
-    if (!crc) return Explain(crc.error());
-    const bool isAnother = text->record.number != number && record.Complete() && body.size != record.size;
-    if (*crc != text->record.bodyCrc || isAnother)
-        return Explain(Error(ErrorKind::Damaged, GetLng(NamedText::MessageTextDamaged)));
+    auto body = BodyOf(*files, record, need != Need::Unverified);
+    if (!body) return Explain(body.error());
     return body;
 }
 

@@ -110,6 +110,8 @@ public:
     // Returns a text decoded for display.
     std::string Display(MessageField field) const;
     virtual Ref<TMailMessage> Message() const = 0;
+    // Like TUnixMsgBase::FindBody, but from the files that the walk has open, so it takes no lock.
+    virtual Result<StoredBody> FindBody(bool verify) const = 0;
 
 protected:
     ~MessageRow() = default;

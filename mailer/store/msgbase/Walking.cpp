@@ -50,9 +50,10 @@ private:
 
 class Row final : public MessageRow {
 public:
-    Row(TextWindow& texts, const MessageBaseOwner* owner,
+    Row(const OpenFiles& files, TextWindow& texts, const MessageBaseOwner* owner,
         const std::function<std::string(MessageNumber)>& recover)
-        : texts_(texts),
+        : files_(files),
+          texts_(texts),
           folder_(owner ? owner->FolderNumber() : 0),
           folderCharset_(owner ? owner->GetCharsetKey() : 0),
           recover_(recover) {}
@@ -86,6 +87,11 @@ public:
         }
         return MakeRef<TMailMessage>(folder_, *record_, std::move(fields), folderCharset_);
     }
+    Result<StoredBody> FindBody(bool verify) const override {
+        if (record_->Is(MessageFlag::NoBody))
+            return Error(ErrorKind::NotFound, GetLng(NamedText::MessageTextNotStored));
+        return BodyOf(files_, *record_, verify);
+    }
 
 private:
     void Read() const {
@@ -98,6 +104,7 @@ private:
         fields_ = std::string_view(recovered_).substr(std::min(recovered_.size(), StoredFields::kHeadSize));
     }
 
+    const OpenFiles& files_;
     TextWindow& texts_;
     std::uint32_t folder_, folderCharset_;
     const std::function<std::string(MessageNumber)>& recover_;
@@ -153,7 +160,7 @@ Status TUnixMsgBase::Walk(const OpenFiles& files, const RowSelection& selection,
     if (!files.index) return {};
     const class IndexFile& index = *files.index;
     TextWindow texts(index);
-    Row row(texts, owner_, recover);
+    Row row(files, texts, owner_, recover);
     const int count = index.Count();
     const int end = selection.last < 0 || selection.last >= count ? count : selection.last + 1;
     for (int first = std::max(0, selection.first); first < end;) {
