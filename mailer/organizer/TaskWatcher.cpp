@@ -1,0 +1,341 @@
+#include "organizer/TaskWatcher.h"
+
+#include <algorithm>
+
+#include "core/LocalTime.h"
+#include "core/Log.h"
+#include "core/Texts.h"
+#include "organizer/AlarmTimer.h"
+#include "organizer/Recurrence.h"
+#include "organizer/TextNames.h"
+
+namespace mailer::organizer {
+
+using namespace std::chrono;
+namespace E = EventProperty;
+
+namespace {
+
+// An event that is stored with the present time as its start still runs.
+constexpr seconds kStoringDelay = 2s;
+
+EventTime WithOffset(sys_seconds time, seconds offset) { return EventTime(time.time_since_epoch() + offset); }
+
+// Returns the first instant after `from`, up to `to`, at which the clock is changed.
+std::optional<sys_seconds> FindClockChange(sys_seconds from, sys_seconds to) {
+    const minutes offset = ToLocal(from).offset;
+    if (ToLocal(to).offset == offset) return std::nullopt;
+    while (to - from > 1s) {
+        const sys_seconds middle = from + (to - from) / 2;
+        (ToLocal(middle).offset == offset ? from : to) = middle;
+    }
+    return to;
+}
+
+// Returns the next instant at which the clock shows an occurrence, so a repeated hour is used twice.
+std::optional<std::pair<sys_seconds, EventTime>> FollowClock(const Recurrence& recurrence,
+                                                             sys_seconds after) {
+    for (minutes offset = ToLocal(after).offset;;) {
+        const std::optional<EventTime> time = recurrence.NextOccurrence(WithOffset(after, offset));
+        if (!time) return std::nullopt;
+        const sys_seconds due(time->time_since_epoch() - offset);
+        const std::optional<sys_seconds> change = FindClockChange(after + 1s, due);
+        if (!change && ToLocal(due).offset == offset) return std::pair(due, *time);
+        if (change) after = *change - 1s;
+        offset = ToLocal(after + 1s).offset;
+    }
+}
+
+}
+
+// What other threads have asked for.
+struct TTaskWatcher::Inbox {
+    struct Requests {
+        std::map<Id, sys_seconds> changed; // with the time of the first change
+        std::optional<std::pair<WeekSettings, EventUser>> settings;
+    };
+
+    void Add(Id id, sys_seconds now) {
+        const std::lock_guard lock(mutex);
+        sys_seconds& since = requests.changed.emplace(id, now).first->second;
+        since = std::min(since, now);
+        timer.Wake();
+    }
+
+    AlarmTimer timer;
+    std::mutex mutex; // Guards the requests.
+    Requests requests;
+};
+
+TTaskWatcher::TTaskWatcher(TEventList& events, const ActionClasses& classes, const platform::Clock& clock,
+                           Callbacks callbacks)
+    : events_(events),
+      classes_(classes),
+      clock_(clock),
+      callbacks_(std::move(callbacks)),
+      inbox_(std::make_shared<Inbox>()) {}
+
+TTaskWatcher::~TTaskWatcher() { Stop(); }
+
+void TTaskWatcher::Start() {
+    thread_ = platform::Thread("scheduler", [this](std::stop_token stop) { Serve(stop); });
+}
+
+void TTaskWatcher::Stop() {
+    thread_.RequestStop();
+    thread_.Join();
+    executors_.Stop();
+}
+
+void TTaskWatcher::Configure(const WeekSettings& week, const EventUser& user) {
+    const std::lock_guard lock(inbox_->mutex);
+    inbox_->requests.settings.emplace(week, user);
+    inbox_->timer.Wake();
+}
+
+void TTaskWatcher::ScheduleEvent(Id id) { inbox_->Add(id, clock_.NowSeconds()); }
+
+Status TTaskWatcher::AddReminder(Id id, EventTime occurrence, sys_seconds due) {
+    const Result<EventPtr> changed = events_.ChangeEvent(id, [&](TTimeTemplate& event) {
+        event.Set(E::PutOffUntil, due.time_since_epoch().count());
+        event.SetTime(E::PutOffOccurrence, occurrence);
+    });
+    return changed ? Status() : changed.error();
+}
+
+void TTaskWatcher::RunActions(ActionList actions, EventHold hold) {
+    if (actions.empty()) return;
+    const auto list = std::make_shared<ActionList>(std::move(actions));
+    executors_.Start("event actions", [list, hold](std::stop_token stop) mutable {
+        const EventHold held = std::move(hold);
+        ActionRun run{stop};
+        for (const auto& action : std::exchange(*list, {})) {
+            if (run.skipRest || stop.stop_requested()) break;
+            const Status done = action->Execute(run);
+            if (done || done.error().kind == ErrorKind::Cancelled) continue;
+            TellUser(FormatText(NamedText::SchActionFailed, GetLng(action->GetCaption()),
+                                action->Get(TTimeAction::kDescription), done.error().text));
+        }
+    });
+}
+
+void TTaskWatcher::Serve(std::stop_token stop) {
+    while (!stop.stop_requested()) {
+        std::optional<sys_seconds> next = clock_.NowSeconds() + 1min;
+        try {
+            next = RunDue(stop);
+        } catch (const std::exception& exception) {
+            LogError("TimeUtil", "TTaskWatcher.Execute", &exception);
+        }
+        // The timer follows the system's clock, which need not be ours.
+        if (next) *next += ceil<seconds>(platform::SystemClock().Now() - clock_.Now() - 500ms);
+        const AlarmTimer::Cause cause = inbox_->timer.Wait(next, stop);
+        if (cause == AlarmTimer::Cause::ZoneChanged) ReloadTimeZone();
+        if (cause != AlarmTimer::Cause::Other)
+            for (const EventPtr& event : events_.Events()) ScheduleEvent(event->StorageId());
+    }
+}
+
+std::optional<sys_seconds> TTaskWatcher::RunDue(std::stop_token stop) {
+    std::unique_lock lock(inbox_->mutex);
+    Inbox::Requests requests = std::exchange(inbox_->requests, {});
+    lock.unlock();
+
+    const sys_seconds now = clock_.NowSeconds();
+    if (requests.settings) std::tie(week_, user_) = *requests.settings;
+    if (!std::exchange(hasScanned_, true))
+        Scan(now);
+    else if (requests.settings)
+        for (const EventPtr& event : events_.Events()) Schedule(event->StorageId(), now);
+    for (const auto& [id, since] : requests.changed) {
+        const EventPtr event = events_.FindEvent(id);
+        Schedule(id, event && !event->Get(E::Recurring) ? std::min(since, now) - kStoringDelay : now);
+    }
+    while (!queue_.empty() && queue_.begin()->due <= now && !stop.stop_requested()) {
+        const Record record = *queue_.begin();
+        Put(record.id, record.kind, std::nullopt);
+        Handle(record, now);
+    }
+    return queue_.empty() ? std::nullopt : std::optional(queue_.begin()->due);
+}
+
+bool TTaskWatcher::IsActive(const TTimeTemplate& event) const {
+    return event.IsEnabled() && !event.Get(E::RelativeStart) && user_.MayRun(event) &&
+           !(TEventList::IsResendEvent(event) && event.Get(E::Links).empty());
+}
+
+void TTaskWatcher::Scan(sys_seconds now) {
+    if (const Status opened = events_.Open(); !opened)
+        TellUser(FormatText(NamedText::SchEventsUnreadable, opened.error().text));
+    for (const EventPtr& event : events_.Events()) {
+        if (!IsActive(*event)) continue;
+        const Id id = event->StorageId();
+        if (event->Get(E::DeleteAfter) && event->Get(E::LastRun) != 0) {
+            // The program ended before this event's actions did. Its mail must still go out.
+            const bool sendsMail = std::ranges::count(event->GetActions(ActionTime::Start),
+                                                      ActionKind::SendMsgs, &StoredAction::kind);
+            const bool hasRun = FromFileTime(event->Get(E::LastRun)) >= event->GetStart();
+            states_[id].isFinished = hasRun && (!sendsMail || events_.AddResendLinks(event->Get(E::Links)));
+        }
+        if (event->Get(E::ReportMissed)) ReportMissed(event, now);
+        Schedule(id, now);
+    }
+}
+
+void TTaskWatcher::ReportMissed(const EventPtr& event, sys_seconds now) {
+    const std::vector<EventTime> missed =
+        Recurrence(*event, week_)
+            .LastOccurrences(FromFileTime(event->Get(E::LastRun)), ToEventTime(now) + 1s,
+                             std::size_t(std::clamp(event->Get(E::MaxMissed), 1, kMaxMissed)));
+    if (missed.empty()) return;
+    NoteRun(event->StorageId(), missed.front());
+    for (const EventTime occurrence : missed)
+        if (event->Get(E::Notify) && event->GetTime(E::PutOffOccurrence) != occurrence)
+            Remind(event, occurrence);
+    if (!event->Get(E::RunMissed)) return;
+    RunList(*event, ActionTime::Start);
+    RunList(*event, ActionTime::End);
+}
+
+void TTaskWatcher::Put(Id id, Kind kind, std::optional<Record> record) {
+    std::optional<Record>& present = states_[id].records[kind];
+    if (present) queue_.erase(*present);
+    present = record;
+    if (present) queue_.insert(*present);
+}
+
+std::optional<TTaskWatcher::Record> TTaskWatcher::FindStart(const TTimeTemplate& event, sys_seconds after) {
+    const Id id = event.StorageId();
+    const EventState& state = states_[id];
+    const Recurrence recurrence(event, week_);
+    // A start that is due already is not lost by a change of the event, the clock or the zone.
+    if (const std::optional<Record>& pending = state.records[Begin])
+        after = std::min(
+            after, (recurrence.IsFrequent() ? pending->due : ToUniversalTime(pending->occurrence)) - 1s);
+
+    if (recurrence.IsFrequent()) {
+        const auto next = FollowClock(recurrence, after);
+        return next ? std::optional(Record{next->first, Begin, id, next->second}) : std::nullopt;
+    }
+    // An occurrence in the hour that the clock has just skipped is still to come.
+    EventTime time = WithOffset(after, std::min(ToLocal(after).offset, ToLocal(after - 2h).offset));
+    // Putting the clock back a little does not repeat what has run.
+    const EventTime lastRun = state.lastRun.value_or(FromFileTime(event.Get(E::LastRun)));
+    if (lastRun > time && lastRun - time < days(1)) time = lastRun;
+    while (const std::optional<EventTime> next = recurrence.NextOccurrence(time)) {
+        time = *next;
+        if (const sys_seconds due = ToUniversalTime(time); due > after) return Record{due, Begin, id, time};
+    }
+    return std::nullopt;
+}
+
+void TTaskWatcher::Schedule(Id id, sys_seconds after) {
+    const EventPtr event = events_.FindEvent(id);
+    if (!event || !IsActive(*event)) {
+        for (const Kind kind : {PutOff, Reminder, Begin}) Put(id, kind, std::nullopt);
+        if (event) return;
+        Put(id, End, std::nullopt);
+        states_.erase(id);
+        return;
+    }
+    EventState& state = states_[id];
+    const std::optional<Record> start = FindStart(*event, after);
+    Put(id, Begin, start);
+
+    std::optional<Record> reminder, putOff;
+    if (const seconds lead = event->GetNotifyLead(); start && lead > 0s) {
+        const Record record{start->due - lead, Reminder, id, start->occurrence};
+        const sys_seconds now = clock_.NowSeconds();
+        if (record.due > now || state.records[Reminder] == record ||
+            (record.due >= now - kStoringDelay && !WasReminded(*event, start->occurrence)))
+            reminder = record;
+    }
+    Put(id, Reminder, reminder);
+    if (const std::int64_t until = event->Get(E::PutOffUntil); until && until != state.putOffShown)
+        putOff = {sys_seconds(seconds(until)), PutOff, id,
+                  event->GetTime(E::PutOffOccurrence).value_or(kNever)};
+    Put(id, PutOff, putOff);
+
+    if (start && !event->Get(E::Recurring)) state.isFinished = false; // The user has given it a new time.
+    if (state.isFinished && state.hold.expired() && !putOff && !events_.DeleteEvent(id))
+        state.isFinished = false;
+}
+
+void TTaskWatcher::Handle(const Record& record, sys_seconds now) {
+    const EventPtr event = events_.FindEvent(record.id);
+    if (!event) return;
+    if (record.kind == Begin) return BeginOccurrence(event, record, now);
+    if (record.kind == End) {
+        RunList(*event, ActionTime::End);
+        if (callbacks_.ended) callbacks_.ended();
+        return;
+    }
+    if (record.kind == PutOff) {
+        states_[record.id].putOffShown = event->Get(E::PutOffUntil);
+        Change(record.id, [](TTimeTemplate& stored) {
+            stored.Remove(E::PutOffUntil.number);
+            stored.Remove(E::PutOffOccurrence.number);
+        });
+    }
+    Remind(event, record.occurrence);
+}
+
+void TTaskWatcher::BeginOccurrence(const EventPtr& event, const Record& record, sys_seconds now) {
+    const Id id = record.id;
+    const EventTime localNow = ToEventTime(now);
+    NoteRun(id, localNow);
+    // Without a reminder, the actions that wait for its confirmation would never run.
+    if (event->Get(E::Notify) && !WasReminded(*event, record.occurrence)) {
+        ActionList actions = event->GetActionsCopy(ActionTime::Start, classes_);
+        if (event->GetNotifyLead() == 0s || !TakeWaitingActions(actions).empty())
+            Remind(event, record.occurrence);
+    }
+    RunList(*event, ActionTime::Start);
+
+    Schedule(id, now);
+    sys_seconds end = now + (event->GetEndOf(localNow) - localNow);
+    if (const std::optional<Record>& next = states_[id].records[Begin]) end = std::min(end, next->due);
+    Put(id, End, Record{end, End, id, record.occurrence});
+}
+
+void TTaskWatcher::RunList(const TTimeTemplate& event, ActionTime list) {
+    ActionList actions = event.GetActionsCopy(list, classes_);
+    if (list == ActionTime::Start && event.Get(E::Notify)) TakeWaitingActions(actions);
+    if (list == ActionTime::End) states_[event.StorageId()].isFinished = event.Get(E::DeleteAfter);
+    RunActions(std::move(actions), Hold(event.StorageId()));
+}
+
+bool TTaskWatcher::WasReminded(const TTimeTemplate& event, EventTime occurrence) {
+    return states_[event.StorageId()].remindedOf == occurrence || event.GetTime(E::RemindedOf) == occurrence;
+}
+
+void TTaskWatcher::Remind(const EventPtr& event, EventTime occurrence) {
+    states_[event->StorageId()].remindedOf = occurrence;
+    Change(event->StorageId(), [occurrence](TTimeTemplate& stored) {
+        stored.SetTime(E::RemindedOf,
+                       std::max(occurrence, stored.GetTime(E::RemindedOf).value_or(occurrence)));
+    });
+    if (callbacks_.remind) callbacks_.remind({event, occurrence, Hold(event->StorageId())});
+}
+
+void TTaskWatcher::NoteRun(Id id, EventTime time) {
+    states_[id].lastRun = time;
+    Change(id, [time](TTimeTemplate& stored) { stored.Set(E::LastRun, ToFileTime(time)); });
+}
+
+void TTaskWatcher::Change(Id id, const std::function<void(TTimeTemplate&)>& change) {
+    const Result<EventPtr> changed = events_.ChangeEvent(id, change);
+    if (!std::exchange(hasReportedFailure_, !changed) && !changed)
+        TellUser(FormatText(NamedText::SchEventsUnwritable, changed.error().text));
+}
+
+EventHold TTaskWatcher::Hold(Id id) {
+    EventHold hold = states_[id].hold.lock();
+    if (!hold) {
+        hold = EventHold(this, [inbox = inbox_, id](void*) { inbox->Add(id, sys_seconds::max()); });
+        states_[id].hold = hold;
+    }
+    return hold;
+}
+
+}
