@@ -17,6 +17,7 @@ constexpr std::chrono::seconds kSaveDelay{2};
 StoreFeature::StoreFeature(Services& services)
     : store_(services.store), passwords_(services.files, services.dataFolder, services.secrets) {
     offer_ = services.interfaces.Provide(passwords_);
+    backupOffer_ = services.interfaces.Provide(backupSources_);
     saveTimer_.setSingleShot(true);
     QObject::connect(&saveTimer_, &QTimer::timeout, [this] { store_.Save(); });
     store_.SetChangeCallback([this] {

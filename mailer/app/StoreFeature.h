@@ -3,6 +3,7 @@
 #include <QTimer>
 
 #include "core/AccountEvents.h"
+#include "store/config/BackupSources.h"
 #include "store/config/PasswordCache.h"
 #include "ui/shell/Feature.h"
 #include "ui/shell/Services.h"
@@ -19,8 +20,9 @@ public:
 private:
     MailStore& store_;
     PasswordCache passwords_;
+    BackupSources backupSources_;
     QTimer saveTimer_;
-    Interfaces::Offer offer_;
+    Interfaces::Offer offer_, backupOffer_;
     EventWatcher logWatcher_;
 };
 

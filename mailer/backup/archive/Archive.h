@@ -1,0 +1,170 @@
+#pragma once
+
+#include <chrono>
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "core/StringContainer.h"
+#include "core/base/Streams.h"
+
+// A backup archive is a header, an information record and a sequence of nodes. A node is a record, a length
+// and a body, which is either further nodes or the block stream of one file.
+namespace mailer::backup {
+
+enum class ArchiveKind { Backup, SyncStep1, SyncStep2 };
+
+// The keys of records. Those from 60 on are additions that older readers ignore.
+namespace Key {
+enum : std::uint32_t {
+    Type = 1, // of a section; the path in a folder's node
+    Created = 4,
+    Name = 5,
+    Size = 6,
+    TimeLow = 7,
+    TimeHigh = 8,
+    IsUpdate = 9,
+    Account = 11,
+    BookFile = 12,
+    Comment = 13,
+    HasAccounts = 20,
+    HasOptions = 21,
+    HasBooks = 22,
+    HasFolders = 23,
+    NothingNew = 30,
+    BookMemo = 31,
+    IsDirectory = 32,
+    BookKind = 33,
+    Host = 34,
+    Port = 35,
+    Login = 36,
+    BookOption = 37,
+    User = 38,
+    Password = 39,
+    SearchBase = 40,
+    ResultLimit = 41,
+    Timeout = 42,
+    Unicode = 43,
+    AccountKind = 52,
+    Utf8Name = 53,
+    Checksum = 60, // If the information record has it, so has every record, and the last node is kEnd.
+    BookId = 61,
+    Security = 62,
+    FirstBook = 1100,
+    FirstAccount = 5100,
+};
+}
+
+namespace Section {
+inline constexpr std::string_view kAddress = "ADDRESS", kAccount = "ACCOUNT", kFolders = "FOLDERS",
+                                  kSyncFolders = "FOLDERSYNC", kSyncFolders2 = "FOLDERSYNC2",
+                                  kColours = "COLOURS", kHotKeys = "HOTKEYS", kEditor = "EDITOR",
+                                  kPreferences = "PREFERENCES", kSyncList = "SYNCLIST", kEnd = "END";
+}
+
+struct Record : TStringContainer {
+    Record() = default;
+    Record(std::initializer_list<std::pair<std::uint32_t, std::string_view>> items);
+
+    std::string Text(std::uint32_t key) const;
+    std::int64_t Number(std::uint32_t key, std::int64_t other = 0) const;
+    bool Flag(std::uint32_t key) const { return !Get(key).empty(); }
+    void SetFlag(std::uint32_t key, bool on) { Set(key, on ? "+" : ""); }
+    // A list has consecutive keys and ends at the first gap.
+    std::vector<std::string> List(std::uint32_t first) const;
+    void SetList(std::uint32_t first, const std::vector<std::string>& texts);
+    // Returns the name of a file entry, which is untrusted.
+    std::string EntryName() const { return Text(Flag(Key::Utf8Name) ? Key::Utf8Name : Key::Name); }
+};
+
+struct Node : Record {
+    std::uint64_t offset = 0, length = 0; // of the body
+
+    bool Is(std::string_view type) const { return Get(Key::Type) == type; }
+};
+
+// Writes an archive into an empty file. After an error, only Rewind may follow.
+class ArchiveWriter {
+public:
+    using Content = std::function<Status(OutputStream&)>;
+
+    // An empty password means no protection.
+    ArchiveWriter(ByteFile& file, std::string password) : file_(file), password_(std::move(password)) {}
+    ~ArchiveWriter();
+
+    Status Begin(ArchiveKind kind, Record information);
+    // Writes a node whose children are written by `body`.
+    Status WriteNode(Record record, const std::function<Status()>& body);
+    // `content` must write exactly `size` bytes.
+    Status WriteEntry(std::string_view name, std::uint64_t size, std::chrono::sys_seconds time,
+                      const Content& content);
+    Status WriteEntry(std::string_view name, std::string_view bytes, std::chrono::sys_seconds time);
+    Status WriteSyncList(std::string_view text);
+    // Writes the last node and syncs the file.
+    Status Finish();
+
+    std::uint64_t Position() const { return end_; }
+    // Discards what was written after an earlier Position().
+    void Rewind(std::uint64_t position) { end_ = position; }
+    // Distinguishes a failure of the archive's file from one of the content.
+    bool HasWriteError() const { return writeFailed_; }
+
+private:
+    Status Append(std::string_view bytes);
+    Status AppendStream(std::string_view password, const Content& content);
+
+    ByteFile& file_;
+    std::string password_;
+    std::uint64_t end_ = 0;
+    bool writeFailed_ = false;
+};
+
+// An open archive. It can be copied, and read from any thread.
+class Archive {
+public:
+    // Called if the archive has a password. An empty answer cancels.
+    using PasswordSource = std::function<std::string()>;
+
+    // Opening for SyncStep2 also accepts a backup.
+    static Result<Archive> Open(const std::filesystem::path& path, ArchiveKind kind,
+                                const PasswordSource& ask = {});
+    static Result<Archive> Open(std::shared_ptr<const ByteFile> file, const std::filesystem::path& path,
+                                ArchiveKind kind, const PasswordSource& ask = {});
+
+    const std::filesystem::path& Path() const { return path_; }
+    const Record& Information() const { return information_; }
+    const std::string& Password() const { return password_; }
+
+    struct Nodes {
+        std::vector<Node> nodes; // If the list is incomplete, the last body may be cut short.
+        bool complete = true;
+    };
+    Nodes Sections() const;
+    Nodes Children(const Node& node) const { return Scan(node.offset, node.offset + node.length); }
+
+    // Unpacks a file entry or a synchronisation list and compares its size. Does not call Finish().
+    Status Extract(const Node& entry, OutputStream& target) const;
+    Result<std::string> Read(const Node& entry) const;
+
+private:
+    Nodes Scan(std::uint64_t from, std::uint64_t to) const;
+
+    std::shared_ptr<const ByteFile> file_;
+    std::filesystem::path path_;
+    Record information_;
+    std::string password_;
+    std::uint64_t start_ = 0, size_ = 0; // the range of the sections
+};
+
+// An output stream that hands its bytes to a function.
+class FunctionOutput final : public OutputStream {
+public:
+    explicit FunctionOutput(std::function<Status(std::string_view)> write) : write_(std::move(write)) {}
+    Status Write(std::string_view bytes) override { return write_(bytes); }
+
+private:
+    std::function<Status(std::string_view)> write_;
+};
+
+}

@@ -1,0 +1,103 @@
+#include "backup/archive/BlockStream.h"
+
+#include <zlib.h>
+
+#include <algorithm>
+#include <thread>
+
+#include "backup/archive/TextNames.h"
+#include "core/ByteReader.h"
+#include "core/KeywordHash.h"
+#include "core/Texts.h"
+
+namespace mailer::backup {
+namespace {
+
+constexpr std::size_t kHeaderSize = 12;
+constexpr std::uint32_t kLargestBlock = 4 << 20;
+// Mail packs only a few per cent better at zlib's default level, in nearly twice the time.
+constexpr int kLevel = 3;
+
+std::string Pack(const std::string& raw) {
+    std::string packed(kBlockSize + kBlockSize / 256 + 32, '\0');
+    uLongf size = packed.size();
+    if (compress2(reinterpret_cast<Bytef*>(packed.data()), &size, reinterpret_cast<const Bytef*>(raw.data()),
+                  raw.size(), kLevel) != Z_OK)
+        size = 0;
+    packed.resize(size);
+    std::string block;
+    ByteWriter out(block);
+    out.U32(static_cast<std::uint32_t>(raw.size()));
+    out.U32(static_cast<std::uint32_t>(size));
+    out.U32(BufCrc32(raw));
+    out.Bytes(size ? packed : raw);
+    return block;
+}
+
+Status Fill(InputStream& source, std::string& bytes, std::size_t size) {
+    bytes.resize(size);
+    for (std::size_t at = 0; at < size;) {
+        const auto got = source.Read(bytes.data() + at, size - at);
+        if (!got) return got.error();
+        if (*got == 0) return ArchiveDamaged();
+        at += *got;
+    }
+    return {};
+}
+
+}
+
+Error ArchiveDamaged() { return Error(ErrorKind::Damaged, GetLng(NamedText::ArchiveDamaged)); }
+
+Status BlockWriter::Write(std::string_view bytes) {
+    static const std::size_t inProgress = std::clamp(2 * std::thread::hardware_concurrency(), 2u, 32u);
+    while (!bytes.empty()) {
+        const std::string_view part = bytes.substr(0, kBlockSize - raw_.size());
+        raw_ += part;
+        bytes.remove_prefix(part.size());
+        if (raw_.size() < kBlockSize) break;
+        packing_.push_back(
+            std::async(std::launch::async | std::launch::deferred, Pack, std::exchange(raw_, {})));
+        if (auto written = Drain(inProgress); !written) return written;
+    }
+    return {};
+}
+
+Status BlockWriter::Drain(std::size_t left) {
+    while (packing_.size() > left) {
+        const std::string block = packing_.front().get();
+        packing_.pop_front();
+        if (auto written = target_.Write(block); !written) return written;
+    }
+    return {};
+}
+
+Status BlockWriter::Finish() {
+    const std::string last = raw_.empty() ? std::string() : Pack(std::exchange(raw_, {}));
+    if (auto written = Drain(0); !written) return written;
+    return target_.Write(last + std::string(kHeaderSize, '\0'));
+}
+
+Status ReadBlocks(InputStream& source, OutputStream& target) {
+    for (std::string header, packed, raw;;) {
+        if (auto read = Fill(source, header, kHeaderSize); !read) return read;
+        ByteReader in(header);
+        const std::uint32_t rawSize = in.U32(), packedSize = in.U32(), check = in.U32();
+        if (rawSize == 0 && packedSize == 0) return {};
+        if (std::max(rawSize, packedSize) > kLargestBlock) return ArchiveDamaged();
+        if (auto read = packedSize ? Fill(source, packed, packedSize) : Fill(source, raw, rawSize); !read)
+            return read;
+        if (packedSize) {
+            raw.resize(rawSize);
+            uLongf size = rawSize;
+            if (uncompress(reinterpret_cast<Bytef*>(raw.data()), &size,
+                           reinterpret_cast<const Bytef*>(packed.data()), packedSize) != Z_OK)
+                return ArchiveDamaged();
+            raw.resize(size);
+        }
+        if (BufCrc32(raw) != check) return ArchiveDamaged();
+        if (auto written = target.Write(raw); !written) return written;
+    }
+}
+
+}

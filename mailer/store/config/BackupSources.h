@@ -1,0 +1,56 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/base/Result.h"
+
+namespace mailer {
+
+class TUser;
+
+// One file of a backup archive. The bytes are plain, not enciphered with the master key.
+struct BackupEntry {
+    std::string name;
+    std::string bytes;
+};
+
+// Program-wide data that a feature adds to the "global options" of a backup. Every function is optional and
+// is called on the main thread.
+struct BackupSource {
+    // Returns the present data. An entry replaces the file of that name that the backup would read itself.
+    std::function<Result<std::vector<BackupEntry>>()> save = {};
+    // Returns whether `restore` handles the entry. Enciphered extensions (".EFG") arrive in their plain form.
+    std::function<bool(std::string_view name)> accepts = {};
+    // Stores the data and applies it to the running program. The name has passed CleanFileName; the bytes are
+    // untrusted. After an error the present data must be unchanged.
+    std::function<Status(const BackupEntry&)> restore = {};
+    // Called after the files of an account, such as its certificates, have been replaced.
+    std::function<void(TUser&)> accountRestored = {};
+};
+
+// Get it from Services::interfaces; it exists before any other feature starts. Main thread only.
+class BackupSources {
+public:
+    // The source takes part for as long as the returned object lives.
+    [[nodiscard]] std::shared_ptr<void> Add(BackupSource source) {
+        auto entry = std::make_shared<BackupSource>(std::move(source));
+        sources_.push_back(entry);
+        return entry;
+    }
+
+    std::vector<BackupSource> All() const {
+        std::vector<BackupSource> all;
+        for (const auto& entry : sources_)
+            if (const auto source = entry.lock()) all.push_back(*source);
+        return all;
+    }
+
+private:
+    std::vector<std::weak_ptr<BackupSource>> sources_;
+};
+
+}
