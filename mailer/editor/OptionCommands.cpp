@@ -6,10 +6,12 @@
 #include "editctl/view/PlainEd.h"
 #include "editor/EditorStoring.h"
 #include "editor/MsgEditor.h"
+#include "editor/TextNames.h"
 #include "editor/completion/Completion.h"
 #include "editor/dialogs/DelayDialog.h"
 #include "store/config/ConfigDB.h"
 #include "ui/controls/GuiController.h"
+#include "ui/dialogs/Confirm.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/shell/AccountWindows.h"
 #include "ui/shell/AddressWindows.h"
@@ -198,7 +200,15 @@ void OptionCommands::ShowKind() {
 
 void OptionCommands::SetSwitch(TProperty& option) {
     const auto member = std::ranges::find(kSwitches, option.Id(), &Switch::id)->member;
-    editor_.ChangeDraft([&](Draft& draft) { draft.options.*member = option.GetBool(); });
+    const bool isOn = option.GetBool();
+    const bool reveals = option.Id() == "Crypt"_id && !isOn && editor_.GetDraft().quotesSecret;
+    if (reveals &&
+        !AskToConfirm(&editor_, GetLng(NamedText::EdAskStopEncrypting), Buttons::YesNo, Answer::No))
+        return ShowOptions();
+    editor_.ChangeDraft([&](Draft& draft) {
+        draft.options.*member = isOn;
+        if (reveals) draft.quotesSecret = false;
+    });
 }
 
 void OptionCommands::SetPriority(TProperty& choice) {

@@ -15,6 +15,7 @@
 #include "editor/draft/Background.h"
 #include "editor/draft/Preparation.h"
 #include "message/content/ContentServices.h"
+#include "message/content/Secrecy.h"
 #include "message/maker/AutomaticMail.h"
 #include "store/actions/MailActions.h"
 #include "store/config/ConfigDB.h"
@@ -286,6 +287,8 @@ void Responder::EditExisting(TUser& account, const TMsgContent& content) {
     const Result<std::string> text = content.GetText();
     // Saving an editor that lacks the text would destroy it.
     if (!text) return ShowError(ActiveOwner(), text.error());
+    if (FindUndecrypted(content) && content.security.empty())
+        return ShowError(ActiveOwner(), Error(GetLng(NamedText::EdStillEncrypted)));
     const Ref<TMailMessage> entry = IndexEntryOf({content.folder, content.record.number});
     if (!entry || !entry->record.Live())
         return ShowError(ActiveOwner(), Error(GetLng(NamedText::EdMessageGone)));

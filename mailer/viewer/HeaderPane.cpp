@@ -7,6 +7,7 @@
 #include <QPainter>
 #include <QRegularExpression>
 #include <QToolButton>
+#include <QVBoxLayout>
 #include <algorithm>
 #include <set>
 
@@ -14,6 +15,7 @@
 #include "core/LocalTime.h"
 #include "core/Unicode.h"
 #include "message/charsets/HeaderText.h"
+#include "message/content/Secrecy.h"
 #include "store/config/ConfigDB.h"
 #include "ui/base/Colors.h"
 #include "ui/base/Counts.h"
@@ -124,6 +126,7 @@ HeaderPane::HeaderPane(TMsgViewFrame& frame)
       security_(MakeButton("bSecurity", {}, Lng(NamedText::ViewerSecurity))),
       photo_(MakeButton("xImage", {}, Lng(NamedText::ViewerEditSender))),
       size_(new QLabel),
+      securityLine_(MakeLiteralLabel({})),
       pictureMenu_(new QMenu(this)),
       securityMenu_(new QMenu(this)),
       picturesWatcher_(environment_.pictures.changed.Watch([this] { RefreshPictureButton(); })) {
@@ -140,8 +143,17 @@ HeaderPane::HeaderPane(TMsgViewFrame& frame)
     pictures_->setIconSize({16, 16});
     pictures_->setMenu(pictureMenu_);
 
-    auto* line = new QHBoxLayout(this);
-    line->setContentsMargins(0, 0, 0, 0);
+    // Above the header fields, no text of the message can imitate it.
+    securityLine_->setObjectName("lSecurity");
+    securityLine_->setWordWrap(true);
+    securityLine_->setContentsMargins(8, 6, 8, 6);
+    securityLine_->hide();
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins({});
+    column->setSpacing(0);
+    column->addWidget(securityLine_);
+    auto* line = new QHBoxLayout;
+    column->addLayout(line);
     line->setSpacing(0);
     line->addWidget(grid_, 1);
     line->addStretch();
@@ -191,7 +203,8 @@ void HeaderPane::ShowPart(std::uint64_t size) {
 }
 
 void HeaderPane::UpdateVisible() {
-    const std::initializer_list<const QWidget*> contents{grid_, pictures_, attachments_, security_};
+    const std::initializer_list<const QWidget*> contents{grid_, pictures_, attachments_, security_,
+                                                         securityLine_};
     setVisible(!std::ranges::all_of(contents, &QWidget::isHidden));
 }
 
@@ -269,7 +282,37 @@ void HeaderPane::BuildSecurityPane() {
         security_->setToolTip(LiteralToolTip(items.size() == 1 ? caption : Lng(NamedText::ViewerSecurity)));
     }
     security_->setVisible(!items.empty());
+    ShowSecurityLine(objects);
     UpdateVisible();
+}
+
+void HeaderPane::ShowSecurityLine(const std::vector<Ref<TMailSecurityObject>>& objects) {
+    constexpr qsizetype kMaxLines = 4;
+    constexpr double kTint = 0.18;
+    QStringList lines;
+    for (const Ref<TMailSecurityObject>& object : objects)
+        if (const std::string text = object->GetStatusText(); !text.empty())
+            lines.append(QString::fromStdString(text));
+    lines.removeDuplicates();
+    lines = lines.mid(0, kMaxLines);
+    if (const Ref<TAttach> part = frame_.ActivePart();
+        part && part->IsHtml() && mailer::IntegrityOf(*part) == Integrity::Missing)
+        lines.append(Lng(NamedText::ViewerUncheckedHtml));
+    securityLine_->setText(lines.join(u'\n'));
+    securityLine_->setVisible(!lines.empty());
+
+    const std::vector<std::string_view> glyphs = SecurityGlyphsOf(objects);
+    const auto shows = [&](std::string_view name) { return std::ranges::count(glyphs, name) > 0; };
+    const bool isSigned = std::ranges::any_of(objects, &TMailSecurityObject::IsSigned);
+    QColor tint = shows("ovrValid")     ? Qt::darkGreen
+                  : shows("ovrInvalid") ? Qt::red
+                  : isSigned            ? Qt::yellow
+                                        : Qt::gray;
+    tint.setAlphaF(kTint);
+    QPalette colors;
+    colors.setColor(QPalette::Window, tint);
+    securityLine_->setPalette(colors);
+    securityLine_->setAutoFillBackground(true);
 }
 
 void HeaderPane::ClickSecurity() {

@@ -24,8 +24,9 @@ namespace mailer::viewer {
 std::vector<TXHeaderField> HeaderRowsOf(const TMsgContent& content, const TConfigDB& config,
                                         std::string_view names);
 
-// The block above a message: the header grid, and beside it the buttons for blocked pictures, attachments and
-// security, the part's size and the sender's picture. It hides itself when it has nothing to show.
+// The block above a message: who signed it, the header grid, and beside that the buttons for blocked
+// pictures, attachments and security, the part's size and the sender's picture. It hides itself when it has
+// nothing to show.
 class HeaderPane final : public QWidget {
 public:
     explicit HeaderPane(TMsgViewFrame& frame);
@@ -47,13 +48,14 @@ private:
     void FindSenderPicture();
     void ShowSenderPicture(const QImage& picture);
     void FillPictureMenu();
+    void ShowSecurityLine(const std::vector<Ref<TMailSecurityObject>>& objects);
     void ClickSecurity();
 
     TMsgViewFrame& frame_;
     ViewerEnvironment& environment_;
     TXTHeaderViewerItems* const grid_;
     QToolButton *const pictures_, *const attachments_, *const security_, *const photo_;
-    QLabel* const size_;
+    QLabel *const size_, *const securityLine_;
     QMenu *const pictureMenu_, *const securityMenu_;
     int revision_ = 0; // of the message, so that a late sender picture is dropped
     EventWatcher picturesWatcher_;

@@ -58,24 +58,23 @@ QIcon SecurityIconOf(const std::vector<Ref<TMailSecurityObject>>& objects) {
     return GlyphWithOverlays(Glyph(glyphs.front()), std::move(overlays));
 }
 
-Result<std::vector<Ref<TAttach>>> PartsOfDecrypted(const DecryptedData& data, const Charset* charset,
-                                                   const TMsgContentLoader& loader) {
+Result<Ref<TMsgContent>> ContentOfDecrypted(const DecryptedData& data, const Charset* charset,
+                                            const TMsgContentLoader& loader) {
     FileInput input(data.bytes, 0, kExamined);
     const Result<std::string> start = ReadAll(input);
     if (!start) return start.error();
-    std::vector<Ref<TAttach>> parts;
     if (IsEntity(*start)) {
         const Result<TRFCMessage> entity = ParseRFCMessage(data.bytes);
         if (!entity) return entity.error();
-        parts = loader.LoadFromMessage(*entity)->Parts();
-    } else if (IsPlainText(*start)) {
-        parts.push_back(MakeRef<TAttach>(AttachFields{.body = BodyOfFile(data.bytes),
-                                                      .description = data.name,
-                                                      .contentType = "text/plain",
-                                                      .charset = charset}));
+        return loader.LoadFromMessage(*entity);
     }
-    for (const Ref<TAttach>& part : parts) part->security.push_back(data.security);
-    return parts;
+    const Ref<TMsgContent> content = MakeRef<TMsgContent>();
+    if (IsPlainText(*start))
+        content->Add(MakeRef<TAttach>(AttachFields{.body = BodyOfFile(data.bytes),
+                                                   .description = data.name,
+                                                   .contentType = "text/plain",
+                                                   .charset = charset}));
+    return content;
 }
 
 }

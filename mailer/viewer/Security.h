@@ -20,9 +20,6 @@ class TMsgViewFrame;
 struct SecurityEngines {
     // Opens signed and encrypted MIME parts while a message loads, on a worker thread.
     std::shared_ptr<SecurePartDecoder> decoder;
-    // Runs once for each loaded message, on that thread, to handle armoured blocks in its texts. It may
-    // replace bodies and add parts and security objects.
-    std::function<void(TMsgContent& content)> processInlineText;
     // Adds the commands of one object to the security button's menu, on the main thread. The button is shown
     // only if the menu has entries. A click runs the only entry or the menu's default action. The commands
     // use TMsgViewFrame::Decrypt, AcceptDecryptedData and BuildSecurityPane.
@@ -41,9 +38,9 @@ struct DecryptedData {
     Ref<TMailSecurityObject> security;
 };
 
-// Returns the parts of a MIME entity, one text part for plain text, or none for any other data. `charset` is
-// that of plain text and may be null. Any thread.
-Result<std::vector<Ref<TAttach>>> PartsOfDecrypted(const DecryptedData& data, const Charset* charset,
-                                                   const TMsgContentLoader& loader);
+// Returns the parts of a MIME entity, one text part for plain text, or no part for any other data. `charset`
+// is that of plain text and may be null. Any thread.
+Result<Ref<TMsgContent>> ContentOfDecrypted(const DecryptedData& data, const Charset* charset,
+                                            const TMsgContentLoader& loader);
 
 }

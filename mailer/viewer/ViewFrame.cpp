@@ -156,6 +156,7 @@ const ViewOptions& TMsgViewFrame::UpdateOptions(std::uint32_t folder) {
     options_.smileys = settings.Get<"Show smiley">() ? environment_.Smileys() : nullptr;
     options_.profiles = CopyProfiles(settings, services_.config, palette());
     options_.content = ContentOptions::ForViewer(settings);
+    options_.security = environment_.HelpFor(nullptr).security;
     options_.integrity = outer_ && outer_->ActivePart() ? IntegrityOf(*outer_->ActivePart(), outer_->options_)
                                                         : environment_.attachments.IntegrityOfFolder(folder);
     return options_;
@@ -190,14 +191,11 @@ void TMsgViewFrame::StartLoad(std::function<Result<Ref<TMsgContent>>()> load, st
     emptyTimer_.stop();
     slowLoadTimer_.start(kSlowLoad);
     options_.isProfileChosen = false;
-    const auto* engines = services_.interfaces.Find<SecurityEngines>();
-    const auto read = [load = std::move(load), options = UpdateOptions(folder), loads = messageLoads_, number,
-                       processInlineText =
-                           engines ? engines->processInlineText : nullptr]() -> Result<Loaded> {
+    const auto read = [load = std::move(load), options = UpdateOptions(folder), loads = messageLoads_,
+                       number]() -> Result<Loaded> {
         const Result<Ref<TMsgContent>> content = load();
         if (!content) return content.error();
         if (*loads != number) return Error(ErrorKind::Cancelled, {});
-        if (processInlineText) processInlineText(**content);
         Loaded loaded{*content, ListTabs(**content, options), options.integrity};
         // The first part that can be read is shown; if there is none, the last one with its problem.
         for (std::size_t tab = 0; tab < loaded.tabs.size() && *loads == number; ++tab) {
@@ -219,6 +217,7 @@ void TMsgViewFrame::TakeMessage(Loaded loaded, std::uint32_t folder) {
     ++partLoads_;
     content_ = std::move(loaded.content);
     folder_ = folder;
+    isDecrypting_ = false;
     options_.integrity = loaded.integrity;
     hasBrowserFailed_ = false;
     const TMailFolder* place = services_.store.FindFolderByNumber(folder);

@@ -119,12 +119,11 @@ public:
     // Call this when the state of a security object has changed.
     void BuildSecurityPane();
     enum class DecryptTo {
-        View,   // new parts of the shown message; data that is neither MIME nor text is saved instead
-        File,   // a file that the user chooses
-        Folder, // a new message beside the shown one
+        View, // new parts of the shown message; data that is neither MIME nor text is saved instead
+        File, // a file that the user chooses
     };
-    // Runs TMailSecurityObject::Decrypt of the first encrypted object on a worker thread.
-    void Decrypt(DecryptTo target);
+    // Runs TMailSecurityObject::Decrypt on a worker thread. Null stands for the first undecrypted object.
+    void Decrypt(DecryptTo target, Ref<TMailSecurityObject> object = {});
     void AcceptDecryptedData(DecryptedData data, DecryptTo target);
 
     // The content of a message, or of another part, has been put on display.
@@ -167,7 +166,7 @@ private:
     Ref<TMsgContent> content_;
     std::uint32_t folder_ = 0;
     PictureContext context_;
-    bool hasBrowserFailed_ = false; // on this message
+    bool hasBrowserFailed_ = false, isDecrypting_ = false; // on this message
     std::vector<PartTab> tabs_;
     std::size_t current_ = 0;
     std::uint32_t shownProfile_ = 0;

@@ -2,18 +2,13 @@
 
 #include "core/Texts.h"
 #include "crypto/TemporaryFile.h"
-#include "store/actions/MailActions.h"
+#include "message/content/Secrecy.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/RunInBackground.h"
 #include "viewer/HeaderPane.h"
 #include "viewer/ViewFrame.h"
 
 namespace mailer::viewer {
-namespace {
-
-bool IsEncrypted(const Ref<TMailSecurityObject>& object) { return object->IsEncrypted(); }
-
-}
 
 std::vector<Ref<TMailSecurityObject>> TMsgViewFrame::SecurityObjects() const {
     if (!content_) return {};
@@ -27,19 +22,15 @@ std::vector<Ref<TMailSecurityObject>> TMsgViewFrame::SecurityObjects() const {
 bool TMsgViewFrame::IsDecrypted() const {
     if ((outer_ && outer_->IsDecrypted()) || environment_.attachments.HoldsDecryptedMail(folder_))
         return true;
-    return content_ && (std::ranges::any_of(content_->security, IsEncrypted) ||
-                        std::ranges::any_of(content_->Parts(), [](const Ref<TAttach>& part) {
-                            return std::ranges::any_of(part->security, IsEncrypted);
-                        }));
+    return content_ && SecrecyOf(*content_).isSecret;
 }
 
 void TMsgViewFrame::BuildSecurityPane() { header_->BuildSecurityPane(); }
 
-void TMsgViewFrame::Decrypt(DecryptTo target) {
-    const std::vector<Ref<TMailSecurityObject>> objects = SecurityObjects();
-    const auto found = std::ranges::find_if(objects, IsEncrypted);
-    if (found == objects.end()) return;
-    const auto decrypt = [object = *found]() -> Result<DecryptedData> {
+void TMsgViewFrame::Decrypt(DecryptTo target, Ref<TMailSecurityObject> object) {
+    if (content_ && !object) object = FindUndecrypted(*content_);
+    if (!object || std::exchange(isDecrypting_, true)) return;
+    const auto decrypt = [object]() -> Result<DecryptedData> {
         const auto file =
             crypto::WriteTemporaryFile([&](OutputStream& output) { return object->Decrypt(output); });
         if (!file) return file.error();
@@ -47,8 +38,9 @@ void TMsgViewFrame::Decrypt(DecryptTo target) {
     };
     RunInBackground(services_.executor, this, decrypt,
                     [this, target, content = content_](Result<DecryptedData> data) {
-                        if (!data) return ShowError(this, data.error());
-                        if (content == content_) AcceptDecryptedData(std::move(*data), target);
+                        if (content != content_) return;
+                        isDecrypting_ = false;
+                        data ? AcceptDecryptedData(std::move(*data), target) : ShowError(this, data.error());
                     });
 }
 
@@ -58,23 +50,19 @@ void TMsgViewFrame::AcceptDecryptedData(DecryptedData data, DecryptTo target) {
         const AttachFields file{.body = BodyOfFile(data.bytes), .fileName = data.name};
         return RunAttachAction(AttachAction::Save, {MakeRef<TAttach>(file)});
     }
-    if (target == DecryptTo::Folder && content_->folder) {
-        const std::shared_ptr<StoreAction> store = services_.actions.CreateStoreAction(content_->folder);
-        if (store) store->messages.push_back({.raw = data.bytes, .flags = MessageFlag::Read});
-        return services_.actions.Start(store);
-    }
     const auto parse = [data, charset = ActivePart() ? FindCharset(ActivePart()->charsetName) : nullptr,
                         loader = TMsgContentLoader(options_.content, environment_.HelpFor(nullptr))] {
-        return PartsOfDecrypted(data, charset, loader);
+        return ContentOfDecrypted(data, charset, loader);
     };
-    RunInBackground(services_.executor, this, parse, [this, data, content = content_](const auto& parts) {
+    RunInBackground(services_.executor, this, parse, [this, data, content = content_](const auto& inner) {
         if (content != content_) return;
-        if (!parts) return ShowError(this, parts.error());
-        if (parts->empty()) return AcceptDecryptedData(data, DecryptTo::File);
-        for (const Ref<TAttach>& part : *parts) content_->Add(part);
+        if (!inner) return ShowError(this, inner.error());
+        const std::vector<Ref<TAttach>>& parts = (*inner)->Parts();
+        if (parts.empty()) return AcceptDecryptedData(data, DecryptTo::File);
+        InsertDecrypted(*content_, data.security, **inner);
         const auto shown = std::ranges::find_if(
-            *parts, [this](const auto& part) { return FindPartViewerClass(*part, options_); });
-        Rebuild(shown == parts->end() ? ActivePart() : *shown);
+            parts, [this](const auto& part) { return FindPartViewerClass(*part, options_); });
+        Rebuild(shown == parts.end() ? ActivePart() : *shown);
         setFocus();
     });
 }

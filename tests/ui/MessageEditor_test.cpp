@@ -407,7 +407,11 @@ TEST_F(MessageEditor, AsksBeforeQuotingADecryptedMessageInTheClear) {
         Response::Reply, {Receive("From: b@x.org\r\nSubject: Key (PGP Decrypted)\r\n\r\nsecret\r\n")});
     EXPECT_EQ(editor.GetDraft().Get("Subject"), "Re: Key");
     EXPECT_TRUE(editor.Commands().GetBool("Crypt"_id));
+    AnswerNext("b2");
     editor.Commands().SetBool("Crypt"_id, false);
+    EXPECT_TRUE(editor.Commands().GetBool("Crypt"_id));
+    // A template can switch it off too.
+    editor.ChangeDraft([](Draft& draft) { draft.options.encrypt = false; });
     AnswerNext("b2");
     Run(editor, "Store"_id);
     EXPECT_FALSE(editor.Storing().Session().IsBusy());

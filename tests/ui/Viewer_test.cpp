@@ -435,17 +435,13 @@ TEST_F(Viewer, DecryptedMailFetchesNothingAndFollowsItsIntegrity) {
     for (const auto& [integrity, view] : {std::pair(Integrity::Checked, "HtmlView"),
                                           {Integrity::Missing, "PlainView"},
                                           {Integrity::Failed, "PictureView"}}) {
-        SecurityEngines engines{
-            .processInlineText =
-                [integrity = integrity](TMsgContent& content) {
-                    content.security.push_back(MakeRef<Sealed>(integrity));
-                },
-            .addMenuItems =
-                [](const auto&, TMsgViewFrame& frame, QMenu& menu) {
-                    menu.addAction("&Decrypt", [&frame] { frame.Decrypt(TMsgViewFrame::DecryptTo::View); });
-                }};
+        SecurityEngines engines{.addMenuItems = [](const auto&, TMsgViewFrame& frame, QMenu& menu) {
+            menu.addAction("&Decrypt", [&frame] { frame.Decrypt(TMsgViewFrame::DecryptTo::View); });
+        }};
         const Interfaces::Offer offer = services_->interfaces.Provide(engines);
         Show(std::string(kHeader) + "\r\narmour");
+        frame_->Content()->security.push_back(MakeRef<Sealed>(integrity));
+        frame_->BuildSecurityPane();
         bool hasChanged = false;
         const EventWatcher watcher = frame_->partChanged.Watch([&] { hasChanged = true; });
         ASSERT_TRUE(Find<QAbstractButton>("bSecurity").isVisible());

@@ -41,6 +41,18 @@ private:
     std::int32_t event_;
 };
 
+class DraftProtector final : public MessageProtector {
+public:
+    explicit DraftProtector(MessageProtector* engine) : engine_(engine) {}
+    Status Protect(std::shared_ptr<const ByteFile> plainMessage, const TUser& account, bool, bool,
+                   OutputStream& output, std::stop_token stop) override {
+        return engine_->EncryptForSender(std::move(plainMessage), account, output, std::move(stop));
+    }
+
+private:
+    MessageProtector* engine_;
+};
+
 std::unique_ptr<TMsgMakerPart> MakeBody(const TEditContent& content) {
     std::string_view plain;
     for (const TEditContentPart& part : content.parts) {
@@ -82,7 +94,7 @@ Result<Protection> ChooseProtection(const Draft& draft, const TEditContent& cont
                            ? GetLng(NamedText::EdNoProtectionMethod)
                            : FormatText(NamedText::EdRecipientForbidsProtection, Join(againstMethod, ", ")));
 
-    if (useSmime && help.smime) {
+    if (help.smime && ChooseProtector(help, *draft.account, useSmime, usePgp) == help.smime) {
         protection.protector = help.smime;
     } else if (usePgp) {
         const bool needsMime = !IsOnePlainText(draft, content);
@@ -100,6 +112,14 @@ Result<Protection> ChooseProtection(const Draft& draft, const TEditContent& cont
     return protection;
 }
 
+Result<Protection> ChooseDraftProtection(const Draft& draft, const MakerHelp& help) {
+    if (!draft.options.encrypt && !draft.quotesSecret) return Protection();
+    MessageProtector* protector =
+        ChooseProtector(help, *draft.account, draft.options.useSmime, draft.options.usePgp);
+    if (!protector) return Refusal(GetLng(NamedText::EdDraftNeedsMethod));
+    return Protection{.encrypt = true, .protector = protector, .isForSender = true};
+}
+
 Result<AssembledMessage> AssembleMessage(const AssemblyRequest& request, const MakerHelp& help,
                                          std::stop_token stop) {
     using Priority = TMsgHeaderMaker::Priority;
@@ -109,7 +129,9 @@ Result<AssembledMessage> AssembleMessage(const AssemblyRequest& request, const M
     ReservedEvent event(request.event);
     MakerHelp chosen = help;
     chosen.schedule = &event;
-    chosen.smime = chosen.openPgp = request.protection.protector;
+    DraftProtector forSender(request.protection.protector);
+    chosen.smime = chosen.openPgp =
+        request.protection.isForSender ? &forSender : request.protection.protector;
     TMessageMaker maker(draft.account, chosen, std::move(stop));
     for (const std::string& name : maker.HeaderNames()) maker.SetHeader(name, {});
     for (const DraftField& field : draft.fields) {

@@ -46,11 +46,14 @@ struct EditorHooks {
 struct Protection {
     bool sign = false, encrypt = false;
     MessageProtector* protector = nullptr;
+    bool isForSender = false; // Only the sender can read it.
 };
 
 // Decides how a finished message is protected. Fails if what is asked for cannot cover the whole message.
 Result<Protection> ChooseProtection(const Draft& draft, const TEditContent& content, const MakerHelp& help,
                                     const EditorHooks& hooks);
+// The same for a draft that is kept on a server, where it must not be readable if it is to be encrypted.
+Result<Protection> ChooseDraftProtection(const Draft& draft, const MakerHelp& help);
 
 struct AssemblyRequest {
     Draft draft;

@@ -85,6 +85,11 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
     const Ref<FolderHandle> folder = (*outbox)->Handle();
     const std::shared_ptr<StoreAction> action = services_.actions.CreateStoreAction(folder);
     if (!action) return noOutbox;
+    if (request.isDraft && folder->IsServerFolder()) {
+        const Result<Protection> protection = ChooseDraftProtection(request.draft, services_.maker);
+        if (!protection) return protection.error();
+        request.protection = *protection;
+    }
 
     NewMessage& message = action->messages.emplace_back();
     message.isOurs = message.withoutLocalFiles = true;
@@ -106,9 +111,9 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
             std::stop_token stop) { return AssembleAndStore(services, request, *action, previous, stop); },
         [=, self = shared_from_this()](Result<StoreOutcome> outcome) {
             if (!outcome)
-                return self->Fail(Error(ErrorKind::Other,
-                                        FormatText(NamedText::EdNotStored, outcome.error().text),
-                                        outcome.error().detail));
+                return self->Fail(Error(
+                    outcome.error().kind == ErrorKind::Cancelled ? ErrorKind::Cancelled : ErrorKind::Other,
+                    FormatText(NamedText::EdNotStored, outcome.error().text), outcome.error().detail));
             PostponedEvents* events = self->services_.hooks.events;
             if (events && self->copy_.event) events->Remove(self->copy_.event);
             if (event)

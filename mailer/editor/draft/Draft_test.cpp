@@ -31,7 +31,8 @@ TEST(Cookie, ResolvesEscapesAndFiles) {
 }
 
 struct Protector final : MessageProtector {
-    Status Protect(std::shared_ptr<const ByteFile>, const TUser&, bool, bool, OutputStream&) override {
+    Status Protect(std::shared_ptr<const ByteFile>, const TUser&, bool, bool, OutputStream&,
+                   std::stop_token) override {
         return {};
     }
 };

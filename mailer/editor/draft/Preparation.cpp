@@ -5,6 +5,7 @@
 
 #include "core/Ascii.h"
 #include "message/charsets/Charset.h"
+#include "message/content/Secrecy.h"
 #include "message/content/SplitMessage.h"
 #include "message/maker/MessageMaker.h"
 #include "message/rfc822/AddressList.h"
@@ -37,14 +38,6 @@ std::string AddressesOf(const TMsgContent& content, std::string_view name) {
     return content.isOurs ? list.ToText() : CleanAddressList(list.ToText());
 }
 
-bool IsEncrypted(const TMsgContent& content) {
-    const auto any = [](const auto& objects) {
-        return std::ranges::any_of(objects, [](const auto& object) { return object->IsEncrypted(); });
-    };
-    return any(content.security) ||
-           std::ranges::any_of(content.Parts(), [&](const auto& part) { return any(part->security); });
-}
-
 void TakeCharset(Draft& draft, const Charset* charset) {
     if (charset && charset != &DefaultCharset() && charset->IsAvailable() && charset->IsAsciiCompatible() &&
         !EqualNoCase(charset->Name(), "us-ascii"))
@@ -53,27 +46,14 @@ void TakeCharset(Draft& draft, const Charset* charset) {
 
 // Presets encryption if the original was encrypted. Returns its subject without the markers of decryption.
 std::string TakeSecrecy(Draft& draft, const TMsgContent& original) {
-    constexpr struct {
-        std::string_view text;
-        bool DraftOptions::*method;
-    } kMarkers[] = {{"(Decrypted)", &DraftOptions::usePgp},
-                    {"(PGP Decrypted)", &DraftOptions::usePgp},
-                    {"(S/MIME Decrypted)", &DraftOptions::useSmime}};
-
-    const std::string whole = templates::FoldLineBreaks(original.GetHeaderText("Subject"));
-    std::string_view subject = Trim(whole);
-    for (const auto& marker : kMarkers) {
-        if (!subject.ends_with(marker.text)) continue;
-        subject = Trim(subject.substr(0, subject.size() - marker.text.size()));
-        draft.quotesSecret = draft.options.*marker.method = true;
-    }
-    if (IsEncrypted(original)) {
-        const bool isSmime = original.ComputeIndexFlags() & MessageFlag::SMime;
-        (isSmime ? draft.options.useSmime : draft.options.usePgp) = true;
-        draft.quotesSecret = true;
-    }
+    const Secrecy secrecy = SecrecyOf(original);
+    draft.quotesSecret |= secrecy.isSecret;
     draft.options.encrypt |= draft.quotesSecret;
-    return std::string(subject);
+    if (secrecy.method != Secrecy::Method::Unknown) {
+        draft.options.useSmime = secrecy.method == Secrecy::Method::Smime;
+        draft.options.usePgp = !draft.options.useSmime;
+    }
+    return std::string(WithoutDecryptedMarkers(templates::FoldLineBreaks(original.GetHeaderText("Subject"))));
 }
 
 void SetReferences(Draft& draft, const TMsgContent& original, bool mayUseInReplyTo) {

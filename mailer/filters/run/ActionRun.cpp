@@ -332,6 +332,7 @@ Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMod
 
     const TemplateHelp& help = services_.templates;
     const auto source = CreateMakerSource(services_, message_);
+    if (message_.IsDecrypted()) source->UseDecrypted(message_.Content());
     const bool keepsAttachments = !(mail.options & MailSettings::NoAttach);
     std::shared_ptr<TMsgAutoMaker> maker;
     if (type == Type::Reply) {

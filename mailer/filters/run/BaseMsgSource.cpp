@@ -160,6 +160,7 @@ const Ref<TMsgContent>& TBaseMsgSource::Content() {
 
 void TBaseMsgSource::ReleaseTexts() {
     content_ = nullptr;
+    decryptedSignature_.reset();
     SetMessage(folder_, message_);
 }
 

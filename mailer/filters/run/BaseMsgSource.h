@@ -41,6 +41,7 @@ public:
     void DeleteMessage();
     // Later conditions and actions see this content.
     void UseDecrypted(Ref<TMsgContent> content, SignatureStatus signature);
+    bool IsDecrypted() const { return decryptedSignature_.has_value(); }
     // The run goes on with a stored message that has replaced the deleted one.
     void ContinueWith(Ref<FolderHandle> folder, Ref<TMailMessage> message);
 

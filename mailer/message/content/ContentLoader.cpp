@@ -10,6 +10,7 @@
 #include "html/text/HtmlToText.h"
 #include "message/charsets/HeaderText.h"
 #include "message/content/InlineFiles.h"
+#include "message/content/Secrecy.h"
 #include "message/content/TextNames.h"
 #include "message/content/Tnef.h"
 #include "message/rfc822/AngleBrackets.h"
@@ -21,6 +22,8 @@ namespace {
 
 // Protected parts in protected parts in ...
 constexpr int kMaxSecureDepth = 5;
+// Each protected part may start a program.
+constexpr int kMaxSecureParts = 10;
 
 // A part whose body is still on the server. The message tells its size there: "2048/1".
 class RemoteBody final : public BodySource {
@@ -77,6 +80,12 @@ bool IsProtected(const TRFCMessagePart& part, const std::string& type) {
     return type == "multipart/signed" || type == "multipart/encrypted" || type == "application/pkcs7-mime" ||
            type == "application/x-pkcs7-mime" ||
            (type == kUnknownContentType && EqualNoCase(part.FileName(), "smime.p7m"));
+}
+
+bool HasProtectedPart(const TRFCMessage& message) {
+    for (std::size_t i = 0; i < message.GetPartCount(); ++i)
+        if (const TRFCMessagePart part = message.GetPart(i); IsProtected(part, part.MediaType())) return true;
+    return false;
 }
 
 // Makes the parts of a content out of those of a message.
@@ -208,8 +217,13 @@ private:
     // False when the part is to be shown like any other.
     bool AddProtected(const TRFCMessage& message, const TRFCMessagePart& part, const std::string& type) {
         std::optional<SecurePartDecoder::Answer> answer;
-        if (help_.security && secureDepth_ < kMaxSecureDepth)
-            answer = help_.security->Open({message, part, content_.account.get(), options_.decrypt});
+        // Stolen ciphertext among a stranger's parts is never opened unasked.
+        const bool wasWhole = isWhole_;
+        isWhole_ = isWhole_ && part.Index() == 0;
+        if (help_.security && secureDepth_ < kMaxSecureDepth && ++secureParts_ <= kMaxSecureParts &&
+            !content_.record.Is(MessageFlag::SomeParts))
+            answer =
+                help_.security->Open({message, part, content_.account.get(), options_.decrypt && isWhole_});
         if (answer && answer->security) security_.push_back(answer->security);
         ++secureDepth_;
         bool isAdded = true;
@@ -223,11 +237,12 @@ private:
             std::string notice = answer ? answer->notice : std::string();
             if (notice.empty()) notice = GetLng(NamedText::ProtectedPart);
             AddNotice(message, part, notice + "\n");
-            if (part.IsMultipart())
-                WalkMultipart(message, part, false);
-            else
+            if (!part.IsMultipart())
                 AddLeaf(message, part, type);
+            else if (!answer)
+                WalkMultipart(message, part, false);
         }
+        isWhole_ = wasWhole;
         --secureDepth_;
         if (answer && answer->security) security_.pop_back();
         return isAdded;
@@ -258,7 +273,8 @@ private:
     const ContentHelp& help_;
     std::vector<Ref<TMailSecurityObject>> security_; // of the protected parts around the present one
     std::size_t tnefFiles_ = 0;
-    int secureDepth_ = 0;
+    int secureDepth_ = 0, secureParts_ = 0;
+    bool isWhole_ = true; // Only protection lies between the present part and the root.
     bool hasText_ = false;
 };
 
@@ -383,6 +399,10 @@ ContentOptions ContentOptions::ForViewer(const Settings& settings) {
 void TMsgContentLoader::Build(TMsgContent& content) const {
     const MessageRecord& record = content.record;
     PartCollector(content, options_, help_).Run();
+    if (help_.security) help_.security->ScanInline(content, options_.decrypt);
+    // Versions of the text that are not chosen count too, because another view may show them.
+    JudgeSignatures(content);
+    RestoreIntegrity(content);
     const Charset* charset = FindCharset(content.message.Root().Charset());
     for (const std::uint32_t key : {record.charset, content.folder ? content.folder->GetCharsetKey() : 0})
         if (const Charset* stored = FindCharsetByKey(key); stored && !NamesEncoding(charset))
@@ -405,6 +425,12 @@ Result<Ref<TMsgContent>> TMsgContentLoader::LoadFromFolder(FolderHandle& folder,
     } else if (!help_.remote && !record->Complete()) {
         folder.FetchBodies({{number}});
     }
+    // A signature can be checked only over all of its bytes.
+    if (const Result<MessageRecord> now = base->GetRecord(number);
+        help_.security && now && now->Is(MessageFlag::SomeParts))
+        if (const auto body = base->FindBody(number, TUnixMsgBase::Need::WhatIsThere);
+            body && HasProtectedPart(ParseRFCMessage(body->file, body->offset, body->size).ValueOr({})))
+            folder.FetchBodies({{number}});
     const Result<Ref<TMailMessage>> message = base->GetMessage(number);
     if (!message) return message.error();
     // What is left of a message that is marked as damaged can still be read. The content's record has the

@@ -27,6 +27,9 @@ public:
     TUser& Account() const { return *account_; }
     const Ref<FolderHandle>& Folder() const { return folder_; } // may be null
 
+    // Puts the decrypted form of the message in its place. Call it before the first use.
+    void UseDecrypted(Ref<TMsgContent> content) { content_ = std::move(content); }
+
     // Returns the content for display and quoting.
     Result<Ref<TMsgContent>> GetContent();
     // Returns the message for passing on: its local files are embedded, and no field names one.

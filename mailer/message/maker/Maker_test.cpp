@@ -157,7 +157,7 @@ TEST_F(Maker, AFileArrivesToTheByteEvenAlone) {
 class Seal final : public MessageProtector {
 public:
     Status Protect(std::shared_ptr<const ByteFile> plainMessage, const TUser&, bool, bool encrypt,
-                   OutputStream& output) override {
+                   OutputStream& output, std::stop_token) override {
         if (Status status = output.Write("sealed "); !status || fails) return Error("no key");
         return output.Write(encrypt ? std::to_string(*plainMessage->Size() > 0) : "signed");
     }

@@ -55,6 +55,17 @@ std::string Either(const TUser& account, const Property<std::string>& first,
 
 using namespace AccountProperty;
 
+Status MessageProtector::EncryptForSender(std::shared_ptr<const ByteFile>, const TUser&, OutputStream&,
+                                          std::stop_token) {
+    return Error(ErrorKind::Refused, GetLng(NamedText::CannotProtectMessage));
+}
+
+MessageProtector* ChooseProtector(const MakerHelp& help, const TUser& account, bool useSmime,
+                                  bool useOpenPgp) {
+    MessageProtector* const openPgp = useOpenPgp ? help.openPgp : nullptr;
+    return useSmime && help.smime && (!openPgp || help.smime->HasOwnKey(account)) ? help.smime : openPgp;
+}
+
 std::string SenderOf(const TUser& account) {
     return FullAddress(Either(account, FromName, ReplyName), Either(account, FromAddress, ReplyAddress));
 }
@@ -100,6 +111,9 @@ PartStyle TMessageMaker::Style() const {
     if (charset_) style.charset = charset_;
     style.alwaysNamesCharset = options.isFromEditor && account_->Get(AccountProperty::DoNotForceAscii);
     style.encodesFromLines = options.isFromEditor;
+    // A server that re-encodes a text would break its signature.
+    if (options.sign && style.text == TransferEncoding::EightBit)
+        style.text = TransferEncoding::QuotedPrintable;
     return style;
 }
 
@@ -109,12 +123,12 @@ Status TMessageMaker::Write(OutputStream& output) {
     isFilled_ = true;
     if (!options.sign && !options.encrypt) return WritePlain(output);
 
-    MessageProtector* protector = FindProtector();
+    MessageProtector* protector = ChooseProtector(help_, *account_, options.useSmime, options.useOpenPgp);
     if (!protector) return Error(ErrorKind::Refused, GetLng(NamedText::CannotProtectMessage));
     const auto plain = crypto::WriteTemporaryFile([&](OutputStream& file) { return WritePlain(file); });
     if (!plain) return plain.error();
     const auto ready = crypto::WriteTemporaryFile([&](OutputStream& file) {
-        return protector->Protect(*plain, *account_, options.sign, options.encrypt, file);
+        return protector->Protect(*plain, *account_, options.sign, options.encrypt, file, stop_);
     });
     if (!ready) return ready.error();
     FileInput input(*ready);
@@ -124,11 +138,6 @@ Status TMessageMaker::Write(OutputStream& output) {
 
 Result<std::shared_ptr<ByteFile>> TMessageMaker::MakeFile() {
     return crypto::WriteTemporaryFile([&](OutputStream& output) { return Write(output); });
-}
-
-MessageProtector* TMessageMaker::FindProtector() const {
-    if (options.useSmime && help_.smime) return help_.smime;
-    return options.useOpenPgp ? help_.openPgp : nullptr;
 }
 
 Status TMessageMaker::WritePlain(OutputStream& output) {

@@ -25,9 +25,15 @@ namespace mailer {
 class MessageProtector {
 public:
     virtual ~MessageProtector() = default;
-    // Writes the whole protected message, including its header. After an error, the output is discarded.
+    // Writes the whole protected message, including its header. After an error, the output is discarded. It
+    // may ask the user and take long, so call it on a worker thread.
     virtual Status Protect(std::shared_ptr<const ByteFile> plainMessage, const TUser& account, bool sign,
-                           bool encrypt, OutputStream& output) = 0;
+                           bool encrypt, OutputStream& output, std::stop_token stop = {}) = 0;
+    // The same for a draft, which only its sender can read afterwards.
+    virtual Status EncryptForSender(std::shared_ptr<const ByteFile> plainMessage, const TUser& account,
+                                    OutputStream& output, std::stop_token stop);
+    // Whether the account may have a key for this method. It returns quickly.
+    virtual bool HasOwnKey(const TUser&) { return true; }
 };
 
 // Sends postponed messages when they are due. The scheduler implements it.
@@ -56,9 +62,14 @@ struct MakerHelp {
     std::function<std::optional<HeaderItem>(std::string_view name, std::stop_token stop)> findHeaderItem{};
 };
 
+// Returns the engine to use, or null. If both methods are allowed, S/MIME is chosen unless the account has no
+// certificate.
+MessageProtector* ChooseProtector(const MakerHelp& help, const TUser& account, bool useSmime,
+                                  bool useOpenPgp);
+
 struct MakerOptions {
     bool sign = false, encrypt = false;
-    bool useSmime = true, useOpenPgp = true; // S/MIME is preferred if both are available.
+    bool useSmime = true, useOpenPgp = true; // See ChooseProtector.
     bool askReadingConfirmation = false, askReceipt = false;
     std::optional<TMsgHeaderMaker::Priority> priority;
     std::string postponedUntil; // In the scheduler's format; empty if not postponed.
@@ -133,7 +144,6 @@ private:
     };
 
     PartStyle Style() const;
-    MessageProtector* FindProtector() const;
     std::string MakeHeader();
     void WriteFixedFields(TMsgHeaderMaker& header);
     std::map<std::string, Field, LessNoCase> CollectOtherFields() const;

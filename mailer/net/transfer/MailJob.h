@@ -52,6 +52,10 @@ struct LoginAnswer {
     bool remember = false; // Store the login in the account.
 };
 
+namespace SecurityDemand {
+inline constexpr unsigned Signature = 4, Encryption = 8;
+}
+
 // What all mail jobs share. It must outlive the connection centre's jobs.
 struct TransferContext {
     const platform::Clock& clock;
@@ -70,6 +74,10 @@ struct TransferContext {
     std::function<std::vector<std::string>(const TUser&, std::string_view name)> expandList = {};
     // Called on a job's thread when the server has taken a message for these recipients.
     std::function<void(const TUser&, const std::vector<NameAndAddress>& recipients)> delivered = {};
+    // Returns the bits of SecurityDemand for a recipient. Called on a job's thread.
+    std::function<unsigned(std::string_view address)> getSecurityDemands = {};
+    // Called on a job's thread for a queued message that lacks the protection which they demand.
+    std::function<void(std::uint32_t folder, MessageNumber)> needsProtection = {};
     // Stores and changes messages, and holds the arrival hooks.
     const ActionRegistry& actions = ActionRegistry::Local();
     // Selective download and outgoing rules. Set before the first job starts; may stay null.

@@ -67,6 +67,14 @@ Status CheckRules(const TUser& account, const TMailMessage& stored, const Sendab
     return {};
 }
 
+bool LacksProtection(const TransferContext& context, const SendableForm& form) {
+    unsigned demands = 0;
+    for (const std::string& address : form.envelope.recipients)
+        if (context.getSecurityDemands) demands |= context.getSecurityDemands(address);
+    return !form.isSMime && ((demands & SecurityDemand::Encryption && !form.isEncrypted) ||
+                             (demands & SecurityDemand::Signature && !form.isSigned));
+}
+
 Status SplitIfLarge(const TUser& account, OutgoingMessage& message) {
     const auto limit =
         static_cast<std::uint64_t>(std::max(account.Get(AccountProperty::SplitSize), kSmallestPiece)) * 1024;
@@ -114,6 +122,10 @@ Result<OutgoingMessage> PrepareOutgoing(const TransferContext& context, const TU
          .now = context.clock.NowSeconds()});
     if (!form) return notExported(form.error());
     if (auto finished = output.Finish(); !finished) return notExported(finished.error());
+    if (LacksProtection(context, *form)) {
+        if (context.needsProtection) context.needsProtection(outbox.FolderNumber(), message.number);
+        return Error(ErrorKind::Refused, GetLng(Text::ThisMessageMustBeSigned));
+    }
     if (auto allowed = CheckRules(account, stored, *form); !allowed) return allowed.error();
 
     message.envelope = std::move(form->envelope);

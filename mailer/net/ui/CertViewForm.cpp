@@ -61,6 +61,12 @@ public:
         auto* buttons = new QDialogButtonBox;
         Named("bOK", buttons->addButton(Lng(Text::OK), QDialogButtonBox::AcceptRole))->setDefault(true);
         connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
+        if (roots_.addToAddressBook) {
+            QPushButton* add = Named("bAddToAddrBook", buttons->addButton(Lng(NamedText::CertAddToBook),
+                                                                          QDialogButtonBox::ActionRole));
+            connect(pages, &QTabWidget::currentChanged, add, [add](int page) { add->setVisible(page == 0); });
+            connect(add, &QPushButton::clicked, this, [this] { AddToAddressBook(); });
+        }
         auto* all = new QVBoxLayout(this);
         all->addWidget(pages);
         all->addWidget(buttons);
@@ -91,6 +97,8 @@ private:
         form->addRow(Lng(NamedText::CertIssuedBy), Paragraph(info.issuer));
         form->addRow(Lng(NamedText::CertValidFrom),
                      Paragraph(Lng(NamedText::CertPeriod, info.validFrom, info.validTo)));
+        if (roots_.HasPrivateKey(info.der))
+            form->addRow(Named("lPrivateKey", Paragraph(Lng(NamedText::CertHasPrivateKey))));
         form->setVerticalSpacing(14);
         return page;
     }
@@ -164,6 +172,12 @@ private:
         std::vector<std::string> certificates;
         for (std::size_t i = selected_; i < chain_.size(); ++i) certificates.push_back(chain_[i].der);
         if (ViewCertificate(certificates, roots_, this)) done(kChanged);
+    }
+
+    void AddToAddressBook() {
+        const CertificateInfo& info = chain_[chain_[selected_].der.empty() ? 0 : selected_];
+        const Result<std::string> report = roots_.addToAddressBook(info.der);
+        report ? ShowMessage(this, QString::fromStdString(*report)) : ShowError(this, report.error());
     }
 
     void TrustSelected() {

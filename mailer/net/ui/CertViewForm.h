@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -14,6 +15,10 @@ class TrustedRoots {
 public:
     virtual std::vector<std::string> TrustedAuthorities() = 0;
     virtual Status AddTrustedRoot(const std::string& certificate) = 0;
+    virtual bool HasPrivateKey(const std::string& /*certificate*/) { return false; }
+
+    // Files a certificate without trusting it, and returns a report for the user. May be unset.
+    std::function<Result<std::string>(const std::string& certificate)> addToAddressBook;
 
 protected:
     ~TrustedRoots() = default;

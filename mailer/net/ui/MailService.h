@@ -25,6 +25,7 @@ public:
     MailRounds& Rounds() { return rounds_; }
     MailTransfer& Transfer() { return transfer_; }
     MailCheckers& Checkers() { return checkers_; }
+    ServerQuestions& Questions() { return *questions_; }
     EventSounds& Sounds() { return sounds_; }
     // Features set its callbacks at start-up, before any job runs.
     TransferContext& Context() { return *context_; }

@@ -503,7 +503,7 @@ inline constexpr Setting kAddressSelectorPlace[] = {{"Separator", kUnset}};
 inline constexpr Setting kPgp[] = {
     {"Default Key A", 0},
     {"Default Key B", 0},
-    {"Encrypt to DefKey", false},
+    {"Encrypt to DefKey", true},
     {"Compress", true},
     {"Cache Dec", false},
     {"Cache Sig", false},

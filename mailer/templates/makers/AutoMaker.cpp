@@ -4,6 +4,7 @@
 #include "core/Texts.h"
 #include "crypto/TemporaryFile.h"
 #include "message/content/ContentServices.h"
+#include "message/content/Secrecy.h"
 #include "message/content/SplitMessage.h"
 #include "message/maker/AutomaticMail.h"
 #include "message/maker/Redirector.h"
@@ -14,6 +15,15 @@
 
 namespace mailer::templates {
 namespace {
+
+// What is made from a decrypted message is encrypted in the same way, whatever the template says.
+void KeepSecret(const Ref<TMsgContent>& original, MakerOptions& options) {
+    const Secrecy secrecy = original ? SecrecyOf(*original) : Secrecy();
+    options.encrypt |= secrecy.isSecret;
+    if (secrecy.method == Secrecy::Method::Unknown) return;
+    options.useSmime = secrecy.method == Secrecy::Method::Smime;
+    options.useOpenPgp = !options.useSmime;
+}
 
 using Automatic = MakerOptions::Automatic;
 using MakerResult = Result<std::unique_ptr<TMessageMakerTpl>>;
@@ -136,6 +146,7 @@ Result<TMsgAutoMaker::MadeMessage> TMsgAutoMaker::Make(std::stop_token stop) {
     if (GetAutomatic() == Automatic::Replied && WouldAnswerAutomaticMail(maker)) return refusal;
     if (const Status status = maker.FillIn(); !status) return status.error();
     if (GetAutomatic() == Automatic::Generated && WouldAnswerAutomaticMail(maker)) return refusal;
+    if (IsOutgoing() && source_) KeepSecret(source_->GetContent().ValueOr({}), maker.options);
 
     Result<std::shared_ptr<ByteFile>> file = maker.MakeFile();
     if (!file) return file.error();
@@ -233,6 +244,18 @@ Result<TMsgAutoMaker::MadeMessage> TAutoRedirectMaker::Make(std::stop_token stop
     Result<std::shared_ptr<ByteFile>> file =
         crypto::WriteTemporaryFile([&](OutputStream& output) { return redirector.Write(*message, output); });
     if (!file) return file.error();
+    MakerOptions protection{.useSmime = !sender->Get(AccountProperty::NoSmime),
+                            .useOpenPgp = !sender->Get(AccountProperty::NoOpenPgp)};
+    KeepSecret(source_->GetContent().ValueOr({}), protection);
+    if (protection.encrypt) {
+        MessageProtector* protector =
+            ChooseProtector(help_.maker, *sender, protection.useSmime, protection.useOpenPgp);
+        if (!protector) return Error(GetLng(NamedText::DecryptedMailNotPassedOn));
+        file = crypto::WriteTemporaryFile([&, plain = *file](OutputStream& output) {
+            return protector->Protect(plain, *sender, false, true, output, stop);
+        });
+        if (!file) return file.error();
+    }
     return MadeMessage{std::move(*file), sender};
 }
 

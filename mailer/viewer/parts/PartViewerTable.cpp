@@ -6,6 +6,7 @@
 #include "core/Ascii.h"
 #include "core/Texts.h"
 #include "html/text/HtmlToText.h"
+#include "message/content/Secrecy.h"
 #include "viewer/parts/TextNames.h"
 #include "viewer/pictures/SmileySets.h"
 #include "viewer/text/Enriched.h"
@@ -125,7 +126,8 @@ Status ReadPicture(PreparedPart& prepared, const ViewOptions&) {
 }
 
 Status ReadMessage(PreparedPart& prepared, const ViewOptions& options) {
-    Result<Ref<TMsgContent>> message = TMsgContentLoader(options.content).LoadFromAttachment(*prepared.part);
+    Result<Ref<TMsgContent>> message =
+        TMsgContentLoader(options.content, {.security = options.security}).LoadFromAttachment(*prepared.part);
     if (!message) return message.error();
     prepared.message = std::move(*message);
     return {};
@@ -205,13 +207,7 @@ const PartViewerClass* FindPartViewerClass(const TAttach& part, const ViewOption
 }
 
 Integrity IntegrityOf(const TAttach& part, const ViewOptions& options) {
-    Integrity worst = options.integrity;
-    for (const Ref<TMailSecurityObject>& object : part.security) {
-        const auto* report = dynamic_cast<const IntegrityReport*>(object.get());
-        if (object->IsEncrypted())
-            worst = std::max(worst, report ? report->GetIntegrity() : Integrity::Missing);
-    }
-    return worst;
+    return std::max(options.integrity, mailer::IntegrityOf(part));
 }
 
 bool IsOnServer(const TMsgContent& content, const TAttach& part) {

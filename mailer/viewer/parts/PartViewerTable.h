@@ -25,6 +25,7 @@ struct ViewOptions {
         html::PlainTextLook look;
     };
 
+    std::shared_ptr<SecurePartDecoder> security; // for attached messages; may be null
     bool usesPlainView = true;
     bool usesBrowser = false;
     bool showsHeaderBlock = false;
