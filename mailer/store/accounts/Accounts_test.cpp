@@ -257,7 +257,9 @@ void FlipBit(const std::filesystem::path& file, std::size_t at) {
 
 TEST(IdList, ReportsAFlippedBitAndKeepsTheOtherLines) {
     TestContext test;
-    const Strings all{"a-rather-long-identifier-number-1", "a-rather-long-identifier-number-2", "z"};
+    // The lines fill whole cipher blocks: a few random bytes at the end may pass for an unfinished line.
+    const Strings all{"a-rather-long-identifier-number-1", "a-rather-long-identifier-number-2",
+                      "the-last-line"};
     for (std::size_t at = 0; at < 100; at += 16) {
         const auto path = test.folder / std::to_string(at);
         ASSERT_TRUE(IdList(test.files, [&] { return path; }).Add(all));
