@@ -9,6 +9,7 @@
 #include "core/FileNames.h"
 #include "core/LocalTime.h"
 #include "core/NameTable.h"
+#include "core/StoredFiles.h"
 #include "core/Texts.h"
 #include "core/platform/Process.h"
 #include "store/folders/MailStore.h"
@@ -25,14 +26,40 @@ constexpr auto kThemeSounds = MakeNameTable<std::string_view>({{"ConfirmFolderDe
                                                                {"ActionFolderDeleteTrash", "trash-empty"},
                                                                {"ActionFolderDeleteWipe", "trash-empty"}});
 
-// Looks in the user's own sounds first, then in the default theme. Returns an empty path if there is none.
+// Returns the names of the sound themes to look in, ending with the default one.
+std::vector<std::string> SoundThemes() {
+    constexpr struct {
+        std::string_view file, section, key;
+    } kChoices[] = {{"kdeglobals", "[Sounds]", "Theme"},
+                    {"gtk-3.0/settings.ini", "[Settings]", "gtk-sound-theme-name"}};
+    const char *own = std::getenv("XDG_CONFIG_HOME"), *home = std::getenv("HOME");
+    const fs::path folder = own && *own ? fs::path(own) : fs::path(home ? home : "/") / ".config";
+    std::vector<std::string> themes{"__custom"};
+    for (const auto& choice : kChoices) {
+        const std::string text = PlainFiles().Read(folder / choice.file).ValueOr({});
+        std::string_view section;
+        for (std::string_view line : SplitLines(text)) {
+            if (line.starts_with('[')) section = Trim(line);
+            if (section == choice.section && Trim(CutToken(line, '=')) == choice.key &&
+                IsValidFileName(Trim(line)))
+                themes.emplace_back(Trim(line));
+        }
+    }
+    themes.push_back("freedesktop");
+    return themes;
+}
+
+// Returns an empty path if no theme has the sound, or if the user has switched it off.
 fs::path FindThemeSound(std::string_view name) {
     const char* shared = std::getenv("XDG_DATA_DIRS");
     const fs::path own = PathMacros({}).Expand("%APPDATA%/sounds");
-    std::vector<fs::path> folders{own / "__custom", own / "freedesktop/stereo"};
-    for (const std::string_view folder :
-         Split(shared && *shared ? shared : "/usr/local/share:/usr/share", ':'))
-        folders.push_back(fs::path(folder) / "sounds/freedesktop/stereo");
+    std::vector<fs::path> folders;
+    for (const std::string& theme : SoundThemes()) {
+        folders.insert(folders.end(), {own / theme, own / theme / "stereo"});
+        for (const std::string_view folder :
+             Split(shared && *shared ? shared : "/usr/local/share:/usr/share", ':'))
+            folders.push_back(fs::path(folder) / "sounds" / theme / "stereo");
+    }
     for (const fs::path& folder : folders)
         for (const char* extension : {".disabled", ".oga", ".ogg", ".wav"}) {
             const fs::path file = folder / (std::string(name) + extension);
