@@ -6,6 +6,7 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
+#include <QScreen>
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QShortcut>
@@ -161,11 +162,18 @@ void TUserDialog::Build(Entry& entry) {
     entry.area->setFocusPolicy(Qt::NoFocus);
     entry.area->setWidgetResizable(true);
     entry.area->setWidget(entry.page);
-    // No page scrolls sideways, however long its translated texts are.
-    entry.area->setMinimumWidth(entry.page->minimumSizeHint().width() +
-                                entry.area->verticalScrollBar()->sizeHint().width());
     book_->addWidget(entry.area);
-    setMinimumWidth(std::max(minimumWidth(), layout()->totalMinimumSize().width()));
+
+    // The window grows rather than let a page with long translated texts scroll sideways, as far as the
+    // screen allows.
+    const QRect desk = screen()->availableGeometry();
+    layout()->activate();
+    const int around = width() - book_->width(), frame = frameGeometry().width() - width();
+    const int wanted =
+        entry.page->minimumSizeHint().width() + entry.area->verticalScrollBar()->sizeHint().width();
+    setMinimumWidth(std::max(minimumWidth(), std::min(around + wanted, desk.width() - frame)));
+    if (isVisible() && frameGeometry().right() > desk.right())
+        move(std::max(desk.left(), desk.right() + 1 - frameGeometry().width()), y());
 }
 
 void TUserDialog::Show(Entry& entry) {
