@@ -53,6 +53,7 @@ constexpr std::string_view kWorkingFolderLine = "/WORKING_FOLDER:";
 constexpr char kDesktopName[] = "velora";
 constexpr std::size_t kLongestPassword = 4096;
 constexpr std::chrono::seconds kSaveDelay{1};
+const auto kProcessStart = std::chrono::steady_clock::now();
 
 std::vector<std::string> ParametersOf(int argc, char** argv) {
     return {argv + std::min(argc, 1), argv + argc};
@@ -208,7 +209,20 @@ void Application::RunSwitch(std::string_view line) {
         startedToExit_ |= isOwn;
         exit_->ExitWhen(std::max(when, exit_->Pending()));
     };
-    if (is("/TERMINATE")) return End(isOwn && !switchFailures_.empty() ? 1 : 0);
+    if (is("/TERMINATE")) {
+        const int code = isOwn && !switchFailures_.empty() ? 1 : 0;
+        exit_->Force();
+        // This line counts as a task until it has returned.
+        MainQueue().Post([this, code] {
+            exit_->EndTasks();
+            End(code);
+        });
+        return;
+    }
+    if (is("/BENCHMARK_STARTUP_TIME") && isOwn) {
+        const auto taken = (std::chrono::steady_clock::now() - kProcessStart) / std::chrono::milliseconds(1);
+        return ShowMessage(window_.get(), QString::number(taken), PromptIcon::Information);
+    }
     if (is("/EXIT")) return exitWhen(When::Idle);
     if (is("/SMARTEXIT")) return exitWhen(When::IdleWithoutNewMail);
     // A check that a timer hands over must not close the program that the user is working with.

@@ -109,6 +109,11 @@ void ExitControl::Force() {
     SaveOpenWork();
 }
 
+void ExitControl::EndTasks() {
+    AbortTasks();
+    WaitForTasks();
+}
+
 void ExitControl::SaveOpenWork() {
     try {
         services_.features.PrepareExit(false);

@@ -31,6 +31,8 @@ public:
     bool MayClose();
     // Saves unfinished work without questions. MayClose() is true from then on.
     void Force();
+    // Aborts the running tasks, and waits a few seconds at most for them to store what they have.
+    void EndTasks();
     // Saves what is being edited, without questions. The program keeps running.
     void SaveOpenWork();
 

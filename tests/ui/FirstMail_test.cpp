@@ -142,5 +142,54 @@ TEST(FirstMail, ArrivesAndSurvivesAnEndByForce) {
     EXPECT_EQ(velora.exitCode(), 0);
 }
 
+TEST(Closing, WhileMailArrivesLeavesEachMessageOnce) {
+    MAILER_NEEDS_MAIL_SERVERS();
+    MailServers servers;
+    Gate gate(servers.GetPorts().pop3);
+    constexpr int kCount = 2000;
+    std::map<std::string, int> expected;
+    for (int i = 0; i < kCount; ++i) {
+        const std::string subject = "m" + std::to_string(i);
+        servers.Deliver("Subject: " + subject + "\r\n\r\n" + std::string(900, 'x') + "\r\n");
+        expected[subject] = 1;
+    }
+    const TestFolder home;
+    {
+        Program program(home);
+        const Ref<TUser> account = *program.Run().Store().AddAccount("Home");
+        account->Set(AccountProperty::MailServer, "127.0.0.1");
+        account->Set(AccountProperty::ReceiveConnection, static_cast<int>(ConnectionSecurity::None));
+        account->Set(AccountProperty::PlainLoginAllowed, true);
+        account->Set(AccountProperty::Pop3Port, gate.Port());
+        account->Set(AccountProperty::DeleteFromServer, true);
+        account->SetSecret(AccountProperty::UserName, MailServers::kUser);
+        account->SetSecret(AccountProperty::Password, MailServers::kPassword);
+        ASSERT_TRUE(account->SaveSettings());
+    }
+    // The first run is interrupted, and the second one exits when it has the rest.
+    for (const char* lastAnswer : {"bOK", "bLater"}) {
+        Program program(home);
+        program.Run().Begin();
+        const auto receiveSome = [&] {
+            gate.CloseAfter(300'000);
+            return QTest::qWaitFor([&] { return gate.IsClosed(); }, kPatience);
+        };
+        const auto close = [&](const char* answer) {
+            WhenOpen("TaskFinisher", [=](QWidget& dialog) { WindowHand(dialog).Click(answer); });
+            return program.Window().close();
+        };
+        gate.CloseAfter(0);
+        program.Press("AccountFetchMailCurrent");
+        ASSERT_TRUE(receiveSome()) << program.Window().StatusBar().Problem().toStdString();
+        EXPECT_FALSE(close("bCancel"));
+        ASSERT_TRUE(receiveSome());
+        EXPECT_EQ(close(lastAnswer), lastAnswer == std::string_view("bOK"));
+        gate.Open();
+        ASSERT_TRUE(QTest::qWaitFor([&] { return !program.Window().isVisible(); }, kPatience));
+    }
+    Program program(home);
+    EXPECT_EQ(Inbox(program), expected);
+}
+
 }
 }

@@ -81,6 +81,7 @@ QString TextOf(const Element& label) {
         return QString::fromStdString(FindNamedText(label.Text("id").toStdString()).value_or(""));
     if (label.name == "version") return Version();
     if (label.name == "versionex") return Lng(NamedText::SplashVersion, Version());
+    if (label.name == "copyright") return Lng(NamedText::SplashCopyright, ProductName());
     if (label.name == "allright") return Lng(NamedText::SplashAllRights);
     return label.name == "product" ? ProductName() : QString();
 }
