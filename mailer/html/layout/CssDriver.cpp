@@ -75,6 +75,7 @@ void TCssDriver::StartBuilding() {
     // Reserved memory costs nothing until it is used, whereas growing would briefly hold the text twice.
     document_.text.reserve(parsed_);
     document_.lines.clear();
+    document_.maxWordLength = setup_.options.maxWordLength;
     TreeBuilder::Recoder recoder;
     if (westernCharset_) recoder = std::bind_front(RecodeForLanguage, std::cref(*westernCharset_));
     builder_ = std::make_unique<TreeBuilder>(*source_, document_, host_, setup_.options,

@@ -28,6 +28,7 @@ struct FormatDocument {
     std::u16string text;
     std::vector<TFormatInline*> items; // In document order. Their ranges cover `text` without gaps.
     std::vector<Word> words;
+    int maxWordLength = LayoutOptions().maxWordLength;
 
     std::vector<Link> links;                           // In document order.
     std::vector<const TFormatInline*> controls;        // In document order.

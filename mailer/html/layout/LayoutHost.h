@@ -56,6 +56,8 @@ struct LayoutOptions {
     bool hasFormControls = true;
     // Higher pictures are scaled down to this height. 0 means no limit.
     int maxPictureHeight = 0;
+    // A longer word is cut, so that it can wrap.
+    int maxWordLength = 150;
 };
 
 // What a printout keeps of the document's look.

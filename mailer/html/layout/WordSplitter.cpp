@@ -36,14 +36,14 @@ UBreakIterator* CharactersOf(std::u16string_view text) {
 }
 
 // Returns the length of the first piece of an overlong word.
-int CutLength(std::u16string_view word) {
+int CutLength(std::u16string_view word, int most) {
     constexpr char16_t kFirstCombining = 0x300;
-    if (word[kMaxWordLength - 1] < kFirstCombining && word[kMaxWordLength] < kFirstCombining) {
-        return kMaxWordLength;
+    if (word[most - 1] < kFirstCombining && word[most] < kFirstCombining) {
+        return most;
     }
-    const int length = PreviousCharacterBoundary(word.substr(0, kMaxWordLength + 2), kMaxWordLength + 1);
+    const int length = PreviousCharacterBoundary(word.substr(0, most + 2), most + 1);
     if (length > 0) return length;
-    return U16_IS_TRAIL(word[kMaxWordLength]) ? kMaxWordLength - 1 : kMaxWordLength;
+    return U16_IS_TRAIL(word[most]) ? most - 1 : most;
 }
 
 void AddWords(FormatDocument& document, const TFormatInline& item, TextRange range, bool isBreakable,
@@ -55,8 +55,8 @@ void AddWords(FormatDocument& document, const TFormatInline& item, TextRange ran
             word.isHardBreak = true;
             text.remove_suffix(1);
         }
-        if (text.size() > kMaxWordLength) {
-            text = text.substr(0, CutLength(text));
+        if (std::ssize(text) > document.maxWordLength) {
+            text = text.substr(0, CutLength(text, document.maxWordLength));
             word = {.end = range.start + static_cast<int>(text.size()), .isBreakable = true};
         }
         while (text.ends_with(u' ')) {

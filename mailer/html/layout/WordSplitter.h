@@ -6,9 +6,6 @@
 
 namespace mailer::html {
 
-// A longer word is cut, so that it can wrap.
-inline constexpr int kMaxWordLength = 150;
-
 // Rough skips break opportunities that are close together and only estimates widths. It keeps the time and
 // the memory for a huge text low.
 enum class Precision { Exact, Rough };

@@ -54,7 +54,8 @@ public:
     Writer(const PlainTextLook& look, PlainTextForm form) : html_(WriteViewerStyleSheet(look)), form_(form) {}
 
     std::string Write(std::string_view text) {
-        if (form_ != PlainTextForm::Body) Enter(Block::Header, "<PRE class=\"RFCheader\">");
+        if (form_ != PlainTextForm::Body && form_ != PlainTextForm::Printout)
+            Enter(Block::Header, "<PRE class=\"RFCheader\">");
         const std::vector<std::string_view> lines = SplitLines(text);
         const auto last = std::find_if(lines.rbegin(), lines.rend(), IsSignatureLine);
         const std::string_view* signature = last == lines.rend() ? nullptr : &*last;
@@ -63,6 +64,8 @@ public:
             const std::string line = ExpandTabsInLines(source);
             if (line.empty())
                 WriteEmptyLine(&source == lines.data());
+            else if (form_ == PlainTextForm::Printout && IsRuleLine(line))
+                WriteRule();
             else if (block_ == Block::Header)
                 WriteHeaderLine(line);
             else if (block_ == Block::Signature)
@@ -86,6 +89,11 @@ private:
 
     void EnterParagraph() {
         if (block_ != Block::Paragraph) Enter(Block::Paragraph, "<P class=norm>");
+    }
+
+    void WriteRule() {
+        if (block_ != Block::Signature) Enter(Block::None, {});
+        html_ += "<HR>";
     }
 
     void WriteEmptyLine(bool isFirst) {
@@ -166,6 +174,16 @@ private:
     bool isMessageId_ = false; // The current header field lists message ids.
 };
 
+}
+
+bool IsRuleLine(std::string_view line) {
+    constexpr std::size_t kMinLength = 10;
+    int balance = 0;
+    for (auto c = line.rbegin(); c != line.rend(); ++c) {
+        if (std::abs(balance) > 2 || (*c != '-' && *c != '=')) return false;
+        balance += *c == '=' ? 1 : -1;
+    }
+    return line.size() >= kMinLength;
 }
 
 std::string WriteViewerStyleSheet(const PlainTextLook& look) {

@@ -37,7 +37,11 @@ enum class PlainTextForm {
     Body,
     HeaderAndBody, // The lines up to the first empty one are a message header.
     Source,        // The whole text is shown like a header.
+    Printout,      // Like Body, and lines of alternating "-" and "=" become rules.
 };
+
+// Returns true for a line of at least ten alternating "-" and "=".
+bool IsRuleLine(std::string_view line);
 
 // Returns the start of a document, from "<HTML>" to "<BODY>".
 std::string WriteViewerStyleSheet(const PlainTextLook& look);

@@ -5,7 +5,6 @@
 #include "html/controls/Drawing.h"
 #include "html/layout/BoxStyles.h"
 #include "html/view/FontManager.h"
-#include "html/view/FormControls.h"
 #include "html/view/ImageManager.h"
 #include "html/view/QtValues.h"
 
@@ -14,6 +13,7 @@ namespace {
 
 constexpr Color kFoundColor = 0x008000;
 constexpr Color kPlaceholderColor = 0xA0A0A0;
+constexpr QRgb kLightTextOnPaper = 0x505050;
 constexpr int kMarkerGap = 6;
 constexpr int kMinContrast = 100; // In levels of grey.
 
@@ -41,6 +41,11 @@ private:
     }
     QColor TextColor(const TFormatObj& object) const {
         if (!job_.print.printsTextColors) return Qt::black;
+        if (!job_.print.printsBackgrounds) {
+            // Light text would vanish without its background.
+            const QColor color = ToQColor(object.TextStyle().color);
+            return qGray(color.rgb()) > 255 - kMinContrast ? QColor(kLightTextOnPaper) : color;
+        }
         if (!object.IsBox() && object.As<TFormatInline>().isFlat &&
             object.TextStyle().background == kTransparent) {
             const Color behind = object.parent->GetBackgroundColor();
@@ -246,7 +251,7 @@ private:
     // On the screen the widget paints itself. Check boxes and radio buttons let the background show.
     void PaintControl(const TFormatInline& input, const QRect& bounds) {
         PaintOwnBackground(input, bounds);
-        if (job_.page) job_.controls.Print(input.control, painter_, bounds);
+        if (job_.page) job_.printControl(input.control, painter_, bounds);
     }
 
     void PaintImage(const TFormatIMG& image, const QRect& bounds) {

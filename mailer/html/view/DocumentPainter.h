@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QColor>
+#include <functional>
 #include <span>
 
 #include "html/layout/FormatDocument.h"
@@ -10,13 +11,11 @@ class QPainter;
 
 namespace mailer::html {
 
-class FormControls;
 class TDtdImageManager;
 
 struct PaintJob {
     const FormatDocument& document;
     const TDtdImageManager& images;
-    const FormControls& controls;
 
     Point origin; // The point of the document that is at (0, 0) of the painter.
     Rect area;    // The part to paint, in document coordinates.
@@ -30,6 +29,7 @@ struct PaintJob {
     // Set only for a printout, which also shows pictures of the form controls.
     const Page* page = nullptr;
     PrintOptions print;
+    std::function<void(int control, QPainter& painter, const QRect& bounds)> printControl;
 };
 
 // Paints backgrounds, borders, text, pictures and list markers. The painter's scale is the zoom.

@@ -176,7 +176,7 @@ void TDtdScreen::CopyPictureSettings(const TDtdScreen& other) {
 }
 
 PaintJob TDtdScreen::MakePaintJob() const {
-    return {.document = Document(), .images = *images_, .controls = *controls_, .pageColor = pageColor_};
+    return {.document = Document(), .images = *images_, .pageColor = pageColor_};
 }
 
 Rect TDtdScreen::VisibleRect() const {
