@@ -16,8 +16,10 @@
 #include "filters/ui/editor/RuleWindowsFeature.h"
 #include "imap/ui/ImapFeature.h"
 #include "msglist/FolderFeature.h"
+#include "msglist/hints/HintsFeature.h"
 #include "msglist/list/MessageLists.h"
 #include "msglist/setup/ListSetupFeature.h"
+#include "msglist/ticker/TickerFeature.h"
 #include "net/ui/MailService.h"
 #include "net/ui/dispatcher/DispatcherFeature.h"
 #include "net/ui/monitor/MonitorFeature.h"
@@ -30,6 +32,7 @@
 #include "tools/ui/ToolsFeature.h"
 #include "ui/shell/FeatureList.h"
 #include "viewer/ViewerFeature.h"
+#include "viewer/print/PrintFeature.h"
 
 namespace mailer {
 
@@ -66,8 +69,11 @@ void StartFeatures(Services& services) {
     Start<FolderFeature>(services);
     Start<winhtml::BrowserFeature>(services);
     Start<viewer::ViewerFeature>(services);
+    Start<viewer::TMsgPrinter>(services);
     Start<msglist::ListSetupFeature>(services);
     Start<msglist::MessageLists>(services);
+    Start<msglist::HintsFeature>(services);
+    Start<msglist::TickerFeature>(services);
     Start<tools::ToolsFeature>(services);
     Start<TrayFeature>(services);
     Start<THotKeyList>(services);

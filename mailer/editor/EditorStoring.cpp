@@ -21,6 +21,7 @@
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/shell/MessageWindows.h"
+#include "ui/shell/Printing.h"
 
 namespace mailer::editor {
 
@@ -40,6 +41,14 @@ Answer Ask(QWidget* owner, TextId text, Buttons buttons, Answer preset) {
     return ShowConfirmation(owner, question);
 }
 
+// The printed copy of a draft is stored in the Outbox, whose print settings therefore apply.
+void RunPrintSetup(TMsgEditor& editor) {
+    Services& services = editor.GetServices();
+    const TMailFolder* outbox = services.store.Folders(editor.Account()).Outbox();
+    if (auto* printer = services.interfaces.Find<DocumentPrinter>())
+        printer->RunPrintSetup(outbox ? outbox->Number() : 0, &editor);
+}
+
 }
 
 const Command<EditorStoring> EditorStoring::kCommands[] = {
@@ -47,6 +56,7 @@ const Command<EditorStoring> EditorStoring::kCommands[] = {
     {"Print"_id, &EditorStoring::Run},       {"SaveAs"_id, &EditorStoring::SaveToFile},
     {"SaveMessage"_id, &EditorStoring::Run}, {"Send"_id, &EditorStoring::Run},
     {"Store"_id, &EditorStoring::Run},       {"Store2"_id, &EditorStoring::Run},
+    {"PrintSetup"_id, &EditorStoring::Run},
 };
 
 EditorStoring::EditorStoring(TMsgEditor& editor)
@@ -115,6 +125,8 @@ void EditorStoring::Run(TProperty& command) {
             return Request(Purpose::SaveAndClose);
         case "Print"_id:
             return Request(Purpose::Print);
+        case "PrintSetup"_id:
+            return RunPrintSetup(editor_);
         case "SaveMessage"_id:
             return Request(Purpose::Save);
         case "Send"_id:

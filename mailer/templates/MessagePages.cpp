@@ -18,13 +18,6 @@ constexpr ColumnHint kColumnHints[] = {
     {14, "Flag"},   {20, "FromAddr"}, {21, "ToAddr"},
 };
 
-// The macros with and without "O" both read the message.
-void SetMessage(TAccountTemplate& processor, const Ref<TMsgContent>& content) {
-    processor.state.headers.clear();
-    processor.SetOriginal(content, false);
-    processor.SetOriginal(content, true);
-}
-
 std::string GetSaveTemplate(TAccountTemplate& processor) {
     std::string text = processor.ReadFolder(processor.Folder(), &TMailFolder::GetSaveTemplate);
     if (text.empty() && processor.Account())
@@ -43,12 +36,18 @@ std::string Utf16WithMark(std::string_view text) {
 
 }
 
+void BindMessage(TAccountTemplate& processor, const Ref<TMsgContent>& content) {
+    processor.state.headers.clear();
+    processor.SetOriginal(content, false);
+    processor.SetOriginal(content, true);
+}
+
 Status RenderWithSaveTemplate(const Ref<TMsgContent>& content, OutputStream& output,
                               const SaveOptions& options, const TemplateHelp& help) {
     TAccountTemplate processor(help, options.stop);
     processor.SetContext(options.account ? options.account : content->account,
                          options.folder ? options.folder : content->folder);
-    SetMessage(processor, content);
+    BindMessage(processor, content);
     const std::string text =
         processor.Process(options.templateText.empty() ? GetSaveTemplate(processor) : options.templateText);
     if (!processor.GetStatus() || text.empty()) return processor.GetStatus();
@@ -63,20 +62,6 @@ std::string GetHintPageName(std::optional<int> column) {
     if (!column) return "MsgHint.html";
     const auto hint = std::ranges::find(kColumnHints, *column, &ColumnHint::column);
     return hint == std::end(kColumnHints) ? "" : "MsgHint" + std::string(hint->name) + ".html";
-}
-
-std::optional<HintPage> RenderHintPage(const Ref<TMsgContent>& content, std::string_view pageName,
-                                       const TemplateHelp& help) {
-    std::optional<std::string> page =
-        help.readHintPage && !pageName.empty() ? help.readHintPage(pageName) : std::nullopt;
-    if (!page) return std::nullopt;
-    std::ranges::replace(*page, '\0', ' ');
-    TAccountTemplate processor(help);
-    processor.state.preferHtmlPart = processor.state.keepRichText = processor.state.rawRichText = true;
-    processor.SetContent(*content);
-    SetMessage(processor, content);
-    // A page is HTML however it starts, so that the message's text is always escaped.
-    return HintPage{processor.Process(ParseTemplate(*page, true)), processor.state.hint};
 }
 
 }

@@ -8,8 +8,13 @@
 #include "templates/TemplateHelp.h"
 #include "templates/TemplateState.h"
 
-// A loaded message as text to save, and as the HTML page of a hint.
+// A loaded message as text to save, and the names of its hint pages.
 namespace mailer::templates {
+
+class TAccountTemplate;
+
+// Makes the macros with and without "O" read the message.
+void BindMessage(TAccountTemplate& processor, const Ref<TMsgContent>& content);
 
 // Writes a message through a template; without one, through the save template of its folder or account. The
 // text is written in the named character set, or as UTF-16LE with a byte order mark if the name is "*",
@@ -26,13 +31,5 @@ Status RenderWithSaveTemplate(const Ref<TMsgContent>& content, OutputStream& out
 // Returns the name of the hint page for a column of the message list, or for the whole message if there is no
 // column. Empty for a column without a hint.
 std::string GetHintPageName(std::optional<int> column);
-
-struct HintPage {
-    std::string html;
-    HintOptions options;
-};
-// Returns nothing if there is no page of that name.
-std::optional<HintPage> RenderHintPage(const Ref<TMsgContent>& content, std::string_view pageName,
-                                       const TemplateHelp& help);
 
 }

@@ -335,7 +335,7 @@ TEST_F(Templates, AppliesToAnEditor) {
     EXPECT_THAT(rich.richParts[0].html, HasSubstr("SRC=\"\"><img src='cid:1'>"));
 }
 
-TEST_F(Templates, SavesMessagesAndRendersHints) {
+TEST_F(Templates, SavesMessages) {
     std::string bytes;
     StringOutput output(bytes);
     ASSERT_TRUE(RenderWithSaveTemplate(Load(kOriginal), output,
@@ -346,15 +346,6 @@ TEST_F(Templates, SavesMessagesAndRendersHints) {
     bytes.clear();
     ASSERT_TRUE(RenderWithSaveTemplate(Load(kOriginal), output, {.charset = "utf-8"}, help));
     EXPECT_THAT(bytes, HasSubstr("Subject: Re[2]: re: Plans\r\nAttachments: <none>\r\n\r\none\r\n"));
-
-    help.readHintPage = [](std::string_view name) {
-        return "<p>%DELTASIZEHTML=300%MSGID " + std::string(name);
-    };
-    const std::optional<HintPage> page = RenderHintPage(Load(kOriginal), GetHintPageName(4), help);
-    ASSERT_TRUE(page);
-    EXPECT_EQ(page->html, "<p>&lt;1@x.y&gt; MsgHintSubj.html");
-    EXPECT_EQ(page->options.width, 300);
-    EXPECT_FALSE(RenderHintPage(Load(kOriginal), GetHintPageName(11), help));
 }
 
 }

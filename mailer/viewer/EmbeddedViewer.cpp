@@ -62,10 +62,10 @@ void TMsgInViewer::RunMessageCommand(TProperty& command) {
     const auto id = static_cast<NameId>(command.GetInt());
     if (!part_) return;
     if (id == "MsgSaveAs"_id) return outer_.RunAttachAction(AttachAction::Save, {part_});
-    const auto run = [id, &interfaces = outer_.Environment().services.interfaces, quoted = GetSelectedText(),
-                      owner = QPointer<QWidget>(&outer_)](MessageId stored) {
-        if (auto* printer = interfaces.Find<MessagePrinter>(); printer && id == "MsgPrint"_id)
-            printer->Print({stored}, owner);
+    const Interfaces& interfaces = outer_.Environment().services.interfaces;
+    if (auto* printer = interfaces.Find<FramePrinter>(); printer && id == "MsgPrint"_id)
+        return printer->PrintShown(frame_, DocumentPrinter::Mode::Print);
+    const auto run = [id, &interfaces, quoted = GetSelectedText()](MessageId stored) {
         for (const auto& [name, response] : kResponses)
             if (auto* editors = interfaces.Find<MessageEditors>(); editors && name == id)
                 editors->Respond(response, {stored}, response <= Response::ReplyToAll ? quoted : "");

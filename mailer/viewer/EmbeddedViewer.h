@@ -3,9 +3,20 @@
 #include <memory>
 
 #include "ui/controls/CommandTable.h"
+#include "ui/shell/Printing.h"
 #include "viewer/ViewFrame.h"
 
 namespace mailer::viewer {
+
+// Provided by printing.
+class FramePrinter {
+public:
+    // Prints the part that the frame shows, which need not belong to a stored message.
+    virtual void PrintShown(TMsgViewFrame& frame, DocumentPrinter::Mode mode) = 0;
+
+protected:
+    ~FramePrinter() = default;
+};
 
 // Shows an attached message in a frame of its own, whose message commands apply to the attached message.
 class TMsgInViewer final : public TMsgPartViewer {

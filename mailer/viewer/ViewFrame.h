@@ -116,6 +116,8 @@ public:
 
     // Returns those of the shown part, followed by those of the message.
     std::vector<Ref<TMailSecurityObject>> SecurityObjects() const;
+    // Returns the integrity of the part or folder that the message came from.
+    Integrity InheritedIntegrity() const { return options_.integrity; }
     // Call this when the state of a security object has changed.
     void BuildSecurityPane();
     enum class DecryptTo {

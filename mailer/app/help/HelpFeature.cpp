@@ -8,6 +8,7 @@
 #include "app/help/Wizards.h"
 #include "core/KeywordHash.h"
 #include "core/startup/StartOptions.h"
+#include "html/hints/HtmlHints.h"
 #include "message/maker/MessageMaker.h"
 #include "store/actions/MailActions.h"
 #include "store/config/Settings.h"
@@ -23,6 +24,11 @@ constexpr char kGuide[] =
     ;
 constexpr NameId kLanguages = "QueryLanguages"_id, kWizards = "GetWizards"_id;
 
+void SetHintLanguage(const Services& services) {
+    if (auto* hints = services.interfaces.Find<html::HtmlHints>())
+        hints->Pages().Files().SetLanguage(LanguageCode(CurrentLanguage()));
+}
+
 void Present(QWidget& window) {
     window.setAttribute(Qt::WA_DeleteOnClose);
     window.show();
@@ -35,6 +41,7 @@ void Present(QWidget& window) {
 HelpFeature::HelpFeature(Services& services) : services_(services), commands_(services.window.Commands()) {
     for (const NameId query : {kLanguages, kWizards}) commands_.AddDynamicProvider(query, this);
     commands_.SetInt("SetLanguage"_id, CurrentLanguage());
+    SetHintLanguage(services);
     runner_ = std::make_unique<CommandRunner<HelpFeature>>(*this, commands_, kCommands);
 }
 
@@ -85,6 +92,7 @@ void HelpFeature::SetLanguage(TProperty& language) {
         return ShowError(&services_.window.Widget(), switched.error());
     }
     // The stored 0 means the language of the desktop.
+    SetHintLanguage(services_);
     services_.settings.Set<"Language">(CurrentLanguage() == kEnglishUK ? kEnglishUS : CurrentLanguage());
     services_.controller.RequestRebuild();
     services_.store.Changes().Tell(

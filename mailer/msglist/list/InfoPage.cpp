@@ -1,61 +1,30 @@
 #include "msglist/list/InfoPage.h"
 
-#include <QBuffer>
+#include <QEvent>
 
 #include "core/Texts.h"
+#include "html/hints/HtmlHints.h"
 #include "html/parser/Entities.h"
-#include "html/text/HtmlToText.h"
 #include "msglist/list/TextNames.h"
 #include "msglist/model/TextNames.h"
-#include "templates/AccountTemplate.h"
-#include "ui/base/Counts.h"
-#include "ui/base/Glyphs.h"
 #include "ui/shell/Services.h"
 
 namespace mailer::msglist {
 namespace {
 
-void AppendCounts(const TMailFolder& folder, std::string& rows) {
-    const auto cell = [](int count) { return "<td align=right>" + CountText(count).toStdString() + "</td>"; };
-    if (!folder.IsRoot())
-        rows += "<tr><td>" + html::EscapeMarkup(folder.GetDisplayName()) + "</td>" +
-                cell(folder.GetCounts().unread) + cell(folder.GetCounts().total) + "</tr>";
-    for (const TMailFolder* below : folder.Subfolders()) AppendCounts(*below, rows);
-}
+constexpr std::chrono::milliseconds kRefreshDelay{500};
 
 std::string_view TemplateNameOf(const TMailFolder& folder) {
     if (folder.IsRoot()) return "AccountInfo.html";
-    const bool isImap = folder.Account().GetProtocol() == MailProtocol::Imap && !folder.IsVirtual();
-    return isImap ? "ImapFolderInfo.html" : "FolderInfo.html";
+    if (folder.IsVirtual()) return "VFolderInfo.html";
+    return folder.Account().GetProtocol() == MailProtocol::Imap ? "ImapFolderInfo.html" : "FolderInfo.html";
 }
 
-// Returns a glyph as a PNG file, or else a picture that is stored beside the templates.
-std::optional<std::string> FindPicture(const templates::TemplateHelp* help, std::string_view name) {
-    constexpr int kGlyphSize = 16;
-    if (const QIcon glyph = Glyph(name); !glyph.isNull()) {
-        QBuffer png;
-        if (glyph.pixmap(QSize(kGlyphSize, kGlyphSize), 1).save(&png, "PNG")) return png.data().toStdString();
-    }
-    const bool isPlainName = name.find_first_of("/\\:") == name.npos && !name.starts_with('.');
-    return isPlainName && help && help->readHintPage ? help->readHintPage(name) : std::nullopt;
-}
-
-// Returns the page that is shown without a template.
-std::string Summary(const TMailFolder& folder) {
-    const TUser& account = folder.Account();
-    const auto title = [](TextId text, const char* side) {
-        return "<th align=" + std::string(side) + ">" + html::EscapeMarkup(GetLng(text)) + "</th>";
-    };
-    std::string page = "<html><body style=\"margin:16px\"><h2>" +
-                       html::EscapeMarkup(folder.IsRoot() ? account.GetName() : folder.GetDisplayName()) +
-                       "</h2><p>";
-    if (!account.IsAccessible())
-        return page + html::EscapeMarkup(FormatText(NamedText::ListAccountLocked, account.GetName()));
-    page += html::EscapeMarkup(account.Get(AccountProperty::FromAddress)) + "</p><table cellpadding=4><tr>" +
-            title(Text::Folder, "left") + title(Text::UnreadMessages, "right") +
-            title(Text::TotalMessages, "right") + "</tr>";
-    AppendCounts(folder, page);
-    return page + "</table></body></html>";
+std::string NoticePage(const TMailFolder* folder) {
+    const bool isLocked = folder && !folder->Account().IsAccessible();
+    return "<body style=\"margin:16px\">" +
+           html::EscapeMarkup(isLocked ? FormatText(NamedText::ListAccountLocked, folder->Account().GetName())
+                                       : GetLng(NamedText::ListNoInfoTemplate));
 }
 
 }
@@ -63,32 +32,48 @@ std::string Summary(const TMailFolder& folder) {
 InfoPage::InfoPage(Services& services) : services_(services) {
     setObjectName(QStringLiteral("InfoViewer"));
     setFrameShape(QFrame::NoFrame);
-    SetUserCharSetStr("utf-8");
-    SetImageRequestHandler([&services](std::string_view name) {
-        return FindPicture(services.interfaces.Find<templates::TemplateHelp>(), name);
+    setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
+    SetCaretEnabled(false);
+    onHotSpotClick = [this](const html::HotSpot& spot) {
+        auto* hints = services_.interfaces.Find<html::HtmlHints>();
+        if (const auto link = html::ParseHintLink(spot.href); link && hints) hints->ExecuteLink(*link, *this);
+        return true;
+    };
+    refreshTimer_.setSingleShot(true);
+    refreshTimer_.callOnTimeout(this, &InfoPage::Refresh);
+    watcher_ = services.store.Changes().Watch([this](const FolderChange&) {
+        if (isVisible() && !refreshTimer_.isActive()) refreshTimer_.start(kRefreshDelay);
     });
 }
 
 void InfoPage::Show(const TMailFolder* folder) {
-    const auto* help = services_.interfaces.Find<templates::TemplateHelp>();
-    const auto source = help && help->readHintPage && folder && folder->Account().IsAccessible()
-                            ? help->readHintPage(TemplateNameOf(*folder))
-                            : std::nullopt;
-    std::string page = folder ? Summary(*folder) : GetLng(NamedText::ListNoInfoTemplate);
-    if (source) {
-        templates::TAccountTemplate processor(*help);
-        processor.SetContext(Ref(&folder->Account()), folder->IsRoot() ? nullptr : folder->Handle());
-        page = processor.Process(*source);
-    }
-    const bool isHtml = source ? html::IsHtmlDocumentText(*source) : folder != nullptr;
-    viewStyle = {};
-    viewStyle.font = viewStyle.preFont = font();
-    if (!isHtml) page = "<html><body><table><tr><td><pre>" + html::EscapeMarkup(page) + "</html>";
-    if (!isHtml || !source) {
-        viewStyle.textColor = palette().color(QPalette::Text);
-        viewStyle.backgroundColor = palette().color(QPalette::Base);
-    }
-    LoadFromText(std::move(page));
+    folder_ = folder ? folder->Number() : 0;
+    shown_.clear();
+    Refresh();
+}
+
+void InfoPage::Refresh() {
+    auto* hints = services_.interfaces.Find<html::HtmlHints>();
+    if (!hints) return;
+    html::HintPages& pages = hints->Pages();
+    const TMailFolder* folder = services_.store.FindFolderByNumber(folder_);
+    std::optional<html::HintContent> page;
+    if (folder)
+        page = folder->IsRoot() ? pages.AccountHint(folder->Account(), TemplateNameOf(*folder))
+                                : pages.FolderHint(*folder, TemplateNameOf(*folder));
+    if (!page) page = {NoticePage(folder)};
+    if (page->html == shown_) return;
+    const int top = shown_.empty() ? 0 : GetTextUpPos();
+    shown_ = page->html;
+    pages.Load(*this, *page, palette());
+    SetTextUpPos(top);
+}
+
+void InfoPage::changeEvent(QEvent* event) {
+    TViewerCss::changeEvent(event);
+    if (event->type() != QEvent::PaletteChange && event->type() != QEvent::FontChange) return;
+    shown_.clear();
+    refreshTimer_.start(0);
 }
 
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/AccountEvents.h"
 #include "html/view/ViewerCss.h"
 
 namespace mailer {
@@ -10,15 +11,24 @@ class TMailFolder;
 namespace mailer::msglist {
 
 // The page about an account or a folder that is shown in place of the list. It is made from the template
-// "AccountInfo.html", "FolderInfo.html" or "ImapFolderInfo.html", or else lists the folders and their counts.
+// "AccountInfo.html", "FolderInfo.html", "ImapFolderInfo.html" or "VFolderInfo.html", and follows the counts.
 class InfoPage final : public html::TViewerCss {
 public:
     explicit InfoPage(Services& services);
 
     void Show(const TMailFolder* folder);
 
+protected:
+    void changeEvent(QEvent* event) override;
+
 private:
+    void Refresh();
+
     Services& services_;
+    std::uint32_t folder_ = 0;
+    std::string shown_;
+    QTimer refreshTimer_;
+    EventWatcher watcher_;
 };
 
 }

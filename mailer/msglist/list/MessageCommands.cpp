@@ -25,6 +25,7 @@
 #include "ui/shell/FolderWindows.h"
 #include "ui/shell/MessageView.h"
 #include "ui/shell/OpenLink.h"
+#include "ui/shell/Printing.h"
 #include "ui/shell/Selection.h"
 #include "ui/tree/XTreeView.h"
 
@@ -146,6 +147,7 @@ std::vector<std::pair<std::uint32_t, std::vector<MessageNumber>>> ByFolder(
 
 const Command<MessageCommands> MessageCommands::kCommands[] = {
     {"DelMoveNextMsg"_id, &MessageCommands::DeleteSelected, &MessageCommands::CanDelete},
+    {"PrintSetup"_id, &MessageCommands::PrintSetup},
     {"ExtractAllFiles"_id, &MessageCommands::SaveAttachments, &MessageCommands::CanSaveAttachments},
     {"ExtractAllFilesTo"_id, &MessageCommands::SaveAttachments, &MessageCommands::CanSaveAttachments},
     {"FolderColourGroup"_id, &MessageCommands::SetFolderColour, &MessageCommands::HasFolder},
@@ -567,6 +569,12 @@ void MessageCommands::MessageAction(TProperty& property) {
         if (action == "MsgPrint"_id) return printer->Print(Selected(), &frame_);
         if (action == "MsgPrintPreview"_id) return printer->Preview(Selected(), &frame_);
     }
+}
+
+void MessageCommands::PrintSetup(TProperty&) {
+    const TMailFolder* folder = frame_.GetFolder();
+    if (auto* printer = services_.interfaces.Find<DocumentPrinter>())
+        printer->RunPrintSetup(folder ? folder->Number() : 0, &frame_);
 }
 
 void MessageCommands::Follow(TProperty&) { frame_.Lists().ShowMessage(frame_.CurrentMessage()); }

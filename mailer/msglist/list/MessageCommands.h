@@ -54,6 +54,7 @@ private:
     void ThreadAction(TProperty& action);
     void MessageAction(TProperty& action);
     void Open(TProperty&);
+    void PrintSetup(TProperty&);
     void Follow(TProperty&);
     void MailListAction(TProperty& command);
     void ToggleMemo(TProperty& isShown);

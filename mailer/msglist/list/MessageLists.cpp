@@ -78,6 +78,7 @@ MessageLists::~MessageLists() {
 void MessageLists::Add(TMessageListFrame& frame) {
     frames_.push_back(&frame);
     frame.Actions().ShowMemoState(memo_ && memo_->isVisible());
+    frameCreated.Notify(frame);
 }
 
 void MessageLists::Remove(TMessageListFrame& frame) {

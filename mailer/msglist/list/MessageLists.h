@@ -56,6 +56,9 @@ public:
     TMLHolders& Holders() { return holders_; }
     TMessageListFrame& MainFrame() const { return *main_; }
 
+    // A list in another window than the main one is complete.
+    Notifier<TMessageListFrame&> frameCreated;
+
     // For TMessageListFrame.
     void Add(TMessageListFrame& frame);
     void Remove(TMessageListFrame& frame);

@@ -188,9 +188,13 @@ std::unique_ptr<TMsgPartViewer> CreateHtmlViewer(PartViewerHost& host, const Set
     return std::make_unique<TMsgHTMLViewer>(host, settings, config);
 }
 
+html::ViewStyle GetDocumentStyle(const Settings& settings, const TConfigDB& config, std::uint32_t profile) {
+    return DocumentStyleOf(EntriesOf(settings, config, profile));
+}
+
 void ApplyViewerProfile(html::TViewerCss& view, const Settings& settings, const TConfigDB& config,
                         std::uint32_t profile) {
-    view.viewStyle = DocumentStyleOf(EntriesOf(settings, config, profile));
+    view.viewStyle = GetDocumentStyle(settings, config, profile);
 }
 
 std::vector<ViewOptions::Profile> CopyProfiles(const Settings& settings, const TConfigDB& config,

@@ -13,6 +13,7 @@ class TConfigDB;
 
 namespace mailer::html {
 class TViewerCss;
+struct ViewStyle;
 }
 
 // The built-in part viewers. Main thread only.
@@ -41,6 +42,8 @@ private:
     const std::unique_ptr<PictureCanvas> canvas_;
 };
 
+// Returns the fonts and colours that the profile with this storage id gives a document.
+html::ViewStyle GetDocumentStyle(const Settings& settings, const TConfigDB& config, std::uint32_t profile);
 // Gives the view's next document the fonts and colours of the profile with this storage id.
 void ApplyViewerProfile(html::TViewerCss& view, const Settings& settings, const TConfigDB& config,
                         std::uint32_t profile);

@@ -17,6 +17,7 @@
 #include "ui/base/Lng.h"
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/FormPlacement.h"
+#include "ui/shell/Printing.h"
 #include "ui/shell/RunInBackground.h"
 #include "ui/shell/Services.h"
 #include "viewer/pictures/PictureCanvas.h"
@@ -43,17 +44,13 @@ int GreyOf(const QColor& color) {
 }
 
 const Command<TfrmPicView4> TfrmPicView4::kCommands[] = {
-    {"Close"_id, &TfrmPicView4::Close},
-    {"Copy"_id, &TfrmPicView4::Copy},
-    {"Save"_id, &TfrmPicView4::Save},
-    {"NextImage"_id, &TfrmPicView4::NextImage},
-    {"StepZoom"_id, &TfrmPicView4::StepZoom},
-    {"Zoom"_id, &TfrmPicView4::Zoom},
-    {"StretchFilter"_id, &TfrmPicView4::ChooseFilter},
-    {"BkgGray"_id, &TfrmPicView4::ChooseGrey},
-    {"BkgColor"_id, &TfrmPicView4::ChooseColor},
-    {"Rotate"_id, &TfrmPicView4::Rotate},
-    {"FullScreen"_id, &TfrmPicView4::SetFullScreen},
+    {"Close"_id, &TfrmPicView4::Close},         {"Copy"_id, &TfrmPicView4::Copy},
+    {"Save"_id, &TfrmPicView4::Save},           {"Print"_id, &TfrmPicView4::Print},
+    {"PrintPreview"_id, &TfrmPicView4::Print},  {"PrintSetup"_id, &TfrmPicView4::Print},
+    {"NextImage"_id, &TfrmPicView4::NextImage}, {"StepZoom"_id, &TfrmPicView4::StepZoom},
+    {"Zoom"_id, &TfrmPicView4::Zoom},           {"StretchFilter"_id, &TfrmPicView4::ChooseFilter},
+    {"BkgGray"_id, &TfrmPicView4::ChooseGrey},  {"BkgColor"_id, &TfrmPicView4::ChooseColor},
+    {"Rotate"_id, &TfrmPicView4::Rotate},       {"FullScreen"_id, &TfrmPicView4::SetFullScreen},
 };
 
 TfrmPicView4::TfrmPicView4(Services& services, std::unique_ptr<TContentAccess> content, int index)
@@ -154,6 +151,17 @@ void TfrmPicView4::SetBackground(const QColor& color) {
 
 void TfrmPicView4::Copy(TProperty&) {
     if (!canvas_->Pixels().isNull()) QApplication::clipboard()->setImage(canvas_->Pixels());
+}
+
+void TfrmPicView4::Print(TProperty& command) {
+    using Mode = DocumentPrinter::Mode;
+    auto* printer = services_.interfaces.Find<DocumentPrinter>();
+    if (!printer) return;
+    if (command.Id() == "PrintSetup"_id)
+        printer->RunPrintSetup(0, this);
+    else
+        printer->PrintPicture(canvas_->Pixels(), command.Id() == "Print"_id ? Mode::Print : Mode::Preview,
+                              this);
 }
 
 void TfrmPicView4::NextImage(TProperty& step) {

@@ -63,6 +63,7 @@ private:
     void Close(TProperty&) { close(); }
     void Copy(TProperty&);
     void Save(TProperty&) { content_->Save(index_, this); }
+    void Print(TProperty& command);
     void NextImage(TProperty& step);
     void StepZoom(TProperty& step) { StepZoom(static_cast<int>(step.GetInt())); }
     void Zoom(TProperty& zoom) { SetZoom(static_cast<int>(zoom.GetInt())); }

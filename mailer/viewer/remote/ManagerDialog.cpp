@@ -15,11 +15,13 @@
 #include <map>
 #include <span>
 
+#include "html/hints/HtmlHints.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/shell/Services.h"
 #include "viewer/remote/RuleDialog.h"
 #include "viewer/remote/TextNames.h"
 
@@ -27,7 +29,7 @@ namespace mailer::viewer {
 namespace {
 
 constexpr std::string_view kSection = "\\ImgUrlMngV1";
-constexpr int kUrlColumn = 1, kRulesHeight = 220;
+constexpr int kRulesHeight = 220;
 constexpr TextId kGroupings[] = {Text::URL, Text::PictureRuleSubject, Text::PictureRuleFolder,
                                  Text::PictureRuleSender};
 constexpr TextId kModes[] = {NamedText::DlDenyAll, NamedText::DlAllowAll, NamedText::DlDenyUnknown};
@@ -105,6 +107,7 @@ Tfm_DwnldUrlMngr::Tfm_DwnldUrlMngr(RemotePictures& pictures, QWidget* owner)
     });
     BuildUrlTree();
     ShowRules(0);
+    if (auto* hints = pictures.GetServices().interfaces.Find<html::HtmlHints>()) AttachHints(*hints);
     watcher_ = pictures.changed.Watch([this] { BuildUrlTree(); });
 }
 
@@ -211,6 +214,10 @@ void Tfm_DwnldUrlMngr::BuildUrlTree() {
             auto* node = new QTreeWidgetItem(group, {address.section(u'?', 0, 0).section(u'/', -1), address});
             const QString hint = LiteralToolTip(
                 Lng(NamedText::DlPictureHint, url, context.folder, context.sender, context.subject));
+            node->setData(
+                0, Qt::UserRole,
+                QStringList{QString::fromStdString(context.folder), QString::fromStdString(context.sender),
+                            QString::fromStdString(context.subject)});
             node->setToolTip(0, hint);
             node->setToolTip(kUrlColumn, hint);
         }

@@ -13,6 +13,14 @@ class QCheckBox;
 class QComboBox;
 class QSplitter;
 class QTreeWidget;
+class QTreeWidgetItem;
+
+namespace mailer::html {
+class HintPages;
+class HtmlHints;
+struct HintContent;
+struct HintLink;
+}
 
 namespace mailer::viewer {
 
@@ -25,6 +33,7 @@ public:
 
 private:
     enum class Grouping { Url, Subject, Folder, Sender };
+    static constexpr int kUrlColumn = 1;
 
     QWidget* MakePendingPane();
     QWidget* MakeRulePane();
@@ -44,6 +53,12 @@ private:
     void EditRule(const TImgDlRule& proposal, std::optional<int> index);
     void DeleteRule();
     void MoveRule(int by);
+
+    void AttachHints(html::HtmlHints& hints);
+    std::optional<html::HintContent> PendingHint(html::HintPages& pages, const QTreeWidgetItem& row);
+    std::optional<html::HintContent> RuleHint(html::HintPages& pages, const QTreeWidgetItem& row);
+    bool RunPendingLink(const html::HintLink& link);
+    bool RunRuleLink(const html::HintLink& link);
 
     RemotePictures& pictures_;
     TDLManager& downloads_;

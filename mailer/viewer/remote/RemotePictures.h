@@ -23,6 +23,7 @@ class RemotePictures {
 public:
     explicit RemotePictures(Services& services);
 
+    Services& GetServices() const { return services_; }
     TDLManager& Downloads();
     // Returns null if no picture has been asked for yet.
     TDLManager* DownloadsIfStarted() const { return downloads_.get(); }

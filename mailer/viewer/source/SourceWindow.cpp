@@ -4,8 +4,6 @@
 #include <QClipboard>
 #include <QFontDatabase>
 #include <QLabel>
-#include <QPrintDialog>
-#include <QPrinter>
 #include <QStatusBar>
 
 #include "core/LocalTime.h"
@@ -13,7 +11,6 @@
 #include "editctl/profiles/ViewProfiles.h"
 #include "editctl/search/Searcher.h"
 #include "editctl/view/PlainEd.h"
-#include "html/view/ViewerCss.h"
 #include "message/content/AttachmentFiles.h"
 #include "store/config/Settings.h"
 #include "store/folders/MailStore.h"
@@ -23,6 +20,7 @@
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/shell/OpenLink.h"
+#include "ui/shell/Printing.h"
 #include "ui/shell/RunInBackground.h"
 #include "ui/shell/Services.h"
 #include "viewer/source/TextNames.h"
@@ -34,7 +32,6 @@ namespace {
 // Saving always writes the whole message.
 constexpr std::uint64_t kMaxShown = 16 * 1024 * 1024;
 constexpr std::size_t kMaxTitle = 200;
-constexpr qreal kPrintMargin = 2; // centimetres
 
 class StoredBytes final : public BodySource {
 public:
@@ -186,16 +183,13 @@ void TMsgSrcView::Save(TProperty&) {
 }
 
 void TMsgSrcView::Print(TProperty&) {
-    QPrinter printer(QPrinter::HighResolution);
-    if (QPrintDialog(&printer, this).exec() != QDialog::Accepted) return;
-    html::TPrinterInfoPrn target(printer);
-    html::TViewerCss pages(target);
-    pages.viewStyle.font = FontOf(services_.settings);
-    pages.printMargins = {kPrintMargin, kPrintMargin, kPrintMargin, kPrintMargin};
-    pages.SetUserCharSetStr("utf-8");
-    pages.LoadFromText(SourceToHtml(rawText_, ColorsOf(services_.settings)));
-    if (const Status printed = pages.Print(std::max(printer.fromPage(), 1), printer.toPage()); !printed)
-        ShowError(this, printed.error());
+    const QFont font = FontOf(services_.settings);
+    const QString style =
+        QStringLiteral("<style>body {font-family: \"%1\", monospace; font-size: %2pt}</style>")
+            .arg(font.family().toHtmlEscaped(), QString::number(font.pointSize()));
+    if (auto* printer = services_.interfaces.Find<DocumentPrinter>())
+        printer->PrintHtml(style.toStdString() + SourceToHtml(rawText_, ColorsOf(services_.settings)),
+                           folder_, DocumentPrinter::Mode::Print, this);
 }
 
 void TMsgSrcView::Copy(TProperty&) { editor_->CopyToClipboard(); }

@@ -24,6 +24,7 @@
 #include "settings/account/CharsetCombo.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/config/ConfigDB.h"
+#include "store/config/PrintControl.h"
 #include "store/folders/MailStore.h"
 #include "store/sounds/Sounds.h"
 #include "templates/ui/TemplateFrame.h"
@@ -37,6 +38,7 @@
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/OkCancelDialog.h"
 #include "ui/pages/SettingsPage.h"
+#include "ui/shell/Printing.h"
 #include "ui/shell/Services.h"
 
 namespace mailer::tools {
@@ -142,6 +144,7 @@ private:
     std::uint32_t number_, parent_;
     const bool isNew_, isFixed_; // A fixed folder keeps its name and place.
     TDataContainer shown_;
+    bool hasNewPrintSettings_ = false; // in shown_
     Numbers watched_; // a virtual folder's sources, or the virtual folders that watch this one
     QTreeWidget* const list_ = new QTreeWidget;
     QStackedWidget* const book_ = new QStackedWidget;
@@ -281,6 +284,11 @@ void TFolderEditor::SetUpGeneral(const std::string& name) {
     page.Get<QLineEdit>("eParent").setReadOnly(true);
     page.SetEnabled("bBrowseParent", !isFixed_);
     page.SetEnabled("cbOKTicker", !IsVirtual());
+    page.SetEnabled("cbUsePrnCtl", !IsVirtual());
+    OnClick("bPrintSettings", [this] {
+        if (auto* printer = services_.interfaces.Find<DocumentPrinter>())
+            hasNewPrintSettings_ |= printer->EditOwnPrintSettings(shown_, this);
+    });
     ShowParent();
     OnClick("bBrowseParent", [this] { BrowseParent(); });
     FillCharsetCombo(page.Get<QComboBox>("cobDefCharset"), services_.settings, shown_.Get(F::Charset));
@@ -600,6 +608,7 @@ Status TFolderEditor::Save(TMailFolder& folder) {
     }
     ClearInherited(folder);
     SaveColumns(folder);
+    if (hasNewPrintSettings_) TMsgPrintControl::OfFolder(shown_).CopyTo(folder);
     folder.Set(F::Charset, ChosenCharset(*Find<QComboBox>("cobDefCharset")));
     if (const auto* sound = Find<QComboBox>("cbSound"))
         folder.Set(F::SoundMode,

@@ -27,6 +27,8 @@ constexpr PageRow kGeneral[] = {
     Plain(PageRow::Combo, "cobDefCharset", NamedText::FldCharset),
     Combo("cb_ShowQReply", NamedText::FldQuickReply, F::QuickReplyPanel, kQuickReply),
     UnderField(Check("cbOKTicker", NamedText::FldTicker, F::ShowInTicker)),
+    UnderField(Check("cbUsePrnCtl", NamedText::FldOwnPrinting, F::OwnPrintSettings)),
+    Beside("cbUsePrnCtl", Button("bPrintSettings", NamedText::FldPrintSettings)),
     UnderField(Button("bWatch", NamedText::FldWatchedBy)),
 };
 

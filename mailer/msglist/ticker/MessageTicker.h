@@ -1,0 +1,72 @@
+#pragma once
+
+#include <QTimer>
+#include <QWidget>
+#include <map>
+
+#include "msglist/model/HolderRegistry.h"
+#include "msglist/ticker/TickerBox.h"
+#include "msglist/ticker/TickerFilter.h"
+#include "msglist/ticker/TickerPlacement.h"
+#include "ui/shell/Services.h"
+
+namespace mailer::msglist {
+
+class MessageLists;
+
+// The values of the setting "Ticker/ShowMode".
+enum class TickerMode { Never, Always, Automatic };
+
+// A borderless window that scrolls the unread messages from right to left. It follows the settings of the
+// section "Ticker", and shows and hides itself. While it is hidden or empty, no timer of it ticks.
+class TMessageTicker final : public QWidget, private IMsgListHolderListener {
+public:
+    explicit TMessageTicker(MessageLists& lists);
+    ~TMessageTicker() override;
+
+    std::size_t ShownCount() const { return shown_.size(); }
+    bool IsScrolling() const { return scrollTimer_.isActive(); }
+    // Opens the message at that x, or else the next one.
+    void ActivateAt(int x);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+    void showEvent(QShowEvent*) override { UpdateScrolling(); }
+    void hideEvent(QHideEvent*) override { scrollTimer_.stop(); }
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
+
+private:
+    // The header comes before all messages.
+    static constexpr MessageKey kHeader = 0;
+
+    void MessagesChanged(TMsgListHolder&, const ListChange& change) override;
+    void ListReloaded(TMsgListHolder&) override;
+
+    void FollowSettings();
+    void Refilter();
+    void UpdateScrolling();
+    void ScrollStep();
+    MessageKey After(MessageKey key) const;
+    int WidthOf(MessageKey key) const;
+    QPixmap DrawBox(MessageKey key) const;
+    void ChooseFont();
+
+    MessageLists& lists_;
+    Services& services_;
+    const TMLHolders::Holder holder_;
+    TickerPlacement placement_;
+    TickerMode mode_ = TickerMode::Never;
+    TickerFilter filter_;
+    TickerLook look_;
+    QSize boxSize_;
+
+    std::vector<MessageKey> shown_;       // sorted
+    MessageKey first_ = kHeader;          // the box at the left edge
+    int offset_ = 0;                      // how much of it has left the window
+    std::map<MessageKey, QPixmap> boxes_; // those in view
+    QTimer scrollTimer_, changeTimer_, ageTimer_;
+    EventWatcher settingsWatcher_;
+};
+
+}

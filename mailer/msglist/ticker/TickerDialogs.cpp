@@ -1,0 +1,107 @@
+#include "msglist/ticker/TickerDialogs.h"
+
+#include <QPushButton>
+#include <algorithm>
+
+#include "msglist/selector/FolderSelector.h"
+#include "msglist/ticker/TextNames.h"
+#include "store/config/Settings.h"
+#include "store/folders/MailStore.h"
+#include "ui/base/Lng.h"
+#include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/OkCancelDialog.h"
+#include "ui/pages/Rows.h"
+#include "ui/pages/SettingsPage.h"
+#include "ui/shell/Preferences.h"
+#include "ui/shell/Services.h"
+
+namespace mailer::msglist {
+namespace {
+
+using namespace rows;
+
+constexpr Range kAges{0, 1'000'000};
+constexpr TextId kUnits[] = {NamedText::TickerSeconds, NamedText::TickerMinutes, NamedText::TickerHours,
+                             NamedText::TickerDays, NamedText::TickerWeeks};
+constexpr PageRow kAgeRows[] = {
+    Check("cbMaxLimit", NamedText::TickerMaxAge, kSetting<"Ticker/Check Max Age">),
+    Under("cbMaxLimit", Number("eMaxAge", {}, kSetting<"Ticker/Max Age Limit">, kAges)),
+    Beside("cbMaxLimit", Combo("cbMaxAgeValue", {}, kSetting<"Ticker/Max Age Measure">, kUnits)),
+    Check("cbMinLimit", NamedText::TickerMinAge, kSetting<"Ticker/Check Min Age">),
+    Under("cbMinLimit", Number("eMinAge", {}, kSetting<"Ticker/Min Age Limit">, kAges)),
+    Beside("cbMinLimit", Combo("cbMinAgeValue", {}, kSetting<"Ticker/Min Age Measure">, kUnits)),
+};
+constexpr PageRow kButtonRows[] = {Button("bMTFolders", NamedText::TickerFolders),
+                                   SameLine(Button("bMTMsgAge", NamedText::TickerAgeLimits))};
+
+void AppendRealFolders(const TMailFolder& parent, std::vector<TMailFolder*>& folders) {
+    for (TMailFolder* folder : parent.Subfolders()) {
+        if (!folder->IsVirtual()) folders.push_back(folder);
+        AppendRealFolders(*folder, folders);
+    }
+}
+
+std::vector<TMailFolder*> AccessibleFolders(const MailStore& store) {
+    std::vector<TMailFolder*> folders;
+    for (const MailStore::TopEntry& top : store.GetOrder())
+        if (const auto* account = std::get_if<Ref<TUser>>(&top); account && (*account)->IsAccessible())
+            AppendRealFolders(store.Folders(**account).Root(), folders);
+    AppendRealFolders(store.Folders(store.Root()).Root(), folders);
+    return folders;
+}
+
+class TickerSection final : public PreferenceSection {
+public:
+    explicit TickerSection(Services& services) : services_(services) {}
+
+    QWidget* Widget() override {
+        auto* page = new SettingsPage("TickerMessages", kButtonRows, services_.secrets);
+        for (const auto& [name, run] :
+             {std::pair("bMTFolders", &ChooseTickerFolders), {"bMTMsgAge", &EditTickerAgeLimits}})
+            QObject::connect(&page->Get<QPushButton>(name), &QPushButton::clicked, page,
+                             [&services = services_, page, run = run] { run(services, page); });
+        return page;
+    }
+    Status Commit(TDataContainer&) override { return {}; }
+
+private:
+    Services& services_;
+};
+
+}
+
+void ChooseTickerFolders(Services& services, QWidget* owner) {
+    const std::vector<TMailFolder*> offered = AccessibleFolders(services.store);
+    std::vector<TMailFolder*> shown;
+    std::ranges::copy_if(offered, std::back_inserter(shown),
+                         [](const TMailFolder* folder) { return folder->Get(FolderProperty::ShowInTicker); });
+    const auto choice = SelectFolders(
+        owner, services.store,
+        {.caption = Lng(Text::FlowtapeFolders), .flags = sfNoVirtual | sfAccessibleOnly, .checked = shown});
+    if (!choice) return;
+    Status saved;
+    for (TMailFolder* folder : AccessibleFolders(services.store)) {
+        const bool isChosen = std::ranges::count(choice->checked, folder) > 0;
+        if (isChosen == folder->Get(FolderProperty::ShowInTicker)) continue;
+        folder->Set(FolderProperty::ShowInTicker, isChosen);
+        if (const Status status = folder->Save(); !status) saved = status;
+    }
+    if (!saved) ShowError(owner, saved.error());
+}
+
+void EditTickerAgeLimits(Services& services, QWidget* owner) {
+    OkCancelDialog dialog(owner, "AgeLimitDialog", Lng(NamedText::TickerAgeCaption));
+    auto* page = new SettingsPage("AgeLimits", kAgeRows, services.secrets);
+    page->Fill(services.settings.Copy());
+    dialog.Add(page);
+    if (!dialog.Run()) return;
+    TDataContainer edited = services.settings.Copy();
+    page->Store(edited);
+    services.settings.Apply(edited);
+}
+
+std::unique_ptr<PreferenceSection> MakeTickerSection(Services& services) {
+    return std::make_unique<TickerSection>(services);
+}
+
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <memory>
+
+namespace mailer {
+class PreferenceSection;
+struct Services;
+}
+
+// The dialogs that choose the ticker's messages. They store their result at once.
+namespace mailer::msglist {
+
+void ChooseTickerFolders(Services& services, QWidget* owner);
+void EditTickerAgeLimits(Services& services, QWidget* owner);
+
+// Returns the buttons of the preferences that open them.
+std::unique_ptr<PreferenceSection> MakeTickerSection(Services& services);
+
+}

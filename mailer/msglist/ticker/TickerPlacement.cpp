@@ -1,0 +1,132 @@
+#include "msglist/ticker/TickerPlacement.h"
+
+#include <QGuiApplication>
+#include <QMouseEvent>
+#include <QScreen>
+#include <QWidget>
+#include <QWindow>
+
+#include "msglist/ticker/TickerFilter.h"
+#include "store/config/Settings.h"
+#include "ui/base/Desktop.h"
+
+namespace mailer::msglist {
+namespace {
+
+constexpr int kEdgeWidth = 10, kDragDistanceSquared = 16;
+// "Normal Width" is stored as a percentage of the screen's width, up to this one.
+constexpr int kMaxNormalPercent = 50;
+
+}
+
+TickerPlacement::TickerPlacement(QWidget& window, Settings& settings) : window_(window), settings_(settings) {
+    window.setMouseTracking(true);
+    window.installEventFilter(this);
+}
+
+void TickerPlacement::SetBoxSize(QSize box) {
+    window_.setMinimumWidth(box.width() / 2);
+    window_.setFixedHeight(box.height());
+    if (!std::exchange(isPlaced_, true)) Restore(box);
+    // A taller window must not leave the screen.
+    const int lowest = window_.screen()->geometry().bottom() + 1 - box.height();
+    if (window_.y() > lowest) window_.move(window_.x(), lowest);
+}
+
+void TickerPlacement::Restore(QSize box) {
+    const QRect area = QGuiApplication::primaryScreen()->availableGeometry();
+    const int storedWidth = settings_.Get<"Ticker/Width">();
+    const int left = settings_.Get<"Ticker/Left">(), top = settings_.Get<"Ticker/Top">();
+    const QSize size(
+        storedWidth > 0 ? std::min(storedWidth, window_.screen()->virtualSize().width()) : box.width(),
+        box.height());
+    const bool isSet = left != setting_tables::kUnset && top != setting_tables::kUnset;
+    if (isSet && QGuiApplication::screenAt(QRect({left, top}, size).center())) {
+        window_.setGeometry({{left, top}, size});
+        if (settings_.Get<"Ticker/Zoomed">())
+            normalWidth_ =
+                std::max(size.width() * settings_.Get<"Ticker/Normal Width">() / 100, box.width() / 2);
+    } else {
+        const int width = std::min(size.width(), area.width() / 2);
+        window_.setGeometry(area.right() - width * 3 / 2, area.bottom() - 2 * box.height(), width,
+                            box.height());
+    }
+}
+
+void TickerPlacement::Store() {
+    settings_.Set<"Ticker/Width">(window_.width());
+    if (!WindowsMayChoosePlace()) return;
+    settings_.Set<"Ticker/Left">(window_.x());
+    settings_.Set<"Ticker/Top">(window_.y());
+    settings_.Set<"Ticker/Zoomed">(normalWidth_ > 0);
+    if (normalWidth_ > 0)
+        settings_.Set<"Ticker/Normal Width">(
+            std::min(normalWidth_ * 100 / window_.width(), kMaxNormalPercent));
+}
+
+Qt::Edges TickerPlacement::EdgeAt(int x) const {
+    return x < kEdgeWidth ? Qt::LeftEdge : x >= window_.width() - kEdgeWidth ? Qt::RightEdge : Qt::Edges();
+}
+
+bool TickerPlacement::eventFilter(QObject*, QEvent* event) {
+    const QEvent::Type type = event->type();
+    if (type == QEvent::Resize && event->spontaneous() && !WindowsMayChoosePlace()) Store();
+    if (type != QEvent::MouseButtonPress && type != QEvent::MouseMove && type != QEvent::MouseButtonRelease)
+        return false;
+    const auto& mouse = static_cast<const QMouseEvent&>(*event);
+    const Qt::Edges edge = EdgeAt(mouse.position().toPoint().x());
+    if (type == QEvent::MouseButtonPress) {
+        isPressed_ = mouse.button() == Qt::LeftButton;
+        hasMoved_ = false;
+        edge_ = edge;
+        pressPoint_ = mouse.globalPosition().toPoint();
+        pressPlace_ = window_.geometry();
+    } else if (type == QEvent::MouseButtonRelease) {
+        if (std::exchange(isPressed_, false) && hasMoved_) Drop();
+    } else if (isPressed_) {
+        Drag(mouse.globalPosition().toPoint());
+    } else {
+        window_.setCursor(edge ? Qt::SizeHorCursor : Qt::PointingHandCursor);
+    }
+    return false;
+}
+
+void TickerPlacement::Drag(QPoint pointer) {
+    const QPoint moved = pointer - pressPoint_;
+    if (!hasMoved_ && QPoint::dotProduct(moved, moved) <= kDragDistanceSquared) return;
+    hasMoved_ = true;
+    if (!WindowsMayChoosePlace()) {
+        isPressed_ = false;
+        edge_ ? window_.windowHandle()->startSystemResize(edge_) : window_.windowHandle()->startSystemMove();
+        return;
+    }
+    QRect place = pressPlace_;
+    if (edge_ == Qt::LeftEdge) {
+        place.setLeft(std::min(place.left() + moved.x(), place.right() + 1 - window_.minimumWidth()));
+    } else if (edge_ == Qt::RightEdge) {
+        place.setWidth(std::max(place.width() + moved.x(), window_.minimumWidth()));
+    } else if (normalWidth_ > 0) {
+        place.setWidth(normalWidth_);
+        place.moveCenter(pointer);
+        pressPlace_ = place;
+        pressPoint_ = pointer;
+    } else {
+        place.translate(moved);
+    }
+    normalWidth_ = 0;
+    window_.setGeometry(place);
+}
+
+void TickerPlacement::Drop() {
+    const QRect area = window_.screen()->availableGeometry(), place = window_.geometry();
+    const bool isAtTop = place.top() <= area.top();
+    if (!edge_ && settings_.Get<"Ticker/TickerOptions">() & TickerOption::AutoZoom &&
+        (isAtTop || place.bottom() >= area.bottom())) {
+        normalWidth_ = place.width();
+        window_.setGeometry(area.left(), isAtTop ? area.top() : area.bottom() + 1 - place.height(),
+                            area.width(), place.height());
+    }
+    Store();
+}
+
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <QObject>
+#include <QRect>
+
+class QMouseEvent;
+class QWidget;
+
+namespace mailer {
+class Settings;
+}
+
+namespace mailer::msglist {
+
+// Lets the user move and resize the ticker with the mouse, and keeps its place in the settings. Where windows
+// cannot choose their place, the desktop does the dragging and the ticker stays where it is put.
+class TickerPlacement final : public QObject {
+public:
+    TickerPlacement(QWidget& window, Settings& settings);
+
+    // Gives the window the height of a box. The first call also restores its place.
+    void SetBoxSize(QSize box);
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    void Restore(QSize box);
+    void Store();
+    Qt::Edges EdgeAt(int x) const;
+    void Drag(QPoint pointer);
+    void Drop();
+
+    QWidget& window_;
+    Settings& settings_;
+    bool isPlaced_ = false;
+    int normalWidth_ = 0; // before it was stretched along an edge; 0 while it is not
+
+    bool isPressed_ = false, hasMoved_ = false;
+    Qt::Edges edge_; // none for a move
+    QPoint pressPoint_;
+    QRect pressPlace_;
+};
+
+}
