@@ -444,6 +444,7 @@ Status Application::LoadSettings() {
         MainQueue().Post([this, applyLegacyCharset] {
             applyLegacyCharset();
             ScheduleSave();
+            if (controller_) controller_->SetMenuNavigatorOffered(GetSettings().Get<"Menu Navigator">());
             if (services_) services_->settingsChanged.Notify();
         });
     });

@@ -4,6 +4,7 @@
 #include "addrbook/ui/AddressBookFeature.h"
 #include "addrbook/ui/contacts/ContactsFeature.h"
 #include "addrbook/ui/history/HistoryFeature.h"
+#include "app/ApplicationsFeature.h"
 #include "app/StoreFeature.h"
 #include "app/desktop/HotKeyList.h"
 #include "app/desktop/TrayFeature.h"
@@ -27,6 +28,8 @@
 #include "settings/account/AccountPropertiesFeature.h"
 #include "settings/log/LogFeature.h"
 #include "settings/network/NetworkFeature.h"
+#include "settings/preferences/PreferencesFeature.h"
+#include "settings/preferences/pages/PagesFeature.h"
 #include "templates/ui/QuickTemplatesFeature.h"
 #include "templates/ui/TemplatesFeature.h"
 #include "tools/ui/ToolsFeature.h"
@@ -48,6 +51,9 @@ void Start(Services& services) {
 // Add a feature after the features whose interfaces it needs while it starts or stops.
 void StartFeatures(Services& services) {
     Start<StoreFeature>(services);
+    Start<preferences::PreferencesFeature>(services);
+    Start<preferences::PagesFeature>(services);
+    Start<ApplicationsFeature>(services);
     Start<addrbook::AddressBookFeature>(services);
     Start<editctl::EditorSettingsFeature>(services);
     Start<editctl::SpellingFeature>(services);

@@ -1,6 +1,7 @@
 #include "app/StoreFeature.h"
 
 #include <QApplication>
+#include <atomic>
 
 #include "core/Log.h"
 #include "store/config/Settings.h"
@@ -26,6 +27,21 @@ StoreFeature::StoreFeature(Services& services)
     logWatcher_ = store_.Changes().Watch([&settings = services.settings](const FolderChange& change) {
         if (change.logError && settings.Get<"LogBeepOnError">()) QApplication::beep();
     });
+    // A burst of warnings beeps once.
+    warningWatcher_ =
+        WatchEvents({}, [&settings = services.settings,
+                         isPending = std::make_shared<std::atomic<bool>>()](const TLogEvent& event) {
+            if (event.level != LogLevel::Warning || !settings.Get<"LogBeepOnWarning">() ||
+                isPending->exchange(true))
+                return;
+            QMetaObject::invokeMethod(
+                qApp,
+                [isPending] {
+                    *isPending = false;
+                    QApplication::beep();
+                },
+                Qt::QueuedConnection);
+        });
 }
 
 StoreFeature::~StoreFeature() {

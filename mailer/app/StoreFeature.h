@@ -23,7 +23,7 @@ private:
     BackupSources backupSources_;
     QTimer saveTimer_;
     Interfaces::Offer offer_, backupOffer_;
-    EventWatcher logWatcher_;
+    EventWatcher logWatcher_, warningWatcher_;
 };
 
 }

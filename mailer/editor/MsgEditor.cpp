@@ -5,8 +5,10 @@
 #include <QSplitter>
 #include <QVBoxLayout>
 #include <algorithm>
+#include <set>
 
 #include "core/Ascii.h"
+#include "core/Log.h"
 #include "editctl/profiles/ViewProfiles.h"
 #include "editctl/search/Searcher.h"
 #include "editctl/view/PlainEd.h"
@@ -20,6 +22,7 @@
 #include "editor/completion/Completion.h"
 #include "editor/controls/TextFiles.h"
 #include "editor/draft/Preparation.h"
+#include "message/rfc822/HeaderName.h"
 #include "store/config/ConfigDB.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
@@ -47,7 +50,7 @@ std::vector<DraftField> OfferedFields(const TConfigDB& config) {
     std::vector<DraftField> fields;
     for (const TRFCHeader* header : config.HeaderFields()) {
         const std::string name = header->Get(TRFCHeader::kName);
-        if (header->Get(TRFCHeader::kOffered))
+        if (header->Get(TRFCHeader::kOffered) && IsValidHeaderName(name))
             fields.push_back(
                 {name, {}, header->Get(TRFCHeader::kAddressList) && !EqualNoCase(name, kTagsField)});
     }
@@ -130,6 +133,11 @@ void TMsgEditor::ApplySettings() {
 }
 
 void TMsgEditor::AddHeaderFields() {
+    static std::set<std::string> reported;
+    for (const TRFCHeader* header : GetServices().config.HeaderFields())
+        if (const std::string name = header->Get(TRFCHeader::kName);
+            header->Get(TRFCHeader::kOffered) && !IsValidHeaderName(name) && reported.insert(name).second)
+            TellUser(FormatText(NamedText::EdBadHeaderName, name));
     const QStringList visible = VisibleFieldNames(GetServices().settings);
     header_->BeginItemsUpdate();
     for (const DraftField& field : OfferedFields(GetServices().config))

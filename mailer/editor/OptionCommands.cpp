@@ -9,6 +9,7 @@
 #include "editor/TextNames.h"
 #include "editor/completion/Completion.h"
 #include "editor/dialogs/DelayDialog.h"
+#include "message/charsets/CharsetNames.h"
 #include "store/config/ConfigDB.h"
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/Confirm.h"
@@ -16,6 +17,7 @@
 #include "ui/shell/AccountWindows.h"
 #include "ui/shell/AddressWindows.h"
 #include "ui/shell/OpenLink.h"
+#include "ui/shell/Preferences.h"
 #include "ui/shell/UserRights.h"
 
 namespace mailer::editor {
@@ -38,12 +40,15 @@ constexpr NameId kPgpMimeModes[] = {"auto"_id, "on"_id, "off"_id};   // in the o
 constexpr NameId kQueries[] = {"EditorAccounts"_id,   "EditorCharsets"_id, "EditorProfiles"_id,
                                "GetMessageDelays"_id, "HeadersView"_id,    "MsgFormatItems"_id};
 
-// The menu would be too long with every character set. Accounts, recipients and templates may name any other.
-constexpr std::string_view kCommonCharsets[] = {
-    "utf-8",        "iso-8859-1",   "iso-8859-15", "windows-1252", "iso-8859-2",  "windows-1250",
-    "windows-1257", "koi8-r",       "koi8-u",      "windows-1251", "iso-8859-7",  "iso-8859-9",
-    "windows-1255", "windows-1256", "windows-874", "windows-1258", "iso-2022-jp", "shift_jis",
-    "gb2312",       "big5",         "euc-kr"};
+// Returns the character sets that the user has chosen for menus, with UTF-8 and the one in use.
+std::vector<const Charset*> OfferedCharsets(const Settings& settings, const Charset* current) {
+    std::vector<const Charset*> charsets{&Utf8Charset()};
+    for (const CharsetMenuItem& item : BuildCharsetMenuList(settings.Get<"XLT/Displayed">()))
+        if (item.charset->IsAvailable() && item.charset != &Utf8Charset()) charsets.push_back(item.charset);
+    if (current && current->Key() != 0 && std::ranges::count(charsets, current) == 0)
+        charsets.push_back(current);
+    return charsets;
+}
 
 int PositionOf(std::span<const NameId> values, const TProperty& choice) {
     return static_cast<int>(std::ranges::find(values, choice.GetInt()) - values.begin());
@@ -61,8 +66,10 @@ const Command<OptionCommands> OptionCommands::kCommands[] = {
     {"Configure"_id, &OptionCommands::EditAccount},
     {"Crypt"_id, &OptionCommands::SetSwitch},
     {"EdSetDefault"_id, &OptionCommands::SetDefaultKind},
+    {"EditHeaders"_id, &OptionCommands::EditPreferences},
     {"EditMsgDelays"_id, &OptionCommands::EditAccount},
     {"EditShortcuts"_id, &OptionCommands::Customize},
+    {"EditViewerProfiles"_id, &OptionCommands::EditPreferences},
     {"GPMIME"_id, &OptionCommands::SetPgpMime},
     {"HeadersView"_id, &OptionCommands::ShowHeader},
     {"MessageDelay"_id, &OptionCommands::ApplyMessageDelay},
@@ -81,6 +88,7 @@ const Command<OptionCommands> OptionCommands::kCommands[] = {
     {"StorePos"_id, &OptionCommands::KeepPosition},
     {"ViewerProfile"_id, &OptionCommands::SetProfile},
     {"XLats"_id, &OptionCommands::SetCharset},
+    {"mePrefs"_id, &OptionCommands::EditPreferences},
 };
 
 OptionCommands::OptionCommands(TMsgEditor& editor)
@@ -92,6 +100,8 @@ OptionCommands::OptionCommands(TMsgEditor& editor)
     commands.SetVisible({"Configure"_id, "EditMsgDelays"_id}, interfaces.Find<AccountEditor>() != nullptr);
     if (const auto* rights = interfaces.Find<UserRights>())
         commands.SetEnabled({"mePrefs"_id, "EditShortcuts"_id}, !rights->Has(Restriction::Editor));
+    if (!MayOpenPreferences(interfaces))
+        commands.SetEnabled({"mePrefs"_id, "EditHeaders"_id, "EditViewerProfiles"_id}, false);
     commands.SetInt("ViewerProfile"_id, 0, &runner_);
     connect(&editor, &TMsgEditor::DraftChanged, this, &OptionCommands::ShowOptions);
     connect(&editor, &TMsgEditor::BodyReplaced, this, &OptionCommands::ShowKind);
@@ -116,10 +126,8 @@ std::vector<DynamicItem> OptionCommands::Items(NameId query) {
             break;
         case "EditorCharsets"_id:
             add(0, GetLng(Text::None));
-            for (const Charset* charset : AllCharsets())
-                if (charset == shownCharset_ || charset->IsUserTable() ||
-                    std::ranges::count(kCommonCharsets, charset->Name()))
-                    add(charset->Key(), charset->DisplayText());
+            for (const Charset* charset : OfferedCharsets(services.settings, shownCharset_))
+                add(charset->Key(), charset->DisplayText());
             break;
         case "EditorProfiles"_id:
             add(0, GetLng(Text::GenericProfile));
@@ -292,6 +300,10 @@ void OptionCommands::AddFavourite(TProperty& choice) {
 
 void OptionCommands::SearchAddress(TProperty& direction) {
     editor_.Header().AdvancedSearch(direction.GetInt() != 0);
+}
+
+void OptionCommands::EditPreferences(TProperty& command) {
+    OpenPreferences(editor_.GetServices().interfaces, PreferencePageOf(command.Id()), &editor_);
 }
 
 void OptionCommands::EditAccount(TProperty& command) {

@@ -35,6 +35,7 @@ private:
     void PickRecipients(TProperty&);
     void AddFavourite(TProperty& choice);
     void SearchAddress(TProperty& direction);
+    void EditPreferences(TProperty& command);
     void EditAccount(TProperty& command);
     void Customize(TProperty&);
 

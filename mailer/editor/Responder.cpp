@@ -24,6 +24,7 @@
 #include "templates/makers/AutoMaker.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/Confirm.h"
+#include "ui/shell/AccountSelector.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/OpenLink.h"
 #include "viewer/ViewerEnvironment.h"
@@ -75,17 +76,9 @@ Responder::~Responder() {
 Ref<TUser> Responder::UsableAccount(Ref<TUser> wanted) const {
     const AccountList& accounts = services_.store.Accounts();
     Ref<TUser> account = ChooseAccount(accounts, wanted && !wanted->IsRoot() ? wanted : nullptr);
-    if (account && !account->IsAvailable()) {
-        const std::vector<SenderChoice> choices = GetSenderChoices(accounts);
-        QStringList names;
-        for (const SenderChoice& choice : choices)
-            names.append(QString::fromStdString(choice.account->GetName()));
-        const auto chosen = SelectFromList(ActiveOwner(), Lng(NamedText::EdSelectAccount), names);
-        account = chosen ? choices[*chosen].account : nullptr;
-    }
-    const bool isUsable =
-        account && UnlockAccount(*account, ActiveOwner()) && accounts.FindByNumber(account->Number());
-    return isUsable ? account : nullptr;
+    return !account || account->IsAccessible()
+               ? account
+               : SelectUser(ActiveOwner(), services_.store, account.get(), true);
 }
 
 OriginalRef Responder::Locate(MessageId message) const {

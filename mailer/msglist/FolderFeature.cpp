@@ -165,6 +165,7 @@ void FolderFeature::ApplySettings() {
         if (size > 0) font.setPointSize(size);
         font.setBold(style & FontStyle::Bold);
         font.setItalic(style & FontStyle::Italic);
+        font.setUnderline(style & FontStyle::Underline);
     }
     tree.setFont(font);
     tree.FolderColumns().textColor = ColorOfStored(settings.Get<"Font Folders Color">());

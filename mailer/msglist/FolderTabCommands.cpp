@@ -46,6 +46,7 @@ FolderTabCommands::~FolderTabCommands() {
 void FolderTabCommands::ApplySettings() {
     const bool shown = services_.settings.Get<"FolderTabs">();
     frame_.Tabs().setVisible(shown);
+    frame_.Tabs().setDocumentMode(services_.settings.Get<"Flat Tabs">());
     commands_.SetBool("ViewFolderTabs"_id, shown, runner_.get());
 }
 

@@ -6,6 +6,7 @@
 #include "core/Texts.h"
 #include "html/text/HtmlToText.h"
 #include "message/content/ContentServices.h"
+#include "message/rfc822/HeaderName.h"
 #include "message/text/Signature.h"
 #include "message/text/Wrapping.h"
 #include "templates/HeaderValues.h"
@@ -43,10 +44,6 @@ constexpr auto kTextHeaders = MakeNameTable<bool>({
 });
 
 std::string_view HeaderName(std::string_view name) { return kHeaderSynonyms.FindOr(Trim(name), Trim(name)); }
-
-bool IsValidHeaderName(std::string_view name) {
-    return !name.empty() && std::ranges::all_of(name, [](char c) { return c > ' ' && c < 127 && c != ':'; });
-}
 
 std::string HeaderOf(const TMsgContent& content, std::string_view name) {
     if (const auto field = kAddressHeaders.FindOr(name, std::nullopt))

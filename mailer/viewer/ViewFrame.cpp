@@ -90,7 +90,7 @@ void TMsgViewFrame::BuildControls() {
     tabBar_->setObjectName("tsTabs");
     tabBar_->setShape(QTabBar::RoundedSouth);
     tabBar_->setExpanding(false);
-    tabBar_->setDocumentMode(true);
+    tabBar_->setDocumentMode(services_.settings.Get<"Flat Tabs">());
     tabBar_->setAutoFillBackground(true);
     tabBar_->setBackgroundRole(QPalette::Window);
     connect(tabBar_, &QTabBar::currentChanged, this, [this](int index) { LoadTab(index); });
@@ -163,6 +163,7 @@ const ViewOptions& TMsgViewFrame::UpdateOptions(std::uint32_t folder) {
 }
 
 void TMsgViewFrame::FollowSettings() {
+    tabBar_->setDocumentMode(services_.settings.Get<"Flat Tabs">());
     if (content_) {
         const auto choices = [](const ViewOptions& options) {
             return std::tuple(options.usesPlainView, options.usesBrowser, options.smileys);

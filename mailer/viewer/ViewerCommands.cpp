@@ -18,7 +18,9 @@
 #include "ui/shell/AddressWindows.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/OpenLink.h"
+#include "ui/shell/Preferences.h"
 #include "ui/shell/RunInBackground.h"
+#include "viewer/CharsetChooser.h"
 #include "viewer/FindBar.h"
 #include "viewer/HeaderPane.h"
 #include "viewer/TextNames.h"
@@ -100,6 +102,11 @@ const Command<ViewerCommands> ViewerCommands::kCommands[] = {
     {"ViewerProfile"_id, &ViewerCommands::ChooseProfile},
     {"SetMessageCharset"_id, &ViewerCommands::ChooseCharset, &ViewerCommands::HasMessage},
     {"CharsetAction"_id, &ViewerCommands::CharsetAction, &ViewerCommands::HasMessage},
+    {"MoreCharsets"_id, &ViewerCommands::MoreCharsets, &ViewerCommands::HasMessage},
+    {"EditHeaders"_id, &ViewerCommands::EditPreferences, &ViewerCommands::MayEditPreferences},
+    {"EditHeaderLayout"_id, &ViewerCommands::EditPreferences, &ViewerCommands::MayEditPreferences},
+    {"EditViewerProfiles"_id, &ViewerCommands::EditPreferences, &ViewerCommands::MayEditPreferences},
+    {"ViewerPrefs"_id, &ViewerCommands::EditPreferences, &ViewerCommands::MayEditPreferences},
     {"ViewSizeHi"_id, &ViewerCommands::Zoom, &ViewerCommands::CanZoom},
     {"ViewSizeLow"_id, &ViewerCommands::Zoom, &ViewerCommands::CanZoom},
 
@@ -397,6 +404,16 @@ void ViewerCommands::CharsetAction(TProperty& command) {
         folder->Set(FolderProperty::Charset, part->charset->Name());
         if (const Status saved = folder->Save(); !saved) ShowError(&frame_, saved.error());
     }
+}
+
+void ViewerCommands::MoreCharsets(TProperty&) { BrowseCharsets(frame_); }
+
+bool ViewerCommands::MayEditPreferences(NameId command) const {
+    return MayOpenPreferences(services_.interfaces) && (command != "ViewerPrefs"_id || CanFind(command));
+}
+
+void ViewerCommands::EditPreferences(TProperty& command) {
+    OpenPreferences(services_.interfaces, PreferencePageOf(command.Id()), &frame_);
 }
 
 void ViewerCommands::DetectCharset() {

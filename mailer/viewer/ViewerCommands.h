@@ -48,6 +48,9 @@ private:
     }
     void ChooseCharset(TProperty& charset);
     void CharsetAction(TProperty& command);
+    void MoreCharsets(TProperty&);
+    bool MayEditPreferences(NameId command) const;
+    void EditPreferences(TProperty& command);
     void DetectCharset();
     void Zoom(TProperty& command);
     void ShowSource(TProperty&);

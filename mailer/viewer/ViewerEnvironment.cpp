@@ -3,6 +3,7 @@
 #include <QPointer>
 
 #include "store/folders/MailStore.h"
+#include "viewer/HeaderPane.h"
 #include "viewer/Security.h"
 #include "viewer/ViewFrame.h"
 #include "viewer/pictures/SmileySets.h"
@@ -17,7 +18,10 @@ const std::shared_ptr<const SmileySets>& ViewerEnvironment::Smileys() {
 void ViewerEnvironment::ReloadAll() {
     smileys_.reset();
     for (TMsgViewFrame* frame : std::vector<QPointer<TMsgViewFrame>>(frames.begin(), frames.end()))
-        if (frame) frame->RebuildParts();
+        if (frame) {
+            frame->RebuildParts();
+            frame->Header().ShowMessage();
+        }
 }
 
 ContentHelp ViewerEnvironment::HelpFor(const TUser* account) const {

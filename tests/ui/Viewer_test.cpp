@@ -7,6 +7,7 @@
 #include <QLabel>
 #include <QMessageBox>
 #include <QTabBar>
+#include <QTreeWidget>
 #include <atomic>
 #include <cstdint>
 
@@ -203,6 +204,21 @@ TEST_F(Viewer, KeepsAChosenCharset) {
     frame_->ClearView();
     frame_->LoadMessage(message);
     EXPECT_TRUE(Shows("Да"));
+}
+
+TEST_F(Viewer, PreviewsBrowsedCharsetsUntilCancelled) {
+    Show(Store(NewMessage::FromBytes("Content-Type: text/plain; charset=iso-8859-1\r\n\r\n\xC4\xE0")));
+    for (const auto& [button, text] : {std::pair("bCancel", "Äà"), {"bOK", "Да"}}) {
+        WhenOpen([this, button = button](QWidget& dialog) {
+            auto* list = dialog.findChild<QTreeWidget*>("lCharsets");
+            EXPECT_EQ(list->currentItem()->text(1), "iso-8859-1");
+            list->setCurrentItem(list->findItems("windows-1251", Qt::MatchExactly, 1).value(0));
+            EXPECT_TRUE(Shows("Да"));
+            WindowHand(dialog).Click(button);
+        });
+        frame_->Commands().FindProperty("MoreCharsets"_id)->Fire();
+        EXPECT_TRUE(Shows(text));
+    }
 }
 
 TEST_F(Viewer, FetchesPicturesOnlyFromTheAllowedSite) {

@@ -1,5 +1,9 @@
 #include "app/help/HelpFeature.h"
 
+#include <QAbstractTextDocumentLayout>
+#include <QApplication>
+#include <QScrollBar>
+#include <QTextBlock>
 #include <QTextBrowser>
 
 #include "app/help/Languages.h"
@@ -27,6 +31,13 @@ constexpr NameId kLanguages = "QueryLanguages"_id, kWizards = "GetWizards"_id;
 void SetHintLanguage(const Services& services) {
     if (auto* hints = services.interfaces.Find<html::HtmlHints>())
         hints->Pages().Files().SetLanguage(LanguageCode(CurrentLanguage()));
+}
+
+void ScrollToHeading(QTextBrowser& guide, const QString& heading) {
+    for (QTextBlock block = guide.document()->begin(); block.isValid(); block = block.next())
+        if (block.blockFormat().headingLevel() > 0 && block.text() == heading)
+            guide.verticalScrollBar()->setValue(
+                int(guide.document()->documentLayout()->blockBoundingRect(block).top()));
 }
 
 void Present(QWidget& window) {
@@ -76,6 +87,13 @@ void HelpFeature::ShowGuide(TProperty&) {
         guide->setMarkdown(QString::fromUtf8(kGuide));
         guide->resize(760, 680);
         guide_ = guide;
+    }
+    // A window that is no child of the modal dialog would get no input. The only dialogs with a Help button
+    // are those of the preferences.
+    if (QWidget* dialog = QApplication::activeModalWidget()) {
+        guide_->setParent(dialog, Qt::Window);
+        guide_->show();
+        ScrollToHeading(static_cast<QTextBrowser&>(*guide_), QStringLiteral("Preferences"));
     }
     Present(*guide_);
 }

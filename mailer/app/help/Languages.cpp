@@ -1,10 +1,12 @@
 #include "app/help/Languages.h"
 
+#include <QLocale>
 #include <algorithm>
 
 #include "core/Ascii.h"
 #include "core/DataFiles.h"
 #include "core/Texts.h"
+#include "ui/base/InterfaceLanguage.h"
 
 namespace mailer {
 namespace {
@@ -57,6 +59,17 @@ static_assert(std::size(kNames) == kEnglishUS + 1);
 
 int currentLanguage = kEnglishUS;
 
+// Returns an empty name for the system's language, so that the region of the system is kept.
+std::string LocaleNameOf(int language) {
+    const QString name =
+        QString::fromStdString(LanguageCaption(language)).section(u' ', 0, 0).replace("Azeri", "Azerbaijani");
+    for (int each = QLocale::C + 1; each <= QLocale::LastLanguage; ++each)
+        if (const auto found = QLocale::Language(each);
+            QLocale::languageToString(found).section(u' ', 0, 0) == name)
+            return found == QLocale::system().language() ? "" : QLocale::languageToCode(found).toStdString();
+    return {};
+}
+
 fs::path FileOf(int language, const fs::path& dataFolder) {
     return FindAddOn(dataFolder, "Languages/" + LanguageCaption(language) + ".lng");
 }
@@ -89,7 +102,10 @@ Status SwitchLanguage(int language, const fs::path& dataFolder) {
     if (file.empty() && language != kEnglishUK && language != kEnglishUS)
         return Error(ErrorKind::Cancelled, {});
     const Status loaded = LoadLanguageFile(file);
-    if (loaded) currentLanguage = language;
+    if (loaded) {
+        currentLanguage = language;
+        InterfaceLanguage() = LocaleNameOf(language);
+    }
     return loaded;
 }
 

@@ -4,6 +4,7 @@
 
 #include "message/maker/MessageMaker.h"
 #include "store/config/ConfigDB.h"
+#include "store/config/HeaderOptions.h"
 #include "store/config/InputHistory.h"
 #include "store/folders/MailStore.h"
 #include "ui/headergrid/HeaderEditorItems.h"
@@ -19,22 +20,19 @@ struct FieldOptions {
     bool history = false, inlineCompletion = false, suggestions = false;
 };
 
-// Subject, From and Reply-To suggest earlier values unless their descriptions say otherwise.
 FieldOptions OptionsOf(const TConfigDB& config, const QString& name) {
     const TRFCHeader* header = config.FindHeaderItem(name.toStdString());
     if (!header) return {};
-    const QString lower = name.toLower();
-    const bool usual = lower == u"subject" || lower == u"from" || lower == u"reply-to";
-    return {header->Get(Property<bool>{7, "History", usual}),
-            header->Get(Property<bool>{8, "InlineCompletion"}),
-            header->Get(Property<bool>{9, "Suggestions", usual})};
+    const TDataContainer bag = WithHeaderOptions(*header);
+    return {bag.Get(HeaderOption::History), bag.Get(HeaderOption::InlineCompletion),
+            bag.Get(HeaderOption::Suggestions)};
 }
 
 }
 
 std::string TWAGBaseHandler::GetHistoryName(const TXHeaderField& field) const {
-    if (field.name.toLower() == u"subject") return "SUBJ History";
     if (!OptionsOf(owner_.GetServices().config, field.name).history) return {};
+    if (field.name.toLower() == u"subject") return "SUBJ History";
     return "RFC_" + field.name.trimmed().toStdString();
 }
 

@@ -29,20 +29,6 @@ void LayOut(QDialog& dialog, std::initializer_list<QWidget*> controls) {
 
 }
 
-std::optional<std::size_t> SelectFromList(QWidget* owner, const QString& title, const QStringList& entries) {
-    QDialog dialog(owner);
-    dialog.setWindowTitle(title);
-    auto* list = new QListWidget;
-    list->setObjectName(QStringLiteral("lbItems"));
-    list->setAccessibleName(title);
-    list->addItems(entries);
-    list->setCurrentRow(0);
-    QObject::connect(list, &QListWidget::itemDoubleClicked, &dialog, &QDialog::accept);
-    LayOut(dialog, {list});
-    if (dialog.exec() != QDialog::Accepted || list->currentRow() < 0) return {};
-    return list->currentRow();
-}
-
 std::string CheckTypedRecipients(const std::vector<std::string>& recipients, std::string_view typed) {
     const std::set<std::string, LessNoCase> expected(recipients.begin(), recipients.end());
     std::set<std::string, LessNoCase> missing = expected, stray;

@@ -9,9 +9,6 @@ class QWidget;
 
 namespace mailer::editor {
 
-// Returns the position of the entry that the user chose. The entries are shown literally.
-std::optional<std::size_t> SelectFromList(QWidget* owner, const QString& title, const QStringList& entries);
-
 // Has the user type the addresses until they match. Returns false after Cancel, and if there are none.
 bool ConfirmUnencryptedSend(QWidget* owner, const std::vector<std::string>& recipients);
 

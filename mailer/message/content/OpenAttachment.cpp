@@ -17,7 +17,12 @@ std::optional<std::filesystem::path> AttachmentPrograms::ChooseFile(const std::s
 Result<AttachmentOpener::Outcome> AttachmentOpener::Open(const TAttach& attachment, OpenVerb verb,
                                                          bool withoutWarning) {
     const std::string name = SavedNameOf(attachment);
-    switch (CheckOpenAttachment(name, attachment.contentType, settings_, prompts_, withoutWarning)) {
+    constexpr std::uint64_t kSniffedBytes = 1024;
+    const auto input = BodyWithin(attachment.body, 0, kSniffedBytes)->Open();
+    if (!input) return input.error();
+    const Result<std::string> start = ReadAll(**input);
+    if (!start) return start.error();
+    switch (CheckOpenAttachment(name, attachment.contentType, settings_, prompts_, withoutWarning, *start)) {
         case OpenDecision::No:
             return Outcome::NotWanted;
         case OpenDecision::Save:

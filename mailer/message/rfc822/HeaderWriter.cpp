@@ -6,6 +6,7 @@
 #include "crypto/Hash.h"
 #include "message/rfc822/BodyScan.h"
 #include "message/rfc822/HeaderFields.h"
+#include "message/rfc822/HeaderName.h"
 #include "message/rfc822/Tokens.h"
 
 namespace mailer {
@@ -83,7 +84,7 @@ std::string HeaderWriter::Encoded(std::string_view text, HeaderUse use, std::siz
 }
 
 void HeaderWriter::Raw(std::string_view name, std::string_view value) {
-    header_ += FoldHeader(std::string(name) + ": " + UnfoldHeader(value));
+    if (IsValidHeaderName(name)) header_ += FoldHeader(std::string(name) + ": " + UnfoldHeader(value));
 }
 
 void HeaderWriter::Text(std::string_view name, std::string_view text) {

@@ -47,6 +47,12 @@ TEST(HeaderWriter, WritesWhatReadsTheSame) {
     EXPECT_EQ(ContentField(block.Fields().Raw("Content-Disposition"))["filename"], "Grüße; \"2\".txt");
 }
 
+TEST(HeaderWriter, LeavesOutAFieldWithABadName) {
+    HeaderWriter writer;
+    for (const char* name : {"X Test", "Bcc: evil@x.y", "Größe", "", "X-Good"}) writer.Text(name, "1");
+    EXPECT_EQ(writer.Take(), "X-Good: 1\r\n");
+}
+
 TEST(HeaderWriter, LetsNothingBeginAnotherField) {
     for (HeaderEncoding mode : {HeaderEncoding::Automatic, HeaderEncoding::QWords, HeaderEncoding::BWords,
                                 HeaderEncoding::MarkedWords, HeaderEncoding::Plain}) {

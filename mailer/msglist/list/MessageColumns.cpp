@@ -6,6 +6,7 @@
 #include "core/Ascii.h"
 #include "core/Texts.h"
 #include "msglist/list/TextNames.h"
+#include "store/config/ConfigDB.h"
 #include "store/config/Settings.h"
 #include "store/config/Tags.h"
 #include "store/folders/FetchRegistry.h"
@@ -13,9 +14,11 @@
 #include "ui/base/Colors.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Glyphs.h"
+#include "ui/base/InterfaceLanguage.h"
 #include "ui/base/Lng.h"
 #include "ui/shell/Services.h"
 #include "ui/tree/XTreeView.h"
+#include "ui/widgets/ChoiceButtons.h"
 #include "ui/widgets/ColorGroupLook.h"
 
 namespace mailer::msglist {
@@ -78,6 +81,11 @@ TMsgListColumns::TMsgListColumns(const TXTMessages& model, Services& services)
     : model_(model), services_(services) {}
 
 void TMsgListColumns::Redisplay() {
+    using Tags = TConfigTagColors;
+    const Tags& tags = services_.config.Single<Tags>();
+    const FontChoice own{QString::fromStdString(tags.Get(Tags::kFont)), tags.Get(Tags::kFontSize),
+                         std::uint8_t(tags.Get(Tags::kFontStyle))};
+    tagFont_ = tags.Get(Tags::kOwnFont) ? own.AppliedTo(View()->font()) : View()->font();
     dateFormat_.reset();
     loaded_.clear();
     groups_.clear();
@@ -171,7 +179,7 @@ const TColorGroup& TMsgListColumns::GroupFor(std::uint32_t key) const {
 
 QString TMsgListColumns::DateText(std::uint32_t time) const {
     if (time == 0) return {};
-    if (!dateFormat_) dateFormat_.emplace(services_.settings.Copy(), std::string_view());
+    if (!dateFormat_) dateFormat_.emplace(services_.settings.Copy(), InterfaceLanguage());
     return QString::fromStdString(dateFormat_->Format(TimeOf(time), services_.clock.NowSeconds()));
 }
 
@@ -414,7 +422,7 @@ void TMsgListColumns::DrawTags(QPainter& painter, const TreeCell& cell, const Li
     constexpr int kGap = 2, kPadding = 4, kRadius = 3;
     painter.save();
     painter.setRenderHint(QPainter::Antialiasing);
-    painter.setFont(View()->font());
+    painter.setFont(tagFont_);
     const QFontMetrics metrics = painter.fontMetrics();
     QRect chip(cell.rect.left() + kGap, 0, 0, std::min(metrics.height() + kGap, cell.rect.height()));
     chip.moveTop(cell.rect.top() + (cell.rect.height() - chip.height()) / 2);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QFont>
 #include <map>
 #include <optional>
 #include <unordered_map>
@@ -63,6 +64,7 @@ private:
     bool isOutbox_ = false;
     std::map<int, std::pair<int, int>> fitted_; // by column: the stored width and the one shown for it
     mutable std::optional<MessageDateFormat> dateFormat_;
+    QFont tagFont_;
     mutable std::unordered_map<MessageKey, Loaded> loaded_;
     mutable std::map<std::uint32_t, TColorGroup> groups_;
     mutable std::map<unsigned, QIcon> statusGlyphs_;

@@ -9,6 +9,7 @@
 #include <QStackedWidget>
 #include <QStyle>
 #include <QTabBar>
+#include <limits>
 
 #include "msglist/list/InfoPage.h"
 #include "msglist/list/ListInput.h"
@@ -151,6 +152,9 @@ void TMessageListFrame::Redisplay() {
     if (stored.size > 0) font.setPointSize(stored.size);
     tree_->setFont(font);
     tree_->SetRowShading(services_.settings.Get<"MsgRowContrast">());
+    const int levels = services_.settings.Get<"AutoColumnLimit">();
+    tree_->SetMaxAutoLevel(levels > 0 ? levels : std::numeric_limits<int>::max());
+    tabs_->Bar().setDocumentMode(services_.settings.Get<"Flat Tabs">());
     columns_->Redisplay();
     view_->UpdateShape();
     tree_->Recalc();

@@ -173,6 +173,15 @@ TEST(OpeningGuard, NoProgramOpensWhateverItIsCalled) {
         EXPECT_EQ(CheckOpenAttachment(c.name, c.type, settings, answers, c.shift), c.decision) << c.name;
         EXPECT_EQ(answers.asked.size(), c.questions) << c.name;
     }
+    using namespace std::string_view_literals;
+    const auto decide = [&](std::string_view content) {
+        Answers answers;
+        return CheckOpenAttachment("photo.jpg", "image/jpeg", settings, answers, false, content);
+    };
+    for (const auto program : {"\177ELF\2"sv, "#!/bin/sh"sv, "MZ\x90\0"sv, "# Hi\n[Desktop Entry]\nExec=x"sv,
+                               "!<arch>\ndebian-binary"sv})
+        EXPECT_EQ(decide(program), OpenDecision::No) << program;
+    EXPECT_EQ(decide("MZ is a motorcycle"), OpenDecision::Open);
 }
 
 }

@@ -18,7 +18,7 @@ constexpr std::string_view kProgramNames =
     "*.DESKTOP,*.SH,*.BASH,*.CSH,*.KSH,*.ZSH,*.FISH,*.PY,*.PYC,*.PYZ,*.PYW,*.RB,*.TCL,*.LUA,*.AWK,*.PHP,*."
     "PHAR,"
     "*.APPIMAGE,*.RUN,*.BIN,*.ELF,*.SO,*.SO.*,*.OUT,*.JAR,*.JNLP,*.FLATPAKREF,*.MSI,*.HTA,*.WSF,*.WSH,*.JSE,"
-    "*.VBE,*.PS1,*.MJS,*.SERVICE";
+    "*.VBE,*.PS1,*.MJS,*.SERVICE,*.DEB,*.RPM,*.SNAP,*.FLATPAK,*.FLATPAKREPO,*.MSIX,*.APPX";
 
 constexpr std::string_view kProgramTypes[] = {
     "application/x-desktop",
@@ -64,6 +64,17 @@ bool IsProgramType(std::string_view contentType) {
                        [&](std::string_view program) { return EqualNoCase(program, type); });
 }
 
+bool IsProgramContent(std::string_view start) {
+    using namespace std::string_view_literals;
+    // ELF, a script, a Java class, a Debian package and an RPM package.
+    constexpr std::string_view kSignatures[] = {"\177ELF"sv, "#!"sv, "\xCA\xFE\xBA\xBE"sv,
+                                                "!<arch>\ndebian"sv, "\xED\xAB\xEE\xDB"sv};
+    const bool isWindowsProgram = start.starts_with("MZ") && start.find('\0') != start.npos;
+    return isWindowsProgram ||
+           std::ranges::any_of(kSignatures, [&](std::string_view each) { return start.starts_with(each); }) ||
+           std::ranges::count(SplitLines(start), "[Desktop Entry]") > 0;
+}
+
 std::string ExtensionOf(const std::string& name) {
     const std::size_t dot = name.rfind('.');
     return dot == std::string::npos ? std::string() : name.substr(dot);
@@ -72,7 +83,8 @@ std::string ExtensionOf(const std::string& name) {
 }
 
 OpenDecision CheckOpenAttachment(std::string_view fileName, std::string_view contentType,
-                                 const Settings& settings, UserPrompts& prompts, bool withoutWarning) {
+                                 const Settings& settings, UserPrompts& prompts, bool withoutWarning,
+                                 std::string_view start) {
     std::string name(fileName);
     std::replace_if(
         name.begin(), name.end(), [](unsigned char c) { return c < ' '; }, '_');
@@ -87,7 +99,7 @@ OpenDecision CheckOpenAttachment(std::string_view fileName, std::string_view con
 
     const std::string blocked = settings.Get<"ProtectDisableOpen">();
     const bool isProgram = MatchFileMasks(name, kProgramNames) || IsProgramType(contentType) ||
-                           IsProgramType(ContentTypeOfFileName(name));
+                           IsProgramType(ContentTypeOfFileName(name)) || IsProgramContent(start);
     // Who has emptied the list wants to open everything.
     if (!Trim(blocked).empty() && (isProgram || MatchFileMasks(name, blocked))) {
         prompts.Ask(

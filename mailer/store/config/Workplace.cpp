@@ -133,7 +133,10 @@ std::vector<UserCharset> Workplace::LoadUserCharsets() const {
         charset.codePage = static_cast<std::uint32_t>(storage.ReadInteger("CodePage"));
         charset.decode = ReadMap(storage, "Table");
         charset.encode = ReadMap(storage, "Reverse Table");
-        if (!charset.description.empty()) charsets.push_back(std::move(charset));
+        if (charset.description.empty()) continue;
+        // Older versions left the previous definition behind when a table was renamed.
+        std::erase_if(charsets, [&](const UserCharset& earlier) { return EqualNoCase(earlier.name, name); });
+        charsets.push_back(std::move(charset));
     }
     return charsets;
 }

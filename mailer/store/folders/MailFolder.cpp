@@ -64,7 +64,9 @@ StandardFolder TMailFolder::GetStandardFolder() const {
 std::string TMailFolder::GetDisplayName() const {
     if (IsVirtual() && handle_) {
         constexpr std::string_view kMacro = "%name";
-        std::string format = Account().Get(AccountProperty::VirtualFolderTemplate);
+        constexpr auto& kTemplate = AccountProperty::VirtualFolderTemplate;
+        std::string format = Account().Get(kTemplate);
+        if (format == kTemplate.defaultValue) format = Store().Root().Get(kTemplate);
         const std::size_t at = ToLowerAscii(format).find(kMacro);
         return at == format.npos ? GetTitle() : format.replace(at, kMacro.size(), GetTitle());
     }

@@ -76,7 +76,9 @@ TemplatesFeature::TemplatesFeature(Services& services)
 void TemplatesFeature::ApplyTextSettings() {
     const Settings& settings = services_.settings;
     const auto countOf = [](std::int32_t value) { return static_cast<std::size_t>(std::max(value, 1)); };
-    SetTextSettings({.wrapColumn = countOf(settings.Get<"Editor/Left margin">()),
+    constexpr std::int32_t kNoWrapping = 32'000;
+    const std::int32_t margin = settings.Get<"Editor/Left margin">();
+    SetTextSettings({.wrapColumn = countOf(margin > 0 ? margin : kNoWrapping),
                      .quotePosition = countOf(settings.Get<"Editor/Quote Position">()),
                      .smartWrapQuotes = settings.Get<"Editor/SmartWrapQuotes">()});
 }

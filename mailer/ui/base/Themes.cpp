@@ -29,6 +29,9 @@ public:
 
     void drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
                      const QWidget* widget) const override {
+        if (const auto* tab = qstyleoption_cast<const QStyleOptionTab*>(option);
+            element == CE_TabBarTabShape && tab && tab->documentMode)
+            return DrawFlatTab(*tab, *painter);
         if (element != CE_ToolBar) return QProxyStyle::drawControl(element, option, painter, widget);
         painter->fillRect(option->rect, option->palette.window());
         if (widget && widget->isWindow()) DrawOutline(*option, *painter, kFrameContrast, 0);
@@ -55,6 +58,16 @@ public:
 
 private:
     static constexpr double kFrameContrast = 0.25, kIndicatorContrast = 0.5;
+
+    // Only the selected tab has a shape: the colour of the content, with a line at its outer edge.
+    static void DrawFlatTab(const QStyleOptionTab& tab, QPainter& painter) {
+        constexpr int kLine = 2;
+        if (!(tab.state & State_Selected)) return;
+        const int top = tab.shape == QTabBar::RoundedSouth ? tab.rect.bottom() + 1 - kLine : tab.rect.top();
+        painter.fillRect(tab.rect, tab.palette.base());
+        painter.fillRect(tab.rect.left(), top, tab.rect.width(), kLine,
+                         tab.palette.color(QPalette::Active, QPalette::Highlight));
+    }
 
     static void DrawOutline(const QStyleOption& option, QPainter& painter, double contrast,
                             double roundness) {

@@ -4,12 +4,14 @@
 #include <memory>
 
 #include "core/base/Result.h"
+#include "store/config/Settings.h"
+#include "ui/definitions/Identifiers.h"
 
 class QWidget;
 
 namespace mailer {
 
-class TDataContainer;
+class Interfaces;
 
 // The pages of the preferences dialog. The numbers up to 26 are those by which commands ask for a page.
 enum class PreferencePage {
@@ -38,6 +40,7 @@ enum class PreferencePage {
     Hints = 23,
     Other = 26,
     General = 100,
+    Applications,
     DateTime,
     Tags,
     HtmlViewer,
@@ -59,6 +62,8 @@ public:
     // Called on OK. Stores what the user changed, and nothing else. `settings` is a fresh Settings::Copy(),
     // which the dialog applies after the last section. The dialog shows the error and goes on.
     virtual Status Commit(TDataContainer& settings) = 0;
+    // Called after the settings were applied, for windows that do not follow them by themselves.
+    virtual void Applied() {}
 };
 
 // Get it from Services::interfaces; every feature but the store starts after its provider. Main thread only.
@@ -77,5 +82,11 @@ public:
 protected:
     ~Preferences() = default;
 };
+
+// For the commands of windows. The first returns false if the user's rights forbid the dialog.
+bool MayOpenPreferences(const Interfaces& interfaces);
+void OpenPreferences(const Interfaces& interfaces, PreferencePage page, QWidget* owner);
+// Returns the page that a command such as "EditHeaders" is about; the last page for any other command.
+PreferencePage PreferencePageOf(NameId command);
 
 }

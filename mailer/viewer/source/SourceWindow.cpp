@@ -20,6 +20,7 @@
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/shell/OpenLink.h"
+#include "ui/shell/Preferences.h"
 #include "ui/shell/Printing.h"
 #include "ui/shell/RunInBackground.h"
 #include "ui/shell/Services.h"
@@ -43,32 +44,17 @@ private:
     const TRFCMessage message_;
 };
 
-// The colours of the generic profile, with one font for all text.
-class SourceStyles final : public editctl::TStdStyleProvider {
-public:
-    editctl::TextLook GetLook(const QWidget& control) const override {
-        editctl::TextLook look = editctl::GetViewStyleProvider()->GetLook(control);
-        for (editctl::TStdStyleRec& style : look.styles) style.font = control.font();
-        look[editctl::TextStyle::HeaderName].font.setBold(true);
-        return look;
-    }
-};
+QColor OwnColorOf(const Settings& settings, SourceColor color) {
+    return ColorOfStored(settings.Get<"Source Viewer/Color #%d">(int(color) + 1));
+}
 
 SourceColors ColorsOf(const Settings& settings) {
-    using html::MakeColor;
-    SourceColors colors{html::kWhite,
-                        MakeColor(0, 0, 128),
-                        html::kBlack,
-                        html::kBlack,
-                        MakeColor(0, 96, 96),
-                        MakeColor(64, 64, 64),
-                        MakeColor(112, 112, 112),
-                        MakeColor(160, 0, 0),
-                        MakeColor(0, 112, 0)};
-    for (int index = 0; index < std::ssize(colors); ++index)
-        if (const QColor own = ColorOfStored(settings.Get<"Source Viewer/Color #%d">(index + 1));
-            own.isValid())
-            colors[index] = MakeColor(own.red(), own.green(), own.blue());
+    SourceColors colors;
+    for (int index = 0; index < std::ssize(colors); ++index) {
+        const QColor own = OwnColorOf(settings, SourceColor(index));
+        const QColor color = own.isValid() ? own : BuiltInSourceColor(SourceColor(index));
+        colors[index] = html::MakeColor(color.red(), color.green(), color.blue());
+    }
     return colors;
 }
 
@@ -80,9 +66,37 @@ QFont FontOf(const Settings& settings) {
     return font;
 }
 
+// One font for all text, in the colours of the generic profile unless the user has chosen others.
+class SourceStyles final : public editctl::TStdStyleProvider {
+public:
+    explicit SourceStyles(const Settings& settings) : settings_(settings) {}
+
+    editctl::TextLook GetLook(const QWidget& control) const override {
+        using editctl::TextStyle;
+        editctl::TextLook look = editctl::GetViewStyleProvider()->GetLook(control);
+        for (editctl::TStdStyleRec& style : look.styles) style.font = FontOf(settings_);
+        look[TextStyle::HeaderName].font.setBold(true);
+        for (const auto& [style, color] : {std::pair(TextStyle::HeaderName, SourceColor::Header),
+                                           {TextStyle::HeaderValue, SourceColor::HeaderText},
+                                           {TextStyle::Text, SourceColor::PlainText}})
+            if (const QColor own = OwnColorOf(settings_, color); own.isValid()) look[style].color = own;
+        return look;
+    }
+
+private:
+    const Settings& settings_;
+};
+
+}
+
+QColor BuiltInSourceColor(SourceColor color) {
+    constexpr QRgb kColors[] = {0xFFFFFF, 0x000080, 0x000000, 0x000000, 0x006060,
+                                0x404040, 0x707070, 0xA00000, 0x007000};
+    return kColors[int(color)];
 }
 
 const Command<TMsgSrcView> TMsgSrcView::kCommands[] = {
+    {"Preferences"_id, &TMsgSrcView::EditPreferences, &TMsgSrcView::MayEditPreferences},
     {"Save"_id, &TMsgSrcView::Save},
     {"Print"_id, &TMsgSrcView::Print},
     {"Close"_id, &TMsgSrcView::Close},
@@ -107,9 +121,8 @@ TMsgSrcView::TMsgSrcView(Services& services, const TMsgContent& content)
     setWindowTitle(Lng(NamedText::SrcViewTitle, GetLng(Text::MessageSource), subject));
     editor_->setObjectName("Ed");
     editor_->setAccessibleName(Lng(Text::MessageSource));
-    editor_->setFont(FontOf(services.settings));
     editor_->UseEmailText().SetDetectHeaders(true);
-    editor_->SetStyleProvider(std::make_shared<SourceStyles>());
+    editor_->SetStyleProvider(std::make_shared<SourceStyles>(services.settings));
     editor_->SetWordWrap(true);
     editctl::ApplyViewerPreferences(*editor_);
     setCentralWidget(editor_);
@@ -192,6 +205,10 @@ void TMsgSrcView::Print(TProperty&) {
                            folder_, DocumentPrinter::Mode::Print, this);
 }
 
+bool TMsgSrcView::MayEditPreferences(NameId) const { return MayOpenPreferences(services_.interfaces); }
+void TMsgSrcView::EditPreferences(TProperty&) {
+    OpenPreferences(services_.interfaces, PreferencePage::SourceViewer, this);
+}
 void TMsgSrcView::Copy(TProperty&) { editor_->CopyToClipboard(); }
 
 void TMsgSrcView::SelectAll(TProperty&) { editor_->SelectAll(); }

@@ -6,6 +6,7 @@
 
 #include "message/content/MsgContent.h"
 #include "ui/controls/CommandTable.h"
+#include "viewer/text/MessageSource.h"
 
 namespace mailer {
 struct Services;
@@ -15,6 +16,9 @@ class TPlainEdW;
 }
 
 namespace mailer::viewer {
+
+// Returns the colour in which a part of the source is printed unless the user has chosen another.
+QColor BuiltInSourceColor(SourceColor color);
 
 // Shows a message as it is stored. It deletes itself when it is closed.
 class TMsgSrcView final : public QMainWindow {
@@ -38,6 +42,8 @@ private:
     bool HasLink(NameId command) const { return HasSelection(command) || !Link().isEmpty(); }
     bool HasSelection(NameId) const;
 
+    bool MayEditPreferences(NameId) const;
+    void EditPreferences(TProperty&);
     void Save(TProperty&);
     void Print(TProperty&);
     void Close(TProperty&) { close(); }

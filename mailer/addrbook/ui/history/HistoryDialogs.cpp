@@ -13,6 +13,7 @@
 #include "addrbook/ui/history/HistoryScanner.h"
 #include "addrbook/ui/history/TextNames.h"
 #include "msglist/selector/FolderSelector.h"
+#include "settings/preferences/PageSection.h"
 #include "store/config/Settings.h"
 #include "store/folders/FolderIdList.h"
 #include "store/folders/MailStore.h"
@@ -67,6 +68,8 @@ constexpr PageRow kSettingRows[] = {
      .property = PropertyInfo(kSetting<"AddressHistoryTrackOut">)},
     {.kind = Note, .name = "lbTrackUsers", .caption = AhTheseAccounts},
     {.kind = Custom, .name = "pnUsers"},
+    {.kind = Button, .name = "bAHSelectAll", .caption = AhSelectAllAccounts},
+    {.kind = Button, .name = "bAHUnselectAll", .caption = AhDeselectAllAccounts, .sameLine = true},
     {.kind = Button, .name = "bDontTrack", .caption = AhEditDontTrack},
     {.kind = Button, .name = "bScanAddrHistory", .caption = AhScanMore, .sameLine = true},
     {.kind = Check,
@@ -109,6 +112,47 @@ QString FoldersText(const MailStore& store, const std::string& list) {
     if (folders.empty()) return Lng(Text::AllFolders);
     return folders.size() == 1 ? ToQt(folders[0]->GetDisplayPath()) : Lng(AhFolderCount, folders.size());
 }
+
+class HistoryPage final : public preferences::PageSection {
+public:
+    HistoryPage(Services& services, TMailHistory& history)
+        : PageSection(services, "tsAddrHistory", kSettingRows) {
+        accounts_->setFixedHeight(accounts_->fontMetrics().height() * 10);
+        ShowFolders();
+        OnClick("bAHSelectAll", [this] { accounts_->CheckAll(true); });
+        OnClick("bAHUnselectAll", [this] { accounts_->CheckAll(false); });
+        OnClick("bDontTrack", [&] { EditDoNotTrackList(page_, history); });
+        OnClick("bScanAddrHistory", [&] {
+            TAddrHistoryScanner(services, history, page_, TAddrHistoryScanner::Purpose::Scan).exec();
+        });
+        OnClick("bBrowseAddrScan", [this] { ChooseFolders(); });
+    }
+
+    Status Commit(TDataContainer& settings) override {
+        accounts_->Store();
+        preferences::SetIfChanged(settings, kSetting<"AddressScanFolders">, folders_);
+        return PageSection::Commit(settings);
+    }
+
+private:
+    void ShowFolders() { Get<QLabel>("eAddrScanFolders").setText(FoldersText(services_.store, folders_)); }
+
+    void ChooseFolders() {
+        MailStore& store = services_.store;
+        const auto choice = SelectFolders(page_, store,
+                                          {.flags = sfNoVirtual | sfAllAsNil | sfNoNewButton,
+                                           .checked = TFolderIDList(store, folders_).GetFolders(store)});
+        if (!choice) return;
+        TFolderIDList list;
+        for (const TMailFolder* folder : choice->checked) list.Add(*folder);
+        folders_ = list.GetText(store);
+        ShowFolders();
+    }
+
+    CollectingAccounts* const accounts_ =
+        Put("pnUsers", new CollectingAccounts(services_.store, "lTrackUsers", false));
+    std::string folders_ = services_.settings.Get<"AddressScanFolders">();
+};
 
 }
 
@@ -163,39 +207,8 @@ void EditDoNotTrackList(QWidget* owner, TMailHistory& history) {
     if (Succeeded(owner, StatusOf(text))) TDontTrackEditor(owner, history, *text).exec();
 }
 
-void EditHistorySettings(Services& services, QWidget* owner, TMailHistory& history) {
-    MailStore& store = services.store;
-    OkCancelDialog dialog(owner, "AddrHistorySettings", Lng(Text::AddressHistory));
-    auto* page = new SettingsPage("tsAddrHistory", kSettingRows, services.secrets);
-    auto* accounts = new CollectingAccounts(store, "lTrackUsers", false);
-    std::string folders = services.settings.Get<"AddressScanFolders">();
-    auto& foldersLabel = page->Get<QLabel>("eAddrScanFolders");
-    dialog.Content().addWidget(page);
-    page->Get<QWidget>("pnUsers").layout()->addWidget(accounts);
-    page->Fill(services.settings.Copy());
-    foldersLabel.setText(FoldersText(store, folders));
-    const auto onClick = [&](const char* button, std::function<void()> run) {
-        QObject::connect(&page->Get<QPushButton>(button), &QPushButton::clicked, &dialog, std::move(run));
-    };
-    onClick("bDontTrack", [&] { EditDoNotTrackList(&dialog, history); });
-    onClick("bScanAddrHistory", [&] {
-        TAddrHistoryScanner(services, history, &dialog, TAddrHistoryScanner::Purpose::Scan).exec();
-    });
-    onClick("bBrowseAddrScan", [&] {
-        const auto choice = SelectFolders(&dialog, store,
-                                          {.flags = sfNoVirtual | sfAllAsNil | sfNoNewButton,
-                                           .checked = TFolderIDList(store, folders).GetFolders(store)});
-        if (!choice) return;
-        TFolderIDList list;
-        for (const TMailFolder* folder : choice->checked) list.Add(*folder);
-        foldersLabel.setText(FoldersText(store, folders = list.GetText(store)));
-    });
-    if (dialog.exec() != QDialog::Accepted) return;
-    TDataContainer settings = services.settings.Copy();
-    page->Store(settings);
-    settings.Set(kSetting<"AddressScanFolders">, folders);
-    services.settings.Apply(settings);
-    accounts->Store();
+std::unique_ptr<PreferenceSection> MakeHistoryPage(Services& services, TMailHistory& history) {
+    return std::make_unique<HistoryPage>(services, history);
 }
 
 }

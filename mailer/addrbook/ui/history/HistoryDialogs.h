@@ -1,11 +1,13 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 
 class QWidget;
 
 namespace mailer {
+class PreferenceSection;
 struct Services;
 }
 
@@ -22,6 +24,7 @@ std::optional<std::string> AskForHistoryAddresses(Services& services, QWidget* o
 
 void EditDoNotTrackList(QWidget* owner, TMailHistory& history);
 
-void EditHistorySettings(Services& services, QWidget* owner, TMailHistory& history);
+// Returns the page "Address History" of the preferences.
+std::unique_ptr<PreferenceSection> MakeHistoryPage(Services& services, TMailHistory& history);
 
 }

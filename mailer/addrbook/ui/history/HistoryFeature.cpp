@@ -25,6 +25,7 @@
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/ListWindows.h"
 #include "ui/shell/MainWindow.h"
+#include "ui/shell/Preferences.h"
 #include "ui/shell/Selection.h"
 #include "ui/shell/VirtualFolderWindows.h"
 
@@ -91,6 +92,9 @@ HistoryFeature::HistoryFeature(Services& services)
       mainCommands_(new ListCommands(*this, *Owner(), services.selection, services.window.ListCommands())),
       offers_{services.interfaces.Provide<AddressHistoryTab>(*this),
               services.interfaces.Provide<AddressHistoryWindows>(*this)} {
+    if (auto* preferences = services.interfaces.Find<Preferences>())
+        offers_.push_back(preferences->AddSection(PreferencePage::AddressHistory,
+                                                  [this] { return MakeHistoryPage(services_, history_); }));
     watchers_ = {list_.changed.Watch([this] {
         runner_->UpdateEnabled();
         changed.Notify();
@@ -299,7 +303,9 @@ void HistoryFeature::AddToHistory(QWidget* owner, std::string_view addressList) 
     Add(owner, DistinctAddresses(addressList));
 }
 
-void HistoryFeature::EditSettings(QWidget* owner) { EditHistorySettings(services_, owner, history_); }
+void HistoryFeature::EditSettings(QWidget* owner) {
+    OpenPreferences(services_.interfaces, PreferencePage::AddressHistory, owner);
+}
 
 void HistoryFeature::AddAddresses(TProperty&) {
     if (const auto text = AskForHistoryAddresses(services_, Owner())) AddToHistory(Owner(), *text);

@@ -50,7 +50,8 @@ CollectingAccounts::CollectingAccounts(MailStore& store, const char* name, bool 
 
 void CollectingAccounts::Store() const {
     for (int line = 0; const Ref<TUser>& account : accounts_)
-        account->Set(kCollectAddresses, IsChecked(line++));
+        if (const bool collects = IsChecked(line++); collects != account->Get(kCollectAddresses))
+            account->Set(kCollectAddresses, collects);
 }
 
 TAddrHistoryScanner::TAddrHistoryScanner(Services& services, TMailHistory& history, QWidget* owner,

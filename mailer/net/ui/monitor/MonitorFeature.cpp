@@ -23,6 +23,14 @@ MonitorFeature::~MonitorFeature() = default;
 
 void MonitorFeature::Begin() {
     if (GetMode() == kAlways) Window().show();
+    settingsWatcher_ = services_.settingsChanged.Watch([this] { FollowSettings(); });
+}
+
+void MonitorFeature::FollowSettings() {
+    TPropertyCollection& commands = services_.window.Commands();
+    if (commands.GetInt("DisplayConnectionCenter"_id) == GetMode()) return;
+    commands.SetInt("DisplayConnectionCenter"_id, GetMode(), runner_.get());
+    ApplyMode();
 }
 
 int MonitorFeature::GetMode() const { return services_.settings.Get<"Monitor show">(); }
@@ -71,6 +79,10 @@ void MonitorFeature::JobsChanged() {
 
 void MonitorFeature::SetMonitorShowMode(TProperty& mode) {
     services_.settings.Set<"Monitor show">(std::int32_t(mode.GetInt()));
+    ApplyMode();
+}
+
+void MonitorFeature::ApplyMode() {
     if (GetMode() == kAlways || (GetMode() == kAutomatic && HasTasks())) return BringToFront();
     if (window_) window_->hide();
 }

@@ -29,6 +29,8 @@ private:
     int GetMode() const;
     TConnectMonitor& Window();
     void BringToFront();
+    void FollowSettings();
+    void ApplyMode();
 
     void SetMonitorShowMode(TProperty& mode);
     void Toggle(TProperty&);
@@ -41,7 +43,7 @@ private:
     bool isRequested_ = false; // The jobs that arrive next were started by the user.
     std::unique_ptr<CommandRunner<MonitorFeature>> runner_;
     Interfaces::Offer offer_;
-    EventWatcher jobsWatcher_;
+    EventWatcher jobsWatcher_, settingsWatcher_;
 };
 
 }
