@@ -10,6 +10,8 @@
 #include "app/desktop/TrayFeature.h"
 #include "app/help/HelpFeature.h"
 #include "app/switches/SwitchesFeature.h"
+#include "cardfile/ui/CardFileFeature.h"
+#include "cardfile/ui/QrFeature.h"
 #include "editctl/profiles/EditorSettingsFeature.h"
 #include "editctl/spelling/ui/SpellingFeature.h"
 #include "editor/EditorFeature.h"
@@ -81,6 +83,8 @@ void StartFeatures(Services& services) {
     Start<msglist::HintsFeature>(services);
     Start<msglist::TickerFeature>(services);
     Start<tools::ToolsFeature>(services);
+    Start<cardfile::CardFileFeature>(services);
+    Start<qr::QrFeature>(services);
     Start<TrayFeature>(services);
     Start<THotKeyList>(services);
     Start<HelpFeature>(services);

@@ -13,6 +13,7 @@
 #include "ui/headergrid/RichTextEditor.h"
 #include "ui/shell/AddressWindows.h"
 #include "ui/shell/OpenLink.h"
+#include "ui/shell/QrCodes.h"
 #include "ui/shell/TemplateWindows.h"
 #include "viewer/ViewerEnvironment.h"
 #include "viewer/pictures/SmileyPicker.h"
@@ -137,6 +138,7 @@ const std::vector<Command<TextCommands>>& TextCommands::Table() {
                                                 {"MakeQT"_id, &TextCommands::MakeQuickTemplate}};
         for (const EditRow& row : kEdits) rows.push_back({row.id, &TextCommands::Edit});
         for (const StateRow& row : kStates) rows.push_back({row.id, &TextCommands::SetState});
+        for (const NameId id : QrCodes::kCommands) rows.push_back({id, &TextCommands::ShowQrCode});
         return rows;
     }();
     return table;
@@ -176,6 +178,10 @@ void TextCommands::ShowState() {
                               : original ? original->HasSelection()
                                          : body.HasSelection();
 
+    const auto* codes = editor_.GetServices().interfaces.Find<QrCodes>();
+    const std::string selected = hasSelection ? SelectedText() : "";
+    for (const NameId id : QrCodes::kCommands)
+        commands.SetEnabled({id}, codes && codes->Accepts(id, selected));
     commands.SetEnabled({"Copy"_id}, hasSelection);
     commands.SetEnabled({"CopyTo"_id}, hasSelection && !field);
     commands.SetEnabled({"MakeQT"_id}, pane == Pane::Body && hasSelection);
@@ -259,6 +265,19 @@ void TextCommands::InsertSmiley(TProperty&) {
                                  editor_.Body().InsertText(smiley.text);
                                  editor_.Focus({});
                              });
+}
+
+std::string TextCommands::SelectedText() const {
+    const Pane pane = editor_.FocusedPane();
+    if (const TXTRichTextEditor* field = editor_.Header().Editor(); field && pane == Pane::Header)
+        return field->SelectedText().toStdString();
+    return (pane == Pane::Original ? editor_.OriginalPane()->GetSelText() : editor_.Body().GetSelText())
+        .toStdString();
+}
+
+void TextCommands::ShowQrCode(TProperty& command) {
+    if (auto* codes = editor_.GetServices().interfaces.Find<QrCodes>())
+        codes->Show(command.Id(), SelectedText());
 }
 
 void TextCommands::MakeQuickTemplate(TProperty&) {

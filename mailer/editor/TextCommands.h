@@ -26,6 +26,8 @@ private:
     void AddAddress(TProperty&);
     void InsertSmiley(TProperty&);
     void MakeQuickTemplate(TProperty&);
+    void ShowQrCode(TProperty& command);
+    std::string SelectedText() const;
 
     void OfferFeatures();
     void ShowState();

@@ -19,6 +19,7 @@
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/Preferences.h"
+#include "ui/shell/QrCodes.h"
 #include "ui/shell/RunInBackground.h"
 #include "viewer/CharsetChooser.h"
 #include "viewer/FindBar.h"
@@ -118,6 +119,10 @@ const Command<ViewerCommands> ViewerCommands::kCommands[] = {
     {"HeaderTextCopy"_id, &ViewerCommands::CopyHeaderText},
     {"MessageTextAction"_id, &ViewerCommands::TextAction},
     {"MessageSelectedTextAction"_id, &ViewerCommands::SelectedTextAction, &ViewerCommands::HasSelection},
+    {"ShowQRPhone"_id, &ViewerCommands::ShowQrCode},
+    {"ShowQRFreeText"_id, &ViewerCommands::ShowQrCode},
+    {"ShowQRURL"_id, &ViewerCommands::ShowQrCode},
+    {"ShowQREmail"_id, &ViewerCommands::ShowQrCode},
     {"MessageFind"_id, &ViewerCommands::Find, &ViewerCommands::CanFind},
     {"MessageFindNext"_id, &ViewerCommands::Find, &ViewerCommands::CanFind},
     {"MessageFindPrev"_id, &ViewerCommands::Find, &ViewerCommands::CanFind},
@@ -220,6 +225,10 @@ void ViewerCommands::Publish() {
 void ViewerCommands::PublishSelection() {
     runner_.UpdateEnabled();
     listRunner_.UpdateEnabled();
+    const auto* codes = services_.interfaces.Find<QrCodes>();
+    const std::string selected = HasSelection(0) ? frame_.ActiveViewer()->GetSelectedText() : "";
+    for (const NameId id : QrCodes::kCommands)
+        commands_.SetEnabled({id}, codes && codes->Accepts(id, selected));
 }
 
 void ViewerCommands::PublishLayout() {
@@ -500,6 +509,11 @@ void ViewerCommands::SelectedTextAction(TProperty& command) {
     if (!HasSelection(0)) return;
     if (command.Id() == "CopyTo"_id || command.GetInt() == "copyto"_id) return WriteSelectionToFile();
     frame_.ActiveViewer()->CopyToClipboard();
+}
+
+void ViewerCommands::ShowQrCode(TProperty& command) {
+    if (auto* codes = services_.interfaces.Find<QrCodes>(); codes && HasSelection(0))
+        codes->Show(command.Id(), frame_.ActiveViewer()->GetSelectedText());
 }
 
 void ViewerCommands::WriteSelectionToFile() {

@@ -61,6 +61,7 @@ private:
     void CopyHeaderText(TProperty&);
     void TextAction(TProperty& command);
     void SelectedTextAction(TProperty& command);
+    void ShowQrCode(TProperty& command);
     void WriteSelectionToFile();
     void Find(TProperty& command);
 

@@ -9,6 +9,7 @@ namespace mailer {
 struct Services;
 
 Status RunAddSwitch(Services& services, CommandLine& line, const SwitchItems& items);
+Status RunCardFileSwitch(Services& services, CommandLine& line, const SwitchItems& items);
 Status RunMailSwitch(Services& services, CommandLine& line, const SwitchItems& items);
 Status RunImportSwitch(Services& services, CommandLine& line, const SwitchItems& items);
 Status RunExportSwitch(Services& services, CommandLine& line, const SwitchItems& items);

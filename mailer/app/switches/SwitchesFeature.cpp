@@ -94,10 +94,6 @@ Status RefilterFolder(Services& services, CommandLine&, const SwitchItems& items
     return {};
 }
 
-Status NotAvailable(Services&, CommandLine&, std::string_view) {
-    return Error(GetLng(NamedText::SwitchNotAvailable));
-}
-
 // For switches that old scripts may pass, and that mean nothing on this system.
 Status Ignore(Services&, CommandLine&, std::string_view) { return {}; }
 
@@ -120,7 +116,7 @@ constexpr Switch kSwitches[] = {
     {"/FOCUS", WithItems<FocusFolder>},
     {"/ADD", WithItems<RunAddSwitch>},
     {"/REFILTER", WithItems<RefilterFolder>},
-    {"/CARDFILE", NotAvailable},
+    {"/CARDFILE", WithItems<RunCardFileSwitch>},
     {"/OPEN:", OpenPathOrLink},
     {"/O:", OpenPathOrLink},
     {"/URL:", OpenAddress},

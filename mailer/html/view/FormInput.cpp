@@ -103,6 +103,9 @@ private:
     }
 
     void ChooseFile() {
+        // An owner that attaches the file needs to know that the user chose it.
+        if (const auto getValue = owner->events.onGetValue)
+            return Enter(ToQString(getValue("File", GetValue().toStdString(), specialType)));
         TOpenDialog dialog;
         dialog.title = Lng(NamedText::FormOpenFile);
         dialog.filter = QStringLiteral("*.*|*.*");

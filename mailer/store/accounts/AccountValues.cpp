@@ -80,7 +80,12 @@ Result<std::string> TDCVariableContainer::GetValue(std::string_view name) const 
 }
 
 Status TDCVariableContainer::SetValue(std::string_view name, std::string_view value) const {
-    return NamedValues(*account_, DataFiles::AccountVariables).Set(name, value);
+    const std::size_t colon = name.find(':');
+    if (colon == name.npos) return NamedValues(*account_, DataFiles::AccountVariables).Set(name, value);
+    PlainFiles files;
+    TBigIniFile shared(files, account_->Context().dataFolder / kSharedValuesFile);
+    shared.WriteString(name.substr(0, colon), name.substr(colon + 1), value);
+    return shared.Store();
 }
 
 Result<std::vector<std::string>> TDCListsContainer::GetList(std::string_view name) const {

@@ -18,7 +18,7 @@ public:
     // Returns an empty text for an unknown name. A name of the form "section:key" is looked up in the plain
     // file "intval.dat" in the data folder instead.
     Result<std::string> GetValue(std::string_view name) const;
-    // The value is on disk when this returns. An empty one removes the name.
+    // The value is on disk when this returns. An empty one removes the name from ACCOUNT.VAR.
     Status SetValue(std::string_view name, std::string_view value) const;
 
 private:

@@ -56,12 +56,17 @@ Status TMessageMakerTpl::FillIn() {
     return *outcome_;
 }
 
+std::unique_ptr<TAccountTemplate> TMessageMakerTpl::CreateProcessor() {
+    return std::make_unique<TAccountTemplate>(help_, stop_);
+}
+
 Status TMessageMakerTpl::RunTemplate() {
     const Result<Ref<TMsgContent>> original = source_ ? source_->GetContent() : Ref<TMsgContent>();
     if (!original) return original.error();
     if (*original) PrepareHeaders(**original);
 
-    TAccountTemplate processor(help_, stop_);
+    const std::unique_ptr<TAccountTemplate> created = CreateProcessor();
+    TAccountTemplate& processor = *created;
     GiveTo(processor, *original);
     std::string text = processor.Process(templateText);
     if (!processor.GetStatus()) return processor.GetStatus();

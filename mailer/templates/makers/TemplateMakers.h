@@ -32,6 +32,7 @@ public:
 protected:
     // Sets the header fields that depend on the original, before the template runs.
     virtual void PrepareHeaders(const TMsgContent&) {}
+    virtual std::unique_ptr<TAccountTemplate> CreateProcessor();
     virtual Status BuildBody(std::string text, const TAccountTemplate& processor);
 
     const std::shared_ptr<TMessageMakerSource> source_;

@@ -9,6 +9,7 @@
 #include <QTimer>
 
 #include "addrbook/Transfers.h"
+#include "addrbook/formats/VCardWriter.h"
 #include "addrbook/ui/contacts/BookDialogs.h"
 #include "addrbook/ui/contacts/BookFiles.h"
 #include "addrbook/ui/contacts/ContactGrid.h"
@@ -16,12 +17,14 @@
 #include "addrbook/ui/contacts/EntryEditor.h"
 #include "addrbook/ui/contacts/SearchWindow.h"
 #include "addrbook/ui/contacts/TextNames.h"
+#include "core/Ascii.h"
 #include "store/config/Settings.h"
 #include "ui/base/Counts.h"
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/ChoiceQuestion.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/FormPlacement.h"
+#include "ui/shell/QrCodes.h"
 #include "ui/shell/Services.h"
 
 namespace mailer::addrbook {
@@ -75,6 +78,7 @@ const Command<TAddrWindow> TAddrWindow::kCommands[] = {
     {"Print"_id, &TAddrWindow::Print, &TAddrWindow::HasContacts},
     {"QuickSearch"_id, &TAddrWindow::FocusQuickSearch},
     {"Search"_id, &TAddrWindow::Search},
+    {"ShowQRContact"_id, &TAddrWindow::ShowQrCode, &TAddrWindow::HasContacts},
     {"WriteTo"_id, &TAddrWindow::Write, &TAddrWindow::HasRecipients},
 };
 
@@ -372,6 +376,23 @@ void TAddrWindow::Export(TProperty& format) {
 void TAddrWindow::Print(TProperty&) {
     grid_->FocusItemNow();
     page_->PrintPage();
+}
+
+void TAddrWindow::ShowQrCode(TProperty&) {
+    auto* codes = context_.services.interfaces.Find<QrCodes>();
+    const std::vector<Contact> selected = grid_->GetSelected();
+    if (!codes || selected.empty()) return;
+    const Contact& contact = selected.front();
+    VCardWriter writer(VCardWriter::kQrCodeLimit);
+    writer.Write(*contact.item);
+    std::vector<std::string> phones{contact.GetField(Field::HomePhone), contact.GetField(Field::Mobile)};
+    std::erase(phones, "");
+    codes->ShowContact({.vCard = writer.Take(),
+                        .firstName = contact.GetField(Field::FirstName),
+                        .lastName = contact.GetField(Field::LastName),
+                        .phone = Join(phones, ", "),
+                        .organisation = contact.GetField(Field::Company),
+                        .url = contact.GetField(Field::HomePage)});
 }
 
 void TAddrWindow::Search(TProperty&) { context_.Show(new TABSearchWindow(context_, this, shown_.book)); }

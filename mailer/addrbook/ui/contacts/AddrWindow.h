@@ -64,6 +64,7 @@ private:
     void Import(TProperty& format);
     void Export(TProperty& format);
     void Print(TProperty&);
+    void ShowQrCode(TProperty&);
     void Search(TProperty&);
     void FocusQuickSearch(TProperty&);
     void Close(TProperty&) { close(); }

@@ -1,0 +1,81 @@
+#include "cardfile/ui/QrFeature.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <algorithm>
+
+#include "cardfile/ui/QrDisplayForm.h"
+#include "core/Ascii.h"
+#include "ui/shell/MainWindow.h"
+
+namespace mailer::qr {
+
+namespace {
+
+constexpr struct TextCommand {
+    NameId id;
+    PayloadKind kind;
+    std::string PayloadFields::*field;
+    bool (*accepts)(std::string_view);
+} kTextCommands[] = {
+    {"ShowQRPhone"_id, PayloadKind::Phone, &PayloadFields::phone, IsPhoneText},
+    {"ShowQRURL"_id, PayloadKind::Url, &PayloadFields::url, IsURLText},
+    {"ShowQREmail"_id, PayloadKind::Email, &PayloadFields::email, IsEmailText},
+    {"ShowQRFreeText"_id, PayloadKind::Text, &PayloadFields::text,
+     [](std::string_view text) { return !text.empty(); }},
+};
+
+const TextCommand& CommandOf(NameId id) {
+    return *std::ranges::find(kTextCommands, std::end(kTextCommands) - 1, id, &TextCommand::id);
+}
+
+}
+
+const Command<QrFeature> QrFeature::kCommands[] = {
+    {"ShowQRForm"_id, &QrFeature::ShowQRForm},
+    {"ShowQRClipboardText"_id, &QrFeature::ShowQRClipboardText},
+};
+
+QrFeature::QrFeature(Services& services)
+    : runner_(*this, services.window.Commands(), kCommands),
+      offer_(services.interfaces.Provide<QrCodes>(*this)) {}
+
+QrFeature::~QrFeature() { delete window_; }
+
+bool QrFeature::Accepts(NameId command, std::string_view text) const {
+    return CommandOf(command).accepts(text);
+}
+
+void QrFeature::Show(NameId id, const std::string& text) {
+    const TextCommand& command = CommandOf(id);
+    PayloadFields fields;
+    fields.*command.field = command.kind == PayloadKind::Text ? text : Trim(text);
+    ShowQR(command.kind, BuildPayload(command.kind, fields), fields);
+}
+
+void QrFeature::ShowContact(const Contact& contact) {
+    ShowQR(PayloadKind::VCard, contact.vCard,
+           {.url = contact.url,
+            .phone = contact.phone,
+            .firstName = contact.firstName,
+            .lastName = contact.lastName,
+            .organisation = contact.organisation});
+}
+
+void QrFeature::ShowQRForm(TProperty&) { ShowQR(PayloadKind::None, {}, {}); }
+
+void QrFeature::ShowQRClipboardText(TProperty&) {
+    if (const QString text = QGuiApplication::clipboard()->text(); !text.isEmpty())
+        Show("ShowQRFreeText"_id, text.toStdString());
+}
+
+void QrFeature::ShowQR(PayloadKind kind, const std::string& payload, const PayloadFields& fields) {
+    if (!window_) window_ = new TQRDisplayForm(fields);
+    window_->setWindowState(window_->windowState() & ~Qt::WindowMinimized);
+    window_->show();
+    window_->raise();
+    window_->activateWindow();
+    window_->ShowPayload(kind, payload);
+}
+
+}

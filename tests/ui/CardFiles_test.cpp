@@ -1,0 +1,212 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <QClipboard>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QPlainTextEdit>
+#include <QProcess>
+#include <QPushButton>
+#include <QTabWidget>
+#include <QTableWidget>
+#include <fstream>
+
+#include "cardfile/ListStore.h"
+#include "cardfile/ui/CardFileEditor.h"
+#include "cardfile/ui/FormImport.h"
+#include "cardfile/ui/FormSupport.h"
+#include "cardfile/ui/ListDialogs.h"
+#include "cardfile/ui/Submitter.h"
+#include "message/content/ContentLoader.h"
+#include "store/config/ConfigDB.h"
+#include "support/Modal.h"
+#include "support/Program.h"
+#include "ui/shell/FeatureList.h"
+#include "ui/shell/QrCodes.h"
+#include "viewer/ViewFrame.h"
+
+namespace mailer::cardfile {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+template <class Control>
+Control& In(QWidget& window, const char* name) {
+    return *window.findChild<Control*>(name);
+}
+
+void Press(QWidget& window, const char* name) { In<QAbstractButton>(window, name).click(); }
+
+struct CardFiles : testing::Test {
+    void SetUp() override {
+        ASSERT_TRUE(program.Started());
+        services = &program.Run().GetServices();
+        ann = *services->store.AddAccount("Ann");
+        goods.SetRows({{"pear", "2"}, {"fig", "3"}});
+    }
+    TListDataIO Lists() { return TListDataIO(services->files, services->dataFolder); }
+    void Configure(const TCardFile& card) {
+        TDataContainer link;
+        card.CopyToLink(link, card.WritePlainMessage());
+        ASSERT_TRUE(StoreLink(*services, 0, link));
+    }
+    // Returns the first message of the Outbox, or an empty text.
+    std::string Queued() {
+        const auto base = (*services->store.Folders(*ann).Ensure(StandardFolder::Outbox))->Handle();
+        const auto content = TMsgContentLoader().LoadFromFolder(*base, 1);
+        return content ? *ReadAll(*(*content)->message.Raw()) : "";
+    }
+
+    TestFolder home;
+    Program program{home};
+    Services* services = nullptr;
+    Ref<TUser> ann;
+    TListData goods{.key = {"goods", "default"}, .fields = {{"name"}, {"price"}}};
+};
+
+TEST_F(CardFiles, AFormIsDesignedFilledFromAListCheckedAndQueued) {
+    ASSERT_TRUE(Lists().WriteLists({&goods, 1}));
+    TDataContainer link;
+    WhenOpen("CardFileEditor", [](QWidget& editor) {
+        WindowHand(editor).Type("eName", "Order");
+        In<QPlainTextEdit>(editor, "eSource")
+            .insertPlainText("<input name=item lists=goods><input name=count><input name=twice>");
+        auto& grid = In<QTableWidget>(editor, "sgParams");
+        ASSERT_TRUE(Soon([&] { return grid.rowCount() == 3; }));
+        In<QTabWidget>(editor, "pcPages").setCurrentIndex(1);
+        grid.setCurrentCell(1, 0);
+        Press(editor, "rbNumeric");
+        grid.setCurrentCell(2, 0);
+        Press(editor, "cbCalculated");
+        WindowHand(editor).Type("eExpression", "count*2");
+        Press(editor, "bOK");
+    });
+    ASSERT_TRUE(EditCardFile(*services, nullptr, link));
+    ASSERT_TRUE(StoreLink(*services, 0, link));
+
+    WhenOpen("CardFileSubmiter", [this](QWidget& form) {
+        In<QComboBox>(form, "cbRecipient").setEditText("shop@example.org");
+        QTest::mouseDClick(&In<QLineEdit>(form, "item"), Qt::LeftButton);
+        QWidget& picker = *FindWindow("fmCfList");
+        QTest::keyClick(&In<QWidget>(picker, "sgRows"), 'F');
+        QTest::keyClick(&In<QWidget>(picker, "eFilter"), Qt::Key_Return);
+        Press(form, "bOK");
+        EXPECT_EQ(In<QTableWidget>(form, "fm_Errtxt").item(0, 1)->text(), " numeric value");
+        EXPECT_EQ(Queued(), "");
+        WindowHand(form).Type("count", "21");
+        In<QTabWidget>(form, "pcPages").setCurrentIndex(1);
+        EXPECT_TRUE(Soon([&] { return form.findChild<viewer::TMsgViewFrame*>() != nullptr; }));
+        Press(form, "bOK");
+    });
+    EXPECT_TRUE(ShowCardFileSubmitter(*services, nullptr, {.formName = "ORDER"}));
+    EXPECT_THAT(Queued(), HasSubstr("count=21&item=fig&twice=42"));
+}
+
+TEST_F(CardFiles, AFailedSubmissionKeepsTheValues) {
+    Configure({.name = "Secret",
+               .rawHtml = "<input name=a>",
+               .parameters = {{"a"}},
+               .outputProtection = {.smime = true, .encrypt = true},
+               .allowedRecipients = {"nobody@example.org"}});
+    WhenOpen("CardFileSubmiter", [](QWidget& form) {
+        WindowHand(form).Type("a", "typed");
+        QTimer closer;
+        QObject::connect(&closer, &QTimer::timeout, [&] {
+            if (QWidget* box = QApplication::activeModalWidget(); box && box != &form) box->close();
+        });
+        closer.start(5);
+        Press(form, "bOK");
+        EXPECT_TRUE(form.isVisible());
+        EXPECT_EQ(In<QLineEdit>(form, "a").text(), "typed");
+        static_cast<QDialog&>(form).done(QDialog::Rejected);
+    });
+    EXPECT_FALSE(ShowCardFileSubmitter(*services, nullptr, {.formName = "Secret"}));
+    EXPECT_EQ(Queued(), "");
+}
+
+TEST_F(CardFiles, TheCommandLineSubmitsWithoutAWindow) {
+    Configure({.name = "Order",
+               .rawHtml = "<input name=a><input name=f>",
+               .parameters = {{"a"}, {"f", TCardFileParam::Type::FileName}},
+               .outputType = OutputType::Xml,
+               .allowedRecipients = {"shop@example.org"}});
+    std::ofstream(home / "named.txt") << "text";
+    std::ofstream(home / "values") << "a=1&f=" << (home / "named.txt").string();
+    program.Run().Begin();
+    QProcess start;
+    start.setWorkingDirectory(QString::fromStdString(home.Path()));
+    start.start(MAILER_PROGRAM, {"/CARDFILE:NAME=order;AUTOSUBMIT;DELDATAFILE;DATA=values"});
+    start.waitForFinished();
+    ASSERT_TRUE(Soon([&] { return !Queued().empty(); }));
+    EXPECT_THAT(Queued(), testing::AllOf(HasSubstr("<param name=\"a\" value=\"1\"/>"), HasSubstr("text/xml"),
+                                         HasSubstr("named.txt")));
+    EXPECT_FALSE(std::filesystem::exists(home / "values"));
+}
+
+TEST_F(CardFiles, ImportingKeepsBothListsAndGrantsNoTrust) {
+    ASSERT_TRUE(Lists().WriteLists({&goods, 1}));
+    TListData theirs = goods;
+    theirs.SetRows({{"plum", "9"}});
+    const TCardFile card{.name = "Order", .listsData = EncodeTransferText({theirs})};
+    TDataContainer own;
+    own.Set(TCardFileLink::kName, card.name);
+    own.Set(LinkProperty::Trusted, true);
+    const std::uint32_t id = *StoreLink(*services, 0, own);
+
+    WhenOpen("fm_OpenAttachCardfile", [](QWidget& dialog) {
+        WhenOpen("ListQuestion", [](QWidget& question) { Press(question, "b1"); });
+        Press(dialog, "bOK");
+    });
+    EXPECT_EQ(ImportCardFile(*services, nullptr, card.WritePlainMessage()), id);
+    EXPECT_FALSE(services->config.FindById(id)->Get(LinkProperty::Trusted));
+    EXPECT_EQ(Lists().LoadList(goods.key), theirs);
+    EXPECT_EQ(Lists().LoadList({"goods (2)", "default"}).fields, goods.fields);
+}
+
+TEST_F(CardFiles, ColumnsMoveWithTheirFieldsAndMarksWithTheirRows) {
+    ASSERT_TRUE(Lists().WriteLists({&goods, 1}));
+    WhenOpen("fm_CfLists", [](QWidget& manager) {
+        WhenOpen("CfListStuct", [](QWidget& dialog) {
+            for (const char* button : {"bDown", "bAdd", "bOK"}) Press(dialog, button);
+        });
+        Press(manager, "bStructure");
+        WhenOpen("fmListData", [](QWidget& dialog) {
+            auto& grid = In<QTableWidget>(dialog, "sgData");
+            grid.item(2, 1)->setText("4");
+            WindowHand(dialog).Type("eSearch", "FIG");
+            for (const char* button : {"bDel", "bUp"}) Press(dialog, button);
+            EXPECT_EQ(grid.item(0, 0)->text(), "-1");
+            Press(dialog, "bOK");
+        });
+        Press(manager, "bData");
+        Press(manager, "bOK");
+    });
+    ManageLists(*services, nullptr);
+    const TListData list = Lists().LoadList(goods.key);
+    ASSERT_EQ(list.RowCount(), 2u);
+    EXPECT_THAT(list.GetRow(0), ElementsAre("2", "pear", ""));
+    EXPECT_THAT(list.GetRow(1), ElementsAre("4", "", ""));
+    EXPECT_EQ(list.KeyOfRow(0), "pear");
+}
+
+TEST_F(CardFiles, TheQrWindowIsFilledAndRegenerates) {
+    services->interfaces.Find<QrCodes>()->Show("ShowQRPhone"_id, " +49 (30) 1234");
+    QWidget& window = *FindWindow("QRDisplayForm");
+    const auto source = [&] { return In<QPlainTextEdit>(window, "eSource").toPlainText().toStdString(); };
+    EXPECT_EQ(source(), "TEL:+49301234");
+    EXPECT_EQ(In<QLineEdit>(window, "eSmsPhone").text(), "+49 (30) 1234");
+
+    auto& pages = In<QListWidget>(window, "lbPages");
+    pages.setCurrentRow(pages.count() - 1);
+    WindowHand(window).Type("eSSID", "net");
+    WindowHand(window).Type("eWifiPassword", "a;b");
+    Press(window, "bApply");
+    EXPECT_EQ(source(), "WIFI:S:net;T:WPA;P:a\\;b;;");
+    Press(window, "bCopy");
+    EXPECT_GT(QGuiApplication::clipboard()->image().width(), 100);
+}
+
+}
+}
