@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <QHoverEvent>
+#include <QTreeWidget>
 #include <QWindow>
 
 #include "core/StoredFiles.h"
@@ -10,6 +11,7 @@
 #include "support/MailFixture.h"
 #include "support/Modal.h"
 #include "ui/tree/XTreeView.h"
+#include "viewer/remote/ManagerDialog.h"
 
 namespace mailer::msglist {
 namespace {
@@ -37,14 +39,19 @@ protected:
         TXTreeView& tree = List().Tree();
         int position = 0;
         while (tree.Columns().GetColumnKey(position) != column) ++position;
-        program_.Window().activateWindow();
-        if (auto active = Soon([&] { return tree.isActiveWindow(); }); !active) return active;
-        for (const QPoint point : {QPoint(5, tree.viewport()->height() - 2),
-                                   tree.GetCellRect(tree.GetFocused(), position).center()}) {
-            QHoverEvent hover(QEvent::HoverMove, point, tree.viewport()->mapToGlobal(point), point);
-            QApplication::sendEvent(tree.viewport(), &hover);
+        return RestAt(*tree.viewport(), tree.GetCellRect(tree.GetFocused(), position).center());
+    }
+    [[nodiscard]] ::testing::AssertionResult RestAt(QWidget& control, QPoint target) {
+        control.activateWindow();
+        if (auto active = Soon([&] { return control.isActiveWindow(); }); !active) return active;
+        for (const QPoint point : {QPoint(5, control.height() - 2), target}) {
+            QHoverEvent hover(QEvent::HoverMove, point, control.mapToGlobal(point), point);
+            QApplication::sendEvent(&control, &hover);
         }
         return Soon([&] { return Hint() != nullptr; });
+    }
+    void ClickLink(const char* text) const {
+        QTest::mouseClick(Hint()->View().viewport(), Qt::LeftButton, {}, PointOf(Hint()->View(), text));
     }
     static QPoint PointOf(html::TViewerCss& view, const char* text) {
         view.SetNoSelect(false);
@@ -111,9 +118,33 @@ TEST_F(Hints, ARestingPointerOpensPagesAndOnlyAClickRunsCommands) {
     QTest::keyClick(program_.Window().windowHandle(), Qt::Key_Escape);
     EXPECT_FALSE(Hint());
     ASSERT_TRUE(RestOn(ColumnKind::Status));
-    QTest::mouseClick(Hint()->View().viewport(), Qt::LeftButton, {}, PointOf(Hint()->View(), "Park"));
+    ClickLink("Park");
     EXPECT_TRUE(Soon([&] { return IsParked(message); }));
     EXPECT_FALSE(Hint());
+}
+
+TEST_F(Hints, ASendersPageFiltersTheList) {
+    Store("From: carl@example.org\r\n\r\nx");
+    ASSERT_TRUE(Select(Store("From: Ann <ann@example.org>\r\n\r\nx")));
+    for (const auto& [link, count] : {std::pair("Only this sender", 1u), {"All senders", 2u}}) {
+        ASSERT_TRUE(RestOn(ColumnKind::From));
+        ClickLink(link);
+        EXPECT_TRUE(Soon([&] { return List().Model().GetAcceptedCount() == count; }));
+    }
+}
+
+TEST_F(Hints, ARulesPageInThePictureManagerActsOnItsOwnRule) {
+    auto& pictures = Get<viewer::RemotePictures>();
+    std::vector<viewer::TImgDlRule>& rules = pictures.Downloads().Rules().rules;
+    rules = {{.pattern = "https://one/"}, {.pattern = "<b>two"}};
+    viewer::Tfm_DwnldUrlMngr manager(pictures, &program_.Window());
+    manager.show();
+    auto& list = *manager.findChild<QTreeWidget*>("xtvRules");
+    ASSERT_TRUE(RestAt(*list.viewport(), list.visualItemRect(list.topLevelItem(1)).center()));
+    EXPECT_THAT(HintText(), HasSubstr("<b>two"));
+    ClickLink("Disable");
+    EXPECT_TRUE(Soon([&] { return !rules[1].enabled; }));
+    EXPECT_TRUE(rules[0].enabled);
 }
 
 TEST_F(Hints, TheInformationPageFollowsTheCountsAndItsLinksWork) {

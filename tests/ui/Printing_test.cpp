@@ -7,9 +7,11 @@
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QPrintDialog>
+#include <QPrinterInfo>
 #include <QProcess>
 #include <QRegularExpression>
 
+#include "core/StoredFiles.h"
 #include "store/config/Confirmations.h"
 #include "support/MailFixture.h"
 #include "support/Modal.h"
@@ -186,6 +188,23 @@ TEST_F(Printing, TheCommandPrintsTheShownMessageOrItsSelection) {
     AcceptPrintDialog("printSelection");
     List().Fire("MessageAction"_id, "MsgPrint"_id);
     EXPECT_THAT(Printed(), AllOf(HasSubstr("the body"), Not(HasSubstr("Plans"))));
+}
+
+TEST_F(Printing, ALargePictureFitsOnOnePage) {
+    QImage picture(1500, 4000, QImage::Format_RGB32);
+    picture.fill(Qt::darkCyan);
+    AcceptPrintDialog();
+    Get<DocumentPrinter>().PrintPicture(picture, DocumentPrinter::Mode::Print, nullptr);
+    EXPECT_EQ(Printed(), "\f");
+    EXPECT_THAT(*PlainFiles().Read(file_), HasSubstr("/Subtype /Image"));
+}
+
+TEST_F(Printing, ARuleLearnsThatThereIsNoPrinter) {
+    if (!QPrinterInfo::availablePrinterNames().isEmpty()) GTEST_SKIP() << "This would print on paper.";
+    const Status queued =
+        Get<filters::RuleServices>().printer->Print(*ContentOfBytes("text", "text/plain"), {});
+    ASSERT_FALSE(queued);
+    EXPECT_EQ(queued.error().kind, ErrorKind::NotFound);
 }
 
 TEST_F(Printing, ThePreviewFollowsADraggedMarginAndPrintsOnePage) {

@@ -1,5 +1,7 @@
 #include "html/view/PrinterInfo.h"
 
+#include <QFile>
+#include <QFileInfo>
 #include <QPrinter>
 
 #include "core/Product.h"
@@ -12,6 +14,15 @@ namespace mailer::html {
 namespace {
 
 Error NoPrinter() { return {ErrorKind::NotFound, GetLng(NamedText::PrinterNotAvailable)}; }
+
+// Qt does not report a failed write, as on a full disk.
+bool IsTruncatedPdf(const QString& name) {
+    constexpr qint64 kTailSize = 16;
+    QFile file(name);
+    if (!QFileInfo(name).isFile() || !file.open(QIODevice::ReadOnly)) return false;
+    return !file.seek(std::max<qint64>(file.size() - kTailSize, 0)) ||
+           !file.read(kTailSize).contains("%%EOF");
+}
 
 }
 
@@ -52,7 +63,9 @@ Status TPrinterInfoPrn::NewPage() { return printer_.newPage() ? Status() : Failu
 Status TPrinterInfoPrn::EndDocument() {
     const bool hasEnded = painter_.end();
     if (printer_.printerState() == QPrinter::Aborted) return Error(ErrorKind::Cancelled, Failure().text);
-    return hasEnded && printer_.printerState() != QPrinter::Error ? Status() : Failure();
+    const bool isComplete =
+        hasEnded && printer_.printerState() != QPrinter::Error && !IsTruncatedPdf(printer_.outputFileName());
+    return isComplete ? Status() : Failure();
 }
 
 Error TPrinterInfoPrn::Failure() const {

@@ -94,6 +94,7 @@ void EditTickerAgeLimits(Services& services, QWidget* owner) {
     auto* page = new SettingsPage("AgeLimits", kAgeRows, services.secrets);
     page->Fill(services.settings.Copy());
     dialog.Add(page);
+    dialog.setMinimumWidth(dialog.fontMetrics().horizontalAdvance(dialog.windowTitle()) * 5 / 2);
     if (!dialog.Run()) return;
     TDataContainer edited = services.settings.Copy();
     page->Store(edited);
