@@ -123,6 +123,21 @@ TEST_F(Hints, ARestingPointerOpensPagesAndOnlyAClickRunsCommands) {
     EXPECT_FALSE(Hint());
 }
 
+TEST_F(Hints, TheSetupButtonOpensThePreferences) {
+    ASSERT_TRUE(Select(Store("Subject: a\r\n\r\nx")));
+    ASSERT_TRUE(RestOn(ColumnKind::Subject));
+    WhenOpen([](QWidget& preferences) {
+        WhenOpen("Fm_HintSelector", [](QWidget& dialog) {
+            WindowHand(dialog).Type("eHtmlHintMaxWidth", "640");
+            WindowHand(dialog).Click("bOK");
+        });
+        WindowHand(preferences).Click("bt_HintSelectHint");
+        WindowHand(preferences).Click("bOK");
+    });
+    WindowHand(*Hint()).Click("bprefs");
+    EXPECT_TRUE(Soon([&] { return services_->settings.Get<"Hints/MaxWidth">() == 640; }));
+}
+
 TEST_F(Hints, ASendersPageFiltersTheList) {
     Store("From: carl@example.org\r\n\r\nx");
     ASSERT_TRUE(Select(Store("From: Ann <ann@example.org>\r\n\r\nx")));

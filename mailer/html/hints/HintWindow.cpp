@@ -121,7 +121,7 @@ void TFrmHtmlHint::PointerMoved(QPoint point) {
 void TFrmHtmlHint::OpenLinkUnderPointer() {
     const std::optional<HotSpot> spot = view_->HotSpotAt(pointer_);
     const std::optional<HintLink> link = spot ? ParseHintLink(spot->href) : std::nullopt;
-    if (!link || !link->Is("HTMLLINK")) return;
+    if (!link || !link->Is("HTMLLINK") || !isVisible()) return;
     const auto part = static_cast<OpenPart>(settings_.Get<"Hints/OpenPart">());
     if (part == OpenPart::Left && pointer_.x() - spot->bounds.left() >= kLinkEndWidth) return;
     if (part == OpenPart::Right && spot->bounds.right() - pointer_.x() >= kLinkEndWidth) return;

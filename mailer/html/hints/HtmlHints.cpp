@@ -145,8 +145,6 @@ void HtmlHints::StartHideTimer() { hideTimer_.start(settings_.Get<"Hints/TimeBef
 void HtmlHints::CloseWindow() {
     hideTimer_.stop();
     if (TFrmHtmlHint* window = std::exchange(window_, nullptr)) {
-        window->onLink = [](const HintLink&) {};
-        window->onSetup = [] {};
         window->hide();
         window->deleteLater();
     }
