@@ -15,6 +15,7 @@
 #include "editctl/profiles/EditorSettingsFeature.h"
 #include "editctl/spelling/ui/SpellingFeature.h"
 #include "editor/EditorFeature.h"
+#include "editor/html/HtmlEditorFeature.h"
 #include "filters/ui/FiltersFeature.h"
 #include "filters/ui/editor/RuleWindowsFeature.h"
 #include "imap/ui/ImapFeature.h"
@@ -61,6 +62,7 @@ void StartFeatures(Services& services) {
     Start<editctl::SpellingFeature>(services);
     Start<MailService>(services);
     Start<templates::TemplatesFeature>(services);
+    Start<editor::HtmlEditorFeature>(services);
     Start<editor::EditorFeature>(services);
     Start<templates::QuickTemplatesFeature>(services);
     Start<filters::FiltersFeature>(services);

@@ -224,7 +224,7 @@ void AttachmentPane::AcceptDrops(TDropTarget& target) {
     target.AddProcessor(FilesProcessor([this](const QStringList& names, const Drop&) {
                             std::vector<std::filesystem::path> files;
                             for (const QString& name : names)
-                                if (!editor_.Body().InsertPictureFile(name.toStdString()))
+                                if (names.size() > 1 || !editor_.Body().InsertPictureFile(name.toStdString()))
                                     files.push_back(name.toStdString());
                             AttachFiles(files);
                         }),

@@ -4,6 +4,7 @@
 #include <QMenu>
 #include <QToolButton>
 
+#include "editctl/spelling/ui/SpellCommands.h"
 #include "editctl/view/PlainEd.h"
 #include "editor/EditorStoring.h"
 #include "editor/MsgEditor.h"
@@ -52,6 +53,7 @@ EditorStatusBar::EditorStatusBar(TMsgEditor& editor)
     });
     block_ = AddMenuButton("sbBlockType", "BlockTypeSBPopup"_id, {});
     for (const char* command : {"AutoWrap", "AutoFormat", "WrapJustify", "AutoSpell"}) AddSwitch(command);
+    language_ = AddMenuButton("sbLanguage", "SpellSBPopup"_id, Lng(NamedText::EdSpellLanguages));
     priority_ = AddMenuButton("sbPriority", "PrioritySBPopup"_id, {});
     for (const char* command : {"RcptConfirm", "ReadConfirm"}) AddSwitch(command);
     account_ = AddMenuButton("sbAccount", "AccountSBPopup"_id, Lng(NamedText::EdActiveAccount));
@@ -139,6 +141,7 @@ void EditorStatusBar::ShowTextState() {
     caret_->setText(caret ? QString::asprintf("%4d:%-4d", caret->column + 1, caret->line + 1) : QString());
     insert_->setVisible(body.GetCaretPosition().has_value());
     insert_->setText(body.GetState(EditState::InsertMode) ? Lng(Text::Insert) : Lng(Text::Overwrite));
+    language_->setText(LiteralCaption(editor_.Spelling().GetLanguageCaption()));
     kind_->setText(EditorKindName(body.Kind()));
 
     block_->setVisible(body.HasFeature(EditFeature::BlockTypes));

@@ -30,7 +30,7 @@ private:
 
     TMsgEditor& editor_;
     QLabel *modified_, *caret_;
-    QToolButton *insert_, *block_, *priority_, *account_, *delay_, *kind_, *charset_, *security_;
+    QToolButton *insert_, *block_, *priority_, *account_, *delay_, *kind_, *charset_, *security_, *language_;
     std::vector<std::pair<NameId, QToolButton*>> switches_;
     int shownBlock_ = -1;
 };

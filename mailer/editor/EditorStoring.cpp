@@ -18,6 +18,7 @@
 #include "message/rfc822/AddressList.h"
 #include "store/config/Confirmations.h"
 #include "ui/base/Lng.h"
+#include "ui/dialogs/Confirm.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/shell/MessageWindows.h"
@@ -179,6 +180,11 @@ void EditorStoring::Dispatch(Purpose purpose) {
     if (!CheckHeader(editor_.GetDraft())) return;
     for (const auto& check : checksBeforeSending)
         if (!check()) return;
+    if (const QStringList missing = editor_.Body().GetMissingPictures();
+        !missing.isEmpty() &&
+        !AskToConfirm(&editor_, FormatText(NamedText::EdPicturesMissing, missing.join(u'\n').toStdString()),
+                      Buttons::YesNo, Answer::No))
+        return;
 
     const Draft draft = editor_.GetDraft();
     const DraftServices& services = editor_.Context().drafts;

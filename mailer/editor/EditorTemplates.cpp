@@ -8,10 +8,12 @@
 #include "addrbook/AddressBooks.h"
 #include "core/Log.h"
 #include "core/Unicode.h"
+#include "editctl/spelling/ui/SpellCommands.h"
 #include "editor/AttachmentPane.h"
 #include "editor/MsgEditor.h"
 #include "editor/controls/TextFiles.h"
 #include "editor/draft/Preparation.h"
+#include "html/text/HtmlToText.h"
 #include "store/config/ConfigDB.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/shell/TemplateWindows.h"
@@ -113,6 +115,7 @@ std::optional<std::string> EditorTemplates::Apply(bool isFirst) {
     else
         editor_.Body().LoadFromTemplate(applied);
     appliedRevision_ = editor_.GetRevision();
+    editor_.DetachInlinePictures();
     FollowAskedKind();
     return applied.focus;
 }
@@ -125,6 +128,8 @@ void EditorTemplates::FollowAskedKind() {
 
 void EditorTemplates::ApplyTemplate(Setup setup) {
     setup_ = std::move(setup);
+    if (setup_.text && html::IsHtmlDocumentText(*setup_.text) && !editor_.Body().IsHtml())
+        editor_.ChangeEditorType(EditorKind::HtmlOnly);
     if (!setup_.quickReply.empty()) processor_.state.overrides["QBODY"] = setup_.quickReply;
     const std::optional<std::string> focus = Apply(true);
     const Draft draft = editor_.GetDraft();
@@ -253,7 +258,7 @@ void EditorTemplates::SetAccount(TUser& account) {
 }
 
 void EditorTemplates::SetLanguage(std::string_view language) {
-    emit editor_.LanguageRequested(QString::fromUtf8(language.data(), std::ssize(language)));
+    editor_.Spelling().SetLanguages(std::string(language));
 }
 
 }

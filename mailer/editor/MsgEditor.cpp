@@ -11,6 +11,7 @@
 #include "core/Log.h"
 #include "editctl/profiles/ViewProfiles.h"
 #include "editctl/search/Searcher.h"
+#include "editctl/spelling/ui/SpellCommands.h"
 #include "editctl/view/PlainEd.h"
 #include "editor/AttachmentPane.h"
 #include "editor/EditorStatusBar.h"
@@ -89,12 +90,14 @@ TMsgEditor::TMsgEditor(const EditorContext& context, Draft draft)
     ShowFields(std::exchange(draft_.fields, {}));
     attachmentPane_ = new AttachmentPane(*this);
     attachmentPane_->AcceptDrops(*new TDropTarget(*this));
+    spelling_ = std::make_unique<editctl::SpellCommands>(services, *commands_, *this);
     SetEditControl(
         CreateEditControl(static_cast<EditorKind>(services.settings.Get<"Editor/Format">()), *this));
     templates_ = std::make_unique<EditorTemplates>(*this);
     storing_ = std::make_unique<EditorStoring>(*this);
     textCommands_ = std::make_unique<TextCommands>(*this);
     optionCommands_ = std::make_unique<OptionCommands>(*this);
+    SetUpSpelling();
     setStatusBar(new EditorStatusBar(*this));
 
     connect(header_, &TXTHeaderEditorItems::FieldChanged, this, [this] {
@@ -123,6 +126,12 @@ TMsgEditor::~TMsgEditor() {
     qApp->disconnect(this);
     header_->disconnect(this);
     body_->disconnect(this);
+}
+
+void TMsgEditor::SetUpSpelling() {
+    connect(spelling_.get(), &editctl::SpellCommands::Changed, this, &TMsgEditor::StateChanged);
+    storing_->checksBeforeSending.push_back(
+        [this] { return !commands_->GetBool("CheckComplete"_id) || spelling_->CheckBeforeSending(); });
 }
 
 void TMsgEditor::ApplySettings() {
@@ -214,6 +223,7 @@ void TMsgEditor::SetEditControl(std::unique_ptr<TEditCtl> control) {
     control->SetViewProfile(profile_);
     attachmentPane_->AcceptDrops(control->GetDropTarget());
     body_.swap(control);
+    spelling_->SetTarget(body_->Spelling());
     if (hadFocus) widget.setFocus();
 
     connect(body_.get(), &TEditCtl::Changed, this, &TMsgEditor::Edited);
@@ -222,7 +232,8 @@ void TMsgEditor::SetEditControl(std::unique_ptr<TEditCtl> control) {
     connect(body_.get(), &TEditCtl::BackTabPressed, this, [this] { FocusNextPane(Pane::Body, true); });
     connect(body_.get(), &TEditCtl::BeforePopup, this, [this] {
         emit StateChanged();
-        body_->SetPopupMenu(GetServices().controller.PopupMenu(this, "MEdit_TextPopup"_id));
+        const NameId popup = spelling_->PreparePopup() ? "MEdit_MisspelledPopup"_id : "MEdit_TextPopup"_id;
+        body_->SetPopupMenu(GetServices().controller.PopupMenu(this, popup));
     });
     connect(body_.get(), &TEditCtl::LinkClicked, this,
             [this](const QString& link) { OpenLink(GetServices(), link.toStdString(), this); });
@@ -235,8 +246,21 @@ void TMsgEditor::ChangeEditorType(EditorKind kind) {
     SetEditControl(std::move(control));
     emit BodyReplaced();
     if (wasUntouched) templates_->ApplyAgain();
+    if (!body_->IsHtml() && !inlinePictures_.empty())
+        ChangeDraft([&](Draft& draft) {
+            for (DraftAttachment& picture : std::exchange(inlinePictures_, {}))
+                draft.Attach(std::move(picture));
+        });
+    DetachInlinePictures();
     emit StateChanged();
     emit Edited();
+}
+
+void TMsgEditor::DetachInlinePictures() {
+    const auto isInline = [&](const DraftAttachment& each) { return body_->IsInlinePicture(*each.part); };
+    if (std::ranges::none_of(draft_.attachments, isInline)) return;
+    std::ranges::copy_if(draft_.attachments, std::back_inserter(inlinePictures_), isInline);
+    ChangeDraft([&](Draft& draft) { std::erase_if(draft.attachments, isInline); });
 }
 
 void TMsgEditor::SetViewProfile(std::uint32_t profile) {
@@ -329,6 +353,7 @@ void TMsgEditor::closeEvent(QCloseEvent* event) {
 void TMsgEditor::Finish() {
     if (std::exchange(isFinished_, true)) return;
     SavePlacement();
+    GetServices().settings.Set<"Editor/Languages">(spelling_->GetLanguages());
     if (storing_->KeepsMessage()) completion_->RememberHeaderHistory();
     storing_->Detach();
     hide();

@@ -15,6 +15,7 @@ class TPropertyCollection;
 class TXTHeaderEditorItems;
 }
 namespace mailer::editctl {
+class SpellCommands;
 class TPlainEdW;
 }
 
@@ -55,6 +56,7 @@ public:
     AttachmentPane& Attachments() const { return *attachmentPane_; }
     EditorTemplates& Templates() const { return *templates_; }
     EditorStoring& Storing() const { return *storing_; }
+    editctl::SpellCommands& Spelling() const { return *spelling_; }
 
     // ---- The message
 
@@ -66,6 +68,8 @@ public:
     // Gives the message the account's identity and security defaults, and its template if nothing was typed.
     void SetAccount(TUser& account);
     void ChangeEditorType(EditorKind kind);
+    // Removes the attachments that the text shows as pictures. They come back if the text becomes plain.
+    void DetachInlinePictures();
     void SetViewProfile(std::uint32_t profile);
     void SetOriginalText(const QString& text);
     void ShowOriginalText(bool shown);
@@ -75,6 +79,7 @@ public:
     QString GetQuotePrefix() const override { return quotePrefix_; }
     void SetQuotePrefix(const QString& initials) { quotePrefix_ = initials; }
     std::shared_ptr<TInputHistory> GetHistory() const override;
+    QString GetSubject() const override { return GetField("Subject"); }
 
     // ---- The window
 
@@ -97,8 +102,6 @@ signals:
     void StateChanged();
     // Body() is a new object.
     void BodyReplaced();
-    // A template names the languages for spelling.
-    void LanguageRequested(const QString& languages);
     void Finished();
 
 protected:
@@ -109,6 +112,7 @@ private:
     void AddHeaderFields();
     void ShowFields(const std::vector<DraftField>& fields);
     void SetEditControl(std::unique_ptr<TEditCtl> control);
+    void SetUpSpelling();
     void FocusNextPane(Pane from, bool backwards);
     void ShowTitle();
     void ApplySettings();
@@ -124,6 +128,8 @@ private:
     AttachmentPane* attachmentPane_ = nullptr;
     std::unique_ptr<TWAGHandlerBase> completion_;
     std::unique_ptr<TEditCtl> body_;
+    std::unique_ptr<editctl::SpellCommands> spelling_;
+    std::vector<DraftAttachment> inlinePictures_;
     std::unique_ptr<EditorTemplates> templates_;
     std::unique_ptr<EditorStoring> storing_;
     std::unique_ptr<TextCommands> textCommands_;

@@ -63,6 +63,7 @@ const Command<OptionCommands> OptionCommands::kCommands[] = {
     {"AdvanceAddressSearch"_id, &OptionCommands::SearchAddress},
     {"ApplyPGP"_id, &OptionCommands::SetSwitch},
     {"ApplySMIME"_id, &OptionCommands::SetSwitch},
+    {"CheckComplete"_id, &OptionCommands::SetCheckComplete},
     {"Configure"_id, &OptionCommands::EditAccount},
     {"Crypt"_id, &OptionCommands::SetSwitch},
     {"EdSetDefault"_id, &OptionCommands::SetDefaultKind},
@@ -103,6 +104,8 @@ OptionCommands::OptionCommands(TMsgEditor& editor)
     if (!MayOpenPreferences(interfaces))
         commands.SetEnabled({"mePrefs"_id, "EditHeaders"_id, "EditViewerProfiles"_id}, false);
     commands.SetInt("ViewerProfile"_id, 0, &runner_);
+    commands.SetBool("CheckComplete"_id, editor.GetServices().settings.Get<"Editor/SpellCheckComplete">(),
+                     &runner_);
     connect(&editor, &TMsgEditor::DraftChanged, this, &OptionCommands::ShowOptions);
     connect(&editor, &TMsgEditor::BodyReplaced, this, &OptionCommands::ShowKind);
     connect(&editor, &TMsgEditor::StateChanged, this, &OptionCommands::ShowHeaderState);
@@ -290,6 +293,10 @@ void OptionCommands::ShowHeader(TProperty& choice) {
 void OptionCommands::ShowOriginal(TProperty& shown) {
     editor_.GetServices().settings.Set<"Editor/Show original text">(shown.GetBool());
     editor_.ShowOriginalText(shown.GetBool());
+}
+
+void OptionCommands::SetCheckComplete(TProperty& on) {
+    editor_.GetServices().settings.Set<"Editor/SpellCheckComplete">(on.GetBool());
 }
 
 void OptionCommands::PickRecipients(TProperty&) { editor_.Completion().PickRecipients(); }

@@ -31,6 +31,7 @@ private:
     void SetProfile(TProperty& choice);
     void ShowHeader(TProperty& choice);
     void ShowOriginal(TProperty& shown);
+    void SetCheckComplete(TProperty& on);
     void KeepPosition(TProperty&) {} // The window reads the value when it closes.
     void PickRecipients(TProperty&);
     void AddFavourite(TProperty& choice);

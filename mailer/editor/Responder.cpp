@@ -26,6 +26,7 @@
 #include "ui/dialogs/Confirm.h"
 #include "ui/shell/AccountSelector.h"
 #include "ui/shell/MainWindow.h"
+#include "ui/shell/MessageView.h"
 #include "ui/shell/OpenLink.h"
 #include "viewer/ViewerEnvironment.h"
 
@@ -54,6 +55,37 @@ ReplyTo RecipientsOf(Response response) {
 Ref<TMailMessage> IndexEntryOf(const OriginalRef& original) {
     return original.folder ? original.folder->OpenBase()->GetMessage(original.number).ValueOr({})
                            : Ref<TMailMessage>();
+}
+
+// The HTML version of a message's text.
+struct HtmlBody {
+    std::string text;
+    EditorKind kind; // the one that writes the same versions
+};
+
+// Returns nothing if the message has no such version.
+Result<std::optional<HtmlBody>> ReadHtmlBody(const TMsgContent& content) {
+    const TAttach* html = nullptr;
+    bool hasPlainText = false;
+    for (const Ref<TAttach>& part : content.Parts()) {
+        if (!part->isBodyText) continue;
+        if (part->IsHtml() && !html) html = part.get();
+        hasPlainText |= !part->IsHtml();
+    }
+    if (!html) return std::optional<HtmlBody>();
+    Result<std::string> text = html->ReadText();
+    if (!text) return text.error();
+    return std::optional(
+        HtmlBody{std::move(*text), hasPlainText ? EditorKind::HtmlAndPlain : EditorKind::HtmlOnly});
+}
+
+// Fills the editor with the text of the message, in the kind that suits it.
+void LoadBody(TMsgEditor& editor, const TMsgContent& content, const std::string& text,
+              const std::optional<HtmlBody>& html) {
+    if (html || editor.Body().IsHtml()) editor.ChangeEditorType(html ? html->kind : EditorKind::PlainText);
+    if (!editor.Body().IsHtml()) return editor.Body().SetText(QString::fromStdString(text));
+    editor.Body().LoadHtml(html->text, content);
+    editor.DetachInlinePictures();
 }
 
 // The settings of a folder count only for messages of its account, and for all accounts if it is a common
@@ -213,6 +245,9 @@ void Responder::FillEditor(TUser& account, MessageId message, const Ref<TMsgCont
     // A forward or copy that silently lacks the text would look complete.
     if (!readText && quotes && !isReply) return ShowError(ActiveOwner(), readText.error());
     const std::string text = readText ? *readText : std::string();
+    const Result<std::optional<HtmlBody>> copied =
+        isReply || isForward ? std::optional<HtmlBody>() : ReadHtmlBody(*original);
+    if (!copied) return ShowError(ActiveOwner(), copied.error());
     Draft draft = PrepareMessage(account, folder);
     EditorTemplates::Setup setup{
         .kind = isReply ? TemplateKind::Reply : TemplateKind::Forward,
@@ -259,11 +294,26 @@ void Responder::FillEditor(TUser& account, MessageId message, const Ref<TMsgCont
         MarkAsBeingReplied(editor, message);
         if (quotes) editor.SetOriginalText(QString::fromStdString(text));
     }
+    if ((isReply || isForward) && quotes && !wish.quickReply && !editor.Body().IsHtml() &&
+        IsShownAsHtml(message, *original))
+        editor.ChangeEditorType(EditorKind::HtmlOnly);
     editor.Templates().ApplyTemplate(std::move(setup));
+    if (*copied) LoadBody(editor, *original, text, *copied);
     if (!wish.quickReply) return feature_.Present(editor);
     // A quick reply counts as modified: its text is saved nowhere.
     if (wish.sends) editor.Storing().Send();
     if (!editor.Storing().Session().IsBusy()) editor.Activate();
+}
+
+// A message that is not on display would be shown with its first text.
+bool Responder::IsShownAsHtml(MessageId message, const TMsgContent& original) const {
+    if (!services_.settings.Get<"Editor/ReplyHtml">()) return false;
+    if (auto* viewers = services_.interfaces.Find<MessageViewers>();
+        viewers && viewers->MainView().ShownMessage() == message && viewers->MainView().ShowsHtmlPart())
+        return true;
+    const auto first =
+        std::ranges::find_if(original.Parts(), [](const Ref<TAttach>& part) { return part->isBodyText; });
+    return first != original.Parts().end() && (*first)->IsHtml();
 }
 
 void Responder::MarkAsBeingReplied(TMsgEditor& editor, MessageId message) {
@@ -280,6 +330,8 @@ void Responder::EditExisting(TUser& account, const TMsgContent& content) {
     const Result<std::string> text = content.GetText();
     // Saving an editor that lacks the text would destroy it.
     if (!text) return ShowError(ActiveOwner(), text.error());
+    const Result<std::optional<HtmlBody>> html = ReadHtmlBody(content);
+    if (!html) return ShowError(ActiveOwner(), html.error());
     if (FindUndecrypted(content) && content.security.empty())
         return ShowError(ActiveOwner(), Error(GetLng(NamedText::EdStillEncrypted)));
     const Ref<TMailMessage> entry = IndexEntryOf({content.folder, content.record.number});
@@ -289,7 +341,7 @@ void Responder::EditExisting(TUser& account, const TMsgContent& content) {
     Draft draft = PrepareMessage(account, nullptr);
     LoadExistingMessage(draft, content, entry->Get(MessageField::Extra), OfferedFields(services_.config));
     TMsgEditor& editor = *feature_.OpenMessageEditor(std::move(draft), EditorOpenKind::EditExisting).window;
-    editor.Body().SetText(QString::fromStdString(*text));
+    LoadBody(editor, content, *text, *html);
     const std::string event = content.isOurs ? content.GetHeaderText("X-Jox-Delay-Event") : "";
     editor.Storing().Session().SetEditMessage(
         {content.folder, content.record.number, ParseInteger<std::int32_t>(event).value_or(0)});

@@ -49,6 +49,7 @@ private:
     bool FindExistingEditor(MessageId message, const Wish& wish) const;
     void FillEditor(TUser& account, MessageId message, const Ref<TMsgContent>& original, const Wish& wish,
                     const Attachments& attached = {});
+    bool IsShownAsHtml(MessageId message, const TMsgContent& original) const;
     void EditExisting(TUser& account, const TMsgContent& content);
     void MarkAsBeingReplied(TMsgEditor& editor, MessageId message);
 

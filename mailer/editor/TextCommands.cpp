@@ -198,6 +198,9 @@ void TextCommands::ShowState() {
     commands.SetVisible({"meCopyLink"_id}, link != LinkTarget::Kind::None);
     commands.SetVisible({"meAddAddress"_id}, link == LinkTarget::Kind::Mail);
 
+    for (const NameId id : kTableCommands) commands.SetEnabled({id}, body.GetState(EditState::InTable));
+    if (const std::optional<TextFormatting> formatting = body.GetFormatting())
+        ShowFormatting(*formatting, commands, &runner_);
     for (const StateRow& row : kStates) commands.SetBool(row.id, body.GetState(row.state), &runner_);
     commands.SetInt("BlockType"_id, static_cast<int>(original ? BlockTypeOf(*original) : body.GetBlockType()),
                     &runner_);
@@ -260,9 +263,10 @@ void TextCommands::AddAddress(TProperty&) {
 void TextCommands::InsertSmiley(TProperty&) {
     auto* viewers = editor_.GetServices().interfaces.Find<viewer::ViewerEnvironment>();
     if (!viewers) return;
-    viewer::ShowSmileyPicker(*viewers->Smileys(), false, &editor_,
-                             [this](const viewer::TRogInfo& smiley, bool) {
-                                 editor_.Body().InsertText(smiley.text);
+    viewer::ShowSmileyPicker(*viewers->Smileys(), editor_.Body().HasFeature(EditFeature::Pictures), &editor_,
+                             [this](const viewer::TRogInfo& smiley, bool asText) {
+                                 if (asText || !editor_.Body().InsertPictureData(smiley.picture))
+                                     editor_.Body().InsertText(smiley.text);
                                  editor_.Focus({});
                              });
 }

@@ -1,6 +1,7 @@
 #include "templates/EditorTemplate.h"
 
 #include "core/Unicode.h"
+#include "html/parser/Markup.h"
 #include "html/text/HtmlFragments.h"
 #include "html/text/HtmlToText.h"
 #include "templates/HtmlLinks.h"
@@ -28,6 +29,16 @@ constexpr auto kPgpMimeModes = MakeNameTable<PgpMime>({
     {"AUTOPGPMIME", PgpMime::Auto},
     {"NOPGPMIME", PgpMime::Off},
 });
+
+std::string StylesOfHead(std::string_view source) {
+    std::string styles;
+    html::MarkupReader reader(source);
+    std::string_view text;
+    for (html::Markup markup; reader.Next(text, markup) && !EqualNoCase(markup.name, "body");)
+        if (markup.kind == html::Markup::Kind::StartTag && EqualNoCase(markup.name, "style"))
+            styles.append("<style>").append(reader.TakeRawContent(markup)).append("</style>");
+    return styles;
+}
 
 }
 
@@ -81,6 +92,10 @@ TEditorTemplate::Applied TEditorTemplate::Apply(std::string_view text, bool isFi
     const auto headersBefore = state.headers;
 
     Applied applied = TakeMarks(Process(text));
+    applied.ownLinks = GetOwnLinks();
+    applied.original = snapshot.original;
+    if (const auto title = state.variables.find("_tile"); title != state.variables.end())
+        applied.title = title->second.Text();
 
     const std::set<std::string, LessNoCase> changed = std::exchange(changedNow_, {});
     if (IsPreview()) return applied;
@@ -129,7 +144,7 @@ std::optional<TemplateText> TEditorTemplate::PlaceRichText(bool isQuote) {
     if (source.empty()) return std::nullopt;
     std::optional<std::string> part = isQuote ? extender_->QuoteHook(source) : extender_->TextHook(source);
     if (!part) return std::nullopt;
-    richParts_.push_back({.html = std::move(*part), .isQuote = isQuote});
+    richParts_.push_back({.html = std::move(*part), .isQuote = isQuote, .styles = StylesOfHead(source)});
     return TemplateText(std::string(1, kRichTextMark), TextOrigin::Markup);
 }
 

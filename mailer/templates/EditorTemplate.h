@@ -80,6 +80,7 @@ public:
         std::size_t offset = 0; // where it belongs in the text
         std::string html;
         bool isQuote = false;
+        std::string styles = {}; // the STYLE elements before the original's body
     };
     // Offsets count the bytes of `text`.
     struct Applied {
@@ -88,6 +89,10 @@ public:
         // What gets the focus: a header field, or the body if the name is empty.
         std::optional<std::string> focus;
         std::vector<RichPart> richParts;
+        // Pictures may come only from the links that the template itself spells out, and from the original.
+        std::set<std::string> ownLinks = {};
+        Ref<TMsgContent> original = {};
+        std::string title = {}; // for an HTML document
     };
     // Expands a template and changes the editor's header, attachments and options as it asks. When `isFirst`
     // is false, cookies come out as they did before.

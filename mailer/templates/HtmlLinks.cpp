@@ -56,12 +56,12 @@ bool IsLocalLink(std::string_view decoded) {
                                 [&](std::string_view scheme) { return StartsWithNoCase(decoded, scheme); });
 }
 
+}
+
 std::filesystem::path HtmlLinkToFileName(std::string_view decoded) {
     const std::unique_ptr<TURLContainer> url = ParseURL(decoded);
     if (const auto* file = dynamic_cast<const TURLFile*>(url.get())) return file->path;
     return ReplaceAll(PercentDecode(decoded), "\\", "/");
-}
-
 }
 
 std::set<std::string> CollectHtmlResourceLinks(std::string_view html) {

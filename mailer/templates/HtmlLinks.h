@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <set>
 #include <string>
 #include <string_view>
@@ -12,6 +13,9 @@ namespace mailer::templates {
 
 // Returns the attribute values as they are written.
 std::set<std::string> CollectHtmlResourceLinks(std::string_view html);
+
+// Returns the file that a link names. Its character references must be decoded.
+std::filesystem::path HtmlLinkToFileName(std::string_view decoded);
 
 // Empties every link that could name a file of this machine.
 std::string RemoveLocalLinks(std::string_view html);

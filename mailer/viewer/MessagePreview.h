@@ -26,6 +26,12 @@ public:
 
     QWidget& Widget() override { return *frame_; }
     MessageId ShownMessage() const override;
+    const TMsgContent* ShownContent() const override {
+        return ShownMessage() ? frame_->Content().get() : nullptr;
+    }
+    bool ShowsHtmlPart() const override {
+        return ShownMessage() && frame_->ActivePart() && frame_->ActivePart()->IsHtml();
+    }
     std::string SelectedText() const override;
     bool ScrollText(Scroll scroll) override;
     bool NextPart(bool forward) override { return ShownMessage() && frame_->NextPart(forward); }

@@ -2,21 +2,27 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <QComboBox>
 #include <QDropEvent>
 #include <QLabel>
 #include <QListWidget>
 #include <QMimeData>
+#include <QPushButton>
 #include <QRadioButton>
 #include <csignal>
 #include <fstream>
 
 #include "addrbook/AddressBooks.h"
 #include "core/platform/Process.h"
+#include "editctl/spelling/ui/SpellCommands.h"
 #include "editor/AttachmentPane.h"
 #include "editor/EditorFeature.h"
 #include "editor/EditorStoring.h"
+#include "editor/controls/EditDriver.h"
 #include "editor/dialogs/DelayDialog.h"
 #include "editor/dialogs/Questions.h"
+#include "editor/html/Pictures.h"
+#include "editor/quickreply/QuickReplyFrame.h"
 #include "message/content/ContentLoader.h"
 #include "resources/definitions/Definitions.h"
 #include "store/actions/MailActions.h"
@@ -367,6 +373,7 @@ TEST_F(MessageEditor, NothingIsStoredWhenEncryptingOrPostponingIsUnavailable) {
 TEST_F(MessageEditor, AReplyTakesNothingLocalFromTheOriginal) {
     const MessageId letter = Receive(kLetter);
     services->settings.Set<"Editor/Show original text">(true);
+    services->settings.Set<"Editor/ReplyHtml">(false);
     TMsgEditor& editor = Respond(Response::ReplyToAll, {letter});
     SavePicture(editor, "reply");
     const Draft draft = editor.GetDraft();
@@ -383,6 +390,135 @@ TEST_F(MessageEditor, AReplyTakesNothingLocalFromTheOriginal) {
 
     EXPECT_THAT(Respond(Response::ReplyWithoutQuotes, {letter}).Body().GetText().toStdString(),
                 Not(HasSubstr("See you")));
+}
+
+std::string HtmlLetter() {
+    QImage image(8, 4, QImage::Format_RGB32);
+    image.fill(Qt::red);
+    return "From: john@x.org\r\nTo: ann@mail.test\r\nSubject: Plans\r\nMIME-Version: 1.0\r\n"
+           "Content-Type: multipart/related; boundary=b\r\n\r\n--b\r\nContent-Type: text/html; "
+           "charset=utf-8\r\n\r\n"
+           "<html><head><style>.n { color: green }</style></head><body><p class=n>one</p><p>two "
+           "😀</p><ol><li>three</ol>"
+           "<table border><tr><td>four</table><br><img src=cid:p><img src=/etc/passwd>five</body></html>\r\n"
+           "--b\r\nContent-Type: image/jpeg; name=p.jpg\r\nContent-ID: <p>\r\nContent-Transfer-Encoding: "
+           "base64\r\n\r\n" +
+           PictureOfImage(image)->bytes.toBase64().toStdString() + "\r\n--b--\r\n";
+}
+
+TEST_F(MessageEditor, FiveHtmlRepliesKeepTheLookAndAddNoLines) {
+    account->Set(AccountProperty::ReplyTemplate, "Yes%CURSOR\r\n%QUOTES");
+    MessageId last = Receive(HtmlLetter());
+    std::string expected = "one|two 😀|1. three|four||five";
+    for (int round = 0; round < 5; ++round) {
+        TMsgEditor& editor = Respond(Response::Reply, {last});
+        ASSERT_EQ(editor.Body().Kind(), EditorKind::HtmlOnly);
+        expected = "Yes|" + expected;
+        EXPECT_EQ(editor.Body().GetText().replace("\r\n", "|").remove("> ").remove(u'>').toStdString(),
+                  expected);
+        const TEditContent content = editor.Body().GetContent();
+        EXPECT_THAT(content.parts.back().text,
+                    testing::AllOf(HasSubstr("#008000"), Not(HasSubstr("passwd"))));
+        EXPECT_THAT(content.related, SizeIs(1));
+        Run(editor, "Store"_id);
+        WaitForClose();
+        last = Receive(Outbox().back().raw);
+    }
+}
+
+TEST_F(MessageEditor, AForwardedPictureIsSentOnceAndSurvivesADraftAndPlainText) {
+    TMsgEditor& forward = Respond(Response::Forward, {Receive(HtmlLetter())});
+    forward.ChangeEditorType(EditorKind::HtmlAndPlain);
+    Type(forward, "bob@mail.test");
+    EXPECT_THAT(forward.GetDraft().attachments, IsEmpty());
+    Run(forward, "Draft"_id);
+    WaitForClose();
+    EXPECT_THAT(OnlyOutgoing().raw,
+                testing::AllOf(HasSubstr("multipart/alternative"), HasSubstr("_csseditor>"),
+                               Not(HasSubstr("multipart/mixed"))));
+
+    TMsgEditor& draft = Respond(Response::Edit, {OnlyOutgoing().id});
+    EXPECT_EQ(draft.Body().Kind(), EditorKind::HtmlAndPlain);
+    EXPECT_FALSE(draft.Storing().IsModified());
+    EXPECT_THAT(draft.GetDraft().attachments, IsEmpty());
+    EXPECT_THAT(draft.Body().GetContent().related, SizeIs(1));
+    draft.ChangeEditorType(EditorKind::PlainText);
+    EXPECT_THAT(draft.Body().GetText().toStdString(), HasSubstr("two 😀"));
+    EXPECT_THAT(draft.GetDraft().attachments, SizeIs(1));
+}
+
+TEST_F(MessageEditor, AsksBeforeSendingWithoutAPictureOfTheTemplate) {
+    TMsgEditor& editor = Compose(
+        {.fields = {{"To", "bob@mail.test"}, {"Subject", "/etc/passwd"}},
+         .templateText = "<html><img src=\"/gone.png\"><table width=\"50%\"><tr><td><img src=\"%SUBJ\">"});
+    EXPECT_THAT(editor.Body().GetContent().parts.back().text, HasSubstr("<table width=\"50%\">"));
+    std::string question;
+    WhenOpen([&](QWidget& box) {
+        for (const QLabel* label : box.findChildren<QLabel*>()) question += label->text().toStdString();
+        box.close();
+    });
+    Run(editor, "Store"_id);
+    EXPECT_THAT(question, testing::AllOf(HasSubstr("/gone.png"), Not(HasSubstr("passwd"))));
+    EXPECT_FALSE(editor.Storing().Session().IsBusy());
+}
+
+TEST_F(MessageEditor, ANewSignatureLeavesTheQuotationBelowTheOldOne) {
+    account->Set(AccountProperty::ReplyTemplate, "Yes\r\n-- \r\nold\r\n\r\nJohn wrote:\r\n%QUOTES");
+    TMsgEditor& editor = Respond(Response::Reply, {Receive(HtmlLetter())});
+    for (const char* signature : {"<html><b>first</b><br>line:", "second"})
+        editor.Body().InsertTemplateText({signature, {}, {}, {}}, TEditCtl::Placement::AsSignature);
+    EXPECT_THAT(editor.Body().GetText().toStdString(),
+                testing::StartsWith("Yes\r\n-- \r\nsecond\r\n\r\nJohn wrote:\r\n> one"));
+}
+
+TEST_F(MessageEditor, ChecksTheSpellingInEveryKind) {
+    for (const EditorKind kind : {EditorKind::PlainText, EditorKind::HtmlOnly}) {
+        TMsgEditor& editor = Compose({.templateText = ""});
+        editor.ChangeEditorType(kind);
+        editor.Body().SetText("> wrng\r\nteh cat teh www.exmple.org zzyzzy zzyzzy");
+        editor.Body().Spelling().SelectWord(editctl::TextSpan::OnLine(1, 0, 1));
+        ASSERT_TRUE(Soon([&] { return editor.Spelling().PreparePopup(); }));
+        EXPECT_THAT(editor.Commands().FindProperty("SpellWords"_id)->Choices(),
+                    testing::Contains(testing::Field(&DynamicItem::caption, "the")));
+
+        std::string report;
+        WhenOpen([&](QWidget& first) {
+            WindowHand(first).Type("eChangeW", "these");
+            WindowHand(first).Click("bChangeAll");
+            WhenOpen([&](QWidget& second) {
+                WindowHand(second).Click("bIgnoreAll");
+                AnswerNext("b1", &report);
+            });
+        });
+        Run(editor, "SpellAll"_id);
+        EXPECT_THAT(report, HasSubstr("checked: 5, changed: 2"));
+        EXPECT_EQ(editor.Body().GetText().toStdString(),
+                  "> wrng\r\nthese cat these www.exmple.org zzyzzy zzyzzy");
+        editor.Finish();
+    }
+}
+
+TEST_F(MessageEditor, TheQuickReplyOffersAllRecipientsAndQuotesLiterally) {
+    const MessageId letter = Receive(kLetter);
+    const auto content = MakeRef<TMsgContent>(ParseRFCMessage(kLetter));
+    content->account = account;
+    TFrQreply frame(*services, [&] { return TFrQreply::Original{letter, content, "<img src=/etc/passwd>"}; });
+    auto& send = *frame.findChild<QPushButton*>("bSend");
+    EXPECT_FALSE(send.isEnabled());
+    frame.show();
+    frame.Driver().GetControl().setFocus();
+    ASSERT_TRUE(Soon([&] { return frame.IsActive(); }));
+    QTest::keyClicks(&frame.Driver().GetControl(), "Fine");
+    auto& recipients = *frame.findChild<QComboBox*>("cb_qReplyTo");
+    ASSERT_EQ(recipients.count(), 2);
+    recipients.setCurrentIndex(1);
+
+    std::string error;
+    AnswerNext("b1", &error);
+    send.click();
+    ASSERT_TRUE(Soon([&] { return !error.empty(); }));
+    EXPECT_THAT(OnlyOutgoing().raw,
+                testing::AllOf(HasSubstr("> <img src=/etc/passwd>\r\nFine"), HasSubstr("carl@x.org")));
 }
 
 TEST_F(MessageEditor, RepliesToAChosenAddress) {

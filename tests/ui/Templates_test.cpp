@@ -80,6 +80,19 @@ TEST_F(TemplateWindows, TheFrameKeepsTheTextAndInsertsMacros) {
               "%PUT(\"/a\",\"utf-8\")%-\r\n%PUT(\"/5%%\"\"b\",\"utf-8\")");
 }
 
+TEST_F(TemplateWindows, TheFrameSwitchesToHtml) {
+    TFr_Template frame(services, nullptr);
+    frame.SetText("%SUBJECT=\"a<b\" Hi");
+    Command(frame, "TplMessageFormat"_id).SetInt(1);
+    Command(frame, "SelectAll"_id).Fire();
+    Command(frame, "Bold"_id).SetBool(true);
+    const std::string html = frame.GetText();
+    EXPECT_THAT(html, HasSubstr("<b>%SUBJECT=\"a&lt;b\" Hi</b>"));
+    frame.SetText(html);
+    EXPECT_FALSE(frame.IsModified());
+    EXPECT_TRUE(Command(frame, "Bold"_id).GetBool());
+}
+
 TEST_F(TemplateWindows, ThePreviewFollowsTheTextAndHasNoEffects) {
     QGuiApplication::clipboard()->setText("mine");
     TFr_Template frame(services, nullptr);

@@ -5,6 +5,7 @@
 #include "editor/controls/PlainTextEditCtl.h"
 #include "editor/controls/TextNames.h"
 #include "ui/base/Lng.h"
+#include "ui/definitions/Properties.h"
 
 namespace mailer::editor {
 
@@ -18,7 +19,22 @@ std::map<EditorKind, EditCtlFactory>& Factories() {
 
 }
 
-void RegisterEditorKind(EditorKind kind, EditCtlFactory factory) { Factories()[kind] = std::move(factory); }
+void ShowFormatting(const TextFormatting& formatting, TPropertyCollection& commands,
+                    const IPropertyClient* except) {
+    commands.SetBool("Bold"_id, formatting.isBold, except);
+    commands.SetBool("Italic"_id, formatting.isItalic, except);
+    commands.SetBool("Underline"_id, formatting.isUnderlined, except);
+    commands.SetInt("HtmlAlign"_id, formatting.alignment, except);
+    if (TProperty* name = commands.FindProperty("FontNameN"_id))
+        name->SetText(formatting.fontName.toStdString(), FontPart::Name, except);
+    if (TProperty* size = commands.FindProperty("FontSizeS"_id))
+        size->SetInt(formatting.fontSize, FontPart::Size, except);
+}
+
+void RegisterEditorKind(EditorKind kind, EditCtlFactory factory) {
+    Factories().erase(kind);
+    if (factory) Factories()[kind] = std::move(factory);
+}
 
 std::vector<EditorKind> AvailableEditorKinds() {
     std::vector<EditorKind> kinds;

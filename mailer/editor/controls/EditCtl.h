@@ -1,22 +1,26 @@
 #pragma once
 
 #include <QObject>
-#include <QString>
+#include <QStringList>
 #include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
 
+#include "editctl/spelling/SpellTarget.h"
 #include "editor/draft/Draft.h"
 #include "templates/EditorTemplate.h"
+#include "ui/definitions/Identifiers.h"
 
 class QMenu;
 class QWidget;
 
 namespace mailer {
+class IPropertyClient;
 class TDropTarget;
 class TInputHistory;
 class TProperty;
+class TPropertyCollection;
 }
 
 // The message editor reaches its text only through TEditCtl. Main thread only.
@@ -95,11 +99,37 @@ enum class EditCommand {
     SplitCell,
 };
 
-// The last three can only be read.
-enum class EditState { InsertMode, AutoWrap, AutoFormat, Justify, AutoSpell, CanUndo, CanRedo, CanPaste };
+// The last four can only be read.
+enum class EditState {
+    InsertMode,
+    AutoWrap,
+    AutoFormat,
+    Justify,
+    AutoSpell,
+    CanUndo,
+    CanRedo,
+    CanPaste,
+    InTable
+};
 
 // The values are those of the command "BlockType".
 enum class BlockType { Stream = 0, Lines = 1, Column = 2 };
+
+// The formatting at the caret of a rich text.
+struct TextFormatting {
+    QString fontName;
+    int fontSize = 0; // in points
+    bool isBold = false, isItalic = false, isUnderlined = false;
+    NameId alignment = 0; // a value of the command "HtmlAlign"
+};
+// Sets the values of the formatting commands.
+void ShowFormatting(const TextFormatting& formatting, TPropertyCollection& commands,
+                    const IPropertyClient* except = nullptr);
+
+// The commands that apply only while the caret is in a table.
+inline constexpr NameId kTableCommands[] = {"DelCol"_id,     "DelRow"_id,     "InsertColL"_id,
+                                            "InsertColR"_id, "InsertRowD"_id, "InsertRowU"_id,
+                                            "MergeCell"_id,  "SplitCell"_id,  "meHtmlTableProp"_id};
 
 // What an edit control asks of its window.
 class EditHost {
@@ -107,6 +137,7 @@ public:
     // Returns the initials that go before the ">" of quoted lines.
     virtual QString GetQuotePrefix() const = 0;
     virtual std::shared_ptr<TInputHistory> GetHistory() const = 0;
+    virtual QString GetSubject() const { return {}; }
 
 protected:
     ~EditHost() = default;
@@ -122,6 +153,7 @@ public:
     // The window puts the widget into its layout; this object deletes it.
     virtual QWidget& GetControl() = 0;
     virtual TDropTarget& GetDropTarget() = 0;
+    virtual editctl::SpellTarget& Spelling() = 0;
     virtual void SetPopupMenu(QMenu* menu) = 0;
     // `profile` is the storage id of a viewer profile, or 0 for the generic one.
     virtual void SetViewProfile(std::uint32_t profile) = 0;
@@ -133,12 +165,18 @@ public:
     // These replace the whole content and clear the undo history. The text of SetText is literal.
     virtual void SetText(const QString& text) = 0;
     virtual void LoadFromTemplate(const templates::TEditorTemplate::Applied& applied) = 0;
+    // Only for HTML kinds. Pictures are taken from the parts of `message`, never from files.
+    virtual void LoadHtml(std::string_view /*html*/, const TMsgContent& /*message*/) {}
     virtual void TakeContentFrom(const TEditCtl& other) = 0;
 
     // Returns the content as plain text with CR LF between lines.
     virtual QString GetText() const = 0;
     // Returns the content for the assembly. It must not refer to the control, because a worker reads it.
     virtual TEditContent GetContent() const = 0;
+    // Returns true if the text shows this part of the loaded or quoted message as a picture.
+    virtual bool IsInlinePicture(const TAttach&) const { return false; }
+    // Returns the files that the template names as pictures and that could not be read.
+    virtual QStringList GetMissingPictures() const { return {}; }
 
     // Inserts literal text in place of the selection.
     virtual void InsertText(const QString& text) = 0;
@@ -148,6 +186,7 @@ public:
                                     Placement placement) = 0;
     // Returns false if the kind cannot show the file as a picture; the window then attaches it.
     virtual bool InsertPictureFile(const std::filesystem::path&) { return false; }
+    virtual bool InsertPictureData(const std::string& /*bytes*/) { return false; }
 
     virtual bool HasSelection() const = 0;
     virtual QString GetSelText() const = 0;
@@ -163,6 +202,7 @@ public:
     };
     // Returns nothing if the kind has no position to show.
     virtual std::optional<CaretPosition> GetCaretPosition() const = 0;
+    virtual std::optional<TextFormatting> GetFormatting() const { return std::nullopt; }
 
     // `source` holds the chosen value of a command such as FontName.
     virtual void ExecCommand(EditCommand command, const TProperty* source = nullptr) = 0;
@@ -181,7 +221,8 @@ signals:
     void LinkClicked(const QString& link);
 };
 
-// Makes a kind available; the plain-text kind always is. Call it at start-up.
+// Makes a kind available; the plain-text kind always is. Call it at start-up. An empty factory
+// withdraws the kind.
 using EditCtlFactory = std::function<std::unique_ptr<TEditCtl>(EditHost& host)>;
 void RegisterEditorKind(EditorKind kind, EditCtlFactory factory);
 std::vector<EditorKind> AvailableEditorKinds();

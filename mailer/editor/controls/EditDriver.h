@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "editor/draft/Draft.h"
+#include "editor/controls/EditCtl.h"
 #include "ui/definitions/Identifiers.h"
 
 class QMenu;
@@ -82,6 +82,9 @@ enum class DriverAction {
     SplitCell,
 };
 
+// Returns the command of the message editor that does the same.
+EditCommand CommandOfAction(DriverAction action);
+
 // Only the first five can be set. Clearing Modified discards the undo history.
 enum class DriverState {
     LiveSpelling,
@@ -107,6 +110,7 @@ public:
 
     // The host puts the widget into its layout; the driver deletes it.
     virtual QWidget& GetControl() = 0;
+    virtual editctl::SpellTarget& Spelling() = 0;
     // The menu is not owned. A slot of BeforePopup may set it.
     virtual void SetPopupMenu(QMenu* menu) = 0;
     // `profile` is the storage id of a viewer profile, or 0 for the generic one.
@@ -126,6 +130,7 @@ public:
     virtual void InsertText(const QString& text) = 0;
     // Returns false if the driver has no pictures or cannot read the file.
     virtual bool InsertPictureFile(const std::filesystem::path&) { return false; }
+    virtual bool InsertPictureData(const std::string& /*bytes*/) { return false; }
     virtual QString GetSelText() const = 0;
     virtual QString GetWordAtCaret() const = 0;
     // Replaces the selection, or else the word at the caret.
@@ -155,7 +160,8 @@ signals:
 // `commands` belongs to the host and may be null; a driver shows the formatting at the caret in it.
 using EditDriverFactory = std::function<std::unique_ptr<TEditDriver>(TPropertyCollection* commands)>;
 
-// Call it at start-up with what the driver's GetCommands returns. "txt" is always registered.
+// Call it at start-up with what the driver's GetCommands returns. It replaces a driver of the same key. "txt"
+// is always registered.
 void RegisterEditDriver(std::string key, std::vector<NameId> commands, EditDriverFactory factory);
 
 bool HasEditDriver(std::string_view key);

@@ -286,6 +286,8 @@ bool TPlainTextEditCtl::GetState(EditState state) const {
             return control_->CanRedo();
         case EditState::CanPaste:
             return control_->CanPaste();
+        case EditState::InTable:
+            return false;
         default:
             return control_->GetOption(*OptionOf(state));
     }

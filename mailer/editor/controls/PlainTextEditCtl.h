@@ -1,5 +1,6 @@
 #pragma once
 
+#include "editctl/spelling/ui/PlainSpellTarget.h"
 #include "editctl/view/PlainEd.h"
 #include "editor/controls/EditCtl.h"
 
@@ -22,6 +23,7 @@ public:
 
     QWidget& GetControl() override { return *control_; }
     TDropTarget& GetDropTarget() override { return control_->GetTextTarget(); }
+    editctl::SpellTarget& Spelling() override { return spelling_; }
     void SetPopupMenu(QMenu* menu) override { control_->SetPopupMenu(menu); }
     void SetViewProfile(std::uint32_t profile) override;
 
@@ -60,6 +62,7 @@ private:
 
     EditHost& host_;
     const std::unique_ptr<editctl::TPlainEdW> control_;
+    editctl::PlainSpellTarget spelling_{*control_};
     std::unique_ptr<Tracker> tracker_;
 };
 

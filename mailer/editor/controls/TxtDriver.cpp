@@ -14,33 +14,6 @@ namespace {
 using editctl::EditOption;
 using editctl::TPlainEdW;
 
-constexpr std::pair<DriverAction, EditCommand> kCommandOfAction[] = {
-    {DriverAction::InsertDate, EditCommand::InsertDate},
-    {DriverAction::InsertTime, EditCommand::InsertTime},
-    {DriverAction::Evaluate, EditCommand::Evaluate},
-    {DriverAction::AlignLeft, EditCommand::AlignLeft},
-    {DriverAction::AlignRight, EditCommand::AlignRight},
-    {DriverAction::AlignCenter, EditCommand::AlignCenter},
-    {DriverAction::AlignJustify, EditCommand::AlignJustify},
-    {DriverAction::Undo, EditCommand::Undo},
-    {DriverAction::Redo, EditCommand::Redo},
-    {DriverAction::Copy, EditCommand::Copy},
-    {DriverAction::Cut, EditCommand::Cut},
-    {DriverAction::Paste, EditCommand::Paste},
-    {DriverAction::Delete, EditCommand::Delete},
-    {DriverAction::SelectAll, EditCommand::SelectAll},
-    {DriverAction::CopyToFile, EditCommand::WriteSelection},
-    {DriverAction::PasteFromFile, EditCommand::InsertFile},
-    {DriverAction::Find, EditCommand::Find},
-    {DriverAction::Replace, EditCommand::Replace},
-    {DriverAction::FindPrevious, EditCommand::FindPrevious},
-    {DriverAction::FindNext, EditCommand::FindNext},
-    {DriverAction::Uppercase, EditCommand::Uppercase},
-    {DriverAction::Lowercase, EditCommand::Lowercase},
-    {DriverAction::InvertCase, EditCommand::InvertCase},
-    {DriverAction::Capitalize, EditCommand::Capitalize},
-};
-
 }
 
 TTxtDriver::TTxtDriver() : editor_(std::make_unique<TPlainEdW>()) {
@@ -92,8 +65,7 @@ qsizetype TTxtDriver::GetCaretOffset() const {
 }
 
 void TTxtDriver::DoAction(DriverAction action, const TProperty*) {
-    for (const auto& [each, command] : kCommandOfAction)
-        if (each == action) RunPlainTextCommand(*editor_, command);
+    RunPlainTextCommand(*editor_, CommandOfAction(action));
 }
 
 bool TTxtDriver::QueryState(DriverState state) const {

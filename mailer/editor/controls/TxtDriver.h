@@ -1,5 +1,6 @@
 #pragma once
 
+#include "editctl/spelling/ui/PlainSpellTarget.h"
 #include "editctl/view/PlainEd.h"
 #include "editor/controls/EditDriver.h"
 
@@ -16,6 +17,7 @@ public:
     bool IsHtml() const override { return false; }
     std::vector<NameId> GetCommands() const override { return Commands(); }
     QWidget& GetControl() override { return *editor_; }
+    editctl::SpellTarget& Spelling() override { return spelling_; }
     void SetPopupMenu(QMenu* menu) override { editor_->SetPopupMenu(menu); }
     void SetProfile(std::uint32_t profile) override;
 
@@ -37,6 +39,7 @@ public:
 
 private:
     const std::unique_ptr<editctl::TPlainEdW> editor_;
+    editctl::PlainSpellTarget spelling_{*editor_};
 };
 
 }

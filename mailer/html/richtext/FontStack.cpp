@@ -14,9 +14,9 @@ struct StyleTag {
     std::string_view start, end;
 };
 constexpr StyleTag kStyleTags[] = {
-    {&TSmalFontInfo::isBold, "<b>", "</b>"},
-    {&TSmalFontInfo::isItalic, "<i>", "</i>"},
-    {&TSmalFontInfo::isUnderlined, "<u>", "</u>"},
+    {&TSmalFontInfo::isBold, "<b>", "</b>"},          {&TSmalFontInfo::isItalic, "<i>", "</i>"},
+    {&TSmalFontInfo::isUnderlined, "<u>", "</u>"},    {&TSmalFontInfo::isStruckOut, "<s>", "</s>"},
+    {&TSmalFontInfo::isSubscript, "<sub>", "</sub>"}, {&TSmalFontInfo::isSuperscript, "<sup>", "</sup>"},
 };
 
 std::string QuotedFace(const QString& face) {

@@ -15,6 +15,7 @@ struct TSmalFontInfo {
     QColor color = Qt::black;
     QColor background; // Invalid for none.
     bool isBold = false, isItalic = false, isUnderlined = false;
+    bool isStruckOut = false, isSubscript = false, isSuperscript = false;
 };
 
 // Writes the tags that lead from the look of one run to that of the next, and remembers their end tags.

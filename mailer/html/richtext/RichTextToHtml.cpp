@@ -6,6 +6,7 @@
 #include <QUrl>
 #include <algorithm>
 
+#include "core/Ascii.h"
 #include "core/Unicode.h"
 #include "html/parser/Entities.h"
 #include "html/richtext/FontStack.h"
@@ -15,6 +16,10 @@ namespace mailer::html {
 
 namespace {
 
+constexpr std::string_view kQuoteTag =
+    "<blockquote type=cite style=\"margin: 0 0 0 5px; padding-left: 5px; border-left: 2px solid "
+    "#808080;\">\r\n";
+
 std::string Escaped(const QString& text) { return EscapeMarkup(text.toStdString()); }
 
 // Returns an invalid colour for a brush that paints nothing.
@@ -23,8 +28,8 @@ QColor ColorOf(const QBrush& brush) {
                                                                       : QColor(brush.color().rgb());
 }
 
-QString ImageAddress(const RichTextPage& page, const QString& name) {
-    const QString address = page.imageAddress && !name.isEmpty() ? page.imageAddress(name) : name;
+QString ImageAddress(const RichTextPage& page, const QString& name, QSize size = {}) {
+    const QString address = page.imageAddress && !name.isEmpty() ? page.imageAddress(name, size) : name;
     return IsScriptAddress(address.toStdString()) ? QString() : address;
 }
 
@@ -67,7 +72,10 @@ const ListTags& TagsOf(const QTextList& list) {
 
 // Qt keeps a paragraph on each side of a table, and does not show it while it is empty.
 bool IsFillerBesideFrame(const QTextFrame::iterator& item) {
-    if (item.currentBlock().length() > 1) return false;
+    const QTextBlock block = item.currentBlock();
+    if (block.length() > 1 || block.textList() ||
+        block.blockFormat().hasProperty(QTextFormat::BlockTrailingHorizontalRulerWidth))
+        return false;
     QTextFrame::iterator before = item, after = item;
     return (--before).currentFrame() || (++after).currentFrame();
 }
@@ -85,12 +93,24 @@ public:
 
     void Write(QTextFrame::iterator item) {
         WriteItems(item);
-        CloseLists();
-        fonts_.Unwind();
-        if (hasAlignmentBlock_) html_ += "</div>\r\n";
+        CloseBlocks();
+        SetQuoteLevel(0);
     }
 
 private:
+    void CloseBlocks() {
+        CloseLists();
+        fonts_.Unwind();
+        if (std::exchange(hasAlignmentBlock_, false)) html_ += "</div>\r\n";
+        alignment_ = "left";
+    }
+
+    void SetQuoteLevel(int level) {
+        if (level != quoteLevel_) CloseBlocks();
+        for (; quoteLevel_ < level; ++quoteLevel_) html_ += kQuoteTag;
+        for (; quoteLevel_ > level; --quoteLevel_) html_ += "</blockquote>\r\n";
+    }
+
     void WriteItems(QTextFrame::iterator item) {
         for (; !item.atEnd(); ++item) {
             if (auto* table = qobject_cast<QTextTable*>(item.currentFrame()))
@@ -105,7 +125,9 @@ private:
     void WriteBlock(const QTextBlock& block) {
         const QTextBlockFormat format = block.blockFormat();
         if (std::exchange(isParagraphOpen_, false)) html_ += "<br>";
+        SetQuoteLevel(format.intProperty(QTextFormat::BlockQuoteLevel));
         if (const QTextList* list = block.textList()) {
+            Align("left");
             OpenList(*list, block);
             const bool startsPage = format.pageBreakPolicy() & QTextFormat::PageBreak_AlwaysBefore;
             html_ += startsPage ? "<li style=\"page-break-before: always;\">" : "<li>";
@@ -117,9 +139,19 @@ private:
         CloseLists();
         const bool hasRule = format.hasProperty(QTextFormat::BlockTrailingHorizontalRulerWidth);
         if (!hasRule) Align(AlignmentOf(format));
+        if (!hasRule && format.topMargin() > 0) return WriteSpacedBlock(block);
         WriteRuns(block);
         if (hasRule) html_ += "<hr>";
         isParagraphOpen_ = !hasRule;
+    }
+
+    void WriteSpacedBlock(const QTextBlock& block) {
+        fonts_.Unwind();
+        html_ +=
+            "<div style=\"margin-top: " + std::to_string(qRound(block.blockFormat().topMargin())) + "px;\">";
+        WriteRuns(block);
+        fonts_.Unwind();
+        html_ += block.length() == 1 ? "<br></div>\r\n" : "</div>\r\n";
     }
 
     void Align(std::string_view alignment) {
@@ -140,8 +172,8 @@ private:
         if (!lists_.empty() && lists_.back() == &list) return;
         lists_.push_back(&list);
         html_ += TagsOf(list).start;
-        const int number = list.itemNumber(block) + 1;
-        if (number > 1 && TagsOf(list).end == "</ol>") html_ += NumberAttribute("start", number);
+        const int number = ListNumberOf(list, block);
+        if (number != 1 && TagsOf(list).end == "</ol>") html_ += NumberAttribute("start", number);
         html_ += '>';
     }
 
@@ -158,13 +190,17 @@ private:
         afterSpace_ = true; // HTML would drop a space at the start of a line.
         for (auto item = block.begin(); !item.atEnd(); ++item) {
             const QTextCharFormat format = item.fragment().charFormat();
-            const QString text = item.fragment().text();
+            QString text = item.fragment().text();
+            // The separator of a signature needs its space.
+            if (block.length() == 4 && text == "-- ") text.back() = QChar::Nbsp;
             for (const QString& name : format.anchorNames())
                 html_ += "<a name=\"" + Escaped(name) + "\"></a>";
             TSmalFontInfo font = FontOf(format);
             if (font.background == background_) font.background = QColor();
 
-            const QString href = format.isAnchor() ? format.anchorHref() : QString();
+            QString href = format.isAnchor() ? format.anchorHref() : QString();
+            if (!href.isEmpty() && page_.linkAddress)
+                href = page_.linkAddress(document_, item.fragment().position());
             const bool isLink = !href.isEmpty() && !IsScriptAddress(href.toStdString());
             if (isLink) {
                 fonts_.Unwind();
@@ -192,7 +228,14 @@ private:
                 .background = ColorOf(format.background()),
                 .isBold = font.bold(),
                 .isItalic = font.italic(),
-                .isUnderlined = font.underline()};
+                .isUnderlined = font.underline(),
+                .isStruckOut = font.strikeOut(),
+                .isSubscript = format.verticalAlignment() == QTextCharFormat::AlignSubScript,
+                .isSuperscript = format.verticalAlignment() == QTextCharFormat::AlignSuperScript};
+    }
+
+    void WriteWord(const QString& word) {
+        html_ += page_.isTemplate ? ReplaceAll(Escaped(word), "&quot;", "\"") : Escaped(word);
     }
 
     void WriteText(const QString& text) {
@@ -205,20 +248,25 @@ private:
                 afterSpace_ = false;
                 continue;
             }
-            html_ += Escaped(std::exchange(word, {}));
+            WriteWord(std::exchange(word, {}));
             const bool isPlainSpace = isSpace && !afterSpace_;
             html_ += c == QChar::LineSeparator ? "<br>" : isPlainSpace ? " " : "&nbsp;";
             afterSpace_ = isPlainSpace || c == QChar::LineSeparator;
         }
-        html_ += Escaped(std::exchange(word, {}));
+        WriteWord(std::exchange(word, {}));
     }
 
     void WriteImage(const QTextImageFormat& image) {
-        const QString address = ImageAddress(page_, image.name());
+        const QString address =
+            ImageAddress(page_, image.name(), QSizeF(image.width(), image.height()).toSize());
         if (address.isEmpty()) return;
         html_ += "<img src=\"" + Escaped(address) + '"';
         if (image.width() > 0) html_ += NumberAttribute("width", image.width());
         if (image.height() > 0) html_ += NumberAttribute("height", image.height());
+        if (const auto* frame = qobject_cast<QTextFrame*>(document_.objectForFormat(image))) {
+            if (frame->frameFormat().position() == QTextFrameFormat::FloatLeft) html_ += " align=left";
+            if (frame->frameFormat().position() == QTextFrameFormat::FloatRight) html_ += " align=right";
+        }
         if (const QString alt = image.stringProperty(QTextFormat::ImageAltText); !alt.isEmpty())
             html_ += " alt=\"" + Escaped(alt) + '"';
         html_ += '>';
@@ -228,14 +276,20 @@ private:
     void WriteTable(const QTextTable& table) {
         if (std::exchange(isParagraphOpen_, false)) html_ += "<br>";
         CloseLists();
-        fonts_.Unwind();
         const QTextTableFormat format = table.format();
+        SetQuoteLevel(format.intProperty(QTextFormat::BlockQuoteLevel));
+        Align("left");
+        fonts_.Unwind();
         const int border = qRound(format.border());
         const QColor borderColor = ColorOf(format.borderBrush()), color = ColorOf(format.background());
         html_ += "<table" + WidthAttribute(format.width());
         if (border > 0) html_ += border == 1 ? " border" : NumberAttribute("border", border);
         if (borderColor.isValid()) html_ += " bordercolor=" + HexOf(borderColor);
         if (color.isValid()) html_ += " bgcolor=" + HexOf(color);
+        // Browsers have a padding of 1 and a spacing of 2.
+        if (format.hasProperty(QTextFormat::TableCellPadding) && format.cellPadding() != 1)
+            html_ += NumberAttribute("cellpadding", format.cellPadding());
+        if (format.cellSpacing() != 2) html_ += NumberAttribute("cellspacing", format.cellSpacing());
         html_ += ">\r\n";
 
         QList<QTextLength> unwrittenWidths = format.columnWidthConstraints();
@@ -263,6 +317,9 @@ private:
         html_ += WidthAttribute(width);
         if (format.hasProperty(QTextFormat::TableCellLeftBorder) && format.leftBorder() != table.border())
             html_ += NumberAttribute("border", format.leftBorder());
+        if (const QColor line = ColorOf(format.leftBorderBrush()); line.isValid() && format.leftBorder() > 0)
+            html_ += " style=\"border: " + std::to_string(qRound(format.leftBorder())) + "px solid " +
+                     HexOf(line) + ";\"";
         if (color.isValid() && color != tableColor) html_ += " bgcolor= " + HexOf(color);
         html_ += ">\r\n";
         const std::size_t start = html_.size();
@@ -278,6 +335,7 @@ private:
     FontStack fonts_;
     std::vector<const QTextList*> lists_;
     std::string_view alignment_ = "left";
+    int quoteLevel_ = 0;
     bool hasAlignmentBlock_ = false;
     bool isParagraphOpen_ = false; // The last paragraph still needs its "<br>" if anything follows.
     bool afterSpace_ = true;
@@ -287,6 +345,11 @@ std::string BodyTag(const RichTextPage& page, const QColor& color) {
     const bool hasColor = color.rgb() != page.defaultColor.rgb();
     const QString image = ImageAddress(page, page.backgroundImage);
     if (image.isEmpty()) return hasColor ? "<body bgcolor = " + HexOf(color) + '>' : "<body>";
+    if (page.isTemplate)
+        return "<body background=\"" + Escaped(image) + '"' + (hasColor ? " bgcolor=" + HexOf(color) : "") +
+               (page.isBackgroundTiled
+                    ? ">"
+                    : " style=\"background-position: center center; background-repeat: no-repeat;\">");
     const QByteArray address = QUrl::toPercentEncoding(image, "!#$%&+,/:;=?@[]");
     return "<body style=\"" + (hasColor ? " background-color: " + HexOf(color) + "; " : "") +
            "background-image: url(" + EscapeMarkup(address.toStdString()) +
@@ -310,6 +373,11 @@ std::string ReferToMissingCharacters(std::string html, const Charset* charset) {
 
 }
 
+int ListNumberOf(const QTextList& list, const QTextBlock& item) {
+    const QVariant start = list.format().property(kListStartProperty);
+    return list.itemNumber(item) + (start.isValid() ? start.toInt() : 1);
+}
+
 std::string RichViewToHtml(const QTextDocument& document, const RichTextPage& page) {
     std::string html = "<html><head>";
     if (!page.title.isEmpty()) html += "<title>" + Escaped(page.title) + "</title>";
@@ -317,7 +385,8 @@ std::string RichViewToHtml(const QTextDocument& document, const RichTextPage& pa
     if (!page.charset.empty())
         html += "<META http-equiv=Content-Type content=\"text/html; charset=" + EscapeMarkup(page.charset) +
                 "\">\r\n";
-    const QColor own = ColorOf(document.rootFrame()->frameFormat().background());
+    const QColor own =
+        page.color.isValid() ? page.color : ColorOf(document.rootFrame()->frameFormat().background());
     const QColor color = own.isValid() ? own : page.defaultColor;
     html += "</head>\r\n" + BodyTag(page, color) + "\r\n";
     ContentWriter(html, document, page, color).Write(document.rootFrame()->begin());

@@ -42,12 +42,14 @@ TEST_F(RichText, ClosesEveryTagItOpens) {
          "a<img src=\"a&quot;b\" width=5>"},
         {"<table width=50% border=2 bordercolor=red bgcolor=blue><tr><td colspan=2 bgcolor=lime>a<tr><td "
          "width=30><td><b>b</table>",
-         "<table width=\"50%\" border=2 bordercolor=#ff0000 bgcolor=#0000ff>\r\n<tr>\r\n<td colspan=2 "
+         "<table width=\"50%\" border=2 bordercolor=#ff0000 bgcolor=#0000ff cellpadding=0>\r\n<tr>\r\n<td "
+         "colspan=2 "
          "bgcolor= #00ff00>\r\n"
          "a</td>\r\n</tr>\r\n<tr>\r\n<td "
          "width=30>\r\n<br></td>\r\n<td>\r\n<b>b</b></td>\r\n</tr>\r\n</table>\r\n"},
     };
     for (const auto& [source, html] : cases) {
+        document.setDefaultStyleSheet("p { margin: 0 }");
         document.setHtml(source);
         EXPECT_EQ(Content(), html) << source;
     }
@@ -73,7 +75,7 @@ TEST_F(RichText, WritesThePageInItsCharset) {
     page.charset = "koi8-r";
     page.backgroundImage = "a)\".png";
     page.isBackgroundTiled = false;
-    page.imageAddress = [](const QString& name) { return "cid:" + name; };
+    page.imageAddress = [](const QString& name, QSize) { return "cid:" + name; };
     EXPECT_EQ(RichViewToHtml(document, page),
               "<html><head><title>&lt;/title&gt;</title>\r\n"
               "<META http-equiv=Content-Type content=\"text/html; charset=koi8-r\">\r\n</head>\r\n"

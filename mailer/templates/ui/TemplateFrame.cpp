@@ -5,6 +5,7 @@
 #include <QScopedValueRollback>
 #include <QVBoxLayout>
 
+#include "editctl/spelling/ui/SpellCommands.h"
 #include "editor/controls/EditDriver.h"
 #include "html/text/HtmlToText.h"
 #include "store/config/ConfigDB.h"
@@ -33,17 +34,13 @@ constexpr NameId kProfileQuery = "EditorProfiles"_id;
 
 constexpr std::pair<NameId, DriverState> kSwitches[] = {{"AutoWrap"_id, DriverState::AutoWrap},
                                                         {"AutoFormat"_id, DriverState::AutoFormat},
-                                                        {"WrapJustify"_id, DriverState::Justify},
-                                                        {"AutoSpell"_id, DriverState::LiveSpelling}};
+                                                        {"WrapJustify"_id, DriverState::Justify}};
 
 // These are offered only while the template is HTML.
 constexpr NameId kFormatting[] = {"HtmlAlign"_id, "TextStyle"_id, "FontNameN"_id,   "FontSizeS"_id,
                                   "Bold"_id,      "Italic"_id,    "Underline"_id,   "TextColor"_id,
                                   "BkColor"_id,   "DocBkg"_id,    "ListBullets"_id, "ListNumbers"_id,
                                   "TextImage"_id, "AddLink"_id,   "AddHrLine"_id,   "InsertTable"_id};
-constexpr NameId kTableCommands[] = {"DelCol"_id,     "DelRow"_id,     "InsertColL"_id,
-                                     "InsertColR"_id, "InsertRowD"_id, "InsertRowU"_id,
-                                     "MergeCell"_id,  "SplitCell"_id,  "meHtmlTableProp"_id};
 
 }
 
@@ -56,7 +53,8 @@ TFr_Template::TFr_Template(Services& services, QWidget* parent, Formats formats)
           auto* panel = new QFrame;
           panel->setFrameShape(QFrame::StyledPanel);
           return panel;
-      }()) {
+      }()),
+      spelling_(std::make_unique<editctl::SpellCommands>(services, *editCommands_, *this)) {
     editorPanel_->setObjectName("pnREdit");
     (new QVBoxLayout(editorPanel_))->setContentsMargins({});
     auto* dock = new QWidget;
@@ -143,7 +141,7 @@ std::unique_ptr<TEditDriver> TFr_Template::BindDriver(std::unique_ptr<TEditDrive
     // Wrapping would put line breaks and spaces into the parameters of macros, so the user must ask for it.
     for (const DriverState state : {DriverState::AutoWrap, DriverState::AutoFormat})
         driver_->SetState(state, false);
-    driver_->SetState(DriverState::LiveSpelling, services_.settings.Get<"Editor/Autospell">());
+    spelling_->SetTarget(driver_->Spelling());
     driver_->getHistory = [this] {
         return services_.store.History(account_ ? *account_ : services_.store.Root());
     };
@@ -155,8 +153,10 @@ std::unique_ptr<TEditDriver> TFr_Template::BindDriver(std::unique_ptr<TEditDrive
         if (previewer_) previewTimer_.start();
         emit Changed();
     });
-    connect(driver_.get(), &TEditDriver::BeforePopup, this,
-            [this] { driver_->SetPopupMenu(services_.controller.PopupMenu(this, "TplEditPopup"_id)); });
+    connect(driver_.get(), &TEditDriver::BeforePopup, this, [this] {
+        const NameId popup = spelling_->PreparePopup() ? "TplEditSpellPopup"_id : "TplEditPopup"_id;
+        driver_->SetPopupMenu(services_.controller.PopupMenu(this, popup));
+    });
     connect(driver_.get(), &TEditDriver::LinkClicked, this,
             [this](const QString& link) { OpenLink(services_, link.toStdString(), this); });
 
@@ -194,7 +194,7 @@ void TFr_Template::UpdateCommands() {
                               driver_->QueryState(DriverState::HasSelection));
     editCommands_->SetEnabled({"Undo"_id}, driver_->QueryState(DriverState::CanUndo));
     editCommands_->SetEnabled({"Redo"_id}, driver_->QueryState(DriverState::CanRedo));
-    for (const NameId id : kTableCommands) {
+    for (const NameId id : editor::kTableCommands) {
         editCommands_->SetVisible({id}, driver_->IsHtml());
         editCommands_->SetEnabled({id}, driver_->QueryState(DriverState::InTable));
     }
@@ -220,7 +220,6 @@ void TFr_Template::PropertyChanged(TProperty& property, NameId) {
 void TFr_Template::RunCommand(TProperty& command) {
     const NameId id = command.Id();
     if (std::ranges::count(kMacroQueries, id) > 0) return InsertMacro(GetMacroText(command.GetInt()));
-    if (id == "AutoSpell"_id) services_.settings.Set<"Editor/Autospell">(command.GetBool());
     for (const auto& [each, state] : kSwitches)
         if (each == id) return driver_->SetState(state, command.GetBool());
     switch (id) {
@@ -256,8 +255,11 @@ void TFr_Template::Insert(const QString& text) {
 }
 
 void TFr_Template::OpenSmileyPanel() {
-    viewer::ShowSmileyPicker(*viewer::LoadSmileySets(services_.settings, services_.dataFolder), false, this,
-                             [this](const viewer::TRogInfo& smiley, bool) { Insert(smiley.text); });
+    viewer::ShowSmileyPicker(*viewer::LoadSmileySets(services_.settings, services_.dataFolder),
+                             driver_->IsHtml(), this, [this](const viewer::TRogInfo& smiley, bool asText) {
+                                 if (asText || !driver_->InsertPictureData(smiley.picture))
+                                     Insert(smiley.text);
+                             });
 }
 
 // ---- The preview

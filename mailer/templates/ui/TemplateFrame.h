@@ -12,6 +12,9 @@
 namespace mailer {
 struct Services;
 }
+namespace mailer::editctl {
+class SpellCommands;
+}
 namespace mailer::editor {
 class TEditDriver;
 }
@@ -67,6 +70,7 @@ private:
     const std::unique_ptr<TPropertyCollection> editCommands_, frameCommands_;
     QWidget* const editorPanel_;
     std::unique_ptr<editor::TEditDriver> driver_;
+    const std::unique_ptr<editctl::SpellCommands> spelling_;
     std::string loadedText_;
     bool isFormatChanged_ = false;
     bool ignoresChanges_ = false;

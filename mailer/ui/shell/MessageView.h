@@ -11,6 +11,7 @@ class QWidget;
 namespace mailer {
 
 class Selection;
+class TMsgContent;
 class TPropertyCollection;
 
 // A message viewer as the list beside it sees it. It follows the focused message of its window's Selection.
@@ -24,6 +25,9 @@ public:
     virtual QWidget& Widget() = 0;
     // Returns the message whose content is on display; none while it is loading or the viewer is hidden.
     virtual MessageId ShownMessage() const = 0;
+    // Returns the content of that message, or null. It is valid until the next event.
+    virtual const TMsgContent* ShownContent() const { return nullptr; }
+    virtual bool ShowsHtmlPart() const { return false; }
     virtual std::string SelectedText() const = 0;
     // Returns false if the text is already at that end.
     virtual bool ScrollText(Scroll scroll) = 0;

@@ -1,0 +1,94 @@
+#include "editor/html/Clipboard.h"
+
+#include <QMimeData>
+#include <QTextDocumentFragment>
+
+#include "core/Ascii.h"
+#include "editor/html/Converter.h"
+#include "html/text/HtmlToText.h"
+
+namespace mailer::editor {
+
+namespace {
+
+std::function<const TMsgContent*()>& ShownMessageSource() {
+    static std::function<const TMsgContent*()> source;
+    return source;
+}
+
+// Within the program the fragment itself is pasted. Text and HTML are made on request, because X11
+// takes a copy of every selection.
+class RichMimeData final : public QMimeData {
+public:
+    RichMimeData(const QTextCursor& selection, bool isHtml)
+        : fragment_(selection),
+          font_(selection.document()->defaultFont()),
+          isHtml_(isHtml),
+          pictures_(static_cast<const RichDocument*>(selection.document())->Pictures()) {}
+
+    void InsertAt(QTextCursor& cursor) const {
+        for (const auto& [name, picture] : pictures_)
+            static_cast<RichDocument*>(cursor.document())->AddPicture(picture);
+        cursor.insertFragment(fragment_);
+    }
+    QStringList formats() const override {
+        return isHtml_ ? QStringList{"text/html", "text/plain"} : QStringList{"text/plain"};
+    }
+
+protected:
+    QVariant retrieveData(const QString& format, QMetaType) const override {
+        if (!formats().contains(format)) return {};
+        RichDocument copy;
+        copy.setDefaultFont(font_);
+        QTextCursor cursor(&copy);
+        InsertAt(cursor);
+        if (format == u"text/plain") return copy.GetText().remove(u'\r');
+        return QString::fromStdString(copy.ToHtml({.addressOf = [](const Picture& picture, QSize) {
+            if (picture.bytes.isEmpty()) return picture.IsRemote() ? picture.source : std::string();
+            return "data:" + picture.contentType + ";base64," + picture.bytes.toBase64().toStdString();
+        }}));
+    }
+
+private:
+    const QTextDocumentFragment fragment_;
+    const QFont font_;
+    const bool isHtml_;
+    const std::map<QString, Picture> pictures_;
+};
+
+}
+
+QMimeData* CopySelection(const QTextCursor& selection, bool isHtml) {
+    return new RichMimeData(selection, isHtml);
+}
+
+void PasteData(QTextCursor& cursor, const QMimeData& data, bool isHtml, const RichLook& look) {
+    const bool isRich = isHtml && data.hasHtml();
+    if (const auto* own = dynamic_cast<const RichMimeData*>(&data); own && isRich)
+        return own->InsertAt(cursor);
+
+    // Browsers offer a picture together with an IMG, and spreadsheets a table together with a picture of it.
+    const std::string markup = isRich ? data.html().toStdString() : std::string();
+    const bool hasWords = !Trim(html::HtmlToPlainText(markup)).empty();
+    if (isHtml && !hasWords && data.hasImage()) {
+        std::optional<Picture> picture = PictureOfBytes(data.data("image/png"));
+        if (!picture) picture = PictureOfImage(data.imageData().value<QImage>());
+        if (picture) return InsertPicture(cursor, std::move(*picture));
+    }
+    if (markup.empty()) {
+        if (data.hasText()) InsertMarkedText(cursor, WithoutReservedCharacters(data.text()), look);
+        return;
+    }
+    cursor.beginEditBlock();
+    cursor.removeSelectedText();
+    InsertHtml(cursor, markup,
+               {.pictures = {.message = ShownMessageSource() ? ShownMessageSource()() : nullptr,
+                             .onlyByContentId = true}});
+    cursor.endEditBlock();
+}
+
+void SetShownMessageSource(std::function<const TMsgContent*()> source) {
+    ShownMessageSource() = std::move(source);
+}
+
+}

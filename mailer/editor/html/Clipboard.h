@@ -1,0 +1,26 @@
+#pragma once
+
+#include <QTextCursor>
+#include <functional>
+
+#include "editor/html/PlainInsertion.h"
+
+class QMimeData;
+
+namespace mailer {
+class TMsgContent;
+}
+
+// Copying, pasting and dragging for a RichDocument, without Qt's own HTML reader and writer.
+namespace mailer::editor {
+
+// Returns new data that offers the selection as text and, with `isHtml`, as HTML that contains its pictures.
+QMimeData* CopySelection(const QTextCursor& selection, bool isHtml);
+
+// Replaces the selection by the richest content of the data. Without `isHtml`, only text is taken.
+void PasteData(QTextCursor& cursor, const QMimeData& data, bool isHtml, const RichLook& look);
+
+// Sets the source of the message whose pictures pasted HTML may name by "cid:". It may return null.
+void SetShownMessageSource(std::function<const TMsgContent*()> source);
+
+}

@@ -1,0 +1,533 @@
+#include "editor/html/Converter.h"
+
+#include <QTextList>
+#include <QTextTable>
+#include <algorithm>
+#include <map>
+
+#include "core/Ascii.h"
+#include "editctl/view/Utf16.h"
+#include "editor/html/Links.h"
+#include "html/layout/CssDriver.h"
+#include "html/parser/Entities.h"
+#include "html/richtext/RichTextToHtml.h"
+#include "message/charsets/Charset.h"
+#include "message/content/MsgContent.h"
+#include "templates/HtmlLinks.h"
+
+namespace mailer::editor {
+
+namespace {
+
+using html::FormatKind;
+using html::TFormatBox;
+using html::TFormatInline;
+
+// Qt's time for a layout doubles with every nested table. Tables beyond these limits become paragraphs.
+constexpr int kMaxTableDepth = 6, kMaxCells = 20'000;
+// Deeper quotations and lists stay at this level. The parser limits the depth of the tree itself.
+constexpr int kMaxLevel = 100;
+constexpr int kSmallestGap = 6, kLargestGap = 40;
+constexpr int kPageWidth = 800; // what a percentage of a picture's width refers to
+
+constexpr std::pair<html::ListStyleType, QTextListFormat::Style> kListStyles[] = {
+    {html::ListStyleType::Square, QTextListFormat::ListSquare},
+    {html::ListStyleType::Circle, QTextListFormat::ListCircle},
+    {html::ListStyleType::Decimal, QTextListFormat::ListDecimal},
+    {html::ListStyleType::LowerAlpha, QTextListFormat::ListLowerAlpha},
+    {html::ListStyleType::UpperAlpha, QTextListFormat::ListUpperAlpha},
+    {html::ListStyleType::LowerRoman, QTextListFormat::ListLowerRoman},
+    {html::ListStyleType::UpperRoman, QTextListFormat::ListUpperRoman}};
+// In the order of html::TextAlign.
+constexpr Qt::AlignmentFlag kAlignments[] = {Qt::AlignLeft, Qt::AlignRight, Qt::AlignHCenter,
+                                             Qt::AlignJustify};
+
+// Only the tree is converted, so nothing needs measuring.
+class NoMetrics final : public html::LayoutHost, private html::TDtdFont {
+    const TDtdFont& GetFont(const html::TTextStyleInfo&) override { return *this; }
+    std::optional<html::Size> PictureSize(std::string_view) override { return std::nullopt; }
+    std::optional<Control> CreateControl(const html::TCssTag&, const html::TCssTag*) override {
+        return std::nullopt;
+    }
+    float Width(std::u16string_view) const override { return 0; }
+};
+
+QString TextOf(std::string_view text) { return QString::fromUtf8(text.data(), std::ssize(text)); }
+
+QColor ColorOf(html::Color color) {
+    return color == html::kTransparent
+               ? QColor()
+               : QColor(html::RedOf(color), html::GreenOf(color), html::BlueOf(color));
+}
+
+QTextLength LengthOf(html::Length length) {
+    if (length.unit == html::Unit::Auto || length.value <= 0) return {};
+    return length.unit == html::Unit::Percent
+               ? QTextLength(QTextLength::PercentageLength, std::min(length.value, 100.0))
+               : QTextLength(QTextLength::FixedLength, length.value);
+}
+
+QSize ShownSize(const html::TBoxStyleInfo& style, QSize natural) {
+    int width = style.width.unit == html::Unit::Px ? qRound(style.width.value) : 0;
+    const int height = style.height.unit == html::Unit::Px ? qRound(style.height.value) : 0;
+    if (style.width.unit == html::Unit::Percent)
+        width = std::min(natural.width(), qRound(kPageWidth * style.width.value / 100));
+    if (width > 0 && height > 0) return {width, height};
+    if (width <= 0 && height <= 0) return natural;
+    return natural
+        .scaled(width > 0 ? width : html::kMaxPixels, height > 0 ? height : html::kMaxPixels,
+                Qt::KeepAspectRatio)
+        .expandedTo({1, 1});
+}
+
+QTextImageFormat ImageFormat(const QString& name, QSize size) {
+    QTextImageFormat format;
+    format.setName(name);
+    format.setWidth(size.width());
+    format.setHeight(size.height());
+    return format;
+}
+
+// The rows or columns of a table in which a cell starts.
+class GridLines {
+public:
+    GridLines(const TFormatBox& table, int html::GridArea::*start) {
+        for (const TFormatBox* cell : table.boxes)
+            starts_.push_back(cell->As<html::TFormatCell>().written.*start);
+        std::ranges::sort(starts_);
+        starts_.erase(std::ranges::unique(starts_).begin(), starts_.end());
+    }
+    int Count() const { return static_cast<int>(starts_.size()); }
+    int IndexOf(int written) const {
+        return static_cast<int>(std::ranges::lower_bound(starts_, written) - starts_.begin());
+    }
+
+private:
+    std::vector<int> starts_;
+};
+
+class Converter {
+public:
+    Converter(QTextCursor& cursor, const html::FormatDocument& source, const HtmlInsertion& options)
+        : cursor_(cursor),
+          document_(static_cast<RichDocument&>(*cursor.document())),
+          source_(source),
+          options_(options),
+          outerLevel_(QuoteLevelOf(cursor.blockFormat())) {
+        for (const std::string& link : options.pictures.ownLinks)
+            ownLinks_.insert(TextOf(html::DecodeAttributeValue(link)).simplified());
+        CollectAnchorNames(*source.body->element);
+    }
+
+    void Run() {
+        const html::Background& page = source_.body->style->background;
+        if (options_.takesBackground) {
+            if (page.color != html::kTransparent) document_.background.color = ColorOf(page.color);
+            if (const QString name = ResolvePicture(std::string(Trim(page.image))); !name.isEmpty())
+                document_.background = {document_.background.color, name,
+                                        page.repeat != html::BackgroundRepeat::NoRepeat};
+        }
+        // What follows the cursor is set apart, so that it keeps its paragraph format.
+        const bool hasTail = !cursor_.atBlockEnd();
+        if (hasTail) {
+            cursor_.insertBlock();
+            cursor_.setPosition(cursor_.position() - 1);
+        }
+        Walk(*source_.body, {.quoteLevel = outerLevel_});
+        if (hasTail && (isLinePlain_ || state_ == State::AfterTable)) cursor_.deleteChar();
+    }
+
+private:
+    enum class State {
+        Start,      // Nothing has been put into the document or cell.
+        Open,       // The cursor is in a line that takes more text.
+        Closed,     // The cursor is at the end of a finished line.
+        AfterTable, // The cursor is in the paragraph that Qt keeps after a table.
+    };
+    struct List {
+        QTextListFormat format;
+        QTextList* object = nullptr;
+    };
+    struct Item {
+        List* list = nullptr;
+        QTextBlock block = {}; // Invalid until the item has its marker.
+    };
+    // What a box passes on to its content.
+    struct Context {
+        int quoteLevel = 0, listDepth = 0, tableDepth = 0;
+        Qt::AlignmentFlag alignment = Qt::AlignLeft;
+        QColor surface = Qt::white; // the colour of the page or cell
+        QColor background = {};     // of a box that does not exist in the result
+        QString prefix = {};
+        List* list = nullptr;
+        Item* item = nullptr;
+    };
+
+    // ---- Boxes
+
+    void Walk(const TFormatBox& box, Context context) {
+        context.alignment = kAlignments[static_cast<int>(box.style->textAlign)];
+        if (const QColor color = ColorOf(box.style->background.color); color.isValid())
+            context.background = color;
+        if (box.kind == FormatKind::Body && options_.takesBackground && context.background.isValid())
+            context.surface = context.background;
+        for (const auto& child : box.children) {
+            if (child->IsBox())
+                AddBox(child->As<TFormatBox>(), context);
+            else
+                AddInline(child->As<TFormatInline>(), context);
+        }
+    }
+
+    void AddBox(const TFormatBox& box, Context context) {
+        const html::Tag tag = box.element->tag;
+        if (box.kind == FormatKind::Table) return AddTable(box.As<html::TFormatTable>(), context);
+        if (box.kind == FormatKind::List) return AddList(box.As<html::TFormatList>(), context);
+        if (box.kind == FormatKind::ListItem && context.list) {
+            Item item{context.list};
+            context.item = &item;
+            Walk(box, context);
+            if (!item.block.isValid() && box.children.empty()) AddLineEnd(context);
+            return;
+        }
+        if (tag == html::Tag::Hr) return AddRule(context);
+        if (box.kind == FormatKind::Quote)
+            context.prefix = editctl::ToQString(box.As<html::TFormatQuote>().prefix);
+        const bool isQuote = tag == html::Tag::BlockQuote;
+        if (isQuote) {
+            context.quoteLevel = std::min(context.quoteLevel + 1, kMaxLevel);
+            context.item = nullptr;
+        }
+        if (!isQuote) gap_ = std::max(gap_, box.style->margin.top);
+        Walk(box, context);
+        if (!isQuote) gap_ = std::max(gap_, box.style->margin.bottom);
+    }
+
+    void AddRule(Context context) {
+        context.item = nullptr;
+        QTextBlockFormat format = BlockFormat(context);
+        format.setProperty(QTextFormat::BlockTrailingHorizontalRulerWidth,
+                           QTextLength(QTextLength::PercentageLength, 100));
+        BeginBlock(format, false);
+        state_ = State::Closed;
+    }
+
+    void AddList(const html::TFormatList& box, Context context) {
+        List list;
+        list.format.setStyle(QTextListFormat::ListDisc);
+        for (const auto& [type, style] : kListStyles)
+            if (type == box.style->listStyle) list.format.setStyle(style);
+        context.listDepth = std::min(context.listDepth + 1, kMaxLevel);
+        list.format.setIndent(context.listDepth);
+        // A list that was interrupted continues, because Qt shows every list from 1.
+        const QTextList* last = lastLists_[context.listDepth];
+        if (box.start > 1 && last && last->format().style() == list.format.style() &&
+            html::ListNumberOf(*last, last->item(last->count() - 1)) + 1 == box.start)
+            list.object = lastLists_[context.listDepth];
+        if (box.start != 1) list.format.setProperty(html::kListStartProperty, box.start);
+        context.list = box.style->listStyle == html::ListStyleType::None ? nullptr : &list;
+        context.item = nullptr;
+        Walk(box, context);
+        lastLists_[context.listDepth] = list.object;
+    }
+
+    // ---- Tables
+
+    void AddTable(const html::TFormatTable& box, Context context) {
+        if (box.boxes.empty()) return;
+        if (const QColor color = ColorOf(box.style->background.color); color.isValid())
+            context.background = color;
+        const GridLines rows(box, &html::GridArea::row), columns(box, &html::GridArea::column);
+        const qint64 cells = qint64(rows.Count()) * columns.Count();
+        if (context.tableDepth + outerTables_ >= kMaxTableDepth || cells_ + cells > kMaxCells) {
+            for (const TFormatBox* cell : box.boxes) Walk(*cell, context);
+            return;
+        }
+        cells_ += cells;
+
+        // Qt hides one empty paragraph on each side of a table, so an empty line needs one of its own.
+        if (state_ == State::Closed && cursor_.block().length() == 1)
+            cursor_.insertBlock(QTextBlockFormat(), {});
+        QTextTable& table =
+            *cursor_.insertTable(rows.Count(), columns.Count(), TableFormat(box, columns, context));
+        for (const TFormatBox* cell : box.boxes) {
+            const html::GridArea& area = cell->As<html::TFormatCell>().written;
+            const int row = rows.IndexOf(area.row), column = columns.IndexOf(area.column);
+            const int height = rows.IndexOf(area.row + area.rowSpan) - row,
+                      width = columns.IndexOf(area.column + area.columnSpan) - column;
+            if (height > 1 || width > 1) table.mergeCells(row, column, height, width);
+        }
+        const QColor surface = context.background.isValid() ? context.background : context.surface;
+        for (const TFormatBox* cell : box.boxes) {
+            const html::GridArea& area = cell->As<html::TFormatCell>().written;
+            FillCell(table.cellAt(rows.IndexOf(area.row), columns.IndexOf(area.column)), *cell,
+                     {.tableDepth = context.tableDepth + 1, .surface = surface});
+        }
+        cursor_.setPosition(table.lastPosition() + 1);
+        cursor_.setBlockFormat({});
+        state_ = State::AfterTable;
+    }
+
+    QTextTableFormat TableFormat(const html::TFormatTable& box, const GridLines& columns,
+                                 const Context& context) const {
+        const html::TBoxStyleInfo &style = *box.style, &firstCell = *box.boxes.front()->style;
+        QTextTableFormat format;
+        // A border here draws a grid, which a mere frame around a table must not become.
+        format.setBorder(firstCell.borderWidth.top > 0 || box.boxes.size() == 1 ? style.borderWidth.top : 0);
+        format.setBorderStyle(QTextFrameFormat::BorderStyle_Solid);
+        if (format.border() > 0 && box.element->IsDeclared(html::Property::BorderTopColor))
+            format.setBorderBrush(ColorOf(style.borderColor.top));
+        if (format.border() == 0) format.setBorderBrush({});
+        if (context.background.isValid() && context.background != context.surface)
+            format.setBackground(context.background);
+        format.setCellPadding(
+            std::max(std::min(firstCell.padding.top, firstCell.padding.left), style.cellPadding));
+        format.setCellSpacing(box.spacing);
+        format.setWidth(LengthOf(style.width));
+        QList<QTextLength> widths(columns.Count());
+        for (const TFormatBox* cell : box.boxes) {
+            const html::GridArea& area = cell->As<html::TFormatCell>().written;
+            QTextLength& width = widths[columns.IndexOf(area.column)];
+            if (area.columnSpan == 1 && width.type() == QTextLength::VariableLength)
+                width = LengthOf(cell->style->width);
+        }
+        format.setColumnWidthConstraints(widths);
+        const QTextBlockFormat quoted = BlockFormat(context);
+        format.setProperty(QTextFormat::BlockQuoteLevel, QuoteLevelOf(quoted));
+        format.setLeftMargin(quoted.leftMargin());
+        return format;
+    }
+
+    void FillCell(QTextTableCell cell, const TFormatBox& box, Context context) {
+        QTextTableCellFormat format = cell.format().toTableCellFormat();
+        if (const QColor color = ColorOf(box.style->background.color); color.isValid())
+            format.setBackground(context.surface = color);
+        const html::Sides<int>& border = box.style->borderWidth;
+        if (border.top > 0 && border.left > 0 && box.element->IsDeclared(html::Property::BorderTopWidth)) {
+            format.setBorder(border.top);
+            format.setBorderStyle(QTextFrameFormat::BorderStyle_Solid);
+            format.setBorderBrush(ColorOf(box.style->borderColor.top));
+        }
+        cell.setFormat(format);
+        cursor_.setPosition(cell.firstPosition());
+        state_ = State::Start;
+        lastLists_.clear();
+        Walk(box, context);
+        lastLists_.clear();
+    }
+
+    // ---- Lines
+
+    QTextBlockFormat BlockFormat(const Context& context) const {
+        QTextBlockFormat format;
+        const int lowest = options_.isQuote && context.tableDepth == 0 ? outerLevel_ + 1 : 0;
+        if (const int level = std::max(context.quoteLevel, lowest); level > 0) SetQuoteLevel(format, level);
+        return format;
+    }
+
+    // A plain first line joins the paragraph at the cursor.
+    void BeginBlock(const QTextBlockFormat& format, bool isPlain) {
+        const bool isUnused = state_ != State::Closed && cursor_.atBlockStart();
+        if (state_ != State::Start || !isPlain)
+            isUnused ? cursor_.setBlockFormat(format) : cursor_.insertBlock(format, {});
+        isLinePlain_ = isPlain;
+        state_ = State::Open;
+        gap_ = 0;
+    }
+
+    void BeginLine(const Context& context) {
+        if (state_ == State::Open) return;
+        Item* item = context.item;
+        if (item && item->block == cursor_.block() && state_ == State::Closed) {
+            cursor_.insertText(QChar(QChar::LineSeparator));
+            state_ = State::Open;
+            return;
+        }
+        QTextBlockFormat format = BlockFormat(context);
+        const bool getsMarker = item && !item->block.isValid();
+        if (context.alignment != Qt::AlignLeft && !item) format.setAlignment(context.alignment);
+        if (gap_ >= kSmallestGap && state_ != State::Start && !item)
+            format.setTopMargin(std::min(gap_, kLargestGap));
+        const int usualLevel = context.tableDepth == 0 ? outerLevel_ : 0;
+        BeginBlock(format, !item && context.alignment == Qt::AlignLeft && QuoteLevelOf(format) == usualLevel);
+        if (getsMarker) {
+            if (item->list->object)
+                item->list->object->add(cursor_.block());
+            else
+                item->list->object = cursor_.createList(item->list->format);
+            item->block = cursor_.block();
+        }
+        if (!context.prefix.isEmpty()) cursor_.insertText(context.prefix, {});
+    }
+
+    void AddLineEnd(const Context& context) {
+        if (state_ == State::AfterTable) state_ = State::Closed;
+        BeginLine(context);
+        state_ = State::Closed;
+    }
+
+    // ---- Text and pictures
+
+    void AddInline(const TFormatInline& item, const Context& context) {
+        if (item.kind == FormatKind::Break) return AddLineEnd(context);
+        if (item.kind == FormatKind::Image) return AddImage(item.As<html::TFormatIMG>(), context);
+        if (item.kind == FormatKind::InlineBox)
+            return Walk(*item.As<html::TFormatInlineBox>().content, context);
+        if (item.kind == FormatKind::VirtualBreak && state_ == State::Open) state_ = State::Closed;
+        if (item.kind != FormatKind::Text) return;
+
+        QString text = editctl::ToQString(source_.TextOf(item.range)).replace(QChar::Nbsp, u' ');
+        text = options_.keepsMarks ? text.remove(QChar(0xFDD0)).remove(QChar(0xFDD1))
+                                   : WithoutReservedCharacters(text);
+        const QTextCharFormat format = CharFormat(item, context);
+        const QStringList lines = text.split(html::kLineEndChar);
+        for (qsizetype i = 0; i < lines.size(); ++i) {
+            if (i > 0) AddLineEnd(context);
+            if (lines[i].isEmpty()) continue;
+            BeginLine(context);
+            cursor_.insertText(lines[i], format);
+        }
+    }
+
+    // Leaves out what equals the document's defaults, so that the text follows a change of the profile.
+    QTextCharFormat CharFormat(const TFormatInline& item, const Context& context) const {
+        using html::VerticalAlign;
+        const html::TTextStyleInfo& style = item.TextStyle();
+        const QFont base = document_.defaultFont();
+        QTextCharFormat format = LinkProperties(item);
+        const std::vector<std::string> families = html::SplitFontFamilies(style.fontFamily);
+        const QString family =
+            families.empty() || families.front() == "default" ? base.family() : TextOf(families.front());
+        if (family.compare(base.family(), Qt::CaseInsensitive) != 0) format.setFontFamilies({family});
+
+        // Qt and browsers make raised and lowered text smaller by themselves.
+        const html::TCssTag* sized = item.element;
+        if (style.verticalAlign == VerticalAlign::Sub || style.verticalAlign == VerticalAlign::Super) {
+            format.setVerticalAlignment(style.verticalAlign == VerticalAlign::Sub
+                                            ? QTextCharFormat::AlignSubScript
+                                            : QTextCharFormat::AlignSuperScript);
+            while (sized->parent && sized->textStyle->verticalAlign == style.verticalAlign)
+                sized = sized->parent;
+        }
+        const int points =
+            std::max((sized->textStyle->fontSize * 72 + html::kPixelsPerInch / 2) / html::kPixelsPerInch, 1);
+        if (points != base.pointSize()) format.setFontPointSize(points);
+
+        if (style.fontWeight >= 700) format.setFontWeight(QFont::Bold);
+        if (style.isItalic) format.setFontItalic(true);
+        const bool hasBothLines = style.decoration == html::TextDecoration::UnderThrough;
+        if (hasBothLines || style.decoration == html::TextDecoration::Underline)
+            format.setFontUnderline(true);
+        if (hasBothLines || style.decoration == html::TextDecoration::LineThrough)
+            format.setFontStrikeOut(true);
+        if (style.color != html::kBlack) format.setForeground(ColorOf(style.color));
+        const QColor background =
+            style.background != html::kTransparent ? ColorOf(style.background) : context.background;
+        if (background.isValid() && background != context.surface && background != ColorOf(style.color))
+            format.setBackground(background);
+        return format;
+    }
+
+    QTextCharFormat LinkProperties(const TFormatInline& item) const {
+        QTextCharFormat format;
+        if (anchorNames_.contains(item.anchor)) format.setAnchorNames({TextOf(item.anchor)});
+        const QString target =
+            item.link < 0 ? QString() : TextOf(source_.links[item.link].href).remove(u'\r').remove(u'\n');
+        if (!target.isEmpty() && target != kTypedLink && !html::IsScriptAddress(target.toStdString()))
+            format.setAnchorHref(target);
+        if (!format.properties().isEmpty()) format.setAnchor(true);
+        return format;
+    }
+
+    void CollectAnchorNames(const html::TCssTag& element) {
+        if (const std::string_view name = element.PropertyText(html::Property::Id);
+            element.tag == html::Tag::A && !name.empty())
+            anchorNames_.insert(name);
+        for (const html::TCssTag* child : element.children) CollectAnchorNames(*child);
+    }
+
+    void AddImage(const html::TFormatIMG& image, const Context& context) {
+        const QString name = ResolvePicture(image.source);
+        if (name.isEmpty()) return;
+        const html::TBoxStyleInfo& style = *image.element->boxStyle;
+        const QSize natural = document_.FindPicture(name)->size;
+        // The size of a picture that is not here is unknown, and must not be made up for the recipient.
+        QTextImageFormat format =
+            natural.isEmpty() ? ImageFormat(name, {}) : ImageFormat(name, ShownSize(style, natural));
+        if (natural.isEmpty()) {
+            format.setProperty(QTextFormat::ImageWidth,
+                               style.width.unit == html::Unit::Px ? style.width.value : QVariant());
+            format.setProperty(QTextFormat::ImageHeight,
+                               style.height.unit == html::Unit::Px ? style.height.value : QVariant());
+        }
+        format.merge(LinkProperties(image));
+        if (!image.alt.empty()) format.setProperty(QTextFormat::ImageAltText, editctl::ToQString(image.alt));
+        BeginLine(context);
+        if (style.floatSide == html::Float::None) return cursor_.insertImage(format);
+        cursor_.insertImage(format, style.floatSide == html::Float::Left ? QTextFrameFormat::FloatLeft
+                                                                         : QTextFrameFormat::FloatRight);
+    }
+
+    // Returns the picture's name in the document, or an empty text if it is left out.
+    QString ResolvePicture(const std::string& source) {
+        const auto [known, isNew] = pictureNames_.try_emplace(source);
+        if (isNew && !source.empty())
+            if (std::optional<Picture> picture = ReadPicture(source))
+                known->second = document_.AddPicture(std::move(*picture));
+        return known->second;
+    }
+
+    std::optional<Picture> ReadPicture(const std::string& source) const {
+        const PictureSources& sources = options_.pictures;
+        if (StartsWithNoCase(source, "data:")) return PictureOfDataAddress(source);
+        const bool isContentId = StartsWithNoCase(source, "cid:");
+        const Picture named{.bytes = {}, .source = source};
+        if (!isContentId && ownLinks_.contains(TextOf(source).simplified()))
+            return named.IsRemote() ? named
+                                    : PictureOfFile(templates::HtmlLinkToFileName(source)).value_or(named);
+        if (sources.keepsRemote && named.IsRemote()) return named;
+        const TAttach* part = sources.message && (isContentId || !sources.onlyByContentId)
+                                  ? sources.message->FindByCID(source)
+                                  : nullptr;
+        return part ? PictureOfPart(*part) : std::nullopt;
+    }
+
+    QTextCursor& cursor_;
+    RichDocument& document_;
+    const html::FormatDocument& source_;
+    const HtmlInsertion& options_;
+    const int outerLevel_;
+    const int outerTables_ = static_cast<int>(TablesAround(document_, cursor_.position()).size());
+    std::set<QString> ownLinks_;
+    std::set<std::string_view> anchorNames_;
+    std::map<std::string, QString> pictureNames_; // by source
+    std::map<int, QTextList*> lastLists_;         // by depth
+    State state_ = State::Start;
+    bool isLinePlain_ = true;
+    int gap_ = 0; // the margin that the next line gets above it
+    qint64 cells_ = 0;
+};
+
+}
+
+void InsertHtml(QTextCursor& cursor, std::string_view html, const HtmlInsertion& options) {
+    NoMetrics host;
+    html::TCssDriver::Setup setup;
+    setup.defaultStyleSheet = "body { font-family: default } body, table { font-size: " +
+                              std::to_string(cursor.document()->defaultFont().pointSize()) + "pt }";
+    setup.options.hasFormControls = false;
+    html::TCssDriver driver(host, html, Utf8Charset(), std::move(setup));
+    while (driver.Step()) {
+    }
+    cursor.beginEditBlock();
+    Converter(cursor, driver.Document(), options).Run();
+    cursor.endEditBlock();
+}
+
+void InsertPicture(QTextCursor& cursor, Picture picture) {
+    const QSize size = picture.size;
+    cursor.insertImage(
+        ImageFormat(static_cast<RichDocument*>(cursor.document())->AddPicture(std::move(picture)), size));
+}
+
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <QTextCursor>
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "editor/html/RichDocument.h"
+
+namespace mailer {
+class TMsgContent;
+}
+
+namespace mailer::editor {
+
+// Where the pictures of a piece of HTML may come from. By default only those that it holds itself are taken.
+struct PictureSources {
+    const TMsgContent* message = nullptr; // its parts
+    bool onlyByContentId = false;
+    // The files and web addresses that the user's own template spells out, as they are written there.
+    std::set<std::string> ownLinks = {};
+    bool keepsRemote = false; // Every web address is kept. Nothing is fetched in any case.
+};
+
+struct HtmlInsertion {
+    PictureSources pictures = {};
+    bool takesBackground = false;
+    bool isQuote = false;    // No line gets out of the quotation, whatever tags it closes.
+    bool keepsMarks = false; // The caller looks for noncharacters of its own in the result.
+};
+
+// Inserts HTML (UTF-8) at a cursor of a RichDocument, which has no selection, as one undo step. The HTML is
+// read by the program's own engine, never by Qt. The cursor ends after it.
+void InsertHtml(QTextCursor& cursor, std::string_view html, const HtmlInsertion& options);
+
+// Inserts a picture of a RichDocument at its natural size.
+void InsertPicture(QTextCursor& cursor, Picture picture);
+
+}

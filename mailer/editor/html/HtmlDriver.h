@@ -1,0 +1,55 @@
+#pragma once
+
+#include "editor/controls/EditDriver.h"
+#include "editor/html/RichEdit.h"
+#include "editor/html/TemplatePictures.h"
+
+namespace mailer::editor {
+
+// The driver "html". Its HTML is the user's own: the files that it names are read, and pictures are written
+// as the names of files. Never give it received HTML.
+class THtmlDriver final : public TEditDriver {
+public:
+    // `commands` may be null.
+    THtmlDriver(TPropertyCollection* commands, TemplatePictures pictures);
+    ~THtmlDriver() override;
+
+    static std::vector<NameId> Commands();
+
+    bool IsHtml() const override { return true; }
+    std::vector<NameId> GetCommands() const override { return Commands(); }
+    QWidget& GetControl() override { return *editor_; }
+    editctl::SpellTarget& Spelling() override { return editor_->Spelling(); }
+    void SetPopupMenu(QMenu* menu) override { editor_->SetPopupMenu(menu); }
+    void SetProfile(std::uint32_t profile) override { editor_->SetProfile(profile); }
+
+    void SetText(const QString& text) override;
+    QString GetText() const override { return editor_->Document().GetText(); }
+    TEditContent GetContent() const override;
+    void SetContent(const TEditContent& content) override;
+
+    void InsertText(const QString& text) override { editor_->InsertText(text); }
+    bool InsertPictureFile(const std::filesystem::path& file) override;
+    bool InsertPictureData(const std::string& bytes) override;
+    QString GetSelText() const override { return editor_->GetSelText(); }
+    QString GetWordAtCaret() const override;
+    void ReplaceWord(const QString& text) override;
+    qsizetype GetCaretOffset() const override;
+    void SetCaretOffset(qsizetype offset) override;
+
+    void DoAction(DriverAction action, const TProperty* source = nullptr) override;
+    bool QueryState(DriverState state) const override;
+    void SetState(DriverState state, bool on) override;
+
+private:
+    void UpdateFormatting();
+
+    TPropertyCollection* const commands_;
+    const TemplatePictures pictures_;
+    const std::unique_ptr<RichEdit> editor_;
+    bool isUpdatingFormatting_ = false;
+    // The loaded HTML names temporary files. It counts as modified, so that the host stores it with copies.
+    bool namesTemporaryFiles_ = false;
+};
+
+}

@@ -1,0 +1,287 @@
+#include "editor/html/HtmlEditCtl.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QRandomGenerator>
+#include <QTextDocumentFragment>
+#include <chrono>
+#include <map>
+
+#include "core/Product.h"
+#include "editor/controls/TextFiles.h"
+#include "editor/html/Converter.h"
+#include "editor/html/RichCommands.h"
+#include "editor/html/TemplateInsertion.h"
+#include "message/content/MsgContent.h"
+#include "message/text/Quoting.h"
+#include "message/text/Wrapping.h"
+#include "store/config/Settings.h"
+#include "ui/widgets/DragAndDrop.h"
+
+namespace mailer::editor {
+
+namespace {
+
+constexpr std::size_t kAlternativeWidth = 80;
+
+QString Wrapped(const QString& text) {
+    return QString::fromStdString(WrapText(text.toStdString(), GetTextSettings().wrapColumn, false));
+}
+
+// The id starts with the time in units of 100 ns since 1601.
+std::string MakePictureId() {
+    using Ticks = std::chrono::duration<std::uint64_t, std::ratio<1, 10'000'000>>;
+    constexpr std::uint64_t kTicksBefore1970 = 116'444'736'000'000'000;
+    const std::uint64_t now =
+        std::chrono::duration_cast<Ticks>(std::chrono::system_clock::now().time_since_epoch()).count() +
+        kTicksBefore1970;
+    const auto random = [] { return QRandomGenerator::global()->generate() >> 1; };
+    return QString::asprintf("%08X.%08X.%08X.%08X_csseditor", static_cast<quint32>(now),
+                             static_cast<quint32>(now >> 32), random(), random())
+        .toStdString();
+}
+
+// Makes one part of the message for each distinct picture.
+class RelatedParts {
+public:
+    std::string AddressOf(const Picture& original, QSize shown) {
+        if (original.bytes.isEmpty()) return original.IsRemote() ? original.source : std::string();
+        std::string& address = addresses_[{&original, shown.isEmpty() ? original.size.width() : shown.width(),
+                                           shown.isEmpty() ? original.size.height() : shown.height()}];
+        if (!address.empty()) return address;
+        const Picture picture = Resized(original, shown);
+        const Ref<TAttach> part =
+            MakeRef<TAttach>(BodyOfBytes(picture.bytes.toStdString()), Origin::ChosenFile);
+        part->fileName = picture.fileName.empty() ? "int_" + std::to_string(++unnamed_) + ExtensionOf(picture)
+                                                  : picture.fileName;
+        part->contentType = picture.contentType;
+        part->contentId = MakePictureId();
+        part->isInline = true;
+        parts.push_back(part);
+        return address = "cid:" + part->contentId;
+    }
+
+    std::vector<Ref<TAttach>> parts;
+
+private:
+    std::map<std::tuple<const Picture*, int, int>, std::string> addresses_; // by picture and size
+    int unnamed_ = 0;
+};
+
+}
+
+THTMLEditCtl::THTMLEditCtl(EditorKind kind, EditHost& host, const Settings& settings)
+    : kind_(kind),
+      host_(host),
+      settings_(settings),
+      control_(std::make_unique<RichEdit>(kind != EditorKind::PlainRichText)),
+      dropTarget_(new TDropTarget(*control_)) {
+    control_->Search().getHistory = [&host] { return host.GetHistory(); };
+    connect(control_.get(), &RichEdit::Changed, this, &TEditCtl::Changed);
+    connect(control_.get(), &RichEdit::StateChanged, this, &TEditCtl::StateChanged);
+    connect(control_.get(), &RichEdit::BeforePopup, this, &TEditCtl::BeforePopup);
+    connect(control_.get(), &RichEdit::BackTabPressed, this, &TEditCtl::BackTabPressed);
+    connect(control_.get(), &RichEdit::LinkClicked, this, &TEditCtl::LinkClicked);
+}
+
+THTMLEditCtl::~THTMLEditCtl() { control_->disconnect(this); }
+
+bool THTMLEditCtl::HasFeature(EditFeature feature) const {
+    return feature == EditFeature::Redo ||
+           (IsHtml() && (feature < EditFeature::Redo || feature == EditFeature::Pictures));
+}
+
+// ---- Loading
+
+void THTMLEditCtl::SetText(const QString& text) {
+    control_->Load([&](QTextCursor& cursor) {
+        InsertMarkedText(cursor, WithoutReservedCharacters(text), control_->Look());
+    });
+}
+
+void THTMLEditCtl::LoadFromTemplate(const templates::TEditorTemplate::Applied& applied) {
+    std::optional<int> caret;
+    title_ = QString::fromStdString(applied.title);
+    control_->Load([&](QTextCursor& cursor) {
+        caret = InsertTemplate(cursor, applied, control_->Look(), {.isHtml = IsHtml()});
+    });
+    control_->SetCaret(caret.value_or(0));
+}
+
+void THTMLEditCtl::LoadHtml(std::string_view html, const TMsgContent& message) {
+    control_->Load([&](QTextCursor& cursor) {
+        InsertHtml(
+            cursor, html,
+            {.pictures = {.message = &message, .keepsRemote = message.isOurs}, .takesBackground = true});
+    });
+}
+
+void THTMLEditCtl::TakeContentFrom(const TEditCtl& other) {
+    if (!IsHtml() || !other.IsHtml()) {
+        // Lines that only another rich kind has wrapped stay whole.
+        const auto* rich = dynamic_cast<const THTMLEditCtl*>(&other);
+        const RichDocument* source = rich ? &rich->control_->Document() : nullptr;
+        SetText(source ? source->GetText() : other.GetText());
+        return control_->SetCaret(control_->Document().PositionOfOffset(
+            source ? source->GetText(rich->control_->textCursor().position()).size()
+                   : other.GetCaretOffset()));
+    }
+    const auto& rich = static_cast<const THTMLEditCtl&>(other);
+    const RichDocument& source = rich.control_->Document();
+    title_ = rich.title_;
+    control_->Load([&](QTextCursor& cursor) {
+        for (const auto& [name, picture] : source.Pictures()) control_->Document().AddPicture(picture);
+        control_->Document().background = source.background;
+        cursor.insertFragment(QTextDocumentFragment(&source));
+    });
+    control_->SetCaret(rich.control_->textCursor().position());
+}
+
+// ---- Reading
+
+QString THTMLEditCtl::GetText() const { return Wrapped(control_->Document().GetText()); }
+
+qsizetype THTMLEditCtl::GetCaretOffset() const {
+    return Wrapped(control_->Document().GetText(control_->textCursor().position())).size();
+}
+
+TEditContent THTMLEditCtl::GetContent() const {
+    if (!IsHtml()) return {{{GetText().toStdString()}}, {}};
+    TEditContent content;
+    if (kind_ == EditorKind::HtmlAndPlain)
+        content.parts.push_back(
+            {WrapText(control_->Document().GetText().toStdString(), kAlternativeWidth, false)});
+    QString title = title_.isEmpty() ? host_.GetSubject() : title_;
+    if (title.isEmpty()) title = QString::fromStdString(std::string(kProductName));
+    RelatedParts related;
+    content.parts.push_back(
+        {control_->Document().ToHtml({.title = title,
+                                      .omitsDefaultFont = settings_.Get<"Editor/SaveHtmlWithDefFont">(),
+                                      .addressOf = std::bind_front(&RelatedParts::AddressOf, &related)}),
+         "text/html"});
+    content.related = std::move(related.parts);
+    return content;
+}
+
+bool THTMLEditCtl::IsInlinePicture(const TAttach& part) const {
+    return part.body &&
+           std::ranges::count(control_->Document().UsedPictures(), part.body, &Picture::part) > 0;
+}
+
+QStringList THTMLEditCtl::GetMissingPictures() const {
+    QStringList sources;
+    for (const Picture* picture : control_->Document().UsedPictures())
+        if (picture->IsMissing()) sources.append(QString::fromStdString(picture->source));
+    return sources;
+}
+
+QString THTMLEditCtl::GetWordAtCaret(bool upToSpaces) const {
+    return WithoutReservedCharacters(control_->WordAtCaret(upToSpaces).selectedText())
+        .remove(QChar::ParagraphSeparator);
+}
+
+// ---- Inserting
+
+void THTMLEditCtl::InsertQuotedText(const QString& text) {
+    const std::string quoted = QuoteLines(
+        text.toStdString(), {.initials = host_.GetQuotePrefix().toStdString(), .keepSignature = true});
+    control_->Edit([&](QTextCursor& cursor) {
+        const bool startsLine =
+            cursor.document()->findBlock(cursor.selectionStart()).position() == cursor.selectionStart();
+        InsertMarkedText(cursor,
+                         (startsLine ? "" : "\n") + WithoutReservedCharacters(QString::fromStdString(quoted)),
+                         control_->Look());
+    });
+}
+
+// Selects the old signature, or else goes to an empty line at the end.
+void THTMLEditCtl::SelectSignature(QTextCursor& cursor) const {
+    if (!signatureStart_.isNull() && signatureStart_.position() < signatureEnd_.position()) {
+        cursor.setPosition(signatureStart_.position());
+        return cursor.setPosition(signatureEnd_.position(), QTextCursor::KeepAnchor);
+    }
+    if (const std::optional<QTextCursor> old = FindSignature(control_->Document())) {
+        cursor.setPosition(old->anchor());
+        return cursor.setPosition(old->position(), QTextCursor::KeepAnchor);
+    }
+    cursor.movePosition(QTextCursor::End);
+    if (!cursor.atBlockStart() || QuoteLevelOf(cursor.blockFormat()) > 0 || cursor.atStart())
+        cursor.insertBlock({}, {});
+}
+
+void THTMLEditCtl::InsertTemplateText(const templates::TEditorTemplate::Applied& applied,
+                                      Placement placement) {
+    const bool isSignature = placement == Placement::AsSignature;
+    QTextCursor cursor = control_->textCursor(), before = cursor;
+    before.setKeepPositionOnInsert(true);
+    cursor.beginEditBlock();
+    if (placement == Placement::ReplaceAll) cursor.select(QTextCursor::Document);
+    if (isSignature) SelectSignature(cursor);
+    cursor.removeSelectedText();
+    if (placement == Placement::ReplaceAll) {
+        cursor.setBlockFormat({});
+        control_->Document().background = {};
+    }
+    if (placement != Placement::AtCaret) cursor.setCharFormat({});
+    const int start = cursor.position();
+    const std::optional<int> caret =
+        InsertTemplate(cursor, applied, control_->Look(),
+                       {.isHtml = IsHtml(), .takesBackground = !isSignature, .isSignature = isSignature});
+    cursor.endEditBlock();
+    if (isSignature) {
+        signatureStart_ = signatureEnd_ = QTextCursor(&control_->Document());
+        signatureStart_.setPosition(start);
+        signatureEnd_.setPosition(cursor.position());
+        signatureEnd_.setKeepPositionOnInsert(true);
+    }
+    control_->SetBackground(control_->Document().background);
+    control_->SetCaret(caret.value_or((isSignature ? before : cursor).position()));
+}
+
+bool THTMLEditCtl::InsertPictureFile(const std::filesystem::path& file) {
+    return IsHtml() && control_->InsertPicture(PictureOfFile(file));
+}
+
+bool THTMLEditCtl::InsertPictureData(const std::string& bytes) {
+    return control_->InsertPicture(PictureOfBytes(QByteArray::fromStdString(bytes)));
+}
+
+// ---- Commands
+
+void THTMLEditCtl::ExecCommand(EditCommand command, const TProperty* source) {
+    if (command == EditCommand::PasteQuoted) {
+        InsertQuotedText(QGuiApplication::clipboard()->text());
+    } else if (command == EditCommand::InsertFileQuoted) {
+        if (const std::optional<QString> text = AskForTextFile(control_.get(), true)) InsertQuotedText(*text);
+    } else if (IsHtml() || command < EditCommand::Bold) {
+        RunRichCommand(*control_, command, source);
+    }
+    emit StateChanged();
+}
+
+bool THTMLEditCtl::GetState(EditState state) const {
+    switch (state) {
+        case EditState::InsertMode:
+        case EditState::AutoWrap:
+        case EditState::AutoFormat:
+            return true;
+        case EditState::AutoSpell:
+            return control_->Spelling().IsActive();
+        case EditState::CanUndo:
+            return control_->Document().isUndoAvailable();
+        case EditState::CanRedo:
+            return control_->Document().isRedoAvailable();
+        case EditState::CanPaste:
+            return control_->canPaste();
+        case EditState::InTable:
+            return control_->textCursor().currentTable() != nullptr;
+        default:
+            return false;
+    }
+}
+
+void THTMLEditCtl::SetState(EditState state, bool on) {
+    if (state == EditState::AutoSpell) control_->Spelling().SetAutoSpell(on);
+}
+
+}

@@ -1,0 +1,338 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <QClipboard>
+#include <QComboBox>
+#include <QGuiApplication>
+#include <QMimeData>
+#include <QRegularExpression>
+#include <QTest>
+#include <QTextTable>
+#include <fstream>
+
+#include "core/Ascii.h"
+#include "editor/html/Converter.h"
+#include "editor/html/HtmlDriver.h"
+#include "editor/html/RichCommands.h"
+#include "editor/html/Tables.h"
+#include "editor/html/TemplateInsertion.h"
+#include "message/content/MsgContent.h"
+#include "support/Modal.h"
+#include "support/TestData.h"
+
+namespace mailer::editor {
+namespace {
+
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testing::SizeIs;
+
+Picture MakePicture(QColor color = Qt::red) {
+    QImage image(8, 4, QImage::Format_RGB32);
+    image.fill(color);
+    return *PictureOfImage(image);
+}
+
+std::string Repeated(std::string_view text, int count) {
+    std::string result;
+    while (count-- > 0) result += text;
+    return result;
+}
+
+struct HtmlEditor : testing::Test {
+    HtmlEditor() {
+        const Ref<TAttach> part =
+            MakeRef<TAttach>(BodyOfBytes(MakePicture().bytes.toStdString()), Origin::Received);
+        part->contentId = "p";
+        message->Add(part);
+    }
+    void Load(std::string_view html) {
+        editor.Load([&](QTextCursor& cursor) { InsertHtml(cursor, html, {.pictures = {message.get()}}); });
+    }
+    std::string Page() const {
+        return editor.Document().ToHtml(
+            {.omitsDefaultFont = true, .addressOf = [](const Picture&, QSize) { return "cid:p"; }});
+    }
+    // Returns the content of the body without line breaks and the style of quotations.
+    std::string Body() const {
+        const std::string html = ReplaceAll(Page(), "\r\n", "");
+        const std::size_t start = html.find("<body>") + 6;
+        static const QRegularExpression kQuote("<blockquote[^>]*>");
+        return QString::fromStdString(html.substr(start, html.rfind("</body>") - start))
+            .replace(kQuote, "<blockquote>")
+            .toStdString();
+    }
+    std::string Text() const { return editor.Document().GetText().replace("\r\n", "|").toStdString(); }
+    void Select(const char* text) { editor.setTextCursor(editor.Document().find(QString::fromUtf8(text))); }
+    void PlaceBefore(const char* text) {
+        editor.SetCaret(editor.Document().find(QString::fromUtf8(text)).selectionStart());
+    }
+    void Type(const char* keys) { QTest::keyClicks(&editor, keys); }
+    void Run(EditCommand command) { RunRichCommand(editor, command, nullptr); }
+    void Paste(const char* html) {
+        auto* data = new QMimeData;
+        data->setHtml(QString::fromUtf8(html));
+        QGuiApplication::clipboard()->setMimeData(data);
+        editor.paste();
+    }
+
+    Ref<TMsgContent> message = MakeRef<TMsgContent>();
+    RichEdit editor{true};
+};
+
+TEST_F(HtmlEditor, WritesWhatItReadsAndThenNeverChangesIt) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"a&nbsp;b<br><br>c 😀<br>", "a b<br><br>c 😀"},
+        {"<div>a</div><div><br></div><div>b&#xFDD0;&#xFDD1;</div>", "a<br><br>b"},
+        {"<p>a</p><p>b</p>", "a<br><div style=\"margin-top: 20px;\">b</div>"},
+        {"<span style='font-weight:600'>a</span><b>b</b><b>c</b><sup>2</sup><s>d</s>",
+         "a<b>bc</b><sup>2</sup><s>d</s>"},
+        {"<span style='font-size:32px;font-family:Foo, serif'>a</span>",
+         "<span style=\" font-family:'Foo'; font-size: 24pt;\">a</span>"},
+        {"<div style='background:#000080;color:white'>a</div>",
+         "<span style=\" color: #ffffff; background-color: #000080;\">a</span>"},
+        {"<pre style='font-family:default'>a  b\nc</pre>-- <br>--&nbsp;", "a &nbsp;b<br>c<br>--<br>--&nbsp;"},
+        {"<center>a</center>b<hr>c", "<div align=center>a<br></div><div align=left>b<br><hr>c</div>"},
+        {"<ol start=3><li>a<br>b<ul><li>c</ul><li></ol>d",
+         "<ol start=3><li>a<br>b</li><ul><li>c</li></ul><li></li></ol>d"},
+        {"a<blockquote>b<blockquote>c</blockquote><br>d</blockquote>e",
+         "a<br><blockquote>b<br><blockquote>c<br></blockquote><br>d<br></blockquote>e"},
+        {"<a name=top></a>a <a href='#top'>b</a> <a href='javascript:x' "
+         "style='color:black;text-decoration:none'>c</a>",
+         "<a name=\"top\"></a>a <a href=\"#top\">b</a> c"},
+        {"<img src=cid:p align=right width=16>a<img src=cid:none>",
+         "<img src=\"cid:p\" width=16 height=8 align=right>a"},
+        {"<table><tr><td>a</table><table><tr><td></table>",
+         "<table><tr><td>a</td></tr></table><table><tr><td><br></td></tr></table>"},
+        {"a<br><br><blockquote><table border cellpadding=3><tr><td "
+         "rowspan=2>b<td>c<tr><td>d</table></blockquote><br>e",
+         "a<br><br><blockquote><table border bordercolor=#808080 cellpadding=3><tr><td "
+         "rowspan=2>b</td><td>c</td></tr><tr><td>d</td></tr></table></blockquote><br>e"},
+    };
+    for (const auto& [source, written] : cases) {
+        Load(source);
+        EXPECT_EQ(Body(), written) << source;
+        Load(Page());
+        EXPECT_EQ(Body(), written) << "again: " << source;
+    }
+}
+
+TEST_F(HtmlEditor, FlattensWhatIsNestedTooDeeply) {
+    Load(Repeated("<table><tr><td>", 40) + "x");
+    EXPECT_THAT(TablesAround(editor.Document(), editor.Document().find("x").position()), SizeIs(6));
+    Load(Repeated("<blockquote><ul><li>", 5000) + "x");
+    EXPECT_THAT(Text(), HasSubstr("x"));
+}
+
+TEST_F(HtmlEditor, TakesFilesOnlyFromTheUsersOwnTemplate) {
+    const TestFolder folder;
+    const std::string own = folder / "own.jpg", secret = folder / "secret.jpg";
+    std::ofstream(own) << MakePicture(Qt::green).bytes.toStdString();
+    std::ofstream(secret) << MakePicture(Qt::blue).bytes.toStdString();
+    const std::string hostile = "<body background='" + secret + "'><img src='" + secret +
+                                "'><img src='file://" + secret + "'><img src='" + own +
+                                "'><img src='https://x.test/a.png'></blockquote>q";
+
+    Paste(hostile.c_str());
+    EXPECT_THAT(editor.Document().Pictures(), IsEmpty());
+
+    const std::string text =
+        "<html><img src='" + own + "'><img src='/gone.png'><img src='" + secret + "'><br>";
+    editor.Load([&](QTextCursor& cursor) {
+        InsertTemplate(
+            cursor,
+            {text, {}, {}, {{text.size(), hostile + "<img src=cid:p>", true}}, {own, "/gone.png"}, message},
+            {}, {});
+    });
+    std::vector<std::string> sources;
+    for (const Picture* picture : editor.Document().UsedPictures())
+        sources.push_back(picture->source + (picture->IsMissing() ? "?" : ""));
+    EXPECT_THAT(sources, testing::UnorderedElementsAre(own, "/gone.png?", ""));
+    EXPECT_EQ(Text(), "|> q");
+}
+
+TEST_F(HtmlEditor, PastesIntoTheMiddleOfALine) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"<b>x</b>", "a<b>x</b>b"},
+        {"x<br>y", "ax<br>yb"},
+        {"<ul><li>x</ul>", "a<br><ul><li>x</li></ul>b"},
+    };
+    for (const auto& [pasted, written] : cases) {
+        Load("ab");
+        PlaceBefore("b");
+        Paste(pasted);
+        EXPECT_EQ(Body(), written);
+        editor.undo();
+        EXPECT_EQ(Body(), "ab");
+    }
+}
+
+TEST_F(HtmlEditor, CopiesWithItsPicturesAndWithoutFormattingIntoPlainText) {
+    Load("<b>a</b><img src=cid:p>");
+    editor.selectAll();
+    editor.copy();
+    EXPECT_THAT(QGuiApplication::clipboard()->mimeData()->html().toStdString(),
+                HasSubstr("src=\"data:image/jpeg;base64,"));
+    RichEdit plain(false);
+    plain.paste();
+    EXPECT_EQ(plain.toPlainText().toStdString(), "a");
+    EXPECT_FALSE(plain.GetFormatting().isBold);
+    Load("");
+    editor.paste();
+    EXPECT_EQ(Body(), "<b>a<img src=\"cid:p\" width=8 height=4></b>");
+}
+
+TEST_F(HtmlEditor, TypedAddressesBecomeLinksWithAScheme) {
+    Type("(www.x.org). ann@x.org a@b c");
+    EXPECT_THAT(Body(), testing::MatchesRegex(R"(\(<a href="https://www.x.org"[^>]*>www.x.org</a>\). )"
+                                              R"(<a href="mailto:ann@x.org"[^>]*>ann@x.org</a> a@b c)"));
+    PlaceBefore("@x");
+    Type("e");
+    EXPECT_EQ(editor.GetLinkAtCaret().toStdString(), "mailto:anne@x.org");
+
+    Load("word");
+    Select("word");
+    WhenOpen([](QWidget& dialog) {
+        WindowHand(dialog).Type("txtUrl", "x.org:8080/a");
+        WindowHand(dialog).Click("bOK");
+    });
+    Run(EditCommand::Link);
+    Type("!");
+    EXPECT_THAT(Body(), testing::MatchesRegex(R"(<a href="https://x.org:8080/a"[^>]*>word</a>!)"));
+}
+
+TEST_F(HtmlEditor, EnterInterruptsAQuotation) {
+    const struct {
+        const char *source, *before, *text;
+    } cases[] = {
+        {"&gt; one two", "two", "> one |> !two"},
+        {"<blockquote>one two</blockquote>", "two", "> one |!|> two"},
+        {"<blockquote>one<br>two</blockquote>", "two", "> one|!|> two"},
+        {"<table><tr><td>one two</table>", "two", "one |!two"},
+        {"<blockquote><table><tr><td>a<td>b<tr><td>c<td><table><tr><td>one "
+         "two<td>d</table>e<tr><td>f</table></blockquote>g",
+         "two", "> a|> b|> c|> one |!|> two|> d|> e|> f|g"},
+    };
+    for (const auto& [source, before, text] : cases) {
+        Load(source);
+        const std::string original = Body();
+        PlaceBefore(before);
+        QTest::keyClick(&editor, Qt::Key_Return);
+        editor.undo();
+        EXPECT_EQ(Body(), original);
+        PlaceBefore(before);
+        QTest::keyClick(&editor, Qt::Key_Return);
+        Type("!");
+        EXPECT_EQ(Text(), text) << source;
+    }
+}
+
+TEST_F(HtmlEditor, ChangesTables) {
+    const char* source = "<table><tr><td>a<td>b<td rowspan=2>c<tr><td>d<td>e</table>";
+    const auto table = [&] { return editor.textCursor().currentTable(); };
+    Load(source);
+    editor.Edit([&](QTextCursor& cursor) {
+        cursor = editor.Document().find("b");
+        cursor.setPosition(editor.Document().find("c").position(), QTextCursor::KeepAnchor);
+    });
+    Run(EditCommand::MergeCells);
+    EXPECT_THAT(Body(), HasSubstr("<td colspan=2 rowspan=2>"));
+
+    Load(source);
+    Select("a");
+    Run(EditCommand::SplitCell);
+    EXPECT_EQ(table()->columns(), 4);
+    EXPECT_THAT(Body(), HasSubstr("<td colspan=2>d"));
+    Run(EditCommand::InsertRowAbove);
+    EXPECT_EQ(table()->rows(), 3);
+    WriteTable(*table(), {.fill = Qt::yellow,
+                          .cellBorderColor = Qt::red,
+                          .border = 0,
+                          .padding = 5,
+                          .spacing = 0,
+                          .cellBorder = 2});
+    Load(Page());
+    EXPECT_THAT(Body(), HasSubstr("<table bgcolor=#ffff00 cellpadding=5 cellspacing=0><tr><td border=2 "
+                                  "style=\"border: 2px solid #ff0000;\">"));
+
+    for (const EditCommand command : {EditCommand::DeleteRow, EditCommand::DeleteColumn}) {
+        Load("<table><tr><td>a</table>b");
+        Select("a");
+        Run(command);
+        EXPECT_EQ(Body(), "b");
+    }
+}
+
+TEST_F(HtmlEditor, TransformsText) {
+    const struct {
+        const char *source, *selected;
+        EditCommand command;
+        const char* written;
+    } cases[] = {
+        {"ж<b>ß</b> a", "жß", EditCommand::Uppercase, "Ж<b>SS</b> a"},
+        {"Ab", "Ab", EditCommand::InvertCase, "ab"},
+        {"aB", "aB", EditCommand::InvertCase, "AB"},
+        {"a<i>B</i>", "aB", EditCommand::Capitalize, "A<i>b</i>"},
+        {"is 2*3", nullptr, EditCommand::Evaluate, "is 6"},
+        {"is 2*3=", nullptr, EditCommand::Evaluate, "is 2*3=6"},
+        {"<b><font size=6>a</font></b>", "a", EditCommand::StandardFont, "a"},
+        {"a", nullptr, EditCommand::Numbers, "<ol><li>a</li></ol>"},
+        {"<ul><li>a</ul>", nullptr, EditCommand::Bullets, "a"},
+        {"a", nullptr, EditCommand::HorizontalLine, "a<br><hr>"},
+    };
+    for (const auto& [source, selected, command, written] : cases) {
+        Load(source);
+        selected ? Select(selected) : editor.moveCursor(QTextCursor::End);
+        Run(command);
+        EXPECT_EQ(Body(), written) << source;
+    }
+}
+
+TEST_F(HtmlEditor, ReplacesEveryMatchOnce) {
+    Load("a <b>a</b> b");
+    WhenOpen([](QWidget& dialog) {
+        const auto fields = dialog.findChildren<QComboBox*>();
+        fields[0]->setEditText("a");
+        fields[1]->setEditText("aж");
+        static_cast<QDialog&>(dialog).done(6);
+    });
+    Run(EditCommand::Replace);
+    EXPECT_EQ(Body(), "aж <b>aж</b> b");
+}
+
+TEST(TemplatePictures, AreKeptInTheDataFolderWhileATemplateNamesThem) {
+    const TestFolder folder;
+    const TemplatePictures pictures(folder / "data");
+    const std::filesystem::path temporary = folder / "old.jpg";
+    std::ofstream(temporary) << MakePicture(Qt::green).bytes.toStdString();
+
+    THtmlDriver driver(nullptr, pictures);
+    driver.SetContent({{{"<html><body background='" + temporary.string() +
+                             "'>%SUBJ<img src='/gone.png'><img src='https://x.test/a.png'>",
+                         "text/html"}},
+                       {}});
+    EXPECT_TRUE(driver.QueryState(DriverState::Modified));
+    ASSERT_TRUE(driver.InsertPictureData(MakePicture().bytes.toStdString()));
+    const std::string html = driver.GetContent().parts.back().text;
+    EXPECT_THAT(html, HasSubstr("%SUBJ<img src=\"/gone.png\"><img src=\"https://x.test/a.png\">"));
+    EXPECT_THAT(html, HasSubstr("background=\"" + pictures.Folder().string()));
+    EXPECT_THAT(html, Not(HasSubstr("font")));
+
+    const auto sweep = [&](int days) {
+        for (const auto& file : std::filesystem::directory_iterator(pictures.Folder()))
+            last_write_time(file.path(),
+                            std::filesystem::file_time_type::clock::now() - std::chrono::days(days));
+        PlainFiles files;
+        pictures.RemoveUnused(files, {folder / "data"});
+        return std::distance(std::filesystem::directory_iterator(pictures.Folder()), {});
+    };
+    EXPECT_EQ(sweep(0), 2);
+    std::ofstream(folder / "data/ACCOUNT.QTN") << html;
+    EXPECT_EQ(sweep(2), 2);
+    std::ofstream(folder / "data/ACCOUNT.QTN") << html.substr(0, html.find("<img"));
+    EXPECT_EQ(sweep(2), 1);
+}
+
+}
+}

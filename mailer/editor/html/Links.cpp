@@ -1,0 +1,111 @@
+#include "editor/html/Links.h"
+
+#include <QRegularExpression>
+#include <QTextBlock>
+#include <QTextDocument>
+#include <algorithm>
+
+namespace mailer::editor {
+
+namespace {
+
+constexpr QStringView kUrlStarts[] = {u"http://", u"ftp://",   u"file://", u"gopher://",
+                                      u"mailto:", u"https://", u"news:",   u"telnet:",
+                                      u"wais:",   u"www.",     u"ftp."};
+constexpr QStringView kOpening = u"([{<\"'«„“", kClosing = u".,;:!?)]}>\"'»“”";
+
+}
+
+bool IsURL(const QString& text) {
+    return std::ranges::any_of(kUrlStarts, [&](QStringView start) {
+        return text.size() > start.size() && text.startsWith(start, Qt::CaseInsensitive);
+    });
+}
+
+bool IsEmailAddress(const QString& text) {
+    const qsizetype at = text.indexOf(u'@');
+    return at > 0 && text.lastIndexOf(u'.') > at;
+}
+
+QString WithScheme(const QString& address) {
+    // A colon before digits starts a port. Template macros yield their own scheme.
+    static const QRegularExpression kComplete("^([A-Za-z][A-Za-z0-9+-]*:(?!\\d+(/|$))|tel:|[#%/])");
+    if (address.isEmpty() || kComplete.match(address).hasMatch()) return address;
+    if (IsEmailAddress(address) && !address.contains(u'/')) return "mailto:" + address;
+    return (address.startsWith(u"ftp.", Qt::CaseInsensitive) ? "ftp://" : "https://") + address;
+}
+
+QTextCharFormat LinkFormat(const QString& target, const QColor& color) {
+    QTextCharFormat format;
+    format.setAnchor(true);
+    format.setAnchorHref(target);
+    format.setFontUnderline(true);
+    format.setForeground(color);
+    return format;
+}
+
+QTextCharFormat WithoutLink(QTextCharFormat format) {
+    if (!format.anchorHref().isEmpty()) {
+        format.setFontUnderline(false);
+        format.clearForeground();
+    }
+    for (const int property : {QTextFormat::IsAnchor, QTextFormat::AnchorHref, QTextFormat::AnchorName})
+        format.clearProperty(property);
+    return format;
+}
+
+QTextCursor SelectLink(const QTextDocument& document, int position) {
+    const QTextBlock block = document.findBlock(position);
+    QString target;
+    int start = 0, end = 0;
+    for (auto item = block.begin(); block.isValid() && !item.atEnd(); ++item) {
+        const QTextFragment fragment = item.fragment();
+        if (const QString own = fragment.charFormat().anchorHref(); own != target) {
+            if (end > position) break;
+            target = own;
+            start = fragment.position();
+        }
+        end = fragment.position() + fragment.length();
+    }
+    QTextCursor link(block);
+    if (target.isEmpty() || position < start || position >= end) return link;
+    link.setPosition(start);
+    link.setPosition(end, QTextCursor::KeepAnchor);
+    return link;
+}
+
+QString LinkTargetOf(const QTextDocument& document, int position) {
+    const QTextCursor link = SelectLink(document, position);
+    if (!link.hasSelection()) return {};
+    const QString target = link.charFormat().anchorHref();
+    return target == kTypedLink ? WithScheme(link.selectedText().trimmed()) : target;
+}
+
+void DetectURLAtCaret(const QTextCursor& caret, const QColor& color) {
+    if (caret.hasSelection() || !caret.charFormat().anchorHref().isEmpty()) return;
+    const QString line = caret.block().text();
+    int end = caret.positionInBlock(), start = end;
+    while (start > 0 && !line[start - 1].isSpace() && line[start - 1] != QChar::ObjectReplacementCharacter)
+        --start;
+    while (start < end && kOpening.contains(line[start])) ++start;
+    const bool hasBracket = QStringView(line).sliced(start, end - start).contains(u'(');
+    while (start < end && kClosing.contains(line[end - 1]) && !(hasBracket && line[end - 1] == u')')) --end;
+    const QString word = line.mid(start, end - start);
+    if (!IsURL(word) && !IsEmailAddress(word)) return;
+    QTextCursor link(caret.block());
+    link.setPosition(caret.block().position() + start);
+    link.setPosition(caret.block().position() + end, QTextCursor::KeepAnchor);
+    if (link.charFormat().anchorHref().isEmpty())
+        link.mergeCharFormat(LinkFormat(kTypedLink.toString(), color));
+}
+
+QStringList AnchorNames(const QTextDocument& document) {
+    QStringList names;
+    for (QTextBlock block = document.begin(); block.isValid(); block = block.next())
+        for (auto item = block.begin(); !item.atEnd(); ++item)
+            names += item.fragment().charFormat().anchorNames();
+    names.removeDuplicates();
+    return names;
+}
+
+}

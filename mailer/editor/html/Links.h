@@ -1,0 +1,36 @@
+#pragma once
+
+#include <QColor>
+#include <QStringList>
+#include <QTextCursor>
+#include <QTextFormat>
+
+class QTextDocument;
+
+// The links of a rich text.
+namespace mailer::editor {
+
+// The target of a link that the user typed. It leads to whatever its text says.
+inline constexpr QStringView kTypedLink = u"_";
+
+bool IsURL(const QString& text);
+bool IsEmailAddress(const QString& text);
+// Puts "mailto:", "https://" or "ftp://" before an address that has no scheme.
+QString WithScheme(const QString& address);
+
+// Returns what is to be merged into a format to make its text a link.
+QTextCharFormat LinkFormat(const QString& target, const QColor& color);
+QTextCharFormat WithoutLink(QTextCharFormat format);
+
+// Returns the link that contains the character at a position as a selection; without one if there is none.
+QTextCursor SelectLink(const QTextDocument& document, int position);
+// Returns where that link leads, or an empty text.
+QString LinkTargetOf(const QTextDocument& document, int position);
+
+// Makes the word before the caret a link if it is an address. Punctuation around it is left out.
+void DetectURLAtCaret(const QTextCursor& caret, const QColor& color);
+
+// Returns the names that links within the document can lead to.
+QStringList AnchorNames(const QTextDocument& document);
+
+}

@@ -1,0 +1,175 @@
+#include "editor/html/RichDocument.h"
+
+#include <QCryptographicHash>
+#include <QPainter>
+#include <QPixmap>
+#include <QTextList>
+#include <QTextTable>
+#include <QUrl>
+#include <algorithm>
+#include <set>
+
+#include "editor/html/Links.h"
+#include "html/richtext/RichTextToHtml.h"
+#include "ui/base/Glyphs.h"
+
+namespace mailer::editor {
+
+namespace {
+
+constexpr int kMaxIndentedLevels = 20;
+constexpr QSize kLargestShown(2048, 2048);
+constexpr qint64 kPixelBudget = 64'000'000;
+constexpr char16_t kFrameStart = 0xFDD0, kFrameEnd = 0xFDD1, kLastNoncharacter = 0xFDEF;
+
+QPixmap MakePlaceholder(QSize size) {
+    constexpr int kGlyph = 24;
+    QPixmap pixmap(size.scaled(256, 256, Qt::KeepAspectRatio).boundedTo(size).expandedTo({kGlyph, kGlyph}));
+    pixmap.fill(QColor(0xE8, 0xE8, 0xE8));
+    QPainter painter(&pixmap);
+    Glyph("image_missing").paint(&painter, QRect(0, 0, kGlyph, kGlyph));
+    return pixmap;
+}
+
+// True for an empty cell, and for the empty paragraphs that Qt keeps around a table.
+bool IsFiller(const QTextBlock& block) {
+    const QTextDocument& document = *block.document();
+    const QChar end = document.characterAt(block.position());
+    return block.length() == 1 && (end == kFrameStart || end == kFrameEnd ||
+                                   document.characterAt(block.position() - 1) == kFrameEnd);
+}
+
+QString ListMarker(const QTextBlock& block) {
+    const QTextList* list = block.textList();
+    if (!list) return {};
+    const QString indent(2 * std::max(list->format().indent() - 1, 0), u' ');
+    if (list->format().style() >= QTextListFormat::ListSquare) return indent + "- ";
+    if (list->format().style() != QTextListFormat::ListDecimal) return indent + list->itemText(block) + u' ';
+    return indent + QString::number(html::ListNumberOf(*list, block)) + ". ";
+}
+
+}
+
+int QuoteLevelOf(const QTextFormat& format) { return format.intProperty(QTextFormat::BlockQuoteLevel); }
+
+void SetQuoteLevel(QTextBlockFormat& format, int level) {
+    format.setProperty(QTextFormat::BlockQuoteLevel, level);
+    format.setLeftMargin(kQuoteIndent * std::min(level, kMaxIndentedLevels));
+}
+
+std::vector<QTextTable*> TablesAround(const QTextDocument& document, int position) {
+    std::vector<QTextTable*> tables;
+    for (QTextFrame* frame = document.frameAt(position); frame; frame = frame->parentFrame())
+        if (auto* table = qobject_cast<QTextTable*>(frame)) tables.push_back(table);
+    return tables;
+}
+
+int TotalQuoteLevel(const QTextBlock& block) {
+    int level = QuoteLevelOf(block.blockFormat());
+    for (const QTextTable* table : TablesAround(*block.document(), block.position()))
+        level += QuoteLevelOf(table->format());
+    return level;
+}
+
+QString WithoutReservedCharacters(QString text) {
+    return text.removeIf([](QChar c) {
+        return (c >= kFrameStart && c <= kLastNoncharacter) || c == QChar::ObjectReplacementCharacter ||
+               c.isNull();
+    });
+}
+
+// ---- Pictures
+
+QString RichDocument::AddPicture(Picture picture) {
+    const QByteArray identity =
+        picture.bytes.isEmpty() ? QByteArray::fromStdString(picture.source) : picture.bytes;
+    const QString name =
+        "picture:" +
+        QString::fromLatin1(QCryptographicHash::hash(identity, QCryptographicHash::Sha256).toHex());
+    pictures_.try_emplace(name, std::move(picture));
+    return name;
+}
+
+const Picture* RichDocument::FindPicture(const QString& name) const {
+    const auto found = pictures_.find(name);
+    return found == pictures_.end() ? nullptr : &found->second;
+}
+
+std::vector<const Picture*> RichDocument::UsedPictures() const {
+    std::set<QString> names{background.picture};
+    for (QTextBlock block = begin(); !pictures_.empty() && block.isValid(); block = block.next())
+        for (auto item = block.begin(); !item.atEnd(); ++item)
+            names.insert(item.fragment().charFormat().toImageFormat().name());
+    std::vector<const Picture*> used;
+    for (const QString& name : names)
+        if (const Picture* picture = FindPicture(name)) used.push_back(picture);
+    return used;
+}
+
+void RichDocument::clear() {
+    QTextDocument::clear();
+    pictures_.clear();
+    background = {};
+    decodedPixels_ = 0;
+}
+
+// Every request is answered, because Qt looks for a file after an empty answer.
+QVariant RichDocument::loadResource(int type, const QUrl& name) {
+    const Picture* picture = FindPicture(name.toString());
+    const QImage image = picture && decodedPixels_ < kPixelBudget ? picture->Decode(kLargestShown) : QImage();
+    decodedPixels_ += qint64(image.width()) * image.height();
+    const QVariant pixmap =
+        image.isNull() ? MakePlaceholder(picture ? picture->size : QSize()) : QPixmap::fromImage(image);
+    addResource(type, name, pixmap);
+    return pixmap;
+}
+
+// ---- Plain text and HTML
+
+QString RichDocument::GetText(int end) const {
+    QString text;
+    bool isFirst = true;
+    for (QTextBlock block = begin(); block.isValid() && block.position() <= end; block = block.next()) {
+        if (IsFiller(block)) continue;
+        const int level = TotalQuoteLevel(block);
+        const QString prefix = level > 0 ? QString(level, u'>') + u' ' : QString();
+        QString line = block.text().left(end - block.position()).remove(QChar::ObjectReplacementCharacter);
+        if (!std::exchange(isFirst, false)) text += u"\r\n";
+        text += prefix + ListMarker(block) + line.replace(QChar::LineSeparator, "\r\n" + prefix);
+    }
+    return text.replace(QChar::Nbsp, u' ');
+}
+
+int RichDocument::PositionOfOffset(qsizetype offset) const {
+    int low = 0, high = characterCount() - 1;
+    while (low < high) {
+        const int middle = low + (high - low) / 2;
+        if (GetText(middle).size() < offset)
+            low = middle + 1;
+        else
+            high = middle;
+    }
+    return low;
+}
+
+std::string RichDocument::ToHtml(const Export& options) const {
+    html::RichTextPage page;
+    page.title = options.title;
+    page.charset = "utf-8";
+    page.color = background.color;
+    page.backgroundImage = background.picture;
+    page.isBackgroundTiled = background.isTiled;
+    page.isTemplate = options.isTemplate;
+    if (options.omitsDefaultFont) {
+        page.baseFontFace = defaultFont().family();
+        page.baseFontSize = defaultFont().pointSize();
+    }
+    page.imageAddress = [&](const QString& name, QSize shown) {
+        const Picture* picture = FindPicture(name);
+        return picture ? QString::fromStdString(options.addressOf(*picture, shown)) : QString();
+    };
+    page.linkAddress = LinkTargetOf;
+    return html::RichViewToHtml(*this, page);
+}
+
+}

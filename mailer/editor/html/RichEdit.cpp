@@ -1,0 +1,393 @@
+#include "editor/html/RichEdit.h"
+
+#include <QAbstractTextDocumentLayout>
+#include <QFontDatabase>
+#include <QKeyEvent>
+#include <QMetaMethod>
+#include <QMimeData>
+#include <QPainter>
+#include <QScopedValueRollback>
+#include <QScrollBar>
+#include <QTextList>
+#include <QTextTable>
+#include <set>
+
+#include "editctl/profiles/ViewProfiles.h"
+#include "editctl/view/Utf16.h"
+#include "editor/html/Clipboard.h"
+#include "editor/html/Converter.h"
+#include "editor/html/Links.h"
+#include "editor/html/Tables.h"
+#include "html/richtext/TextQueries.h"
+#include "message/text/Quoting.h"
+
+namespace mailer::editor {
+
+namespace {
+
+using editctl::TextStyle;
+
+constexpr int kPageMargin = 8, kSmallestDefaultSize = 10;
+
+QTextCharFormat FormatOf(const editctl::TStdStyleRec& style) {
+    QTextCharFormat format;
+    format.setForeground(style.color);
+    if (style.font.bold()) format.setFontWeight(QFont::Bold);
+    if (style.font.italic()) format.setFontItalic(true);
+    return format;
+}
+
+// Starts an unquoted line in the middle of a quotation, without leaving an empty quoted line.
+void BreakQuotation(QTextCursor& cursor) {
+    if (!cursor.atBlockEnd()) {
+        cursor.insertBlock();
+        cursor.setPosition(cursor.position() - 1);
+    }
+    if (!cursor.atBlockStart()) return cursor.insertBlock({}, {});
+    cursor.setBlockFormat({});
+    cursor.setBlockCharFormat({});
+}
+
+}
+
+RichEdit::RichEdit(bool isHtml) : isHtml_(isHtml), document_(new RichDocument(this)) {
+    setObjectName(QStringLiteral("RichEdit"));
+    setFrameShape(QFrame::NoFrame);
+    setDocument(document_);
+    document_->setDocumentMargin(kPageMargin);
+    spelling_ = std::make_unique<RichSpelling>(*this);
+    SetProfile(0);
+
+    connect(document_, &QTextDocument::contentsChanged, this, [this] {
+        if (isIgnoringChanges_) return;
+        ++revision_;
+        emit Changed();
+    });
+    for (const auto signal : {&QTextEdit::cursorPositionChanged, &QTextEdit::selectionChanged})
+        connect(this, signal, this, &RichEdit::StateChanged);
+    connect(this, &QTextEdit::currentCharFormatChanged, this, &RichEdit::StateChanged);
+    for (const auto signal : {&QTextEdit::undoAvailable, &QTextEdit::redoAvailable})
+        connect(this, signal, this, &RichEdit::StateChanged);
+    // The background picture stays in place while the text scrolls.
+    connect(verticalScrollBar(), &QScrollBar::valueChanged, this, [this] {
+        if (!document_->background.picture.isEmpty()) viewport()->update();
+    });
+}
+
+RichEdit::~RichEdit() {
+    document_->disconnect(this);
+    disconnect(this);
+}
+
+void RichEdit::SetProfile(std::uint32_t profile) {
+    // HTML is written on a light page in any theme, as its readers will see it.
+    QWidget page;
+    if (isHtml_)
+        page.setPalette(QPalette(Qt::black, Qt::white, Qt::white, Qt::gray, Qt::gray, Qt::black, Qt::white));
+    const editctl::TextLook look = editctl::GetViewStyleProvider(profile)->GetLook(page);
+    const bool isUsable = !isHtml_ || look.background.lightnessF() >= 0.5;
+    textColor_ = isHtml_ ? QColor(Qt::black) : look[TextStyle::Text].color;
+    pageColor_ = isUsable ? look.background : QColor(Qt::white);
+    look_ = isUsable ? RichLook{look[TextStyle::Link].color, FormatOf(look[TextStyle::OddQuote]),
+                                FormatOf(look[TextStyle::EvenQuote]), FormatOf(look[TextStyle::Signature])}
+                     : RichLook();
+
+    // The built-in font is the desktop's fixed one, whose name means nothing to a recipient.
+    const QFont& chosen = look[TextStyle::Text].font;
+    const bool isBuiltIn =
+        isHtml_ && chosen.family() == QFontDatabase::systemFont(QFontDatabase::FixedFont).family();
+    const QFont font = isBuiltIn ? QFont("Arial", std::max(chosen.pointSize(), kSmallestDefaultSize))
+                                 : QFont(chosen.family(), chosen.pointSize());
+    const QScopedValueRollback ignoring(isIgnoringChanges_, true);
+    setFont(font);
+    document_->setDefaultFont(font);
+    ApplyColors();
+}
+
+void RichEdit::ApplyColors() {
+    QPalette colors = palette();
+    colors.setColor(QPalette::Base,
+                    document_->background.color.isValid() ? document_->background.color : pageColor_);
+    colors.setColor(QPalette::Text, textColor_);
+    setPalette(colors);
+    viewport()->update();
+}
+
+// ---- Content
+
+void RichEdit::Load(const std::function<void(QTextCursor&)>& fill) {
+    {
+        const QScopedValueRollback ignoring(isIgnoringChanges_, true);
+        document_->setUndoRedoEnabled(false);
+        document_->clear();
+        QTextCursor cursor(document_);
+        fill(cursor);
+        document_->setUndoRedoEnabled(true);
+        document_->setModified(false);
+    }
+    SetCaret(0);
+    ApplyColors();
+    spelling_->RecheckSpelling();
+    ++revision_;
+    emit Changed();
+}
+
+void RichEdit::Edit(const std::function<void(QTextCursor&)>& change) {
+    QTextCursor cursor = textCursor();
+    change(cursor);
+    setTextCursor(cursor);
+    emit StateChanged();
+}
+
+void RichEdit::SetCaret(int position) {
+    QTextCursor cursor(document_);
+    cursor.setPosition(std::clamp(position, 0, document_->characterCount() - 1));
+    setTextCursor(cursor);
+}
+
+void RichEdit::SetBackground(PageBackground background) {
+    document_->background = std::move(background);
+    document_->setModified(true);
+    ApplyColors();
+    ++revision_;
+    emit Changed();
+}
+
+void RichEdit::InsertText(const QString& text) {
+    Edit([&](QTextCursor& cursor) { cursor.insertText(WithoutReservedCharacters(text)); });
+}
+
+bool RichEdit::InsertPicture(std::optional<Picture> picture) {
+    if (!isHtml_ || !picture || picture->IsTooLarge()) return false;
+    Edit([&](QTextCursor& cursor) { editor::InsertPicture(cursor, std::move(*picture)); });
+    return true;
+}
+
+QString RichEdit::GetSelText() const {
+    if (!textCursor().hasSelection()) return {};
+    return std::unique_ptr<QMimeData>(CopySelection(textCursor(), false))->text().replace(u'\n', "\r\n");
+}
+
+QTextCursor RichEdit::WordAtCaret(bool upToSpaces) const {
+    QTextCursor word = textCursor();
+    if (word.hasSelection()) return word;
+    const QString text = upToSpaces ? html::GetWordAtCaret(word, {}) : html::GetWordAtCaret(word);
+    if (text.isEmpty()) return word;
+    const QTextBlock block = word.block();
+    const auto start = static_cast<int>(
+        block.text().indexOf(text, std::max<qsizetype>(word.positionInBlock() - text.size(), 0)));
+    word.setPosition(block.position() + start);
+    word.setPosition(word.position() + static_cast<int>(text.size()), QTextCursor::KeepAnchor);
+    return word;
+}
+
+QString RichEdit::GetLinkAtCaret() const {
+    const QTextCursor caret = textCursor();
+    const QString target = LinkTargetOf(*document_, caret.position());
+    return target.isEmpty() && !caret.atBlockStart() ? LinkTargetOf(*document_, caret.position() - 1)
+                                                     : target;
+}
+
+TextFormatting RichEdit::GetFormatting() const {
+    const QFont font = currentCharFormat().font().resolve(document_->defaultFont());
+    const Qt::Alignment sides = alignment();
+    return {.fontName = font.family(),
+            .fontSize = font.pointSize(),
+            .isBold = font.bold(),
+            .isItalic = font.italic(),
+            .isUnderlined = font.underline(),
+            .alignment = sides & Qt::AlignJustify   ? "alignjustify"_id
+                         : sides & Qt::AlignHCenter ? "aligncenter"_id
+                         : sides & Qt::AlignRight   ? "alignright"_id
+                                                    : "alignleft"_id};
+}
+
+// ---- The clipboard
+
+bool RichEdit::canInsertFromMimeData(const QMimeData* data) const {
+    return data && (data->hasText() || (isHtml_ && (data->hasHtml() || data->hasImage())));
+}
+
+void RichEdit::insertFromMimeData(const QMimeData* data) {
+    if (data) Edit([&](QTextCursor& cursor) { PasteData(cursor, *data, isHtml_, look_); });
+}
+
+QMimeData* RichEdit::createMimeDataFromSelection() const { return CopySelection(textCursor(), isHtml_); }
+
+// ---- Keys and the mouse
+
+void RichEdit::keyPressEvent(QKeyEvent* event) {
+    const Qt::KeyboardModifiers modifiers = event->modifiers() & ~Qt::KeypadModifier;
+    const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    if (HandleTab(*event)) return;
+    if (isEnter || event->text() == u" ") EndLink();
+    if (isEnter && (!modifiers || modifiers == Qt::AltModifier))
+        return StartParagraph(modifiers == Qt::AltModifier);
+
+    // A rule holds no text, so typing on it starts the next line.
+    if (!event->text().isEmpty() && event->text()[0].isPrint() && !textCursor().hasSelection() &&
+        textCursor().blockFormat().hasProperty(QTextFormat::BlockTrailingHorizontalRulerWidth))
+        StartParagraph(false);
+    QTextEdit::keyPressEvent(event);
+    const bool deletes = event->key() == Qt::Key_Backspace || event->key() == Qt::Key_Delete;
+    if (deletes && document_->isEmpty() && !textCursor().currentList()) {
+        Edit([](QTextCursor& cursor) {
+            cursor.joinPreviousEditBlock();
+            if (cursor.blockFormat() != QTextBlockFormat()) cursor.setBlockFormat({});
+            cursor.endEditBlock();
+            cursor.setCharFormat({});
+        });
+    }
+}
+
+bool RichEdit::HandleTab(const QKeyEvent& key) {
+    const bool isBack =
+        key.key() == Qt::Key_Backtab || (key.key() == Qt::Key_Tab && key.modifiers() & Qt::ShiftModifier);
+    if (!isBack && key.key() != Qt::Key_Tab) return false;
+    QTextCursor cursor = textCursor();
+    if (cursor.currentTable() &&
+        cursor.movePosition(isBack ? QTextCursor::PreviousCell : QTextCursor::NextCell))
+        setTextCursor(cursor);
+    else if (!isBack)
+        return false;
+    else if (isSignalConnected(QMetaMethod::fromSignal(&RichEdit::BackTabPressed)))
+        emit BackTabPressed();
+    else
+        QWidget::focusNextPrevChild(false);
+    return true;
+}
+
+void RichEdit::EndLink() {
+    DetectURLAtCaret(textCursor(), look_.link);
+    const QTextCursor caret = textCursor();
+    if (!caret.hasSelection() && caret.charFormat().isAnchor() &&
+        !SelectLink(*document_, caret.position()).hasSelection())
+        setCurrentCharFormat(WithoutLink(caret.charFormat()));
+}
+
+void RichEdit::StartParagraph(bool splitsTable) {
+    Edit([&](QTextCursor& cursor) {
+        cursor.removeSelectedText();
+        if ((splitsTable || TotalQuoteLevel(cursor.block()) > 0) && SplitTablesAt(cursor)) return;
+
+        const QString line = cursor.block().text();
+        const QString prefix = editctl::ToQString(GetQuotePrefix(editctl::ViewOf(line))).trimmed();
+        QTextBlockFormat format = cursor.blockFormat();
+        format.clearProperty(QTextFormat::BlockTrailingHorizontalRulerWidth);
+        format.clearProperty(QTextFormat::BlockTopMargin);
+        cursor.beginEditBlock();
+        if (QuoteLevelOf(format) > 0) {
+            BreakQuotation(cursor);
+        } else if (cursor.currentList() && line.isEmpty()) {
+            cursor.setBlockFormat({});
+        } else if (!prefix.isEmpty() && cursor.atBlockEnd()) {
+            cursor.insertBlock(format, {});
+        } else {
+            const bool continuesQuote = !prefix.isEmpty() && cursor.positionInBlock() >= prefix.size();
+            const QTextCharFormat characters = cursor.charFormat();
+            cursor.insertBlock(format,
+                               characters.isImageFormat() ? QTextCharFormat() : WithoutLink(characters));
+            if (continuesQuote) cursor.insertText(prefix + u' ');
+        }
+        cursor.endEditBlock();
+    });
+}
+
+bool RichEdit::OpenLinkAt(QPoint point) {
+    if (anchorAt(point).isEmpty()) return false;
+    const QPoint scrolled(horizontalScrollBar()->value(), verticalScrollBar()->value());
+    const int position = document_->documentLayout()->hitTest(point + scrolled, Qt::ExactHit);
+    QString target = LinkTargetOf(*document_, position);
+    if (target.isEmpty()) target = LinkTargetOf(*document_, position - 1);
+    if (target.startsWith(u'#'))
+        scrollToAnchor(target.mid(1));
+    else if (!target.isEmpty())
+        emit LinkClicked(target);
+    return true;
+}
+
+void RichEdit::mouseReleaseEvent(QMouseEvent* event) {
+    QTextEdit::mouseReleaseEvent(event);
+    if (event->button() == Qt::LeftButton && event->modifiers() == Qt::ControlModifier)
+        OpenLinkAt(event->pos());
+}
+
+void RichEdit::mouseDoubleClickEvent(QMouseEvent* event) {
+    if (event->button() != Qt::LeftButton || event->modifiers() || !OpenLinkAt(event->pos()))
+        QTextEdit::mouseDoubleClickEvent(event);
+}
+
+void RichEdit::contextMenuEvent(QContextMenuEvent* event) {
+    QPoint point = event->globalPos();
+    const QTextCursor clicked = cursorForPosition(event->pos()), caret = textCursor();
+    if (event->reason() == QContextMenuEvent::Keyboard)
+        point = viewport()->mapToGlobal(cursorRect().bottomLeft());
+    else if (clicked.position() < caret.selectionStart() || clicked.position() > caret.selectionEnd())
+        setTextCursor(clicked);
+    emit BeforePopup();
+    popup_ ? popup_->popup(point) : QTextEdit::contextMenuEvent(event);
+}
+
+// ---- Painting
+
+void RichEdit::paintEvent(QPaintEvent* event) {
+    PaintBackground();
+    QTextEdit::paintEvent(event);
+    PaintQuotesAndMarks();
+}
+
+void RichEdit::PaintBackground() {
+    const PageBackground& background = document_->background;
+    if (background.picture.isEmpty()) return;
+    const auto picture =
+        document_->resource(QTextDocument::ImageResource, QUrl(background.picture)).value<QPixmap>();
+    const QPoint corner = viewport()->rect().center() - picture.rect().center();
+    QPainter painter(viewport());
+    background.isTiled ? painter.drawTiledPixmap(viewport()->rect(), picture, -corner)
+                       : painter.drawPixmap(corner, picture);
+}
+
+void RichEdit::PaintQuotesAndMarks() {
+    const QAbstractTextDocumentLayout& layout = *document_->documentLayout();
+    const QRectF visible =
+        viewport()->rect().translated(horizontalScrollBar()->value(), verticalScrollBar()->value());
+    QPainter painter(viewport());
+    painter.translate(-visible.topLeft());
+    painter.setRenderHint(QPainter::Antialiasing);
+    const auto paintBars = [&](QRectF area, qreal indent) {
+        for (int x = 0; x < indent; x += kQuoteIndent)
+            painter.fillRect(QRectF(area.left() + x, area.top(), 2, area.height()).toAlignedRect(),
+                             Qt::darkGray);
+    };
+
+    // The cells of a table are not in the order of their heights, so a table is looked at as a whole.
+    QTextBlock block = cursorForPosition({0, 0}).block();
+    if (const auto tables = TablesAround(*document_, block.position()); !tables.empty())
+        block = document_->findBlock(tables.back()->firstPosition());
+    if (block.previous().isValid()) block = block.previous();
+    std::set<QTextTable*> quotedTables;
+    for (; block.isValid(); block = block.next()) {
+        const std::vector<QTextTable*> tables = TablesAround(*document_, block.position());
+        const QRectF area = layout.blockBoundingRect(block);
+        if (tables.empty() && area.top() > visible.bottom()) break;
+        for (QTextTable* table : tables)
+            if (QuoteLevelOf(table->format()) > 0) quotedTables.insert(table);
+        if (area.bottom() < visible.top() || area.top() > visible.bottom()) continue;
+        const QTextBlockFormat format = block.blockFormat();
+        if (QuoteLevelOf(format) > 0)
+            paintBars(area.adjusted(0, -format.topMargin(), 0, 0), format.leftMargin());
+        spelling_->PaintMarks(painter, block, area.topLeft());
+    }
+    for (QTextTable* table : quotedTables) {
+        // Qt's own rectangle of a table is displaced by its padding, so the paragraphs are measured.
+        const QTextTableFormat format = table->format();
+        const qreal inset = format.border() + format.cellSpacing() + format.cellPadding();
+        const QPointF first =
+            layout.blockBoundingRect(document_->findBlock(table->firstPosition())).topLeft();
+        paintBars(
+            {first - QPointF(inset + format.leftMargin(), inset), layout.frameBoundingRect(table).size()},
+            format.leftMargin());
+    }
+}
+
+}

@@ -1,0 +1,173 @@
+#include "editor/quickreply/QuickReplyFrame.h"
+
+#include <QApplication>
+#include <QBoxLayout>
+#include <QComboBox>
+#include <QLabel>
+#include <QPushButton>
+
+#include "core/Texts.h"
+#include "editctl/spelling/ui/SpellCommands.h"
+#include "editor/completion/Completion.h"
+#include "editor/controls/EditDriver.h"
+#include "editor/draft/Preparation.h"
+#include "editor/quickreply/TextNames.h"
+#include "html/parser/Entities.h"
+#include "store/folders/MailStore.h"
+#include "templates/HeaderValues.h"
+#include "ui/base/Lng.h"
+#include "ui/controls/GuiController.h"
+#include "ui/dialogs/Confirm.h"
+#include "ui/headergrid/HeaderEditorItems.h"
+#include "ui/shell/MessageWindows.h"
+#include "ui/shell/Preferences.h"
+#include "ui/shell/Services.h"
+
+namespace mailer::editor {
+
+namespace {
+
+constexpr std::chrono::milliseconds kLeaveDelay{100};
+
+// The driver trusts its HTML, so every character of the message is escaped.
+std::string QuotationOf(const QString& text) {
+    std::string html;
+    for (const QString& line : QString(text).remove(u'\r').split(u'\n'))
+        html +=
+            "<font color=#800000><i>&gt; " + html::HtmlEscape(line.toStdString(), true) + "</i></font><br>";
+    return text.isEmpty() ? "" : html + "<br>";
+}
+
+}
+
+TFrQreply::TFrQreply(Services& services, std::function<Original()> getOriginal, QWidget* parent)
+    : QWidget(parent),
+      services_(services),
+      getOriginal_(std::move(getOriginal)),
+      editCommands_(services.controller.Manager().CreateInstance("MEdit"_id)),
+      frameCommands_(services.controller.Manager().CreateInstance("QuickReply"_id)),
+      driver_(CreateEditDriver("html")),
+      spelling_(std::make_unique<editctl::SpellCommands>(services, *editCommands_, *this)),
+      recipients_(new QComboBox),
+      header_(new TXTHeaderEditorItems),
+      send_(new QPushButton(Lng(NamedText::QrpSend))),
+      completion_(std::make_unique<TWAGHandlerBase>(services, *header_, services.store.Root())) {
+    setObjectName("FrQreply");
+    recipients_->setObjectName("cb_qReplyTo");
+    recipients_->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+    header_->setObjectName("xtHeader");
+    header_->AddField({.name = "To", .caption = Lng(NamedText::QrpSendTo), .isAddrList = true});
+    send_->setObjectName("bSend");
+    send_->setDefault(true);
+    auto* label = new QLabel(Lng(NamedText::QrpSendTo));
+    label->setObjectName("lb_To");
+    label->setBuddy(recipients_);
+    auto* row = new QHBoxLayout;
+    row->addWidget(label);
+    row->addWidget(recipients_, 1);
+    row->addWidget(header_, 1);
+    row->addWidget(send_);
+    auto* column = new QVBoxLayout(this);
+    column->addWidget(&driver_->GetControl(), 1);
+    column->addLayout(row);
+    header_->hide();
+
+    spelling_->SetTarget(driver_->Spelling());
+    services.controller.ApplyLayoutCollection("QuickReply"_id, this,
+                                              {editCommands_.get(), frameCommands_.get()});
+    editCommands_->AddClient(this);
+    frameCommands_->AddClient(this);
+    connect(driver_.get(), &TEditDriver::BeforePopup, this, [this] {
+        driver_->SetPopupMenu(services_.controller.PopupMenu(
+            this, spelling_->PreparePopup() ? "TplEditSpellPopup"_id : "QuickReplyPopup"_id));
+    });
+    connect(send_, &QPushButton::clicked, this, [this] { Reply(true); });
+    connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) { FocusChanged(now); });
+    leaveTimer_.setSingleShot(true);
+    connect(&leaveTimer_, &QTimer::timeout, this, [this] {
+        if (!driver_->QueryState(DriverState::Modified) || driver_->GetText().trimmed().isEmpty())
+            SetActive(false);
+    });
+    SetActive(false);
+}
+
+TFrQreply::~TFrQreply() {
+    qApp->disconnect(this);
+    editCommands_->RemoveClient(this);
+    frameCommands_->RemoveClient(this);
+}
+
+// Nothing has the focus while another program is in front.
+void TFrQreply::FocusChanged(QWidget* focused) {
+    const bool isInside = focused && isAncestorOf(focused);
+    if (isInside) leaveTimer_.stop();
+    if (isInside && !isActive_) SetActive(true);
+    if (focused && !isInside && isActive_ && !focused->window()->isModal()) leaveTimer_.start(kLeaveDelay);
+}
+
+void TFrQreply::SetActive(bool active) {
+    isActive_ = active;
+    leaveTimer_.stop();
+    original_ = active && getOriginal_ ? getOriginal_() : Original();
+    const std::string page = active ? "<body style=\"background-color: #FFFFFF; color: black\">" +
+                                          QuotationOf(original_.quotedText)
+                                    : "<body style=\"background-color: #F0F0F0; color: #808080\"><small><i>" +
+                                          html::EscapeMarkup(GetLng(NamedText::QrpHint));
+    driver_->SetContent({{{page + "</body>", "text/html"}}, {}});
+    driver_->SetState(DriverState::Modified, false);
+    driver_->SetCaretOffset(active ? driver_->GetText().size() : 0);
+    send_->setEnabled(active);
+    header_->setEnabled(active);
+    header_->SetHeaderFieldText("To", {});
+    ListRecipients();
+}
+
+void TFrQreply::ListRecipients() {
+    recipients_->clear();
+    if (!original_.content) return;
+    const TMsgContent& content = *original_.content;
+    Draft all = PrepareMessage(content.account ? *content.account : services_.store.Root(), nullptr);
+    PrepareReply(all, content, ReplyTo::All);
+    const std::string others = all.Get("CC");
+    for (const std::string& line :
+         {templates::CleanAddressList(content.GetAddressText(AddressField::From)),
+          templates::CleanAddressList(content.GetAddressText(AddressField::ReplyTo)),
+          others.empty() ? others : all.Get("To") + ", " + others})
+        if (const QString text = QString::fromStdString(line);
+            !text.isEmpty() && recipients_->findText(text) < 0)
+            recipients_->addItem(text);
+}
+
+void TFrQreply::Reply(bool sends) {
+    header_->EndEdit();
+    const QString recipient =
+        header_->isVisibleTo(this) ? header_->GetHeaderFieldText("To").trimmed() : recipients_->currentText();
+    if (sends && recipient.isEmpty())
+        return ShowMessage(this, Lng(Text::YouCannotLeaveTOField), PromptIcon::Warning);
+    if (sends && recipients_->findText(recipient) < 0 &&
+        !AskToConfirm(this, FormatText(NamedText::QrpOtherAddress, recipient.toStdString()), Buttons::YesNo,
+                      Answer::No))
+        return;
+    auto* replies = services_.interfaces.Find<QuickReplies>();
+    if (!replies || !original_.id) return;
+    replies->QuickReplyTo(original_.id, driver_->GetText().toStdString(),
+                          sends ? recipient.toStdString() : "", sends);
+    driver_->GetControl().clearFocus();
+    SetActive(false);
+}
+
+void TFrQreply::PropertyChanged(TProperty& command, NameId) {
+    try {
+        auto* preferences = services_.interfaces.Find<Preferences>();
+        if (command.Id() == "QreplyEdit"_id)
+            Reply(false);
+        else if (command.Id() != "SetupQreply"_id)
+            driver_->ExecuteCommand(command);
+        else if (preferences)
+            preferences->ExecuteGlobalPrefs(PreferencePage::Other, this);
+    } catch (const std::exception& exception) {
+        ReportCommandFailure(services_.controller.Manager().Names().NameOf(command.Id()), exception);
+    }
+}
+
+}

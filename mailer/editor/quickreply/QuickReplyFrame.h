@@ -1,0 +1,66 @@
+#pragma once
+
+#include <QTimer>
+#include <QWidget>
+#include <functional>
+#include <memory>
+
+#include "message/content/MsgContent.h"
+#include "ui/definitions/Properties.h"
+#include "ui/shell/MessageId.h"
+
+class QComboBox;
+class QPushButton;
+
+namespace mailer {
+struct Services;
+class TXTHeaderEditorItems;
+}
+namespace mailer::editctl {
+class SpellCommands;
+}
+
+namespace mailer::editor {
+
+class TEditDriver;
+class TWAGHandlerBase;
+
+// Lets the user answer a message without the message editor. It shows a hint until it gets the focus, and
+// again when it is left without a text. The driver "html" must be registered.
+class TFrQreply final : public QWidget, private IPropertyClient {
+public:
+    struct Original {
+        MessageId id = {};
+        Ref<TMsgContent> content = {};
+        QString quotedText = {};
+    };
+    // `getOriginal` is called when the frame becomes active. The reply goes to that message, whatever is
+    // shown when it is sent.
+    TFrQreply(Services& services, std::function<Original()> getOriginal, QWidget* parent = nullptr);
+    ~TFrQreply() override;
+
+    bool IsActive() const { return isActive_; }
+    void SetActive(bool active);
+    TEditDriver& Driver() const { return *driver_; }
+
+private:
+    void PropertyChanged(TProperty& command, NameId) override;
+    void FocusChanged(QWidget* focused);
+    void ListRecipients();
+    void Reply(bool sends);
+
+    Services& services_;
+    const std::function<Original()> getOriginal_;
+    const std::unique_ptr<TPropertyCollection> editCommands_, frameCommands_;
+    const std::unique_ptr<TEditDriver> driver_;
+    const std::unique_ptr<editctl::SpellCommands> spelling_;
+    QComboBox* const recipients_;
+    TXTHeaderEditorItems* const header_;
+    QPushButton* const send_;
+    const std::unique_ptr<TWAGHandlerBase> completion_;
+    QTimer leaveTimer_;
+    Original original_;
+    bool isActive_ = false;
+};
+
+}
