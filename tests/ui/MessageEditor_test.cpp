@@ -427,7 +427,7 @@ TEST_F(MessageEditor, FiveHtmlRepliesKeepTheLookAndAddNoLines) {
 }
 
 TEST_F(MessageEditor, AForwardedPictureIsSentOnceAndSurvivesADraftAndPlainText) {
-    TMsgEditor& forward = Respond(Response::Forward, {Receive(HtmlLetter())});
+    TMsgEditor& forward = Respond(Response::ForwardAsText, {Receive(HtmlLetter())});
     forward.ChangeEditorType(EditorKind::HtmlAndPlain);
     Type(forward, "bob@mail.test");
     EXPECT_THAT(forward.GetDraft().attachments, IsEmpty());
@@ -448,9 +448,10 @@ TEST_F(MessageEditor, AForwardedPictureIsSentOnceAndSurvivesADraftAndPlainText) 
 }
 
 TEST_F(MessageEditor, AsksBeforeSendingWithoutAPictureOfTheTemplate) {
-    TMsgEditor& editor = Compose(
-        {.fields = {{"To", "bob@mail.test"}, {"Subject", "/etc/passwd"}},
-         .templateText = "<html><img src=\"/gone.png\"><table width=\"50%\"><tr><td><img src=\"%SUBJ\">"});
+    TMsgEditor& editor =
+        Compose({.fields = {{"To", "bob@mail.test"}, {"Subject", "/etc/passwd"}},
+                 .templateText =
+                     "<html><img src=\"/gone.png\"><table width=\"50&#37;\"><tr><td><img src=\"%SUBJ\">"});
     EXPECT_THAT(editor.Body().GetContent().parts.back().text, HasSubstr("<table width=\"50%\">"));
     std::string question;
     WhenOpen([&](QWidget& box) {

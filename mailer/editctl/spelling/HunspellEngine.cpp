@@ -120,7 +120,17 @@ public:
 
     bool Accepts(std::string_view word) {
         const std::optional<std::string> raw = handle_ ? Encode(word) : std::nullopt;
-        return raw && handle_->spell(*raw);
+        if (!raw || handle_->spell(*raw)) return raw.has_value();
+
+        // Digits and apostrophes separate words, unless the affix file counts them as parts of words.
+        const std::string& wordCharacters = handle_->get_wordchars_cpp();
+        std::string pieces = *raw;
+        if (wordCharacters.find('0') == std::string::npos) std::ranges::replace_if(pieces, IsDigit, ' ');
+        if (wordCharacters.find('\'') == std::string::npos && wordCharacters.find("’") == std::string::npos)
+            pieces = ReplaceAll(ReplaceAll(pieces, "'", " "), Encode("’").value_or("'"), " ");
+        return pieces != *raw && std::ranges::all_of(Split(pieces, ' '), [&](std::string_view piece) {
+                   return piece.empty() || handle_->spell(std::string(piece));
+               });
     }
     Suggestions Suggest(std::string_view word, std::size_t maxCount) {
         const std::optional<std::string> raw = handle_ && maxCount > 0 ? Encode(word) : std::nullopt;

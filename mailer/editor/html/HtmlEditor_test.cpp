@@ -301,6 +301,16 @@ TEST_F(HtmlEditor, ReplacesEveryMatchOnce) {
     EXPECT_EQ(Body(), "aж <b>aж</b> b");
 }
 
+TEST(HtmlDriver, WritesNoPercentSignThatATemplateWouldDrop) {
+    THtmlDriver driver(nullptr, TemplatePictures("/nonexistent"));
+    driver.SetContent(
+        {{{"<table width=50%><tr><td><a href='https://x/a%20%D0%AF?%DATE'>%PUT=\"a\"</a>", "text/html"}},
+         {}});
+    EXPECT_THAT(
+        driver.GetContent().parts.back().text,
+        testing::AllOf(HasSubstr("\"50&#37;\""), HasSubstr("a&#37;20&#37;D0&#37;AF?%DATE\">%PUT=\"a\"<")));
+}
+
 TEST(TemplatePictures, AreKeptInTheDataFolderWhileATemplateNamesThem) {
     const TestFolder folder;
     const TemplatePictures pictures(folder / "data");

@@ -381,7 +381,7 @@ void RichEdit::PaintQuotesAndMarks() {
     for (QTextTable* table : quotedTables) {
         // Qt's own rectangle of a table is displaced by its padding, so the paragraphs are measured.
         const QTextTableFormat format = table->format();
-        const qreal inset = format.border() + format.cellSpacing() + format.cellPadding();
+        const qreal inset = 2 * format.border() + format.cellSpacing() + format.cellPadding();
         const QPointF first =
             layout.blockBoundingRect(document_->findBlock(table->firstPosition())).topLeft();
         paintBars(

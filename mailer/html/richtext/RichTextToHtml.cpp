@@ -1,5 +1,6 @@
 #include "html/richtext/RichTextToHtml.h"
 
+#include <QRegularExpression>
 #include <QTextDocument>
 #include <QTextList>
 #include <QTextTable>
@@ -33,14 +34,23 @@ QString ImageAddress(const RichTextPage& page, const QString& name, QSize size =
     return IsScriptAddress(address.toStdString()) ? QString() : address;
 }
 
+// In a template, the percent signs of encoded bytes must not be taken for macros.
+std::string EscapedLink(const QString& address, const RichTextPage& page) {
+    static const QRegularExpression kEncoded(
+        "%(?=\\d[[:xdigit:]]|[[:xdigit:]]\\d)|(?<=%[[:xdigit:]]{2})%(?=[[:xdigit:]]{2})");
+    const std::string escaped = Escaped(address);
+    return page.isTemplate ? QString::fromStdString(escaped).replace(kEncoded, "&#37;").toStdString()
+                           : escaped;
+}
+
 std::string NumberAttribute(std::string_view name, qreal value) {
     return ' ' + std::string(name) + '=' + std::to_string(qRound(value));
 }
 
-std::string WidthAttribute(const QTextLength& width) {
+std::string WidthAttribute(const QTextLength& width, const RichTextPage& page) {
     if (width.type() == QTextLength::VariableLength || width.rawValue() <= 0) return {};
     if (width.type() == QTextLength::FixedLength) return NumberAttribute("width", width.rawValue());
-    return " width=\"" + std::to_string(qRound(width.rawValue())) + "%\"";
+    return " width=\"" + std::to_string(qRound(width.rawValue())) + (page.isTemplate ? "&#37;\"" : "%\"");
 }
 
 std::string_view AlignmentOf(const QTextBlockFormat& format) {
@@ -205,8 +215,8 @@ private:
             if (isLink) {
                 fonts_.Unwind();
                 const std::string style = format.isImageFormat() ? "" : fonts_.LinkDeclarations(font);
-                html_ +=
-                    "<a href=\"" + Escaped(href) + (style.empty() ? "\">" : "\" style=\"" + style + "\">");
+                html_ += "<a href=\"" + EscapedLink(href, page_) +
+                         (style.empty() ? "\">" : "\" style=\"" + style + "\">");
             } else if (!format.isImageFormat() && text != " " && text != QChar(QChar::LineSeparator)) {
                 fonts_.ChangeTo(font);
             }
@@ -260,7 +270,7 @@ private:
         const QString address =
             ImageAddress(page_, image.name(), QSizeF(image.width(), image.height()).toSize());
         if (address.isEmpty()) return;
-        html_ += "<img src=\"" + Escaped(address) + '"';
+        html_ += "<img src=\"" + EscapedLink(address, page_) + '"';
         if (image.width() > 0) html_ += NumberAttribute("width", image.width());
         if (image.height() > 0) html_ += NumberAttribute("height", image.height());
         if (const auto* frame = qobject_cast<QTextFrame*>(document_.objectForFormat(image))) {
@@ -282,7 +292,7 @@ private:
         fonts_.Unwind();
         const int border = qRound(format.border());
         const QColor borderColor = ColorOf(format.borderBrush()), color = ColorOf(format.background());
-        html_ += "<table" + WidthAttribute(format.width());
+        html_ += "<table" + WidthAttribute(format.width(), page_);
         if (border > 0) html_ += border == 1 ? " border" : NumberAttribute("border", border);
         if (borderColor.isValid()) html_ += " bordercolor=" + HexOf(borderColor);
         if (color.isValid()) html_ += " bgcolor=" + HexOf(color);
@@ -314,7 +324,7 @@ private:
         html_ += "<td";
         if (cell.columnSpan() != 1) html_ += NumberAttribute("colspan", cell.columnSpan());
         if (cell.rowSpan() != 1) html_ += NumberAttribute("rowspan", cell.rowSpan());
-        html_ += WidthAttribute(width);
+        html_ += WidthAttribute(width, page_);
         if (format.hasProperty(QTextFormat::TableCellLeftBorder) && format.leftBorder() != table.border())
             html_ += NumberAttribute("border", format.leftBorder());
         if (const QColor line = ColorOf(format.leftBorderBrush()); line.isValid() && format.leftBorder() > 0)

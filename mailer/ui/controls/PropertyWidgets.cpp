@@ -130,7 +130,10 @@ public:
     FontNameItem(QWidget* bar, TProperty& property, const BoundItem& item) : WidgetItem(bar, property, item) {
         widget_->setMaxVisibleItems(14);
         connect(widget_, &QFontComboBox::currentFontChanged, this, [this](const QFont& font) {
-            Do([&](TProperty& p) { p.SetText(font.family().toStdString(), FontPart::Name); });
+            // Qt appends the foundry, which other programs do not understand.
+            Do([&](TProperty& p) {
+                p.SetText(font.family().section(" [", 0, 0).toStdString(), FontPart::Name);
+            });
         });
         Finish();
     }
@@ -141,6 +144,7 @@ public:
             widget_->setCurrentIndex(-1);
         else
             widget_->setCurrentFont(QFont(name));
+        widget_->setEditText(name); // The list shows the substitute of a font that is not installed.
     }
 };
 
