@@ -463,6 +463,17 @@ TEST_F(MessageEditor, AsksBeforeSendingWithoutAPictureOfTheTemplate) {
     EXPECT_FALSE(editor.Storing().Session().IsBusy());
 }
 
+TEST_F(MessageEditor, DeletingAWholeHtmlTextCanBeUndone) {
+    TMsgEditor& editor = Respond(Response::Reply, {Receive(HtmlLetter())});
+    const QString text = editor.Body().GetText();
+    for (const NameId command : {"SelectAll"_id, "Delete"_id}) Run(editor, command);
+    EXPECT_EQ(editor.Body().GetText(), "");
+    ASSERT_TRUE(editor.Commands().FindProperty("Undo"_id)->IsEnabled());
+    Run(editor, "Undo"_id);
+    EXPECT_EQ(editor.Body().GetText(), text);
+    EXPECT_TRUE(editor.Commands().FindProperty("Redo"_id)->IsEnabled());
+}
+
 TEST_F(MessageEditor, ANewSignatureLeavesTheQuotationBelowTheOldOne) {
     account->Set(AccountProperty::ReplyTemplate, "Yes\r\n-- \r\nold\r\n\r\nJohn wrote:\r\n%QUOTES");
     TMsgEditor& editor = Respond(Response::Reply, {Receive(HtmlLetter())});

@@ -63,11 +63,10 @@ RichEdit::RichEdit(bool isHtml) : isHtml_(isHtml), document_(new RichDocument(th
         ++revision_;
         emit Changed();
     });
+    // undoAvailable and redoAvailable are emitted in the middle of a change, when reading the text crashes.
     for (const auto signal : {&QTextEdit::cursorPositionChanged, &QTextEdit::selectionChanged})
         connect(this, signal, this, &RichEdit::StateChanged);
     connect(this, &QTextEdit::currentCharFormatChanged, this, &RichEdit::StateChanged);
-    for (const auto signal : {&QTextEdit::undoAvailable, &QTextEdit::redoAvailable})
-        connect(this, signal, this, &RichEdit::StateChanged);
     // The background picture stays in place while the text scrolls.
     connect(verticalScrollBar(), &QScrollBar::valueChanged, this, [this] {
         if (!document_->background.picture.isEmpty()) viewport()->update();
