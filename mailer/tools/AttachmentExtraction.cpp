@@ -6,8 +6,15 @@ namespace mailer::tools {
 
 namespace {
 
+Status Check(const std::filesystem::path& file, const TUser& account, TEAInformer& informer) {
+    const Status clean = informer.CheckFile(file, account);
+    if (std::error_code ignored; !clean) std::filesystem::remove(file, ignored);
+    return clean;
+}
+
 // Returns false if the user aborts.
-bool Save(const TAttach& part, std::filesystem::path& directory, NameClash clash, TEAInformer& informer) {
+bool Save(const TAttach& part, const TUser& account, std::filesystem::path& directory, NameClash clash,
+          TEAInformer& informer) {
     std::filesystem::path file = directory / SavedNameOf(part);
     informer.BeginFile(file);
     std::optional<Error> failure;
@@ -16,9 +23,10 @@ bool Save(const TAttach& part, std::filesystem::path& directory, NameClash clash
                                           clash == NameClash::Number      ? IfExists::Number
                                           : clash == NameClash::Overwrite ? IfExists::Replace
                                                                           : IfExists::Refuse);
-        if (saved) return true;
-        if (saved.error().kind != ErrorKind::Exists)
-            failure = saved.error();
+        const Status status = saved ? Check(*saved, account, informer) : saved.error();
+        if (status) return true;
+        if (status.error().kind != ErrorKind::Exists)
+            failure = status.error();
         else if (clash == NameClash::Skip)
             return true;
     }
@@ -27,7 +35,8 @@ bool Save(const TAttach& part, std::filesystem::path& directory, NameClash clash
         if (decision.kind != TEAInformer::Decision::Save) return decision.kind == TEAInformer::Decision::Skip;
         file = decision.file;
         directory = file.parent_path();
-        const Status saved = SaveAttachmentAs(part, file);
+        Status saved = SaveAttachmentAs(part, file);
+        if (saved) saved = Check(file, account, informer);
         if (saved) return true;
         failure = saved.error();
     }
@@ -52,7 +61,8 @@ ExtractionResult ExtractAttachments(std::span<const ExtractionSource> messages,
         for (const Ref<TAttach>& part : (*content)->Parts()) {
             if (result.isAborted || part->isBodyText || part->fileName.empty()) continue;
             ++result.attachments;
-            result.isAborted = !Save(*part, directory, clash, informer) || stop.stop_requested();
+            result.isAborted =
+                !Save(*part, source.folder->Account(), directory, clash, informer) || stop.stop_requested();
         }
     }
     return result;

@@ -23,6 +23,8 @@ public:
     virtual void BeginFile(const std::filesystem::path& file) = 0;
     // `failure` is null unless writing the file has failed.
     virtual Decision AskForName(const std::filesystem::path& file, const Error* failure) = 0;
+    // Checks a saved file for viruses. After an error it is removed, and counts as not written.
+    virtual Status CheckFile(const std::filesystem::path&, const TUser&) { return {}; }
 
 protected:
     ~TEAInformer() = default;

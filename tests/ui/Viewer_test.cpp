@@ -376,7 +376,7 @@ TEST_F(Viewer, CancelStopsTheSavingOfAnAttachmentAndLeavesNoFile) {
 TEST_F(Viewer, OpensNothingFromQuarantineOrAfterAFinding) {
     const std::string raw = Mixed({"\r\ntext", File("image/png", "a.png", Png(2, 2))});
     std::filesystem::path checked;
-    environment_->attachments.virusCheck = [&](const std::filesystem::path& file, bool) {
+    environment_->attachments.virusCheck = [&](const std::filesystem::path& file, bool, const TUser*) {
         checked = file;
         return Error("infected");
     };

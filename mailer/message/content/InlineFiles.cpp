@@ -13,11 +13,6 @@ namespace {
 // Further ones stay in the text.
 constexpr std::size_t kMaxFiles = 100;
 
-struct Block {
-    std::string name;
-    std::uint64_t begin = 0, end = 0;
-};
-
 // The name in "begin 644 picture.jpg".
 std::string NameInBeginLine(std::string_view line) {
     if (!line.starts_with("begin ")) return {};
@@ -33,25 +28,6 @@ bool IsDataLine(std::string_view line) {
     const std::size_t bytes = line.empty() ? 0 : static_cast<std::size_t>(line[0] - ' ') & 63;
     return line.size() <= 1 + (bytes + 2) / 3 * 4 + 2 &&
            std::all_of(line.begin(), line.end(), [](char c) { return c >= ' ' && c <= '`'; });
-}
-
-std::vector<Block> FindBlocks(InputStream& text) {
-    std::vector<Block> blocks;
-    TTextReader reader(text);
-    Block open;
-    std::uint64_t lineBegin = 0;
-    for (std::string line; blocks.size() < kMaxFiles && reader.ReadLine(line);
-         lineBegin = reader.Position()) {
-        if (!open.name.empty() && line == "end") {
-            open.end = reader.Position();
-            blocks.push_back(std::exchange(open, {}));
-        } else if (std::string name = NameInBeginLine(line); !name.empty()) {
-            open = {std::move(name), lineBegin, 0};
-        } else if (!open.name.empty() && !IsDataLine(line)) {
-            open = {};
-        }
-    }
-    return blocks;
 }
 
 class UuencodedBody final : public BodySource {
@@ -113,17 +89,35 @@ private:
 
 }
 
+std::vector<UuencodedBlock> FindUuencodedBlocks(InputStream& text, std::size_t limit, bool mayBeIndented) {
+    std::vector<UuencodedBlock> blocks;
+    TTextReader reader(text);
+    UuencodedBlock open;
+    std::uint64_t lineBegin = 0;
+    for (std::string line; blocks.size() < limit && reader.ReadLine(line); lineBegin = reader.Position()) {
+        if (!open.name.empty() && line == "end") {
+            open.end = reader.Position();
+            blocks.push_back(std::exchange(open, {}));
+        } else if (std::string name = NameInBeginLine(mayBeIndented ? Trim(line) : line); !name.empty()) {
+            open = {std::move(name), lineBegin, 0};
+        } else if (!open.name.empty() && !IsDataLine(line)) {
+            open = {};
+        }
+    }
+    return blocks;
+}
+
 std::optional<InlineFiles> FindInlineFiles(const BodyRef& text) {
     const Result<std::unique_ptr<InputStream>> input = text->Open();
     if (!input) return std::nullopt;
-    const std::vector<Block> blocks = FindBlocks(**input);
+    const std::vector<UuencodedBlock> blocks = FindUuencodedBlocks(**input, kMaxFiles, false);
     if (blocks.empty()) return std::nullopt;
 
     InlineFiles found;
     const BodyRef whole = SeekableBody(text);
     std::vector<BodyRef> around;
     std::uint64_t at = 0;
-    for (const Block& block : blocks) {
+    for (const UuencodedBlock& block : blocks) {
         around.push_back(BodyWithin(whole, at, block.begin - at));
         auto file = MakeRef<TAttach>(
             std::make_shared<UuencodedBody>(BodyWithin(whole, block.begin, block.end - block.begin)),

@@ -78,6 +78,9 @@ struct TransferContext {
     std::function<unsigned(std::string_view address)> getSecurityDemands = {};
     // Called on a job's thread for a queued message that lacks the protection which they demand.
     std::function<void(std::uint32_t folder, MessageNumber)> needsProtection = {};
+    // Checks a message in the form in which it is sent, on a job's thread. An error keeps it back, and one
+    // of kind Refused parks it.
+    std::function<Status(std::shared_ptr<const ByteFile> message, const TUser&)> checkForViruses = {};
     // Stores and changes messages, and holds the arrival hooks.
     const ActionRegistry& actions = ActionRegistry::Local();
     // Selective download and outgoing rules. Set before the first job starts; may stay null.

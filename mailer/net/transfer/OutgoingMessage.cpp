@@ -127,6 +127,8 @@ Result<OutgoingMessage> PrepareOutgoing(const TransferContext& context, const TU
         return Error(ErrorKind::Refused, GetLng(Text::ThisMessageMustBeSigned));
     }
     if (auto allowed = CheckRules(account, stored, *form); !allowed) return allowed.error();
+    if (context.checkForViruses)
+        if (auto clean = context.checkForViruses(message.text, account); !clean) return clean.error();
 
     message.envelope = std::move(form->envelope);
     message.deliveryStatus = form->wantsReturnReceipt;

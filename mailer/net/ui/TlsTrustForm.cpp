@@ -24,7 +24,7 @@ namespace {
 class TTlsTrustForm final : public QDialog {
 public:
     TTlsTrustForm(const net::TrustQuestion& question, TrustedRoots& roots, std::chrono::milliseconds limit,
-                  QWidget* owner)
+                  QWidget* owner, bool isFromPlugin = false)
         : QDialog(owner) {
         constexpr int kPictureSize = 48, kTextWidth = 500, kHalfFingerprint = 48;
         setObjectName("TTlsTrustForm");
@@ -33,10 +33,11 @@ public:
         picture->setPixmap(Glyph("dialog_warning").pixmap(kPictureSize, kPictureSize));
         const TextId reason = question.verdict == net::Verdict::RootNotTrusted ? NamedText::TrustRootUnknown
                                                                                : NamedText::TrustRootMissing;
-        QLabel* caption =
-            MakeLiteralLabel(Lng(reason) + "\n\n" +
-                             Lng(NamedText::TrustText, question.host,
-                                 Fingerprint(question.certificates.front()).insert(kHalfFingerprint, u'\n')));
+        const QString fingerprint =
+            Fingerprint(question.certificates.front()).insert(kHalfFingerprint, u'\n');
+        QLabel* caption = MakeLiteralLabel(
+            isFromPlugin ? Lng(NamedText::TrustPluginText) + "\n\n" + fingerprint
+                         : Lng(reason) + "\n\n" + Lng(NamedText::TrustText, question.host, fingerprint));
         caption->setObjectName("lCaption");
         caption->setWordWrap(true);
         caption->setMinimumWidth(kTextWidth);
@@ -57,7 +58,8 @@ public:
         });
         add("bAddToTrusted", NamedText::TrustAdd, QDialogButtonBox::ResetRole,
             [this] { done(int(TrustChoice::AddToTrusted)); });
-        add("bOK", Text::OK, QDialogButtonBox::AcceptRole, [this] { done(int(TrustChoice::Continue)); });
+        QPushButton* ok =
+            add("bOK", Text::OK, QDialogButtonBox::AcceptRole, [this] { done(int(TrustChoice::Continue)); });
         QPushButton* cancel =
             add("bCancel", Text::Cancel, QDialogButtonBox::RejectRole, [this] { reject(); });
 
@@ -67,6 +69,10 @@ public:
         grid->addWidget(caption, 0, 1);
         grid->addWidget(query, 1, 1);
         grid->addWidget(buttons, 2, 0, 1, 2);
+        if (isFromPlugin) { // There is no connection to continue.
+            ok->hide();
+            query->hide();
+        }
         cancel->setDefault(true);
         cancel->setFocus();
         connect(&timer_, &QTimer::timeout, this, &QDialog::reject);
@@ -90,6 +96,15 @@ TrustChoice ShowTlsTrust(const net::TrustQuestion& question, TrustedRoots& roots
     const auto choice = TrustChoice(dialog->exec());
     delete dialog;
     return choice;
+}
+
+bool ShowTrustQuestion(const std::string& certificate, TrustedRoots& roots, std::chrono::milliseconds limit) {
+    net::TrustQuestion question{};
+    question.certificates = {certificate};
+    const QPointer dialog = new TTlsTrustForm(question, roots, limit, ActiveOwner(), true);
+    const auto choice = TrustChoice(dialog->exec());
+    delete dialog;
+    return choice == TrustChoice::AddToTrusted || choice == TrustChoice::RootAdded;
 }
 
 }

@@ -21,4 +21,9 @@ enum class TrustChoice {
 TrustChoice ShowTlsTrust(const net::TrustQuestion& question, TrustedRoots& roots,
                          std::chrono::milliseconds limit = std::chrono::minutes(3));
 
+// Asks whether a root certificate (DER) that a plug-in offers is to be trusted. The caller stores it. Without
+// an answer within `limit` it is refused. Main thread only.
+bool ShowTrustQuestion(const std::string& certificate, TrustedRoots& roots,
+                       std::chrono::milliseconds limit = std::chrono::minutes(3));
+
 }

@@ -68,8 +68,9 @@ public:
         const Result<TRFCMessage> message = ParseRFCMessage(*file);
         if (!message) return message.error();
         const auto infection = help_.virusScanner ? help_.virusScanner->Check(*message) : std::nullopt;
-        if (infection) return HandleInfection(*file, *message, *infection);
-        Result<MessageNumber> number = Store(folder_, *file);
+        if (infection && !infection->isUnchecked) return HandleInfection(*file, *message, *infection);
+        if (infection) Log(LogCategory::AntiVirus, LogLevel::Error, infection->report);
+        Result<MessageNumber> number = Store(folder_, *file, infection ? infection->report : "");
         if (number) Retire(MessageFlag::Deleted);
         return number;
     }
@@ -104,11 +105,13 @@ private:
         return crypto::WriteTemporaryFile([&](OutputStream& output) { return JoinMessages(pieces, output); });
     }
 
-    Result<MessageNumber> Store(const Ref<FolderHandle>& target, std::shared_ptr<const ByteFile> file) const {
+    Result<MessageNumber> Store(const Ref<FolderHandle>& target, std::shared_ptr<const ByteFile> file,
+                                std::string memo = {}) const {
         const std::shared_ptr<StoreAction> action = target ? actions_.CreateStoreAction(target) : nullptr;
         if (!action) return Error(ErrorKind::NotFound, GetLng(NamedText::AutomaticMessageHasNoFolder));
         NewMessage& message = action->messages.emplace_back();
         message.raw = std::move(file);
+        message.memo = std::move(memo);
         message.received = help_.maker.clock.NowSeconds();
         const ActionResult& result = action->ExecuteAndWait(stop_);
         if (result.copies.empty()) return Error(result.FirstProblem());

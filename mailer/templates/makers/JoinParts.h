@@ -22,6 +22,7 @@ public:
         std::string report;
         Action action = Action::Quarantine;
         bool alertsSender = false; // the sender of a virus is usually forged
+        bool isUnchecked = false;  // The check failed. The message is stored with the report as its memo.
     };
 
     virtual ~JoinedMessageScanner() = default;

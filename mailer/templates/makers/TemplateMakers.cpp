@@ -17,7 +17,8 @@ Ref<FolderHandle> FindStandardFolder(const TemplateHelp& help, const Ref<TUser>&
                                      std::stop_token stop) {
     if (!help.store) return {};
     const auto find = [store = help.store, account, kind] {
-        if (account->IsRoot() || !store->Accounts().FindByNumber(account->Number()))
+        const bool hasCommonFolder = kind == StandardFolder::Junk || kind == StandardFolder::Quarantine;
+        if (account->IsRoot() ? !hasCommonFolder : !store->Accounts().FindByNumber(account->Number()))
             return Ref<FolderHandle>();
         const Result<TMailFolder*> folder = store->Folders(*account).Ensure(kind);
         return folder ? (*folder)->Handle() : Ref<FolderHandle>();

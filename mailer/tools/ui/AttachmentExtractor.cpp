@@ -24,6 +24,7 @@
 #include "ui/pages/Rows.h"
 #include "ui/pages/SettingsPage.h"
 #include "ui/shell/Services.h"
+#include "viewer/attachments/AttachmentActions.h"
 
 namespace mailer::tools {
 
@@ -140,6 +141,11 @@ private:
         QMetaObject::invokeMethod(this, [=, this] { file_->setText(QString::fromStdString(file.string())); });
     }
 
+    Status CheckFile(const fs::path& file, const TUser& account) override {
+        return attachments_ && attachments_->virusCheck ? attachments_->virusCheck(file, false, &account)
+                                                        : Status();
+    }
+
     Decision AskForName(const fs::path& file, const Error* failure) override {
         const auto decision = std::make_shared<Decision>();
         const auto ask = [=, this, alive = alive_, text = failure ? failure->text : std::string()] {
@@ -184,6 +190,8 @@ private:
     }
 
     Services& services_;
+    const viewer::AttachmentActions* const attachments_ =
+        services_.interfaces.Find<viewer::AttachmentActions>();
     std::vector<MessageId> messages_;
     TDataContainer choices_;
     SettingsPage* const start_;

@@ -172,7 +172,8 @@ QString WindowLayouts::NameOf(NameId id) const {
 TProperty* WindowLayouts::FindProperty(const ItemReference& reference) const {
     for (TPropertyCollection* collection : collections_)
         if (collection->Id() == reference.collection) return collection->FindProperty(reference.item);
-    return nullptr;
+    const TPropertyCollection* shared = controller_.Manager().FindSharedInstance(reference.collection);
+    return shared ? shared->FindProperty(reference.item) : nullptr;
 }
 
 QMenu* WindowLayouts::NewMenu() {

@@ -112,6 +112,17 @@ std::unique_ptr<TPropertyCollection> TPropertyManager::CreateInstance(NameId id)
     return instance;
 }
 
+TPropertyCollection& TPropertyManager::ShareInstance(NameId id) {
+    std::unique_ptr<TPropertyCollection>& instance = shared_[id];
+    if (!instance) instance = CreateInstance(id);
+    return *instance;
+}
+
+TPropertyCollection* TPropertyManager::FindSharedInstance(NameId id) const {
+    const auto found = shared_.find(id);
+    return found == shared_.end() ? nullptr : found->second.get();
+}
+
 std::vector<TPropertyCollection*> TPropertyManager::InstancesOf(NameId id) const {
     std::vector<TPropertyCollection*> found;
     for (TPropertyCollection* instance : instances_)

@@ -46,6 +46,13 @@ public:
     Status CompileUser(std::string_view text);
     const std::vector<std::string>& Messages() const { return messages_; }
 
+    // Adds a definition at run time, or replaces the one with its id. Existing instances keep their
+    // properties.
+    void Define(DefinitionStatement statement) { Take(std::move(statement)); }
+    // Creates the one instance of a collection that serves every window, which the manager owns.
+    TPropertyCollection& ShareInstance(NameId id);
+    TPropertyCollection* FindSharedInstance(NameId id) const;
+
     // Commands, as "Collection.Name" on lines of their own, that no window carries out yet. They are never
     // shown. A name is that of a property or of an item linked to one.
     void HideUnbuilt(std::string_view names);
@@ -100,6 +107,7 @@ private:
     UserChanges user_;
     std::vector<TPropertyCollection*> instances_;
     std::map<NameId, IDynamicItemProvider*> providers_;
+    std::map<NameId, std::unique_ptr<TPropertyCollection>> shared_; // Last, because they use the rest.
 };
 
 }

@@ -150,7 +150,10 @@ public:
     }
 
     Status Check(const fs::path& file) override {
-        return actions_.virusCheck ? actions_.virusCheck(file, !isSaving_) : Status();
+        return actions_.virusCheck
+                   ? actions_.virusCheck(file, !isSaving_,
+                                         request_.message ? request_.message->account.get() : nullptr)
+                   : Status();
     }
 
 private:
@@ -321,7 +324,9 @@ void AttachmentActions::Save(const AttachmentRequest& request, bool toFolder) {
                                              TProgressForm::Cancel::Allowed);
     form->ShowLater();
     // One attachment that cannot be saved does not hold up the others.
-    const auto save = [targets, toFolder, check = virusCheck, updater = form->Updater()] {
+    const auto save = [targets, toFolder, check = virusCheck,
+                       account = request.message ? request.message->account : nullptr,
+                       updater = form->Updater()] {
         Status problem;
         for (const auto& [part, target] : targets) {
             if (updater->CheckStop()) break;
@@ -329,7 +334,9 @@ void AttachmentActions::Save(const AttachmentRequest& request, bool toFolder) {
             Result<fs::path> file = toFolder ? SaveAttachment(*part, target, IfExists::Number) : target;
             if (const Status saved = toFolder ? Status() : SaveAttachmentAs(*part, target); !saved)
                 file = saved.error();
-            const Status status = !file ? file.error() : check ? check(*file, false) : Status();
+            const Status status = !file   ? file.error()
+                                  : check ? check(*file, false, account.get())
+                                          : Status();
             if (std::error_code ignored; file && !status) fs::remove(*file, ignored);
             if (problem) problem = status;
         }

@@ -61,8 +61,8 @@ public:
     void AddOpener(Opener opener) { openers_.push_back(std::move(opener)); }
 
     // Checks a file that was saved or is about to be opened, on a worker thread. After an error, which
-    // describes the finding, the file is removed. May be unset.
-    std::function<Status(const std::filesystem::path& file, bool isOpening)> virusCheck;
+    // describes the finding, the file is removed. May be unset; the account may be null.
+    std::function<Status(const std::filesystem::path& file, bool isOpening, const TUser* account)> virusCheck;
 
     // A message was replaced by a copy without some attachments.
     Notifier<MessageId, MessageId> replaced;
