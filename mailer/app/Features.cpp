@@ -27,6 +27,7 @@
 #include "net/ui/MailService.h"
 #include "net/ui/dispatcher/DispatcherFeature.h"
 #include "net/ui/monitor/MonitorFeature.h"
+#include "plugins/ui/PluginsFeature.h"
 #include "settings/AccountsFeature.h"
 #include "settings/account/AccountPropertiesFeature.h"
 #include "settings/log/LogFeature.h"
@@ -87,6 +88,7 @@ void StartFeatures(Services& services) {
     Start<tools::ToolsFeature>(services);
     Start<cardfile::CardFileFeature>(services);
     Start<qr::QrFeature>(services);
+    Start<plugins::PluginsFeature>(services);
     Start<TrayFeature>(services);
     Start<THotKeyList>(services);
     Start<HelpFeature>(services);

@@ -1,0 +1,200 @@
+#include "plugins/ui/PluginsFeature.h"
+
+#include <QCoreApplication>
+
+#include "core/startup/StartOptions.h"
+#include "editor/draft/Assembly.h"
+#include "net/ui/MailService.h"
+#include "plugins/Macros.h"
+#include "plugins/antivirus/TextNames.h"
+#include "plugins/ui/FolderVirusCheck.h"
+#include "plugins/ui/Pages.h"
+#include "ui/base/Lng.h"
+#include "ui/dialogs/MessageBoxes.h"
+#include "ui/shell/ListWindows.h"
+#include "ui/shell/MainWindow.h"
+#include "ui/shell/RunInBackground.h"
+#include "ui/shell/Selection.h"
+#include "ui/shell/Services.h"
+#include "viewer/attachments/AttachmentActions.h"
+
+namespace mailer::plugins {
+
+// The commands of one window's message list.
+class PluginsFeature::ListCommands {
+public:
+    ListCommands(PluginsFeature& feature, QWidget& window, Selection& selection,
+                 TPropertyCollection& commands)
+        : feature_(feature),
+          window_(window),
+          selection_(selection),
+          runner_(*this, commands, kCommands),
+          watcher_(selection.stateChanged.Watch([this] { runner_.UpdateEnabled(); })) {
+        runner_.UpdateEnabled();
+    }
+
+private:
+    bool HasMessages(NameId) const { return selection_.MessageCount() > 0; }
+
+    void MarkSpam(TProperty& command) {
+        std::vector<MessageRef> messages;
+        for (const MessageId message : selection_.Messages())
+            messages.push_back({message.folder, message.number});
+        const auto feed = [&antiSpam = feature_.antiSpam_, messages, isSpam = command.GetInt() != 0,
+                           stop = feature_.stop_.get_token()] {
+            return antiSpam.FeedSpam(messages, isSpam, stop);
+        };
+        RunInBackground(feature_.services_.executor, &window_, feed, [window = &window_](const Status& fed) {
+            if (!fed) ShowError(window, fed.error());
+        });
+    }
+
+    static constexpr Command<ListCommands> kCommands[] = {
+        {"MarkSpam"_id, &ListCommands::MarkSpam, &ListCommands::HasMessages}};
+
+    PluginsFeature& feature_;
+    QWidget& window_;
+    Selection& selection_;
+    CommandRunner<ListCommands> runner_;
+    EventWatcher watcher_;
+};
+
+const Command<PluginsFeature> PluginsFeature::kCommands[] = {
+    {"FolderVirusCheck"_id, &PluginsFeature::CheckFolders, &PluginsFeature::HasCheckers}};
+
+PluginsFeature::PluginsFeature(Services& services)
+    : services_(services),
+      help_(*services.interfaces.Find<templates::TemplateHelp>()),
+      environment_(help_),
+      windows_(services, environment_),
+      plugins_(services.store.Context()),
+      events_(environment_, plugins_),
+      bridge_(MakePluginBridge(environment_, plugins_, events_, windows_)),
+      antiSpam_(plugins_, help_),
+      antiVirus_(help_),
+      mapiDialogs_(services),
+      mapi_(help_, mapiDialogs_),
+      runner_(*this, services.window.Commands(), {kCommands, 1}),
+      mainList_(new ListCommands(*this, services.window.Widget(), services.selection,
+                                 services.window.ListCommands())) {
+    watchers_.push_back(services.interfaces.Find<ListWindows>()->opening.Watch([this](ListWindow& list) {
+        list.attached.push_back(
+            std::make_shared<ListCommands>(*this, list.widget, list.selection, list.listCommands));
+    }));
+    offers_ = {services.interfaces.Provide(antiVirus_), services.interfaces.Provide(plugins_)};
+    runner_.UpdateEnabled();
+    InstallHooks();
+    AddPages();
+    plugins_.gate.Close();
+    antiVirus_.gate.Close();
+    loader_ = platform::Thread("plug-ins", [this](std::stop_token) { Load(); });
+}
+
+PluginsFeature::~PluginsFeature() {
+    help_.expandPluginMacro = {};
+    help_.virusScanner = nullptr;
+    services_.interfaces.Find<filters::RuleServices>()->plugins = nullptr;
+    plugins_.Unload(); // They may use the bridge while they finish.
+}
+
+void PluginsFeature::InstallHooks() {
+    MailService& mail = *services_.interfaces.Find<MailService>();
+    antiSpam_.playSound =
+        antiVirus_.playSound = [&mail](std::string_view event) { mail.Sounds().Play(event); };
+    antiVirus_.RegisterStoreHook(services_.actions.Arrivals());
+    antiSpam_.RegisterStoreHook(services_.actions.Arrivals());
+    mail.Context().checkForViruses = services_.interfaces.Find<editor::EditorHooks>()->checkForViruses =
+        std::bind_front(&AntiVirus::CheckOutgoing, &antiVirus_);
+    services_.interfaces.Find<viewer::AttachmentActions>()->virusCheck =
+        [this](const std::filesystem::path& file, bool isOpening, const TUser* account) {
+            return antiVirus_.CheckAttachment(file, isOpening, account ? *account : services_.store.Root());
+        };
+    help_.virusScanner = &antiVirus_;
+    help_.expandPluginMacro = std::bind_front(ExpandPluginMacro, std::cref(plugins_));
+    services_.interfaces.Find<filters::RuleServices>()->plugins = &events_;
+}
+
+void PluginsFeature::AddPages() {
+    auto* preferences = services_.interfaces.Find<Preferences>();
+    if (!preferences) return;
+    offers_.push_back(preferences->AddSection(PreferencePage::AntiVirus, [this] {
+        return MakeAntiVirusPage(services_, antiVirus_, [this] { runner_.UpdateEnabled(); });
+    }));
+    for (const PreferencePage page : {PreferencePage::AntiSpam, PreferencePage::PlugIns})
+        offers_.push_back(preferences->AddSection(page, [this, page] {
+            std::shared_ptr<PluginDraft> draft = draft_.lock();
+            if (!draft)
+                draft_ = draft = MakePluginDraft(plugins_, std::bind_front(&PluginsFeature::Welcome, this));
+            return MakePluginPage(services_, draft, page);
+        }));
+}
+
+// Runs on its own thread.
+void PluginsFeature::Load() {
+    const bool removesAll = services_.options.removeAllPlugins;
+    if (removesAll) TellUser(GetLng(Text::PreviousAttemptToLoadPlugins));
+    antiVirus_.LoadAVSettings(removesAll);
+    plugins_.LoadPlugins(bridge_.get(), removesAll);
+    services_.mainQueue.Post([this] {
+        runner_.UpdateEnabled();
+        isLoaded_ = true;
+        if (hasBegun_) Loaded();
+    });
+}
+
+void PluginsFeature::Begin() {
+    if (std::exchange(hasBegun_, true)) return;
+    if (const Status listens = listener_.emplace(mapi_).Listen(mapi::MapiSocketOf(services_.dataFolder));
+        !listens)
+        LogError("MAPIAuto", listens.error().text);
+    if (isLoaded_) Loaded();
+}
+
+// The window does not wait for the plug-ins, so they hear of its start afterwards.
+void PluginsFeature::Loaded() {
+    events_.NotifyPlugins(kvx::kMainWindowCreated);
+    for (const auto& plugin : plugins_.GetPlugins()) plugin->MainWindowLoaded();
+    events_.NotifyPlugins(kvx::kMainWindowShowing);
+    events_.NotifyPlugins(kvx::kMainWindowShown);
+    connect(qApp, &QCoreApplication::aboutToQuit, this,
+            [this] { events_.NotifyPlugins(kvx::kMainWindowClosing); });
+    // Plug-ins may change mail, which they must not do in the middle of the list's own update.
+    const auto later = [this] {
+        QMetaObject::invokeMethod(this, &PluginsFeature::NotifySelection, Qt::QueuedConnection);
+    };
+    watchers_.push_back(services_.selection.folderChanged.Watch(later));
+    watchers_.push_back(services_.selection.messagesChanged.Watch(later));
+    NotifySelection();
+}
+
+void PluginsFeature::Welcome(const Plugins& added) {
+    for (const auto& plugin : added)
+        if (plugin->SetBridge(bridge_.get())) plugin->MainWindowLoaded();
+    // The dialog keeps deleted plug-ins loaded until it has closed.
+    services_.mainQueue.Post([this] { windows_.menus.RemoveOrphans(); });
+}
+
+void PluginsFeature::NotifySelection() {
+    const TMailFolder* folder = services_.selection.Folder();
+    const std::uint32_t account = folder ? folder->Account().Number() : 0;
+    const std::uint32_t number = folder && !folder->IsRoot() ? folder->Number() : 0;
+    const MessageId message = services_.selection.FocusedMessage();
+    if (std::exchange(shownAccount_, account) != account) events_.NotifyPlugins(kvx::kAccountChanged);
+    if (std::exchange(shownFolder_, number) != number) events_.NotifyPlugins(kvx::kFolderChanged);
+    if (std::exchange(shownMessage_, message) != message) events_.NotifyPlugins(kvx::kMessageChanged);
+}
+
+void PluginsFeature::CheckFolders(TProperty& command) {
+    QWidget* owner = ActiveOwner() ? ActiveOwner() : &services_.window.Widget();
+    if (!HasCheckers(command.Id())) return ShowMessage(owner, Lng(NamedText::NoCheckers));
+    OpenFolderVirusCheck(services_, antiVirus_, owner);
+}
+
+void PluginsFeature::StopThreads() {
+    stop_.request_stop();
+    listener_.reset();
+    loader_.Join();
+    events_.NotifyPlugins(kvx::kMainWindowClosing); // unless the end of the event loop has sent it
+}
+
+}

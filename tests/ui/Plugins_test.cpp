@@ -1,0 +1,237 @@
+#include <gmock/gmock.h>
+
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <fstream>
+#include <future>
+
+#include "core/platform/Process.h"
+#include "editor/EditorFeature.h"
+#include "editor/EditorStoring.h"
+#include "net/ui/MailService.h"
+#include "plugins/PluginList.h"
+#include "plugins/antivirus/AntiVirus.h"
+#include "plugins/mapi/Listener.h"
+#include "store/folders/MailStore.h"
+#include "support/Modal.h"
+#include "support/Program.h"
+#include "support/net/ScriptedServer.h"
+#include "support/net/ServerProcess.h"
+#include "support/plugins/Libraries.h"
+#include "templates/TemplateProcessor.h"
+#include "ui/shell/FeatureList.h"
+#include "ui/shell/MessageWindows.h"
+#include "ui/shell/Preferences.h"
+#include "ui/shell/Selection.h"
+
+namespace mailer::plugins {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+
+class PluginsInTheProgram : public ::testing::Test {
+protected:
+    void SetUp() override {
+        program_.emplace(home_);
+        const Ref<TUser> account = *Get().store.AddAccount("Ann");
+        using namespace AccountProperty;
+        for (const auto& host : {MailServer, SmtpHost}) account->Set(host, "127.0.0.1");
+        for (const auto& security : {ReceiveConnection, SendConnection}) account->Set(security, 0);
+        account->Set(FromAddress, "ann@x.y");
+        account->Set(PlainLoginAllowed, true);
+        account->Set(NewPasswordPending, false);
+        account->Set(DeferredDelivery, true);
+        account->SetUserName("ann");
+        account->SetPassword("secret");
+    }
+
+    void Restart() {
+        program_.reset();
+        program_.emplace(home_);
+        Get().features.Begin();
+        ASSERT_TRUE(Soon([&] { return Find<PluginList>().gate.Wait(); }));
+    }
+
+    Services& Get() { return program_->Run().GetServices(); }
+    template <class Interface>
+    Interface& Find() {
+        return *Get().interfaces.Find<Interface>();
+    }
+    TUser& Ann() { return *Get().store.Accounts().All().front(); }
+    TMailFolder* Folder(StandardFolder kind) { return Get().store.Folders(Ann()).Standard(kind); }
+    std::string Seen() { return Find<PluginList>().GetPlugins().at(0)->GetInfo(); }
+
+    // Returns the subjects, with "!" after those that are flagged.
+    std::vector<std::string> Subjects(StandardFolder kind) {
+        std::vector<std::string> subjects;
+        const auto add = [&](const MessageRow& row) {
+            subjects.push_back(row.Display(MessageField::RawSubject) +
+                               (row.Record().Is(MessageFlag::Flagged) ? "!" : ""));
+            return true;
+        };
+        EXPECT_TRUE(!Folder(kind) || Folder(kind)->Handle()->OpenBase()->ForEach({}, add));
+        return subjects;
+    }
+
+    void Fetch(const std::vector<std::string>& subjects) {
+        std::string sizes, ids, messages;
+        for (int n = 0; const std::string& subject : subjects) {
+            const std::string number = std::to_string(++n);
+            sizes += "S: " + number + " 60\n";
+            ids += "S: " + number + " " + subject + "\n";
+            messages +=
+                "C: RETR " + number + "\nS: +OK\nS: Subject: " + subject + "\nS:\nS: " + subject + "\nS: .\n";
+        }
+        net::testing::ScriptedServer pop3(
+            "S: +OK\nC: CAPA\nS: -ERR\nC: USER ann\nS: +OK\nC: PASS secret\nS: +OK\nC: STAT\nS: +OK " +
+            std::to_string(subjects.size()) + " 600\nC: LIST\nS: +OK\n" + sizes + "S: .\nC: UIDL\nS: +OK\n" +
+            ids + "S: .\n" + messages + "C: QUIT\nS: +OK\n");
+        Ann().Set(AccountProperty::Pop3Port, pop3.Port());
+        Find<MailService>().Rounds().Check(Ann());
+        QCoreApplication::processEvents();
+        ASSERT_TRUE(Soon([&] { return !Get().connections.HasBusyJobs(); }));
+        EXPECT_EQ(pop3.Problem(), "");
+    }
+
+    void UseSampleChecker() {
+        ASSERT_TRUE(Find<AntiVirus>().SaveAVSettings({.checkOutgoing = true},
+                                                     {std::make_shared<TSampleAVChecker>()}));
+    }
+
+    // Runs the client program, which returns the result code of its request.
+    std::future<std::string> SendByMapi(const char* flags, const std::string& content) {
+        std::ofstream(home_ / "report.txt") << content;
+        return std::async(std::launch::async, [=, file = home_ / "report.txt",
+                                               socket = mapi::MapiSocketOf(Get().dataFolder)] {
+            const auto client = net::testing::SourceFolder() / "tests/support/plugins/mapi_client.py";
+            const auto result =
+                platform::RunProcess("python3", {client, socket, flags, "eve@x.y", "Report", file});
+            return result ? result->output + result->errors : result.error().text;
+        });
+    }
+    static std::string AnswerOf(std::future<std::string>& client) {
+        EXPECT_TRUE(
+            Soon([&] { return client.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
+        return client.get();
+    }
+
+    static void Click(QWidget& window, const char* button) {
+        window.findChild<QAbstractButton*>(button)->click();
+    }
+    // Presses the button with this caption in the next modal window.
+    static void Answer(const char* caption) {
+        WhenOpen([caption](QWidget& box) {
+            for (QPushButton* button : box.findChildren<QPushButton*>())
+                if (button->text().remove(u'&') == QLatin1String(caption)) return button->click();
+            ADD_FAILURE() << "There is no button " << caption;
+            box.close();
+        });
+    }
+
+    const TestFolder home_;
+    std::optional<Program> program_;
+};
+
+TEST_F(PluginsInTheProgram, MacroListenerScoreAndToolbarWork) {
+    ListPlugins(Get().store.Context(), {{CopyTestLibrary("TestPlugin", home_ / "test.KVX")}});
+    Restart();
+    ASSERT_TRUE(Soon([&] { return Seen().starts_with("1;2;3;"); }));
+    EXPECT_EQ(templates::TTemplateProcessor(Find<templates::TemplateHelp>()).Process("%GREET('Bob')"),
+              "Hello Bob, about ");
+
+    ASSERT_TRUE(Find<PluginList>().SavePluginSettings({.movesJunk = true}, Find<PluginList>().GetPlugins()));
+    Fetch({"plain", "pills", "veto"});
+    EXPECT_THAT(Subjects(StandardFolder::Inbox), ElementsAre("plain", "veto!"));
+    EXPECT_THAT(Subjects(StandardFolder::Junk), ElementsAre("pills"));
+    EXPECT_THAT(Seen(), HasSubstr("8;9;8;9 skipped;"));
+
+    Find<MessageNavigator>().ShowMessage({Folder(StandardFolder::Junk)->Number(), 1});
+    ASSERT_TRUE(Soon([&] {
+        return Get().selection.FocusedMessage().folder == Folder(StandardFolder::Junk)->Number() &&
+               Seen().find("7;", Seen().rfind("6;")) != std::string::npos;
+    }));
+    program_->Find<QToolBar>("MailerForm_TestBar").actions().at(0)->trigger();
+    EXPECT_THAT(Subjects(StandardFolder::Junk), ElementsAre("pills!"));
+    program_->Window().ListCommands().FindProperty("MarkSpam"_id)->Fire(0);
+    ASSERT_TRUE(Soon([&] { return Subjects(StandardFolder::Junk).empty(); }));
+    EXPECT_THAT(Seen(), HasSubstr("ham pills;"));
+}
+
+TEST_F(PluginsInTheProgram, PreferencesAddAndDeleteOnlyOnOk) {
+    Restart();
+    const QString file = QString::fromStdString(CopyTestLibrary("TestPlugin", home_ / "test.KVX"));
+    const auto edit = [&](PreferencePage page, const char* action, const char* button) {
+        WhenOpen([&](QWidget& dialog) {
+            if (page == PreferencePage::AntiSpam)
+                WhenOpen([&](QWidget& chooser) {
+                    chooser.findChild<QLineEdit*>("fileNameEdit")->setText(file);
+                    static_cast<QDialog&>(chooser).accept();
+                });
+            else
+                Answer("Yes");
+            Click(dialog, action);
+            Click(dialog, button);
+        });
+        Find<Preferences>().ExecuteGlobalPrefs(page, &program_->Window());
+        return Find<PluginList>().GetPlugins().size();
+    };
+    const auto hasToolbar = [&] {
+        return program_->Window().findChild<QToolBar*>("MailerForm_TestBar") != nullptr;
+    };
+    EXPECT_EQ(edit(PreferencePage::AntiSpam, "bAddSpam", "bCancel"), 0u);
+    EXPECT_EQ(edit(PreferencePage::AntiSpam, "bAddSpam", "bOK"), 1u);
+    EXPECT_TRUE(Soon(hasToolbar));
+    Restart();
+    EXPECT_EQ(edit(PreferencePage::PlugIns, "bDelPlugin", "bCancel"), 1u);
+    EXPECT_EQ(edit(PreferencePage::PlugIns, "bDelPlugin", "bOK"), 0u);
+    EXPECT_TRUE(Soon([&] { return !hasToolbar(); }));
+}
+
+TEST_F(PluginsInTheProgram, FoldersAreChecked) {
+    UseSampleChecker();
+    Restart();
+    Fetch({"plain", "abracadabra"});
+    Get().selection.SelectFolder(Folder(StandardFolder::Inbox));
+    QString report;
+    WhenOpen("TAVDoctorForm", [&](QWidget& dialog) {
+        Click(dialog, "bStart");
+        auto* log = dialog.findChild<QPlainTextEdit*>("eLog");
+        EXPECT_TRUE(Soon([&] { return log->isVisible(); }));
+        report = log->toPlainText();
+        Click(dialog, "bCancel");
+    });
+    program_->Window().Commands().FindProperty("FolderVirusCheck"_id)->Fire();
+    EXPECT_THAT(report.toStdString(), HasSubstr("Found 1 infected messages out of 2 checked ones."));
+    EXPECT_THAT(Subjects(StandardFolder::Quarantine), ElementsAre("abracadabra"));
+}
+
+TEST_F(PluginsInTheProgram, AnotherProgramSendsOnlyVisiblyOrWithConsent) {
+    UseSampleChecker();
+    Restart();
+    auto client = SendByMapi("8", "Figures");
+    const auto& editors = Find<editor::EditorFeature>().OpenEditorList();
+    ASSERT_TRUE(Soon([&] { return !editors.empty() && editors.front().window->isVisible(); }));
+    editor::TMsgEditor& editor = *editors.front().window;
+    EXPECT_EQ(editor.GetDraft().Get("To") + editor.GetDraft().Get("Subject"), "eve@x.yReport");
+    EXPECT_EQ(*editor.GetDraft().attachments.at(0).part->ReadText(), "Figures");
+    editor.Finish();
+    EXPECT_EQ(AnswerOf(client), "1\n");
+    EXPECT_THAT(Subjects(StandardFolder::Outbox), IsEmpty());
+
+    Answer("Yes");
+    client = SendByMapi("0", "abracadabra");
+    EXPECT_EQ(AnswerOf(client), "0\n");
+    ASSERT_THAT(Subjects(StandardFolder::Outbox), ElementsAre("Report"));
+
+    // The virus check keeps it from the server, which would refuse the connection.
+    Ann().Set(AccountProperty::SmtpPort, net::testing::FreePort());
+    Find<MailService>().Rounds().SendQueued(Ann());
+    EXPECT_TRUE(Soon(
+        [&] { return Folder(StandardFolder::Outbox)->Handle()->OpenBase()->GetCounters()->parked == 1; }));
+}
+
+}
+}
