@@ -31,6 +31,7 @@
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/shell/OpenLink.h"
+#include "ui/widgets/ChoiceButtons.h"
 #include "ui/widgets/DragAndDrop.h"
 
 namespace mailer::editor {
@@ -135,7 +136,11 @@ void TMsgEditor::SetUpSpelling() {
 }
 
 void TMsgEditor::ApplySettings() {
-    header_->Columns().LoadColors(GetServices().settings);
+    const Settings& settings = GetServices().settings;
+    header_->Columns().LoadColors(settings);
+    header_->setFont(
+        FontChoice{QString::fromStdString(settings.Get<"Font Header">()), settings.Get<"Font Header Size">()}
+            .AppliedTo(font()));
     for (const TRFCHeader* field : GetServices().config.HeaderFields())
         header_->SetCaption(QString::fromStdString(field->Get(TRFCHeader::kName)),
                             QString::fromStdString(field->GetCaption()));

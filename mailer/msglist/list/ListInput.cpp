@@ -192,8 +192,8 @@ bool ListInput::MediaKey(int key, Qt::KeyboardModifiers keys) {
 bool ListInput::MousePress(QWidget& receiver, const QMouseEvent& event) {
     const Settings& settings = frame_.GetServices().settings;
     if (event.button() == Qt::XButton1 || event.button() == Qt::XButton2) {
-        ExtraButton(event.button() == Qt::XButton1 ? settings.Get<"XButton1Function">()
-                                                   : settings.Get<"XButton2Function">(),
+        ExtraButton(event.button() == Qt::ForwardButton ? settings.Get<"XButton1Function">()
+                                                        : settings.Get<"XButton2Function">(),
                     event.modifiers());
         return true;
     }

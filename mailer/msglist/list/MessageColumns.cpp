@@ -89,6 +89,16 @@ void TMsgListColumns::Redisplay() {
     dateFormat_.reset();
     loaded_.clear();
     groups_.clear();
+    // Columns that the user has not resized follow the font and the date format.
+    for (int position = 0; position < Count(); ++position) {
+        const int kind = GetColumnKey(position);
+        const auto fitted = fitted_.find(kind);
+        if (fitted == fitted_.end() ||
+            fitted->second != std::pair(DefaultLayoutWidth(kind), GetWidth(position)))
+            continue;
+        SetWidth(position, DefaultWidth(kind));
+        fitted->second.second = GetWidth(position);
+    }
 }
 
 void TMsgListColumns::SetViewColumns(const std::vector<ViewColumn>& columns) {

@@ -11,6 +11,7 @@
 #include <QShortcut>
 #include <QStackedWidget>
 #include <QTreeWidget>
+#include <QWindow>
 #include <algorithm>
 #include <optional>
 
@@ -97,8 +98,7 @@ void ApplyChanges(Settings& settings, const TDataContainer& before, const TDataC
 }
 
 TGlobalPrefDlg::TGlobalPrefDlg(Services& services, std::vector<SectionSource> sources, QWidget* owner)
-    : QDialog(owner),
-      services_(services),
+    : services_(services),
       sources_(std::move(sources)),
       tree_(MakeTree("tvTree", NamedText::PfPages)),
       title_(MakeLiteralLabel({})),
@@ -136,6 +136,11 @@ TGlobalPrefDlg::TGlobalPrefDlg(Services& services, std::vector<SectionSource> so
     const QSize wanted(tree_->minimumWidth() + fontMetrics().averageCharWidth() * 106,
                        fontMetrics().height() * 47);
     resize(wanted.boundedTo(screen()->availableSize() * 0.95));
+    // The owner is not the parent, because it may close meanwhile, like a window whose message is deleted.
+    if (owner && owner->window()->isVisible()) {
+        create();
+        windowHandle()->setTransientParent(owner->window()->windowHandle());
+    }
     LoadFormSizes(*this, kPlaceSection);
     ownSize_ = size();
     tree_->setFocus();
@@ -224,8 +229,8 @@ void TGlobalPrefDlg::Activate(Page& page) {
     if (!page.area) Build(page);
     current_ = &page - pages_.data();
     title_->setText(page.node->text(0));
-    book_->setCurrentWidget(page.area);
     SetTabOrderByLayout(*this);
+    book_->setCurrentWidget(page.area);
 }
 
 void TGlobalPrefDlg::accept() {

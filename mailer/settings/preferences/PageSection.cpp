@@ -29,13 +29,18 @@ public:
     QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const override {
         return QStyledItemDelegate::sizeHint(option, index) + QSize(12, 6);
     }
+};
 
-private:
-    void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override {
-        QStyledItemDelegate::initStyleOption(option, index);
-        if (!option->widget || option->widget->hasFocus()) return;
-        option->palette.setColor(QPalette::Highlight, UnfocusedSelectionColor(option->palette));
-        option->palette.setColor(QPalette::HighlightedText, option->palette.color(QPalette::Text));
+// Its selection is grey while it does not have the focus.
+class FocusTree final : public QTreeWidget {
+    void drawRow(QPainter* painter, const QStyleOptionViewItem& option,
+                 const QModelIndex& index) const override {
+        QStyleOptionViewItem row = option;
+        if (!hasFocus()) {
+            row.palette.setColor(QPalette::Highlight, UnfocusedSelectionColor(palette()));
+            row.palette.setColor(QPalette::HighlightedText, palette().color(QPalette::Text));
+        }
+        QTreeWidget::drawRow(painter, row, index);
     }
 };
 
@@ -133,7 +138,7 @@ QSlider* PageSection::MakeSlider(const char* name, rows::Range range, int value,
 }
 
 QTreeWidget* MakeTree(const char* name, TextId accessibleName) {
-    auto* tree = new QTreeWidget;
+    auto* tree = new FocusTree;
     tree->setObjectName(name);
     tree->setAccessibleName(Spoken(accessibleName));
     tree->setHeaderHidden(true);

@@ -1,6 +1,5 @@
 #include "settings/preferences/PreferencesFeature.h"
 
-#include <QPointer>
 #include <QScopedValueRollback>
 
 #include "ui/dialogs/MessageBoxes.h"
@@ -39,13 +38,10 @@ bool PreferencesFeature::ExecuteGlobalPrefs(PreferencePage page, QWidget* owner)
     std::vector<SectionSource> sources;
     for (const auto& each : sources_)
         if (const auto source = each.lock()) sources.push_back(*source);
-    // The owner deletes the dialog if it is itself closed meanwhile, like a window whose message is gone.
-    const QPointer dialog =
-        new TGlobalPrefDlg(services_, std::move(sources), owner ? owner->window() : nullptr);
-    if (!dialog->ShowPage(page)) dialog->ShowPosition(lastPosition_);
-    const bool isAccepted = dialog->exec() == QDialog::Accepted;
-    if (dialog) lastPosition_ = dialog->Position();
-    delete dialog;
+    TGlobalPrefDlg dialog(services_, std::move(sources), owner);
+    if (!dialog.ShowPage(page)) dialog.ShowPosition(lastPosition_);
+    const bool isAccepted = dialog.exec() == QDialog::Accepted;
+    lastPosition_ = dialog.Position();
     return isAccepted;
 }
 

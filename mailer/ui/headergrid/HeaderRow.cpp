@@ -149,6 +149,7 @@ void HeaderRow::ApplyLook() {
     colors.setColor(QPalette::Highlight, color(HeaderColor::SelectedBackground));
     colors.setColor(QPalette::Link, color(HeaderColor::HotLinkText));
     setPalette(colors);
+    caption_->setForegroundRole(QPalette::WindowText); // Otherwise it follows the background of its window.
 
     QFont valueFont = font();
     if (!editable_ && field_.name.compare("Subject", Qt::CaseInsensitive) == 0) {

@@ -117,7 +117,8 @@ class HistoryPage final : public preferences::PageSection {
 public:
     HistoryPage(Services& services, TMailHistory& history)
         : PageSection(services, "tsAddrHistory", kSettingRows) {
-        accounts_->setFixedHeight(accounts_->fontMetrics().height() * 10);
+        accounts_->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Ignored);
+        accounts_->setMinimumHeight(accounts_->fontMetrics().height() * 6);
         ShowFolders();
         OnClick("bAHSelectAll", [this] { accounts_->CheckAll(true); });
         OnClick("bAHUnselectAll", [this] { accounts_->CheckAll(false); });

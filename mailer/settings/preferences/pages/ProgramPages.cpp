@@ -2,6 +2,7 @@
 #include <QFormLayout>
 #include <QLineEdit>
 #include <QPlainTextEdit>
+#include <QTimer>
 #include <QTreeWidget>
 
 #include "core/Ascii.h"
@@ -271,6 +272,11 @@ public:
         }
         tree->expandAll();
         shown_ = DisabledKinds();
+        // The button belongs to the section that the hints add below this one, which does not exist yet.
+        QTimer::singleShot(0, this, [this, tree] {
+            if (auto* button = page_->window()->findChild<QWidget*>("bt_HintSelectHint"))
+                Follow([button, tree] { button->setEnabled(tree->isEnabled()); });
+        });
     }
 
     Status Commit(TDataContainer& settings) override {
