@@ -4,6 +4,7 @@
 
 #include "plugins/objects/Providers.h"
 #include "ui/base/Glyphs.h"
+#include "ui/definitions/Placement.h"
 #include "ui/definitions/PropertyManager.h"
 
 namespace mailer::plugins {
@@ -12,7 +13,7 @@ namespace {
 
 // Every command of a plug-in's toolbar fires this property with its position.
 constexpr std::string_view kTrigger = "PluginCommand";
-constexpr char kPlacement[] = ";100;100";
+constexpr char kLastPlace[] = ";100;100"; // in the dock that precedes this text
 
 GuiText Literal(std::string text) {
     return {text.empty() ? GuiText::Kind::NotSet : GuiText::Kind::Literal, std::move(text)};
@@ -95,7 +96,11 @@ public:
         }
         TLayoutCollection bars = *manager_.FindLayoutCollection(window, false);
         std::erase_if(bars.entries, [&](const auto& entry) { return entry.layout == id; });
-        if (isShown) bars.AddItem(LayoutType::ToolBar, id, kPlacement);
+        const auto first =
+            std::ranges::find(bars.entries, LayoutType::ToolBar, &TLayoutCollection::Entry::type);
+        const std::string dock =
+            first == bars.entries.end() ? "" : BarPlacement::Parse(first->placement).dock;
+        if (isShown) bars.AddItem(LayoutType::ToolBar, id, dock + kLastPlace);
         manager_.Define(std::move(collection));
         manager_.Define(std::move(layout));
         manager_.Define(std::move(bars));
