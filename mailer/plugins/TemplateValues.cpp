@@ -3,6 +3,7 @@
 #include <map>
 
 #include "core/Ascii.h"
+#include "message/charsets/HeaderText.h"
 #include "message/content/MsgContent.h"
 #include "message/rfc822/MessageRecords.h"
 #include "store/msgbase/MessageTexts.h"
@@ -53,9 +54,15 @@ enum : std::int32_t {
     kOriginalCharset = 247,
     kPattern = 251,
     kPatternSubject = 252,
+    kHeaderCount = 253,
     kFullText = 254,
+    kOriginalHeaderCount = 255,
     kVariableCount = 256,
     kEditorKind = 276,
+    kHeaderNames = 400'000,
+    kHeaderValues = 500'000,
+    kOriginalHeaderNames = 1'400'000,
+    kOriginalHeaderValues = 1'500'000,
     kVariableNames = 2'400'000,
     kVariableValues = 2'500'000,
 };
@@ -84,6 +91,17 @@ TemplateValue ReadTemplateValue(templates::TTemplateProcessor& processor, std::i
             return Of(first == kVariableNames ? name : value.Text());
         }
     const Ref<TMsgContent>& original = state.original;
+    for (const std::int32_t first : {kHeaderNames, kHeaderValues})
+        if (id >= first && id - first < std::ssize(state.headers)) {
+            const auto& [name, value] = *std::next(state.headers.begin(), id - first);
+            return Of(first == kHeaderNames ? name : value);
+        }
+    const HeaderFields fields = original ? original->Headers() : HeaderFields();
+    for (const std::int32_t first : {kOriginalHeaderNames, kOriginalHeaderValues})
+        if (const auto index = std::size_t(std::int64_t{id} - first); index < fields.Count())
+            return Of(first == kOriginalHeaderNames
+                          ? std::string(fields.Name(index))
+                          : DecodeHeaderText(fields.RawValue(index), original->GetCharset()));
     std::vector<std::string> names;
     switch (id) {
         case kPriority:
@@ -106,6 +124,10 @@ TemplateValue ReadTemplateValue(templates::TTemplateProcessor& processor, std::i
             return Of(state.pattern ? *state.pattern : "");
         case kPatternSubject:
             return Of(state.patternSubject ? *state.patternSubject : "");
+        case kHeaderCount:
+            return Of(int(state.headers.size()));
+        case kOriginalHeaderCount:
+            return Of(int(fields.Count()));
         case kVariableCount:
             return Of(int(state.variables.size()));
         case kEditorKind:

@@ -118,6 +118,23 @@ TEST_F(VirusCheck, ClamAvFindsAFileAnywhereBehindAFailingChecker) {
     EXPECT_TRUE(AVCureMessageStream({clam}, infected, true));
 }
 
+TEST_F(VirusCheck, ALibraryGetsDataInTheFormThatItOffers) {
+    const auto checker =
+        std::make_shared<TAVDLLPlugin>(CopyTestLibrary("FormsChecker", test.folder / "forms.jav"));
+    ASSERT_TRUE(checker->Load());
+    const TRFCMessage message = ParseRFCMessage(Mixed({FilePart("../a.bin", "a germ here")}));
+    EXPECT_TRUE(AVCheckMessageStream({checker}, message).HasFailed()) << "It offers no form";
+    const std::pair<std::string, std::string> reports[] = {
+        {"memory", std::string(1024, 'x')}, {"stream", "../a.bin"}, {"file", "/a.bin"}};
+    for (const auto& [form, report] : reports) {
+        checker->SetCfgData(form);
+        EXPECT_EQ(AVCheckMessageStream({checker}, message).report, report);
+        const auto cured = AVCureMessageStream({checker}, message, false);
+        ASSERT_TRUE(cured) << form;
+        EXPECT_EQ(*cured->file->ReadWhole(), Mixed({FilePart("../a.bin", "a  here")}));
+    }
+}
+
 TEST_F(VirusCheck, ACureChangesOnlyTheInfectedBytes) {
     const std::string filler(100, 'x');
     const auto infected = Hidings(filler + " abracadabra!"), expected = Hidings(filler + " ###########!");
