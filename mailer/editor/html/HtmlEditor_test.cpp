@@ -9,6 +9,7 @@
 #include <QTest>
 #include <QTextTable>
 #include <fstream>
+#include <random>
 
 #include "core/Ascii.h"
 #include "editor/html/Converter.h"
@@ -256,11 +257,64 @@ TEST_F(HtmlEditor, ChangesTables) {
     EXPECT_THAT(Body(), HasSubstr("<table bgcolor=#ffff00 cellpadding=5 cellspacing=0><tr><td border=2 "
                                   "style=\"border: 2px solid #ff0000;\">"));
 
+    // Each of these left a hole in the table.
+    for (const char* merged : {"<table><tr><td rowspan=3>a<td>b<tr><td>c<tr><td>d<tr><td>e<td>f</table>",
+                               "<table><tr><td>e<td>f<tr><td>b<td rowspan=3>a<tr><td>c<tr><td>d</table>"}) {
+        Load(merged);
+        editor.Edit([&](QTextCursor& cursor) {
+            cursor = editor.Document().find("b");
+            cursor.setPosition(editor.Document().find("d").position(), QTextCursor::KeepAnchor);
+        });
+        Run(EditCommand::DeleteRow);
+        EXPECT_EQ(Text(), "e|f");
+    }
     for (const EditCommand command : {EditCommand::DeleteRow, EditCommand::DeleteColumn}) {
         Load("<table><tr><td>a</table>b");
         Select("a");
         Run(command);
         EXPECT_EQ(Body(), "b");
+    }
+}
+
+TEST_F(HtmlEditor, SurvivesAnySequenceOfEdits) {
+    const char* const pieces[] = {
+        "a<blockquote><table border><tr><td "
+        "rowspan=2>b<td>c<table><tr><td>d<td>e</table><tr><td>f</table>g</blockquote>",
+        "<ol><li>a<ul><li>b</ul></ol><hr>c", "<img src=cid:p align=left>a b<br>&gt; c",
+        "<table><tr><td colspan=2>a<td>x<tr><td>b<td colspan=2 rowspan=2>c<tr><td>d</table>"};
+    using enum EditCommand;
+    const EditCommand commands[] = {Undo,           Redo,       Cut,          Copy,         Paste,
+                                    Delete,         Uppercase,  Bold,         StandardFont, HorizontalLine,
+                                    Bullets,        Numbers,    DeleteColumn, DeleteRow,    InsertColumnLeft,
+                                    InsertRowBelow, MergeCells, SplitCell,    AlignCenter};
+    const Qt::Key keys[] = {Qt::Key_Return, Qt::Key_Backspace, Qt::Key_Delete, Qt::Key_Tab, Qt::Key_X};
+    QObject::connect(&editor, &RichEdit::StateChanged,
+                     [&] { editor.GetFormatting(), editor.GetLinkAtCaret(), editor.GetSelText(); });
+    editor.show();
+    for (int seed = 0; seed < 150; ++seed) {
+        std::mt19937 random(seed);
+        const auto pick = [&](const auto& choices) { return choices[random() % std::size(choices)]; };
+        Load(std::string(pick(pieces)) + pick(pieces));
+        editor.selectAll();
+        editor.copy();
+        for (int step = 0; step < 12; ++step) {
+            editor.Edit([&](QTextCursor& cursor) {
+                cursor.setPosition(random() % editor.Document().characterCount());
+                if (random() % 3 == 0)
+                    cursor.setPosition(random() % editor.Document().characterCount(),
+                                       QTextCursor::KeepAnchor);
+            });
+            if (random() % 3 == 0)
+                QTest::keyClick(&editor, pick(keys));
+            else if (random() % 8 == 0)
+                this->Paste(pick(pieces));
+            else
+                Run(pick(commands));
+            editor.grab();
+        }
+        const QString words = editor.toPlainText().removeIf([](QChar c) { return !c.isLetter(); });
+        Load(Page());
+        EXPECT_EQ(editor.toPlainText().removeIf([](QChar c) { return !c.isLetter(); }), words) << seed;
     }
 }
 

@@ -247,9 +247,8 @@ void RunRichCommand(RichEdit& editor, EditCommand command, const TProperty* sour
         case EditCommand::AlignJustify:
             return editor.setAlignment(Qt::AlignJustify);
         case EditCommand::Undo:
-            return editor.undo();
         case EditCommand::Redo:
-            return editor.redo();
+            return editor.UndoOrRedo(command == EditCommand::Redo);
         case EditCommand::Copy:
             return editor.copy();
         case EditCommand::Cut:

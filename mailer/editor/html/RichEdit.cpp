@@ -6,6 +6,7 @@
 #include <QMetaMethod>
 #include <QMimeData>
 #include <QPainter>
+#include <QRegularExpression>
 #include <QScopedValueRollback>
 #include <QScrollBar>
 #include <QTextList>
@@ -144,6 +145,12 @@ void RichEdit::SetCaret(int position) {
     setTextCursor(cursor);
 }
 
+// A selection could reach halfway into a table that comes back, and reading it then would crash.
+void RichEdit::UndoOrRedo(bool redoes) {
+    Edit(&QTextCursor::clearSelection);
+    redoes ? redo() : undo();
+}
+
 void RichEdit::SetBackground(PageBackground background) {
     document_->background = std::move(background);
     document_->setModified(true);
@@ -163,8 +170,10 @@ bool RichEdit::InsertPicture(std::optional<Picture> picture) {
 }
 
 QString RichEdit::GetSelText() const {
-    if (!textCursor().hasSelection()) return {};
-    return std::unique_ptr<QMimeData>(CopySelection(textCursor(), false))->text().replace(u'\n', "\r\n");
+    // The last two separate the cells of a table.
+    static const QRegularExpression kLineEnd(QStringLiteral(u"[\u2028\u2029\uFDD0\uFDD1]"));
+    return WithoutReservedCharacters(textCursor().selectedText().replace(kLineEnd, "\r\n"))
+        .replace(QChar::Nbsp, u' ');
 }
 
 QTextCursor RichEdit::WordAtCaret(bool upToSpaces) const {
@@ -219,6 +228,8 @@ void RichEdit::keyPressEvent(QKeyEvent* event) {
     const Qt::KeyboardModifiers modifiers = event->modifiers() & ~Qt::KeypadModifier;
     const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (HandleTab(*event)) return;
+    if (event == QKeySequence::Undo || event == QKeySequence::Redo)
+        return UndoOrRedo(event == QKeySequence::Redo);
     if (isEnter || event->text() == u" ") EndLink();
     if (isEnter && (!modifiers || modifiers == Qt::AltModifier))
         return StartParagraph(modifiers == Qt::AltModifier);

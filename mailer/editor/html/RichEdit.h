@@ -37,6 +37,8 @@ public:
     // Lets `change` work with the caret and its selection.
     void Edit(const std::function<void(QTextCursor&)>& change);
     void SetCaret(int position);
+    // Use this instead of undo() and redo().
+    void UndoOrRedo(bool redoes);
     void SetBackground(PageBackground background);
     // Counts the changes of the content.
     std::uint64_t Revision() const { return revision_; }

@@ -39,6 +39,33 @@ void Merge(QTextTable& table, QRect area) {
     table.mergeCells(area.top(), area.left(), area.height(), area.width());
 }
 
+// Qt leaves holes in a table, and then crashes, unless rows are removed one by one, each has a cell of its
+// own, and no merged cell starts in it. Removing every row deletes the table object.
+void RemoveRows(QTextTable& table, int first, int count) {
+    if (count == table.rows()) return table.removeRows(0, count);
+    for (int row = first + count - 1; row >= first; --row) {
+        bool hasOwnCell = false;
+        for (int column = 0; column < table.columns(); ++column) {
+            const QRect area = AreaOf(table.cellAt(row, column));
+            hasOwnCell |= area.top() == row;
+            if (area.height() > 1 && (area.top() == row || (!hasOwnCell && column + 1 == table.columns())))
+                table.splitCell(row, column, 1, area.width());
+        }
+        table.removeRows(row, 1);
+    }
+}
+
+// Columns have similar faults with cells that are merged in both directions.
+void RemoveColumns(QTextTable& table, int first, int count) {
+    if (count == table.columns()) return table.removeColumns(0, count);
+    for (int column = first + count - 1; column >= first; --column) {
+        for (int row = 0; row < table.rows(); ++row)
+            if (const QRect area = AreaOf(table.cellAt(row, column)); area.width() > 1 && area.height() > 1)
+                table.splitCell(row, column, 1, 1);
+        table.removeColumns(column, 1);
+    }
+}
+
 // Columns that share the table's width equally go on doing so.
 void ShareWidth(QTextTable& table, bool always = false) {
     QTextTableFormat format = table.format();
@@ -86,7 +113,7 @@ void KeepBefore(const std::vector<QTextTable*>& tables, int position) {
         RemoveText(table->document(), position, cell.lastPosition());
         for (int column = area.right() + 1; column < table->columns(); ++column)
             ClearCell(*table, area.top(), column);
-        table->removeRows(area.top() + 1, table->rows() - area.top() - 1);
+        RemoveRows(*table, area.top() + 1, table->rows() - area.top() - 1);
         position = table->lastPosition() + 1;
     }
 }
@@ -98,7 +125,7 @@ void KeepAfter(const std::vector<QTextTable*>& tables, int position) {
         RemoveText(table->document(), cell.firstPosition(), position);
         for (int column = IsQuoteMarker(table->cellAt(area.top(), 0)); column < area.left(); ++column)
             ClearCell(*table, area.top(), column);
-        table->removeRows(0, area.top());
+        RemoveRows(*table, 0, area.top());
         position = table->firstPosition() - 1;
     }
 }
@@ -172,13 +199,12 @@ void RunTableCommand(QTextCursor& cursor, EditCommand command) {
     cursor.clearSelection();
     cursor.beginEditBlock();
     switch (command) {
-        // Removing every row or column deletes the table object.
         case EditCommand::DeleteRow:
-            table->removeRows(area.top(), area.height());
+            RemoveRows(*table, area.top(), area.height());
             break;
         case EditCommand::DeleteColumn: {
             const bool remains = area.width() < table->columns();
-            table->removeColumns(area.left(), area.width());
+            RemoveColumns(*table, area.left(), area.width());
             if (remains) ShareWidth(*table);
             break;
         }
