@@ -1,0 +1,13 @@
+#include <cstdint>
+#include <cstdlib>
+
+#include "pgp/Armour.h"
+#include "pgp/Keys.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+    const std::string_view text(reinterpret_cast<const char*>(data), size);
+    for (const mailer::pgp::ArmourBlock& block : mailer::pgp::FindArmourBlocks(text))
+        if (!block.text.starts_with("-----BEGIN") || !block.text.ends_with("-----")) std::abort();
+    for (const mailer::pgp::Key& key : mailer::pgp::ParseKeyList(text)) key.Describe();
+    return 0;
+}

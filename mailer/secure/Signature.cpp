@@ -1,0 +1,69 @@
+#include "secure/Signature.h"
+
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/Texts.h"
+#include "core/Unicode.h"
+#include "secure/TextNames.h"
+
+namespace mailer::secure {
+
+namespace {
+
+// In the order of Verdict.
+constexpr TextId kDescriptions[] = {
+    NamedText::SecValid,       NamedText::SecPartial,  NamedText::SecUncertified, NamedText::SecExpired,
+    NamedText::SecOtherSender, NamedText::SecWeakHash, NamedText::SecNoKey,       NamedText::SecUnchecked,
+    NamedText::SecRevoked,     NamedText::SecBad,
+};
+
+}
+
+Verdict Signature::JudgeFor(const std::vector<std::string>& senders) const {
+    if (check != Verdict::Valid) return check;
+    const auto namesAll = [&](const std::vector<std::string>& list) {
+        return !senders.empty() &&
+               std::ranges::all_of(senders, [&](const std::string& each) { return HasAddress(list, each); });
+    };
+    return namesAll(certified)   ? Verdict::Valid
+           : namesAll(addresses) ? Verdict::Uncertified
+                                 : Verdict::OtherSender;
+}
+
+std::string Signature::Describe(Verdict verdict) const {
+    const std::string who = verdict == Verdict::Unchecked ? problem
+                            : !signer.empty()             ? CleanName(signer)
+                            : !fingerprint.empty()        ? GroupDigits(fingerprint)
+                                                          : GetLng(NamedText::SecNobody);
+    return FormatText(kDescriptions[static_cast<int>(verdict)], who);
+}
+
+bool HasAddress(const std::vector<std::string>& addresses, std::string_view address) {
+    return std::ranges::any_of(addresses,
+                               [&](const std::string& each) { return EqualNoCase(each, address); });
+}
+
+std::string CleanName(std::string_view name) {
+    constexpr std::size_t kMaxName = 160;
+    const std::string whole = CleanUtf8(name);
+    std::string clean;
+    for (std::string_view rest = CutUtf8(whole, kMaxName); !rest.empty();) {
+        const std::string_view before = rest;
+        const char32_t c = TakeCharacter(rest);
+        const bool isControl = c < ' ' || (c >= 0x7F && c < 0xA0) || c == 0x200E || c == 0x200F ||
+                               (c >= 0x2028 && c <= 0x202E) || (c >= 0x2066 && c <= 0x2069);
+        clean += isControl ? " " : before.substr(0, before.size() - rest.size());
+    }
+    return whole.size() > kMaxName ? clean + "…" : clean;
+}
+
+std::string GroupDigits(std::string_view fingerprint) {
+    constexpr std::size_t kGroup = 4;
+    std::vector<std::string_view> groups;
+    for (std::size_t i = 0; i < fingerprint.size(); i += kGroup)
+        groups.push_back(fingerprint.substr(i, kGroup));
+    return Join(groups, " ");
+}
+
+}
