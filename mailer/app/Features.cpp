@@ -28,6 +28,7 @@
 #include "net/ui/dispatcher/DispatcherFeature.h"
 #include "net/ui/monitor/MonitorFeature.h"
 #include "plugins/ui/PluginsFeature.h"
+#include "secure/ui/SecureMailFeature.h"
 #include "settings/AccountsFeature.h"
 #include "settings/account/AccountPropertiesFeature.h"
 #include "settings/log/LogFeature.h"
@@ -81,6 +82,7 @@ void StartFeatures(Services& services) {
     Start<winhtml::BrowserFeature>(services);
     Start<viewer::ViewerFeature>(services);
     Start<viewer::TMsgPrinter>(services);
+    Start<secure::SecureMailFeature>(services);
     Start<msglist::ListSetupFeature>(services);
     Start<msglist::MessageLists>(services);
     Start<msglist::HintsFeature>(services);

@@ -13,6 +13,7 @@
 #include "message/rfc822/AddressList.h"
 #include "message/rfc822/HeaderDate.h"
 #include "net/ldap/Ber.h"
+#include "smime/Cms.h"
 
 namespace mailer {
 namespace {
@@ -68,6 +69,7 @@ constexpr struct {
          const std::string text(10'240, 'x');
          return FormatText(NamedText::SelfTestFailed, text).find(text) != text.npos;
      }},
+    {"CmsSelfTest", smime::CmsSelfTest},
     {"Rfc822SelfTest", [] { return ExtractAddress("\"Lee, Ann\" <ann@example.org>") == "ann@example.org"; }},
 };
 

@@ -34,6 +34,12 @@ namespace mailer::editor {
 
 namespace {
 
+bool IsDecryptedCopy(const Ref<TAttach>& message) {
+    constexpr std::uint64_t kHeaderBytes = 64 * 1024;
+    const auto start = BodyWithin(message->body, 0, std::min(kHeaderBytes, message->GetSize().bytes))->Open();
+    return start && SecrecyOf(TMsgContent(ParseRFCMessage(ReadAll(**start).ValueOr({})))).isSecret;
+}
+
 using Response = MessageEditors::Response;
 using addrbook::TemplateKind;
 using templates::StoreMode;
@@ -265,6 +271,7 @@ void Responder::FillEditor(TUser& account, MessageId message, const Ref<TMsgCont
         PrepareForward(draft, *original);
         if (!attached.empty()) draft.attachments.clear();
         for (const Ref<TAttach>& part : attached) draft.Attach({part});
+        if (std::ranges::any_of(attached, IsDecryptedCopy)) draft.quotesSecret = draft.options.encrypt = true;
     } else {
         PrepareCopy(draft, *original);
         setup.text = "";

@@ -4,10 +4,10 @@
 #include <string>
 #include <vector>
 
+#include "core/base/TextId.h"
 #include "pgp/GpgRunner.h"
 #include "pgp/Keys.h"
 #include "secure/SecurityObject.h"
-#include "core/base/TextId.h"
 
 namespace mailer::pgp {
 

@@ -202,10 +202,12 @@ Result<std::string> DecryptCms(std::string_view der, const CertificateStore& own
 bool CmsSelfTest() {
     const ErrorScope errors;
     const std::string text(1000, 'x');
-    const Owned<CMS_ContentInfo> made(CMS_digest_create(Reader(text).get(), EVP_sha256(), CMS_BINARY), CMS_ContentInfo_free);
+    const Owned<CMS_ContentInfo> made(CMS_digest_create(Reader(text).get(), EVP_sha256(), CMS_BINARY),
+                                      CMS_ContentInfo_free);
     const auto read = CmsOf(Encode<CMS_ContentInfo>(made.get(), i2d_CMS_ContentInfo));
     const Owned<BIO> content = Writer();
-    return read && CMS_digest_verify(read.get(), nullptr, content.get(), CMS_BINARY) == 1 && Written(content) == text;
+    return read && CMS_digest_verify(read.get(), nullptr, content.get(), CMS_BINARY) == 1 &&
+           Written(content) == text;
 }
 
 }

@@ -212,6 +212,7 @@ std::optional<SecurePartDecoder::Answer> SmimeEngine::Open(const Request& reques
     if (!request.part.IsMultipart()) return OpenBody(request);
     std::optional<secure::SignedParts> parts =
         secure::SignedParts::Read(request.message, request.part, "pkcs7-signature");
+    if (!parts) parts = secure::SignedParts::Read(request.message, request.part, "pkix-certreqresp");
     const Result<std::string> content = parts ? secure::ReadBody(*parts->content) : Error("");
     if (!content) return std::nullopt;
     const std::string der = secure::ReadBody(*parts->signature).ValueOr({});

@@ -147,6 +147,8 @@ HeaderPane::HeaderPane(TMsgViewFrame& frame)
     securityLine_->setObjectName("lSecurity");
     securityLine_->setWordWrap(true);
     securityLine_->setContentsMargins(8, 6, 8, 6);
+    securityLine_->setBackgroundRole(QPalette::Window);
+    securityLine_->setAutoFillBackground(true);
     securityLine_->hide();
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
@@ -282,7 +284,7 @@ void HeaderPane::BuildSecurityPane() {
         security_->setToolTip(LiteralToolTip(items.size() == 1 ? caption : Lng(NamedText::ViewerSecurity)));
     }
     security_->setVisible(!items.empty());
-    ShowSecurityLine(objects);
+    ShowSecurityLine(frame_.Content() ? SecurityObjectsOf(*frame_.Content()) : objects);
     UpdateVisible();
 }
 
@@ -312,7 +314,6 @@ void HeaderPane::ShowSecurityLine(const std::vector<Ref<TMailSecurityObject>>& o
     QPalette colors;
     colors.setColor(QPalette::Window, tint);
     securityLine_->setPalette(colors);
-    securityLine_->setAutoFillBackground(true);
 }
 
 void HeaderPane::ClickSecurity() {

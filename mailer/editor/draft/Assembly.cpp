@@ -1,5 +1,7 @@
 #include "editor/draft/Assembly.h"
 
+#include <algorithm>
+
 #include "core/Ascii.h"
 #include "core/Texts.h"
 #include "editor/draft/TextNames.h"
@@ -67,6 +69,10 @@ bool IsOnePlainText(const Draft& draft, const TEditContent& content) {
            (content.parts.empty() || content.parts.front().contentType == "text/plain");
 }
 
+bool IsAsciiText(const TEditContent& content) {
+    return content.parts.empty() || std::ranges::all_of(content.parts.front().text, [](unsigned char c) { return c < 128; });
+}
+
 Error Refusal(std::string text) { return {ErrorKind::Refused, std::move(text)}; }
 
 }
@@ -98,9 +104,11 @@ Result<Protection> ChooseProtection(const Draft& draft, const TEditContent& cont
         protection.protector = help.smime;
     } else if (usePgp) {
         const bool needsMime = !IsOnePlainText(draft, content);
-        bool useMime = options.pgpMime == PgpMime::On || (options.pgpMime == PgpMime::Auto && needsMime);
+        // Programs disagree about the charset of an inline signature.
+        const bool prefersMime = needsMime || (protection.sign && !IsAsciiText(content));
+        bool useMime = options.pgpMime == PgpMime::On || (options.pgpMime == PgpMime::Auto && prefersMime);
         if (options.pgpMime == PgpMime::Off)
-            useMime = bits & AlwaysPgpMime || (bits & PgpMimeIfNeeded && needsMime);
+            useMime = bits & AlwaysPgpMime || (bits & PgpMimeIfNeeded && prefersMime);
         if (bits & NeverPgpMime) useMime = false;
         if (!useMime && needsMime && protection.encrypt)
             return Refusal(againstPgpMime.empty() ? GetLng(NamedText::EdNeedsPgpMime)

@@ -34,7 +34,7 @@ protected:
 // S/MIME and PGP/MIME come from MakerHelp. Every protector gets the message with its Bcc field, and must keep
 // the keys of those recipients from the others.
 struct EditorHooks {
-    // Returns bits of RecipientSecurity. Called on the main thread.
+    // Returns bits of RecipientSecurity. Called on any thread.
     std::function<std::uint16_t(std::string_view address)> getRecipientSecurity = {};
     // Protects the text in place. It is never asked to encrypt more than one plain text.
     MessageProtector* inlineOpenPgp = nullptr;

@@ -200,6 +200,15 @@ void LoadExistingMessage(Draft& draft, const TMsgContent& content, std::string_v
         TakeSecrecy(draft, content);
         options.sign |= (content.ComputeIndexFlags() & MessageFlag::Signed) != 0;
     }
+    // Loading has also removed the armour that a text command made, which no stored option reflects.
+    for (const Ref<TAttach>& part : content.Parts())
+        for (const Ref<TMailSecurityObject>& object : part->security) {
+            if (!object->IsSigned() && !object->IsDecrypted()) continue;
+            options.sign |= object->IsSigned();
+            options.encrypt |= object->IsDecrypted();
+            options.useSmime = object->IsSMime();
+            options.usePgp = !object->IsSMime();
+        }
     options.split = content.record.Is(kSplitWanted);
     options.priority = PriorityOf(content);
     options.readConfirm = fields.Has("Disposition-Notification-To") || fields.Has("X-Confirm-Reading-To");

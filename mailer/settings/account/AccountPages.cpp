@@ -31,6 +31,7 @@ constexpr PageRow kGeneral[] = {
     Edit("eFromAddr", NamedText::AcctFromAddress, FromAddress),
     Edit("eOrg", NamedText::AcctOrganisation, Organization),
     UnderField(Button("bvCard", NamedText::AcctEditPersonalCard)),
+    SameLine(Button("bEditCertificates", NamedText::AcctEditCertificates)),
     Heading("lReply", NamedText::AcctRepliesGo),
     Edit("eReplyName", NamedText::AcctReplyName, ReplyName),
     Edit("eReplyAddr", NamedText::AcctReplyAddress, ReplyAddress),
@@ -76,14 +77,18 @@ PageHooks SetUpGeneral(PageContext& context, SettingsPage& page) {
 
     auto* contacts = context.interfaces.Find<ContactWindows>();
     page.SetShown("bvCard", contacts != nullptr);
-    OnClick(page, "bvCard", [&, contacts] {
+    const auto editCard = [&, contacts](bool startsWithCertificates) {
         const auto text = [&](const char* name) { return page.Get<QLineEdit>(name).text().toStdString(); };
-        contacts->EditAccountCard(&page, *draft.account, text("eFromName"), text("eFromAddr"), text("eOrg"));
-    });
+        contacts->EditAccountCard(&page, *draft.account, text("eFromName"), text("eFromAddr"), text("eOrg"),
+                                  startsWithCertificates);
+    };
+    OnClick(page, "bvCard", [editCard] { editCard(false); });
+    OnClick(page, "bEditCertificates", [editCard] { editCard(true); });
 
     page.SetEnabled("eName", !context.isRestricted);
     page.SetShown("cbDefMailTo", !context.isRestricted);
-    for (const char* name : {"eFromName", "eFromAddr", "eOrg", "bvCard", "eReplyName", "eReplyAddr"})
+    for (const char* name :
+         {"eFromName", "eFromAddr", "eOrg", "bvCard", "bEditCertificates", "eReplyName", "eReplyAddr"})
         page.SetEnabled(name, !context.isTransportLocked);
     return {.check = [&] { return CheckGeneral(draft, page); }};
 }

@@ -44,9 +44,11 @@ public:
     // the file was saved.
     virtual bool EditVCardFile(QWidget* owner, const std::string& path, const std::string& name,
                                const std::string& address) = 0;
-    // Edits the card that the account attaches to messages. A new card starts with the three texts.
-    virtual void EditAccountCard(QWidget* owner, const TUser& account, const std::string& name,
-                                 const std::string& address, const std::string& organization) = 0;
+    // Edits the card that the account attaches to messages, and its own certificates. A new card starts with
+    // the three texts.
+    virtual void EditAccountCard(QWidget* owner, TUser& account, const std::string& name,
+                                 const std::string& address, const std::string& organization,
+                                 bool startsWithCertificates) = 0;
     // Returns the recipient that a value of the dynamic query "AddrBookFavorites" stands for.
     virtual std::string FavouriteRecipient(std::int64_t value) = 0;
 

@@ -11,6 +11,7 @@
 #include "addrbook/ui/contacts/AddressViewer.h"
 #include "addrbook/ui/contacts/Birthdays.h"
 #include "addrbook/ui/contacts/BookFiles.h"
+#include "addrbook/ui/contacts/CertificateTools.h"
 #include "addrbook/ui/contacts/EntryEditor.h"
 #include "addrbook/ui/contacts/MassAdder.h"
 #include "addrbook/ui/contacts/TextNames.h"
@@ -191,7 +192,12 @@ void ContactsFeature::AddAddresses(QWidget* owner, const std::vector<MessageId>&
     const auto found =
         CollectAddresses(owner, services_.store, messages,
                          recipients ? std::vector{To, Cc, Bcc} : std::vector{From, ReplyTo, Sender});
-    if (Succeeded(owner, StatusOf(found))) Add(owner, *found, BookOf(messages));
+    if (!Succeeded(owner, StatusOf(found))) return;
+    Add(owner, *found, BookOf(messages));
+    auto* tools = services_.interfaces.Find<CertificateTools>();
+    if (tools && !recipients && messages.size() == 1 && found->size() == 1)
+        if (const Contact contact = context_.books.FindItemByAddress(found->front().address))
+            tools->OfferFromMessage(owner, messages.front(), contact);
 }
 
 void ContactsFeature::DeleteAddresses(QWidget* owner, const std::vector<MessageId>& messages,
@@ -251,8 +257,9 @@ bool ContactsFeature::EditVCardFile(QWidget* owner, const std::string& path, con
     return editor.exec() == QDialog::Accepted && file->IsComplete();
 }
 
-void ContactsFeature::EditAccountCard(QWidget* owner, const TUser& account, const std::string& name,
-                                      const std::string& address, const std::string& organization) {
+void ContactsFeature::EditAccountCard(QWidget* owner, TUser& account, const std::string& name,
+                                      const std::string& address, const std::string& organization,
+                                      bool startsWithCertificates) {
     auto file = VCardFile::Open(services_.files, account.GetFile(DataFiles::AccountCard), services_.clock);
     if (!Succeeded(owner, StatusOf(file))) return;
     TAddressItem fresh;
@@ -266,6 +273,7 @@ void ContactsFeature::EditAccountCard(QWidget* owner, const TUser& account, cons
                             file->Set(0, edited);
                             return file->Save();
                         });
+    editor.ShowOwnCertificates(account, startsWithCertificates);
     editor.exec();
 }
 

@@ -38,8 +38,8 @@ public:
     void ShowVCards(QWidget* owner, const std::string& fileName, std::string bytes) override;
     bool EditVCardFile(QWidget* owner, const std::string& path, const std::string& name,
                        const std::string& address) override;
-    void EditAccountCard(QWidget* owner, const TUser& account, const std::string& name,
-                         const std::string& address, const std::string& organization) override;
+    void EditAccountCard(QWidget* owner, TUser& account, const std::string& name, const std::string& address,
+                         const std::string& organization, bool startsWithCertificates) override;
     std::string FavouriteRecipient(std::int64_t value) override { return favourites_.RecipientOf(value); }
 
 private:

@@ -66,9 +66,8 @@ TAddressEditor::TAddressEditor(BookContext& context, QWidget* owner)
     AddPersonalPage();
     AddBusinessPage();
     templates_ = TemplatePage::AddAll(context.services, *pages_);
-    const int certificatesPage =
-        pages_->addTab(certificates_ = new CertificatesPage, Lng(AbCertificatesPage));
-    pages_->setTabVisible(certificatesPage, context.services.settings.Get<"S/MIME/Engine">() == 0);
+    certificates_ = new CertificatesPage(context.services, [this] { return ContactOfForm().ValueOr({}); });
+    pages_->addTab(certificates_, Lng(AbCertificatesPage));
     AddOtherPage();
     pages_->setUsesScrollButtons(false);
 
@@ -287,6 +286,12 @@ void TAddressEditor::LoadDetached(TAddressItem contact, std::function<Status(con
         pages_->setTabVisible(pages_->indexOf(page), false);
 }
 
+void TAddressEditor::ShowOwnCertificates(TUser& account, bool atOnce) {
+    certificates_->LoadOwn(account);
+    pages_->setTabVisible(pages_->indexOf(certificates_), true);
+    if (atOnce) pages_->setCurrentWidget(certificates_);
+}
+
 void TAddressEditor::FillAddList(std::vector<TAddressItem> contacts, BookPtr book) {
     std::ranges::stable_sort(contacts, [](const TAddressItem& a, const TAddressItem& b) {
         return CompareText(a.DisplayName(), b.DisplayName()) < 0;
@@ -430,7 +435,8 @@ bool TAddressEditor::CheckForm(const TAddressBook& target) {
 bool TAddressEditor::Save() {
     auto edited = ContactOfForm();
     if (!edited) return Succeeded(this, edited.error());
-    if (storeDetached_) return Succeeded(this, storeDetached_(*edited));
+    if (storeDetached_)
+        return Succeeded(this, certificates_->StoreOwn()) && Succeeded(this, storeDetached_(*edited));
 
     const BookPtr target = TargetBook();
     if (!CheckForm(*target)) return false;

@@ -30,6 +30,8 @@ public:
                  const std::string& groups = {});
     // Edits a card that belongs to no book; OK passes it to `store`.
     void LoadDetached(TAddressItem contact, std::function<Status(const TAddressItem&)> store);
+    // Adds the page of an account's certificates to such a card. OK stores them with the account.
+    void ShowOwnCertificates(TUser& account, bool atOnce);
     // Offers contacts that belong to no book, each to be added by a button.
     void FillAddList(std::vector<TAddressItem> contacts, BookPtr book);
     void SetBaseCaption(const QString& caption);

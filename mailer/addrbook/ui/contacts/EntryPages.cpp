@@ -3,22 +3,20 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFileInfo>
-#include <QFontDatabase>
 #include <QHeaderView>
-#include <QInputDialog>
 #include <QLabel>
-#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTabWidget>
 #include <QTreeWidget>
 #include <QVBoxLayout>
+#include <algorithm>
 
+#include "addrbook/ui/contacts/CertificateTools.h"
 #include "addrbook/ui/contacts/TextNames.h"
 #include "addrbook/ui/forms/Forms.h"
 #include "core/Ascii.h"
 #include "core/LocalTime.h"
 #include "core/StoredFiles.h"
-#include "crypto/Hash.h"
 #include "message/charsets/Charset.h"
 #include "store/accounts/Account.h"
 #include "templates/ui/TemplateFrame.h"
@@ -34,29 +32,6 @@ namespace mailer::addrbook {
 namespace {
 
 using namespace NamedText;
-
-// Returns the DER of every block of a PEM file, or the bytes themselves if there is no block.
-std::vector<std::string> DerBlocks(const std::string& bytes) {
-    std::vector<std::string> blocks;
-    std::optional<std::string> encoded;
-    for (std::string_view line : SplitLines(bytes)) {
-        if (line.starts_with("-----BEGIN "))
-            encoded.emplace();
-        else if (encoded && line.starts_with("-----END "))
-            blocks.push_back(crypto::BytesOfBase64(*std::exchange(encoded, {})).value_or(""));
-        else if (encoded)
-            *encoded += Trim(line);
-    }
-    return blocks.empty() ? std::vector{bytes} : blocks;
-}
-
-std::string PemOf(std::string_view certificate) {
-    constexpr std::size_t kBytesPerLine = 48;
-    std::string text = "-----BEGIN CERTIFICATE-----\n";
-    for (std::size_t at = 0; at < certificate.size(); at += kBytesPerLine)
-        text += crypto::Base64(certificate.substr(at, kBytesPerLine)) + "\n";
-    return text + "-----END CERTIFICATE-----\n";
-}
 
 }
 
@@ -191,8 +166,12 @@ Status PhotoBox::LoadFile(const QString& path) {
     return StatusOf(photo);
 }
 
-CertificatesPage::CertificatesPage()
-    : list_(Named<QTreeWidget>("CertList")), problem_(MakeNote("lProblem", {})) {
+CertificatesPage::CertificatesPage(Services& services, std::function<TAddressItem()> form)
+    : tools_(services.interfaces.Find<CertificateTools>()),
+      form_(std::move(form)),
+      account_(services.selection.Account()),
+      list_(Named<QTreeWidget>("CertList")),
+      problem_(MakeNote("lProblem", {})) {
     setObjectName("tsCert");
     list_->setAccessibleName(Lng(AbCertificatesPage));
     list_->setHeaderLabels({Lng(AbIssuedTo), Lng(AbIssuedBy), Lng(AbExpires), Lng(AbRoot)});
@@ -205,8 +184,16 @@ CertificatesPage::CertificatesPage()
     column->addWidget(list_, 1);
     column->addLayout(line);
     line->addWidget(import_ = MakeButton("bImport", AbImportButton, [this] { Import(); }));
-    line->addWidget(view_ = MakeButton("bView", AbViewButton, [this] { View(); }));
-    line->addWidget(export_ = MakeButton("bExport", AbExportButton, [this] { Export(); }));
+    line->addWidget(view_ = MakeButton("bView", AbViewButton,
+                                       [this] { tools_->View(this, *store_, Selected().front()); }));
+    line->addWidget(generate_ = MakeButton("bGenerate", NamedText::AbGenerateButton, [this] { Generate(); }));
+    line->addWidget(resetSigners_ = MakeButton("bResetSigners", NamedText::AbResetSignersButton,
+                                               [this] { tools_->ResetSigners(this, *account_); }));
+    line->addWidget(request_ = MakeButton("bRequest", NamedText::AbRequestButton, [this] {
+                        tools_->Request(this, *store_, Selected().front(), *account_);
+                    }));
+    line->addWidget(export_ = MakeButton("bExport", AbExportButton,
+                                         [this] { tools_->Export(this, *store_, Selected()); }));
     line->addWidget(delete_ = MakeButton("bDelete", AbDeleteButton, [this] { Delete(); }));
     line->addStretch();
     connect(list_, &QTreeWidget::itemSelectionChanged, this, &CertificatesPage::UpdateButtons);
@@ -221,8 +208,22 @@ void CertificatesPage::Load(const Result<std::string>& store) {
     ShowList();
 }
 
+void CertificatesPage::LoadOwn(TUser& account) {
+    account_ = Ref(&account);
+    isOwn_ = true;
+    const Result<CertificateStore> own = tools_ ? tools_->ReadOwn(account) : Error(GetLng(AbStoreUnreadable));
+    store_ = own ? std::optional(*own) : std::nullopt;
+    problem_->setText(own || own.error().text.empty() ? Lng(AbStoreUnreadable) : ToQt(own.error().text));
+    problem_->setVisible(!own);
+    ShowList();
+}
+
+Status CertificatesPage::StoreOwn() const {
+    return isOwn_ && isChanged_ ? tools_->StoreOwn(*account_, *store_) : Status();
+}
+
 Status CertificatesPage::Store(TAddressItem& contact) const {
-    return !isChanged_ || store_->AssignTo(contact) ? Status() : Error(GetLng(AbStoreUnwritable));
+    return isOwn_ || !isChanged_ || store_->AssignTo(contact) ? Status() : Error(GetLng(AbStoreUnwritable));
 }
 
 void CertificatesPage::ShowList() {
@@ -246,56 +247,36 @@ std::vector<std::size_t> CertificatesPage::Selected() const {
 }
 
 void CertificatesPage::UpdateButtons() {
-    import_->setEnabled(store_.has_value());
-    for (QPushButton* button : {view_, export_, delete_}) button->setEnabled(!Selected().empty());
+    const std::vector<std::size_t> rows = Selected();
+    const bool hasAccount = tools_ && account_;
+    import_->setEnabled(tools_ && store_);
+    generate_->setEnabled(hasAccount && store_);
+    resetSigners_->setEnabled(hasAccount);
+    request_->setEnabled(hasAccount && !rows.empty() && tools_->CanRequest(*store_, rows.front(), *account_));
+    for (QPushButton* button : {view_, export_}) button->setEnabled(tools_ && !rows.empty());
+    delete_->setEnabled(!rows.empty());
+}
+
+void CertificatesPage::Add(const CertificateStore& added) {
+    store_->Merge(added);
+    isChanged_ = true;
+    ShowList();
+    if (added.certificates.empty()) return;
+    const auto row =
+        std::ranges::find(store_->certificates, added.certificates.front()) - store_->certificates.begin();
+    list_->setCurrentItem(list_->topLevelItem(static_cast<int>(row)));
 }
 
 void CertificatesPage::Import() {
-    TOpenDialog dialog;
-    dialog.filter = Lng(AbCertificateFilter);
-    if (!dialog.Execute(this)) return;
-    const auto bytes = PlainFiles().Read(dialog.fileName.toStdString());
-    if (!Succeeded(this, StatusOf(bytes))) return;
-    const bool mayHavePassword =
-        QStringList{"p12", "pfx"}.contains(QFileInfo(dialog.fileName).suffix().toLower());
-    bool isRead = false;
-    for (const std::string& block : DerBlocks(*bytes)) {
-        auto added = CertificateStore::Read(block);
-        if (!added && mayHavePassword) {
-            bool isGiven = false;
-            const QString password = QInputDialog::getText(this, window()->windowTitle(), Lng(AbFilePassword),
-                                                           QLineEdit::Password, {}, &isGiven);
-            if (!isGiven) return;
-            added = CertificateStore::Read(block, password.toStdString());
-        }
-        if (!added) continue;
-        store_->Merge(*added);
-        isRead = isChanged_ = true;
-    }
-    if (!isRead) Succeeded(this, Error(GetLng(AbNoCertificateInFile)));
-    ShowList();
-    list_->setCurrentItem(list_->topLevelItem(list_->topLevelItemCount() - 1));
+    if (const std::optional<CertificateStore> added = tools_->Import(this)) Add(*added);
 }
 
-// Private keys stay in the book.
-void CertificatesPage::Export() {
-    TSaveDialog dialog;
-    dialog.filter = Lng(AbPemFilter);
-    if (!dialog.Execute(this)) return;
-    std::string text;
-    for (const std::size_t row : Selected()) text += PemOf(store_->certificates[row]);
-    Succeeded(this, PlainFiles().Replace(dialog.fileName.toStdString(), text, platform::Previous::Drop));
-}
-
-void CertificatesPage::View() {
-    OkCancelDialog dialog(this, "CertificateView", Lng(AbCertificatesPage));
-    auto* text = Named<QPlainTextEdit>("eText", ToQt(store_->Summarize(Selected().front()).details));
-    text->setReadOnly(true);
-    text->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
-    dialog.Content().addWidget(text);
-    dialog.CancelButton().hide();
-    dialog.resize(720, 520);
-    dialog.exec();
+// The private key stays with the account, where it is used.
+void CertificatesPage::Generate() {
+    const std::optional<CertificateStore> made = tools_->Generate(this, form_(), *account_);
+    if (!made) return;
+    store_->certificates.insert(store_->certificates.begin(), made->certificates.front());
+    Add(isOwn_ ? *made : CertificateStore{made->certificates, {}});
 }
 
 void CertificatesPage::Delete() {
@@ -305,7 +286,9 @@ void CertificatesPage::Delete() {
         const CertificateSummary summary = store_->Summarize(row);
         names.push_back(summary.hasKey ? FormatText(AbWithPrivateKey, summary.subject) : summary.subject);
     }
-    if (!Confirm(this, FormatText(AbAskDeleteCertificates, Join(names, "\r")))) return;
+    if (!Confirm(this, FormatText(isOwn_ ? NamedText::AbAskDeleteOwnCertificates : AbAskDeleteCertificates,
+                                  Join(names, "\r"))))
+        return;
     for (; !rows.empty(); rows.pop_back()) store_->Remove(rows.back());
     isChanged_ = true;
     ShowList();

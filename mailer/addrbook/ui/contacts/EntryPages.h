@@ -2,12 +2,14 @@
 
 #include <QWidget>
 #include <array>
+#include <functional>
 #include <optional>
 #include <string>
 
 #include "addrbook/formats/CertificateStore.h"
 #include "addrbook/formats/Entries.h"
 #include "core/base/Result.h"
+#include "store/accounts/Account.h"
 
 class QCheckBox;
 class QComboBox;
@@ -90,10 +92,16 @@ private:
     std::optional<std::string> changed_;
 };
 
+class CertificateTools;
+
 // The list of a contact's certificates. Changes reach the contact only through Store.
 class CertificatesPage final : public QWidget {
 public:
-    CertificatesPage();
+    // `form` returns the contact as it is being edited.
+    CertificatesPage(Services& services, std::function<TAddressItem()> form);
+    // Lists the account's own certificates instead of a contact's.
+    void LoadOwn(TUser& account);
+    Status StoreOwn() const;
     // A store that cannot be read cannot be changed either.
     void Load(const Result<std::string>& store);
     Status Store(TAddressItem& contact) const;
@@ -103,13 +111,17 @@ private:
     void ShowList();
     void UpdateButtons();
     void Import();
-    void Export();
-    void View();
+    void Generate();
+    void Add(const CertificateStore& added);
     void Delete();
 
+    CertificateTools* const tools_; // Without them, certificates can only be listed and deleted.
+    const std::function<TAddressItem()> form_;
+    Ref<TUser> account_; // may be null
+    bool isOwn_ = false;
     QTreeWidget* const list_;
     QLabel* const problem_;
-    QPushButton *import_, *view_, *export_, *delete_;
+    QPushButton *import_, *view_, *generate_, *resetSigners_, *request_, *export_, *delete_;
     std::optional<CertificateStore> store_;
     bool isChanged_ = false;
 };

@@ -1,0 +1,237 @@
+#include "secure/mail/SecureRules.h"
+#include "secure/mail/TestSecureMail.h"
+#include "smime/Cms.h"
+#include "smime/SecureFiles.h"
+
+namespace mailer::secure {
+namespace {
+
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testing::SizeIs;
+
+constexpr char kSign[] = "openssl cms -sign -binary -crlfeol -signer Bob.pem -inkey Bob.key ";
+
+struct Smime : TestSecureMail {
+    void SetUp() override {
+        TestSecureMail::SetUp();
+        peers.MakeCertificate("Ann", "ann@x.org");
+        peers.MakeCertificate("Bob", "bob@x.org");
+        Own("cat Ann.pem Ann.key");
+        ASSERT_TRUE(sources.AddToAddressBook(Der("Bob"), ann.get()));
+    }
+    void Own(const std::string& script) {
+        const auto read = smime::ReadCertificateFile(peers.Run(script), "");
+        ASSERT_TRUE(read && sources.ChangeOwn(*ann, [&](smime::CertificateStore& own) { own.Merge(*read); }));
+    }
+    std::string Der(const std::string& name) {
+        return peers.Run("openssl x509 -outform DER -in " + name + ".pem");
+    }
+    void TrustAuthority() { ASSERT_TRUE(sources.AddTrustedRoot(Der("ca"))); }
+    std::string Signed(const std::string& options = "") { return peers.Run(kSign + options, kEntity); }
+    std::string Encrypted(const std::string& entity, const std::string& cipher = "-aes256") {
+        return peers.Run("openssl cms -encrypt -binary " + cipher + " Ann.pem", entity);
+    }
+
+    smime::CertificateSources& sources = mail.Smime().Sources();
+};
+
+TEST_F(Smime, OpenSslReadsWhatIsWritten) {
+    TrustAuthority();
+    const std::string verify = "openssl cms -verify -CAfile ca.pem",
+                      decrypt = "openssl cms -decrypt -recip Bob.pem -inkey Bob.key";
+    const std::string signedMail = *Write(mail.Smime(), {.sign = true}),
+                      encrypted = *Write(mail.Smime(), {.encrypt = true});
+    ExpectLetter(peers.Run(verify, signedMail));
+    EXPECT_NE(peers.Try(verify, ReplaceAll(signedMail, "trailing", "trailinG")).exitCode, 0);
+    ExpectLetter(peers.Run(decrypt, encrypted));
+    EXPECT_THAT(peers.Run("openssl cms -cmsout -print", signedMail), HasSubstr("sha256 ("));
+    EXPECT_THAT(peers.Run("openssl cms -cmsout -print", encrypted), HasSubstr("aes-256-cbc"));
+    ExpectLetter(encrypted);
+
+    settings.Set<"S/MIME/Encryption Algorithm">(3);
+    settings.Set<"S/MIME/Hash Algorithm">(2);
+    const std::string both = *Write(mail.Smime(), {.sign = true, .encrypt = true});
+    ExpectLetter(peers.Run(decrypt + " | " + verify, both));
+    EXPECT_THAT(peers.Run("openssl cms -cmsout -print", both), HasSubstr("aes-256-gcm"));
+    EXPECT_THAT(peers.Run(decrypt, both), HasSubstr("micalg=sha-512"));
+    EXPECT_EQ(VerdictOf(both), Verdict::Valid);
+
+    settings.Set<"S/MIME/Compress">(true);
+    const std::string packed = *Write(mail.Smime(), {.encrypt = true});
+    EXPECT_THAT(peers.Run(decrypt, packed), HasSubstr("compressed-data"));
+    ExpectLetter(packed);
+    settings.Set<"S/MIME/Encrypt to Senders">(false);
+    EXPECT_TRUE(FindUndecrypted(*Load(*Write(mail.Smime(), {.encrypt = true}))));
+}
+
+TEST_F(Smime, ReadsWhatOpenSslWritesAndKnowsWhatProvesIntegrity) {
+    TrustAuthority();
+    const std::tuple<std::string, std::optional<Verdict>, Integrity> cases[] = {
+        {Signed(), Verdict::Valid, Integrity::Checked},
+        {Signed("-nodetach"), Verdict::Valid, Integrity::Checked},
+        {Signed("-nocerts"), Verdict::Valid, Integrity::Checked},
+        {Encrypted(kEntity), std::nullopt, Integrity::Missing},
+        {Encrypted(kEntity, "-des3"), std::nullopt, Integrity::Missing},
+        {Encrypted(kEntity, "-aes-128-gcm"), std::nullopt, Integrity::Checked},
+        {Encrypted(Signed()), Verdict::Valid, Integrity::Checked},
+        {Encrypted(ReplaceAll(Signed(), "From Bob", "From Eve")), Verdict::Bad, Integrity::Missing},
+        {peers.Run(kSign + std::string("-nodetach"), Encrypted(kEntity)), Verdict::Valid,
+         Integrity::Missing}};
+    for (const auto& [raw, verdict, integrity] : cases) {
+        const Ref<TMsgContent> content = Load(kFromBob + raw);
+        ASSERT_THAT(content->Parts(), SizeIs(1)) << raw;
+        EXPECT_THAT(AllText(*content), testing::StartsWith("Café secret  \r\n"));
+        EXPECT_EQ(VerdictOf(kFromBob + raw), verdict) << raw;
+        EXPECT_EQ(IntegrityOf(*content->Parts()[0]), integrity) << raw;
+    }
+    std::string der = peers.Run("openssl cms -encrypt -outform DER -aes-256-gcm Ann.pem", kEntity);
+    der[der.size() - 30] ^= 1;
+    EXPECT_THAT(mail.Smime().Decrypt(der, ann.get()).error().text, HasSubstr("altered"));
+    EXPECT_THAT(AllText(*Load(Mixed("Content-Type: text/html\r\n\r\n<img src='", Encrypted(kEntity)))),
+                Not(HasSubstr("secret")));
+}
+
+TEST_F(Smime, OnlyATrustedSignatureOfTheSenderOverEverythingIsValid) {
+    const std::string good = Signed();
+    ASSERT_TRUE(sources.AddToAddressBook(Der("ca"), nullptr));
+    EXPECT_EQ(VerdictOf(kFromBob + good), Verdict::Uncertified);
+    TrustAuthority();
+    peers.MakeCertificate("Server", "bob@x.org", "serverAuth");
+    peers.Run(
+        "openssl req -x509 -CA Bob.pem -CAkey Bob.key -key Server.key -subj /CN=Boss/emailAddress=boss@x.org "
+        "-out Boss.pem");
+    const std::pair<std::string, Verdict> cases[] = {
+        {kFromBob + good, Verdict::Valid},
+        {kFromBob + ReplaceAll(good, "secret", "secreT"), Verdict::Bad},
+        {"From: boss@x.org\r\n" + good, Verdict::OtherSender},
+        {"From: boss@x.org\r\n" + Encrypted("From: bob@x.org\r\n" + good), Verdict::OtherSender},
+        {kFromBob + Signed("-md sha1"), Verdict::WeakHash},
+        {kFromBob + Signed("-md md5"), Verdict::WeakHash},
+        {kFromBob + Mixed(good, "\r\nPay me"), Verdict::Partial},
+        {kFromBob + peers.Run("openssl cms -sign -signer Server.pem -inkey Server.key", kEntity),
+         Verdict::Unchecked},
+        {"From: boss@x.org\r\n" +
+             peers.Run("openssl cms -sign -signer Boss.pem -inkey Server.key -certfile Bob.pem", kEntity),
+         Verdict::Uncertified}};
+    for (const auto& [raw, verdict] : cases) EXPECT_EQ(VerdictOf(raw), verdict) << raw;
+    clock.Advance(std::chrono::days(60));
+    EXPECT_EQ(VerdictOf(kFromBob + good), Verdict::Expired);
+    EXPECT_FALSE(Write(mail.Smime(), {.encrypt = true}));
+}
+
+TEST_F(Smime, AsksAboutUntrustedCertificatesBlindCopiesAndSigners) {
+    EXPECT_THAT(Write(mail.Smime(), {.encrypt = true, .to = "ob@x.org"}).error().text,
+                HasSubstr("no usable S/MIME certificate for ob@"));
+    EXPECT_EQ(Write(mail.Smime(), {.encrypt = true}).error().kind, ErrorKind::Cancelled);
+    EXPECT_THAT(prompts.asked.back(), HasSubstr(GroupDigits(smime::FactsOf(Der("Bob")).fingerprint)));
+    TrustAuthority();
+    EXPECT_FALSE(Write(mail.Smime(), {.encrypt = true, .to = "ann@x.org", .bcc = "bob@x.org"}));
+    EXPECT_THAT(prompts.asked.back(), HasSubstr("blind copy to bob@x.org"));
+
+    peers.MakeCertificate("Second", "ann@x.org");
+    Own("cat Second.pem Second.key");
+    prompts = {};
+    prompts.agrees = true;
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(Write(mail.Smime(), {.sign = true}));
+    EXPECT_THAT(prompts.asked, SizeIs(1));
+    ASSERT_TRUE(sources.ResetSigners(*ann));
+    prompts.agrees = false;
+    EXPECT_FALSE(Write(mail.Smime(), {.sign = true}));
+    settings.Set<"S/MIME/Def.Sign">(true);
+    EXPECT_TRUE(Write(mail.Smime(), {.sign = true}));
+}
+
+TEST_F(Smime, ImportsOldFilesAndMakesCertificatesAndRequests) {
+    const std::string old =
+        peers.Run("openssl pkcs12 -export -legacy -in Bob.pem -inkey Bob.key -passout pass:pw");
+    EXPECT_EQ(smime::ReadCertificateFile(old, "no").error().kind, ErrorKind::WrongKey);
+    EXPECT_THAT(smime::ReadCertificateFile(old, "pw")->keys, SizeIs(1));
+    EXPECT_TRUE(FindUndecrypted(*Load(Encrypted(kEntity, "-provider legacy -provider default -rc2"))));
+
+    const auto made = smime::GenerateCertificate({{"commonName", "Änn"}, {"emailAddress", "ann@x.org"}},
+                                                 platform::SystemClock().NowSeconds());
+    ASSERT_TRUE(made);
+    EXPECT_FALSE(smime::GenerateCertificate({{"countryName", "Germany"}}, {}));
+    EXPECT_FALSE(smime::FactsOf(made->certificates[0]).isAuthority);
+    EXPECT_THAT(peers.Run("openssl req -inform DER -verify -noout -text 2>&1",
+                          *smime::BuildCertificateRequest(made->certificates[0], made->keys[0])),
+                testing::AllOf(HasSubstr("verify OK"), HasSubstr("email:ann@x.org")));
+
+    // A restored file may have a passphrase of its own.
+    ASSERT_TRUE(test.files.Replace(ann->GetFile(DataFiles::AccountCertificates), made->Write("pw")));
+    EXPECT_EQ(Write(mail.Smime(), {.sign = true}).error().kind, ErrorKind::Cancelled);
+    settings.Set<"S/MIME/Cache Passphrase">(true);
+    prompts.passphrases = {"no", "pw"};
+    peers.Write("own.pem", smime::PemOf("CERTIFICATE", made->certificates[0]));
+    for (int i = 0; i < 2; ++i)
+        peers.Run("openssl cms -verify -CAfile own.pem", *Write(mail.Smime(), {.sign = true}));
+
+    ASSERT_TRUE(test.files.Replace(ann->GetFile(DataFiles::AccountCertificates), "noise"));
+    EXPECT_FALSE(sources.ChangeOwn(*ann, [](auto&) {}));
+}
+
+TEST_F(Smime, ADecryptedCopyStaysMarkedAndIsJudgedByItsOwnSender) {
+    TrustAuthority();
+    const auto copy = mail.DecryptContent(*Load(kFromBob + Encrypted(kEntity), false), {});
+    const std::string raw = *copy->message->ReadWhole();
+    EXPECT_THAT(raw, testing::AllOf(HasSubstr("Subject: Hi\r\n (decrypted)\r\n"), Not(HasSubstr("base64")),
+                                    Not(HasSubstr("Disposition"))));
+    EXPECT_FALSE(copy->signature.exists);
+    const Ref<TMsgContent> content = Load(raw);
+    EXPECT_THAT(AllText(*content), testing::StartsWith("Café secret"));
+    EXPECT_EQ(SecrecyOf(*content).method, Secrecy::Method::Smime);
+    EXPECT_EQ(IntegrityOf(*content->Parts().at(0)), Integrity::Missing);
+    EXPECT_EQ(mail.DecryptContent(*content, {}).error().kind, ErrorKind::NotFound);
+
+    EXPECT_TRUE(mail.DecryptContent(*Load(kFromBob + Encrypted(Signed()), false), {})->signature.isValid);
+    const std::string swapped =
+        peers.Run(kSign + std::string("-nodetach"), Encrypted("From: boss@x.org\r\n" + std::string(kEntity)));
+    EXPECT_FALSE(mail.DecryptContent(*Load(kFromBob + swapped, false), {})->signature.isValid);
+}
+
+TEST_F(Smime, RulesExportSignaturesAndStoreOnlyTrustedCertificates) {
+    using Format = filters::SignatureSettings::Format;
+    SecureRules rules(mail, prompts);
+    const Ref<TMsgContent> good = Load(kFromBob + Signed());
+    EXPECT_EQ(*rules.GetSignatureData(*good, Format::Certificate), Der("Bob"));
+    EXPECT_EQ(smime::ReadCmsKind(*rules.GetSignatureData(*good, Format::Signature)).kind,
+              smime::CmsKind::Signed);
+    EXPECT_THAT(*rules.GetSignatureData(*good, Format::Xml), HasSubstr("Bob &lt;bob@x.org&gt;"));
+    EXPECT_FALSE(rules.GetSignatureData(*Load(kEntity), Format::Text));
+
+    peers.MakeCertificate("Bob", "bob@x.org");
+    const auto countAfterOffer = [&, message = Load(kFromBob + Signed())] {
+        rules.OfferCertificates(*message, books.FindItemByAddress("bob@x.org"), "bob@x.org");
+        return sources.FindCertificatesByAddress("bob@x.org", nullptr).size();
+    };
+    EXPECT_EQ(countAfterOffer(), 1u);
+    EXPECT_THAT(prompts.asked, IsEmpty());
+    TrustAuthority();
+    EXPECT_EQ(countAfterOffer(), 1u);
+    prompts.agrees = true;
+    EXPECT_EQ(countAfterOffer(), 2u);
+}
+
+TEST_F(Smime, ProtectsAndOpensFiles) {
+    TrustAuthority();
+    peers.Write("data", "one\ntwo");
+    peers.Write("data.p7m",
+                *smime::ProtectFile(mail.Smime(), *ann, peers.Path("data"), {true, {"bob@x.org"}}, {}));
+    EXPECT_EQ(peers.Run("openssl cms -decrypt -binary -inform DER -in data.p7m -inkey Bob.key -recip Bob.pem "
+                        "| openssl cms -verify -binary -inform DER -CAfile ca.pem"),
+              "one\ntwo");
+    EXPECT_EQ(smime::OpenSecureFile(mail.Smime(), *ann, peers.Path("data.p7m"), {})->content, "one\ntwo");
+    peers.Run(kSign + std::string("-outform PEM -in data -out data.p7s"));
+    EXPECT_THAT(
+        smime::OpenSecureFile(mail.Smime(), *ann, peers.Path("data.p7s"), {})->signatures.at(0).certified,
+        SizeIs(1));
+    peers.Write("data", "one\ntwO");
+    EXPECT_EQ(smime::OpenSecureFile(mail.Smime(), *ann, peers.Path("data.p7s"), {})->signatures.at(0).check,
+              Verdict::Bad);
+    EXPECT_FALSE(smime::OpenSecureFile(mail.Smime(), *ann, peers.Path("data"), {}));
+}
+
+}
+}

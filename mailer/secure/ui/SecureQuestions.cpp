@@ -1,0 +1,96 @@
+#include "secure/ui/SecureQuestions.h"
+
+#include <QApplication>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPointer>
+
+#include "addrbook/ui/forms/Forms.h"
+#include "secure/ui/TextNames.h"
+#include "ui/dialogs/ChoiceQuestion.h"
+#include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/ProgressForm.h"
+
+namespace mailer::secure {
+
+namespace {
+
+using addrbook::ToQt;
+
+constexpr char kWaitingName[] = "SecureWaiting";
+
+// A waiting window may close at any time, and would take its dialogs with it.
+QWidget* Owner() {
+    QWidget* owner = ActiveOwner();
+    return owner && owner->objectName() == kWaitingName ? owner->parentWidget() : owner;
+}
+
+std::optional<std::string> EnterPassword(const std::string& text) {
+    // The dialog is on the heap because its owner may be destroyed while it is open.
+    const QPointer dialog =
+        new OkCancelDialog(Owner(), "PassphraseDialog", Lng(NamedText::SecPassphraseCaption));
+    auto* field = addrbook::Named<QLineEdit>("ePassphrase");
+    field->setEchoMode(QLineEdit::Password);
+    field->setAccessibleName(dialog->windowTitle());
+    field->setMinimumWidth(field->fontMetrics().averageCharWidth() * 56);
+    dialog->Add(addrbook::MakeNote("lPrompt", ToQt(text)));
+    dialog->Add(field);
+    field->setFocus();
+    const bool isGiven = dialog->exec() == QDialog::Accepted && dialog;
+    std::optional<std::string> passphrase =
+        isGiven ? std::optional(field->text().toStdString()) : std::nullopt;
+    delete dialog;
+    return passphrase;
+}
+
+}
+
+std::optional<std::string> SecureQuestions::AskPassphrase(const std::string& text, std::stop_token stop) {
+    std::optional<std::string> passphrase =
+        mainQueue_.Call([text] { return EnterPassword(text); }, stop).value_or(std::nullopt);
+    if (!passphrase) quietUntil_ = clock_.Steady() + std::chrono::minutes(1);
+    return passphrase;
+}
+
+bool SecureQuestions::Confirm(const std::string& text, std::stop_token stop) {
+    return mainQueue_.Call([text] { return addrbook::Confirm(Owner(), text, Buttons::YesNo); }, stop)
+        .value_or(false);
+}
+
+std::optional<std::size_t> SecureQuestions::Choose(const std::string& text,
+                                                   const std::vector<std::string>& choices,
+                                                   std::stop_token stop) {
+    constexpr qsizetype kMaxChoices = 6;
+    if (choices.size() == 1)
+        return Confirm(text + "\n\n" + choices.front(), stop) ? std::optional<std::size_t>(0) : std::nullopt;
+    const auto ask = [text, choices] {
+        ChoiceQuestion question{
+            .name = "ChooseKey", .caption = OwnerCaption(Owner()), .text = ToQt(text), .choices = {}};
+        for (const std::string& each : choices)
+            if (question.choices.size() < kMaxChoices)
+                question.choices.append(ToQt(each).replace(u'&', "&&"));
+        return AskWithChoices(Owner(), question);
+    };
+    return mainQueue_.Call(ask, stop).value_or(std::nullopt);
+}
+
+std::shared_ptr<void> SecureQuestions::ShowWaiting(const std::string& text, std::stop_source stop) {
+    const auto form = std::make_shared<QPointer<TProgressForm>>(); // used on the main thread only
+    mainQueue_.Post([form, text, stop] {
+        // The work may already have a window of its own with a Cancel button.
+        if (qobject_cast<TProgressForm*>(QApplication::activeModalWidget())) return;
+        *form = CreateProgressForm(Owner(), {}, ToQt(text), 0, TProgressForm::Cancel::Allowed);
+        (*form)->setObjectName(kWaitingName);
+        (*form)->setAttribute(Qt::WA_ShowWithoutActivating);
+        QObject::connect(*form, &TProgressForm::Cancelled,
+                         [source = stop]() mutable { source.request_stop(); });
+        (*form)->show();
+    });
+    return {nullptr, [form, &queue = mainQueue_](void*) {
+                queue.Post([form] {
+                    if (*form) (*form)->Finish();
+                });
+            }};
+}
+
+}
