@@ -14,6 +14,11 @@
 
 namespace mailer {
 
+inline std::string Mixed(const std::string& first, const std::string& second) {
+    return "Content-Type: multipart/mixed; boundary=m\r\n\r\n--m\r\n" + first + "\r\n--m\r\n" + second +
+           "\r\n--m--\r\n";
+}
+
 // A folder in which shell commands run. While it exists, the program under test has the empty GnuPG home
 // "own", and the command "peer" is gpg with another one.
 class SecurePeers {

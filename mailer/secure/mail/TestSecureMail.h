@@ -84,10 +84,6 @@ struct TestSecureMail : TestStore {
             if (const auto judged = AsSecurityObject(each)->Decisive()) return judged->verdict;
         return std::nullopt;
     }
-    static std::string Mixed(const std::string& first, const std::string& second) {
-        return "Content-Type: multipart/mixed; boundary=m\r\n\r\n--m\r\n" + first + "\r\n--m\r\n" + second +
-               "\r\n--m--\r\n";
-    }
     // Expects an entity to hold what Write has put in.
     void ExpectLetter(const std::string& entity) {
         const Ref<TMsgContent> content = Load(entity);

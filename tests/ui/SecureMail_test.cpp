@@ -1,0 +1,513 @@
+#include <gmock/gmock.h>
+
+#include <QAbstractButton>
+#include <QLabel>
+#include <QLineEdit>
+#include <QTabWidget>
+#include <QTreeWidget>
+#include <deque>
+
+#include "editor/EditorFeature.h"
+#include "editor/EditorStoring.h"
+#include "filters/run/SortingOffices.h"
+#include "message/content/Secrecy.h"
+#include "net/jobs/ConnectionCentre.h"
+#include "net/ui/MailService.h"
+#include "net/ui/ServerQuestions.h"
+#include "secure/mail/SecureMail.h"
+#include "support/Modal.h"
+#include "support/Picture.h"
+#include "support/Program.h"
+#include "support/SecurePeers.h"
+#include "support/net/ImapServer.h"
+#include "support/net/MailServers.h"
+#include "ui/dialogs/ProgressForm.h"
+#include "ui/shell/AccountWindows.h"
+#include "ui/shell/AddressWindows.h"
+#include "ui/shell/MessageWindows.h"
+#include "viewer/ViewFrame.h"
+
+namespace mailer::secure {
+namespace {
+
+using editor::TMsgEditor;
+using net::testing::ImapServer;
+using net::testing::MailServers;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testing::SizeIs;
+
+constexpr char kFromBob[] = "From: Bob <bob@mail.test>\r\nTo: ann@mail.test\r\nSubject: Plans\r\n";
+constexpr char kEntity[] = "Content-Type: text/plain; charset=utf-8\r\n\r\nCafé secret  \r\nFrom Bob\r\n";
+constexpr char kText[] = "Café private\nFrom Ann\ntrailing  \n.\n-- \nAnn";
+
+// Works the modal windows in the given order. A step waits for one that shows its control.
+class Steps {
+public:
+    Steps() {
+        timer_.callOnTimeout([this] { Next(); });
+        timer_.start(2);
+    }
+    Steps& On(const char* control, std::function<void(QWidget& window)> act) {
+        steps_.emplace_back(control, std::move(act));
+        return *this;
+    }
+    Steps& Click(const char* button) {
+        return On(button, [=](QWidget& window) { WindowHand(window).Click(button); });
+    }
+    Steps& Yes() { return Click("b1"); }
+    Steps& File(const std::filesystem::path& file) {
+        return On("fileNameEdit", [file](QWidget& window) {
+            window.findChild<QLineEdit*>("fileNameEdit")->setText(file.c_str());
+            QMetaObject::invokeMethod(&window, "accept");
+        });
+    }
+    Steps& Passphrase() {
+        return On("ePassphrase", [](QWidget& window) {
+            WindowHand(window).Type("ePassphrase", "sesame");
+            WindowHand(window).Click("bOK");
+        });
+    }
+    testing::AssertionResult Done() {
+        return Soon([&] { return steps_.empty() && !QApplication::activeModalWidget(); }) << seen;
+    }
+
+    std::string seen; // the labels of the windows so far
+
+private:
+    void Next() {
+        const QPointer<QWidget> window = QApplication::activeModalWidget();
+        const auto* control = window && !steps_.empty() && !isStarting_
+                                  ? window->findChild<QWidget*>(steps_.front().first)
+                                  : nullptr;
+        if (!control || !control->isVisible() || !control->isEnabled() ||
+            qobject_cast<TProgressForm*>(window))
+            return;
+        for (const QLabel* label : window->findChildren<QLabel*>())
+            seen += label->text().toStdString() + "\n";
+        // The step may open another window, and this timer must go on meanwhile.
+        isStarting_ = true;
+        QTimer::singleShot(0, [this, window] {
+            isStarting_ = false;
+            if (!window || window != QApplication::activeModalWidget()) return;
+            const auto act = std::move(steps_.front().second);
+            steps_.pop_front();
+            if (!qEnvironmentVariableIsEmpty("MAILER_PICTURES"))
+                window->grab().save(qEnvironmentVariable("MAILER_PICTURES") + "/secure-" +
+                                    window->objectName() + ".png");
+            act(*window);
+        });
+    }
+
+    QTimer timer_;
+    std::deque<std::pair<const char*, std::function<void(QWidget&)>>> steps_;
+    bool isStarting_ = false;
+};
+
+struct SecureMailWindows : testing::Test {
+    void SetUp() override {
+        ASSERT_TRUE(program.Started());
+        services = &program.Run().GetServices();
+        services->settings.Set<"Viewer/UseVeloraHtmlViewer">(true);
+        account = *services->store.AddAccount("Ann");
+        account->Set(AccountProperty::FromName, "Ann Lee");
+        account->Set(AccountProperty::FromAddress, "ann@mail.test");
+        services->selection.SelectFolder(Folders().Inbox());
+        frame = services->interfaces.Find<viewer::ViewerEnvironment>()->frames.front();
+        program.Window().resize(1100, 700);
+    }
+    FolderTree& Folders() const { return services->store.Folders(*account); }
+    SecureMail& Mail() const { return *services->interfaces.Find<SecureMail>(); }
+    void Fire(NameId command) { program.Window().ListCommands().FindProperty(command)->Fire(); }
+
+    void UseServers(const MailServers& servers) {
+        using namespace AccountProperty;
+        for (const auto& host : {MailServer, SmtpHost}) account->Set(host, MailServers::kHost);
+        for (const auto& security : {ReceiveConnection, SendConnection}) account->Set(security, 0);
+        account->Set(SmtpPort, servers.GetPorts().smtp);
+        account->Set(Pop3Port, servers.GetPorts().pop3);
+        account->Set(PlainLoginAllowed, true);
+        account->Set(SmtpAuth, true);
+        account->SetUserName(MailServers::kUser);
+        account->SetPassword(MailServers::kPassword);
+    }
+    // Removes the one message from the server, as Bob would, and returns it.
+    std::string Collect(const MailServers& servers) {
+        EXPECT_TRUE(servers.WaitForMessages(1));
+        return peers.Run("python3 - " + std::to_string(servers.GetPorts().pop3), R"(import poplib, sys
+box = poplib.POP3('localhost', int(sys.argv[1])); box.user('ann'); box.pass_('correct horse')
+sys.stdout.buffer.write(b'\r\n'.join(box.retr(1)[1]) + b'\r\n'); box.dele(1); box.quit())");
+    }
+    // Fetches a message of Bob's from the server and shows it.
+    MessageId Fetch(MailServers& servers, const std::string& rest) {
+        servers.Deliver(kFromBob + rest);
+        const std::size_t before = RawIn(Folders().Inbox()).size();
+        EXPECT_TRUE(Soon([&] { return !services->connections.HasBusyJobs(); }));
+        program.Window().Commands().FindProperty("AccountFetchMailCurrent"_id)->Fire();
+        EXPECT_TRUE(
+            Soon([&] { return RawIn(Folders().Inbox()).size() > before && !services->connections.HasBusyJobs(); }));
+        Collect(servers);
+        return Show(RawIn(Folders().Inbox()).rbegin()->first);
+    }
+    MessageId Show(MessageNumber number) {
+        const MessageId message{Folders().Inbox()->Number(), number};
+        EXPECT_TRUE(Soon([&] {
+            services->interfaces.Find<MessageNavigator>()->ShowMessage(message);
+            return frame->ShownMessage() == message;
+        }));
+        return message;
+    }
+    MessageId Show(const std::string& rest) {
+        return Show(
+            *Folders().Inbox()->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(kFromBob + rest)));
+    }
+    static std::map<MessageNumber, std::string> RawIn(const TMailFolder* folder) {
+        std::map<MessageNumber, std::string> messages;
+        FolderBase base = folder->Handle()->OpenBase();
+        for (MessageNumber number = 1; number < 20; ++number)
+            if (const auto record = base->GetRecord(number); record && record->Live())
+                if (const auto body = base->FindBody(number)) messages[number] = *body->Bytes();
+        return messages;
+    }
+    testing::AssertionResult States(const std::string& text) {
+        const QLabel& line = program.Find<QLabel>("lSecurity");
+        return Soon([&] { return line.isVisible() && line.text().contains(text.c_str()); })
+               << line.text().toStdString();
+    }
+    std::string ShownText() const { return frame->ActiveViewer() ? frame->ActiveViewer()->GetText() : ""; }
+
+    TMsgEditor* Editor() const {
+        for (const auto& each : services->interfaces.Find<editor::EditorFeature>()->OpenEditorList())
+            if (!each.window->IsFinished()) return each.window.get();
+        return nullptr;
+    }
+    TMsgEditor& Compose(std::initializer_list<NameId> options, ComposeRequest request = {.body = kText}) {
+        request.fields = {{"To", "bob@mail.test"}, {"Subject", "Hi"}};
+        services->interfaces.Find<MessageEditors>()->Compose(request);
+        for (const NameId option : options) Editor()->Commands().SetBool(option, true);
+        return *Editor();
+    }
+    TMsgEditor& Respond(MessageEditors::Response response, MessageId message) {
+        services->interfaces.Find<MessageEditors>()->Respond(response, {message}, {});
+        EXPECT_TRUE(Soon([&] { return Editor(); }));
+        return *Editor();
+    }
+    void Finish(NameId command) {
+        Editor()->Commands().FindProperty(command)->Fire();
+        EXPECT_TRUE(steps.Done());
+        EXPECT_TRUE(Soon([&] { return !Editor(); }));
+    }
+    // Ann and Bob have each other's keys, and hers has this passphrase.
+    void ExchangeKeys(const std::string& passphrase = "") {
+        peers.MakePeerKey("Bob", "bob@mail.test");
+        peers.Run("own --passphrase '" + passphrase +
+                  "' --quick-generate-key ann@mail.test future-default; own --export | peer --import; own "
+                  "--import Bob.asc;"
+                  "own --passphrase '" +
+                  passphrase +
+                  "' --quick-lsign-key $(peer -K --with-colons | grep -m1 ^fpr | cut -d: -f10); gpgconf "
+                  "--homedir $PWD/own --kill all");
+    }
+    static std::string PartOf(const std::string& raw, std::size_t index) {
+        return *ReadAll(*ParseRFCMessage(raw).GetPart(index).Body());
+    }
+
+    SecurePeers peers;
+    const TestFolder home;
+    Program program{home};
+    Steps steps;
+    Services* services = nullptr;
+    Ref<TUser> account;
+    viewer::TMsgViewFrame* frame = nullptr;
+};
+
+void SelectRow(QWidget& window, const char* list, int row) {
+    auto* rows = window.findChild<QTreeWidget*>(list);
+    rows->setCurrentItem(rows->topLevelItem(row));
+}
+
+TEST_F(SecureMailWindows, OpenPgpFromAnEmptyHome) {
+    MAILER_NEEDS_MAIL_SERVERS();
+    MailServers servers;
+    UseServers(servers);
+    steps.Click("bGenerate")
+        .On("eRepeat",
+            [](QWidget& window) {
+                for (const char* field : {"ePassphrase", "eRepeat"}) WindowHand(window).Type(field, "sesame");
+                WindowHand(window).Click("bOK");
+            })
+        .On("bExport", [](QWidget& window) { WindowHand(window).Click("bClose"); });
+    Fire("OpenPGPKeyManager"_id);
+    Compose({}, {.templateText = "My key:\n%INSERTPGPKEY"});
+    Finish("Send"_id);
+    peers.Run("tee Ann.asc | peer --import", PartOf(Collect(servers), 0));
+
+    peers.MakePeerKey("Bob", "bob@mail.test");
+    peers.Run("peer --export-secret-keys > Bob.key; own --list-keys; peer -a --export Ann > Ann.asc");
+    const std::string introduction =
+        Mixed(kEntity, "Content-Type: application/pgp-keys\r\n\r\n" + peers.Crlf(peers.Run("cat Bob.asc")));
+    Fetch(servers, peers.PgpSigned(introduction, peers.Run("peer -ab", introduction)));
+    EXPECT_TRUE(States("key is missing"));
+    steps.Yes();
+    Fire("MessageSecurityImport"_id);
+    EXPECT_TRUE(States("Unknown signer"));
+    steps.On("lvKeys", [](QWidget& window) { SelectRow(window, "lvKeys", 1); })
+        .Click("bCertify")
+        .Yes()
+        .Passphrase();
+    steps.Click("bClose");
+    Fire("OpenPGPKeyManager"_id);
+    EXPECT_TRUE(States("Valid signature by Bob <bob@mail.test>"));
+    SavePicture(program.Window(), "secure-valid");
+
+    peers.Write("é.bin", std::string("\0\n\xFF", 3));
+    Compose({"ApplyPGP"_id, "Sign"_id}, {.body = kText, .files = {peers.Path("é.bin")}});
+    ASSERT_TRUE(Soon([&] { return Editor()->GetDraft().attachments.size() == 1; }));
+    steps.Passphrase();
+    Finish("Send"_id);
+    const std::string signedMail = Collect(servers);
+    const TRFCMessage parsed = ParseRFCMessage(signedMail);
+    peers.Write("sig", *ReadAll(*parsed.Root().GetPart(1).Body()));
+    peers.Write("data", signedMail.substr(parsed.GetPart(1).Offset(), parsed.GetPart(1).Size()));
+    peers.Run("peer --verify sig data; sqop verify sig Ann.asc < data");
+
+    Compose({"ApplyPGP"_id, "Sign"_id});
+    steps.Passphrase();
+    Finish("Send"_id);
+    EXPECT_THAT(peers.Run("sqop inline-verify Ann.asc", PartOf(Collect(servers), 0)),
+                HasSubstr("Café private"));
+
+    const MessageId secret =
+        Fetch(servers, peers.PgpEncrypted(peers.Run("sqop encrypt --sign-with Bob.key Ann.asc", kEntity)));
+    EXPECT_THAT(ShownText(), HasSubstr("This is a PGP encrypted message"));
+    steps.Passphrase();
+    program.Find<QAbstractButton>("bSecurity").click();
+    EXPECT_TRUE(States("Encrypted. Valid signature by Bob"));
+    EXPECT_THAT(ShownText(), HasSubstr("Café secret"));
+    EXPECT_THAT(frame->Content()->Parts(), SizeIs(1));
+    SavePicture(program.Window(), "secure-decrypted");
+
+    steps.Passphrase();
+    Respond(MessageEditors::Response::Reply, secret);
+    Finish("Send"_id);
+    const std::string reply = Collect(servers);
+    EXPECT_THAT(reply, Not(HasSubstr("secret")));
+    EXPECT_THAT(peers.Run("sqop decrypt Bob.key", PartOf(reply, 0)), HasSubstr("Café secret"));
+}
+
+TEST_F(SecureMailWindows, SmimeFromAnEmptyHome) {
+    MAILER_NEEDS_MAIL_SERVERS();
+    MailServers servers;
+    UseServers(servers);
+    steps.Click("bEditCertificates").Click("bGenerate").On("lvAttributes", [](QWidget& window) {
+        WindowHand(window).Click("bOK");
+    });
+    steps.Click("bRequest").On("rbMail", [](QWidget& window) {
+        window.findChild<QAbstractButton*>("rbMail")->click();
+        WindowHand(window).Type("eAddress", "ca@mail.test");
+        WindowHand(window).Click("bOK");
+    });
+    steps.Click("bExport")
+        .On("mCertificates", [](QWidget& window) { WindowHand(window).Click("bOK"); })
+        .File(peers.Path("Ann.pem"));
+    for (const char* page : {"CertList", "bEditCertificates"})
+        steps.On(page, [](QWidget& window) { WindowHand(window).Click("bOK"); });
+    services->interfaces.Find<AccountEditor>()->EditAccountProperties(*account, AccountEditor::Page::General,
+                                                                      nullptr);
+    ASSERT_TRUE(Soon([&] { return RawIn(Folders().Outbox()).size() == 1; }));
+    peers.Run("openssl req -inform DER -verify -noout", PartOf(RawIn(Folders().Outbox()).at(1), 0));
+    EXPECT_THAT(*services->files.Read(account->GetFile(DataFiles::AccountCard)), Not(HasSubstr("KEY")));
+
+    Compose({"Sign"_id});
+    Finish("Send"_id);
+    EXPECT_THAT(peers.Run("openssl cms -verify -CAfile Ann.pem", Collect(servers)), HasSubstr("private"));
+
+    // What is trusted for connections says nothing about senders.
+    peers.MakeCertificate("Bob", "bob@mail.test");
+    ServerQuestions& tls = services->interfaces.Find<MailService>()->Questions();
+    const std::string authority = peers.Run("openssl x509 -in ca.pem -outform DER");
+    ASSERT_TRUE(tls.AddTrustedRoot(authority));
+    steps.Click("bAddToAddrBook").Yes().Click("bOK");
+    ViewCertificate({authority}, tls, nullptr);
+    EXPECT_THAT(steps.seen, HasSubstr("added to the address book \"Intermediate CA\""));
+    const std::string sign = "openssl cms -sign -signer Bob.pem -inkey Bob.key";
+    const MessageId introduction = Fetch(servers, peers.Run(sign, kEntity));
+    EXPECT_TRUE(States("Unknown signer"));
+
+    steps.On("eFirstName", [](QWidget& window) { WindowHand(window).Click("bOK"); }).Yes().Yes();
+    services->interfaces.Find<ContactWindows>()->AddAddresses(nullptr, {introduction}, false);
+    EXPECT_THAT(steps.seen, HasSubstr("The certificate of Bob <bob@mail.test> was added"));
+    steps.On("PageControl", [](QWidget& window) {
+        window.findChild<QTabWidget*>("PageControl")->setCurrentIndex(2);
+        SelectRow(window, "tvPath", 0);
+    });
+    steps.Click("bAddTrustedRoot").Yes().On("lGeneralStatus", [](QWidget& window) {
+        WindowHand(window).Click("bOK");
+    });
+    program.Choose("pSecurity", "miCertificate");
+    EXPECT_TRUE(States("Valid signature by Bob"));
+
+    const MessageId secret =
+        Fetch(servers, peers.Run(sign + " | openssl cms -encrypt -aes256 Ann.pem", kEntity));
+    Fire("MessageSecurityDecrypt"_id);
+    EXPECT_TRUE(States("Valid signature by Bob"));
+    EXPECT_THAT(ShownText(), HasSubstr("Café secret"));
+    Respond(MessageEditors::Response::Reply, secret).Commands().SetBool("Sign"_id, true);
+    Finish("Send"_id);
+    EXPECT_THAT(
+        peers.Run("openssl cms -decrypt -inkey Bob.key -recip Bob.pem | openssl cms -verify -CAfile Ann.pem",
+                  Collect(servers)),
+        HasSubstr("secret"));
+
+    // Nothing protects CBC without a signature, not even in a stored copy.
+    Show(peers.Run("openssl cms -encrypt -aes256 Ann.pem",
+                   "Content-Type: text/html\n\n<p>secret<img src='http://127.0.0.1:1/'>"));
+    Fire("MessageSecurityDecrypt"_id);
+    EXPECT_TRUE(States("shown as plain text"));
+    Fire("MessageSecurityDecryptToMsgBase"_id);
+    Show(RawIn(Folders().Inbox()).rbegin()->first);
+    EXPECT_EQ(frame->Content()->Headers().Subject(), "Plans (decrypted)");
+    EXPECT_EQ(frame->ActiveViewer()->GetView().objectName(), "PlainView");
+    EXPECT_FALSE(frame->Environment().pictures.DownloadsIfStarted());
+}
+
+TEST_F(SecureMailWindows, ACancelledPassphraseOrAHangingProgramSendsNothing) {
+    ExchangeKeys("sesame");
+    TMsgEditor& editor = Compose({"ApplyPGP"_id, "Sign"_id});
+    const auto comesBack = [&] {
+        return Soon([&] { return editor.isEnabled() && !editor.Storing().Session().IsBusy(); });
+    };
+    steps.On("ePassphrase", [](QWidget& window) { WindowHand(window).Click("bCancel"); });
+    editor.Storing().Send();
+    EXPECT_TRUE(comesBack());
+
+    peers.ReplaceGpg("sleep 100");
+    editor.Storing().Send();
+    ASSERT_TRUE(Soon([] { return FindWindow("SecureWaiting"); }));
+    SavePicture(*FindWindow("SecureWaiting"), "secure-waiting");
+    WindowHand(*FindWindow("SecureWaiting")).Click("bCancel");
+    EXPECT_TRUE(comesBack());
+    EXPECT_TRUE(Soon([] { return !FindWindow("SecureWaiting"); }));
+    EXPECT_THAT(RawIn(Folders().Outbox()), IsEmpty());
+
+    peers.ReplaceGpg("");
+    steps.Yes();
+    Fire("OpenPGPChooseVersion"_id);
+    EXPECT_THAT(steps.seen, HasSubstr("not installed"));
+}
+
+TEST_F(SecureMailWindows, TheTextCommandsKeepEveryCharacter) {
+    ExchangeKeys();
+    const std::string text = "Привет 😀 " + ReplaceAll(std::string(40, 'x'), "x", "word ") + "\n-- \nAnn";
+    for (const NameId command : {"GPSignText"_id, "gpSignBlock"_id, "GPEncryptText"_id, "gpSignCrypt"_id}) {
+        TMsgEditor& editor = Compose({}, {.body = text, .charset = "iso-8859-1"});
+        editor.Body().ExecCommand(editor::EditCommand::SelectAll);
+        editor.Commands().FindProperty(command)->Fire();
+        EXPECT_FALSE(editor.Body().GetState(editor::EditState::CanUndo));
+        Finish("Store"_id);
+        EXPECT_THAT(peers.Run("peer -d", PartOf(RawIn(Folders().Outbox()).rbegin()->second, 0)),
+                    HasSubstr("Привет 😀 word"));
+    }
+}
+
+TEST_F(SecureMailWindows, PartlySignedMailAndSecretKeysAreNotTakenAtFaceValue) {
+    ExchangeKeys();
+    Show("\r\nPay me\r\n" + peers.Run("peer --clearsign", "Hello"));
+    EXPECT_TRUE(States("Only partly signed, by Bob"));
+    Show("Content-Type: application/pgp-keys\r\n\r\n" + peers.Run("peer -a --export-secret-keys"));
+    steps.Yes();
+    program.Find<QAbstractButton>("bSecurity").click();
+    EXPECT_THAT(steps.seen, HasSubstr("never imported from mail"));
+    EXPECT_THAT(*Mail().Gpg().ListOwnKeys(), SizeIs(1));
+
+    // Stolen ciphertext gets a tab of its own.
+    Show(Mixed("Content-Type: text/html\r\n\r\n<img src='http://127.0.0.1:1/",
+               peers.PgpEncrypted(peers.Run("peer -aes -r ann@mail.test", kEntity))));
+    Fire("MessageSecurityDecrypt"_id);
+    EXPECT_TRUE(States("Only partly encrypted. Only partly signed"));
+    EXPECT_THAT(ShownText(), testing::StartsWith("Café secret"));
+    EXPECT_FALSE(frame->Environment().pictures.DownloadsIfStarted());
+}
+
+TEST_F(SecureMailWindows, WhatARuleMakesOfDecryptedMailIsEncryptedOrFails) {
+    MAILER_NEEDS_MAIL_SERVERS();
+    MailServers servers;
+    UseServers(servers);
+    ExchangeKeys();
+    auto& offices = *services->interfaces.Find<filters::SortingOffices>();
+    const auto rule = std::make_shared<filters::TMessageFilter>();
+    std::string_view text =
+        "beginFilter\nName: r\nFilter: \nIsActive\ndecrypt SkipNoSignature StoreDecrypted replace\nReply "
+        "template %QUOTES\n"
+        "Forward template %TEXT address nokey@mail.test\nRedirect address nokey@mail.test\nRedirect address "
+        "bob@mail.test\nIsSendQueue\nendFilter\n";
+    ReadRuleText(*rule, text, offices.TextContext());
+    ASSERT_TRUE(offices.SetFilterList(*account, filters::RuleSetKind::Incoming,
+                                      filters::TMsgFilterList({{rule, 0}})));
+
+    servers.Deliver(kFromBob + peers.PgpEncrypted(peers.Run("peer -aes -r ann@mail.test", kEntity)));
+    program.Window().Commands().FindProperty("AccountFetchMailCurrent"_id)->Fire();
+    ASSERT_TRUE(
+        Soon([&] { return RawIn(Folders().Outbox()).size() >= 2 && !services->connections.HasBusyJobs(); }));
+    EXPECT_THAT(RawIn(Folders().Inbox()), testing::ElementsAre(testing::Pair(2, HasSubstr("Café secret"))));
+    ASSERT_THAT(RawIn(Folders().Outbox()), SizeIs(2));
+    for (const auto& [number, raw] : RawIn(Folders().Outbox())) {
+        EXPECT_THAT(raw, Not(HasSubstr("secret")));
+        EXPECT_THAT(peers.Run("peer -d", PartOf(raw, 2)), HasSubstr("secret"));
+    }
+}
+
+TEST_F(SecureMailWindows, TheOutboxKeepsWhatLacksTheProtectionThatARecipientDemands) {
+    MAILER_NEEDS_MAIL_SERVERS();
+    MailServers servers;
+    UseServers(servers);
+    Compose({});
+    Finish("Store"_id);
+    services->interfaces.Find<editor::EditorHooks>()->getRecipientSecurity = [](std::string_view) {
+        return editor::RecipientSecurity::Encrypt;
+    };
+    steps.Yes();
+    program.Window().Commands().FindProperty("AccountSendCheckAll"_id)->Fire();
+    ASSERT_TRUE(Soon([&] { return Editor() && !services->connections.HasBusyJobs(); }));
+    EXPECT_THAT(RawIn(Folders().Outbox()), SizeIs(1));
+}
+
+TEST_F(SecureMailWindows, AnImapServerSeesNoSecretDraftAndGivesAllOfASignedMessage) {
+    MAILER_NEEDS_SERVER("dovecot");
+    using namespace AccountProperty;
+    const ImapServer server("dovecot");
+    ExchangeKeys();
+    const std::string large = Mixed(kEntity, "Content-Type: application/octet-stream\r\n\r\n" +
+                                                 ReplaceAll(std::string(50'000, 'x'), "x", "abcdef\r\n"));
+    peers.Write("large", kFromBob + peers.PgpSigned(large, peers.Run("peer -ab", large)));
+    server.Python("create('Queue'); imap.append('INBOX', None, None, open('" + peers.Path("large").string() +
+                  "', 'rb').read())");
+    account = *services->store.AddAccount("Remote");
+    account->Set(FromAddress, "ann@mail.test");
+    account->Set(Protocol, static_cast<int>(MailProtocol::Imap));
+    account->Set(MailServer, ImapServer::kHost);
+    account->Set(ImapPort, server.Port());
+    account->Set(ReceiveConnection, 0);
+    account->Set(PlainLoginAllowed, true);
+    account->Set(ImapServerOutbox, true);
+    account->Set(ImapOutboxPath, "Queue");
+    account->SetUserName(ImapServer::kUser);
+    account->SetPassword(ImapServer::kPassword);
+    program.Run().Begin();
+    services->selection.SelectFolder(Folders().Inbox());
+    ASSERT_TRUE(Soon([&] { return Folders().Outbox() && Folders().Outbox()->Handle()->IsServerFolder(); }));
+    Show(1);
+    EXPECT_TRUE(States("Valid signature"));
+
+    Compose({"ApplyPGP"_id, "Crypt"_id}, {.account = account->Number(), .body = kText});
+    Finish("Draft"_id);
+    EXPECT_THAT(server.Python("print(body('Queue', 1))"),
+                testing::AllOf(HasSubstr("BEGIN PGP MESSAGE"), Not(HasSubstr("private"))));
+    const TMsgEditor& again = Respond(MessageEditors::Response::Edit, {Folders().Outbox()->Number(), 1});
+    EXPECT_THAT(again.Body().GetText().toStdString(), HasSubstr("Café private"));
+    EXPECT_TRUE(again.GetDraft().options.encrypt);
+}
+
+}
+}
