@@ -356,6 +356,7 @@ TEST_F(MessageEditor, EditingKeepsTheRecipientsThatWereServed) {
 }
 
 TEST_F(MessageEditor, NothingIsStoredWhenEncryptingOrPostponingIsUnavailable) {
+    services->interfaces.Find<templates::TemplateHelp>()->maker.smime = nullptr;
     TMsgEditor& editor = Compose();
     for (const DraftOptions& options :
          {DraftOptions{.encrypt = true, .useSmime = true}, DraftOptions{.delay = "2h"}}) {

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <QAbstractButton>
+#include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
 #include <QTabWidget>
@@ -145,8 +146,9 @@ sys.stdout.buffer.write(b'\r\n'.join(box.retr(1)[1]) + b'\r\n'); box.dele(1); bo
         const std::size_t before = RawIn(Folders().Inbox()).size();
         EXPECT_TRUE(Soon([&] { return !services->connections.HasBusyJobs(); }));
         program.Window().Commands().FindProperty("AccountFetchMailCurrent"_id)->Fire();
-        EXPECT_TRUE(
-            Soon([&] { return RawIn(Folders().Inbox()).size() > before && !services->connections.HasBusyJobs(); }));
+        EXPECT_TRUE(Soon([&] {
+            return RawIn(Folders().Inbox()).size() > before && !services->connections.HasBusyJobs();
+        }));
         Collect(servers);
         return Show(RawIn(Folders().Inbox()).rbegin()->first);
     }
@@ -272,7 +274,7 @@ TEST_F(SecureMailWindows, OpenPgpFromAnEmptyHome) {
     peers.Write("data", signedMail.substr(parsed.GetPart(1).Offset(), parsed.GetPart(1).Size()));
     peers.Run("peer --verify sig data; sqop verify sig Ann.asc < data");
 
-    Compose({"ApplyPGP"_id, "Sign"_id});
+    Compose({"ApplyPGP"_id, "Sign"_id}).Commands().SetInt("GPMIME"_id, "off"_id);
     steps.Passphrase();
     Finish("Send"_id);
     EXPECT_THAT(peers.Run("sqop inline-verify Ann.asc", PartOf(Collect(servers), 0)),
@@ -409,6 +411,69 @@ TEST_F(SecureMailWindows, TheTextCommandsKeepEveryCharacter) {
         EXPECT_THAT(peers.Run("peer -d", PartOf(RawIn(Folders().Outbox()).rbegin()->second, 0)),
                     HasSubstr("Привет 😀 word"));
     }
+    // Editing removes the armour, but not the protection.
+    const TMsgEditor& again = Respond(MessageEditors::Response::Edit, {Folders().Outbox()->Number(), 4});
+    EXPECT_THAT(again.Body().GetText().toStdString(), HasSubstr("Привет"));
+    EXPECT_TRUE(again.GetDraft().options.encrypt && again.GetDraft().options.sign);
+}
+
+TEST_F(SecureMailWindows, ForwardingSeveralMessagesEncryptsIfOneWasDecrypted) {
+    const MessageId plain = Show("\r\nHello"), copy = Show("Subject: Plans (decrypted)\r\n\r\nsecret");
+    services->interfaces.Find<MessageEditors>()->Respond(MessageEditors::Response::ForwardAsAttachment,
+                                                         {plain, copy}, {});
+    ASSERT_TRUE(Soon([&] { return Editor(); }));
+    EXPECT_TRUE(Editor()->GetDraft().options.encrypt);
+}
+
+TEST_F(SecureMailWindows, SettingsCertificatesAndFiles) {
+    ExchangeKeys();
+    const auto choose = [&](const char* combo) {
+        steps.On(combo, [=](QWidget& window) {
+            window.findChild<QComboBox*>(combo)->setCurrentIndex(1);
+            WindowHand(window).Click("bOK");
+        });
+    };
+    choose("cbDefaultKey");
+    Fire("OpenPGPPrefs"_id);
+    EXPECT_EQ(pgp::GetDefaultKeyId(services->settings), Mail().Gpg().ListOwnKeys()->at(0).subkeys[0].id);
+    choose("cbHash");
+    Fire("ActionEditSMIME"_id);
+
+    peers.MakeCertificate("Ann", "ann@mail.test");
+    peers.Run(
+        "openssl pkcs12 -export -legacy -in Ann.pem -inkey Ann.key -passout pass:pw -out Ann.p12; echo text "
+        "> data");
+    const auto type = [&](const char* text) {
+        steps.On("eValue", [=](QWidget& window) {
+            WindowHand(window).Type("eValue", text);
+            WindowHand(window).Click("bOK");
+        });
+    };
+    steps.Click("bImport").File(peers.Path("Ann.p12"));
+    type("pw");
+    steps.On("CertList", [](QWidget& window) { WindowHand(window).Click("bOK"); });
+    services->interfaces.Find<ContactWindows>()->EditAccountCard(nullptr, *account, "Ann", "ann@mail.test",
+                                                                 "", true);
+
+    type("ANN@mail.test");
+    steps.On("cbPrivateKeys", [](QWidget& window) {
+        window.findChild<QAbstractButton*>("cbPrivateKeys")->click();
+        for (const char* field : {"ePassword", "eRepeat"}) WindowHand(window).Type(field, "new");
+        WindowHand(window).Click("bOK");
+    });
+    steps.File(peers.Path("backup.p12"));
+    program.Window().Commands().FindProperty("FindCertByEmail"_id)->Fire();
+    EXPECT_THAT(peers.Run("stat -c %a backup.p12; openssl pkcs12 -in backup.p12 -passin pass:new -nodes"),
+                testing::AllOf(testing::StartsWith("600"), HasSubstr("PRIVATE KEY")));
+
+    steps.File(peers.Path("data"))
+        .On("cbSign", [](QWidget& window) { WindowHand(window).Click("bOK"); })
+        .File(peers.Path("data.p7m"));
+    Fire("MessageSecurityFileEncryptOrSign"_id);
+    EXPECT_THAT(peers.Run("openssl cms -inform DER -cmsout -print -in data.p7m"), HasSubstr("sha384"));
+    steps.File(peers.Path("data.p7m")).Yes().File(peers.Path("again"));
+    Fire("MessageSecurityFileDecryptOrVerify"_id);
+    EXPECT_EQ(peers.Run("cat again"), "text\n");
 }
 
 TEST_F(SecureMailWindows, PartlySignedMailAndSecretKeysAreNotTakenAtFaceValue) {

@@ -70,7 +70,8 @@ bool IsOnePlainText(const Draft& draft, const TEditContent& content) {
 }
 
 bool IsAsciiText(const TEditContent& content) {
-    return content.parts.empty() || std::ranges::all_of(content.parts.front().text, [](unsigned char c) { return c < 128; });
+    return content.parts.empty() ||
+           std::ranges::all_of(content.parts.front().text, [](unsigned char c) { return c < 128; });
 }
 
 Error Refusal(std::string text) { return {ErrorKind::Refused, std::move(text)}; }

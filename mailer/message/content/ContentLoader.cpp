@@ -79,7 +79,8 @@ private:
 bool IsProtected(const TRFCMessagePart& part, const std::string& type) {
     return type == "multipart/signed" || type == "multipart/encrypted" || type == "application/pkcs7-mime" ||
            type == "application/x-pkcs7-mime" ||
-           ((type == kUnknownContentType || (type == "text/plain" && part.ContentType().Value() == "multipart/signed")) &&
+           ((type == kUnknownContentType ||
+             (type == "text/plain" && part.ContentType().Value() == "multipart/signed")) &&
             EqualNoCase(part.FileName(), "smime.p7m"));
 }
 

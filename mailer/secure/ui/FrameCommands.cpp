@@ -203,7 +203,6 @@ void FrameCommands::SaveDecryptedCopy() {
             copy.raw = decrypted->message;
             copy.flags = MessageFlag::Read;
             copy.received = received;
-            copy.withoutLocalFiles = true;
             const ActionResult& result = action->ExecuteAndWait(control.stop);
             if (result.AllDone()) return {};
             return Error(ErrorKind::Other,

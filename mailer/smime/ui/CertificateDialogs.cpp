@@ -102,6 +102,18 @@ constexpr PageRow kRequestRows[] = {
 
 }
 
+std::optional<QString> AskForText(QWidget* owner, const QString& caption, TextId prompt, bool isSecret) {
+    OkCancelDialog dialog(owner, "TextQuestion", caption);
+    auto* field = Named<QLineEdit>("eValue");
+    field->setEchoMode(isSecret ? QLineEdit::Password : QLineEdit::Normal);
+    field->setAccessibleName(Lng(prompt));
+    field->setMinimumWidth(field->fontMetrics().averageCharWidth() * 48);
+    dialog.Add(addrbook::MakeNote("lPrompt", Lng(prompt)));
+    dialog.Add(field);
+    field->setFocus();
+    return dialog.Run() ? std::optional(field->text()) : std::nullopt;
+}
+
 std::vector<NameAttribute> NameAttributesOf(const addrbook::TAddressItem& contact) {
     constexpr std::size_t kSerialBytes = 4;
     std::vector<NameAttribute> name;

@@ -4,6 +4,7 @@
 #include <functional>
 #include <optional>
 
+#include "core/base/TextId.h"
 #include "smime/Certificates.h"
 
 class QWidget;
@@ -14,6 +15,8 @@ struct Services;
 
 // The questions around one's own certificates.
 namespace mailer::smime {
+
+std::optional<QString> AskForText(QWidget* owner, const QString& caption, TextId prompt, bool isSecret);
 
 // Returns the name that is proposed for a contact's new certificate.
 std::vector<NameAttribute> NameAttributesOf(const addrbook::TAddressItem& contact);

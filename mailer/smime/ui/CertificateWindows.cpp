@@ -3,7 +3,6 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QFileInfo>
-#include <QInputDialog>
 #include <algorithm>
 
 #include "addrbook/ui/forms/Forms.h"
@@ -92,11 +91,10 @@ std::optional<CertificateStore> CertificateWindows::Import(QWidget* owner) {
         if (read) return *store;
         if (wasGiven || read.error().kind != ErrorKind::WrongKey) ShowError(owner, read.error());
         if (read.error().kind != ErrorKind::WrongKey) return std::nullopt;
-        bool isGiven = false;
-        password = QInputDialog::getText(owner, OwnerCaption(owner), Lng(NamedText::SmFilePassword),
-                                         QLineEdit::Password, {}, &isGiven)
-                       .toStdString();
-        if (!isGiven) return std::nullopt;
+        const std::optional<QString> given =
+            AskForText(owner, OwnerCaption(owner), NamedText::SmFilePassword, true);
+        if (!given) return std::nullopt;
+        password = given->toStdString();
     }
 }
 
@@ -189,7 +187,8 @@ void CertificateWindows::ExportCertificates(QWidget* owner, const QString& capti
 
 void CertificateWindows::FindCertificatesByEmail(QWidget* owner, const TUser& account) {
     const std::string address =
-        ToLowerAscii(QInputDialog::getText(owner, Lng(NamedText::SmFindCaption), Lng(NamedText::SmFindPrompt))
+        ToLowerAscii(AskForText(owner, Lng(NamedText::SmFindCaption), NamedText::SmFindPrompt, false)
+                         .value_or("")
                          .trimmed()
                          .toStdString());
     if (address.empty()) return;
