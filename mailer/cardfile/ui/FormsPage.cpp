@@ -48,6 +48,7 @@ struct FormItem final : QTreeWidgetItem {
 class FormsPage final : public PreferenceSection {
 public:
     FormsPage(Services& services, bool allowsDesign) : services_(services) {
+        list_->setAccessibleName(Lng(NamedText::CfFormsListName));
         list_->setHeaderLabels({Lng(Text::MailboxNameColumn), Lng(NamedText::CfIssuerColumn),
                                 Lng(NamedText::CfSigned), Lng(NamedText::CfEncrypted),
                                 Lng(NamedText::CfOutputColumn)});
