@@ -24,6 +24,8 @@ public:
     Importer(BookEdit& edit, const ImportOptions& options, Format format, ImportReport& report)
         : edit_(edit), options_(options), format_(format), report_(report) {}
 
+    bool IsRestore() const { return options_.isRestore; }
+
     // Counts one entry. Returns an error if the user has cancelled.
     Status Count() {
         if (options_.progress && !options_.progress(report_.read))
@@ -82,7 +84,7 @@ public:
         if (!source.GetField(Charset).empty()) edited.SetField(Charset, source.GetField(Charset));
         edited.flags = (imported.hasOptions ? source.flags : group->flags) & ~GroupFlag::OwnTemplates;
         for (TemplateKind kind : kTemplateKinds)
-            if (StaysOn(*group, edited, kind)) edited.flags |= GroupFlag::OwnNewTemplate << int(kind);
+            if (StaysOn(*group, source, kind)) edited.flags |= GroupFlag::OwnNewTemplate << int(kind);
         edited.SetMembers(std::move(members));
         const auto updated = edit_.Update(*group, edited);
         return updated ? Status() : updated.error();
@@ -91,7 +93,8 @@ public:
 private:
     // A template that the user has switched on stays on only as long as its text is the user's.
     template <class Entry>
-    static bool StaysOn(const Entry& stored, const Entry& imported, TemplateKind kind) {
+    bool StaysOn(const Entry& stored, const Entry& imported, TemplateKind kind) const {
+        if (IsRestore()) return imported.UsesTemplate(kind);
         return stored.UsesTemplate(kind) && stored.GetTemplate(kind) == imported.GetTemplate(kind);
     }
 
@@ -110,11 +113,11 @@ private:
     }
 
     void Attach(TAddressItem& contact, std::string_view store, const std::vector<std::string>& certificates) {
-        const bool isOrdinary = edit_.Contents().properties.kind == BookKind::Ordinary;
+        const bool isAllowed = IsRestore() || edit_.Contents().properties.kind == BookKind::Ordinary;
         for (const std::string& bytes : certificates) {
             const std::string present = contact.certificate.pending.value_or(std::string(store));
             report_.failedCertificates +=
-                !isOrdinary || !AttachCertificate(contact, present, bytes, options_.password);
+                !isAllowed || !AttachCertificate(contact, present, bytes, options_.password);
         }
     }
 
@@ -166,8 +169,8 @@ Status ReadLdif(InputStream& input, Importer& importer, ImportReport& report) {
     while (const std::optional<TLDAPItem> entry = reader.Next()) {
         const bool isChange =
             !entry->RawValues("changetype").empty() && !entry->HasValue("changetype", "add");
-        auto group = GroupOf(*entry);
-        auto read = group ? std::nullopt : ContactOf(*entry);
+        auto group = GroupOf(*entry, importer.IsRestore());
+        auto read = group ? std::nullopt : ContactOf(*entry, importer.IsRestore());
         if (!group && !read && !isChange) continue;
         if (auto counted = importer.Count(); !counted) return counted;
         if (isChange) {

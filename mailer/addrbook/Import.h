@@ -17,6 +17,8 @@ struct ImportOptions {
     std::string password;
     // Called with the number of entries read so far, while the book's file is locked. False cancels.
     std::function<bool(std::size_t)> progress;
+    // The input is the user's own backup: templates stay switched on, and authorities are accepted.
+    bool isRestore = false;
 };
 
 struct ImportReport {

@@ -200,7 +200,7 @@ std::optional<TLDAPItem> LdifReader::Next() {
     return GetStatus() ? record : std::nullopt;
 }
 
-std::optional<DirectoryContact> ContactOf(const TLDAPItem& entry) {
+std::optional<DirectoryContact> ContactOf(const TLDAPItem& entry, bool keepTemplatesOn) {
     DirectoryContact result;
     TAddressItem& contact = result.contact;
     contact.SetFlag(ContactFlag::NoNameSplitting, true);
@@ -222,7 +222,7 @@ std::optional<DirectoryContact> ContactOf(const TLDAPItem& entry) {
             contact.SetField(code == kFallbackName ? Field::DisplayName : *code, TextOfBytes(values.back()));
         }
     }
-    contact.SetFlag(ContactFlag::NoNameSplitting | ContactFlag::OwnTemplates, false);
+    contact.SetFlag(ContactFlag::NoNameSplitting | (keepTemplatesOn ? 0u : ContactFlag::OwnTemplates), false);
     contact.SetFullName(contact.DisplayName());
 
     // The inner nodes of a directory tree have an "o" or "ou" but are not people.
@@ -234,7 +234,7 @@ std::optional<DirectoryContact> ContactOf(const TLDAPItem& entry) {
     return result;
 }
 
-std::optional<DirectoryGroup> GroupOf(const TLDAPItem& entry) {
+std::optional<DirectoryGroup> GroupOf(const TLDAPItem& entry, bool keepTemplatesOn) {
     DirectoryGroup result;
     result.byUid = !entry.HasValue("objectclass", "groupOfNames");
     if (result.byUid && !entry.HasValue("objectclass", "groupOfUniqueNames")) return std::nullopt;
@@ -246,7 +246,7 @@ std::optional<DirectoryGroup> GroupOf(const TLDAPItem& entry) {
     for (const TAttrTableEntry& attribute : kGroupAttributes)
         if (const std::string text = entry.GetValue(attribute.name); !text.empty())
             group.SetField(attribute.code, text);
-    group.flags &= ~GroupFlag::OwnTemplates;
+    if (!keepTemplatesOn) group.flags &= ~GroupFlag::OwnTemplates;
     result.hasOptions = !entry.RawValues("xjoxOptions").empty();
     for (const std::string& member : entry.RawValues(result.byUid ? "uniqueMember" : "member"))
         result.members.push_back(TextOfBytes(member));

@@ -50,7 +50,7 @@ struct DirectoryContact {
     std::vector<std::string> certificates; // as received; see AttachCertificate
 };
 // Returns nothing for an entry without a usable field.
-std::optional<DirectoryContact> ContactOf(const TLDAPItem& entry);
+std::optional<DirectoryContact> ContactOf(const TLDAPItem& entry, bool keepTemplatesOn = false);
 
 struct DirectoryGroup {
     TAddressGroup group;              // with its templates switched off; the handle may be empty
@@ -59,7 +59,7 @@ struct DirectoryGroup {
     bool hasOptions = false;
 };
 // Returns nothing unless the entry is a groupOfNames or groupOfUniqueNames.
-std::optional<DirectoryGroup> GroupOf(const TLDAPItem& entry);
+std::optional<DirectoryGroup> GroupOf(const TLDAPItem& entry, bool keepTemplatesOn = false);
 
 // These return one record with the empty line after it. The blobs that a contact carries as pending bytes are
 // written as they are.

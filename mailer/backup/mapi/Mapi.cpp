@@ -38,10 +38,10 @@ std::string Props::Text(Prop id) const {
     return binary ? binary->bytes : std::string();
 }
 
-std::optional<std::chrono::sys_seconds> Props::Time(Prop id) const {
+std::optional<std::chrono::sys_seconds> TimeOfFileTime(std::int64_t time) {
     constexpr std::int64_t kPerSecond = 10'000'000, kUnixEpoch = 11'644'473'600;
     // Stores write "no date" as 0 or as a day in the year 4501.
-    const std::int64_t seconds = Number(id) / kPerSecond - kUnixEpoch;
+    const std::int64_t seconds = time / kPerSecond - kUnixEpoch;
     if (seconds <= -kUnixEpoch + 86'400 || seconds > UINT32_MAX) return std::nullopt;
     return std::chrono::sys_seconds(std::chrono::seconds(seconds));
 }

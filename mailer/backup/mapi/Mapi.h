@@ -115,6 +115,9 @@ inline constexpr std::int64_t kTo = 1, kCc = 2, kBcc = 3;                       
 inline constexpr std::int64_t kByValue = 1, kEmbedded = 5, kOle = 6;             // Prop::AttachMethod
 inline constexpr std::int64_t kPlainFormat = 1, kHtmlFormat = 2, kRtfFormat = 3; // Prop::EditorFormat
 
+// Converts a count of 100 ns since 1601. Returns nothing for the values that stand for "no date".
+std::optional<std::chrono::sys_seconds> TimeOfFileTime(std::int64_t time);
+
 // Property values, or one row of a table. Texts are UTF-8. Booleans are numbers, and so are times, which
 // count 100 ns since 1601. A value that is absent or of another kind reads as empty.
 struct Props {
@@ -125,7 +128,7 @@ struct Props {
     std::int64_t Number(Prop id, std::int64_t other = 0) const;
     // Returns a text or the bytes of a binary value.
     std::string Text(Prop id) const;
-    std::optional<std::chrono::sys_seconds> Time(Prop id) const;
+    std::optional<std::chrono::sys_seconds> Time(Prop id) const { return TimeOfFileTime(Number(id)); }
     void Set(Prop id, Value value) { values[id] = std::move(value); }
 };
 using Rows = std::vector<Props>;

@@ -285,6 +285,19 @@ TStoredDC* TConfigDB::CounterpartOf(const TStoredDC& imported) {
             return FindByText(All<TCardFileLink>(), TCardFileLink::kName, imported.Get(TCardFileLink::kName));
         case TConfirmationStorage::kClassId:
             return &Single<TConfirmationStorage>();
+        case TSpellerConfigBlock::kClassId:
+            return &Single<TSpellerConfigBlock>();
+        case TConfigFolderSets::kClassId:
+            return &Single<TConfigFolderSets>();
+        case TConfigTagColors::kClassId:
+            return &Single<TConfigTagColors>();
+        case TMiscOptions::kClassId:
+            return &Single<TMiscOptions>();
+        case TTagLabel::kClassId:
+            return FindTagLabel(imported.Get(TTagLabel::kName));
+        case TMsgViewerProfile::kClassId:
+            return FindByText(All<TMsgViewerProfile>(), TMsgViewerProfile::kName,
+                              imported.Get(TMsgViewerProfile::kName));
         case TMessageListTab::kClassId:
             for (TMessageListTab* tab : All<TMessageListTab>())
                 if (tab->SameTab(static_cast<const TMessageListTab&>(imported))) return tab;
@@ -299,16 +312,6 @@ Status TConfigDB::Import(StoredFiles& files, const std::filesystem::path& file) 
     if (auto loaded = other.Load(); !loaded) return loaded;
     std::vector<std::unique_ptr<TStoredDC>> added;
     for (const TStoredDC* imported : other.Objects()) {
-        switch (imported->ClassId()) {
-            case TRFCHeader::kClassId:
-            case TViewMode::kClassId:
-            case TCardFileLink::kClassId:
-            case TConfirmationStorage::kClassId:
-            case TMessageListTab::kClassId:
-                break;
-            default:
-                continue;
-        }
         TStoredDC* present = CounterpartOf(*imported);
         if (!present) {
             added.push_back(CreateByClassId(imported->ClassId()));

@@ -82,8 +82,8 @@ public:
     // Puts the label in the place of the one with that name, which may differ from its own.
     Status StoreTagLabel(std::string_view name, const TTagLabel& label);
 
-    // Takes over the header fields, view modes, tabs, card-file links and confirmations of another
-    // configuration file, such as one unpacked from a backup. Removing that file is left to the caller.
+    // Takes over the objects of another configuration file, such as one unpacked from a backup. Objects that
+    // it lacks are kept. Removing that file is left to the caller.
     Status Import(StoredFiles& files, const std::filesystem::path& file);
 
 protected:

@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <charconv>
 #include <map>
-#include <set>
+#include <unordered_set>
 
 #include "core/Ascii.h"
+#include "core/KeywordHash.h"
+#include "crypto/EncipheredFile.h"
+#include "store/msgbase/BaseParts.h"
 
 namespace mailer {
 
@@ -34,7 +37,7 @@ bool TakeState(std::string_view& line, State& state) {
     for (std::size_t i = 0; i < memo.size(); ++i) {
         if (memo[i] == '`' && i + 1 < memo.size()) {
             ++i;
-            state.memo += memo[i] == '/' ? '|' : memo[i];
+            state.memo += memo[i] == '/' ? '|' : memo[i] == 'r' ? '\r' : memo[i] == 'n' ? '\n' : memo[i];
         } else {
             state.memo += memo[i];
         }
@@ -55,32 +58,33 @@ Status ForEachKey(TUnixMsgBase& base, const std::function<void(const TMailMessag
             if (!done) return false;
             key += '\1' + std::to_string(message->record.size) + '\1' + std::to_string(*checksum);
         }
+        std::ranges::replace_if(
+            key, [](char c) { return c == '\r' || c == '\n'; }, ' ');
         visit(*message, std::move(key));
         return true;
     });
     return walked ? done : walked;
 }
 
-Result<std::vector<std::string>> StatesOf(TUnixMsgBase& base) {
-    std::vector<std::string> states;
-    const auto walked = ForEachKey(base, [&](const TMailMessage& message, const std::string& key) {
-        states.push_back(message.GetFlagLine() + key);
-    });
-    if (!walked) return walked.error();
-    std::sort(states.begin(), states.end());
-    return states;
+// The views point into the lines.
+std::unordered_set<std::string_view> KeysOf(const std::vector<std::string>& lines) {
+    std::unordered_set<std::string_view> keys;
+    for (std::string_view line : lines) {
+        State ignored;
+        TakeState(line, ignored);
+        keys.insert(line);
+    }
+    return keys;
 }
 
-// In portions, so that a folder of gigabytes is never prepared at once.
-Result<int> CopyAll(TUnixMsgBase& source, TUnixMsgBase& target, const std::vector<MessageNumber>& numbers) {
-    constexpr std::size_t kPortion = 200;
-    for (std::size_t at = 0; at < numbers.size(); at += kPortion) {
-        const std::span<const MessageNumber> those =
-            std::span(numbers).subspan(at, std::min(kPortion, numbers.size() - at));
-        if (auto copied = target.CopyMessagesFrom(source, those, {.incomplete = true}); !copied)
-            return copied.error();
-    }
-    return static_cast<int>(numbers.size());
+Result<std::unique_ptr<ByteFile>> MakeIndexFile(int messages) {
+    constexpr int kLargestInMemory = 5000;
+    if (messages <= kLargestInMemory) return std::make_unique<MemoryFile>();
+    auto file = platform::File::Temporary();
+    if (!file) return file.error();
+    auto enciphered = crypto::EncipheredFile::Create(std::move(*file), *crypto::MasterKey::Random());
+    if (!enciphered) return enciphered.error();
+    return std::move(*enciphered);
 }
 
 // Gives a damaged message its text from the backup, if that is intact. Returns whether it did.
@@ -100,41 +104,101 @@ Result<bool> RestoreText(TUnixMsgBase& base, MessageNumber number, TUnixMsgBase&
 
 }
 
-Result<std::vector<std::string>> IdentityKeys(TUnixMsgBase& base) {
-    std::set<std::string> keys;
-    const auto walked =
-        ForEachKey(base, [&](const TMailMessage&, std::string key) { keys.insert(std::move(key)); });
-    if (!walked) return walked.error();
-    return std::vector<std::string>(keys.begin(), keys.end());
-}
-
-Result<BackupResult> BackupNew(TUnixMsgBase& source, TUnixMsgBase& target,
-                               const std::vector<std::string>& known) {
-    std::set<std::string, std::less<>> keys;
-    for (std::string_view line : known) {
-        State ignored;
-        TakeState(line, ignored);
-        keys.emplace(line);
-    }
-    std::vector<MessageNumber> missing;
-    const auto walked = ForEachKey(source, [&](const TMailMessage& message, const std::string& key) {
-        if (!keys.contains(key)) missing.push_back(message.record.number);
+Result<std::vector<std::string>> StatesOf(TUnixMsgBase& base) {
+    std::vector<std::string> states;
+    const auto walked = ForEachKey(base, [&](const TMailMessage& message, const std::string& key) {
+        states.push_back(message.GetFlagLine() + key);
     });
     if (!walked) return walked.error();
-    const auto copied = CopyAll(source, target, missing);
-    if (!copied) return copied.error();
-    auto states = StatesOf(source);
-    if (!states) return states.error();
-    return BackupResult{*copied, std::move(*states)};
+    std::sort(states.begin(), states.end());
+    return states;
 }
 
-Result<BackupResult> BackupWhole(TUnixMsgBase& source, TUnixMsgBase& target) {
-    if (auto copied = target.BecomeCopyOf(source); !copied) return copied.error();
-    const auto count = source.Count();
-    if (!count) return count.error();
-    auto states = StatesOf(source);
-    if (!states) return states.error();
-    return BackupResult{*count, std::move(*states)};
+Result<int> CopyAll(TUnixMsgBase& source, TUnixMsgBase& target, const std::vector<MessageNumber>& numbers) {
+    constexpr std::size_t kPortion = 200;
+    for (std::size_t at = 0; at < numbers.size(); at += kPortion) {
+        const std::span<const MessageNumber> those =
+            std::span(numbers).subspan(at, std::min(kPortion, numbers.size() - at));
+        if (auto copied = target.CopyMessagesFrom(source, those, {.incomplete = true}); !copied)
+            return copied.error();
+    }
+    return static_cast<int>(numbers.size());
+}
+
+Result<std::vector<MessageNumber>> FindMissing(TUnixMsgBase& source, const std::vector<std::string>& known) {
+    const auto keys = KeysOf(known);
+    std::vector<MessageNumber> missing;
+    const auto walked = ForEachKey(source, [&](const TMailMessage& message, const std::string& key) {
+        if (message.record.Complete() && !keys.contains(key)) missing.push_back(message.record.number);
+    });
+    if (!walked) return walked.error();
+    return missing;
+}
+
+Result<BaseImage> BaseImage::Take(TUnixMsgBase& base, const std::vector<std::string>& known) {
+    BaseImage image;
+    auto file = MakeIndexFile(base.Count().ValueOr(0));
+    if (!file) return file.error();
+    image.indexFile_ = file->get();
+    auto index = IndexFile::Create(std::move(*file));
+    if (!index) return index.error();
+    image.index_ = std::move(*index);
+    image.dataSize_ = DataLayout::Align(DataLayout::kFileHeaderSize);
+
+    std::vector<IndexEntry> batch;
+    const auto add = [&](const TMailMessage& message) -> Status {
+        MessageRecord record = message.record;
+        record.flags &= ~MessageFlag::AwaitsRules;
+        Text text;
+        if (!record.Is(MessageFlag::NoBody)) {
+            const auto body = base.FindBody(record.number, TUnixMsgBase::Need::Unverified);
+            const auto checksum = body ? base.GetTextChecksum(record.number) : body.error();
+            // The message may have been deleted and compacted away since the walk began.
+            if (!checksum) return checksum.error().kind == ErrorKind::NotFound ? Status() : checksum.error();
+            text = {DataRecordOf(record, body->size), *body};
+            text.record.bodyCrc = *checksum;
+            record.dataOffset = image.dataSize_ - DataLayout::kFileHeaderSize;
+            image.dataSize_ = DataLayout::NextStart(image.dataSize_ + text.record.Size());
+        }
+        image.texts_.push_back(std::move(text));
+        batch.push_back({record, message.Fields().ToBytes()});
+        if (batch.size() < IndexFile::kBlockRecords) return {};
+        std::vector<IndexEntry> full = std::exchange(batch, {});
+        return image.index_->Append(full);
+    };
+    const auto keys = KeysOf(known);
+    Status added;
+    const Status walked = ForEachKey(base, [&](const TMailMessage& message, const std::string& key) {
+        image.states_.push_back(message.GetFlagLine() + key);
+        if (added && !keys.contains(key)) added = add(message);
+    });
+    if (added) added = walked ? image.index_->Append(batch) : walked;
+    if (!added) return added.error();
+    return image;
+}
+
+Result<int> BaseImage::WriteData(OutputStream& output) const {
+    constexpr std::uint64_t kPiece = 256 * 1024;
+    std::string header = MakeDataFileHeader();
+    header.resize(DataLayout::Align(header.size()));
+    Status written = output.Write(header);
+    int damaged = 0;
+    for (const auto& [record, body] : texts_) {
+        if (!body.file) continue;
+        if (written) written = output.Write(EncodeDataRecord(record));
+        std::uint32_t crc = kCrcStart;
+        for (std::uint64_t at = 0; written && at < body.size; at += kPiece) {
+            const auto bytes = body.file->ReadExactly(body.offset + at, std::min(kPiece, body.size - at));
+            if (!bytes) return bytes.error();
+            crc = BufCrc32(*bytes, crc);
+            written = output.Write(*bytes);
+        }
+        if (!written) break;
+        damaged += crc != record.bodyCrc;
+        written = output.Write(std::string(DataLayout::NextStart(record.Size()) - record.Size(), '\0'));
+    }
+    if (!written) return written.error();
+    return damaged;
 }
 
 Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::vector<std::string>& states) {

@@ -4,6 +4,8 @@
 #include <vector>
 
 #include "core/base/Result.h"
+#include "store/msgbase/DataRecord.h"
+#include "store/msgbase/IndexFile.h"
 #include "store/msgbase/MessageBase.h"
 
 // Keeping a folder in a second message base, and bringing it back. Messages are matched by their identity
@@ -11,24 +13,45 @@
 // TMailMessage::GetFlagLine() and the key.
 namespace mailer {
 
-struct BackupResult {
-    int copied = 0;
-    std::vector<std::string> states; // of all messages, sorted
+// The messages of a base at one moment, as the two files of a new base. Their texts are read only when the
+// data file is written, so nothing is copied beforehand.
+class BaseImage {
+public:
+    // Leaves out deleted messages and those that `known`, the state lines of an earlier image, lists.
+    static Result<BaseImage> Take(TUnixMsgBase& base, const std::vector<std::string>& known = {});
+
+    std::size_t Count() const { return texts_.size(); }
+    // Returns the state lines of all messages, including those that were left out.
+    const std::vector<std::string>& States() const { return states_; }
+
+    std::uint64_t DataSize() const { return dataSize_; }
+    // Returns the number of texts that do not match their checksum. They are written as they are.
+    Result<int> WriteData(OutputStream& output) const;
+    const ByteFile& Index() const { return *indexFile_; }
+
+private:
+    struct Text {
+        DataRecord record;
+        StoredBody body; // Its file is null if the message has no text.
+    };
+
+    std::vector<Text> texts_;
+    std::vector<std::string> states_;
+    std::uint64_t dataSize_ = 0;
+    std::shared_ptr<IndexFile> index_;
+    const ByteFile* indexFile_ = nullptr; // owned by index_
 };
 
-// Adds to the target what it doesn't hold yet. The known keys, or state lines of an earlier backup, say what
-// that is.
-Result<BackupResult> BackupNew(TUnixMsgBase& source, TUnixMsgBase& target,
-                               const std::vector<std::string>& known);
-// Makes the target a copy of the source, deleted messages included. What it held before stays until the copy
-// is complete.
-Result<BackupResult> BackupWhole(TUnixMsgBase& source, TUnixMsgBase& target);
+// Returns the state lines of all messages, sorted.
+Result<std::vector<std::string>> StatesOf(TUnixMsgBase& base);
+
+// Returns the complete messages of `source` that the state lines do not list.
+Result<std::vector<MessageNumber>> FindMissing(TUnixMsgBase& source, const std::vector<std::string>& known);
+// Copies messages in portions, so that a folder of gigabytes is never prepared at once.
+Result<int> CopyAll(TUnixMsgBase& source, TUnixMsgBase& target, const std::vector<MessageNumber>& numbers);
 
 // Restores the message states in `states`, or those in the backup if that is empty. Copies missing messages
 // back and replaces damaged texts. An error of kind Busy leaves everything as it is.
 Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::vector<std::string>& states);
-
-// The keys of all messages, sorted, each once.
-Result<std::vector<std::string>> IdentityKeys(TUnixMsgBase& base);
 
 }

@@ -71,7 +71,10 @@ std::string TMailMessage::GetFlagLine() const {
     std::snprintf(numbers, sizeof numbers, "|%8.8x|%x|%x|", record.flags,
                   static_cast<unsigned>(record.extendedFlags >> 32),
                   static_cast<unsigned>(record.extendedFlags));
-    return numbers + ReplaceAll(ReplaceAll(Memo(), "`", "``"), "|", "`/") + "|";
+    std::string memo = Memo();
+    for (const auto& [special, escaped] : {std::pair("`", "``"), {"|", "`/"}, {"\r", "`r"}, {"\n", "`n"}})
+        memo = ReplaceAll(std::move(memo), special, escaped);
+    return numbers + memo + "|";
 }
 
 }

@@ -369,21 +369,18 @@ TEST_F(MessageBaseTest, OnlyOwnMessagesBringFilesAlong) {
 TEST_F(MessageBaseTest, BringsAFolderBack) {
     TUnixMsgBase backup(files, folder / "backup/MESSAGES.EBB");
     NewMessage first = Mail{"one@x"}.New();
-    first.memo = "a|b`c";
+    first.memo = "a|b`c\r\nd";
     first.extendedFlags = 0x0000000180000000;
     ASSERT_TRUE(base.AddMessages(std::vector{first, Mail{"two@x"}.New()}));
-    const auto whole = BackupWhole(base, backup);
-    ASSERT_TRUE(whole) << whole.error().text;
-    EXPECT_EQ(whole->copied, 2);
+    ASSERT_TRUE(backup.BecomeCopyOf(base));
     ASSERT_TRUE(base.AddMessage(Mail{"three@x"}.New()));
-    EXPECT_EQ(BackupNew(base, backup, whole->states)->copied, 1);
-    EXPECT_EQ(BackupNew(base, backup, *IdentityKeys(backup))->copied, 0);
+    EXPECT_EQ(BaseImage::Take(base, *StatesOf(backup))->Count(), 1u);
 
     const std::vector<MessageNumber> one{1}, two{2};
     ASSERT_TRUE(base.Change(one, {.setFlags = MessageFlag::Read, .extendedFlags = 0, .memo = "changed"}));
     ASSERT_TRUE(base.DeleteMessages(two));
     ASSERT_TRUE(RestoreBackup(base, &backup, {}));
-    EXPECT_EQ((*base.GetMessage(1))->Memo(), "a|b`c");
+    EXPECT_EQ((*base.GetMessage(1))->Memo(), "a|b`c\r\nd");
     EXPECT_EQ(base.GetRecord(1)->extendedFlags, 0x0000000180000000u);
     EXPECT_TRUE(base.GetRecord(1)->Unread());
     EXPECT_EQ(TextOf(base, *base.FindByMessageID("two@x")), Mail{"two@x"}.Bytes());

@@ -1,0 +1,353 @@
+#include "backup/AccountData.h"
+
+#include <algorithm>
+
+#include "backup/archive/BlockStream.h"
+#include "core/FileNames.h"
+#include "core/Texts.h"
+#include "crypto/MasterKey.h"
+#include "store/accounts/AccountFiles.h"
+#include "store/accounts/OldSettings.h"
+#include "store/config/InputHistory.h"
+#include "store/config/QuickTemplates.h"
+#include "store/folders/FolderStorage.h"
+
+namespace mailer::backup {
+namespace {
+
+namespace fs = std::filesystem;
+using crypto::SecretBox;
+using namespace DataFiles;
+
+enum class Treatment {
+    Replace,
+    Merge,    // by AccountRestorer
+    IfMissing // The running program has the file open.
+};
+
+struct Row {
+    DataFile file;
+    Treatment treatment = Treatment::Replace;
+    bool inSync = true;
+};
+constexpr Row kFiles[] = {
+    {.file = AccountSettings, .inSync = false},
+    {AccountDeleteList, Treatment::Merge},
+    {AccountRetrievedList, Treatment::Merge},
+    {AccountProtocol},
+    {AccountFolders, Treatment::Merge},
+    {AccountOrder, Treatment::Merge},
+    {.file = {"ACCOUNT.SRX", "ACCOUNT.ERX"}, .inSync = false},
+    {.file = AccountFilters, .inSync = false},
+    {AccountQuickTemplates, Treatment::Merge},
+    {.file = AccountLog, .treatment = Treatment::IfMissing, .inSync = false},
+    {AccountCard},
+    {AccountCertificates},
+    {AccountAssociations},
+    {AccountCapabilities},
+    {AccountHistories},
+    {AccountKnownIds},
+    {AccountVariables},
+    {AccountLists},
+    // Files of older versions, which are kept although nothing reads them.
+    {{"ACCOUNT.QTB", "ACCOUNT.ETB"}},
+    {{"ACCOUNT.RND", "ACCOUNT.END"}},
+    {{"ACCOUNT.IMP", "ACCOUNT.EMP"}},
+    {{"ACCOUNT.FLX", "ACCOUNT.ELX"}},
+};
+// It is converted to the present settings.
+constexpr DataFile kOldSettings{kOldSettingsFile, kOldSettingsFile};
+
+// Precedes a secret that is archived in the clear.
+constexpr std::string_view kOpenMark = "\x01open:";
+
+// These describe where and how a folder is stored on this system.
+constexpr std::uint32_t kLocalProperties[] = {
+    FolderProperty::Name.number,         FolderProperty::Parent.number,
+    FolderProperty::Position.number,     FolderProperty::BaseFolder.number,
+    FolderProperty::BaseName.number,     FolderProperty::BaseKilobytes.number,
+    FolderProperty::TotalCount.number,   FolderProperty::UnreadCount.number,
+    FolderProperty::DeletedCount.number, FolderProperty::CountersKnown.number};
+
+std::string NameOf(const DataFile& file) { return std::string(file.plain); }
+
+void CopyProperty(const TDataContainer& from, TDataContainer& to, std::uint32_t id) {
+    const TDataContainer::Value* value = from.Find(id);
+    value ? to.SetValue(id, *value) : to.Remove(id);
+}
+
+bool ParseSettings(std::string_view bytes, TDataContainer& settings) {
+    constexpr std::size_t kChecksumSize = 8;
+    return settings.FromBytes(bytes) ||
+           settings.FromBytes(bytes.substr(0, bytes.size() - std::min(bytes.size(), kChecksumSize)));
+}
+
+fs::path FreeHome(const fs::path& dataFolder, const std::string& name) {
+    const std::string clean = CleanFileName(ReplaceAll(name, "/", "_"));
+    fs::path home = dataFolder / clean;
+    std::error_code ignored;
+    for (int number = 0; fs::exists(home, ignored); ++number)
+        home = dataFolder / FormatPattern("%s.%3.3x", {clean, number});
+    return home;
+}
+
+}
+
+std::vector<DataFile> FilesToBackUp(const TUser& account, bool isSync) {
+    std::vector<DataFile> files;
+    for (const Row& row : kFiles)
+        if ((row.inSync || !isSync) && (account.IsRoot() || row.file.plain != AccountOrder.plain))
+            files.push_back(row.file);
+    return files;
+}
+
+const DataFile* FindAccountFile(std::string_view entryName) {
+    for (const Row& row : kFiles)
+        if (EqualNoCase(entryName, row.file.plain) || EqualNoCase(entryName, row.file.enciphered))
+            return &row.file;
+    return EqualNoCase(entryName, kOldSettings.plain) ? &kOldSettings : nullptr;
+}
+
+std::string ToArchivedForm(const TUser& account, const DataFile& file, std::string bytes, bool hasPassword) {
+    const SecretBox& box = account.Context().secrets;
+    if (file.plain == AccountCertificates.plain && !hasPassword) return box.Seal(bytes);
+    if (file.plain != AccountSettings.plain) return bytes;
+    const TDataContainer sealed = account.GetSettings();
+    TDataContainer settings = sealed;
+    for (const auto& [id, value] : sealed.Entries()) {
+        const auto* text = std::get_if<std::string>(&value);
+        if (!text || !SecretBox::IsSealed(*text) || (!hasPassword && id != AccountProperty::UserName.number))
+            continue;
+        if (const auto secret = box.Open(*text)) settings.SetValue(id, std::string(kOpenMark) + *secret);
+    }
+    return settings.ToBytes();
+}
+
+Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& name, const TUser* present) {
+    using namespace AccountProperty;
+    const SecretBox& box = store_.Context().secrets;
+    if (const auto keys = files.find(AccountCertificates.plain);
+        keys != files.end() && SecretBox::IsSealed(keys->second)) {
+        const auto opened = box.Open(keys->second);
+        lostSecrets_ |= !opened;
+        opened ? void(keys->second = *opened) : void(files.erase(keys));
+    }
+    if (const auto old = files.extract(NameOf(kOldSettings)))
+        files.emplace(NameOf(AccountSettings), ReadOldSettings(old.mapped()).ToBytes());
+    const auto file = files.find(AccountSettings.plain);
+    if (file == files.end()) return {};
+
+    TDataContainer archived;
+    if (!ParseSettings(file->second, archived)) return ArchiveDamaged();
+    TDataContainer settings = archived, kept;
+    // A present password must not be sent to another server than the one it was entered for.
+    if (present && present->Get(MailServer) == archived.Get(MailServer) &&
+        present->Get(SmtpHost) == archived.Get(SmtpHost))
+        kept = present->GetSettings();
+    for (const auto& [id, value] : archived.Entries()) {
+        const auto* text = std::get_if<std::string>(&value);
+        if (text && text->starts_with(kOpenMark)) {
+            settings.SetValue(id, box.Seal(std::string_view(*text).substr(kOpenMark.size())));
+        } else if (text && SecretBox::IsSealed(*text) && !box.Open(*text)) {
+            CopyProperty(kept, settings, id);
+            if (kept.HasProperty(id)) continue;
+            settings.Set(NewPasswordPending, true);
+            lostSecrets_ = true;
+        }
+    }
+    settings.Set(AccountProperty::Name, name);
+    settings.Remove(TakenOut.number);
+    for (const Ref<TUser>& other : store_.Accounts().All()) {
+        if (other.get() == present) continue;
+        if (other->Get(DefaultAccount)) settings.Remove(DefaultAccount.number);
+        if (other->Get(AccountId) == settings.Get(AccountId)) settings.Remove(AccountId.number);
+    }
+    file->second = settings.ToBytes();
+    return {};
+}
+
+Result<fs::path> AccountRestorer::Stage(const AccountFiles& files) {
+    const fs::path directory = FreshPathIn(work_.Path(), "account");
+    Status written = platform::MakeFolders(directory);
+    for (const auto& [name, bytes] : files)
+        if (written)
+            written = files_.Replace(directory / FindAccountFile(name)->Name(files_.Enciphered()), bytes,
+                                     platform::Previous::Drop);
+    if (!written) return written.error();
+    return directory;
+}
+
+// An archived tree must not decide where mail is stored, and its folders are still empty.
+Status AccountRestorer::CleanTree(const fs::path& file) {
+    using namespace FolderProperty;
+    TFolderStorage storage(store_.Creator(), files_, file);
+    if (auto loaded = storage.Load(); !loaded) return loaded;
+    for (TMailFolder* folder : storage.Folders()) {
+        TStoredDC& bag = *folder;
+        for (const std::uint32_t id : {BaseFolder.number, BaseKilobytes.number, TotalCount.number,
+                                       UnreadCount.number, DeletedCount.number})
+            bag.Remove(id);
+        bag.Set(CountersKnown, true);
+        if (bag.HasProperty(BaseName.number) || (folder->HasMessageBase() && bag.Get(Parent) != 0))
+            bag.Set(BaseName, ToUpperAscii(FormatPattern("%8.8x.000", {folder->StorageId()})));
+        if (const TMailFolder* twin = store_.FindFolderByIds(folder->GetFolderId(), folder->GetUniqueId()))
+            bag.Set(UniqueId, twin->GetUniqueId() + 1);
+    }
+    return storage.WriteChanged();
+}
+
+Result<Ref<TUser>> AccountRestorer::Create(const std::string& name, MailProtocol protocol, AccountFiles files,
+                                           bool& isNew) {
+    const fs::path kept = store_.Accounts().FindKept(name);
+    isNew = kept.empty();
+    if (!isNew) return store_.AddAccount(name, protocol, kept);
+
+    if (!files.contains(AccountSettings.plain) && !files.contains(kOldSettings.plain)) {
+        TDataContainer settings;
+        settings.Set(AccountProperty::Protocol, static_cast<std::int32_t>(protocol));
+        files[NameOf(AccountSettings)] = settings.ToBytes();
+    }
+    if (auto prepared = PrepareFiles(files, name, nullptr); !prepared) return prepared.error();
+    const auto staged = Stage(files);
+    if (!staged) return staged.error();
+    if (files.contains(AccountFolders.plain))
+        if (auto cleaned = CleanTree(*staged / AccountFolders.Name(files_.Enciphered())); !cleaned)
+            return cleaned.error();
+    const fs::path home = FreeHome(store_.Context().dataFolder, name);
+    if (auto moved = platform::RenameReplacing(*staged, home); !moved) return moved.error();
+    auto account = store_.AddAccount(name, protocol, home);
+    if (std::error_code ignored; !account) fs::remove_all(home, ignored);
+    return account;
+}
+
+Status AccountRestorer::Restore(TUser& account, AccountFiles files) {
+    if (auto prepared = PrepareFiles(files, account.GetName(), &account); !prepared) return prepared;
+    AccountFiles merged;
+    std::vector<WorkFolder::Replacement> replacements;
+    for (const Row& row : kFiles) {
+        const auto found = files.find(row.file.plain);
+        if (found == files.end() || (isSync_ && !row.inSync)) continue;
+        std::error_code ignored;
+        if (row.treatment == Treatment::Merge)
+            merged.insert(*found);
+        else if ((row.treatment == Treatment::Replace && !isSync_) ||
+                 !fs::exists(account.GetFile(row.file), ignored))
+            replacements.push_back({account.GetFile(row.file), found->second});
+    }
+    const auto staged = Stage(merged);
+    if (!staged) return staged.error();
+    const auto stagedFile = [&](const DataFile& file) { return *staged / file.Name(files_.Enciphered()); };
+
+    // The restored rules need their folders, so those come first.
+    store_.Save();
+    Status done =
+        merged.contains(AccountFolders.plain) ? MergeTree(account, stagedFile(AccountFolders)) : Status();
+    if (done) done = work_.ReplaceTogether(files_, replacements);
+    if (!done) return done;
+    account.ReloadSettingsIfChanged();
+    store_.Changes().Tell({.subfolders = true});
+
+    done = store_.History(account)->LoadFromFile(files_, account.GetFile(AccountHistories));
+    if (done) done = MergeTemplates(account, *staged);
+    for (const auto& [list, file] : {std::pair(&account.Retrieved(), AccountRetrievedList),
+                                     {&account.DeleteFromServer(), AccountDeleteList}})
+        if (done) done = list->Add(IdList(files_, [path = stagedFile(file)] { return path; }).All());
+    if (!done || isSync_ || !account.IsRoot()) return done;
+    const auto lines = SplitLines(merged[NameOf(AccountOrder)]);
+    return RestoreOrder(store_, {lines.begin(), lines.end()});
+}
+
+Status AccountRestorer::MergeFolder(const TMailFolder& archived, TMailFolder& live, bool isNew) {
+    // The properties of a server folder describe its present mirror.
+    if (live.ClassId() != archived.ClassId() || live.IsImap() || (isSync_ && !isNew)) return {};
+    TDataContainer values;
+    values.AssignProperties(archived);
+    for (const std::uint32_t id : kLocalProperties) CopyProperty(live, values, id);
+    if (store_.FindFolderByIds(archived.GetFolderId(), archived.GetUniqueId()))
+        for (const std::uint32_t id : {FolderProperty::FolderId.number, FolderProperty::UniqueId.number})
+            CopyProperty(live, values, id);
+    if (values.SameProperties(live)) return {};
+    live.AssignProperties(values);
+    return live.Save();
+}
+
+Status AccountRestorer::MergeTree(TUser& account, const fs::path& file) {
+    TFolderStorage storage(store_.Creator(), files_, file);
+    if (auto loaded = storage.Load(); !loaded) return loaded;
+    std::vector<TMailFolder*> sorted = storage.Folders();
+    std::ranges::stable_sort(sorted, {},
+                             [](const TMailFolder* folder) { return folder->Get(FolderProperty::Position); });
+    std::multimap<std::uint32_t, const TMailFolder*> children;
+    for (const TMailFolder* folder : sorted) children.emplace(folder->Get(FolderProperty::Parent), folder);
+    const auto root = children.find(0);
+    if (root == children.end()) return {};
+
+    struct Level {
+        const TMailFolder* archived;
+        TMailFolder* live;
+        std::string path;
+    };
+    FolderTree& tree = store_.Folders(account);
+    for (std::vector<Level> open{{root->second, &tree.Root(), ""}}; !open.empty();) {
+        const Level parent = std::move(open.back());
+        open.pop_back();
+        while (const auto child = children.extract(parent.archived->StorageId())) {
+            const TMailFolder& archived = *child.mapped();
+            const std::string name = archived.GetName();
+            TMailFolder* live = tree.FindByIds(archived.GetFolderId(), archived.GetUniqueId());
+            if (!live) live = tree.FindByPath(parent.live->GetRelativePath() + "\\" + name);
+            if (!live && archived.IsImap()) continue; // The server lists its folders.
+            const auto found =
+                live ? Result<TMailFolder*>(live) : tree.Add(*parent.live, name, archived.ClassId());
+            if (!found) return found.error();
+            if (auto merged = MergeFolder(archived, **found, !live); !merged) return merged;
+            open.push_back({&archived, *found, parent.path.empty() ? name : parent.path + "\\" + name});
+            folders_[{account.Number(), open.back().path}] = (*found)->Number();
+        }
+    }
+    return {};
+}
+
+TMailFolder* AccountRestorer::FindFolder(const TUser& account, const std::string& archivedPath) const {
+    const auto found = folders_.find({account.Number(), archivedPath});
+    TMailFolder* folder = found == folders_.end() ? nullptr : store_.FindFolderByNumber(found->second);
+    return folder ? folder : store_.Folders(account).FindByPath(archivedPath);
+}
+
+Status AccountRestorer::MergeTemplates(TUser& account, const fs::path& directory) {
+    TQTStorage archived(files_, directory);
+    TQTStorage& live = store_.QuickTemplates(account);
+    if (auto loaded = archived.Load(); !loaded) return loaded;
+    for (const TQTemplate* each : archived.Templates()) {
+        if (TQTemplate* present = live.Find(each->Get(TQTemplate::kHandle))) {
+            if (isSync_ || present->SameProperties(*each)) continue;
+            if (auto changed = live.Change(*present, *each); !changed) return changed;
+            continue;
+        }
+        auto copy = std::make_unique<TQTemplate>();
+        copy->AssignProperties(*each);
+        if (const auto added = live.Add(std::move(copy)); !added) return added.error();
+    }
+    return {};
+}
+
+Status RestoreOrder(MailStore& store, const std::vector<std::string>& lines) {
+    const std::vector<MailStore::TopEntry> present = store.GetOrder();
+    std::vector<MailStore::TopEntry> order;
+    const auto lineOf = [](const MailStore::TopEntry& entry) {
+        const auto* account = std::get_if<Ref<TUser>>(&entry);
+        return account ? "\\\\" + (*account)->GetName() : "\\\\\\" + std::get<TMailFolder*>(entry)->GetName();
+    };
+    for (const std::string& line : lines)
+        if (const auto entry = std::ranges::find(present, line, lineOf);
+            entry != present.end() && std::ranges::find(order, *entry) == order.end())
+            order.push_back(*entry);
+    auto place = order.begin();
+    for (const MailStore::TopEntry& entry : present) {
+        const auto found = std::ranges::find(order, entry);
+        place = std::next(found != order.end() ? found : order.insert(place, entry));
+    }
+    return order == present ? Status() : store.SetOrder(order);
+}
+
+}

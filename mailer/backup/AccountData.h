@@ -1,0 +1,66 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "backup/WorkFolder.h"
+#include "core/Ascii.h"
+#include "store/folders/MailStore.h"
+
+// The files of an account in an archive.
+namespace mailer::backup {
+
+// Contents by plain file name.
+using AccountFiles = std::map<std::string, std::string, LessNoCase>;
+
+// Returns the files that a backup takes, in their order. A synchronisation leaves out the settings, the rules
+// and the log.
+std::vector<DataFile> FilesToBackUp(const TUser& account, bool isSync);
+// Returns null for a name that no account file has.
+const DataFile* FindAccountFile(std::string_view entryName);
+
+// Returns the form of a file for an archive. Secrets are opened for an archive with a password, so that they
+// can be restored anywhere; otherwise they are sealed with this data folder's key.
+std::string ToArchivedForm(const TUser& account, const DataFile& file, std::string bytes, bool hasPassword);
+
+// Puts archived files into an account. Main thread.
+class AccountRestorer {
+public:
+    AccountRestorer(MailStore& store, const WorkFolder& work, bool isSync)
+        : store_(store), files_(store.Context().files), work_(work), isSync_(isSync) {}
+
+    // Creates an account that starts with these files. Returns a removed account of that name instead, if its
+    // files were kept; `isNew` is then false.
+    Result<Ref<TUser>> Create(const std::string& name, MailProtocol protocol, AccountFiles files,
+                              bool& isNew);
+    // Replaces the settings and rules, and merges folders, templates and lists, so that nothing newer than
+    // the archive is lost. A synchronisation only adds what the account lacks.
+    Status Restore(TUser& account, AccountFiles files);
+
+    // Returns the folder that had this path when the archive was made; null if there is none.
+    TMailFolder* FindFolder(const TUser& account, const std::string& archivedPath) const;
+    // Returns whether a secret was sealed with another key, and therefore left out.
+    bool LostSecrets() const { return lostSecrets_; }
+
+private:
+    Status PrepareFiles(AccountFiles& files, const std::string& name, const TUser* present);
+    Result<std::filesystem::path> Stage(const AccountFiles& files);
+    Status CleanTree(const std::filesystem::path& file);
+    Status MergeTree(TUser& account, const std::filesystem::path& file);
+    Status MergeFolder(const TMailFolder& archived, TMailFolder& live, bool isNew);
+    Status MergeTemplates(TUser& account, const std::filesystem::path& directory);
+
+    MailStore& store_;
+    StoredFiles& files_;
+    const WorkFolder& work_;
+    const bool isSync_;
+    bool lostSecrets_ = false;
+    std::map<std::pair<std::uint32_t, std::string>, std::uint32_t> folders_; // by account and archived path
+};
+
+// Puts the accounts and common folders with these lines of the order file first. Every other one stays after
+// the one that precedes it now. Main thread.
+Status RestoreOrder(MailStore& store, const std::vector<std::string>& lines);
+
+}

@@ -1,0 +1,331 @@
+#include "backup/BackupThread.h"
+
+#include <algorithm>
+
+#include "backup/AccountData.h"
+#include "backup/BookData.h"
+#include "backup/ProgramData.h"
+#include "backup/TextNames.h"
+#include "core/FileNames.h"
+#include "core/LocalTime.h"
+#include "core/Texts.h"
+#include "core/Unicode.h"
+#include "store/msgbase/BaseBackup.h"
+
+namespace mailer::backup {
+namespace {
+
+namespace fs = std::filesystem;
+
+Error WriteFailure(const fs::path& file, const Error& reason) {
+    return Error(reason.kind,
+                 FormatText(NamedText::BackupErrorWriting, file.string()) + "\n\n" + reason.text);
+}
+
+fs::path UnfinishedName(const fs::path& target) {
+    std::error_code ignored;
+    for (int number = 1;; ++number)
+        if (const fs::path name = fs::path(target).replace_extension("$" + std::to_string(number));
+            !fs::exists(fs::symlink_status(name, ignored)))
+            return name;
+}
+
+Record RecordOf(std::string_view type, const TUser& account) {
+    return {{Key::Type, type},
+            {Key::Account, account.GetKey()},
+            {Key::AccountKind, std::to_string(int(account.GetProtocol()) & 0x7F)}};
+}
+
+std::vector<std::string> KeysOf(const std::vector<Ref<TUser>>& accounts) {
+    std::vector<std::string> keys;
+    for (const Ref<TUser>& account : accounts) keys.push_back(account->GetKey());
+    return keys;
+}
+
+}
+
+std::string FolderKey(std::string_view account, std::string_view path) {
+    return FoldCase("\\\\" + std::string(Trim(account)) + "\\" + std::string(path));
+}
+
+fs::path NextNumberedFileName(const fs::path& file) {
+    const std::string stem = file.stem().string();
+    const std::size_t digits =
+        std::min<std::size_t>(stem.size() - (stem.find_last_not_of("0123456789") + 1), 18);
+    const std::string base = stem.substr(0, stem.size() - digits);
+    const std::string extension = file.has_extension() ? file.extension().string() : ".kvk";
+    for (auto number = ParseInteger<std::uint64_t>(stem.substr(base.size())).value_or(0) + 1;; ++number) {
+        std::string text = std::to_string(number);
+        text.insert(0, std::max(text.size(), digits ? digits : 3) - text.size(), '0');
+        const fs::path next = file.parent_path() / (base + text + extension);
+        if (std::error_code ignored; !fs::exists(next, ignored)) return next;
+    }
+}
+
+Status CheckUpdateTarget(const fs::path& target, const fs::path& base) {
+    if (std::error_code ignored; !fs::equivalent(target, base, ignored)) return {};
+    return Error(ErrorKind::Exists,
+                 FormatText(NamedText::BackupOntoBase, NextNumberedFileName(base).string()));
+}
+
+TBackupThread::TBackupThread(JobContext context, BackupRequest request)
+    : TBckProcessThread(std::move(context)),
+      request_(std::move(request)),
+      now_(store_.Context().clock.NowSeconds()) {
+    if (request_.kind == ArchiveKind::SyncStep1) request_.options &= Option::Folders;
+    std::error_code ignored;
+    request_.target = fs::absolute(request_.target, ignored);
+}
+
+Status TBackupThread::Run() {
+    const fs::path& target = request_.target;
+    if (request_.base)
+        if (auto checked = CheckUpdateTarget(target, request_.base->Path()); !checked) return checked;
+    if (auto read = ReadBase(); !read) return read;
+
+    const fs::path unfinished = UnfinishedName(target);
+    const Status made = platform::MakeFolders(target.parent_path());
+    const auto file = made ? platform::File::Open(unfinished, platform::OpenMode::CreateNew) : made.error();
+    if (!file) return WriteFailure(target, file.error());
+    // The file is also removed after an exception.
+    const std::shared_ptr<void> remover(nullptr, [&](void*) {
+        std::error_code ignored;
+        fs::remove(unfinished, ignored);
+    });
+    // A full data disk is a reason to make a backup, so this may fail. Settings that need it are reported.
+    (void)work_->Begin(unfinished);
+    if (auto collected = OnMainThread([this] { return Collect(); }); !collected) return collected;
+
+    writer_.emplace(**file, request_.password);
+    Status done = WriteAll();
+    if (done) done = Publish(unfinished);
+    return done || done.error().kind == ErrorKind::Cancelled ? done : WriteFailure(target, done.error());
+}
+
+Status TBackupThread::Collect() {
+    store_.Save();
+    std::erase_if(request_.accounts, [&](const Ref<TUser>& account) {
+        if (account->GetRemovalToken().stop_requested()) return true;
+        if (!account->IsAvailable())
+            result_.problems.push_back(FormatText(NamedText::BackupAccountUnavailable, account->GetName()));
+        return !account->IsAvailable();
+    });
+    for (const Ref<TUser>& account : request_.accounts)
+        for (const TMailFolder* folder : store_.Folders(*account).All()) {
+            // Both systems get the messages of a server folder from the server.
+            if (folder->IsImap() && request_.kind != ArchiveKind::Backup) continue;
+            if (folder->IsVirtual() || !folder->HasMessageBase()) continue;
+            if (request_.folders && !request_.folders->Contains(*folder)) continue;
+            folders_[account->Number()].push_back({folder->Handle(), folder->GetRelativePath()});
+            ++folderCount_;
+        }
+    if (!(request_.options & Option::GlobalOptions)) return {};
+    for (const BackupSource& source : context_.sources) {
+        if (!source.save) continue;
+        auto entries = source.save();
+        if (entries)
+            std::ranges::move(*entries, std::back_inserter(entries_));
+        else
+            result_.problems.push_back(entries.error().text);
+    }
+    return {};
+}
+
+// A list that cannot be read only means that its folder is stored in full.
+Status TBackupThread::ReadBase() {
+    if (!request_.base) return {};
+    const Archive::Nodes sections = request_.base->Sections();
+    if (!sections.complete)
+        return Error(ErrorKind::Damaged,
+                     FormatText(NamedText::BackupBaseDamaged, request_.base->Path().string()));
+    for (const Node& section : sections.nodes) {
+        if (!section.Is(Section::kFolders) && !section.Is(Section::kSyncFolders)) continue;
+        for (const Node& folder : request_.base->Children(section).nodes)
+            for (const Node& entry : request_.base->Children(folder).nodes)
+                if (entry.Is(Section::kSyncList) || section.Is(Section::kSyncFolders))
+                    known_.emplace(FolderKey(section.Text(Key::Account), folder.Text(Key::Type)), entry);
+    }
+    return CheckStop();
+}
+
+Status TBackupThread::WriteAll() {
+    const unsigned options = request_.options;
+    if (!(options & Option::Books)) request_.books.clear();
+    Record information{{Key::Created, std::to_string(now_.time_since_epoch().count())},
+                       {Key::Comment, request_.comment}};
+    information.SetFlag(Key::HasAccounts, options & Option::Accounts);
+    information.SetFlag(Key::HasOptions, options & Option::Preferences);
+    information.SetFlag(Key::HasBooks, options & Option::Books);
+    information.SetFlag(Key::HasFolders, options & Option::Folders);
+    information.SetList(Key::FirstAccount, KeysOf(request_.accounts));
+    std::vector<std::string> bookNames;
+    for (const auto& book : request_.books) bookNames.push_back(book->Name());
+    information.SetList(Key::FirstBook, bookNames);
+
+    Status done = writer_->Begin(request_.kind, information);
+    for (const auto& book : request_.books)
+        if (done) done = Attempt(book->Name(), [&] { return WriteBook(book); });
+    for (const Ref<TUser>& account : request_.accounts) {
+        if (done && (options & Option::Accounts)) done = WriteAccount(*account);
+        if (done && (options & Option::Folders)) done = WriteFolders(*account);
+    }
+    if (done && (options & Option::GlobalOptions)) done = WritePreferences();
+    if (done) done = CheckStop();
+    return done ? writer_->Finish() : done;
+}
+
+Status TBackupThread::Publish(const fs::path& written) {
+    const fs::path& target = request_.target;
+    std::error_code ignored;
+    if (!result_.problems.empty() && request_.kind == ArchiveKind::Backup && fs::exists(target, ignored)) {
+        const auto date = ToLocal(now_).date;
+        const fs::path kept =
+            FreshPathIn(target.parent_path(),
+                        FormatPattern("%s-before-%4.4d-%2.2d-%2.2d%s",
+                                      {target.stem().string(), int(date.year()), unsigned(date.month()),
+                                       unsigned(date.day()), target.extension().string()}));
+        if (auto renamed = platform::RenameReplacing(target, kept); !renamed) return renamed;
+        result_.notes.push_back(FormatText(NamedText::BackupPreviousKept, kept.string()));
+    }
+    return platform::RenameReplacing(written, target);
+}
+
+Status TBackupThread::Attempt(const std::string& subject, const std::function<Status()>& write) {
+    if (auto going = CheckStop(); !going) return going;
+    const std::uint64_t start = writer_->Position();
+    const Status written = write();
+    if (written || writer_->HasWriteError()) return written;
+    writer_->Rewind(start);
+    return NoteProblem(subject, written);
+}
+
+Status TBackupThread::WriteBook(const addrbook::BookPtr& book) {
+    ShowProgress({FormatText(NamedText::BackupStoringBook, book->Name())});
+    std::size_t leftOut = 0;
+    const auto text = LdifOfBook(book, request_.password, leftOut);
+    if (!text) return text.error();
+    if (leftOut) result_.notes.push_back(FormatText(NamedText::BackupCertificatesLeftOut, book->Name()));
+    return writer_->WriteNode(RecordOfBook(*book, store_.Context(), request_.password),
+                              [&] { return writer_->WriteEntry("BOOK.LDIF", *text, now_); });
+}
+
+Status TBackupThread::WriteAccount(const TUser& account) {
+    ShowProgress({FormatText(NamedText::BackupStoringAccount, DisplayNameOf(account.GetKey())), foldersDone_,
+                  folderCount_});
+    return writer_->WriteNode(RecordOf(Section::kAccount, account), [&]() -> Status {
+        for (const DataFile& file : FilesToBackUp(account, request_.kind != ArchiveKind::Backup)) {
+            const Status written = Attempt(account.GetFile(file).string(), [&]() -> Status {
+                auto bytes = files_.Read(account.GetFile(file));
+                if (!bytes) return bytes.error().kind == ErrorKind::NotFound ? Status() : bytes.error();
+                return writer_->WriteEntry(
+                    file.plain, ToArchivedForm(account, file, std::move(*bytes), !request_.password.empty()),
+                    now_);
+            });
+            if (!written) return written;
+        }
+        return {};
+    });
+}
+
+Status TBackupThread::WriteFolders(const TUser& account) {
+    constexpr std::string_view kTypes[] = {Section::kFolders, Section::kSyncFolders, Section::kSyncFolders2};
+    const TextId doing = request_.kind == ArchiveKind::Backup ? NamedText::BackupStoringFolder
+                                                              : NamedText::BackupStoringSyncData;
+    return writer_->WriteNode(RecordOf(kTypes[int(request_.kind)], account), [&]() -> Status {
+        for (const Folder& folder : folders_[account.Number()]) {
+            ShowProgress({FormatText(doing, folder.path, DisplayNameOf(account.GetKey())), foldersDone_++,
+                          folderCount_});
+            const Status written =
+                Attempt(FormatText(NamedText::BackupFolderFailed, folder.handle->DisplayName()),
+                        [&] { return WriteFolder(account, folder); });
+            if (!written) return written;
+        }
+        return {};
+    });
+}
+
+Status TBackupThread::WriteFolder(const TUser& account, const Folder& folder) {
+    FolderBase source = folder.handle->OpenBase();
+    Record record = RecordOf(folder.path, account);
+    if (request_.kind == ArchiveKind::SyncStep1) {
+        const auto states = StatesOf(source.base);
+        if (!states) return states.error();
+        return writer_->WriteNode(
+            record, [&] { return writer_->WriteEntry("MESSAGES.LST", Join(*states, "\r\n"), now_); });
+    }
+
+    std::vector<std::string> known;
+    for (auto [at, end] = known_.equal_range(FolderKey(account.GetKey(), folder.path)); at != end; ++at) {
+        const std::string text = request_.base->Read(at->second).ValueOr({});
+        for (const std::string_view line : SplitLines(text)) known.emplace_back(line);
+    }
+    const auto image = BaseImage::Take(source.base, known);
+    if (!image) return image.error();
+    record.SetFlag(Key::IsUpdate, request_.base && request_.kind == ArchiveKind::Backup);
+    record.SetFlag(Key::NothingNew, image->Count() == 0);
+
+    const auto writeData = [&](OutputStream& output) -> Status {
+        FunctionOutput stoppable([&](std::string_view bytes) {
+            const Status going = CheckStop();
+            return going ? output.Write(bytes) : going;
+        });
+        const auto damaged = image->WriteData(stoppable);
+        if (!damaged) return damaged.error();
+        if (*damaged)
+            result_.problems.push_back(
+                FormatText(NamedText::BackupDamagedMessages, folder.handle->DisplayName(), *damaged));
+        return {};
+    };
+    const auto writeIndex = [&](OutputStream& output) -> Status {
+        FileInput input({std::shared_ptr<void>(), &image->Index()});
+        const auto copied = CopyStream(input, output);
+        return copied ? Status() : copied.error();
+    };
+    return writer_->WriteNode(record, [&] {
+        Status written;
+        if (image->Count() > 0) {
+            written = writer_->WriteEntry("MESSAGES.KVB", image->DataSize(), now_, writeData);
+            if (written)
+                written =
+                    writer_->WriteEntry("MESSAGES.KVN", image->Index().Size().ValueOr(0), now_, writeIndex);
+        }
+        const bool hasList = request_.kind == ArchiveKind::Backup && !image->States().empty();
+        return written && hasList ? writer_->WriteSyncList(Join(image->States(), "\r\n")) : written;
+    });
+}
+
+Status TBackupThread::WritePreferences() {
+    ShowProgress({GetLng(NamedText::BackupStoringPreferences), foldersDone_, folderCount_});
+    for (const auto& [name, file] : FindPreferenceFiles(store_.Context())) {
+        const std::string plainName = PlainEntryName(name);
+        if (std::ranges::any_of(entries_,
+                                [&](const BackupEntry& each) { return EqualNoCase(each.name, plainName); }))
+            continue;
+        auto bytes = ReadPreferenceFile(files_, file);
+        if (bytes)
+            entries_.push_back({name, std::move(*bytes)});
+        else
+            result_.problems.push_back(file.string() + ": " + bytes.error().text);
+    }
+
+    Status done;
+    for (const OwnSection& section : kOwnSections) {
+        const auto entry = std::ranges::find(entries_, section.entry, &BackupEntry::name);
+        if (entry == entries_.end()) continue;
+        if (done && (request_.options & section.option))
+            done = writer_->WriteNode({{Key::Type, section.type}},
+                                      [&] { return writer_->WriteEntry(entry->name, entry->bytes, now_); });
+        entries_.erase(entry);
+    }
+    if (!done || !(request_.options & Option::Preferences)) return done;
+    result_.notes.push_back(GetLng(NamedText::BackupWithoutGnuPgKeys));
+    Record record{{Key::Type, Section::kPreferences}};
+    record.SetList(Key::FirstAccount, KeysOf(store_.Accounts().All()));
+    return writer_->WriteNode(record, [&] {
+        for (const BackupEntry& entry : entries_)
+            if (done) done = writer_->WriteEntry(entry.name, entry.bytes, now_);
+        return done;
+    });
+}
+
+}

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <map>
+
+#include "addrbook/AddressBook.h"
+#include "backup/Job.h"
+#include "backup/archive/Archive.h"
+#include "store/folders/FolderIdList.h"
+
+namespace mailer::backup {
+
+struct BackupRequest {
+    std::filesystem::path target;
+    unsigned options = Option::All;
+    std::vector<Ref<TUser>> accounts = {};
+    std::vector<addrbook::BookPtr> books = {};
+    std::optional<TFolderIDList> folders = {}; // all if it is not set
+    std::string password = {}, comment = {};
+    ArchiveKind kind = ArchiveKind::Backup;
+    // The archive to update, or the partner's first file. The messages that it lists are left out.
+    std::optional<Archive> base = {};
+};
+
+// Writes one archive. The target is replaced only by a complete file. If anything had to be left out, the
+// previous archive is kept under a dated name.
+class TBackupThread final : public TBckProcessThread {
+public:
+    TBackupThread(JobContext context, BackupRequest request);
+    ~TBackupThread() override { Stop(); }
+
+private:
+    struct Folder {
+        Ref<FolderHandle> handle;
+        std::string path;
+    };
+
+    Status Run() override;
+    Status Collect();
+    Status ReadBase();
+    Status WriteAll();
+    Status Publish(const std::filesystem::path& written);
+    // Lists a failure of `write` and discards what it wrote, unless the archive itself has failed.
+    Status Attempt(const std::string& subject, const std::function<Status()>& write);
+    Status WriteBook(const addrbook::BookPtr& book);
+    Status WriteAccount(const TUser& account);
+    Status WriteFolders(const TUser& account);
+    Status WriteFolder(const TUser& account, const Folder& folder);
+    Status WritePreferences();
+
+    BackupRequest request_;
+    const std::chrono::sys_seconds now_;
+    std::map<std::uint32_t, std::vector<Folder>> folders_; // by account number
+    std::uint64_t folderCount_ = 0, foldersDone_ = 0;
+    std::vector<BackupEntry> entries_;       // of the sources
+    std::multimap<std::string, Node> known_; // the lists of the base archive, by FolderKey
+    std::optional<ArchiveWriter> writer_;
+};
+
+// Returns "\\Account\Path" in folded case.
+std::string FolderKey(std::string_view account, std::string_view path);
+
+// Returns the first unused name with a higher number: "mail001.kvk" after "mail000.kvk" or "mail.kvk".
+std::filesystem::path NextNumberedFileName(const std::filesystem::path& file);
+
+// Refuses a target that is the archive to update.
+Status CheckUpdateTarget(const std::filesystem::path& target, const std::filesystem::path& base);
+
+}

@@ -1,0 +1,335 @@
+#include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include <csignal>
+
+#include "addrbook/AddressBooks.h"
+#include "addrbook/history/MailHistory.h"
+#include "backup/BackupThread.h"
+#include "backup/ProgramData.h"
+#include "backup/RestoreThread.h"
+#include "backup/SyncSession.h"
+#include "store/accounts/AccountFiles.h"
+#include "store/config/ConfigDB.h"
+#include "store/config/Tags.h"
+#include "store/config/Workplace.h"
+#include "support/TestContext.h"
+#include "support/WaitUntil.h"
+
+namespace mailer::backup {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+struct Answers : UserPrompts {
+    Answer answer = Answer::No;
+    Answer Ask(const Prompt&, bool&) override { return answer; }
+};
+
+// One installation of the program.
+struct System : TestContext {
+    MailStore store{context};
+    PlainFiles plain;
+    Workplace workplace{plain, folder / "global.ini", context.dataFolder};
+    TConfigDB config{files, context.dataFolder};
+    TTagManager tags{files, context.dataFolder};
+    addrbook::AddressBooks books{files, context.dataFolder, clock};
+    addrbook::TMailHistory history{files, context.dataFolder};
+    Answers prompts;
+
+    System() { EXPECT_TRUE(store.Load() && config.Open()); }
+
+    TUser& Ann() {
+        return store.Accounts().FindUser("Ann") ? *store.Accounts().FindUser("Ann")
+                                                : **store.AddAccount("Ann");
+    }
+    FolderBase Base(std::string_view path) { return (*store.MakeFolder(path, Ann()))->Handle()->OpenBase(); }
+    void Add(std::string_view path, const std::string& id, std::uint32_t flags = 0,
+             std::string tagText = {}) {
+        NewMessage message =
+            NewMessage::FromBytes("Message-ID: <" + id + ">\r\nDate: 1 Jan 2020 10:00 GMT\r\n\r\nText " + id);
+        message.flags = flags;
+        message.tags = std::move(tagText);
+        ASSERT_TRUE(Base(path)->AddMessage(message));
+    }
+    // Returns the id, flags and tags of each message, after checking its text.
+    std::vector<std::string> List(std::string_view path) {
+        std::vector<std::string> lines;
+        EXPECT_TRUE(Base(path)->Check()->Whole());
+        EXPECT_TRUE(Base(path)->ForEach({}, [&](const MessageRow& row) {
+            lines.push_back(std::string(row.Text(MessageField::MessageId)) +
+                            (row.Record().Unread() ? "" : "R") + std::string(row.Text(MessageField::Tags)));
+            return true;
+        }));
+        return lines;
+    }
+
+    template <class Job, class Request>
+    JobResult Run(Request request) {
+        Job job({store, books, prompts, StandardSources(store, workplace, config, tags, history)},
+                std::move(request));
+        std::optional<JobResult> result;
+        job.Start([&](JobResult done) { result = std::move(done); });
+        EXPECT_TRUE(WaitUntil([&] { return mainQueue.Drain(), result.has_value(); }));
+        return result.value_or(JobResult());
+    }
+    JobResult BackUp(BackupRequest request) {
+        request.accounts = {Ref(&store.Root()), Ref(&Ann())};
+        request.books = books.Books();
+        return Run<TBackupThread>(std::move(request));
+    }
+    JobResult Restore(const std::vector<Archive>& archives, bool isSync = false) {
+        return Run<TRestoreThread>(
+            RestoreRequest{.archives = archives, .accounts = ArchivedAccounts(archives), .isSync = isSync});
+    }
+};
+
+MATCHER(Succeeded, "") {
+    *result_listener << (arg.error ? arg.error->text : Join(arg.problems, "\n"));
+    return !arg.error && arg.problems.empty();
+}
+
+struct Backup : testing::Test {
+    System old, fresh;
+    TestFolder disk;
+    const fs::path file = disk / "mail.kvk";
+
+    void SetUp() override {
+        old.Add("Inbox", "1", MessageFlag::Read, "work");
+        old.Add("Inbox", "2");
+        old.Add("Projects\\Moon", "3");
+        old.Ann().SetUserName("ann");
+        old.Ann().SetPassword("mail-secret");
+    }
+    static Archive Open(const fs::path& path, std::string password = {},
+                        ArchiveKind kind = ArchiveKind::Backup) {
+        return *Archive::Open(path, kind, [&] { return password; });
+    }
+    void Craft(std::string_view section, const std::string& account,
+               const std::vector<BackupEntry>& entries) {
+        const auto target = platform::File::Open(file, platform::OpenMode::Create);
+        ArchiveWriter writer(**target, "");
+        ASSERT_TRUE(writer.Begin(ArchiveKind::Backup, {{Key::FirstAccount, account}}));
+        ASSERT_TRUE(writer.WriteNode({{Key::Type, section}, {Key::Account, account}}, [&] {
+            for (const BackupEntry& entry : entries)
+                EXPECT_TRUE(writer.WriteEntry(entry.name, entry.bytes, {}));
+            return Status();
+        }));
+        ASSERT_TRUE(writer.Finish());
+    }
+};
+
+TEST_F(Backup, BringsEverythingIntoAnEmptyDataFolderOnce) {
+    using namespace addrbook;
+    TAddressItem contact;
+    contact.SetFullName("Bob Ross");
+    contact.AddAddress("bob@x.org");
+    contact.SetTemplate(TemplateKind::New, "Hi Bob");
+    contact.SetFlag(ContactFlag::OwnNewTemplate, true);
+    ASSERT_TRUE(old.books.DefaultBook()->AddItem(contact));
+    ASSERT_TRUE(
+        old.books.CreateBook({.name = "Firm", .directory = {.inUse = true, .password = "ldap-secret"}}));
+    ASSERT_TRUE(old.files.Replace(old.Ann().GetFile(DataFiles::AccountFilters), "rules"));
+    ASSERT_TRUE(old.files.Replace(old.store.Root().GetFile(DataFiles::FolderTabs), "tabs"));
+    ASSERT_TRUE(old.plain.Replace(old.context.dataFolder / "user.dic", "beta\r\n"));
+    ASSERT_TRUE(fresh.plain.Replace(fresh.context.dataFolder / "user.dic", "alpha\r\n"));
+    ASSERT_TRUE(old.history.FindOrAdd("cy@x.org") && old.history.WriteDoNotTrack("*@spam"));
+    ASSERT_TRUE(old.config.StoreTagLabel("work", [] {
+        TTagLabel label;
+        label.Set(TTagLabel::kName, "work");
+        return label;
+    }()));
+    old.workplace.GetSettings().Set<"Editor/Left margin">(333);
+    old.workplace.GetSettings().Set<"Hotkeys/%d">(0x4041, 1007);
+    ASSERT_THAT(old.BackUp({.target = file, .password = "pw"}), Succeeded());
+    EXPECT_THAT(*old.plain.Read(file), Not(HasSubstr("ldap-secret")));
+    EXPECT_EQ(fs::status(file).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+
+    for (int round = 0; round < 2; ++round) {
+        ASSERT_THAT(fresh.Restore({Open(file, "pw")}), Succeeded());
+        EXPECT_THAT(fresh.List("Inbox"), ElementsAre("<1>Rwork", "<2>"));
+        EXPECT_THAT(fresh.List("Projects\\Moon"), ElementsAre("<3>"));
+        EXPECT_EQ(fresh.Base("Inbox").folder->GetCounts(), (FolderCounts{2, 1}));
+        EXPECT_EQ(fresh.store.Folders(fresh.Ann()).All().size(), 6u);
+        EXPECT_EQ(fresh.books.Books().size(), 2u);
+        ASSERT_EQ(fresh.books.DefaultBook()->Contents()->Contacts().size(), 1u);
+    }
+    EXPECT_EQ(fresh.Ann().GetPassword(), "mail-secret");
+    EXPECT_EQ(*fresh.files.Read(fresh.Ann().GetFile(DataFiles::AccountFilters)), "rules");
+    EXPECT_EQ(fresh.books.FindRecipientTemplate(nullptr, "bob@x.org", TemplateKind::New), "Hi Bob");
+    EXPECT_EQ(fresh.books.FindBook("Firm")->Contents()->properties.directory.password, "ldap-secret");
+    EXPECT_TRUE(fresh.history.Find("cy@x.org") && fresh.config.FindTagLabel("work"));
+    EXPECT_EQ(*fresh.history.ReadDoNotTrack(), *old.history.ReadDoNotTrack());
+    EXPECT_EQ(*fresh.plain.Read(fresh.context.dataFolder / "user.dic"), "alpha\r\nbeta\r\n");
+    EXPECT_EQ(fresh.workplace.GetSettings().Get<"Editor/Left margin">(), 333);
+    EXPECT_EQ(fresh.workplace.GetSettings().Get<"Hotkeys/%d">(1007), 0x4041);
+    FinishInterruptedWork(fresh.context.dataFolder);
+    EXPECT_EQ(*fresh.files.Read(fresh.store.Root().GetFile(DataFiles::FolderTabs)), "tabs");
+}
+
+TEST_F(Backup, WithoutAPasswordSecretsOpenOnlyInTheirDataFolder) {
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    EXPECT_THAT(fresh.Restore({Open(file)}).notes, Contains(HasSubstr("passwords")));
+    EXPECT_EQ(fresh.Ann().GetUserName(), "ann");
+    EXPECT_EQ(fresh.Ann().Get(AccountProperty::Password), "");
+    old.Ann().SetPassword("changed");
+    ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
+    EXPECT_EQ(old.Ann().GetPassword(), "mail-secret");
+}
+
+TEST_F(Backup, ARestoreKeepsWhatIsNewerThanTheArchive) {
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    old.Add("Later", "4");
+    ASSERT_TRUE(old.Base("Inbox")->DeleteMessages(std::array{1}));
+    ASSERT_TRUE(old.store.Folders(old.Ann()).Rename(*old.store.FindFolder("\\\\Ann\\Projects"), "Plans"));
+    ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
+    EXPECT_THAT(old.List("Inbox"), ElementsAre("<2>", "<1>Rwork"));
+    EXPECT_THAT(old.List("Later"), ElementsAre("<4>"));
+    EXPECT_THAT(old.List("Plans\\Moon"), ElementsAre("<3>"));
+    EXPECT_FALSE(old.store.FindFolder("\\\\Ann\\Projects"));
+}
+
+TEST_F(Backup, AnUpdateHoldsWhatIsNewAndNeverReplacesItsBase) {
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    old.Add("Inbox", "4");
+    ASSERT_TRUE(
+        old.Base("Inbox")->Change(std::array{2}, {.setFlags = MessageFlag::Read, .memo = "two\r\nlines"}));
+    old.clock.Advance(std::chrono::hours(1));
+    fs::create_hard_link(file, disk / "link.kvk");
+    EXPECT_THAT(old.BackUp({.target = disk / "link.kvk", .base = Open(file)}).error->text,
+                HasSubstr("mail001.kvk"));
+    const fs::path update = NextNumberedFileName(file);
+    ASSERT_THAT(old.BackUp({.target = update, .base = Open(file)}), Succeeded());
+    EXPECT_EQ(NextNumberedFileName(file), disk / "mail002.kvk");
+
+    ASSERT_THAT(fresh.Restore({Open(update)}), Succeeded());
+    EXPECT_THAT(fresh.List("Inbox"), ElementsAre("<4>"));
+    ASSERT_THAT(fresh.Restore({Open(update), Open(file)}), Succeeded());
+    EXPECT_THAT(fresh.List("Inbox"), ElementsAre("<4>", "<1>Rwork", "<2>R"));
+    EXPECT_EQ((*fresh.Base("Inbox")->GetMessage(3))->Memo(), "two\r\nlines");
+}
+
+TEST_F(Backup, AnyErrorKeepsThePreviousArchive) {
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    const std::string good = *old.plain.Read(file);
+    std::ofstream(old.Ann().GetFile(DataFiles::AccountProtocol)) << "not enciphered";
+    const auto text = old.Base("Inbox")->FindBody(1, TUnixMsgBase::Need::Unverified);
+    ASSERT_TRUE((*old.files.Open(old.Base("Inbox")->DataFile(), platform::OpenMode::Write))
+                    ->WriteAt(text->offset, "XX"));
+
+    EXPECT_THAT(old.BackUp({.target = file}).problems,
+                ElementsAre(HasSubstr("Protocol"), HasSubstr("1 damaged")));
+    const auto isKept = [&](const fs::path& path) {
+        return path.string().find("mail-before-2026-05-0") != std::string::npos;
+    };
+    const auto entries = ListDirectory(disk.Path());
+    ASSERT_EQ(std::ranges::count_if(entries, isKept), 1);
+    const fs::path kept = *std::ranges::find_if(entries, isKept);
+    EXPECT_EQ(*old.plain.Read(kept), good);
+    ASSERT_THAT(old.Restore({Open(kept)}), Succeeded());
+    EXPECT_TRUE(old.Base("Inbox")->FindBody(1));
+}
+
+TEST_F(Backup, AFailedWriteLeavesOnlyThePreviousArchive) {
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    const std::string good = *old.plain.Read(file);
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit small{good.size() / 2, before.rlim_max};
+    std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    const JobResult result = old.BackUp({.target = file});
+    setrlimit(RLIMIT_FSIZE, &before);
+    ASSERT_TRUE(result.error);
+    EXPECT_THAT(result.error->text, HasSubstr("Error writing file"));
+    EXPECT_EQ(*old.plain.Read(file), good);
+    EXPECT_EQ(ListDirectory(disk.Path()).size(), 1u);
+}
+
+TEST_F(Backup, TheRestOfACutArchiveIsRestoredOnlyOnRequest) {
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    fs::resize_file(file, old.plain.Read(file)->find("Projects\\Moon") + 200);
+    EXPECT_THAT(fresh.Restore({Open(file)}).error->text, HasSubstr("Ann\\Projects\\Moon"));
+    EXPECT_THAT(fresh.store.Accounts().All(), IsEmpty());
+    fresh.prompts.answer = Answer::Yes;
+    EXPECT_THAT(fresh.Restore({Open(file)}).problems, Contains(HasSubstr("Moon")));
+    EXPECT_EQ(fresh.List("Inbox").size(), 2u);
+}
+
+TEST_F(Backup, NamesInAnArchiveNeverLeaveTheDataFolder) {
+    Craft(Section::kPreferences, "", {{"../evil.dic", "x"}, {"USERDEPT.INI", "x"}});
+    EXPECT_EQ(fresh.Restore({Open(file)}).problems.size(), 2u);
+
+    TMailFolder& inbox = *old.store.Folders(old.Ann()).Inbox();
+    inbox.Set(FolderProperty::BaseFolder, (disk / "elsewhere").string());
+    ASSERT_TRUE(inbox.Save());
+    Craft(Section::kAccount, "../up",
+          {{"../evil", "x"}, {"ACCOUNT.FLB", *old.files.Read(old.Ann().GetFile(DataFiles::AccountFolders))}});
+    EXPECT_EQ(fresh.Restore({Open(file)}).problems.size(), 1u);
+    const Ref<TUser> account = fresh.store.Accounts().FindUser("../up");
+    EXPECT_EQ(account->GetHomeDir().parent_path(), fresh.context.dataFolder);
+    EXPECT_EQ(fresh.store.Folders(*account).Inbox()->Handle()->BaseFile().parent_path().parent_path(),
+              account->GetHomeDir());
+    EXPECT_EQ(ListDirectory(fresh.folder.Path()).size(), 1u);
+}
+
+TEST_F(Backup, FilesAreReplacedTogetherOrNotAtAll) {
+    WorkFolder work(old.context.dataFolder);
+    ASSERT_TRUE(work.Begin() && old.files.Replace(disk / "a", "old") && old.files.Replace(disk / "c", "old"));
+    fs::create_directories(disk / "c.before-restore/blocked");
+    EXPECT_FALSE(
+        work.ReplaceTogether(old.files, {{disk / "a", "new"}, {disk / "b", "new"}, {disk / "c", "new"}}));
+    EXPECT_EQ(*old.files.Read(disk / "a"), "old");
+    EXPECT_EQ(*old.files.Read(disk / "c"), "old");
+    EXPECT_FALSE(fs::exists(disk / "b"));
+}
+
+TEST_F(Backup, SyncFilesStayUntilThePartnerHasFinished) {
+    std::ofstream(disk / "00000041.bsn") << std::string("A\0\0\0\0\0\0\0", 8); // left by a crash
+    SyncSession one = *SyncSession::Start(disk.Path(), old.context.dataFolder);
+    EXPECT_FALSE(one.FindPartner() || one.FindPartner());
+    SyncSession two = *SyncSession::Start(disk.Path(), fresh.context.dataFolder);
+    EXPECT_FALSE(one.FindPartner());
+    ASSERT_TRUE(two.FindPartner() && one.FindPartner());
+    std::ofstream(one.OwnFile(ArchiveKind::SyncStep2)) << "mail";
+    ASSERT_TRUE(one.Publish(SyncStep::Step3Done) && two.Publish(SyncStep::Step2Done));
+    EXPECT_FALSE(one.Close());
+    EXPECT_TRUE(fs::exists(two.PartnerFile(ArchiveKind::SyncStep2)));
+    ASSERT_TRUE(two.Publish(SyncStep::Step3Done));
+    EXPECT_TRUE(one.Close() && two.Close());
+    EXPECT_EQ(ListDirectory(disk.Path()).size(), 1u);
+}
+
+TEST_F(Backup, TwoSystemsEndWithTheUnion) {
+    fresh.Add("Inbox", "2", MessageFlag::Read);
+    fresh.Add("Inbox", "5");
+    const std::pair<System*, std::string> sides[] = {{&old, "a"}, {&fresh, "b"}};
+    for (int round = 0; round < 2; ++round) {
+        for (const auto& [side, name] : sides)
+            ASSERT_THAT(side->BackUp({.target = disk / (name + "1"), .kind = ArchiveKind::SyncStep1}),
+                        Succeeded());
+        for (const auto& [side, name] : sides)
+            ASSERT_THAT(
+                side->BackUp({.target = disk / (name + "2"),
+                              .options = Option::Accounts | Option::Books | Option::Folders,
+                              .kind = ArchiveKind::SyncStep2,
+                              .base = Open(disk / (name == "a" ? "b1" : "a1"), "", ArchiveKind::SyncStep1)}),
+                Succeeded());
+        for (const auto& [side, name] : sides)
+            ASSERT_THAT(
+                side->Restore({Open(disk / (name == "a" ? "b2" : "a2"), "", ArchiveKind::SyncStep2)}, true),
+                Succeeded());
+        EXPECT_THAT(old.List("Inbox"), ElementsAre("<1>Rwork", "<2>", "<5>"));
+        EXPECT_THAT(fresh.List("Inbox"), ElementsAre("<2>R", "<5>", "<1>Rwork"));
+        EXPECT_THAT(fresh.List("Projects\\Moon"), ElementsAre("<3>"));
+    }
+    EXPECT_THAT(*old.plain.Read(disk / "a2"), Not(HasSubstr("MESSAGES.KVB")));
+}
+
+}
+}

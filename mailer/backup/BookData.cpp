@@ -1,0 +1,127 @@
+#include "backup/BookData.h"
+
+#include <algorithm>
+
+#include "addrbook/Export.h"
+#include "backup/archive/CipherStream.h"
+#include "core/Ascii.h"
+#include "core/FileNames.h"
+#include "core/Unicode.h"
+#include "crypto/Hash.h"
+#include "crypto/MasterKey.h"
+
+namespace mailer::backup {
+namespace {
+
+using namespace addrbook;
+
+// Records are not enciphered, so a password in one is a cipher stream of its own, in Base64 after this mark.
+constexpr std::string_view kCipherMark =
+    "\x01"
+    "cipher:";
+
+std::string Protect(const std::string& secret, const crypto::SecretBox& box, const std::string& password) {
+    if (secret.empty() || password.empty()) return box.Seal(secret);
+    std::string bytes;
+    StringOutput output(bytes);
+    const auto cipher = MakeCipherWriter(output, password);
+    return cipher->Write(secret) && cipher->Finish() ? std::string(kCipherMark) + crypto::Base64(bytes) : "";
+}
+
+std::string Unprotect(const std::string& text, const crypto::SecretBox& box, const std::string& password) {
+    if (crypto::SecretBox::IsSealed(text)) return box.Open(text).ValueOr({});
+    if (!text.starts_with(kCipherMark)) return text;
+    const std::string bytes = crypto::BytesOfBase64(text.substr(kCipherMark.size())).value_or("");
+    StringInput input(bytes);
+    return ReadAll(*MakeCipherReader(input, password)).ValueOr({});
+}
+
+std::string PlainPathOf(const TAddressBook& book) {
+    return book.FileName().replace_extension(".ABD").string();
+}
+
+}
+
+Record RecordOfBook(const TAddressBook& book, const StoreContext& context, const std::string& password) {
+    const TBookControl properties = book.Contents()->properties;
+    const DirectorySettings& directory = properties.directory;
+    Record record{{Key::Type, Section::kAddress},
+                  {Key::Name, properties.name},
+                  {Key::BookFile, PlainPathOf(book)},
+                  {Key::BookMemo, properties.notes},
+                  {Key::BookKind, std::to_string(int(properties.kind))},
+                  {Key::Host, directory.host},
+                  {Key::Port, std::to_string(directory.port)},
+                  {Key::Login, directory.login ? "1" : "0"},
+                  {Key::User, directory.user},
+                  {Key::Password, Protect(directory.password, context.secrets, password)},
+                  {Key::SearchBase, directory.base},
+                  {Key::ResultLimit, std::to_string(directory.resultLimit)},
+                  {Key::Timeout, std::to_string(directory.timeoutSeconds)},
+                  {Key::BookId, properties.id},
+                  {Key::Security, std::to_string(int(directory.security))}};
+    record.SetFlag(Key::IsDirectory, directory.inUse);
+    record.SetFlag(Key::BookOption, properties.option);
+    record.SetFlag(Key::Unicode, directory.unicode);
+    return record;
+}
+
+Result<std::string> LdifOfBook(const BookPtr& book, const std::string& password, std::size_t& leftOut) {
+    if (auto read = book->Refresh(); !read) return read.error();
+    const auto contents = book->Contents();
+    std::vector<Contact> contacts;
+    std::vector<Group> groups;
+    for (const ContactPtr& contact : contents->Contacts()) contacts.push_back({book, contact});
+    for (const GroupPtr& group : contents->Groups()) groups.push_back({book, group});
+    std::string text;
+    StringOutput output(text);
+    const auto written = ExportLdif(output, contacts, groups, password);
+    if (!written) return written.error();
+    leftOut = *written;
+    return text;
+}
+
+Result<BookPtr> FindOrCreateBook(AddressBooks& books, const Record& record, const StoreContext& context,
+                                 const std::string& password) {
+    const std::string path = record.Text(Key::BookFile);
+    const std::filesystem::path name = std::filesystem::path(CleanFileName(path)).replace_extension(".ABD");
+    const auto number = [&](std::uint32_t key, int other, int most = INT32_MAX) {
+        return static_cast<std::int32_t>(std::clamp<std::int64_t>(record.Number(key, other), 0, most));
+    };
+    const auto kind = BookKind(number(Key::BookKind, 0, int(BookKind::IntermediateCertificates)));
+    const std::function<bool(const TAddressBook&)> tests[] = {
+        [&](const TAddressBook& book) {
+            return record.Flag(Key::BookId) && book.Id() == record.Get(Key::BookId);
+        },
+        [&](const TAddressBook& book) { return FoldCase(book.Name()) == FoldCase(record.Text(Key::Name)); },
+        // New books get numbered file names, which say nothing if the archive has ids.
+        [&](const TAddressBook& book) {
+            return (!record.Flag(Key::BookId) || &book == books.DefaultBook().get()) &&
+                   EqualNoCase(CleanFileName(PlainPathOf(book)), name.string());
+        }};
+    for (const auto& matches : tests)
+        for (const BookPtr& book : books.Books())
+            if (book->Contents()->properties.kind == kind && matches(*book)) return book;
+
+    const TBookControl properties{
+        .name = record.Text(Key::Name),
+        .notes = record.Text(Key::BookMemo),
+        .id = record.Text(Key::BookId),
+        .kind = kind,
+        .option = record.Flag(Key::BookOption),
+        .directory = {.inUse = record.Flag(Key::IsDirectory),
+                      .host = record.Text(Key::Host),
+                      .port = number(Key::Port, 389),
+                      .security = DirectorySecurity(number(Key::Security, 0, int(DirectorySecurity::Tls))),
+                      .login = record.Number(Key::Login) != 0,
+                      .user = record.Text(Key::User),
+                      .password = Unprotect(record.Text(Key::Password), context.secrets, password),
+                      .base = record.Text(Key::SearchBase),
+                      .resultLimit = number(Key::ResultLimit, 100),
+                      .timeoutSeconds = number(Key::Timeout, 0),
+                      .unicode = record.Flag(Key::Unicode)}};
+    return books.CreateBook(properties,
+                            FreshPathIn(context.dataFolder, GetBookFileName(context.files, name).string()));
+}
+
+}

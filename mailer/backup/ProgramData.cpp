@@ -1,0 +1,192 @@
+#include "backup/ProgramData.h"
+
+#include <set>
+
+#include "addrbook/history/MailHistory.h"
+#include "backup/AccountData.h"
+#include "backup/Job.h"
+#include "backup/SettingStreams.h"
+#include "backup/TextNames.h"
+#include "core/FileNames.h"
+#include "core/Texts.h"
+#include "crypto/EncipheredFile.h"
+#include "store/accounts/AccountFiles.h"
+#include "store/config/ColorGroups.h"
+#include "store/config/ConfigDB.h"
+#include "store/config/Tags.h"
+#include "store/config/Workplace.h"
+
+namespace mailer::backup {
+
+const OwnSection kOwnSections[] = {{Section::kColours, DataFiles::Colors.plain, Option::Colours},
+                                   {Section::kHotKeys, Section::kHotKeys, Option::HotKeys},
+                                   {Section::kEditor, Section::kEditor, Option::Editor}};
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace DataFiles;
+
+constexpr DataFile kPreferenceFiles[] = {
+    UserDefinitions, Print,         PasswordCache,  Shortcuts,  {"AVConfig.INI", "AVConfig.ENI"},
+    Plugins,         AccountOrder,  AddressHistory, FolderTabs, AddressDontTrack,
+    ListData,        TagStatistics, Config,         Events,     Colors};
+// GnuPG keeps the keys now. These files of older archives are restored for the user to import.
+constexpr std::string_view kKeyRings[] = {"pubring.pgp", "secring.pgp", "randseed.bin"};
+
+bool IsDictionary(std::string_view name) { return EndsWithNoCase(name, ".dic"); }
+
+BackupSource SourceOf(std::string_view name, std::function<Result<std::string>()> save,
+                      std::function<Status(const std::string&)> restore) {
+    BackupSource source{.accepts = [name](std::string_view other) { return EqualNoCase(name, other); },
+                        .restore = [restore](const BackupEntry& entry) { return restore(entry.bytes); }};
+    if (save)
+        source.save = [name, save]() -> Result<std::vector<BackupEntry>> {
+            auto bytes = save();
+            if (!bytes) return bytes.error();
+            return std::vector{BackupEntry{std::string(name), std::move(*bytes)}};
+        };
+    return source;
+}
+
+// The same for data whose owner reads and writes files.
+using FileWork = std::function<Status(const fs::path&)>;
+BackupSource FileSourceOf(const StoreContext& context, std::string_view name, FileWork store, FileWork load) {
+    const auto scratch = [&context] { return FreshPathIn(WorkFolder::PathIn(context.dataFolder), "entry"); };
+    const auto save = [&context, scratch, store]() -> Result<std::string> {
+        const fs::path file = scratch();
+        const Status stored = store(file);
+        return stored ? context.files.Read(file) : stored.error();
+    };
+    return SourceOf(name, store ? save : std::function<Result<std::string>()>(),
+                    [&context, scratch, load](const std::string& bytes) {
+                        const fs::path file = scratch();
+                        const Status written = context.files.Replace(file, bytes);
+                        return written ? load(file) : written;
+                    });
+}
+
+Status MergeDictionary(StoredFiles& files, const fs::path& file, std::string_view archived) {
+    const auto present = ReadPreferenceFile(files, file);
+    if (!present && present.error().kind != ErrorKind::NotFound) return present.error();
+    std::set<std::string_view> words;
+    const auto add = [&](std::string_view text) {
+        for (const std::string_view word : SplitLines(text))
+            if (!word.empty()) words.insert(word);
+    };
+    if (present) add(*present);
+    const std::size_t before = words.size();
+    add(archived);
+    if (present && words.size() == before) return {};
+    PlainFiles plain;
+    StoredFiles& layer = crypto::EncipheredFile::IsEnciphered(file) ? files : plain;
+    return layer.Replace(file, Join(words, "\r\n") + "\r\n");
+}
+
+}
+
+std::vector<BackupSource> StandardSources(MailStore& store, Workplace& workplace, TConfigDB& config,
+                                          TTagManager& tags, addrbook::TMailHistory& history) {
+    const StoreContext& context = store.Context();
+    StoredFiles& files = context.files;
+    Settings& settings = workplace.GetSettings();
+    const auto settingsFile = [&](const DataFile& name, std::uint32_t group) {
+        const auto use = [&, group](bool stores) {
+            return [&, group, stores](const fs::path& file) {
+                const PathMacros macros(context.dataFolder);
+                TConfigStorageIni storage(files, file, macros);
+                stores ? settings.Store(storage, group) : settings.Load(storage, group);
+                return stores ? storage.Store() : storage.GetStatus();
+            };
+        };
+        return FileSourceOf(context, name.plain, use(true), use(false));
+    };
+    return {settingsFile(Pgp, SettingGroup::PgpSettings),
+            settingsFile(SMime, SettingGroup::SMimeSettings),
+            FileSourceOf(
+                context, "ALLPREFS", [&](const fs::path& file) { return workplace.StoreTo(files, file); },
+                [&](const fs::path& file) { return workplace.LoadFrom(files, file); }),
+            FileSourceOf(context, Config.plain, {},
+                         [&](const fs::path& file) {
+                             const Status imported = config.Import(files, file);
+                             tags.LoadLabels(config);
+                             return imported;
+                         }),
+            FileSourceOf(context, Colors.plain, {},
+                         [&](const fs::path& file) {
+                             const Status merged = store.ColorGroups().MergeColorGroups(files, file);
+                             store.Changes().Tell({.subfolders = true});
+                             return merged ? store.ColorGroups().SaveColorGroups() : merged;
+                         }),
+            SourceOf(
+                Section::kHotKeys, [&] { return WriteHotKeys(settings); },
+                [&](const std::string& bytes) { return ReadHotKeys(bytes, settings); }),
+            SourceOf(
+                Section::kEditor, [&] { return WriteEditorSettings(settings); },
+                [&](const std::string& bytes) { return ReadEditorSettings(bytes, settings); }),
+            SourceOf(AccountOrder.plain, {},
+                     [&](const std::string& text) {
+                         const auto lines = SplitLines(text);
+                         return RestoreOrder(store, {lines.begin(), lines.end()});
+                     }),
+            SourceOf(AddressDontTrack.plain, {},
+                     [&](const std::string& text) { return history.WriteDoNotTrack(text); }),
+            SourceOf(AddressHistory.plain, {}, [&](const std::string& bytes) {
+                const Status written = files.Replace(store.Root().GetFile(AddressHistory), bytes);
+                history.Reopen();
+                return written;
+            })};
+}
+
+std::vector<std::pair<std::string, fs::path>> FindPreferenceFiles(const StoreContext& context) {
+    std::vector<std::pair<std::string, fs::path>> found;
+    for (const DataFile& file : kPreferenceFiles) {
+        const bool keepsExtension = file.plain != Config.plain &&
+                                    (file.enciphered.ends_with(".EDB") || file.enciphered.ends_with(".ETX"));
+        const fs::path path = context.dataFolder / file.Name(context.files.Enciphered());
+        if (std::error_code failure; fs::exists(path, failure) || failure)
+            found.emplace_back(keepsExtension ? path.filename().string() : std::string(file.plain), path);
+    }
+    for (const auto& entry : ListDirectory(context.dataFolder))
+        if (const std::string name = entry.path().filename().string(); IsDictionary(name))
+            if (std::error_code ignored; entry.is_regular_file(ignored))
+                found.emplace_back(name, entry.path());
+    return found;
+}
+
+Result<std::string> ReadPreferenceFile(StoredFiles& files, const fs::path& file) {
+    const bool isPlain = IsDictionary(file.string()) && !crypto::EncipheredFile::IsEnciphered(file);
+    return isPlain ? PlainFiles().Read(file) : files.Read(file);
+}
+
+std::string PlainEntryName(std::string_view name) {
+    constexpr DataFile kExtensions[] = {{".DEF", ".EEF"}, {".INI", ".ENI"}, {".CFG", ".EFG"},
+                                        {".CFN", ".EFN"}, {".HIS", ".EIS"}, {".CDB", ".EDB"},
+                                        {".TXT", ".ETX"}};
+    for (const auto& [plain, enciphered] : kExtensions)
+        if (EndsWithNoCase(name, enciphered))
+            return std::string(name.substr(0, name.size() - enciphered.size())).append(plain);
+    return std::string(name);
+}
+
+Result<bool> RestorePreferenceFile(const StoreContext& context, const BackupEntry& entry) {
+    const auto result = [](const Status& done, bool waits) {
+        return done ? Result<bool>(waits) : done.error();
+    };
+    if (IsDictionary(entry.name))
+        return result(MergeDictionary(context.files, context.dataFolder / entry.name, entry.bytes), false);
+    for (const std::string_view name : kKeyRings) {
+        if (!EqualNoCase(name, entry.name)) continue;
+        if (std::error_code ignored; fs::exists(context.dataFolder / name, ignored)) return false;
+        return result(PlainFiles().Replace(context.dataFolder / name, entry.bytes), false);
+    }
+    for (const DataFile& file : kPreferenceFiles) {
+        if (!EqualNoCase(file.plain, entry.name)) continue;
+        const fs::path path = context.dataFolder / file.Name(context.files.Enciphered());
+        if (context.files.Read(path).ValueOr({}) == entry.bytes) return false;
+        return result(InstallAtNextStart(context.files, path, entry.bytes), true);
+    }
+    return Error(ErrorKind::Invalid, GetLng(NamedText::RestoreUnknownEntry));
+}
+
+}

@@ -1,0 +1,364 @@
+#include "backup/RestoreThread.h"
+
+#include <algorithm>
+
+#include "addrbook/Import.h"
+#include "backup/BackupThread.h"
+#include "backup/BookData.h"
+#include "backup/ProgramData.h"
+#include "backup/TextNames.h"
+#include "backup/archive/BlockStream.h"
+#include "core/FileNames.h"
+#include "core/Texts.h"
+#include "core/Unicode.h"
+#include "crypto/Hash.h"
+#include "store/actions/FolderTurn.h"
+#include "store/msgbase/BaseBackup.h"
+
+namespace mailer::backup {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::size_t kMaxListedDamage = 10;
+
+bool HoldsFolders(const Node& section) {
+    return section.Is(Section::kFolders) || section.Is(Section::kSyncFolders2);
+}
+
+bool ContainsName(const std::vector<std::string>& names, const std::string& name) {
+    return std::ranges::any_of(names,
+                               [&](const std::string& each) { return FoldCase(each) == FoldCase(name); });
+}
+
+std::string SubjectOf(const Node& section) {
+    if (section.Flag(Key::Account)) return DisplayNameOf(section.Text(Key::Account));
+    return section.Text(section.Flag(Key::Name) ? Key::Name : Key::Type);
+}
+
+std::string SubjectOf(const Node& section, const Node& child) {
+    return SubjectOf(section) + "\\" + (HoldsFolders(section) ? child.Text(Key::Type) : child.EntryName());
+}
+
+}
+
+std::vector<std::string> ArchivedAccounts(const std::vector<Archive>& archives) {
+    std::vector<std::string> names;
+    for (const Archive& archive : archives)
+        for (const std::string& name : archive.Information().List(Key::FirstAccount))
+            if (!ContainsName(names, name)) names.push_back(name);
+    return names;
+}
+
+std::vector<std::pair<std::string, std::string>> ArchivedFolders(const std::vector<Archive>& archives) {
+    std::vector<std::pair<std::string, std::string>> folders;
+    for (const Archive& archive : archives)
+        for (const Node& section : archive.Sections().nodes)
+            if (HoldsFolders(section))
+                for (const Node& folder : archive.Children(section).nodes)
+                    folders.emplace_back(section.Text(Key::Account), folder.Text(Key::Type));
+    return folders;
+}
+
+TRestoreThread::TRestoreThread(JobContext context, RestoreRequest request)
+    : TBckProcessThread(std::move(context)),
+      request_(std::move(request)),
+      accounts_(store_, *work_, request_.isSync) {
+    std::ranges::stable_sort(request_.archives, {}, [](const Archive& archive) {
+        return archive.Information().Number(Key::Created);
+    });
+}
+
+Status TRestoreThread::Run() {
+    for (const Archive& archive : request_.archives) {
+        std::vector<std::string> damaged;
+        if (auto checked = Check(archive, damaged); !checked) return checked;
+        if (damaged.empty()) continue;
+        damaged.resize(std::min(damaged.size(), kMaxListedDamage));
+        const std::string text = FormatText(NamedText::RestoreArchiveDamaged, archive.Path().string()) +
+                                 "\n\n" + Join(damaged, "\n");
+        if (context_.prompts.Ask({.text = text + "\n\n" + GetLng(NamedText::RestoreAskIntactRest),
+                                  .buttons = Buttons::YesNo,
+                                  .icon = PromptIcon::Warning,
+                                  .preset = Answer::No}) != Answer::Yes)
+            return Error(ErrorKind::Damaged, text + "\n\n" + GetLng(NamedText::RestoreNothingChanged));
+        result_.problems.push_back(text);
+    }
+    if (auto begun = work_->Begin(); !begun) return begun;
+    for (const Archive& archive : request_.archives)
+        for (const Node& section : archive.Sections().nodes) {
+            if (!IsWanted(section)) continue;
+            Status done = CheckStop();
+            if (done) done = NoteProblem(SubjectOf(section), RestoreSection(archive, section));
+            if (!done) return done;
+        }
+    if (accounts_.LostSecrets() && !request_.isSync) AddNote(GetLng(NamedText::RestoreSecretsLost));
+    return OnMainThread([this] {
+        store_.Save();
+        return Status();
+    });
+}
+
+bool TRestoreThread::IsWanted(const Node& section) const {
+    const unsigned options = request_.options;
+    if (section.Is(Section::kAddress)) return options & Option::Books;
+    if (section.Is(Section::kPreferences)) return options & Option::Preferences;
+    for (const OwnSection& own : kOwnSections)
+        if (section.Is(own.type)) return options & own.option;
+    const unsigned needed = section.Is(Section::kAccount) ? Option::Accounts
+                            : HoldsFolders(section)       ? Option::Folders
+                                                          : 0u;
+    return (options & needed) && ContainsName(request_.accounts, section.Text(Key::Account));
+}
+
+bool TRestoreThread::IsWantedFolder(const Node& section, const Node& folder) const {
+    return !request_.folders ||
+           request_.folders->contains(FolderKey(section.Text(Key::Account), folder.Text(Key::Type)));
+}
+
+Status TRestoreThread::Extract(const Archive& archive, const Node& entry, OutputStream& target) const {
+    FunctionOutput stoppable([&](std::string_view bytes) {
+        const Status going = CheckStop();
+        return going ? target.Write(bytes) : going;
+    });
+    const Status read = archive.Extract(entry, stoppable);
+    return read ? target.Finish() : read;
+}
+
+Status TRestoreThread::Check(const Archive& archive, std::vector<std::string>& damaged) {
+    const std::string doing = FormatText(NamedText::RestoreChecking, archive.Path().filename().string());
+    const Archive::Nodes sections = archive.Sections();
+    FunctionOutput nowhere([](std::string_view) { return Status(); });
+    const auto isIntact = [&](const Node& entry) {
+        ShowProgress({doing, entry.offset, sections.nodes.back().offset + sections.nodes.back().length});
+        return bool(Extract(archive, entry, nowhere));
+    };
+    for (const Node& section : sections.nodes) {
+        if (!IsWanted(section)) continue;
+        const Archive::Nodes children = archive.Children(section);
+        for (const Node& child : children.nodes) {
+            if (auto going = CheckStop(); !going) return going;
+            if (HoldsFolders(section) && !IsWantedFolder(section, child)) continue;
+            const Archive::Nodes entries =
+                HoldsFolders(section) ? archive.Children(child) : Archive::Nodes{{child}};
+            if (!entries.complete || !std::ranges::all_of(entries.nodes, isIntact))
+                damaged.push_back(SubjectOf(section, child));
+        }
+        if (!children.complete)
+            damaged.push_back(FormatText(NamedText::RestoreRestOfSection, SubjectOf(section)));
+    }
+    if (!sections.complete) damaged.push_back(GetLng(NamedText::RestoreRestOfArchive));
+    return CheckStop();
+}
+
+Status TRestoreThread::RestoreSection(const Archive& archive, const Node& section) {
+    if (section.Is(Section::kAccount)) return RestoreAccount(archive, section);
+    if (section.Is(Section::kAddress)) return RestoreBook(archive, section);
+    if (section.Is(Section::kPreferences)) {
+        std::vector<std::string> lines = section.List(Key::FirstAccount);
+        for (std::string& line : lines) line.insert(0, "\\\\");
+        if (auto done = OnMainThread([&] { return RestoreOrder(store_, lines); }); !done) return done;
+    }
+    const std::vector<Node> children = archive.Children(section).nodes;
+    for (std::size_t i = 0; i < children.size(); ++i) {
+        const Node& child = children[i];
+        if (HoldsFolders(section) && !IsWantedFolder(section, child)) continue;
+        const std::string subject = SubjectOf(section, child);
+        ShowProgress({HoldsFolders(section) ? FormatText(NamedText::RestoringFolder, subject)
+                                            : GetLng(NamedText::RestoringPreferences),
+                      i, children.size()});
+        Status done = CheckStop();
+        if (done)
+            done =
+                HoldsFolders(section) ? RestoreFolder(archive, section, child) : RestoreEntry(archive, child);
+        if (done = NoteProblem(subject, done); !done) return done;
+    }
+    return {};
+}
+
+Result<Ref<TUser>> TRestoreThread::FindOrCreateAccount(const Node& section, const AccountFiles& files,
+                                                       bool& usedFiles) {
+    const std::string name = section.Text(Key::Account);
+    if (const Ref<TUser> account = store_.Accounts().FindUser(name)) {
+        if (account->IsAvailable()) return account;
+        return Error(ErrorKind::NoAccess, FormatText(NamedText::BackupAccountUnavailable, name));
+    }
+    const auto protocol = MailProtocol(
+        std::clamp<std::int64_t>(section.Number(Key::AccountKind), 0, int(MailProtocol::Social)));
+    const auto account = accounts_.Create(name, protocol, files, usedFiles);
+    if (!account)
+        return Error(account.error().kind,
+                     FormatText(NamedText::RestoreCannotCreateHome, name) + "\n" + account.error().text);
+    Hold(*account);
+    if (usedFiles) newAccounts_.insert((*account)->Number());
+    return account;
+}
+
+Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& section) {
+    ShowProgress({FormatText(NamedText::RestoringAccount, SubjectOf(section))});
+    const Archive::Nodes entries = archive.Children(section);
+    if (!entries.complete) return ArchiveDamaged();
+    AccountFiles files;
+    for (const Node& entry : entries.nodes) {
+        const DataFile* file = FindAccountFile(entry.EntryName());
+        if (!file) {
+            result_.problems.push_back(SubjectOf(section, entry) + ": " +
+                                       GetLng(NamedText::RestoreUnknownEntry));
+            continue;
+        }
+        auto bytes = archive.Read(entry);
+        if (!bytes) return bytes.error();
+        files[std::string(file->plain)] = std::move(*bytes);
+    }
+    return OnMainThread([&]() -> Status {
+        bool usedFiles = false;
+        const auto account = FindOrCreateAccount(section, files, usedFiles);
+        if (!account) return account.error();
+        const Status restored = usedFiles ? Status() : accounts_.Restore(**account, std::move(files));
+        for (const BackupSource& source : context_.sources)
+            if (source.accountRestored) source.accountRestored(**account);
+        return restored;
+    });
+}
+
+Status TRestoreThread::RestoreFolder(const Archive& archive, const Node& section, const Node& folder) {
+    const Archive::Nodes entries = archive.Children(folder);
+    if (!entries.complete) return ArchiveDamaged();
+    // Open bases are found by their path, so each gets a new one.
+    const fs::path directory = work_->Path() / HexOfBytes(crypto::RandomBytes(8));
+    const fs::path dataFile = directory / DataFiles::Messages.Name(files_.Enciphered());
+    std::vector<std::string> states;
+    bool hasData = false;
+    const auto unpack = [&](const Node& entry) -> Status {
+        if (entry.Is(Section::kSyncList)) {
+            const auto text = archive.Read(entry);
+            if (!text) return text.error();
+            for (const std::string_view line : SplitLines(*text)) states.emplace_back(line);
+            return {};
+        }
+        const std::string name = entry.EntryName();
+        const fs::path path = EndsWithNoCase(name, ".KVN")   ? NewIndexFileName(dataFile)
+                              : EndsWithNoCase(name, ".KVI") ? OldIndexFileName(dataFile)
+                                                             : dataFile;
+        hasData |= path == dataFile;
+        const auto file = files_.Open(path, platform::OpenMode::CreateNew);
+        if (!file) return file.error();
+        FileOutput output(**file);
+        return Extract(archive, entry, output);
+    };
+    Status done = platform::MakeFolders(directory);
+    for (const Node& entry : entries.nodes)
+        if (done) done = unpack(entry);
+    if (done) {
+        TUnixMsgBase restored(files_, dataFile);
+        done = MergeBase(section, folder.Text(Key::Type), hasData ? &restored : nullptr, states);
+    }
+    std::error_code ignored;
+    fs::remove_all(directory, ignored);
+    return done;
+}
+
+Result<Ref<FolderHandle>> TRestoreThread::MakeFolder(const std::string& path, TUser& account) {
+    // Leading separators would name another account.
+    const auto folder =
+        store_.MakeFolder(path.substr(std::min(path.size(), path.find_first_not_of('\\'))), account);
+    if (!folder) return folder.error();
+    return (*folder)->Handle();
+}
+
+Status TRestoreThread::MergeBase(const Node& section, const std::string& path, TUnixMsgBase* restored,
+                                 const std::vector<std::string>& states) {
+    Ref<FolderHandle> target;
+    bool isOnServer = false;
+    const auto take = [&](Result<Ref<FolderHandle>> folder) {
+        if (folder) target = *folder;
+        return folder ? Status() : folder.error();
+    };
+    Status done = OnMainThread([&]() -> Status {
+        bool isNew = false;
+        const auto account = FindOrCreateAccount(section, {}, isNew);
+        if (!account) return account.error();
+        const TMailFolder* folder = accounts_.FindFolder(**account, path);
+        isOnServer = (*account)->GetProtocol() == MailProtocol::Imap && (!folder || folder->IsImap()) &&
+                     !newAccounts_.contains((*account)->Number());
+        if (folder) target = folder->Handle();
+        return folder || isOnServer ? Status() : take(MakeFolder(path, **account));
+    });
+    if (!done || ((isOnServer || request_.isSync) && !restored) || (!restored && states.empty())) return done;
+
+    std::vector<std::string> known;
+    if (isOnServer) {
+        // The mirror of a mailbox must match the server, so what it lacks goes into a local folder.
+        if (target) {
+            FolderBase mirror = target->OpenBase();
+            known = StatesOf(mirror.base).ValueOr({});
+        }
+        const auto missing = FindMissing(*restored, known);
+        if (!missing || missing->empty()) return missing ? Status() : missing.error();
+        const std::string top = GetLng(NamedText::RestoredFolderName);
+        done = OnMainThread(
+            [&] { return take(MakeFolder(top + "\\" + SubjectOf(section) + "\\" + path, store_.Root())); });
+        if (!done) return done;
+        AddNote(FormatText(NamedText::RestoredServerMail, top));
+    }
+
+    const FolderTurn turn({target->FolderNumber()});
+    if (!turn.Wait(StopToken(), [] { return false; })) return CheckStop();
+    FolderBase live = target->OpenBase();
+    if (!isOnServer && !request_.isSync) {
+        const auto merged = RestoreBackup(live.base, restored, states);
+        return merged ? Status() : merged.error();
+    }
+    const auto present = StatesOf(live.base);
+    if (!present) return present.error();
+    known.insert(known.end(), present->begin(), present->end());
+    const auto missing = FindMissing(*restored, known);
+    const auto copied = missing ? CopyAll(*restored, live.base, *missing) : missing.error();
+    return copied ? Status() : copied.error();
+}
+
+Status TRestoreThread::RestoreBook(const Archive& archive, const Node& section) {
+    ShowProgress({FormatText(NamedText::RestoringBook, SubjectOf(section))});
+    // Files in the exchange folder must not decide which certificates are trusted.
+    if (request_.isSync && section.Number(Key::BookKind) != 0) return {};
+    for (const Node& entry : archive.Children(section).nodes) {
+        const auto text = archive.Read(entry);
+        if (!text) return text.error();
+        const auto book = FindOrCreateBook(context_.books, section, store_.Context(), archive.Password());
+        if (!book) return book.error();
+        StringInput input(*text);
+        const auto report = ImportLdif(input, **book,
+                                       {.password = archive.Password(),
+                                        .progress = [this](std::size_t) { return bool(CheckStop()); },
+                                        .isRestore = !request_.isSync});
+        if (!report) return report.error();
+        if (report->failed || report->failedCertificates) return Error(report->ToText());
+    }
+    return {};
+}
+
+Status TRestoreThread::RestoreEntry(const Archive& archive, const Node& node) {
+    const std::string name = node.EntryName();
+    if (CleanFileName(name) != name) return Error(ErrorKind::Invalid, GetLng(NamedText::RestoreUnsafeName));
+    auto bytes = archive.Read(node);
+    if (!bytes) return bytes.error();
+    const BackupEntry entry{PlainEntryName(name), std::move(*bytes)};
+    bool accepted = false;
+    const Status done = OnMainThread([&]() -> Status {
+        for (const BackupSource& source : context_.sources)
+            if (accepted = source.accepts && source.accepts(entry.name); accepted)
+                return source.restore(entry);
+        return {};
+    });
+    if (!done || accepted) return done;
+    const auto waits = RestorePreferenceFile(store_.Context(), entry);
+    if (!waits) return waits.error();
+    if (*waits) AddNote(GetLng(NamedText::RestoreNeedsRestart));
+    return {};
+}
+
+void TRestoreThread::AddNote(const std::string& text) {
+    if (std::ranges::count(result_.notes, text) == 0) result_.notes.push_back(text);
+}
+
+}

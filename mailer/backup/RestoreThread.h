@@ -1,0 +1,56 @@
+#pragma once
+
+#include <set>
+
+#include "backup/AccountData.h"
+#include "backup/Job.h"
+#include "backup/archive/Archive.h"
+
+namespace mailer::backup {
+
+struct RestoreRequest {
+    std::vector<Archive> archives; // They are restored from the oldest to the newest.
+    unsigned options = Option::All;
+    // The archived accounts to restore. Those that do not exist are created.
+    std::vector<std::string> accounts = {};
+    std::optional<std::set<std::string>> folders = {}; // by FolderKey; all if it is not set
+    bool isSync = false; // Only what is missing is added, and no message's flags change.
+};
+
+// Checks the archives completely and then restores them. If one is damaged, the intact rest is restored only
+// if the user agrees. Messages are merged into the folders; none is ever removed.
+class TRestoreThread final : public TBckProcessThread {
+public:
+    TRestoreThread(JobContext context, RestoreRequest request);
+    ~TRestoreThread() override { Stop(); }
+
+private:
+    Status Run() override;
+    bool IsWanted(const Node& section) const;
+    bool IsWantedFolder(const Node& section, const Node& folder) const;
+    Status Check(const Archive& archive, std::vector<std::string>& damaged);
+    Status Extract(const Archive& archive, const Node& entry, OutputStream& target) const;
+    Status RestoreSection(const Archive& archive, const Node& section);
+    Status RestoreAccount(const Archive& archive, const Node& section);
+    // Main thread. Sets `usedFiles` if the account had to be created with them.
+    Result<Ref<TUser>> FindOrCreateAccount(const Node& section, const AccountFiles& files, bool& usedFiles);
+    Status RestoreFolder(const Archive& archive, const Node& section, const Node& folder);
+    Status MergeBase(const Node& section, const std::string& path, TUnixMsgBase* restored,
+                     const std::vector<std::string>& states);
+    Result<Ref<FolderHandle>> MakeFolder(const std::string& path, TUser& account);
+    Status RestoreBook(const Archive& archive, const Node& section);
+    Status RestoreEntry(const Archive& archive, const Node& entry);
+    void AddNote(const std::string& text);
+
+    RestoreRequest request_;
+    AccountRestorer accounts_;
+    std::set<std::uint32_t> newAccounts_; // their numbers
+};
+
+// Returns the distinct account names in the archives.
+std::vector<std::string> ArchivedAccounts(const std::vector<Archive>& archives);
+
+// Returns the account name and the path of every folder in the archives.
+std::vector<std::pair<std::string, std::string>> ArchivedFolders(const std::vector<Archive>& archives);
+
+}

@@ -1,0 +1,99 @@
+#include "backup/WorkFolder.h"
+
+#include "backup/TextNames.h"
+#include "core/Ascii.h"
+#include "core/Log.h"
+#include "core/Texts.h"
+#include "store/accounts/AccountFiles.h"
+
+namespace mailer::backup {
+namespace {
+
+namespace fs = std::filesystem;
+using platform::Previous;
+
+constexpr std::string_view kWorkFolder = "backup.work", kWaitingFolder = "restore.waiting";
+constexpr std::string_view kJobFile = "job", kSwapFile = "swap";
+
+fs::path StagedName(const fs::path& file) { return file.string() + ".restoring"; }
+fs::path KeptName(const fs::path& file) { return file.string() + ".before-restore"; }
+
+Status Install(const fs::path& source, const fs::path& file) {
+    std::error_code ignored;
+    if (fs::exists(file, ignored))
+        if (auto kept = platform::RenameReplacing(file, KeptName(file)); !kept) return kept;
+    return platform::RenameReplacing(source, file);
+}
+
+}
+
+WorkFolder::WorkFolder(const fs::path& dataFolder) : path_(PathIn(dataFolder)) {}
+
+fs::path WorkFolder::PathIn(const fs::path& dataFolder) { return dataFolder / kWorkFolder; }
+
+WorkFolder::~WorkFolder() {
+    std::error_code ignored;
+    fs::remove_all(path_, ignored);
+}
+
+Status WorkFolder::Begin(const fs::path& unfinishedArchive) {
+    const Status made = platform::MakeFolders(path_);
+    return made ? PlainFiles().Replace(path_ / kJobFile, unfinishedArchive.string(), Previous::Drop) : made;
+}
+
+Status WorkFolder::ReplaceTogether(StoredFiles& files, const std::vector<Replacement>& replacements) const {
+    Status done;
+    std::string list;
+    for (const auto& [file, bytes] : replacements) {
+        if (done) done = files.Replace(StagedName(file), bytes, Previous::Drop);
+        list += file.string() + '\0';
+    }
+    if (done) done = PlainFiles().Replace(path_ / kSwapFile, list, Previous::Drop);
+
+    std::error_code ignored;
+    std::vector<std::pair<fs::path, bool>> touched; // with whether the file existed
+    for (const auto& [file, bytes] : replacements) {
+        if (!done) break;
+        touched.emplace_back(file, fs::exists(file, ignored));
+        fs::remove(KeptName(file), ignored);
+        done = Install(StagedName(file), file);
+    }
+    if (!done)
+        for (const auto& [file, existed] : touched)
+            existed ? fs::rename(KeptName(file), file, ignored) : void(fs::remove(file, ignored));
+    fs::remove(path_ / kSwapFile, ignored);
+    for (const auto& [file, bytes] : replacements) fs::remove(StagedName(file), ignored);
+    return done;
+}
+
+Status InstallAtNextStart(StoredFiles& files, const fs::path& file, std::string_view bytes) {
+    const fs::path folder = file.parent_path() / kWaitingFolder;
+    const Status made = platform::MakeFolders(folder);
+    // The suffix tells a complete file from the one that Replace was still writing.
+    return made ? files.Replace(StagedName(folder / file.filename()), bytes, Previous::Drop) : made;
+}
+
+void FinishInterruptedWork(const fs::path& dataFolder) {
+    std::error_code ignored;
+    const auto install = [&](const fs::path& source, const fs::path& file) {
+        const Status done = fs::exists(source, ignored) ? Install(source, file) : Status();
+        if (!done) TellUser(done.error().text);
+        return bool(done);
+    };
+    bool installed = true;
+    for (const auto& entry : ListDirectory(dataFolder / kWaitingFolder))
+        installed &= install(StagedName(entry.path().parent_path() / entry.path().stem()),
+                             dataFolder / entry.path().stem());
+    if (installed) fs::remove_all(dataFolder / kWaitingFolder, ignored);
+
+    const WorkFolder work(dataFolder);
+    const auto archive = PlainFiles().Read(work.Path() / kJobFile);
+    if (!archive) return;
+    const std::string list = PlainFiles().Read(work.Path() / kSwapFile).ValueOr({});
+    for (const std::string_view file : Split(list, '\0'))
+        if (!file.empty()) install(StagedName(file), file);
+    fs::remove(*archive, ignored);
+    TellUser(GetLng(archive->empty() ? NamedText::RestoreInterrupted : NamedText::BackupInterrupted));
+}
+
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "core/DataFiles.h"
+#include "core/StoredFiles.h"
+
+// The temporary files of backup and restore jobs, and what the next start does about an interrupted job.
+namespace mailer::backup {
+
+// Exists in the data folder while a job runs. Only one job runs at a time.
+class WorkFolder {
+public:
+    explicit WorkFolder(const std::filesystem::path& dataFolder);
+    WorkFolder(const WorkFolder&) = delete;
+    ~WorkFolder();
+
+    // Creates the folder. `unfinishedArchive` is the file that a backup is writing; empty for a restore.
+    Status Begin(const std::filesystem::path& unfinishedArchive = {});
+    const std::filesystem::path& Path() const { return path_; }
+    static std::filesystem::path PathIn(const std::filesystem::path& dataFolder);
+
+    struct Replacement {
+        std::filesystem::path file;
+        std::string bytes;
+    };
+    // Replaces all files or none. The present ones are kept as "NAME.before-restore". If the program is
+    // killed in between, the next start completes the change.
+    Status ReplaceTogether(StoredFiles& files, const std::vector<Replacement>& replacements) const;
+
+private:
+    const std::filesystem::path path_;
+};
+
+// For a file in the data folder that the running program would overwrite again.
+Status InstallAtNextStart(StoredFiles& files, const std::filesystem::path& file, std::string_view bytes);
+
+// Call this at start-up, before any data file is read. It installs waiting files, cleans up after an
+// interrupted job and tells the user about that job.
+void FinishInterruptedWork(const std::filesystem::path& dataFolder);
+
+}

@@ -1,0 +1,163 @@
+#include "backup/import/ImportSink.h"
+
+#include "backup/import/TextNames.h"
+#include "core/AccountEvents.h"
+#include "core/Ascii.h"
+#include "core/FileNames.h"
+#include "core/Texts.h"
+#include "crypto/TemporaryFile.h"
+#include "store/actions/StandardActions.h"
+
+namespace mailer::backup {
+namespace {
+
+constexpr std::size_t kSmallestMessage = 5, kLargestInMemory = 4 << 20;
+constexpr std::size_t kBatchCount = 2000, kBatchSize = 16 << 20;
+constexpr std::string_view kKeptDirectory = "Not imported";
+
+}
+
+Error SourceDamaged() { return Error(ErrorKind::Damaged, GetLng(NamedText::ImportSourceDamaged)); }
+
+void ImportReport::AddProblem(std::string text) {
+    if (problems.size() < kMaxProblems) problems.push_back(std::move(text));
+}
+
+std::string ImportReport::ToText(std::size_t problemCount) const {
+    std::vector<std::string> lines{FormatText(Text::MessageSConverted, stored.size())};
+    if (skipped) lines.push_back(FormatText(NamedText::ImportSkippedCount, skipped));
+    if (failed) lines.push_back(FormatText(NamedText::ImportFailedCount, failed));
+    if (!keptIn.empty()) lines.push_back(FormatText(NamedText::ImportKeptIn, keptIn.string()));
+    if (!problems.empty()) lines.emplace_back();
+    for (std::size_t i = 0; i < problems.size() && i <= problemCount; ++i)
+        lines.push_back(i < problemCount ? problems[i] : "\u2026");
+    return Join(lines, "\n");
+}
+
+ImportSink::ImportSink(const ActionRegistry& actions, Ref<FolderHandle> folder, std::string source,
+                       ImportReport& report, std::stop_token stop)
+    : actions_(actions),
+      folder_(std::move(folder)),
+      source_(std::move(source)),
+      report_(report),
+      stop_(std::move(stop)) {}
+
+Status ImportSink::Fatal(Status status) {
+    if (fatal_) fatal_ = status;
+    return status;
+}
+
+Status ImportSink::Advance(std::uint64_t position, std::uint64_t maximum) {
+    if (onProgress) onProgress(position, maximum);
+    return stop_.stop_requested() ? Fatal(Error(ErrorKind::Cancelled, GetLng(NamedText::ImportCancelled)))
+                                  : Status();
+}
+
+Status ImportSink::Write(std::string_view bytes) {
+    text_ += bytes;
+    if (text_.size() < kLargestInMemory) return {};
+    if (!spilled_) {
+        auto file = crypto::MakeTemporaryFile();
+        if (!file) return Fatal(file.error());
+        spilled_ = std::move(*file);
+    }
+    const Status written = spilled_->WriteAt(spilledSize_, text_);
+    spilledSize_ += text_.size();
+    text_.clear();
+    return Fatal(written);
+}
+
+Result<std::shared_ptr<const ByteFile>> ImportSink::TakeText() {
+    std::shared_ptr<ByteFile> file = std::exchange(spilled_, nullptr);
+    const Status written = file ? Fatal(file->WriteAt(std::exchange(spilledSize_, 0), text_)) : Status();
+    if (!file) file = std::make_shared<MemoryFile>(text_);
+    text_.clear();
+    if (!written) return written.error();
+    return file;
+}
+
+Status ImportSink::FlushMessage(NewMessage values) {
+    const auto text = values.raw ? values.raw : TakeText();
+    if (!text) return text.error();
+    const std::uint64_t size = (*text)->Size().ValueOr(0);
+    if (size < kSmallestMessage) return {};
+    values.raw = *text;
+    batch_.push_back(std::move(values));
+    positions_.push_back(++position_);
+    // A message in a temporary file also takes one of the few open files.
+    batchSize_ +=
+        dynamic_cast<const MemoryFile*>(text->get()) ? size : std::max<std::uint64_t>(size, kBatchSize / 100);
+    return batch_.size() >= kBatchCount || batchSize_ >= kBatchSize ? StoreBatch() : Status();
+}
+
+Status ImportSink::Fail(const std::string& reason) {
+    const auto text = TakeText();
+    if (!text) return text.error();
+    NoteFailure(++position_, *text, reason);
+    return {};
+}
+
+void ImportSink::Skip() {
+    ++position_;
+    ++report_.skipped;
+}
+
+void ImportSink::Warn(const std::string& reason) {
+    report_.AddProblem(FormatText(NamedText::ImportProblemAt, source_, position_ + 1, reason));
+}
+
+void ImportSink::NoteFailure(std::size_t position, const std::shared_ptr<const ByteFile>& text,
+                             const std::string& reason) {
+    ++report_.failed;
+    report_.AddProblem(FormatText(NamedText::ImportProblemAt, source_, position, reason));
+    const std::filesystem::path directory = Context().dataFolder / kKeptDirectory;
+    if (text->Size().ValueOr(0) == 0 || !platform::MakeFolders(directory)) return;
+    const std::string name =
+        source_ + "-" + std::to_string(position) + (Context().files.Enciphered() ? ".esg" : ".eml");
+    const auto file = Context().files.Open(FreshPathIn(directory, name), platform::OpenMode::CreateNew);
+    if (!file) return;
+    FileInput input(text);
+    FileOutput output(**file);
+    if (CopyStream(input, output) && output.Finish()) report_.keptIn = directory;
+}
+
+Status ImportSink::StoreBatch() {
+    const std::vector<NewMessage> batch = std::exchange(batch_, {});
+    const std::vector<std::size_t> positions = std::exchange(positions_, {});
+    batchSize_ = 0;
+    if (batch.empty()) return {};
+    const auto action = actions_.CreateStoreAction(folder_);
+    if (!action) return Fatal(Error(GetLng(Text::CouldNotWriteToThe)));
+    action->messages = batch;
+    const ActionResult& result = action->ExecuteAndWait(stop_);
+
+    const TUser& account = folder_->Account();
+    for (std::size_t i = 0; i < result.done.size(); ++i) {
+        const std::size_t index = result.done[i] - 1;
+        report_.stored.push_back(
+            {i < result.copies.size() ? result.copies[i] : 0, batch[index].raw->Size().ValueOr(0)});
+        if (account.Get(AccountProperty::VerboseLog))
+            PostLogEvent({.time = Context().clock.NowSeconds(),
+                          .account = account.Number(),
+                          .accountName = account.GetName(),
+                          .text = FormatText(NamedText::ImportLogLine, positions[index], source_,
+                                             folder_->DisplayName())});
+    }
+    if (stop_.stop_requested()) return Advance(0, 0);
+    // If the folder takes nothing, as on a full disk, the rest of the source is not copied into single files.
+    if (result.whole || result.stopped)
+        return Fatal(Error(GetLng(Text::CouldNotWriteToThe) + "\n" + result.FirstProblem()));
+    for (const auto* problems : {&result.refused, &result.failed})
+        for (const auto& [place, reason] : *problems)
+            NoteFailure(positions[place - 1], batch[place - 1].raw, reason);
+    return {};
+}
+
+Status ImportSink::Run(const std::function<Status(ImportSink&)>& read) {
+    const Status done = read(*this);
+    if (fatal_ && StoreBatch() && !done) report_.AddProblem(source_ + ": " + done.error().text);
+    if (!fatal_) report_.problems.insert(report_.problems.begin(), source_ + ": " + fatal_.error().text);
+    return fatal_;
+}
+
+}
