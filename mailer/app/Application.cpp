@@ -20,6 +20,8 @@
 #include "app/desktop/SplashWindow.h"
 #include "app/help/HelpFeature.h"
 #include "app/help/Languages.h"
+#include "backup/WorkFolder.h"
+#include "backup/ui/BackupFeature.h"
 #include "core/Ascii.h"
 #include "core/FileNames.h"
 #include "core/Log.h"
@@ -167,10 +169,17 @@ Status Application::Start() { return steps_.Start(); }
 void Application::Stop() { steps_.Stop(); }
 
 void Application::Begin() {
-    const bool isFirstStart = store_->Accounts().All().empty();
+    auto& backups = *services_->interfaces.Find<backup::BackupFeature>();
+    if (store_->Accounts().All().empty()) backups.RestoreAtFirstStart();
+    bool isFirstStart = store_->Accounts().All().empty();
+    const auto restore = [&](QWidget* owner, const fs::path& archive) {
+        isFirstStart = !backups.RestoreInteractively(owner, archive);
+        return !isFirstStart;
+    };
     if (isFirstStart &&
-        !ExecuteAccountWizard(*store_, window_.get(),
-                              {.firstStart = true, .editor = services_->interfaces.Find<AccountEditor>()}))
+        !ExecuteAccountWizard(
+            *store_, window_.get(),
+            {.firstStart = true, .restore = restore, .editor = services_->interfaces.Find<AccountEditor>()}))
         return End(); // The program is useless without an account.
     features_.Begin();
     if (isFirstStart) {
@@ -292,6 +301,7 @@ void Application::AddSteps() {
                     secrets_.reset();
                     files_.reset();
                 }});
+    steps_.Add({"Interrupted restore", done([this] { backup::FinishInterruptedWork(dataFolder_); }), {}});
     steps_.Add({"Settings", [this] { return LoadSettings(); },
                 [this] {
                     GetSettings().SetChangeCallback({});

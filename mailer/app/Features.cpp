@@ -10,6 +10,7 @@
 #include "app/desktop/TrayFeature.h"
 #include "app/help/HelpFeature.h"
 #include "app/switches/SwitchesFeature.h"
+#include "backup/ui/BackupFeature.h"
 #include "cardfile/ui/CardFileFeature.h"
 #include "cardfile/ui/QrFeature.h"
 #include "editctl/profiles/EditorSettingsFeature.h"
@@ -91,6 +92,7 @@ void StartFeatures(Services& services) {
     Start<cardfile::CardFileFeature>(services);
     Start<qr::QrFeature>(services);
     Start<plugins::PluginsFeature>(services);
+    Start<backup::BackupFeature>(services);
     Start<TrayFeature>(services);
     Start<THotKeyList>(services);
     Start<HelpFeature>(services);

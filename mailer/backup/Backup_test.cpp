@@ -211,7 +211,7 @@ TEST_F(Backup, AnUpdateHoldsWhatIsNewAndNeverReplacesItsBase) {
     EXPECT_THAT(fresh.List("Inbox"), ElementsAre("<4>"));
     ASSERT_THAT(fresh.Restore({Open(update), Open(file)}), Succeeded());
     EXPECT_THAT(fresh.List("Inbox"), ElementsAre("<4>", "<1>Rwork", "<2>R"));
-    EXPECT_EQ((*fresh.Base("Inbox")->GetMessage(3))->Memo(), "two\r\nlines");
+    EXPECT_EQ((*fresh.Base("Inbox")->FindMessage("2", 0))->Memo(), "two\r\nlines");
 }
 
 TEST_F(Backup, AnyErrorKeepsThePreviousArchive) {

@@ -56,7 +56,10 @@ BackupSource FileSourceOf(const StoreContext& context, std::string_view name, Fi
     const auto save = [&context, scratch, store]() -> Result<std::string> {
         const fs::path file = scratch();
         const Status stored = store(file);
-        return stored ? context.files.Read(file) : stored.error();
+        if (!stored) return stored.error();
+        // Nothing is written if all values are the defaults.
+        std::error_code ignored;
+        return fs::exists(file, ignored) ? context.files.Read(file) : std::string();
     };
     return SourceOf(name, store ? save : std::function<Result<std::string>()>(),
                     [&context, scratch, load](const std::string& bytes) {

@@ -77,11 +77,16 @@ Status TRestoreThread::Run() {
         damaged.resize(std::min(damaged.size(), kMaxListedDamage));
         const std::string text = FormatText(NamedText::RestoreArchiveDamaged, archive.Path().string()) +
                                  "\n\n" + Join(damaged, "\n");
-        if (context_.prompts.Ask({.text = text + "\n\n" + GetLng(NamedText::RestoreAskIntactRest),
-                                  .buttons = Buttons::YesNo,
-                                  .icon = PromptIcon::Warning,
-                                  .preset = Answer::No}) != Answer::Yes)
+        const Status agreed = OnMainThread([&]() -> Status {
+            const Answer answer =
+                context_.prompts.Ask({.text = text + "\n\n" + GetLng(NamedText::RestoreAskIntactRest),
+                                      .buttons = Buttons::YesNo,
+                                      .icon = PromptIcon::Warning,
+                                      .preset = Answer::No});
+            if (answer == Answer::Yes) return {};
             return Error(ErrorKind::Damaged, text + "\n\n" + GetLng(NamedText::RestoreNothingChanged));
+        });
+        if (!agreed) return agreed;
         result_.problems.push_back(text);
     }
     if (auto begun = work_->Begin(); !begun) return begun;

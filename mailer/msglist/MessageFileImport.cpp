@@ -4,6 +4,7 @@
 
 #include "msglist/TaskExecProcessor.h"
 #include "msglist/TextNames.h"
+#include "msglist/selector/TextNames.h"
 #include "store/actions/MailActions.h"
 #include "store/actions/StandardActions.h"
 #include "store/config/Settings.h"

@@ -55,6 +55,7 @@ void MakeAccount(QWidget& wizard, const MailServers::Ports& ports, std::uint16_t
         for (int i = 0; i < book->count() && book->currentWidget()->objectName() != QLatin1String(page); ++i)
             hand.Click("bNext");
     };
+    goTo("DefaultPage");
     hand.Type("eName", "Home");
     goTo("EmailPage");
     hand.Type("eFrom", "Ann Lee");

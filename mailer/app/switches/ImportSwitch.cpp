@@ -4,6 +4,7 @@
 
 #include "app/switches/Switches.h"
 #include "app/switches/TextNames.h"
+#include "backup/import/UnixMailbox.h"
 #include "core/Texts.h"
 #include "core/platform/File.h"
 #include "store/actions/MailActions.h"
@@ -22,6 +23,7 @@ struct Import {
     std::vector<fs::path> patterns;
     std::uint32_t flags = 0;
     bool deletesFiles = false;
+    bool readsMailboxes = false;
 
     std::size_t imported = 0;
     std::string firstProblem = {};
@@ -29,6 +31,7 @@ struct Import {
     Status Run(std::stop_token stop) {
         std::vector<fs::path> files;
         for (const fs::path& pattern : patterns) AddMatches(pattern, files);
+        if (readsMailboxes) return ReadMailboxes(files, stop);
         for (std::span rest(files); !rest.empty() && !stop.stop_requested();) {
             const std::size_t count = std::min(rest.size(), kFilesPerBatch);
             if (const Status stored = StoreBatch(rest.first(count), stop); !stored) return stored;
@@ -39,6 +42,22 @@ struct Import {
                 FormatText(NamedText::SwitchFilesNotImported, files.size() - imported, files.size()) + "\n" +
                 firstProblem);
         return firstProblem.empty() ? Status() : Error(firstProblem);
+    }
+
+    // After the first problem no mailbox is deleted.
+    Status ReadMailboxes(const std::vector<fs::path>& files, std::stop_token stop) {
+        backup::ImportReport report;
+        for (const fs::path& file : files) {
+            const std::size_t stored = report.stored.size();
+            const auto read = [&](backup::ImportSink& sink) {
+                return backup::ImportUnixMailbox(file, flags & MessageFlag::Read, sink);
+            };
+            if (!backup::ImportSink(actions, folder, file.filename().string(), report, stop).Run(read)) break;
+            const bool isWhole = report.stored.size() > stored && report.problems.empty();
+            if (std::error_code failure; deletesFiles && isWhole && !fs::remove(file, failure) && failure)
+                report.AddProblem(file.string() + ": " + failure.message());
+        }
+        return report.problems.empty() ? Status() : Error(report.ToText());
     }
 
     // A name without wildcards is added even if there is no such file, so that this is reported.
@@ -81,7 +100,6 @@ struct Import {
 }
 
 Status RunImportSwitch(Services& services, CommandLine& line, const SwitchItems& items) {
-    if (items.Has({"UNIX", "X"})) return Error(GetLng(NamedText::SwitchNotAvailable));
     const Result<TMailFolder*> folder = RequireFolder(services.store, items);
     if (!folder) return folder.error();
     if ((*folder)->IsVirtual())
@@ -91,7 +109,8 @@ Status RunImportSwitch(Services& services, CommandLine& line, const SwitchItems&
                   .folder = (*folder)->Handle(),
                   .patterns = {},
                   .flags = items.Has({"UNREAD", "N"}) ? 0 : MessageFlag::Read,
-                  .deletesFiles = items.Has({"DEL", "DELETE", "W"})};
+                  .deletesFiles = items.Has({"DEL", "DELETE", "W"}),
+                  .readsMailboxes = items.Has({"UNIX", "X"})};
     for (const std::string& pattern : items.All({"IN", "I", "FILE", "INFILE"}))
         import.patterns.push_back(line.ResolvePath(pattern));
     if (import.patterns.empty())

@@ -6,6 +6,7 @@
 #include "backup/import/OutlookExpress.h"
 #include "backup/import/Processors.h"
 #include "backup/import/UnixMailbox.h"
+#include "backup/mapi/TestMessage.h"
 #include "core/Ascii.h"
 #include "core/ByteReader.h"
 #include "core/LocalTime.h"
@@ -220,6 +221,56 @@ TEST_F(Import, AnOldBaseIsUnscrambledWithAnyKeyAndItsCycleEnds) {
     EXPECT_EQ(RecordOf(1).flags & 0xFF, MessageFlag::Read | MessageFlag::Replied);
     EXPECT_EQ(TimeOf(RecordOf(1).received), FromLocal(2020y / 3 / 3, 12h));
     EXPECT_EQ(report.problems.size(), 3u);
+}
+
+// A store whose root has the subfolder "contacts". Both list the same items.
+struct OutlookStore : mapi::MemoryObject<mapi::Store> {
+    struct Ids : mapi::Table {
+        mapi::Rows rows;
+        Status SetColumns(const mapi::Columns&) override { return {}; }
+        Result<mapi::Rows> QueryRows(std::size_t) override { return std::exchange(rows, {}); }
+    };
+    struct Folder : mapi::MemoryObject<mapi::Folder> {
+        std::map<std::string, std::shared_ptr<mapi::MemoryMessage>> items;
+        Result<std::unique_ptr<mapi::Table>> GetHierarchyTable() override {
+            auto table = std::make_unique<Ids>();
+            if (props.values.empty()) table->rows.push_back({{{mapi::Prop::EntryId, "contacts"}}});
+            return table;
+        }
+        Result<std::unique_ptr<mapi::Table>> GetContentsTable() override {
+            auto table = std::make_unique<Ids>();
+            for (const auto& item : items) table->rows.push_back({{{mapi::Prop::EntryId, item.first}}});
+            return table;
+        }
+        Result<std::shared_ptr<mapi::Message>> OpenMessage(const mapi::EntryId& id) override {
+            return items[id];
+        }
+    } root;
+
+    Result<std::shared_ptr<mapi::Folder>> OpenFolder(const mapi::EntryId& id) override {
+        const auto folder = std::make_shared<Folder>(root);
+        if (!id.empty()) folder->props.Set(mapi::Prop::ContainerClass, "IPF.Contact");
+        return folder;
+    }
+};
+
+TEST_F(Import, OutlookReportsALostAttachmentAndYieldsContacts) {
+    using mapi::Prop;
+    const auto store = std::make_shared<OutlookStore>();
+    auto &mail = store->root.items["1"], &contact = store->root.items["2"];
+    (mail = std::make_shared<mapi::MemoryMessage>())->props = {
+        {{Prop::MessageClass, "IPM.Note"}, {Prop::Body, "text"}}};
+    mail->failing = Prop::AttachData;
+    ASSERT_TRUE(mail->CreateAttach());
+    (contact = std::make_shared<mapi::MemoryMessage>())->props = {{{Prop::MessageClass, "IPM.Contact"},
+                                                                   {Prop::DisplayName, "Bob"},
+                                                                   {mapi::NamedProp(0x8083), "bob@x.org"}}};
+
+    const TMyMsOutlook outlook(store, "file");
+    EXPECT_THAT(ImportAll({outlook.Folders()}), ElementsAre("\\file=1"));
+    EXPECT_EQ(report.skipped, 1u);
+    EXPECT_THAT(report.problems, ElementsAre(HasSubstr("without its attachments")));
+    EXPECT_EQ(outlook.ReadContacts().at(0).GetNameAndAddress(), "Bob <bob@x.org>");
 }
 
 TEST_F(Import, ABaseIsCopiedWithItsTagsAndLeftAsItIs) {

@@ -239,7 +239,8 @@ private:
                 message.flags = MessageFlag::Read;
                 message.withoutLocalFiles = true;
             } else {
-                error = Error(FormatText(NamedText::ListFileUnreadable, file.string()));
+                error = Error((error ? error->text + "\n" : "") +
+                              FormatText(NamedText::ListFileUnreadable, file.string()));
             }
             if (batch.empty() || (batch.size() < kBatch && &file != &files.back())) continue;
             if (const auto stored = folder.OpenBase()->AddMessages(batch); !stored) return stored.error();

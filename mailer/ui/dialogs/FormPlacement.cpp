@@ -6,8 +6,10 @@
 #include <algorithm>
 #include <memory>
 
+#include "core/Ascii.h"
 #include "core/IniFile.h"
 #include "core/Log.h"
+#include "ui/dialogs/FormSections.h"
 
 namespace mailer {
 
@@ -116,6 +118,23 @@ void SaveFormSizes(const QWidget& form, std::string_view section, const FormExtr
     }
     if (extras) extras(stored);
     if (const Status written = theFile->Store(); !written) LogError("FormSizes", written.error().text);
+}
+
+std::string ExportFormSection(std::string_view section) {
+    std::string lines;
+    for (const std::string& key : theFile ? theFile->Keys(section) : std::vector<std::string>())
+        lines += key + "=" + theFile->ReadString(section, key) + "\r\n";
+    return lines;
+}
+
+Status ImportFormSection(std::string_view section, std::string_view lines) {
+    if (!theFile) return {};
+    for (std::string_view line : SplitLines(lines)) {
+        const std::string_view key = CutToken(line, '=');
+        if (const auto value = ParseInteger<int>(line); value && !key.empty() && IsAsciiLetter(key[0]))
+            theFile->WriteInteger(section, key, *value);
+    }
+    return theFile->Store();
 }
 
 }

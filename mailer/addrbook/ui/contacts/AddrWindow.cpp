@@ -34,7 +34,6 @@ namespace {
 using namespace NamedText;
 
 constexpr NameId kCollection = "AddrWindow"_id;
-constexpr std::string_view kSection = "\\AddressBook";
 
 std::vector<EntryId> IdsOf(const std::vector<Contact>& contacts) {
     std::vector<EntryId> ids;

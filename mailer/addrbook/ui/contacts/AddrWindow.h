@@ -21,6 +21,9 @@ class TAddressEditor;
 // The address book window: books and groups, their contacts, and the page of the selected one.
 class TAddrWindow final : public QMainWindow {
 public:
+    // Where its place and columns are stored.
+    static constexpr std::string_view kSection = "\\AddressBook";
+
     explicit TAddrWindow(BookContext& context);
     ~TAddrWindow() override;
 

@@ -18,9 +18,11 @@
 #include "addrbook/ui/forms/MessageAddresses.h"
 #include "core/Ascii.h"
 #include "core/DataFiles.h"
+#include "store/config/BackupSources.h"
 #include "store/folders/MailStore.h"
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/FileDialogs.h"
+#include "ui/dialogs/FormSections.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/ListWindows.h"
 #include "ui/shell/MainWindow.h"
@@ -87,6 +89,19 @@ ContactsFeature::ContactsFeature(Services& services)
               services.interfaces.Provide<ContactWindows>(*this)} {
     mainCommands_ = std::make_unique<ListCommands>(*this, services.window.Widget(), services.selection,
                                                    services.window.ListCommands());
+    static constexpr std::string_view kEntry = "ABCOLUMNS";
+    if (auto* sources = services.interfaces.Find<BackupSources>())
+        offers_.push_back(
+            sources->Add({.save =
+                              [] {
+                                  return std::vector{BackupEntry{std::string(kEntry),
+                                                                 ExportFormSection(TAddrWindow::kSection)}};
+                              },
+                          .accepts = [](std::string_view name) { return EqualNoCase(name, kEntry); },
+                          .restore =
+                              [](const BackupEntry& entry) {
+                                  return ImportFormSection(TAddrWindow::kSection, entry.bytes);
+                              }}));
 }
 
 ContactsFeature::~ContactsFeature() = default;

@@ -1,0 +1,317 @@
+#include "backup/ui/BackupCentre.h"
+
+#include <QDialogButtonBox>
+#include <QLabel>
+#include <QPointer>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QStackedWidget>
+#include <algorithm>
+
+#include "addrbook/AddressBooks.h"
+#include "addrbook/history/MailHistory.h"
+#include "backup/ProgramData.h"
+#include "backup/ui/TextNames.h"
+#include "core/Unicode.h"
+#include "store/config/Settings.h"
+#include "ui/base/Lng.h"
+#include "ui/dialogs/Confirm.h"
+#include "ui/shell/Selection.h"
+#include "ui/shell/Services.h"
+#include "ui/shell/UserRights.h"
+
+namespace mailer::backup {
+namespace {
+
+namespace fs = std::filesystem;
+
+fs::path PathIn(const QLineEdit& field) { return field.text().trimmed().toStdString(); }
+
+}
+
+TBackupCentre::TBackupCentre(Services& services, Mode mode, QWidget* owner)
+    : QDialog(owner), services_(services), mode_(mode) {
+    setObjectName("BackupCentre");
+    setWindowTitle(Lng(NamedText::CentreCaption));
+    auto* layout = new QVBoxLayout(this);
+    pages_ = Add<QStackedWidget>(layout, "Pages");
+    if (mode == Mode::Restore) {
+        firstPage_ = restorePage_ = new RestorePage(services);
+        options_ = restorePage_->options;
+    } else {
+        firstPage_ = mode == Mode::Backup ? MakeBackupPage() : MakeSyncPage();
+    }
+    QVBoxLayout *foldersPage = NewPage("tsFolders"), *waitingPage = NewPage("tsWaiting");
+    AddHeading(foldersPage, "lbFolders", Lng(NamedText::BackupFoldersPage));
+    folders_ = Add<FolderChooser>(foldersPage, "gFolders", services, "cbIncludeSubFolders");
+    AddHeading(waitingPage, "lbWaitingTitle", Lng(NamedText::SyncWaitingHeading));
+    waiting_ = AddText(waitingPage, "lbWaiting");
+    waitingPage->addStretch();
+    for (QWidget* page : std::initializer_list<QWidget*>{
+             firstPage_, selection_ = new SelectionPage, foldersPage->parentWidget(),
+                         progress_ = new ProgressPage, waitingPage->parentWidget()})
+        pages_->addWidget(page);
+    selection_->password->setVisible(mode == Mode::Backup);
+
+    auto* buttons = Add<QDialogButtonBox>(layout, "Buttons", QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
+    (ok_ = buttons->button(QDialogButtonBox::Ok))->setObjectName("bOK");
+    (cancel_ = buttons->button(QDialogButtonBox::Cancel))->setObjectName("bCancel");
+    connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
+    connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+    connect(&updateTimer_, &QTimer::timeout, this, [this] { progress_->Show(job_->GetProgress()); });
+    connect(&syncTimer_, &QTimer::timeout, this, [this] { WatchPartner(); });
+    resize(620, 480);
+    Show(State::First);
+}
+
+TBackupCentre::~TBackupCentre() {
+    job_.reset();
+    EndSync();
+}
+
+QWidget* TBackupCentre::MakeBackupPage() {
+    QVBoxLayout* page = NewPage("tsBackup");
+    AddHeading(page, "lbArchive", Lng(Text::Backup));
+    method_ = Add<MethodBox>(page, "gMethod", services_.settings, Lng(NamedText::BackupStandard));
+    comment_ = AddField(AddRow(page), "eBackComment", Lng(NamedText::BackupComment));
+    AddHeading(page, "lbWhat", Lng(NamedText::BackupWhatHeading));
+    options_ = Add<OptionBoxes>(page, "gBackup", services_, OptionBoxes::Use::Backup);
+    page->addStretch();
+    return page->parentWidget();
+}
+
+void TBackupCentre::Show(State state) {
+    state_ = state;
+    pages_->setCurrentWidget(state == State::First       ? firstPage_
+                             : state == State::Selection ? selection_
+                             : state == State::Folders   ? folders_->parentWidget()
+                             : state == State::Running || state == State::Finished
+                                 ? progress_
+                                 : waiting_->parentWidget());
+    ok_->setEnabled(state <= State::Folders || state == State::Finished);
+    cancel_->setEnabled(state != State::Finished);
+    if (state == State::Finished) ok_->setFocus();
+}
+
+std::vector<std::string> TBackupCentre::OfferedAccounts() const {
+    std::vector<std::string> keys{services_.store.Root().GetKey()};
+    for (const Ref<TUser>& account : services_.store.Accounts().All())
+        if (account->GetAvailability() != TUser::Availability::Hidden) keys.push_back(account->GetKey());
+    return keys;
+}
+
+std::vector<Ref<TUser>> TBackupCentre::CheckedAccounts() const {
+    std::vector<Ref<TUser>> accounts;
+    for (const std::string& key : selection_->Checked())
+        if (Ref<TUser> account = services_.store.Accounts().FindUser(key))
+            accounts.push_back(std::move(account));
+    return accounts;
+}
+
+JobContext TBackupCentre::MakeContext() const {
+    const Interfaces& interfaces = services_.interfaces;
+    std::vector<BackupSource> sources = interfaces.Find<BackupSources>()->All();
+    std::ranges::move(StandardSources(services_.store, services_.workplace, services_.config, services_.tags,
+                                      *interfaces.Find<addrbook::TMailHistory>()),
+                      std::back_inserter(sources));
+    return {services_.store, *interfaces.Find<addrbook::AddressBooks>(), services_.prompts,
+            std::move(sources)};
+}
+
+void TBackupCentre::accept() {
+    if (state_ == State::Finished) return QDialog::accept();
+    if (state_ == State::Selection) return LeaveSelection();
+    if (state_ == State::First)
+        mode_ == Mode::Backup ? LeaveBackupPage() : mode_ == Mode::Restore ? LeaveRestorePage() : StartSync();
+    else if (state_ == State::Folders)
+        mode_ == Mode::Backup    ? StartBackup()
+        : mode_ == Mode::Restore ? StartRestore()
+                                 : ConfirmSyncFolders();
+}
+
+void TBackupCentre::reject() {
+    if (state_ == State::First) return QDialog::reject();
+    if (state_ == State::Finished) return QDialog::accept();
+    if (state_ == State::Running) return void(AskToCancel());
+    if (state_ == State::Folders) {
+        if (!session_ || Publish(SyncStep::None)) Show(State::Selection);
+        return;
+    }
+    EndSync();
+    Show(State::First);
+}
+
+bool TBackupCentre::AskToCancel() {
+    const struct {
+        TextId question, title;
+    } texts[] = {{NamedText::AskCancelBackup, NamedText::CancellingBackup},
+                 {NamedText::AskCancelRestore, NamedText::CancellingRestore},
+                 {NamedText::AskCancelSync, NamedText::CancellingSync}};
+    if (isCancelling_) return true;
+    const QPointer<QObject> alive(this);
+    if (!AskToConfirm(this, GetLng(texts[int(mode_)].question), Buttons::YesNo, Answer::No)) return false;
+    if (!alive || !job_) return true;
+    isCancelling_ = true;
+    job_->Cancel();
+    progress_->heading->setText(Lng(texts[int(mode_)].title));
+    cancel_->setEnabled(false);
+    return true;
+}
+
+void TBackupCentre::LeaveBackupPage() {
+    const auto refuse = [this](QLineEdit* field, const QString& text) {
+        ShowMessage(this, text, PromptIcon::Error);
+        field->setFocus();
+    };
+    const bool isUpdate = method_->update->isChecked();
+    const fs::path base = PathIn(*method_->base);
+    if (std::error_code ignored; isUpdate && !base.empty() && !fs::exists(base, ignored))
+        return refuse(method_->base, Lng(NamedText::BackupBaseMissing, base.string()));
+    if (PathIn(*method_->file).empty() &&
+        !BrowseForArchive(*method_->file, ArchiveUse::Write, services_.settings))
+        return refuse(method_->file, Lng(NamedText::EnterBackupFileName));
+    if (const Status checked = isUpdate ? CheckUpdateTarget(PathIn(*method_->file), base) : Status();
+        !checked) {
+        method_->file->setText(QString::fromStdString(NextNumberedFileName(base).string()));
+        return refuse(method_->file, QString::fromStdString(checked.error().text));
+    }
+    const Ref<TUser> current = services_.selection.Account();
+    selection_->Fill(OfferedAccounts(),
+                     [&](const std::string& key) { return !current || key == current->GetKey(); });
+    Show(State::Selection);
+}
+
+void TBackupCentre::LeaveRestorePage() {
+    if (restorePage_->Archives().empty()) restorePage_->ChooseArchives();
+    if (restorePage_->Archives().empty()) return;
+    std::vector<std::string> names = ArchivedAccounts(restorePage_->Archives());
+    std::ranges::sort(names, {}, FoldCase);
+    const AccountList& accounts = services_.store.Accounts();
+    selection_->Fill(
+        names, [&](const std::string& key) { return accounts.All().empty() || accounts.FindUser(key); });
+    usesFolderPage_ = false;
+    names.empty() ? StartRestore() : Show(State::Selection);
+}
+
+void TBackupCentre::LeaveSelection() {
+    if (mode_ == Mode::Sync) return ConfirmSyncAccounts();
+    if (!selection_->password->Check(Lng(NamedText::PasswordNotProperlyConfirmed))) return;
+    const std::vector<std::string> checked = selection_->Checked();
+    usesFolderPage_ = options_->ChoosesFolders() && !checked.empty();
+    if (!usesFolderPage_) {
+        if (options_->ChoosesFolders() &&
+            !AskToConfirm(this, GetLng(NamedText::AskNoAccountSelected), Buttons::YesNo, Answer::No))
+            return;
+        return mode_ == Mode::Backup ? StartBackup() : StartRestore();
+    }
+    if (mode_ == Mode::Backup) {
+        folders_->ShowAccounts(CheckedAccounts());
+    } else {
+        auto paths = ArchivedFolders(restorePage_->Archives());
+        std::erase_if(paths, [&](const auto& path) {
+            return std::ranges::count(checked, FoldCase(path.first), FoldCase) == 0;
+        });
+        std::ranges::sort(paths, {}, [](const auto& path) { return FolderKey(path.first, path.second); });
+        folders_->ShowPaths(std::move(paths));
+    }
+    Show(State::Folders);
+}
+
+void TBackupCentre::StartBackup() {
+    BackupRequest request{.target = PathIn(*method_->file),
+                          .options = options_->Options(),
+                          .accounts = CheckedAccounts(),
+                          .books = options_->Books(),
+                          .password = selection_->password->Password(),
+                          .comment = comment_->text().toStdString()};
+    if (usesFolderPage_) request.folders = folders_->GetFolders();
+    if (method_->update->isChecked() && !PathIn(*method_->base).empty()) {
+        const auto base = OpenArchive(PathIn(*method_->base), this);
+        if (!base) return ShowError(this, base.error());
+        request.base = *base;
+    }
+    Run(std::move(request));
+}
+
+bool TBackupCentre::ConfirmMissingAccounts(std::vector<std::string>& accounts) {
+    const AccountList& present = services_.store.Accounts();
+    bool appliesToAll = present.All().empty() || IsRestricted(services_.interfaces, Restriction::User);
+    Answer answer = present.All().empty() ? Answer::Yes : Answer::No;
+    for (const std::string& name : std::vector(accounts)) {
+        if (present.FindUser(name)) continue;
+        if (!appliesToAll)
+            answer = ShowConfirmation(this,
+                                      {.text = FormatText(NamedText::AskCreateAccount, name),
+                                       .buttons = Buttons::YesNoCancel,
+                                       .icon = PromptIcon::Question,
+                                       .preset = Answer::Yes,
+                                       .checkText = GetLng(NamedText::ApplyAnswerFurther)},
+                                      &appliesToAll);
+        if (answer == Answer::Cancel) return false;
+        if (answer == Answer::No) std::erase(accounts, name);
+    }
+    return true;
+}
+
+void TBackupCentre::StartRestore() {
+    RestoreRequest request{.archives = restorePage_->Archives(),
+                           .options = options_->Options(),
+                           .accounts = selection_->Checked()};
+    if (usesFolderPage_) request.folders = folders_->GetKeys();
+    if (ConfirmMissingAccounts(request.accounts)) Run(std::move(request));
+}
+
+void TBackupCentre::Run(BackupRequest request, Done done) {
+    unattended_ = std::move(done);
+    const fs::path directory = request.target.parent_path();
+    Start(std::make_unique<TBackupThread>(MakeContext(), std::move(request)), NamedText::BackupInProgress,
+          directory);
+}
+
+void TBackupCentre::Run(RestoreRequest request, Done done) {
+    unattended_ = std::move(done);
+    Start(std::make_unique<TRestoreThread>(MakeContext(), std::move(request)), NamedText::RestoreInProgress,
+          services_.dataFolder);
+}
+
+void TBackupCentre::Start(std::unique_ptr<TBckProcessThread> job, TextId title, const fs::path& target,
+                          std::function<void()> succeeded) {
+    job_ = std::move(job);
+    isCancelling_ = false;
+    progress_->Begin(Lng(title), target, services_.dataFolder);
+    Show(State::Running);
+    updateTimer_.start(100);
+    job_->Start([this, succeeded](JobResult result) {
+        updateTimer_.stop();
+        job_.reset();
+        result.problems.insert(result.problems.begin(), earlierProblems_.begin(), earlierProblems_.end());
+        earlierProblems_.clear();
+        if (result.error || !succeeded) return Finish(result);
+        earlierProblems_ = std::move(result.problems);
+        succeeded();
+    });
+}
+
+void TBackupCentre::Finish(const JobResult& result) {
+    // This makes every feature look at the restored settings.
+    if (mode_ != Mode::Backup) services_.settings.Apply({});
+    if (session_ && !result.error) (void)session_->Publish(SyncStep::Step3Done);
+    EndSync();
+    if (unattended_) {
+        std::exchange(unattended_, {})(result);
+        return done(result.error ? Rejected : Accepted);
+    }
+    if (result.error) {
+        Show(State::First);
+        return ShowError(this, *result.error);
+    }
+    const bool whole = result.problems.empty();
+    progress_->ShowResult(
+        Lng(mode_ == Mode::Backup ? whole ? NamedText::BackupFinished : NamedText::BackupFinishedWithErrors
+            : whole               ? NamedText::RestoreFinished
+                                  : NamedText::RestoreFinishedWithErrors),
+        result);
+    Show(State::Finished);
+}
+
+}

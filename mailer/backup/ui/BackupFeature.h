@@ -1,0 +1,65 @@
+#pragma once
+
+#include <QPointer>
+#include <QTimer>
+#include <filesystem>
+#include <list>
+
+#include "backup/SyncSession.h"
+#include "core/AccountEvents.h"
+#include "core/platform/ThreadGroup.h"
+#include "ui/controls/CommandTable.h"
+#include "ui/shell/Feature.h"
+#include "ui/shell/Services.h"
+
+class QDialog;
+
+namespace mailer::backup {
+
+class TBackupCentre;
+
+// The commands for backup, restore, synchronisation and import, and the automatic backup. It offers itself
+// through Services::interfaces.
+class BackupFeature final : public Feature {
+public:
+    explicit BackupFeature(Services& services);
+    ~BackupFeature() override;
+
+    void Begin() override;
+    bool RunSwitch(std::string_view line) override;
+    bool PrepareExit(bool mayAsk) override;
+    void StopThreads() override;
+
+    // For a program without accounts: restores the archive that "/RKVK:" names, or else the user's own
+    // "install.kvk", without questions.
+    void RestoreAtFirstStart();
+    // Runs the maintenance centre with this archive. Returns true if an account exists afterwards.
+    bool RestoreInteractively(QWidget* owner, const std::filesystem::path& archive);
+
+    // Carries out the options of a TBackupAction and waits for the end. Not for the main thread.
+    Status RunAutomaticBackup(const TDataContainer& options, std::stop_token stop);
+
+private:
+    static const Command<BackupFeature> kCommands[];
+    void OpenCentre(TProperty& mode);
+    void OpenImporter(TProperty&);
+    void ImportFiles(TProperty& kind);
+    bool HasAccount(NameId) const;
+
+    bool ConfirmArchiveFormat();
+    Status StartAutomaticBackup(const TDataContainer& options, std::function<void(Status)> done);
+    void CloseSessions();
+
+    Services& services_;
+    CommandRunner<BackupFeature> runner_;
+    std::vector<std::shared_ptr<void>> offers_;
+    EventWatcher stateWatcher_;
+    QPointer<TBackupCentre> centre_; // There is one at a time, because jobs share the work folder.
+    QPointer<QDialog> query_;
+    std::atomic<bool> runsAutomatically_ = false;
+    std::list<SyncSession> closingSessions_;
+    QTimer closingTimer_;
+    platform::ThreadGroup imports_;
+};
+
+}

@@ -1,0 +1,210 @@
+#include "backup/ui/FolderChooser.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLabel>
+#include <QPushButton>
+#include <algorithm>
+
+#include "backup/BackupThread.h"
+#include "backup/ui/TextNames.h"
+#include "core/Unicode.h"
+#include "store/config/ConfigDB.h"
+#include "ui/base/Lng.h"
+#include "ui/dialogs/Confirm.h"
+#include "ui/dialogs/OkCancelDialog.h"
+#include "ui/shell/Services.h"
+
+namespace mailer::backup {
+namespace {
+
+constexpr std::int32_t kMaxSets = 10'000;
+constexpr std::size_t kMaxPathLength = 2000;
+
+constexpr Property<std::string> FoldersOf(std::uint32_t index) { return {10'000'010 + index, "Folders"}; }
+constexpr Property<bool> SubfoldersOf(std::uint32_t index) { return {20'000'010 + index, "Subfolders"}; }
+
+}
+
+std::vector<FolderSet> LoadFolderSets(TConfigDB& config) {
+    const TConfigFolderSets& stored = config.Single<TConfigFolderSets>();
+    std::vector<FolderSet> sets;
+    for (std::int32_t i = 0; i < std::min(stored.Get(TConfigFolderSets::kCount), kMaxSets); ++i)
+        sets.push_back(
+            {stored.Get(TConfigFolderSets::Entry(i)), stored.Get(FoldersOf(i)), stored.Get(SubfoldersOf(i))});
+    return sets;
+}
+
+FolderChooser::FolderChooser(Services& services, const char* subfoldersName)
+    : services_(services), sets_(LoadFolderSets(services.config)) {
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins({});
+    tree_ = Add<TMLVGrid>(layout, "xtFolders");
+    tree_->setAccessibleName(Lng(NamedText::BackupFoldersPage));
+    layout->setStretch(0, 1);
+    QHBoxLayout* row = AddRow(layout);
+    subfolders_ = Add<QCheckBox>(row, subfoldersName, Lng(NamedText::BackupIncludeSubfolders));
+    row->addStretch();
+    AddButton(row, "bSelectAllFolders", Lng(NamedText::BackupSelectAll),
+              [this] { tree_->Nodes().SetCheckedTree(kNoNode, true); });
+    AddButton(row, "bUnSelectAllFolders", Lng(NamedText::BackupDeselectAll),
+              [this] { tree_->Nodes().SetCheckedTree(kNoNode, false); });
+
+    row = AddRow(layout);
+    auto* label = Add<QLabel>(row, "lbFldSet", Lng(NamedText::BackupFolderSet));
+    setBox_ = Add<QComboBox>(row, "cbFldSet");
+    label->setBuddy(setBox_);
+    row->setStretch(1, 1);
+    AddButton(row, "bNewFldSet", Lng(NamedText::BackupNewSet), [this] { NewSet(); });
+    setButtons_ = {AddButton(row, "bSaveFldSet", Lng(NamedText::BackupSaveSet), [this] { SaveSet(); }),
+                   AddButton(row, "bRenameFldSet", Lng(NamedText::BackupRenameSet), [this] { RenameSet(); }),
+                   AddButton(row, "bDelFldSet", Lng(NamedText::BackupDeleteSet), [this] { DeleteSet(); })};
+    connect(setBox_, &QComboBox::activated, this, [this](int index) { Check(sets_[index]); });
+    ShowSets(-1);
+}
+
+void FolderChooser::ShowAccounts(const std::vector<Ref<TUser>>& accounts) {
+    std::vector<std::pair<std::string, std::string>> paths;
+    for (const Ref<TUser>& account : accounts)
+        for (const TMailFolder* folder : services_.store.Folders(*account).All())
+            if (!folder->IsVirtual()) paths.emplace_back(account->GetKey(), folder->GetRelativePath());
+    ShowPaths(std::move(paths));
+}
+
+void FolderChooser::ShowPaths(std::vector<std::pair<std::string, std::string>> paths) {
+    tree_->Clear();
+    folders_.clear();
+    accounts_.clear();
+    for (const auto& [account, path] : paths)
+        if (!path.empty() && path.size() <= kMaxPathLength) AddPath(account, path);
+}
+
+TreeNode FolderChooser::AddPath(const std::string& account, const std::string& path) {
+    const std::string key = FolderKey(account, path);
+    if (path.empty()) {
+        if (!accounts_.contains(key)) accounts_[key] = tree_->AddNode(kNoNode, DisplayNameOf(account), false);
+        return accounts_[key];
+    }
+    if (const auto found = folders_.find(key); found != folders_.end()) return found->second.node;
+    const std::size_t cut = path.rfind('\\');
+    const TreeNode parent = AddPath(account, cut == path.npos ? "" : path.substr(0, cut));
+    const TreeNode node = tree_->AddNode(parent, path.substr(cut + 1), true);
+    folders_[key] = {node, "\\\\" + account + "\\" + path};
+    return node;
+}
+
+void FolderChooser::Check(const FolderSet& set) {
+    tree_->Nodes().SetCheckedTree(kNoNode, false);
+    for (const TMailFolder* folder : TFolderIDList(services_.store, set.folders).GetFolders(services_.store))
+        if (const auto found =
+                folders_.find(FolderKey(folder->Account().GetKey(), folder->GetRelativePath()));
+            found != folders_.end())
+            tree_->Nodes().SetChecked(found->second.node, true);
+    subfolders_->setChecked(set.subfolders);
+    ShowSets(setBox_->findText(QString::fromStdString(set.name)));
+}
+
+TFolderIDList FolderChooser::GetFolders() const {
+    TFolderIDList list;
+    list.includeSubfolders = subfolders_->isChecked();
+    for (const auto& [key, each] : folders_)
+        if (const TMailFolder* folder = services_.store.FindFolder(each.path);
+            folder && tree_->Nodes().IsChecked(each.node))
+            list.Add(*folder);
+    return list;
+}
+
+FolderSet FolderChooser::GetChoice() const {
+    FolderSet choice{{}, GetFolders().GetText(services_.store), subfolders_->isChecked()};
+    if (const int index = setBox_->currentIndex();
+        index >= 0 && sets_[index].folders == choice.folders && sets_[index].subfolders == choice.subfolders)
+        choice.name = sets_[index].name;
+    return choice;
+}
+
+std::set<std::string> FolderChooser::GetKeys() const {
+    const TXTVNodes& nodes = tree_->Nodes();
+    std::set<std::string> keys;
+    for (const auto& [key, folder] : folders_)
+        for (TreeNode node = folder.node; nodes.HasCheckBox(node);
+             node = subfolders_->isChecked() ? nodes.GetParent(node) : kNoNode)
+            if (nodes.IsChecked(node)) keys.insert(key);
+    return keys;
+}
+
+std::optional<std::string> FolderChooser::AskName(const QString& caption, const QString& prompt,
+                                                  std::string name, int own) {
+    OkCancelDialog dialog(window(), "FolderSetName", caption);
+    QLineEdit* field = AddField(&dialog.Content(), "eName", prompt);
+    field->setText(QString::fromStdString(name));
+    field->selectAll();
+    dialog.canAccept = [&] {
+        const QString text = field->text().trimmed();
+        const int index = setBox_->findText(text, Qt::MatchFixedString);
+        if (index < 0 || index == own) return !text.isEmpty();
+        ShowMessage(&dialog, Lng(NamedText::FolderSetExists, text), PromptIcon::Error);
+        return false;
+    };
+    return dialog.Run() ? std::optional(field->text().trimmed().toStdString()) : std::nullopt;
+}
+
+void FolderChooser::NewSet() {
+    QString proposal;
+    for (int number = 1; proposal.isEmpty() || setBox_->findText(proposal, Qt::MatchFixedString) >= 0;
+         ++number)
+        proposal = Lng(NamedText::FolderSetProposal, number);
+    const auto name =
+        AskName(Lng(NamedText::FolderSetNew), Lng(NamedText::FolderSetAskName), proposal.toStdString(), -1);
+    if (!name) return;
+    sets_.push_back(GetChoice());
+    sets_.back().name = *name;
+    StoreSets(int(sets_.size()) - 1);
+}
+
+void FolderChooser::RenameSet() {
+    const int index = setBox_->currentIndex();
+    const auto name = AskName(Lng(NamedText::FolderSetRename), Lng(NamedText::FolderSetAskNewName),
+                              sets_[index].name, index);
+    if (!name) return;
+    sets_[index].name = *name;
+    StoreSets(index);
+}
+
+void FolderChooser::DeleteSet() {
+    const int index = setBox_->currentIndex();
+    if (!AskToConfirm(window(), FormatText(NamedText::FolderSetAskDelete, sets_[index].name),
+                      Buttons::OkCancel, Answer::Cancel))
+        return;
+    std::swap(sets_[index], sets_.back());
+    sets_.pop_back();
+    StoreSets(-1);
+}
+
+void FolderChooser::SaveSet() {
+    const int index = setBox_->currentIndex();
+    const FolderSet choice = GetChoice();
+    sets_[index] = {sets_[index].name, choice.folders, choice.subfolders};
+    StoreSets(index);
+}
+
+void FolderChooser::StoreSets(int current) {
+    TConfigFolderSets& stored = services_.config.Single<TConfigFolderSets>();
+    stored.Clear();
+    stored.Set(TConfigFolderSets::kCount, std::int32_t(sets_.size()));
+    for (std::uint32_t i = 0; i < sets_.size(); ++i) {
+        stored.Set(TConfigFolderSets::Entry(i), sets_[i].name);
+        stored.Set(FoldersOf(i), sets_[i].folders);
+        stored.Set(SubfoldersOf(i), sets_[i].subfolders);
+    }
+    if (const Status written = services_.config.Write(stored); !written) ShowError(window(), written.error());
+    ShowSets(current);
+}
+
+void FolderChooser::ShowSets(int current) {
+    setBox_->clear();
+    for (const FolderSet& set : sets_) setBox_->addItem(QString::fromStdString(set.name));
+    setBox_->setCurrentIndex(current);
+    for (QWidget* button : setButtons_) button->setEnabled(current >= 0);
+}
+
+}
