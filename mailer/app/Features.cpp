@@ -28,6 +28,8 @@
 #include "net/ui/MailService.h"
 #include "net/ui/dispatcher/DispatcherFeature.h"
 #include "net/ui/monitor/MonitorFeature.h"
+#include "organizer/ui/feature/SchedulerFeature.h"
+#include "organizer/ui/notepad/NotepadFeature.h"
 #include "plugins/ui/PluginsFeature.h"
 #include "secure/ui/SecureMailFeature.h"
 #include "settings/AccountsFeature.h"
@@ -70,6 +72,7 @@ void StartFeatures(Services& services) {
     Start<templates::QuickTemplatesFeature>(services);
     Start<filters::FiltersFeature>(services);
     Start<filters::RuleWindowsFeature>(services);
+    Start<organizer::SchedulerFeature>(services);
     Start<imap::ImapFeature>(services);
     Start<AccountsFeature>(services);
     Start<AccountPropertiesFeature>(services);
@@ -95,6 +98,7 @@ void StartFeatures(Services& services) {
     Start<backup::BackupFeature>(services);
     Start<TrayFeature>(services);
     Start<THotKeyList>(services);
+    Start<organizer::NotepadFeature>(services);
     Start<HelpFeature>(services);
     Start<SwitchesFeature>(services);
 }

@@ -62,9 +62,18 @@ struct TTaskWatcher::Inbox {
         timer.Wake();
     }
 
+    // A frequent event must not repeat its complaint at every run.
+    void TellOnce(const std::string& text) {
+        std::unique_lock lock(mutex);
+        if (!told.insert(text).second) return;
+        lock.unlock();
+        TellUser(text);
+    }
+
     AlarmTimer timer;
-    std::mutex mutex; // Guards the requests.
+    std::mutex mutex; // Guards the next two.
     Requests requests;
+    std::set<std::string> told;
 };
 
 TTaskWatcher::TTaskWatcher(TEventList& events, const ActionClasses& classes, const platform::Clock& clock,
@@ -106,15 +115,15 @@ Status TTaskWatcher::AddReminder(Id id, EventTime occurrence, sys_seconds due) {
 void TTaskWatcher::RunActions(ActionList actions, EventHold hold) {
     if (actions.empty()) return;
     const auto list = std::make_shared<ActionList>(std::move(actions));
-    executors_.Start("event actions", [list, hold](std::stop_token stop) mutable {
+    executors_.Start("event actions", [list, hold, inbox = inbox_](std::stop_token stop) mutable {
         const EventHold held = std::move(hold);
         ActionRun run{stop};
         for (const auto& action : std::exchange(*list, {})) {
             if (run.skipRest || stop.stop_requested()) break;
             const Status done = action->Execute(run);
             if (done || done.error().kind == ErrorKind::Cancelled) continue;
-            TellUser(FormatText(NamedText::SchActionFailed, GetLng(action->GetCaption()),
-                                action->Get(TTimeAction::kDescription), done.error().text));
+            inbox->TellOnce(FormatText(NamedText::SchActionFailed, GetLng(action->GetCaption()),
+                                       action->Get(TTimeAction::kDescription), done.error().text));
         }
     });
 }

@@ -356,6 +356,7 @@ TEST_F(MessageEditor, EditingKeepsTheRecipientsThatWereServed) {
 }
 
 TEST_F(MessageEditor, NothingIsStoredWhenEncryptingOrPostponingIsUnavailable) {
+    services->interfaces.Find<EditorHooks>()->events = nullptr;
     services->interfaces.Find<templates::TemplateHelp>()->maker.smime = nullptr;
     TMsgEditor& editor = Compose();
     for (const DraftOptions& options :

@@ -6,7 +6,7 @@
 
 #include "core/Texts.h"
 #include "core/Unicode.h"
-#include "editctl/view/PlainEd.h"
+#include "editctl/filer/Filer.h"
 #include "editor/controls/TextNames.h"
 #include "editor/draft/Draft.h"
 #include "message/content/AttachmentFiles.h"
@@ -40,24 +40,9 @@ std::optional<QString> AskForTextFile(QWidget* owner, bool forQuoting) {
     return {};
 }
 
-void SaveTextToFile(QWidget* owner, const QString& text) {
-    TSaveDialog dialog;
-    dialog.title = Lng(NamedText::EdSaveSelection);
-    dialog.filter = Lng(Text::TextFilesTxtTxtAll);
-    dialog.defaultExtension = QStringLiteral("txt");
-    if (text.isEmpty() || !dialog.Execute(owner)) return;
-    const auto file = MakeRef<TAttach>(BodyOfBytes(text.toStdString()), Origin::OwnText);
-    if (const Status saved = SaveAttachmentAs(*file, dialog.fileName.toStdString()); !saved)
-        ShowError(owner, saved.error());
-}
+void SaveTextToFile(QWidget* owner, const QString& text) { editctl::TWMEFiler::SaveText(owner, text); }
 
-void AttachTextFiler(editctl::TPlainEdW& control) {
-    QObject::connect(&control, &editctl::TPlainEdW::BlockRead, [&control] {
-        if (const auto text = AskForTextFile(&control, false)) control.InsertText(*text);
-    });
-    QObject::connect(&control, &editctl::TPlainEdW::BlockWrite,
-                     [&control] { SaveTextToFile(&control, control.GetSelText()); });
-}
+void AttachTextFiler(editctl::TPlainEdW& control) { editctl::TWMEFiler::Attach(control); }
 
 QString CurrentDateText() { return QLocale().toString(QDate::currentDate(), QLocale::LongFormat); }
 

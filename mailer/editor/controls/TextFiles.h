@@ -18,7 +18,7 @@ namespace mailer::editor {
 // Reads UTF-8, UTF-16 with a byte order mark, or else text in the legacy code page.
 Result<QString> ReadTextFile(const std::filesystem::path& path);
 
-// These ask for a file and show any error. Files are written in UTF-8.
+// These ask for a file and show any error.
 std::optional<QString> AskForTextFile(QWidget* owner, bool forQuoting);
 void SaveTextToFile(QWidget* owner, const QString& text);
 

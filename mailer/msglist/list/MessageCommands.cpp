@@ -14,6 +14,7 @@
 #include "msglist/list/MessageLists.h"
 #include "msglist/list/SaveMessages.h"
 #include "msglist/list/TextNames.h"
+#include "msglist/model/MessageLink.h"
 #include "msglist/selector/FolderSelector.h"
 #include "store/config/Confirmations.h"
 #include "store/config/Settings.h"
@@ -590,15 +591,7 @@ void MessageCommands::CopyLinks() {
         const Ref<TMailMessage> message = frame_.ReadMessage(id);
         const TMailFolder* folder = services_.store.FindFolderByNumber(id.folder);
         if (!message || !folder) continue;
-        TURLMsgID link;
-        link.messageId = BareMessageId(message->Get(MessageField::MessageId));
-        link.folder = folder->GetPath();
-        link.number = id.number;
-        link.from = message->SenderName();
-        link.to = message->RecipientNames();
-        link.subject = message->Subject();
-        link.date = TimeOf(message->record.date);
-        lines += link.GetURL() + "\r\n";
+        lines += MakeMessageLink(*message, *folder).GetURL() + "\r\n";
     }
     if (!lines.empty()) QApplication::clipboard()->setText(QString::fromStdString(lines));
 }

@@ -178,6 +178,7 @@ Result<StoredMessage> TMsgAutoMaker::StoreMessage(const MadeMessage& message, st
     else if (mode != StoreMode::StoreOnly &&
              message.options.split.value_or(message.account->Get(AccountProperty::OfferSplit)))
         stored.flags |= kSplitWanted;
+    if (!message.options.delay.empty() && message.hasRecipients) stored.flags |= MessageFlag::Delayed;
 
     const ActionResult& result = action->ExecuteAndWait(stop);
     if (result.copies.empty())

@@ -18,6 +18,7 @@
 #include "msglist/selector/FolderView.h"
 #include "store/actions/FolderJobs.h"
 #include "store/config/ConfigDB.h"
+#include "store/folders/FolderIdList.h"
 #include "tools/ui/TextNames.h"
 #include "tools/ui/ToolDialogs.h"
 #include "ui/base/Counts.h"
@@ -42,6 +43,13 @@ constexpr std::pair<const char*, int> kChoices[] = {{"cbCheckIntegrity", kCheck}
                                                     {"cbPurge", kPurge},
                                                     {"cbCompress", kCompact}};
 
+constexpr std::pair<const char*, bool MaintenancePlan::*> kPlanOptions[] = {
+    {"cbCheckIntegrity", &MaintenancePlan::check},
+    {"cbKillDupes", &MaintenancePlan::removeDuplicates},
+    {"cbPurge", &MaintenancePlan::purge},
+    {"cbCompress", &MaintenancePlan::compact},
+    {"cbNoModality", &MaintenancePlan::isHidden}};
+
 constexpr PageRow kSetup[] = {
     Heading("lFolders", NamedText::MntChooseFolders),
     Plain(PageRow::Custom, "pnFolders"),
@@ -52,6 +60,7 @@ constexpr PageRow kSetup[] = {
     Plain(PageRow::Check, "cbKillDupes", NamedText::MntDuplicates),
     Plain(PageRow::Check, "cbPurge", NamedText::MntPurge),
     Plain(PageRow::Check, "cbCompress", NamedText::MntCompact),
+    Plain(PageRow::Check, "cbNoModality", NamedText::MntHidden),
 };
 constexpr PageRow kProcess[] = {
     Plain(PageRow::Custom, "pnProgress"),
@@ -120,8 +129,43 @@ public:
         column->addWidget(book_);
         column->addWidget(box);
         connect(&timer_, &QTimer::timeout, this, &TFolderMaintenancer::ShowProgress);
+        setup_->SetShown("cbNoModality", false);
         resize(640, 600);
+    }
+
+    void Choose() {
         ShowSetup();
+        exec();
+    }
+
+    bool EditPlan(MaintenancePlan& plan) {
+        mode_ = Mode::Edit;
+        ShowPlan(plan);
+        ShowSetup();
+        setup_->SetShown("cbNoModality", true);
+        stop_->hide();
+        start_->setText(Lng(Text::OkButton));
+        close_->setText(Lng(Text::Cancel));
+        if (exec() != Accepted) return false;
+        TFolderIDList folders;
+        for (const TMailFolder* folder : tree_->CheckedFolders()) folders.Add(*folder);
+        plan.folders = folders.GetText(services_.store);
+        for (const auto& [name, option] : kPlanOptions)
+            plan.*option = setup_->Get<QCheckBox>(name).isChecked();
+        return true;
+    }
+
+    void RunPlan(const MaintenancePlan& plan) {
+        mode_ = Mode::Scheduled;
+        ShowPlan(plan);
+        setAttribute(Qt::WA_DeleteOnClose);
+        setAttribute(Qt::WA_ShowWithoutActivating);
+        start_->hide();
+        std::vector<TMailFolder*> folders =
+            TFolderIDList(services_.store, plan.folders).GetFolders(services_.store);
+        std::erase_if(folders, [](const TMailFolder* folder) { return !folder->Account().IsAccessible(); });
+        if (!plan.isHidden) show();
+        Start(folders);
     }
 
     ~TFolderMaintenancer() override {
@@ -135,12 +179,14 @@ public:
             updater_->isStopped = true;
             return;
         }
+        if (mode_ != Mode::Manual) return QDialog::reject();
         options_.Set(TMiscOptions::kMaintenanceChoices, Choices());
         if (const Status stored = services_.config.Write(options_); !stored) ShowError(this, stored.error());
         QDialog::reject();
     }
 
 private:
+    enum class Mode { Manual, Edit, Scheduled };
     struct Step {
         std::string_view job;
         std::uint32_t folder;
@@ -169,6 +215,14 @@ private:
         for (const auto& [name, bit] : kChoices)
             setup_->Get<QCheckBox>(name).setChecked(options_.Get(TMiscOptions::kMaintenanceChoices) & bit);
         connect(setup_, &SettingsPage::Changed, this, [this] { start_->setEnabled(Choices() != 0); });
+    }
+
+    void ShowPlan(const MaintenancePlan& plan) {
+        tree_->Nodes().SetCheckedTree(kNoNode, false);
+        for (const TMailFolder* folder :
+             TFolderIDList(services_.store, plan.folders).GetFolders(services_.store))
+            tree_->Nodes().SetChecked(tree_->FindRow(folder->Number()), true);
+        for (const auto& [name, option] : kPlanOptions) setup_->Get<QCheckBox>(name).setChecked(plan.*option);
     }
 
     void BuildProcessPage() {
@@ -219,6 +273,10 @@ private:
     void Start() {
         const std::vector<TMailFolder*> folders = tree_->CheckedFolders();
         if (folders.empty()) return ShowMessage(this, Lng(NamedText::MntNoFolders), PromptIcon::Error);
+        mode_ == Mode::Edit ? accept() : Start(folders);
+    }
+
+    void Start(const std::vector<TMailFolder*>& folders) {
         const int choices = Choices();
         std::vector<std::string_view> jobs;
         if (choices & kCheck) jobs.push_back(FolderJob::kCheckIntegrity);
@@ -318,6 +376,8 @@ private:
         start_->setText(Lng(NamedText::MntBack));
         SetRunning(false);
         close_->setFocus();
+        // An unattended run stays on the screen only if it has found damage.
+        if (mode_ == Mode::Scheduled) totals_.damaged > 0 ? show() : deleteLater();
     }
 
     Services& services_;
@@ -334,6 +394,7 @@ private:
     Ref<TFolderMntUpdater> updater_; // null unless the work is running
     std::deque<Step> steps_;
     Totals totals_;
+    Mode mode_ = Mode::Manual;
 };
 
 }
@@ -341,7 +402,17 @@ private:
 void RunMaintenanceCentre(Services& services, QWidget* owner) {
     auto* dialog = new TFolderMaintenancer(services, owner);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
-    dialog->exec();
+    dialog->Choose();
+}
+
+bool EditMaintenancePlan(Services& services, QWidget* owner, MaintenancePlan& plan) {
+    return TFolderMaintenancer(services, owner).EditPlan(plan);
+}
+
+QWidget* StartMaintenance(Services& services, const MaintenancePlan& plan) {
+    auto* window = new TFolderMaintenancer(services, nullptr);
+    window->RunPlan(plan);
+    return window;
 }
 
 }

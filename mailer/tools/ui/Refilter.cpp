@@ -18,6 +18,7 @@
 #include "tools/ui/ToolDialogs.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
+#include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/OkCancelDialog.h"
 #include "ui/pages/Rows.h"
 #include "ui/pages/SettingsPage.h"
@@ -75,7 +76,8 @@ public:
         std::vector<ArrivedMessage> messages;
         std::vector<Ref<FolderHandle>> folders;
         filters::RuleRunner::Request request;
-        bool logs = true; // whether the lines also go to the account's log
+        std::vector<std::string> ruleIds = {}; // If there are any, these run in place of the request's sets.
+        bool logs = true;                      // whether the lines also go to the account's log
     };
     struct State {
         std::size_t total = 0, processed = 0, filtered = 0;
@@ -100,18 +102,27 @@ public:
 private:
     void Run(std::stop_token stop) {
         try {
-            Collect();
-            constexpr std::size_t kBatchSize = 200;
-            for (std::span rest = work_.messages; !rest.empty() && !stop.stop_requested();) {
-                const std::span batch = rest.first(std::min(rest.size(), kBatchSize));
-                Filter(batch, stop);
-                rest = rest.subspan(batch.size());
+            if (work_.ruleIds.empty()) RunPass(stop);
+            for (const std::string& id : work_.ruleIds) {
+                work_.request.ruleUid = id;
+                work_.messages.clear();
+                RunPass(stop);
             }
         } catch (const std::exception& exception) {
             Log(exception.what());
         }
         const std::lock_guard lock(mutex_);
         state_.isFinished = true;
+    }
+
+    void RunPass(std::stop_token stop) {
+        Collect();
+        constexpr std::size_t kBatchSize = 200;
+        for (std::span rest = work_.messages; !rest.empty() && !stop.stop_requested();) {
+            const std::span batch = rest.first(std::min(rest.size(), kBatchSize));
+            Filter(batch, stop);
+            rest = rest.subspan(batch.size());
+        }
     }
 
     // All messages are listed first, so that one which a rule moves to a later folder is not filtered twice.
@@ -124,7 +135,7 @@ private:
             if (!listed) Log(folder->DisplayName() + ": " + listed.error().text);
         }
         const std::lock_guard lock(mutex_);
-        state_.total = work_.messages.size();
+        state_.total += work_.messages.size();
     }
 
     void Filter(std::span<ArrivedMessage> batch, std::stop_token stop) {
@@ -276,6 +287,65 @@ private:
     std::optional<TMsgHunterThread> thread_;
 };
 
+// Runs a scheduled re-filtering. Hiding the window lets the work go on.
+class TReFiltProgress final : public OkCancelDialog {
+public:
+    TReFiltProgress(Services& services, TMsgHunterThread::Work work)
+        : OkCancelDialog(nullptr, "ReFiltProgress", Lng(NamedText::RefilterProgress)),
+          page_(new SettingsPage("Page", kProgress, services.secrets)),
+          thread_(*services.interfaces.Find<filters::RuleRunner>(), services.clock, std::move(work)) {
+        setWindowFlag(Qt::WindowStaysOnTopHint);
+        setAttribute(Qt::WA_ShowWithoutActivating);
+        Add(page_);
+        Add(bar_);
+        OkButton().setText(Lng(NamedText::RefilterHide));
+        connect(&CancelButton(), &QPushButton::clicked, this, [this] { thread_.Stop(); });
+        connect(this, &QDialog::finished, this, [this] { SaveFormSizes(*this, kSection); });
+        connect(&timer_, &QTimer::timeout, this, &TReFiltProgress::ShowState);
+        timer_.start(std::chrono::milliseconds(100));
+        LoadFormSizes(*this, kSection);
+    }
+
+private:
+    static constexpr std::string_view kSection = "\\ReFiltProgress";
+    static constexpr PageRow kProgress[] = {
+        Plain(PageRow::Value, "lb_total", NamedText::RefilterTotal),
+        Plain(PageRow::Value, "lb_current", NamedText::RefilterProcessed),
+        Plain(PageRow::Value, "lb_filtered", NamedText::RefilterFiltered),
+    };
+
+    void ShowState() {
+        const TMsgHunterThread::State state = thread_.TakeState();
+        bar_->setMaximum(static_cast<int>(state.total));
+        bar_->setValue(static_cast<int>(state.processed));
+        for (const auto& [name, count] : {std::pair("lb_total", state.total),
+                                          {"lb_current", state.processed},
+                                          {"lb_filtered", state.filtered}})
+            page_->Get<QLabel>(name).setText(CountText(static_cast<std::int64_t>(count)));
+        if (!state.isFinished) return;
+        timer_.stop();
+        if (isVisible()) accept();
+        deleteLater();
+    }
+
+    SettingsPage* const page_;
+    QProgressBar* const bar_ = new QProgressBar;
+    QTimer timer_;
+    TMsgHunterThread thread_;
+};
+
+}
+
+QWidget* StartRefilter(Services& services, const std::vector<TMailFolder*>& folders, const RuleSets& sets,
+                       std::vector<std::string> ruleIds, bool showsProgress) {
+    TMsgHunterThread::Work work{.request = {{}, filters::RunMode::Manual}, .ruleIds = std::move(ruleIds)};
+    for (const auto& set : kSets)
+        if (sets.*set.choice) work.request.kinds.push_back(set.kind);
+    for (const TMailFolder* folder : folders)
+        if (!folder->IsVirtual()) work.folders.push_back(folder->Handle());
+    auto* window = new TReFiltProgress(services, std::move(work));
+    if (showsProgress) window->show();
+    return window;
 }
 
 void RunRefilterDialog(Services& services, QWidget* owner, const RefilterRequest& request) {

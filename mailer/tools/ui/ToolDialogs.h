@@ -15,6 +15,23 @@ namespace mailer::tools {
 // Runs the Message Base Maintenance Centre with all folders checked.
 void RunMaintenanceCentre(Services& services, QWidget* owner);
 
+// What a scheduled maintenance does.
+struct MaintenancePlan {
+    std::string folders; // the text of a TFolderIDList
+    bool check = false, removeDuplicates = false, purge = false, compact = false;
+    bool isHidden = false;
+};
+// Shows the plan in the Maintenance Centre without running it. Returns false if the user cancels.
+bool EditMaintenancePlan(Services& services, QWidget* owner, MaintenancePlan& plan);
+// Starts the work and returns its window, which deletes itself. Deleting it earlier stops the work.
+QWidget* StartMaintenance(Services& services, const MaintenancePlan& plan);
+
+// Starts re-filtering with the rule sets, or else with the rules that have these ids. Returns the progress
+// window, which deletes itself at the end. Deleting it earlier stops the work.
+QWidget* StartRefilter(Services& services, const std::vector<TMailFolder*>& folders,
+                       const FolderWindows::RuleSets& sets, std::vector<std::string> ruleIds,
+                       bool showsProgress);
+
 struct RefilterRequest {
     std::vector<TMailFolder*> folders;
     std::vector<MessageId> selected = {};

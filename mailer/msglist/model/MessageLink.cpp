@@ -1,0 +1,19 @@
+#include "msglist/model/MessageLink.h"
+
+#include "msglist/model/ListEntry.h"
+
+namespace mailer::msglist {
+
+TURLMsgID MakeMessageLink(const TMailMessage& message, const TMailFolder& folder) {
+    TURLMsgID link;
+    link.messageId = BareMessageId(message.Get(MessageField::MessageId));
+    link.folder = folder.GetPath();
+    link.number = message.record.number;
+    link.from = message.SenderName();
+    link.to = message.RecipientNames();
+    link.subject = message.Subject();
+    link.date = TimeOf(message.record.date);
+    return link;
+}
+
+}

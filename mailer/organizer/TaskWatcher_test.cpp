@@ -1,0 +1,298 @@
+#include "organizer/TaskWatcher.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <unicode/timezone.h>
+
+#include <condition_variable>
+
+#include "core/Log.h"
+#include "support/TestContext.h"
+#include "support/WaitUntil.h"
+
+namespace mailer::organizer {
+namespace {
+
+using namespace std::chrono;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+using Strings = std::vector<std::string>;
+namespace E = EventProperty;
+
+EventTime At(std::string_view text) { return IsoBasicToFileTime(text, kNever); }
+
+class NoteAction final : public TTimeAction {
+public:
+    static constexpr Property<std::string> kText{2, "Text"};
+    static constexpr Property<std::int32_t> kNumber{3, "Number"};
+
+    explicit NoteAction(std::function<void(const std::string&, ActionRun&)> run = {})
+        : run_(std::move(run)) {}
+    ActionKind GetKind() const override { return ActionKind::AppStart; }
+    TextId GetCaption() const override { return {}; }
+    std::span<const PropertyInfo> GetPropertyTable() const override {
+        static constexpr auto kTable = PropertyTable(kText, kNumber, kConfirmNotify);
+        return kTable;
+    }
+    Status Execute(ActionRun& run) override {
+        run_(Get(kText), run);
+        return {};
+    }
+
+private:
+    const std::function<void(const std::string&, ActionRun&)> run_;
+};
+
+TEST(TimeAction, KeepsAnyValueInItsText) {
+    const std::pair<const char*, const char*> kCases[] = {{"a b", "a b"},
+                                                          {" x", "\" x\""},
+                                                          {"a;b:c", "\"a;b:c\""},
+                                                          {"a\r\nb", R"("a\0D\0Ab")"},
+                                                          {R"(C:\1"ä)", R"("C:\\1\"ä")"}};
+    for (const auto& [value, quoted] : kCases) {
+        NoteAction action, read;
+        action.Set(NoteAction::kText, value);
+        action.Set(NoteAction::kConfirmNotify, true);
+        EXPECT_EQ(action.GetPropertiesText(), std::string("Text:") + quoted + ";Number:;ConfirmNotify:1");
+        read.SetPropertiesText(action.GetPropertiesText());
+        EXPECT_EQ(read.Get(NoteAction::kText), value);
+    }
+    NoteAction action;
+    action.SetPropertiesText("junk; number :1;;other:\"x;\";NUMBER:-2.9;confirmnotify:On;Text:\"\\");
+    EXPECT_EQ(action.GetPropertiesText(), "Text:;Number:-2;ConfirmNotify:1");
+}
+
+struct Watcher : testing::Test {
+    Watcher() {
+        icu::TimeZone::adoptDefault(icu::TimeZone::createTimeZone("Europe/Berlin"));
+        classes.Register([this] {
+            return std::make_unique<NoteAction>(
+                [this, held = alive](const std::string& text, ActionRun& run) {
+                    std::unique_lock lock(mutex);
+                    ran.push_back(text + " " + Stamp());
+                    run.skipRest = text == "stop";
+                    if (text == "wait")
+                        std::condition_variable_any().wait(lock, run.stop, [] { return false; });
+                });
+        });
+    }
+    ~Watcher() override { ReloadTimeZone(); }
+
+    std::string Stamp() const {
+        return FileTimeToIsoBasicLocal(ToEventTime(test.clock.NowSeconds())).substr(4, 9);
+    }
+    std::filesystem::path File() const { return test.folder.Path() / "Events.EFG"; }
+
+    void StartAt(std::string_view time, const platform::Clock* clock = nullptr) {
+        watcher.reset();
+        reminders.clear();
+        test.clock.Set(ToUniversalTime(At(time)));
+        if (!clock) clock = &test.clock;
+        events.emplace(test.files, File(), *clock);
+        watcher.emplace(*events, classes, *clock,
+                        TTaskWatcher::Callbacks{.remind = [this](DueReminder reminder) {
+                            reminded.push_back(reminder.event->GetTitle() + " " + Stamp());
+                            reminders.push_back(std::move(reminder));
+                        }});
+        events->SetChangeCallback([this](TEventList::Id id) { watcher->ScheduleEvent(id); });
+    }
+
+    // Runs a cycle, and waits for the actions that it starts. Each action holds a copy of `alive`.
+    std::optional<sys_seconds> Cycle() {
+        watcher->RunDue();
+        EXPECT_TRUE(WaitUntil([this] { return alive.use_count() == 1; }));
+        return watcher->RunDue();
+    }
+
+    void RunUntil(sys_seconds end) {
+        for (auto next = Cycle(); next && *next <= end; next = Cycle()) test.clock.Set(*next);
+        test.clock.Set(end);
+    }
+    void RunUntil(std::string_view time) { RunUntil(ToUniversalTime(At(time))); }
+
+    static TTimeTemplate Event(const std::string& name, std::string_view start,
+                               std::optional<TimeUnit> every = {}, int interval = 1) {
+        TTimeTemplate event;
+        event.Set(E::Description, name);
+        event.SetStart(At(start));
+        event.Set(E::Duration, 1);
+        event.Set(E::Recurring, every.has_value());
+        event.Set(E::Frequency, std::int32_t(every.value_or(TimeUnit::Days)));
+        event.Set(E::Interval, interval);
+        event.Set(E::WeekDays, 1 << (DayOfWeek(DayOf(At(start))) - 1));
+        event.SetActions(ActionTime::Start, {{ActionKind::AppStart, "Text:" + name}});
+        return event;
+    }
+    TEventList::Id Store(TTimeTemplate event) {
+        EXPECT_TRUE(events->StoreEvent(event));
+        return event.StorageId();
+    }
+
+    TestContext test;
+    const std::shared_ptr<int> alive = std::make_shared<int>();
+    ActionClasses classes;
+    std::mutex mutex; // Guards `ran` while actions run.
+    Strings ran, reminded;
+    std::optional<TEventList> events;
+    std::optional<TTaskWatcher> watcher;
+    std::vector<DueReminder> reminders;
+};
+
+TEST_F(Watcher, RunsEachOnceAcrossBothClockChangesAndAStop) {
+    for (const std::string month : {"03", "10"}) {
+        // The clocks change on 29 March and 25 October, both Sundays.
+        const auto day = [&](int offset) {
+            return month + std::to_string((month == "03" ? 29 : 25) + offset);
+        };
+        std::filesystem::remove(File());
+        std::filesystem::remove(platform::PreviousName(File()));
+        ran.clear();
+        reminded.clear();
+        StartAt("2026" + month + "01T120000");
+        Store(Event("weekly", "2026" + day(-14) + "T023000", TimeUnit::Weeks));
+        TTimeTemplate meeting = Event("meeting", "2026" + day(-3) + "T100000");
+        meeting.Set(E::Notify, true);
+        meeting.Set(E::NotifyLead, 600);
+        meeting.Set(E::ReportMissed, true);
+        const TEventList::Id id = Store(meeting);
+
+        RunUntil("2026" + day(-3) + "T095500");
+        ASSERT_THAT(reminders, SizeIs(1));
+        ASSERT_TRUE(watcher->AddReminder(id, reminders[0].occurrence,
+                                         ToUniversalTime(At("2026" + day(1) + "T080000"))));
+        StartAt("2026" + day(-1) + "T200000");
+        RunUntil("2026" + day(2) + "T000000");
+        StartAt("2026" + day(2) + "T000100");
+        RunUntil("2026" + day(2) + "T230000");
+
+        EXPECT_THAT(reminded, ElementsAre("meeting " + day(-3) + "T0950", "meeting " + day(1) + "T0800"));
+        EXPECT_THAT(ran, ElementsAre("weekly " + day(-14) + "T0230", "weekly " + day(-7) + "T0230",
+                                     "weekly " + day(0) + (month == "03" ? "T0330" : "T0230")));
+    }
+}
+
+TEST_F(Watcher, ShortIntervalsFollowElapsedTime) {
+    for (const std::string day : {"20260329", "20261025"}) {
+        ran.clear();
+        StartAt(day + "T005900");
+        const TEventList::Id id = Store(Event("often", day + "T010000", TimeUnit::Minutes, 20));
+        RunUntil(test.clock.NowSeconds() + 4h);
+        EXPECT_THAT(ran, SizeIs(12)) << day;
+        EXPECT_TRUE(events->DeleteEvent(id));
+    }
+    EXPECT_EQ(FileTimeToIsoBasic(At("20260115T120000")), "20260115T110000Z");
+    EXPECT_EQ(At("20260715T100000Z"), At("20260715T120000"));
+}
+
+TEST_F(Watcher, ReportsMissedOccurrencesOnlyOnce) {
+    StartAt("20260504T080000");
+    TTimeTemplate event = Event("daily", "20260504T090000", TimeUnit::Days);
+    for (const E::Boolean& option : {E::Notify, E::ReportMissed, E::RunMissed}) event.Set(option, true);
+    event.Set(E::MaxMissed, 2);
+    event.SetActions(ActionTime::Start, {{ActionKind(7), "unknown"},
+                                         {ActionKind::AppStart, "Text:first"},
+                                         {ActionKind::AppStart, "Text:confirmed;ConfirmNotify:1"}});
+    Store(event);
+    StartAt("20260507T120000");
+    Cycle();
+    ASSERT_THAT(reminders, SizeIs(2));
+    EXPECT_EQ(reminders[0].occurrence, At("20260507T090000"));
+    EXPECT_EQ(reminders[1].occurrence, At("20260506T090000"));
+    StartAt("20260507T130000");
+    Cycle();
+    EXPECT_THAT(reminders, IsEmpty());
+    EXPECT_THAT(ran, ElementsAre("first 0507T1200"));
+}
+
+TEST_F(Watcher, DeletesAnEventOnlyAfterItsEndAndItsReminder) {
+    StartAt("20260504T080000");
+    TTimeTemplate event = Event("once", "20260504T090000");
+    event.Set(E::DeleteAfter, true);
+    event.Set(E::Notify, true);
+    event.Set(E::Duration, 3600);
+    event.SetActions(ActionTime::End,
+                     {{ActionKind::AppStart, "Text:stop"}, {ActionKind::AppStart, "Text:skipped"}});
+    const TEventList::Id id = Store(event);
+    RunUntil("20260504T110000");
+    EXPECT_THAT(ran, ElementsAre("once 0504T0900", "stop 0504T1000"));
+    EXPECT_TRUE(events->FindEvent(id));
+    reminders.clear();
+    EXPECT_TRUE(WaitUntil([&] { return Cycle(), !events->FindEvent(id); }));
+}
+
+TEST_F(Watcher, AnEditOrASetClockNeitherLosesNorRepeatsAStart) {
+    StartAt("20260504T080000");
+    const TEventList::Id id = Store(Event("daily", "20260504T090000", TimeUnit::Days));
+    Cycle();
+    const TTimeTemplate inEditor = *events->FindEvent(id);
+    test.clock.Set(ToUniversalTime(At("20260504T090500")));
+    Store(inEditor);
+    Cycle();
+    test.clock.Set(ToUniversalTime(At("20260504T085000")));
+    Store(inEditor);
+    RunUntil("20260505T080000");
+    EXPECT_THAT(ran, ElementsAre("daily 0504T0905"));
+}
+
+TEST_F(Watcher, ItsThreadWakesForANewEventAndStopsRunningActions) {
+    StartAt("20260504T080000", &platform::SystemClock());
+    watcher->Start();
+    Store(Event("wait", FileTimeToIsoBasicLocal(ToEventTime(platform::SystemClock().NowSeconds() + 1s))));
+    ASSERT_TRUE(WaitUntil([&] {
+        const std::lock_guard lock(mutex);
+        return !ran.empty();
+    }));
+    watcher->Stop();
+}
+
+TEST_F(Watcher, RunsOnlyWhatTheUserMayRun) {
+    StartAt("20260504T080000");
+    for (const auto& [name, access] :
+         {std::pair("admin", AccessMode::Administrators), {"listed", AccessMode::Listed}}) {
+        TTimeTemplate event = Event(name, "20260504T090000");
+        event.Set(E::Access, access);
+        event.SetAccessList({{.name = "Staff", .isGroup = true, .mayRun = true}});
+        Store(event);
+    }
+    watcher->Configure(
+        {}, {.isControlled = true, .isAdministrator = false, .account = "Ann", .groups = {"staff"}});
+    RunUntil("20260505T080000");
+    EXPECT_THAT(ran, ElementsAre("listed 0504T0900"));
+}
+
+TEST_F(Watcher, ImportsWithoutDuplicatesAndKeepsAFileThatFails) {
+    StartAt("20260504T080000");
+    const TEventList::Id id = Store(Event("old", "20260601T090000"));
+    const auto copy = test.folder.Path() / "Copy.EFG";
+    std::filesystem::copy_file(File(), copy);
+    ASSERT_TRUE(events->ChangeEvent(id, [](TTimeTemplate& event) { event.Set(E::Description, "new"); }));
+    EXPECT_TRUE(events->ImportEventsFile(test.files, copy));
+    EXPECT_THAT(events->Events(), SizeIs(2)); // with the system event
+    EXPECT_EQ(events->FindEvent(id)->GetTitle(), "old");
+    EXPECT_FALSE(exists(copy));
+
+    std::filesystem::copy_file(File(), copy);
+    crypto::EncipheredFiles otherKey(crypto::MasterKey::Random());
+    EXPECT_FALSE(events->ImportEventsFile(otherKey, copy));
+    EXPECT_TRUE(exists(copy));
+}
+
+TEST_F(Watcher, BacksUpBeforePurgingAndNeverADamagedFile) {
+    const auto everything = [](const TTimeTemplate& event) { return !event.Get(E::System); };
+    StartAt("20260504T080000");
+    Store(Event("old", "20200601T090000"));
+    ASSERT_TRUE(events->PurgeAndBackupEvents(everything));
+    EXPECT_THAT(events->Events(), SizeIs(1));
+    EXPECT_THAT(TEventList(test.files, test.folder.Path() / "Events.20260504.~EFG", test.clock).Events(),
+                SizeIs(2));
+
+    StartAt("20260505T080000");
+    Harm(File(), Damage::Noise);
+    EXPECT_TRUE(events->PurgeAndBackupEvents(everything));
+    EXPECT_FALSE(exists(test.folder.Path() / "Events.20260505.~EFG"));
+    TakeNotices();
+}
+
+}
+}

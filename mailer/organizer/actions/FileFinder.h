@@ -1,0 +1,35 @@
+#pragma once
+
+#include <chrono>
+#include <filesystem>
+#include <functional>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+namespace mailer::organizer {
+
+struct FoundFile {
+    std::filesystem::path path;
+    std::string version; // See VersionOf.
+};
+
+// Returns a text that changes whenever the file is written; empty if it is not a regular file.
+std::string VersionOf(const std::filesystem::path& file);
+
+// Lists the regular files of a directory. Symbolic links are never followed.
+struct TFileFinder {
+    // A file that no program has open for writing counts as complete once it has been unchanged this long.
+    static constexpr std::chrono::seconds kRestTime{3};
+
+    std::filesystem::path directory;
+    std::string masks = {}, excludedMasks = {}; // separated by ";" or ","; no masks means every file
+    bool withSubdirectories = false;
+    bool onlyComplete = false; // Find may then wait for kRestTime.
+    std::function<bool(const std::filesystem::path&)> skipsDirectory = {};
+
+    // Returns the files of each directory in the order of their names, parents first.
+    std::vector<FoundFile> Find(std::stop_token stop) const;
+};
+
+}

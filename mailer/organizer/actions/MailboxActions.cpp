@@ -1,0 +1,206 @@
+#include "organizer/actions/MailboxActions.h"
+
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/Log.h"
+#include "message/text/Url.h"
+#include "organizer/actions/TextNames.h"
+#include "store/actions/MailActions.h"
+
+namespace mailer::organizer {
+
+namespace {
+
+void CollectFolders(const TMailFolder& parent, const std::string& chosen, std::vector<TMailFolder*>& found) {
+    for (TMailFolder* folder : parent.Subfolders()) {
+        if (chosen.find(";" + folder->GetRelativePath() + ";") != chosen.npos) found.push_back(folder);
+        CollectFolders(*folder, chosen, found);
+    }
+}
+
+}
+
+TCheckMailAction::TCheckMailAction(ActionServices& services) : ServedAction(services) {
+    for (const Property<bool>& option : {kCheck, kAutoConnect, kAutoDisconnect}) Set(option, true);
+    Set(kSend, false);
+}
+
+std::span<const PropertyInfo> TCheckMailAction::GetPropertyTable() const {
+    static constexpr auto kTable = PropertyTable(kCheck, kSend, kUsers, kAutoConnect, kAutoDisconnect);
+    return kTable;
+}
+
+std::vector<std::string> TCheckMailAction::GetAccountNames() const {
+    const std::string text = Get(kUsers);
+    std::vector<std::string> names(1);
+    for (std::size_t at = 0; at < text.size(); ++at) {
+        if (text[at] == '|')
+            names.emplace_back();
+        else
+            names.back() += text[at += text[at] == '\\' && at + 1 < text.size()];
+    }
+    for (std::string& name : names) name = std::string(Trim(name));
+    std::erase(names, "");
+    return names;
+}
+
+void TCheckMailAction::SetAccountNames(const std::vector<std::string>& names) {
+    std::vector<std::string> escaped;
+    for (const std::string& name : names)
+        escaped.push_back(ReplaceAll(ReplaceAll(name, "\\", "\\\\"), "|", "\\|"));
+    Set(kUsers, Join(escaped, "|"));
+}
+
+Status TCheckMailAction::Execute(ActionRun&) {
+    services_.MainQueue().Post(
+        [&services = services_, names = GetAccountNames(), settings = TDataContainer(*this)] {
+            for (const std::string& name : names)
+                if (const Ref<TUser> account = services.store.Accounts().FindUser(name);
+                    account && account->IsUnlocked())
+                    services.host.CheckMail(*account, settings);
+        });
+    return {};
+}
+
+std::span<const PropertyInfo> TTimeMntAction::GetPropertyTable() const {
+    static constexpr auto kTable =
+        PropertyTable(kCheck, kPurge, kCompress, kDelDupes, kFolders,
+                      Property<std::string>{kFolders.number, "FinishDelay"}, kNoModal);
+    return kTable;
+}
+
+Status TTimeMntAction::Execute(ActionRun&) {
+    services_.MainQueue().Post(
+        [&host = services_.host, settings = TDataContainer(*this)] { host.Maintain(settings); });
+    return {};
+}
+
+TRefilterAction::TRefilterAction(ActionServices& services) : ServedAction(services) {
+    Set(kFilterSet, Incoming);
+    Set(kLogType, ProgressBar);
+}
+
+std::span<const PropertyInfo> TRefilterAction::GetPropertyTable() const {
+    static constexpr auto kTable = PropertyTable(kUser, kFilterSet, kFolders, kFilters, kLogType);
+    return kTable;
+}
+
+std::vector<TMailFolder*> TRefilterAction::FindFolders(const MailStore& store,
+                                                       const TDataContainer& settings) {
+    std::vector<TMailFolder*> folders;
+    if (const Ref<TUser> account = store.Accounts().FindUser(settings.Get(kUser));
+        account && account->IsAccessible())
+        CollectFolders(store.Folders(*account).Root(), settings.Get(kFolders), folders);
+    return folders;
+}
+
+Status TRefilterAction::Execute(ActionRun&) {
+    services_.MainQueue().Post([&services = services_, settings = TDataContainer(*this)] {
+        const std::vector<TMailFolder*> folders = FindFolders(services.store, settings);
+        if (std::ranges::any_of(folders,
+                                [](const TMailFolder* folder) { return folder->GetCounts().total > 0; }))
+            services.host.Refilter(folders, settings);
+    });
+    return {};
+}
+
+std::span<const PropertyInfo> TOpenLinkAction::GetPropertyTable() const {
+    static constexpr auto kTable =
+        PropertyTable(kConfirmNotify, kSearchFolders, kOtherFolders, kFilter, kReplied, kForwarded, kFlagged,
+                      kRead, kColour, kColourGroups);
+    return kTable;
+}
+
+bool TOpenLinkAction::ListsColour(std::uint32_t key) const {
+    return std::ranges::any_of(GetLines(kColourGroups), [key](const std::string& line) {
+        const std::optional<std::int64_t> id = ParseInteger<std::int64_t>(line);
+        return id && std::uint32_t(*id) == key;
+    });
+}
+
+bool TOpenLinkAction::Accepts(const MessageRecord& record) const {
+    const auto holds = [this](const Property<std::int32_t>& condition, bool state) {
+        return Get(condition) != (state ? Excluded : Required);
+    };
+    return !Get(kFilter) ||
+           (holds(kReplied, record.Is(MessageFlag::Replied)) &&
+            holds(kForwarded, record.Is(MessageFlag::Forwarded)) &&
+            holds(kFlagged, record.Is(MessageFlag::Flagged)) && holds(kRead, record.Is(MessageFlag::Read)) &&
+            holds(kColour, ListsColour(std::uint32_t(record.colour))));
+}
+
+void TOpenLinkAction::OpenMessage(const TURLMsgID& link, const ActionRun& run) const {
+    std::vector<std::string> paths =
+        Get(kSearchFolders) ? GetLines(kOtherFolders) : std::vector<std::string>();
+    paths.insert(paths.begin(), link.folder);
+    for (const std::string& path : paths) {
+        const Ref<FolderHandle> folder = FindFolder(path, run);
+        const Ref<TMailMessage> message = folder ? FindMessage(*folder, link).ValueOr(nullptr) : nullptr;
+        if (!message) continue;
+        if (Accepts(message->record))
+            services_.MainQueue().Post([&host = services_.host, folder, number = message->record.number] {
+                host.OpenMessage(*folder, number);
+            });
+        return;
+    }
+}
+
+Status TOpenLinkAction::Execute(ActionRun& run) {
+    for (const std::string& line : GetLines(kLinkedDocuments)) {
+        const auto url = ParseURL(line);
+        if (const auto* message = dynamic_cast<const TURLMsgID*>(url.get()))
+            OpenMessage(*message, run);
+        else if (line.find(':') != line.npos && !StartsWithNoCase(line, "mid:"))
+            services_.MainQueue().Post([&host = services_.host, line] { host.OpenLink(line); });
+    }
+    return {};
+}
+
+// Returns true if the link is no longer needed.
+bool TSendMsgsAction::Send(const TURLMsgID& link, const ActionRun& run) {
+    const auto wait = [&] {
+        if (!run.stop.stop_requested() && services_.reportedLinks.insert(link.messageId).second)
+            TellUser(FormatText(NamedText::SchMessageWaits, link.subject, link.folder));
+        return false;
+    };
+    const Ref<FolderHandle> folder = FindFolder(link.folder, run);
+    if (!folder || !folder->Account().IsAccessible()) return wait();
+    const Result<Ref<TMailMessage>> message = FindMessage(*folder, link);
+    if (!message) return wait();
+    if (!*message || !folder->IsOutbox()) return true;
+
+    const MessageRecord& record = (*message)->record;
+    if (record.Is(MessageFlag::Parked)) {
+        // Without this flag, it was parked after its release: by the user, or lest it arrive twice.
+        if (!record.Is(MessageFlag::Delayed)) return true;
+        const auto release = services_.help.actions->SetValues(
+            folder, {&record.number, 1}, {.clearFlags = MessageFlag::Parked | MessageFlag::Delayed});
+        if (!release || !release->ExecuteAndWait(run.stop).AllDone()) return wait();
+    }
+    due_[folder].push_back(record.number);
+    return false;
+}
+
+Status TSendMsgsAction::Execute(ActionRun& run) {
+    if (Get(kLinkedDocuments).empty()) return {};
+    const std::lock_guard lock(services_.resending);
+    const Result<std::vector<std::string>> links = services_.events.AddResendLinks(Get(kLinkedDocuments));
+    if (!links) return links.error();
+    std::set<std::string> finished;
+    for (const std::string& line : *links) {
+        const auto url = ParseURL(line);
+        const auto* link = dynamic_cast<const TURLMsgID*>(url.get());
+        if (!link || Send(*link, run)) finished.insert(line);
+    }
+    for (auto& [outbox, numbers] : std::exchange(due_, {}))
+        services_.MainQueue().Post([&host = services_.host, outbox = outbox, numbers = numbers] {
+            if (!outbox->IsRemoved() && outbox->Account().IsUnlocked()) host.Send(outbox->Account(), numbers);
+        });
+    const auto kept = services_.events.ChangeResendLinks([&](std::vector<std::string>& all) {
+        std::erase_if(all, [&](const std::string& line) { return finished.contains(line); });
+    });
+    return kept ? Status() : kept.error();
+}
+
+}

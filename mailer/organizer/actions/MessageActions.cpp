@@ -1,0 +1,121 @@
+#include "organizer/actions/MessageActions.h"
+
+#include "addrbook/AddressBooks.h"
+#include "core/Ascii.h"
+#include "message/rfc822/AddressList.h"
+#include "message/text/Url.h"
+#include "organizer/actions/TextNames.h"
+#include "templates/makers/AutoMaker.h"
+
+namespace mailer::organizer {
+
+using namespace templates;
+namespace M = MessageProperty;
+
+std::string BuildRecipientList(std::string_view links, addrbook::AddressBooks* books) {
+    std::vector<std::string> recipients;
+    for (const std::string_view line : SplitLines(links)) {
+        const auto url = ParseURL(Trim(line));
+        if (const auto* mail = dynamic_cast<const TURLMailTo*>(url.get()))
+            recipients.insert(recipients.end(), {mail->to, mail->cc, mail->bcc});
+        const auto* entry = dynamic_cast<const TURLAddrBook*>(url.get());
+        if (!entry) continue;
+        if (!books || entry->group.empty()) {
+            recipients.push_back(FullAddress(Trim(entry->name), Trim(entry->address)));
+            continue;
+        }
+        addrbook::Group group = books->FindGroup(entry->group + "@" + entry->book);
+        if (!group) group = books->FindGroup(entry->group);
+        if (group) recipients.push_back(Join(group.Recipients(), ", "));
+    }
+    std::erase(recipients, "");
+    return Join(recipients, ", ");
+}
+
+void MessageMakingAction::SetOwnTemplate(const std::string& text) {
+    Set(WideTemplate(), text);
+    Set(M::Template, text);
+}
+
+Status MessageMakingAction::Prepare(TMsgAutoMaker& maker, const TUser& account, const ActionRun& run) const {
+    const auto findQuick = [&store = services_.store, user = Ref(&account), handle = Get(M::QTName)] {
+        return store.FindQuickTemplate(*user, handle).value_or("");
+    };
+    if (Get(M::Source) == 0)
+        maker.templateText = GetOwnTemplate();
+    else if (Get(M::Source) == 1)
+        maker.templateText = services_.MainQueue().Call(findQuick, run.stop).value_or("");
+    else
+        return Error(ErrorKind::Invalid, GetLng(NamedText::SchUnknownSource));
+    constexpr StoreMode kModes[] = {StoreMode::SendNow, StoreMode::Queue, StoreMode::Edit};
+    const auto mode = std::size_t(Get(M::Action));
+    maker.storeMode = mode < std::size(kModes) ? kModes[mode] : StoreMode::Park;
+    maker.event = Get(kDescription);
+    if (Get(M::AttachLinks)) maker.urlAttachments = GetLines(kLinkedDocuments);
+    std::erase(maker.urlAttachments, "");
+    return {};
+}
+
+std::span<const PropertyInfo> TNewMsgAction::GetPropertyTable() const {
+    static constexpr auto kTable =
+        PropertyTable(M::UseAddr, M::To, M::Source, M::Template, M::TemplateW, M::QTName, M::Action, M::User,
+                      M::Separate, M::ClearDraft, M::AttachLinks);
+    return kTable;
+}
+
+Status TNewMsgAction::MakeMessages(const std::vector<Ref<TAttach>>& attachments, const ActionRun& run) const {
+    const Ref<TUser> account = services_.store.Accounts().FindUser(Get(M::User));
+    if (!account || !account->IsAvailable())
+        return Error(ErrorKind::NotFound, FormatText(NamedText::SchNoAccount, Get(M::User)));
+    const std::string all =
+        Get(M::UseAddr)
+            ? Get(M::To)
+            : BuildRecipientList(Get(kLinkedPersons), Get(M::Separate) ? services_.help.books : nullptr);
+    const std::vector<std::string> lists = Get(M::Separate) ? SplitAddressList(all) : std::vector{all};
+    if (lists.empty()) return Error(ErrorKind::Invalid, GetLng(NamedText::SchNoRecipients));
+
+    for (const std::string& recipients : lists) {
+        TMsgAutoMaker maker(services_.help);
+        maker.account = account;
+        if (const Status prepared = Prepare(maker, *account, run); !prepared) return prepared;
+        if (maker.templateText.empty()) maker.templateText = GetLng(Text::DearONAMEUbjectReminderVENT);
+        maker.to = recipients;
+        maker.recipientsEnteredByUser = Get(M::UseAddr);
+        for (const Ref<TAttach>& attachment : attachments) maker.attachments.push_back(attachment->Clone());
+        if (const Result<StoredMessage> stored = maker.Run(run.stop); !stored) return stored.error();
+    }
+    return {};
+}
+
+std::span<const PropertyInfo> TReplyMsgAction::GetPropertyTable() const {
+    static constexpr auto kTable = PropertyTable(M::Action, M::Source, M::Template, M::TemplateW, M::QTName,
+                                                 M::AttachLinks, M::AttachOriginal);
+    return kTable;
+}
+
+Status TReplyMsgAction::Execute(ActionRun& run) {
+    for (const std::string& line : GetLines(kLinkedDocuments)) {
+        const auto url = ParseURL(line);
+        const auto* link = dynamic_cast<const TURLMsgID*>(url.get());
+        const Ref<FolderHandle> folder = link ? FindFolder(link->folder, run) : nullptr;
+        const Ref<TMailMessage> message = folder ? FindMessage(*folder, *link).ValueOr(nullptr) : nullptr;
+        if (!message) continue;
+
+        TAutoReplyMaker maker(services_.help,
+                              std::make_shared<TMessageMakerSource>(folder, message->record.number));
+        if (const Status prepared = Prepare(maker, folder->Account(), run); !prepared) return prepared;
+        if (!Get(M::AttachOriginal)) std::erase(maker.urlAttachments, line);
+        const auto findTemplate = [&store = services_.store, folder] {
+            const TMailFolder* found = store.FindFolderByNumber(folder->FolderNumber());
+            const std::string own = found ? found->GetReplyTemplate() : "";
+            return own.empty() ? folder->Account().GetTemplate(AccountProperty::ReplyTemplate) : own;
+        };
+        if (maker.templateText.empty())
+            maker.templateText = services_.MainQueue().Call(findTemplate, run.stop).value_or("");
+        const Result<StoredMessage> stored = maker.Run(run.stop);
+        return stored ? Status() : stored.error();
+    }
+    return {};
+}
+
+}

@@ -1,0 +1,219 @@
+#include "organizer/actions/SendFileAction.h"
+
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/FileNames.h"
+#include "core/IniFile.h"
+#include "core/KeywordHash.h"
+#include "core/platform/File.h"
+#include "organizer/actions/TextNames.h"
+#include "store/actions/MailActions.h"
+#include "store/actions/StandardActions.h"
+
+namespace mailer::organizer {
+
+namespace fs = std::filesystem;
+namespace F = FileProperty;
+namespace M = MessageProperty;
+
+namespace {
+
+constexpr DataFile kHandledFiles{"WatchedFiles.INI", "WatchedFiles.ENI"};
+
+// The files that one watch has delivered and that are still in place.
+class HandledFiles {
+public:
+    HandledFiles(const StoreContext& context, std::string_view watch)
+        : ini_(context.files, context.dataFolder / kHandledFiles.Name(context.files.Enciphered())),
+          section_(std::to_string(KeywordHash(watch))) {}
+
+    const Status& GetStatus() const { return ini_.GetStatus(); }
+    bool Has(const FoundFile& file) const { return ini_.ReadString(section_, KeyOf(file)) == file.version; }
+    Status Add(std::span<const FoundFile> files) {
+        for (const FoundFile& file : files) ini_.WriteString(section_, KeyOf(file), file.version);
+        return ini_.Store();
+    }
+    // A file whose directory is missing may be on a drive that comes back.
+    Status ForgetMissing() {
+        for (const std::string& key : ini_.Keys(section_))
+            if (const fs::path file = BytesOfHex(key); VersionOf(file).empty())
+                if (std::error_code ignored; fs::exists(file.parent_path(), ignored))
+                    ini_.EraseKey(section_, key);
+        return ini_.Store();
+    }
+
+private:
+    static std::string KeyOf(const FoundFile& file) { return HexOfBytes(file.path.native()); }
+
+    TBigIniFile ini_;
+    const std::string section_;
+};
+
+// True for "a.txt.sent" and "a.txt.sent.2" if the ending is ".sent".
+bool HasEnding(const fs::path& file, const std::string& ending) {
+    const std::string last = file.extension().string();
+    const bool isNumbered = last.size() > 1 && ParseInteger<unsigned>(last.substr(1));
+    return file.native().ends_with(ending) || (isNumbered && file.stem().native().ends_with(ending));
+}
+
+Status FileError(const fs::path& file, const std::error_code& error) {
+    if (!error) return {};
+    return platform::SystemError(FormatText(NamedText::SchCannotMoveFile, file.string()), error.value());
+}
+
+// Adds a number to the target's name if it exists.
+Status MoveFile(const fs::path& file, const fs::path& wanted) {
+    std::error_code error;
+    fs::path target = wanted;
+    for (int number = 1; fs::exists(fs::symlink_status(target, error)); ++number)
+        target = wanted.native() + "." + std::to_string(number);
+    fs::rename(file, target, error);
+    if (error != std::errc::cross_device_link) return FileError(file, error);
+
+    if (!fs::copy_file(file, target, error)) return FileError(file, error);
+    const auto copy = platform::File::Open(target, platform::OpenMode::Read);
+    if (!copy) return copy.error();
+    if (const Status synced = (*copy)->Sync(); !synced) return synced;
+    if (const Status synced = platform::SyncFolder(target.parent_path()); !synced) return synced;
+    fs::remove(file, error);
+    return FileError(file, error);
+}
+
+}
+
+std::span<const PropertyInfo> TSendFileAction::GetPropertyTable() const {
+    static constexpr auto kTable = PropertyTable(
+        M::UseAddr, M::To, M::Source, M::Template, F::TemplateW, M::QTName, M::Action, M::User, M::Separate,
+        M::ClearDraft, M::AttachLinks, F::SearchDir, F::SearchDirW, F::SubDir, F::FileMask, F::FileMaskW,
+        F::UseFileMask, F::ExcludeMask, F::ExcludeMaskW, F::UseExcludeMask, F::Rename, F::Extension,
+        F::ExtensionW, F::Move, F::MoveDir, F::MoveDirW, F::AutoCreateDir, F::Delete, F::SeparateFiles,
+        F::StopIfNone, F::StopIfFound, F::Connect, F::Import, F::ImportFolder, F::CheckExclusive,
+        F::Disconnect, F::DoNothing);
+    return kTable;
+}
+
+Status TSendFileAction::Execute(ActionRun& run) {
+    const std::string stored = GetEither(F::SearchDirW, F::SearchDir);
+    if (stored.empty() || services_.isSendingFiles.exchange(true)) return {};
+    const std::shared_ptr<std::atomic<bool>> guard(&services_.isSendingFiles,
+                                                   [](auto* flag) { *flag = false; });
+    const fs::path& dataFolder = services_.store.Context().dataFolder;
+    return HandleFiles(dataFolder / PathMacros(dataFolder).Expand(stored), run);
+}
+
+// Returns the dot and extension that handled files get; empty for none.
+std::string TSendFileAction::GetEnding() const {
+    const std::string extension = GetEither(F::ExtensionW, F::Extension);
+    return Get(F::Rename) && !extension.empty() ? "." + CleanFileName(extension) : "";
+}
+
+// Returns where the files of the directory `own` go; empty if they are not moved. A relative target, and one
+// that begins with a backslash, is inside that directory.
+fs::path TSendFileAction::GetTargetDirectory(const fs::path& own) const {
+    const std::string stored = GetEither(F::MoveDirW, F::MoveDir);
+    if (!Get(F::Move) || stored.empty()) return {};
+    return own / ReplaceAll(stored.substr(stored.starts_with('\\')), "\\", "/");
+}
+
+std::vector<FoundFile> TSendFileAction::FindFiles(const fs::path& directory, const ActionRun& run) const {
+    const TFileFinder finder{
+        .directory = directory,
+        .masks = Get(F::UseFileMask) ? GetEither(F::FileMaskW, F::FileMask) : "",
+        .excludedMasks = Get(F::UseExcludeMask) ? GetEither(F::ExcludeMaskW, F::ExcludeMask) : "",
+        .withSubdirectories = Get(F::SubDir),
+        .onlyComplete = Get(F::CheckExclusive),
+        .skipsDirectory = [&](const fs::path& found) {
+            std::error_code ignored;
+            return fs::equivalent(found, GetTargetDirectory(found.parent_path()), ignored) ||
+                   fs::equivalent(found, GetTargetDirectory(directory), ignored);
+        }};
+    std::vector<FoundFile> files = finder.Find(run.stop);
+    if (const std::string ending = GetEnding(); !ending.empty())
+        std::erase_if(files, [&](const FoundFile& file) { return HasEnding(file.path, ending); });
+    return files;
+}
+
+Status TSendFileAction::HandleFiles(const fs::path& directory, ActionRun& run) const {
+    HandledFiles handled(services_.store.Context(),
+                         Join(std::array{directory.string(), Get(M::User), Get(M::To), Get(kLinkedPersons),
+                                         Get(F::ImportFolder)},
+                              "\n"));
+    if (!handled.GetStatus()) return handled.GetStatus();
+    Status outcome;
+    const auto succeeded = [&outcome](Status status) {
+        if (outcome) outcome = status;
+        return bool(status);
+    };
+    std::vector<FoundFile> files;
+    for (const FoundFile& file : FindFiles(directory, run))
+        if (handled.Has(file))
+            succeeded(PostProcess(file));
+        else
+            files.push_back(file);
+    run.skipRest = Get(files.empty() ? F::StopIfNone : F::StopIfFound);
+
+    const bool isMailed = !Get(F::Import) && !Get(F::DoNothing);
+    const std::size_t groupSize = isMailed && !Get(F::SeparateFiles) ? files.size() : 1;
+    if (isMailed && Get(F::SeparateFiles)) std::ranges::reverse(files);
+    for (std::size_t at = 0; at < files.size() && !run.stop.stop_requested(); at += groupSize) {
+        const std::span<const FoundFile> group(&files[at], groupSize);
+        if (!Get(F::DoNothing)) {
+            if (!succeeded(isMailed ? MailFiles(group, run) : ImportFile(group.front(), run))) continue;
+            succeeded(handled.Add(group));
+        }
+        for (const FoundFile& file : group) succeeded(PostProcess(file));
+    }
+    succeeded(handled.ForgetMissing());
+    return outcome;
+}
+
+Status TSendFileAction::MailFiles(std::span<const FoundFile> files, const ActionRun& run) const {
+    std::vector<Ref<TAttach>> attachments;
+    for (const FoundFile& file : files) {
+        if (const auto opened = platform::File::Open(file.path, platform::OpenMode::Read); !opened)
+            return opened.error();
+        attachments.push_back(TAttach::FromFile(file.path));
+    }
+    return MakeMessages(attachments, run);
+}
+
+Status TSendFileAction::ImportFile(const FoundFile& file, const ActionRun& run) const {
+    const auto find = [&store = services_.store, link = Get(F::ImportFolder)] {
+        const TMailFolder* found = store.FindFolderByLink(link);
+        return found && found->HasMessageBase() && !found->IsRoot() ? found->Handle() : nullptr;
+    };
+    const Ref<FolderHandle> folder = services_.MainQueue().Call(find, run.stop).value_or(nullptr);
+    const auto store = folder ? services_.help.actions->CreateStoreAction(folder) : nullptr;
+    if (!store) return Error(ErrorKind::NotFound, GetLng(NamedText::SchNoImportFolder));
+
+    auto opened = platform::File::Open(file.path, platform::OpenMode::Read);
+    if (!opened) return opened.error();
+    constexpr std::size_t kShortestMailbox = 31;
+    if ((*opened)->ReadExactly(0, kShortestMailbox).ValueOr("").starts_with("From "))
+        return services_.importMailbox
+                   ? services_.importMailbox(folder, file.path, run.stop)
+                   : Error(ErrorKind::Refused, FormatText(Text::ErrorReadingFile, file.path.string()));
+    store->messages.emplace_back().raw = std::move(*opened);
+    const ActionResult& result = store->ExecuteAndWait(run.stop);
+    if (result.AllDone()) return {};
+    return Error(result.stopped ? ErrorKind::Cancelled : ErrorKind::Other,
+                 file.path.string() + ": " + result.FirstProblem());
+}
+
+Status TSendFileAction::PostProcess(const FoundFile& file) const {
+    // What was added meanwhile has not been delivered.
+    if (VersionOf(file.path) != file.version) return {};
+    const std::string name = file.path.filename().string() + GetEnding();
+    std::error_code error;
+    if (const fs::path target = GetTargetDirectory(file.path.parent_path()); !target.empty()) {
+        if (const Status made = platform::MakeFolders(target); !made) return made;
+        return fs::equivalent(file.path, target / name, error) ? Status()
+                                                               : MoveFile(file.path, target / name);
+    }
+    if (!GetEnding().empty()) return MoveFile(file.path, file.path.parent_path() / name);
+    if (Get(F::Delete)) fs::remove(file.path, error);
+    return FileError(file.path, error);
+}
+
+}

@@ -1,0 +1,222 @@
+#include "organizer/ui/events/LinkPanels.h"
+
+#include <QClipboard>
+#include <QDateTime>
+#include <QFileInfo>
+#include <QGuiApplication>
+#include <QInputDialog>
+#include <QMenu>
+#include <QPushButton>
+#include <QTreeWidget>
+
+#include "addrbook/AddressBooks.h"
+#include "addrbook/ui/contacts/EntryEditor.h"
+#include "core/Ascii.h"
+#include "message/rfc822/AddressList.h"
+#include "message/text/Url.h"
+#include "organizer/ui/Controls.h"
+#include "organizer/ui/events/TextNames.h"
+#include "ui/base/Lng.h"
+#include "ui/dialogs/FileDialogs.h"
+#include "ui/dialogs/MessageBoxes.h"
+#include "ui/shell/AddressWindows.h"
+#include "ui/shell/OpenLink.h"
+
+namespace mailer::organizer {
+
+namespace {
+
+QString Qs(std::string_view text) { return QString::fromUtf8(text.data(), std::ssize(text)); }
+
+std::string LinkOf(const QTreeWidgetItem& item) {
+    return item.data(0, Qt::UserRole).toByteArray().toStdString();
+}
+
+}
+
+std::vector<LinkRow> DescribeDocuments(std::string_view links) {
+    std::vector<LinkRow> rows;
+    for (const std::string_view line : SplitLines(links)) {
+        if (Trim(line).empty()) continue;
+        const auto url = ParseURL(line);
+        const QString name = line.find(':') == line.npos ? QString() : Qs(url->GetDisplayText()).trimmed();
+        QString date, size;
+        if (const auto* file = dynamic_cast<const TURLFile*>(url.get()))
+            if (const QFileInfo info(file->path); info.isFile()) {
+                date = QLocale().toString(info.lastModified(), QLocale::ShortFormat);
+                size = QLocale().toString(info.size());
+            }
+        rows.push_back({std::string(line), {name.isEmpty() ? Qs(line) : name, date, size, Qs(line)}});
+    }
+    return rows;
+}
+
+std::vector<LinkRow> DescribePersons(std::string_view links) {
+    std::vector<LinkRow> rows;
+    for (const std::string_view line : SplitLines(links)) {
+        const auto url = ParseURL(line);
+        if (const auto* entry = dynamic_cast<const TURLAddrBook*>(url.get())) {
+            rows.push_back({std::string(line),
+                            {Qs(entry->name.empty() ? entry->group : entry->name), Qs(entry->address)}});
+        } else if (const auto* mail = dynamic_cast<const TURLMailTo*>(url.get())) {
+            for (const std::string& list : {mail->to, mail->cc, mail->bcc})
+                for (const TRFCAddressItem& address : TRFCAddressList(list)) {
+                    TURLAddrBook person;
+                    person.name = address.GetDisplayName();
+                    person.address = address.GetAddress();
+                    rows.push_back({person.GetURL(), {Qs(person.name), Qs(person.address)}});
+                }
+        } else if (!Trim(line).empty()) {
+            rows.push_back({std::string(line), {Qs(line), {}}});
+        }
+    }
+    return rows;
+}
+
+std::string EditAddressLink(Services& services, const std::string& link, QWidget* owner) {
+    const auto url = ParseURL(link);
+    const auto* entry = dynamic_cast<const TURLAddrBook*>(url.get());
+    auto* context = services.interfaces.Find<addrbook::BookContext>();
+    if (!entry || !context || !entry->group.empty()) return {};
+    const addrbook::Contact contact = services.interfaces.Find<addrbook::AddressBooks>()->FindItemByURL(link);
+    if (!contact) {
+        services.interfaces.Find<ContactWindows>()->ShowVCards(owner, entry->name, entry->GetVCard());
+        return {};
+    }
+    addrbook::TAddressEditor editor(*context, owner);
+    editor.LoadEntry(*contact.item, contact.book);
+    return editor.Run() && editor.Stored() ? editor.Stored().GetEntryUrl() : "";
+}
+
+void OpenEventLink(Services& services, const std::string& link, QWidget* owner) {
+    if (StartsWithNoCase(link, "kvaddr:"))
+        EditAddressLink(services, link, owner);
+    else
+        OpenLink(services, link, owner);
+}
+
+LinkPanel::LinkPanel(Services& services, Kind kind)
+    : ListPanel(kind == Kind::Documents ? "lvDocs" : "lvAddrs",
+                kind == Kind::Documents ? NamedText::SchDocuments : NamedText::SchPersons, {}),
+      services_(services),
+      kind_(kind) {
+    const bool isDocuments = kind == Kind::Documents;
+    List().setSelectionMode(QAbstractItemView::ExtendedSelection);
+    isDocuments ? AddDocumentCommands() : AddPersonCommands();
+    const auto edit = [this] { Edit(); };
+    const auto remove = [this] { DeleteSelectedRows(List()); };
+    AddListSeparator(List());
+    AddCommand("mEditLink", NamedText::SchEditItem, {Qt::Key_Return}, Needs::OneRow, edit);
+    AddCommand("mDeleteLink", NamedText::SchDeleteItem, {Qt::Key_Delete}, Needs::Rows, remove);
+    AddButton(isDocuments ? "bOpenDoc" : "bEditAddr", NamedText::SchEdit, Needs::OneRow, edit);
+    AddButton(isDocuments ? "bDelDoc" : "bDelAddr", NamedText::SchDelete, Needs::Rows, remove);
+    connect(&List(), &QTreeWidget::itemDoubleClicked, this, edit);
+}
+
+void LinkPanel::AddDocumentCommands() {
+    List().setHeaderLabels({Lng(NamedText::SchDocument), Lng(NamedText::SchDate), Lng(NamedText::SchSize),
+                            Lng(NamedText::SchUrl)});
+    AddCommand("mAddFile", NamedText::SchAddFile, {Qt::Key_Insert}, Needs::Nothing, [this] {
+        AddLinks(ChooseFiles(NamedText::SchAddFiles, {}));
+        List().setFocus();
+    });
+    AddCommand("mAddURL", NamedText::SchAddUrl, {Qt::ALT | Qt::Key_Insert}, Needs::Nothing,
+               [this] { AddLinks(AskForUrl("http://")); });
+    AddCommand("mAddMsgs", NamedText::SchAddMessages, {}, Needs::Nothing,
+               [this] { ShowMessage(this, Lng(NamedText::SchHowToAddMessages)); });
+    AddCommand("mPasteURL", NamedText::SchPasteUrl, QKeySequence::keyBindings(QKeySequence::Paste),
+               Needs::Nothing, [this] { Paste(); });
+    auto* menu = new QMenu(this);
+    menu->addActions(List().actions());
+    AddButton("bAddDoc", NamedText::SchAdd, Needs::Nothing, {}).setMenu(menu);
+}
+
+void LinkPanel::AddPersonCommands() {
+    List().setHeaderLabels({Lng(NamedText::SchName), Lng(NamedText::SchEMail)});
+    const auto add = [this] {
+        if (auto* picker = services_.interfaces.Find<AddressPicker>())
+            AddLinks(picker->SelectAddressLinks(this));
+    };
+    const auto copy = [this] { QGuiApplication::clipboard()->setText(Qs(GetLinks(true))); };
+    AddButton("bAddAddr", NamedText::SchAdd, Needs::Nothing, add);
+    AddCommand("mAddABLink", NamedText::SchAddAsk, {Qt::Key_Insert}, Needs::Nothing, add);
+    AddListSeparator(List());
+    AddCommand("mCopyABLink", NamedText::SchCopyItem, QKeySequence::keyBindings(QKeySequence::Copy),
+               Needs::Rows, copy);
+    AddCommand("mCutABLink", NamedText::SchCutItem, QKeySequence::keyBindings(QKeySequence::Cut), Needs::Rows,
+               [this, copy] {
+                   copy();
+                   DeleteSelectedRows(List());
+               });
+    AddCommand("mPasteABLink", NamedText::SchPasteUrls, QKeySequence::keyBindings(QKeySequence::Paste),
+               Needs::Nothing, [this] { Paste(); });
+}
+
+void LinkPanel::SetLinks(std::string_view links) {
+    List().clear();
+    AddLinks(links);
+}
+
+std::string LinkPanel::GetLinks(bool onlySelected) const {
+    std::vector<std::string> links;
+    for (QTreeWidgetItemIterator item(&List()); *item; ++item)
+        if (!onlySelected || (*item)->isSelected()) links.push_back(LinkOf(**item));
+    return Join(links, "\r\n");
+}
+
+void LinkPanel::AddLinks(std::string_view links, int row) {
+    for (const LinkRow& link : kind_ == Kind::Documents ? DescribeDocuments(links) : DescribePersons(links)) {
+        auto* item = new QTreeWidgetItem(link.cells);
+        item->setData(0, Qt::UserRole, QByteArray::fromStdString(link.link));
+        List().insertTopLevelItem(row < 0 ? List().topLevelItemCount() : row++, item);
+    }
+}
+
+// Lines of the clipboard that are no links of the right kind are left out.
+void LinkPanel::Paste() {
+    const std::string text = QGuiApplication::clipboard()->text().toStdString();
+    for (const std::string_view line : SplitLines(text))
+        if (kind_ == Kind::Documents ? line.find(':') != line.npos
+                                     : StartsWithNoCase(line, "mailto:") || StartsWithNoCase(line, "kvaddr:"))
+            AddLinks(line);
+}
+
+std::string LinkPanel::ChooseFiles(TextId title, const QString& present) {
+    TOpenDialog dialog;
+    dialog.title = Lng(title);
+    dialog.fileName = QFileInfo(present).fileName();
+    dialog.allowMultiSelect = present.isEmpty();
+    if (!dialog.Execute(this)) return {};
+    std::string links;
+    for (const QString& name : dialog.files) {
+        TURLFile link;
+        link.path = name.toStdString();
+        links += link.GetURL() + "\n";
+    }
+    return links;
+}
+
+std::string LinkPanel::AskForUrl(const QString& preset) {
+    const QString url = QInputDialog::getText(this, Lng(NamedText::SchEditUrl), Lng(NamedText::SchNewUrl),
+                                              QLineEdit::Normal, preset);
+    return url == preset ? "" : url.trimmed().toStdString();
+}
+
+void LinkPanel::Edit() {
+    QTreeWidgetItem* item = List().selectedItems().value(0);
+    if (!item) return;
+    const std::string link = LinkOf(*item);
+    const auto url = ParseURL(link);
+    const auto* file = dynamic_cast<const TURLFile*>(url.get());
+    const std::string edited = file ? ChooseFiles(NamedText::SchChangeFile, Qs(file->path.native()))
+                               : dynamic_cast<const TURLAddrBook*>(url.get())
+                                   ? EditAddressLink(services_, link, this)
+                                   : AskForUrl(Qs(link));
+    if (edited.empty()) return;
+    const int row = List().indexOfTopLevelItem(item);
+    delete item;
+    AddLinks(edited, row);
+    List().setCurrentItem(List().topLevelItem(row));
+}
+
+}

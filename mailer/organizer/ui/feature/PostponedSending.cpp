@@ -1,0 +1,102 @@
+#include "organizer/ui/feature/PostponedSending.h"
+
+#include <QRandomGenerator>
+#include <algorithm>
+#include <limits>
+
+#include "core/Ascii.h"
+#include "core/Log.h"
+#include "core/Texts.h"
+#include "editor/draft/Delay.h"
+#include "filters/rules/MessageFilter.h"
+#include "message/text/Url.h"
+#include "msglist/model/ListEntry.h"
+#include "organizer/ui/feature/TextNames.h"
+
+namespace mailer::organizer {
+
+using namespace std::chrono;
+namespace E = EventProperty;
+
+PostponedSending::PostponedSending(TEventList& events, MailStore& store, const platform::Clock& clock)
+    : events_(events),
+      store_(store),
+      clock_(clock),
+      paths_(store.WatchPaths(std::bind_front(&PostponedSending::FollowPath, this))) {}
+
+// The number is random, so that an old message never names the event of a newer one.
+std::int32_t PostponedSending::Reserve() {
+    return QRandomGenerator::global()->bounded(1, std::numeric_limits<std::int32_t>::max());
+}
+
+Status PostponedSending::Store(std::int32_t number, const TUser& account, std::string_view messageId,
+                               std::string_view delay, std::string_view caption, seconds earliest) {
+    const auto findOutbox = [&store = store_, number = account.Number()]() -> std::string {
+        const Ref<TUser> owner = store.Accounts().FindByNumber(number);
+        const TMailFolder* outbox =
+            owner ? store.Folders(*owner).Ensure(StandardFolder::Outbox).ValueOr(nullptr) : nullptr;
+        return outbox ? outbox->GetPath() : "";
+    };
+    TURLMsgID link;
+    link.messageId = msglist::BareMessageId(messageId);
+    link.folder = store_.Context().mainQueue.Call(findOutbox).value_or("");
+    if (link.folder.empty())
+        return Error(ErrorKind::NotFound, FormatText(NamedText::SchNoOutbox, account.GetName()));
+    link.subject = caption;
+    const EventTime now = ToEventTime(clock_.NowSeconds());
+    const EventTime when = std::max(editor::DelayToDateTime(delay, now), now + earliest);
+    TTimeTemplate event = CreateResendEvent(link.GetURL(), when, std::string(caption));
+    event.Set(E::DelayEvent, number);
+    return events_.StoreEvent(event);
+}
+
+Status PostponedSending::Create(std::int32_t event, const TUser& account, std::string_view messageId,
+                                std::string_view delay, std::string_view caption) {
+    return Store(event, account, messageId, delay, caption, 1s);
+}
+
+std::int32_t PostponedSending::Add(const TUser& account, std::string_view messageId, std::string_view when,
+                                   std::string_view caption) {
+    // The message is stored after this call, and the event must find it.
+    constexpr seconds kTimeToStore = 1min;
+    const std::int32_t event = Reserve();
+    return Store(event, account, messageId, when, caption, kTimeToStore) ? event : 0;
+}
+
+// An event that cannot be deleted does no harm: it will not find its message.
+void PostponedSending::Remove(std::int32_t number) {
+    for (const EventPtr& event : events_.Events())
+        if (number != 0 && event->Get(E::DelayEvent) == number) (void)events_.DeleteEvent(event->StorageId());
+}
+
+// Links to messages follow their folders. Those into a deleted account no longer wait to be sent.
+void PostponedSending::FollowPath(std::string_view oldPath, std::string_view newPath) {
+    const auto follow = [&](const TTimeTemplate& event) {
+        const std::string text = event.Get(E::Links);
+        std::vector<std::string> lines;
+        bool isChanged = false;
+        for (const std::string_view line : SplitLines(text)) {
+            const auto url = ParseURL(line);
+            auto* link = dynamic_cast<TURLMsgID*>(url.get());
+            const auto moved =
+                link ? filters::ReplaceFolderPath(link->folder, oldPath, newPath) : std::nullopt;
+            const bool sendsMail = event.Get(E::DelayEvent) || TEventList::IsResendEvent(event);
+            if (!moved || (newPath.empty() && !sendsMail)) {
+                lines.emplace_back(line);
+                continue;
+            }
+            isChanged = true;
+            link->folder = *moved;
+            if (!newPath.empty()) lines.push_back(link->GetURL());
+        }
+        return isChanged ? Join(lines, "\r\n") : text;
+    };
+    for (const EventPtr& event : events_.Events()) {
+        if (follow(*event) == event->Get(E::Links)) continue;
+        const auto changed = events_.ChangeEvent(
+            event->StorageId(), [&](TTimeTemplate& stored) { stored.Set(E::Links, follow(stored)); });
+        if (!changed) TellUser(changed.error().text);
+    }
+}
+
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "editor/draft/Assembly.h"
+#include "message/maker/MessageMaker.h"
+#include "organizer/EventList.h"
+#include "store/folders/MailStore.h"
+
+namespace mailer::organizer {
+
+// Makes the events that send postponed messages: those of the editor, and automatic ones.
+class PostponedSending final : public editor::PostponedEvents, public SendingSchedule {
+public:
+    PostponedSending(TEventList& events, MailStore& store, const platform::Clock& clock);
+
+    std::int32_t Reserve() override;
+    Status Create(std::int32_t event, const TUser& account, std::string_view messageId,
+                  std::string_view delay, std::string_view caption) override;
+    void Remove(std::int32_t event) override;
+    // Safe from any thread.
+    std::int32_t Add(const TUser& account, std::string_view messageId, std::string_view when,
+                     std::string_view caption) override;
+
+private:
+    Status Store(std::int32_t event, const TUser& account, std::string_view messageId, std::string_view delay,
+                 std::string_view caption, std::chrono::seconds earliest);
+    void FollowPath(std::string_view oldPath, std::string_view newPath);
+
+    TEventList& events_;
+    MailStore& store_;
+    const platform::Clock& clock_;
+    EventWatcher paths_;
+};
+
+}

@@ -1,0 +1,177 @@
+#include "organizer/ui/feature/SchedulerFeature.h"
+
+#include <QWidget>
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/DataFiles.h"
+#include "net/ui/MailService.h"
+#include "organizer/actions/MailboxActions.h"
+#include "organizer/ui/actions/ActionDialogs.h"
+#include "organizer/ui/events/EventReminder.h"
+#include "organizer/ui/events/LinkPanels.h"
+#include "settings/network/UserGroups.h"
+#include "store/config/Settings.h"
+#include "ui/dialogs/MessageBoxes.h"
+#include "ui/shell/ListWindows.h"
+#include "ui/shell/MainWindow.h"
+#include "ui/shell/MessageWindows.h"
+#include "ui/shell/OpenLink.h"
+#include "ui/shell/UserRights.h"
+
+namespace mailer::organizer {
+
+SchedulerFeature::SchedulerFeature(Services& services)
+    : services_(services),
+      events_(services.files, services.dataFolder / DataFiles::Events.Name(services.files.Enciphered()),
+              services.clock),
+      actions_{services.store, *services.interfaces.Find<templates::TemplateHelp>(), events_, *this},
+      watcher_(events_, classes_, services.clock,
+               {.remind =
+                    [this](DueReminder reminder) {
+                        services_.mainQueue.Post(
+                            [this, reminder = std::move(reminder)] { ShowReminder(reminder); });
+                    },
+                .ended = [this] { PostChange(); }}),
+      context_{services, events_, watcher_, classes_, eventDeleted, ReadWeek()},
+      postponed_(events_, services.store, services.clock),
+      reminders_(context_) {
+    events_.SetChangeCallback([this](TEventList::Id id) {
+        watcher_.ScheduleEvent(id);
+        PostChange();
+    });
+    context_.listUsers = [this] { return ListUsers(); };
+    RegisterActionClasses(classes_, actions_);
+    RegisterActionDialogs(context_);
+
+    Interfaces& interfaces = services.interfaces;
+    interfaces.Find<templates::TemplateHelp>()->maker.schedule = &postponed_;
+    if (auto* hooks = interfaces.Find<editor::EditorHooks>()) hooks->events = &postponed_;
+    if (auto* rules = interfaces.Find<filters::RuleServices>()) rules->scheduler = &reminders_;
+    offers_ = {
+        interfaces.Provide<Scheduler>(*this), interfaces.Provide(context_),
+        interfaces.Provide<filters::SchedulerActionWindows>(reminders_),
+        reminders_.Attach(services.window.ListCommands(), services.selection, services.window.Widget())};
+}
+
+SchedulerFeature::~SchedulerFeature() {
+    StopThreads();
+    if (auto* hooks = services_.interfaces.Find<editor::EditorHooks>()) hooks->events = nullptr;
+}
+
+void SchedulerFeature::Begin() {
+    ReadUser();
+    watcher_.Configure(context_.week, context_.user);
+    watcher_.Start();
+    watchers_.push_back(services_.settingsChanged.Watch([this] {
+        const WeekSettings week = ReadWeek();
+        if (std::exchange(context_.week, week) == week) return;
+        watcher_.Configure(week, context_.user);
+        PostChange();
+    }));
+    if (auto* lists = services_.interfaces.Find<ListWindows>())
+        watchers_.push_back(lists->opening.Watch([this](ListWindow& window) {
+            window.attached.push_back(
+                reminders_.Attach(window.listCommands, window.selection, window.widget));
+        }));
+}
+
+void SchedulerFeature::StopThreads() {
+    watcher_.Stop();
+    actions_.programs.Stop();
+    for (const QPointer<QWidget>& window : std::exchange(context_.windows, {})) delete window;
+}
+
+void SchedulerFeature::RegisterActionClass(ActionClasses::Factory factory, ActionSetup setup) {
+    if (setup) context_.setups[factory()->GetKind()] = std::move(setup);
+    classes_.Register(std::move(factory));
+}
+
+WeekSettings SchedulerFeature::ReadWeek() const {
+    return WeekSettings::FromSettings(services_.settings.Get<"First day of week">(),
+                                      services_.settings.Get<"Week work days">());
+}
+
+void SchedulerFeature::ReadUser() {
+    const UserRights* rights = services_.interfaces.Find<UserRights>();
+    if (!rights) return;
+    EventUser& user = context_.user;
+    user.isControlled = true;
+    user.isAdministrator = !rights->Has(Restriction::User);
+    // A group has logged on if no account has. Its members are the accounts that are left available.
+    const AccountList& accounts = services_.store.Accounts();
+    const Ref<TUser> account = rights->account ? accounts.FindByNumber(rights->account) : accounts.Default();
+    if (!account) return;
+    user.account = account->GetName();
+    for (const TUserGroup& group : LoadUserGroups(accounts).ValueOr({}))
+        if (std::ranges::count(group.members, account)) user.groups.push_back(group.name);
+}
+
+std::vector<AccessEntry> SchedulerFeature::ListUsers() const {
+    const AccountList& accounts = services_.store.Accounts();
+    std::vector<AccessEntry> users;
+    for (const Ref<TUser>& account : accounts.All())
+        if (account->IsAvailable())
+            users.push_back(
+                {.name = account->GetName(), .mayEdit = !account->Get(AccountProperty::UserRights)});
+    for (const TUserGroup& group : LoadUserGroups(accounts).ValueOr({}))
+        if (context_.user.isAdministrator || std::ranges::count(context_.user.groups, group.name))
+            users.push_back({.name = group.name, .isGroup = true});
+    std::ranges::sort(users, {}, &AccessEntry::name);
+    return users;
+}
+
+// Many changes share one notice. Safe from any thread.
+void SchedulerFeature::PostChange() {
+    if (isChangePosted_.exchange(true)) return;
+    services_.mainQueue.Post([this] {
+        isChangePosted_ = false;
+        context_.eventsChanged.Notify();
+    });
+}
+
+void SchedulerFeature::ShowReminder(DueReminder reminder) {
+    if (!events_.FindEvent(reminder.event->StorageId())) return;
+    auto* window = new TEventReminder(context_, std::move(reminder));
+    context_.Adopt(window);
+    window->Present();
+}
+
+void SchedulerFeature::CheckMail(TUser& account, const TDataContainer& settings) {
+    MailRounds& rounds = services_.interfaces.Find<MailService>()->Rounds();
+    if (settings.Get(TCheckMailAction::kCheck)) rounds.Check(account);
+    if (settings.Get(TCheckMailAction::kSend)) rounds.SendQueued(account);
+}
+
+void SchedulerFeature::Maintain(const TDataContainer& settings) {
+    context_.Adopt(tools::StartMaintenance(services_, ReadMaintenancePlan(settings)));
+}
+
+void SchedulerFeature::Refilter(const std::vector<TMailFolder*>& folders, const TDataContainer& settings) {
+    using A = TRefilterAction;
+    const std::int32_t set = settings.Get(A::kFilterSet);
+    const std::string chosen = set >= A::Incoming && set <= A::Replied ? "" : settings.Get(A::kFilters);
+    std::vector<std::string> rules;
+    for (const std::string_view id : Split(chosen, ';'))
+        if (!id.empty()) rules.emplace_back(id);
+    context_.Adopt(tools::StartRefilter(services_, folders,
+                                        {.incoming = set == A::Incoming,
+                                         .outgoing = set == A::Outgoing,
+                                         .read = set == A::Read,
+                                         .replied = set == A::Replied},
+                                        std::move(rules), settings.Get(A::kLogType) == A::ProgressBar));
+}
+
+void SchedulerFeature::Send(TUser& account, std::vector<MessageNumber> numbers) {
+    services_.interfaces.Find<MailService>()->Transfer().Send(account, std::move(numbers));
+}
+
+void SchedulerFeature::OpenLink(const std::string& link) { OpenEventLink(services_, link, ActiveOwner()); }
+
+void SchedulerFeature::OpenMessage(FolderHandle& folder, MessageNumber number) {
+    auto* navigator = services_.interfaces.Find<MessageNavigator>();
+    if (navigator && UnlockAccount(folder.Account(), ActiveOwner()))
+        navigator->OpenMessage({folder.FolderNumber(), number});
+}
+
+}

@@ -1,0 +1,442 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QTabWidget>
+#include <QTreeWidget>
+#include <fstream>
+
+#include "core/Log.h"
+#include "editctl/view/PlainEd.h"
+#include "editor/EditorFeature.h"
+#include "filters/run/RuleServices.h"
+#include "filters/ui/actions/ActionSetup.h"
+#include "msglist/model/MessageLink.h"
+#include "organizer/actions/AppStartAction.h"
+#include "organizer/actions/MailboxActions.h"
+#include "organizer/actions/SendFileAction.h"
+#include "organizer/ui/events/EventEdit.h"
+#include "organizer/ui/notepad/MonthCalendar.h"
+#include "organizer/ui/notepad/PadPage.h"
+#include "organizer/ui/notepad/SmartJox.h"
+#include "store/folders/FolderIdList.h"
+#include "support/MailFixture.h"
+#include "support/Modal.h"
+#include "support/Picture.h"
+#include "support/net/MailServers.h"
+
+namespace mailer::organizer {
+namespace {
+
+using namespace std::chrono;
+using net::testing::MailServers;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::SizeIs;
+namespace E = EventProperty;
+namespace F = FileProperty;
+namespace M = MessageProperty;
+namespace fs = std::filesystem;
+
+constexpr char kLetter[] =
+    "From: John <john@x.org>\r\nTo: bob@mail.test\r\nSubject: Plans\r\nMessage-ID: <1@x.org>\r\n\r\nHi\r\n";
+
+struct SchedulerTest : MailFixture {
+    void SetUp() override {
+        MailFixture::SetUp();
+        account_->Set(AccountProperty::FromAddress, "ann@mail.test");
+    }
+
+    OrganizerContext& Context() const { return Get<OrganizerContext>(); }
+    FolderTree& Folders() const { return services_->store.Folders(*account_); }
+
+    void UseServers(const MailServers& servers) const {
+        using namespace AccountProperty;
+        account_->Set(SmtpHost, MailServers::kHost);
+        account_->Set(SendConnection, 0);
+        account_->Set(SmtpPort, servers.GetPorts().smtp);
+        for (const auto& option : {PlainLoginAllowed, SmtpAuth}) account_->Set(option, true);
+        account_->SetUserName(MailServers::kUser);
+        account_->SetPassword(MailServers::kPassword);
+    }
+
+    // Returns the events that the user sees.
+    std::vector<EventPtr> Events() const {
+        std::vector<EventPtr> events = Context().events.Events();
+        std::erase_if(events, [](const EventPtr& event) { return event->Get(E::System); });
+        return events;
+    }
+
+    template <class Action>
+    std::unique_ptr<Action> Make(ActionKind kind, const std::string& settings = {}) const {
+        return std::unique_ptr<Action>(
+            static_cast<Action*>(Context().classes.Create({kind, settings}).release()));
+    }
+
+    // Runs the action on a thread, as an event does.
+    Status Execute(TTimeAction& action) {
+        Status status;
+        std::atomic<bool> ended = false;
+        run_ = {};
+        const std::jthread thread([&] {
+            status = action.Execute(run_);
+            ended = true;
+        });
+        EXPECT_TRUE(Soon([&] { return ended.load(); }));
+        return status;
+    }
+
+    static std::vector<std::string> Texts(TMailFolder& folder) {
+        std::vector<std::string> texts;
+        FolderBase base = folder.Handle()->OpenBase();
+        std::vector<MessageNumber> numbers;
+        EXPECT_TRUE(base->ForEach(
+            {}, [&](const MessageRow& row) { return numbers.push_back(row.Record().number), true; }));
+        for (const MessageNumber number : numbers) texts.push_back(*base->FindBody(number)->Bytes());
+        return texts;
+    }
+
+    TSmartJox& OpenNotepad(NameId command) const {
+        services_->window.ListCommands().FindProperty(command)->Fire();
+        EXPECT_TRUE(Soon(
+            [] { return FindWindow("SmartJox") == QApplication::activeWindow() && FindWindow("SmartJox"); }));
+        return *FindWindow<TSmartJox>("SmartJox");
+    }
+
+    ActionRun run_;
+};
+
+TEST_F(SchedulerTest, AMessagePostponedByThreeDaysIsSentOnce) {
+    MAILER_NEEDS_MAIL_SERVERS();
+    MailServers servers;
+    UseServers(servers);
+    Get<MessageEditors>().Compose({.fields = {{"To", "bob@mail.test"}, {"Subject", "Later"}}});
+    editor::TMsgEditor& editor = *Get<editor::EditorFeature>().OpenEditorList().back().window;
+    editor.ChangeDraft([](editor::Draft& draft) { draft.options.delay = "3d"; });
+    WhenOpen([](QWidget& box) { WindowHand(box).Click("b1"); });
+    editor.Commands().FindProperty("Send"_id)->Fire();
+    ASSERT_TRUE(Soon([&] { return Events().size() == 1; }));
+    // The link follows the account.
+    ASSERT_TRUE(services_->store.RenameAccount(*account_, "Robert"));
+
+    // Each watcher is one run of the program, on a fast clock.
+    Context().watcher.Stop();
+    platform::FakeClock clock(services_->clock.Now());
+    const auto running = std::make_shared<int>();
+    ActionClasses classes;
+    classes.Register([&] {
+        auto action = Make<TTimeAction>(ActionKind::SendMsgs);
+        action->SetValue(2, TDataContainer::Object(running));
+        return action;
+    });
+    const auto runFor = [&](days length) {
+        TTaskWatcher watcher(Context().events, classes, clock, {});
+        for (const auto end = clock.Now() + length; clock.Now() < end; clock.Advance(hours(6))) {
+            watcher.RunDue();
+            EXPECT_TRUE(Soon([&] { return running.use_count() == 1; }));
+            for (const EventPtr& event : Context().events.Events()) watcher.ScheduleEvent(event->StorageId());
+        }
+    };
+    runFor(days(2));
+    EXPECT_EQ(Folders().Outbox()->Handle()->GetParkedCount(), 1);
+    runFor(days(5));
+    ASSERT_TRUE(Soon([&] { return Folders().Sent()->GetCounts().total == 1; }));
+    runFor(days(23));
+    EXPECT_TRUE(servers.WaitForMessages(1));
+    EXPECT_THAT(Texts(*Folders().Sent()), ElementsAre(HasSubstr("Subject: Later")));
+    EXPECT_THAT(Events(), IsEmpty());
+    EXPECT_EQ(Context().events.Events().front()->Get(E::Links), "");
+}
+
+TEST_F(SchedulerTest, APostponedMessageWaitsForItsAccount) {
+    NewMessage message = NewMessage::FromBytes(kLetter);
+    message.flags = MessageFlag::Parked | MessageFlag::Delayed;
+    FolderBase outbox = Folders().Outbox()->Handle()->OpenBase();
+    const MessageNumber number = *outbox->AddMessage(message);
+    const std::string link =
+        msglist::MakeMessageLink(**outbox->GetMessage(number), *Folders().Outbox()).GetURL();
+    const auto action = Make<TTimeAction>(ActionKind::SendMsgs);
+    action->Set(TTimeAction::kLinkedDocuments, link);
+    Context().watcher.Stop();
+    SetNoticeWakeUp({});
+
+    account_->SetHidden(true);
+    EXPECT_TRUE(Execute(*action));
+    EXPECT_THAT(TakeNotices(), ElementsAre(HasSubstr("Plans")));
+    EXPECT_THAT(*Context().events.AddResendLinks({}), ElementsAre(link));
+    account_->SetHidden(false);
+    EXPECT_TRUE(Execute(*action));
+    EXPECT_FALSE(outbox->GetRecord(number)->Is(MessageFlag::Parked));
+
+    // Parking it again is a decision that the scheduler leaves alone.
+    ASSERT_TRUE(outbox->Change({&number, 1}, {.setFlags = MessageFlag::Parked}));
+    EXPECT_TRUE(Execute(*action));
+    EXPECT_TRUE(outbox->GetRecord(number)->Is(MessageFlag::Parked));
+    EXPECT_THAT(*Context().events.AddResendLinks({}), IsEmpty());
+}
+
+TEST_F(SchedulerTest, WatchedFilesAreSentOnceAndWholeOrStay) {
+    MAILER_NEEDS_MAIL_SERVERS();
+    MailServers servers;
+    UseServers(servers);
+    const fs::path watched = home_ / "watched";
+    fs::create_directory(watched);
+    const auto action = Make<TSendFileAction>(ActionKind::SendFile,
+                                              "UseAddr:1;To:bob@mail.test;User:Gone;CheckExclusive:1;"
+                                              "RenameFile:1;NameRenameFile:sent;NotFoundStopNextAction:1");
+    action->Set(F::SearchDir, watched.string());
+    std::ofstream slow(watched / "a.txt");
+    slow << "first half, " << std::flush;
+    EXPECT_TRUE(Execute(*action));
+    EXPECT_TRUE(run_.skipRest);
+    slow << "second half";
+    slow.close();
+
+    EXPECT_FALSE(Execute(*action));
+    EXPECT_TRUE(exists(watched / "a.txt"));
+    action->Set(M::User, "Bob");
+    for (int run = 0; run < 2; ++run) EXPECT_TRUE(Execute(*action));
+    EXPECT_TRUE(exists(watched / "a.txt.sent"));
+    ASSERT_TRUE(Soon([&] { return Folders().Sent()->GetCounts().total == 1; }));
+    EXPECT_TRUE(servers.WaitForMessages(1));
+    EXPECT_THAT(Texts(*Folders().Outbox()), IsEmpty());
+    const std::string sent = Texts(*Folders().Sent()).front();
+    EXPECT_THAT(sent, testing::AnyOf(HasSubstr("first half, second half"),
+                                     HasSubstr("Zmlyc3QgaGFsZiwgc2Vjb25kIGhhbGY=")));
+}
+
+TEST_F(SchedulerTest, WatchedFilesAreImportedOnceAndMovedToAFreeName) {
+    const fs::path watched = home_ / "watched";
+    fs::create_directories(watched / "sent");
+    std::ofstream(watched / "a.EML") << kLetter;
+    std::ofstream(watched / "b.eml") << kLetter;
+    std::ofstream(watched / "sent/a.EML") << kLetter;
+    const auto action = Make<TSendFileAction>(
+        ActionKind::SendFile,
+        R"(Import:1;UseFileMask:1;FileMask:"*.mbx; *.eml";UseExcludeFileMask:1;ExcludeFileMask:b.*;KillFile:1)");
+    action->Set(F::SearchDir, watched.string());
+    EXPECT_FALSE(Execute(*action));
+
+    action->Set(F::ImportFolder, inbox_->GetIdText());
+    action->Set(F::Delete, false);
+    EXPECT_TRUE(Execute(*action));
+    action->SetPropertiesText(R"(SubDir:1;MoveFile:1;DirMoveFile:"\\sent")");
+    EXPECT_TRUE(Execute(*action));
+    EXPECT_THAT(Texts(*inbox_), SizeIs(1));
+    EXPECT_TRUE(exists(watched / "sent/a.EML.1") && exists(watched / "b.eml") && !exists(watched / "a.EML"));
+}
+
+TEST_F(SchedulerTest, LinksReachAProgramAsLiteralArguments) {
+    const auto action =
+        Make<TAppStartAction>(ActionKind::AppStart, "WaitCompletion:1;StopOthers:1;StopIf:4;StopList:0,3");
+    action->Set(TTimeAction::kLinkedDocuments, "a $(touch x) \"b\" %2\r\n-rf");
+    action->Set(TTimeAction::kLinkedPersons, "http://x.org");
+    action->SetCommandLine("sh -c 'out=$1; shift; printf \"[%%s]\" \"$@@\" > \"$out\"; exit 3' sh " +
+                           (home_ / "out").string() + " %1 %0 %9 ä@1x %%");
+    EXPECT_TRUE(Execute(*action));
+    EXPECT_TRUE(run_.skipRest);
+    EXPECT_EQ(*PlainFiles().Read(home_ / "out"),
+              "[a $(touch x) \"b\" %2][a $(touch x) \"b\" %2][ -rf][ähttp://x.orgx][%]");
+    for (const char* line : {"sh -c 'echo %1'", "%1"}) {
+        action->SetCommandLine(line);
+        EXPECT_FALSE(action->GetWords()) << line;
+    }
+}
+
+TEST_F(SchedulerTest, ActionsWriteToEachLinkedPersonAndReply) {
+    const auto message = Make<TTimeAction>(ActionKind::NewMsg, "User:bob;Separate:1;Action:7");
+    message->Set(TTimeAction::kDescription, "Lunch %FROMADDR");
+    message->Set(TTimeAction::kLinkedPersons, "mailto:a@x.org?cc=b@x.org\r\nhttp://x.org");
+    EXPECT_TRUE(Execute(*message));
+    EXPECT_THAT(Texts(*Folders().Outbox()),
+                ElementsAre(HasSubstr("Reminder: Lunch %FROMADDR"), HasSubstr("To: b@x.org")));
+
+    const MessageId letter = Store(kLetter);
+    const auto reply = Make<TTimeAction>(ActionKind::ReplyMsg, "Action:1;Template:Thanks");
+    reply->Set(TTimeAction::kLinkedDocuments,
+               msglist::MakeMessageLink(**inbox_->Handle()->OpenBase()->GetMessage(letter.number), *inbox_)
+                   .GetURL());
+    EXPECT_TRUE(Execute(*reply));
+    EXPECT_THAT(Texts(*Folders().Outbox()).back(), HasSubstr("References: <1@x.org>"));
+}
+
+TEST_F(SchedulerTest, ScheduledFolderWorkTouchesOnlyTheChosenFolders) {
+    TMailFolder& nested = **services_->store.MakeFolder("Archive\\Inbox", *account_);
+    for (TMailFolder* folder : {inbox_, inbox_, &nested, &nested})
+        ASSERT_TRUE(folder->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(kLetter)));
+    const auto maintenance = Make<TTimeAction>(ActionKind::Maintenance, "DelDupes:1;NoModal:1");
+    TFolderIDList folders;
+    folders.Add(nested);
+    maintenance->Set(TTimeMntAction::kFolders, folders.GetText(services_->store));
+    EXPECT_TRUE(Execute(*maintenance));
+    ASSERT_TRUE(Soon([&] { return nested.GetCounts().total == 1; }));
+    EXPECT_EQ(inbox_->GetCounts().total, 2);
+
+    const auto refilter = Make<TTimeAction>(ActionKind::Refilter, R"(User:Bob;Folders:";Archive\\Inbox;")");
+    EXPECT_THAT(TRefilterAction::FindFolders(services_->store, *refilter), ElementsAre(&nested));
+    EXPECT_TRUE(Execute(*refilter));
+    EXPECT_TRUE(Soon([] { return FindWindow("ReFiltProgress"); }));
+    EXPECT_TRUE(Soon([] { return !FindWindow("ReFiltProgress"); }));
+}
+
+TEST_F(SchedulerTest, EveryActionKeepsItsSettingsThroughItsDialog) {
+    TFolderIDList folders;
+    folders.Add(*inbox_);
+    const StoredAction kCases[] = {
+        {ActionKind::AppStart,
+         "WaitCompletion:1;StopOthers:1;StopIf:5;StopList:1,2;CommandLineUTF7:ls +AOQ-"},
+        {ActionKind::CheckMail, "Check:0;Send:1;Users:Bob;AutoConnect:0"},
+        {ActionKind::NewMsg, "UseAddr:1;To:a@x.org;Template:Hi;TemplateW:Hi;Action:3;User:Bob"},
+        {ActionKind::ReplyMsg, "Action:1;AttachLinks:1;AttachOriginal:1"},
+        {ActionKind::OpenLink, "ConfirmNotify:1;Filter:1;Replied:2;Read:1"},
+        {ActionKind::SendFile,
+         "User:Bob;SearchDir:/in;SearchDirW:/in;KillFile:1;DoNothing:1;CheckExclusive:0;ConnectIfNeed:1"},
+        {ActionKind::Maintenance,
+         "Purge:1;NoModal:1;Folders:" + QuoteActionValue(folders.GetText(services_->store))},
+        {ActionKind::Refilter, R"(User:Bob;FilterSet:3;Folders:";Inbox;";Filters:";";LogType:0)"},
+    };
+    for (const StoredAction& stored : kCases) {
+        const auto action = Context().classes.Create(stored), before = Context().classes.Create(stored);
+        WhenOpen([](QWidget& dialog) {
+            SavePicture(dialog, dialog.objectName().toStdString().c_str());
+            WindowHand(dialog).Click(dialog.findChild<QWidget*>("bOK") ? "bOK" : "bStart");
+        });
+        ASSERT_TRUE(Context().Setup(*action, nullptr));
+        const auto text = [](const TTimeAction& each) {
+            return ReplaceAll(each.GetPropertiesText() + ";", ":0;", ":;");
+        };
+        EXPECT_EQ(text(*action), text(*before));
+    }
+}
+
+TEST_F(SchedulerTest, TheEditorChangesOnlyWhatItShows) {
+    TTimeTemplate event = MakeNewEvent(Context().events, Context().Now() + days(2));
+    event.Set(E::Ident, "mine");
+    event.Set(E::DeleteAfter, true);
+    event.Set(E::Links, "no link\r\nhttp://x.org");
+    event.Set(E::Categories, "gone");
+    event.SetActions(ActionTime::End, {{ActionKind(7), "A:b"}});
+    ASSERT_TRUE(Context().events.StoreEvent(event));
+    OpenEventEditor(Context(), event);
+    auto& editor = *FindWindow<TEventEdit>("EventEdit");
+    WindowHand(editor).Type("eName", "Dentist");
+    editor.findChild<QCheckBox*>("cbRepeat")->setChecked(true);
+    editor.findChild<QComboBox*>("cbRepeatType")->setCurrentIndex(int(TimeUnit::Minutes));
+    WhenOpen([](QWidget& refusal) { WindowHand(refusal).Click("b1"); });
+    WindowHand(editor).Click("bOK");
+    ASSERT_TRUE(editor.isVisible());
+    editor.findChild<QComboBox*>("cbRepeatType")->setCurrentIndex(int(TimeUnit::Days));
+    WindowHand(editor).Click("bOK");
+
+    ASSERT_THAT(Events(), SizeIs(1));
+    const TTimeTemplate& saved = *Events().front();
+    EXPECT_EQ(saved.GetTitle(), "Dentist");
+    EXPECT_EQ(Recurrence(saved, {}).NextOccurrence(event.GetStart()), event.GetStart() + days(1));
+    for (const TDataContainer::Entry& entry : event.Entries())
+        EXPECT_TRUE(entry.id == E::DailyTime.number || saved.GetText(entry.id) == event.GetText(entry.id))
+            << entry.id;
+}
+
+TEST_F(SchedulerTest, AMessageReminderIsPutOffWithoutTheNotepadAndThenOpensTheMessage) {
+    ASSERT_TRUE(Select(Store(kLetter)));
+    WhenOpen([](QWidget& dialog) { WindowHand(dialog).Click("bOK"); });
+    services_->window.ListCommands().SetInt("RemindLaterItems"_id, 0);
+    ASSERT_THAT(Events(), SizeIs(1));
+    TTimeTemplate event = *Events().front();
+    EXPECT_THAT(event.GetTitle(), HasSubstr("from John to"));
+    EXPECT_EQ(round<hours>(event.GetStart() - Context().Now()), days(1));
+
+    event.SetStart(Context().Now());
+    ASSERT_TRUE(Context().events.StoreEvent(event));
+    ASSERT_TRUE(Soon([] { return FindWindow("EventReminder"); }));
+    QWidget* reminder = FindWindow("EventReminder");
+    SavePicture(*reminder, "reminder");
+    reminder->findChild<QComboBox*>("cbTime")->setCurrentText("1 sec");
+    WindowHand(*reminder).Click("bLater");
+    EXPECT_FALSE(FindWindow("EventReminder"));
+    ASSERT_TRUE(Soon([] { return FindWindow("EventReminder"); }));
+    WindowHand(*FindWindow("EventReminder")).Click("bOK");
+    EXPECT_TRUE(Soon([&] {
+        return std::ranges::any_of(QApplication::topLevelWidgets(), [&](QWidget* window) {
+            return window != &program_.Window() && window->isVisible() &&
+                   window->windowTitle().contains("Plans");
+        });
+    }));
+}
+
+TEST_F(SchedulerTest, ARuleMakesANewEventFromItsPrototype) {
+    filters::EventSettings settings;
+    WhenOpen([](QWidget& editor) {
+        WindowHand(editor).Type("eName", "About %OSUBJ");
+        WindowHand(editor).Click("bOK");
+    });
+    ASSERT_TRUE(Get<filters::SchedulerActionWindows>().EditEvent(nullptr, *account_, settings));
+    EXPECT_THAT(Events(), IsEmpty());
+    const filters::RuleScheduler::Message message{
+        .link = "msgid:1@x.org",
+        .sender = {},
+        .recipients = {},
+        .subject = {},
+        .expand = [](std::string_view text) { return ReplaceAll(std::string(text), "%OSUBJ", "Plans"); }};
+    for (int i = 0; i < 2; ++i)
+        ASSERT_TRUE(Get<filters::RuleServices>().scheduler->CreateEvent(settings, message));
+    ASSERT_THAT(Events(), SizeIs(2));
+    EXPECT_EQ(Events()[0]->GetTitle(), "About Plans");
+    EXPECT_EQ(round<minutes>(Events()[0]->GetStart() - Context().Now()), hours(1));
+    EXPECT_NE(Events()[0]->Get(E::UniqueId), Events()[1]->Get(E::UniqueId));
+}
+
+TEST_F(SchedulerTest, TheNotepadWritesOnlyWhatWasTypedAndNeverAnUnreadablePad) {
+    const fs::path main = services_->dataFolder / "SmartJox.EXT", broken = home_ / "broken.ext";
+    const auto close = [](TSmartJox& window) {
+        QTest::keyClick(&window.Pads().Editor(), Qt::Key_Escape);
+        EXPECT_TRUE(Soon([] { return !FindWindow("SmartJox"); }));
+    };
+    close(OpenNotepad("SmartPad"_id));
+    EXPECT_FALSE(exists(main));
+
+    TSmartJox& window = OpenNotepad("SmartPad"_id);
+    QTest::keyClicks(&window.Pads().Editor(), "milk");
+    std::ofstream(broken) << "noise";
+    window.Pads().OpenPad(broken, {});
+    QTest::keyClicks(&window.Pads().Editor(), "eggs");
+    SavePicture(window, "notepad");
+    EXPECT_TRUE(window.findChild<QWidget*>("lProblem")->isVisible());
+    close(window);
+    EXPECT_THAT(*services_->files.Read(main), testing::ContainsRegex(R"(>======< .* >=+\([0-9]{8}\)========)"
+                                                                     "\r\n\r\nmilk"));
+    EXPECT_EQ(*PlainFiles().Read(broken), "noise");
+}
+
+TEST_F(SchedulerTest, TheTaskListFollowsTheCalendarAndRunsAndDeletesTasks) {
+    TTimeTemplate event = MakeNewEvent(Context().events, Context().Now() + days(1));
+    event.Set(E::Description, "Water the plants");
+    const auto touch = Make<TAppStartAction>(ActionKind::AppStart);
+    touch->SetCommandLine("touch " + (home_ / "ran").string());
+    event.AddAction(*touch, ActionTime::End);
+    ASSERT_TRUE(Context().events.StoreEvent(event));
+    TSmartJox& window = OpenNotepad("Scheduler"_id);
+    auto& tasks = *window.findChild<QTreeView*>("lvTasks");
+    auto& calendar = *static_cast<TDimCalenar*>(window.findChild<QWidget*>("dmcDate"));
+    for (const int offset : {2, 1}) {
+        const EventDay day = DayOf(Context().Now()) + days(offset);
+        calendar.ShowDate(day);
+        QTest::mouseClick(&calendar, Qt::LeftButton, {}, calendar.CellOf(day).center());
+        ASSERT_EQ(tasks.model()->rowCount(), 2 - offset);
+    }
+    tasks.setFocus();
+    SavePicture(window, "tasks");
+    services_->controller.Manager().InstancesOf("SmartPad"_id).front()->FindProperty("RunTask"_id)->Fire();
+    EXPECT_TRUE(Soon([&] { return exists(home_ / "ran"); }));
+    WhenOpen([](QWidget& question) { WindowHand(question).Click("b1"); });
+    QTest::keyClick(&tasks, Qt::Key_Delete);
+    EXPECT_TRUE(Soon([&] { return tasks.model()->rowCount() == 0; }));
+}
+
+}
+}
