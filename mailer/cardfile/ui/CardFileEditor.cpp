@@ -64,6 +64,7 @@ public:
         OkButton().setEnabled(!isReadOnly);
         resize(820, 620);
         SetHtml(card_.rawHtml);
+        name_->setFocus();
     }
 
     const TCardFile& StoreCardFile() {

@@ -26,12 +26,7 @@ public:
         Content().addLayout(
             Line({{grid_, 1},
                   Column(
-                      {MakeButton("bNew", NamedText::CfNew,
-                                  [this] {
-                                      AddNew();
-                                      name_->setFocus();
-                                      name_->selectAll();
-                                  }),
+                      {MakeButton("bNew", NamedText::CfNew, [this] { AddNew(); }),
                        MakeButton("bDelete", NamedText::CfDelete, [this] { ToggleDeleted(); }),
                        MakeButton(
                            "bStructure", NamedText::CfStructure,
@@ -119,6 +114,8 @@ private:
         entries_.push_back({{.key = {"---", "default"}, .fields = {{"text"}}}, State::New});
         ShowRow(grid_->rowCount());
         grid_->setCurrentCell(grid_->rowCount() - 1, 0);
+        name_->setFocus();
+        name_->selectAll();
     }
 
     void ToggleDeleted() {
