@@ -176,10 +176,11 @@ void Application::Begin() {
         isFirstStart = !backups.RestoreInteractively(owner, archive);
         return !isFirstStart;
     };
-    if (isFirstStart &&
-        !ExecuteAccountWizard(
-            *store_, window_.get(),
-            {.firstStart = true, .restore = restore, .editor = services_->interfaces.Find<AccountEditor>()}))
+    if (isFirstStart && !ExecuteAccountWizard(*store_, window_.get(),
+                                              {.firstStart = true,
+                                               .restore = restore,
+                                               .editor = services_->interfaces.Find<AccountEditor>(),
+                                               .settings = &services_->settings}))
         return End(); // The program is useless without an account.
     features_.Begin();
     if (isFirstStart) {

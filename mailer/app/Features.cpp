@@ -10,6 +10,7 @@
 #include "app/desktop/TrayFeature.h"
 #include "app/help/HelpFeature.h"
 #include "app/switches/SwitchesFeature.h"
+#include "backup/exchange/ui/ExchangeFeature.h"
 #include "backup/ui/BackupFeature.h"
 #include "cardfile/ui/CardFileFeature.h"
 #include "cardfile/ui/QrFeature.h"
@@ -26,6 +27,7 @@
 #include "msglist/setup/ListSetupFeature.h"
 #include "msglist/ticker/TickerFeature.h"
 #include "net/ui/MailService.h"
+#include "net/ui/dialup/DialUpFeature.h"
 #include "net/ui/dispatcher/DispatcherFeature.h"
 #include "net/ui/monitor/MonitorFeature.h"
 #include "organizer/ui/feature/SchedulerFeature.h"
@@ -66,6 +68,8 @@ void StartFeatures(Services& services) {
     Start<editctl::EditorSettingsFeature>(services);
     Start<editctl::SpellingFeature>(services);
     Start<MailService>(services);
+    Start<dialup::DialUpFeature>(services);
+    Start<exchange::ExchangeFeature>(services);
     Start<templates::TemplatesFeature>(services);
     Start<editor::HtmlEditorFeature>(services);
     Start<editor::EditorFeature>(services);

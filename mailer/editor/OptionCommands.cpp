@@ -158,8 +158,11 @@ void OptionCommands::ShowOptions() {
     const DraftOptions options = editor_.GetDraft().options;
     for (const Switch& each : kSwitches) commands.SetBool(each.id, options.*each.member, &runner_);
     // A wish that is set must remain removable.
-    commands.SetEnabled({"Sign"_id}, options.usePgp || options.useSmime || options.sign);
-    commands.SetEnabled({"Crypt"_id}, options.usePgp || options.useSmime || options.encrypt);
+    // Exchange rebuilds each message, which would break its protection.
+    const bool canProtect =
+        (options.usePgp || options.useSmime) && account.GetProtocol() != MailProtocol::Exchange;
+    commands.SetEnabled({"Sign"_id}, canProtect || options.sign);
+    commands.SetEnabled({"Crypt"_id}, canProtect || options.encrypt);
     commands.SetInt("GPMIME"_id, kPgpMimeModes[static_cast<int>(options.pgpMime)], &runner_);
     commands.SetInt("Priority"_id, kPriorities[options.priority + 1], &runner_);
     commands.SetInt("ActiveAccount"_id, account.Number(), &runner_);

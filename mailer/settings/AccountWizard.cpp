@@ -16,6 +16,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "net/ui/dialup/DialUpControls.h"
 #include "settings/AccountWizardPages.h"
 #include "settings/TextNames.h"
 #include "ui/base/Lng.h"
@@ -70,13 +71,24 @@ protected:
     bool event(QEvent* event) override;
 
 private:
-    enum PageNumber { kInstallPage, kDefaultPage, kEmailPage, kServersPage, kLoginPage, kFinishPage };
+    enum PageNumber {
+        kInstallPage,
+        kDefaultPage,
+        kEmailPage,
+        kServersPage,
+        kLoginPage,
+        kConnectionPage,
+        kFinishPage
+    };
 
     SettingsPage& AddPage(const char* name, std::span<const PageRow> rows);
     void BuildFrame();
     void ConnectControls();
     void Show(PageNumber page);
     void Next();
+    PageNumber Neighbour(int step) const;
+    void FillConnectionPage();
+    void StoreConnection() const;
 
     // These return whether the page may be left.
     bool LeaveInstall();
@@ -95,6 +107,7 @@ private:
     void StoreSpecial(TDataContainer& settings) const;
 
     MailProtocol GetProtocol() const {
+        if (servers_.Get<QAbstractButton>("rbMAPI").isChecked()) return MailProtocol::Exchange;
         return servers_.Get<QAbstractButton>("rbIMAP").isChecked() ? MailProtocol::Imap : MailProtocol::Pop3;
     }
     ConnectionSecurity GetSecurity(bool receive) const {
@@ -113,7 +126,7 @@ private:
     QStackedWidget* book_ = new QStackedWidget;
     QLabel *title_ = new QLabel, *hint_ = new QLabel;
     QPushButton *back_ = new QPushButton, *next_ = new QPushButton, *cancel_ = new QPushButton;
-    SettingsPage &install_, &default_, &email_, &servers_, &login_, &finish_;
+    SettingsPage &install_, &default_, &email_, &servers_, &login_, &connection_, &finish_;
 
     std::string name_;        // of the account
     fs::path chosenHome_;     // empty: where accounts usually are
@@ -133,6 +146,7 @@ TAccountWizard::TAccountWizard(MailStore& store, const AccountWizardOptions& opt
       email_(AddPage("EmailPage", wizard_pages::kEmail)),
       servers_(AddPage("ServersPage", wizard_pages::kServers)),
       login_(AddPage("PopPage", wizard_pages::kLogin)),
+      connection_(AddPage("ConnectionPage", wizard_pages::kConnection)),
       finish_(AddPage("FinishPage", wizard_pages::kFinish)) {
     setObjectName("TAccountWizard");
     setWindowTitle(Lng(NamedText::WizardCaption));
@@ -206,7 +220,7 @@ bool TAccountWizard::event(QEvent* event) {
 
 void TAccountWizard::ConnectControls() {
     connect(next_, &QPushButton::clicked, this, &TAccountWizard::Next);
-    connect(back_, &QPushButton::clicked, this, [this] { Show(PageNumber(book_->currentIndex() - 1)); });
+    connect(back_, &QPushButton::clicked, this, [this] { Show(Neighbour(-1)); });
     connect(cancel_, &QPushButton::clicked, this, &QDialog::reject);
 
     auto& restore = install_.Get<QAbstractButton>("rbRestore");
@@ -220,8 +234,9 @@ void TAccountWizard::ConnectControls() {
     connect(&default_.Get<QPushButton>("bBrowse"), &QPushButton::clicked, this, &TAccountWizard::ChooseHome);
     connect(&default_.Get<QPushButton>("bClear"), &QPushButton::clicked, this, [this] { SetHome({}); });
 
-    connect(&servers_.Get<QAbstractButton>("rbIMAP"), &QAbstractButton::toggled, this,
-            &TAccountWizard::ShowProtocol);
+    for (const char* name : {"rbIMAP", "rbMAPI"})
+        connect(&servers_.Get<QAbstractButton>(name), &QAbstractButton::toggled, this,
+                &TAccountWizard::ShowProtocol);
     for (const bool receive : {true, false})
         connect(&SecurityField(receive), &QComboBox::currentIndexChanged, this,
                 [this, receive] { ShowConnection(receive); });
@@ -240,6 +255,7 @@ void TAccountWizard::Show(PageNumber page) {
         {NamedText::WizardEmail, NamedText::WizardEmailHint, "eFrom"},
         {NamedText::WizardServers, NamedText::WizardServersHint, "ePOP"},
         {NamedText::WizardLogin, NamedText::WizardLoginHint, "ePassword"},
+        {NamedText::WizardConnection, NamedText::WizardConnectionHint, "rbLAN"},
         {NamedText::WizardFinish, NamedText::WizardFinishHint, "bNext"},
     };
     const bool isWelcome = page == kDefaultPage && page == firstPage_ && options_.firstStart;
@@ -265,7 +281,34 @@ void TAccountWizard::Next() {
     if (page == kInstallPage && !LeaveInstall()) return;
     if (page == kDefaultPage && !LeaveDefault()) return;
     if (page == kEmailPage && !LeaveEmail()) return;
-    Show(PageNumber(page + 1));
+    if (page == kLoginPage) FillConnectionPage();
+    Show(Neighbour(1));
+}
+
+TAccountWizard::PageNumber TAccountWizard::Neighbour(int step) const {
+    const int page = book_->currentIndex() + step;
+    const bool isSkipped = page == kConnectionPage && connection_.Get<QComboBox>("lDUN").count() == 0;
+    return PageNumber(isSkipped ? page + step : page);
+}
+
+void TAccountWizard::FillConnectionPage() {
+    auto& entries = connection_.Get<QComboBox>("lDUN");
+    if (!options_.settings || entries.count() > 0) return;
+    entries.addItems(dialup::EntryNames());
+    const bool dials = entries.count() > 0 && settings_.Get(AccountProperty::UseDialUp);
+    entries.setCurrentText(QString::fromStdString(settings_.Get(AccountProperty::DialUpName)));
+    connection_.Get<QAbstractButton>(dials ? "rbDUN" : "rbLAN").setChecked(true);
+    connection_.Get<QAbstractButton>("cbAutoHangup")
+        .setChecked(!dials || settings_.Get(AccountProperty::HangUpAfterCheck));
+}
+
+void TAccountWizard::StoreConnection() const {
+    const auto& entries = connection_.Get<QComboBox>("lDUN");
+    if (entries.count() == 0) return;
+    options_.settings->Set<"InetConnectMode">(
+        connection_.Get<QAbstractButton>("rbDUN").isChecked() ? dialup::kDialUpMode : 0);
+    options_.settings->Set<"Auto Hangup">(connection_.Get<QAbstractButton>("cbAutoHangup").isChecked());
+    options_.settings->Set<"RAS Dial Entry">(entries.currentText().toStdString());
 }
 
 void TAccountWizard::ChooseArchive() {
@@ -366,6 +409,8 @@ void TAccountWizard::FillPages(const fs::path& home) {
         servers_.SetShown(name, choice);
         servers_.Get<QWidget>(name).setEnabled(!isKept);
     }
+    servers_.SetShown("rbMAPI", std::ranges::count(options_.protocols, MailProtocol::Exchange) > 0);
+    servers_.Get<QWidget>("rbMAPI").setEnabled(!isKept);
     ShowProtocol();
 }
 
@@ -399,10 +444,22 @@ void TAccountWizard::ProposeServers() {
 }
 
 void TAccountWizard::ShowProtocol() {
-    const bool imap = GetProtocol() == MailProtocol::Imap;
+    const bool imap = GetProtocol() == MailProtocol::Imap, mapi = GetProtocol() == MailProtocol::Exchange;
     for (QLabel* label : {&servers_.Get<QLabel>("lProtocol"), &finish_.Get<QLabel>("lSummaryProtocol")})
-        label->setText(Lng(imap ? NamedText::WizardImap : NamedText::WizardPop).remove(u'&'));
-    login_.SetShown("cbAPOP", !imap);
+        label->setText(Lng(mapi   ? NamedText::WizardMapi
+                           : imap ? NamedText::WizardImap
+                                  : NamedText::WizardPop)
+                           .remove(u'&'));
+    for (const char* name : {"cbReceiveConnection", "lSending", "eSMTP", "cbSendConnection", "cbSMTPAuth"})
+        servers_.SetShown(name, !mapi);
+    servers_.SetEnabled("eSMTP", !mapi);
+    for (QLabel* label : servers_.findChildren<QLabel*>())
+        if (label->buddy() == &servers_.Get<QWidget>("ePOP"))
+            label->setText(Lng(mapi ? Text::ExchangeServerComputerName : NamedText::WizardMailServer));
+    login_.SetShown("ePassword", !mapi);
+    login_.SetShown("cbShow", !mapi && (home_.empty() || !store_.Accounts().HoldsAccount(home_)));
+    finish_.SetShown("lSend", !mapi);
+    login_.SetShown("cbAPOP", !imap && !mapi);
     login_.SetShown("cbLeaveMail", !imap);
     login_.SetShown("cbImapNoTrash", imap);
     ProposeServers();
@@ -424,7 +481,7 @@ void TAccountWizard::ShowConnection(bool receive) {
                                                                        : Lng(NamedText::WizardPlainWarning);
     const char* label = receive ? "lReceiveWarning" : "lSendWarning";
     servers_.Get<QLabel>(label).setText(warning);
-    servers_.SetShown(label, !warning.isEmpty());
+    servers_.SetShown(label, !warning.isEmpty() && GetProtocol() != MailProtocol::Exchange);
     SecurityField(receive).setAccessibleDescription(warning);
 }
 
@@ -442,7 +499,8 @@ void TAccountWizard::ShowSummary() {
     show("lFrom",
          QString::fromStdString(FullAddress(Trim(email_.Get<QLineEdit>("eFrom").text().toStdString()),
                                             Trim(email_.Get<QLineEdit>("eAddress").text().toStdString()))));
-    show("lReceive", server("ePOP", true));
+    show("lReceive", GetProtocol() == MailProtocol::Exchange ? servers_.Get<QComboBox>("ePOP").currentText()
+                                                             : server("ePOP", true));
     show("lSend", server("eSMTP", false));
     show("lUser", login_.Get<QLineEdit>("ePOPuser").text());
 }
@@ -478,6 +536,7 @@ bool TAccountWizard::Finish() {
     StoreSpecial(settings);
     account.SetSettings(settings);
     const Status saved = account.SaveSettings();
+    if (saved) StoreConnection();
     if (saved && options_.editor && finish_.Get<QAbstractButton>("rbYes").isChecked())
         options_.editor->EditAccountProperties(account, AccountEditor::Page::General, this);
     if (saved) return true;

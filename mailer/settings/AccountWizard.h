@@ -11,6 +11,8 @@ class QWidget;
 
 namespace mailer {
 
+class Settings;
+
 struct AccountWizardOptions {
     // No account exists yet. The wizard welcomes the user and offers `restore`, if that is set.
     bool firstStart = false;
@@ -20,6 +22,8 @@ struct AccountWizardOptions {
     std::vector<MailProtocol> protocols = {MailProtocol::Pop3, MailProtocol::Imap};
     // If set, the last page offers to open the properties of the new account.
     AccountEditor* editor = nullptr;
+    // If set, and the system has dial-up entries, the wizard asks for the program's connection and stores it.
+    Settings* settings = nullptr;
 };
 
 // Runs the new-account wizard. Returns true if an account was created and stored, or a backup restored.

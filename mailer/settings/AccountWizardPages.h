@@ -57,6 +57,11 @@ inline constexpr PageRow kServers[] = {
      .caption = T::WizardImap,
      .property = PropertyInfo(AccountProperty::Protocol),
      .value = static_cast<std::int32_t>(MailProtocol::Imap)},
+    {.kind = Radio,
+     .name = "rbMAPI",
+     .caption = T::WizardMapi,
+     .property = PropertyInfo(AccountProperty::Protocol),
+     .value = static_cast<std::int32_t>(MailProtocol::Exchange)},
     {.kind = Host,
      .name = "ePOP",
      .caption = T::WizardMailServer,
@@ -107,6 +112,13 @@ inline constexpr PageRow kLogin[] = {
      .caption = T::WizardLeaveMail,
      .property = PropertyInfo(AccountProperty::DeleteFromServer)},
     {.kind = Check, .name = "cbImapNoTrash", .caption = T::WizardNoTrash},
+};
+
+inline constexpr PageRow kConnection[] = {
+    {.kind = Radio, .name = "rbLAN", .caption = T::WizardLan},
+    {.kind = Radio, .name = "rbDUN", .caption = T::WizardDialUp},
+    {.kind = Combo, .name = "lDUN", .sameLine = true, .dependsOn = "rbDUN"},
+    {.kind = Check, .name = "cbAutoHangup", .caption = T::WizardHangUp, .dependsOn = "rbDUN"},
 };
 
 inline constexpr PageRow kFinish[] = {

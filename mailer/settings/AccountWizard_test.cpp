@@ -91,6 +91,22 @@ TEST_F(AccountWizard, MakesASafeAccountFromNameAddressAndPassword) {
     EXPECT_TRUE(later.Folders(*home).Inbox());
 }
 
+TEST_F(AccountWizard, AnExchangeAccountNeedsNoSmtpServer) {
+    EXPECT_TRUE(Run(
+        [](Hand& hand) {
+            hand.Type("eName", "Work");
+            hand.Click("bNext");
+            hand.Type("eAddress", "bob@example.org");
+            hand.Click("bNext");
+            QTest::keyClick(hand.window.findChild<QWidget*>("rbMAPI"), Qt::Key_Space);
+            hand.Type("ePOP", "office");
+            hand.window.findChild<QComboBox*>("eSMTP")->clearEditText();
+            hand.Finish();
+        },
+        {.protocols = {MailProtocol::Pop3, MailProtocol::Exchange}}));
+    EXPECT_EQ(store.Accounts().FindUser("Work")->GetProtocol(), MailProtocol::Exchange);
+}
+
 TEST_F(AccountWizard, TakesWhatTheUserDecides) {
     AccountWizardOptions options;
     options.protocols = {MailProtocol::Pop3, MailProtocol::Imap};

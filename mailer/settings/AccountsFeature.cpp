@@ -1,5 +1,6 @@
 #include "settings/AccountsFeature.h"
 
+#include "backup/mapi/Mapi.h"
 #include "net/jobs/ConnectionCentre.h"
 #include "settings/AccountWizard.h"
 #include "settings/TextNames.h"
@@ -80,9 +81,10 @@ bool AccountsFeature::HasAccount(NameId) const { return bool(services_.selection
 
 void AccountsFeature::New(TProperty&) {
     MailStore& store = services_.store;
-    if (!ExecuteAccountWizard(store, &services_.window.Widget(),
-                              {.editor = services_.interfaces.Find<AccountEditor>()}))
-        return;
+    AccountWizardOptions options{.editor = services_.interfaces.Find<AccountEditor>()};
+    if (services_.interfaces.Find<mapi::TMapiInterface>())
+        options.protocols.push_back(MailProtocol::Exchange);
+    if (!ExecuteAccountWizard(store, &services_.window.Widget(), options)) return;
     const auto accounts = store.Accounts().All();
     if (accounts.empty()) return;
     services_.selection.SelectFolder(&store.Folders(*accounts.back()).Root());

@@ -133,6 +133,7 @@ bool ConnectionCentre::MayStart(TMailConnectionCentreTask& job) const {
 }
 
 void ConnectionCentre::Start(const Job& job) {
+    if (gate_ && !gate_(*job)) return;
     job->SetState(JobState::Running);
     const bool started = threads_.Start(std::string(job->Kind()), [job](std::stop_token shutdown) {
         const std::stop_callback passOn(shutdown, [&] { job->stop_.request_stop(); });

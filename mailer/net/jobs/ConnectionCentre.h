@@ -130,6 +130,10 @@ public:
     // Sets how many jobs of one kind may run at a time; 0 means no limit. The function is called whenever a
     // job could start, so a changed setting needs no restart.
     void SetLimit(std::function<std::size_t()> jobsOfOneKind) { limit_ = std::move(jobsOfOneKind); }
+    // Sets a function that is asked last whenever a job could start. If it returns false, the job waits, and
+    // the function's owner calls Update() when that may have changed.
+    void SetGate(std::function<bool(TMailConnectionCentreTask&)> gate) { gate_ = std::move(gate); }
+
     // The watcher runs on the main thread after changes. Several changes may share one call.
     void SetWatcher(std::function<void()> watcher) { watcher_ = std::move(watcher); }
 
@@ -167,6 +171,7 @@ private:
     std::shared_ptr<Link> link_;
     std::vector<Job> jobs_;
     std::function<std::size_t()> limit_ = [] { return 10; };
+    std::function<bool(TMailConnectionCentreTask&)> gate_;
     std::function<void()> watcher_;
     platform::ThreadGroup threads_;
 };

@@ -6,6 +6,7 @@
 #include "core/Texts.h"
 #include "crypto/Hash.h"
 #include "net/TextNames.h"
+#include "net/biometrics/BioLogin.h"
 #include "net/pop3/DotText.h"
 #include "net/pop3/TextNames.h"
 
@@ -255,6 +256,7 @@ bool TPopSession::Offers(std::string_view capability) const {
 
 Status TPopSession::LogIn() {
     ShowStatus(GetLng(Text::LoggingOnToServer));
+    if (options_.biometrics) return LogInBiometric();
     Login login = options_.login;
     for (std::string refusal;;) {
         if (login.password.empty()) {
@@ -322,8 +324,25 @@ Result<TPopSession::Reply> TPopSession::LogInPlain(const Login& login) {
     return reply;
 }
 
-Result<SaslMethod> TPopSession::ChooseNtlm() {
-    // Servers that know it are mostly older than CAPA, and list their mechanisms after a bare AUTH.
+Status TPopSession::LogInBiometric() {
+    const Result<std::string> names = ListMechanisms();
+    if (!names) return names.error();
+    if (std::ranges::count(Split(*names, ' '), BioLogin::kMechanism) == 0) return BioNotOffered();
+    return options_.biometrics->LogIn(
+        options_.login.user,
+        {.isEncrypted = connection_.IsEncrypted(),
+         .send = [this](std::string_view line, std::string_view logged) { return Send(line, logged); },
+         .readReply = [this]() -> Status {
+             const auto reply = ReadReply();
+             if (!reply) return reply.error();
+             return reply->text.starts_with('+') ? Status() : ServerError(reply->text);
+         },
+         .log = [this](const std::string& text) { Tell(LogLevel::Information, text); }});
+}
+
+Result<std::string> TPopSession::ListMechanisms() {
+    // Servers that know the rarer ones are mostly older than CAPA, and list their mechanisms after a bare
+    // AUTH.
     std::string names;
     for (const std::string& line : capabilities_)
         if (line.starts_with("SASL ")) names = line;
@@ -335,7 +354,13 @@ Result<SaslMethod> TPopSession::ChooseNtlm() {
         if (!text) return text.error();
         names = ToUpperAscii(ReplaceAll(*text, "\r\n", " "));
     }
-    const auto words = Split(names, ' ');
+    return names;
+}
+
+Result<SaslMethod> TPopSession::ChooseNtlm() {
+    const Result<std::string> names = ListMechanisms();
+    if (!names) return names.error();
+    const auto words = Split(*names, ' ');
     for (const SaslMethod method : {SaslMethod::Ntlm, SaslMethod::Msn})
         if (std::find(words.begin(), words.end(), NameOf(method)) != words.end()) return method;
     return Error(ErrorKind::Refused, GetLng(NamedText::LogNoNtlm));

@@ -19,6 +19,8 @@
 
 namespace mailer::net {
 
+struct BioLogin;
+
 // The login method. The numbers are stored.
 enum class Pop3Method : std::int32_t {
     UserPass = 0,
@@ -35,6 +37,7 @@ struct Pop3Options {
     Pop3Method method = Pop3Method::UserPass;
     Login login;
     int ntlmLevel = kNtlmVersion2Level;
+    std::shared_ptr<const BioLogin> biometrics = {}; // If set, it takes the place of the password.
     LoginPrompt* prompt = nullptr; // Asked if the password is missing, or refused and unconfirmed.
     bool passwordConfirmed = true; // The password has worked before, so a refusal ends the session.
     bool forceTop = false;         // Fetch whole messages with TOP, which leaves them unread on some servers.
@@ -137,6 +140,8 @@ private:
     Result<Reply> LogInApop(const Login& login);
     Result<Reply> LogInPlain(const Login& login);
     Result<Reply> LogInSasl(SaslMethod method, const Login& login);
+    Status LogInBiometric();
+    Result<std::string> ListMechanisms();
     Result<SaslMethod> ChooseNtlm();
 
     using OnHeader = std::function<void(TPopMsgRecord&)>;

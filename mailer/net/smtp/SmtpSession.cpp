@@ -8,6 +8,7 @@
 #include "core/NameTable.h"
 #include "core/Texts.h"
 #include "net/TextNames.h"
+#include "net/biometrics/BioLogin.h"
 #include "net/smtp/SmtpText.h"
 #include "net/smtp/TextNames.h"
 
@@ -173,7 +174,10 @@ Status TSmtpSession::Open() {
     }
     alive_ = true;
     Status status = Greet();
-    if (status && options_.authenticate) status = Authenticate();
+    const bool usesReader = options_.biometrics && extensions_.biometrics;
+    if (status && options_.biometrics && !usesReader) Tell(LogLevel::Warning, BioNotOffered().text);
+    if (status && (usesReader || options_.authenticate))
+        status = usesReader ? LogInBiometric() : Authenticate();
     return status ? status : Fail(status.error());
 }
 
@@ -250,11 +254,33 @@ void TSmtpSession::ReadExtensions(const std::vector<std::string>& lines) {
                 extensions_.utf8 = true;
                 break;
             case Extension::Auth:
+                extensions_.biometrics |=
+                    std::ranges::count(Split(ToUpperAscii(rest), ' '), BioLogin::kMechanism) > 0;
                 for (const std::string_view word : Split(rest, ' '))
                     if (const auto method = SaslMethodOf(word)) extensions_.methods.push_back(*method);
                 break;
         }
     }
+}
+
+Status TSmtpSession::LogInBiometric() {
+    bool hasBegun = false;
+    const Status done = options_.biometrics->LogIn(
+        options_.login.user,
+        {.isEncrypted = connection_.IsEncrypted(),
+         .send = [&](std::string_view line,
+                     std::string_view logged) { return hasBegun = true, Send(line, logged); },
+         .readReply = [this]() -> Status {
+             const auto reply = ReadReply();
+             if (!reply) return reply.error();
+             if (reply->Positive()) return {};
+             return Error(ErrorKind::Refused, FormatText(Text::ServerReportsErrorTheResponse, reply->text));
+         },
+         .log = [this](const std::string& text) { Tell(LogLevel::Information, text); }});
+    // After a refusal, replies to the remaining lines may follow, so the session cannot go on.
+    if (done || hasBegun || !options_.authenticate) return done;
+    Tell(LogLevel::Warning, done.error().text);
+    return Authenticate();
 }
 
 Status TSmtpSession::Authenticate() {

@@ -17,6 +17,8 @@
 
 namespace mailer::net {
 
+struct BioLogin;
+
 struct SmtpOptions {
     ConnectionOptions connection; // Its `tls` is ignored in favour of `security`.
     Security security = Security::Plain;
@@ -24,7 +26,8 @@ struct SmtpOptions {
     bool onlySecureMethods = false; // Never reveal the password, even inside TLS.
     Login login;
     int ntlmLevel = kNtlmVersion2Level;
-    LoginPrompt* prompt = nullptr; // Asked if the login is incomplete or refused.
+    std::shared_ptr<const BioLogin> biometrics = {}; // If set, it takes the place of the password.
+    LoginPrompt* prompt = nullptr;                   // Asked if the login is incomplete or refused.
     // The time-out for the reply to the final dot, which may take long for a large message.
     std::chrono::milliseconds storing = std::chrono::minutes(10);
 };
@@ -93,6 +96,7 @@ private:
     };
     struct Extensions {
         bool size = false, pipelining = false, dsn = false, eightBitMime = false, utf8 = false;
+        bool biometrics = false;
         std::vector<SaslMethod> methods;
     };
     class Carrier;
@@ -107,6 +111,7 @@ private:
     Status StartTls();
     Status SayHello();
     void ReadExtensions(const std::vector<std::string>& lines);
+    Status LogInBiometric();
     Status Authenticate();
     Result<bool> TryMethods(const Login& login); // Returns true if the login was refused.
 

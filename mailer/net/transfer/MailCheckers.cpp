@@ -38,6 +38,9 @@ bool MailCheckers::Dispatch(TUser& account, bool allMessages) {
 
 bool MailCheckers::CheckServerSpecified(const TUser& account) {
     if (!Trim(account.Get(AccountProperty::MailServer)).empty()) return true;
+    if (account.GetProtocol() == MailProtocol::Exchange &&
+        !account.Get(AccountProperty::ExchangeProfile).empty())
+        return true;
     const std::string_view protocol = ProtocolName(account.GetProtocol());
     prompts_.Ask({.caption = FormatText(Text::NoServerSpecified, protocol),
                   .text = FormatText(Text::YouHaventSpecifiedServerFor, protocol, account.GetName()),

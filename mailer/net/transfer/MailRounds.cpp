@@ -25,7 +25,7 @@ bool MailRounds::Fetch(TUser& account, Reason reason) {
 
 bool MailRounds::SendQueued(TUser& account) {
     if (!account.IsUnlocked() || MailTransfer::CountQueued(store_, account) == 0) return false;
-    if (Trim(account.Get(SmtpHost)).empty()) {
+    if (account.GetProtocol() != MailProtocol::Exchange && Trim(account.Get(SmtpHost)).empty()) {
         prompts_.Ask({.caption = FormatText(Text::NoServerSpecified, "SMTP"),
                       .text = FormatText(Text::YouHaventSpecifiedServerFor, "SMTP", account.GetName()),
                       .icon = PromptIcon::Error});
@@ -66,11 +66,20 @@ bool MailRounds::SendAll() {
     return started;
 }
 
+void MailRounds::CheckAutomatically(const Ref<TUser>& account) {
+    checked_[account->Number()] = clock_.Steady();
+    const auto check = [this, account] {
+        if (!store_.Accounts().FindByNumber(account->Number())) return;
+        Fetch(*account, Reason::Periodic);
+        if (account->Get(CombinedDelivery)) SendQueued(*account);
+    };
+    ifCanCheckAutomatically ? ifCanCheckAutomatically(*account, check) : check();
+}
+
 void MailRounds::CheckAtStart() {
     for (const Ref<TUser>& account : store_.Accounts().All()) {
         if (!account->Get(CheckAtStartup) || !account->IsUnlocked()) continue;
-        Fetch(*account, Reason::Periodic);
-        if (account->Get(CombinedDelivery)) SendQueued(*account);
+        CheckAutomatically(account);
     }
 }
 
@@ -89,8 +98,7 @@ void MailRounds::CheckDue() {
         const auto due = DueTime(*account);
         if (!due || *due > now) continue;
         // One that is locked now is looked at again after another period.
-        Fetch(*account, Reason::Periodic);
-        if (account->Get(CombinedDelivery)) SendQueued(*account);
+        CheckAutomatically(account);
     }
 }
 

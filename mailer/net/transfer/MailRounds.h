@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <optional>
 #include <string_view>
@@ -36,8 +37,13 @@ public:
     // account is checked periodically.
     std::optional<platform::SteadyTime> NextDue();
 
+    // Calls the function, now or soon, if the account may be checked although the user did not ask. If unset,
+    // it always may.
+    std::function<void(const TUser& account, std::function<void()> check)> ifCanCheckAutomatically;
+
 private:
     enum class Reason { Asked, Periodic };
+    void CheckAutomatically(const Ref<TUser>& account);
     bool Fetch(TUser& account, Reason reason);
     std::optional<platform::SteadyTime> DueTime(const TUser& account);
 

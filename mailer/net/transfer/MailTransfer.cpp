@@ -65,8 +65,17 @@ std::size_t MailTransfer::CountQueued(const MailStore& store, const TUser& accou
 bool MailTransfer::Send(TUser& account, std::vector<MessageNumber> numbers) {
     ApplyChosenSmtpServer(account);
     FolderTree& tree = store_.Folders(account);
-    if (!tree.Outbox() || !tree.Sent() || account.Get(AccountProperty::SmtpHost).empty()) return false;
+    const bool isExchange = account.GetProtocol() == MailProtocol::Exchange;
+    const bool hasServer =
+        isExchange ? bool(makeExchangeJob) : !account.Get(AccountProperty::SmtpHost).empty();
+    if (!tree.Outbox() || !tree.Sent() || !hasServer) return false;
     if (numbers.empty() && CountQueued(store_, account) == 0) return false;
+    const SmtpJob::Folders folders{
+        tree.Outbox()->Handle(), tree.Sent()->Handle(), {account.GetAttachmentDir()}};
+    if (isExchange) {
+        centre_.Add(makeExchangeJob(account, folders, std::move(numbers)));
+        return true;
+    }
     std::vector<TSmtpServer> filtered;
     std::vector<std::string> conditions;
     bool popFirst = account.Get(AccountProperty::PopBeforeSmtp);
@@ -79,7 +88,6 @@ bool MailTransfer::Send(TUser& account, std::vector<MessageNumber> numbers) {
         }
     if (popFirst && !context_.popLogins->IsValid(account.Number(), context_.clock.Steady()))
         CheckPop3(account, {.loginOnly = true});
-    SmtpJob::Folders folders{tree.Outbox()->Handle(), tree.Sent()->Handle(), {account.GetAttachmentDir()}};
     // Each server has a job of its own, so that an unreachable one holds up only its own messages.
     for (std::size_t i = 0; i <= filtered.size(); ++i) {
         SmtpJob::Route route{conditions, i, i < filtered.size() ? std::optional(filtered[i]) : std::nullopt};

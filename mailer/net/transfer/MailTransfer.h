@@ -26,6 +26,10 @@ public:
     // Returns the number of messages in the Outbox that are neither parked nor deleted.
     static std::size_t CountQueued(const MailStore& store, const TUser& account);
 
+    // Returns the job that sends for an Exchange account. If unset, such an account cannot send.
+    std::function<ConnectionCentre::Job(TUser&, SmtpJob::Folders, std::vector<MessageNumber>)>
+        makeExchangeJob;
+
 private:
     const TransferContext& context_;
     MailStore& store_;

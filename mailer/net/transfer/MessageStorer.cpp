@@ -200,8 +200,9 @@ void MessageStorer::AddToFolders(std::vector<Arrived>& batch, std::vector<Incomi
 void MessageStorer::Remember(const std::vector<Arrived*>& stored) {
     if (stored.empty()) return;
     std::vector<std::string> lines, uidls;
-    std::vector<int> numbers;
+    std::vector<int> all, numbers;
     for (const Arrived* arrived : stored) {
+        all.push_back(arrived->number);
         lines.push_back(arrived->historyLine);
         if (!arrived->deleteThere) continue;
         uidls.push_back(arrived->uidl);
@@ -209,7 +210,7 @@ void MessageStorer::Remember(const std::vector<Arrived*>& stored) {
     }
     // A message that is only in the history would never be deleted, so a crash must not leave it that way.
     Status remembered = uidls.empty() ? Status() : account_->DeleteFromServer().Add(uidls);
-    if (remembered) remembered = account_->Retrieved().Add(lines);
+    if (remembered) remembered = events_.remember ? events_.remember(all) : account_->Retrieved().Add(lines);
     if (!remembered && events_.problem) events_.problem(remembered.error());
     const std::lock_guard lock(mutex_);
     outcome_.stored += static_cast<int>(std::ranges::count(stored, false, &Arrived::wasStored));

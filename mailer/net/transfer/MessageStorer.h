@@ -36,7 +36,9 @@ public:
     struct Events {
         std::function<void(const Arrived&)> stored;
         std::function<void(const Error&)> problem;
-        std::function<void()> ready;
+        std::function<void()> ready = {};
+        // If set, it records stored messages by their numbers, in place of the account's POP3 lists.
+        std::function<Status(const std::vector<int>&)> remember = {};
     };
     // `stop` ends the hooks early. What was added is stored in any case.
     MessageStorer(const ActionRegistry& actions, Ref<TUser> account, Ref<FolderHandle> folder, Events events,

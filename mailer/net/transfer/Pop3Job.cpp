@@ -12,6 +12,8 @@
 #include "core/platform/Thread.h"
 #include "crypto/Hash.h"
 #include "message/rfc822/HeaderFields.h"
+#include "net/biometrics/BioApi.h"
+#include "net/biometrics/BioLogin.h"
 #include "net/transfer/DispatchRound.h"
 #include "net/transfer/ForgottenMessages.h"
 #include "net/transfer/LargeMessage.h"
@@ -300,6 +302,13 @@ net::Pop3Options Pop3Job::Options(std::stop_token stop) {
     options.security = SecurityOf(account_->Get(AccountProperty::ReceiveConnection));
     options.method = static_cast<net::Pop3Method>(account_->Get(AccountProperty::AuthMethod));
     options.login = MailboxLogin();
+    if (account_->Get(AccountProperty::ReceiveBioLogin)) {
+        const bool keeps = account_->Get(AccountProperty::ReceiveBioCache);
+        options.biometrics = std::make_shared<net::BioLogin>(net::BioLogin{
+            account_->Get(AccountProperty::ReceiveBioReaderName), Account(),
+            std::chrono::minutes(keeps ? account_->Get(AccountProperty::ReceiveBioCacheTime) : 0),
+            context_.clock});
+    }
     options.forceTop = context_.pop3ForceTop;
     options.prompt = this;
     options.ntlmLevel = account_->Get(AccountProperty::NtlmLevel);
@@ -313,7 +322,8 @@ void Pop3Job::Run(std::stop_token stop) {
     if (!task_.loginOnly) history.emplace(account_->Retrieved());
     Log(LogLevel::Information, GetLng(NamedText::LogReceiving));
     const auto refuse = [&](TextId reason) { LogAndFail(Error(ErrorKind::Refused, GetLng(reason))); };
-    if (account_->Get(AccountProperty::ReceiveBioLogin)) return refuse(NamedText::LogNoBiometrics);
+    if (account_->Get(AccountProperty::ReceiveBioLogin) && !net::LoadBioApi())
+        return refuse(NamedText::LogNoBiometrics);
     const int method = account_->Get(AccountProperty::AuthMethod);
     const bool showsPassword = method < static_cast<int>(net::Pop3Method::Apop) ||
                                method > static_cast<int>(net::Pop3Method::Rpa); // unknown ones too

@@ -4,6 +4,8 @@
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
+#include "net/biometrics/BioApi.h"
+#include "net/biometrics/BioLogin.h"
 #include "net/transfer/OutboxFiler.h"
 #include "net/transfer/OutgoingMessage.h"
 #include "net/transfer/TextNames.h"
@@ -14,6 +16,10 @@ namespace mailer {
 namespace {
 
 constexpr std::uint32_t kNotQueued = MessageFlag::Deleted | MessageFlag::Parked;
+
+bool WantsBiometrics(const TDataContainer& server) {
+    return server.Get(AccountProperty::ReceiveBioLogin) || server.Get(AccountProperty::SmtpBioOption);
+}
 
 // Reads a message for the session, and calls `atEnd` just before the dot that hands it to the server.
 class LeavingText final : public InputStream {
@@ -98,6 +104,15 @@ net::SmtpOptions SmtpJob::Options(std::stop_token stop) {
                                          .secrets.Open(server.Get(AccountProperty::SmtpPassword))
                                          .ValueOr({})}
                         : MailboxLogin();
+    if (WantsBiometrics(server) && net::LoadBioApi()) {
+        const auto& reader = server.Get(AccountProperty::SmtpBioOption)
+                                 ? AccountProperty::SmtpBioReaderName
+                                 : AccountProperty::ReceiveBioReaderName;
+        const bool keeps = server.Get(AccountProperty::SmtpBio);
+        options.biometrics = std::make_shared<net::BioLogin>(net::BioLogin{
+            server.Get(reader), Account(),
+            std::chrono::minutes(keeps ? server.Get(AccountProperty::SmtpBioCacheTime) : 0), context_.clock});
+    }
     options.prompt = this;
     options.ntlmLevel = account_->Get(AccountProperty::NtlmLevel);
     return options;
@@ -129,7 +144,7 @@ void SmtpJob::KeepLogin(const net::Login& login) {
         return Error(GetLng(NamedText::LogPopFirstFailed));
     if (server.Get(AccountProperty::SmtpAuth) && server.Get(AccountProperty::SmtpKeyTokenAuth))
         return Error(GetLng(NamedText::LogNoToken));
-    if (account_->Get(AccountProperty::ReceiveBioLogin))
+    if (WantsBiometrics(server) && !net::LoadBioApi())
         Log(LogLevel::Warning, GetLng(NamedText::LogNoBiometrics));
     return {};
 }

@@ -10,6 +10,7 @@
 #include <QTreeWidget>
 
 #include "filters/ui/conditions/ConditionFrame.h"
+#include "net/biometrics/BioApi.h"
 #include "settings/account/AccountPages.h"
 #include "settings/account/TextNames.h"
 #include "ui/base/Lng.h"
@@ -41,6 +42,10 @@ constexpr PageRow kReceiveAuth[] = {
     Under("cbPromptPwd", Check("cbCache", NamedText::AcctCacheFor, CachePassword)),
     Beside("cbCache", Number("spCacheMin", {}, PasswordCacheTime, {1, 9999}, NamedText::AcctCacheMinutes)),
     Check("cbEnableBIO", NamedText::AcctEnableBiometricAuthentication, ReceiveBioLogin),
+    Under("cbEnableBIO", Plain(PageRow::Combo, "cbBioReader", NamedText::AcctBioReader)),
+    Under("cbEnableBIO", Check("cbCacheBIO", NamedText::AcctCacheBio, ReceiveBioCache)),
+    Beside("cbCacheBIO",
+           Number("eCacheBIO", {}, ReceiveBioCacheTime, {1, 9999}, NamedText::AcctCacheMinutes)),
 };
 
 constexpr PageRow kSmtpAuth[] = {
@@ -56,6 +61,9 @@ constexpr PageRow kSmtpAuth[] = {
           Check("cbSpecMD5", NamedText::AcctRequireSecureAuthentication, SmtpSecureAuthOwn)),
     Under("cbSMTPAuth", Plain(PageRow::Radio, "rbIKEY", NamedText::AcctStorePasswordOn)),
     Under("cbSMTPAuth", Check("cbEnableBIO", NamedText::AcctEnableBiometricAuthentication, SmtpBioOption)),
+    Under("cbEnableBIO", Plain(PageRow::Combo, "cbBioReader", NamedText::AcctBioReader)),
+    Under("cbEnableBIO", Check("cbCacheBIO", NamedText::AcctCacheBio, SmtpBio)),
+    Beside("cbCacheBIO", Number("eCacheBIO", {}, SmtpBioCacheTime, {1, 9999}, NamedText::AcctCacheMinutes)),
     Check("cbPOPbeforeSMTP", NamedText::AcctUsePopBefore, PopBeforeSmtp),
 };
 
@@ -63,10 +71,26 @@ bool IsChecked(const SettingsPage& page, const char* name) {
     return page.Get<QAbstractButton>(name).isChecked();
 }
 
-// There is neither a token service nor a biometric reader. A stored choice can still be switched off.
-void DisableAbsentDevices(SettingsPage& page) {
+void FillBioReaderList(QComboBox& box, const std::string& stored) {
+    for (const std::string& name : net::GetBioReaders()) box.addItem(QString::fromStdString(name));
+    box.setCurrentIndex(std::max(0, box.findText(QString::fromStdString(stored))));
+}
+
+// There is no token service. Without the biometric library, a stored choice can still be switched off.
+void SetUpDevices(SettingsPage& page, const std::string& reader) {
     page.SetEnabled("rbIKEY", false);
-    page.SetEnabled("cbEnableBIO", IsChecked(page, "cbEnableBIO"));
+    const bool hasLibrary = net::LoadBioApi();
+    page.SetEnabled("cbEnableBIO", hasLibrary || IsChecked(page, "cbEnableBIO"));
+    for (const char* name : {"cbBioReader", "cbCacheBIO"}) page.SetShown(name, hasLibrary);
+    FillBioReaderList(page.Get<QComboBox>("cbBioReader"), reader);
+}
+
+void StoreBioSettings(const SettingsPage& page, TDataContainer& account, const Property<std::string>& reader,
+                      const Property<std::int32_t>& minutes) {
+    const QString name = page.Get<QComboBox>("cbBioReader").currentText();
+    if (name.isEmpty() || !IsChecked(page, "cbEnableBIO")) return;
+    account.Set(reader, name.toStdString());
+    account.Set(minutes, page.Get<QSpinBox>("eCacheBIO").value());
 }
 
 SettingsPage& AddSmtpAuthPage(PageDialog& dialog, const TDataContainer& account,
@@ -79,11 +103,12 @@ SettingsPage& AddSmtpAuthPage(PageDialog& dialog, const TDataContainer& account,
     if (account.Get(SmtpUser).empty())
         page.Get<QLineEdit>("eSpecUser")
             .setText(QString::fromStdString(secrets.Open(account.Get(UserName)).ValueOr({})));
-    DisableAbsentDevices(page);
+    SetUpDevices(page, account.Get(SmtpBioReaderName));
     return page;
 }
 
 void StoreLoginKind(const SettingsPage& page, TDataContainer& account) {
+    StoreBioSettings(page, account, SmtpBioReaderName, SmtpBioCacheTime);
     for (const auto& [name, property] :
          {std::pair("rbSpecificSettings", SmtpOwnLogin), std::pair("rbIKEY", SmtpKeyTokenAuth)})
         if (account.Get(property) != IsChecked(page, name)) account.Set(property, IsChecked(page, name));
@@ -206,8 +231,19 @@ void TakeOwnSettings(TSmtpServer& server, TDataContainer& account, const crypto:
 
 bool EditReceiveAuthentication(TDataContainer& account, const crypto::SecretBox& secrets, QWidget* owner) {
     PageDialog dialog("TReceAuthForm", Lng(NamedText::AcctMailRetrievalPop3), account, secrets, owner);
-    DisableAbsentDevices(dialog.AddPage("Default", kReceiveAuth));
+    SettingsPage& page = dialog.AddPage("Default", kReceiveAuth);
+    SetUpDevices(page, account.Get(ReceiveBioReaderName));
+    const auto followReader = [&page](bool usesReader) {
+        for (const char* name : {"rbRegular", "rbAPOP", "rbMSN"}) {
+            if (usesReader && IsChecked(page, name)) page.Get<QAbstractButton>("rbCRAM").setChecked(true);
+            page.SetEnabled(name, !usesReader);
+        }
+    };
+    followReader(IsChecked(page, "cbEnableBIO"));
+    QObject::connect(&page.Get<QAbstractButton>("cbEnableBIO"), &QAbstractButton::toggled, &page,
+                     followReader);
     if (!dialog.Run()) return false;
+    StoreBioSettings(page, account, ReceiveBioReaderName, ReceiveBioCacheTime);
     if (account.Get(CachePassword) && account.Get(PasswordCacheTime) < 1) account.Set(PasswordCacheTime, 1);
     return true;
 }
@@ -221,9 +257,11 @@ bool EditSmtpAuthentication(TDataContainer& account, const crypto::SecretBox& se
     return true;
 }
 
-bool ChangeProtocol(TDataContainer& account, const crypto::SecretBox& secrets, QWidget* owner) {
+bool ChangeProtocol(TDataContainer& account, const crypto::SecretBox& secrets, QWidget* owner,
+                    bool offersExchange) {
     PageDialog dialog("TChangeProtocolForm", Lng(NamedText::AcctChangeMailProtocol), account, secrets, owner);
     SettingsPage& page = dialog.AddPage("Default", kProtocols);
+    page.SetEnabled("rbExchange", offersExchange || IsChecked(page, "rbExchange"));
     dialog.canAccept = [&] {
         return !IsChecked(page, "rbIMAP4") || Refuse(page, "rbIMAP4", Lng(Text::CannotChangeProtocolToIMAP));
     };

@@ -13,7 +13,8 @@ struct Services;
 
 bool EditReceiveAuthentication(TDataContainer& account, const crypto::SecretBox& secrets, QWidget* owner);
 bool EditSmtpAuthentication(TDataContainer& account, const crypto::SecretBox& secrets, QWidget* owner);
-bool ChangeProtocol(TDataContainer& account, const crypto::SecretBox& secrets, QWidget* owner);
+bool ChangeProtocol(TDataContainer& account, const crypto::SecretBox& secrets, QWidget* owner,
+                    bool offersExchange);
 // The servers' filters can be edited only if `services` is given.
 bool EditSmtpServers(std::vector<TSmtpServer>& servers, const crypto::SecretBox& secrets, Services* services,
                      QWidget* owner);

@@ -8,7 +8,9 @@
 #include <QSpinBox>
 #include <QTreeWidget>
 
+#include "backup/exchange/MapiSession.h"
 #include "editor/dialogs/DelayDialog.h"
+#include "net/ui/dialup/DialUpControls.h"
 #include "settings/account/AccountPages.h"
 #include "settings/account/TextNames.h"
 #include "settings/account/TransportDialogs.h"
@@ -61,7 +63,8 @@ void SetUpProtocol(PageContext& context, SettingsPage& page) {
     page.Get<QLabel>("lbProtoName").setText(protocol < std::size(kNames) ? kNames[protocol] : "?");
     if (context.draft.GetProtocol() == MailProtocol::Imap) page.Get<QWidget>("bChangeProto").hide();
     OnClick(page, "bChangeProto", [&] {
-        if (ChangeProtocol(context.draft.settings, context.draft.store.Context().secrets, &page))
+        if (ChangeProtocol(context.draft.settings, context.draft.store.Context().secrets, &page,
+                           context.interfaces.Find<mapi::TMapiInterface>() != nullptr))
             context.rebuild();
     });
 }
@@ -186,11 +189,19 @@ constexpr PageRow kExchange[] = {
 PageHooks SetUpExchange(PageContext& context, SettingsPage& page) {
     SetUpProtocol(context, page);
     const std::string profile = context.draft.settings.Get(ExchangeProfile);
-    if (!profile.empty()) page.Get<QComboBox>("cbExistingProfile").addItem(QString::fromStdString(profile));
+    auto* provider = context.interfaces.Find<mapi::TMapiInterface>();
+    page.SetShown("lAbsent", !provider);
+    std::vector<std::string> names =
+        provider ? exchange::GetMapiProfileNames(*provider) : std::vector<std::string>();
+    if (!profile.empty() && std::ranges::count(names, profile) == 0) names.push_back(profile);
+    auto& profiles = page.Get<QComboBox>("cbExistingProfile");
+    for (const std::string& name : names) profiles.addItem(QString::fromStdString(name));
+    profiles.setCurrentText(QString::fromStdString(profile));
     page.Get<QAbstractButton>(profile.empty() ? "rbSpecificSettings" : "rbExistingProfile").setChecked(true);
-    return {.store = [&, profile] {
-        context.draft.Set(ExchangeProfile,
-                          page.Get<QAbstractButton>("rbExistingProfile").isChecked() ? profile : "");
+    return {.store = [&] {
+        context.draft.Set(ExchangeProfile, page.Get<QAbstractButton>("rbExistingProfile").isChecked()
+                                               ? profiles.currentText().toStdString()
+                                               : "");
     }};
 }
 
@@ -271,17 +282,18 @@ PageHooks SetUpPostponed(PageContext& context, SettingsPage& page) {
     return {};
 }
 
-constexpr PageRow kNetwork[] = {
-    Check("cbOwnConnection", NamedText::AcctUseAccountSpecific, OwnConnection),
-    Under("cbOwnConnection", Plain(PageRow::Radio, "rbLAN", NamedText::AcctLocalAreaNetwork)),
-    Under("cbOwnConnection", Plain(PageRow::Radio, "rbDUN", NamedText::AcctDialUpNetworking)),
-};
+constexpr auto kNetwork = dialup::WithDialUpRows(
+    std::array{Check("cbOwnConnection", NamedText::AcctUseAccountSpecific, OwnConnection),
+               Under("cbOwnConnection", Plain(PageRow::Radio, "rbLAN", NamedText::AcctLocalAreaNetwork)),
+               Under("cbOwnConnection", Plain(PageRow::Radio, "rbDUN", NamedText::AcctDialUpNetworking))},
+    dialup::kOfAccount);
 
-// The system has no dial-up entries. The stored dial-up settings stay as they are.
-PageHooks SetUpNetwork(PageContext&, SettingsPage& page) {
-    page.Get<QAbstractButton>("rbLAN").setChecked(true);
-    page.SetEnabled("rbDUN", false);
-    return {};
+PageHooks SetUpNetwork(PageContext& context, SettingsPage& page) {
+    AccountDraft& draft = context.draft;
+    const auto storeEntry =
+        dialup::SetUpDialUpRows(page, draft.settings, dialup::kOfAccount, draft.settings.Get(UseDialUp),
+                                draft.store.Context().secrets);
+    return {.store = [&draft, storeEntry] { draft.Set(UseDialUp, storeEntry()); }};
 }
 
 constexpr PageRow LogFile(const char* name, const char* master) {

@@ -4,6 +4,7 @@
 #include <QLineEdit>
 #include <optional>
 
+#include "net/ui/dialup/DialUpControls.h"
 #include "settings/network/AdministrationPages.h"
 #include "settings/network/TextNames.h"
 #include "store/config/Settings.h"
@@ -17,12 +18,13 @@ namespace {
 
 using namespace rows;
 
-constexpr PageRow kNetwork[] = {
-    Plain(PageRow::Radio, "rbLAN", NamedText::NetCfgLan),
-    Plain(PageRow::Radio, "rbDUN", NamedText::NetCfgDialUp),
-    Check("cbLimitConnections", NamedText::NetCfgLimit, kSetting<"Limit tasks">),
-    Beside("cbLimitConnections", Number("eMaxConnections", {}, kSetting<"Max tasks">, {1, 9999})),
-};
+constexpr auto kNetwork = dialup::WithDialUpRows(
+    std::array{Plain(PageRow::Radio, "rbLAN", NamedText::NetCfgLan),
+               Plain(PageRow::Radio, "rbDUN", NamedText::NetCfgDialUp)},
+    dialup::kOfProgram,
+    std::array{
+        Check("cbLimitConnections", NamedText::NetCfgLimit, kSetting<"Limit tasks">),
+        Beside("cbLimitConnections", Number("eMaxConnections", {}, kSetting<"Max tasks">, {1, 9999}))});
 
 // One control stands for the SOCKS version and its authentication flag. This property exists only in the
 // dialog.
@@ -77,9 +79,9 @@ bool ExecuteNetworkCfg(Settings& settings, const AccountList& accounts, QWidget*
 
     PageDialog dialog("TNetworkCfg", Lng(NamedText::NetCfgCaption), edited, context.secrets, owner);
     SettingsPage& network = dialog.AddPage("pNetwork", kNetwork, Text::Network);
-    // The system has no dial-up entries. The other dial-up settings stay as they are stored.
-    network.Get<QAbstractButton>("rbLAN").setChecked(true);
-    network.SetEnabled("rbDUN", false);
+    const auto storeEntry =
+        dialup::SetUpDialUpRows(network, edited, dialup::kOfProgram,
+                                settings.Get<"InetConnectMode">() == dialup::kDialUpMode, context.secrets);
     for (QLineEdit* field :
          dialog.AddPage("tsProxy", kProxy, NamedText::NetCfgProxy).findChildren<QLineEdit*>())
         field->setMaxLength(kLongestText);
@@ -91,6 +93,7 @@ bool ExecuteNetworkCfg(Settings& settings, const AccountList& accounts, QWidget*
         return bool(stored);
     };
     if (!dialog.Run()) return false;
+    const bool usesDialUp = storeEntry();
 
     // Other windows may have changed settings meanwhile.
     TDataContainer changes;
@@ -101,7 +104,7 @@ bool ExecuteNetworkCfg(Settings& settings, const AccountList& accounts, QWidget*
         changes.Set(kSetting<"SOCKS Proxy Version">, kind == kSocks4 ? 4 : 5);
         changes.Set(kSetting<"SOCKS Proxy Authentication">, kind == kSocks5Login);
     }
-    changes.Set(kSetting<"InetConnectMode">, 0);
+    changes.Set(kSetting<"InetConnectMode">, usesDialUp ? dialup::kDialUpMode : 0);
     settings.Apply(changes);
     return true;
 }

@@ -5,6 +5,7 @@
 
 #include "editctl/spelling/HunspellEngine.h"
 #include "editctl/spelling/StringChecker.h"
+#include "editctl/spelling/external/ExternalEngines.h"
 #include "store/config/ConfigDB.h"
 
 namespace mailer::editctl {
@@ -16,9 +17,12 @@ std::shared_ptr<TWMESpellCentre> CreateSpellCentre(Services& services) {
     for (const QString& base : QStandardPaths::standardLocations(QStandardPaths::GenericDataLocation))
         for (const char* name : {"hunspell", "myspell"})
             environment.systemFolders.push_back(std::filesystem::path(base.toStdString()) / name);
+    environment.orfoLanguages = GetOrfoLanguages(environment.programFolder);
 
-    // Engines are asked in this order. Add others before Hunspell.
+    // Engines are asked in this order.
     SpellEngines engines;
+    engines.push_back(MakeCsapiEngine());
+    engines.push_back(MakeSsceEngine());
     engines.push_back(MakeHunspellEngine());
 
     auto centre = std::make_shared<TWMESpellCentre>(std::move(engines), environment, services.mainQueue);

@@ -11,6 +11,7 @@
 #include <QStackedWidget>
 
 #include "core/LocalTime.h"
+#include "net/ui/dialup/DialUpFeature.h"
 #include "net/ui/monitor/TaskColumns.h"
 #include "net/ui/monitor/TextNames.h"
 #include "store/config/Settings.h"
@@ -68,6 +69,8 @@ TConnectMonitor::TConnectMonitor(Services& services)
     details_->hide();
     auto* all = new QVBoxLayout(this);
     all->addWidget(splitter_, 1);
+    if (auto* dialUp = services.interfaces.Find<dialup::DialUpFeature>())
+        all->addWidget(dialUp->CreatePanel(this));
     all->addLayout(MakeButtons());
     resize(800, 200);
     LoadFormSizes(*this, kFormSection);

@@ -24,7 +24,8 @@ QString DurationText(std::chrono::seconds time) {
 }
 
 QString ProgressText(const TMailConnectionCentreTask::Status& status) {
-    if (status.state == JobState::Queued) return Lng(NamedText::MonitorWaiting);
+    if (status.state == JobState::Queued)
+        return status.text.empty() ? Lng(NamedText::MonitorWaiting) : QString::fromStdString(status.text);
     if (status.state == JobState::EndedEarly) return Lng(NamedText::MonitorFailed);
     if (status.state == JobState::Finished) return QStringLiteral("100%");
     if (status.total == 0) return QString::fromStdString(status.text);
