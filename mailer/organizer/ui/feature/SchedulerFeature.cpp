@@ -5,6 +5,7 @@
 
 #include "core/Ascii.h"
 #include "core/DataFiles.h"
+#include "net/dialup/Dialler.h"
 #include "net/ui/MailService.h"
 #include "organizer/actions/MailboxActions.h"
 #include "organizer/ui/actions/ActionDialogs.h"
@@ -139,8 +140,13 @@ void SchedulerFeature::ShowReminder(DueReminder reminder) {
 
 void SchedulerFeature::CheckMail(TUser& account, const TDataContainer& settings) {
     MailRounds& rounds = services_.interfaces.Find<MailService>()->Rounds();
-    if (settings.Get(TCheckMailAction::kCheck)) rounds.Check(account);
-    if (settings.Get(TCheckMailAction::kSend)) rounds.SendQueued(account);
+    auto& dialler = *services_.interfaces.Find<dialup::Dialler>();
+    const auto transfer = [&rounds, &dialler, account = Ref(&account), settings] {
+        if (settings.Get(TCheckMailAction::kCheck)) rounds.Check(*account);
+        if (settings.Get(TCheckMailAction::kSend)) rounds.SendQueued(*account);
+        if (settings.Get(TCheckMailAction::kAutoDisconnect)) dialler.DisconnectWhenFinished();
+    };
+    settings.Get(TCheckMailAction::kAutoConnect) ? transfer() : dialler.IfOnline(account, transfer);
 }
 
 void SchedulerFeature::Maintain(const TDataContainer& settings) {
