@@ -136,8 +136,9 @@ TEST_F(Backup, BringsEverythingIntoAnEmptyDataFolderOnce) {
         old.books.CreateBook({.name = "Firm", .directory = {.inUse = true, .password = "ldap-secret"}}));
     ASSERT_TRUE(old.files.Replace(old.Ann().GetFile(DataFiles::AccountFilters), "rules"));
     ASSERT_TRUE(old.files.Replace(old.store.Root().GetFile(DataFiles::FolderTabs), "tabs"));
-    ASSERT_TRUE(old.plain.Replace(old.context.dataFolder / "user.dic", "beta\r\n"));
-    ASSERT_TRUE(fresh.plain.Replace(fresh.context.dataFolder / "user.dic", "alpha\r\n"));
+    for (System* system : {&old, &fresh}) fs::create_directory(system->context.dataFolder / "dictionaries");
+    ASSERT_TRUE(old.plain.Replace(old.context.dataFolder / "dictionaries/en.udc", "1\r\nbeta\r\n"));
+    ASSERT_TRUE(fresh.plain.Replace(fresh.context.dataFolder / "dictionaries/en.udc", "1\r\nalpha\r\n"));
     ASSERT_TRUE(old.history.FindOrAdd("cy@x.org") && old.history.WriteDoNotTrack("*@spam"));
     ASSERT_TRUE(old.config.StoreTagLabel("work", [] {
         TTagLabel label;
@@ -165,7 +166,7 @@ TEST_F(Backup, BringsEverythingIntoAnEmptyDataFolderOnce) {
     EXPECT_EQ(fresh.books.FindBook("Firm")->Contents()->properties.directory.password, "ldap-secret");
     EXPECT_TRUE(fresh.history.Find("cy@x.org") && fresh.config.FindTagLabel("work"));
     EXPECT_EQ(*fresh.history.ReadDoNotTrack(), *old.history.ReadDoNotTrack());
-    EXPECT_EQ(*fresh.plain.Read(fresh.context.dataFolder / "user.dic"), "alpha\r\nbeta\r\n");
+    EXPECT_EQ(*fresh.plain.Read(fresh.context.dataFolder / "dictionaries/en.udc"), "2\r\nalpha\r\nbeta\r\n");
     EXPECT_EQ(fresh.workplace.GetSettings().Get<"Editor/Left margin">(), 333);
     EXPECT_EQ(fresh.workplace.GetSettings().Get<"Hotkeys/%d">(1007), 0x4041);
     FinishInterruptedWork(fresh.context.dataFolder);
@@ -183,12 +184,15 @@ TEST_F(Backup, WithoutAPasswordSecretsOpenOnlyInTheirDataFolder) {
 }
 
 TEST_F(Backup, ARestoreKeepsWhatIsNewerThanTheArchive) {
+    old.Add("Outbox", "sent since");
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
     old.Add("Later", "4");
+    ASSERT_TRUE(old.Base("Outbox")->DeleteMessages(std::array{1}));
     ASSERT_TRUE(old.Base("Inbox")->DeleteMessages(std::array{1}));
     ASSERT_TRUE(old.store.Folders(old.Ann()).Rename(*old.store.FindFolder("\\\\Ann\\Projects"), "Plans"));
     ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
     EXPECT_THAT(old.List("Inbox"), ElementsAre("<2>", "<1>Rwork"));
+    EXPECT_EQ(old.Base("Outbox")->GetCounters()->parked, 1);
     EXPECT_THAT(old.List("Later"), ElementsAre("<4>"));
     EXPECT_THAT(old.List("Plans\\Moon"), ElementsAre("<3>"));
     EXPECT_FALSE(old.store.FindFolder("\\\\Ann\\Projects"));

@@ -1,5 +1,6 @@
 #include "backup/ProgramData.h"
 
+#include <algorithm>
 #include <set>
 
 #include "addrbook/history/MailHistory.h"
@@ -34,7 +35,17 @@ constexpr DataFile kPreferenceFiles[] = {
 // GnuPG keeps the keys now. These files of older archives are restored for the user to import.
 constexpr std::string_view kKeyRings[] = {"pubring.pgp", "secring.pgp", "randseed.bin"};
 
-bool IsDictionary(std::string_view name) { return EndsWithNoCase(name, ".dic"); }
+// The user's words for the spelling engines, and those of older versions.
+constexpr struct {
+    std::string_view extension, directory;
+    bool startsWithCount;
+} kDictionaries[] = {{".udc", "dictionaries", true}, {".dic", "", false}};
+
+const auto* FindDictionaryKind(std::string_view name) {
+    const auto* kind = std::ranges::find_if(
+        kDictionaries, [&](const auto& each) { return EndsWithNoCase(name, each.extension); });
+    return kind == std::end(kDictionaries) ? nullptr : kind;
+}
 
 BackupSource SourceOf(std::string_view name, std::function<Result<std::string>()> save,
                       std::function<Status(const std::string&)> restore) {
@@ -69,11 +80,13 @@ BackupSource FileSourceOf(const StoreContext& context, std::string_view name, Fi
                     });
 }
 
-Status MergeDictionary(StoredFiles& files, const fs::path& file, std::string_view archived) {
+Status MergeDictionary(StoredFiles& files, const fs::path& file, std::string_view archived,
+                       bool startsWithCount) {
     const auto present = ReadPreferenceFile(files, file);
     if (!present && present.error().kind != ErrorKind::NotFound) return present.error();
     std::set<std::string_view> words;
     const auto add = [&](std::string_view text) {
+        if (startsWithCount) CutToken(text, '\n');
         for (const std::string_view word : SplitLines(text))
             if (!word.empty()) words.insert(word);
     };
@@ -81,9 +94,11 @@ Status MergeDictionary(StoredFiles& files, const fs::path& file, std::string_vie
     const std::size_t before = words.size();
     add(archived);
     if (present && words.size() == before) return {};
+    if (auto made = platform::MakeFolders(file.parent_path()); !made) return made;
     PlainFiles plain;
     StoredFiles& layer = crypto::EncipheredFile::IsEnciphered(file) ? files : plain;
-    return layer.Replace(file, Join(words, "\r\n") + "\r\n");
+    return layer.Replace(
+        file, (startsWithCount ? std::to_string(words.size()) + "\r\n" : "") + Join(words, "\r\n") + "\r\n");
 }
 
 }
@@ -150,15 +165,16 @@ std::vector<std::pair<std::string, fs::path>> FindPreferenceFiles(const StoreCon
         if (std::error_code failure; fs::exists(path, failure) || failure)
             found.emplace_back(keepsExtension ? path.filename().string() : std::string(file.plain), path);
     }
-    for (const auto& entry : ListDirectory(context.dataFolder))
-        if (const std::string name = entry.path().filename().string(); IsDictionary(name))
-            if (std::error_code ignored; entry.is_regular_file(ignored))
-                found.emplace_back(name, entry.path());
+    for (const auto& [extension, directory, startsWithCount] : kDictionaries)
+        for (const auto& entry : ListDirectory(context.dataFolder / directory))
+            if (std::error_code ignored;
+                EndsWithNoCase(entry.path().string(), extension) && entry.is_regular_file(ignored))
+                found.emplace_back(entry.path().filename().string(), entry.path());
     return found;
 }
 
 Result<std::string> ReadPreferenceFile(StoredFiles& files, const fs::path& file) {
-    const bool isPlain = IsDictionary(file.string()) && !crypto::EncipheredFile::IsEnciphered(file);
+    const bool isPlain = FindDictionaryKind(file.string()) && !crypto::EncipheredFile::IsEnciphered(file);
     return isPlain ? PlainFiles().Read(file) : files.Read(file);
 }
 
@@ -176,8 +192,10 @@ Result<bool> RestorePreferenceFile(const StoreContext& context, const BackupEntr
     const auto result = [](const Status& done, bool waits) {
         return done ? Result<bool>(waits) : done.error();
     };
-    if (IsDictionary(entry.name))
-        return result(MergeDictionary(context.files, context.dataFolder / entry.name, entry.bytes), false);
+    if (const auto* kind = FindDictionaryKind(entry.name))
+        return result(MergeDictionary(context.files, context.dataFolder / kind->directory / entry.name,
+                                      entry.bytes, kind->startsWithCount),
+                      true);
     for (const std::string_view name : kKeyRings) {
         if (!EqualNoCase(name, entry.name)) continue;
         if (std::error_code ignored; fs::exists(context.dataFolder / name, ignored)) return false;

@@ -40,6 +40,27 @@ std::string SubjectOf(const Node& section, const Node& child) {
     return SubjectOf(section) + "\\" + (HoldsFolders(section) ? child.Text(Key::Type) : child.EntryName());
 }
 
+// Returns the messages that the next delivery would send, in ascending order.
+std::vector<MessageNumber> QueuedIn(FolderBase& folder) {
+    std::vector<MessageNumber> numbers;
+    if (!folder.folder->IsOutbox()) return numbers;
+    (void)folder->ForEach({.exclude = MessageFlag::Deleted | MessageFlag::Parked},
+                          [&](const MessageRow& row) {
+                              numbers.push_back(row.Record().number);
+                              return true;
+                          });
+    return numbers;
+}
+
+// Copies the messages that are neither in `live` nor among the `known` state lines.
+Result<int> AddMissing(TUnixMsgBase& live, TUnixMsgBase& restored, std::vector<std::string> known) {
+    const auto present = StatesOf(live);
+    if (!present) return present.error();
+    known.insert(known.end(), present->begin(), present->end());
+    const auto missing = FindMissing(restored, known);
+    return missing ? CopyAll(restored, live, *missing) : missing.error();
+}
+
 }
 
 std::vector<std::string> ArchivedAccounts(const std::vector<Archive>& archives) {
@@ -310,16 +331,15 @@ Status TRestoreThread::MergeBase(const Node& section, const std::string& path, T
     const FolderTurn turn({target->FolderNumber()});
     if (!turn.Wait(StopToken(), [] { return false; })) return CheckStop();
     FolderBase live = target->OpenBase();
-    if (!isOnServer && !request_.isSync) {
-        const auto merged = RestoreBackup(live.base, restored, states);
-        return merged ? Status() : merged.error();
-    }
-    const auto present = StatesOf(live.base);
-    if (!present) return present.error();
-    known.insert(known.end(), present->begin(), present->end());
-    const auto missing = FindMissing(*restored, known);
-    const auto copied = missing ? CopyAll(*restored, live.base, *missing) : missing.error();
-    return copied ? Status() : copied.error();
+    const std::vector<MessageNumber> queued = QueuedIn(live);
+    const auto merged = isOnServer || request_.isSync ? AddMissing(live.base, *restored, std::move(known))
+                                                      : RestoreBackup(live.base, restored, states);
+    // What was waiting in the archive's Outbox may have been sent since, or be sent by the partner.
+    std::vector<MessageNumber> added = QueuedIn(live);
+    std::erase_if(added, [&](MessageNumber number) { return std::ranges::binary_search(queued, number); });
+    const auto parked = added.empty() ? 0 : live->Change(added, {.setFlags = MessageFlag::Parked});
+    if (!added.empty()) AddNote(GetLng(NamedText::RestoredOutboxParked));
+    return !merged ? merged.error() : !parked ? parked.error() : Status();
 }
 
 Status TRestoreThread::RestoreBook(const Archive& archive, const Node& section) {

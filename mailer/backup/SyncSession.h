@@ -43,7 +43,7 @@ public:
     std::filesystem::path PartnerFile(ArchiveKind kind) const;
 
     // Ends the session, and returns true once its files are deleted. They stay until the partner has finished
-    // or has been gone for a minute.
+    // or has been gone for a minute, but no longer than six hours.
     bool Close();
 
 private:
@@ -55,7 +55,7 @@ private:
     std::size_t pulse_ = 0;
     std::map<std::filesystem::path, std::string> seen_;
     SyncSignal partnerSignal_;
-    int missedReads_ = 0;
+    int missedReads_ = 0, closeAttempts_ = 0;
 };
 
 }

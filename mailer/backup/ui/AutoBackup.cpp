@@ -73,8 +73,8 @@ Result<std::int32_t> StoreEvent(organizer::TEventList& events, std::int32_t id,
     TTimeTemplate event = present ? *present : TTimeTemplate();
     if (!present) {
         event.Set(EventProperty::Description, GetLng(NamedText::AutoBackupEvent));
-        event.Set(EventProperty::ReportMissed, false);
         // The program is often not running at the chosen time.
+        event.Set(EventProperty::ReportMissed, true);
         event.Set(EventProperty::RunMissed, true);
     }
     event.Set(EventProperty::Disabled, !settings.enabled);
