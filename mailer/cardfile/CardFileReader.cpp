@@ -6,6 +6,7 @@
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "message/charsets/Charset.h"
+#include "message/rfc822/AddressList.h"
 #include "message/rfc822/Message.h"
 
 namespace mailer::cardfile {
@@ -122,6 +123,11 @@ private:
 Result<LoadedCardFile> LoadCardFile(std::string rawMessage, SecurePartDecoder* decoder, TUser* account) {
     Reader reader(decoder, account);
     if (Status read = reader.Read(ParseRFCMessage(std::move(rawMessage)), 0); !read) return read.error();
+    std::vector<std::string> issuers;
+    for (const TRFCAddressItem& each : TRFCAddressList(reader.loaded.card.issuer))
+        issuers.push_back(each.GetAddress());
+    // Only the signed parts were read, so each signature covers the whole form.
+    for (const auto& signature : reader.loaded.signatures) signature->Judge(issuers, true);
     return std::move(reader.loaded);
 }
 

@@ -1,3 +1,4 @@
+#include "cardfile/CardFile.h"
 #include "secure/mail/SecureRules.h"
 #include "secure/mail/TestSecureMail.h"
 #include "smime/Cms.h"
@@ -36,6 +37,32 @@ struct Smime : TestSecureMail {
 
     smime::CertificateSources& sources = mail.Smime().Sources();
 };
+
+TEST_F(Smime, AFormIsValidOnlyIfItsIssuerSignedItAsItIs) {
+    TrustAuthority();
+    cardfile::TCardFile form;
+    form.name = "Order";
+    form.issuer = form.readers = "Ann <ann@x.org>";
+    form.rawHtml = "<input name=item>";
+    const auto render = [&] {
+        const auto text = form.RenderText(*ann, {.clock = clock, .smime = &mail.Smime()}, {});
+        return text ? *text : (ADD_FAILURE() << text.error().text, std::string());
+    };
+    const auto isValid = [&](const std::string& text) {
+        const auto loaded = cardfile::LoadCardFile(text, mail.Decoder().get(), ann.get());
+        EXPECT_TRUE(loaded && loaded->card.name == "Order");
+        return loaded && loaded->signatures.at(0)->GetSignatureState() == SignatureState::Valid;
+    };
+    for (const bool encrypt : {true, false}) {
+        form.protection = {.smime = true, .sign = true, .encrypt = encrypt};
+        EXPECT_TRUE(isValid(render())) << encrypt;
+    }
+    EXPECT_FALSE(isValid(ReplaceAll(render(), "cardfile-form", "cardfile-Form")));
+    form.protection = {};
+    EXPECT_FALSE(isValid(peers.Run(kSign, render())));
+    form.issuer = "bob@x.org";
+    EXPECT_TRUE(isValid(peers.Run(kSign, render())));
+}
 
 TEST_F(Smime, OpenSslReadsWhatIsWritten) {
     TrustAuthority();
