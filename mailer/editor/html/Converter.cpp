@@ -345,7 +345,7 @@ private:
         }
         QTextBlockFormat format = BlockFormat(context);
         const bool getsMarker = item && !item->block.isValid();
-        if (context.alignment != Qt::AlignLeft && !item) format.setAlignment(context.alignment);
+        if (context.alignment != Qt::AlignLeft) format.setAlignment(context.alignment);
         if (gap_ >= kSmallestGap && state_ != State::Start && !item)
             format.setTopMargin(std::min(gap_, kLargestGap));
         const int usualLevel = context.tableDepth == 0 ? outerLevel_ : 0;

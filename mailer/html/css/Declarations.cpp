@@ -153,7 +153,7 @@ void DeclarationSet::ApplyAttributes(const TDTDtag& node) {
             ApplyDeclaration(*property, FontSizeOfAttribute(value), kAttributeWeight);
         else if (*property == Property::WhiteSpace && value.empty())
             ApplyDeclaration(*property, "nowrap", kAttributeWeight);
-        else if (*property == Property::BackgroundImage && value.starts_with('#'))
+        else if (*property == Property::BackgroundImage && (value.starts_with('#') || ParseColor(value)))
             ApplyDeclaration(Property::BackgroundColor, value, kAttributeWeight);
         else // The spaces of a quote prefix and of a field's value are significant.
             ApplyDeclaration(

@@ -49,6 +49,11 @@ TEST(Cascade, MatchesSelectors) {
         EXPECT_FALSE(matches(selector)) << selector;
 }
 
+TEST(Cascade, TheBackgroundAttributeIsAColorOrAPicture) {
+    EXPECT_EQ(Page("<body background=red>").Body().boxStyle->background, Background{.color = kRed});
+    EXPECT_EQ(Page("<body background='red sky.gif'>").Body().boxStyle->background.image, "red sky.gif");
+}
+
 TEST(Cascade, ChoosesTheWinningColor) {
     for (const char* html : {
              "<style>font{color:green}</style><font style='color:red' color=blue>x",

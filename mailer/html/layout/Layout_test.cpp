@@ -346,12 +346,13 @@ TEST(Writers, ASelectionInATableStartsWithItsRow) {
 }
 
 TEST(Writers, RtfKeepsEveryCharacter) {
-    const Shown shown("<p style='font-size:13px'>Hi {\\} я😀<ol><li><i>a</i></ol><ul><li>b</ul>");
+    const Shown shown("<p style='font-size:13px'>Hi {\\} я😀<ol><li><i>a</i></ol><ul><li><p>b<p>c</ul>");
     const std::string rtf = WriteRtf(shown.document, 1250);
     EXPECT_TRUE(rtf.starts_with("{\\rtf1\\ansi\\deflang1029\r\n{\\fonttbl{\\f0\\fnil\\charset1 Test;}"));
     EXPECT_THAT(rtf, HasSubstr("{\\f0\\cf1\\fs19 Hi \\{\\\\\\} \\u1103?\\u-10179?\\u-8704?}"));
     EXPECT_THAT(rtf, HasSubstr("{\\pard\\ls1{\\f0\\cf1\\i\\fs27 a}\\par}"));
     EXPECT_THAT(rtf, HasSubstr("{\\pard\\ls2"));
+    EXPECT_THAT(rtf, HasSubstr(" b}\\line {"));
     EXPECT_EQ(std::ranges::count(rtf, '{'), std::ranges::count(rtf, '}'));
 }
 

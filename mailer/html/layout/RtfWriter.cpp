@@ -91,6 +91,10 @@ private:
         for (const auto& child : box.children) {
             if (child->IsBox()) {
                 WriteBox(child->As<TFormatBox>(), listReference, makesParagraphs);
+                // Inside a list item, blocks are no paragraphs of their own, and would run together.
+                const bool endsLine =
+                    makesParagraphs || child->kind == FormatKind::List || child->kind == FormatKind::ListItem;
+                if (!endsLine && child != box.children.back()) content_ += "\\line ";
             } else if (child->kind == FormatKind::Text) {
                 WriteText(child->As<TFormatInline>());
             } else if (child->kind == FormatKind::InlineBox) {

@@ -60,6 +60,13 @@ std::string_view AlignmentOf(const QTextBlockFormat& format) {
     return alignment & Qt::AlignRight ? "right" : "left";
 }
 
+std::string ListItemTag(const QTextBlockFormat& format) {
+    std::string style;
+    if (AlignmentOf(format) != "left") style.append("text-align: ").append(AlignmentOf(format)).append(";");
+    if (format.pageBreakPolicy() & QTextFormat::PageBreak_AlwaysBefore) style += "page-break-before: always;";
+    return style.empty() ? "<li>" : "<li style=\"" + style + "\">";
+}
+
 struct ListTags {
     QTextListFormat::Style style;
     std::string_view start, end;
@@ -139,8 +146,7 @@ private:
         if (const QTextList* list = block.textList()) {
             Align("left");
             OpenList(*list, block);
-            const bool startsPage = format.pageBreakPolicy() & QTextFormat::PageBreak_AlwaysBefore;
-            html_ += startsPage ? "<li style=\"page-break-before: always;\">" : "<li>";
+            html_ += ListItemTag(format);
             WriteRuns(block);
             fonts_.Unwind();
             html_ += "</li>\r\n";

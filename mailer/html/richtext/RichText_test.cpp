@@ -34,6 +34,7 @@ TEST_F(RichText, ClosesEveryTagItOpens) {
          "<b>a<br></b>\r\n<div align=center>\r\nb<br>c<br></div>\r\n<div align=left>\r\nd</div>\r\n"},
         {"<ol type=a><li><b>a</b><ul type=disc><li>b</ul><li>c</ol><p>d</p><hr><p>e</p>",
          "<ol type=a><li><b>a</b></li>\r\n<ul><li>b</li>\r\n</ul><li>c</li>\r\n</ol>d<br><hr>e"},
+        {"<ul type=disc><li align=right>a</ul>", "<ul><li style=\"text-align: right;\">a</li>\r\n</ul>"},
         {"<b>a<a href=\"x?&quot;&amp;\" style='color:red;text-decoration:none'>b</a></b>",
          "<b>a</b><a href=\"x?&quot;&amp;\" style=\" color: #ff0000; text-decoration: none; font-weight: "
          "bold;\">b</a>"},
