@@ -307,7 +307,11 @@ bool TXTHeaderEditorItems::HandleEvent(HeaderRow& row, QEvent& event) {
 
 bool TXTHeaderEditorItems::eventFilter(QObject* watched, QEvent* event) {
     const QEvent::Type type = event->type();
-    if (watched == window() && (type == QEvent::Move || type == QEvent::Hide)) CloseDropDown(false);
+    const bool displacesList =
+        watched == window() && (type == QEvent::Move || type == QEvent::Resize || type == QEvent::Hide);
+    // A suggestion replaces the address at the caret, so it must not outlive a click that moves the caret.
+    const bool clicksValue = type == QEvent::MouseButtonPress && Editor() && watched == Editor()->viewport();
+    if (displacesList || clicksValue) CloseDropDown(false);
     return TXTHeaderViewerItems::eventFilter(watched, event);
 }
 

@@ -2,9 +2,11 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QDragEnterEvent>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QMimeData>
 #include <QSignalSpy>
 #include <QTest>
 #include <QTextBlock>
@@ -238,6 +240,24 @@ TEST_F(HeaderEditor, TypingCompletesAndSuggests) {
     body_->setFocus();
     grid_->AppendSuggestions({"too late"});
     EXPECT_FALSE(List().isVisible());
+}
+
+TEST_F(HeaderEditor, AClickInTheFieldClosesTheSuggestions) {
+    Type("an");
+    ASSERT_TRUE(List().isVisible());
+    QTest::mouseClick(Value("To").viewport(), Qt::LeftButton);
+    EXPECT_FALSE(List().isVisible());
+}
+
+TEST_F(HeaderEditor, DraggedFilesAreLeftToTheWindow) {
+    for (const auto& [url, isTaken] :
+         {std::pair("file:///a.pdf", false), std::pair("mailto:a@b.org", true)}) {
+        QMimeData data;
+        data.setUrls({QUrl(url)});
+        QDragEnterEvent enter({5, 5}, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(Value("To").viewport(), &enter);
+        EXPECT_EQ(enter.isAccepted(), isTaken) << url;
+    }
 }
 
 TEST_F(HeaderEditor, TheHistoryListPinsAndDeletes) {

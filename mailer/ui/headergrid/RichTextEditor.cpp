@@ -1,9 +1,11 @@
 #include "ui/headergrid/RichTextEditor.h"
 
+#include <QDragEnterEvent>
 #include <QKeyEvent>
 #include <QMimeData>
 #include <QRegularExpression>
 #include <QScrollBar>
+#include <QUrl>
 #include <algorithm>
 
 #include "message/text/Links.h"
@@ -68,6 +70,14 @@ void TXTRichTextEditor::keyPressEvent(QKeyEvent* event) {
     const TextSpan link = isReadOnly() ? LinkAt(textCursor().position()) : TextSpan();
     event->setAccepted(!link.IsEmpty());
     Activate(link);
+}
+
+// Files and messages are left to the window, which attaches them. The program's own drags are not asked for
+// their addresses, because that writes their files.
+void TXTRichTextEditor::dragEnterEvent(QDragEnterEvent* event) {
+    const QMimeData& data = *event->mimeData();
+    if (data.hasUrls() && (event->source() || data.urls().value(0).isLocalFile())) return event->ignore();
+    QTextEdit::dragEnterEvent(event);
 }
 
 void TXTRichTextEditor::insertFromMimeData(const QMimeData* source) {
