@@ -110,6 +110,18 @@ constexpr auto kOlderNames = MakeNameTable<const char*>({
     {"tSrcPrev", "go-previous"},
 });
 
+// Glyphs that the theme lacks: one of its drawings with an arrow in a lower corner.
+struct DirectedGlyph {
+    const char* drawing;
+    bool isForward;
+};
+constexpr auto kDirectedGlyphs = MakeNameTable<DirectedGlyph>({
+    {"flagged_next", {"flag_red", true}},
+    {"flagged_previous", {"flag_red", false}},
+    {"unread_next", {"mail_unread", true}},
+    {"unread_previous", {"mail_unread", false}},
+});
+
 constexpr int kSmallDesign = 16; // Larger glyphs use the theme's design for 22 pixels.
 constexpr double kDisabledOpacity = 0.4;
 constexpr QRgb kWarm = 0xffe8710a;
@@ -242,6 +254,11 @@ protected:
 QIcon Glyph(std::string_view name, GlyphTone tone) {
     if (name.empty()) return {};
     const QString id = QString::fromUtf8(name.data(), std::ssize(name));
+    if (const auto directed = kDirectedGlyphs.Find(name); directed && !Skin().HasGlyph(id)) {
+        const GlyphOverlay arrow{Glyph(directed->isForward ? "go_next" : "go_previous", tone),
+                                 directed->isForward ? Qt::BottomRightCorner : Qt::BottomLeftCorner};
+        return GlyphWithOverlays(Glyph(directed->drawing, tone), {arrow});
+    }
     const auto mapped = kOlderNames.Find(name);
     const QString themeName = mapped ? QString(*mapped) : QString(id).replace(u'_', u'-');
     if (!Skin().HasGlyph(id) && FindDesign(themeName, true).isEmpty()) return {};

@@ -79,6 +79,14 @@ std::string NameFor(std::string_view collection, const QString& caption) {
     return name;
 }
 
+// `parent` has one child for each node.
+void HideSeparators(QTreeWidgetItem& parent, const std::vector<LayoutNode>& nodes) {
+    for (int i = 0; i < std::ssize(nodes); ++i) {
+        if (nodes[i].IsMark()) parent.child(i)->setHidden(true);
+        HideSeparators(*parent.child(i), nodes[i].children);
+    }
+}
+
 }
 
 CustomizeWindow::CustomizeWindow(TGUIController& controller, QWidget* window, NameId layout)
@@ -233,7 +241,9 @@ void CustomizeWindow::FillShortcuts() {
             const QTreeWidgetItem* bar = window.child(j);
             QTreeWidgetItem* item = bar->clone();
             root->addChild(item);
-            AddNodeItems(manager_, *item, EditorOf(bars_[bar->data(0, kBar).toInt()]).Layout().nodes);
+            const std::vector<LayoutNode>& nodes = EditorOf(bars_[bar->data(0, kBar).toInt()]).Layout().nodes;
+            AddNodeItems(manager_, *item, nodes);
+            HideSeparators(*item, nodes);
             if (bar != barTree_->currentItem()) continue;
             QTreeWidgetItem* node = ItemNear(*item, CurrentPlace());
             shortcutTree_->setCurrentItem(node ? node : item);

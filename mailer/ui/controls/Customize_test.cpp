@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QContextMenuEvent>
 #include <QInputDialog>
 #include <QLineEdit>
 #include <QListWidget>
@@ -38,7 +39,7 @@ property layout Menu type crc32("menubar") caption "Menu" {
     container item File caption "&File" { item Open container item Move caption "Move" { item Down } item Later }
 }
 property layout Bar type crc32("toolbar") caption "Bar" { use Window item Open item Later item Down }
-property layout Popup type crc32("popupmenu") caption "List" { use Window item Open }
+property layout Popup type crc32("popupmenu") caption "List" { use Window item Open <hr> item Later }
 property layout Future type crc32("popupmenu") caption "Future" { use Window item Later }
 layout collection Window caption "Window" {
     crc32("menubar") Menu linked to "TopDock"
@@ -113,6 +114,15 @@ TEST_F(Customising, ABarsContextMenuOpensTheDialogAtThatBarAndListsOnlyWhatExist
     }
 }
 
+TEST_F(Customising, ADisabledButtonOffersTheBarsContextMenu) {
+    const auto* bar = window_.findChild<QToolBar*>("Bar");
+    bar->actions().front()->setEnabled(false);
+    QContextMenuEvent click(QContextMenuEvent::Mouse, {2, 2}, {2, 2});
+    QApplication::sendEvent(bar->widgetForAction(bar->actions().front()), &click);
+    ASSERT_TRUE(QApplication::activePopupWidget());
+    QApplication::activePopupWidget()->close();
+}
+
 TEST_F(Customising, EditsItemsAndToolbars) {
     CustomizeWindow dialog(controller_, &window_, "Bar"_id);
     dialog.show();
@@ -143,6 +153,7 @@ TEST_F(Customising, TheShortcutsTabAssignsKeys) {
     CustomizeWindow dialog(controller_, &window_, "Bar"_id);
     dialog.show();
     dialog.findChild<QTabWidget*>()->setCurrentIndex(1);
+    EXPECT_THAT(Shown(Tree(dialog, "xtvShortcuts")).join(',').toStdString(), testing::EndsWith("List,Open"));
     Select(dialog, "xtvShortcuts", "Down"); // the one in the menu
     WhenOpen([](QWidget& editor) {
         QWidget* keys = editor.findChild<QWidget*>("eShortcut");

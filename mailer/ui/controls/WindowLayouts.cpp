@@ -1,6 +1,7 @@
 #include "ui/controls/WindowLayouts.h"
 
 #include <QAbstractScrollArea>
+#include <QEvent>
 #include <QLabel>
 #include <QLayout>
 #include <QMainWindow>
@@ -19,6 +20,21 @@
 
 namespace mailer {
 namespace {
+
+// A disabled button swallows the request for a context menu. This passes it on to the button's toolbar.
+class DisabledButtonFilter final : public QObject {
+public:
+    explicit DisabledButtonFilter(QToolBar& bar) : QObject(&bar) { bar.installEventFilter(this); }
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() == QEvent::ChildAdded && watched == parent())
+            static_cast<QChildEvent*>(event)->child()->installEventFilter(this);
+        if (event->type() != QEvent::ContextMenu || static_cast<QWidget*>(watched)->isEnabled()) return false;
+        event->ignore();
+        return true;
+    }
+};
 
 // Returns whether the menu, at any depth, has something to choose. A submenu's own visibility does not count,
 // because it may have been hidden while it was empty.
@@ -228,6 +244,7 @@ void WindowLayouts::BuildToolBar(const TPropertyLayout& layout, const TLayoutCol
     bar->setToolButtonStyle(options.toolbarCaptions ? Qt::ToolButtonTextUnderIcon
                                                     : Qt::ToolButtonTextBesideIcon);
     OfferToolBarsMenu(bar, layout.id);
+    new DisabledButtonFilter(*bar);
     created_.push_back(bar);
     docks_.Add(bar, entry);
     AddNodes(bar, BarKind::ToolBar, layout.nodes);
