@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QMenu>
 
+#include "app/desktop/TextNames.h"
 #include "core/Ascii.h"
 #include "store/config/Settings.h"
 #include "store/folders/MailStore.h"
@@ -116,7 +117,8 @@ void TrayFeature::UpdateNewMailIndicators() {
     std::int64_t unread = store.Folders(store.Root()).Root().GetSubfolderCounts().unread;
     for (const Ref<TUser>& account : store.Accounts().All())
         if (account->IsAccessible()) unread += store.Folders(*account).Root().GetSubfolderCounts().unread;
-    hint_ = unread > 0 ? Lng(Text::VeloraNewMessages, unread) : Lng(Text::Velora);
+    hint_ = unread > 0 ? Lng(unread == 1 ? NamedText::TrayOneMessage : Text::VeloraNewMessages, unread)
+                       : Lng(Text::Velora);
     if (tray_ && tray_->toolTip() != hint_) tray_->setToolTip(hint_);
 
     const bool animates = unread > 0 && services_.settings.Get<"IconAni">();

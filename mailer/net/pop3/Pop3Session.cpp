@@ -635,7 +635,10 @@ Result<bool> TPopSession::WaitIdle(std::chrono::milliseconds limit) {
 Status TPopSession::Quit() {
     ShowStatus(GetLng(Text::LoggingOffFromServer));
     if (const auto reply = Command("QUIT"); !reply) return deleted_ > 0 ? Fail(reply.error()) : reply.error();
-    if (deleted_ > 0) Tell(LogLevel::Information, FormatText(NamedText::LogMessagesDeleted, deleted_));
+    if (deleted_ > 0)
+        Tell(LogLevel::Information,
+             FormatText(deleted_ == 1 ? NamedText::LogOneMessageDeleted : NamedText::LogMessagesDeleted,
+                        deleted_));
     return {};
 }
 

@@ -582,7 +582,9 @@ void Pop3Job::Open(const std::string& uidl, const ArrivedMessage& arrived) {
             oldOnes.push_back(number);
         }
     }
-    Log(LogLevel::Information, FormatText(NamedText::LogMailbox, list.records.size(), requests.size()));
+    Log(LogLevel::Information,
+        FormatText(list.records.size() == 1 ? NamedText::LogMailboxOne : NamedText::LogMailbox,
+                   list.records.size(), requests.size()));
     progress_.Expect(requests.size(), bytes);
 
     Receiver receiver(*this, session, list, requests.size(), Today(context_.clock));
@@ -604,7 +606,8 @@ void Pop3Job::Open(const std::string& uidl, const ArrivedMessage& arrived) {
     if (done && receiver.refusal) done = *receiver.refusal;
 
     Log(done ? LogLevel::Information : LogLevel::Warning,
-        FormatText(NamedText::LogReceiveFinished, outcome.stored));
+        FormatText(outcome.stored == 1 ? NamedText::LogReceivedOne : NamedText::LogReceiveFinished,
+                   outcome.stored));
     if (context_.received)
         for (const auto& [folder, count] : receiver.newMail) context_.received(folder, count);
     if (context_.open)

@@ -51,8 +51,10 @@ SmtpJob::SmtpJob(const TransferContext& context, Ref<TUser> account, Folders fol
       numbers_(std::move(numbers)),
       route_(std::move(route)) {
     SetStatus([&](Status& status) {
-        status.name = numbers_.empty() ? FormatText(Text::SendAllQueuedMessages, AccountName())
-                                       : FormatText(Text::SendMessages, AccountName(), numbers_.size());
+        status.name = numbers_.empty()
+                          ? FormatText(Text::SendAllQueuedMessages, AccountName())
+                          : FormatText(numbers_.size() == 1 ? NamedText::SendOneMessage : Text::SendMessages,
+                                       AccountName(), numbers_.size());
         status.server = ServerSettings().Get(AccountProperty::SmtpHost) + " / SMTP";
     });
 }

@@ -101,7 +101,9 @@ Job::Step Purge(MailActions& actions, TMailFolder& folder) {
             const auto removed = Remove(job, action, SelectForPurge(base.base, limits, now));
             if (!removed) return removed.error();
             if (*removed != 0)
-                job.result.report.push_back(FormatText(Text::MessagesPurgedIn, *removed, job.FolderName()));
+                job.result.report.push_back(
+                    FormatText(*removed == 1 ? NamedText::OneMessagePurgedIn : Text::MessagesPurgedIn,
+                               *removed, job.FolderName()));
             else if (!job.MustStop())
                 job.result.report.push_back(FormatText(Text::NothingToPurgeIn, job.FolderName()));
             return {};

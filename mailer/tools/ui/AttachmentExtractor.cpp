@@ -123,8 +123,10 @@ private:
                         QString::fromStdString(FormatText(NamedText::ExtractUnreadable, result.unreadable)),
                         PromptIcon::Warning);
         else if (result.attachments == 0 && !result.isAborted)
-            ShowMessage(this,
-                        QString::fromStdString(FormatText(NamedText::ExtractNothing, messages_.size())));
+            ShowMessage(
+                this, QString::fromStdString(FormatText(
+                          messages_.size() == 1 ? NamedText::ExtractNothingInOne : NamedText::ExtractNothing,
+                          messages_.size())));
         close();
     }
 
