@@ -91,13 +91,14 @@ protected:
         change(settings);
         ASSERT_TRUE(Get<GlobalPrintSettings>().Set(settings));
     }
-    void AcceptPrintDialog(const char* range = nullptr) {
+    void AcceptPrintDialog(const char* range = nullptr, const char* pages = nullptr) {
         std::filesystem::remove(file_);
-        WhenOpen("dPrint", [this, range](QWidget& dialog) {
+        WhenOpen("dPrint", [this, range, pages](QWidget& dialog) {
             auto* printers = dialog.findChild<QComboBox*>("printers");
             printers->setCurrentIndex(printers->count() - 1);
             dialog.findChild<QLineEdit*>("filename")->setText(file_.c_str());
             if (range) dialog.findChild<QAbstractButton*>(range)->setChecked(true);
+            if (pages) dialog.findChild<QLineEdit*>("pagesLineEdit")->setText(pages);
             static_cast<QDialog&>(dialog).accept();
         });
     }
@@ -188,6 +189,43 @@ TEST_F(Printing, TheCommandPrintsTheShownMessageOrItsSelection) {
     AcceptPrintDialog("printSelection");
     List().Fire("MessageAction"_id, "MsgPrint"_id);
     EXPECT_THAT(Printed(), AllOf(HasSubstr("the body"), Not(HasSubstr("Plans"))));
+}
+
+TEST_F(Printing, ATypedListChoosesThePages) {
+    ChangeSettings([](TMsgPrintControl& settings) { settings.Set(P::Numbers, true); });
+    AcceptPrintDialog("pagesRadioButton", "2,4-5");
+    Get<DocumentPrinter>().PrintText(Words()(400, "", "\n"), {}, 0, DocumentPrinter::Mode::Print, nullptr);
+    QString pages;
+    for (const auto& number : QRegularExpression("- ?(\\d+) ?/").globalMatch(PrintedText()))
+        pages += number.captured(1);
+    EXPECT_EQ(pages, "245");
+}
+
+TEST_F(Printing, ABinaryAttachmentIsNamedAndNotPrinted) {
+    const std::string file = "Content-Type: application/zip; name=scan.zip\r\n\r\nPK\3\4noise\r\n";
+    const std::vector<MessageId> messages{
+        Store("Subject: Alone\r\n" + file),
+        Store("Subject: First\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n" + file +
+              "--b\r\n\r\nthe text\r\n--b--\r\n")};
+    AcceptPrintDialog();
+    Get<MessagePrinter>().Print(messages, nullptr);
+    EXPECT_THAT(Printed(), AllOf(HasSubstr("Alone"), HasSubstr("scan.zip"), HasSubstr("the text"),
+                                 Not(HasSubstr("noise"))));
+}
+
+TEST_F(Printing, CancellingLeavesNoPartialFile) {
+    std::stop_source stop;
+    TPrintMsgData job{.load = LoaderOfCopies(*ContentOfBytes("text", "text/plain")), .hasHeaderBlock = false};
+    job.options.profiles.emplace_back();
+    PrintBatch batch{std::make_shared<QPrinter>(), {job, job}};
+    batch.printer->setOutputFileName(file_.c_str());
+    batch.jobs[1].load = [&] {
+        EXPECT_TRUE(std::filesystem::exists(file_));
+        stop.request_stop();
+        return job.load();
+    };
+    EXPECT_THAT(PrintAll(batch, {Get<templates::TemplateHelp>(), {}}, stop.get_token()), testing::IsEmpty());
+    EXPECT_FALSE(std::filesystem::exists(file_));
 }
 
 TEST_F(Printing, ALargePictureFitsOnOnePage) {

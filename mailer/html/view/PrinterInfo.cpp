@@ -7,6 +7,7 @@
 #include "core/Product.h"
 #include "core/Texts.h"
 #include "html/css/Values.h"
+#include "html/view/CupsJob.h"
 #include "html/view/QtValues.h"
 #include "html/view/TextNames.h"
 
@@ -63,6 +64,8 @@ Status TPrinterInfoPrn::NewPage() { return printer_.newPage() ? Status() : Failu
 Status TPrinterInfoPrn::EndDocument() {
     const bool hasEnded = painter_.end();
     if (printer_.printerState() == QPrinter::Aborted) return Error(ErrorKind::Cancelled, Failure().text);
+    if (const std::optional<std::string> reason = GetCupsRefusal(printer_))
+        return Error(Failure().text + " (" + *reason + ")");
     const bool isComplete =
         hasEnded && printer_.printerState() != QPrinter::Error && !IsTruncatedPdf(printer_.outputFileName());
     return isComplete ? Status() : Failure();

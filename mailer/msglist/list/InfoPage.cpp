@@ -17,7 +17,7 @@ constexpr std::chrono::milliseconds kRefreshDelay{500};
 std::string_view TemplateNameOf(const TMailFolder& folder) {
     if (folder.IsRoot()) return "AccountInfo.html";
     if (folder.IsVirtual()) return "VFolderInfo.html";
-    return folder.Account().GetProtocol() == MailProtocol::Imap ? "ImapFolderInfo.html" : "FolderInfo.html";
+    return folder.IsImap() ? "ImapFolderInfo.html" : "FolderInfo.html";
 }
 
 std::string NoticePage(const TMailFolder* folder) {

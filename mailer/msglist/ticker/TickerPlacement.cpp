@@ -25,12 +25,17 @@ TickerPlacement::TickerPlacement(QWidget& window, Settings& settings) : window_(
 }
 
 void TickerPlacement::SetBoxSize(QSize box) {
+    const int bottom = window_.screen()->availableGeometry().bottom();
+    const bool isAtBottom = isPlaced_ && window_.geometry().bottom() == bottom;
     window_.setMinimumWidth(box.width() / 2);
     window_.setFixedHeight(box.height());
     if (!std::exchange(isPlaced_, true)) Restore(box);
     // A taller window must not leave the screen.
     const int lowest = window_.screen()->geometry().bottom() + 1 - box.height();
     if (window_.y() > lowest) window_.move(window_.x(), lowest);
+    if (!isAtBottom) return;
+    window_.move(window_.x(), bottom + 1 - box.height());
+    Store();
 }
 
 void TickerPlacement::Restore(QSize box) {

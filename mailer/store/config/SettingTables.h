@@ -389,7 +389,7 @@ inline constexpr Setting kTicker[] = {
     {"Width", kUnset},
     {"Zoomed", false},
     {"Normal Width", 50, 0, 50},
-    {"TickerOptions", 0x05D}, // on top, messages of every priority, at normal speed
+    {"TickerOptions", 0x15F}, // on top, auto-zoom, thin, messages of every priority, at normal speed
     {"Font", ""},
     {"Font size", 0},
     {"Font style", 0},

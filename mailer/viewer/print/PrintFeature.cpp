@@ -1,11 +1,13 @@
 #include "viewer/print/PrintFeature.h"
 
 #include <QBuffer>
+#include <QLineEdit>
 #include <QPrintDialog>
 
 #include "core/DataFiles.h"
 #include "core/Unicode.h"
 #include "filters/run/SortingOffices.h"
+#include "html/view/CupsJob.h"
 #include "html/view/TextNames.h"
 #include "store/config/BackupSources.h"
 #include "store/config/Confirmations.h"
@@ -285,8 +287,14 @@ void TMsgPrinter::AskAndEnqueue(std::vector<TPrintMsgData> jobs, QWidget* owner)
     QPrintDialog dialog(printer.get(), owner);
     dialog.setObjectName("dPrint");
     dialog.setOption(QAbstractPrintDialog::PrintSelection, !first.selection.empty());
+    // Qt 6.4 validates the printer's ranges instead of the typed ones, and would refuse every list of pages.
+    if (auto* typed = dialog.findChild<QLineEdit*>("pagesLineEdit"))
+        QObject::connect(typed, &QLineEdit::textChanged, &dialog, [printer](const QString& text) {
+            printer->setPageRanges(QPageRanges::fromString(text));
+        });
     if (dialog.exec() != QDialog::Accepted) return;
     printer_.Remember(*printer);
+    html::ClearServerPageRange(*printer);
 
     first.pages = printer->printRange() == QPrinter::PageRange ? printer->pageRanges() : QPageRanges();
     if (printer->printRange() == QPrinter::Selection) {

@@ -4,10 +4,12 @@
 
 #include "core/Ascii.h"
 #include "core/FileNames.h"
+#include "core/Texts.h"
 #include "core/Unicode.h"
 #include "html/parser/Entities.h"
 #include "message/text/Wrapping.h"
 #include "templates/MessagePages.h"
+#include "viewer/print/TextNames.h"
 
 namespace mailer::viewer {
 namespace {
@@ -15,7 +17,7 @@ namespace {
 namespace P = PrintProperty;
 
 constexpr std::size_t kNone = std::string_view::npos;
-// Stands for the body while the template of an HTML part is expanded.
+// Replaces the body while the template of an HTML part is expanded.
 constexpr std::string_view kBodyMarker = "\3\4\3\4";
 constexpr std::string_view kPictureId = "printed-picture";
 constexpr int kMaxNesting = 10;
@@ -49,6 +51,10 @@ TagPlace FindTag(std::string_view html, std::string_view opening) {
     return {};
 }
 
+bool IsBinary(std::string_view text) {
+    return text.starts_with("%PDF-") || std::ranges::any_of(text, [](unsigned char c) { return c < '\a'; });
+}
+
 ViewOptions OptionsOf(const TPrintMsgData& job) {
     ViewOptions options = job.options;
     const std::int32_t stored = job.settings.Get(P::ViewerProfile);
@@ -69,7 +75,8 @@ public:
         result_ = {std::move(content), {}, options_.profile};
         const std::vector<Ref<TAttach>>& parts = result_.content->Parts();
         if (parts.empty()) return Finish(WriteTextAsHtml(""));
-        const Ref<TAttach> part = parts[partNumber >= 1 && partNumber <= parts.size() ? partNumber - 1 : 0];
+        const Ref<TAttach> part =
+            partNumber >= 1 && partNumber <= parts.size() ? parts[partNumber - 1] : DefaultPart(parts);
         if (MatchFileMasks(part->fileName, "*.html,*.htm,*.shtm")) part->contentType = "text/html";
 
         const PartViewerClass* viewer = FindPartViewerClass(*part, options_);
@@ -81,6 +88,7 @@ public:
             options_.integrity = IntegrityOf(*part, options_);
             options_.mayNest = depth < kMaxNesting;
             prepared.message->account = result_.content->account;
+            prepared.message->folder = result_.content->folder;
             return Build(prepared.message, 0, depth + 1);
         }
         if (viewer->control == PartControl::Picture) return Finish(WritePicture(*part));
@@ -92,6 +100,13 @@ public:
     }
 
 private:
+    // Returns the first part that the viewer can show, or else the first one.
+    Ref<TAttach> DefaultPart(const std::vector<Ref<TAttach>>& parts) const {
+        const auto shown = std::ranges::find_if(
+            parts, [this](const Ref<TAttach>& part) { return FindPartViewerClass(*part, options_); });
+        return shown == parts.end() ? parts.front() : *shown;
+    }
+
     Result<PrintableMessage> Finish(const Status& written) {
         if (!written) return written.error();
         return std::move(result_);
@@ -183,6 +198,10 @@ private:
     Status WriteRawPart(const TAttach& part) {
         const Result<std::string> text = part.ReadText();
         if (!text) return text.error();
+        // The bytes of a document or an archive would fill page after page with noise.
+        if (IsBinary(*text))
+            return WriteTextAsHtml(FormatText(NamedText::PrintedBinaryPart,
+                                              part.fileName.empty() ? part.contentType : part.fileName));
         result_.html = "<html><body><PRE>\r\n" + html::EscapeMarkup(HeaderText() + *text) + "</body></html>";
         return {};
     }

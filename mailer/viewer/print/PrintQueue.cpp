@@ -1,10 +1,13 @@
 #include "viewer/print/PrintQueue.h"
 
+#include <QFile>
+#include <QFileInfo>
 #include <QPrinter>
 #include <algorithm>
 
 #include "core/Ascii.h"
 #include "core/Log.h"
+#include "html/view/CupsJob.h"
 #include "html/view/TextNames.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
@@ -36,10 +39,14 @@ public:
 
     void EndDocument() {
         if (!std::exchange(painter_, nullptr)) return;
-        if (stop_.stop_requested()) printer_.abort();
+        const bool isCancelled = stop_.stop_requested();
+        if (isCancelled) html::DiscardCupsJob(printer_);
         if (const Status ended = device_.EndDocument(); !ended)
             for (const TPrintMsgData* job : inDocument_) Fail(*job, ended.error());
         inDocument_.clear();
+        // The part that was written would look like a whole document.
+        if (isCancelled && QFileInfo(printer_.outputFileName()).isFile())
+            QFile::remove(printer_.outputFileName());
     }
 
     std::vector<std::string> failures;

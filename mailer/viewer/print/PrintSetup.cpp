@@ -12,9 +12,11 @@
 
 #include "store/config/ColorGroups.h"
 #include "store/config/ConfigDB.h"
+#include "store/config/Settings.h"
 #include "templates/ui/TemplateFrame.h"
 #include "ui/base/Colors.h"
 #include "ui/base/Lng.h"
+#include "ui/dialogs/FormPlacement.h"
 #include "ui/pages/Rows.h"
 #include "ui/pages/SettingsPage.h"
 #include "ui/shell/Preferences.h"
@@ -68,12 +70,6 @@ double UnitsPerInch(const TMsgPrintControl& settings) {
     return settings.Get(P::Units) == P::kInches ? 1 : kMillimetresPerInch;
 }
 
-// The dialog's place is kept while the program runs.
-QByteArray& LastPlace() {
-    static QByteArray place;
-    return place;
-}
-
 }
 
 TMsgPrintSetup::TMsgPrintSetup(Services& services, PrinterChoice& printer, const TMsgPrintControl& settings,
@@ -93,10 +89,19 @@ TMsgPrintSetup::TMsgPrintSetup(Services& services, PrinterChoice& printer, const
     book->addTab(MakeNumbersPage(), Lng(NamedText::SetupPageNumbers));
     Add(book, 1);
     resize(720, 460);
-    restoreGeometry(LastPlace());
+    const Settings& stored = services.settings;
+    const QRect place(stored.Get<"PrnSetupPosX">(), stored.Get<"PrnSetupPosY">(),
+                      stored.Get<"PrnSetupPosW">(), stored.Get<"PrnSetupPosH">());
+    if (!place.isEmpty()) PlaceFormOnScreen(*this, place);
 }
 
-TMsgPrintSetup::~TMsgPrintSetup() { LastPlace() = saveGeometry(); }
+TMsgPrintSetup::~TMsgPrintSetup() {
+    const QRect place = PlaceOfForm(*this);
+    services_.settings.Set<"PrnSetupPosX">(place.x());
+    services_.settings.Set<"PrnSetupPosY">(place.y());
+    services_.settings.Set<"PrnSetupPosW">(place.width());
+    services_.settings.Set<"PrnSetupPosH">(place.height());
+}
 
 QWidget* TMsgPrintSetup::MakeGeneralPage(PrinterChoice& printer) {
     auto* page = new QWidget;

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+class QPrinter;
+
+// What Qt's print engine for CUPS does not offer. None of it affects a printer that writes to a file.
+namespace mailer::html {
+
+// Removes the page range that the print dialog has set for the server, for a caller that paints only the
+// chosen pages. The server would apply the range to those pages again.
+void ClearServerPageRange(QPrinter& printer);
+
+// Keeps the open document, and all later ones, from being printed. QPrinter::abort does not: the pages
+// painted so far would still be submitted.
+void DiscardCupsJob(QPrinter& printer);
+
+// Returns the server's reason if it did not accept the document that this thread has just ended.
+std::optional<std::string> GetCupsRefusal(const QPrinter& printer);
+
+}
