@@ -23,6 +23,7 @@
 #include "organizer/ui/notepad/MonthCalendar.h"
 #include "organizer/ui/notepad/PadPage.h"
 #include "organizer/ui/notepad/SmartJox.h"
+#include "store/config/BackupSources.h"
 #include "store/folders/FolderIdList.h"
 #include "support/MailFixture.h"
 #include "support/Modal.h"
@@ -215,6 +216,8 @@ TEST_F(SchedulerTest, WatchedFilesAreImportedOnceAndMovedToAFreeName) {
     fs::create_directories(watched / "sent");
     std::ofstream(watched / "a.EML") << kLetter;
     std::ofstream(watched / "b.eml") << kLetter;
+    constexpr char kFrom[] = "From a@b Mon Jan  1 00:00:00 2024\n";
+    std::ofstream(watched / "box.mbx") << kFrom << "Subject: 1\n\nOne\n\n" << kFrom << "Subject: 2\n\nTwo\n";
     std::ofstream(watched / "sent/a.EML") << kLetter;
     const auto action = Make<TSendFileAction>(
         ActionKind::SendFile,
@@ -227,7 +230,7 @@ TEST_F(SchedulerTest, WatchedFilesAreImportedOnceAndMovedToAFreeName) {
     EXPECT_TRUE(Execute(*action));
     action->SetPropertiesText(R"(SubDir:1;MoveFile:1;DirMoveFile:"\\sent")");
     EXPECT_TRUE(Execute(*action));
-    EXPECT_THAT(Texts(*inbox_), SizeIs(1));
+    EXPECT_THAT(Texts(*inbox_), SizeIs(3));
     EXPECT_TRUE(exists(watched / "sent/a.EML.1") && exists(watched / "b.eml") && !exists(watched / "a.EML"));
 }
 
@@ -389,6 +392,19 @@ TEST_F(SchedulerTest, ARuleMakesANewEventFromItsPrototype) {
     EXPECT_EQ(Events()[0]->GetTitle(), "About Plans");
     EXPECT_EQ(round<minutes>(Events()[0]->GetStart() - Context().Now()), hours(1));
     EXPECT_NE(Events()[0]->Get(E::UniqueId), Events()[1]->Get(E::UniqueId));
+}
+
+TEST_F(SchedulerTest, ABackupBringsADeletedEventBack) {
+    TTimeTemplate event = MakeNewEvent(Context().events, Context().Now() + days(2));
+    ASSERT_TRUE(Context().events.StoreEvent(event));
+    for (const BackupSource& source : Get<BackupSources>().All()) {
+        if (!source.accepts || !source.accepts("Events.CFG")) continue;
+        const BackupEntry entry = source.save()->at(0);
+        ASSERT_TRUE(Context().events.DeleteEvent(event.StorageId()));
+        for (int round = 0; round < 2; ++round) EXPECT_TRUE(source.restore(entry));
+    }
+    ASSERT_THAT(Events(), SizeIs(1));
+    EXPECT_NE(Events().front()->StorageId(), event.StorageId());
 }
 
 TEST_F(SchedulerTest, TheNotepadWritesOnlyWhatWasTypedAndNeverAnUnreadablePad) {

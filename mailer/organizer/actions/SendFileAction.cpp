@@ -191,9 +191,7 @@ Status TSendFileAction::ImportFile(const FoundFile& file, const ActionRun& run) 
     if (!opened) return opened.error();
     constexpr std::size_t kShortestMailbox = 31;
     if ((*opened)->ReadExactly(0, kShortestMailbox).ValueOr("").starts_with("From "))
-        return services_.importMailbox
-                   ? services_.importMailbox(folder, file.path, run.stop)
-                   : Error(ErrorKind::Refused, FormatText(Text::ErrorReadingFile, file.path.string()));
+        return services_.importMailbox(folder, file.path, run.stop);
     store->messages.emplace_back().raw = std::move(*opened);
     const ActionResult& result = store->ExecuteAndWait(run.stop);
     if (result.AllDone()) return {};

@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "crypto/EncipheredFile.h"
+#include "organizer/pads/PadBackup.h"
 #include "support/TestData.h"
 
 namespace mailer::organizer {
@@ -70,6 +71,26 @@ TEST_F(Pads, NoticeAnotherWriterAndKeepLinksAndPermissions) {
     EXPECT_TRUE(pad.Save("three", true));
     EXPECT_EQ(Bytes(), "three");
     EXPECT_EQ(fs::status(file).permissions(), fs::perms(0640));
+}
+
+TEST_F(Pads, ABackupIsMergedAndNamesNoOtherDataFile) {
+    Put("\xF1");
+    PadSettings source(files, folder.Path());
+    source.pads.emplace_back(files, file, "koi8-r");
+    source.pads[0].Load();
+    ASSERT_TRUE(source.pads[0].Save("a\r\nb"));
+    std::vector<BackupEntry> entries = SavePads(source);
+    entries.push_back({"CONFIG.EDB.1.SMARTJOX", "x"});
+
+    PadSettings target(files, folder.Path() / "other");
+    target.pads[0].Load();
+    ASSERT_TRUE(target.pads[0].Save("b\r\nc"));
+    for (int round = 0; round < 2; ++round)
+        for (const BackupEntry& entry : entries) EXPECT_TRUE(RestorePad(target, files, entry));
+    std::string pads;
+    PadSettings restored(files, folder.Path() / "other");
+    for (TJoxPad& pad : restored.pads) pads += pad.File().filename().string() + "=" + pad.Load() + ";";
+    EXPECT_EQ(pads, "SmartJox.EXT=b\r\nc\r\na;notes.ext=Я;CONFIG.EDB.ext=x;");
 }
 
 TEST_F(Pads, SettingsRestoreThePadsAndOfferALeftOverCopyOnce) {

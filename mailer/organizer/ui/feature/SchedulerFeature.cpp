@@ -3,6 +3,8 @@
 #include <QWidget>
 #include <algorithm>
 
+#include "backup/import/ImportSink.h"
+#include "backup/import/UnixMailbox.h"
 #include "core/Ascii.h"
 #include "core/DataFiles.h"
 #include "net/dialup/Dialler.h"
@@ -12,6 +14,8 @@
 #include "organizer/ui/events/EventReminder.h"
 #include "organizer/ui/events/LinkPanels.h"
 #include "settings/network/UserGroups.h"
+#include "store/actions/MailActions.h"
+#include "store/config/BackupSources.h"
 #include "store/config/Settings.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/ListWindows.h"
@@ -21,6 +25,37 @@
 #include "ui/shell/UserRights.h"
 
 namespace mailer::organizer {
+
+namespace {
+
+// A mailbox counts as imported only if every message of it is stored.
+Status ImportMailbox(const ActionRegistry& actions, const Ref<FolderHandle>& folder,
+                     const std::filesystem::path& file, std::stop_token stop) {
+    backup::ImportReport report;
+    const Status done =
+        backup::ImportSink(actions, folder, file.filename().string(), report, stop)
+            .Run([&](backup::ImportSink& sink) { return backup::ImportUnixMailbox(file, false, sink); });
+    return !done || (report.failed == 0 && report.problems.empty()) ? done : Error(report.ToText());
+}
+
+BackupSource MakeBackupSource(TEventList& events, StoredFiles& files) {
+    const auto save = [&events, &files]() -> Result<std::vector<BackupEntry>> {
+        if (const Status opened = events.Open(); !opened) return opened.error();
+        Result<std::string> bytes = files.Read(events.Path());
+        if (!bytes) return bytes.error();
+        return std::vector<BackupEntry>{{std::string(DataFiles::Events.plain), std::move(*bytes)}};
+    };
+    const auto restore = [&events, &files](const BackupEntry& entry) {
+        const std::filesystem::path file = events.Path().string() + ".restored";
+        const Status written = files.Replace(file, entry.bytes, platform::Previous::Drop);
+        return written ? events.ImportEventsFile(files, file) : written;
+    };
+    return {.save = save,
+            .accepts = [](std::string_view name) { return EqualNoCase(name, DataFiles::Events.plain); },
+            .restore = restore};
+}
+
+}
 
 SchedulerFeature::SchedulerFeature(Services& services)
     : services_(services),
@@ -42,6 +77,7 @@ SchedulerFeature::SchedulerFeature(Services& services)
         PostChange();
     });
     context_.listUsers = [this] { return ListUsers(); };
+    actions_.importMailbox = std::bind_front(ImportMailbox, std::cref(services.actions));
     RegisterActionClasses(classes_, actions_);
     RegisterActionDialogs(context_);
 
@@ -53,6 +89,8 @@ SchedulerFeature::SchedulerFeature(Services& services)
         interfaces.Provide<Scheduler>(*this), interfaces.Provide(context_),
         interfaces.Provide<filters::SchedulerActionWindows>(reminders_),
         reminders_.Attach(services.window.ListCommands(), services.selection, services.window.Widget())};
+    if (auto* sources = interfaces.Find<BackupSources>())
+        offers_.push_back(sources->Add(MakeBackupSource(events_, services.files)));
 }
 
 SchedulerFeature::~SchedulerFeature() {

@@ -6,6 +6,7 @@
 
 #include "core/Log.h"
 #include "organizer/TaskLists.h"
+#include "organizer/pads/PadBackup.h"
 #include "organizer/ui/notepad/TextNames.h"
 #include "store/config/Settings.h"
 #include "ui/pages/Rows.h"
@@ -64,6 +65,19 @@ NotepadFeature::NotepadFeature(Services& services)
     if (auto* preferences = services.interfaces.Find<Preferences>())
         offers_.push_back(preferences->AddSection(PreferencePage::Organizer,
                                                   [this] { return std::make_unique<Options>(*this); }));
+    const auto save = [this]() -> Result<std::vector<BackupEntry>> {
+        PrepareExit(false);
+        PadSettings settings(services_.files, services_.dataFolder);
+        return SavePads(settings);
+    };
+    const auto restore = [this](const BackupEntry& entry) -> Status {
+        if (window_ && window_->isVisible() && !window_->close())
+            return Error(ErrorKind::Busy, GetLng(NamedText::PadStillOpen));
+        PadSettings settings(services_.files, services_.dataFolder);
+        return RestorePad(settings, services_.files, entry);
+    };
+    if (auto* sources = services.interfaces.Find<BackupSources>())
+        offers_.push_back(sources->Add({.save = save, .accepts = IsPadEntry, .restore = restore}));
 }
 
 NotepadFeature::~NotepadFeature() {

@@ -77,8 +77,10 @@ void PadStatusBar::Update() {
     modified_->setText(Lng(editor.GetTextChanged() ? Text::Modified : Text::NotModified));
     const editctl::TextPos caret = editor.Caret().Position();
     caret_->setText(QString::asprintf("%4d:%-4d", caret.line + 1, caret.column + 1));
-    block_->setText(
-        QString::fromStdString(commands_.FindProperty("msbBlockType"_id)->GetDisplayText()).remove(u'&'));
+    const TProperty& blockType = *commands_.FindProperty("msbBlockType"_id);
+    for (const DynamicItem& choice : blockType.Choices())
+        if (choice.value == blockType.GetInt())
+            block_->setText(QString::fromStdString(choice.caption).remove(u'&'));
     block_->setToolTip(Lng(NamedText::PadBlockType, block_->text()));
     for (const auto& [property, button] : switches_) button->setChecked(property->GetBool());
     languages_->setText(LiteralCaption(text_.Spelling().GetLanguageCaption()));
