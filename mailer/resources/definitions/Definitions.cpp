@@ -10,7 +10,6 @@ std::optional<std::string> ReadBuiltInSource(std::string_view name) {
 }
 
 Status LoadBuiltInDefinitions(TPropertyManager& manager) {
-    manager.HideUnbuilt(kDefinitionTexts.at("unbuilt-commands.txt"));
     return manager.CompileBuiltIn("kvmain.def", ReadBuiltInSource);
 }
 
@@ -27,16 +26,8 @@ std::vector<std::string> CheckCommands(const TPropertyManager& manager, NameId c
     for (const NameId id : handled)
         if (!definition || !definition->FindProperty(id)) complain(id, " is carried out but not declared");
     if (!definition) return wrong;
-    for (const PropertyDefinition& property : definition->properties) {
-        const bool isBuilt = manager.IsBuilt({collection, property.id});
-        if (isHandled(property.id) && !isBuilt)
-            complain(property.id, " is carried out and need not be hidden");
-        if (!isHandled(property.id) && isBuilt)
-            complain(property.id, " is declared but nobody carries it out");
-    }
-    for (const auto& [owner, name] : manager.Unbuilt())
-        if (owner == collection && !definition->FindProperty(name) && !definition->FindItem(name))
-            complain(name, " is hidden but not declared");
+    for (const PropertyDefinition& property : definition->properties)
+        if (!isHandled(property.id)) complain(property.id, " is declared but nobody carries it out");
     return wrong;
 }
 
