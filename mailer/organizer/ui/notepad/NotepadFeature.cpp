@@ -34,10 +34,12 @@ public:
         onTop_ = &page->Get<QCheckBox>("cbAlwaysOnTop");
         taskbar_->setChecked(settings.showsInTaskbar);
         onTop_->setChecked(settings.staysOnTop);
+        shown_ = {settings.showsInTaskbar, settings.staysOnTop};
         return page;
     }
 
     Status Commit(TDataContainer&) override {
+        if (!taskbar_ || shown_ == std::pair(taskbar_->isChecked(), onTop_->isChecked())) return {};
         if (feature_.window_)
             return feature_.window_->ApplySmartPadOptions(taskbar_->isChecked(), onTop_->isChecked());
         PadSettings settings = Read();
@@ -51,6 +53,7 @@ private:
 
     NotepadFeature& feature_;
     QCheckBox *taskbar_ = nullptr, *onTop_ = nullptr;
+    std::pair<bool, bool> shown_; // the two boxes when the page was built
 };
 
 const Command<NotepadFeature> NotepadFeature::kCommands[] = {{"SmartPad"_id, &NotepadFeature::Toggle},
