@@ -125,7 +125,7 @@ TEST_F(AutoMaker, StoresAsTheModeAndTheTemplateSay) {
     } cases[] = {
         {StoreModeOfKind(0), "a@b", "", 0x3002, 0},
         {StoreMode::SendNow, "a@b", "%NOSPLIT", 0x2002, 1},
-        {StoreMode::SendNow, "a@b", "%DELAY=1h", 0x200A, 0},
+        {StoreMode::SendNow, "a@b", "%DELAY=1h", 0x200A | MessageFlag::Delayed, 0},
         {StoreMode::SendNow, "", "", 0x200A, 0},
     };
     for (const auto& c : cases) {
