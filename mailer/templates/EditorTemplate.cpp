@@ -30,13 +30,17 @@ constexpr auto kPgpMimeModes = MakeNameTable<PgpMime>({
     {"NOPGPMIME", PgpMime::Off},
 });
 
-std::string StylesOfHead(std::string_view source) {
+// Returns the STYLE elements of the head, and the BODY tag with its font and colours.
+std::string StylesOfPage(std::string_view source) {
     std::string styles;
     html::MarkupReader reader(source);
     std::string_view text;
-    for (html::Markup markup; reader.Next(text, markup) && !EqualNoCase(markup.name, "body");)
-        if (markup.kind == html::Markup::Kind::StartTag && EqualNoCase(markup.name, "style"))
+    for (html::Markup markup; reader.Next(text, markup);) {
+        if (markup.kind != html::Markup::Kind::StartTag) continue;
+        if (EqualNoCase(markup.name, "body")) return styles.append("<body ").append(markup.attributes) + '>';
+        if (EqualNoCase(markup.name, "style"))
             styles.append("<style>").append(reader.TakeRawContent(markup)).append("</style>");
+    }
     return styles;
 }
 
@@ -144,7 +148,7 @@ std::optional<TemplateText> TEditorTemplate::PlaceRichText(bool isQuote) {
     if (source.empty()) return std::nullopt;
     std::optional<std::string> part = isQuote ? extender_->QuoteHook(source) : extender_->TextHook(source);
     if (!part) return std::nullopt;
-    richParts_.push_back({.html = std::move(*part), .isQuote = isQuote, .styles = StylesOfHead(source)});
+    richParts_.push_back({.html = std::move(*part), .isQuote = isQuote, .styles = StylesOfPage(source)});
     return TemplateText(std::string(1, kRichTextMark), TextOrigin::Markup);
 }
 

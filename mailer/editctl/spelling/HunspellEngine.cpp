@@ -18,6 +18,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::string_view kEngineName = "Hunspell";
+constexpr std::string_view kFolderName = "dictionaries";
 constexpr std::size_t kMaxWordBytes = 512;
 
 constexpr struct THunspellIDRecord {
@@ -153,8 +154,29 @@ private:
     bool isOpen_ = false;
 };
 
-// The file is a word file of the library: the number of words, and then one word on each line. It is not
-// enciphered, because the library reads it itself.
+// A file of the user's words is a word file of the library: the number of words, and then one word on each
+// line. It is not enciphered, because the library reads it itself.
+std::vector<std::string> ParseWordFile(std::string_view rawText) {
+    std::vector<std::string> lines;
+    for (const std::string_view line : SplitLines(rawText))
+        if (!line.empty()) lines.emplace_back(line);
+    if (!lines.empty()) lines.erase(lines.begin());
+    return lines;
+}
+
+Result<std::vector<std::string>> ReadWordFile(const fs::path& file) {
+    const Result<std::string> bytes = PlainFiles().Read(file);
+    if (!bytes && bytes.error().kind != ErrorKind::NotFound) return bytes.error();
+    return bytes ? ParseWordFile(*bytes) : std::vector<std::string>();
+}
+
+Status WriteWordFile(const fs::path& file, const std::vector<std::string>& lines) {
+    std::string bytes = std::to_string(lines.size()) + "\r\n";
+    for (const std::string& line : lines) bytes.append(line).append("\r\n");
+    if (Status made = platform::MakeFolders(file.parent_path()); !made) return made;
+    return PlainFiles().Replace(file, bytes, platform::Previous::Drop);
+}
+
 class TWMEHunspellUserDictionary final : public IWMEUserDictionary {
 public:
     TWMEHunspellUserDictionary(std::string language, fs::path affixFile, fs::path wordFile)
@@ -202,23 +224,13 @@ public:
         return erased > 0 ? Save(*lines) : Status();
     }
 
+    void Reload() override { words_.Reload(); }
+
 private:
-    Result<std::vector<std::string>> Read() const {
-        const Result<std::string> bytes = PlainFiles().Read(words_.WordFile());
-        std::vector<std::string> lines;
-        if (!bytes && bytes.error().kind != ErrorKind::NotFound) return bytes.error();
-        if (!bytes) return lines;
-        for (const std::string_view line : SplitLines(*bytes))
-            if (!line.empty()) lines.emplace_back(line);
-        if (!lines.empty()) lines.erase(lines.begin());
-        return lines;
-    }
+    Result<std::vector<std::string>> Read() const { return ReadWordFile(words_.WordFile()); }
 
     Status Save(const std::vector<std::string>& lines) {
-        std::string bytes = std::to_string(lines.size()) + "\r\n";
-        for (const std::string& line : lines) bytes.append(line).append("\r\n");
-        if (Status made = platform::MakeFolders(words_.WordFile().parent_path()); !made) return made;
-        const Status saved = PlainFiles().Replace(words_.WordFile(), bytes, platform::Previous::Drop);
+        const Status saved = WriteWordFile(words_.WordFile(), lines);
         words_.Reload();
         return saved;
     }
@@ -268,8 +280,8 @@ void MoveUserWordFiles(const fs::path& from, const fs::path& to) {
 class TWmeHunspellEngine final : public IWMESpellEngine {
 public:
     bool Initialize(const SpellEnvironment& environment) override {
-        const fs::path own = environment.dataFolder / "dictionaries";
-        std::vector<fs::path> folders{own, environment.programFolder / "dictionaries"};
+        const fs::path own = environment.dataFolder / kFolderName;
+        std::vector<fs::path> folders{own, environment.programFolder / kFolderName};
         MoveUserWordFiles(folders.back(), own);
         std::ranges::copy(environment.systemFolders, std::back_inserter(folders));
 
@@ -347,5 +359,19 @@ std::string FindHunspellLanguage(std::string_view baseName) {
 }
 
 std::unique_ptr<IWMESpellEngine> MakeHunspellEngine() { return std::make_unique<TWmeHunspellEngine>(); }
+
+std::vector<fs::path> UserWordFiles(const fs::path& dataFolder) {
+    return FilesIn(dataFolder / kFolderName, ".udc");
+}
+
+Status MergeUserWordFile(const fs::path& dataFolder, const std::string& name, std::string_view rawCopy) {
+    const fs::path file = dataFolder / kFolderName / fs::path(name).filename().replace_extension(".udc");
+    Result<std::vector<std::string>> lines = ReadWordFile(file);
+    if (!lines) return lines.error();
+    std::unordered_set<std::string> known(lines->begin(), lines->end());
+    for (const std::string& line : ParseWordFile(rawCopy))
+        if (known.insert(line).second) lines->push_back(line);
+    return WriteWordFile(file, *lines);
+}
 
 }

@@ -12,4 +12,10 @@ std::string FindHunspellLanguage(std::string_view baseName);
 // "*.udc" file in the first of these.
 std::unique_ptr<IWMESpellEngine> MakeHunspellEngine();
 
+// Returns the "*.udc" files of a data folder, also those whose dictionary is not installed.
+std::vector<std::filesystem::path> UserWordFiles(const std::filesystem::path& dataFolder);
+// Adds the words of another copy to the "*.udc" file with this name, which need not exist.
+Status MergeUserWordFile(const std::filesystem::path& dataFolder, const std::string& name,
+                         std::string_view rawCopy);
+
 }

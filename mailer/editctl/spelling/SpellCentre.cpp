@@ -236,6 +236,11 @@ Status TWMESpellCentre::DeleteWord(IWMEUserDictionary& dictionary, std::string_v
     return dictionary.DeleteWord(word);
 }
 
+void TWMESpellCentre::ReloadUserDictionaries() {
+    const std::lock_guard lock(mutex_);
+    for (IWMEUserDictionary* each : dictionaries_) each->Reload();
+}
+
 // ---- Settings
 
 std::vector<TWMESpellCentre::EngineSettings> TWMESpellCentre::GetSettings() {

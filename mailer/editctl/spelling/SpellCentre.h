@@ -64,6 +64,7 @@ public:
     // Fails also if the dictionary refuses the entry.
     Status AddWord(IWMEUserDictionary& dictionary, const DictionaryEntry& entry);
     Status DeleteWord(IWMEUserDictionary& dictionary, std::string_view word);
+    void ReloadUserDictionaries();
 
     // ---- Settings
 

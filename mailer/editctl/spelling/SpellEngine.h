@@ -88,6 +88,8 @@ public:
     virtual Result<std::size_t> AddWords(std::span<const DictionaryEntry> entries) = 0;
     // A word that is not there is no error.
     virtual Status DeleteWord(std::string_view word) = 0;
+    // Called after a backup has changed the file.
+    virtual void Reload() {}
 };
 
 // Returns a name such as "Hunspell\en_US.udc (AM)".

@@ -100,6 +100,15 @@ TEST_F(Spelling, KeepsTheUsersWordsInTheDictionarysEncoding) {
     EXPECT_THAT(Misspelled("DE", u"Bär"), ElementsAre("Bär"));
 }
 
+TEST_F(Spelling, ARestoredWordListJoinsThePresentOne) {
+    ASSERT_TRUE(centre->AddWord(UserWords("AM"), {"wrld"}));
+    EXPECT_THAT(Misspelled("AM", u"wrld teh"), ElementsAre("teh"));
+    ASSERT_TRUE(MergeUserWordFile(folder / "data", "en_US.udc", "2\r\nteh\r\nwrld\r\n"));
+    centre->ReloadUserDictionaries();
+    EXPECT_THAT(Misspelled("AM", u"wrld teh"), IsEmpty());
+    EXPECT_EQ(PlainFiles().Read(UserWordFiles(folder / "data").at(0)).ValueOr(""), "2\r\nwrld\r\nteh\r\n");
+}
+
 TEST_F(Spelling, ReportsAWordThatCannotBeStored) {
     std::ofstream(folder / "data") << "in the way";
     EXPECT_FALSE(centre->AddWord(UserWords("AM"), {"wrld"}));

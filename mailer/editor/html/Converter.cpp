@@ -27,6 +27,8 @@ using html::TFormatInline;
 constexpr int kMaxTableDepth = 6, kMaxCells = 20'000;
 // Deeper quotations and lists stay at this level. The parser limits the depth of the tree itself.
 constexpr int kMaxLevel = 100;
+// Qt visits every item of a list when one is added, so a longer list is continued as a new one.
+constexpr int kMaxListItems = 500;
 constexpr int kSmallestGap = 6, kLargestGap = 40;
 constexpr int kPageWidth = 800; // what a percentage of a picture's width refers to
 
@@ -87,6 +89,10 @@ QTextImageFormat ImageFormat(const QString& name, QSize size) {
     format.setHeight(size.height());
     return format;
 }
+
+int NumberAfter(const QTextList& list) { return html::ListNumberOf(list, list.item(list.count() - 1)) + 1; }
+
+bool IsLight(const QColor& color) { return qGray(color.rgb()) > 200; }
 
 // The rows or columns of a table in which a cell starts.
 class GridLines {
@@ -158,6 +164,7 @@ private:
         Qt::AlignmentFlag alignment = Qt::AlignLeft;
         QColor surface = Qt::white; // the colour of the page or cell
         QColor background = {};     // of a box that does not exist in the result
+        bool lostPicture = false;   // A box around has a background picture, which is left out.
         QString prefix = {};
         List* list = nullptr;
         Item* item = nullptr;
@@ -169,8 +176,13 @@ private:
         context.alignment = kAlignments[static_cast<int>(box.style->textAlign)];
         if (const QColor color = ColorOf(box.style->background.color); color.isValid())
             context.background = color;
-        if (box.kind == FormatKind::Body && options_.takesBackground && context.background.isValid())
-            context.surface = context.background;
+        const bool isBody = box.kind == FormatKind::Body;
+        if (isBody && context.background.isValid()) {
+            if (options_.takesBackground) context.surface = context.background;
+            // The colour of another page is kept only where light text depends on it.
+            if (IsLight(context.background)) context.background = {};
+        }
+        context.lostPicture |= !box.style->background.image.empty() && !(isBody && options_.takesBackground);
         for (const auto& child : box.children) {
             if (child->IsBox())
                 AddBox(child->As<TFormatBox>(), context);
@@ -219,10 +231,10 @@ private:
             if (type == box.style->listStyle) list.format.setStyle(style);
         context.listDepth = std::min(context.listDepth + 1, kMaxLevel);
         list.format.setIndent(context.listDepth);
-        // A list that was interrupted continues, because Qt shows every list from 1.
+        // A list that was interrupted continues, so that its numbers follow later edits.
         const QTextList* last = lastLists_[context.listDepth];
         if (box.start > 1 && last && last->format().style() == list.format.style() &&
-            html::ListNumberOf(*last, last->item(last->count() - 1)) + 1 == box.start)
+            NumberAfter(*last) == box.start)
             list.object = lastLists_[context.listDepth];
         if (box.start != 1) list.format.setProperty(html::kListStartProperty, box.start);
         context.list = box.style->listStyle == html::ListStyleType::None ? nullptr : &list;
@@ -237,6 +249,7 @@ private:
         if (box.boxes.empty()) return;
         if (const QColor color = ColorOf(box.style->background.color); color.isValid())
             context.background = color;
+        context.lostPicture |= !box.style->background.image.empty();
         const GridLines rows(box, &html::GridArea::row), columns(box, &html::GridArea::column);
         const qint64 cells = qint64(rows.Count()) * columns.Count();
         if (context.tableDepth + outerTables_ >= kMaxTableDepth || cells_ + cells > kMaxCells) {
@@ -261,7 +274,9 @@ private:
         for (const TFormatBox* cell : box.boxes) {
             const html::GridArea& area = cell->As<html::TFormatCell>().written;
             FillCell(table.cellAt(rows.IndexOf(area.row), columns.IndexOf(area.column)), *cell,
-                     {.tableDepth = context.tableDepth + 1, .surface = surface});
+                     {.tableDepth = context.tableDepth + 1,
+                      .surface = surface,
+                      .lostPicture = context.lostPicture});
         }
         cursor_.setPosition(table.lastPosition() + 1);
         cursor_.setBlockFormat({});
@@ -284,6 +299,7 @@ private:
             std::max(std::min(firstCell.padding.top, firstCell.padding.left), style.cellPadding));
         format.setCellSpacing(box.spacing);
         format.setWidth(LengthOf(style.width));
+        if (style.textAlign == html::TextAlign::Center) format.setAlignment(Qt::AlignHCenter);
         QList<QTextLength> widths(columns.Count());
         for (const TFormatBox* cell : box.boxes) {
             const html::GridArea& area = cell->As<html::TFormatCell>().written;
@@ -351,13 +367,16 @@ private:
         const int usualLevel = context.tableDepth == 0 ? outerLevel_ : 0;
         BeginBlock(format, !item && context.alignment == Qt::AlignLeft && QuoteLevelOf(format) == usualLevel);
         if (getsMarker) {
-            if (item->list->object)
-                item->list->object->add(cursor_.block());
-            else
-                item->list->object = cursor_.createList(item->list->format);
+            AddToList(*item->list);
             item->block = cursor_.block();
         }
         if (!context.prefix.isEmpty()) cursor_.insertText(context.prefix, {});
+    }
+
+    void AddToList(List& list) {
+        if (list.object && list.object->count() < kMaxListItems) return list.object->add(cursor_.block());
+        if (list.object) list.format.setProperty(html::kListStartProperty, NumberAfter(*list.object));
+        list.object = cursor_.createList(list.format);
     }
 
     void AddLineEnd(const Context& context) {
@@ -420,9 +439,11 @@ private:
             format.setFontUnderline(true);
         if (hasBothLines || style.decoration == html::TextDecoration::LineThrough)
             format.setFontStrikeOut(true);
-        if (style.color != html::kBlack) format.setForeground(ColorOf(style.color));
         const QColor background =
             style.background != html::kTransparent ? ColorOf(style.background) : context.background;
+        const bool wouldVanish = context.lostPicture && IsLight(ColorOf(style.color)) &&
+                                 IsLight(background.isValid() ? background : context.surface);
+        if (style.color != html::kBlack && !wouldVanish) format.setForeground(ColorOf(style.color));
         if (background.isValid() && background != context.surface && background != ColorOf(style.color))
             format.setBackground(background);
         return format;

@@ -24,6 +24,8 @@ HtmlEditorFeature::HtmlEditorFeature(Services& services) : services_(services) {
                        [folder = services.dataFolder](TPropertyCollection* commands) {
                            return std::make_unique<THtmlDriver>(commands, TemplatePictures(folder));
                        });
+    if (auto* sources = services.interfaces.Find<BackupSources>())
+        backup_ = sources->Add(TemplatePictures(services.dataFolder).MakeBackupSource());
     SetShownMessageSource([&services] {
         auto* viewers = services.interfaces.Find<MessageViewers>();
         return viewers ? viewers->MainView().ShownContent() : nullptr;

@@ -17,6 +17,7 @@ public:
 
 private:
     Services& services_;
+    std::shared_ptr<void> backup_;
     platform::Thread cleaner_;
 };
 

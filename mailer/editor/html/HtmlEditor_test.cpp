@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <QCheckBox>
 #include <QClipboard>
 #include <QComboBox>
 #include <QGuiApplication>
@@ -94,6 +95,10 @@ TEST_F(HtmlEditor, WritesWhatItReadsAndThenNeverChangesIt) {
         {"<div style='background:#000080;color:white'>a</div>",
          "<span style=\" color: #ffffff; background-color: #000080;\">a</span>"},
         {"<pre style='font-family:default'>a  b\nc</pre>-- <br>--&nbsp;", "a &nbsp;b<br>c<br>--<br>--&nbsp;"},
+        {"<body bgcolor=#eeeeff>a", "a"},
+        {"<body background=cid:none text=white>a", "a"},
+        {"<table align=center><tr><td>a</table>", "<table align=center><tr><td>a</td></tr></table>"},
+        {"a<br>שלום.<br>b", "a<br><div dir=rtl>שלום.</div>b"},
         {"<center>a</center>b<hr>c", "<div align=center>a<br></div><div align=left>b<br><hr>c</div>"},
         {"<ol start=3><li>a<br>b<ul><li>c</ul><li></ol>d",
          "<ol start=3><li>a<br>b</li><ul><li>c</li></ul><li></li></ol>d"},
@@ -124,6 +129,13 @@ TEST_F(HtmlEditor, FlattensWhatIsNestedTooDeeply) {
     EXPECT_THAT(TablesAround(editor.Document(), editor.Document().find("x").position()), SizeIs(6));
     Load(Repeated("<blockquote><ul><li>", 5000) + "x");
     EXPECT_THAT(Text(), HasSubstr("x"));
+}
+
+TEST_F(HtmlEditor, AVeryLongListKeepsItsNumbers) {
+    Load("<ol start=3>" + Repeated("<li>a", 1200));
+    EXPECT_THAT(Text(), testing::EndsWith("|1202. a"));
+    Load(Page());
+    EXPECT_THAT(Text(), testing::EndsWith("|1202. a"));
 }
 
 TEST_F(HtmlEditor, TakesFilesOnlyFromTheUsersOwnTemplate) {
@@ -349,10 +361,28 @@ TEST_F(HtmlEditor, ReplacesEveryMatchOnce) {
         const auto fields = dialog.findChildren<QComboBox*>();
         fields[0]->setEditText("a");
         fields[1]->setEditText("aж");
+        dialog.findChild<QCheckBox*>("cbPrompt")->setChecked(false);
         static_cast<QDialog&>(dialog).done(6);
     });
     Run(EditCommand::Replace);
     EXPECT_EQ(Body(), "aж <b>aж</b> b");
+}
+
+TEST_F(HtmlEditor, ReplacesOnlyWhatTheUserConfirms) {
+    Load("a a a a");
+    WhenOpen([](QWidget& dialog) {
+        dialog.findChildren<QComboBox*>()[1]->setEditText("b");
+        static_cast<QDialog&>(dialog).done(6);
+        WhenOpen([](QWidget& first) {
+            WindowHand(first).Click("b2");
+            WhenOpen([](QWidget& second) {
+                WindowHand(second).Click("b1");
+                WhenOpen([](QWidget& third) { third.close(); });
+            });
+        });
+    });
+    Run(EditCommand::Replace);
+    EXPECT_EQ(Body(), "a b a a");
 }
 
 TEST(HtmlDriver, WritesNoPercentSignThatATemplateWouldDrop) {
@@ -388,9 +418,13 @@ TEST(TemplatePictures, AreKeptInTheDataFolderWhileATemplateNamesThem) {
             last_write_time(file.path(),
                             std::filesystem::file_time_type::clock::now() - std::chrono::days(days));
         PlainFiles files;
-        pictures.RemoveUnused(files, {folder / "data"});
+        pictures.RemoveUnused(files, {folder / "data", folder / "data/NeverSaved.ABD"});
         return std::distance(std::filesystem::directory_iterator(pictures.Folder()), {});
     };
+    const BackupSource backup = pictures.MakeBackupSource();
+    const auto saved = backup.save();
+    std::filesystem::remove_all(pictures.Folder());
+    for (const BackupEntry& entry : *saved) EXPECT_TRUE(backup.accepts(entry.name) && backup.restore(entry));
     EXPECT_EQ(sweep(0), 2);
     std::ofstream(folder / "data/ACCOUNT.QTN") << html;
     EXPECT_EQ(sweep(2), 2);

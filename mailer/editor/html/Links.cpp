@@ -75,10 +75,14 @@ QTextCursor SelectLink(const QTextDocument& document, int position) {
 }
 
 QString LinkTargetOf(const QTextDocument& document, int position) {
-    const QTextCursor link = SelectLink(document, position);
-    if (!link.hasSelection()) return {};
-    const QString target = link.charFormat().anchorHref();
-    return target == kTypedLink ? WithScheme(link.selectedText().trimmed()) : target;
+    const QTextBlock block = document.findBlock(position);
+    if (!block.isValid() || position + 1 >= block.position() + block.length()) return {};
+    // SelectLink reads the whole paragraph, which is too slow to do for each of its links.
+    QTextCursor after(block);
+    after.setPosition(position + 1);
+    const QString target = after.charFormat().anchorHref();
+    return target == kTypedLink ? WithScheme(SelectLink(document, position).selectedText().trimmed())
+                                : target;
 }
 
 void DetectURLAtCaret(const QTextCursor& caret, const QColor& color) {

@@ -19,6 +19,7 @@
 #include "editor/html/Converter.h"
 #include "editor/html/Links.h"
 #include "editor/html/Tables.h"
+#include "html/richtext/RichTextToHtml.h"
 #include "html/richtext/TextQueries.h"
 #include "message/text/Quoting.h"
 
@@ -47,6 +48,36 @@ void BreakQuotation(QTextCursor& cursor) {
     if (!cursor.atBlockStart()) return cursor.insertBlock({}, {});
     cursor.setBlockFormat({});
     cursor.setBlockCharFormat({});
+}
+
+QBrush BackgroundAt(const QTextBlock& block, const QBrush& page) {
+    for (const QTextTable* table : TablesAround(*block.document(), block.position()))
+        for (const QBrush& brush :
+             {table->cellAt(block.position()).format().background(), table->format().background()})
+            if (brush.style() != Qt::NoBrush) return brush;
+    return page;
+}
+
+// Qt numbers every list from 1, so the numbers of a list with another start are painted over.
+void PaintListNumber(QPainter& painter, const QTextBlock& block, QPointF origin, const QPalette& colors) {
+    const QTextList* list = block.textList();
+    if (!list || list->format().style() != QTextListFormat::ListDecimal ||
+        !list->format().hasProperty(html::kListStartProperty) || block.layout()->lineCount() == 0 ||
+        block.textDirection() == Qt::RightToLeft)
+        return;
+    const QTextCharFormat format = block.charFormat();
+    painter.setFont(format.font().resolve(block.document()->defaultFont()));
+    const QFontMetricsF metrics(painter.font());
+    const QString number = QString::number(html::ListNumberOf(*list, block)) + u'.';
+    const qreal width =
+        std::max(metrics.horizontalAdvance(number), metrics.horizontalAdvance(list->itemText(block))) + 2;
+    const QPointF start = origin + block.layout()->lineAt(0).naturalTextRect().topLeft();
+    const QRectF place(start.x() - metrics.horizontalAdvance(u' ') - width, start.y(), width,
+                       metrics.height());
+    painter.fillRect(place.toAlignedRect(), BackgroundAt(block, colors.base()));
+    painter.setPen(format.hasProperty(QTextFormat::ForegroundBrush) ? format.foreground().color()
+                                                                    : colors.text().color());
+    painter.drawText(place, Qt::AlignRight, number);
 }
 
 }
@@ -386,6 +417,7 @@ void RichEdit::PaintQuotesAndMarks() {
         const QTextBlockFormat format = block.blockFormat();
         if (QuoteLevelOf(format) > 0)
             paintBars(area.adjusted(0, -format.topMargin(), 0, 0), format.leftMargin());
+        PaintListNumber(painter, block, area.topLeft(), palette());
         spelling_->PaintMarks(painter, block, area.topLeft());
     }
     for (QTextTable* table : quotedTables) {
@@ -394,9 +426,11 @@ void RichEdit::PaintQuotesAndMarks() {
         const qreal inset = 2 * format.border() + format.cellSpacing() + format.cellPadding();
         const QPointF first =
             layout.blockBoundingRect(document_->findBlock(table->firstPosition())).topLeft();
-        paintBars(
-            {first - QPointF(inset + format.leftMargin(), inset), layout.frameBoundingRect(table).size()},
-            format.leftMargin());
+        const qreal left = table->parentFrame() == document_->rootFrame()
+                               ? kPageMargin
+                               : first.x() - inset - format.leftMargin();
+        paintBars({QPointF(left, first.y() - inset), layout.frameBoundingRect(table).size()},
+                  format.leftMargin());
     }
 }
 

@@ -6,6 +6,7 @@
 #include "editctl/search/SearchDialogs.h"
 #include "editctl/view/Utf16.h"
 #include "editor/html/RichDocument.h"
+#include "editor/html/TextNames.h"
 #include "html/richtext/TextQueries.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
@@ -47,6 +48,7 @@ void RichSearch::ShowReplaceDialog() {
     const int answer = Ask(dialog, editor_.textCursor(), text_, flags_);
     if (answer == QDialog::Rejected) return;
     replacement_ = WithoutReservedCharacters(dialog.Replacement());
+    prompts_ = dialog.PromptsOnReplace();
     QTextCursor start = editor_.textCursor();
     start.setPosition(answer == TReplaceDlg::kReplaceAll ? 0 : start.selectionStart());
     editor_.setTextCursor(start);
@@ -60,21 +62,35 @@ void RichSearch::FindNext(bool backwards) {
     QTextCursor found = document.find(text_, editor_.textCursor(), flags);
     if (found.isNull()) found = document.find(text_, backwards ? document.characterCount() - 1 : 0, flags);
     if (found.isNull()) return ReportNotFound();
-    if (replacement_ && !backwards) found.insertText(*replacement_, found.charFormat());
+    if (replacement_ && !backwards) Replace(found);
     editor_.setTextCursor(found);
+}
+
+bool RichSearch::Replace(QTextCursor& match) {
+    if (prompts_) {
+        editor_.setTextCursor(match);
+        const Answer answer = ShowConfirmation(&editor_, {.text = GetLng(NamedText::HeReplaceThis),
+                                                          .buttons = Buttons::YesNoCancel,
+                                                          .icon = PromptIcon::Question,
+                                                          .preset = Answer::Yes});
+        if (answer != Answer::Yes) return answer == Answer::No;
+    }
+    const QTextCharFormat format = match.charFormat();
+    match.beginEditBlock();
+    match.removeSelectedText();
+    match.insertText(*replacement_, format);
+    match.endEditBlock();
+    return true;
 }
 
 void RichSearch::ReplaceAll() {
     const QTextDocument& document = *editor_.document();
     QTextCursor found = document.find(text_, 0, flags_), step = editor_.textCursor();
     if (found.isNull()) return ReportNotFound();
-    step.beginEditBlock();
-    for (; !found.isNull(); found = document.find(text_, found, flags_)) {
-        const QTextCharFormat format = found.charFormat();
-        found.removeSelectedText();
-        found.insertText(*replacement_, format);
-    }
-    step.endEditBlock();
+    // Qt cannot paint in the middle of an undo step, so each confirmed replacement is its own.
+    if (!prompts_) step.beginEditBlock();
+    while (!found.isNull() && Replace(found)) found = document.find(text_, found, flags_);
+    if (!prompts_) step.endEditBlock();
 }
 
 void RichSearch::ReportNotFound() {

@@ -27,12 +27,15 @@ public:
     void FindNext(bool backwards);
 
 private:
+    // Asks if the user wants that. Returns false, and leaves the match selected, after Cancel.
+    bool Replace(QTextCursor& match);
     void ReplaceAll();
     void ReportNotFound();
 
     QTextEdit& editor_;
     QString text_;
     std::optional<QString> replacement_;
+    bool prompts_ = false;
     QTextDocument::FindFlags flags_;
 };
 

@@ -3,6 +3,8 @@
 #include <QCryptographicHash>
 
 #include "core/Ascii.h"
+#include "core/Texts.h"
+#include "editor/html/TextNames.h"
 
 namespace mailer::editor {
 
@@ -12,6 +14,7 @@ namespace fs = std::filesystem;
 
 constexpr std::chrono::hours kShortestLife{24};
 constexpr int kNameLength = 32;
+constexpr std::string_view kBackupExtension = ".TPLPICTURE";
 
 bool IsInside(const fs::path& file, const fs::path& folder) {
     const fs::path relative = file.lexically_normal().lexically_relative(folder);
@@ -52,6 +55,30 @@ Result<fs::path> TemplatePictures::Store(const Picture& picture) const {
     return file;
 }
 
+BackupSource TemplatePictures::MakeBackupSource() const {
+    const auto save = [folder = folder_]() -> Result<std::vector<BackupEntry>> {
+        std::vector<BackupEntry> entries;
+        std::error_code error;
+        for (fs::directory_iterator file(folder, error), end; !error && file != end; file.increment(error)) {
+            if (file->path().stem().string().size() != kNameLength) continue;
+            Result<std::string> bytes = PlainFiles().Read(file->path());
+            if (!bytes) return bytes.error();
+            entries.push_back({file->path().stem().string().append(kBackupExtension), std::move(*bytes)});
+        }
+        return entries;
+    };
+    // The name of a picture's file follows from its bytes.
+    const auto restore = [self = *this](const BackupEntry& entry) -> Status {
+        const std::optional<Picture> picture = PictureOfBytes(QByteArray::fromStdString(entry.bytes));
+        if (!picture) return Error(FormatText(NamedText::HePictureDamaged, entry.name));
+        const Result<fs::path> file = self.Store(*picture);
+        return file ? Status() : Status(file.error());
+    };
+    return {.save = save,
+            .accepts = [](std::string_view name) { return EndsWithNoCase(name, kBackupExtension); },
+            .restore = restore};
+}
+
 // Templates are kept by accounts, folders, contacts, rules and more. Searching their files finds them all,
 // whichever feature owns them.
 void TemplatePictures::RemoveUnused(StoredFiles& files, const std::vector<fs::path>& places,
@@ -76,6 +103,11 @@ void TemplatePictures::RemoveUnused(StoredFiles& files, const std::vector<fs::pa
     };
     for (const fs::path& place : places) {
         if (unused.empty()) return;
+        // An empty address book has no file yet. A missing place elsewhere may be on a disk that is not
+        // mounted.
+        if (IsInside(place, folder_.parent_path()) &&
+            fs::symlink_status(place, error).type() == fs::file_type::not_found)
+            continue;
         if (fs::is_regular_file(place, error)) {
             search(place);
             continue;

@@ -6,6 +6,7 @@
 
 #include "core/StoredFiles.h"
 #include "editor/html/Pictures.h"
+#include "store/config/BackupSources.h"
 
 namespace mailer::editor {
 
@@ -22,6 +23,9 @@ public:
     bool NeedsCopy(const Picture& picture) const;
     // Returns the picture's file. Equal pictures share one.
     Result<std::filesystem::path> Store(const Picture& picture) const;
+
+    // Lets a backup carry the pictures along with the templates that name them.
+    BackupSource MakeBackupSource() const;
 
     // Deletes the pictures that no data file in or below `places` names, except those stored in the last
     // day. Deletes nothing if a place cannot be read. Any thread may call.

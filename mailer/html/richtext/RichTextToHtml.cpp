@@ -67,6 +67,9 @@ std::string ListItemTag(const QTextBlockFormat& format) {
     return style.empty() ? "<li>" : "<li style=\"" + style + "\">";
 }
 
+// Qt takes the direction from the first letter, which a browser does not.
+bool IsRightToLeft(const QTextBlock& block) { return block.textDirection() == Qt::RightToLeft; }
+
 struct ListTags {
     QTextListFormat::Style style;
     std::string_view start, end;
@@ -155,16 +158,19 @@ private:
         CloseLists();
         const bool hasRule = format.hasProperty(QTextFormat::BlockTrailingHorizontalRulerWidth);
         if (!hasRule) Align(AlignmentOf(format));
-        if (!hasRule && format.topMargin() > 0) return WriteSpacedBlock(block);
+        if (!hasRule && (format.topMargin() > 0 || IsRightToLeft(block))) return WriteEnclosedBlock(block);
         WriteRuns(block);
         if (hasRule) html_ += "<hr>";
         isParagraphOpen_ = !hasRule;
     }
 
-    void WriteSpacedBlock(const QTextBlock& block) {
+    // A paragraph with a gap above it or with its own direction needs an element.
+    void WriteEnclosedBlock(const QTextBlock& block) {
         fonts_.Unwind();
-        html_ +=
-            "<div style=\"margin-top: " + std::to_string(qRound(block.blockFormat().topMargin())) + "px;\">";
+        html_ += IsRightToLeft(block) ? "<div dir=rtl" : "<div";
+        if (const int gap = qRound(block.blockFormat().topMargin()); gap > 0)
+            html_ += " style=\"margin-top: " + std::to_string(gap) + "px;\"";
+        html_ += '>';
         WriteRuns(block);
         fonts_.Unwind();
         html_ += block.length() == 1 ? "<br></div>\r\n" : "</div>\r\n";
@@ -299,6 +305,7 @@ private:
         const int border = qRound(format.border());
         const QColor borderColor = ColorOf(format.borderBrush()), color = ColorOf(format.background());
         html_ += "<table" + WidthAttribute(format.width(), page_);
+        if (format.alignment() & Qt::AlignHCenter) html_ += " align=center";
         if (border > 0) html_ += border == 1 ? " border" : NumberAttribute("border", border);
         if (borderColor.isValid()) html_ += " bordercolor=" + HexOf(borderColor);
         if (color.isValid()) html_ += " bgcolor=" + HexOf(color);

@@ -3,9 +3,12 @@
 #include <QCoreApplication>
 #include <QStandardPaths>
 
+#include "core/Ascii.h"
+#include "core/StoredFiles.h"
 #include "editctl/spelling/HunspellEngine.h"
 #include "editctl/spelling/StringChecker.h"
 #include "editctl/spelling/external/ExternalEngines.h"
+#include "store/config/BackupSources.h"
 #include "store/config/ConfigDB.h"
 
 namespace mailer::editctl {
@@ -31,6 +34,16 @@ std::shared_ptr<TWMESpellCentre> CreateSpellCentre(Services& services) {
     return centre;
 }
 
+Result<std::vector<BackupEntry>> SaveUserWords(const std::filesystem::path& dataFolder) {
+    std::vector<BackupEntry> entries;
+    for (const std::filesystem::path& file : UserWordFiles(dataFolder)) {
+        Result<std::string> bytes = PlainFiles().Read(file);
+        if (!bytes) return bytes.error();
+        entries.push_back({file.filename(), std::move(*bytes)});
+    }
+    return entries;
+}
+
 }
 
 SpellingFeature::SpellingFeature(Services& services) {
@@ -39,6 +52,16 @@ SpellingFeature::SpellingFeature(Services& services) {
         return centre_;
     });
     SetSpellRequesterFactory(MakeLineChecker);
+
+    const auto restore = [this, &services](const BackupEntry& entry) {
+        const Status merged = MergeUserWordFile(services.dataFolder, entry.name, entry.bytes);
+        if (centre_) centre_->ReloadUserDictionaries();
+        return merged;
+    };
+    if (auto* sources = services.interfaces.Find<BackupSources>())
+        backup_ = sources->Add({.save = [&services] { return SaveUserWords(services.dataFolder); },
+                                .accepts = [](std::string_view name) { return EndsWithNoCase(name, ".udc"); },
+                                .restore = restore});
 }
 
 SpellingFeature::~SpellingFeature() {

@@ -19,6 +19,7 @@ public:
 
 private:
     std::shared_ptr<TWMESpellCentre> centre_;
+    std::shared_ptr<void> backup_;
 };
 
 }
