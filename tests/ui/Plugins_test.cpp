@@ -6,13 +6,17 @@
 #include <fstream>
 #include <future>
 
+#include "core/Ascii.h"
 #include "core/platform/Process.h"
 #include "editor/EditorFeature.h"
 #include "editor/EditorStoring.h"
 #include "net/ui/MailService.h"
 #include "plugins/PluginList.h"
 #include "plugins/antivirus/AntiVirus.h"
+#include "plugins/library/Streams.h"
 #include "plugins/mapi/Listener.h"
+#include "smime/Certificates.h"
+#include "smime/SmimeEngine.h"
 #include "store/folders/MailStore.h"
 #include "support/Modal.h"
 #include "support/Program.h"
@@ -188,6 +192,54 @@ TEST_F(PluginsInTheProgram, PreferencesAddAndDeleteOnlyOnOk) {
     EXPECT_EQ(edit(PreferencePage::PlugIns, "bDelPlugin", "bCancel"), 1u);
     EXPECT_EQ(edit(PreferencePage::PlugIns, "bDelPlugin", "bOK"), 0u);
     EXPECT_TRUE(Soon([&] { return !hasToolbar(); }));
+}
+
+TEST_F(PluginsInTheProgram, SignAndEncryptAndNeedConsentForARoot) {
+    Restart();
+    const auto own = smime::GenerateCertificate({{"commonName", "Ann"}, {"emailAddress", "ann@x.y"}},
+                                                Get().clock.NowSeconds());
+    ASSERT_TRUE(own);
+    ASSERT_TRUE(
+        Find<smime::SmimeEngine>().Sources().ChangeOwn(Ann(), [&](auto& store) { store.Merge(*own); }));
+    auto& bridge = Find<kvx::IKVXCoreBridge>();
+    Held<kvx::IKVXCrypto> crypto;
+    ASSERT_EQ(bridge.GetCrypto(crypto.Put()), kvx::kOk);
+    const auto in = [](std::string bytes) {
+        return ReadingStream(std::make_shared<MemoryFile>(std::move(bytes)));
+    };
+    const auto out = [](auto call) {
+        const auto file = std::make_shared<MemoryFile>();
+        EXPECT_EQ(call(WritingStream(file).get()), kvx::kOk);
+        return file->Bytes();
+    };
+    const std::string secret =
+        out([&](auto* to) { return crypto->Encrypt("ann@x.y", "", 0, in("Secret").get(), to, nullptr); });
+    EXPECT_EQ(out([&](auto* to) { return crypto->Decrypt(in(secret).get(), to, nullptr); }), "Secret");
+    const std::string good =
+        out([&](auto* to) { return crypto->Sign("ann@x.y", in("Promise").get(), 0, to, nullptr); });
+    for (const auto& [der, expected] : {std::pair(good, kvx::kSignatureValid),
+                                        {ReplaceAll(good, "Promise", "Premise"), kvx::kSignatureInvalid}}) {
+        Held<kvx::IKVXVerifyResult> result;
+        Int status = 0;
+        ASSERT_EQ(crypto->Verify(in(der).get(), nullptr, result.Put(), nullptr), kvx::kOk);
+        result->GetStatus(&status);
+        EXPECT_EQ(status, expected);
+        EXPECT_THAT(
+            out([&](auto* to) { return result->GetCertificateField(0, kvx::kCertificateSubject, 0, 0, to); }),
+            HasSubstr("CN=Ann\r\n"));
+    }
+
+    ASSERT_TRUE(platform::RunProcess(
+        "openssl", {"req", "-x509", "-newkey", "ed25519", "-nodes", "-keyout", home_ / "root.key", "-subj",
+                    "/CN=Root", "-addext", "basicConstraints=critical,CA:TRUE", "-config", "/dev/null",
+                    "-outform", "DER", "-out", home_ / "root.der"}));
+    const std::string root = *PlainFiles().Read(home_ / "root.der");
+    EXPECT_EQ(bridge.ImportCertificate("junk", 4), kvx::kInvalidArgument);
+    for (const auto& [button, code] : {std::pair("bCancel", kvx::kFail), {"bAddToTrusted", kvx::kOk}}) {
+        WhenOpen("TTlsTrustForm", [name = button](QWidget& question) { Click(question, name); });
+        EXPECT_EQ(bridge.ImportCertificate(root.data(), Int(root.size())), code);
+    }
+    EXPECT_EQ(bridge.ImportCertificate(root.data(), Int(root.size())), kvx::kFalse);
 }
 
 TEST_F(PluginsInTheProgram, FoldersAreChecked) {

@@ -81,7 +81,8 @@ PluginsFeature::PluginsFeature(Services& services)
         list.attached.push_back(
             std::make_shared<ListCommands>(*this, list.widget, list.selection, list.listCommands));
     }));
-    offers_ = {services.interfaces.Provide(antiVirus_), services.interfaces.Provide(plugins_)};
+    offers_ = {services.interfaces.Provide(antiVirus_), services.interfaces.Provide(plugins_),
+               services.interfaces.Provide(*bridge_.get())};
     runner_.UpdateEnabled();
     InstallHooks();
     AddPages();

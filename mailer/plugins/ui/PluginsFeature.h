@@ -19,8 +19,8 @@ namespace mailer::plugins {
 class PluginDraft;
 
 // Loads the plug-ins and virus checkers in the background, connects them to mail, templates, rules and
-// windows, and takes the requests of other programs. It provides AntiVirus and PluginList through
-// Services::interfaces.
+// windows, and takes the requests of other programs. It provides AntiVirus, PluginList and the core bridge
+// through Services::interfaces.
 class PluginsFeature final : public QObject, public Feature {
 public:
     explicit PluginsFeature(Services& services);

@@ -8,6 +8,8 @@
 #include "core/Ascii.h"
 #include "core/StoredFiles.h"
 #include "core/platform/File.h"
+#include "net/ui/TlsTrustForm.h"
+#include "smime/SmimeEngine.h"
 #include "ui/base/Glyphs.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/AddressWindows.h"
@@ -17,6 +19,20 @@
 namespace mailer::plugins {
 
 namespace {
+
+// The roots of S/MIME, for the certificate viewer. They are not trusted for servers.
+class MailRoots final : public TrustedRoots {
+public:
+    explicit MailRoots(smime::CertificateSources& sources) : sources_(sources) {}
+    virtual ~MailRoots() = default;
+    std::vector<std::string> TrustedAuthorities() override { return sources_.Roots(); }
+    Status AddTrustedRoot(const std::string& certificate) override {
+        return sources_.AddTrustedRoot(certificate);
+    }
+
+private:
+    smime::CertificateSources& sources_;
+};
 
 // Plug-ins expect their calls to have ended on return, while the work may need the main thread. Short work
 // ends before any event is served.
@@ -37,7 +53,10 @@ void RunBlocking(const std::function<void()>& work) {
 }
 
 ProgramWindows::ProgramWindows(Services& services, Environment& environment)
-    : menus(environment, services.controller), services_(services), environment_(environment) {
+    : menus(environment, services.controller),
+      services_(services),
+      environment_(environment),
+      smime_(*services.interfaces.Find<smime::SmimeEngine>()) {
     environment.runBlocking = RunBlocking;
 }
 
@@ -67,5 +86,13 @@ bool ProgramWindows::LoadGlyphs(const std::string& skin) {
     return folder && PlainFiles().Replace(folder->Path() / "skin.xml", skin) &&
            LoadSkin(folder->Path() / "skin.xml");
 }
+
+Code ProgramWindows::ImportCertificate(const std::string& der) {
+    MailRoots roots(smime_.Sources());
+    return plugins::ImportCertificate(environment_, smime_, der,
+                                      [&] { return ShowTrustQuestion(der, roots); });
+}
+
+Held<kvx::IKVXCrypto> ProgramWindows::GetCrypto() { return MakeCrypto(environment_, smime_); }
 
 }

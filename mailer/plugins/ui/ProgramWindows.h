@@ -1,6 +1,7 @@
 #pragma once
 
 #include "plugins/Bridge.h"
+#include "plugins/Crypto.h"
 #include "plugins/ui/Menus.h"
 
 namespace mailer {
@@ -22,10 +23,13 @@ public:
     bool PickAddresses(const TUser* account, std::span<std::string> lists, std::size_t first) override;
     bool LoadGlyphs(const std::string& textOrPath) override;
     Held<kvx::IKVXMenu> GetMenu(const std::string& collection) override { return menus.GetMenu(collection); }
+    Code ImportCertificate(const std::string& der) override;
+    Held<kvx::IKVXCrypto> GetCrypto() override;
 
 private:
     Services& services_;
     Environment& environment_;
+    smime::SmimeEngine& smime_;
 };
 
 }
