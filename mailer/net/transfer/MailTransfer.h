@@ -29,6 +29,9 @@ public:
     // Returns the job that sends for an Exchange account. If unset, such an account cannot send.
     std::function<ConnectionCentre::Job(TUser&, SmtpJob::Folders, std::vector<MessageNumber>)>
         makeExchangeJob;
+    // Decides about a check that would open the dispatcher of a locked account, and returns nothing to skip
+    // it. If unset, mail is fetched without the dispatcher.
+    std::function<std::optional<Pop3Job::Dispatch>(TUser&)> chooseLockedDispatch;
 
 private:
     const TransferContext& context_;

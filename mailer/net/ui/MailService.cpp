@@ -8,9 +8,11 @@
 #include "core/Ascii.h"
 #include "core/startup/StartOptions.h"
 #include "net/Resolver.h"
+#include "net/ui/LockedDispatch.h"
 #include "net/ui/ServerQuestions.h"
 #include "net/ui/TransferCommands.h"
 #include "store/actions/MailActions.h"
+#include "ui/dialogs/MessageBoxes.h"
 
 namespace mailer {
 
@@ -49,6 +51,9 @@ MailService::MailService(Services& services)
         };
     if (auto* collector = services.interfaces.Find<addrbook::HistoryCollector>())
         context_->delivered = std::bind_front(&addrbook::HistoryCollector::MessageSent, collector);
+    transfer_.chooseLockedDispatch = [](TUser& account) {
+        return ChooseLockedDispatch(account, ActiveOwner());
+    };
     commands_ = std::make_unique<TransferCommands>(services, rounds_);
     offer_ = services.interfaces.Provide(*this);
     soundsOffer_ = services.interfaces.Provide(sounds_);
