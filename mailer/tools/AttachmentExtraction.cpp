@@ -6,27 +6,24 @@ namespace mailer::tools {
 
 namespace {
 
-Status Check(const std::filesystem::path& file, const TUser& account, TEAInformer& informer) {
-    const Status clean = informer.CheckFile(file, account);
-    if (std::error_code ignored; !clean) std::filesystem::remove(file, ignored);
-    return clean;
-}
-
 // Returns false if the user aborts.
 bool Save(const TAttach& part, const TUser& account, std::filesystem::path& directory, NameClash clash,
           TEAInformer& informer) {
     std::filesystem::path file = directory / SavedNameOf(part);
     informer.BeginFile(file);
     std::optional<Error> failure;
+    const FileCheck check = [&](const std::filesystem::path& written) {
+        return informer.CheckFile(written, account);
+    };
     if (clash != NameClash::AlwaysAsk) {
         const auto saved = SaveAttachment(part, directory,
                                           clash == NameClash::Number      ? IfExists::Number
                                           : clash == NameClash::Overwrite ? IfExists::Replace
-                                                                          : IfExists::Refuse);
-        const Status status = saved ? Check(*saved, account, informer) : saved.error();
-        if (status) return true;
-        if (status.error().kind != ErrorKind::Exists)
-            failure = status.error();
+                                                                          : IfExists::Refuse,
+                                          check);
+        if (saved) return true;
+        if (saved.error().kind != ErrorKind::Exists)
+            failure = saved.error();
         else if (clash == NameClash::Skip)
             return true;
     }
@@ -35,8 +32,7 @@ bool Save(const TAttach& part, const TUser& account, std::filesystem::path& dire
         if (decision.kind != TEAInformer::Decision::Save) return decision.kind == TEAInformer::Decision::Skip;
         file = decision.file;
         directory = file.parent_path();
-        Status saved = SaveAttachmentAs(part, file);
-        if (saved) saved = Check(file, account, informer);
+        const Status saved = SaveAttachmentAs(part, file, check);
         if (saved) return true;
         failure = saved.error();
     }

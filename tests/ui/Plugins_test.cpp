@@ -1,8 +1,10 @@
 #include <gmock/gmock.h>
 
+#include <QImage>
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QRadioButton>
 #include <fstream>
 #include <future>
 
@@ -24,6 +26,8 @@
 #include "support/net/ServerProcess.h"
 #include "support/plugins/Libraries.h"
 #include "templates/TemplateProcessor.h"
+#include "tools/ui/ToolDialogs.h"
+#include "ui/base/Glyphs.h"
 #include "ui/shell/FeatureList.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/Preferences.h"
@@ -240,6 +244,56 @@ TEST_F(PluginsInTheProgram, SignAndEncryptAndNeedConsentForARoot) {
         EXPECT_EQ(bridge.ImportCertificate(root.data(), Int(root.size())), code);
     }
     EXPECT_EQ(bridge.ImportCertificate(root.data(), Int(root.size())), kvx::kFalse);
+}
+
+TEST_F(PluginsInTheProgram, PickAddressesAndLoadGlyphs) {
+    Restart();
+    auto& bridge = Find<kvx::IKVXCoreBridge>();
+    Held<kvx::IKVXAddressList> list;
+    ASSERT_EQ(bridge.CreateAddressList(list.Put()), kvx::kOk);
+    list->AddText("Eve <eve@x.y>");
+    for (const auto& [button, code, count] : {std::tuple("bCancel", kvx::kFalse, 1), {"bOK", kvx::kOk, 2}}) {
+        WhenOpen("AddressSelector", [name = button](QWidget& picker) {
+            auto* line = picker.findChild<QLineEdit*>("eTo");
+            line->setText(line->text() + ", bob@x.y");
+            Click(picker, name);
+        });
+        EXPECT_EQ(bridge.PickAddresses(nullptr, list.get()), code);
+        EXPECT_EQ(list->GetCount(), count);
+    }
+
+    const std::string file = home_ / "own.png";
+    QImage picture(16, 16, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    ASSERT_TRUE(picture.save(QString::fromStdString(file)));
+    const std::string skin =
+        "<joxskin><glyphs><glyphex id='plugged' file='" + file + "'/></glyphs></joxskin>";
+    EXPECT_EQ(bridge.LoadGlyphs(Utf16Of(skin).c_str()), kvx::kOk);
+    EXPECT_FALSE(Glyph("plugged").isNull());
+    EXPECT_EQ(bridge.LoadGlyphs(u"<joxskin><"), kvx::kFail);
+}
+
+TEST_F(PluginsInTheProgram, AnInfectedAttachmentReplacesNoFile) {
+    ASSERT_TRUE(
+        Find<AntiVirus>().SaveAVSettings({.checkSaveAttach = true}, {std::make_shared<TSampleAVChecker>()}));
+    Restart();
+    const auto number = Folder(StandardFolder::Inbox)
+                            ->Handle()
+                            ->OpenBase()
+                            ->AddMessage(NewMessage::FromBytes(
+                                "Content-Type: application/octet-stream; name=a.bin\r\n\r\nabracadabra"));
+    const std::filesystem::path folder = home_ / "out";
+    std::filesystem::create_directory(folder);
+    std::ofstream(folder / "a.bin") << "old";
+    const QPointer window = tools::OpenAttachmentExtractor(
+        Get(), &program_->Window(), {{Folder(StandardFolder::Inbox)->Number(), *number}}, true);
+    window->findChild<QLineEdit*>("eDir")->setText(QString::fromStdString(folder));
+    Click(*window, "rbOverwrite");
+    Answer("Skip");
+    Click(*window, "bOK");
+    ASSERT_TRUE(Soon([&] { return !window; }));
+    EXPECT_EQ(PlainFiles().Read(folder / "a.bin").ValueOr({}), "old");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
 }
 
 TEST_F(PluginsInTheProgram, FoldersAreChecked) {

@@ -42,16 +42,27 @@ Result<fs::path> WriteFresh(const TAttach& attachment, const fs::path& folder, c
     }
 }
 
-Result<fs::path> WriteReplacing(const TAttach& attachment, const fs::path& target) {
-    const Result<fs::path> fresh =
+Result<fs::path> Checked(Result<fs::path> file, const FileCheck& check) {
+    const Status passed = file && check ? check(*file) : Status();
+    if (passed) return file;
+    std::error_code ignored;
+    fs::remove(*file, ignored);
+    return passed.error();
+}
+
+Result<fs::path> WriteReplacing(const TAttach& attachment, const fs::path& target, const FileCheck& check) {
+    std::error_code ignored;
+    // A new file is checked under its own name, which the check may report.
+    const bool replaces = fs::exists(fs::symlink_status(target, ignored));
+    Result<fs::path> fresh =
         WriteFresh(attachment, target.parent_path(), target.filename().string() + ".part");
+    if (replaces) fresh = Checked(fresh, check);
     if (!fresh) return fresh;
     if (Status status = platform::RenameReplacing(*fresh, target); !status) {
-        std::error_code ignored;
         fs::remove(*fresh, ignored);
         return status.error();
     }
-    return target;
+    return replaces ? target : Checked(target, check);
 }
 
 bool IsOwnFolder(const fs::path& path) {
@@ -83,19 +94,20 @@ std::string SavedNameOf(const TAttach& attachment) {
                                                      : attachment.fileName);
 }
 
-Result<fs::path> SaveAttachment(const TAttach& attachment, const fs::path& folder, IfExists ifExists) {
+Result<fs::path> SaveAttachment(const TAttach& attachment, const fs::path& folder, IfExists ifExists,
+                                const FileCheck& check) {
     const std::string name = SavedNameOf(attachment);
-    if (ifExists == IfExists::Number) return WriteFresh(attachment, folder, name);
+    if (ifExists == IfExists::Number) return Checked(WriteFresh(attachment, folder, name), check);
     const fs::path path = folder / name;
-    if (ifExists == IfExists::Replace) return WriteReplacing(attachment, path);
+    if (ifExists == IfExists::Replace) return WriteReplacing(attachment, path, check);
     const auto file = platform::File::Open(path, platform::OpenMode::CreateNew);
     if (!file) return file.error();
     if (Status status = WriteNew(attachment, path, **file); !status) return status.error();
-    return path;
+    return Checked(path, check);
 }
 
-Status SaveAttachmentAs(const TAttach& attachment, const fs::path& file) {
-    const Result<fs::path> saved = WriteReplacing(attachment, file);
+Status SaveAttachmentAs(const TAttach& attachment, const fs::path& file, const FileCheck& check) {
+    const Result<fs::path> saved = WriteReplacing(attachment, file, check);
     return saved ? Status() : Status(saved.error());
 }
 

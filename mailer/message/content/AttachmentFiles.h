@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -25,12 +26,16 @@ enum class IfExists {
     Replace, // the old file stays until the new one is complete
     Number,  // "report(1).pdf"
 };
+// Examines a written file. A file that it refuses is removed, and has replaced nothing.
+using FileCheck = std::function<Status(const std::filesystem::path&)>;
+
 // Saves an attachment inside the folder under its cleaned name. Returns the path once the file is complete
 // and synced; after an error, no new file remains.
 Result<std::filesystem::path> SaveAttachment(const TAttach& attachment, const std::filesystem::path& folder,
-                                             IfExists ifExists);
+                                             IfExists ifExists, const FileCheck& check = {});
 // Saves an attachment at a path that the user chose, replacing any existing file.
-Status SaveAttachmentAs(const TAttach& attachment, const std::filesystem::path& file);
+Status SaveAttachmentAs(const TAttach& attachment, const std::filesystem::path& file,
+                        const FileCheck& check = {});
 
 // Copies of attachments for other programs to open. They are read-only, not executable, and in a private
 // folder that is removed with this object. Folders left by a crash are removed by the next Make().

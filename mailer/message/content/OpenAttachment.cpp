@@ -48,12 +48,8 @@ Result<AttachmentOpener::Outcome> AttachmentOpener::Open(const TAttach& attachme
 Result<AttachmentOpener::Outcome> AttachmentOpener::SaveAs(const TAttach& attachment) {
     const std::optional<std::filesystem::path> file = programs_.ChooseFile(SavedNameOf(attachment));
     if (!file) return Outcome::NotWanted;
-    if (Status status = SaveAttachmentAs(attachment, *file); !status) return status.error();
-    if (Status status = programs_.Check(*file); !status) {
-        std::error_code ignored;
-        std::filesystem::remove(*file, ignored);
-        return status.error();
-    }
+    const FileCheck check = std::bind_front(&AttachmentPrograms::Check, &programs_);
+    if (Status status = SaveAttachmentAs(attachment, *file, check); !status) return status.error();
     return Outcome::Saved;
 }
 

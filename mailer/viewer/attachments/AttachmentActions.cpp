@@ -327,17 +327,18 @@ void AttachmentActions::Save(const AttachmentRequest& request, bool toFolder) {
     const auto save = [targets, toFolder, check = virusCheck,
                        account = request.message ? request.message->account : nullptr,
                        updater = form->Updater()] {
+        const FileCheck checkSaved = [&](const fs::path& file) {
+            return check ? check(file, false, account.get()) : Status();
+        };
         Status problem;
         for (const auto& [part, target] : targets) {
             if (updater->CheckStop()) break;
             if (part->body) part->body = std::make_shared<CancellableBody>(part->body, updater);
-            Result<fs::path> file = toFolder ? SaveAttachment(*part, target, IfExists::Number) : target;
-            if (const Status saved = toFolder ? Status() : SaveAttachmentAs(*part, target); !saved)
-                file = saved.error();
-            const Status status = !file   ? file.error()
-                                  : check ? check(*file, false, account.get())
-                                          : Status();
-            if (std::error_code ignored; file && !status) fs::remove(*file, ignored);
+            Status status;
+            if (!toFolder)
+                status = SaveAttachmentAs(*part, target, checkSaved);
+            else if (const auto file = SaveAttachment(*part, target, IfExists::Number, checkSaved); !file)
+                status = file.error();
             if (problem) problem = status;
         }
         return problem;
