@@ -1,18 +1,20 @@
 #include "plugins/TemplateValues.h"
 
 #include <map>
+#include <variant>
 
 #include "core/Ascii.h"
+#include "core/LocalTime.h"
 #include "message/charsets/HeaderText.h"
 #include "message/content/MsgContent.h"
 #include "message/rfc822/MessageRecords.h"
+#include "store/accounts/Account.h"
 #include "store/msgbase/MessageTexts.h"
 
 namespace mailer::plugins {
 
 namespace {
 
-using templates::MessageOptions;
 using templates::TemplateState;
 
 template <class T>
@@ -26,27 +28,60 @@ const ById<std::string_view> kOriginalHeaders = {
     {225, "To"},   {226, "From"},        {227, "Reply-To"},     {228, "CC"},
     {229, "BCC"},  {230, "Subject"},     {231, "Comments"},     {235, "Message-ID"},
     {236, "Date"}, {238, "Return-Path"}, {239, "Organization"}, {266, "References"}};
-const ById<std::string TemplateState::*> kTexts = {
-    {211, &TemplateState::charset},    {248, &TemplateState::trackingNumber},
-    {249, &TemplateState::quoteStyle}, {262, &TemplateState::totalPages},
-    {263, &TemplateState::pageNumber}, {286, &TemplateState::memo}};
-const ById<bool TemplateState::*> kSwitches = {
-    {201, &TemplateState::justify},        {202, &TemplateState::clearEditor},
-    {203, &TemplateState::isSignature},    {264, &TemplateState::quoteEmptyLines},
-    {268, &TemplateState::preferHtmlPart}, {270, &TemplateState::keepRichText}};
-// 1 is on, -1 is off, and 0 leaves the choice to the account.
-const ById<std::optional<bool> MessageOptions::*> kChoices = {{204, &MessageOptions::sign},
-                                                              {205, &MessageOptions::encrypt},
-                                                              {206, &MessageOptions::useSmime},
-                                                              {207, &MessageOptions::useOpenPgp},
-                                                              {208, &MessageOptions::askReadingConfirmation},
-                                                              {209, &MessageOptions::askReceipt},
-                                                              {210, &MessageOptions::split}};
+
+// For an optional switch, 1 is on, -1 is off, and 0 leaves the choice to the account.
+using Field = std::variant<std::string*, bool*, int*, std::optional<bool>*>;
+
+// Returns the part of the state that a plug-in can both read and change under this id.
+std::optional<Field> FieldOf(TemplateState& state, std::int32_t id) {
+    const std::pair<std::int32_t, Field> fields[] = {{201, &state.justify},
+                                                     {202, &state.clearEditor},
+                                                     {203, &state.isSignature},
+                                                     {204, &state.options.sign},
+                                                     {205, &state.options.encrypt},
+                                                     {206, &state.options.useSmime},
+                                                     {207, &state.options.useOpenPgp},
+                                                     {208, &state.options.askReadingConfirmation},
+                                                     {209, &state.options.askReceipt},
+                                                     {210, &state.options.split},
+                                                     {211, &state.charset},
+                                                     {212, &state.options.priority},
+                                                     {213, &state.options.attachVCard},
+                                                     {248, &state.trackingNumber},
+                                                     {249, &state.quoteStyle},
+                                                     {262, &state.totalPages},
+                                                     {263, &state.pageNumber},
+                                                     {264, &state.quoteEmptyLines},
+                                                     {268, &state.preferHtmlPart},
+                                                     {270, &state.keepRichText},
+                                                     {276, &state.editorKind},
+                                                     {277, &state.originalParts.attachMessage},
+                                                     {279, &state.originalParts.fileMasks},
+                                                     {280, &state.originalParts.attachHeader},
+                                                     {281, &state.event},
+                                                     {286, &state.memo},
+                                                     {288, &state.usesAttachmentList},
+                                                     {289, &state.quoteSignature},
+                                                     {290, &state.options.delay},
+                                                     {291, &state.rawRichText},
+                                                     {292, &state.hint.width},
+                                                     {293, &state.hint.leftClick},
+                                                     {294, &state.hint.rightClick},
+                                                     {295, &state.hint.addX},
+                                                     {296, &state.hint.addY},
+                                                     {297, &state.hint.nearMouse},
+                                                     {298, &state.hint.isSmall},
+                                                     {299, &state.hint.checkInternalVariable}};
+    for (const auto& [number, field] : fields)
+        if (number == id) return field;
+    return std::nullopt;
+}
 
 enum : std::int32_t {
-    kPriority = 212,
-    kAttachesVCard = 213,
+    kQuotePrefix = 200,
+    kAccount = 214,
     kBareSubject = 222,
+    kReceivedDate = 237,
     kOriginalText = 241,
     kOriginalHeaderLines = 243,
     kAttachmentNames = 244,
@@ -58,7 +93,8 @@ enum : std::int32_t {
     kFullText = 254,
     kOriginalHeaderCount = 255,
     kVariableCount = 256,
-    kEditorKind = 276,
+    kHasFullText = 259,
+    kSelectedText = 274,
     kHeaderNames = 400'000,
     kHeaderValues = 500'000,
     kOriginalHeaderNames = 1'400'000,
@@ -72,6 +108,15 @@ TemplateValue Of(std::string text) {
 }
 TemplateValue Of(int number) { return {PropertyKind::Integer, std::to_string(number)}; }
 TemplateValue Of(bool on) { return {PropertyKind::Boolean, on ? "1" : "0"}; }
+TemplateValue Of(std::optional<bool> choice) { return Of(!choice ? 0 : *choice ? 1 : -1); }
+
+int NumberOf(const std::string& text) { return ParseInteger<int>(Trim(text)).value_or(0); }
+void Assign(std::string& value, const std::string& text) { value = text; }
+void Assign(int& value, const std::string& text) { value = NumberOf(text); }
+void Assign(bool& value, const std::string& text) { value = NumberOf(text) != 0; }
+void Assign(std::optional<bool>& value, const std::string& text) {
+    value = NumberOf(text) ? std::optional(NumberOf(text) > 0) : std::nullopt;
+}
 
 }
 
@@ -79,12 +124,8 @@ TemplateValue ReadTemplateValue(templates::TTemplateProcessor& processor, std::i
     const TemplateState& state = processor.state;
     if (kHeaders.contains(id)) return Of(processor.GetHeader(kHeaders.at(id)));
     if (kOriginalHeaders.contains(id)) return Of(processor.GetOriginalHeader(kOriginalHeaders.at(id)));
-    if (kTexts.contains(id)) return Of(state.*kTexts.at(id));
-    if (kSwitches.contains(id)) return Of(state.*kSwitches.at(id));
-    if (kChoices.contains(id)) {
-        const std::optional<bool> choice = state.options.*kChoices.at(id);
-        return Of(!choice ? 0 : *choice ? 1 : -1);
-    }
+    if (const std::optional<Field> field = FieldOf(processor.state, id))
+        return std::visit([](const auto* value) { return Of(*value); }, *field);
     for (const std::int32_t first : {kVariableNames, kVariableValues})
         if (id >= first && id - first < std::ssize(state.variables)) {
             const auto& [name, value] = *std::next(state.variables.begin(), id - first);
@@ -104,10 +145,13 @@ TemplateValue ReadTemplateValue(templates::TTemplateProcessor& processor, std::i
                           : DecodeHeaderText(fields.RawValue(index), original->GetCharset()));
     std::vector<std::string> names;
     switch (id) {
-        case kPriority:
-            return Of(state.options.priority);
-        case kAttachesVCard:
-            return Of(state.options.attachVCard);
+        case kQuotePrefix:
+            return Of(processor.GetQuoteOptions().initials);
+        case kAccount:
+            return Of(processor.GetUser() ? processor.GetUser()->GetName() : "");
+        case kReceivedDate:
+            return Of(original && original->record.received ? FormatRFCDate(TimeOf(original->record.received))
+                                                            : "");
         case kBareSubject:
             return Of(std::string(StripReplyPrefixes(processor.GetHeader("Subject"))));
         case kOriginalText:
@@ -130,8 +174,10 @@ TemplateValue ReadTemplateValue(templates::TTemplateProcessor& processor, std::i
             return Of(int(fields.Count()));
         case kVariableCount:
             return Of(int(state.variables.size()));
-        case kEditorKind:
-            return Of(state.editorKind);
+        case kHasFullText:
+            return Of(state.fullText.has_value());
+        case kSelectedText:
+            return Of(state.fullText ? processor.GetOriginalText() : "");
         case kAttachmentNames:
             for (const templates::TemplateAttachment& attachment : state.attachments)
                 names.push_back(attachment.name);
@@ -142,19 +188,10 @@ TemplateValue ReadTemplateValue(templates::TTemplateProcessor& processor, std::i
 
 bool WriteTemplateValue(templates::TTemplateProcessor& processor, std::int32_t id, const std::string& text) {
     TemplateState& state = processor.state;
-    const int number = ParseInteger<int>(Trim(text)).value_or(0);
     if (kHeaders.contains(id))
         processor.ChangeHeader(kHeaders.at(id), {text, templates::TextOrigin::Outside}, false);
-    else if (kTexts.contains(id))
-        state.*kTexts.at(id) = text;
-    else if (kSwitches.contains(id))
-        state.*kSwitches.at(id) = number != 0;
-    else if (kChoices.contains(id))
-        state.options.*kChoices.at(id) = number ? std::optional(number > 0) : std::nullopt;
-    else if (id == kPriority)
-        state.options.priority = number;
-    else if (id == kAttachesVCard)
-        state.options.attachVCard = number != 0;
+    else if (const std::optional<Field> field = FieldOf(state, id))
+        std::visit([&](auto* value) { Assign(*value, text); }, *field);
     else if (id == kOriginalText)
         state.originalText = text;
     else

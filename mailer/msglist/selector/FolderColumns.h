@@ -62,9 +62,10 @@ public:
     int DefaultWidth(int columnId) const override;
     int GetRowHeight(TreeNode node, NodeData data) const override;
 
-private:
+protected:
     int Compare(const TMailFolder& a, const TMailFolder& b, int columnId) const;
 
+private:
     const MailStore& store_;
 };
 

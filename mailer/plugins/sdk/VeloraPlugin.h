@@ -616,7 +616,8 @@ struct IKVXCoreBridge : IUnknown {
     // `mode` is the list that is shown first: kTo, kCc or kBcc.
     virtual Code PickAddressesEx(IUnknown* context, Int mode, IKVXAddressList* to, IKVXAddressList* cc,
                                  IKVXAddressList* bcc) = 0;
-    virtual Code LoadGlyphs(const Wide* skin) = 0; // the XML text, or the path of its file
+    // `skin` is the path of an XML file, or XML text that names its pictures by absolute paths.
+    virtual Code LoadGlyphs(const Wide* skin) = 0;
     virtual Code GetMenu(const Wide* collection, IKVXMenu** menu) = 0; // "MailerForm", "MEdit", ...
     virtual Code ImportCertificate(const void* der, Int length) = 0;   // The user is asked about a root.
     virtual Code GetPrefs(IKVXDataProvider** preferences) = 0;

@@ -16,6 +16,8 @@
 #include "msglist/selector/FolderView.h"
 #include "plugins/antivirus/FolderCheck.h"
 #include "plugins/ui/TextNames.h"
+#include "settings/preferences/PageSection.h"
+#include "settings/preferences/TextNames.h"
 #include "store/folders/MailStore.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
@@ -55,11 +57,16 @@ public:
 
     QString GetText(TreeNode node, NodeData data, int column) const override {
         if (column != kInfected) return TXTVFolderColumns::GetText(node, data, column);
-        const auto found = infected.find(std::uint32_t(data.Key()));
-        return found == infected.end() ? QString() : QLocale().toString(found->second);
+        return InfectedIn(data) ? QLocale().toString(InfectedIn(data)) : QString();
+    }
+    QString GetHint(TreeNode node, NodeData data, int column) const override {
+        const QString hint = TXTVFolderColumns::GetHint(node, data, column);
+        return hint.isEmpty() || !InfectedIn(data)
+                   ? hint
+                   : hint + u'\t' + Lng(Text::InfectedCount, InfectedIn(data));
     }
     QString GetCaption(int column) const override {
-        return column == kInfected ? Lng(NamedText::AvInfected) : TXTVFolderColumns::GetCaption(column);
+        return column == kInfected ? Lng(Text::Infected) : TXTVFolderColumns::GetCaption(column);
     }
     void GetCellLook(TreeNode node, NodeData data, int column, TreeLook& look) const override {
         TXTVFolderColumns::GetCellLook(node, data, column == kInfected ? FolderColumn::OwnTotal : column,
@@ -67,6 +74,18 @@ public:
     }
     Qt::Alignment GetCaptionAlignment(int column) const override {
         return TXTVFolderColumns::GetCaptionAlignment(column == kInfected ? FolderColumn::OwnTotal : column);
+    }
+
+    bool IsLess(NodeData a, NodeData b, int column) const {
+        if (column == kInfected) return InfectedIn(a) < InfectedIn(b);
+        const TMailFolder *first = FolderOf(a), *second = FolderOf(b);
+        return first && second && Compare(*first, *second, column) < 0;
+    }
+
+private:
+    int InfectedIn(NodeData data) const {
+        const auto found = infected.find(std::uint32_t(data.Key()));
+        return found == infected.end() ? 0 : found->second;
     }
 };
 
@@ -88,6 +107,9 @@ public:
         start_->setObjectName("bStart");
         cancel_ = buttons->addButton(QString(), QDialogButtonBox::RejectRole);
         cancel_->setObjectName("bCancel");
+        QPushButton* help = buttons->addButton(Lng(NamedText::PfHelp), QDialogButtonBox::HelpRole);
+        help->setObjectName("bHelp");
+        connect(help, &QPushButton::clicked, this, [this] { preferences::ShowHelp(services_); });
         connect(start_, &QPushButton::clicked, this,
                 [this] { book_->currentWidget() == setup_ ? Start() : ShowPage(setup_); });
         connect(cancel_, &QPushButton::clicked, this, &QDialog::reject);
@@ -121,6 +143,13 @@ private:
                             Columns().WidthForCaption(InfectedColumns::kInfected));
         Columns().SetStretchedColumn(FolderColumn::Name);
         tree_->SetShowHeader(true);
+        tree_->SetOption(xtoHeaderClickSort, true);
+        Columns().onSortChanged = [this](const std::vector<int>&) {
+            tree_->Nodes().SortChildren(
+                kNoNode, true, [this, key = Columns().PrimarySortKey()](NodeData a, NodeData b) {
+                    return key > 0 ? Columns().IsLess(a, b, key) : Columns().IsLess(b, a, -key);
+                });
+        };
         tree_->ShowTree(
             {.isListed = [](const TMailFolder& folder) { return folder.Account().IsAccessible(); },
              .hasCheckBox = [](const TMailFolder&) { return true; },

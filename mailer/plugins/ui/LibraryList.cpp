@@ -1,6 +1,7 @@
 #include "plugins/ui/LibraryList.h"
 
 #include <QFontDatabase>
+#include <QHeaderView>
 #include <QPointer>
 #include <QPushButton>
 #include <QTextBrowser>
@@ -28,6 +29,9 @@ ItemList* MakeLibraryList(const char* name, bool showsScope) {
                             NamedText::LibraryScope, NamedText::LibraryPath});
     list->View().setColumnHidden(kScopeColumn, !showsScope);
     list->View().setTextElideMode(Qt::ElideMiddle);
+    // A long path gives way to the name.
+    list->View().header()->setSectionResizeMode(QHeaderView::ResizeToContents);
+    list->View().header()->setSectionResizeMode(kPathColumn, QHeaderView::Stretch);
     return list;
 }
 
