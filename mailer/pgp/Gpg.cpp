@@ -9,6 +9,7 @@
 #include "core/platform/Process.h"
 #include "crypto/TemporaryFile.h"
 #include "message/rfc822/AddressList.h"
+#include "pgp/Armour.h"
 #include "pgp/TextNames.h"
 #include "store/config/Settings.h"
 
@@ -22,9 +23,8 @@ using secure::Verdict;
 using Words = std::vector<std::string>;
 
 constexpr int kPassphraseAttempts = 3;
-constexpr std::size_t kMaxSignatures = 8;
 constexpr std::uint64_t kMaxText = 64 << 20;
-constexpr auto kVerifyPatience = 10s, kTemplatePatience = 3s, kKeyPatience = 120s;
+constexpr auto kVerifyPatience = 10s, kKeyPatience = 120s;
 
 // The sound hash algorithms, by their numbers in RFC 4880.
 constexpr struct Hash {
@@ -152,17 +152,18 @@ Result<Gpg::Outcome> Gpg::RunUnlocked(GpgCall call, Use use) {
 
     Result<GpgReport> report = GpgReport();
     Result<std::shared_ptr<ByteFile>> output = std::shared_ptr<ByteFile>();
-    bool isWrong = true;
+    bool isWrong = true, wasGiven = false;
     for (; isWrong && attempt < kPassphraseAttempts; ++attempt) {
         output = crypto::WriteTemporaryFile(
             [&](OutputStream& file) { return StatusOf(report = runner_.Run(call, file)); });
+        wasGiven |= given.has_value();
         isWrong = output && given && !HasUnlocked(*report);
         if (output && given && !isWrong && caches && !wasCached && !lastKey.empty())
             passphrases_.Put(prefix + lastKey, *given, minutes);
         if (given) Wipe(*given);
         given.reset();
     }
-    if (output || keyIds.size() > 1) ForgetInAgent(keyIds);
+    if (wasGiven || keyIds.size() > 1) ForgetInAgent(keyIds);
     if (!output) return output.error();
     if (isWrong) return Error(ErrorKind::WrongKey, GetLng(NamedText::PgpWrongPassphrase));
     return Outcome{std::move(*report), std::move(*output)};
@@ -260,30 +261,29 @@ Result<std::string> Gpg::Export(const Words& fingerprints, bool withSecret, std:
         NamedText::PgpCannotExport);
 }
 
-std::string Gpg::ExportPublicKeyArmored(std::string_view userId) {
+Result<std::string> Gpg::ExportPublicKeyArmored(std::string_view userId, std::stop_token stop) {
     userId = Trim(userId);
     const std::string address = userId.find('@') == userId.npos ? "" : ExtractAddress(userId);
     const std::string_view digits = StartsWithNoCase(userId, "0x") ? userId.substr(2) : userId;
-    if (userId.empty()) return {};
-    std::vector<Key> keys = List({.arguments = {"--with-secret", "--list-keys", "--",
-                                                address.empty() ? std::string(userId) : "<" + address + ">"},
-                                  .patience = kTemplatePatience})
-                                .ValueOr({});
+    if (userId.empty()) return std::string();
+    Result<std::vector<Key>> found =
+        ListKeys({address.empty() ? std::string(userId) : "<" + address + ">"}, stop);
+    if (!found) return found.error();
+    std::vector<Key>& keys = *found;
     std::erase_if(keys, [&](const Key& key) {
         constexpr std::size_t kShortestId = 8;
         return !key.IsUsable() ||
                !(key.Names(address) || std::ranges::count(key.userIds, userId, &UserId::text) ||
                  (digits.size() >= kShortestId && EndsWithNoCase(key.fingerprint, digits)));
     });
-    if (keys.empty()) return {};
+    if (keys.empty()) return std::string();
     // A stranger's key with the user's address must not be sent out as the user's.
     const Key& best = *std::ranges::max_element(
         keys, {}, [](const Key& key) { return std::tuple(key.hasSecret, key.IsCertified(), key.created); });
     return RunForText({.arguments = {"--armor", "--output=-", "--export-options=export-minimal", "--export",
                                      best.fingerprint},
-                       .patience = kTemplatePatience},
-                      NamedText::PgpCannotExport)
-        .ValueOr({});
+                       .stop = stop},
+                      NamedText::PgpCannotExport);
 }
 
 Status Gpg::CertifyLocally(const Key& key, std::stop_token stop) {
@@ -408,25 +408,28 @@ std::vector<Signature> Gpg::SignaturesOf(const Result<GpgReport>& report) {
     return signatures;
 }
 
-std::vector<Signature> Gpg::VerifyDetached(const BodyRef& data, const BodyRef& signature) {
+std::vector<Signature> Gpg::VerifyDetached(const BodyRef& data, std::string_view signature) {
+    std::optional<std::string> clean = CleanSignature(signature);
+    if (!clean) return {};
     std::string ignored;
     StringOutput output(ignored);
     const Result<GpgReport> report =
         runner_.Run({.arguments = {"--verify", "--", std::string("-&") + GpgCall::kSecondInput, "-"},
                      .input = data,
-                     .second = signature,
+                     .second = BodyOfBytes(std::move(*clean)),
                      .maxOutput = kMaxText,
                      .patience = kVerifyPatience},
                     output);
-    // A signature that brings its own text says nothing about the data.
-    return report && report->Find("PLAINTEXT") ? std::vector<Signature>() : SignaturesOf(report);
+    return SignaturesOf(report);
 }
 
 std::vector<Signature> Gpg::VerifyClearSigned(std::string_view block, std::optional<std::string>& text) {
+    std::optional<std::string> clean = CleanSignedBlock(block);
+    if (!clean) return {};
     std::string covered;
     StringOutput output(covered);
     const Result<GpgReport> report = runner_.Run({.arguments = {"--output=-", "--verify"},
-                                                  .input = BodyOfBytes(std::string(block) + "\n"),
+                                                  .input = BodyOfBytes(std::move(*clean)),
                                                   .maxOutput = kMaxText,
                                                   .patience = kVerifyPatience},
                                                  output);

@@ -40,8 +40,7 @@ public:
     Result<std::string> Export(const std::vector<std::string>& fingerprints, bool withSecret,
                                std::stop_token stop = {});
     // Returns the armoured public key for an address, a whole user id or a key id; empty if there is none.
-    // It gives up quickly, because templates are also expanded on the main thread.
-    std::string ExportPublicKeyArmored(std::string_view userId);
+    Result<std::string> ExportPublicKeyArmored(std::string_view userId, std::stop_token stop = {});
     // Marks all user ids of the key as genuine, for this computer only. A key with its secret is the user's
     // own and becomes trusted; any other is certified with an own key.
     Status CertifyLocally(const Key& key, std::stop_token stop = {});
@@ -62,8 +61,8 @@ public:
     Result<Armoured> Protect(const BodyRef& data, const Order& order, std::stop_token stop = {});
 
     Result<secure::Plaintext> Decrypt(const BodyRef& data, std::stop_token stop = {});
-    // A failure yields one unchecked signature.
-    std::vector<secure::Signature> VerifyDetached(const BodyRef& data, const BodyRef& signature);
+    // A failure of gpg yields one unchecked signature, and a malformed signature none.
+    std::vector<secure::Signature> VerifyDetached(const BodyRef& data, std::string_view signature);
     // The same for a clear-signed block. `text` gets what the signatures cover, if gpg could tell.
     std::vector<secure::Signature> VerifyClearSigned(std::string_view block,
                                                      std::optional<std::string>& text);

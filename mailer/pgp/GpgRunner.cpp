@@ -164,7 +164,10 @@ private:
         events[kChannels + 1] = {wake, POLLIN, 0};
         const auto wait = std::chrono::ceil<std::chrono::milliseconds>(limit);
         if (::poll(events, std::size(events), static_cast<int>(wait.count())) <= 0) return {};
-        lastSign_ = Clock::now();
+        // Crafted data can make gpg complain without end.
+        if (std::ranges::any_of(events,
+                                [&](const pollfd& each) { return each.revents && &each != &events[Log]; }))
+            lastSign_ = Clock::now();
         if (events[kChannels].revents) life_.Reset();
         if (events[Log].revents) Receive(Log);
 

@@ -39,7 +39,7 @@ struct GpgCall {
     std::vector<std::string> arguments;
     BodyRef input = {}, second = {};
     std::uint64_t maxOutput = std::uint64_t{1} << 30;
-    // It is killed if it neither reads nor writes for this long.
+    // gpg is killed if it neither reads nor writes for this long. Its diagnostics do not count.
     std::chrono::milliseconds patience = std::chrono::seconds(30);
     // Gets the status lines so far. Returning nothing cancels the run.
     std::function<std::optional<std::string>(const GpgReport&, std::stop_token)> askPassphrase = {};

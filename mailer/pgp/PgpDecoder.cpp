@@ -66,13 +66,11 @@ std::optional<SecurePartDecoder::Answer> PgpDecoder::Open(const Request& request
     std::optional<secure::SignedParts> parts =
         secure::SignedParts::Read(request.message, part, "pgp-signature");
     if (!parts) return std::nullopt;
-    // Some senders put the armour lines of a message around a signature.
-    const BodyRef signature = BodyOfBytes(ReplaceAll(ReadUpTo(*parts->signature, kMaxSignature).ValueOr({}),
-                                                     " PGP MESSAGE-----", " PGP SIGNATURE-----"));
-    return Answer{
-        SecurityObject::Signed(Method::OpenPgp, gpg_->VerifyDetached(parts->content, signature), signature),
-        std::move(parts->inner),
-        {}};
+    const std::string signature = ReadUpTo(*parts->signature, kMaxSignature).ValueOr({});
+    return Answer{SecurityObject::Signed(Method::OpenPgp, gpg_->VerifyDetached(parts->content, signature),
+                                         parts->signature),
+                  std::move(parts->inner),
+                  {}};
 }
 
 void PgpDecoder::ScanInline(TMsgContent& content, bool mayDecrypt) {

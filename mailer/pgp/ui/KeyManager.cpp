@@ -1,5 +1,6 @@
 #include "pgp/ui/KeyManager.h"
 
+#include <QCoreApplication>
 #include <QFileInfo>
 #include <QFormLayout>
 #include <QHeaderView>
@@ -7,8 +8,10 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QSpinBox>
+#include <QThread>
 #include <QTreeWidget>
 #include <algorithm>
+#include <future>
 
 #include "addrbook/ui/forms/Forms.h"
 #include "core/Ascii.h"
@@ -283,6 +286,23 @@ bool ImportKeys(Gpg& gpg, const BodyRef& data, KeySource source, QWidget* owner)
         return false;
     Work(owner, [&](std::stop_token stop) { return gpg.Import(data, stop); });
     return true;
+}
+
+std::string ExportKeyForTemplate(Gpg& gpg, std::string_view userId) {
+    if (QThread::currentThread() != qApp->thread()) return gpg.ExportPublicKeyArmored(userId).ValueOr({});
+    // A window for the usual short wait would take the focus while the user is typing.
+    constexpr std::chrono::milliseconds kWaitWithoutWindow(250);
+    std::stop_source stop;
+    std::future<Result<std::string>> running =
+        std::async(std::launch::async, [&] { return gpg.ExportPublicKeyArmored(userId, stop.get_token()); });
+    if (running.wait_for(kWaitWithoutWindow) != std::future_status::ready)
+        Work(ActiveOwner(), [&](std::stop_token cancel) {
+            const std::stop_callback onCancel(cancel, [&] { stop.request_stop(); });
+            running.wait();
+            return Status();
+        });
+    const Result<std::string> key = running.get();
+    return Succeeded(ActiveOwner(), StatusOf(key)) ? *key : "";
 }
 
 }

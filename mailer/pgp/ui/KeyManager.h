@@ -18,4 +18,8 @@ enum class KeySource { Mail, File };
 // true if the key ring may have changed.
 bool ImportKeys(Gpg& gpg, const BodyRef& data, KeySource source, QWidget* owner);
 
+// Returns the text of %INSERTPGPKEY. Any thread may call it. On the main thread a slow gpg can be cancelled,
+// and a failure is shown.
+std::string ExportKeyForTemplate(Gpg& gpg, std::string_view userId);
+
 }

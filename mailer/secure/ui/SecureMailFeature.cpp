@@ -7,6 +7,7 @@
 #include "net/ui/MailService.h"
 #include "net/ui/ServerQuestions.h"
 #include "pgp/ui/InlineCommands.h"
+#include "pgp/ui/KeyManager.h"
 #include "store/folders/MailStore.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/MessageWindows.h"
@@ -69,7 +70,7 @@ void SecureMailFeature::ServeEngines() {
     templates.maker.smime = &mail_.Smime();
     templates.maker.openPgp = &mail_.PgpMime();
     templates.exportPgpKey = [this](std::string_view userId) {
-        return mail_.Gpg().ExportPublicKeyArmored(userId);
+        return pgp::ExportKeyForTemplate(mail_.Gpg(), userId);
     };
     interfaces.Find<editor::EditorHooks>()->inlineOpenPgp = &mail_.PgpInline();
 
