@@ -140,8 +140,12 @@ Result<std::string> TCardFile::RenderText(const TUser& account, const MakerHelp&
     if (!engine) return Error(ErrorKind::Refused, GetLng(NamedText::CfCannotProtect));
     std::string text;
     StringOutput output(text);
-    const Status done = engine->Protect(std::make_shared<MemoryFile>(WritePlainMessage()), account,
-                                        protection.sign, protection.encrypt, output, std::move(stop));
+    Status done = engine->Protect(std::make_shared<MemoryFile>(WritePlainMessage()), account, protection.sign,
+                                  protection.encrypt, output, stop);
+    // S/MIME forms are signed again outside the encryption (RFC 2634).
+    if (done && protection.smime && protection.sign && protection.encrypt)
+        done = engine->Protect(std::make_shared<MemoryFile>(std::exchange(text, {})), account, true, false,
+                               output, stop);
     if (!done) return done.error();
     return text;
 }

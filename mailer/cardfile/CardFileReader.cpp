@@ -77,8 +77,9 @@ private:
     Status Unwrap(const TRFCMessage& message, const TRFCMessagePart& part, int layers) {
         std::optional<SecurePartDecoder::Answer> answer;
         if (decoder_ && layers < kMaxSecurityLayers) answer = decoder_->Open({message, part, account_, true});
-        if (!answer || !answer->inner || !answer->security)
+        if (!answer || !answer->inner)
             return Error(ErrorKind::WrongKey, GetLng(NamedText::CfCannotOpen), answer ? answer->notice : "");
+        if (!answer->security) return Read(*answer->inner, layers + 1); // It was only compressed.
         Protection& protection = loaded.card.protection;
         (answer->security->IsSMime() ? protection.smime : protection.openPgp) = true;
         protection.encrypt |= answer->security->IsEncrypted();

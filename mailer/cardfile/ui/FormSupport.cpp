@@ -69,8 +69,7 @@ QWidget* MakeSecurityPanel(const std::vector<Ref<TMailSecurityObject>>& signatur
     panel->setPalette(colours);
     panel->setAutoFillBackground(true);
     line->addWidget(MakeButton("bResult", NamedText::CfResult, [panel, signatures] {
-        for (const auto& signature : signatures)
-            ShowMessage(panel, ToQt(signature->GetTitle() + '\n' + signature->GetStatusText()));
+        for (const auto& signature : signatures) ShowMessage(panel, ToQt(signature->GetStatusText()));
     }));
     return panel;
 }
