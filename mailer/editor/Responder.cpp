@@ -132,9 +132,10 @@ Ref<TUser> Responder::ResolveAccount(MessageId message) const {
     return UsableAccount(account);
 }
 
-void Responder::Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded) {
+void Responder::Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded, bool decrypts) {
     const auto* viewers = services_.interfaces.Find<viewer::ViewerEnvironment>();
-    const ContentHelp loading = viewers ? viewers->HelpFor(nullptr) : ContentHelp();
+    ContentHelp loading = viewers ? viewers->HelpFor(nullptr) : ContentHelp();
+    if (!decrypts) loading.security = nullptr;
     RunInBackground(
         services_.executor,
         [&help = help_, loading, original = Locate(message)](std::stop_token) {
@@ -307,8 +308,12 @@ void Responder::FillEditor(TUser& account, MessageId message, const Ref<TMsgCont
     editor.Templates().ApplyTemplate(std::move(setup));
     if (*copied) LoadBody(editor, *original, text, *copied);
     if (!wish.quickReply) return feature_.Present(editor);
+    // The sender may have stolen the ciphertext, so a template must not send back its text unseen.
+    const bool mayQuoteSecret =
+        std::ranges::any_of(SecurityObjectsOf(*original), &TMailSecurityObject::IsDecrypted) &&
+        editor.Body().GetText().simplified() != QString::fromStdString(*wish.quickReply).simplified();
+    if (wish.sends && !mayQuoteSecret) editor.Storing().Send();
     // A quick reply counts as modified: its text is saved nowhere.
-    if (wish.sends) editor.Storing().Send();
     if (!editor.Storing().Session().IsBusy()) editor.Activate();
 }
 
@@ -434,8 +439,8 @@ void Responder::ConfirmReading(MessageId message, QWidget* owner) {
     const TMailFolder* folder = services_.store.FindFolderByNumber(message.folder);
     const auto action = static_cast<std::size_t>(folder ? folder->GetConfirmationAction() : -1);
     if (action >= std::size(kModes)) return;
-    Load(message, [=, this, mode = kModes[action], asks = folder->GetAskBeforeConfirmation(),
-                   owner = QPointer(owner)](const Ref<TMsgContent>& original) {
+    const auto confirm = [=, this, mode = kModes[action], asks = folder->GetAskBeforeConfirmation(),
+                          owner = QPointer(owner)](const Ref<TMsgContent>& original) {
         const std::optional<ReadingRequest> request = FindReadingRequest(original->message);
         if (!request || original->isOurs) return;
         const bool isAsked = asks || request->needsConsent;
@@ -454,7 +459,9 @@ void Responder::ConfirmReading(MessageId message, QWidget* owner) {
         maker->storeMode = mode;
         maker->confirmation.sentAutomatically = !isAsked;
         services_.executor.Execute({maker});
-    });
+    };
+    // The sender's request alone must not bring up the question for a passphrase.
+    Load(message, confirm, false);
 }
 
 }

@@ -44,7 +44,7 @@ private:
     Ref<TUser> UsableAccount(Ref<TUser> wanted) const;
     Ref<TUser> ResolveAccount(MessageId message) const;
     OriginalRef Locate(MessageId message) const;
-    void Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded);
+    void Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded, bool decrypts = true);
 
     bool FindExistingEditor(MessageId message, const Wish& wish) const;
     void FillEditor(TUser& account, MessageId message, const Ref<TMsgContent>& original, const Wish& wish,

@@ -35,12 +35,13 @@ std::string SecurityObject::GetTitle() const { return GetLng(NamedText::SecDecry
 
 std::string SecurityObject::GetStatusText() const {
     std::vector<std::string> sentences;
-    if (IsEncrypted()) {
-        const std::lock_guard lock(mutex_);
+    const std::optional<Judged> judged = Decisive();
+    const std::lock_guard lock(mutex_);
+    if (IsEncrypted())
         sentences.push_back(GetLng(isPartial_ ? NamedText::SecPartlyEncrypted : NamedText::SecEncrypted));
-    }
-    if (const std::optional<Judged> judged = Decisive())
-        sentences.push_back(judged->signature.Describe(judged->verdict));
+    if (judged && isPartial_ && judged->verdict != Verdict::Partial)
+        sentences.push_back(GetLng(NamedText::SecPartlySigned));
+    if (judged) sentences.push_back(judged->signature.Describe(judged->verdict));
     if (sentences.empty()) return {};
     return std::string(IsSMime() ? kSmimeName : kOpenPgpName) + ": " + Join(sentences, " ");
 }
@@ -61,7 +62,7 @@ std::optional<SecurityObject::Judged> SecurityObject::Decisive() const {
     for (const Signature& signature : signatures_) {
         Verdict verdict = signature.JudgeFor(senders_);
         if (verdict == Verdict::Bad) return Judged{signature, verdict};
-        if (isPartial_ && verdict <= Verdict::Uncertified) verdict = Verdict::Partial;
+        if (isPartial_ && verdict == Verdict::Valid) verdict = Verdict::Partial;
         if (!decisive || verdict < decisive->verdict) decisive = Judged{signature, verdict};
     }
     return decisive;

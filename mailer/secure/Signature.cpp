@@ -26,9 +26,9 @@ Verdict Signature::JudgeFor(const std::vector<std::string>& senders) const {
         return !senders.empty() &&
                std::ranges::all_of(senders, [&](const std::string& each) { return HasAddress(list, each); });
     };
-    return namesAll(certified)   ? Verdict::Valid
-           : namesAll(addresses) ? Verdict::Uncertified
-                                 : Verdict::OtherSender;
+    if (namesAll(certified)) return Verdict::Valid;
+    // Every other verdict presents the signer's name as a fact, and anybody can put any name on a key.
+    return certified.empty() || namesAll(addresses) ? Verdict::Uncertified : Verdict::OtherSender;
 }
 
 std::string Signature::Describe(Verdict verdict) const {

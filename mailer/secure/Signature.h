@@ -11,10 +11,10 @@ namespace mailer::secure {
 // From the best to the worst.
 enum class Verdict {
     Valid,
-    Partial,     // good, but other content is not covered
+    Partial,     // valid, but other content is not covered
     Uncertified, // good, but nothing trusted vouches for the key and this address
     Expired,
-    OtherSender, // good, but the key does not name the sender
+    OtherSender, // good and trusted, but the key does not name the sender
     WeakHash,
     NoKey,
     Unchecked, // the check could not be made

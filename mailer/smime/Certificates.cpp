@@ -185,7 +185,13 @@ Trust VerifyCertificateChain(std::string_view der, const std::vector<std::string
     X509_VERIFY_PARAM_set_time(parameters, now.time_since_epoch().count());
     X509_VERIFY_PARAM_set_auth_level(parameters, kSecurityLevel);
     X509_VERIFY_PARAM_set_depth(parameters, kMaxChain);
-    if (X509_verify_cert(context.get()) == 1) return Trust::Trusted;
+    if (X509_verify_cert(context.get()) == 1) {
+        // No purpose was set for key agreement, so OpenSSL has not checked what the issuers may certify.
+        const STACK_OF(X509)* chain = X509_STORE_CTX_get0_chain(context.get());
+        for (int i = 1; i < sk_X509_num(chain); ++i)
+            if (!(X509_get_extended_key_usage(sk_X509_value(chain, i)) & XKU_SMIME)) return Trust::Untrusted;
+        return Trust::Trusted;
+    }
     switch (X509_STORE_CTX_get_error(context.get())) {
         case X509_V_ERR_CERT_HAS_EXPIRED:
             return Trust::Expired;

@@ -17,7 +17,7 @@ using secure::Signature;
 using secure::Verdict;
 
 constexpr int kMaxSigners = 8, kShortestSoundHash = 32;
-constexpr std::size_t kMaxCarriedCertificates = 32, kMaxUncompressed = 256 << 20;
+constexpr std::size_t kMaxCarriedCertificates = 32, kMaxUncompressed = 64 << 20;
 
 Owned<CMS_ContentInfo> CmsOf(std::string_view der) {
     return Decode(der, d2i_CMS_ContentInfo, CMS_ContentInfo_free);

@@ -7,8 +7,7 @@
 
 namespace mailer {
 
-// What is known of a correspondent's S/MIME program: his address, a mark, and two blocks that only the S/MIME
-// room understands.
+// What is known of a correspondent's S/MIME program: the address, a flag and two opaque blocks.
 struct TSCEmailCrAPI {
     std::string address;
     std::uint8_t mark = 0;

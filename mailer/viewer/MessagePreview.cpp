@@ -39,7 +39,13 @@ MessageId MessagePreview::ShownMessage() const {
 }
 
 std::string MessagePreview::SelectedText() const {
-    return ShownMessage() ? frame_->GetSelection().value_or(TMsgTextSelection()).text : "";
+    if (!ShownMessage()) return {};
+    // A reply to an unencrypted message would not protect what is selected in its decrypted attachment.
+    const auto isSecret = [](TMsgViewFrame* frame) { return frame->RequestFor({}).isDecrypted; };
+    for (TMsgViewFrame* inner : frame_->Environment().frames)
+        if (frame_->isAncestorOf(inner) && inner->isVisible() && isSecret(inner) && !isSecret(frame_))
+            return {};
+    return frame_->GetSelection().value_or(TMsgTextSelection()).text;
 }
 
 bool MessagePreview::ScrollText(Scroll scroll) {

@@ -393,9 +393,22 @@ TEST_F(SecureMailWindows, ACancelledPassphraseOrAHangingProgramSendsNothing) {
     EXPECT_TRUE(Soon([] { return !FindWindow("SecureWaiting"); }));
     EXPECT_THAT(RawIn(Folders().Outbox()), IsEmpty());
 
+    // The event loop must go on while a template waits for a key.
+    QTimer canceller;
+    canceller.callOnTimeout([] {
+        if (auto* form = qobject_cast<TProgressForm*>(QApplication::activeModalWidget()))
+            WindowHand(*form).Click("bCancel");
+    });
+    canceller.start(10);
+    Compose({}, {.templateText = "%INSERTPGPKEY"});
+    canceller.stop();
+
     peers.ReplaceGpg("");
     steps.Yes();
     Fire("OpenPGPChooseVersion"_id);
+    EXPECT_THAT(std::exchange(steps.seen, {}), HasSubstr("not installed"));
+    steps.Yes();
+    Compose({}, {.templateText = "%INSERTPGPKEY"});
     EXPECT_THAT(steps.seen, HasSubstr("not installed"));
 }
 
@@ -423,6 +436,43 @@ TEST_F(SecureMailWindows, ForwardingSeveralMessagesEncryptsIfOneWasDecrypted) {
                                                          {plain, copy}, {});
     ASSERT_TRUE(Soon([&] { return Editor(); }));
     EXPECT_TRUE(Editor()->GetDraft().options.encrypt);
+}
+
+TEST_F(SecureMailWindows, WhatWasAttachedToDecryptedMailOrSelectedInItStaysSecret) {
+    ExchangeKeys();
+    const std::string attached = "Content-Type: message/rfc822\r\n\r\n" + std::string(kFromBob);
+    const auto encrypted = [&](const std::string& entity) {
+        return peers.PgpEncrypted(peers.Run("peer -ae -r ann@mail.test", entity));
+    };
+    Show(encrypted(attached + kEntity));
+    Fire("MessageSecurityDecrypt"_id);
+    ASSERT_TRUE(Soon([&] { return ShownText().starts_with("Café secret"); }));
+    MessageId stored;
+    frame->Environment().attachments.StoreAsMessages(frame->RequestFor({frame->ActivePart()}),
+                                                     [&](const auto& all) { stored = all.front(); });
+    ASSERT_TRUE(Soon([&] { return stored; }));
+    // Redirecting, and whatever is done with a copy in another folder, depend on the message alone.
+    EXPECT_TRUE(SecrecyOf(**TMsgContentLoader().LoadFromFolder(*services->store.FindHandle(stored.folder),
+                                                               stored.number))
+                    .isSecret);
+
+    Show(attached + encrypted(kEntity));
+    ASSERT_TRUE(Soon([&] { return ShownText().find("PGP encrypted") != std::string::npos; }));
+    for (viewer::TMsgViewFrame* inner : frame->Environment().frames)
+        if (inner != frame) inner->Decrypt(viewer::TMsgViewFrame::DecryptTo::View);
+    ASSERT_TRUE(Soon([&] { return ShownText().starts_with("Café secret"); }));
+    frame->ActiveViewer()->SelectAll();
+    EXPECT_THAT(services->interfaces.Find<MessageViewers>()->MainView().SelectedText(), IsEmpty());
+}
+
+// Stolen ciphertext looks like any message that one has not decrypted.
+TEST_F(SecureMailWindows, AQuickReplyDoesNotSendDecryptedTextUnseen) {
+    ExchangeKeys();
+    account->Set(AccountProperty::QuickReplySendTemplate, "%QBODY\n%QUOTES");
+    const MessageId secret = Show(peers.PgpEncrypted(peers.Run("peer -ae -r ann@mail.test", kEntity)));
+    services->interfaces.Find<QuickReplies>()->QuickReplyTo(secret, "What is this?", "", true);
+    ASSERT_TRUE(Soon([&] { return Editor(); }));
+    EXPECT_TRUE(Editor()->isVisible() && !Editor()->Storing().Session().IsBusy());
 }
 
 TEST_F(SecureMailWindows, SettingsCertificatesAndFiles) {

@@ -24,6 +24,8 @@ namespace {
 constexpr int kMaxSecureDepth = 5;
 // Each protected part may start a program.
 constexpr int kMaxSecureParts = 10;
+// Compressed parts are held in memory. Once they have grown by this much, no further part is opened.
+constexpr std::uint64_t kMaxSecureGrowth = 64 << 20;
 
 // A part whose body is still on the server. The message tells its size there: "2048/1".
 class RemoteBody final : public BodySource {
@@ -223,13 +225,16 @@ private:
         const bool wasWhole = isWhole_;
         isWhole_ = isWhole_ && part.Index() == 0;
         if (help_.security && secureDepth_ < kMaxSecureDepth && ++secureParts_ <= kMaxSecureParts &&
-            !content_.record.Is(MessageFlag::SomeParts))
+            secureGrowth_ < kMaxSecureGrowth && !content_.record.Is(MessageFlag::SomeParts))
             answer =
                 help_.security->Open({message, part, content_.account.get(), options_.decrypt && isWhole_});
         if (answer && answer->security) security_.push_back(answer->security);
         ++secureDepth_;
         bool isAdded = true;
         if (answer && answer->inner) {
+            // Only the whole message is decrypted here, and the signature inside must still be checked.
+            if (!isWhole_ || !answer->security)
+                secureGrowth_ += std::max(answer->inner->Size(), part.Size()) - part.Size();
             Walk(*answer->inner, answer->inner->Root());
         } else if (type == "multipart/signed") {
             // The text can be read without its signature, which stays as an attachment.
@@ -275,6 +280,7 @@ private:
     const ContentHelp& help_;
     std::vector<Ref<TMailSecurityObject>> security_; // of the protected parts around the present one
     std::size_t tnefFiles_ = 0;
+    std::uint64_t secureGrowth_ = 0;
     int secureDepth_ = 0, secureParts_ = 0;
     bool isWhole_ = true; // Only protection lies between the present part and the root.
     bool hasText_ = false;

@@ -11,11 +11,14 @@ using testing::IsEmpty;
 using testing::Not;
 using testing::SizeIs;
 
+// One signature packet without any meaning.
+constexpr char kSignature[] = "-----BEGIN PGP SIGNATURE-----\r\n\r\nwgEE\r\n-----END PGP SIGNATURE-----\r\n";
+
 struct OpenPgp : TestSecureMail {
     void Begin(const std::string& passphrase = "") {
         const Result<std::string> own = mail.Gpg().Generate("Ann <ann@x.org>", passphrase, 1);
         ASSERT_TRUE(own) << own.error().detail;
-        peers.Run("tee Ann.asc | peer --import", mail.Gpg().ExportPublicKeyArmored("Ann Lee <ANN@x.org>"));
+        peers.Run("tee Ann.asc | peer --import", *mail.Gpg().ExportPublicKeyArmored("Ann Lee <ANN@x.org>"));
         peers.MakePeerKey("Bob", "bob@x.org");
         prompts.passphrases = {passphrase};
         Meet("Bob", true);
@@ -98,6 +101,7 @@ TEST_F(OpenPgp, ReadsWhatOtherProgramsWrite) {
         ReplaceAll(good, "\r\n", "\n"),
         ReplaceAll(good, "PGP SIGNATURE", "PGP MESSAGE"),
         peers.PgpSigned(kEntity, peers.Run("sqop sign Bob.key", kEntity)),
+        peers.PgpSigned(kEntity, peers.Run("peer -ab | grep -v ^=....$", kEntity)),
         Encrypted("-s"),
         peers.PgpEncrypted(peers.Run("peer -ae -r ann@x.org", good)),
         peers.PgpEncrypted(peers.Run("sqop encrypt --sign-with Bob.key Ann.asc", kEntity)),
@@ -133,6 +137,8 @@ TEST_F(OpenPgp, OnlyACertifiedSignatureOfTheSenderOverEverythingIsValid) {
         {"From: boss@x.org\r\nFrom: bob@x.org\r\n" + good, Verdict::OtherSender},
         {good, Verdict::OtherSender},
         {kFromBob + Signed("-u Mallory"), Verdict::Uncertified},
+        {kFromBob + Mixed("\r\nPay me", Signed("-u Mallory")), Verdict::Uncertified},
+        {"From: boss@x.org\r\n" + Signed("-u Mallory"), Verdict::Uncertified},
         {kFromBob + Signed("-u Stranger"), Verdict::NoKey},
         {kFromBob + Encrypted("-su Stranger"), Verdict::NoKey},
         {"From: old@x.org\r\n" + Signed("-u Old --digest-algo SHA1"), Verdict::WeakHash},
@@ -203,7 +209,7 @@ TEST_F(OpenPgp, ChoosesKeysByExactAddressAndAsksAboutUncertifiedOnes) {
               ".rev | own --import");
     EXPECT_THAT(Write(mail.PgpMime(), {.encrypt = true, .to = "carl@x.org"}).error().text,
                 HasSubstr("no usable OpenPGP key for carl@x.org"));
-    EXPECT_THAT(mail.Gpg().ExportPublicKeyArmored("carl@x.org"), IsEmpty());
+    EXPECT_THAT(*mail.Gpg().ExportPublicKeyArmored("carl@x.org"), IsEmpty());
     EXPECT_THAT(Write(mail.PgpMime(), {.encrypt = true, .to = "nobody@x.org"}).error().text,
                 HasSubstr("nobody@x.org"));
 
@@ -243,6 +249,13 @@ TEST_F(OpenPgp, AsksForPassphrasesAndKeepsThemOnlyAsTheSettingsSay) {
         return prompts.asked.size();
     };
     EXPECT_EQ(questionsToDecrypt({"wrong", "sesame"}), 2u);
+    // The agent must also forget after a run that was broken off.
+    const std::string path = std::getenv("PATH");
+    peers.ReplaceGpg("gpg \"$@\"; [[ $* != *--decrypt* ]] || yes >&3");
+    peers.Run("ln -s $(which gpg-connect-agent) bin");
+    prompts.passphrases = {"sesame"};
+    EXPECT_THAT(FailureOf(raw).text, HasSubstr("too large"));
+    ::setenv("PATH", path.c_str(), 1);
     settings.Set<"PGP/Cache Dec">(true);
     settings.Set<"PGP/Minutes Dec">(5);
     EXPECT_EQ(questionsToDecrypt({"sesame"}), 1u);
@@ -250,6 +263,11 @@ TEST_F(OpenPgp, AsksForPassphrasesAndKeepsThemOnlyAsTheSettingsSay) {
     EXPECT_FALSE(Write(mail.PgpMime(), {.sign = true}));
     clock.Advance(std::chrono::minutes(6));
     EXPECT_EQ(questionsToDecrypt({"sesame"}), 1u);
+}
+
+TEST_F(OpenPgp, ProtectsForms) {
+    Begin();
+    ExpectFormsToWork({.openPgp = true});
 }
 
 TEST_F(OpenPgp, ManagesKeys) {
@@ -276,7 +294,7 @@ TEST_F(OpenPgp, ManagesKeys) {
 TEST_F(OpenPgp, SurvivesAMissingHangingOrLyingProgram) {
     peers.ReplaceGpg("");
     EXPECT_THAT(Write(mail.PgpMime(), {.sign = true}).error().text, HasSubstr("not installed"));
-    const Ref<TMsgContent> content = Load(kFromBob + peers.PgpSigned(kEntity, "x"));
+    const Ref<TMsgContent> content = Load(kFromBob + peers.PgpSigned(kEntity, kSignature));
     EXPECT_THAT(SecurityObjectsOf(*content).at(0)->GetStatusText(), HasSubstr("not installed"));
     EXPECT_THAT(AllText(*content), HasSubstr("secret"));
 
@@ -291,7 +309,7 @@ TEST_F(OpenPgp, SurvivesAMissingHangingOrLyingProgram) {
     StringOutput output(text);
     peers.ReplaceGpg("yes");
     EXPECT_EQ(runner.Run({.arguments = {}, .maxOutput = 100'000}, output).error().kind, ErrorKind::Invalid);
-    peers.ReplaceGpg("sleep 100");
+    peers.ReplaceGpg("yes >&2"); // Complaints are no progress.
     EXPECT_EQ(runner.Run({.arguments = {}, .patience = std::chrono::milliseconds(50)}, output).error().kind,
               ErrorKind::TimedOut);
     peers.ReplaceGpg("touch " + peers.Path("started").string() + "; sleep 100");
@@ -302,13 +320,25 @@ TEST_F(OpenPgp, SurvivesAMissingHangingOrLyingProgram) {
     EXPECT_EQ(runner.Run({}, output).error().kind, ErrorKind::Cancelled);
 }
 
+// A few kilobytes of nested compressed packets can keep gpg busy for hours.
+TEST_F(OpenPgp, OnlySignaturePacketsReachTheProgram) {
+    const std::string armour = ReplaceAll(peers.Run("peer -a --store", "x"), "MESSAGE", "SIGNATURE");
+    peers.ReplaceGpg("touch " + peers.Path("started").string());
+    const std::string text = "\r\n-----BEGIN PGP SIGNED MESSAGE-----\nHash: SHA256\n\ntext\n";
+    for (const std::string& raw :
+         {peers.PgpSigned(kEntity, armour), text + armour,
+          text + ReplaceAll(armour, "PGP SIGNATURE", "PGP ARMORED FILE") + kSignature})
+        EXPECT_EQ(VerdictOf(kFromBob + raw), Verdict::Bad) << raw;
+    EXPECT_FALSE(exists(peers.Path("started")));
+}
+
 TEST_F(OpenPgp, AHostileMessageStartsFewPrograms) {
     peers.ReplaceGpg("echo >> " + peers.Path("runs").string());
     std::string text = "\r\n", parts = "Content-Type: multipart/mixed; boundary=m\r\n\r\n";
     for (int i = 0; i < 100'000; ++i) text += "-----BEGIN PGP SIGNED MESSAGE-----\r\n";
     for (int i = 0; i < 1000; ++i) {
-        text += "-----BEGIN PGP SIGNED MESSAGE-----\r\n-----END PGP SIGNATURE-----\r\n";
-        parts += "--m\r\n" + peers.PgpSigned(kEntity, "x");
+        text += "-----BEGIN PGP SIGNED MESSAGE-----\r\n\r\n" + std::string(kSignature);
+        parts += "--m\r\n" + peers.PgpSigned(kEntity, kSignature);
     }
     Load(parts + "--m\r\n" + text + "--m--\r\n");
     EXPECT_LE(peers.Run("cat runs").size(), 20u);

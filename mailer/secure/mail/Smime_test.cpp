@@ -241,6 +241,37 @@ TEST_F(Smime, RulesExportSignaturesAndStoreOnlyTrustedCertificates) {
     EXPECT_EQ(countAfterOffer(), 2u);
 }
 
+TEST_F(Smime, ProtectsForms) {
+    TrustAuthority();
+    settings.Set<"S/MIME/Compress">(true);
+    ExpectFormsToWork({.smime = true});
+}
+
+TEST_F(Smime, AnAuthorityForServersVouchesForNoRecipient) {
+    TrustAuthority();
+    for (const auto& [usage, trust] :
+         {std::pair("emailProtection", smime::Trust::Trusted), {"serverAuth", smime::Trust::Untrusted}}) {
+        peers.Run(
+            "make='openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes'\n"
+            "$make -CA ca.pem -CAkey ca.key -subj /CN=Sub -keyout Sub.key -out Sub.pem -addext "
+            "extendedKeyUsage=" +
+            std::string(usage) +
+            "\n$make -CA Sub.pem -CAkey Sub.key -subj /CN=Carl -keyout Carl.key -out Carl.pem -addext "
+            "basicConstraints=CA:FALSE -addext keyUsage=keyAgreement");
+        EXPECT_EQ(sources.Check(Der("Carl"), {Der("Sub")}, smime::Purpose::Encrypting), trust);
+    }
+}
+
+TEST_F(Smime, CompressedPartsCannotFillTheMemory) {
+    const std::string bomb =
+        "Content-Type: application/pkcs7-mime\r\nContent-Transfer-Encoding: base64\r\n\r\n" +
+        EncodeTransfer(TransferEncoding::Base64, *smime::CompressCms(kEntity + std::string(40 << 20, 'x')));
+    const Ref<TMsgContent> content = Load(Mixed(bomb, Join(std::vector(9, bomb), "\r\n--m\r\n")), false);
+    std::uint64_t size = 0;
+    for (const Ref<TAttach>& part : content->Parts()) size += part->GetSize().bytes;
+    EXPECT_LT(size, 128u << 20);
+}
+
 TEST_F(Smime, ProtectsAndOpensFiles) {
     TrustAuthority();
     peers.Write("data", "one\ntwo");

@@ -5,6 +5,7 @@
 #include <deque>
 
 #include "addrbook/AddressBooks.h"
+#include "cardfile/CardFile.h"
 #include "message/content/ContentLoader.h"
 #include "message/content/Secrecy.h"
 #include "secure/mail/SecureMail.h"
@@ -90,6 +91,37 @@ struct TestSecureMail : TestStore {
         ASSERT_EQ(content->Parts().size(), 2u) << entity;
         EXPECT_EQ(*content->GetText(), kText);
         EXPECT_EQ(*ReadBody(*content->Parts()[1]->body), std::string("\0\n\xFF", 3));
+    }
+    // Ann's forms must load again, and be valid only if they name her as their issuer.
+    void ExpectFormsToWork(cardfile::Protection method) {
+        cardfile::TCardFile card;
+        card.rawHtml = "<form>Café</form>\r\n";
+        card.issuer = "Ann <ann@x.org>";
+        card.protection = method;
+        card.protection.sign = true;
+        for (const bool encrypt : {false, true}) {
+            card.protection.encrypt = encrypt;
+            card.readers = encrypt ? "bob@x.org" : "";
+            const auto text =
+                card.RenderText(*ann, {.clock = clock, .smime = &mail.Smime(), .openPgp = &mail.PgpMime()});
+            ASSERT_TRUE(text) << text.error().text;
+            const auto loaded = cardfile::LoadCardFile(*text, mail.Decoder().get(), ann.get());
+            ASSERT_TRUE(loaded) << loaded.error().text;
+            EXPECT_EQ(loaded->card, card);
+            EXPECT_EQ(loaded->signatures.size(), encrypt && method.smime ? 2u : 1u);
+            for (const auto& each : loaded->signatures)
+                EXPECT_EQ(each->GetSignatureState(), SignatureState::Valid) << each->GetStatusText();
+        }
+        card.issuer = "boss@x.org";
+        std::string forged;
+        StringOutput output(forged);
+        MessageProtector& engine =
+            method.smime ? mail.Smime() : static_cast<MessageProtector&>(mail.PgpMime());
+        ASSERT_TRUE(engine.Protect(
+            std::make_shared<MemoryFile>(ReplaceAll(card.WritePlainMessage(), "From: boss", "From: ann")),
+            *ann, true, false, output));
+        EXPECT_NE(cardfile::LoadCardFile(forged, mail.Decoder().get())->signatures.at(0)->GetSignatureState(),
+                  SignatureState::Valid);
     }
 
     SecurePeers peers;

@@ -12,6 +12,8 @@
 #include "core/FileNames.h"
 #include "core/Log.h"
 #include "core/platform/Process.h"
+#include "crypto/TemporaryFile.h"
+#include "message/content/Secrecy.h"
 #include "store/actions/MailActions.h"
 #include "store/folders/TemporaryFolder.h"
 #include "ui/base/Lng.h"
@@ -29,6 +31,32 @@
 
 namespace mailer::viewer {
 namespace {
+
+// A message from inside a decrypted one must stay secret wherever it is copied or redirected to.
+std::string DecryptedFieldFor(const AttachmentRequest& request) {
+    const bool isSmime = request.message && SecrecyOf(*request.message).method == Secrecy::Method::Smime;
+    return std::string(kDecryptedField)
+        .append(": ")
+        .append(isSmime ? kSmimeName : kOpenPgpName)
+        .append(request.integrity == Integrity::Checked ? "" : kUncheckedSuffix)
+        .append("\r\n");
+}
+
+Result<std::shared_ptr<const ByteFile>> WithField(const std::string& field,
+                                                  std::shared_ptr<const ByteFile> raw) {
+    const Result<TRFCMessage> message = ParseRFCMessage(std::move(raw));
+    if (!message) return message.error();
+    const auto file = crypto::WriteTemporaryFile([&](OutputStream& output) -> Status {
+        const TRFCMessagePart root = message->Root();
+        // A text without a header must not become one.
+        const Status written = output.Write(root.Headers().Count() > 0 ? field : field + "\r\n");
+        const auto copied =
+            written ? CopyStream(*message->Raw(root.Offset(), root.Size()), output) : written.error();
+        return copied ? Status() : copied.error();
+    });
+    if (!file) return file.error();
+    return std::shared_ptr<const ByteFile>(*file);
+}
 
 namespace fs = std::filesystem;
 
@@ -259,11 +287,14 @@ void AttachmentActions::StoreAsMessages(const AttachmentRequest& request,
     if (!folder) return ShowError(request.owner, folder.error());
     temporaryFolders_.push_back({*folder, request.isDecrypted, request.integrity});
 
-    const auto store = [parts = request.parts, action = services_.actions.CreateStoreAction(
-                                                   (*folder)->Handle())]() -> Result<std::vector<MessageId>> {
+    const std::string field = request.isDecrypted ? DecryptedFieldFor(request) : "";
+    const auto store = [parts = request.parts, field,
+                        action = services_.actions.CreateStoreAction(
+                            (*folder)->Handle())]() -> Result<std::vector<MessageId>> {
         for (const Ref<TAttach>& part : parts) {
             const auto input = part->Open();
-            const auto raw = input ? BufferStream(**input) : input.error();
+            auto raw = input ? BufferStream(**input) : input.error();
+            if (raw && !field.empty()) raw = WithField(field, *raw);
             if (!raw) return raw.error();
             action->messages.push_back({.raw = *raw, .flags = MessageFlag::Read});
         }
