@@ -23,6 +23,7 @@
 #include "editor/dialogs/Questions.h"
 #include "editor/html/Pictures.h"
 #include "editor/quickreply/QuickReplyFrame.h"
+#include "message/charsets/Charset.h"
 #include "message/content/ContentLoader.h"
 #include "resources/definitions/Definitions.h"
 #include "store/actions/MailActions.h"
@@ -428,6 +429,21 @@ TEST_F(MessageEditor, FiveHtmlRepliesKeepTheLookAndAddNoLines) {
     }
 }
 
+TEST_F(MessageEditor, AReplyKeepsLightTextReadableAndLosesNoLetterToTheCharset) {
+    TMsgEditor& editor = Respond(
+        Response::Reply, {Receive("From: john@x.org\r\nSubject: Night\r\nContent-Type: text/html; "
+                                  "charset=koi8-r\r\n\r\n<html><body bgcolor=black style='font-family: Foo'>"
+                                  "<font color=white>stars &#955;</font></body></html>\r\n")});
+    editor.ChangeEditorType(EditorKind::HtmlAndPlain);
+    editor.ChangeDraft([](Draft& draft) { draft.options.charset = FindCharset("koi8-r"); });
+    EXPECT_THAT(editor.Body().GetContent().parts.back().text,
+                testing::AllOf(HasSubstr("'Foo'"), HasSubstr("background-color: #000000")));
+    Run(editor, "Store"_id);
+    WaitForClose();
+    EXPECT_THAT(OnlyOutgoing().raw,
+                testing::AllOf(HasSubstr("text/plain; charset=\"utf-8\""), Not(HasSubstr("koi8"))));
+}
+
 TEST_F(MessageEditor, AForwardedPictureIsSentOnceAndSurvivesADraftAndPlainText) {
     TMsgEditor& forward = Respond(Response::ForwardAsText, {Receive(HtmlLetter())});
     forward.ChangeEditorType(EditorKind::HtmlAndPlain);
@@ -527,6 +543,15 @@ TEST_F(MessageEditor, TheQuickReplyOffersAllRecipientsAndQuotesLiterally) {
     ASSERT_EQ(recipients.count(), 2);
     recipients.setCurrentIndex(1);
 
+    auto& grid = *frame.findChild<TXTHeaderEditorItems*>("xtHeader");
+    grid.show();
+    grid.SetHeaderFieldText("To", "eve@y.org");
+    std::string question;
+    AnswerNext("b2", &question);
+    send.click();
+    EXPECT_THAT(question, HasSubstr("will be sent to the address eve@y.org"));
+    grid.hide();
+
     std::string error;
     AnswerNext("b1", &error);
     send.click();
@@ -610,15 +635,30 @@ TEST_F(MessageEditor, ForwardsSeveralMessagesDirectlyUnlessCancelled) {
 TEST_F(MessageEditor, AttachesAFileDroppedOnTheText) {
     std::ofstream(home / "a.txt") << "content";
     TMsgEditor& editor = Compose();
-    QWidget* target = editor.childAt(editor.rect().center());
-    QMimeData data;
-    data.setUrls({QUrl::fromLocalFile(QString::fromStdString((home / "a.txt").string()))});
-    QDragEnterEvent enter({5, 5}, Qt::CopyAction, &data, Qt::LeftButton, {});
-    QCoreApplication::sendEvent(target, &enter);
-    QDropEvent drop({5, 5}, Qt::CopyAction, &data, Qt::LeftButton, {});
-    QCoreApplication::sendEvent(target, &drop);
+    const auto dropFile = [&](const char* name) {
+        QWidget* target = editor.childAt(editor.rect().center());
+        QMimeData data;
+        data.setUrls({QUrl::fromLocalFile(QString::fromStdString((home / name).string()))});
+        QDragEnterEvent enter({5, 5}, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QCoreApplication::sendEvent(target, &enter);
+        QDropEvent drop({5, 5}, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QCoreApplication::sendEvent(target, &drop);
+    };
+    dropFile("a.txt");
     EXPECT_THAT(editor.GetDraft().attachments, SizeIs(1));
     EXPECT_TRUE(editor.Storing().IsModified());
+
+    // An HTML text takes a picture in, and a damaged one is attached.
+    QImage image(8, 4, QImage::Format_RGB32);
+    image.fill(Qt::red);
+    std::ofstream(home / "b.jpg") << PictureOfImage(image)->bytes.toStdString();
+    std::ofstream(home / "c.png") << "damaged";
+    editor.ChangeEditorType(EditorKind::HtmlOnly);
+    QCoreApplication::processEvents();
+    dropFile("b.jpg");
+    dropFile("c.png");
+    EXPECT_THAT(editor.Body().GetContent().related, SizeIs(1));
+    EXPECT_THAT(editor.GetDraft().attachments, SizeIs(2));
 }
 
 TEST_F(MessageEditor, TheBodyOfALinkIsLiteralAndSurvivesAChangeOfRecipient) {
