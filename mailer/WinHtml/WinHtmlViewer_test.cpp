@@ -145,5 +145,22 @@ TEST_F(BrowserView, ClickedLinksGoToTheFrame) {
     }
 }
 
+TEST_F(BrowserView, AClickOnThePreviousDocumentDoesNotCancelTheNextOne) {
+    for (int round = 0; round < 2; ++round) {
+        ASSERT_TRUE(Show("<a style='display: block; height: 200px' href='https://x.test/a'>x</a>"));
+        followed.clear();
+        const auto click = [&] {
+            QTest::mouseClick(view->GetView().windowHandle(), Qt::LeftButton, {}, {30, 50});
+        };
+        ASSERT_TRUE(Soon([&, x = 0]() mutable {
+            QTest::mouseMove(view->GetView().windowHandle(), {20 + ++x % 50, 50});
+            click();
+            return QTest::qWaitFor([&] { return !followed.empty(); }, 100);
+        }));
+        click();
+        ASSERT_TRUE(Show("The next message")) << round;
+    }
+}
+
 }
 }

@@ -5,6 +5,7 @@
 #include <QTimer>
 #include <QWebEngineContextMenuRequest>
 #include <QWebEngineFindTextResult>
+#include <QWebEngineLoadingInfo>
 #include <QWebEngineNavigationRequest>
 #include <QWebEngineNewWindowRequest>
 #include <QWebEnginePage>
@@ -161,9 +162,11 @@ TWinWebBrowser::TWinWebBrowser(std::shared_ptr<BrowserSession> session, BrowserE
         if (!link.isEmpty()) hovered_ = QUrl(link);
         events_.LinkHovered(AsWritten(QUrl(link)));
     });
-    // A refused click also reports a failed load, which is no error.
-    QObject::connect(&page_, &P::loadFinished, &view_, [this](bool succeeded) {
-        if (succeeded && !isLoaded_ && !isNavigating_) OnLoaded();
+    // A refused click also reports a failed load, which is no error. The previous document may report late.
+    QObject::connect(&page_, &P::loadingChanged, &view_, [this](const QWebEngineLoadingInfo& load) {
+        if (load.status() == QWebEngineLoadingInfo::LoadSucceededStatus && !isLoaded_ && !isNavigating_ &&
+            load.url().adjusted(QUrl::RemoveFragment) == DocumentServer::AddressOf(filter_.key))
+            OnLoaded();
     });
     QObject::connect(&page_, &P::scrollPositionChanged, &view_, [this] { isStuck_ = false; });
     QObject::connect(&page_, &P::selectionChanged, &view_, [this] {
@@ -203,7 +206,6 @@ void TWinWebBrowser::Navigate() {
     if (isLoaded_) zoom_ = view_.zoomFactor();
     isLoaded_ = isStuck_ = false;
     isNavigating_ = true;
-    hovered_.clear();
     text_.clear();
     session_->server.Remove(filter_.key);
     filter_.key = session_->server.Add({html_, &events_});
@@ -227,12 +229,20 @@ void TWinWebBrowser::OnNavigation(QWebEngineNavigationRequest& request) {
     if (request.isMainFrame() && request.url() == own && std::exchange(isNavigating_, false))
         return request.accept();
     request.reject();
-    if (isClick && request.isMainFrame()) Follow(request.url());
+    if (!isClick || !request.isMainFrame()) return;
+    // A click cancels the load in progress before it can be refused, even a click on the previous document.
+    if (!isLoaded_)
+        QTimer::singleShot(0, &view_, [this, key = filter_.key] {
+            if (key == filter_.key && !isLoaded_) Navigate();
+        });
+    Follow(request.url());
 }
 
-// Only the link that the user was shown can be opened.
+// Only the link that the user was shown can be opened. The page does not report a link again when the pointer
+// stays on it across a load, so `hovered_` outlives its document.
 void TWinWebBrowser::Follow(const QUrl& url) {
-    if (url == hovered_ && url.adjusted(QUrl::RemoveFragment) != DocumentServer::AddressOf(filter_.key))
+    if (isLoaded_ && url == hovered_ &&
+        url.adjusted(QUrl::RemoveFragment) != DocumentServer::AddressOf(filter_.key))
         events_.LinkClicked(AsWritten(url));
 }
 
