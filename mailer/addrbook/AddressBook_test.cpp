@@ -149,7 +149,10 @@ TEST_F(Book, RefusesToWriteOverADamagedHeaderAndRecovers) {
         const BookPtr book = Open();
         const ContactPtr ann = Add(*book, "ann", "photo");
         ASSERT_TRUE(Set(*book, *ann, Field::DisplayName, "newest"));
-        ASSERT_TRUE(book->DeleteEntries({Add(*book, "deleted")->id}));
+        const ContactPtr deleted = Add(*book, "deleted");
+        ASSERT_TRUE(Set(*book, *deleted, Field::DisplayName, "last version"));
+        ASSERT_TRUE(book->DeleteEntries({deleted->id}));
+        Overwrite(Bytes().find("last version"), "x");
         ASSERT_TRUE(book->CreateGroup("Friends"));
         int reports = 0;
         book->SetListeners({.damaged = [&] { ++reports; }});

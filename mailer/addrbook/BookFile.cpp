@@ -316,7 +316,10 @@ Status BookFile::Replace(const std::function<Status(ByteFile&)>& write,
     if (!path_.empty()) {
         fs::remove(freshPath, ignored);
         auto opened = files_.Open(freshPath, platform::OpenMode::CreateNew);
-        if (!opened) return opened.error();
+        if (!opened) {
+            fs::remove(freshPath, ignored); // A full disk may refuse the cipher's header.
+            return opened.error();
+        }
         fresh = std::move(*opened);
     }
     Status done = write(*fresh);

@@ -18,15 +18,11 @@ const FoundRecord* RecordAt(const std::vector<FoundRecord>& records, std::size_t
     return at != records.end() && at->position == position ? &*at : nullptr;
 }
 
-// Returns the index records that lead to an intact record of their entry.
-std::vector<IndexRecord> ReadableIndex(std::string_view bytes, const std::vector<FoundRecord>& records,
-                                       std::size_t dataBase) {
+// Reads everything between the header and the data area as index records.
+std::vector<IndexRecord> IndexBefore(std::string_view bytes, std::size_t dataBase) {
     std::vector<IndexRecord> index;
-    for (std::size_t at = BookHeader::kSize; at + IndexRecord::kSize <= dataBase; at += IndexRecord::kSize) {
-        const IndexRecord entry = IndexRecord::FromBytes(bytes.substr(at));
-        const FoundRecord* record = RecordAt(records, dataBase + entry.offset);
-        if (record && record->kind == entry.kind && record->header.id == entry.id) index.push_back(entry);
-    }
+    for (std::size_t at = BookHeader::kSize; at + IndexRecord::kSize <= dataBase; at += IndexRecord::kSize)
+        index.push_back(IndexRecord::FromBytes(bytes.substr(at)));
     return index;
 }
 
@@ -39,7 +35,10 @@ std::size_t GuessDataBase(std::string_view bytes, const std::vector<FoundRecord>
     std::size_t best = 0, bestVotes = 0, steps = (records[0].position - BookHeader::kSize) / kStep;
     for (int guess = 0; guess < kMaxDataBaseGuesses && steps > 0; ++guess, --steps) {
         const std::size_t base = BookHeader::kSize + steps * kStep;
-        std::size_t votes = ReadableIndex(bytes, records, base).size();
+        std::size_t votes = 0;
+        for (const IndexRecord& entry : IndexBefore(bytes, base))
+            if (const FoundRecord* record = RecordAt(records, base + entry.offset))
+                votes += record->kind == entry.kind && record->header.id == entry.id;
         for (std::int32_t id : blobIds)
             if (const FoundRecord* record = RecordAt(records, base + id)) votes += !record->kind;
         if (votes > bestVotes) best = base;
@@ -100,8 +99,11 @@ RecoveredBook RecoverBook(std::string_view bytes, bool undelete, TBookControl pr
     for (const FoundRecord& record : records)
         if (!record.kind && dataBase > 0)
             book.blobs[static_cast<std::int32_t>(record.position - dataBase)] = record.data;
-    for (const IndexRecord& entry : ReadableIndex(bytes, records, dataBase))
-        if (entry.IsDeleted() && !undelete) newest.erase(entry.id);
+    // The record that a deleted entry points to may be damaged, while an older one is intact.
+    for (const IndexRecord& entry : IndexBefore(bytes, dataBase))
+        if (const auto found = newest.find(entry.id);
+            !undelete && entry.IsDeleted() && found != newest.end() && found->second->kind == entry.kind)
+            newest.erase(found);
 
     std::vector<ContactPtr> contacts;
     std::vector<GroupPtr> groups;
