@@ -7,9 +7,9 @@
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
+#include "editctl/buffer/CalculationErrors.h"
 #include "editctl/buffer/Commands.h"
 #include "editctl/buffer/TextNames.h"
-#include "editctl/calculator/Calculator.h"
 #include "message/text/Quoting.h"
 #include "message/text/WordBreaks.h"
 #include "message/text/Wrapping.h"
@@ -118,19 +118,6 @@ void InsertAtCaret(EditContext& edit, std::u16string_view text, bool asColumn) {
     if (edit.caret.HasPersistentSelection()) {
         const bool byLines = edit.caret.GetSelectionKind() == SelectionKind::Lines;
         edit.caret.Select({start, end}, byLines ? SelectionKind::Lines : SelectionKind::Stream);
-    }
-}
-
-TextId Explanation(CalculationError error) {
-    switch (error) {
-        case CalculationError::NoExpression:
-            return NamedText::CalculationHasNoExpression;
-        case CalculationError::DivisionByZero:
-            return NamedText::CalculationDividesByZero;
-        case CalculationError::OutOfRange:
-            return NamedText::CalculationOutOfRange;
-        default:
-            return NamedText::CalculationTooComplex;
     }
 }
 
@@ -268,7 +255,7 @@ void CalculateSelection(EditContext& edit) {
 
     const auto result = Calculate(expression);
     if (const auto* error = std::get_if<CalculationError>(&result)) {
-        edit.error = GetLng(Explanation(*error));
+        edit.error = Explain(*error);
         return;
     }
     TextPos at = spans.back().end;

@@ -116,7 +116,7 @@ std::optional<double> ParseNumber(std::string_view text) {
     }
     double number = 0;
     const auto [stop, error] = std::from_chars(text.data(), end, number);
-    if (error == std::errc::result_out_of_range) return HUGE_VAL;
+    if (error == std::errc::result_out_of_range) return text.find('-', 1) == text.npos ? HUGE_VAL : 0;
     return error == std::errc() && stop == end && std::isfinite(number) ? std::optional(number)
                                                                         : std::nullopt;
 }

@@ -330,6 +330,16 @@ TEST_F(HtmlEditor, SurvivesAnySequenceOfEdits) {
     }
 }
 
+TEST_F(HtmlEditor, AFailedCalculationLeavesTheText) {
+    Load("1/0");
+    Select("1/0");
+    bool wasTold = false;
+    WhenOpen([&](QWidget& box) { wasTold = box.close(); });
+    Run(EditCommand::Evaluate);
+    EXPECT_TRUE(wasTold);
+    EXPECT_EQ(Body(), "1/0");
+}
+
 TEST_F(HtmlEditor, TransformsText) {
     const struct {
         const char *source, *selected;

@@ -5,7 +5,7 @@
 #include <QTextList>
 #include <QTextTable>
 
-#include "editctl/calculator/Calculator.h"
+#include "editctl/buffer/CalculationErrors.h"
 #include "editor/controls/TextFiles.h"
 #include "editor/html/Dialogs.h"
 #include "editor/html/Links.h"
@@ -13,6 +13,7 @@
 #include "editor/html/TextNames.h"
 #include "ui/base/Lng.h"
 #include "ui/definitions/Properties.h"
+#include "ui/dialogs/MessageBoxes.h"
 
 namespace mailer::editor {
 
@@ -120,7 +121,8 @@ void ChangeCase(RichEdit& editor, EditCommand command) {
     });
 }
 
-void Evaluate(QTextCursor& cursor) {
+void Evaluate(RichEdit& editor) {
+    const QTextCursor cursor = editor.textCursor();
     QTextCursor source = cursor;
     if (!source.hasSelection()) {
         const QString before = cursor.block().text().left(cursor.positionInBlock());
@@ -132,8 +134,13 @@ void Evaluate(QTextCursor& cursor) {
     if (expression.isEmpty()) return;
     if (expression.size() < 2 || expression.endsWith(u'=')) source.setPosition(source.selectionEnd());
     if (expression.endsWith(u'=')) expression.chop(1);
-    source.insertText(QString::fromStdString(editctl::EvaluateExpression(expression.toStdString())));
-    cursor = source;
+    const auto result = editctl::Calculate(expression.toStdString());
+    if (const auto* error = std::get_if<editctl::CalculationError>(&result))
+        return ShowError(&editor, Error(editctl::Explain(*error)));
+    editor.Edit([&](QTextCursor& caret) {
+        source.insertText(QString::fromStdString(std::get<std::string>(result)));
+        caret = source;
+    });
 }
 
 // Paragraphs that already are such a list become ordinary ones again.
@@ -237,7 +244,7 @@ void RunRichCommand(RichEdit& editor, EditCommand command, const TProperty* sour
         case EditCommand::InsertTime:
             return editor.InsertText(CurrentTimeText());
         case EditCommand::Evaluate:
-            return editor.Edit(Evaluate);
+            return Evaluate(editor);
         case EditCommand::AlignLeft:
             return editor.setAlignment(Qt::AlignLeft);
         case EditCommand::AlignRight:

@@ -68,7 +68,7 @@ TFetchMgr::TFetchMgr(Services& services, std::shared_ptr<DispatchRound> round, F
     setAttribute(Qt::WA_QuitOnClose, false);
     header_->setObjectName("eMsg");
     header_->setAccessibleName(Lng(NamedText::DispatchHeader));
-    header_->UseEmailText();
+    header_->UseEmailText().SetDetectHeaders(true);
     header_->SetStyleProvider(editctl::GetViewStyleProvider());
     header_->SetWordWrap(true);
     connect(header_, &editctl::TPlainEdW::LinkClicked, this,
