@@ -94,17 +94,20 @@ void BrowseCharsets(TMsgViewFrame& frame) {
     const Charset* const before = part->charset;
     // The frame may be closed, or may show another message, while the dialog is open.
     const QPointer dialog = new TXLATChooser(frame, before);
+    // A stored message gets a new content when it is loaded again, as after more of it has arrived.
+    const auto isStillShown = [&, message = frame.ShownMessage()] {
+        return frame.Content() == content || (message && frame.ShownMessage() == message);
+    };
     bool wasPreviewed = false;
     dialog->onPreview = [&] {
         wasPreviewed = true;
-        if (frame.Content() == content) frame.ApplyCharset(dialog->Chosen(), false);
+        if (isStillShown()) frame.ApplyCharset(dialog->Chosen(), false);
     };
     const bool isAccepted = dialog->Run();
     if (!dialog) return;
     const Charset* const chosen = isAccepted ? dialog->Chosen() : before;
     delete dialog;
-    if (frame.Content() == content && (wasPreviewed || chosen != before))
-        frame.ApplyCharset(chosen, chosen != before);
+    if (isStillShown() && (wasPreviewed || chosen != before)) frame.ApplyCharset(chosen, chosen != before);
 }
 
 }

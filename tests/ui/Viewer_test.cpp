@@ -212,6 +212,9 @@ TEST_F(Viewer, PreviewsBrowsedCharsetsUntilCancelled) {
         WhenOpen([this, button = button](QWidget& dialog) {
             auto* list = dialog.findChild<QTreeWidget*>("lCharsets");
             EXPECT_EQ(list->currentItem()->text(1), "iso-8859-1");
+            const Ref<TMsgContent> first = frame_->Content();
+            frame_->LoadMessage(frame_->ShownMessage());
+            EXPECT_TRUE(Eventually([&] { return frame_->Content() != first; }));
             list->setCurrentItem(list->findItems("windows-1251", Qt::MatchExactly, 1).value(0));
             EXPECT_TRUE(Shows("Да"));
             WindowHand(dialog).Click(button);

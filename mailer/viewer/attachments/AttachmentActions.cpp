@@ -1,9 +1,9 @@
 #include "viewer/attachments/AttachmentActions.h"
 
+#include <QApplication>
 #include <QDesktopServices>
 #include <QFile>
 #include <QFileInfo>
-#include <QGuiApplication>
 #include <QMimeDatabase>
 #include <QTimer>
 #include <QUrl>
@@ -62,6 +62,7 @@ namespace fs = std::filesystem;
 
 // A drop target may go on reading the files after the drag has ended.
 constexpr std::chrono::seconds kDraggedFilesKept(60);
+constexpr std::chrono::milliseconds kProgressDelay(500);
 
 bool IsMessageFile(const TAttach& part) {
     return part.IsMessage() || MatchFileMasks(part.fileName, "*.eml,*.msg");
@@ -87,8 +88,9 @@ int Gather(AttachmentRequest& request, const Ref<TAttach>& chosen, bool (*fits)(
     return static_cast<int>(std::ranges::find(request.parts, chosen) - request.parts.begin());
 }
 
-auto ShowFailure(const AttachmentRequest& request) {
-    return [owner = request.owner](const Status& status) {
+auto FinishProgress(TProgressForm& progress, const AttachmentRequest& request) {
+    return [form = QPointer(&progress), owner = request.owner](const Status& status) {
+        if (form) form->Finish();
         if (!status) ShowError(owner, status.error());
     };
 }
@@ -232,16 +234,24 @@ void AttachmentActions::Open(const AttachmentRequest& request, OpenVerb verb) {
         return ShowMessage(request.owner, Lng(NamedText::AttachNoPrivateFolder), PromptIcon::Error);
 
     const bool withoutWarning = QGuiApplication::keyboardModifiers() & Qt::ShiftModifier;
-    const auto open = [this, request, verb, withoutWarning]() -> Status {
+    TProgressForm* form = CreateProgressForm(request.owner, {}, Lng(NamedText::AttachOpening), 0,
+                                             TProgressForm::Cancel::Allowed);
+    // Opening may ask questions, which the progress window must not cover.
+    auto* timer = new QTimer(form);
+    connect(form, &QDialog::finished, timer, &QTimer::stop);
+    timer->callOnTimeout(form, [form] { form->setVisible(!QApplication::activeModalWidget()); });
+    timer->start(kProgressDelay);
+    const auto open = [this, request, verb, withoutWarning, updater = form->Updater()]() -> Status {
         for (const Ref<TAttach>& part : request.parts) {
             Programs programs(*this, request, part);
             AttachmentOpener opener(services_.settings, services_.prompts, programs, services_.copies);
-            if (const auto opened = opener.Open(*WithReadableName(*part), verb, withoutWarning); !opened)
-                return opened.error();
+            const Ref<TAttach> copy = WithReadableName(*part);
+            if (copy->body) copy->body = std::make_shared<CancellableBody>(copy->body, updater);
+            if (const auto opened = opener.Open(*copy, verb, withoutWarning); !opened) return opened.error();
         }
         return {};
     };
-    RunInBackground(services_.executor, this, open, ShowFailure(request));
+    RunInBackground(services_.executor, this, open, FinishProgress(*form, request));
 }
 
 Status AttachmentActions::OpenCopy(const AttachmentRequest& request, const Ref<TAttach>& part,
@@ -374,11 +384,7 @@ void AttachmentActions::Save(const AttachmentRequest& request, bool toFolder) {
         }
         return problem;
     };
-    RunInBackground(services_.executor, this, save,
-                    [form = QPointer(form), show = ShowFailure(request)](const Status& status) {
-                        if (form) form->Finish();
-                        show(status);
-                    });
+    RunInBackground(services_.executor, this, save, FinishProgress(*form, request));
 }
 
 void AttachmentActions::SendTo(const AttachmentRequest& request) {

@@ -50,12 +50,13 @@ TDLManager::TDLManager(StoredFiles& files, const std::filesystem::path& dataFold
 std::optional<std::string> TDLManager::Request(const std::string& url, const PictureContext& context) {
     std::optional<std::string> cached = cache_.Read(url);
     if ((cached && !cache_.NeedsRefresh(url)) || active_.contains(url)) return cached;
-    if (rules_.Check(url, context) != PictureDecision::Allow) {
-        if (!cached) Block(url, context);
-    } else if (const auto retry = retryAt_.find(url);
-               retry == retryAt_.end() || retry->second <= clock_.Steady()) {
+    // A picture that has just failed is neither fetched nor offered to the user again.
+    if (const auto retry = retryAt_.find(url); retry != retryAt_.end() && retry->second > clock_.Steady())
+        return cached;
+    if (rules_.Check(url, context) == PictureDecision::Allow)
         Enqueue({url, context});
-    }
+    else if (!cached)
+        Block(url, context);
     return cached;
 }
 

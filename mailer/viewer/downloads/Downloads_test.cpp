@@ -89,6 +89,8 @@ TEST_F(Downloads, CachesPicturesButNoErrorPages) {
     downloads->AllowAndDownload({error});
     ASSERT_TRUE(WaitUntil([&] { return queue_.Drain() > 0; }));
     EXPECT_EQ(page.Problem(), "");
+    EXPECT_FALSE(downloads->Request(error, {}));
+    EXPECT_FALSE(downloads->Blocked().contains(error));
     downloads->AllowAll();
     ASSERT_TRUE(
         WaitUntil([&] { return queue_.Drain(), downloads->Cache().Read(site + "/A.gif").has_value(); }));

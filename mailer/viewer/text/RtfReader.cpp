@@ -21,25 +21,35 @@ constexpr std::string_view kSkipped[] = {"stylesheet", "info",    "pict",    "ob
                                          "footnote",   "fldinst", "revtbl",  "listtable"};
 
 constexpr std::pair<std::string_view, std::string_view> kSymbols[] = {
-    {"par", "<BR>"},         {"line", "<BR>"},        {"row", "<BR>"},      {"page", "<BR>"},
-    {"sect", "<BR>"},        {"tab", "\u2003\u2003"}, {"cell", "\u2003"},   {"emdash", "\u2014"},
-    {"endash", "\u2013"},    {"bullet", "\u2022"},    {"lquote", "\u2018"}, {"rquote", "\u2019"},
-    {"ldblquote", "\u201C"}, {"rdblquote", "\u201D"}};
+    {"par", "<BR>"},         {"line", "<BR>"},        {"row", "<BR>"},       {"page", "<BR>"},
+    {"sect", "<BR>"},        {"tab", "\u2003\u2003"}, {"cell", "\u2003"},    {"emdash", "\u2014"},
+    {"endash", "\u2013"},    {"bullet", "\u2022"},    {"lquote", "\u2018"},  {"rquote", "\u2019"},
+    {"ldblquote", "\u201C"}, {"rdblquote", "\u201D"}, {"enspace", "\u2002"}, {"emspace", "\u2003"}};
+
+constexpr std::string_view kUnderlines[] = {"ul",   "uld",  "uldash", "uldashd", "uldashdd",
+                                            "uldb", "ulth", "ulw",    "ulwave"};
+
+constexpr std::pair<std::string_view, std::string_view> kAlignments[] = {
+    {"pard", "left"}, {"ql", "left"}, {"qc", "center"}, {"qr", "right"}, {"qj", "justify"}};
+
+constexpr std::pair<std::string_view, int> kDocumentCodePages[] = {{"mac", 10000}, {"pc", 437}, {"pca", 850}};
 
 // The code pages of \fcharset values.
 constexpr std::pair<int, int> kFontCodePages[] = {
-    {128, 932},  {129, 949},  {134, 936},  {136, 950},  {161, 1253}, {162, 1254}, {163, 1258},
-    {177, 1255}, {178, 1256}, {186, 1257}, {204, 1251}, {222, 874},  {238, 1250}};
+    {0, 1252},   {77, 10000}, {128, 932},  {129, 949},  {134, 936},  {136, 950}, {161, 1253}, {162, 1254},
+    {163, 1258}, {177, 1255}, {178, 1256}, {186, 1257}, {204, 1251}, {222, 874}, {238, 1250}};
 
 struct Style {
     bool bold = false, italic = false, underlined = false, struckOut = false;
-    int halfPoints = 0, color = 0;
+    bool raised = false, lowered = false;
+    int halfPoints = 0, color = 0, background = 0;
     bool operator==(const Style&) const = default;
 };
 
 struct Group {
     enum class Kind { Text, Skipped, Fonts, Colors } kind = Kind::Text;
     Style style;
+    std::string_view alignment = "left";
     bool isHidden = false;
     int font = 0;
     int fallbackLength = 1; // the characters after \u that repeat it for older readers
@@ -60,7 +70,7 @@ public:
                 AddByte(c);
         }
         Flush();
-        return page_ + "</SPAN></BODY></HTML>";
+        return page_ + "</SPAN></DIV></BODY></HTML>";
     }
 
 private:
@@ -110,7 +120,11 @@ private:
         if (value && isNegative) value = -*value;
         TakeIf(' ');
         Flush();
-        Apply(word, value.value_or(1));
+        // A control word counts as one character of a fallback.
+        if (toSkip_ > 0 && word != "u" && word != "bin")
+            --toSkip_;
+        else
+            Apply(word, value.value_or(1));
     }
 
     void ReadSymbol(char symbol) {
@@ -120,6 +134,8 @@ private:
             input_.remove_prefix(std::min<std::size_t>(2, input_.size()));
         } else if (symbol == '\\' || symbol == '{' || symbol == '}') {
             AddByte(symbol);
+        } else if (toSkip_ > 0) {
+            --toSkip_;
         } else {
             Flush();
             if (symbol == '*') group_.kind = Group::Kind::Skipped;
@@ -142,15 +158,24 @@ private:
         if (word == "colortbl") group_.kind = Group::Kind::Colors;
         if (word == "ansicpg") codePage_ = value;
         if (word == "uc") group_.fallbackLength = std::clamp(value, 0, 8);
+        for (const auto& [name, codePage] : kDocumentCodePages)
+            if (word == name) codePage_ = codePage;
+        for (const auto& [name, alignment] : kAlignments)
+            if (word == name) group_.alignment = alignment;
+        if (word == "deff") defaultFont_ = value;
         if (word == "f" || word == "deff") group_.font = value;
         if (word == "b") style.bold = value;
         if (word == "i") style.italic = value;
-        if (word == "ul" || word == "ulnone") style.underlined = word == "ul" && value;
-        if (word == "strike") style.struckOut = value;
-        if (word == "v") group_.isHidden = value;
+        if (std::ranges::count(kUnderlines, word)) style.underlined = value;
+        if (word == "ulnone") style.underlined = false;
+        if (word == "strike" || word == "striked") style.struckOut = value;
+        if (word == "super" || word == "sub" || word == "nosupersub")
+            style.raised = word == "super" && value, style.lowered = word == "sub" && value;
+        if (word == "v" || word == "deleted") group_.isHidden = value;
+        if (word == "highlight" || word == "cb" || word == "chcbpat") style.background = value;
         if (word == "fs") style.halfPoints = std::clamp(value, 8, 200);
         if (word == "cf") style.color = value;
-        if (word == "plain") style = {}, group_.isHidden = false;
+        if (word == "plain") style = {}, group_.isHidden = false, group_.font = defaultFont_;
         if (word == "red" || word == "green" || word == "blue")
             rgb_[word == "red" ? 0 : word == "green" ? 1 : 2] = static_cast<std::uint8_t>(value);
         if (word == "fcharset" && fontCodePages_.size() < kMaxTableEntries)
@@ -176,30 +201,45 @@ private:
 
     void Write(std::string_view markup) {
         if (group_.kind != Group::Kind::Text || group_.isHidden) return;
-        if (const Style& style = group_.style; style != written_) {
+        const bool realigns = group_.alignment != writtenAlignment_ && isLineEmpty_;
+        if (const Style& style = group_.style; style != written_ || realigns) {
             written_ = style;
-            page_ += "</SPAN><SPAN style=\"";
+            page_ += "</SPAN>";
+            if (realigns) {
+                writtenAlignment_ = group_.alignment;
+                page_.append("</DIV><DIV align=").append(writtenAlignment_).append(">");
+            }
+            page_ += "<SPAN style=\"";
             if (style.bold) page_ += "font-weight:bold;";
             if (style.italic) page_ += "font-style:italic;";
             if (style.underlined || style.struckOut)
-                page_ += style.underlined ? "text-decoration:underline;" : "text-decoration:line-through;";
+                page_.append("text-decoration:")
+                    .append(style.underlined ? " underline" : "")
+                    .append(style.struckOut ? " line-through;" : ";");
+            if (style.raised || style.lowered)
+                page_ += style.raised ? "vertical-align:super;" : "vertical-align:sub;";
             if (style.halfPoints) page_ += "font-size:" + std::to_string(style.halfPoints / 2) + "pt;";
             if (style.color > 0 && style.color < std::ssize(colors_))
                 page_ += "color:" + colors_[style.color] + ";";
+            if (style.background > 0 && style.background < std::ssize(colors_))
+                page_ += "background-color:" + colors_[style.background] + ";";
             page_ += "\">";
         }
         page_ += markup;
+        isLineEmpty_ = markup == "<BR>";
     }
 
     std::string_view input_;
-    std::string page_ = "<HTML><BODY><SPAN>";
+    std::string page_ = "<HTML><BODY><DIV><SPAN>";
     std::string bytes_;    // not decoded yet
     std::u16string units_; // the first half of a surrogate pair
     Group group_;
     std::vector<Group> outer_;
     std::size_t excessDepth_ = 0;
     Style written_;
-    int codePage_ = 1252, toSkip_ = 0;
+    std::string_view writtenAlignment_ = "left";
+    bool isLineEmpty_ = true;
+    int codePage_ = 1252, defaultFont_ = 0, toSkip_ = 0;
     std::map<int, int> fontCodePages_;
     std::vector<std::string> colors_;
     std::uint8_t rgb_[3] = {};

@@ -1,6 +1,7 @@
 #include "viewer/text/Smileys.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/FileNames.h"
 #include "core/Pcre.h"
@@ -76,7 +77,9 @@ void TTextToImageDescrList::AddSet(std::string_view setText, const std::filesyst
         if (EqualNoCase(key, "Type")) areSenderPictures |= EqualNoCase(CutField(value), "rogues");
         if (!EqualNoCase(key, "Smiley")) continue;
         const std::string file = ReplaceAll(std::string(CutField(value)), "\\", "/");
-        CutField(value);
+        value = Trim(value);
+        value.remove_prefix(std::min(value.find_first_of(" ,"), value.size())); // an unused field
+        if (value = Trim(value); value.starts_with(',')) value.remove_prefix(1);
         std::error_code ignored;
         if (!std::filesystem::is_regular_file(pictureFolder / file, ignored) ||
             !LiesIn(pictureFolder, pictureFolder / file))
@@ -131,7 +134,7 @@ std::string ApplyRewriteRules(std::string_view rules, std::string text) {
         std::string result;
         std::size_t copied = 0;
         while (const int groups = pattern.Match(text, copied)) {
-            if (pattern.GetMatch(0).empty()) break;
+            if (pattern.GetMatch(0).empty() && std::cmp_equal(pattern.GetMatchPos(0), copied)) break;
             result.append(text, copied, pattern.GetMatchPos(0) - copied)
                 .append(ExpandReplacement(replacement, pattern, groups));
             copied = pattern.GetMatchPos(0) + pattern.GetMatch(0).size();

@@ -31,12 +31,17 @@ TEST(Rtf, ReadsTextAndSkipsObjects) {
         {R"({\rtf1\ansicpg1251 \'c4\'e0\par b})", "Да\r\nb"},
         {R"({\rtf1{\fonttbl{\f1\fcharset161 Sym;}}\f1 \'e1})", "α"},
         {R"({\rtf1 \u8364?\u-10179?\u-8704? \{<b>\}})", "€😀 {<b>}"},
+        {R"({\rtf1 a\u8212\emdash b\u233\~c})", "a—béc"},
+        {R"({\rtf1\ansicpg1251\deff0{\fonttbl{\f0\fcharset0 A;}{\f1\fcharset204 B;}}\f1\'e9\plain\'e9})",
+         "йé"},
         {R"({\rtf1 a{\*\x y}{\object{\pict \bin3 }}}}}{\v z}b})", "ab"},
         {std::string(100'000, '{') + "deep\\bin999999999", "deep"},
     };
     for (const auto& [rtf, text] : cases) EXPECT_EQ(Trim(html::HtmlToPlainText(RtfToHtml(rtf))), text);
     EXPECT_THAT(RtfToHtml(R"({\rtf1{\colortbl;\red255\green0\blue0;}{\b\cf1 x}y})"),
                 HasSubstr("font-weight:bold;color:#FF0000;\">x</SPAN><SPAN style=\"\">y"));
+    EXPECT_THAT(RtfToHtml(R"({\rtf1{\colortbl;\red0\green0\blue0;}\qc\super\highlight1 x})"),
+                HasSubstr("center><SPAN style=\"vertical-align:super;background-color:#000000;\">x"));
 }
 
 TEST(Smileys, ReplaceOnlyWholeWordsOfTheText) {
@@ -45,7 +50,7 @@ TEST(Smileys, ReplaceOnlyWholeWordsOfTheText) {
     TTextToImageDescrList list;
     list.AddSet(
         "Smiley = \"a.gif\", 0, \":) <3\", x\nSmiley = missing.gif, 0, :(\nType = \"rogues\"\nSmiley = "
-        "a.gif, 0, ann",
+        "a.gif, 0 ann",
         folder / "");
     EXPECT_EQ(list.Entries().size(), 3u);
     const std::string kept = "<body><a title=' :) '>f(x:) ann :(</a><style> :) </style>";
@@ -57,6 +62,7 @@ TEST(Smileys, ReplaceOnlyWholeWordsOfTheText) {
     EXPECT_EQ(list.FindByAddress(address)->text, "<3");
     EXPECT_FALSE(TTextToImageDescrList().FindByAddress(address));
     EXPECT_EQ(ApplyRewriteRules("bug (\\d+)=#\\1\n#=no.\n(=broken", "Bug 12, bug 3"), "no.12, no.3");
+    EXPECT_EQ(ApplyRewriteRules("$=!", "a\nb"), "a!\nb");
 }
 
 TEST(MessageSource, CutsPartsAndEscapesText) {
