@@ -2,13 +2,16 @@
 // backup_import mbox DIRECTORY FILE           imports a Unix mailbox
 // backup_import PROCESSOR DIRECTORY PLACE     imports another program's store; 0 is Thunderbird, 7 Outlook
 //
-// DIRECTORY must be empty. The backup is compared with `gzip -1` over the same message texts.
+// DIRECTORY must be empty. The backup is compared with `gzip -1` over the same message texts. Only
+// the compression runs in parallel, so the CPU time of the job's own thread limits the speed on an idle
+// machine.
 
 #include <sys/resource.h>
 
 #include <cstdio>
 #include <fstream>
 #include <random>
+#include <thread>
 
 #include "addrbook/AddressBooks.h"
 #include "backup/BackupThread.h"
@@ -83,8 +86,22 @@ void Measure(const char* what, double megabytes, const std::function<void()>& wo
     const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     rusage usage;
     getrusage(RUSAGE_SELF, &usage);
-    std::printf("%-16s %6.1f s  %6.1f s CPU  %6.0f MB/s  peak so far %ld MB\n", what, seconds, cpu() - before,
-                megabytes / seconds, usage.ru_maxrss / 1024);
+    std::printf("%-16s %6.1f s  %6.1f ms CPU per MB  %6.0f MB/s  peak so far %ld MB\n", what, seconds,
+                (cpu() - before) * 1000 / megabytes, megabytes / seconds, usage.ru_maxrss / 1024);
+}
+
+// Returns the most CPU seconds that any one thread of a job has used by the time of the stop.
+double WatchJobThread(std::stop_token stop) {
+    double most = 0;
+    for (; !stop.stop_requested(); std::this_thread::sleep_for(std::chrono::milliseconds(20)))
+        for (const auto& task : fs::directory_iterator("/proc/self/task")) {
+            std::string name;
+            double nanoseconds = 0;
+            std::ifstream(task.path() / "comm") >> name;
+            std::ifstream(task.path() / "schedstat") >> nanoseconds;
+            if (name == "backup") most = std::max(most, nanoseconds / 1e9);
+        }
+    return most;
 }
 
 void BackUpAndRestore(const fs::path& directory, System& old, TUser& ann, const std::string& password) {
@@ -113,9 +130,13 @@ void BackUpAndRestore(const fs::path& directory, System& old, TUser& ann, const 
     }
     const double megabytes = double(all.flush().tellp()) / 1e6;
     const fs::path file = directory / "all.kvk";
+    double serial = 0;
     Measure("backup", megabytes, [&] {
+        const std::jthread watcher([&](std::stop_token stop) { serial = WatchJobThread(stop); });
         old.Run<TBackupThread>(BackupRequest{.target = file, .accounts = {Ref(&ann)}, .password = password});
     });
+    std::printf("of that, %.1f ms per MB on the job's thread: at most %.0f MB/s\n", serial * 1000 / megabytes,
+                megabytes / serial);
     std::printf("%.0f MB of mail in an archive of %.0f MB\n", megabytes, double(fs::file_size(file)) / 1e6);
     fs::current_path(directory);
     Measure("gzip -1", megabytes, [] { std::ignore = std::system("gzip -1 texts"); });

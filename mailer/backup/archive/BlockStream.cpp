@@ -1,13 +1,13 @@
 #include "backup/archive/BlockStream.h"
 
-#include <zlib.h>
+#include <libdeflate.h>
 
 #include <algorithm>
+#include <memory>
 #include <thread>
 
 #include "backup/archive/TextNames.h"
 #include "core/ByteReader.h"
-#include "core/KeywordHash.h"
 #include "core/Texts.h"
 
 namespace mailer::backup {
@@ -15,21 +15,24 @@ namespace {
 
 constexpr std::size_t kHeaderSize = 12;
 constexpr std::uint32_t kLargestBlock = 4 << 20;
-// Mail packs only a few per cent better at zlib's default level, in nearly twice the time.
-constexpr int kLevel = 3;
+// At this level libdeflate packs mail nearly as well as zlib does at its default, in a quarter of the time.
+constexpr int kLevel = 1;
+
+std::uint32_t CheckValueOf(const std::string& raw) { return ~libdeflate_crc32(0, raw.data(), raw.size()); }
 
 std::string Pack(const std::string& raw) {
+    const std::unique_ptr<libdeflate_compressor, decltype(&libdeflate_free_compressor)> packer(
+        libdeflate_alloc_compressor(kLevel), libdeflate_free_compressor);
     std::string packed(kBlockSize + kBlockSize / 256 + 32, '\0');
-    uLongf size = packed.size();
-    if (compress2(reinterpret_cast<Bytef*>(packed.data()), &size, reinterpret_cast<const Bytef*>(raw.data()),
-                  raw.size(), kLevel) != Z_OK)
-        size = 0;
+    const std::size_t size =
+        packer ? libdeflate_zlib_compress(packer.get(), raw.data(), raw.size(), packed.data(), packed.size())
+               : 0;
     packed.resize(size);
     std::string block;
     ByteWriter out(block);
     out.U32(static_cast<std::uint32_t>(raw.size()));
     out.U32(static_cast<std::uint32_t>(size));
-    out.U32(BufCrc32(raw));
+    out.U32(CheckValueOf(raw));
     out.Bytes(size ? packed : raw);
     return block;
 }
@@ -79,6 +82,9 @@ Status BlockWriter::Finish() {
 }
 
 Status ReadBlocks(InputStream& source, OutputStream& target) {
+    const std::unique_ptr<libdeflate_decompressor, decltype(&libdeflate_free_decompressor)> unpacker(
+        libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
+    if (!unpacker) throw std::bad_alloc();
     for (std::string header, packed, raw;;) {
         if (auto read = Fill(source, header, kHeaderSize); !read) return read;
         ByteReader in(header);
@@ -89,13 +95,13 @@ Status ReadBlocks(InputStream& source, OutputStream& target) {
             return read;
         if (packedSize) {
             raw.resize(rawSize);
-            uLongf size = rawSize;
-            if (uncompress(reinterpret_cast<Bytef*>(raw.data()), &size,
-                           reinterpret_cast<const Bytef*>(packed.data()), packedSize) != Z_OK)
+            std::size_t size = 0;
+            if (libdeflate_zlib_decompress(unpacker.get(), packed.data(), packedSize, raw.data(), rawSize,
+                                           &size) != LIBDEFLATE_SUCCESS)
                 return ArchiveDamaged();
             raw.resize(size);
         }
-        if (BufCrc32(raw) != check) return ArchiveDamaged();
+        if (CheckValueOf(raw) != check) return ArchiveDamaged();
         if (auto written = target.Write(raw); !written) return written;
     }
 }
