@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "backup/OldFolders.h"
 #include "backup/archive/BlockStream.h"
 #include "core/FileNames.h"
 #include "core/Texts.h"
@@ -53,10 +54,9 @@ constexpr Row kFiles[] = {
     {{"ACCOUNT.QTB", "ACCOUNT.ETB"}},
     {{"ACCOUNT.RND", "ACCOUNT.END"}},
     {{"ACCOUNT.IMP", "ACCOUNT.EMP"}},
-    {{"ACCOUNT.FLX", "ACCOUNT.ELX"}},
 };
-// It is converted to the present settings.
-constexpr DataFile kOldSettings{kOldSettingsFile, kOldSettingsFile};
+// These are converted to the present settings and tree.
+constexpr DataFile kOldSettings{kOldSettingsFile, kOldSettingsFile}, kOldTree{"ACCOUNT.FLX", "ACCOUNT.ELX"};
 
 // Precedes a secret that is archived in the clear.
 constexpr std::string_view kOpenMark = "\x01open:";
@@ -105,7 +105,9 @@ const DataFile* FindAccountFile(std::string_view entryName) {
     for (const Row& row : kFiles)
         if (EqualNoCase(entryName, row.file.plain) || EqualNoCase(entryName, row.file.enciphered))
             return &row.file;
-    return EqualNoCase(entryName, kOldSettings.plain) ? &kOldSettings : nullptr;
+    for (const DataFile* old : {&kOldSettings, &kOldTree})
+        if (EqualNoCase(entryName, old->plain)) return old;
+    return nullptr;
 }
 
 std::string ToArchivedForm(const TUser& account, const DataFile& file, std::string bytes, bool hasPassword) {
@@ -202,6 +204,13 @@ Result<Ref<TUser>> AccountRestorer::Create(const std::string& name, MailProtocol
     isNew = kept.empty();
     if (!isNew) return store_.AddAccount(name, protocol, kept);
 
+    files.erase(NameOf(kOldTree));
+    // A partner must not supply servers or rules, whatever its file holds.
+    if (isSync_) {
+        files.erase(NameOf(kOldSettings));
+        for (const Row& row : kFiles)
+            if (!row.inSync) files.erase(NameOf(row.file));
+    }
     if (!files.contains(AccountSettings.plain) && !files.contains(kOldSettings.plain)) {
         TDataContainer settings;
         settings.Set(AccountProperty::Protocol, static_cast<std::int32_t>(protocol));
@@ -304,6 +313,20 @@ Status AccountRestorer::MergeTree(TUser& account, const fs::path& file) {
             open.push_back({&archived, *found, parent.path.empty() ? name : parent.path + "\\" + name});
             folders_[{account.Number(), open.back().path}] = (*found)->Number();
         }
+    }
+    return {};
+}
+
+Status AccountRestorer::MergeOldTree(TUser& account, const AccountFiles& files) {
+    const auto file = files.find(kOldTree.plain);
+    if (isSync_ || file == files.end() || files.contains(AccountFolders.plain)) return {};
+    const auto folders = ReadOldFolders(file->second);
+    if (!folders) return Error(ErrorKind::Damaged, FormatText(Text::ErrorReadingFile, file->first));
+    for (const auto& [path, properties] : *folders) {
+        const auto folder = store_.MakeFolder(path, account);
+        if (!folder) return folder.error();
+        for (const auto& [id, value] : properties.Entries()) (*folder)->SetValue(id, value);
+        if (auto saved = (*folder)->Save(); !saved) return saved;
     }
     return {};
 }

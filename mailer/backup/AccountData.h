@@ -37,6 +37,8 @@ public:
     // Replaces the settings and rules, and merges folders, templates and lists, so that nothing newer than
     // the archive is lost. A synchronisation only adds what the account lacks.
     Status Restore(TUser& account, AccountFiles files);
+    // Merges the folders and their properties if the files have only a tree in the format of older versions.
+    Status MergeOldTree(TUser& account, const AccountFiles& files);
 
     // Returns the folder that had this path when the archive was made; null if there is none.
     TMailFolder* FindFolder(const TUser& account, const std::string& archivedPath) const;

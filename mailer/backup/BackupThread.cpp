@@ -73,6 +73,7 @@ TBackupThread::TBackupThread(JobContext context, BackupRequest request)
       request_(std::move(request)),
       now_(store_.Context().clock.NowSeconds()) {
     if (request_.kind == ArchiveKind::SyncStep1) request_.options &= Option::Folders;
+    result_.problems = std::move(request_.problems);
     std::error_code ignored;
     request_.target = fs::absolute(request_.target, ignored);
 }
@@ -123,10 +124,10 @@ Status TBackupThread::Collect() {
     for (const BackupSource& source : context_.sources) {
         if (!source.save) continue;
         auto entries = source.save();
-        if (entries)
-            std::ranges::move(*entries, std::back_inserter(entries_));
-        else
-            result_.problems.push_back(entries.error().text);
+        if (!entries) result_.problems.push_back(entries.error().text);
+        for (BackupEntry& entry : std::move(entries).ValueOr({}))
+            entry.problem.empty() ? entries_.push_back(std::move(entry))
+                                  : result_.problems.push_back(entry.problem);
     }
     return {};
 }
@@ -170,6 +171,8 @@ Status TBackupThread::WriteAll() {
         if (done && (options & Option::Folders)) done = WriteFolders(*account);
     }
     if (done && (options & Option::GlobalOptions)) done = WritePreferences();
+    if (incompleteCount_ > 0 && request_.kind == ArchiveKind::Backup)
+        result_.notes.push_back(FormatText(NamedText::BackupIncompleteMessages, incompleteCount_));
     if (done) done = CheckStop();
     return done ? writer_->Finish() : done;
 }
@@ -245,7 +248,12 @@ Status TBackupThread::WriteFolders(const TUser& account) {
 }
 
 Status TBackupThread::WriteFolder(const TUser& account, const Folder& folder) {
+    // Opening a base whose files are missing or cut short mends it, without an error.
+    const bool isCounted = folder.handle->CountsKnown() && !folder.handle->IsServerFolder();
+    const std::int32_t expected = isCounted ? folder.handle->GetCounts().total : 0;
     FolderBase source = folder.handle->OpenBase();
+    const auto counters = source->GetCounters();
+    if (!counters) return counters.error();
     Record record = RecordOf(folder.path, account);
     if (request_.kind == ArchiveKind::SyncStep1) {
         const auto states = StatesOf(source.base);
@@ -261,6 +269,10 @@ Status TBackupThread::WriteFolder(const TUser& account, const Folder& folder) {
     }
     const auto image = BaseImage::Take(source.base, known);
     if (!image) return image.error();
+    if (const std::size_t lost = std::max(0, expected - counters->live) + image->LostCount())
+        result_.problems.push_back(
+            FormatText(NamedText::BackupLostMessages, folder.handle->DisplayName(), lost));
+    incompleteCount_ += image->IncompleteCount();
     record.SetFlag(Key::IsUpdate, request_.base && request_.kind == ArchiveKind::Backup);
     record.SetFlag(Key::NothingNew, image->Count() == 0);
 

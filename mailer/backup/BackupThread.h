@@ -19,6 +19,7 @@ struct BackupRequest {
     ArchiveKind kind = ArchiveKind::Backup;
     // The archive to update, or the partner's first file. The messages that it lists are left out.
     std::optional<Archive> base = {};
+    std::vector<std::string> problems = {}; // what is already known to be missing
 };
 
 // Writes one archive. The target is replaced only by a complete file. If anything had to be left out, the
@@ -50,7 +51,7 @@ private:
     BackupRequest request_;
     const std::chrono::sys_seconds now_;
     std::map<std::uint32_t, std::vector<Folder>> folders_; // by account number
-    std::uint64_t folderCount_ = 0, foldersDone_ = 0;
+    std::uint64_t folderCount_ = 0, foldersDone_ = 0, incompleteCount_ = 0;
     std::vector<BackupEntry> entries_;       // of the sources
     std::multimap<std::string, Node> known_; // the lists of the base archive, by FolderKey
     std::optional<ArchiveWriter> writer_;

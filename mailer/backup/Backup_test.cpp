@@ -94,6 +94,13 @@ MATCHER(Succeeded, "") {
     return !arg.error && arg.problems.empty();
 }
 
+UserCharset Table(const std::string& name) {
+    UserCharset table;
+    table.name = table.description = name;
+    table.decode.emplace().fill('x');
+    return table;
+}
+
 struct Backup : testing::Test {
     System old, fresh;
     TestFolder disk;
@@ -146,6 +153,8 @@ TEST_F(Backup, BringsEverythingIntoAnEmptyDataFolderOnce) {
         return label;
     }()));
     old.workplace.GetSettings().Set<"Editor/Left margin">(333);
+    ASSERT_TRUE(old.workplace.StoreUserCharsets({Table("x-old")}) &&
+                fresh.workplace.StoreUserCharsets({Table("x-new")}));
     old.workplace.GetSettings().Set<"Hotkeys/%d">(0x4041, 1007);
     ASSERT_THAT(old.BackUp({.target = file, .password = "pw"}), Succeeded());
     EXPECT_THAT(*old.plain.Read(file), Not(HasSubstr("ldap-secret")));
@@ -169,6 +178,9 @@ TEST_F(Backup, BringsEverythingIntoAnEmptyDataFolderOnce) {
     EXPECT_EQ(*fresh.plain.Read(fresh.context.dataFolder / "dictionaries/en.udc"), "2\r\nalpha\r\nbeta\r\n");
     EXPECT_EQ(fresh.workplace.GetSettings().Get<"Editor/Left margin">(), 333);
     EXPECT_EQ(fresh.workplace.GetSettings().Get<"Hotkeys/%d">(1007), 0x4041);
+    const auto tables = fresh.workplace.LoadUserCharsets();
+    ASSERT_EQ(tables.size(), 2u);
+    EXPECT_EQ(tables[0].decode, Table("x-old").decode);
     FinishInterruptedWork(fresh.context.dataFolder);
     EXPECT_EQ(*fresh.files.Read(fresh.store.Root().GetFile(DataFiles::FolderTabs)), "tabs");
 }
@@ -201,8 +213,9 @@ TEST_F(Backup, ARestoreKeepsWhatIsNewerThanTheArchive) {
 TEST_F(Backup, AnUpdateHoldsWhatIsNewAndNeverReplacesItsBase) {
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
     old.Add("Inbox", "4");
-    ASSERT_TRUE(
-        old.Base("Inbox")->Change(std::array{2}, {.setFlags = MessageFlag::Read, .memo = "two\r\nlines"}));
+    ASSERT_TRUE(old.Base("Inbox")->Change(std::array{1}, {.tags = ""}));
+    ASSERT_TRUE(old.Base("Inbox")->Change(
+        std::array{2}, {.setFlags = MessageFlag::Read, .tags = "a|b", .memo = "two\r\nlines"}));
     old.clock.Advance(std::chrono::hours(1));
     fs::create_hard_link(file, disk / "link.kvk");
     EXPECT_THAT(old.BackUp({.target = disk / "link.kvk", .base = Open(file)}).error->text,
@@ -214,8 +227,70 @@ TEST_F(Backup, AnUpdateHoldsWhatIsNewAndNeverReplacesItsBase) {
     ASSERT_THAT(fresh.Restore({Open(update)}), Succeeded());
     EXPECT_THAT(fresh.List("Inbox"), ElementsAre("<4>"));
     ASSERT_THAT(fresh.Restore({Open(update), Open(file)}), Succeeded());
-    EXPECT_THAT(fresh.List("Inbox"), ElementsAre("<4>", "<1>Rwork", "<2>R"));
+    EXPECT_THAT(fresh.List("Inbox"), ElementsAre("<4>", "<1>R", "<2>Ra|b"));
     EXPECT_EQ((*fresh.Base("Inbox")->FindMessage("2", 0))->Memo(), "two\r\nlines");
+}
+
+TEST_F(Backup, AnUpdateHoldsTextsThatWereDownloadedSince) {
+    NewMessage summary = NewMessage::FromBytes("Message-ID: <5>\r\nDate: 1 Jan 2020 10:00 GMT\r\n\r\n");
+    summary.summarySize = 999;
+    ASSERT_TRUE(old.Base("Late")->AddMessage(summary));
+    EXPECT_THAT(old.BackUp({.target = file}).notes, Contains(HasSubstr("1 message(s) have not been")));
+    const std::string text = *summary.raw->ReadWhole(999) + "text";
+    ASSERT_TRUE(old.Base("Late")->StoreBody(1, std::make_shared<MemoryFile>(text), BodyPart::Whole));
+    ASSERT_THAT(old.BackUp({.target = disk / "update", .base = Open(file)}), Succeeded());
+    ASSERT_THAT(fresh.Restore({Open(file), Open(disk / "update")}), Succeeded());
+    EXPECT_THAT(fresh.List("Late"), ElementsAre("<5>"));
+    EXPECT_EQ(fresh.Base("Late")->FindBody(1).ValueOr({}).size, text.size());
+}
+
+TEST_F(Backup, AFolderWhoseFilesAreGoneIsAnError) {
+    fs::remove_all(old.Base("Projects\\Moon")->DataFile().parent_path());
+    EXPECT_THAT(old.BackUp({.target = file}).problems, ElementsAre(HasSubstr("Moon")));
+}
+
+TEST_F(Backup, OneUnreadableMessageDoesNotCostItsFolder) {
+    const auto text = old.Base("Inbox")->FindBody(2, TUnixMsgBase::Need::Unverified);
+    ASSERT_TRUE((*old.files.Open(old.Base("Inbox")->DataFile(), platform::OpenMode::Write))
+                    ->Resize(text->offset - 40));
+    EXPECT_THAT(old.BackUp({.target = file}).problems, ElementsAre(HasSubstr("1 message(s)")));
+    ASSERT_THAT(fresh.Restore({Open(file)}), Succeeded());
+    EXPECT_THAT(fresh.List("Inbox"), ElementsAre("<1>Rwork"));
+}
+
+TEST_F(Backup, AnOldFolderTreeIsConverted) {
+    const auto record = [](char tag, const std::string& payload) {
+        return std::string{2, tag, 2, char(payload.size())} + payload;
+    };
+    const std::string one("\1\0\0\0", 4), end = "\2\xFF";
+    const std::string tree = "\2\1" + record(0, "Inbox") + record(24, one) + record(0, "Old") +
+                             record(18, "a@x.org") + end + record(7, one) + end;
+    Craft(Section::kAccount, "Ann", {{"ACCOUNT.FLX", tree}});
+    ASSERT_THAT(fresh.Restore({Open(file)}), Succeeded());
+    const FolderTree& folders = fresh.store.Folders(fresh.Ann());
+    ASSERT_TRUE(folders.FindByPath("Inbox\\Old"));
+    EXPECT_EQ(folders.FindByPath("Inbox\\Old")->Get(FolderProperty::FromAddress), "a@x.org");
+    EXPECT_EQ(folders.Inbox()->Get(FolderProperty::MaxDays), 1);
+    Craft(Section::kAccount, "Ann", {{"ACCOUNT.FLX", tree.substr(0, 20)}});
+    EXPECT_EQ(fresh.Restore({Open(file)}).problems.size(), 1u);
+}
+
+TEST_F(Backup, APartnerSuppliesNeitherProgramsNorRulesNorLocalFiles) {
+    Craft(Section::kColours, "", {{"Events.CFG", "run"}});
+    EXPECT_EQ(fresh.Restore({Open(file)}, true).problems.size(), 1u);
+
+    NewMessage message = NewMessage::FromBytes("Message-ID: <5>\r\nX-JOX-FILES: /etc/passwd\r\n\r\ntext");
+    message.flags = MessageFlag::Parked | MessageFlag::Delayed;
+    message.withoutLocalFiles = false;
+    message.isOurs = true;
+    ASSERT_TRUE(old.Base("Outbox")->AddMessage(message));
+    ASSERT_TRUE(old.files.Replace(old.Ann().GetFile(DataFiles::AccountFilters), "rules"));
+    ASSERT_THAT(old.BackUp({.target = file, .options = Option::Accounts | Option::Folders}), Succeeded());
+    ASSERT_THAT(fresh.Restore({Open(file)}, true), Succeeded());
+    EXPECT_FALSE(fs::exists(fresh.Ann().GetFile(DataFiles::AccountFilters)));
+    const Ref<TMailMessage> stored = *fresh.Base("Outbox")->GetMessage(1);
+    EXPECT_EQ(stored->Get(MessageField::IsOurs), "");
+    EXPECT_EQ(stored->record.flags & message.flags, MessageFlag::Parked);
 }
 
 TEST_F(Backup, AnyErrorKeepsThePreviousArchive) {

@@ -123,7 +123,11 @@ std::vector<BackupSource> StandardSources(MailStore& store, Workplace& workplace
             settingsFile(SMime, SettingGroup::SMimeSettings),
             FileSourceOf(
                 context, "ALLPREFS", [&](const fs::path& file) { return workplace.StoreTo(files, file); },
-                [&](const fs::path& file) { return workplace.LoadFrom(files, file); }),
+                [&](const fs::path& file) {
+                    const Status loaded = workplace.LoadFrom(files, file);
+                    SetUserCharsets(workplace.LoadUserCharsets());
+                    return loaded;
+                }),
             FileSourceOf(context, Config.plain, {},
                          [&](const fs::path& file) {
                              const Status imported = config.Import(files, file);

@@ -40,25 +40,41 @@ std::string SubjectOf(const Node& section, const Node& child) {
     return SubjectOf(section) + "\\" + (HoldsFolders(section) ? child.Text(Key::Type) : child.EntryName());
 }
 
-// Returns the messages that the next delivery would send, in ascending order.
-std::vector<MessageNumber> QueuedIn(FolderBase& folder) {
-    std::vector<MessageNumber> numbers;
-    if (!folder.folder->IsOutbox()) return numbers;
-    (void)folder->ForEach({.exclude = MessageFlag::Deleted | MessageFlag::Parked},
-                          [&](const MessageRow& row) {
-                              numbers.push_back(row.Record().number);
-                              return true;
-                          });
-    return numbers;
-}
-
-// Copies the messages that are neither in `live` nor among the `known` state lines.
-Result<int> AddMissing(TUnixMsgBase& live, TUnixMsgBase& restored, std::vector<std::string> known) {
+// Returns the messages that are neither in `live` nor among the `known` state lines.
+Result<std::vector<MessageNumber>> FindNew(TUnixMsgBase& live, TUnixMsgBase& restored,
+                                           std::vector<std::string> known) {
     const auto present = StatesOf(live);
     if (!present) return present.error();
     known.insert(known.end(), present->begin(), present->end());
-    const auto missing = FindMissing(restored, known);
-    return missing ? CopyAll(restored, live, *missing) : missing.error();
+    return FindMissing(restored, known);
+}
+
+// Stores the messages as an import does, so that none can name local files. Damaged ones are reported last.
+Status ImportMessages(TUnixMsgBase& source, TUnixMsgBase& target, const std::vector<MessageNumber>& numbers) {
+    constexpr std::size_t kBatchCount = 200, kBatchSize = 16 << 20;
+    Status whole;
+    std::vector<NewMessage> batch;
+    for (std::size_t size = 0; const MessageNumber& number : numbers) {
+        const auto message = source.GetMessage(number);
+        const auto body = message ? source.FindBody(number) : message.error();
+        if (auto text = body ? body->Bytes() : body.error()) {
+            size += text->size();
+            NewMessage& values = batch.emplace_back(ValuesForImport(**message));
+            values.serverId = (*message)->Get(MessageField::ServerId);
+            values.raw = std::make_shared<MemoryFile>(std::move(*text));
+        } else {
+            whole = text.error();
+        }
+        if (batch.size() < kBatchCount && size < kBatchSize && &number != &numbers.back()) continue;
+        if (const auto stored = target.AddMessages(std::exchange(batch, {})); !stored) return stored.error();
+        size = 0;
+    }
+    return whole;
+}
+
+template <class T>
+Status StatusOf(const Result<T>& result) {
+    return result ? Status() : result.error();
 }
 
 }
@@ -195,8 +211,8 @@ Status TRestoreThread::RestoreSection(const Archive& archive, const Node& sectio
                       i, children.size()});
         Status done = CheckStop();
         if (done)
-            done =
-                HoldsFolders(section) ? RestoreFolder(archive, section, child) : RestoreEntry(archive, child);
+            done = HoldsFolders(section) ? RestoreFolder(archive, section, child)
+                                         : RestoreEntry(archive, section, child);
         if (done = NoteProblem(subject, done); !done) return done;
     }
     return {};
@@ -216,7 +232,8 @@ Result<Ref<TUser>> TRestoreThread::FindOrCreateAccount(const Node& section, cons
         return Error(account.error().kind,
                      FormatText(NamedText::RestoreCannotCreateHome, name) + "\n" + account.error().text);
     Hold(*account);
-    if (usedFiles) newAccounts_.insert((*account)->Number());
+    if (usedFiles && files.contains(DataFiles::AccountFolders.plain))
+        newAccounts_.insert((*account)->Number());
     return account;
 }
 
@@ -240,7 +257,8 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
         bool usedFiles = false;
         const auto account = FindOrCreateAccount(section, files, usedFiles);
         if (!account) return account.error();
-        const Status restored = usedFiles ? Status() : accounts_.Restore(**account, std::move(files));
+        Status restored = usedFiles ? Status() : accounts_.Restore(**account, files);
+        if (restored) restored = accounts_.MergeOldTree(**account, files);
         for (const BackupSource& source : context_.sources)
             if (source.accountRestored) source.accountRestored(**account);
         return restored;
@@ -296,6 +314,7 @@ Status TRestoreThread::MergeBase(const Node& section, const std::string& path, T
                                  const std::vector<std::string>& states) {
     Ref<FolderHandle> target;
     bool isOnServer = false;
+    const std::string top = GetLng(NamedText::RestoredFolderName);
     const auto take = [&](Result<Ref<FolderHandle>> folder) {
         if (folder) target = *folder;
         return folder ? Status() : folder.error();
@@ -305,41 +324,63 @@ Status TRestoreThread::MergeBase(const Node& section, const std::string& path, T
         const auto account = FindOrCreateAccount(section, {}, isNew);
         if (!account) return account.error();
         const TMailFolder* folder = accounts_.FindFolder(**account, path);
-        isOnServer = (*account)->GetProtocol() == MailProtocol::Imap && (!folder || folder->IsImap()) &&
-                     !newAccounts_.contains((*account)->Number());
+        // A new account has the archive's tree, so its mirrors can take the archived messages and their UIDs.
+        const bool isNewMirror = folder && folder->IsImap() && newAccounts_.contains((*account)->Number());
+        isOnServer =
+            (*account)->GetProtocol() == MailProtocol::Imap && (!folder || folder->IsImap()) && !isNewMirror;
+        if (isNewMirror && restored) AddNote(FormatText(NamedText::RestoredServerFolders, top));
         if (folder) target = folder->Handle();
         return folder || isOnServer ? Status() : take(MakeFolder(path, **account));
     });
-    if (!done || ((isOnServer || request_.isSync) && !restored) || (!restored && states.empty())) return done;
+    if (!done || (!restored && (request_.isSync || states.empty()))) return done;
+    if (!isOnServer) return MergeInto(*target, restored, states, {});
 
+    // The mirror of a mailbox must match the server. It gets back only memos, tags and texts, and the
+    // messages that it lacks go into a local folder.
     std::vector<std::string> known;
-    if (isOnServer) {
-        // The mirror of a mailbox must match the server, so what it lacks goes into a local folder.
-        if (target) {
-            FolderBase mirror = target->OpenBase();
-            known = StatesOf(mirror.base).ValueOr({});
-        }
-        const auto missing = FindMissing(*restored, known);
-        if (!missing || missing->empty()) return missing ? Status() : missing.error();
-        const std::string top = GetLng(NamedText::RestoredFolderName);
-        done = OnMainThread(
-            [&] { return take(MakeFolder(top + "\\" + SubjectOf(section) + "\\" + path, store_.Root())); });
-        if (!done) return done;
-        AddNote(FormatText(NamedText::RestoredServerMail, top));
+    if (target) {
+        FolderBase mirror = target->OpenBase();
+        known = StatesOf(mirror.base).ValueOr({});
+        if (!request_.isSync)
+            done = StatusOf(
+                RestoreBackup(mirror.base, restored, states, {.keptFlags = ~0u, .addsMessages = false}));
     }
+    if (!done || !restored) return done;
+    const auto missing = FindMissing(*restored, known);
+    if (!missing || missing->empty()) return StatusOf(missing);
+    done = OnMainThread(
+        [&] { return take(MakeFolder(top + "\\" + SubjectOf(section) + "\\" + path, store_.Root())); });
+    if (!done) return done;
+    AddNote(FormatText(NamedText::RestoredServerMail, top));
+    return MergeInto(*target, restored, states, std::move(known));
+}
 
-    const FolderTurn turn({target->FolderNumber()});
+Status TRestoreThread::MergeInto(FolderHandle& target, TUnixMsgBase* restored,
+                                 const std::vector<std::string>& states,
+                                 std::optional<std::vector<std::string>> onServer) {
+    const FolderTurn turn({target.FolderNumber()});
     if (!turn.Wait(StopToken(), [] { return false; })) return CheckStop();
-    FolderBase live = target->OpenBase();
-    const std::vector<MessageNumber> queued = QueuedIn(live);
-    const auto merged = isOnServer || request_.isSync ? AddMissing(live.base, *restored, std::move(known))
-                                                      : RestoreBackup(live.base, restored, states);
-    // What was waiting in the archive's Outbox may have been sent since, or be sent by the partner.
-    std::vector<MessageNumber> added = QueuedIn(live);
-    std::erase_if(added, [&](MessageNumber number) { return std::ranges::binary_search(queued, number); });
-    const auto parked = added.empty() ? 0 : live->Change(added, {.setFlags = MessageFlag::Parked});
-    if (!added.empty()) AddNote(GetLng(NamedText::RestoredOutboxParked));
-    return !merged ? merged.error() : !parked ? parked.error() : Status();
+    FolderBase live = target.OpenBase();
+    const bool onlyAdds = onServer || request_.isSync;
+    const auto added =
+        restored && (onlyAdds || target.IsOutbox())
+            ? FindNew(live.base, *restored, std::move(onServer).value_or(std::vector<std::string>()))
+            : std::vector<MessageNumber>();
+    if (!added) return added.error();
+    // What was waiting in the archive's Outbox may have been sent since, or be sent by the partner. It is
+    // parked before it is copied, because the program may be killed in between.
+    RestoreOptions options;
+    if (target.IsOutbox()) {
+        options.keptFlags = MessageFlag::Parked | MessageFlag::Delayed;
+        const auto parked = added->empty() ? 0
+                                           : restored->Change(*added, {.setFlags = MessageFlag::Parked,
+                                                                       .clearFlags = MessageFlag::Delayed});
+        if (!parked) return parked.error();
+        if (*parked > 0) AddNote(GetLng(NamedText::RestoredOutboxParked));
+    }
+    if (request_.isSync) return ImportMessages(*restored, live.base, *added);
+    return StatusOf(onlyAdds ? CopyAll(*restored, live.base, *added)
+                             : RestoreBackup(live.base, restored, states, options));
 }
 
 Status TRestoreThread::RestoreBook(const Archive& archive, const Node& section) {
@@ -362,8 +403,12 @@ Status TRestoreThread::RestoreBook(const Archive& archive, const Node& section) 
     return {};
 }
 
-Status TRestoreThread::RestoreEntry(const Archive& archive, const Node& node) {
+Status TRestoreThread::RestoreEntry(const Archive& archive, const Node& section, const Node& node) {
     const std::string name = node.EntryName();
+    // A section of colours must not bring in other settings, such as programs to run.
+    for (const OwnSection& own : kOwnSections)
+        if (section.Is(own.type) && !EqualNoCase(PlainEntryName(name), own.entry))
+            return Error(ErrorKind::Invalid, GetLng(NamedText::RestoreUnknownEntry));
     if (CleanFileName(name) != name) return Error(ErrorKind::Invalid, GetLng(NamedText::RestoreUnsafeName));
     auto bytes = archive.Read(node);
     if (!bytes) return bytes.error();

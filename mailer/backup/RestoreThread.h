@@ -37,14 +37,17 @@ private:
     Status RestoreFolder(const Archive& archive, const Node& section, const Node& folder);
     Status MergeBase(const Node& section, const std::string& path, TUnixMsgBase* restored,
                      const std::vector<std::string>& states);
+    // `onServer` is set for a local stand-in of an IMAP folder, and holds the state lines of that folder.
+    Status MergeInto(FolderHandle& target, TUnixMsgBase* restored, const std::vector<std::string>& states,
+                     std::optional<std::vector<std::string>> onServer);
     Result<Ref<FolderHandle>> MakeFolder(const std::string& path, TUser& account);
     Status RestoreBook(const Archive& archive, const Node& section);
-    Status RestoreEntry(const Archive& archive, const Node& entry);
+    Status RestoreEntry(const Archive& archive, const Node& section, const Node& entry);
     void AddNote(const std::string& text);
 
     RestoreRequest request_;
     AccountRestorer accounts_;
-    std::set<std::uint32_t> newAccounts_; // their numbers
+    std::set<std::uint32_t> newAccounts_; // the numbers of those that were created with the archive's tree
 };
 
 // Returns the distinct account names in the archives.

@@ -19,7 +19,7 @@ namespace fs = std::filesystem;
 constexpr std::uint32_t kPulses[] = {0x00000000, 0x55AA0000, 0x0000AA55, 0x5A5A5A5A};
 constexpr std::size_t kHeaderSize = 8;
 constexpr std::uint64_t kLargestSignal = 4 << 20;
-constexpr int kMaxMissedReads = 5, kReadsUntilGone = 60, kMaxCloseAttempts = 6 * 3600;
+constexpr int kMaxMissedReads = 5, kReadsUntilGone = 60, kMaxWaits = 6 * 3600;
 constexpr std::string_view kSessionList = "sync.lst"; // the paths of own signal files
 
 constexpr Property<std::string> kAccounts{11, "Accounts"}, kFolders{50, "Folders"};
@@ -119,6 +119,9 @@ bool SyncSession::ReadPartner() {
     if (step > SyncStep::Step3Done ||
         (step != SyncStep::None && !choices.FromBytes(bytes.substr(kHeaderSize))))
         return true;
+    // A partner that was killed leaves its signal behind.
+    readsOfStep_ = step == partnerSignal_.step ? readsOfStep_ + 1 : 0;
+    if (readsOfStep_ > kMaxWaits) return false;
     partnerSignal_.step = step;
     if (choices.HasProperty(kAccounts.number)) {
         const std::string text = choices.Get(kAccounts);
@@ -152,7 +155,7 @@ bool SyncSession::Close() {
     std::error_code ignored;
     // A partner that still waits for this side learns from the missing signal that it is over.
     if (own.step < SyncStep::Step2Done) fs::remove(file_, ignored);
-    if (own.step >= SyncStep::Step1Done && ++closeAttempts_ < kMaxCloseAttempts) {
+    if (own.step >= SyncStep::Step1Done && ++closeAttempts_ < kMaxWaits) {
         ReadPartner();
         // A partner deletes its signal as soon as both sides have finished, which this side may not have
         // seen.

@@ -31,7 +31,8 @@ public:
 
     // Changes the own signal, and returns true once another signal has changed too.
     bool FindPartner();
-    // Updates Partner(). Returns false if the partner's signal has been missing for several calls.
+    // Updates Partner(). Returns false if the partner's signal has been missing for several calls, or has
+    // stayed at one step for six hours.
     bool ReadPartner();
     const SyncSignal& Partner() const { return partnerSignal_; }
 
@@ -55,7 +56,7 @@ private:
     std::size_t pulse_ = 0;
     std::map<std::filesystem::path, std::string> seen_;
     SyncSignal partnerSignal_;
-    int missedReads_ = 0, closeAttempts_ = 0;
+    int missedReads_ = 0, readsOfStep_ = 0, closeAttempts_ = 0;
 };
 
 }

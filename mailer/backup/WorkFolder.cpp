@@ -5,6 +5,7 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "store/accounts/AccountFiles.h"
+#include "store/config/BackupSources.h"
 
 namespace mailer::backup {
 namespace {
@@ -86,6 +87,7 @@ void FinishInterruptedWork(const fs::path& dataFolder) {
                              dataFolder / entry.path().stem());
     if (installed) fs::remove_all(dataFolder / kWaitingFolder, ignored);
 
+    fs::remove_all(dataFolder / kImportWorkFolder, ignored);
     const WorkFolder work(dataFolder);
     const auto archive = PlainFiles().Read(work.Path() / kJobFile);
     if (!archive) return;

@@ -107,6 +107,8 @@ TEST_F(BackupWindows, AnAutomaticBackupExpandsItsNameAndReportsErrors) {
     const Status second = RunAction(options);
     ASSERT_FALSE(second);
     EXPECT_THAT(second.error().text, HasSubstr("previous archive was kept"));
+    options.Set(ActionProperty::AccountNames, "Renamed\r\n");
+    EXPECT_THAT(RunAction(options).error().text, HasSubstr("\"Renamed\" no longer exists"));
     options.Set(ActionProperty::WithPassword, true);
     EXPECT_EQ(RunAction(options).error().kind, ErrorKind::WrongKey);
 }

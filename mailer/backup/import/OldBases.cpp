@@ -11,6 +11,9 @@
 #include "core/LocalTime.h"
 #include "core/Texts.h"
 #include "crypto/Hash.h"
+#include "message/charsets/Charset.h"
+#include "store/config/BackupSources.h"
+#include "store/msgbase/BaseBackup.h"
 #include "store/msgbase/DataRecord.h"
 
 namespace mailer::backup {
@@ -58,7 +61,7 @@ MsbKey KeyOf(std::string_view id, sys_seconds date, sys_seconds received) {
 // Opening a base may repair it, so `use` gets a copy in the data folder.
 Status WithCopyOfBase(const fs::path& file, const StoreContext& context,
                       const std::function<Status(TUnixMsgBase&)>& use) {
-    const fs::path parent = context.dataFolder / "import.work";
+    const fs::path parent = context.dataFolder / kImportWorkFolder;
     const fs::path copy =
         parent / HexOfBytes(crypto::RandomBytes(8)) / DataFiles::Messages.Name(context.files.Enciphered());
     PlainFiles plain;
@@ -106,7 +109,7 @@ Status ReadMsbMessages(const ByteFile& file, const std::set<MsbKey>& present, Im
         const std::int32_t next = in.I32();
         in.Skip(4);
         const std::uint32_t magic = in.U32();
-        in.Skip(4);
+        const std::uint32_t charset = in.U32();
         const std::uint32_t length = in.U32(), blockSize = in.U32();
         in.Skip(1);
         const std::uint32_t state = in.U32();
@@ -123,6 +126,7 @@ Status ReadMsbMessages(const ByteFile& file, const std::set<MsbKey>& present, Im
         NewMessage values{.serverId = std::string(lines[kServerIdLine]),
                           .flags = StartsWithNoCase(lines[kStateLine], "R") ? MessageFlag::Read : 0,
                           .received = TimeOfDayCount(lines[kReceivedLine], now)};
+        if (charset != 0 && FindCharsetByKey(charset)) values.charset = charset;
         for (const auto& [theirs, ours] : kMsbFlags)
             if (state & theirs) values.flags |= ours;
         Status done = sink.Advance(total, size);
@@ -160,20 +164,12 @@ Status ImportOldMessageBase(const fs::path& file, ImportSink& sink) {
 Status CopyMessageBase(const fs::path& file, ImportSink& sink) {
     return WithCopyOfBase(file, sink.Context(), [&](TUnixMsgBase& base) -> Status {
         const auto copy = [&](const TMailMessage& message) -> Status {
-            using namespace MessageFlag;
             const MessageRecord& record = message.record;
             const auto whole = base.FindBody(record.number);
             const auto body = whole ? whole : base.FindBody(record.number, TUnixMsgBase::Need::Unverified);
             if (auto written = sink.Write(body ? body->Bytes().ValueOr({}) : ""); !written) return written;
             if (!whole) return sink.Fail(whole.error().text);
-            return sink.FlushMessage(
-                {.flags = record.flags & (Read | Replied | Parked | Flagged | Forwarded | AttachmentsHidden),
-                 .extendedFlags = record.extendedFlags,
-                 .charset = record.charset,
-                 .colour = record.colour,
-                 .memo = message.Memo(),
-                 .tags = std::string(message.Get(MessageField::Tags)),
-                 .received = TimeOf(record.received)});
+            return sink.FlushMessage(ValuesForImport(message));
         };
         const int count = base.Count().ValueOr(0);
         Status done;

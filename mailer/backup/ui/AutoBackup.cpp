@@ -139,6 +139,13 @@ Result<BackupRequest> MakeRequest(Services& services, const TDataContainer& opti
     accounts.emplace(accounts.begin(), &services.store.Root());
     std::ranges::copy_if(accounts, std::back_inserter(request.accounts),
                          [&](const auto& each) { return IncludesAccount(options, *each); });
+    // Otherwise an account would drop out of the archives unnoticed once it is renamed.
+    if (const std::string names = options.Get(AccountNames);
+        names != kAllItems && (request.options & (Option::Accounts | Option::Folders)))
+        for (const std::string_view name : SplitLines(names))
+            if (!name.empty() && std::ranges::count(request.accounts, name,
+                                                    [](const auto& each) { return each->GetName(); }) == 0)
+                request.problems.push_back(FormatText(NamedText::AutoBackupAccountMissing, name));
     std::ranges::copy_if(OfferedBooks(services), std::back_inserter(request.books),
                          [&](const auto& each) { return IncludesBook(options, *each); });
     if (options.Get(SomeFolders)) {

@@ -107,7 +107,9 @@ PasswordBox::PasswordBox() {
     password_ = addField("ePsw", NamedText::ArchivePassword);
     confirmation_ = addField("ePswCfm", NamedText::ArchivePasswordAgain);
     QLabel* note = AddText(layout, "lbNoPassword", Lng(NamedText::ArchiveWithoutPassword));
-    connect(on_, &QAbstractButton::toggled, note, &QWidget::setHidden);
+    connect(on_, &QAbstractButton::toggled, note, [note](bool on) {
+        note->setText(Lng(on ? NamedText::ArchiveWithPassword : NamedText::ArchiveWithoutPassword));
+    });
 }
 
 void PasswordBox::Set(bool on, const std::string& password) {

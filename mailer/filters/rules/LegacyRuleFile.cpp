@@ -2,6 +2,7 @@
 #include <set>
 
 #include "core/ByteReader.h"
+#include "core/TaggedInteger.h"
 #include "core/Unicode.h"
 #include "filters/rules/LegacyRule.h"
 
@@ -49,22 +50,6 @@ constexpr std::pair<std::int32_t, std::int32_t R::*> kNumberTags[] = {
     {33, &R::comparisonMode}, {35, &R::soundType},
 };
 
-// An integer is a type byte followed by one, two or four bytes.
-std::int32_t ReadInteger(ByteReader& reader) {
-    enum Type { Int8 = 2, Int16 = 3, Int32 = 4 };
-    switch (reader.U8()) {
-        case Int8:
-            return static_cast<std::int8_t>(reader.U8());
-        case Int16:
-            return static_cast<std::int16_t>(reader.U16());
-        case Int32:
-            return reader.I32();
-        default:
-            reader.Fail();
-            return 0;
-    }
-}
-
 void ReadFixedField(R& rule, std::int32_t tag, std::string_view payload) {
     std::string padded(payload.substr(0, 11));
     padded.resize(11);
@@ -87,8 +72,8 @@ R ReadRule(ByteReader& reader, bool isOutgoing, bool endHasLength) {
     rule.addFields = rule.deleteFields = isOutgoing ? 7 : 8;
     std::map<std::int32_t, std::vector<std::string>> lists; // by tag
     std::set<std::int32_t> seen;
-    for (std::int32_t tag; (tag = ReadInteger(reader)) != kEndTag; seen.insert(tag)) {
-        const std::string_view payload = reader.Bytes(static_cast<std::uint32_t>(ReadInteger(reader)));
+    for (std::int32_t tag; (tag = ReadTaggedInteger(reader)) != kEndTag; seen.insert(tag)) {
+        const std::string_view payload = reader.Bytes(static_cast<std::uint32_t>(ReadTaggedInteger(reader)));
         for (const TextTag& text : kTextTags)
             if (tag == text.utf8Tag || (tag == text.tag && !seen.contains(text.utf8Tag)))
                 rule.*text.member = TextOfBytes(payload);
@@ -97,7 +82,7 @@ R ReadRule(ByteReader& reader, bool isOutgoing, bool endHasLength) {
             for (const std::string_view line : SplitLines(payload)) lists[tag].push_back(TextOfBytes(line));
         ReadFixedField(rule, tag, payload);
     }
-    if (endHasLength && ReadInteger(reader) != 0) reader.Fail();
+    if (endHasLength && ReadTaggedInteger(reader) != 0) reader.Fail();
     lists[kConditionTag]; // The first list keeps its place even when it is empty.
     for (auto& [tag, lines] : lists) rule.conditions.push_back(std::move(lines));
     return rule;
@@ -116,9 +101,9 @@ void MakeNamesUnique(std::vector<R>& rules) {
 LegacyRuleFile ReadFile(std::string_view bytes, bool endHasLength) {
     LegacyRuleFile file;
     ByteReader reader(bytes);
-    const std::int32_t listCount = ReadInteger(reader);
+    const std::int32_t listCount = ReadTaggedInteger(reader);
     for (std::int32_t list = 0; list < listCount && reader.Ok(); ++list)
-        for (std::int32_t count = ReadInteger(reader); count > 0 && reader.Ok(); --count) {
+        for (std::int32_t count = ReadTaggedInteger(reader); count > 0 && reader.Ok(); --count) {
             R rule = ReadRule(reader, list == 1, endHasLength);
             if (reader.Ok() && list < std::ssize(file.lists)) file.lists[list].push_back(std::move(rule));
         }

@@ -5,7 +5,6 @@
 
 #include "core/Ascii.h"
 #include "core/FileNames.h"
-#include "core/Log.h"
 #include "message/charsets/TextFile.h"
 
 namespace mailer::organizer {
@@ -45,7 +44,7 @@ std::vector<BackupEntry> SavePads(PadSettings& settings) {
         const std::string name =
             pad.File().filename().string() + "." + std::to_string(i - 1) + std::string(kEnding);
         if (!pad.GetLoadStatus())
-            TellUser(pad.GetLoadStatus().error().text);
+            entries.push_back({name, {}, pad.GetLoadStatus().error().text});
         else if (!text.empty())
             entries.push_back({i == 0 ? std::string(kMainEntry) : name, *EncodeTextFile(text, kUtf8, true)});
     }

@@ -9,7 +9,7 @@
 namespace mailer::organizer {
 
 bool IsPadEntry(std::string_view name);
-// A pad that cannot be read is left out, and the user is told.
+// A pad that cannot be read yields an entry with a problem.
 std::vector<BackupEntry> SavePads(PadSettings& settings);
 // Appends the entry's lines that the pad of the same name lacks. Without such a pad, it makes an enciphered
 // one in the data folder.

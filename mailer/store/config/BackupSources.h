@@ -16,7 +16,12 @@ class TUser;
 struct BackupEntry {
     std::string name;
     std::string bytes;
+    // Set by `save` in place of the bytes if the data cannot be read. The backup then finishes with errors.
+    std::string problem = {};
 };
+
+// An import's directory in the data folder. What is left of it is removed at the next start.
+inline constexpr std::string_view kImportWorkFolder = "import.work";
 
 // Program-wide data that a feature adds to the "global options" of a backup. Every function is optional and
 // is called on the main thread.

@@ -33,6 +33,43 @@ std::optional<UserCharset::Map> ReadMap(const TConfigStorageIni& storage, std::s
     return map;
 }
 
+std::vector<UserCharset> ReadCharsets(TConfigStorageIni& storage, const std::string& names) {
+    std::vector<UserCharset> charsets;
+    for (const std::string_view name : Split(names, ',')) {
+        storage.OpenSection(CharsetSection(name));
+        UserCharset charset;
+        charset.name = name;
+        charset.description = storage.ReadString("Default");
+        charset.id = static_cast<std::uint32_t>(storage.ReadInteger("Order"));
+        charset.fontCharset = static_cast<std::int32_t>(storage.ReadInteger("Script"));
+        charset.codePage = static_cast<std::uint32_t>(storage.ReadInteger("CodePage"));
+        charset.decode = ReadMap(storage, "Table");
+        charset.encode = ReadMap(storage, "Reverse Table");
+        if (charset.description.empty()) continue;
+        // Older versions left the previous definition behind when a table was renamed.
+        std::erase_if(charsets, [&](const UserCharset& earlier) { return EqualNoCase(earlier.name, name); });
+        charsets.push_back(std::move(charset));
+    }
+    return charsets;
+}
+
+// Returns the list of their names.
+std::string WriteCharsets(TConfigStorageIni& storage, const std::vector<UserCharset>& charsets) {
+    std::vector<std::string> names;
+    for (const UserCharset& charset : charsets) {
+        names.push_back(charset.name);
+        storage.OpenSection(CharsetSection(charset.name));
+        storage.WriteString("Default", charset.description);
+        storage.WriteInteger("Order", charset.id);
+        storage.WriteInteger("Script", charset.fontCharset);
+        if (charset.codePage) storage.WriteInteger("CodePage", charset.codePage);
+        for (const auto& [key, map] :
+             {std::pair("Table", &charset.decode), {"Reverse Table", &charset.encode}})
+            if (*map) storage.WriteBytes(key, std::string((*map)->begin(), (*map)->end()));
+    }
+    return Join(names, ",");
+}
+
 }
 
 Workplace::Workplace(StoredFiles& plainFiles, fs::path globalIni, fs::path usualFolder)
@@ -121,24 +158,7 @@ void Workplace::ChooseKeyFiles() {
 std::vector<UserCharset> Workplace::LoadUserCharsets() const {
     const PathMacros macros(GetDataFolder());
     TConfigStorageIni storage(plainFiles_, globalIni_, macros);
-    std::vector<UserCharset> charsets;
-    const std::string names = settings_.Get<"XLT/List">();
-    for (const std::string_view name : Split(names, ',')) {
-        storage.OpenSection(CharsetSection(name));
-        UserCharset charset;
-        charset.name = name;
-        charset.description = storage.ReadString("Default");
-        charset.id = static_cast<std::uint32_t>(storage.ReadInteger("Order"));
-        charset.fontCharset = static_cast<std::int32_t>(storage.ReadInteger("Script"));
-        charset.codePage = static_cast<std::uint32_t>(storage.ReadInteger("CodePage"));
-        charset.decode = ReadMap(storage, "Table");
-        charset.encode = ReadMap(storage, "Reverse Table");
-        if (charset.description.empty()) continue;
-        // Older versions left the previous definition behind when a table was renamed.
-        std::erase_if(charsets, [&](const UserCharset& earlier) { return EqualNoCase(earlier.name, name); });
-        charsets.push_back(std::move(charset));
-    }
-    return charsets;
+    return ReadCharsets(storage, settings_.Get<"XLT/List">());
 }
 
 Status Workplace::StoreUserCharsets(const std::vector<UserCharset>& charsets) {
@@ -149,19 +169,7 @@ Status Workplace::StoreUserCharsets(const std::vector<UserCharset>& charsets) {
         storage.OpenSection(CharsetSection(name));
         storage.EraseSection();
     }
-    std::vector<std::string> names;
-    for (const UserCharset& charset : charsets) {
-        names.push_back(charset.name);
-        storage.OpenSection(CharsetSection(charset.name));
-        storage.WriteString("Default", charset.description);
-        storage.WriteInteger("Order", charset.id);
-        storage.WriteInteger("Script", charset.fontCharset);
-        if (charset.codePage) storage.WriteInteger("CodePage", charset.codePage);
-        for (const auto& [key, map] :
-             {std::pair("Table", &charset.decode), {"Reverse Table", &charset.encode}})
-            if (*map) storage.WriteBytes(key, std::string((*map)->begin(), (*map)->end()));
-    }
-    settings_.Set<"XLT/List">(Join(names, ","));
+    settings_.Set<"XLT/List">(WriteCharsets(storage, charsets));
     settings_.Store(storage, Charsets);
     return storage.Store();
 }
@@ -169,14 +177,23 @@ Status Workplace::StoreUserCharsets(const std::vector<UserCharset>& charsets) {
 Status Workplace::LoadFrom(StoredFiles& files, const fs::path& file) {
     const PathMacros macros(GetDataFolder());
     TConfigStorageIni storage(files, file, macros);
+    const std::vector<UserCharset> present = LoadUserCharsets();
     settings_.Load(storage, kMovable);
-    return storage.GetStatus();
+    std::vector<UserCharset> charsets = ReadCharsets(storage, settings_.Get<"XLT/List">());
+    // Stored messages may need a table that is newer than the file.
+    for (const UserCharset& own : present)
+        if (std::ranges::none_of(charsets,
+                                 [&](const UserCharset& each) { return EqualNoCase(each.name, own.name); }))
+            charsets.push_back(own);
+    const Status stored = charsets.empty() ? Status() : StoreUserCharsets(charsets);
+    return stored ? storage.GetStatus() : stored;
 }
 
 Status Workplace::StoreTo(StoredFiles& files, const fs::path& file) const {
     const PathMacros macros(GetDataFolder());
     TConfigStorageIni storage(files, file, macros);
     settings_.Store(storage, kMovable);
+    WriteCharsets(storage, LoadUserCharsets());
     return storage.Store();
 }
 

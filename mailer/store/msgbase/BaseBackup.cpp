@@ -3,11 +3,12 @@
 #include <algorithm>
 #include <charconv>
 #include <map>
-#include <unordered_set>
+#include <unordered_map>
 
 #include "core/Ascii.h"
 #include "core/KeywordHash.h"
 #include "crypto/EncipheredFile.h"
+#include "crypto/Hash.h"
 #include "store/msgbase/BaseParts.h"
 
 namespace mailer {
@@ -45,6 +46,26 @@ bool TakeState(std::string_view& line, State& state) {
     return true;
 }
 
+struct Labels {
+    std::int32_t colour = 0;
+    std::string tags;
+};
+constexpr char kLabelsMark = '\2';
+
+std::string LabelsLine(const TMailMessage& message) {
+    return kLabelsMark + std::to_string(message.record.colour) + '|' +
+           crypto::Base64(message.Get(MessageField::Tags)) + '|';
+}
+
+// Removes what LabelsLine wrote, which leaves the key. Returns false for any other line.
+bool TakeLabels(std::string_view& line, Labels& labels) {
+    if (!line.starts_with(kLabelsMark)) return false;
+    line.remove_prefix(1);
+    labels.colour = ParseInteger<std::int32_t>(CutToken(line, '|')).value_or(0);
+    labels.tags = crypto::BytesOfBase64(CutToken(line, '|')).value_or("");
+    return true;
+}
+
 // Walks over the live messages; the visitor gets each with its key.
 Status ForEachKey(TUnixMsgBase& base, const std::function<void(const TMailMessage&, std::string)>& visit) {
     Status done;
@@ -54,9 +75,10 @@ Status ForEachKey(TUnixMsgBase& base, const std::function<void(const TMailMessag
         // Without a Message-ID, different messages can have the same sender, recipients and date.
         if (Trim(message->Get(MessageField::MessageId)).empty()) {
             const auto checksum = base.GetTextChecksum(message->record.number);
-            if (!checksum) done = checksum.error();
+            if (!checksum && checksum.error().kind != ErrorKind::Damaged) done = checksum.error();
             if (!done) return false;
-            key += '\1' + std::to_string(message->record.size) + '\1' + std::to_string(*checksum);
+            key +=
+                '\1' + std::to_string(message->record.size) + '\1' + std::to_string(checksum ? *checksum : 0);
         }
         std::ranges::replace_if(
             key, [](char c) { return c == '\r' || c == '\n'; }, ' ');
@@ -66,13 +88,22 @@ Status ForEachKey(TUnixMsgBase& base, const std::function<void(const TMailMessag
     return walked ? done : walked;
 }
 
+// What the state lines record about a message.
+struct Known {
+    bool isComplete = false, hasLabels = false;
+};
+
 // The views point into the lines.
-std::unordered_set<std::string_view> KeysOf(const std::vector<std::string>& lines) {
-    std::unordered_set<std::string_view> keys;
+std::unordered_map<std::string_view, Known> KeysOf(const std::vector<std::string>& lines) {
+    std::unordered_map<std::string_view, Known> keys;
     for (std::string_view line : lines) {
-        State ignored;
-        TakeState(line, ignored);
-        keys.insert(line);
+        if (Labels labels; TakeLabels(line, labels)) {
+            keys[line].hasLabels = true;
+            continue;
+        }
+        State state;
+        TakeState(line, state);
+        keys[line].isComplete |= !(state.flags & MessageFlag::Incomplete);
     }
     return keys;
 }
@@ -87,17 +118,19 @@ Result<std::unique_ptr<ByteFile>> MakeIndexFile(int messages) {
     return std::move(*enciphered);
 }
 
-// Gives a damaged message its text from the backup, if that is intact. Returns whether it did.
-Result<bool> RestoreText(TUnixMsgBase& base, MessageNumber number, TUnixMsgBase& backup,
+// Replaces a damaged or partial text with the one in the backup, if that is intact. Returns whether it did.
+Result<bool> RestoreText(TUnixMsgBase& base, const MessageRecord& record, TUnixMsgBase& backup,
                          MessageNumber saved) {
-    const auto own = base.FindBody(number);
-    if (own || own.error().kind != ErrorKind::Damaged) return false;
+    if (record.Complete()) {
+        const auto own = base.FindBody(record.number);
+        if (own || own.error().kind != ErrorKind::Damaged) return false;
+    }
     const auto body = backup.FindBody(saved);
     if (!body) return false;
     auto bytes = body->Bytes();
     if (!bytes) return bytes.error();
     const Status stored =
-        base.StoreBody(number, std::make_shared<MemoryFile>(std::move(*bytes)), BodyPart::Whole);
+        base.StoreBody(record.number, std::make_shared<MemoryFile>(std::move(*bytes)), BodyPart::Whole);
     if (!stored) return stored.error();
     return true;
 }
@@ -153,6 +186,10 @@ Result<BaseImage> BaseImage::Take(TUnixMsgBase& base, const std::vector<std::str
         if (!record.Is(MessageFlag::NoBody)) {
             const auto body = base.FindBody(record.number, TUnixMsgBase::Need::Unverified);
             const auto checksum = body ? base.GetTextChecksum(record.number) : body.error();
+            if (checksum ? body->size == 0 : checksum.error().kind == ErrorKind::Damaged) {
+                ++image.lost_;
+                return {};
+            }
             // The message may have been deleted and compacted away since the walk began.
             if (!checksum) return checksum.error().kind == ErrorKind::NotFound ? Status() : checksum.error();
             text = {DataRecordOf(record, body->size), *body};
@@ -160,6 +197,7 @@ Result<BaseImage> BaseImage::Take(TUnixMsgBase& base, const std::vector<std::str
             record.dataOffset = image.dataSize_ - DataLayout::kFileHeaderSize;
             image.dataSize_ = DataLayout::NextStart(image.dataSize_ + text.record.Size());
         }
+        image.incomplete_ += !record.Complete();
         image.texts_.push_back(std::move(text));
         batch.push_back({record, message.Fields().ToBytes()});
         if (batch.size() < IndexFile::kBlockRecords) return {};
@@ -169,8 +207,16 @@ Result<BaseImage> BaseImage::Take(TUnixMsgBase& base, const std::vector<std::str
     const auto keys = KeysOf(known);
     Status added;
     const Status walked = ForEachKey(base, [&](const TMailMessage& message, const std::string& key) {
+        const auto found = keys.find(key);
+        const Known before = found == keys.end() ? Known() : found->second;
+        const std::size_t lost = image.lost_;
+        if (added && (found == keys.end() || (!before.isComplete && message.record.Complete())))
+            added = add(message);
+        // An update must try again to store a message that is left out here.
+        if (image.lost_ != lost) return;
         image.states_.push_back(message.GetFlagLine() + key);
-        if (added && !keys.contains(key)) added = add(message);
+        if (before.hasLabels || message.record.colour != 0 || !message.Get(MessageField::Tags).empty())
+            image.states_.push_back(LabelsLine(message) + key);
     });
     if (added) added = walked ? image.index_->Append(batch) : walked;
     if (!added) return added.error();
@@ -201,10 +247,23 @@ Result<int> BaseImage::WriteData(OutputStream& output) const {
     return damaged;
 }
 
-Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::vector<std::string>& states) {
+NewMessage ValuesForImport(const TMailMessage& message) {
+    using namespace MessageFlag;
+    const MessageRecord& record = message.record;
+    return {.flags = record.flags & (Read | Replied | Parked | Flagged | Forwarded | AttachmentsHidden),
+            .extendedFlags = record.extendedFlags,
+            .charset = record.charset,
+            .colour = record.colour,
+            .memo = message.Memo(),
+            .tags = std::string(message.Get(MessageField::Tags)),
+            .received = TimeOf(record.received)};
+}
+
+Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::vector<std::string>& states,
+                          const RestoreOptions& options) {
     const auto count = base.Count();
     if (!count) return count.error();
-    if (*count == 0 && backup) {
+    if (*count == 0 && backup && options.addsMessages) {
         const Status copied = base.BecomeCopyOf(*backup, true);
         if (copied) return backup->Count();
         // If a message has arrived meanwhile, the two are merged instead.
@@ -218,42 +277,53 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
         lines = std::move(*stored);
     }
     std::map<std::string, State, std::less<>> wanted;
+    std::map<std::string, Labels, std::less<>> wantedLabels;
     for (std::string_view line : lines) {
-        State state;
-        if (TakeState(line, state)) wanted.emplace(line, std::move(state));
+        if (State state; TakeState(line, state))
+            wanted.emplace(line, std::move(state));
+        else if (Labels labels; TakeLabels(line, labels))
+            wantedLabels.emplace(line, std::move(labels));
     }
 
     std::multimap<std::string, MessageRecord> present;
     std::vector<std::pair<MessageNumber, MessageValues>> changes;
     const auto walked = ForEachKey(base, [&](const TMailMessage& message, std::string key) {
         const auto found = wanted.find(key);
+        const auto labels = wantedLabels.find(key);
         present.emplace(std::move(key), message.record);
         if (found == wanted.end()) return;
         const State& state = found->second;
         // These flags describe the stored text, which differs from base to base.
         constexpr std::uint32_t kOwn =
             MessageFlag::Incomplete | MessageFlag::Damaged | MessageFlag::AwaitsRules;
-        const std::uint32_t flags = (state.flags & ~kOwn) | (message.record.flags & kOwn);
+        const std::uint32_t kept = kOwn | options.keptFlags;
+        const std::uint32_t flags = (state.flags & ~kept) | (message.record.flags & kept);
         MessageValues values;
         values.setFlags = flags & ~message.record.flags;
         values.clearFlags = message.record.flags & ~flags;
         if (state.extendedFlags != message.record.extendedFlags) values.extendedFlags = state.extendedFlags;
         if (state.memo != message.Memo()) values.memo = state.memo;
-        if (values.setFlags || values.clearFlags || values.extendedFlags || values.memo)
-            changes.emplace_back(message.record.number, std::move(values));
+        if (labels != wantedLabels.end()) {
+            const auto& [colour, tags] = labels->second;
+            if (colour != message.record.colour) values.colour = colour;
+            if (tags != message.Get(MessageField::Tags)) values.tags = tags;
+        }
+        if (values != MessageValues()) changes.emplace_back(message.record.number, std::move(values));
     });
     if (!walked) return walked.error();
     const auto restored = base.ChangeEach(changes);
     if (!restored || !backup) return restored;
 
     std::vector<MessageNumber> missing;
-    std::vector<std::pair<MessageNumber, MessageNumber>> inBoth; // The numbers here and in the backup.
+    std::vector<std::pair<MessageRecord, MessageNumber>>
+        inBoth; // The record here and the number in the backup.
     const auto compared = ForEachKey(*backup, [&](const TMailMessage& message, const std::string& key) {
         const auto [first, last] = present.equal_range(key);
-        if (first == last) missing.push_back(message.record.number);
-        const auto same = std::find_if(
-            first, last, [&](const auto& own) { return own.second.size == message.record.size; });
-        if (same != last) inBoth.emplace_back(same->second.number, message.record.number);
+        if (first == last && options.addsMessages) missing.push_back(message.record.number);
+        const auto same = std::find_if(first, last, [&](const auto& own) {
+            return own.second.size == message.record.size || !own.second.Complete();
+        });
+        if (same != last) inBoth.emplace_back(same->second, message.record.number);
     });
     if (!compared) return compared.error();
     int mended = 0;

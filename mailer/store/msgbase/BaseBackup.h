@@ -10,7 +10,8 @@
 
 // Keeping a folder in a second message base, and bringing it back. Messages are matched by their identity
 // keys (TMailMessage::GetIdentityKey). The state of each, its flags and memo, travels as a line of text:
-// TMailMessage::GetFlagLine() and the key.
+// TMailMessage::GetFlagLine() and the key. A message with tags or a colour group has a second line for those,
+// which older readers take for the key of an unknown message.
 namespace mailer {
 
 // The messages of a base at one moment, as the two files of a new base. Their texts are read only when the
@@ -18,9 +19,14 @@ namespace mailer {
 class BaseImage {
 public:
     // Leaves out deleted messages and those that `known`, the state lines of an earlier image, lists.
+    // A message that was only partly stored then, and is complete now, is taken again.
     static Result<BaseImage> Take(TUnixMsgBase& base, const std::vector<std::string>& known = {});
 
     std::size_t Count() const { return texts_.size(); }
+    // Returns how many of those are only partly stored.
+    std::size_t IncompleteCount() const { return incomplete_; }
+    // Returns how many messages were left out because their texts cannot be found.
+    std::size_t LostCount() const { return lost_; }
     // Returns the state lines of all messages, including those that were left out.
     const std::vector<std::string>& States() const { return states_; }
 
@@ -37,6 +43,7 @@ private:
 
     std::vector<Text> texts_;
     std::vector<std::string> states_;
+    std::size_t incomplete_ = 0, lost_ = 0;
     std::uint64_t dataSize_ = 0;
     std::shared_ptr<IndexFile> index_;
     const ByteFile* indexFile_ = nullptr; // owned by index_
@@ -50,8 +57,17 @@ Result<std::vector<MessageNumber>> FindMissing(TUnixMsgBase& source, const std::
 // Copies messages in portions, so that a folder of gigabytes is never prepared at once.
 Result<int> CopyAll(TUnixMsgBase& source, TUnixMsgBase& target, const std::vector<MessageNumber>& numbers);
 
+// Returns the user's flags, tags and memo for storing the message again. The text is not set, and the new
+// message does not count as written by this program.
+NewMessage ValuesForImport(const TMailMessage& message);
+
+struct RestoreOptions {
+    std::uint32_t keptFlags = 0; // These stay as they are on messages that are present.
+    bool addsMessages = true;
+};
 // Restores the message states in `states`, or those in the backup if that is empty. Copies missing messages
-// back and replaces damaged texts. An error of kind Busy leaves everything as it is.
-Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::vector<std::string>& states);
+// back and replaces damaged or partial texts. An error of kind Busy leaves everything as it is.
+Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::vector<std::string>& states,
+                          const RestoreOptions& options = {});
 
 }

@@ -1,0 +1,65 @@
+#include "ImapFixture.h"
+#include "addrbook/AddressBooks.h"
+#include "backup/BackupThread.h"
+#include "backup/RestoreThread.h"
+
+namespace mailer::imap {
+namespace {
+
+using namespace backup;
+
+template <class Job, class Request>
+void RunJob(MailStore& store, Request request) {
+    const StoreContext& context = store.Context();
+    addrbook::AddressBooks books(context.files, context.dataFolder, context.clock);
+    UserPrompts prompts;
+    Job job({store, books, prompts, {}}, std::move(request));
+    std::optional<JobResult> result;
+    job.Start([&](JobResult done) { result = std::move(done); });
+    ASSERT_TRUE(WaitUntil([&] { return context.mainQueue.Drain(), result.has_value(); }));
+    EXPECT_EQ((result->error ? result->error->text : "") + Join(result->problems, "\n"), "");
+}
+
+TEST_P(Imap, ARestoreBringsBackWhatTheServerLost) {
+    TMailFolder& work = Mailbox("Work");
+    Other("add('Work', 'a', 'b')");
+    ASSERT_EQ(Synced(work), "a: b:");
+    ASSERT_TRUE(engine->OnWorker([&] { return work.Handle()->FetchBodies(Find(work)); }));
+    ASSERT_TRUE(work.Handle()->OpenBase()->Change(Find(work, "a"), {.tags = "tag", .memo = "memo"}));
+    const auto file = test.folder / "mail.kvk";
+    RunJob<TBackupThread>(engine->store, BackupRequest{.target = file, .accounts = {engine->account}});
+    const RestoreRequest request{.archives = {*Archive::Open(file, ArchiveKind::Backup)},
+                                 .accounts = {"Ann"}};
+
+    // In an empty data folder the mirror is back without a connection, and the server's mail is not doubled.
+    engine.reset();
+    std::filesystem::remove_all(test.context.dataFolder);
+    {
+        MailStore store(test.context);
+        InitImapMailFolders(store.Creator());
+        ASSERT_TRUE(store.Load());
+        RunJob<TRestoreThread>(store, request);
+    }
+    Start();
+    TMailFolder& restored = *FindImapFolder(engine->Tree(), "Work");
+    EXPECT_EQ(Local(restored), "a: b:");
+    Other(
+        "store('Work', 'a', '+FLAGS', '(\\\\Seen)')\nstore('Work', 'b', '+FLAGS', "
+        "'(\\\\Deleted)')\nimap.expunge()");
+    EXPECT_EQ(Synced(restored), "a:S");
+
+    FolderBase base = restored.Handle()->OpenBase();
+    ASSERT_TRUE(base->Change(Find(restored), {.tags = "", .memo = ""}));
+    for (int round = 0; round < 2; ++round) RunJob<TRestoreThread>(engine->store, request);
+    EXPECT_EQ(Local(restored), "a:S");
+    EXPECT_EQ(OnServer("Work"), "a:S");
+    const Ref<TMailMessage> message = *base->GetMessage(Find(restored).at(0));
+    EXPECT_EQ(message->Memo() + std::string(message->Get(MessageField::Tags)), "memotag");
+    const TMailFolder* rescued =
+        engine->store.Folders(engine->store.Root()).FindByPath("Restored mail\\Ann\\Work");
+    ASSERT_TRUE(rescued);
+    EXPECT_EQ(Local(*rescued), "b:");
+}
+
+}
+}
