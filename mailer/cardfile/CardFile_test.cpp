@@ -214,7 +214,7 @@ struct Submitting : TestStore {
         TCardFileOutMaker maker(ann, help, card, context, submission.isTrusted);
         std::string text;
         StringOutput output(text);
-        Status done = maker.Build("shop@example.org");
+        Status done = maker.Build(recipients);
         if (done) done = maker.Write(output);
         files = maker.attachedFiles;
         return done ? text : done.error().text;
@@ -226,6 +226,7 @@ struct Submitting : TestStore {
         .maker = {test.context.clock}, .store = &store, .getClipboard = [] { return "SECRET"; }};
     TCardFile card{.name = "Order"};
     Submission submission{card, help, nullptr};
+    std::string recipients = "shop@example.org";
     std::vector<std::filesystem::path> files;
 };
 
@@ -268,6 +269,22 @@ TEST_F(Submitting, AReceivedFormGetsNothingPrivate) {
     ASSERT_TRUE(submission.LoadDataFile(folder / "data"));
     EXPECT_THAT(Submit(), HasSubstr("secret.txt"));
     EXPECT_EQ(submission.GetInitialValue("&c\r\nd\r\n"), "a\r\n\r\n\r\n\r\n");
+}
+
+TEST_F(Submitting, ATableWithUnnamedColumnsEnds) {
+    EXPECT_EQ(submission.GetInitialValue("&\r\n&b\r\nc\r\n"), "\r\n\r\n\r\n");
+}
+
+TEST_F(Submitting, OnlyATrustedFormChangesTheSenderOrNamesAGroup) {
+    ann->Set(AccountProperty::FromAddress, "ann@example.org");
+    recipients += ", Friends <LIST>";
+    card.usesTemplate = true;
+    card.templateText = "%FROM='boss@example.org'%SETHEADER('Sender','boss@example.org')%TEXT";
+    EXPECT_THAT(submission.FindPrivateUses(), ElementsAre("%FROM", "%SETHEADER"));
+    EXPECT_THAT(Submit(), testing::AllOf(HasSubstr("ann@example.org"), Not(HasSubstr("boss")),
+                                         Not(HasSubstr("Friends"))));
+    submission.isTrusted = true;
+    EXPECT_THAT(Submit(), testing::AllOf(HasSubstr("boss"), HasSubstr("<LIST>")));
 }
 
 TEST_F(Submitting, NothingThatShouldBeProtectedLeavesInTheClear) {

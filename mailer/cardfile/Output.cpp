@@ -30,6 +30,9 @@ constexpr std::string_view kPublicMacros[] = {
     "RCPTCONFIRM",    "SIGNCOMPLETE", "ENCRYPTCOMPLETE", "ACCFROMNAME", "ACCFROMADDR", "SOFTWARENAMETITLE",
     "SOFTWAREVERSION"};
 
+// An untrusted form must not replace the sender that the user chose.
+constexpr std::string_view kSenderFields[] = {"From", "Sender", "Reply-To", "Return-Path"};
+
 class FinishedMessage final : public TMsgAutoMaker {
 public:
     FinishedMessage(const TemplateHelp& help, std::shared_ptr<ByteFile> file)
@@ -119,7 +122,14 @@ TemplateText TSubmissionTemplate::ExpandMacro(std::string_view name, TMacroParam
     if (std::optional<std::string> value = ExpandSubmissionMacro(name, params))
         return OutsideText(std::move(*value));
     if (isTrusted_) return TAccountTemplate::ExpandMacro(name, params);
-    const std::optional<TemplateText> value = ExpandHarmlessMacro(name, params);
+    std::vector<std::string> sender;
+    for (const std::string_view field : kSenderFields) sender.push_back(GetHeader(field));
+    std::optional<TemplateText> value = ExpandHarmlessMacro(name, params);
+    for (std::size_t i = 0; i < sender.size(); ++i) {
+        if (GetHeader(kSenderFields[i]) == sender[i]) continue;
+        SetHeader(kSenderFields[i], sender[i]);
+        value.reset();
+    }
     // Recipients that the form sets must not stand for a local file or group.
     state.enteredRecipients.clear();
     if (!value && !name.empty()) withheld_.insert('%' + std::string(name));
@@ -163,7 +173,10 @@ TCardFileOutMaker::TCardFileOutMaker(Ref<TUser> account, const TemplateHelp& hel
 
 Status TCardFileOutMaker::Build(std::string_view recipients) {
     const Protection& wanted = card_.outputProtection;
-    SetHeader("To", CleanAddressList(recipients));
+    // Only a trusted form may name a group of the address book or a file of addresses.
+    const std::string_view own = isTrusted_ ? recipients : "";
+    SetHeader("To", CleanAddressList(recipients, own));
+    AllowLocalRecipients(own);
     SetHeader("Subject", card_.name);
     if (const Charset* charset = FindCharset(card_.charset);
         charset && !card_.charset.empty() && charset->IsAsciiCompatible())
@@ -202,15 +215,16 @@ Status TCardFileOutMaker::BuildBody(std::string text, const TAccountTemplate& pr
     return {};
 }
 
-Status PutSubmissionIntoOutbox(const TemplateHelp& help, Ref<TUser> account,
-                               std::shared_ptr<ByteFile> message, const MessageOptions& options,
-                               std::stop_token stop) {
+Result<MessageNumber> PutSubmissionIntoOutbox(const TemplateHelp& help, Ref<TUser> account,
+                                              std::shared_ptr<ByteFile> message,
+                                              const MessageOptions& options, std::stop_token stop) {
     FinishedMessage finished(help, std::move(message));
     finished.account = std::move(account);
     finished.options = options;
-    finished.storeMode = StoreMode::SendNow;
+    finished.storeMode = StoreMode::Queue;
     const Result<StoredMessage> stored = finished.Run(std::move(stop));
-    return stored ? Status() : stored.error();
+    if (!stored) return stored.error();
+    return stored->number;
 }
 
 }

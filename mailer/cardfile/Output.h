@@ -79,9 +79,10 @@ private:
     std::set<std::string> withheld_;
 };
 
-// Stores a finished message in the account's Outbox and has it sent. Returns when it is on disk. Any thread.
-Status PutSubmissionIntoOutbox(const templates::TemplateHelp& help, Ref<TUser> account,
-                               std::shared_ptr<ByteFile> message, const templates::MessageOptions& options,
-                               std::stop_token stop = {});
+// Stores a finished message in the account's Outbox and returns its number when it is on disk. Any thread.
+Result<MessageNumber> PutSubmissionIntoOutbox(const templates::TemplateHelp& help, Ref<TUser> account,
+                                              std::shared_ptr<ByteFile> message,
+                                              const templates::MessageOptions& options,
+                                              std::stop_token stop = {});
 
 }

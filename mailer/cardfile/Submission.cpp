@@ -88,8 +88,9 @@ std::string Submission::GetInitialValue(const std::string& name) {
         for (int row = 1, filled = 1; filled > 0; ++row) {
             filled = 0;
             for (const std::string_view column : columns) {
-                if (column.starts_with('&')) continue;
-                const std::string cell = GetInitialValue(std::string(column) + '&' + std::to_string(row));
+                // A cell whose name starts with "&" would be taken for another table, which is never empty.
+                const std::string field = std::string(column) + '&' + std::to_string(row);
+                const std::string cell = field.starts_with('&') ? "" : GetInitialValue(field);
                 filled += !cell.empty();
                 value += Join(SplitLines(cell), " ") + "\r\n";
             }

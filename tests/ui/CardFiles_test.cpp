@@ -22,6 +22,7 @@
 #include "store/config/ConfigDB.h"
 #include "support/Modal.h"
 #include "support/Program.h"
+#include "support/net/MailServers.h"
 #include "ui/shell/FeatureList.h"
 #include "ui/shell/QrCodes.h"
 #include "viewer/ViewFrame.h"
@@ -102,6 +103,30 @@ TEST_F(CardFiles, AFormIsDesignedFilledFromAListCheckedAndQueued) {
     });
     EXPECT_TRUE(ShowCardFileSubmitter(*services, nullptr, {.formName = "ORDER"}));
     EXPECT_THAT(Queued(), HasSubstr("count=21&item=fig&twice=42"));
+}
+
+TEST_F(CardFiles, SubmittingSendsTheFormAndLeavesOtherMailQueued) {
+    MAILER_NEEDS_MAIL_SERVERS();
+    net::testing::MailServers servers;
+    ann->Set(AccountProperty::FromAddress, "ann@mail.test");
+    ann->Set(AccountProperty::SmtpHost, "localhost");
+    ann->Set(AccountProperty::SmtpPort, servers.GetPorts().smtp);
+    ann->Set(AccountProperty::SendConnection, 0);
+    for (const auto& option : {AccountProperty::PlainLoginAllowed, AccountProperty::SmtpAuth})
+        ann->Set(option, true);
+    ann->SetUserName(servers.kUser);
+    ann->SetPassword(servers.kPassword);
+    FolderTree& folders = services->store.Folders(*ann);
+    NewMessage waiting = NewMessage::FromBytes("From: ann@mail.test\r\nTo: bob@mail.test\r\n\r\nlater\r\n");
+    waiting.isOurs = true;
+    ASSERT_TRUE(folders.Outbox()->Handle()->OpenBase()->AddMessage(std::move(waiting)));
+    Configure({.name = "Order", .allowedRecipients = {"shop@mail.test"}});
+
+    EXPECT_TRUE(ShowCardFileSubmitter(*services, nullptr, {.formName = "Order", .submitsAtOnce = true}));
+    const auto count = [](TMailFolder* folder) { return *folder->Handle()->OpenBase()->Count(); };
+    EXPECT_TRUE(Soon([&] { return count(folders.Sent()) > 0 && !services->connections.HasBusyJobs(); }));
+    EXPECT_EQ(count(folders.Sent()), 1);
+    EXPECT_THAT(Queued(), HasSubstr("later"));
 }
 
 TEST_F(CardFiles, AFailedSubmissionKeepsTheValues) {
@@ -206,6 +231,11 @@ TEST_F(CardFiles, TheQrWindowIsFilledAndRegenerates) {
     EXPECT_EQ(source(), "WIFI:S:net;T:WPA;P:a\\;b;;");
     Press(window, "bCopy");
     EXPECT_GT(QGuiApplication::clipboard()->image().width(), 100);
+
+    // The next window still knows the phone number.
+    delete &window;
+    services->interfaces.Find<QrCodes>()->Show("ShowQREmail"_id, "ann@example.org");
+    EXPECT_EQ(In<QLineEdit>(*FindWindow("QRDisplayForm"), "eCardPhone").text(), "+49 (30) 1234");
 }
 
 }

@@ -18,6 +18,7 @@
 #include "cardfile/ui/Controls.h"
 #include "cardfile/ui/FormSupport.h"
 #include "cardfile/ui/ParametersPage.h"
+#include "core/Ascii.h"
 #include "core/StoredFiles.h"
 #include "editor/EditorFeature.h"
 #include "editor/EditorTemplates.h"
@@ -348,7 +349,12 @@ private:
         if (!text) return;
 
         editor::Draft draft = editor::PrepareMessage(*account_, nullptr);
-        draft.Set("To", templates::CleanAddressList(card.readers), true);
+        // Groups of the address book are kept. A file of addresses is not, since the form may be a received
+        // one.
+        std::vector<std::string> groups = SplitAddressList(card.readers);
+        std::erase_if(groups,
+                      [](const std::string& entry) { return !EqualNoCase(ExtractAddress(entry), "LIST"); });
+        draft.Set("To", templates::CleanAddressList(card.readers, Join(groups, ", ")), true);
         draft.options.sign = card.protection.sign;
         draft.options.encrypt = card.protection.encrypt;
         draft.options.useSmime = card.protection.smime;

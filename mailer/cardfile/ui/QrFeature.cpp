@@ -70,7 +70,14 @@ void QrFeature::ShowQRClipboardText(TProperty&) {
 }
 
 void QrFeature::ShowQR(PayloadKind kind, const std::string& payload, const PayloadFields& fields) {
-    if (!window_) window_ = new TQRDisplayForm(fields);
+    using F = PayloadFields;
+    if (window_) remembered_ = {};
+    for (const auto field :
+         {&F::url, &F::text, &F::phone, &F::email, &F::firstName, &F::lastName, &F::organisation})
+        // A contact replaces even with empty values, so that two people are never mixed.
+        if (!(fields.*field).empty() || (kind == PayloadKind::VCard && field != &F::text))
+            remembered_.*field = fields.*field;
+    if (!window_) window_ = new TQRDisplayForm(remembered_);
     window_->setWindowState(window_->windowState() & ~Qt::WindowMinimized);
     window_->show();
     window_->raise();

@@ -28,9 +28,10 @@ private:
     void ShowContact(const Contact& contact) override;
     void ShowQRForm(TProperty&);
     void ShowQRClipboardText(TProperty&);
-    // `fields` fill the pages of a new window. An open one keeps what the user typed.
+    // `fields` are remembered for the pages of the next new window. An open one keeps what the user typed.
     void ShowQR(PayloadKind kind, const std::string& payload, const PayloadFields& fields);
 
+    PayloadFields remembered_;
     QPointer<TQRDisplayForm> window_;
     CommandRunner<QrFeature> runner_;
     const Interfaces::Offer offer_;

@@ -22,10 +22,10 @@
 #include "editor/draft/Draft.h"
 #include "html/view/ViewerCss.h"
 #include "message/content/ContentLoader.h"
+#include "net/ui/MailService.h"
 #include "store/config/ConfigDB.h"
 #include "store/folders/AccountChoice.h"
 #include "store/folders/MailStore.h"
-#include "templates/HeaderValues.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/OutsideText.h"
 #include "ui/controls/GuiController.h"
@@ -51,6 +51,14 @@ std::string Listed(const auto& entries) {
     std::string text;
     for (const auto& entry : entries) text += "\n    " + Join(SplitLines(std::string(entry)), " ");
     return text;
+}
+
+// Sends one message of the Outbox, and leaves the others queued.
+void SendNow(Services& services, TUser& account, MessageNumber number) {
+    auto* mail = services.interfaces.Find<MailService>();
+    if (!mail || !services.store.Accounts().FindByNumber(account.Number())) return;
+    // If nothing can be started, SendQueued tells the user that the account has no server.
+    if (!mail->Transfer().Send(account, {number})) mail->Rounds().SendQueued(account);
 }
 
 class TCardFileSubmiter final : public OkCancelDialog {
@@ -93,14 +101,23 @@ public:
         if (!context || card_.isInternalOnly) return context.has_value();
         TCardFileOutMaker maker(submission_.account, help_, card_, *context, submission_.isTrusted);
         if (!Build(maker) || !ConfirmSending(maker, *context, isUnattended)) return false;
-        return Succeeded(
-            this, RunWithProgress(this, NamedText::CfSubmitCaption, [&](const WorkControl& work) -> Status {
+        const Ref<TUser> account(&maker.Account());
+        std::optional<MessageNumber> number;
+        const Status done =
+            RunWithProgress(this, NamedText::CfSubmitCaption, [&](const WorkControl& work) -> Status {
                 const Result<std::shared_ptr<ByteFile>> message = maker.MakeFile();
                 if (!message) return message.error();
                 if (work.stop.stop_requested()) return Cancelled();
-                return PutSubmissionIntoOutbox(help_, Ref(&maker.Account()), *message, maker.messageOptions,
-                                               work.stop);
-            }));
+                const Result<MessageNumber> stored =
+                    PutSubmissionIntoOutbox(help_, account, *message, maker.messageOptions, work.stop);
+                if (stored) number = *stored;
+                return StatusOf(stored);
+            });
+        if (!number) return Succeeded(this, done);
+        if (maker.messageOptions.delay.empty())
+            services_.mainQueue.Post(
+                [&services = services_, account, number] { SendNow(services, *account, *number); });
+        return true;
     }
 
     void reject() override {
@@ -252,12 +269,12 @@ private:
                                                    const WorkControl&) { return maker.Build(to); }));
     }
 
-    // Shows what the window does not: the files, and recipients that the template has set.
+    // Shows what the window does not: the files, and recipients other than the ones entered.
     bool ConfirmSending(const TCardFileOutMaker& maker, const TSubmissionContext& context,
                         bool isUnattended) {
         editor::Draft made, shown;
         for (const char* field : {"To", "CC", "BCC"}) made.Set(field, maker.GetHeader(field), true);
-        shown.Set("To", templates::CleanAddressList(recipients_->currentText().toStdString()), true);
+        shown.Set("To", recipients_->currentText().toStdString(), true);
         const bool hasOtherRecipients = made.Recipients() != shown.Recipients();
         const bool asks = isUnattended ? hasOtherRecipients && !submission_.isTrusted
                                        : hasOtherRecipients || !maker.attachedFiles.empty();
