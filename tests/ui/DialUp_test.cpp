@@ -4,7 +4,10 @@
 #include <QAbstractButton>
 #include <QLabel>
 
+#include "backup/exchange/TestProvider.h"
 #include "net/dialup/TestNmcli.h"
+#include "organizer/actions/MailboxActions.h"
+#include "organizer/ui/OrganizerContext.h"
 #include "settings/account/UserDialog.h"
 #include "support/Modal.h"
 #include "support/Program.h"
@@ -38,6 +41,7 @@ protected:
 
     const QByteArray path = qgetenv("PATH");
     const TestFolder home, tools;
+    exchange::MemoryProvider provider; // It must outlive the jobs.
     Program program{home};
     Ref<TUser> account;
 };
@@ -66,6 +70,42 @@ TEST_F(DialUp, AnAccountSetToDialAsksForThePasswordFetchesAndHangsUp) {
     EXPECT_TRUE(QTest::qWaitFor([&] { return Calls().ends_with("down\n"); }, 30'000)) << Calls();
     EXPECT_THAT(Calls(), testing::HasSubstr("secret"));
     EXPECT_EQ(*program.Run().Store().Folders(*account).Inbox()->Handle()->OpenBase()->Count(), 1);
+}
+
+TEST_F(DialUp, AScheduledCheckDialsAndHangsUpOnlyIfItIsToldTo) {
+    using organizer::TCheckMailAction;
+    account->Set(Pop3Port, 1);
+    account->Set(DialUpName, "My:ISP");
+    account->Set(HangUpAfterCheck, false);
+    for (const auto& option : {OwnConnection, UseDialUp}) account->Set(option, true);
+    const auto action =
+        program.Run().GetServices().interfaces.Find<organizer::OrganizerContext>()->classes.Create(
+            {organizer::ActionKind::CheckMail, {}});
+    static_cast<TCheckMailAction&>(*action).SetAccountNames({"Ann"});
+    for (const bool connects : {false, true}) {
+        action->Set(TCheckMailAction::kAutoConnect, connects);
+        organizer::ActionRun run;
+        EXPECT_TRUE(action->Execute(run));
+        ASSERT_TRUE(Soon([&] { return std::filesystem::remove(tools / "listed"); }));
+        EXPECT_EQ(program.Run().GetServices().connections.Jobs().empty(), !connects);
+    }
+    EXPECT_TRUE(Soon([&] { return Calls() == "up \ndown\n"; })) << Calls();
+}
+
+TEST_F(DialUp, AnExchangeAccountWithAProviderFetchesAndSends) {
+    const auto offer = program.Run().GetServices().interfaces.Provide<mapi::TMapiInterface>(provider);
+    account->Set(Protocol, static_cast<std::int32_t>(MailProtocol::Exchange));
+    account->Set(CombinedDelivery, true);
+    provider.Add(provider.inbox, "in");
+    FolderTree& folders = program.Run().Store().Folders(*account);
+    NewMessage queued = NewMessage::FromBytes("From: ann@x.org\r\nTo: bob@x.org\r\n\r\nout\r\n");
+    queued.isOurs = true;
+    ASSERT_TRUE(folders.Outbox()->Handle()->OpenBase()->AddMessage(std::move(queued)));
+
+    Fire("AccountFetchMailCurrent"_id);
+    const auto count = [](TMailFolder* folder) { return *folder->Handle()->OpenBase()->Count(); };
+    EXPECT_TRUE(
+        QTest::qWaitFor([&] { return count(folders.Inbox()) == 1 && count(folders.Sent()) == 1; }, 30'000));
 }
 
 TEST_F(DialUp, AnExchangeAccountWithoutAProviderPointsToImap) {

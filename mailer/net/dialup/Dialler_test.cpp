@@ -107,7 +107,7 @@ TEST_F(Dialling, AMissingPasswordIsAskedForAndNeverAnArgument) {
         return Dialler::Credentials{{false, "ann", "sec ret"}, true};
     };
     RunJob();
-    EXPECT_THAT(Calls(), testing::MatchesRegex("up ,user ann,up gsm.password:sec.*ret,user own,run,"));
+    EXPECT_THAT(Calls(), testing::MatchesRegex("up ,user ann,up pppoe.password:sec.*ret,user own,run,"));
     EXPECT_THAT(*PlainFiles().Read(folder / "arguments"), testing::Not(HasSubstr("sec")));
     EXPECT_EQ(ann->GetSecret(DialUpPassword), "sec ret");
     dialler.SetAutoDisconnect(true);

@@ -21,15 +21,19 @@ constexpr std::string_view kLocalTypes[] = {"loopback", "bridge", "tun", "dummy"
 // The properties that hold the login of each type of connection.
 constexpr struct LoginKeys {
     std::string_view type, user, password;
+    // When asking for the password, nmcli also insists on these, although NetworkManager ignores their
+    // values.
+    std::string_view companions = {};
+    std::string_view otherPassword = {}; // For connections of this type that log in differently.
 } kLoginKeys[] = {
     {"gsm", "gsm.username", "gsm.password"},
     {"cdma", "cdma.username", "cdma.password"},
     {"adsl", "adsl.username", "adsl.password"},
-    {"pppoe", "pppoe.username", "pppoe.password"},
+    {"pppoe", "pppoe.username", "pppoe.password", "pppoe.username:\npppoe.service:\n"},
     {"bluetooth", "gsm.username", "gsm.password"},
     {"vpn", "vpn.user-name", "vpn.secrets.password"},
-    {"802-11-wireless", {}, "802-11-wireless-security.psk"},
-    {"802-3-ethernet", {}, "802-1x.password"},
+    {"802-11-wireless", {}, "802-11-wireless-security.psk", "802-1x.identity:\n", "802-1x.password"},
+    {"802-3-ethernet", {}, "802-1x.password", "802-1x.identity:\n"},
 };
 
 // Splits a line of terse output, in which "\" escapes ":" and itself.
@@ -106,7 +110,9 @@ Status NetworkManager::Connect(const Entry& entry, const TRasLoginData& login, s
     std::string secrets;
     if (overrides && !login.password.empty()) {
         arguments.insert(arguments.end(), {"passwd-file", "/dev/stdin"});
-        secrets = std::string(keys->password) + ':' + EscapeSecret(login.password) + '\n';
+        secrets = keys->companions;
+        for (const std::string_view key : {keys->password, keys->otherPassword})
+            if (!key.empty()) secrets.append(key).append(':' + EscapeSecret(login.password) + '\n');
     }
     const Result<std::string> dialled = Run(
         program_, arguments, {.input = secrets, .limit = kDialLimit + kQueryLimit, .stop = std::move(stop)});
