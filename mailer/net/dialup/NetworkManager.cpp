@@ -61,6 +61,16 @@ std::string EscapeSecret(std::string_view secret) {
     return escaped;
 }
 
+// Returns nmcli's complaint on one line, without its advice for users of the command line.
+std::string ReasonOf(const std::string& errors) {
+    constexpr std::string_view kLabel = "Error: ";
+    std::vector<std::string_view> lines;
+    for (const std::string_view line : SplitLines(Trim(errors)))
+        if (line.find("journalctl") == line.npos && line.find("passwd-file") == line.npos)
+            lines.push_back(line.substr(line.starts_with(kLabel) ? kLabel.size() : 0));
+    return lines.empty() ? std::string(Trim(errors)) : Join(lines, " ");
+}
+
 Result<std::string> Run(const std::filesystem::path& program, const std::vector<std::string>& arguments,
                         const platform::ProcessOptions& options = {.limit = kQueryLimit}) {
     const Result<platform::ProcessResult> result = platform::RunProcess(program, arguments, options);
@@ -70,7 +80,7 @@ Result<std::string> Run(const std::filesystem::path& program, const std::vector<
     const bool needsPassword = result->errors.find("passwd-file") != std::string::npos ||
                                result->errors.find("Secrets were required") != std::string::npos;
     return Error(needsPassword ? ErrorKind::WrongKey : ErrorKind::Refused,
-                 FormatText(NamedText::DialError, result->exitCode, Trim(CleanUtf8(result->errors))));
+                 FormatText(NamedText::DialError, result->exitCode, ReasonOf(CleanUtf8(result->errors))));
 }
 
 }

@@ -17,7 +17,7 @@ case "$*" in
 *modify*) echo "user $7" >>calls;;
 *" up "*)
     given=$(cat); echo "up $(echo "$given" | grep password)" >>calls; echo "$*" >>arguments
-    if [ -s busy ]; then sed -i 1d busy; echo "The line is busy" >&2; exit 4; fi
+    if [ -s busy ]; then sed -i 1d busy; printf "Error: The line is busy\nHint: use journalctl\n" >&2; exit 4; fi
     if [ -e locked ] && [ "$(echo "$given" | grep -cE '^pppoe.(username|service|password):')" != 3 ]
     then echo "not given in 'passwd-file'" >&2; exit 4; fi
     echo activated >state;;
