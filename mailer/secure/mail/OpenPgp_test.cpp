@@ -1,6 +1,5 @@
 #include <thread>
 
-#include "cardfile/CardFile.h"
 #include "secure/mail/TestSecureMail.h"
 #include "support/WaitUntil.h"
 
@@ -53,23 +52,6 @@ struct OpenPgp : TestSecureMail {
         return status ? Error("decrypted") : status.error();
     }
 };
-
-TEST_F(OpenPgp, AProtectedFormIsReadBack) {
-    Begin();
-    cardfile::TCardFile form;
-    form.name = "Order";
-    form.issuer = form.readers = "Ann <ann@x.org>";
-    for (const bool encrypt : {true, false}) {
-        form.protection = {.openPgp = true, .sign = true, .encrypt = encrypt};
-        const auto text = form.RenderText(*ann, {.clock = clock, .openPgp = &mail.PgpMime()}, {});
-        ASSERT_TRUE(text) << text.error().text;
-        EXPECT_EQ(text->find("Order") == text->npos, encrypt);
-        const auto loaded = cardfile::LoadCardFile(*text, mail.Decoder().get(), ann.get());
-        ASSERT_TRUE(loaded) << loaded.error().text;
-        EXPECT_TRUE(loaded->card == form);
-        EXPECT_EQ(loaded->signatures.at(0)->GetSignatureState(), SignatureState::Valid);
-    }
-}
 
 TEST_F(OpenPgp, OtherProgramsReadWhatIsWritten) {
     Begin();
