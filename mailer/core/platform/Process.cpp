@@ -58,6 +58,8 @@ std::vector<char*> MakeArgv(const std::filesystem::path& program, const std::vec
     return argv;
 }
 
+int ExitCodeOf(int status) { return WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status); }
+
 }
 
 Result<ProcessResult> RunProcess(const std::filesystem::path& program,
@@ -139,14 +141,12 @@ Result<ProcessResult> RunProcess(const std::filesystem::path& program,
     }
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
     if (ended) return *ended;
-    result.exitCode = WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
+    result.exitCode = ExitCodeOf(status);
     return result;
 }
 
-Status RunDetached(const std::filesystem::path& program, const std::vector<std::string>& arguments,
-                   const std::filesystem::path& inputFile, std::stop_token stop) {
-    Pipe wake;
-    if (!wake.Open()) return LastError(NamedText::SystemCannotStart, program.native());
+Result<int> StartDetached(const std::filesystem::path& program, const std::vector<std::string>& arguments,
+                          const std::filesystem::path& inputFile) {
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_addopen(&actions, 0, inputFile.empty() ? "/dev/null" : inputFile.c_str(),
@@ -162,15 +162,30 @@ Status RunDetached(const std::filesystem::path& program, const std::vector<std::
     posix_spawnattr_destroy(&attributes);
     posix_spawn_file_actions_destroy(&actions);
     if (failure != 0) return SystemError(FormatText(NamedText::SystemCannotStart, program.string()), failure);
+    return child;
+}
 
+std::optional<int> WaitForProcess(int process, std::stop_token stop) {
+    Pipe wake;
+    const bool canWake = wake.Open();
     const std::stop_callback onStop(stop, [&] { wake.Close(1); });
     Pipe life; // Its first end is readable when the child has ended. Older kernels cannot provide it.
-    life.ends[0] = static_cast<int>(::syscall(SYS_pidfd_open, child, 0));
+    life.ends[0] = static_cast<int>(::syscall(SYS_pidfd_open, process, 0));
     constexpr int kPollMs = 200;
-    while (::waitpid(child, nullptr, WNOHANG) == 0 && !stop.stop_requested()) {
+    for (int status = 0;;) {
+        const pid_t ended = ::waitpid(process, &status, WNOHANG);
+        if (ended > 0) return ExitCodeOf(status);
+        if (ended < 0 || stop.stop_requested()) return std::nullopt;
         pollfd waiting[] = {{wake.ends[0], POLLIN, 0}, {life.ends[0], POLLIN, 0}};
-        ::poll(waiting, 2, life.ends[0] < 0 ? kPollMs : -1);
+        ::poll(waiting, 2, canWake && life.ends[0] >= 0 ? -1 : kPollMs);
     }
+}
+
+Status RunDetached(const std::filesystem::path& program, const std::vector<std::string>& arguments,
+                   const std::filesystem::path& inputFile, std::stop_token stop) {
+    const Result<int> process = StartDetached(program, arguments, inputFile);
+    if (!process) return process.error();
+    WaitForProcess(*process, stop);
     return {};
 }
 

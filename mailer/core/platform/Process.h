@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -31,9 +32,13 @@ Result<ProcessResult> RunProcess(const std::filesystem::path& program,
                                  const std::vector<std::string>& arguments,
                                  const ProcessOptions& options = {});
 
-// Runs a program in a session of its own and discards its output, so that it can outlive this process.
-// `inputFile` is its standard input and may be empty. Returns when the program has ended or `stop` is
-// requested; a stop leaves it running.
+// Starts a program in a session of its own and discards its output, so that it can outlive this process.
+// `inputFile` is its standard input and may be empty. Returns its id, which must be passed to WaitForProcess.
+Result<int> StartDetached(const std::filesystem::path& program, const std::vector<std::string>& arguments,
+                          const std::filesystem::path& inputFile = {});
+// Returns the exit code, or nothing if `stop` is requested first; a stop leaves the program running.
+std::optional<int> WaitForProcess(int process, std::stop_token stop);
+// Calls the two functions above.
 Status RunDetached(const std::filesystem::path& program, const std::vector<std::string>& arguments,
                    const std::filesystem::path& inputFile, std::stop_token stop);
 

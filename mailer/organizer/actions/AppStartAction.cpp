@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
-#include "core/Log.h"
 #include "core/platform/Process.h"
 #include "filters/run/ExternalPrograms.h"
 #include "message/charsets/TextFile.h"
@@ -129,21 +128,16 @@ Status TAppStartAction::Execute(ActionRun& run) {
     const Result<Strings> words = GetWords();
     if (!words) return words.error();
     if (words->empty()) return {};
-    const std::filesystem::path program = words->front();
-    const Strings arguments(words->begin() + 1, words->end());
+    const Result<int> process =
+        platform::StartDetached(words->front(), Strings(words->begin() + 1, words->end()));
+    if (!process) return process.error();
 
-    if (decides) {
-        const auto result =
-            platform::RunProcess(program, arguments, {.limit = std::chrono::weeks(3), .stop = run.stop});
-        if (!result) return result.error();
-        run.skipRest = StopsOn(result->exitCode);
-        return {};
+    if (!Get(kWait)) {
+        services_.programs.Start("event program", std::bind_front(platform::WaitForProcess, *process));
+    } else if (const std::optional<int> code = platform::WaitForProcess(*process, run.stop);
+               code && decides) {
+        run.skipRest = StopsOn(*code);
     }
-    if (Get(kWait)) return platform::RunDetached(program, arguments, {}, run.stop);
-    services_.programs.Start("event program", [program, arguments](std::stop_token stop) {
-        if (const Status started = platform::RunDetached(program, arguments, {}, stop); !started)
-            TellUser(started.error().text);
-    });
     return {};
 }
 

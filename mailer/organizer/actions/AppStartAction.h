@@ -5,7 +5,7 @@
 
 namespace mailer::organizer {
 
-// Starts a program, never through a shell.
+// Starts a program, never through a shell. It keeps running when this program exits.
 class TAppStartAction final : public ServedAction {
 public:
     enum Comparison : std::int32_t { Is, IsNot, GreaterThan, SmallerThan, IsOneOf, IsNotOneOf };
