@@ -28,6 +28,7 @@
 #include "core/Product.h"
 #include "imap/folders/ImapFolder.h"
 #include "message/charsets/CharsetNames.h"
+#include "organizer/ui/Scheduler.h"
 #include "resources/definitions/Definitions.h"
 #include "settings/AccountWizard.h"
 #include "settings/network/LoginFlow.h"
@@ -517,6 +518,19 @@ void Application::StopThreads() {
     features_.StopThreads();
     connections_->Shutdown();
     executor_->Shutdown();
+    const auto* scheduler = services_ ? services_->interfaces.Find<organizer::Scheduler>() : nullptr;
+    if (scheduler && scheduler->HasRunningActions()) ExitWithoutFreeing();
+}
+
+// A blocked thread still uses the program's objects, so they are saved but not destroyed.
+void Application::ExitWithoutFreeing() {
+    LogError("Exit", "A scheduled action did not stop");
+    store_->Save();
+    for (const Status& stored : {StoreSettings(), tags_->Store(), userDefinitions_->Store()})
+        if (!stored) LogError("Exit", stored.error().text);
+    CloseFormSizes();
+    copies_.reset();
+    std::_Exit(1);
 }
 
 void Application::EndJobs() {

@@ -99,6 +99,7 @@ private:
     Status LoadDefinitions();
     void CreateWindow();
     void StopThreads();
+    [[noreturn]] void ExitWithoutFreeing();
     void ShowWindow();
 
     // Makes termination signals close the program cleanly.

@@ -1,6 +1,7 @@
 #include "organizer/TaskWatcher.h"
 
 #include <algorithm>
+#include <condition_variable>
 
 #include "core/LocalTime.h"
 #include "core/Log.h"
@@ -70,10 +71,18 @@ struct TTaskWatcher::Inbox {
         TellUser(text);
     }
 
+    void CountRunning(int change) {
+        const std::lock_guard lock(mutex);
+        running += change;
+        runningChanged.notify_all();
+    }
+
     AlarmTimer timer;
-    std::mutex mutex; // Guards the next two.
+    std::condition_variable runningChanged;
+    std::mutex mutex; // Guards the next three.
     Requests requests;
     std::set<std::string> told;
+    int running = 0; // action lists
 };
 
 TTaskWatcher::TTaskWatcher(TEventList& events, const ActionClasses& classes, const platform::Clock& clock,
@@ -90,10 +99,19 @@ void TTaskWatcher::Start() {
     thread_ = platform::Thread("scheduler", [this](std::stop_token stop) { Serve(stop); });
 }
 
-void TTaskWatcher::Stop() {
+void TTaskWatcher::Stop(milliseconds limit) {
     thread_.RequestStop();
     thread_.Join();
+    stopActions_.request_stop();
+    std::unique_lock lock(inbox_->mutex);
+    if (!inbox_->runningChanged.wait_for(lock, limit, [this] { return inbox_->running == 0; })) return;
+    lock.unlock();
     executors_.Stop();
+}
+
+bool TTaskWatcher::HasRunningActions() const {
+    const std::lock_guard lock(inbox_->mutex);
+    return inbox_->running > 0;
 }
 
 void TTaskWatcher::Configure(const WeekSettings& week, const EventUser& user) {
@@ -115,7 +133,10 @@ Status TTaskWatcher::AddReminder(Id id, EventTime occurrence, sys_seconds due) {
 void TTaskWatcher::RunActions(ActionList actions, EventHold hold) {
     if (actions.empty()) return;
     const auto list = std::make_shared<ActionList>(std::move(actions));
-    executors_.Start("event actions", [list, hold, inbox = inbox_](std::stop_token stop) mutable {
+    inbox_->CountRunning(1);
+    std::shared_ptr<Inbox> inbox(inbox_.get(), [](Inbox* counter) { counter->CountRunning(-1); });
+    executors_.Start("event actions", [list, hold, inbox = std::move(inbox),
+                                       stop = stopActions_.get_token()](std::stop_token) mutable {
         const EventHold held = std::move(hold);
         ActionRun run{stop};
         for (const auto& action : std::exchange(*list, {})) {
@@ -248,6 +269,10 @@ void TTaskWatcher::Schedule(Id id, sys_seconds after) {
         return;
     }
     EventState& state = states_[id];
+    // A postponed message is sent even if its time passed while the event was being stored.
+    if (event->Get(E::DelayEvent) != 0 && !event->Get(E::Recurring) && !state.lastRun &&
+        event->Get(E::LastRun) == 0)
+        after -= 1min;
     const std::optional<Record> start = FindStart(*event, after);
     Put(id, Begin, start);
 

@@ -28,6 +28,7 @@ public:
     using Id = TEventList::Id;
     // No more missed occurrences of one event are reported, whatever it asks for.
     static constexpr std::int32_t kMaxMissed = 20;
+    static constexpr std::chrono::seconds kStopLimit{10};
 
     // These are called on the watcher's thread, with no lock held.
     struct Callbacks {
@@ -41,8 +42,11 @@ public:
     ~TTaskWatcher();
 
     void Start();
-    // Ends the thread, asks the running actions to stop, and waits for them.
-    void Stop();
+    // Ends the thread, asks the running actions to stop, and waits for them at most for `limit`. The
+    // destructor waits without a limit.
+    void Stop(std::chrono::milliseconds limit = kStopLimit);
+    // While this is true, nothing that actions use may be freed.
+    bool HasRunningActions() const;
     // One cycle of the thread, for callers that have not started it. The first cycle reports what was missed.
     // Returns when the next one is due.
     std::optional<std::chrono::sys_seconds> RunDue(std::stop_token stop = {});
@@ -103,6 +107,7 @@ private:
     std::set<Record> queue_;
     std::map<Id, EventState> states_;
 
+    std::stop_source stopActions_;
     platform::ThreadGroup executors_;
     platform::Thread thread_;
 };

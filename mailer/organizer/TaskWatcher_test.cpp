@@ -5,6 +5,7 @@
 #include <unicode/timezone.h>
 
 #include <condition_variable>
+#include <semaphore>
 
 #include "core/Log.h"
 #include "support/TestContext.h"
@@ -244,6 +245,33 @@ TEST_F(Watcher, ItsThreadWakesForANewEventAndStopsRunningActions) {
         return !ran.empty();
     }));
     watcher->Stop();
+}
+
+TEST_F(Watcher, StopGivesUpOnABlockedAction) {
+    StartAt("20260504T080000");
+    std::binary_semaphore began(0), released(0);
+    ActionList actions;
+    actions.push_back(std::make_unique<NoteAction>([&](const std::string&, ActionRun&) {
+        began.release();
+        released.acquire();
+    }));
+    watcher->RunActions(std::move(actions));
+    began.acquire();
+    watcher->Stop(1ms);
+    EXPECT_TRUE(watcher->HasRunningActions());
+    released.release();
+    watcher->Stop();
+    EXPECT_FALSE(watcher->HasRunningActions());
+}
+
+TEST_F(Watcher, APostponedMessageSurvivesASlowStore) {
+    StartAt("20260504T080010");
+    Cycle();
+    TTimeTemplate event = Event("mail", "20260504T080000");
+    event.Set(E::DelayEvent, 7);
+    Store(event);
+    RunUntil("20260504T090000");
+    EXPECT_THAT(ran, ElementsAre("mail 0504T0800"));
 }
 
 TEST_F(Watcher, RunsOnlyWhatTheUserMayRun) {

@@ -28,6 +28,9 @@ public:
     // Feature::StopThreads has been called for all features.
     virtual void RegisterActionClass(ActionClasses::Factory factory, ActionSetup setup) = 0;
 
+    // If this is still true after Feature::StopThreads, an action is blocked and nothing may be freed.
+    virtual bool HasRunningActions() const = 0;
+
     // The user has deleted the event with this id in the task list.
     Notifier<TEventList::Id> eventDeleted;
 

@@ -24,6 +24,7 @@ public:
 
     TEventList& Events() override { return events_; }
     void RegisterActionClass(ActionClasses::Factory factory, ActionSetup setup) override;
+    bool HasRunningActions() const override { return watcher_.HasRunningActions(); }
 
 private:
     void CheckMail(TUser& account, const TDataContainer& settings) override;
