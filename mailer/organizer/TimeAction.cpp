@@ -110,7 +110,7 @@ std::vector<ActionKind> ActionClasses::Kinds() const {
     using enum ActionKind;
     std::vector<ActionKind> kinds;
     for (const ActionKind kind : {AppStart, Zero, CheckMail, NewMsg, ReplyMsg, OpenLink, SendFile,
-                                  Maintenance, Refilter, Backup, SendMsgs, AnalyzeMsgs})
+                                  Maintenance, Refilter, Backup, SendMsgs})
         if (std::ranges::any_of(factories_, [kind](const auto& entry) { return entry.first == kind; }))
             kinds.push_back(kind);
     return kinds;

@@ -91,7 +91,7 @@ public:
     using Factory = std::function<std::unique_ptr<TTimeAction>()>;
     void Register(Factory factory);
 
-    // Returns the registered kinds in the order of the menus.
+    // Returns the kinds that the menus offer, in their order.
     std::vector<ActionKind> Kinds() const;
     // These return null for a kind that is not registered.
     std::unique_ptr<TTimeAction> CreateActionByKind(ActionKind kind) const;

@@ -96,7 +96,7 @@ private:
     std::map<Ref<FolderHandle>, std::vector<MessageNumber>> due_; // by Outbox
 };
 
-// Only kept for the events that have it; nothing analyses messages.
+// The program has no message analyser, so menus do not offer this action. Events that have it keep it.
 class TAnalyzeMsgsAction final : public TZeroAction {
 public:
     ActionKind GetKind() const override { return ActionKind::AnalyzeMsgs; }

@@ -10,6 +10,7 @@
 #include <algorithm>
 
 #include "organizer/ui/TextNames.h"
+#include "settings/preferences/PageSection.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/pages/SettingsPage.h"
@@ -68,7 +69,6 @@ QDateEdit& AddDateField(SettingsPage& page, const char* timeRow, const char* nam
             line->insertWidget(index, at);
             line->insertWidget(index, date);
         }
-    QWidget::setTabOrder(time.previousInFocusChain(), date);
     time.setProperty(kDateField, QVariant::fromValue(date));
     QObject::connect(&page, &SettingsPage::Changed, date, [&time, date, at] {
         date->setEnabled(time.isEnabledTo(time.parentWidget()));
@@ -112,13 +112,12 @@ std::int32_t ReadWeekDays(const TXTVCheckListBox& list) {
 }
 
 QTreeWidget* MakeList(const char* name, std::initializer_list<TextId> titles) {
-    auto* list = new QTreeWidget;
-    list->setObjectName(name);
+    QTreeWidget* list = preferences::MakeTree(name, {});
+    list->setHeaderHidden(false);
     QStringList labels;
     for (const TextId title : titles) labels << Lng(title);
     list->setHeaderLabels(labels);
     list->setRootIsDecorated(false);
-    list->setAllColumnsShowFocus(true);
     list->setColumnWidth(0, list->fontMetrics().averageCharWidth() * 30);
     return list;
 }

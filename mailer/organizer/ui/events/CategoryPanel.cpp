@@ -1,5 +1,6 @@
 #include "organizer/ui/events/CategoryPanel.h"
 
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QTreeWidget>
 #include <algorithm>
@@ -24,6 +25,12 @@ constexpr PageRow kRows[] = {
     rows::Edit("eName", NamedText::SchCategoryName, C::kName),
     rows::Edit("eHandle", NamedText::SchCategoryHandle, C::kHandle),
     rows::Bound(PageRow::Memo, "eMemo", NamedText::SchCategoryMemo, C::kMemo),
+};
+
+struct CommaKeyFilter final : QObject {
+    bool eventFilter(QObject*, QEvent* event) override {
+        return event->type() == QEvent::KeyPress && static_cast<QKeyEvent*>(event)->text() == ",";
+    }
 };
 
 bool HasHandle(const C& category, std::string_view handle) {
@@ -100,6 +107,8 @@ void CategoryPanel::Edit(C category) {
     OkCancelDialog dialog(this, "CategoryEditor", Lng(NamedText::SchCategoryCaption));
     auto* page = new SettingsPage("General", kRows, context_.services.secrets);
     page->Fill(category);
+    CommaKeyFilter noCommas;
+    page->Get<QLineEdit>("eHandle").installEventFilter(&noCommas);
     dialog.Add(page, 1);
     dialog.canAccept = [&] {
         page->Store(category);

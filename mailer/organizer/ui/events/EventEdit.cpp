@@ -20,6 +20,7 @@
 #include "organizer/ui/events/Choices.h"
 #include "organizer/ui/events/LinkPanels.h"
 #include "organizer/ui/events/TimeFramer.h"
+#include "settings/preferences/PageSection.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/pages/Rows.h"
@@ -184,6 +185,7 @@ TEventEdit::TEventEdit(OrganizerContext& context, TTimeTemplate event, QWidget* 
         if (id == EventId()) reject();
     });
     Update();
+    preferences::SetTabOrderByLayout(*this);
     resize(660, 480);
     general_->Get<QWidget>("eName").setFocus();
 }
@@ -327,6 +329,8 @@ void OpenEventEditor(OrganizerContext& context, const TTimeTemplate& event, bool
         editor->setAttribute(Qt::WA_DeleteOnClose);
         editor->setWindowFlag(Qt::WindowStaysOnTopHint, staysOnTop);
         context.Adopt(editor);
+        if (QWidget* opener = QApplication::activeWindow(); opener && opener->windowType() == Qt::Tool)
+            QObject::connect(editor, &QDialog::finished, opener, &QWidget::activateWindow);
     }
     editor->show();
     editor->raise();

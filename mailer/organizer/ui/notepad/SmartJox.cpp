@@ -137,6 +137,13 @@ bool TSmartJox::PrepareToClose(bool mayAsk) {
                                    .preset = Answer::No}) == Answer::Yes;
 }
 
+// Some window managers never return the focus to a tool window. The next keys would act on the user's mail.
+bool TSmartJox::event(QEvent* event) {
+    if (event->type() == QEvent::WindowBlocked) wasActive_ = QApplication::activeWindow() == this;
+    if (event->type() == QEvent::WindowUnblocked && std::exchange(wasActive_, false)) activateWindow();
+    return QMainWindow::event(event);
+}
+
 void TSmartJox::closeEvent(QCloseEvent* event) { event->setAccepted(PrepareToClose(true)); }
 
 }

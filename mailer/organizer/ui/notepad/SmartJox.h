@@ -32,6 +32,7 @@ public:
     bool PrepareToClose(bool mayAsk);
 
 protected:
+    bool event(QEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
 
 private:
@@ -52,6 +53,7 @@ private:
     TaskPage* const tasks_;
     std::unique_ptr<PadCommands> text_;
     CommandRunner<TSmartJox> runner_;
+    bool wasActive_ = false; // when a modal dialog opened
 };
 
 }

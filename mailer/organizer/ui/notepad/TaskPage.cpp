@@ -5,6 +5,7 @@
 #include <QHeaderView>
 #include <QLabel>
 #include <QPlainTextEdit>
+#include <QScrollBar>
 #include <QSplitter>
 #include <QTabWidget>
 #include <QTreeWidget>
@@ -18,6 +19,7 @@
 #include "organizer/ui/events/TextNames.h"
 #include "organizer/ui/notepad/MonthCalendar.h"
 #include "organizer/ui/notepad/TextNames.h"
+#include "settings/preferences/PageSection.h"
 #include "store/config/ConfigDB.h"
 #include "store/folders/MailFolder.h"
 #include "ui/base/Lng.h"
@@ -83,7 +85,7 @@ TaskPage::TaskPage(OrganizerContext& context, TPropertyCollection& commands)
     : context_(context),
       commands_(commands),
       model_(new TaskModel(context, this)),
-      tree_(new QTreeWidget),
+      tree_(preferences::MakeTree("tvTree", NamedText::PadAll)),
       calendar_(new TDimCalenar(DayOf(context.Now()))),
       title_(new QLabel),
       tasks_(new QTreeView),
@@ -95,7 +97,7 @@ TaskPage::TaskPage(OrganizerContext& context, TPropertyCollection& commands)
       links_(MakeList("lvLinks", {NamedText::PadLink, NamedText::PadInfo})),
       values_(MakeList("lvValues", {NamedText::SchName, NamedText::PadValue})),
       runner_(*this, commands, kCommands),
-      watcher_(context.eventsChanged.Watch([this] { Refresh(); })) {
+      watcher_(context.eventsChanged.Watch([this] { RefreshInPlace(); })) {
     setObjectName("tsScheduler");
     commands.AddDynamicProvider(kKindsQuery, this);
     calendar_->setObjectName("dmcDate");
@@ -110,6 +112,7 @@ TaskPage::TaskPage(OrganizerContext& context, TPropertyCollection& commands)
 
     tasks_->setObjectName("lvTasks");
     tasks_->setModel(model_);
+    tasks_->setItemDelegate(tree_->itemDelegate());
     tasks_->setRootIsDecorated(false);
     tasks_->setUniformRowHeights(true);
     tasks_->setAllColumnsShowFocus(true);
@@ -157,9 +160,6 @@ TaskPage::~TaskPage() {
 }
 
 void TaskPage::BuildTree() {
-    tree_->setObjectName("tvTree");
-    tree_->setHeaderHidden(true);
-    tree_->setAccessibleName(Lng(NamedText::PadAll));
     QTreeWidgetItem* previous = nullptr;
     for (int index = 0; const auto& list : kLists) {
         QTreeWidgetItem* parent = !previous            ? tree_->invisibleRootItem()
@@ -228,6 +228,15 @@ void TaskPage::Refresh() {
     isFilling_ = false;
     empty_->setVisible(model_->rowCount() == 0);
     ShowEventDetails();
+}
+
+// An event that runs in the background must not scroll the list or take the selection from an action.
+void TaskPage::RefreshInPlace() {
+    const int top = tasks_->verticalScrollBar()->value(), action = actions_->currentIndex().row();
+    Refresh();
+    tasks_->doItemsLayout();
+    tasks_->verticalScrollBar()->setValue(top);
+    actions_->setCurrentItem(actions_->topLevelItem(action));
 }
 
 bool TaskPage::eventFilter(QObject*, QEvent* event) {

@@ -36,6 +36,7 @@ private:
     void ChooseList();
     void ChooseDays();
     void Refresh();
+    void RefreshInPlace();
     void ShowEventDetails();
     EventPtr Selected() const;
     bool StaysOnTop() const { return window()->windowFlags().testFlag(Qt::WindowStaysOnTopHint); }
