@@ -234,6 +234,66 @@ TEST_F(SchedulerTest, WatchedFilesAreImportedOnceAndMovedToAFreeName) {
     EXPECT_TRUE(exists(watched / "sent/a.EML.1") && exists(watched / "b.eml") && !exists(watched / "a.EML"));
 }
 
+TEST_F(SchedulerTest, AMailboxThatIsReadAgainYieldsOnlyItsOtherMessages) {
+    const fs::path watched = home_ / "watched";
+    fs::create_directory(watched);
+    const auto action = Make<TSendFileAction>(ActionKind::SendFile, "Import:1;KillFile:1");
+    action->Set(F::SearchDir, watched.string());
+    action->Set(F::ImportFolder, inbox_->GetIdText());
+    const std::string from = "From a@b Mon Jan  1 00:00:00 2024\n", twin = from + "Subject: 1\n\nOne\n\n";
+    std::ofstream box(watched / "box");
+    box << twin << twin << std::flush;
+    EXPECT_TRUE(Execute(*action));
+    ASSERT_TRUE(exists(watched / "box")); // It is still being written.
+    box << twin << from << "Subject: 2\n\nTwo\n";
+    box.close();
+    EXPECT_TRUE(Execute(*action));
+    EXPECT_THAT(Texts(*inbox_),
+                ElementsAre(HasSubstr("One"), HasSubstr("One"), HasSubstr("One"), HasSubstr("Two")));
+    EXPECT_FALSE(exists(watched / "box"));
+}
+
+TEST_F(SchedulerTest, AWatchedFileReachesEachRecipientOnceWithItsConnectOptions) {
+    struct Host final : ActionHost {
+        void CheckMail(TUser&, const TDataContainer& settings) override { sendings.push_back(settings); }
+        void Maintain(const TDataContainer&) override {}
+        void Refilter(const std::vector<TMailFolder*>&, const TDataContainer&) override {}
+        void Send(TUser&, std::vector<MessageNumber>) override {}
+        void OpenLink(const std::string&) override {}
+        void OpenMessage(FolderHandle&, MessageNumber) override {}
+        std::vector<TDataContainer> sendings;
+    } host;
+    templates::TemplateHelp help = Get<templates::TemplateHelp>();
+    help.maker.smime = help.maker.openPgp = nullptr;
+    ActionServices services{services_->store, help, Context().events, host};
+    TSendFileAction action(services);
+    action.SetPropertiesText("User:Bob;UseAddr:1;To:a@x.org,b@x.org;Separate:1;KillFile:1;DisconnectAfter:1");
+    action.Set(F::SearchDir, (home_ / "watched").string());
+    fs::create_directory(home_ / "watched");
+    std::ofstream(home_ / "watched/a.txt") << "text";
+
+    action.SetOwnTemplate(R"(%IF:"%TOADDR"="b@x.org":"%ENCRYPTCOMPLETE")");
+    EXPECT_FALSE(Execute(action));
+    EXPECT_TRUE(exists(home_ / "watched/a.txt"));
+    action.SetOwnTemplate("Hi");
+    EXPECT_TRUE(Execute(action));
+    EXPECT_THAT(Texts(*Folders().Outbox()), ElementsAre(HasSubstr("To: a@x.org"), HasSubstr("To: b@x.org")));
+    ASSERT_TRUE(Soon([&] { return host.sendings.size() == 2; }));
+    EXPECT_FALSE(host.sendings[0].Get(TCheckMailAction::kAutoConnect));
+    EXPECT_TRUE(host.sendings[0].Get(TCheckMailAction::kAutoDisconnect));
+}
+
+TEST_F(SchedulerTest, AnAwaitedProgramOutlivesTheExit) {
+    const auto action =
+        Make<TAppStartAction>(ActionKind::AppStart, "WaitCompletion:1;StopOthers:1;StopList:1");
+    action->SetCommandLine("sh -c 'sleep 0.1; touch \"$0\"' " + (home_ / "ran").string());
+    std::stop_source exiting;
+    exiting.request_stop();
+    ActionRun run{exiting.get_token()};
+    EXPECT_TRUE(action->Execute(run));
+    EXPECT_TRUE(Soon([&] { return exists(home_ / "ran"); }));
+}
+
 TEST_F(SchedulerTest, LinksReachAProgramAsLiteralArguments) {
     const auto action =
         Make<TAppStartAction>(ActionKind::AppStart, "WaitCompletion:1;StopOthers:1;StopIf:4;StopList:0,3");
@@ -343,6 +403,20 @@ TEST_F(SchedulerTest, TheEditorChangesOnlyWhatItShows) {
     for (const TDataContainer::Entry& entry : event.Entries())
         EXPECT_TRUE(entry.id == E::DailyTime.number || saved.GetText(entry.id) == event.GetText(entry.id))
             << entry.id;
+}
+
+TEST_F(SchedulerTest, ARestrictedUserKeepsTheRightsOfOthersAndOwnsANewEvent) {
+    Context().user = {.isControlled = true, .isAdministrator = false, .account = "Bob"};
+    const AccessEntry hidden{.name = "Eve", .mayRun = true};
+    TTimeTemplate event = MakeNewEvent(Context().events, Context().Now() + days(2));
+    event = TEventEdit(Context(), event).BuildEvent();
+    EXPECT_EQ(event.Get(E::Access), AccessMode::Listed);
+    EXPECT_TRUE(Context().user.MayRun(event) && Context().user.MayEdit(event));
+
+    event.SetAccessList({hidden, {.name = "bob", .mayEdit = true}});
+    event = TEventEdit(Context(), event).BuildEvent();
+    EXPECT_THAT(event.GetAccessList(), testing::Contains(hidden));
+    EXPECT_FALSE(Context().user.MayRun(event));
 }
 
 TEST_F(SchedulerTest, AMessageReminderIsPutOffWithoutTheNotepadAndThenOpensTheMessage) {

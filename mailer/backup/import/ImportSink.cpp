@@ -81,6 +81,10 @@ Status ImportSink::FlushMessage(NewMessage values) {
     if (!text) return text.error();
     const std::uint64_t size = (*text)->Size().ValueOr(0);
     if (size < kSmallestMessage) return {};
+    if (isStored && isStored(**text)) {
+        Skip();
+        return {};
+    }
     values.raw = *text;
     batch_.push_back(std::move(values));
     positions_.push_back(++position_);
@@ -110,6 +114,7 @@ void ImportSink::NoteFailure(std::size_t position, const std::shared_ptr<const B
                              const std::string& reason) {
     ++report_.failed;
     report_.AddProblem(FormatText(NamedText::ImportProblemAt, source_, position, reason));
+    if (onStored) return;
     const std::filesystem::path directory = Context().dataFolder / kKeptDirectory;
     if (text->Size().ValueOr(0) == 0 || !platform::MakeFolders(directory)) return;
     const std::string name =
@@ -132,8 +137,10 @@ Status ImportSink::StoreBatch() {
     const ActionResult& result = action->ExecuteAndWait(stop_);
 
     const TUser& account = folder_->Account();
+    std::vector<std::shared_ptr<const ByteFile>> texts;
     for (std::size_t i = 0; i < result.done.size(); ++i) {
         const std::size_t index = result.done[i] - 1;
+        texts.push_back(batch[index].raw);
         report_.stored.push_back(
             {i < result.copies.size() ? result.copies[i] : 0, batch[index].raw->Size().ValueOr(0)});
         if (account.Get(AccountProperty::VerboseLog))
@@ -143,6 +150,7 @@ Status ImportSink::StoreBatch() {
                           .text = FormatText(NamedText::ImportLogLine, positions[index], source_,
                                              folder_->DisplayName())});
     }
+    if (const Status noted = onStored ? onStored(texts) : Status(); !noted) return Fatal(noted);
     if (stop_.stop_requested()) return Advance(0, 0);
     // If the folder takes nothing, as on a full disk, the rest of the source is not copied into single files.
     if (result.whole || result.stopped)

@@ -56,6 +56,12 @@ public:
     Status Advance(std::uint64_t position, std::uint64_t maximum);
     std::function<void(std::uint64_t position, std::uint64_t maximum)> onProgress;
 
+    // For a source that is kept and read again. `isStored` names the messages to skip, and `onStored`
+    // receives those of each batch that are on disk. If they are set, no copy is kept of a message that
+    // fails.
+    std::function<bool(const ByteFile& text)> isStored;
+    std::function<Status(const std::vector<std::shared_ptr<const ByteFile>>& texts)> onStored;
+
     const StoreContext& Context() const { return folder_->Account().Context(); }
 
 private:

@@ -43,9 +43,6 @@ struct ActionServices {
     const templates::TemplateHelp& help; // Its `actions` must be set.
     TEventList& events;
     ActionHost& host;
-    // Stores the messages of a Unix mailbox, on the calling thread.
-    std::function<Status(const Ref<FolderHandle>&, const std::filesystem::path&, std::stop_token)>
-        importMailbox = {};
 
     platform::ThreadGroup programs = {}; // They wait for the programs that no action waits for.
     std::atomic<bool> isSendingFiles = false;

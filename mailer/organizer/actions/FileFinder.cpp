@@ -20,16 +20,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// The system grants a read lease only while no one has the file open for writing. Where leases are not
-// available, the rest time alone decides.
-bool IsOpenForWriting(const fs::path& path) {
-    const platform::FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW));
-    if (!file) return errno == EAGAIN;
-    // A writer that arrives meanwhile breaks the lease with a signal, and the default one ends the process.
-    if (::fcntl(file.Get(), F_SETSIG, SIGURG) != 0) return false;
-    return ::fcntl(file.Get(), F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
-}
-
 bool HasRested(const FoundFile& file) {
     struct stat status {};
     return ::lstat(file.path.c_str(), &status) == 0 &&
@@ -48,6 +38,15 @@ void KeepComplete(std::vector<FoundFile>& files, std::stop_token stop) {
     });
 }
 
+}
+
+// The system grants a read lease only while no one has the file open for writing.
+bool IsOpenForWriting(const fs::path& path) {
+    const platform::FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW));
+    if (!file) return errno == EAGAIN;
+    // A writer that arrives meanwhile breaks the lease with a signal, and the default one ends the process.
+    if (::fcntl(file.Get(), F_SETSIG, SIGURG) != 0) return false;
+    return ::fcntl(file.Get(), F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
 }
 
 std::string VersionOf(const fs::path& file) {

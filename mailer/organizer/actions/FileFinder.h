@@ -17,6 +17,9 @@ struct FoundFile {
 // Returns a text that changes whenever the file is written; empty if it is not a regular file.
 std::string VersionOf(const std::filesystem::path& file);
 
+// Returns false if that cannot be found out, as for the files of other users.
+bool IsOpenForWriting(const std::filesystem::path& path);
+
 // Lists the regular files of a directory. Symbolic links are never followed.
 struct TFileFinder {
     // A file that no program has open for writing counts as complete once it has been unchanged this long.

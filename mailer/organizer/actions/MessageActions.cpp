@@ -63,28 +63,39 @@ std::span<const PropertyInfo> TNewMsgAction::GetPropertyTable() const {
     return kTable;
 }
 
-Status TNewMsgAction::MakeMessages(const std::vector<Ref<TAttach>>& attachments, const ActionRun& run) const {
-    const Ref<TUser> account = services_.store.Accounts().FindUser(Get(M::User));
-    if (!account || !account->IsAvailable())
-        return Error(ErrorKind::NotFound, FormatText(NamedText::SchNoAccount, Get(M::User)));
+Result<std::vector<std::string>> TNewMsgAction::GetRecipientLists() const {
     const std::string all =
         Get(M::UseAddr)
             ? Get(M::To)
             : BuildRecipientList(Get(kLinkedPersons), Get(M::Separate) ? services_.help.books : nullptr);
-    const std::vector<std::string> lists = Get(M::Separate) ? SplitAddressList(all) : std::vector{all};
+    std::vector<std::string> lists = Get(M::Separate) ? SplitAddressList(all) : std::vector{all};
     if (lists.empty()) return Error(ErrorKind::Invalid, GetLng(NamedText::SchNoRecipients));
+    return lists;
+}
 
-    for (const std::string& recipients : lists) {
-        TMsgAutoMaker maker(services_.help);
-        maker.account = account;
-        if (const Status prepared = Prepare(maker, *account, run); !prepared) return prepared;
-        if (maker.templateText.empty()) maker.templateText = GetLng(Text::DearONAMEUbjectReminderVENT);
-        maker.to = recipients;
-        maker.recipientsEnteredByUser = Get(M::UseAddr);
-        for (const Ref<TAttach>& attachment : attachments) maker.attachments.push_back(attachment->Clone());
-        if (const Result<StoredMessage> stored = maker.Run(run.stop); !stored) return stored.error();
-    }
-    return {};
+Status TNewMsgAction::MakeMessage(const TemplateHelp& help, const std::string& recipients,
+                                  std::vector<Ref<TAttach>> attachments, const ActionRun& run) const {
+    TMsgAutoMaker maker(help);
+    maker.account = services_.store.Accounts().FindUser(Get(M::User));
+    if (!maker.account || !maker.account->IsAvailable())
+        return Error(ErrorKind::NotFound, FormatText(NamedText::SchNoAccount, Get(M::User)));
+    if (const Status prepared = Prepare(maker, *maker.account, run); !prepared) return prepared;
+    if (maker.templateText.empty()) maker.templateText = GetLng(Text::DearONAMEUbjectReminderVENT);
+    maker.to = recipients;
+    maker.recipientsEnteredByUser = Get(M::UseAddr);
+    maker.attachments = std::move(attachments);
+    const Result<StoredMessage> stored = maker.Run(run.stop);
+    return stored ? Status() : stored.error();
+}
+
+Status TNewMsgAction::Execute(ActionRun& run) {
+    const Result<std::vector<std::string>> lists = GetRecipientLists();
+    if (!lists) return lists.error();
+    // A recipient whose message fails does not keep the others from getting theirs.
+    Status outcome;
+    for (const std::string& recipients : *lists)
+        if (const Status made = MakeMessage(services_.help, recipients, {}, run); outcome) outcome = made;
+    return outcome;
 }
 
 std::span<const PropertyInfo> TReplyMsgAction::GetPropertyTable() const {

@@ -42,11 +42,14 @@ public:
     ActionKind GetKind() const override { return ActionKind::NewMsg; }
     TextId GetCaption() const override { return Text::CreateSendMessage; }
     std::span<const PropertyInfo> GetPropertyTable() const override;
-    Status Execute(ActionRun& run) override { return MakeMessages({}, run); }
+    Status Execute(ActionRun& run) override;
 
 protected:
-    // Succeeds only if at least one message was made and all of them are stored.
-    Status MakeMessages(const std::vector<Ref<TAttach>>& attachments, const ActionRun& run) const;
+    // Returns the recipients of each message. There is at least one entry.
+    Result<std::vector<std::string>> GetRecipientLists() const;
+    // Returns when the message is stored.
+    Status MakeMessage(const templates::TemplateHelp& help, const std::string& recipients,
+                       std::vector<Ref<TAttach>> attachments, const ActionRun& run) const;
 };
 
 // Replies to the first linked message that exists.

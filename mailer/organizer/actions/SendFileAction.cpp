@@ -2,11 +2,12 @@
 
 #include <algorithm>
 
+#include "backup/import/UnixMailbox.h"
 #include "core/Ascii.h"
+#include "core/DataFiles.h"
 #include "core/FileNames.h"
-#include "core/IniFile.h"
-#include "core/KeywordHash.h"
 #include "core/platform/File.h"
+#include "organizer/actions/MailboxActions.h"
 #include "organizer/actions/TextNames.h"
 #include "store/actions/MailActions.h"
 #include "store/actions/StandardActions.h"
@@ -18,37 +19,6 @@ namespace F = FileProperty;
 namespace M = MessageProperty;
 
 namespace {
-
-constexpr DataFile kHandledFiles{"WatchedFiles.INI", "WatchedFiles.ENI"};
-
-// The files that one watch has delivered and that are still in place.
-class HandledFiles {
-public:
-    HandledFiles(const StoreContext& context, std::string_view watch)
-        : ini_(context.files, context.dataFolder / kHandledFiles.Name(context.files.Enciphered())),
-          section_(std::to_string(KeywordHash(watch))) {}
-
-    const Status& GetStatus() const { return ini_.GetStatus(); }
-    bool Has(const FoundFile& file) const { return ini_.ReadString(section_, KeyOf(file)) == file.version; }
-    Status Add(std::span<const FoundFile> files) {
-        for (const FoundFile& file : files) ini_.WriteString(section_, KeyOf(file), file.version);
-        return ini_.Store();
-    }
-    // A file whose directory is missing may be on a drive that comes back.
-    Status ForgetMissing() {
-        for (const std::string& key : ini_.Keys(section_))
-            if (const fs::path file = BytesOfHex(key); VersionOf(file).empty())
-                if (std::error_code ignored; fs::exists(file.parent_path(), ignored))
-                    ini_.EraseKey(section_, key);
-        return ini_.Store();
-    }
-
-private:
-    static std::string KeyOf(const FoundFile& file) { return HexOfBytes(file.path.native()); }
-
-    TBigIniFile ini_;
-    const std::string section_;
-};
 
 // True for "a.txt.sent" and "a.txt.sent.2" if the ending is ".sent".
 bool HasEnding(const fs::path& file, const std::string& ending) {
@@ -71,7 +41,10 @@ Status MoveFile(const fs::path& file, const fs::path& wanted) {
     fs::rename(file, target, error);
     if (error != std::errc::cross_device_link) return FileError(file, error);
 
-    if (!fs::copy_file(file, target, error)) return FileError(file, error);
+    if (!fs::copy_file(file, target, error)) {
+        if (std::error_code ignored; error != std::errc::file_exists) fs::remove(target, ignored);
+        return FileError(file, error);
+    }
     const auto copy = platform::File::Open(target, platform::OpenMode::Read);
     if (!copy) return copy.error();
     if (const Status synced = (*copy)->Sync(); !synced) return synced;
@@ -154,12 +127,20 @@ Status TSendFileAction::HandleFiles(const fs::path& directory, ActionRun& run) c
     run.skipRest = Get(files.empty() ? F::StopIfNone : F::StopIfFound);
 
     const bool isMailed = !Get(F::Import) && !Get(F::DoNothing);
+    // A file that cannot be read does not hold up the others of its message.
+    std::erase_if(files, [&](const FoundFile& file) {
+        if (!isMailed) return false;
+        const auto opened = platform::File::Open(file.path, platform::OpenMode::Read);
+        return !succeeded(opened ? Status() : opened.error());
+    });
     const std::size_t groupSize = isMailed && !Get(F::SeparateFiles) ? files.size() : 1;
     if (isMailed && Get(F::SeparateFiles)) std::ranges::reverse(files);
     for (std::size_t at = 0; at < files.size() && !run.stop.stop_requested(); at += groupSize) {
         const std::span<const FoundFile> group(&files[at], groupSize);
         if (!Get(F::DoNothing)) {
-            if (!succeeded(isMailed ? MailFiles(group, run) : ImportFile(group.front(), run))) continue;
+            if (!succeeded(isMailed ? MailFiles(group, handled, run)
+                                    : ImportFile(group.front(), handled, run)))
+                continue;
             succeeded(handled.Add(group));
         }
         for (const FoundFile& file : group) succeeded(PostProcess(file));
@@ -168,17 +149,63 @@ Status TSendFileAction::HandleFiles(const fs::path& directory, ActionRun& run) c
     return outcome;
 }
 
-Status TSendFileAction::MailFiles(std::span<const FoundFile> files, const ActionRun& run) const {
-    std::vector<Ref<TAttach>> attachments;
-    for (const FoundFile& file : files) {
-        if (const auto opened = platform::File::Open(file.path, platform::OpenMode::Read); !opened)
-            return opened.error();
-        attachments.push_back(TAttach::FromFile(file.path));
+Status TSendFileAction::MailFiles(std::span<const FoundFile> files, HandledFiles& handled,
+                                  const ActionRun& run) const {
+    const Result<std::vector<std::string>> lists = GetRecipientLists();
+    if (!lists) return lists.error();
+    TDataContainer sending;
+    sending.Set(TCheckMailAction::kSend, true);
+    sending.Set(TCheckMailAction::kAutoConnect, Get(F::Connect));
+    sending.Set(TCheckMailAction::kAutoDisconnect, Get(F::Disconnect));
+    templates::TemplateHelp help = services_.help;
+    help.sendNow = [&services = services_, sending](TUser& account) {
+        if (services.store.Accounts().FindByNumber(account.Number()))
+            services.host.CheckMail(account, sending);
+    };
+
+    // If the message to one recipient fails, the next run must not repeat those to the others.
+    Status outcome;
+    for (const std::string& recipients : *lists) {
+        const auto partOf = [&](const FoundFile& file) {
+            return HandledFiles::DigestOf(file.version + recipients);
+        };
+        std::vector<FoundFile> due(files.begin(), files.end());
+        std::erase_if(due,
+                      [&](const FoundFile& file) { return handled.GetParts(file).contains(partOf(file)); });
+        if (due.empty()) continue;
+        std::vector<Ref<TAttach>> attachments;
+        for (const FoundFile& file : due) attachments.push_back(TAttach::FromFile(file.path));
+        Status made = MakeMessage(help, recipients, std::move(attachments), run);
+        if (made && lists->size() > 1) {
+            for (const FoundFile& file : due) handled.AddParts(file, {partOf(file)});
+            made = handled.Store();
+        }
+        if (outcome) outcome = made;
     }
-    return MakeMessages(attachments, run);
+    return outcome;
 }
 
-Status TSendFileAction::ImportFile(const FoundFile& file, const ActionRun& run) const {
+// Messages that an earlier run has stored are skipped, so a mailbox that failed halfway or has grown yields
+// no duplicates.
+Status TSendFileAction::ImportMailbox(const FoundFile& file, const Ref<FolderHandle>& folder,
+                                      HandledFiles& handled, const ActionRun& run) const {
+    backup::ImportReport report;
+    backup::ImportSink sink(*services_.help.actions, folder, file.path.string(), report, run.stop);
+    sink.isStored = [stored = handled.GetParts(file)](const ByteFile& text) mutable {
+        return !stored.empty() && stored.extract(HandledFiles::DigestOf(text));
+    };
+    sink.onStored = [&](const auto& texts) {
+        std::vector<std::string> parts;
+        for (const auto& text : texts) parts.push_back(HandledFiles::DigestOf(*text));
+        handled.AddParts(file, parts);
+        return handled.Store();
+    };
+    const Status done =
+        sink.Run([&](backup::ImportSink&) { return backup::ImportUnixMailbox(file.path, false, sink); });
+    return !done || report.problems.empty() ? done : Error(report.problems.front());
+}
+
+Status TSendFileAction::ImportFile(const FoundFile& file, HandledFiles& handled, const ActionRun& run) const {
     const auto find = [&store = services_.store, link = Get(F::ImportFolder)] {
         const TMailFolder* found = store.FindFolderByLink(link);
         return found && found->HasMessageBase() && !found->IsRoot() ? found->Handle() : nullptr;
@@ -191,7 +218,7 @@ Status TSendFileAction::ImportFile(const FoundFile& file, const ActionRun& run) 
     if (!opened) return opened.error();
     constexpr std::size_t kShortestMailbox = 31;
     if ((*opened)->ReadExactly(0, kShortestMailbox).ValueOr("").starts_with("From "))
-        return services_.importMailbox(folder, file.path, run.stop);
+        return ImportMailbox(file, folder, handled, run);
     store->messages.emplace_back().raw = std::move(*opened);
     const ActionResult& result = store->ExecuteAndWait(run.stop);
     if (result.AllDone()) return {};
@@ -200,8 +227,8 @@ Status TSendFileAction::ImportFile(const FoundFile& file, const ActionRun& run) 
 }
 
 Status TSendFileAction::PostProcess(const FoundFile& file) const {
-    // What was added meanwhile has not been delivered.
-    if (VersionOf(file.path) != file.version) return {};
+    // What was added meanwhile, or is still to be written, has not been delivered.
+    if (IsOpenForWriting(file.path) || VersionOf(file.path) != file.version) return {};
     const std::string name = file.path.filename().string() + GetEnding();
     std::error_code error;
     if (const fs::path target = GetTargetDirectory(file.path.parent_path()); !target.empty()) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "organizer/actions/FileFinder.h"
+#include "organizer/actions/HandledFiles.h"
 #include "organizer/actions/MessageActions.h"
 
 namespace mailer::organizer {
@@ -46,8 +46,10 @@ private:
     Property<std::string> WideTemplate() const override { return FileProperty::TemplateW; }
     Status HandleFiles(const std::filesystem::path& directory, ActionRun& run) const;
     std::vector<FoundFile> FindFiles(const std::filesystem::path& directory, const ActionRun& run) const;
-    Status MailFiles(std::span<const FoundFile> files, const ActionRun& run) const;
-    Status ImportFile(const FoundFile& file, const ActionRun& run) const;
+    Status MailFiles(std::span<const FoundFile> files, HandledFiles& handled, const ActionRun& run) const;
+    Status ImportFile(const FoundFile& file, HandledFiles& handled, const ActionRun& run) const;
+    Status ImportMailbox(const FoundFile& file, const Ref<FolderHandle>& folder, HandledFiles& handled,
+                         const ActionRun& run) const;
     std::string GetEnding() const;
     std::filesystem::path GetTargetDirectory(const std::filesystem::path& own) const;
     Status PostProcess(const FoundFile& file) const;

@@ -10,6 +10,7 @@
 #include "organizer/ui/actions/AccountCombo.h"
 #include "organizer/ui/actions/ActionDialogs.h"
 #include "organizer/ui/actions/TextNames.h"
+#include "settings/preferences/PageSection.h"
 #include "store/config/QuickTemplates.h"
 #include "templates/ui/TemplateFrame.h"
 #include "ui/base/Lng.h"
@@ -205,11 +206,12 @@ bool SetUpReply(Services& services, TTimeAction& action, QWidget* owner) {
 }
 
 bool SetUpSendFiles(Services& services, TTimeAction& action, QWidget* owner) {
+    for (const Property<bool>& option : {F::CheckExclusive, F::Connect})
+        if (!action.HasProperty(option.number)) action.Set(option, true);
     TDataContainer settings = action;
     for (const auto& [wide, older] : F::kTextPairs)
         if (settings.Get(wide).empty()) settings.Set(wide, settings.Get(older));
     settings.Set(kFileUse, action.Get(F::DoNothing) ? Nothing : action.Get(F::Import) ? Import : Mail);
-    if (!settings.HasProperty(F::CheckExclusive.number)) settings.Set(F::CheckExclusive, true);
 
     OkCancelDialog dialog(owner, "SendFileActSetup", Lng(Text::WatchAndSendFiles));
     auto* tabs = new QTabWidget;
@@ -220,6 +222,8 @@ bool SetUpSendFiles(Services& services, TTimeAction& action, QWidget* owner) {
     tabs->addTab(&mailing.page, Lng(NamedText::SchMailingTab));
     dialog.Add(tabs);
     ConnectFileOptions(page);
+    preferences::SetTabOrderByLayout(dialog);
+    page.Get<QLineEdit>("eDir").setFocus();
 
     auto& shownFolder = page.Get<QLineEdit>("eImportFolder");
     shownFolder.setReadOnly(true);

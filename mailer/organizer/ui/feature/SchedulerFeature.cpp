@@ -3,8 +3,6 @@
 #include <QWidget>
 #include <algorithm>
 
-#include "backup/import/ImportSink.h"
-#include "backup/import/UnixMailbox.h"
 #include "core/Ascii.h"
 #include "core/DataFiles.h"
 #include "net/dialup/Dialler.h"
@@ -27,16 +25,6 @@
 namespace mailer::organizer {
 
 namespace {
-
-// A mailbox counts as imported only if every message of it is stored.
-Status ImportMailbox(const ActionRegistry& actions, const Ref<FolderHandle>& folder,
-                     const std::filesystem::path& file, std::stop_token stop) {
-    backup::ImportReport report;
-    const Status done =
-        backup::ImportSink(actions, folder, file.filename().string(), report, stop)
-            .Run([&](backup::ImportSink& sink) { return backup::ImportUnixMailbox(file, false, sink); });
-    return !done || (report.failed == 0 && report.problems.empty()) ? done : Error(report.ToText());
-}
 
 BackupSource MakeBackupSource(TEventList& events, StoredFiles& files) {
     const auto save = [&events, &files]() -> Result<std::vector<BackupEntry>> {
@@ -77,7 +65,6 @@ SchedulerFeature::SchedulerFeature(Services& services)
         PostChange();
     });
     context_.listUsers = [this] { return ListUsers(); };
-    actions_.importMailbox = std::bind_front(ImportMailbox, std::cref(services.actions));
     RegisterActionClasses(classes_, actions_);
     RegisterActionDialogs(context_);
 

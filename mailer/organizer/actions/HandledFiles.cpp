@@ -1,0 +1,74 @@
+#include "organizer/actions/HandledFiles.h"
+
+#include "core/Ascii.h"
+#include "core/DataFiles.h"
+#include "core/KeywordHash.h"
+#include "crypto/Hash.h"
+
+namespace mailer::organizer {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr DataFile kHandledFiles{"WatchedFiles.INI", "WatchedFiles.ENI"};
+constexpr std::size_t kDigestSize = 12;
+
+std::string KeyOf(const FoundFile& file) { return HexOfBytes(file.path.native()); }
+
+}
+
+HandledFiles::HandledFiles(const StoreContext& context, std::string_view watch)
+    : ini_(context.files, context.dataFolder / kHandledFiles.Name(context.files.Enciphered())),
+      section_(std::to_string(KeywordHash(watch))),
+      partsSection_(section_ + " parts") {}
+
+bool HandledFiles::Has(const FoundFile& file) const {
+    return ini_.ReadString(section_, KeyOf(file)) == file.version;
+}
+
+Status HandledFiles::Add(std::span<const FoundFile> files) {
+    for (const FoundFile& file : files) ini_.WriteString(section_, KeyOf(file), file.version);
+    return ini_.Store();
+}
+
+std::multiset<std::string> HandledFiles::GetParts(const FoundFile& file) const {
+    const std::string text = ini_.ReadString(partsSection_, KeyOf(file));
+    std::multiset<std::string> parts;
+    for (const std::string_view part : Split(text, ','))
+        if (!part.empty()) parts.emplace(part);
+    return parts;
+}
+
+void HandledFiles::AddParts(const FoundFile& file, const std::vector<std::string>& parts) {
+    const std::string key = KeyOf(file);
+    ini_.WriteString(partsSection_, key, ini_.ReadString(partsSection_, key) + "," + Join(parts, ","));
+}
+
+std::string HandledFiles::DigestOf(std::string_view text) {
+    return crypto::Base64(crypto::Hash(crypto::HashKind::Sha256, text).substr(0, kDigestSize));
+}
+
+std::string HandledFiles::DigestOf(const ByteFile& message) {
+    crypto::Hasher hasher(crypto::HashKind::Sha256);
+    char block[16384];
+    for (std::uint64_t at = 0;; at += sizeof block) {
+        const Result<std::size_t> count = message.ReadAt(at, block, sizeof block);
+        if (!count) return {};
+        hasher.Update({block, *count});
+        if (*count < sizeof block) return crypto::Base64(hasher.Finish().substr(0, kDigestSize));
+    }
+}
+
+Status HandledFiles::ForgetMissing() {
+    std::error_code ignored;
+    // A file whose directory is missing may be on a drive that comes back.
+    for (const std::string& section : {section_, partsSection_})
+        for (const std::string& key : ini_.Keys(section))
+            if (const fs::path file = BytesOfHex(key);
+                VersionOf(file).empty() && fs::exists(file.parent_path(), ignored))
+                ini_.EraseKey(section, key);
+    return ini_.Store();
+}
+
+}

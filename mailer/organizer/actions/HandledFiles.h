@@ -1,0 +1,41 @@
+#pragma once
+
+#include <set>
+#include <span>
+#include <string>
+
+#include "core/IniFile.h"
+#include "organizer/actions/FileFinder.h"
+#include "store/accounts/StoreContext.h"
+
+namespace mailer::organizer {
+
+// Remembers what one watch has delivered of the files that are still in place, also across restarts.
+class HandledFiles {
+public:
+    // `watch` is a text that identifies the directory and the destination.
+    HandledFiles(const StoreContext& context, std::string_view watch);
+
+    const Status& GetStatus() const { return ini_.GetStatus(); }
+    // True if this version of the file was delivered completely.
+    bool Has(const FoundFile& file) const;
+    Status Add(std::span<const FoundFile> files);
+
+    // A part is one message of a mailbox, or the copy of a file for one recipient. It is named by a digest.
+    std::multiset<std::string> GetParts(const FoundFile& file) const;
+    // Only Store writes these to the disk.
+    void AddParts(const FoundFile& file, const std::vector<std::string>& parts);
+    Status Store() { return ini_.Store(); }
+    static std::string DigestOf(std::string_view text);
+    // Returns an empty text if the message cannot be read.
+    static std::string DigestOf(const ByteFile& message);
+
+    // Forgets the files that no longer exist.
+    Status ForgetMissing();
+
+private:
+    TBigIniFile ini_;
+    const std::string section_, partsSection_;
+};
+
+}
