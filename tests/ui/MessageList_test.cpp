@@ -292,6 +292,21 @@ TEST_F(MessageList, ParkedMessagesAreDeletedAfterYesInEitherMode) {
     EXPECT_TRUE(Soon([&] { return !Read(2)->record.Live(); }));
 }
 
+TEST_F(MessageList, AGroupIsDeletedOnlyAfterYes) {
+    AddNumbered(2);
+    frame->Commands().SetInt("ViewThreadBy"_id, int(Threading::Subject));
+    Add({NewMessage::FromBytes("Subject: No. 2\r\n\r\n.")});
+    auto& nodes = frame->Tree().Nodes();
+    for (const char* answer : {"b2", "b1"}) {
+        EXPECT_EQ(frame->Model().GetAcceptedCount(), 3u);
+        EXPECT_FALSE(frame->Model().IsLeaving(Id(2)));
+        nodes.SelectAll();
+        WhenOpen([answer](QWidget& question) { WindowHand(question).Click(answer); });
+        frame->Fire("MessageDelete"_id);
+    }
+    EXPECT_TRUE(Soon([&] { return SubjectsIn(*inbox).empty(); }));
+}
+
 TEST_F(MessageList, AMessageOfACommonFolderIsResentByItsSender) {
     account->Set(AccountProperty::FromAddress, "ann@x.org");
     inbox = *services->store.MakeFolder("Common", services->store.Root());

@@ -412,7 +412,13 @@ void MessageCommands::SaveAttachments(TProperty& command) {
 void MessageCommands::DeleteSelected(TProperty& command) {
     const bool alternative =
         command.Id() == "MessageAltDelete"_id || (command.Id() == "MessageDelete"_id && IsShiftHeld());
-    Delete(Selected(), alternative,
+    const Messages messages = Selected();
+    const auto& nodes = frame_.Tree().Nodes();
+    if (std::ranges::any_of(nodes.GetSelected(), [&](TreeNode node) { return nodes.IsFullRow(node); }) &&
+        !Confirmations(services_.config, services_.prompts)
+             .Confirm(Confirmation::DeleteGroups, Buttons::YesNo))
+        return;
+    Delete(messages, alternative,
            command.Id() == "DelMoveNextMsg"_id && NameId(command.GetInt()) == "prev"_id);
 }
 
