@@ -141,6 +141,7 @@ void TMsgEditor::ApplySettings() {
     header_->setFont(
         FontChoice{QString::fromStdString(settings.Get<"Font Header">()), settings.Get<"Font Header Size">()}
             .AppliedTo(font()));
+    AddHeaderFields(); // The user may have defined new ones.
     for (const TRFCHeader* field : GetServices().config.HeaderFields())
         header_->SetCaption(QString::fromStdString(field->Get(TRFCHeader::kName)),
                             QString::fromStdString(field->GetCaption()));
@@ -152,9 +153,15 @@ void TMsgEditor::AddHeaderFields() {
         if (const std::string name = header->Get(TRFCHeader::kName);
             header->Get(TRFCHeader::kOffered) && !IsValidHeaderName(name) && reported.insert(name).second)
             TellUser(FormatText(NamedText::EdBadHeaderName, name));
+    std::vector<DraftField> missing = OfferedFields(GetServices().config);
+    for (const TXHeaderField& present : header_->Fields())
+        std::erase_if(missing, [name = present.name.toStdString()](const DraftField& field) {
+            return EqualNoCase(field.name, name);
+        });
+    if (missing.empty()) return;
     const QStringList visible = VisibleFieldNames(GetServices().settings);
     header_->BeginItemsUpdate();
-    for (const DraftField& field : OfferedFields(GetServices().config))
+    for (const DraftField& field : missing)
         header_->AddField(
             {.name = QString::fromStdString(field.name),
              .caption = QString::fromStdString(GetServices().config.FindHeaderItem(field.name)->GetCaption()),

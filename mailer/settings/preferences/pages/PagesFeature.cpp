@@ -80,7 +80,7 @@ void ApplyDisplaySettings(Services& services) {
         services.settingsChanged.Notify();
         editctl::RefreshEditorControls();
         for (const NameId query : {"GetCharsets"_id, "EditorCharsets"_id, "ViewerProfile"_id,
-                                   "EditorProfiles"_id, "ViewMsgHeaders"_id})
+                                   "EditorProfiles"_id, "ViewMsgHeaders"_id, "HeadersView"_id})
             services.controller.Manager().RefreshDynamic(query);
         if (auto* viewers = services.interfaces.Find<viewer::ViewerEnvironment>()) viewers->ReloadAll();
     });
