@@ -14,6 +14,7 @@
 #include <QTabBar>
 #include <QTableWidget>
 #include <QTreeWidget>
+#include <QWheelEvent>
 #include <map>
 #include <set>
 
@@ -22,12 +23,16 @@
 #include "settings/preferences/GlobalPrefDlg.h"
 #include "store/config/ColorGroups.h"
 #include "store/config/ConfigDB.h"
+#include "store/config/Confirmations.h"
 #include "store/config/Workplace.h"
 #include "store/folders/MailStore.h"
 #include "support/Modal.h"
 #include "support/Program.h"
 #include "ui/base/Colors.h"
+#include "ui/shell/AccountSelector.h"
+#include "ui/shell/GlobalHotKeys.h"
 #include "ui/shell/UserRights.h"
+#include "ui/tree/CheckListBox.h"
 #include "ui/widgets/ChoiceButtons.h"
 
 namespace mailer::preferences {
@@ -39,7 +44,7 @@ using P = PreferencePage;
 // The pages of other features have tests of their own.
 constexpr P kOwnPages[] = {P::General,   P::Applications, P::AddressHistory, P::MessageList, P::DateTime,
                            P::ViewModes, P::Ticker,       P::ViewerEditor,   P::Editor,      P::HtmlViewer,
-                           P::Warnings,  P::Other,        P::Charsets,       P::Hints};
+                           P::Warnings,  P::Charsets,     P::Hints};
 
 template <class T>
 T& Find(QWidget& window, const char* name) {
@@ -341,6 +346,16 @@ TEST_F(PreferencesTest, ProfilesAreEditedOnTwoPages) {
 TEST_F(PreferencesTest, AHotKeyNeedsAModifierAndNoOtherUse) {
     constexpr int kCtrlAltM = 0xC04D, kCtrlAltN = 0xC04E;
     GetSettings().Set<"Hotkeys/%d">(kCtrlAltM, 1001);
+    Edit(P::HotKeys, [](TGlobalPrefDlg& dialog) { // The tests' platform has no global keys.
+        EXPECT_FALSE(Find<QTreeWidget>(dialog, "lHotKeys").isEnabled());
+        EXPECT_THAT(Find<QLabel>(dialog, "lProblems").text().toStdString(), HasSubstr("global keys"));
+    });
+    struct Keys final : GlobalHotKeys {
+        void SetHandler(HotKeyCommand, std::function<void()>) override {}
+        bool IsAvailable() const override { return true; }
+        std::string GetProblem(HotKeyCommand) const override { return {}; }
+    } keys;
+    const auto offer = GetServices().interfaces.Provide<GlobalHotKeys>(keys);
     Edit(P::HotKeys, [](TGlobalPrefDlg& dialog) {
         InDialogOf(dialog, "mEditHK", [](QWidget& editor) {
             auto& field = Find<QLineEdit>(editor, "HotKey1");
@@ -357,6 +372,41 @@ TEST_F(PreferencesTest, AHotKeyNeedsAModifierAndNoOtherUse) {
     Restart();
     EXPECT_EQ(GetSettings().Get<"Hotkeys/%d">(1000), kCtrlAltN);
     EXPECT_EQ(GetSettings().Get<"Hotkeys/%d">(1001), -1);
+}
+
+TEST_F(PreferencesTest, TheWheelChangesNoControl) {
+    Edit(P::General, [](TGlobalPrefDlg& dialog) {
+        auto& box = Find<QComboBox>(dialog, "cbConnCentre");
+        QWheelEvent turn({4, 4}, box.mapToGlobal(QPoint(4, 4)), {}, {0, -120}, {}, {}, Qt::NoScrollPhase,
+                         false);
+        QCoreApplication::sendEvent(&box, &turn);
+        EXPECT_EQ(box.currentIndex(), 0);
+    });
+}
+
+TEST_F(PreferencesTest, AnUncheckedConfirmationIsNoLongerAsked) {
+    Edit(P::Confirmations, [](TGlobalPrefDlg& dialog) {
+        SelectRow(dialog, "clbConfirmations", "Delete parked messages");
+        Find<QTreeWidget>(dialog, "clbConfirmations").currentItem()->setCheckState(0, Qt::Unchecked);
+    });
+    Restart();
+    const Confirmations questions(GetServices().config, GetServices().prompts);
+    for (const auto& [question, caption] : Confirmations::All())
+        EXPECT_EQ(questions.IsAsked(question), question != Confirmation::DeleteParked);
+}
+
+TEST_F(PreferencesTest, ASelectionOfAllAccountsIsAStar) {
+    for (const char* name : {"Ann", "Bob", "Cleo"}) ASSERT_TRUE(GetServices().store.AddAccount(name));
+    const auto withFirst = [this](bool isChecked, const AccountsRequest& request) {
+        WhenOpen([isChecked](QWidget& dialog) {
+            static_cast<TXTVCheckListBox&>(Find<QWidget>(dialog, "lAccounts")).SetChecked(0, isChecked);
+            Click(dialog, "bOK");
+        });
+        return SelectAccounts(nullptr, GetServices(), request);
+    };
+    EXPECT_EQ(withFirst(false, {.selection = "*"}), "Bob\r\nCleo");
+    EXPECT_EQ(withFirst(true, {.selection = "Bob\r\nCleo"}), "*");
+    EXPECT_EQ(withFirst(true, {.excluded = "Bob"}), "Ann\r\nCleo");
 }
 
 TEST_F(PreferencesTest, CancelUndoesTabsButNotViewModes) {

@@ -23,6 +23,7 @@ public:
 
     void Begin() override;
     void SetHandler(HotKeyCommand command, std::function<void()> handler) override;
+    bool IsAvailable() const override { return connection_; }
     std::string GetProblem(HotKeyCommand command) const override;
 
 private:

@@ -236,7 +236,7 @@ public:
         enabled = Add<QCheckBox>(row, names.check, Lng(names.checkCaption));
         enabled->setChecked(settings.enabled);
         days_ = Add<QSpinBox>(row, names.days);
-        days_->setRange(1, 999);
+        days_->setRange(1, 365);
         days_->setValue(settings.days);
         auto* unit = Add<QLabel>(row, "lbBckDays", Lng(NamedText::AutoBackupDays));
         days_->setAccessibleName(unit->text());

@@ -19,7 +19,7 @@ using namespace rows;
 constexpr TextId kUrlParts[] = {NamedText::HintAnyPart, NamedText::HintLeftPart, NamedText::HintRightPart};
 constexpr PageRow kRows[] = {
     Number("eHtmlHintWaitBeforeShow", NamedText::HintShowAfter, kSetting<"Hints/WaitBeforeShow">, {1, 100}),
-    Number("eHtmlHintTimeBeforeHide", NamedText::HintHideAfter, kSetting<"Hints/TimeBeforeHide">, {20, 100}),
+    Number("eHtmlHintTimeBeforeHide", NamedText::HintHideAfter, kSetting<"Hints/TimeBeforeHide">, {20, 500}),
     Number("eHtmlHintHideDistance", NamedText::HintHideDistance, kSetting<"Hints/HideDistance">, {50, 400}),
     Number("eHtmlHintMaxWidth", NamedText::HintMaxWidth, kSetting<"Hints/MaxWidth">, {300, 1000}),
     Number("eHtmlHintMaxHeight", NamedText::HintMaxHeight, kSetting<"Hints/MaxHeight">, {0, 9999}),

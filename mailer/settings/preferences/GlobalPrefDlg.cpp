@@ -1,5 +1,7 @@
 #include "settings/preferences/GlobalPrefDlg.h"
 
+#include <QAbstractSpinBox>
+#include <QComboBox>
 #include <QDialogButtonBox>
 #include <QHBoxLayout>
 #include <QHeaderView>
@@ -9,8 +11,10 @@
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QShortcut>
+#include <QSlider>
 #include <QStackedWidget>
 #include <QTreeWidget>
+#include <QWheelEvent>
 #include <QWindow>
 #include <algorithm>
 #include <optional>
@@ -87,6 +91,27 @@ constexpr PageInfo kPages[] = {
 };
 
 bool GrowsVertically(QWidget& widget) { return QWidgetItem(&widget).expandingDirections() & Qt::Vertical; }
+
+// Makes the mouse wheel scroll a page instead of changing the control that passes under the pointer.
+class WheelGuard final : public QObject {
+public:
+    explicit WheelGuard(QWidget& page) : QObject(&page) {
+        for (QWidget* control : page.findChildren<QWidget*>()) {
+            if (!qobject_cast<QComboBox*>(control) && !qobject_cast<QAbstractSpinBox*>(control) &&
+                !qobject_cast<QSlider*>(control))
+                continue;
+            control->setFocusPolicy(Qt::StrongFocus);
+            control->installEventFilter(this);
+        }
+    }
+
+private:
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() != QEvent::Wheel) return false;
+        event->ignore(); // Qt then offers it to the parent.
+        return true;
+    }
+};
 
 }
 
@@ -203,10 +228,12 @@ void TGlobalPrefDlg::Build(Page& page) {
     for (const SectionSource& source : sources_) {
         if (source.page != kPages[page.position].page) continue;
         QWidget* widget = page.sections.emplace_back(source.make())->Widget();
+        if (widget->layout()) widget->layout()->unsetContentsMargins(); // All sections line up.
         column->addWidget(widget, GrowsVertically(*widget));
         grows |= GrowsVertically(*widget);
     }
     if (!grows) column->addStretch(1);
+    new WheelGuard(*content);
     page.area = new QScrollArea;
     page.area->setFrameShape(QFrame::NoFrame);
     page.area->setFocusPolicy(Qt::NoFocus);
@@ -227,6 +254,7 @@ void TGlobalPrefDlg::Build(Page& page) {
 
 void TGlobalPrefDlg::Activate(Page& page) {
     if (!page.area) Build(page);
+    page.node->setExpanded(true);
     current_ = &page - pages_.data();
     title_->setText(page.node->text(0));
     SetTabOrderByLayout(*this);

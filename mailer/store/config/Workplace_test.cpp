@@ -37,7 +37,10 @@ TEST(Workplace, SettingsSurviveARestart) {
         charset.name = "mine";
         charset.description = "My own";
         charset.decode.emplace().fill(7);
-        ASSERT_TRUE(workplace->StoreUserCharsets({charset}));
+        UserCharset leftBehind = charset;
+        leftBehind.name = "MINE";
+        leftBehind.description = "Before it was renamed";
+        ASSERT_TRUE(workplace->StoreUserCharsets({leftBehind, charset}));
         ASSERT_TRUE(workplace->Store(place.files, {1920, 1080}));
     }
     auto workplace = place.Start();

@@ -23,6 +23,8 @@ class GlobalHotKeys {
 public:
     // A key is grabbed only while its command has a handler. An empty function removes the handler.
     virtual void SetHandler(HotKeyCommand command, std::function<void()> handler) = 0;
+    // Returns false if the desktop has no global keys.
+    virtual bool IsAvailable() const = 0;
     // Returns why the command's key does not work, to be shown beside it; empty if it works or none is set.
     virtual std::string GetProblem(HotKeyCommand command) const = 0;
 

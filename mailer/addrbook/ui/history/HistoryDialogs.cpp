@@ -110,7 +110,11 @@ constexpr PageRow kSettingRows[] = {
 QString FoldersText(const MailStore& store, const std::string& list) {
     const std::vector<TMailFolder*> folders = TFolderIDList(store, list).GetFolders(store);
     if (folders.empty()) return Lng(Text::AllFolders);
-    return folders.size() == 1 ? ToQt(folders[0]->GetDisplayPath()) : Lng(AhFolderCount, folders.size());
+    constexpr std::size_t kMaxNamed = 8;
+    if (folders.size() > kMaxNamed) return Lng(AhFolderCount, folders.size());
+    QStringList names;
+    for (const TMailFolder* folder : folders) names += ToQt(folder->GetDisplayName());
+    return names.join(", ");
 }
 
 class HistoryPage final : public preferences::PageSection {
@@ -119,6 +123,7 @@ public:
         : PageSection(services, "tsAddrHistory", kSettingRows) {
         accounts_->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Ignored);
         accounts_->setMinimumHeight(accounts_->fontMetrics().height() * 6);
+        Get<QLabel>("eAddrScanFolders").setWordWrap(true);
         ShowFolders();
         OnClick("bAHSelectAll", [this] { accounts_->CheckAll(true); });
         OnClick("bAHUnselectAll", [this] { accounts_->CheckAll(false); });

@@ -97,6 +97,8 @@ public:
         list_->AddAction({"mClearHK", NamedText::PgClear, Qt::Key_Delete, [this](int row) { Set(row, 0); },
                           [this](int row) { return keys_[row] != 0; }});
         Show(0);
+        const auto* hotKeys = services.interfaces.Find<GlobalHotKeys>();
+        list_->setEnabled(hotKeys && hotKeys->IsAvailable());
     }
 
     Status Commit(TDataContainer& settings) override {
@@ -115,7 +117,8 @@ private:
             rows.push_back({Lng(kCommands[row].second), TextOfKey(keys_[row])});
             const QString problem =
                 hotKeys && keys_[row] == stored_[row] ? ToQt(hotKeys->GetProblem(kCommands[row].first)) : "";
-            if (!problem.isEmpty()) problems += keys_[row] ? TextOfKey(keys_[row]) + ": " + problem : problem;
+            if (!problem.isEmpty())
+                problems += hotKeys->IsAvailable() ? TextOfKey(keys_[row]) + ": " + problem : problem;
         }
         problems.removeDuplicates();
         Get<QLabel>("lProblems").setText(problems.join(u'\n'));

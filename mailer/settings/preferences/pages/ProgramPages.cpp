@@ -2,6 +2,7 @@
 #include <QFormLayout>
 #include <QLineEdit>
 #include <QPlainTextEdit>
+#include <QSystemTrayIcon>
 #include <QTimer>
 #include <QTreeWidget>
 
@@ -27,6 +28,7 @@ constexpr PageRow kGeneralRows[] = {
     Check("cbDisplayMenuNav", NamedText::PgDisplayMenunavigatorButton, kSetting<"Menu Navigator">),
     Check("cbMinimizeOnClose", NamedText::PgMinimiseOnPressing, kSetting<"MinimizeOnClose">),
     Heading("lTray", NamedText::PgSystemTray),
+    Plain(PageRow::Note, "lNoTray", NamedText::PgNoSystemTray),
     Check("cbMiniTray", NamedText::PgMinimiseSystemTray, kSetting<"MiniTray">),
     Check("cbAlwaysInTray", NamedText::PgAlwaysShowIcon, kSetting<"AlwaysInTray">),
     Under("cbAlwaysInTray", CheckNot("cbNotShowOnTaskBar", NamedText::PgDoNotPut, kSetting<"TaskBarShow">)),
@@ -47,9 +49,12 @@ public:
             if (isHidden) minimisedToTray_ = IsChecked("cbMiniTray");
             SetChecked("cbMiniTray", isHidden || minimisedToTray_);
         });
-        Follow([this] {
+        const bool hasTray = QSystemTrayIcon::isSystemTrayAvailable();
+        page_->SetShown("lNoTray", !hasTray);
+        page_->SetEnabled("cbAlwaysInTray", hasTray);
+        Follow([this, hasTray] {
             if (!IsChecked("cbAlwaysInTray")) SetChecked("cbNotShowOnTaskBar", false);
-            page_->SetEnabled("cbMiniTray", !IsChecked("cbNotShowOnTaskBar"));
+            page_->SetEnabled("cbMiniTray", hasTray && !IsChecked("cbNotShowOnTaskBar"));
         });
     }
 
@@ -136,9 +141,7 @@ private:
                                        {"eWarnedMasks", "lResetWarnMasks", kSetting<"ProtectWarnOpen">}};
 };
 
-constexpr PageRow kOtherRows[] = {
-    Check("cb_ShowQuickReply", NamedText::PgShowQuickReply, kSetting<"DownloadImg/ShowQuickReply">),
-};
+constexpr PageRow kOtherRows[] = {Plain(PageRow::Note, "lOther", NamedText::PgSeldomNeeded)};
 
 constexpr PageRow kConfirmationRows[] = {
     Plain(PageRow::Note, "lConfirmations", NamedText::PgAskForConfirmation),
