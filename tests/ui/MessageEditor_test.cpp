@@ -27,6 +27,7 @@
 #include "message/content/ContentLoader.h"
 #include "resources/definitions/Definitions.h"
 #include "store/actions/MailActions.h"
+#include "store/config/ConfigDB.h"
 #include "support/Modal.h"
 #include "support/Picture.h"
 #include "support/Program.h"
@@ -178,6 +179,25 @@ struct MessageEditor : testing::Test {
     MessageEditors* editors = nullptr;
     mutable MessageNumber received = 0;
 };
+
+TEST_F(MessageEditor, AnOpenEditorOffersNewHeaderFieldsThatHaveValidNames) {
+    TMsgEditor& editor = Compose();
+    const std::size_t before = editor.Header().Fields().size();
+    for (const char* name : {"X Bad", "X-Good"}) {
+        auto field = std::make_unique<TRFCHeader>();
+        field->Set(TRFCHeader::kName, name);
+        field->Set(TRFCHeader::kOffered, true);
+        ASSERT_TRUE(services->config.Add(std::move(field)));
+    }
+    std::string notice;
+    AnswerNext("b1", &notice);
+    services->settingsChanged.Notify();
+    ASSERT_TRUE(Soon([&] { return !notice.empty(); }));
+    EXPECT_THAT(notice, HasSubstr("X Bad"));
+    ASSERT_THAT(editor.Header().Fields(), SizeIs(before + 1));
+    EXPECT_EQ(editor.Header().Fields().back().name, u"X-Good");
+    EXPECT_FALSE(editor.Storing().IsModified());
+}
 
 TEST_F(MessageEditor, CarriesOutEveryCommandThatItShows) {
     program->Press("CreateMessage");

@@ -1,6 +1,7 @@
 #include "editor/draft/Draft.h"
 
 #include <algorithm>
+#include <ranges>
 #include <set>
 
 #include "core/Ascii.h"
@@ -56,8 +57,10 @@ void Draft::Attach(DraftAttachment attachment) {
 }
 
 bool Draft::IsSameAs(const Draft& other) const {
-    return account.get() == other.account.get() && fields == other.fields &&
-           attachments == other.attachments && options == other.options;
+    const auto filled = std::views::filter([](const DraftField& field) { return !field.text.empty(); });
+    return account.get() == other.account.get() &&
+           std::ranges::equal(fields | filled, other.fields | filled) && attachments == other.attachments &&
+           options == other.options;
 }
 
 Result<Ref<TAttach>> OpenAttachmentFile(const std::filesystem::path& path) {
