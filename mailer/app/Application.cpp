@@ -626,6 +626,10 @@ void Application::TakeLines(std::vector<std::string> lines) {
     if (const std::string token = takeLast(kTokenLine); !token.empty())
         qputenv(kActivationToken, token.c_str());
     const fs::path folder = takeLast(kWorkingFolderLine);
+    // An earlier switch that shows a dialog would hold up the queue until the user answers.
+    if (lines.size() == 1 && EqualNoCase(lines[0], "/TERMINATE") && exit_ && commandLine_->IsBusy() &&
+        QApplication::activeModalWidget())
+        return RunSwitch(lines[0]);
     // A plain start raises the window at once, whatever the queue is waiting for.
     const bool isPlain = lines.size() == 1 && (EqualNoCase(lines[0], "/ACTIVATE") || lines[0] == "/OPEN:");
     if (!isPlain) commandLine_->Add(lines, folder, CommandLineQueue::Origin::OtherStart);

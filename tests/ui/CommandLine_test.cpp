@@ -37,9 +37,9 @@ TEST(CommandLine, AScriptNeedsNoAnswersAndHearsOfFailures) {
     std::ofstream(home / "text") << "%ATTACHFILE=\"/etc/passwd\"";
     Outcome run = RunIn(home, MAILER_PROGRAM,
                         {"/PASSWORD_FD:0", "/ADDU=Work;FROMADDR=me@work.test", "/IMPORTU=Work;IN=*.eml;DEL",
-                         "/MAILU=Work;TO=x@y.test;S='a \"%DATE';TEXT=text;A=text", "/EXPORTU=Work;X;O=all",
-                         "/EXPORTU=Work;F=Outbox;X;O=all;DEL", "/EXPORTU=Work;F=Outbox;X;O=all",
-                         "/EXPORTU=Work;START=-1;O=last", "/EXIT"});
+                         "/MAILU=Work;TO=x@y.test;S='a \"%DATE';IT='%SUBJECT=\"other\"';TEXT=text;A=text",
+                         "/EXPORTU=Work;X;O=all", "/EXPORTU=Work;F=Outbox;X;O=all;DEL",
+                         "/EXPORTU=Work;F=Outbox;X;O=all", "/EXPORTU=Work;START=-1;O=last", "/EXIT"});
     EXPECT_EQ(run.code, 0) << run.output;
     EXPECT_FALSE(exists(home / "1.eml"));
     EXPECT_TRUE(exists(home / "last/00000001.eml") && !exists(home / "last/00000002.eml"));

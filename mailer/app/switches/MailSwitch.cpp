@@ -28,6 +28,10 @@ protected:
             if (!value.empty()) (*maker)->SetHeader(name, value);
         return maker;
     }
+
+    void OverrideTemplate(templates::TMessageMakerTpl& maker) const override {
+        if (!subject.empty()) maker.SetHeader("Subject", subject);
+    }
 };
 
 Error NoSender(const SwitchItems& items, const SwitchTarget& target) {

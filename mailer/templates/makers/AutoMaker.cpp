@@ -145,6 +145,7 @@ Result<TMsgAutoMaker::MadeMessage> TMsgAutoMaker::Make(std::stop_token stop) {
     const Error refusal(ErrorKind::Refused, GetLng(NamedText::AutomaticMailNotAnswered));
     if (GetAutomatic() == Automatic::Replied && WouldAnswerAutomaticMail(maker)) return refusal;
     if (const Status status = maker.FillIn(); !status) return status.error();
+    OverrideTemplate(maker);
     if (GetAutomatic() == Automatic::Generated && WouldAnswerAutomaticMail(maker)) return refusal;
     if (IsOutgoing() && source_) KeepSecret(source_->GetContent().ValueOr({}), maker.options);
 

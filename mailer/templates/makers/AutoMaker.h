@@ -79,6 +79,8 @@ protected:
 
     virtual Result<MadeMessage> Make(std::stop_token stop);
     virtual Result<std::unique_ptr<TMessageMakerTpl>> CreateMaker(std::stop_token stop);
+    // Called after the template has run, for values that take precedence over it.
+    virtual void OverrideTemplate(TMessageMakerTpl&) const {}
     // Returns how the message is marked. A marked message never goes to the sender of automatic mail.
     virtual MakerOptions::Automatic GetAutomatic() const;
     virtual Ref<FolderHandle> GetDefaultFolder(const Ref<TUser>& sender, std::stop_token stop) const;
