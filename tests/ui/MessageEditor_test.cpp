@@ -734,6 +734,28 @@ TEST_F(MessageEditor, APickedRecipientIsGreetedAndAFavouriteIsAppended) {
     EXPECT_EQ(editor.GetDraft().Get("CC"), "carl@x.org, Bob Brown <bob@x.org>");
 }
 
+TEST_F(MessageEditor, AFavouriteGroupIsListedUnderItsOwnAncestor) {
+    using namespace addrbook;
+    const auto book = services->interfaces.Find<AddressBooks>()->ResolveAddressBook(nullptr);
+    const auto add = [&](const char* name, EntryId parent, bool isFavourite) {
+        const GroupPtr group = *book->CreateGroup(name, {}, parent);
+        TAddressGroup edited = *group;
+        if (isFavourite) edited.flags |= GroupFlag::Favourite;
+        EXPECT_TRUE(book->Edit([&](BookEdit& edit) {
+            const auto updated = edit.Update(*group, edited);
+            return updated ? Status() : updated.error();
+        }));
+        return group->id;
+    };
+    add("Sales", add("Europe", add("Work", kNoEntry, true), false), true);
+    add("Work 2010", kNoEntry, true);
+    TMsgEditor& editor = Compose({});
+    std::string menu;
+    for (const auto& choice : editor.Commands().FindProperty("AddrFavs"_id)->Choices())
+        if (!choice.isSeparator) menu += std::to_string(choice.level) + choice.caption + ";";
+    EXPECT_EQ(menu, "0Work;1&All items;1.../Sales;0Work 2010;");
+}
+
 TEST_F(MessageEditor, SecondaryAddressesFollowTheirContactUnlessTheUserDeletesThem) {
     const auto book = services->interfaces.Find<addrbook::AddressBooks>()->ResolveAddressBook(nullptr);
     for (const std::string name : {"bob", "eve"}) {

@@ -263,6 +263,11 @@ std::vector<DynamicItem> MessageCommands::Items(NameId query) {
              {group.GetFontColor(RowState::Normal), group.GetBackColor(RowState::Normal)})
             if (const QColor color = ColorOfStored(stored); color.isValid())
                 item.color = ColorValue{color.rgb() & RGB_MASK};
+        const std::uint8_t style = group.GetFontStyle(RowState::Normal);
+        item.font.bold = bool(style & FontStyle::Bold);
+        item.font.italic = bool(style & FontStyle::Italic);
+        item.font.underline = bool(style & FontStyle::Underline);
+        item.font.strikeOut = bool(style & FontStyle::StrikeOut);
         items.push_back(std::move(item));
     }
     return items;

@@ -18,6 +18,15 @@ bool IsFavourite(const Contact& contact) {
     return contact->HasFlag(ContactFlag::Favourite) && !contact->GetDefaultAddress().empty();
 }
 
+// Returns a sort key that puts all subgroups directly after their group. The path as one text does not:
+// "A b" sorts between "A" and "A/c".
+auto TreeOrderOf(const BookContents& contents, const TAddressGroup& group) {
+    std::vector<std::pair<std::string, EntryId>> steps{{SortKey(group.DisplayName()), group.id}};
+    for (const GroupPtr& ancestor : contents.Ancestors(group))
+        steps.emplace(steps.begin(), SortKey(ancestor->DisplayName()), ancestor->id);
+    return steps;
+}
+
 }
 
 FavouritesMenu::FavouritesMenu(BookContext& context) : context_(context) {
@@ -55,19 +64,20 @@ std::vector<DynamicItem> FavouritesMenu::Items(NameId) {
     const auto isListed = [](const GroupPtr& group) { return group->HasFlag(GroupFlag::Favourite); };
     for (const BookPtr& book : context_.OrdinaryBooks()) {
         const auto contents = book->Contents();
-        std::vector<std::pair<std::string, GroupPtr>> groups;
-        for (const GroupPtr& group : contents->Groups())
-            if (isListed(group)) groups.emplace_back(contents->GetPath(*group), group);
-        std::ranges::sort(groups);
-        for (const auto& [path, group] : groups) {
-            const int level = static_cast<int>(std::ranges::count_if(contents->Ancestors(*group), isListed));
+        std::vector<GroupPtr> groups;
+        std::ranges::copy_if(contents->Groups(), std::back_inserter(groups), isListed);
+        std::ranges::sort(groups, {}, [&](const GroupPtr& group) { return TreeOrderOf(*contents, *group); });
+        for (const GroupPtr& group : groups) {
+            const std::vector<GroupPtr> ancestors = contents->Ancestors(*group);
+            const int level = static_cast<int>(std::ranges::count_if(ancestors, isListed));
+            const bool skipsParent = !ancestors.empty() && !isListed(ancestors.front());
             const PropertyValue value = ValueOf(context_.RecipientOf({book, group}));
             std::vector<Contact> members = ContactsOf(book, group->id);
             std::erase_if(members, std::not_fn(IsFavourite));
             items.push_back(
                 {.value = value,
-                 .caption = group->DisplayName(),
-                 .hint = path,
+                 .caption = (skipsParent ? ".../" : "") + group->DisplayName(),
+                 .hint = contents->GetPath(*group),
                  .image = context_.services.controller.Manager().Names().RegisterName("AddrBookGroup"),
                  .level = level});
             if (members.empty() &&
