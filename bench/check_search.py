@@ -6,6 +6,7 @@ search_mail with those in the decoded texts, and its time with that of grep over
 """
 
 import base64
+import os
 import pathlib
 import quopri
 import random
@@ -23,7 +24,9 @@ WORDS = {
 }
 ENCODINGS = {"8bit": bytes, "base64": base64.encodebytes, "quoted-printable": quopri.encodestring}
 SEARCHES = [("00:встреча", "text"), ("00:CAFÉ", "text"), ("00:請求書", "text"), ("10:sender17@", "from"),
-            ("30:number 4711", "subject")]
+            ("30:number 4711", "subject"), ("on:2020-03-14", "day")]
+FIRST_RECEIVED = time.mktime((2020, 1, 1, 0, 0, 0, 0, 0, -1))
+YEAR = 365 * 86400
 
 
 def write_mail(folder, count):
@@ -35,10 +38,13 @@ def write_mail(folder, count):
         if chance.random() < 0.05:
             lines[chance.randrange(len(lines))] = chance.choice(WORDS[charset].split())
         facts = {"from": f"sender{number % 500}@example.org", "subject": f"Number {number}", "text": "\n".join(lines)}
+        received = FIRST_RECEIVED + number * YEAR // count
+        facts["day"] = time.strftime("%Y-%m-%d", time.localtime(received))
         header = (f"From: {facts['from']}\nSubject: {facts['subject']}\nMIME-Version: 1.0\n"
                   f"Content-Type: text/plain; charset={charset}\nContent-Transfer-Encoding: {encoding}\n\n")
         path = folder / f"{number}.eml"
         path.write_bytes(header.encode() + ENCODINGS[encoding](facts["text"].encode(charset)))
+        os.utime(path, (received, received))
         yield path, [line[3:].lower() in facts[field].lower() for line, field in SEARCHES]
 
 

@@ -1,7 +1,8 @@
 // make_data_folder --password-file FILE FOLDER
 //
 // Creates a data folder that the program opens with the master password on the first line of FILE. It has one
-// POP3 account, "Ann", whose Inbox holds the message files named on standard input, one per line:
+// POP3 account, "Ann", whose Inbox holds the message files named on standard input, one per line. Each counts
+// as received when its file was written.
 //
 //     find mail -name '*.eml' | make_data_folder --password-file pw /tmp/try/velora/MAIL
 //     XDG_DATA_HOME=/tmp/try XDG_CONFIG_HOME=/tmp/try ./run /PASSWORD_FD:3 3< pw
@@ -31,7 +32,9 @@ Status FillInbox(TMailFolder& inbox) {
         if (name.empty()) continue;
         auto file = platform::File::Open(name, platform::OpenMode::Read);
         if (!file) return file.error();
-        batch.push_back({.raw = std::move(*file)});
+        const auto written = std::chrono::file_clock::to_sys(std::filesystem::last_write_time(name));
+        batch.push_back(
+            {.raw = std::move(*file), .received = std::chrono::floor<std::chrono::seconds>(written)});
         if (batch.size() == kBatchSize)
             if (Status stored = flush(); !stored) return stored;
     }

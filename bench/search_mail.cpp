@@ -1,9 +1,11 @@
 // search_mail --password-file FILE FOLDER LINE...
 //
 // Searches the Inbox of a data folder from make_data_folder, as the Message Finder does. Each LINE is one
-// condition, such as "00:word" for the text or "10:ann" for the sender; all must hold. Prints the subjects of
-// the hits, and on standard error the milliseconds until the first and the last. check_search.py drives it.
+// condition, such as "00:word" for the text or "10:ann" for the sender, or "on:2020-03-14" for the day of
+// receipt; all must hold. Prints the subjects of the hits, and on standard error the milliseconds until the
+// first and the last. check_search.py drives it.
 
+#include <cstdio>
 #include <fstream>
 #include <iostream>
 #include <thread>
@@ -34,7 +36,15 @@ int main(int argc, char** argv) {
     const Ref<FolderHandle> inbox = store.Folders(*store.Accounts().All().front()).Inbox()->Handle();
     const filters::SourceContext context;
     tools::TFindMsgParams params{.searchText = "&"};
-    for (int i = 4; i < argc; ++i) params.searchText += std::string("\r\n") + argv[i];
+    for (int i = 4; i < argc; ++i) {
+        if (int year, month, day; std::sscanf(argv[i], "on:%d-%d-%d", &year, &month, &day) == 3) {
+            params.testsAfter = params.testsBefore = true;
+            params.after = std::chrono::year(year) / month / day;
+            params.before = params.after + std::chrono::days(1);
+        } else {
+            params.searchText += std::string("\r\n") + argv[i];
+        }
+    }
     {
         msglist::TMLHolders holders(store);
         const auto results = std::make_shared<tools::TMsgFinderHolder>(holders);
