@@ -40,6 +40,20 @@ void ScrollToHeading(QTextBrowser& guide, const QString& heading) {
                 int(guide.document()->documentLayout()->blockBoundingRect(block).top()));
 }
 
+// Returns the heading of the guide that describes a window, or nothing if the guide should stay where it is.
+QString TopicOf(const QWidget& window) {
+    constexpr std::pair<const char*, const char*> kTopics[] = {
+        {"MessageFinder", "Searching"},
+        {"FolderEditor", "Looking after folders"},
+        {"FolderMaintenancer", "Looking after folders"},
+        {"MsgHunter", "Looking after folders"},
+        {"TAVDoctorForm", "Plug-ins and virus checkers"}};
+    for (const auto& [name, heading] : kTopics)
+        if (window.objectName() == QLatin1String(name)) return QLatin1String(heading);
+    // All other dialogs with a Help button belong to the preferences.
+    return window.isModal() ? QStringLiteral("Preferences") : QString();
+}
+
 void Present(QWidget& window) {
     window.setAttribute(Qt::WA_DeleteOnClose);
     window.show();
@@ -88,14 +102,12 @@ void HelpFeature::ShowGuide(TProperty&) {
         guide->resize(760, 680);
         guide_ = guide;
     }
-    // A window that is no child of the modal dialog would get no input. The only dialogs with a Help button
-    // are those of the preferences.
-    if (QWidget* dialog = QApplication::activeModalWidget()) {
-        guide_->setParent(dialog, Qt::Window);
-        guide_->show();
-        ScrollToHeading(static_cast<QTextBrowser&>(*guide_), QStringLiteral("Preferences"));
-    }
+    QWidget* dialog = QApplication::activeModalWidget();
+    const QWidget* asking = dialog ? dialog : QApplication::activeWindow();
+    // A window that is no child of the modal dialog would get no input.
+    if (dialog) guide_->setParent(dialog, Qt::Window);
     Present(*guide_);
+    if (asking) ScrollToHeading(static_cast<QTextBrowser&>(*guide_), TopicOf(*asking));
 }
 
 void HelpFeature::ShowTip(TProperty&) {

@@ -16,6 +16,7 @@
 
 #include "core/LocalTime.h"
 #include "msglist/selector/FolderView.h"
+#include "settings/preferences/PageSection.h"
 #include "store/actions/FolderJobs.h"
 #include "store/config/ConfigDB.h"
 #include "store/folders/FolderIdList.h"
@@ -125,6 +126,7 @@ public:
                      [this] { book_->currentWidget() == setup_ ? Start() : ShowSetup(); });
         stop_ = add("bStop", NamedText::MntStop, [this] { reject(); });
         close_ = add("bClose", NamedText::MntClose, [this] { reject(); });
+        add("bHelp", NamedText::MntHelp, [this] { preferences::ShowHelp(services_); });
         auto* column = new QVBoxLayout(this);
         column->addWidget(book_);
         column->addWidget(box);

@@ -14,6 +14,7 @@
 #include "filters/run/RuleRunner.h"
 #include "filters/run/RunContext.h"
 #include "msglist/model/HolderRegistry.h"
+#include "settings/preferences/PageSection.h"
 #include "tools/ui/TextNames.h"
 #include "tools/ui/ToolDialogs.h"
 #include "ui/base/Counts.h"
@@ -209,6 +210,7 @@ public:
             Start();
             return false;
         };
+        preferences::AddHelpButton(*this, services);
         connect(&timer_, &QTimer::timeout, this, &TMsgHunter::ShowState);
         resize(560, 400);
     }

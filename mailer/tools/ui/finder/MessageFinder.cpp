@@ -13,6 +13,7 @@
 
 #include "msglist/list/MessageListFrame.h"
 #include "msglist/list/MessageLists.h"
+#include "settings/preferences/PageSection.h"
 #include "store/config/InputHistory.h"
 #include "store/folders/MailStore.h"
 #include "tools/ui/finder/SearchForm.h"
@@ -41,6 +42,7 @@ constexpr std::pair<NameId, Mode> kModes[] = {
 const Command<TMessageFinder> TMessageFinder::kCommands[] = {
     {"AdvancedView"_id, &TMessageFinder::SwitchMode},
     {"Close"_id, &TMessageFinder::Close, &TMessageFinder::IsEnabled},
+    {"Help"_id, &TMessageFinder::ShowHelp},
     {"SearchHistoryItems"_id, &TMessageFinder::RestoreSearch},
     {"SimpleView"_id, &TMessageFinder::SwitchMode},
     {"Start"_id, &TMessageFinder::Start, &TMessageFinder::IsEnabled},
@@ -181,7 +183,10 @@ void TMessageFinder::StartSearch() {
     if (results_) results_->onStateChanged = {};
     results_ = std::static_pointer_cast<TMsgFinderHolder>(
         frame_->Lists().Holders().AcquireHolder(msglist::HolderKind::SearchResults, {}));
-    results_->onStateChanged = [this] { ShowSearchState(); };
+    results_->onStateChanged = [this] {
+        ShowSearchState();
+        if (!IsSearching()) QApplication::beep();
+    };
     results_->Start(search.params, std::move(handles), *services_.interfaces.Find<filters::SourceContext>(),
                     all_.searchServer_);
     frame_->SetSource(results_);
@@ -246,6 +251,7 @@ bool TMessageFinder::IsEnabled(NameId command) const {
 }
 
 void TMessageFinder::Close(TProperty&) { close(); }
+void TMessageFinder::ShowHelp(TProperty&) { preferences::ShowHelp(services_); }
 void TMessageFinder::SaveAsFolder(TProperty&) {
     all_.saveSearch_(*this, form_->GetParams(), form_->GetFolders());
 }

@@ -50,6 +50,7 @@ private:
     void Start(TProperty&) { StartSearch(); }
     void Stop(TProperty&) { StopSearch(true); }
     void Close(TProperty&);
+    void ShowHelp(TProperty&);
     void SaveAsFolder(TProperty&);
     void SwitchMode(TProperty& command);
     void RestoreSearch(TProperty& item);

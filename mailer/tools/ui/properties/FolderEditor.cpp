@@ -22,6 +22,7 @@
 #include "msglist/selector/NewFolder.h"
 #include "msglist/setup/ViewModeSetup.h"
 #include "settings/account/CharsetCombo.h"
+#include "settings/preferences/PageSection.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/config/ConfigDB.h"
 #include "store/config/PrintControl.h"
@@ -208,6 +209,7 @@ TFolderEditor::TFolderEditor(Services& services, QWidget* owner, const TMailFold
     SetUpStorage();
     if (kind_ == FolderKind::Filter) SetUpFilter();
     if (Find<QWidget>("tsIdentity")) SetUpMessagePages();
+    preferences::AddHelpButton(*this, services);
     canAccept = [this] { return Apply(); };
 
     resize(800, 560);
@@ -382,6 +384,8 @@ void TFolderEditor::CopyColumns() {
 
 void TFolderEditor::SetUpStorage() {
     const fs::path file = isNew_ ? fs::path() : Folder()->Handle()->BaseFile();
+    if (!file.empty())
+        setWindowTitle(windowTitle() + " (" + QString::fromStdString(file.parent_path().filename()) + ")");
     if (kind_ == FolderKind::Imap) {
         for (const char* name : {"eImapName", "eBaseName", "bFlushImap"})
             pages_[1].widget->SetShown(name, !isNew_);
