@@ -11,26 +11,14 @@
 #include <vector>
 
 #include "core/Texts.h"
+#include "crypto/Der.h"
 
 // Owning wrappers for the sources of this module.
 namespace mailer::smime::ssl {
 
-template <class T>
-using Owned = std::unique_ptr<T, void (*)(T*)>;
-
-template <class T>
-Owned<T> Decode(std::string_view der, T* (*read)(T**, const unsigned char**, long), void (*free)(T*)) {
-    const auto* data = reinterpret_cast<const unsigned char*>(der.data());
-    return {read(nullptr, &data, static_cast<long>(der.size())), free};
-}
-
-template <class T>
-std::string Encode(const T* object, int (*write)(const T*, unsigned char**)) {
-    std::string der(object ? std::max(write(object, nullptr), 0) : 0, '\0');
-    auto* data = reinterpret_cast<unsigned char*>(der.data());
-    if (!der.empty()) write(object, &data);
-    return der;
-}
+using crypto::Decode;
+using crypto::Encode;
+using crypto::Owned;
 
 inline Owned<X509> CertificateOf(std::string_view der) { return Decode(der, d2i_X509, X509_free); }
 inline Owned<EVP_PKEY> KeyOf(std::string_view der) { return Decode(der, d2i_AutoPrivateKey, EVP_PKEY_free); }

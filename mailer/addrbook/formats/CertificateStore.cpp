@@ -12,6 +12,7 @@
 
 #include "core/Ascii.h"
 #include "core/Unicode.h"
+#include "crypto/Der.h"
 
 namespace mailer::addrbook {
 
@@ -20,22 +21,9 @@ namespace {
 constexpr int kPasswordIterations = 100'000;
 constexpr long kMaxIterations = 2'000'000; // accepted from outside
 
-template <class T>
-using Owned = std::unique_ptr<T, void (*)(T*)>;
-
-template <class T>
-Owned<T> Decode(std::string_view der, T* (*read)(T**, const unsigned char**, long), void (*free)(T*)) {
-    const auto* data = reinterpret_cast<const unsigned char*>(der.data());
-    return {read(nullptr, &data, static_cast<long>(der.size())), free};
-}
-
-template <class T>
-std::string Encode(const T* object, int (*write)(const T*, unsigned char**)) {
-    std::string der(object ? std::max(write(object, nullptr), 0) : 0, '\0');
-    auto* data = reinterpret_cast<unsigned char*>(der.data());
-    if (!der.empty()) write(object, &data);
-    return der;
-}
+using crypto::Decode;
+using crypto::Encode;
+using crypto::Owned;
 
 void FreeBags(STACK_OF(PKCS12_SAFEBAG) * bags) { sk_PKCS12_SAFEBAG_pop_free(bags, PKCS12_SAFEBAG_free); }
 void FreeSafes(STACK_OF(PKCS7) * safes) { sk_PKCS7_pop_free(safes, PKCS7_free); }
