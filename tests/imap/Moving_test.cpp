@@ -113,6 +113,7 @@ TEST_P(Imap, AnOutboxOnTheServerSendsWhatAnotherComputerQueued) {
 }
 
 TEST_P(Imap, SeveralConnectionsMoveInACircle) {
+    Account().Set(AccountProperty::ImapSeveralConnections, true);
     Account().Set(AccountProperty::ImapConnectionCount, 3);
     std::vector<TMailFolder*> boxes;
     for (const std::string name : {"A", "B", "C", "D"}) {
@@ -177,6 +178,7 @@ TEST_P(Imap, AMessageOf200MegabytesComesAndGoesUnchanged) {
 TEST_P(Imap, MaintenanceWorksOnWhatTheServerHas) {
     TMailFolder& box = Mailbox("Box");
     Account().Set(AccountProperty::DeleteMode, static_cast<int>(DeleteMode::MarkOnly));
+    Account().Set(AccountProperty::ImapSeveralConnections, true);
     Account().Set(AccountProperty::ImapConnectionCount, 3);
     GoOffline();
     Account().Set(AccountProperty::ImapConnectMode, 2);

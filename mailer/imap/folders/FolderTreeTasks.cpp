@@ -124,7 +124,7 @@ private:
         Step(FormatText(Text::GettingDataOfTheCreated, shown));
         const auto found = Find(connection, *name);
         if (!found && connection.IsBroken()) return found.error();
-        if (!reply->Ok() && (!found || !*found))
+        if (!reply->Ok() && (!found || !*found || !(*found)->isSelectable))
             return Refused(Text::CouldNotCreateTheFolderServer, reply->text, *name);
         if (!found) return Refused(Text::CouldNotObtainListingInformationOf, found.error().detail, *name);
         if (!*found) return Error(ErrorKind::NotFound, GetLng(Text::CouldNotObtainListingInformation));

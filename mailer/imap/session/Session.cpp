@@ -30,6 +30,11 @@ bool IsFinal(const Error& error) {
            error.kind == ErrorKind::Cancelled;
 }
 
+std::int32_t AllowedConnections(const TUser& account) {
+    if (!account.Get(ImapSeveralConnections)) return 1;
+    return std::clamp(account.Get(ImapConnectionCount), 1, kMaxConnections);
+}
+
 Error EndedError() { return {ErrorKind::Closed, GetLng(NamedText::ImapSessionEnded)}; }
 
 }
@@ -39,8 +44,7 @@ Session::TImapConnectionCentreMailTask(const TransferContext& context, Ref<TUser
     : MailJob(context, std::move(account), LogCategory::Imap),
       owner_(std::move(owner)),
       timing_(timing),
-      maxConnections_(
-          static_cast<std::size_t>(std::clamp(account_->Get(ImapConnectionCount), 1, kMaxConnections))) {
+      maxConnections_(static_cast<std::size_t>(AllowedConnections(*account_))) {
     SetStatus([&](TMailConnectionCentreTask::Status& status) {
         status.name = FormatText(NamedText::ImapSessionName, AccountName());
         status.server = account_->Get(MailServer);
@@ -85,7 +89,7 @@ Session::ServerSettings Session::ReadServerSettings() const {
             .port = account_->GetReceivePort(),
             .security = account_->Get(ReceiveConnection),
             .method = account_->Get(AuthMethod),
-            .connections = account_->Get(ImapConnectionCount)};
+            .connections = AllowedConnections(*account_)};
 }
 
 bool Session::IsOutdated() const {
