@@ -59,7 +59,7 @@ public:
         pages->addTab(MakeDetails(), Lng(NamedText::CertDetails));
         pages->addTab(MakePath(), Lng(NamedText::CertPath));
         auto* buttons = new QDialogButtonBox;
-        Named("bOK", buttons->addButton(Lng(Text::OK), QDialogButtonBox::AcceptRole))->setDefault(true);
+        QPushButton* ok = Named("bOK", buttons->addButton(Lng(Text::OK), QDialogButtonBox::AcceptRole));
         connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
         if (roots_.addToAddressBook) {
             QPushButton* add = Named("bAddToAddrBook", buttons->addButton(Lng(NamedText::CertAddToBook),
@@ -70,6 +70,7 @@ public:
         auto* all = new QVBoxLayout(this);
         all->addWidget(pages);
         all->addWidget(buttons);
+        ok->setDefault(true); // This has an effect only once the button is inside the dialog.
         resize(600, 480);
     }
 
@@ -87,6 +88,7 @@ private:
         bold.setBold(true);
         status->setFont(bold);
         form->addRow(picture, status);
+        for (const QString& statement : info.qualifiedStatements) form->addRow(Paragraph(statement));
         const auto has = [&](CertificateInfo::Purpose purpose) {
             return Lng(info.purposes[purpose] ? NamedText::CertYes : NamedText::CertNo);
         };

@@ -59,6 +59,27 @@ QString TimeText(const ASN1_TIME* time) {
                         DateStyle::Short));
 }
 
+QStringList QualifiedStatements(const X509* certificate) {
+    using namespace std::string_view_literals;
+    constexpr std::pair<std::string_view, TextId> kEncodedIds[] = {
+        // 1.2.616.1.101.3.1.1.2
+        {"\x06\x09\x2A\x84\x68\x01\x65\x03\x01\x01\x02"sv, NamedText::CertQualifiedPoland},
+        // 0.4.0.1862.1.1
+        {"\x06\x06\x04\x00\x8E\x46\x01\x01"sv, NamedText::CertQualifiedEurope},
+        // 1.2.804.2.1.1.1.2.1
+        {"\x06\x09\x2A\x86\x24\x02\x01\x01\x01\x02\x01"sv, NamedText::CertQualifiedUkraine},
+    };
+    const int index = X509_get_ext_by_NID(certificate, NID_qcStatements, -1);
+    if (index < 0) return {};
+    const ASN1_STRING* value = X509_EXTENSION_get_data(X509_get_ext(certificate, index));
+    const std::string_view der(reinterpret_cast<const char*>(ASN1_STRING_get0_data(value)),
+                               std::size_t(ASN1_STRING_length(value)));
+    QStringList statements;
+    for (const auto& [id, text] : kEncodedIds)
+        if (der.find(id) != der.npos) statements += Lng(text);
+    return statements;
+}
+
 CertificateInfo Describe(X509* certificate) {
     CertificateInfo info;
     info.der = net::DerOfCertificate(certificate);
@@ -66,6 +87,7 @@ CertificateInfo Describe(X509* certificate) {
     info.issuer = DisplayName(X509_get_issuer_name(certificate));
     info.validFrom = TimeText(X509_get0_notBefore(certificate));
     info.validTo = TimeText(X509_get0_notAfter(certificate));
+    info.qualifiedStatements = QualifiedStatements(certificate);
     info.isSelfIssued =
         X509_NAME_cmp(X509_get_subject_name(certificate), X509_get_issuer_name(certificate)) == 0;
     int index = 0;

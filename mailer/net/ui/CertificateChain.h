@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QString>
+#include <QStringList>
 #include <string>
 #include <vector>
 
@@ -18,6 +18,7 @@ struct CertificateInfo {
 
     std::string der; // Empty for an issuer that was not found.
     QString name, issuer, validFrom, validTo, status;
+    QStringList qualifiedStatements; // The signature laws that the issuer claims to comply with.
     bool isValid = false, isSelfIssued = false, isTrustedRoot = false;
     bool purposes[kPurposeCount] = {};
     std::vector<Field> fields;

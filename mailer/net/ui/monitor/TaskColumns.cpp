@@ -26,7 +26,9 @@ QString DurationText(std::chrono::seconds time) {
 QString ProgressText(const TMailConnectionCentreTask::Status& status) {
     if (status.state == JobState::Queued)
         return status.text.empty() ? Lng(NamedText::MonitorWaiting) : QString::fromStdString(status.text);
-    if (status.state == JobState::EndedEarly) return Lng(NamedText::MonitorFailed);
+    if (status.state == JobState::EndedEarly)
+        return status.error.empty() ? Lng(NamedText::MonitorFailed)
+                                    : QString::fromStdString(status.error).section(u'\n', 0, 0);
     if (status.state == JobState::Finished) return QStringLiteral("100%");
     if (status.total == 0) return QString::fromStdString(status.text);
     return QStringLiteral("%1%").arg(
