@@ -43,11 +43,9 @@ void ScrollToHeading(QTextBrowser& guide, const QString& heading) {
 // Returns the heading of the guide that describes a window, or nothing if the guide should stay where it is.
 QString TopicOf(const QWidget& window) {
     constexpr std::pair<const char*, const char*> kTopics[] = {
-        {"MessageFinder", "Searching"},
-        {"FolderEditor", "Looking after folders"},
-        {"FolderMaintenancer", "Looking after folders"},
-        {"MsgHunter", "Looking after folders"},
-        {"TAVDoctorForm", "Plug-ins and virus checkers"}};
+        {"TUserDialog", "Account properties"},     {"MessageFinder", "Searching"},
+        {"FolderEditor", "Looking after folders"}, {"FolderMaintenancer", "Looking after folders"},
+        {"MsgHunter", "Looking after folders"},    {"TAVDoctorForm", "Plug-ins and virus checkers"}};
     for (const auto& [name, heading] : kTopics)
         if (window.objectName() == QLatin1String(name)) return QLatin1String(heading);
     // All other dialogs with a Help button belong to the preferences.

@@ -144,6 +144,7 @@ std::function<void()> AddFilterPage(PageDialog& dialog, TSmtpServer& server, Ser
     SettingsPage& page = dialog.AddPage("tsFilter", kServerFilter, NamedText::AcctServerFilter);
     auto* frame = new filters::TConditionFrame(services, filters::ConditionEditor::Search);
     page.Get<QWidget>("pnFilter").layout()->addWidget(frame);
+    dialog.resize(680, dialog.sizeHint().height());
     frame->SetConditionText(server.Get(TSmtpServer::kFilter));
     page.Get<QAbstractButton>("cbFilter").setChecked(server.Get(TSmtpServer::kFilterOn));
     return [&page, &server, frame] {
@@ -277,7 +278,7 @@ bool EditSmtpServers(std::vector<TSmtpServer>& servers, const crypto::SecretBox&
     auto* list = new QTreeWidget;
     list->setObjectName("xtList");
     list->setRootIsDecorated(false);
-    list->setMinimumWidth(640);
+    dialog.resize(740, 320);
     list->setHeaderLabels({Lng(NamedText::AcctServerColumn), Lng(NamedText::AcctConnection),
                            Lng(NamedText::AcctPort), Lng(NamedText::AcctShared),
                            Lng(NamedText::AcctAuthenticate), Lng(NamedText::AcctUserColumn)});

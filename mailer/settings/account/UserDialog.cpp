@@ -6,6 +6,7 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
+#include <QPushButton>
 #include <QScreen>
 #include <QScrollArea>
 #include <QScrollBar>
@@ -17,6 +18,8 @@
 
 #include "net/jobs/ConnectionCentre.h"
 #include "settings/account/TextNames.h"
+#include "settings/preferences/PageSection.h"
+#include "settings/preferences/TextNames.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/FormPlacement.h"
@@ -84,7 +87,14 @@ TUserDialog::TUserDialog(Environment environment, TUser& account, QWidget* owner
     auto* grid = new QGridLayout(this);
     grid->addWidget(tree_, 0, 0);
     grid->addWidget(book_, 0, 1);
-    grid->addWidget(MakeOkCancel(*this), 1, 0, 1, 2);
+    QDialogButtonBox* buttons = MakeOkCancel(*this);
+    if (Services* services = environment_.services) {
+        QPushButton* help = buttons->addButton(Lng(NamedText::PfHelp), QDialogButtonBox::HelpRole);
+        help->setObjectName("bHelp");
+        help->setShortcut(QKeySequence::HelpContents);
+        connect(help, &QPushButton::clicked, this, [services] { preferences::ShowHelp(*services); });
+    }
+    grid->addWidget(buttons, 1, 0, 1, 2);
     grid->setColumnStretch(1, 1);
     setMinimumSize(673, 520);
     resize(840, 600);

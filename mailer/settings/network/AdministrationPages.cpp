@@ -117,8 +117,10 @@ void AdministrationPages::ShowAccount() {
 
 void AdministrationPages::ChooseAccess(bool isUser) {
     Rights& current = CurrentAccount();
-    const bool isLastAdministrator = std::ranges::all_of(
-        rights_, [&](const Rights& each) { return &each == &current || IsUser(each.rights); });
+    // An account with unreadable settings looks like an administrator, but cannot log on.
+    const bool isLastAdministrator = std::ranges::all_of(rights_, [&](const Rights& each) {
+        return &each == &current || IsUser(each.rights) || !each.account->IsAvailable();
+    });
     if (isUser && !isLastAdministrator) current.rights.Add(Restriction::User);
     if (!isUser) {
         current.rights = {};

@@ -98,11 +98,19 @@ TEST_F(Administration, KeepsOneAdministratorAndStoresRightsAndGroups) {
     EXPECT_EQ(stored.find("hush"), stored.npos);
 
     // Another product's name is accepted, and neither that file nor a damaged one is overwritten.
-    for (const std::string& bytes :
-         {std::string(stored).replace(2, 6, "Others"), stored.substr(0, stored.size() - 5)}) {
+    const std::string foreign = std::string(stored).replace(2, 6, "Others");
+    std::string altered = stored;
+    altered[altered.size() - 9] ^= 1;
+    for (const std::string& bytes : {foreign, stored.substr(0, stored.size() - 5), std::string(), altered,
+                                     std::string(stored).replace(23, 2, "\x04\xFF\xFF\xFF\x7F")}) {
         ASSERT_TRUE(files.Replace(groupsFile, bytes));
-        EXPECT_EQ(bool(LoadUserGroups(store.Accounts())), bytes.size() == stored.size());
-        ASSERT_TRUE(Edit([](QWidget&) {}));
+        const bool isReadable = bytes == foreign;
+        EXPECT_EQ(bool(LoadUserGroups(store.Accounts())), isReadable);
+        ASSERT_TRUE(Edit([=](QWidget& window) {
+            EXPECT_EQ(window.findChild<QWidget*>("bAdd")->isEnabled(), isReadable);
+            window.findChild<QComboBox*>("cbAccount")->setCurrentIndex(2);
+            Press(window, "rbAdministrator");
+        }));
         EXPECT_EQ(files.Read(groupsFile).ValueOr({}), bytes);
     }
 }
