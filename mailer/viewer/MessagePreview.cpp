@@ -7,6 +7,7 @@
 #include "ui/shell/RunInBackground.h"
 #include "ui/shell/Selection.h"
 #include "viewer/FindBar.h"
+#include "viewer/HeaderPane.h"
 
 namespace mailer::viewer {
 namespace {
@@ -80,16 +81,23 @@ void MessagePreview::MessageShown() {
     if (ShownMessage()) shown.Notify(wanted_);
 }
 
-// A message that was partly on its server is loaded again when more of it has arrived.
+// The header follows the message's tags. A message that was partly on its server is loaded again when more of
+// it has arrived.
 void MessagePreview::FolderChanged(const FolderChange& change) {
-    if (!ShownMessage() || change.folder != wanted_.folder || frame_->Content()->record.Complete()) return;
+    if (!ShownMessage() || change.folder != wanted_.folder) return;
     if (!change.messages.everything && !std::ranges::count(change.messages.changed, wanted_.number)) return;
-    const auto hasGrown = [folder = frame_->Content()->folder, before = frame_->Content()->record] {
-        const Result<MessageRecord> now = folder->OpenBase()->GetRecord(before.number);
-        return now && ((now->flags ^ before.flags) & MessageFlag::Incomplete);
+    const Ref<TMsgContent> content = frame_->Content();
+    const auto read = [folder = content->folder, number = wanted_.number] {
+        return folder->OpenBase()->GetMessage(number).ValueOr(nullptr);
     };
-    RunInBackground(services_.executor, this, hasGrown, [this, message = wanted_](bool reloads) {
-        if (reloads && message == wanted_) Load();
+    RunInBackground(services_.executor, this, read, [this, content](const Ref<TMailMessage>& now) {
+        if (!now || !ShownMessage() || frame_->Content() != content) return;
+        if (!content->record.Complete() &&
+            (now->record.flags ^ content->record.flags) & MessageFlag::Incomplete)
+            return Load();
+        if (content->tags == now->Get(MessageField::Tags)) return;
+        content->tags = now->Get(MessageField::Tags);
+        frame_->Header().ShowMessage();
     });
 }
 

@@ -206,6 +206,20 @@ TEST_F(Viewer, KeepsAChosenCharset) {
     EXPECT_TRUE(Shows("Да"));
 }
 
+TEST_F(Viewer, TheHeaderFollowsTheTagsOfTheShownMessage) {
+    frame_->SetLayout({.headerNames = "Subject:X-Message-Tags"});
+    const MessageId message = Store(NewMessage::FromBytes("Subject: a\r\n\r\nText"));
+    Show(message);
+    for (const auto& [change, tags] :
+         {std::pair(MailActions::TagChange::Add, "urgent"), {MailActions::TagChange::Remove, ""}}) {
+        services_->actions.Start(
+            services_->actions.ChangeTags(*folder_, {&message.number, 1}, change, "urgent"));
+        EXPECT_TRUE(Eventually([&, tags = tags] {
+            return frame_->Header().Grid().GetHeaderFieldText("X-Message-Tags") == tags;
+        }));
+    }
+}
+
 TEST_F(Viewer, PreviewsBrowsedCharsetsUntilCancelled) {
     Show(Store(NewMessage::FromBytes("Content-Type: text/plain; charset=iso-8859-1\r\n\r\n\xC4\xE0")));
     for (const auto& [button, text] : {std::pair("bCancel", "Äà"), {"bOK", "Да"}}) {
