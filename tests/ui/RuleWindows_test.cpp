@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include <QCheckBox>
+#include <QClipboard>
 #include <QComboBox>
+#include <QGuiApplication>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPlainTextEdit>
@@ -170,6 +172,24 @@ TEST_F(RuleWindows, TheEditorUndoesAndAsksBeforeARuleDeletesEverything) {
     run("FileClose"_id);
     EXPECT_EQ(Rules().GetEntries().at(0).rule->name, "All");
     delete editor;
+}
+
+TEST_F(RuleWindows, PastingAsksAboutARuleThatDeletesEverythingAndCanBeUndone) {
+    TMessageFilter rule;
+    rule.isActive = true;
+    rule.actions.emplace_back(ActionType::Delete);
+    QGuiApplication::clipboard()->setText(
+        QString::fromStdString(WriteRuleClipboardText(rule, Offices().TextContext())));
+    const auto editor = std::make_unique<TActionEditor>(GetServices());
+    editor->SelectAccount(*account);
+    editor->show();
+
+    Answer("b2");
+    editor->Commands().FindProperty("EditPaste"_id)->Fire();
+    ASSERT_EQ(Rules().GetCount(), 1u);
+    EXPECT_FALSE(Rules().GetEntries().at(0).rule->isActive);
+    editor->Commands().FindProperty("EditUndo"_id)->Fire();
+    EXPECT_EQ(Rules().GetCount(), 0u);
 }
 
 TEST_F(RuleWindows, TheSendersNameCannotChooseTheFolder) {

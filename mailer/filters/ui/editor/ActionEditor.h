@@ -90,10 +90,11 @@ private:
     bool Settle();
     bool InTree() const;
     bool InActions() const;
-    void RecordPresence(std::optional<RemovedRule> removed);
+    void RecordPresence(std::string uid, std::optional<RemovedRule> removed = {});
     void DeleteRule();
     void AddAction(std::optional<TFilterAction> action);
     void PasteRules(const std::string& text);
+    bool ConfirmPastedRules(TMsgFilterList& pasted);
 
     void Close(TProperty&);
     void CreateRule(TProperty& command);

@@ -9,6 +9,7 @@
 #include "filters/ui/conditions/ConditionFrame.h"
 #include "filters/ui/editor/ActionEditor.h"
 #include "filters/ui/editor/RuleColumns.h"
+#include "filters/ui/editor/RuleCreator.h"
 #include "filters/ui/editor/RulePages.h"
 #include "filters/ui/editor/TextNames.h"
 #include "store/config/ColorGroups.h"
@@ -175,11 +176,10 @@ void TActionEditor::Close(TProperty&) {
     close();
 }
 
-// Records that the selected rule was created, or that a rule was removed.
-void TActionEditor::RecordPresence(std::optional<RemovedRule> removed) {
-    const RuleRef rule = removed ? removed->entries.front().rule : rules_->RuleAt(place_);
-    if (!rule) return;
-    Record({}, [this, uid = rule->uid, set = place_.set, removed = std::move(removed)]() mutable {
+// Records that a rule of the selected set was created or removed.
+void TActionEditor::RecordPresence(std::string uid, std::optional<RemovedRule> removed) {
+    if (uid.empty()) return;
+    Record({}, [this, uid = std::move(uid), set = place_.set, removed = std::move(removed)]() mutable {
         if (!CommitRule()) return false;
         rules_->Reload();
         if (removed) {
@@ -205,7 +205,7 @@ void TActionEditor::CreateRule(TProperty& command) {
     rule->isActive = !waits;
     const RulePlace parent = command.Id() == "CreateSubFilter"_id ? place_ : RulePlace{place_.set};
     if (!Show(rules_->Append(parent, {{std::move(rule)}}))) return;
-    RecordPresence({});
+    RecordPresence(uid_);
     if (waits) pages_->Toggle("cbActive");
     pages_->FocusName();
 }
@@ -215,8 +215,9 @@ void TActionEditor::DeleteRule() {
     const RulePlace focus{place_.set, next                ? place_.index
                                       : *place_.index > 0 ? std::optional(*place_.index - 1)
                                                           : std::nullopt};
+    const std::string uid = uid_;
     auto removed = rules_->Remove(place_);
-    if (Show(removed ? Result<RulePlace>(focus) : removed.error())) RecordPresence(std::move(*removed));
+    if (Show(removed ? Result<RulePlace>(focus) : removed.error())) RecordPresence(uid, std::move(*removed));
 }
 
 void TActionEditor::Delete(TProperty&) {
@@ -302,11 +303,28 @@ void TActionEditor::Paste(TProperty&) {
     if (Settle() && HasSet({})) PasteRules(text);
 }
 
+// A pasted rule runs at once, so the user is asked about it as about a typed one. Returns false on Cancel.
+bool TActionEditor::ConfirmPastedRules(TMsgFilterList& pasted) {
+    for (std::size_t i = 0; i < pasted.GetCount(); i = pasted.GetSubtreeEnd(i)) {
+        const auto rule = std::make_shared<TMessageFilter>(*pasted.GetEntries()[i].rule);
+        if (!ActsOnEveryMessage(*rule, place_.set)) continue;
+        const Answer answer = AskAboutRuleWithoutCondition(this, rule->name);
+        if (answer == Answer::Cancel) return false;
+        rule->isActive = answer == Answer::Yes;
+        pasted.SetRule(i, rule);
+    }
+    return true;
+}
+
 void TActionEditor::PasteRules(const std::string& text) {
     TMsgFilterList pasted(ReadClipboardRules(text, offices_.TextContext()));
     if (pasted.GetCount() == 0) return;
     const Answer replaces = HasRule({}) ? Ask(this, GetLng(Text::ReplaceCurrentFilter)) : Answer::No;
-    if (replaces == Answer::Cancel || !Settle()) return;
+    if (replaces == Answer::Cancel || !ConfirmPastedRules(pasted) || !Settle()) return;
+    const auto record = [this](const TMsgFilterList& added) {
+        for (std::size_t i = 0; i < added.GetCount(); i = added.GetSubtreeEnd(i))
+            RecordPresence(added.GetEntries()[i].rule->uid);
+    };
     if (const RuleRef old = rules_->RuleAt(place_); old && replaces == Answer::Yes) {
         TMsgFilterList first(pasted.GetSubtree(0));
         auto rule = std::make_shared<TMessageFilter>(*first.GetEntries().front().rule);
@@ -317,9 +335,10 @@ void TActionEditor::PasteRules(const std::string& text) {
         pasted.Delete(0, true);
         const Status stored = rules_->Store(uid_, std::move(rule));
         const auto added = stored ? rules_->Append(place_, first.GetEntries()) : stored.error();
-        if (!Show(added ? Result<RulePlace>(place_) : added) || pasted.GetCount() == 0) return;
+        if (!Show(added ? Result<RulePlace>(place_) : added)) return;
+        record(first);
     }
-    Show(rules_->Append({place_.set}, pasted.GetEntries()));
+    if (pasted.GetCount() > 0 && Show(rules_->Append({place_.set}, pasted.GetEntries()))) record(pasted);
 }
 
 void TActionEditor::Move(TProperty& command) {
