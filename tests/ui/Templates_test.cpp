@@ -5,6 +5,7 @@
 #include <QDialog>
 #include <QLabel>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QPushButton>
 #include <QTreeWidget>
 
@@ -89,8 +90,16 @@ TEST_F(TemplateWindows, TheFrameSwitchesToHtml) {
     const std::string html = frame.GetText();
     EXPECT_THAT(html, HasSubstr("<b>%SUBJECT=\"a&lt;b\" Hi</b>"));
     frame.SetText(html);
-    EXPECT_FALSE(frame.IsModified());
     EXPECT_TRUE(Command(frame, "Bold"_id).GetBool());
+
+    Command(frame, "TplMessageFormat"_id).SetInt(1);
+    Answer("No");
+    Command(frame, "TplMessageFormat"_id).SetInt(0);
+    EXPECT_EQ(Command(frame, "TplMessageFormat"_id).GetInt(), 1);
+    EXPECT_FALSE(frame.IsModified());
+    Answer("Yes");
+    Command(frame, "TplMessageFormat"_id).SetInt(0);
+    EXPECT_EQ(frame.GetText(), "%SUBJECT=\"a<b\" Hi");
 }
 
 TEST_F(TemplateWindows, ThePreviewFollowsTheTextAndHasNoEffects) {
@@ -109,6 +118,10 @@ TEST_F(TemplateWindows, ThePreviewFollowsTheTextAndHasNoEffects) {
     preview.findChild<QPushButton*>("bCopy")->click();
     EXPECT_EQ(QGuiApplication::clipboard()->text().toStdString(),
               "%Account=\"Ann\"%Priority=\"High\"%RcptConfirm%ReadConfirm%-\r\n%NoSplit%NoPGPMime");
+    frame.SetText("%ATTACHFILE=\"/no/such.pdf\"");
+    const auto& files = *preview.findChild<QListWidget*>("lvFiles");
+    ASSERT_EQ(files.count(), 1);
+    EXPECT_EQ(files.item(0)->text(), "[NOT FOUND] /no/such.pdf");
     preview.close();
     EXPECT_FALSE(Command(frame, "TplPreview"_id).GetBool());
 }

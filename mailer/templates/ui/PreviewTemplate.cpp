@@ -1,6 +1,8 @@
 #include "templates/ui/PreviewTemplate.h"
 
+#include "core/Texts.h"
 #include "message/text/CodePoints.h"
+#include "store/folders/MailStore.h"
 #include "templates/HeaderValues.h"
 #include "templates/makers/TemplateMakers.h"
 
@@ -21,7 +23,8 @@ TPreviewTemplate::TPreviewTemplate(const TemplateHelp& help, Ref<TUser> account,
     SetHeader("Subject", mode == Mode::Forward ? "Fwd: " + subject
                                                : FormatRePrefix(1).append(ParseRePrefix(subject).rest));
     SetHeader("References", GetOriginalHeader("References"));
-    if (mode == Mode::Reply && Account()) SetHeader("To", GetReplyRecipients(*original, *Account()));
+    if (mode == Mode::Reply)
+        SetHeader("To", GetReplyRecipients(*original, Account() ? *Account() : help.store->Root()));
 }
 
 void TPreviewTemplate::ChangeVCards(bool attaches, TMacroParams& params) {
@@ -55,6 +58,9 @@ TemplateText TPreviewTemplate::ExpandMacro(std::string_view name, TMacroParams& 
         }
     TemplateText value = TAccountTemplate::ExpandMacro(name, params);
     if (name == "ACCOUNT" || name == "FOLDER") chosenAccount = Account();
+    for (std::size_t i = 0; name == "ATTACH" && i < params.Count(); ++i)
+        if (value.Text().find(FormatText(Text::CannotFindFile, params.Get(i))) != std::string::npos)
+            missingFiles.push_back(params.Get(i));
     return value;
 }
 

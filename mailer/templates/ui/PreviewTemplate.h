@@ -3,6 +3,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "templates/EditorTemplate.h"
 
@@ -22,6 +23,7 @@ public:
     std::optional<TemplateEditor::PgpMime> pgpMime;
     bool hasOwnVCard = false;
     std::set<std::string, LessNoCase> namedVCards;
+    std::vector<std::string> missingFiles;
     Ref<TUser> chosenAccount;
 
 protected:

@@ -18,6 +18,7 @@
 #include "ui/controls/CommandTable.h"
 #include "ui/controls/GuiController.h"
 #include "ui/shell/OpenLink.h"
+#include "ui/shell/Preferences.h"
 #include "ui/shell/Services.h"
 #include "viewer/pictures/SmileyPicker.h"
 #include "viewer/pictures/SmileySets.h"
@@ -70,6 +71,7 @@ TFr_Template::TFr_Template(Services& services, QWidget* parent, Formats formats)
     editCommands_->AddDynamicProvider(kProfileQuery, this);
     frameCommands_->SetVisible({"TplMessageFormat"_id},
                                formats == Formats::All && editor::HasEditDriver("html"));
+    editCommands_->SetEnabled({"EditViewerProfiles"_id}, MayOpenPreferences(services.interfaces));
     BindDriver(editor::CreateEditDriver("txt", editCommands_.get()));
     services.controller.ApplyLayoutCollection("TemplateFrame"_id, this,
                                               {editCommands_.get(), frameCommands_.get()});
@@ -231,6 +233,8 @@ void TFr_Template::RunCommand(TProperty& command) {
             return ShowPreview(command.GetBool());
         case "InsSmile"_id:
             return OpenSmileyPanel();
+        case "EditViewerProfiles"_id:
+            return OpenPreferences(services_.interfaces, PreferencePageOf(id), this);
         case "ViewerProfile"_id:
             services_.settings.Set<"LastQTEditorViewProfile">(static_cast<std::int32_t>(command.GetInt()));
             driver_->SetProfile(ViewerProfile());

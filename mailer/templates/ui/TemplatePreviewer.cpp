@@ -240,11 +240,13 @@ void TTemplatePreviewer::FillFiles(const TPreviewTemplate& processor) {
     if (processor.hasOwnVCard) add(Glyph("view_pim_contacts"), Lng(NamedText::TplOwnVCard));
     for (const std::string& name : processor.namedVCards)
         add(Glyph("view_pim_contacts"), Lng(NamedText::TplNamedVCard, name));
+    const QFileIconProvider icons;
     for (const TemplateAttachment& attachment : processor.state.attachments) {
         const QFileInfo file(attachment.file);
-        add(QFileIconProvider().icon(file),
-            file.exists() ? file.filePath() : Lng(NamedText::TplFileNotFound, file.filePath()));
+        add(icons.icon(file), file.filePath());
     }
+    for (const std::string& name : processor.missingFiles)
+        add(icons.icon(QFileIconProvider::File), Lng(NamedText::TplFileNotFound, name));
     files_->setVisible(files_->count() > 0);
 }
 
