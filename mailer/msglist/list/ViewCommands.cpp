@@ -173,7 +173,17 @@ void ViewCommands::FilterByCondition(TProperty&) {
 void ViewCommands::EditColumns(TProperty&) {
     TDataContainer mode = frame_.View().GetEditedMode();
     auto* dialogs = frame_.GetServices().interfaces.Find<ListDialogs>();
-    if (dialogs && dialogs->EditViewMode(mode, &frame_)) frame_.View().ReplaceMode(mode);
+    const std::string oldName = mode.Get(TViewMode::kName);
+    if (!dialogs || !dialogs->EditViewMode(mode, &frame_)) return;
+    frame_.View().ReplaceMode(mode);
+
+    // A new name also goes to the stored mode.
+    auto& config = frame_.GetServices().config;
+    TViewMode* stored = config.FindViewModeByIdent(mode.Get(TViewMode::kIdent));
+    if (!stored || mode.Get(TViewMode::kName) == oldName) return;
+    stored->Set(TViewMode::kName, mode.Get(TViewMode::kName));
+    if (const Status written = config.Write(*stored); !written) TellUser(written.error().text);
+    frame_.Commands().Manager().RefreshDynamic("QueryViewModes"_id);
 }
 
 void ViewCommands::ChooseMode(TProperty& command) {
