@@ -141,6 +141,8 @@ bool EditMessageListTab(Services& services, QWidget* owner, TMessageListTab& tab
         field.setFocus();
         return false;
     };
+    // The first page alone would leave too little space for the folders and the conditions.
+    dialog.resize(dialog.fontMetrics().averageCharWidth() * 120, dialog.fontMetrics().height() * 34);
     if (!dialog.Run()) return false;
 
     if (edited.Get(Tab::kShowsViewMode))

@@ -5,6 +5,7 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QPlainTextEdit>
+#include <QTimer>
 #include <algorithm>
 #include <limits>
 
@@ -38,11 +39,7 @@ public:
         setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
         document()->setDocumentMargin(3);
         connect(document()->documentLayout(), &QAbstractTextDocumentLayout::documentSizeChanged, this,
-                [this] {
-                    setVerticalScrollBarPolicy(Lines() > kMaxLines ? Qt::ScrollBarAlwaysOn
-                                                                   : Qt::ScrollBarAlwaysOff);
-                    updateGeometry();
-                });
+                &TJoxMemo::AdjustSize);
     }
 
     QSize sizeHint() const override {
@@ -53,6 +50,12 @@ public:
     QSize minimumSizeHint() const override { return sizeHint(); }
 
 protected:
+    // The layout does not report the lines that a new width makes or saves.
+    void resizeEvent(QResizeEvent* event) override {
+        QPlainTextEdit::resizeEvent(event);
+        QTimer::singleShot(0, this, &TJoxMemo::AdjustSize); // Showing the scroll bar resizes again.
+    }
+
     void keyPressEvent(QKeyEvent* event) override {
         const bool isPlain = !(event->modifiers() & ~Qt::KeypadModifier);
         const int key = event->key();
@@ -70,6 +73,12 @@ private:
     static constexpr int kMaxLines = 8;
     // The plain-text layout measures its height in lines.
     int Lines() const { return std::max(1, static_cast<int>(document()->size().height())); }
+
+    void AdjustSize() {
+        const auto policy = Lines() > kMaxLines ? Qt::ScrollBarAlwaysOn : Qt::ScrollBarAlwaysOff;
+        if (policy != verticalScrollBarPolicy()) setVerticalScrollBarPolicy(policy);
+        updateGeometry();
+    }
 
     const std::function<bool()> wantsLines_;
 };
