@@ -381,6 +381,8 @@ void WindowLayouts::AddControl(QWidget* bar, const BoundItem& item) {
     if (const std::string caption = item.attributes.tag.Caption(); !caption.empty()) {
         QLabel* label = MakeLiteralLabel(QString::fromStdString(caption));
         label->setBuddy(control);
+        // Spare width must not come between the label and its control.
+        label->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
         line->addWidget(label);
     }
     line->addWidget(control);
