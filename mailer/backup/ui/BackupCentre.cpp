@@ -170,6 +170,9 @@ void TBackupCentre::LeaveBackupPage() {
     if (PathIn(*method_->file).empty() &&
         !BrowseForArchive(*method_->file, ArchiveUse::Write, services_.settings))
         return refuse(method_->file, Lng(NamedText::EnterBackupFileName));
+    // The dialog that chooses an archive to restore lists only files with this extension.
+    if (const fs::path file = PathIn(*method_->file); file.has_filename() && !file.has_extension())
+        method_->file->setText(QString::fromStdString(file.string() + ".kvk"));
     if (const Status checked = isUpdate ? CheckUpdateTarget(PathIn(*method_->file), base) : Status();
         !checked) {
         method_->file->setText(QString::fromStdString(NextNumberedFileName(base).string()));

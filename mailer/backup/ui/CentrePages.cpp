@@ -177,9 +177,11 @@ bool RestorePage::AddArchive(const fs::path& path) {
     if (std::ranges::any_of(archives_,
                             [&](const Archive& each) { return fs::equivalent(each.Path(), path, ignored); }))
         return true;
-    const auto archive = OpenArchive(path, window());
+    // The first archive may be added before the window is shown, when it has no place on the screen yet.
+    QWidget* const owner = window()->isVisible() ? window() : window()->parentWidget();
+    const auto archive = OpenArchive(path, owner);
     if (!archive) {
-        ShowError(window(), archive.error());
+        ShowError(owner, archive.error());
         return false;
     }
     archives_.push_back(*archive);
