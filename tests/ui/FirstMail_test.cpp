@@ -6,14 +6,21 @@
 #include <QProcess>
 #include <QStackedWidget>
 #include <QToolButton>
+#include <fstream>
 #include <map>
 
 #include "app/MainStatusBar.h"
+#include "editor/EditorFeature.h"
+#include "store/config/Settings.h"
 #include "support/Gate.h"
 #include "support/Modal.h"
 #include "support/Picture.h"
 #include "support/Program.h"
+#include "support/WaitUntil.h"
 #include "support/net/MailServers.h"
+#include "ui/shell/MessageWindows.h"
+#include "ui/shell/Selection.h"
+#include "ui/shell/Services.h"
 
 namespace mailer {
 namespace {
@@ -46,9 +53,10 @@ std::map<std::string, int> EachOnce(int count) {
     return subjects;
 }
 
-// Makes the account as a person does who has got the address and the names of the servers, and leaves the
-// password for later.
-void MakeAccount(QWidget& wizard, const MailServers::Ports& ports, std::uint16_t pop3s) {
+// Makes the account as a person does who has got the address and the names of the servers. The password
+// may be left for later.
+void MakeAccount(QWidget& wizard, const MailServers::Ports& ports, std::uint16_t pop3s,
+                 const char* password = "") {
     const WindowHand hand{wizard};
     const auto goTo = [&](const char* page) {
         auto* book = wizard.findChild<QStackedWidget*>("Book");
@@ -65,6 +73,8 @@ void MakeAccount(QWidget& wizard, const MailServers::Ports& ports, std::uint16_t
     hand.Type("eReceivePort", QString::number(pop3s));
     hand.Type("eSMTP", MailServers::kHost);
     hand.Type("eSendPort", QString::number(ports.smtps));
+    goTo("PopPage");
+    hand.Type("ePassword", password);
     goTo("FinishPage");
     hand.Click("bNext");
 }
@@ -141,6 +151,111 @@ TEST(FirstMail, ArrivesAndSurvivesAnEndByForce) {
     velora.write("correct horse\n");
     EXPECT_TRUE(velora.waitForFinished(kPatience));
     EXPECT_EQ(velora.exitCode(), 0);
+}
+
+// Returns the files below a folder that hold one of the texts.
+std::vector<std::string> FilesWith(const std::filesystem::path& folder,
+                                   std::initializer_list<std::string_view> texts) {
+    std::vector<std::string> found;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
+        if (!entry.is_regular_file()) continue;
+        std::ifstream file(entry.path(), std::ios::binary);
+        const std::string bytes(std::istreambuf_iterator<char>(file), {});
+        for (const std::string_view text : texts)
+            if (bytes.find(text) != std::string::npos) found.push_back(entry.path());
+    }
+    return found;
+}
+
+TEST(ADay, LeadsFromTheFirstStartToARestoredBackupAndLeavesNothingReadable) {
+    MAILER_NEEDS_MAIL_SERVERS();
+    MailServers servers;
+    servers.Deliver("From: Bob <bob@mail.test>\r\nSubject: Plans\r\n\r\nMeet me at the lighthouse\r\n");
+    const TestFolder first, second;
+    const std::filesystem::path archive = first / "mail.kvk";
+    std::map<std::string, int> expected{{"Welcome to Velora", 1}, {"Plans", 1}};
+    const auto receives = [&](Program& program) {
+        return QTest::qWaitFor(
+            [&] { return Inbox(program) == expected && program.Run().Connections().Jobs().empty(); },
+            kPatience);
+    };
+    const auto trustTheServer = [](QWidget& question) { WindowHand(question).Click("bAddToTrusted"); };
+    const auto closeWhenDone = [](QWidget& centre) {
+        EXPECT_TRUE(
+            QTest::qWaitFor([&] { return centre.findChild<QWidget*>("lbMsg")->isVisible(); }, kPatience));
+        WindowHand(centre).Click("bOK");
+    };
+    {
+        Program program(first, "first master");
+        Services& services = program.Run().GetServices();
+        WhenOpen([&](QWidget& wizard) {
+            MakeAccount(wizard, servers.GetPorts(), servers.GetPorts().pop3s, MailServers::kPassword);
+            WhenOpen(trustTheServer);
+        });
+        program.Run().Begin();
+        ASSERT_TRUE(receives(program)) << program.Window().StatusBar().Problem().toStdString();
+
+        // The server puts the reply into the only mailbox that it has.
+        const Ref<TUser> account = services.store.Accounts().All().front();
+        services.interfaces.Find<MessageEditors>()->Respond(
+            MessageEditors::Response::Reply,
+            std::vector<MessageId>{{services.store.Folders(*account).Inbox()->Number(), 2}}, {});
+        const auto editors = [&]() -> const auto& {
+            return services.interfaces.Find<editor::EditorFeature>()->OpenEditorList();
+        };
+        ASSERT_TRUE(Soon([&] { return !editors().empty() && editors().back().window->isActiveWindow(); }));
+        QTest::keyClicks(QApplication::focusWidget(), "I will bring the telescope");
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return, Qt::ControlModifier);
+        ASSERT_TRUE(QTest::qWaitFor(
+            [&] { return services.store.Folders(*account).Sent()->GetCounts().total == 1; }, kPatience));
+        ASSERT_TRUE(servers.WaitForMessages(2));
+        expected["Re: Plans"] = 1;
+        program.Press("AccountFetchMailCurrent");
+        ASSERT_TRUE(receives(program));
+
+        services.settings.Set<"BackupVersionWarning">(false);
+        WhenOpen("BackupCentre", [&](QWidget& centre) {
+            const WindowHand hand(centre);
+            hand.Type("eBackFile", (first / "mail").c_str());
+            hand.Click("bOK");
+            centre.findChild<QAbstractButton*>("cbPassword")->click();
+            for (const char* field : {"ePsw", "ePswCfm"}) hand.Type(field, "archive secret");
+            hand.Click("bOK");
+            closeWhenDone(centre);
+        });
+        program.Window().Commands().SetInt("BackupCenter"_id, "BackupBackup"_id);
+        ASSERT_TRUE(exists(archive));
+    }
+    servers.Deliver("Subject: Later\r\n\r\ntext\r\n");
+    {
+        Program program(second, "second master");
+        WhenOpen([&](QWidget& wizard) {
+            WhenOpen("ArchivePassword", [&](QWidget& dialog) {
+                WhenOpen("BackupCentre", [&](QWidget& centre) {
+                    for (int page = 0; page < 2; ++page) WindowHand(centre).Click("bOK");
+                    closeWhenDone(centre);
+                });
+                WindowHand(dialog).Type("ePassword", "archive secret");
+                WindowHand(dialog).Click("bOK");
+            });
+            wizard.findChild<QAbstractButton*>("rbRestore")->click();
+            WindowHand(wizard).Type("eRestoreFile", archive.c_str());
+            WindowHand(wizard).Click("bNext");
+        });
+        program.Run().Begin();
+        ASSERT_EQ(program.Run().Store().Accounts().All().size(), 1u);
+        EXPECT_EQ(Inbox(program), expected);
+
+        // The restored account knows its password, and which messages it has fetched before.
+        expected["Later"] = 1;
+        WhenOpen(trustTheServer);
+        program.Press("AccountFetchMailCurrent");
+        ASSERT_TRUE(receives(program));
+    }
+    for (const TestFolder* home : {&first, &second})
+        EXPECT_THAT(FilesWith(home->Path(), {"first master", "second master", "archive secret",
+                                             MailServers::kPassword, "lighthouse", "telescope"}),
+                    testing::IsEmpty());
 }
 
 TEST(Closing, WhileMailArrivesLeavesEachMessageOnce) {
