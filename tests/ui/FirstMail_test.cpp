@@ -11,6 +11,7 @@
 
 #include "app/MainStatusBar.h"
 #include "editor/EditorFeature.h"
+#include "editor/controls/EditDriver.h"
 #include "store/config/Settings.h"
 #include "support/Gate.h"
 #include "support/Modal.h"
@@ -203,9 +204,12 @@ TEST(ADay, LeadsFromTheFirstStartToARestoredBackupAndLeavesNothingReadable) {
         const auto editors = [&]() -> const auto& {
             return services.interfaces.Find<editor::EditorFeature>()->OpenEditorList();
         };
-        ASSERT_TRUE(Soon([&] { return !editors().empty() && editors().back().window->isActiveWindow(); }));
-        QTest::keyClicks(QApplication::focusWidget(), "I will bring the telescope");
-        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return, Qt::ControlModifier);
+        ASSERT_TRUE(Soon([&] { return !editors().empty() && editors().back().window->isVisible(); }));
+        // Without a display, any window that appears takes the focus, even the mail ticker.
+        editor::TMsgEditor& reply = *editors().back().window;
+        QTest::keyClicks(reply.focusWidget(), "I will bring the telescope");
+        EXPECT_THAT(reply.Body().GetText().toStdString(), testing::HasSubstr("telescope"));
+        reply.Commands().FindProperty("Send"_id)->Fire();
         ASSERT_TRUE(QTest::qWaitFor(
             [&] { return services.store.Folders(*account).Sent()->GetCounts().total == 1; }, kPatience));
         ASSERT_TRUE(servers.WaitForMessages(2));
