@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <QAbstractButton>
+#include <algorithm>
 
 #include <QLabel>
 #include <QLineEdit>
@@ -53,7 +54,12 @@ protected:
     }
     void AwaitIdle() {
         QCoreApplication::processEvents();
-        EXPECT_TRUE(QTest::qWaitFor([&] { return !program.Run().Connections().HasBusyJobs(); }, kPatience));
+        // No job is busy between the end of one and the start of the next.
+        const auto haveAllEnded = [&] {
+            return std::ranges::all_of(program.Run().Connections().Jobs(),
+                                       [](const auto& job) { return job->HasEnded(); });
+        };
+        EXPECT_TRUE(QTest::qWaitFor(haveAllEnded, kPatience));
     }
     int InboxCount() {
         return program.Run().Store().Folders(*account).Inbox()->Handle()->OpenBase()->Count().ValueOr(-1);
