@@ -21,7 +21,7 @@ enum class ValueKind { Undefined, Boolean, Integer, String, Select, MultiSelect,
 // When clients hear of a value that was set again.
 enum class ChangeMode { OnChange, Always, Never }; // Never: told each time, and menus show no check mark
 
-// Names in the place of values: `with crc32("MsgReply")` gives the keyword hash, never a negative number.
+// Names in the place of values: `with crc32("MsgReply")` yields the keyword hash, never a negative number.
 using PropertyValue = std::int64_t;
 
 // The values that a "select" property offers: written ones, and queries that the program answers.
@@ -52,7 +52,7 @@ struct ItemDefinition {
     NameId property = 0;
     NameId subValue = 0;               // "Name", "Size", "Bold", "Italic", "Underline", "StrikeOut" of a font
     std::optional<PropertyValue> with; // what a click hands over
-    std::string control;               // this control of the window stands there instead
+    std::string control;               // this control of the window is shown there instead
 };
 
 struct CollectionDefinition {
@@ -83,10 +83,10 @@ struct UserOption {
 using DefinitionStatement = std::variant<CollectionDefinition, TPropertyLayout, TLayoutCollection,
                                          TPropertyLayoutMod, PropertyGroup, UserOption>;
 
-// Gives the text of a source by the name in its "include", or nothing.
+// Returns the text of a source by the name in its "include", or nothing.
 using SourceReader = std::function<std::optional<std::string>(std::string_view name)>;
 
-// Reads a source with everything that it includes. The names go into `names`. A syntax error anywhere gives
+// Reads a source with everything that it includes. The names go into `names`. A syntax error anywhere returns
 // an error, and nothing else; what can be passed over (a missing include, a stray character) becomes a line
 // in `messages`. Both say source, line and what is wrong.
 Result<std::vector<DefinitionStatement>> ParseDefinitions(std::string_view rootName,

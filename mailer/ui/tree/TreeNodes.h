@@ -9,7 +9,7 @@
 
 namespace mailer {
 
-// What a node stands for: an object of the owner, or a number such as a message's key. Never freed here. An
+// What a node represents: an object of the owner, or a number such as a message's key. Never freed here. An
 // object is read back as the very type it was given as.
 class NodeData {
 public:
@@ -30,7 +30,7 @@ private:
     std::uint64_t value_ = 0;
 };
 
-// Nodes are numbers, which stay the same until the node is deleted. 0 says "none" and, where a parent is
+// Nodes are numbers, which stay the same until the node is deleted. 0 means "none" and, where a parent is
 // asked for, "top level".
 using TreeNode = std::int32_t;
 inline constexpr TreeNode kNoNode = 0;
@@ -50,7 +50,7 @@ public:
 // The nodes of a tree or list with their rows, selection, focus and check boxes.
 //
 // A node costs 40 bytes and no allocation; adding and deleting take the same time however many there are. The
-// list of shown rows is made anew when somebody asks for a row after a change, so that many changes in one
+// list of shown rows is rebuilt when a row is first requested after a change, so that many changes in one
 // TreeUpdate cost one pass. A number that names no node is harmless: questions give nothing, changes do
 // nothing. Used on the main thread only.
 class TXTVNodes {
@@ -70,7 +70,7 @@ public:
     TreeNode InsertAfter(TreeNode node, NodeData data);
     void Reserve(std::size_t nodes); // when the number is known before many are added
 
-    // Gives the parent exactly these children in this order. A child whose data is in the list again keeps
+    // Sets exactly these children of the parent, in order. A child whose data is in the list again keeps
     // its number, selection, check, expansion and own children; the others are deleted.
     void AssignChildren(TreeNode parent, std::span<const NodeData> data);
 
@@ -83,7 +83,7 @@ public:
     // Puts the node, with everything under it, before a child of `parent`, or last if that is kNoNode. The
     // parent must not be under the node.
     void PlaceNode(TreeNode node, TreeNode parent, TreeNode before);
-    // Exchanges the places of two nodes with everything under them; false when one lies under the other.
+    // Exchanges the places of two nodes with everything under them; false when one is below the other.
     bool ExchangeNodes(TreeNode a, TreeNode b);
     // The focus goes to the row that takes the deleted one's place, and so does its selection.
     void DeleteNode(TreeNode node);
@@ -148,7 +148,7 @@ public:
     std::function<bool(TreeNode, NodeData)> allowExpand;
     std::function<bool(TreeNode, NodeData)> allowCollapse;
     bool IsExpanded(TreeNode node) const { return Valid(node).flags & kExpanded; }
-    // True when the node ends up as asked. kNoNode stands for every node there is.
+    // True when the node ends up as asked. kNoNode means all nodes.
     bool Expand(TreeNode node, bool recursive = false);
     // A focus or selection inside goes to the node.
     bool Collapse(TreeNode node, bool recursive = false);
@@ -163,9 +163,9 @@ public:
         SelectOnly, // the focus stays
     };
     // As a click on the row does with these keys held: Ctrl toggles it, Shift selects from the anchor to it.
-    // A row below 0 clears selection and focus, one past the end is the last. Gives the node of the row.
+    // A row below 0 clears selection and focus, one past the end is the last. Returns its node.
     TreeNode SelectRow(int row, Select mode, Qt::KeyboardModifiers keys = {});
-    // Shows the node, selects it alone and gives it the focus; false for no node.
+    // Shows the node, selects it alone and focuses it; false for no node.
     bool SelectNode(TreeNode node);
     bool IsSelected(TreeNode node) const { return Valid(node).flags & kSelected; }
     void SetSelected(TreeNode node, bool selected);
@@ -203,7 +203,7 @@ public:
     void BeginUpdate() { ++updating_; }
     void EndUpdate();
     bool IsUpdating() const { return updating_ > 0; }
-    // The owner's data changed: the row is painted anew.
+    // The owner's data changed: the row is repainted.
     void NodeChanged(TreeNode node);
 
 private:
@@ -241,7 +241,7 @@ private:
     void SortLevel(TreeNode parent, const std::function<bool(NodeData, NodeData)>& less);
     void SetFlag(TreeNode node, Flag flag, bool on);
     void Structure() { rowsStale_ = true; }
-    void ChangeSelected(TreeNode node, bool selected); // tells nobody
+    void ChangeSelected(TreeNode node, bool selected); // sends no notification
     bool ExpandOne(TreeNode node);
     bool CollapseOne(TreeNode node);
     void SelectRange(int first, int last, bool selected);
