@@ -35,6 +35,21 @@ install_packages() {
     rm -f "$log"
 }
 
+# Reads ninja's output and shows how far the build is: in place on a terminal, otherwise a line for every tenth.
+show_progress() {
+    local line percent shown=0 step=10 format='  %d %% built\n'
+    [ -t 1 ] && step=1 format='\r  %d %% built'
+    while IFS= read -r line; do
+        [[ $line =~ ^\[([0-9]+)/([0-9]+)\] ]] || continue
+        percent=$((BASH_REMATCH[1] * 100 / BASH_REMATCH[2]))
+        [ $((percent - shown)) -lt "$step" ] && continue
+        shown=$((percent - percent % step))
+        # shellcheck disable=SC2059
+        printf "$format" "$shown"
+    done
+    [ "$step" -gt 1 ] || [ "$shown" -eq 0 ] || echo
+}
+
 # build PRESET [TARGET]: configures and builds incrementally into build/PRESET.
 build() {
     local preset=$1 target=${2:-all} log=build/$1/last-build.log
@@ -42,6 +57,7 @@ build() {
     mkdir -p "build/$preset"
     cmake --preset "$preset" -DMAILER_WERROR="${MAILER_WERROR:-OFF}" >"$log" 2>&1 ||
         { tail -n 30 "$log" >&2; fail "configuring the build failed; the lines above say why"; }
-    cmake --build "build/$preset" --target "$target" >"$log" 2>&1 ||
+    cmake --build "build/$preset" --target "$target" 2>&1 | tee "$log" | show_progress
+    [ "${PIPESTATUS[0]}" -eq 0 ] ||
         { grep -E -A6 'error|FAILED' "$log" | head -n 80 >&2; fail "the build failed; all its output is in $log"; }
 }
