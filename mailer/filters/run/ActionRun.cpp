@@ -24,6 +24,15 @@ namespace mailer::filters {
 
 namespace {
 
+// Returns nothing for a plain beep.
+std::optional<SystemSound> SystemSoundOf(unsigned options) {
+    using enum SoundSettings::Option;
+    if (options & (Exclamation | Warning)) return mailer::SystemSound::Warning;
+    if (options & Asterisk) return mailer::SystemSound::Information;
+    if (options & Question) return mailer::SystemSound::Question;
+    return options & Default ? std::optional(mailer::SystemSound::Bell) : std::nullopt;
+}
+
 namespace fs = std::filesystem;
 using Type = ActionType;
 
@@ -251,7 +260,10 @@ void ActionRun::PlaySound(const SoundSettings& sound) const {
         !IsInTimeRange(FormatTimeRange(sound.range), std::chrono::floor<std::chrono::minutes>(time)))
         return;
     if (sound.options & SoundSettings::SystemSound) {
-        if (services_.playSystemSound) services_.playSystemSound();
+        if (const auto kind = SystemSoundOf(sound.options); !kind && services_.beep)
+            services_.beep();
+        else if (kind && services_.playSystemSound)
+            services_.playSystemSound(*kind);
     } else if (services_.playSound && !sound.file.empty()) {
         services_.playSound(PathMacros(services_.conditions.dataFolder).Expand(sound.file));
     }

@@ -9,6 +9,7 @@
 
 #include "filters/rules/FilterList.h"
 #include "store/folders/FolderHandle.h"
+#include "store/sounds/Sounds.h"
 
 namespace mailer {
 class ActionRegistry;
@@ -108,7 +109,8 @@ struct RuleServices {
 
     // These return at once.
     std::function<void(const std::filesystem::path&)> playSound = {};
-    std::function<void()> playSystemSound = {};
+    std::function<void(SystemSound)> playSystemSound = {};
+    std::function<void()> beep = {};
     // Shows the user that a rule is waiting for a program, until the result is destroyed. The user can end
     // the wait through `stop`.
     std::function<std::shared_ptr<void>(const TUser& account, const std::string& text, std::stop_source stop)>

@@ -16,9 +16,10 @@ RuleServices MakeRuleServices(Services& services, ScreenSaver& screenSaver) {
     const templates::TemplateHelp& help = *services.interfaces.Find<templates::TemplateHelp>();
     RuleServices made{services.actions, services.tags, help, MakeSourceContext(services.store, help.books)};
     made.conditions.isScreenSaverActive = [&screenSaver] { return screenSaver.IsActive(); };
-    made.playSound = [&sounds = services.interfaces.Find<MailService>()->Sounds()](
-                         const std::filesystem::path& file) { sounds.PlayFile(file); };
-    made.playSystemSound = [&queue = services.mainQueue, isPosted = std::make_shared<std::atomic<bool>>()] {
+    EventSounds& sounds = services.interfaces.Find<MailService>()->Sounds();
+    made.playSound = [&sounds](const std::filesystem::path& file) { sounds.PlayFile(file); };
+    made.playSystemSound = [&sounds](SystemSound sound) { sounds.Play(sound); };
+    made.beep = [&queue = services.mainQueue, isPosted = std::make_shared<std::atomic<bool>>()] {
         if (isPosted->exchange(true)) return; // One sound serves a whole series of messages.
         queue.Post([isPosted] {
             QApplication::beep();

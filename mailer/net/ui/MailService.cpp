@@ -54,6 +54,11 @@ MailService::MailService(Services& services)
     transfer_.chooseLockedDispatch = [](TUser& account) {
         return ChooseLockedDispatch(account, ActiveOwner());
     };
+    SetMessageBoxSounds([this](PromptIcon icon) {
+        constexpr SystemSound kSounds[] = {SystemSound::Information, SystemSound::Question,
+                                           SystemSound::Warning, SystemSound::Error};
+        sounds_.Play(kSounds[static_cast<int>(icon)]);
+    });
     commands_ = std::make_unique<TransferCommands>(services, rounds_);
     offer_ = services.interfaces.Provide(*this);
     soundsOffer_ = services.interfaces.Provide(sounds_);
@@ -67,7 +72,7 @@ MailService::MailService(Services& services)
     });
 }
 
-MailService::~MailService() = default;
+MailService::~MailService() { SetMessageBoxSounds({}); }
 
 void MailService::Begin() {
     rounds_.CheckAtStart();

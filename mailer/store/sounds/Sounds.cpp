@@ -26,12 +26,17 @@ constexpr auto kThemeSounds = MakeNameTable<std::string_view>({{"ConfirmFolderDe
                                                                {"ActionFolderDeleteTrash", "trash-empty"},
                                                                {"ActionFolderDeleteWipe", "trash-empty"}});
 
-// Returns the names of the sound themes to look in, ending with the default one.
+constexpr std::string_view kSystemSounds[] = {"bell", "dialog-information", "window-question",
+                                              "dialog-warning", "dialog-error"};
+
+// Returns the names of the sound themes to look in, ending with the default one. There are none if the user
+// has switched event sounds off.
 std::vector<std::string> SoundThemes() {
     constexpr struct {
-        std::string_view file, section, key;
-    } kChoices[] = {{"kdeglobals", "[Sounds]", "Theme"},
-                    {"gtk-3.0/settings.ini", "[Settings]", "gtk-sound-theme-name"}};
+        std::string_view file, section, theme, isOn;
+    } kChoices[] = {
+        {"kdeglobals", "[Sounds]", "Theme", "Enable"},
+        {"gtk-3.0/settings.ini", "[Settings]", "gtk-sound-theme-name", "gtk-enable-event-sounds"}};
     const char *own = std::getenv("XDG_CONFIG_HOME"), *home = std::getenv("HOME");
     const fs::path folder = own && *own ? fs::path(own) : fs::path(home ? home : "/") / ".config";
     std::vector<std::string> themes{"__custom"};
@@ -40,9 +45,10 @@ std::vector<std::string> SoundThemes() {
         std::string_view section;
         for (std::string_view line : SplitLines(text)) {
             if (line.starts_with('[')) section = Trim(line);
-            if (section == choice.section && Trim(CutToken(line, '=')) == choice.key &&
-                IsValidFileName(Trim(line)))
-                themes.emplace_back(Trim(line));
+            if (section != choice.section) continue;
+            const std::string_view key = Trim(CutToken(line, '=')), value = Trim(line);
+            if (key == choice.isOn && (value == "0" || EqualNoCase(value, "false"))) return {};
+            if (key == choice.theme && IsValidFileName(value)) themes.emplace_back(value);
         }
     }
     themes.push_back("freedesktop");
@@ -95,6 +101,10 @@ void EventSounds::Play(std::string_view eventName, Importance importance) {
     const auto standard = kThemeSounds.Find(eventName);
     std::error_code ignored;
     PlayFile(standard && !fs::exists(file, ignored) ? FindThemeSound(*standard) : file, importance);
+}
+
+void EventSounds::Play(SystemSound sound) {
+    PlayFile(FindThemeSound(kSystemSounds[static_cast<std::size_t>(sound)]));
 }
 
 void EventSounds::PlayFile(fs::path file, Importance importance) {

@@ -21,6 +21,9 @@ using SoundPlayer = std::function<void(const std::filesystem::path&, std::stop_t
 // Through the desktop's sound server, by whichever of its own programs is installed.
 void PlayOnDesktop(const std::filesystem::path& file, std::stop_token stop);
 
+// The sounds that the desktop's theme has for messages to the user.
+enum class SystemSound { Bell, Information, Question, Warning, Error };
+
 // The sounds of program events: NAME.wav in one folder. A thread of its own plays them, one after another.
 class EventSounds {
 public:
@@ -30,6 +33,8 @@ public:
     // heard. Events without a file are silent.
     enum class Importance { Skip, MustPlay };
     void Play(std::string_view eventName, Importance importance = Importance::Skip);
+    // Silent if the user has switched the desktop's event sounds off.
+    void Play(SystemSound sound);
     // Any other sound, by its file.
     void PlayFile(std::filesystem::path file, Importance importance = Importance::Skip);
 

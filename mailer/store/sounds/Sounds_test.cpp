@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <fstream>
+#include <future>
+#include <vector>
 
 #include "store/sounds/Sounds.h"
 #include "support/TestData.h"
@@ -36,6 +39,36 @@ TEST(Sounds, UnimportantOnesGiveWay) {
         changed.wait(lock, [&] { return played.size() == 2; });
     }
     EXPECT_EQ(played, (Strings{"One", "Three"}));
+}
+
+TEST(Sounds, SystemSoundsFollowTheDesktop) {
+    const TestFolder folder;
+    const auto write = [&](const char* name, const char* text) {
+        std::filesystem::create_directories((folder / name).parent_path());
+        std::ofstream(folder / name) << text;
+    };
+    write("sounds/freedesktop/stereo/dialog-error.oga", "");
+    write("sounds/freedesktop/stereo/window-question.oga", "");
+    write("sounds/Ocean/stereo/dialog-error.oga", "");
+    setenv("XDG_DATA_DIRS", folder.Path().c_str(), 1);
+    setenv("XDG_CONFIG_HOME", folder.Path().c_str(), 1);
+    const auto heard = [&](SystemSound sound) {
+        std::promise<std::string> played;
+        std::atomic<bool> isFirst = true;
+        EventSounds sounds(folder.Path(), [&](const std::filesystem::path& file, std::stop_token) {
+            if (isFirst.exchange(false)) played.set_value(file.lexically_relative(folder / "sounds"));
+        });
+        sounds.Play(sound);
+        sounds.PlayFile(folder / "sounds/end", EventSounds::Importance::MustPlay);
+        return played.get_future().get();
+    };
+    write("sounds/end", "");
+    EXPECT_EQ(heard(SystemSound::Error), "freedesktop/stereo/dialog-error.oga");
+    write("kdeglobals", "[Icons]\nTheme=Other\n[Sounds]\nTheme=Ocean\n");
+    EXPECT_EQ(heard(SystemSound::Error), "Ocean/stereo/dialog-error.oga");
+    EXPECT_EQ(heard(SystemSound::Question), "freedesktop/stereo/window-question.oga");
+    write("kdeglobals", "[Sounds]\nEnable=false\n");
+    EXPECT_EQ(heard(SystemSound::Error), "end");
 }
 
 TEST(Sounds, TimeRangesReachOverMidnight) {

@@ -45,6 +45,8 @@ TEST(MessageBoxes, AnswersAndCheckBox) {
         {Buttons::AbortSkipCancel, Answer::Cancel, Qt::Key_Return, Answer::Cancel, true},
         {Buttons::Ok, Answer::Ok, Qt::Key_Return, Answer::Ok, false},
     };
+    int warnings = 0;
+    SetMessageBoxSounds([&](PromptIcon icon) { warnings += icon == PromptIcon::Warning; });
     for (const auto& c : cases) {
         bool checked = true;
         WhenOpen([&](QWidget& box) {
@@ -56,12 +58,15 @@ TEST(MessageBoxes, AnswersAndCheckBox) {
         EXPECT_EQ(ShowConfirmation(nullptr,
                                    {.text = "<b>Really?</b>",
                                     .buttons = c.buttons,
+                                    .icon = PromptIcon::Warning,
                                     .preset = c.preset,
                                     .checkText = "Always confirm"},
                                    &checked),
                   c.result);
         EXPECT_EQ(checked, c.checked);
     }
+    SetMessageBoxSounds({});
+    EXPECT_EQ(warnings, std::ssize(cases));
 }
 
 TEST(MessageBoxes, OwnerMayGoWhileItsQuestionIsOpen) {

@@ -74,7 +74,6 @@ bool TOpenDialog::Execute(QWidget* parent) {
         files = dialog->selectedFiles();
         if (files.isEmpty() || (Saves() && !CompleteName(*dialog))) continue;
         fileName = files[0];
-        if (onCanClose && !onCanClose()) continue;
         lastFolder = QFileInfo(fileName).absolutePath();
         dialog->deleteLater();
         return true;

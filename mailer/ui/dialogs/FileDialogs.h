@@ -25,7 +25,6 @@ public:
     QStringList files;             // all that were chosen; `fileName` is the first
 
     std::function<void()> onTypeChange; // `filterIndex` has changed while the dialog is open
-    std::function<bool()> onCanClose;   // may refuse the choice, which is already in the fields
 
     // Returns false if the user cancelled.
     bool Execute(QWidget* parent);

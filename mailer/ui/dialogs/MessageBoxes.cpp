@@ -73,6 +73,8 @@ QMessageBox::Icon IconOf(PromptIcon icon) {
     }
 }
 
+std::function<void(PromptIcon)> playSound;
+
 // Qt's box takes Esc for one of its buttons, or ignores it; here it is no answer.
 class Box final : public QMessageBox {
 public:
@@ -129,6 +131,7 @@ Answer ShowConfirmation(QWidget* owner, const Prompt& question, bool* checked) {
         box->setCheckBox(check);
     }
 
+    if (playSound) playSound(question.icon);
     box->exec();
     if (!box) return Answer::Cancel;
     box->deleteLater();
@@ -140,6 +143,8 @@ Answer ShowConfirmation(QWidget* owner, const Prompt& question, bool* checked) {
     return Answer::Cancel;
 }
 
+void SetMessageBoxSounds(std::function<void(PromptIcon)> play) { playSound = std::move(play); }
+
 void ShowMessage(QWidget* owner, const QString& text, PromptIcon icon) {
     ShowConfirmation(owner, {.text = text.toStdString(), .icon = icon});
 }
@@ -148,13 +153,6 @@ void ShowError(QWidget* owner, const Error& error) {
     if (error.kind == ErrorKind::Cancelled) return;
     const std::string text = error.detail.empty() ? error.text : error.text + "\n\n" + error.detail;
     ShowMessage(owner, QString::fromStdString(text), PromptIcon::Error);
-}
-
-bool ShowErrorWithButton(QWidget* owner, const QString& text, const QString& button) {
-    return ShowConfirmation(owner, {.text = text.toStdString(),
-                                    .buttons = Buttons::OkOwn,
-                                    .icon = PromptIcon::Error,
-                                    .ownButton = button.toStdString()}) == Answer::Yes;
 }
 
 namespace {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <functional>
 
 #include "core/UserPrompts.h"
 #include "core/base/Result.h"
@@ -14,11 +15,12 @@ namespace mailer {
 // and leave `checked` unchanged. Texts are shown literally, never as markup.
 Answer ShowConfirmation(QWidget* owner, const Prompt& question, bool* checked = nullptr);
 
+// Sets what plays the sound of a message box with that icon, when it appears. An empty function plays none.
+void SetMessageBoxSounds(std::function<void(PromptIcon)> play);
+
 void ShowMessage(QWidget* owner, const QString& text, PromptIcon icon = PromptIcon::Information);
 // Shows the error's text, followed by its detail. A Cancelled error is not shown.
 void ShowError(QWidget* owner, const Error& error);
-// Shows an error that the user can act on. Returns true if `button` was chosen.
-bool ShowErrorWithButton(QWidget* owner, const QString& text, const QString& button);
 
 // Returns the window that the user is working in, as the owner for a dialog. May be null.
 QWidget* ActiveOwner();
