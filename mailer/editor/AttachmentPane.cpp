@@ -17,9 +17,9 @@
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
-#include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/shell/DraggedMessages.h"
+#include "ui/shell/LastFolder.h"
 #include "ui/widgets/DragAndDrop.h"
 #include "viewer/attachments/AttachmentActions.h"
 
@@ -245,7 +245,7 @@ void AttachmentPane::AddFiles(TProperty& command) {
         encoding = each.encoding;
         dialog.title += QStringLiteral(" (%1)").arg(QLatin1String(each.caption));
     }
-    if (!dialog.Execute(&editor_)) return;
+    if (!ExecuteInLastFolder<"Last attach path">(editor_.GetServices().settings, dialog, &editor_)) return;
     std::vector<std::filesystem::path> files;
     for (const QString& name : dialog.files) files.push_back(name.toStdString());
     AttachFiles(files, encoding);

@@ -19,8 +19,8 @@
 #include "store/config/Confirmations.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/Confirm.h"
-#include "ui/dialogs/FileDialogs.h"
 #include "ui/headergrid/HeaderEditorItems.h"
+#include "ui/shell/LastFolder.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/Printing.h"
 
@@ -380,7 +380,7 @@ void EditorStoring::SaveToFile(TProperty&) {
     dialog.defaultExtension = QStringLiteral("eml");
     dialog.fileName = QString::fromStdString(
         CleanFileName(ReplaceAll(editor_.GetDraft().Get("Subject"), "/", "_") + ".eml"));
-    if (!dialog.Execute(&editor_)) return;
+    if (!ExecuteInLastFolder<"Last save path">(editor_.GetServices().settings, dialog, &editor_)) return;
 
     AssemblyRequest request{editor_.GetDraft(), editor_.Body().GetContent(), false};
     const Result<Protection> protection =

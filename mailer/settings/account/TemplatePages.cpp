@@ -11,9 +11,10 @@
 #include "store/accounts/TextNames.h"
 #include "templates/ui/TemplateFrame.h"
 #include "ui/base/Lng.h"
-#include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/pages/Rows.h"
+#include "ui/shell/LastFolder.h"
+#include "ui/shell/Services.h"
 #include "ui/shell/TemplateWindows.h"
 
 namespace mailer {
@@ -110,15 +111,15 @@ PageHooks SetUpNew(PageContext& context, SettingsPage& page) {
     return SetUpTemplate<NewMessageTemplate, Text::DefaultNewMessageTemplate>(context, page);
 }
 
-void ImportCookies(QPlainTextEdit& lines) {
-    static QString lastFolder;
+void ImportCookies(QPlainTextEdit& lines, Services* services) {
     TOpenDialog dialog;
     dialog.title = Lng(Text::ImportCookies);
     dialog.defaultExtension = "txt";
-    dialog.initialDir = lastFolder;
     dialog.allowMultiSelect = true;
-    if (!dialog.Execute(&lines)) return;
-    lastFolder = QFileInfo(dialog.fileName).absolutePath();
+    const bool isChosen = services
+                              ? ExecuteInLastFolder<"Last cookies path">(services->settings, dialog, &lines)
+                              : dialog.Execute(&lines);
+    if (!isChosen) return;
     for (const QString& file : dialog.files) {
         if (const auto bytes = PlainFiles().Read(file.toStdString()))
             lines.appendPlainText(QString::fromStdString(TextOfBytes(*bytes)).trimmed());
@@ -127,9 +128,9 @@ void ImportCookies(QPlainTextEdit& lines) {
     }
 }
 
-PageHooks SetUpCookies(PageContext&, SettingsPage& page) {
+PageHooks SetUpCookies(PageContext& context, SettingsPage& page) {
     auto& lines = page.Get<QPlainTextEdit>("eCookies");
-    OnClick(page, "bAddCookies", [&] { ImportCookies(lines); });
+    OnClick(page, "bAddCookies", [&lines, services = context.services] { ImportCookies(lines, services); });
     OnClick(page, "bClearCookies", [&] {
         const Prompt question{.text = GetLng(Text::OKToDeleteAllCookie),
                               .buttons = Buttons::OkCancel,

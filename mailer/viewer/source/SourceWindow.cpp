@@ -17,8 +17,8 @@
 #include "ui/base/Colors.h"
 #include "ui/base/Lng.h"
 #include "ui/controls/GuiController.h"
-#include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/FormPlacement.h"
+#include "ui/shell/LastFolder.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/Preferences.h"
 #include "ui/shell/Printing.h"
@@ -186,7 +186,7 @@ void TMsgSrcView::Save(TProperty&) {
     TSaveDialog dialog;
     dialog.title = Lng(Text::SaveMessageAs);
     dialog.defaultExtension = "eml";
-    if (!dialog.Execute(this)) return;
+    if (!ExecuteInLastFolder<"Last save path">(services_.settings, dialog, this)) return;
     const auto save = [body = std::make_shared<StoredBytes>(message_), file = dialog.fileName.toStdString()] {
         return SaveAttachmentAs(*MakeRef<TAttach>(body, Origin::Received), file);
     };

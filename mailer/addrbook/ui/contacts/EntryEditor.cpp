@@ -129,7 +129,7 @@ void TAddressEditor::AddGeneralPage() {
     groupsButton_ = MakeButton("bGroups", AbEllipsis, [this] { ChooseGroups(); });
     groupsButton_->setAccessibleName(Lng(Text::Groups));
     AddRow(*form, AbGroups, groups_, groupsButton_);
-    line->addWidget(photo_ = new PhotoBox);
+    line->addWidget(photo_ = new PhotoBox(context_.services.settings));
     pages_->addTab(page, Lng(AbGeneralPage));
 }
 

@@ -23,7 +23,7 @@
 #include "ui/base/Glyphs.h"
 #include "ui/base/Photos.h"
 #include "ui/base/Pictures.h"
-#include "ui/dialogs/FileDialogs.h"
+#include "ui/shell/LastFolder.h"
 #include "ui/shell/Selection.h"
 #include "ui/shell/Services.h"
 
@@ -111,7 +111,7 @@ void CharsetChoice::Load(bool isUsed, const std::string& name) {
 bool CharsetChoice::IsUsed() const { return used_->isChecked(); }
 std::string CharsetChoice::Name() const { return names_->currentData().toString().toStdString(); }
 
-PhotoBox::PhotoBox() : picture_(MakeNote("Photo", {})) {
+PhotoBox::PhotoBox(Settings& settings) : settings_(settings), picture_(MakeNote("Photo", {})) {
     setObjectName("gPhoto");
     picture_->setAccessibleName(Lng(Text::Photo));
     picture_->setFrameShape(QFrame::StyledPanel);
@@ -146,13 +146,10 @@ void PhotoBox::Show(const std::string& photo) {
 }
 
 void PhotoBox::Change() {
-    static QString lastFolder;
     TOpenDialog dialog;
     dialog.title = Lng(Text::LoadPhoto);
     dialog.filter = Lng(Text::PictureFilesJpgJpegGif);
-    dialog.initialDir = lastFolder;
-    if (!dialog.Execute(this)) return;
-    lastFolder = QFileInfo(dialog.fileName).path();
+    if (!ExecuteInLastFolder<"Last photo path">(settings_, dialog, this)) return;
     Succeeded(this, LoadFile(dialog.fileName));
 }
 

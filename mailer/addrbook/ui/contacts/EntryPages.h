@@ -19,6 +19,7 @@ class QTabWidget;
 class QTreeWidget;
 
 namespace mailer {
+class Settings;
 struct Services;
 }
 namespace mailer::templates {
@@ -76,7 +77,7 @@ private:
 // The photo with its buttons.
 class PhotoBox final : public QWidget {
 public:
-    PhotoBox();
+    explicit PhotoBox(Settings& settings);
     // An error is shown in place of the picture.
     void Load(const Result<std::string>& photo);
     // Returns the new photo, which is empty if it was cleared, or nothing if it is unchanged.
@@ -87,6 +88,7 @@ private:
     void Show(const std::string& photo);
     void Change();
 
+    Settings& settings_;
     QLabel* const picture_;
     QPushButton* clear_;
     std::optional<std::string> changed_;
