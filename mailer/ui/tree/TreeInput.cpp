@@ -159,7 +159,7 @@ bool TXTreeView::QuickSearch(const QString& typed) {
         const QString text = columns_->GetText(node, data, id);
         return (searchAnywhere_ ? text.contains(wanted, Qt::CaseInsensitive)
                                 : text.startsWith(wanted, Qt::CaseInsensitive)) &&
-               !nodes_->IsDisabled(node) && (!allowFound || allowFound(node, data));
+               !nodes_->IsDisabled(node);
     });
     if (found) {
         searchText_ = wanted;
@@ -201,7 +201,7 @@ void TXTreeView::ClickCaption(int columnId, Qt::KeyboardModifiers keys) {
 void TXTreeView::mousePressEvent(QMouseEvent* event) {
     SetHot({});
     press_ = {};
-    if (!(editorFollowsFocus_ ? CommitModifiedEdit() : EndEdit())) return;
+    if (!EndEdit()) return;
     const QPoint point = event->position().toPoint();
     const auto keys = event->modifiers() & kSelectionKeys;
     const TreeHit hit = GetNodeAt(point);

@@ -333,9 +333,9 @@ TEST_F(TreeView, EditsInPlace) {
     EXPECT_FALSE(view.EditCell(view.Nodes().RowToNode(0), 1));
 }
 
-TEST_F(TreeView, AnEditorCanFollowTheFocusedRow) {
+TEST_F(TreeView, EditsRowByRow) {
     Add({"a", "b", "c"});
-    view.SetEditorFollowsFocus(true);
+    view.SetEditsRowByRow(true);
     ASSERT_TRUE(view.EditCell(view.GetFocused(), 0));
     const auto line = [&] { return static_cast<QLineEdit*>(&view.Editor()->Widget()); };
     line()->setText("x");
@@ -346,10 +346,11 @@ TEST_F(TreeView, AnEditorCanFollowTheFocusedRow) {
     line()->clear(); // refused
     QTest::keyClick(line(), Qt::Key_Down);
     EXPECT_EQ(Selected(), "1");
-    QTest::keyClick(line(), Qt::Key_Escape);
-    EXPECT_EQ(line()->text(), "b");
-    Click(2);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return line()->text() == "c"; }, 60'000));
+    line()->setText("y");
+    QTest::keyClick(line(), Qt::Key_Up);
+    EXPECT_EQ(words[1], "y");
+    QTest::keyClick(line(), Qt::Key_Up); // The first row has none above it.
+    EXPECT_EQ(line()->text(), "x");
 }
 
 TEST_F(TreeView, RowsStayInPlaceWhenOthersArriveOrTheOrderChanges) {

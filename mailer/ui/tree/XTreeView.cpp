@@ -101,7 +101,6 @@ void TXTreeView::OnNodeChanged(TreeNode node) {
 }
 
 void TXTreeView::OnFocusChanged() {
-    if (editorFollowsFocus_ && editor_) followTimer_.start(0, this);
     if (!rowsChanged_ && !nodes_->IsUpdating()) RememberRows();
     focusTimer_.start(kFocusDelay, this);
     viewport()->update();
@@ -399,16 +398,9 @@ void TXTreeView::SelectNode(TreeNode node, bool center) {
     if (nodes_->SelectNode(node)) ScrollToFocused(center);
 }
 
-bool TXTreeView::FindNode(bool backwards, const std::function<bool(TreeNode, NodeData)>& matches) {
-    const TreeNode found = nodes_->SearchRows(
-        GetFocused(), backwards, true, [&](TreeNode node) { return matches(node, nodes_->GetData(node)); });
-    SelectNode(found);
-    return found != kNoNode;
-}
-
 // Editing in place
 
-bool TXTreeView::EditCell(TreeNode node, int column, bool focusEditor) {
+bool TXTreeView::EditCell(TreeNode node, int column) {
     if (!EndEdit() || !nodes_->IsValidNode(node) || nodes_->IsDisabled(node)) return false;
     const int id = columns_->GetColumnKey(column);
     SelectNode(node);
@@ -422,32 +414,8 @@ bool TXTreeView::EditCell(TreeNode node, int column, bool focusEditor) {
     PlaceEditor();
     editor_->Widget().installEventFilter(this);
     editor_->Widget().show();
-    if (focusEditor) editor_->Widget().setFocus();
+    editor_->Widget().setFocus();
     return true;
-}
-
-bool TXTreeView::CommitModifiedEdit() {
-    if (!editor_ || !editor_->IsModified()) return true;
-    if (std::exchange(closingEditor_, true)) return false;
-    const bool stored = editor_->CommitEdit();
-    closingEditor_ = false;
-    return stored;
-}
-
-void TXTreeView::RestartEdit() {
-    if (!editor_) return;
-    const bool hadFocus = hasFocus() || editor_->Widget().hasFocus();
-    const int column = columns_->FindColumn(editedColumn_);
-    EndEdit(true);
-    EditCell(GetFocused(), column, hadFocus);
-}
-
-// Moves an editor that follows the focus to the focused row, or the focus back if its value is refused.
-void TXTreeView::FollowFocus() {
-    followTimer_.stop();
-    if (!editor_ || editedNode_ == GetFocused()) return;
-    if (nodes_->IsValidNode(editedNode_) && !CommitModifiedEdit()) return SelectNode(editedNode_);
-    RestartEdit();
 }
 
 bool TXTreeView::EndEdit(bool cancel) {
@@ -478,29 +446,26 @@ bool TXTreeView::eventFilter(QObject* watched, QEvent* event) {
     if (!editor_ || watched != &editor_->Widget()) return QAbstractScrollArea::eventFilter(watched, event);
     if (event->type() == QEvent::FocusOut) {
         const auto reason = static_cast<QFocusEvent*>(event)->reason();
-        if (reason != Qt::PopupFocusReason && reason != Qt::ActiveWindowFocusReason)
-            editorFollowsFocus_ ? CommitModifiedEdit() : EndEdit();
+        if (reason != Qt::PopupFocusReason && reason != Qt::ActiveWindowFocusReason) EndEdit();
         return false;
     }
     if (event->type() != QEvent::KeyPress) return false;
     switch (static_cast<QKeyEvent*>(event)->key()) {
         case Qt::Key_Escape:
-            if (editorFollowsFocus_ && !editor_->IsModified()) return false;
-            editorFollowsFocus_ ? RestartEdit() : void(EndEdit(true));
+            EndEdit(true);
             return true;
         case Qt::Key_Return:
         case Qt::Key_Enter:
-            editorFollowsFocus_ ? CommitModifiedEdit() : EndEdit();
+            EndEdit();
             return true;
         case Qt::Key_Up:
         case Qt::Key_Down:
-            if (!editorFollowsFocus_) return false;
-            MoveFocusRows(static_cast<QKeyEvent*>(event)->key() == Qt::Key_Up ? -1 : 1, {});
-            FollowFocus();
+            if (!editsRowByRow_ || static_cast<QKeyEvent*>(event)->modifiers() & ~Qt::KeypadModifier)
+                return false;
+            EditNextRow(static_cast<QKeyEvent*>(event)->key() == Qt::Key_Down);
             return true;
         case Qt::Key_Tab:
         case Qt::Key_Backtab:
-            if (editorFollowsFocus_) return false;
             EditNextCell(static_cast<QKeyEvent*>(event)->key() == Qt::Key_Tab);
             return true;
         default:
@@ -518,13 +483,19 @@ void TXTreeView::EditNextCell(bool forwards) {
         if (DisplayWidth(column) > 0 && EditCell(node, column)) return;
 }
 
+// Opens the editor of the same column in the next row. Storing a text may sort the rows again, so the next
+// row is the one that the user saw there.
+void TXTreeView::EditNextRow(bool downwards) {
+    const TreeNode next = nodes_->RowToNode(nodes_->NodeToRow(editedNode_) + (downwards ? 1 : -1));
+    const int column = columns_->FindColumn(editedColumn_);
+    if (next && EndEdit()) EditCell(next, column);
+}
+
 void TXTreeView::timerEvent(QTimerEvent* event) {
     if (event->timerId() == layoutTimer_.timerId()) {
         EnsureLayout();
     } else if (event->timerId() == focusTimer_.timerId()) {
         FocusItemNow();
-    } else if (event->timerId() == followTimer_.timerId()) {
-        FollowFocus();
     } else if (event->timerId() == searchTimer_.timerId()) {
         searchTimer_.stop();
         searchText_.clear();

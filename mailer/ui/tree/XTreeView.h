@@ -113,9 +113,6 @@ public:
     // on the way. This emits it at once.
     void FocusItemNow();
 
-    // Selects the first match after the focused node, wrapping around. Returns false if there is none.
-    bool FindNode(bool backwards, const std::function<bool(TreeNode, NodeData)>& matches);
-
     // Geometry, in the coordinates of viewport().
     TreeHit GetNodeAt(QPoint point);
     QRect GetCellRect(TreeNode node, int column); // column -1: the row; no node: the caption
@@ -130,15 +127,10 @@ public:
     void Recalc();
 
     // In-place editing. These return false if the cell cannot be edited or an open editor refuses to close.
-    bool EditCell(TreeNode node, int column, bool focusEditor = true);
-    bool EditFocusedCell(int column) { return EditCell(GetFocused(), column, false); }
+    bool EditCell(TreeNode node, int column);
     bool EndEdit(bool cancel = false);
-    // Stores a changed value and leaves the editor open. Returns false if the value is refused.
-    bool CommitModifiedEdit();
-    // Discards the open editor's text and opens it again on the focused row.
-    void RestartEdit();
-    // Keeps an open editor open: it moves with the focused row, and stores when it moves or loses the focus.
-    void SetEditorFollowsFocus(bool on) { editorFollowsFocus_ = on; }
+    // Lets Up and Down in an editor store its text and edit the same column of the next row.
+    void SetEditsRowByRow(bool on) { editsRowByRow_ = on; }
     TXTInplaceEditor* Editor() const { return editor_.get(); }
 
     // Dragging out. Without makeDragData, nodes can be dropped only on views of this program.
@@ -149,9 +141,8 @@ public:
     std::function<void(const TreeDrop&, Qt::DropAction)> drop;
     void SetReordering(bool on) { reordering_ = on; } // drops between rows, too
 
-    // The owner may refuse these. An unset function allows everything.
+    // The owner may refuse this. An unset function allows everything.
     std::function<bool(int columnId)> allowSort;
-    std::function<bool(TreeNode, NodeData)> allowFound; // by the quick search
 
 signals:
     // The data of the focused node, if it is selected. Delayed, see FocusItemNow.
@@ -251,7 +242,7 @@ private:
     int CellWidth(TreeNode node, int column) const; // that shows all of it, without the indent
     void PlaceEditor();
     void EditNextCell(bool forwards);
-    void FollowFocus();
+    void EditNextRow(bool downwards);
 
     // Painting.
     void PaintRow(QPainter& painter, int row, const QRect& rect);
@@ -296,7 +287,7 @@ private:
     TreeNode editedNode_ = kNoNode;
     int editedColumn_ = 0; // its number, since columns may move meanwhile
     bool closingEditor_ = false;
-    bool editorFollowsFocus_ = false;
+    bool editsRowByRow_ = false;
 
     QIcon emptyGlyph_;
     QString emptyText_;
@@ -312,7 +303,7 @@ private:
 
     bool rowsChanged_ = false; // since the last layout
     bool scrollLater_ = false; // the selected row, once the nodes are complete
-    QBasicTimer layoutTimer_, focusTimer_, followTimer_, searchTimer_, hoverTimer_, dragScrollTimer_;
+    QBasicTimer layoutTimer_, focusTimer_, searchTimer_, hoverTimer_, dragScrollTimer_;
 };
 
 }

@@ -183,6 +183,7 @@ TAddressBookGrid::TAddressBookGrid() {
     SetShowHeader(true);
     SetSearchAnywhere(true);
     SetEveryClickCounts(true);
+    SetEditsRowByRow(true);
     for (const ColumnInfo& column : kColumns) Columns().AddColumn(column.code + kColumnOffset, column.width);
     Columns().SetStretchedColumn(Field::DisplayName + kColumnOffset, Field::Email + kColumnOffset);
     Columns().onSortChanged = [this](const std::vector<int>&) {
