@@ -13,6 +13,7 @@
 #include <QScreen>
 #include <QSplitter>
 #include <QStackedWidget>
+#include <QTimer>
 
 #include "core/Unicode.h"
 #include "filters/conditions/Escapes.h"
@@ -27,12 +28,11 @@
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Services.h"
 #include "ui/tree/XTreeView.h"
+#include "ui/widgets/TypeAhead.h"
 
 namespace mailer::filters {
 
 namespace {
-
-using namespace std::chrono_literals;
 
 constexpr std::string_view kSection = "\\AdvSort", kTreeWidth = "Splitter1Left",
                            kActionsHeight = "SplitterCondActions";
@@ -170,12 +170,8 @@ void TActionEditor::BuildControls() {
     search_->setAccessibleName(Lng(NamedText::SortingOfficeSearch));
     search_->setMaximumWidth(fontMetrics().averageCharWidth() * 32);
     search_->hide();
-    searchTimer_.setSingleShot(true);
-    connect(&searchTimer_, &QTimer::timeout, this, &TActionEditor::SearchTyped);
-    connect(search_, &QLineEdit::textEdited, this, [this](const QString& text) {
-        typedSearches_ += text;
-        searchTimer_.start(200ms);
-    });
+    new TQSearching(*search_,
+                    [this](const QString& text) { return text.isEmpty() || FindRule(text, false, false); });
 }
 
 void TActionEditor::ConnectTree() {
@@ -363,16 +359,6 @@ bool TActionEditor::FindRule(const QString& text, bool backwards, bool skipsFocu
 
 void TActionEditor::Search(bool backwards) {
     if (!search_->text().isEmpty()) FindRule(search_->text(), backwards, true);
-}
-
-// Characters that make the search fail are taken back.
-void TActionEditor::SearchTyped() {
-    while (!typedSearches_.isEmpty())
-        if (const QString text = typedSearches_.takeLast(); text.isEmpty() || FindRule(text, false, false)) {
-            lastFound_ = text;
-            typedSearches_.clear();
-        }
-    if (search_->text() != lastFound_) search_->setText(lastFound_);
 }
 
 void TActionEditor::changeEvent(QEvent* event) {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QMainWindow>
-#include <QTimer>
 #include <set>
 
 #include "filters/editing/RuleClipboard.h"
@@ -78,7 +77,6 @@ private:
     bool Show(const Result<RulePlace>& changed);
     void Record(const std::string& uid, std::function<bool()> toggle);
     void Search(bool backwards);
-    void SearchTyped();
     bool FindRule(const QString& text, bool backwards, bool skipsFocused);
 
     // ActionEditorCommands.cpp
@@ -134,8 +132,6 @@ private:
     std::set<std::string> collapsed_;
     TChangesController changes_;
     ClipboardKind clipboardKind_ = ClipboardKind::None;
-    QStringList typedSearches_;
-    QString lastFound_;
     bool discards_ = false, isBusy_ = false;
 
     QComboBox* accounts_;
@@ -145,7 +141,6 @@ private:
     RulePages* pages_;
     QLineEdit* search_;
     QCheckBox* refilter_;
-    QTimer searchTimer_;
     const std::unique_ptr<TPropertyCollection> collection_;
     CommandRunner<TActionEditor> runner_;
     EventWatcher pathWatcher_, accountWatcher_;
