@@ -79,7 +79,7 @@ FolderFeature::FolderFeature(Services& services)
     : services_(services),
       frame_(new TFoldersFrame(services.store, services.interfaces.Find<AddressHistoryTab>())),
       work_(new FolderWork({services.store, services.jobs, services.config, services.prompts,
-                            services.interfaces.Find<EventSounds>()},
+                            services.settings, services.interfaces.Find<EventSounds>()},
                            services.window.Widget(),
                            [&services](const std::string& line) {
                                services.window.ShowStatus(QString::fromStdString(line));

@@ -6,6 +6,7 @@
 #include "msglist/TaskExecProcessor.h"
 #include "msglist/TextNames.h"
 #include "msglist/selector/NewFolder.h"
+#include "store/config/Settings.h"
 #include "store/sounds/Sounds.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
@@ -93,13 +94,15 @@ void FolderWork::MarkRead(TMailFolder& folder) {
     Confirmations questions(services_.config, services_.prompts);
     const std::uint32_t number = folder.Number();
     const bool offersSubfolders = !folder.IsRoot() && !folder.Subfolders().empty();
+    bool subfolders = services_.settings.Get<"Mark Subfolders As Read">();
     const bool wanted = folder.IsRoot() ? questions.Confirm(Confirmation::MarkAccountRead, Buttons::YesNo)
                                         : questions.Confirm(Confirmation::MarkFolderRead, Buttons::OkCancel,
                                                             {folder.GetDisplayName()},
-                                                            offersSubfolders ? &markSubfolders_ : nullptr);
+                                                            offersSubfolders ? &subfolders : nullptr);
     if (!wanted) return;
+    services_.settings.Set<"Mark Subfolders As Read">(subfolders);
     if (TMailFolder* chosen = services_.store.FindFolderByNumber(number))
-        Run(FolderJob::kMarkAllRead, *chosen, offersSubfolders && markSubfolders_);
+        Run(FolderJob::kMarkAllRead, *chosen, offersSubfolders && subfolders);
 }
 
 void FolderWork::Empty(TMailFolder& folder) {

@@ -11,6 +11,7 @@
 namespace mailer {
 
 class EventSounds;
+class Settings;
 
 // The user's operations on whole folders: asks the necessary questions, runs the work in the background and
 // reports the result. An account's root folder stands for all of its folders.
@@ -21,6 +22,7 @@ public:
         FolderJobs& jobs;
         TConfigDB& config;
         UserPrompts& prompts;
+        Settings& settings;
         EventSounds* sounds = nullptr;
     };
     // `tell` receives a line for the status bar.
@@ -56,7 +58,6 @@ private:
     const Services services_;
     const QPointer<QWidget> owner_;
     const std::function<void(const std::string&)> tell_;
-    bool markSubfolders_ = false; // the last answer, kept for this run
 };
 
 }

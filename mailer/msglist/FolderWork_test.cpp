@@ -3,6 +3,7 @@
 #include <QTest>
 
 #include "msglist/FolderWork.h"
+#include "store/config/Settings.h"
 #include "support/Modal.h"
 #include "support/TestContext.h"
 #include "support/WaitUntil.h"
@@ -36,7 +37,9 @@ TEST(FolderWork, ADeletedFolderGoesOnlyWhenItsMessagesStandInTrash) {
     Yes yes;
     QWidget owner;
     std::string told;
-    FolderWork work({store, jobs, config, yes}, owner, [&](const std::string& line) { told += line; });
+    Settings settings;
+    FolderWork work({store, jobs, config, yes, settings}, owner,
+                    [&](const std::string& line) { told += line; });
 
     const auto fill = [&](const char* name) {
         TMailFolder* folder = *store.MakeFolder(name, *store.Accounts().All().front());
