@@ -40,8 +40,13 @@ std::optional<NameId> SelectImage(QWidget* parent, NameId current, TIdentCache& 
     dialog.resize(420, 520);
 
     QObject::connect(filter, &QLineEdit::textChanged, list, [list](const QString& text) {
-        for (int i = 2; i < list->count(); ++i)
-            list->item(i)->setHidden(!list->item(i)->text().contains(text));
+        int firstMatch = 0;
+        for (int i = list->count() - 1; i >= 2; --i) {
+            const bool matches = list->item(i)->text().contains(text, Qt::CaseInsensitive);
+            list->item(i)->setHidden(!matches);
+            if (matches) firstMatch = i;
+        }
+        if (list->currentItem()->isHidden()) list->setCurrentRow(firstMatch);
     });
     QObject::connect(list, &QListWidget::itemDoubleClicked, &dialog, &QDialog::accept);
     QObject::connect(buttons, &QDialogButtonBox::accepted, &dialog, &QDialog::accept);

@@ -118,6 +118,7 @@ QWidget* TConnectMonitor::MakeDetails() {
     pie_->setObjectName("gProgress");
     pie_->setAccessibleName(Lng(NamedText::MonitorProgress));
     pie_->SetKind(gkPie);
+    pie_->SetAnimated(true);
     pie_->setTextVisible(false);
     pie_->setFixedSize(kPieSize, kPieSize);
     log_ = new QPlainTextEdit;
