@@ -74,10 +74,6 @@ std::string GetHeaderValues(const TMsgContent& content, std::string_view name, s
                       });
 }
 
-std::string GetRawHeaderValues(const TMsgContent& content, std::string_view name) {
-    return JoinValues(content.Headers(), name, ", ", [](std::string_view, std::string raw) { return raw; });
-}
-
 TURLMsgID MakeMessageLink(const TMsgContent& content, const MailStore& store) {
     TURLMsgID link;
     const std::string id = content.Headers().MessageId();

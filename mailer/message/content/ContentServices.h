@@ -18,9 +18,6 @@ namespace mailer {
 std::string GetHeaderValues(const TMsgContent& content, std::string_view name,
                             std::string_view separator = ", ");
 
-// Returns the same values undecoded, joined by ", ".
-std::string GetRawHeaderValues(const TMsgContent& content, std::string_view name);
-
 // Returns the "msgid:" link of a stored message. Main thread only.
 TURLMsgID MakeMessageLink(const TMsgContent& content, const MailStore& store);
 // Finds the message by its number if that still has the link's id, otherwise by the id. Returns NotFound if

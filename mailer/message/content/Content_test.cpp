@@ -261,7 +261,6 @@ TEST(Content, DecodingAddsNoAddresses) {
     const auto content = TMsgContentLoader().LoadFromMessage(Message("Reply-To: " + raw + "\n\n"));
     EXPECT_EQ(TRFCAddressList(content->GetAddressText(AddressField::ReplyTo)).size(), 1u);
     EXPECT_EQ(TRFCAddressList(GetHeaderValues(*content, "Reply")).size(), 1u);
-    EXPECT_EQ(GetRawHeaderValues(*content, "Reply"), raw);
 }
 
 }

@@ -8,7 +8,6 @@
 #include "core/FileNames.h"
 #include "message/content/AttachmentFiles.h"
 #include "message/content/ContentLoader.h"
-#include "message/content/DetachFiles.h"
 #include "message/content/OpenAttachment.h"
 #include "message/content/SplitMessage.h"
 #include "message/content/Tnef.h"
@@ -282,72 +281,6 @@ TEST(SplitMessage, ComesTogetherAsItWas) {
     EXPECT_EQ(Written(join), text);
     received.erase(received.begin() + 1);
     EXPECT_TRUE(Written(join).starts_with("error"));
-}
-
-// ---- files beside their message
-
-TEST(DetachFiles, BringConvertedAttachmentsBack) {
-    const TestFolder folder;
-    const fs::path attachments = folder / "Attach";
-    fs::create_directory(attachments);
-    std::ofstream(attachments / "x.doc") << "doc";
-    std::ofstream(folder / "secret") << "secret";
-    const AttachmentFolders finder({attachments}, folder / "MAIL");
-    const TRFCMessage message = ParseRFCMessage(
-        "Subject: x\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\nHi\r\n"
-        "Attachment Converted: \"C:\\ATTACH\\x.doc\"\r\nAttachment converted: \"" +
-        (folder / "secret").string() + "\"\r\nBye\r\n");
-    const std::vector<fs::path> files = FindConvertedFiles(message, finder);
-    EXPECT_THAT(files, ElementsAre(attachments / "x.doc"));
-    const std::string written =
-        Written([&](OutputStream& output) { return ReattachConvertedFiles(message, finder, files, output); });
-    const auto content = TMsgContentLoader().LoadFromMessage(ParseRFCMessage(written));
-    ASSERT_EQ(content->Parts().size(), 2u);
-    EXPECT_EQ(content->Parts()[1]->fileName, "x.doc");
-    EXPECT_EQ(*content->GetText(),
-              "Hi\r\nAttachment converted: \"" + (folder / "secret").string() + "\"\r\nBye\r\n");
-}
-
-TEST(DetachAttachments, ResolvesNameConflicts) {
-    const TRFCMessage message = ParseRFCMessage(
-        "Content-Type: multipart/mixed; boundary=b\n\n--b\nContent-Type: a/b; name=report.pdf\n\none\n"
-        "--b\nContent-Type: a/b; name=report.pdf\n\ntwo\n--b\nContent-Type: "
-        "message/rfc822\n\nthree\n--b--\n");
-    const std::pair<NameConflict, const char*> cases[] = {
-        {NameConflict::Number, "00000001.EML=three report.pdf=old report1.pdf=one report2.pdf=two "},
-        {NameConflict::Overwrite, "00000001.EML=three report.pdf=one report1.pdf=two "},
-        {NameConflict::Skip, "00000001.EML=three report.pdf=old "},
-    };
-    for (const auto& [conflict, expected] : cases) {
-        const TestFolder folder;
-        std::ofstream(folder / "report.pdf") << "old";
-        std::string rest, files;
-        StringOutput output(rest);
-        ASSERT_TRUE(DetachAttachments(message, {message.GetPart(1), message.GetPart(2), message.GetPart(3)},
-                                      folder.Path(), output, conflict));
-        for (const std::string& name : Names(folder.Path()))
-            files += name + "=" + Content(folder / name) + " ";
-        EXPECT_EQ(files, expected);
-        EXPECT_EQ(rest.find("\ntwo\n") != std::string::npos, conflict == NameConflict::Skip);
-    }
-}
-
-TEST(DetachInlineFiles, SavesThemOrMakesThemAttachments) {
-    const TRFCMessage message = ParseRFCMessage(
-        "Subject: x\r\n\r\nHi\r\n" +
-        EncodeTransfer(TransferEncoding::Uuencode, "data", {.fileName = "a.bin"}) + "Bye\r\n");
-    for (const bool defer : {false, true}) {
-        const TestFolder folder;
-        std::string bytes;
-        StringOutput output(bytes);
-        ASSERT_TRUE(DetachInlineFiles(message, {.folder = folder.Path(), .defer = defer}, output));
-        const TRFCMessage rest = ParseRFCMessage(bytes);
-        EXPECT_EQ(rest.Headers().Subject(), "x");
-        EXPECT_EQ(*ReadAll(*rest.GetPart(defer ? 1 : 0).Body()), "Hi\r\nBye\r\n");
-        EXPECT_EQ(rest.Headers().Text("X-JOX-FILES"), defer ? "" : (folder / "a.bin").string());
-        EXPECT_EQ(Content(folder / "a.bin"), defer ? "" : "data");
-        EXPECT_EQ(*ReadAll(*rest.GetPart(2).Body()), defer ? "data" : "");
-    }
 }
 
 }

@@ -15,6 +15,7 @@ std::string_view NamePart(std::string_view path) { return path.substr(path.find_
 bool IsAttachedFile(const TAttach& part, bool isFirst) {
     if (part.IsMessage()) return true;
     if (isFirst && part.IsText()) return false;
+    if (!part.part) return true; // It comes from winmail.dat, an encoded block or a file beside the message.
     const bool isDeclared = part.part.ContentDisposition().Value() == "attachment";
     return part.part.FileName().empty() ? isDeclared : part.contentId.empty() || isDeclared;
 }
@@ -112,7 +113,14 @@ std::uint32_t TMsgContent::ComputeIndexFlags() const {
 }
 
 std::uint32_t TMsgContent::MissingIndexFlags() const {
-    return record.number ? ComputeIndexFlags() & ~record.flags : 0;
+    if (!record.number) return 0;
+    std::uint32_t flags = ComputeIndexFlags();
+    // The store counts every named part. What cannot be read here may still hold attachments.
+    constexpr std::uint32_t kUnknown = MessageFlag::Incomplete | MessageFlag::Damaged;
+    if (record.HasAttachments() && !record.Is(kUnknown) &&
+        !(flags & (MessageFlag::Attachments | MessageFlag::SMime)))
+        flags |= MessageFlag::AttachmentsHidden;
+    return flags & ~record.flags;
 }
 
 }

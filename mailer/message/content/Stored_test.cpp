@@ -4,7 +4,6 @@
 #include "message/content/AttachmentFiles.h"
 #include "message/content/ContentLoader.h"
 #include "message/content/ContentServices.h"
-#include "message/content/DetachFiles.h"
 #include "support/TestContext.h"
 
 namespace mailer {
@@ -75,31 +74,48 @@ TEST_F(StoredContent, KnowsWhoNamedAFile) {
     for (const Ref<TAttach>& part : received->Parts()) EXPECT_NE(Bytes(*part), "mine");
 }
 
-TEST_F(StoredContent, FindsDetachedFilesAgain) {
+// Attachments that older versions kept beside the message.
+TEST_F(StoredContent, FindsDetachedFiles) {
     const std::filesystem::path folder = account->GetAttachmentDir();
     ASSERT_TRUE(platform::MakeFolders(folder));
-    const TRFCMessage message = ParseRFCMessage(
-        "Subject: x\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nHi\r\n"
-        "--b\r\nContent-Type: application/pdf; name=\"../a b.pdf\"\r\nContent-Transfer-Encoding: "
-        "base64\r\n\r\nQUJD\r\n"
-        "--b\r\nContent-Type: text/plain; name=b.txt\r\n\r\nBBB\r\n--b--\r\n");
-    std::string rest;
-    StringOutput output(rest);
-    const auto files = DetachAttachments(message, {message.GetPart(2)}, folder, output);
-    ASSERT_TRUE(files);
-    EXPECT_EQ(*files, std::vector{folder / "a b.pdf"});
-    EXPECT_EQ(rest.find("QUJD"), std::string::npos);
-
+    std::ofstream(folder / "a b.pdf") << "ABC";
+    const std::string text =
+        "Subject: x\nContent-Type: multipart/mixed; boundary=b\n\n--b\n\nHi\n--b\nX-Content-File: " +
+        (folder / "a b.pdf").string() +
+        "\nContent-Type: application/pdf; name=\"../a b.pdf\"\n\n"
+        "--b\nContent-Type: text/plain; name=b.txt\n\nBBB\n--b--\n";
     const auto read = [&](const Ref<TMsgContent>& content) {
-        std::string text;
-        for (const Ref<TAttach>& part : content->Parts()) text += part->fileName + "=" + Bytes(*part) + "|";
-        return text;
+        std::string files;
+        for (const Ref<TAttach>& part : content->Parts()) files += part->fileName + "=" + Bytes(*part) + "|";
+        return files;
     };
-    const MessageNumber number = Store(ReplaceAll(rest, "\r\n", "\n"));
-    EXPECT_EQ(read(Load(number)), "=Hi|../a b.pdf=ABC|b.txt=BBB|");
+    EXPECT_EQ(read(Load(Store(text))), "=Hi|../a b.pdf=ABC|b.txt=BBB|");
     // The same message from elsewhere leads to no file.
-    EXPECT_EQ(read(TMsgContentLoader({}, Help()).LoadFromMessage(ParseRFCMessage(rest))),
+    EXPECT_EQ(read(TMsgContentLoader({}, Help()).LoadFromMessage(ParseRFCMessage(text))),
               "=Hi|../a b.pdf=|b.txt=BBB|");
+}
+
+// The message list shows a paper clip for pictures inside the HTML until the message has been seen.
+TEST_F(StoredContent, HidesTheMarkForInlinePictures) {
+    const std::string html = "\n--b\nContent-Type: text/html\n\n<img src='cid:1'>\n--b\n",
+                      picture = "Content-Type: image/png; name=a.png\nContent-ID: <1>\n";
+    const struct {
+        std::string text;
+        std::uint32_t missing;
+    } cases[] = {
+        {"Content-Type: multipart/related; boundary=b\n" + html + picture + "\nx\n--b--\n",
+         MessageFlag::AttachmentsHidden},
+        {"Content-Type: multipart/mixed; boundary=b\n" + html + picture +
+             "Content-Disposition: attachment\n\nx\n--b--\n",
+         0},
+        {"\nHi\n", 0},
+    };
+    for (const auto& c : cases) {
+        const MessageNumber number = Store("Subject: x\n" + c.text);
+        EXPECT_EQ(Load(number)->MissingIndexFlags(), c.missing) << c.text;
+        ASSERT_TRUE(inbox->Handle()->OpenBase()->Change({{number}}, {.setFlags = c.missing}));
+        EXPECT_EQ(Load(number)->MissingIndexFlags(), 0u);
+    }
 }
 
 TEST_F(StoredContent, IsFoundByItsLink) {

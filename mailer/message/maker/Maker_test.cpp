@@ -324,8 +324,8 @@ TEST_F(Maker, ConfirmsReadingOnlyToWhoAskedForIt) {
     const auto confirm = [&](std::string_view fields, bool automatically) {
         TMessageMaker maker(account_, help_);
         const TRFCMessage message = ParseRFCMessage(std::string(fields) + kOriginal);
-        const Status status = FillReadingConfirmation(
-            maker, message, {.sentAutomatically = automatically, .modifiers = {"error"}}, "I have read it.");
+        const Status status =
+            FillReadingConfirmation(maker, message, {.sentAutomatically = automatically}, "I have read it.");
         return status ? WriteAll(maker) : "";
     };
     EXPECT_EQ(confirm("", false), "");
@@ -343,7 +343,7 @@ TEST_F(Maker, ConfirmsReadingOnlyToWhoAskedForIt) {
     EXPECT_EQ(report.GetPart(2).MediaType(), "message/disposition-notification");
     EXPECT_THAT(BodyOf(report.GetPart(2)),
                 HasSubstr("Final-Recipient: rfc822;ann@x.y\r\nOriginal-Message-ID: <1@x.y>\r\n"
-                          "Disposition: manual-action/MDN-sent-automatically; displayed/error\r\n"));
+                          "Disposition: manual-action/MDN-sent-automatically; displayed\r\n"));
 }
 
 TEST_F(Maker, ExpandsOnlyTheListsAndFilesThatTheUserEntered) {

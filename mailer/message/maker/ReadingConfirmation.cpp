@@ -1,7 +1,5 @@
 #include "message/maker/ReadingConfirmation.h"
 
-#include <array>
-
 #include "core/Ascii.h"
 #include "core/Product.h"
 #include "core/Texts.h"
@@ -15,12 +13,9 @@ namespace mailer {
 namespace {
 
 std::string DispositionField(const ReadingConfirmation& confirmation) {
-    constexpr std::array<std::string_view, 4> types = {"displayed", "dispatched", "processed", "deleted"};
-    std::string value = confirmation.actedAutomatically ? "automatic-action/" : "manual-action/";
-    value += confirmation.sentAutomatically ? "MDN-sent-automatically; " : "MDN-sent-manually; ";
-    value += types[static_cast<std::size_t>(confirmation.disposition)];
-    if (!confirmation.modifiers.empty()) value += "/" + Join(confirmation.modifiers, ",");
-    return value;
+    return std::string(confirmation.actedAutomatically ? "automatic-action/" : "manual-action/") +
+           (confirmation.sentAutomatically ? "MDN-sent-automatically; " : "MDN-sent-manually; ") +
+           "displayed";
 }
 
 // The part for programs.
@@ -49,8 +44,7 @@ Status FillReadingConfirmation(TMessageMaker& maker, const TRFCMessage& message,
     Result<std::unique_ptr<TMsgMakerPart>> header = MakeOriginalHeaderPart(message);
     if (!header) return header.error();
 
-    std::string reader = ExtractAddress(confirmation.finalRecipient);
-    if (reader.empty()) reader = ExtractAddress(SenderOf(maker.Account()));
+    const std::string reader = ExtractAddress(SenderOf(maker.Account()));
     maker.options.automatic = MakerOptions::Automatic::Replied;
     maker.SetHeader("To", request->recipients.ToText());
     maker.SetHeader("Subject", GetLng(NamedText::ReadingConfirmationSubject));

@@ -1,8 +1,6 @@
 #pragma once
 
-#include <memory>
-#include <string>
-#include <vector>
+#include <string_view>
 
 #include "message/maker/MakerParts.h"
 #include "message/maker/MessageMaker.h"
@@ -10,14 +8,10 @@
 
 namespace mailer {
 
-// Reports to the sender what happened to a message (RFC 8098).
+// Reports to the sender that a message was displayed (RFC 8098).
 struct ReadingConfirmation {
-    enum class Disposition { Displayed, Dispatched, Processed, Deleted };
-    Disposition disposition = Disposition::Displayed;
-    bool actedAutomatically = false;    // A rule acted, not the user.
-    bool sentAutomatically = false;     // without asking the user
-    std::vector<std::string> modifiers; // "error"
-    std::string finalRecipient;         // The reader; empty selects the account's address.
+    bool actedAutomatically = false; // A rule acted, not the user.
+    bool sentAutomatically = false;  // without asking the user
 };
 
 // Fills a new maker with the recipients, subject, text, machine-readable report and original header. Returns

@@ -42,41 +42,4 @@ Result<SendableForm> WriteSendableForm(TUnixMsgBase& base, MessageNumber number,
     return form;
 }
 
-Result<EmbeddedFiles> EmbedExternalFiles(TUnixMsgBase& base, const SendingHelp& help) {
-    std::vector<Ref<TMailMessage>> messages;
-    const auto walked = base.ForEach({}, [&](const MessageRow& row) {
-        if (!row.Text(MessageField::ExternalFiles).empty() ||
-            !row.Text(MessageField::ExternalMessages).empty())
-            messages.push_back(row.Message());
-        return true;
-    });
-    if (!walked) return walked.error();
-
-    EmbeddedFiles result;
-    for (const Ref<TMailMessage>& old : messages) {
-        std::string text;
-        StringOutput output(text);
-        const auto form = WriteSendableForm(base, old->record.number, help, output,
-                                            {.writeBcc = true, .skipMissingFiles = false});
-        if (!form) {
-            result.missing.push_back(old->Subject() + ": " + form.error().text);
-            continue;
-        }
-        NewMessage fresh = NewMessage::FromBytes(std::move(text));
-        fresh.serverId = old->Get(MessageField::ServerId);
-        fresh.flags = old->record.flags;
-        fresh.extendedFlags = old->record.extendedFlags;
-        fresh.charset = old->record.charset;
-        fresh.colour = old->record.colour;
-        fresh.memo = old->Memo();
-        fresh.tags = old->Get(MessageField::Tags);
-        fresh.received = TimeOf(old->record.received);
-        if (auto stored = base.AddMessage(fresh); !stored) return stored.error();
-        const MessageNumber number = old->record.number;
-        if (auto deleted = base.DeleteMessages({&number, 1}, true); !deleted) return deleted.error();
-        ++result.embedded;
-    }
-    return result;
-}
-
 }

@@ -25,12 +25,4 @@ struct SendableForm {
 Result<SendableForm> WriteSendableForm(TUnixMsgBase& base, MessageNumber number, const SendingHelp& help,
                                        OutputStream& output, SendableOptions options);
 
-struct EmbeddedFiles {
-    int embedded = 0;
-    std::vector<std::string> missing; // why a message was left as it is
-};
-
-// Rewrites messages of older versions that only name their files, embedding the files.
-Result<EmbeddedFiles> EmbedExternalFiles(TUnixMsgBase& base, const SendingHelp& help);
-
 }

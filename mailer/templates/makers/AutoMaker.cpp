@@ -39,11 +39,6 @@ bool HasRecipients(const TMessageMaker& maker) {
 
 }
 
-StoreMode StoreModeOfKind(int kind) {
-    constexpr StoreMode kModes[] = {StoreMode::SendNow, StoreMode::Queue, StoreMode::Park, StoreMode::Edit};
-    return kind >= 1 && kind <= 4 ? kModes[kind - 1] : StoreMode::AsAccount;
-}
-
 TMsgAutoMaker::TMsgAutoMaker(const TemplateHelp& help, std::shared_ptr<TMessageMakerSource> source)
     : help_(help), source_(std::move(source)) {}
 

@@ -29,8 +29,6 @@ enum class StoreMode {
     Park = 4,
     Edit = 5, // park it and open an editor
 };
-// Converts the number by which rules, events and plug-ins choose: 1 send, 2 queue, 3 park, 4 edit.
-StoreMode StoreModeOfKind(int kind);
 
 struct StoredMessage {
     Ref<FolderHandle> folder;

@@ -123,7 +123,7 @@ TEST_F(AutoMaker, StoresAsTheModeAndTheTemplateSay) {
         std::uint32_t flags;
         int sent;
     } cases[] = {
-        {StoreModeOfKind(0), "a@b", "", 0x3002, 0},
+        {StoreMode::AsAccount, "a@b", "", 0x3002, 0},
         {StoreMode::SendNow, "a@b", "%NOSPLIT", 0x2002, 1},
         {StoreMode::SendNow, "a@b", "%DELAY=1h", 0x200A | MessageFlag::Delayed, 0},
         {StoreMode::SendNow, "", "", 0x200A, 0},
