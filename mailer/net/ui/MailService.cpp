@@ -15,6 +15,16 @@
 #include "ui/dialogs/MessageBoxes.h"
 
 namespace mailer {
+namespace {
+
+// The user's own sounds replace those that are installed with the program.
+std::filesystem::path SoundsFolder(const std::filesystem::path& dataFolder) {
+    std::error_code ignored;
+    if (auto own = dataFolder / "sounds"; std::filesystem::is_directory(own, ignored)) return own;
+    return std::filesystem::path(QCoreApplication::applicationDirPath().toStdString()) / "sounds";
+}
+
+}
 
 MailService::MailService(Services& services)
     : store_(services.store),
@@ -44,7 +54,7 @@ MailService::MailService(Services& services)
       checkers_(services.prompts),
       transfer_(*context_, services.store, services.connections, checkers_),
       rounds_(services.store, checkers_, transfer_, services.prompts, services.clock),
-      sounds_(std::filesystem::path(QCoreApplication::applicationDirPath().toStdString()) / "sounds") {
+      sounds_(SoundsFolder(services.dataFolder)) {
     if (auto* books = services.interfaces.Find<addrbook::AddressBooks>())
         context_->expandList = [books](const TUser& account, std::string_view name) {
             return books->ExpandAddressBookList(name, &account);
@@ -75,6 +85,7 @@ MailService::MailService(Services& services)
 MailService::~MailService() { SetMessageBoxSounds({}); }
 
 void MailService::Begin() {
+    sounds_.Play("VeloraStartup");
     rounds_.CheckAtStart();
     SetTimer();
     // Accounts came or went, or have other settings.
