@@ -220,6 +220,9 @@ Result<Ref<TUser>> AccountList::Add(std::string_view name, MailProtocol protocol
         account->Set(AccountProperty::Protocol, static_cast<std::int32_t>(protocol));
         account->Set(AccountProperty::ReceiveConnection, static_cast<std::int32_t>(ConnectionSecurity::Tls));
         account->Set(AccountProperty::SendConnection, static_cast<std::int32_t>(ConnectionSecurity::Tls));
+        // A confirmation tells a stranger that the address is in use, so sending it unasked is the user's
+        // choice.
+        account->Set(AccountProperty::AskBeforeReadingConfirmation, true);
         account->ConvertOldForms();
         account->ResetTemplates(true);
     }
