@@ -42,7 +42,11 @@ void TMsgGraphicViewer::SetNaturalSize(bool isNatural) {
 }
 
 // The name decides which program opens the file, so the icon follows the name and not the declared type.
+// Attached messages are opened here, whatever their names.
 QIcon GetAttachmentIcon(const TAttach& part) {
+    if (const QIcon icon = QIcon::fromTheme(QStringLiteral("message-rfc822"));
+        part.IsMessage() && !icon.isNull())
+        return icon;
     const QMimeType type = QMimeDatabase().mimeTypeForFile(QString::fromStdString(SavedNameOf(part)),
                                                            QMimeDatabase::MatchExtension);
     for (const QString& name : {type.iconName(), type.genericIconName()})
