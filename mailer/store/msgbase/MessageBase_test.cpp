@@ -311,6 +311,18 @@ TEST_F(MessageBaseTest, MovesOnlyWholeMessages) {
     EXPECT_FALSE(base.CopyMessagesFrom(base, both));
 }
 
+TEST_F(MessageBaseTest, ListsWhomAMessageWasRedirectedTo) {
+    const std::string text =
+        "Resent-To: New <new@x>\r\nResent-Bcc:\r\n blind@x\r\nResent-Message-ID: <2@x>\r\n"
+        "Resent-To: earlier@x\r\nTo: me@x\r\nCc: too@x\r\n\r\nHi\r\n";
+    for (const bool isOurs : {true, false}) {
+        NewMessage message = NewMessage::FromBytes(text);
+        message.isOurs = isOurs;
+        const auto stored = *base.GetMessage(*base.AddMessage(message));
+        EXPECT_EQ(stored->Get(MessageField::RecipientAddresses), isOurs ? "new@x, blind@x" : "me@x, too@x");
+    }
+}
+
 TEST_F(MessageBaseTest, SummariesGetTheirTextsLater) {
     std::vector<NewMessage> summaries(3, NewMessage::FromBytes("Subject: summary\r\n\r\n"));
     for (std::size_t i = 0; i < summaries.size(); ++i) {

@@ -22,7 +22,8 @@ constexpr std::size_t kMaxText = 16 * 1024;
 
 class Filer {
 public:
-    explicit Filer(const TRFCMessage& message) : root_(message.Root()), headers_(message.Headers()) {}
+    Filer(const TRFCMessage& message, bool isOurs)
+        : root_(message.Root()), headers_(message.Headers()), isOurs_(isOurs) {}
 
     FiledMessage File() {
         MessageRecord& record = filed_.record;
@@ -32,10 +33,11 @@ public:
             record.charset = charset->Key();
         record.flags = Flags();
 
-        AddAddresses({AddressField::From}, MessageField::SenderAddress, MessageField::RawSenderName);
-        AddAddresses({AddressField::ReplyTo}, MessageField::ReplyToAddress, MessageField::RawReplyToName);
-        AddAddresses({AddressField::To, AddressField::Cc, AddressField::Bcc},
-                     MessageField::RecipientAddresses, MessageField::RawRecipientNames);
+        AddAddresses({headers_.Addresses(AddressField::From)}, MessageField::SenderAddress,
+                     MessageField::RawSenderName);
+        AddAddresses({headers_.Addresses(AddressField::ReplyTo)}, MessageField::ReplyToAddress,
+                     MessageField::RawReplyToName);
+        AddAddresses(Recipients(), MessageField::RecipientAddresses, MessageField::RawRecipientNames);
         const std::string subject = headers_.Value("Subject");
         filed_.subjectIsRaw = subject.find("=?") == std::string::npos &&
                               std::any_of(subject.begin(), subject.end(), [](char c) { return c < 0; });
@@ -96,11 +98,27 @@ private:
         return flags;
     }
 
+    // A message that was redirected here goes to the recipients in the Resent- fields at its start.
+    std::vector<TRFCAddressList> Recipients() const {
+        std::vector<TRFCAddressList> lists;
+        for (std::size_t i = 0; isOurs_ && i < headers_.Count(); ++i) {
+            const std::string_view name = headers_.Name(i);
+            if (!StartsWithNoCase(name, "Resent-")) break;
+            for (const std::string_view wanted : {"Resent-To", "Resent-Cc", "Resent-Bcc"})
+                if (EqualNoCase(name, wanted)) lists.emplace_back(UnfoldedValue(headers_.RawValue(i)));
+            if (EqualNoCase(name, "Resent-Message-ID")) break;
+        }
+        if (lists.empty())
+            for (const AddressField field : {AddressField::To, AddressField::Cc, AddressField::Bcc})
+                lists.push_back(headers_.Addresses(field));
+        return lists;
+    }
+
     // Names and addresses in the same order; a name that holds a comma keeps its quotes.
-    void AddAddresses(std::initializer_list<AddressField> from, MessageField addresses, MessageField names) {
+    void AddAddresses(const std::vector<TRFCAddressList>& lists, MessageField addresses, MessageField names) {
         std::string allAddresses, allNames;
-        for (AddressField field : from)
-            for (const TRFCAddressItem& item : headers_.Addresses(field)) {
+        for (const TRFCAddressList& list : lists)
+            for (const TRFCAddressItem& item : list) {
                 if (allAddresses.size() + allNames.size() > kMaxText) break;
                 allAddresses += (allAddresses.empty() ? "" : ", ") + item.GetAddress();
                 const std::string name =
@@ -134,6 +152,7 @@ private:
 
     const TRFCMessagePart root_;
     const HeaderFields headers_;
+    const bool isOurs_;
     FiledMessage filed_;
     std::string attachments_;
 };
@@ -141,10 +160,10 @@ private:
 }
 
 Result<FiledMessage> FileMessage(std::shared_ptr<const ByteFile> file, std::uint64_t offset,
-                                 std::uint64_t size) {
+                                 std::uint64_t size, bool isOurs) {
     const auto message = ParseRFCMessage(std::move(file), offset, size);
     if (!message) return message.error();
-    FiledMessage filed = Filer(*message).File();
+    FiledMessage filed = Filer(*message, isOurs).File();
     filed.record.size = static_cast<std::uint32_t>(size);
     return filed;
 }

@@ -21,9 +21,9 @@ struct FiledMessage {
 };
 
 // Parses the message in this range of the file. Any bytes are a message; an error means that the file could
-// not be read.
+// not be read. `isOurs` is explained at NewMessage.
 Result<FiledMessage> FileMessage(std::shared_ptr<const ByteFile> file, std::uint64_t offset,
-                                 std::uint64_t size);
+                                 std::uint64_t size, bool isOurs = false);
 
 // Joins the lines of a header value with single spaces.
 std::string UnfoldedValue(std::string_view raw);

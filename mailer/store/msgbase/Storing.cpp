@@ -135,7 +135,7 @@ Result<TUnixMsgBase::Prepared> TUnixMsgBase::Prepare(const NewMessage& message) 
             body = {std::make_shared<MemoryFile>(clean), 0, clean.size()};
         }
     }
-    auto filed = FileMessage(body.file, 0, body.size);
+    auto filed = FileMessage(body.file, 0, body.size, message.isOurs);
     if (!filed) return filed.error();
 
     Prepared prepared{{}, body, filed->record, std::move(filed->fields)};
