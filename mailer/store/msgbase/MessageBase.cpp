@@ -106,7 +106,9 @@ TUnixMsgBase::TUnixMsgBase(StoredFiles& files, std::filesystem::path dataFile, M
     : files_(files),
       dataFile_(std::move(dataFile)),
       owner_(owner),
-      shared_(SharedBase::For(files, dataFile_)) {}
+      shared_(SharedBase::For(files, dataFile_)) {
+    if (owner_) shared_->SetOwner(*owner_);
+}
 
 std::filesystem::path TUnixMsgBase::IndexFile() const { return NewIndexFileName(dataFile_); }
 void TUnixMsgBase::BlockWrites(bool blocked) { shared_->BlockWrites(blocked); }

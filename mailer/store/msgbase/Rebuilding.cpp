@@ -339,10 +339,10 @@ private:
     }
 
     void Report(const fs::path& backup) const {
-        const std::string file = base_.Paths().data.string();
-        std::string text = files_.onlyToRead ? FormatText(NamedText::BaseIndexRebuiltInMemory, file)
-                           : hadIndex_       ? FormatText(NamedText::BaseIndexRebuilt, file, backup.string())
-                                             : FormatText(NamedText::BaseIndexWasMissing, file);
+        const std::string name = base_.NameForUser();
+        std::string text = files_.onlyToRead ? FormatText(NamedText::BaseIndexRebuiltInMemory, name)
+                           : hadIndex_       ? FormatText(NamedText::BaseIndexRebuilt, name, backup.string())
+                                             : FormatText(NamedText::BaseIndexWasMissing, name);
         if (damaged_ > 0) text += " " + FormatText(NamedText::BaseMessagesDamaged, damaged_);
         if (lost_ > 0) text += " " + FormatText(NamedText::BaseMessagesLost, lost_);
         if (base_.IsBeingRepaired() && lost_ == 0)

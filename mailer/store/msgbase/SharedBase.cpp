@@ -168,6 +168,17 @@ std::shared_ptr<SharedBase> SharedBase::For(StoredFiles& files, const fs::path& 
     return base;
 }
 
+void SharedBase::SetOwner(const MessageBaseOwner& owner) {
+    std::string name = owner.DisplayName();
+    const std::lock_guard lock(nameMutex_);
+    folderName_ = std::move(name);
+}
+
+std::string SharedBase::NameForUser() {
+    const std::lock_guard lock(nameMutex_);
+    return folderName_.empty() ? paths_.data.string() : folderName_;
+}
+
 bool SharedBase::HasLookups() {
     const std::lock_guard lock(mutex_);
     return now_ && now_->hasLookups;
@@ -204,7 +215,7 @@ Result<std::shared_ptr<OpenFiles>> SharedBase::Current() {
     if (files || !(IsWriteRefused(files.error()) || files.error().kind == ErrorKind::Other)) return files;
     auto readable = Load(Access::ReadAndMend);
     if (readable && !IsWriteRefused(files.error()))
-        TellUser(FormatText(NamedText::BaseOnFailingDisk, paths_.data.string(), files.error().text));
+        TellUser(FormatText(NamedText::BaseOnFailingDisk, NameForUser(), files.error().text));
     return readable;
 }
 
@@ -432,7 +443,7 @@ Status SharedBase::FindHeader(OpenFiles& files, bool mayWrite) {
             files.headerSize = static_cast<std::uint32_t>(position - record.dataOffset);
     }
     if (!mayWrite) return {};
-    TellUser(FormatText(NamedText::BaseHeaderRestored, paths_.data.string()));
+    TellUser(FormatText(NamedText::BaseHeaderRestored, NameForUser()));
     return files.data->WriteAt(0, MakeDataFileHeader(files.headerSize).substr(0, 8));
 }
 

@@ -134,6 +134,10 @@ public:
     const BasePaths& Paths() const { return paths_; }
     StoredFiles& Files() const { return files_; }
 
+    // Notices to the user name the folder once an owner is known, and the data file until then.
+    void SetOwner(const MessageBaseOwner& owner);
+    std::string NameForUser();
+
 private:
     // Reveals whether another instance has changed the files.
     struct Stamp {
@@ -168,6 +172,8 @@ private:
 
     StoredFiles& files_;
     const BasePaths paths_;
+    std::mutex nameMutex_; // Guards folderName_.
+    std::string folderName_;
     std::mutex writing_;                     // held across one change, its syncs included
     std::weak_ptr<platform::FileLock> lock_; // guarded by writing_
 
