@@ -114,8 +114,7 @@ private:
             OnStatus(GetLng(Text::ImportingMessages));
             received_ += check.storer->Finish().stored;
         }
-        for (const auto& [local, count] : check.newMail)
-            if (context_.received) context_.received(local, count);
+        if (context_.received && !check.newMail.empty()) context_.received(check.newMail);
         if (!check.toDelete.empty()) Delete(check, 0, check.toDelete.size());
     }
 

@@ -211,8 +211,7 @@ Status Listing::StartFollowUps(Uid highest, bool wasListed, bool awaitsRules) {
             mirror_->NoteFiltered(highest);
     }
     const auto& received = account_.Context().transfer.received;
-    if (received && wasListed && newUnread_ > 0 && account_.Inbox() == mirror_)
-        received(mirror_->Folder(), newUnread_);
+    if (received && wasListed && newUnread_ > 0) received({{mirror_->Folder(), newUnread_}});
     return reason_ == Reason::Changed ? Status() : QueueDownloads(account_, mirror_);
 }
 

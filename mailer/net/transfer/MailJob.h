@@ -68,8 +68,10 @@ struct TransferContext {
                                              const std::string& refusal)>
         askLogin = {};
     std::shared_ptr<PopLogins> popLogins = std::make_shared<PopLogins>();
-    // Called on a job's thread after new messages were stored in a folder.
-    std::function<void(const Ref<FolderHandle>&, int count)> received = {};
+    // Called on a job's thread after a check, with the number of new messages in each folder.
+    std::function<void(const std::map<Ref<FolderHandle>, int>&)> received = {};
+    // Plays the sound of a program event, such as "AccountLogon". Called on a job's thread.
+    std::function<void(std::string_view event)> playSound = {};
     // Returns the entries of the address list with this name. Called on a job's thread.
     std::function<std::vector<std::string>(const TUser&, std::string_view name)> expandList = {};
     // Called on a job's thread when the server has taken a message for these recipients.

@@ -339,7 +339,10 @@ void Pop3Job::Run(std::stop_token stop) {
         account_->Set(AccountProperty::NewPasswordPending, false);
         if (auto saved = account_->SaveSettings(); !saved) LogError("POP", saved.error().text);
     }
+    const bool hasSounds = context_.playSound && (task_.interactive || task_.urlUidl);
+    if (hasSounds) context_.playSound("AccountLogon");
     const ::mailer::Status done = task_.loginOnly ? ConfirmLogin(session) : Check(session, *history);
+    if (hasSounds) context_.playSound("AccountLogoff");
     if (!done) return Fail(done.error());
     SetState(JobState::Finished);
 }
@@ -608,8 +611,7 @@ void Pop3Job::Open(const std::string& uidl, const ArrivedMessage& arrived) {
     Log(done ? LogLevel::Information : LogLevel::Warning,
         FormatText(outcome.stored == 1 ? NamedText::LogReceivedOne : NamedText::LogReceiveFinished,
                    outcome.stored));
-    if (context_.received)
-        for (const auto& [folder, count] : receiver.newMail) context_.received(folder, count);
+    if (context_.received && !receiver.newMail.empty()) context_.received(receiver.newMail);
     if (context_.open)
         for (const auto& [uidl, arrived] : receiver.toOpen) Open(uidl, arrived);
     if (outcome.failed == 0) return done;

@@ -29,28 +29,28 @@ std::filesystem::path SoundsFolder(const std::filesystem::path& dataFolder) {
 MailService::MailService(Services& services)
     : store_(services.store),
       questions_(std::make_shared<ServerQuestions>(services.mainQueue, services.files, services.dataFolder)),
-      context_(new TransferContext{.clock = services.clock,
-                                   .files = services.files,
-                                   .dataFolder = services.dataFolder,
-                                   .network = {.settings = &services.settings,
-                                               .secrets = &services.secrets,
-                                               .files = &services.files,
-                                               .dataFolder = services.dataFolder,
-                                               .trust = questions_},
-                                   .pop3ForceTop = services.options.pop3ForceTop,
-                                   .askLogin =
-                                       [questions = questions_](const TUser& account, const net::Login& known,
-                                                                const std::string& refusal) {
-                                           return questions->AskLogin(account, known, refusal);
-                                       },
-                                   .received =
-                                       [this](const Ref<FolderHandle>& folder, int count) {
-                                           store_.Context().mainQueue.Post(
-                                               [this, number = folder->FolderNumber(), count] {
-                                                   NewMail(number, count);
-                                               });
-                                       },
-                                   .actions = services.actions}),
+      context_(new TransferContext{
+          .clock = services.clock,
+          .files = services.files,
+          .dataFolder = services.dataFolder,
+          .network = {.settings = &services.settings,
+                      .secrets = &services.secrets,
+                      .files = &services.files,
+                      .dataFolder = services.dataFolder,
+                      .trust = questions_},
+          .pop3ForceTop = services.options.pop3ForceTop,
+          .askLogin =
+              [questions = questions_](const TUser& account, const net::Login& known,
+                                       const std::string& refusal) {
+                  return questions->AskLogin(account, known, refusal);
+              },
+          .received =
+              [this](const std::map<Ref<FolderHandle>, int>& newMail) {
+                  store_.Context().mainQueue.Post([this, newMail] { NewMail(newMail); });
+              },
+          .playSound =
+              [this](std::string_view event) { sounds_.Play(event, EventSounds::Importance::MustPlay); },
+          .actions = services.actions}),
       checkers_(services.prompts),
       transfer_(*context_, services.store, services.connections, checkers_),
       rounds_(services.store, checkers_, transfer_, services.prompts, services.clock),
@@ -106,13 +106,14 @@ void MailService::SetTimer() {
     due_.start(static_cast<int>(std::clamp<std::int64_t>(wait, 0, std::numeric_limits<int>::max())));
 }
 
-void MailService::NewMail(std::uint32_t folder, int count) {
-    received_ += count;
-    const TMailFolder* inbox = store_.FindFolderByNumber(folder);
-    bool accountPlayed = false;
-    if (!inbox) return;
-    if (auto sound = NewMailSound(*inbox, store_.Context().clock.NowSeconds(), accountPlayed))
-        sounds_.PlayFile(std::move(*sound));
+void MailService::NewMail(const std::map<Ref<FolderHandle>, int>& newMail) {
+    for (const auto& [handle, count] : newMail) {
+        received_ += count;
+        const TMailFolder* folder = store_.FindFolderByNumber(handle->FolderNumber());
+        if (!folder) continue;
+        if (auto sound = NewMailSound(*folder, store_.Context().clock.NowSeconds()))
+            sounds_.PlayFile(std::move(*sound), EventSounds::Importance::Once);
+    }
 }
 
 bool MailService::RunSwitch(std::string_view line) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QTimer>
+#include <map>
 #include <memory>
 #include <string_view>
 
@@ -43,7 +44,7 @@ public:
 
 private:
     void SetTimer();
-    void NewMail(std::uint32_t folder, int count);
+    void NewMail(const std::map<Ref<FolderHandle>, int>& newMail);
 
     MailStore& store_;
     const std::shared_ptr<ServerQuestions> questions_;

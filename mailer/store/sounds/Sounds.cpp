@@ -1,5 +1,6 @@
 #include "store/sounds/Sounds.h"
 
+#include <algorithm>
 #include <array>
 #include <charconv>
 #include <cstdlib>
@@ -108,8 +109,11 @@ void EventSounds::Play(SystemSound sound) {
 }
 
 void EventSounds::PlayFile(fs::path file, Importance importance) {
+    if (std::error_code ignored; !fs::exists(file, ignored)) return;
     const std::lock_guard lock(mutex_);
-    if (importance == Importance::Skip && (playing_ || !waiting_.empty())) return;
+    if (importance == Importance::Skip && (!playing_.empty() || !waiting_.empty())) return;
+    if (importance == Importance::Once && (playing_ == file || std::ranges::count(waiting_, file) > 0))
+        return;
     waiting_.push_back(std::move(file));
     arrived_.notify_one();
 }
@@ -117,14 +121,12 @@ void EventSounds::PlayFile(fs::path file, Importance importance) {
 void EventSounds::Serve(std::stop_token stop) {
     std::unique_lock lock(mutex_);
     while (arrived_.wait(lock, stop, [this] { return !waiting_.empty(); })) {
-        const fs::path file = std::move(waiting_.front());
+        const fs::path file = playing_ = std::move(waiting_.front());
         waiting_.pop_front();
-        playing_ = true;
         lock.unlock();
-        std::error_code ignored;
-        if (fs::exists(file, ignored)) player_(file, stop);
+        player_(file, stop);
         lock.lock();
-        playing_ = false;
+        playing_.clear();
     }
 }
 
@@ -142,8 +144,7 @@ bool IsInTimeRange(std::string_view range, std::chrono::minutes sinceMidnight) {
     return start <= end ? now >= start && now <= end : now >= start || now <= end;
 }
 
-std::optional<fs::path> NewMailSound(const TMailFolder& folder, std::chrono::sys_seconds now,
-                                     bool& accountPlayed) {
+std::optional<fs::path> NewMailSound(const TMailFolder& folder, std::chrono::sys_seconds now) {
     enum { Account = 0, Own = 1, Mask = 3, OwnTimes = 4 };
     const TUser& account = folder.Account();
     const std::int32_t mode = folder.Get(FolderProperty::SoundMode);
@@ -156,9 +157,9 @@ std::optional<fs::path> NewMailSound(const TMailFolder& folder, std::chrono::sys
                 "%d:%d-%d:%d", {packed / 1'000'000, packed / 10'000 % 100, packed / 100 % 100, packed % 100});
         }
         file = folder.Get(FolderProperty::SoundFile);
-    } else if ((mode & Mask) == Account && !accountPlayed) {
-        accountPlayed = true;
-        if (account.Get(AccountProperty::PlaySound)) file = account.Get(AccountProperty::SoundFile);
+    } else if ((mode & Mask) == Account && account.Get(AccountProperty::PlaySound) &&
+               (!folder.IsImap() || folder.GetStandardFolder() == StandardFolder::Inbox)) {
+        file = account.Get(AccountProperty::SoundFile);
     }
     if (Trim(file).empty() || !IsInTimeRange(range, minute)) return std::nullopt;
     return PathMacros(folder.Store().Context().dataFolder).Expand(file);

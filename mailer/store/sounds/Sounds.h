@@ -29,9 +29,12 @@ class EventSounds {
 public:
     explicit EventSounds(std::filesystem::path folder, SoundPlayer player = PlayOnDesktop);
 
-    // Any thread; comes back at once. A sound that finds another one playing is left out, unless it must be
-    // heard. Events without a file are silent.
-    enum class Importance { Skip, MustPlay };
+    // Any thread; returns at once. Events without a file are silent.
+    enum class Importance {
+        Skip,     // left out while another sound is playing or waiting
+        Once,     // left out only while the same sound is playing or waiting
+        MustPlay, // always played, after the others
+    };
     void Play(std::string_view eventName, Importance importance = Importance::Skip);
     // Silent if the user has switched the desktop's event sounds off.
     void Play(SystemSound sound);
@@ -46,16 +49,17 @@ private:
     std::mutex mutex_; // guards the next three
     std::condition_variable_any arrived_;
     std::deque<std::filesystem::path> waiting_;
-    bool playing_ = false;
-    platform::Thread thread_; // last: it uses everything above
+    std::filesystem::path playing_; // Empty if there is silence.
+    platform::Thread thread_;       // last: it uses everything above
 };
 
 // Returns whether a time of day is in a range such as "22:30-06:15". An empty range is the whole day.
 bool IsInTimeRange(std::string_view range, std::chrono::minutes sinceMidnight);
 
-// The file to play for new mail in a folder now, if any. `accountPlayed` remembers, during one check, that
-// the account's own sound was heard.
-std::optional<std::filesystem::path> NewMailSound(const TMailFolder& folder, std::chrono::sys_seconds now,
-                                                  bool& accountPlayed);
+// Returns the file to play for new mail in the folder now, if any: its own, or the account's.
+//
+// A server folder other than the Inbox has only its own sound, because the messages may have been moved there
+// by the user.
+std::optional<std::filesystem::path> NewMailSound(const TMailFolder& folder, std::chrono::sys_seconds now);
 
 }

@@ -5,8 +5,9 @@
 #include <future>
 #include <vector>
 
+#include "core/LocalTime.h"
 #include "store/sounds/Sounds.h"
-#include "support/TestData.h"
+#include "support/TestStore.h"
 
 namespace mailer {
 namespace {
@@ -32,6 +33,7 @@ TEST(Sounds, UnimportantOnesGiveWay) {
         std::unique_lock lock(mutex);
         changed.wait(lock, [&] { return played.size() == 1; });
         sounds.Play("Two");
+        sounds.Play("One", EventSounds::Importance::Once);
         sounds.Play("../Three", EventSounds::Importance::MustPlay);
         sounds.Play("Three", EventSounds::Importance::MustPlay);
         finish = true;
@@ -85,6 +87,28 @@ TEST(Sounds, TimeRangesReachOverMidnight) {
     for (const auto& c : cases)
         EXPECT_EQ(IsInTimeRange(c.range, std::chrono::minutes(c.hour * 60 + c.minute)), c.inside)
             << c.range << c.hour;
+}
+
+TEST_F(TestStore, AFolderHasItsOwnSoundOrTheAccounts) {
+    ann->Set(AccountProperty::PlaySound, true);
+    ann->Set(AccountProperty::SoundFile, "/account.wav");
+    TMailFolder& folder = Folder("Friends");
+    folder.Set(FolderProperty::SoundFile, "/own.wav");
+    const auto minute =
+        static_cast<std::int32_t>(ToLocal(test.clock.NowSeconds()).sinceMidnight / std::chrono::minutes(1));
+    const auto pack = [](std::int32_t time) { return time / 60 % 24 * 100 + time % 60; };
+    const std::int32_t now = pack(minute) * 10'000 + pack(minute + 5),
+                       later = pack(minute + 10) * 10'000 + pack(minute + 20);
+    const struct {
+        std::int32_t mode, times;
+        const char* file;
+    } cases[] = {
+        {0, 0, "/account.wav"}, {1, later, "/own.wav"}, {2, 0, ""}, {5, now, "/own.wav"}, {5, later, ""}};
+    for (const auto& c : cases) {
+        folder.Set(FolderProperty::SoundMode, c.mode);
+        folder.Set(FolderProperty::SoundTimes, c.times);
+        EXPECT_EQ(NewMailSound(folder, test.clock.NowSeconds()).value_or(""), c.file) << c.mode;
+    }
 }
 
 }

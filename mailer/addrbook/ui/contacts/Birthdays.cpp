@@ -11,6 +11,7 @@
 #include "core/Ascii.h"
 #include "core/LocalTime.h"
 #include "store/config/Settings.h"
+#include "store/sounds/Sounds.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Services.h"
 #include "ui/tree/CheckListBox.h"
@@ -78,6 +79,7 @@ void BirthdayCheck::Report(std::int64_t day, const std::vector<Contact>& contact
             if (list->IsChecked(i)) context_.WriteTo(RecipientsOf({contacts[i]}));
     });
     dialog->resize(440, 240);
+    if (auto* sounds = context_.services.interfaces.Find<EventSounds>()) sounds->Play("ConfirmBirthday");
     context_.Show(dialog);
 }
 
