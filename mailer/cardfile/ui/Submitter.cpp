@@ -369,9 +369,8 @@ Status ShowCardFileSubmitter(Services& services, QWidget* owner, const TSubmitCa
         return Error(ErrorKind::NotFound, FormatText(NamedText::CfFormNotFound, UpperCase(command.formName)));
     const std::uint32_t id = found->StorageId();
     const TDataContainer link = *found;
-    const Ref<TUser> account =
-        ChooseAccount(services.store.Accounts(), command.account ? command.account : CurrentAccount(services),
-                      {.onlyAccessible = true, .ask = {}});
+    const Ref<TUser> account = ChooseAccount(
+        services.store.Accounts(), command.account ? command.account : CurrentAccount(services), true);
     if (!account) return Error(ErrorKind::NotFound, GetLng(NamedText::CfNoAccount));
 
     // The data file is deleted only after it was read, so that a failure does not lose the values.

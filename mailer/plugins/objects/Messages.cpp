@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/Log.h"
 #include "plugins/library/StoredMail.h"
 #include "plugins/library/Streams.h"
 #include "plugins/objects/Folders.h"
 #include "plugins/objects/ListEdits.h"
 #include "plugins/objects/Providers.h"
 #include "plugins/objects/Structures.h"
-#include "store/folders/MsgBaseWrapper.h"
 #include "store/msgbase/MessageTexts.h"
 #include "templates/makers/AutoMaker.h"
 
@@ -299,8 +299,13 @@ public:
         items_.clear();
         if (!folder_) return kvx::kFalse;
         return Guard([&] {
-            for (const Ref<TMailMessage>& message : TMsgBaseWrapper(folder_).LoadAll())
-                AddIfPassing({folder_, message->record.number});
+            std::vector<MessageNumber> numbers;
+            const Status read = folder_->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+                numbers.push_back(row.Record().number);
+                return true;
+            });
+            if (!read) LogError("Plugins", read.error().text);
+            for (const MessageNumber number : numbers) AddIfPassing({folder_, number});
             return kvx::kOk;
         });
     }

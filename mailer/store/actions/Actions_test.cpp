@@ -391,7 +391,6 @@ TEST(MailActions, ATemporaryFolderTakesMessagesAndLeavesNoFiles) {
     Office office(test);
     auto folder = *TTmpMailFolder::Create(office.store, *office.account, "Attached", office.inbox);
     const auto numbers = office.Fill(*folder, 1);
-    EXPECT_EQ(folder->GetSourceFolder(), office.inbox);
     EXPECT_TRUE(office.Do(office.actions.CreateMsgCopyAction(*folder, *office.inbox, numbers, {})).AllDone());
     const auto file = folder->Handle()->BaseFile();
     const std::uint32_t number = folder->Number();

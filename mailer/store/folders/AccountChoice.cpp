@@ -8,9 +8,7 @@
 
 namespace mailer {
 
-namespace fs = std::filesystem;
-
-Ref<TUser> ChooseAccount(const AccountList& accounts, const Ref<TUser>& given, const ChooseOptions& options) {
+Ref<TUser> ChooseAccount(const AccountList& accounts, const Ref<TUser>& given, bool onlyAccessible) {
     const auto all = accounts.All();
     const auto isDefault = [](const Ref<TUser>& a) { return a->Get(AccountProperty::DefaultAccount); };
     const auto isAccessible = [](const Ref<TUser>& a) { return a->IsAccessible(); };
@@ -20,8 +18,7 @@ Ref<TUser> ChooseAccount(const AccountList& accounts, const Ref<TUser>& given, c
         const auto standard = std::ranges::find_if(all, isDefault);
         chosen = standard != all.end() ? *standard : all.empty() ? nullptr : all.front();
     }
-    if (!options.onlyAccessible || (chosen && chosen->IsAccessible())) return chosen;
-    if (options.ask) return options.ask(chosen);
+    if (!onlyAccessible || (chosen && chosen->IsAccessible())) return chosen;
     const auto other = std::ranges::find_if(all, isAccessible);
     return other == all.end() ? nullptr : *other;
 }
@@ -49,23 +46,6 @@ std::vector<SenderChoice> GetSenderChoices(const AccountList& accounts) {
              account});
     }
     return choices;
-}
-
-bool IsInAttachmentDir(const AccountList& accounts, const fs::path& file) {
-    const fs::path folder = file.lexically_normal().parent_path();
-    return std::ranges::any_of(accounts.All(), [&](const Ref<TUser>& account) {
-        return (account->GetAttachmentDir() / "").lexically_normal().parent_path() == folder;
-    });
-}
-
-fs::path FindAttachmentFile(const AccountList& accounts, const TUser& account, const fs::path& file) {
-    std::vector<fs::path> folders;
-    if (!account.IsRoot()) folders.push_back(account.GetAttachmentDir());
-    for (const auto& other : accounts.All()) folders.push_back(other->GetAttachmentDir());
-    std::error_code ignored;
-    for (const fs::path& folder : folders)
-        if (fs::is_regular_file(folder / file.filename(), ignored)) return folder / file.filename();
-    return {};
 }
 
 }

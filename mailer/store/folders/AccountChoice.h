@@ -1,7 +1,5 @@
 #pragma once
 
-#include <filesystem>
-#include <functional>
 #include <string>
 #include <vector>
 
@@ -11,15 +9,10 @@ namespace mailer {
 
 class TMailMessage;
 
-// The account for a new message: the given one, else the default account, else the first that there is. Null
-// when there is none.
-struct ChooseOptions {
-    bool onlyAccessible = false;
-    // Asks the user when the first choice is not accessible; gets the account to begin with.
-    std::function<Ref<TUser>(const Ref<TUser>&)> ask;
-};
-Ref<TUser> ChooseAccount(const AccountList& accounts, const Ref<TUser>& given,
-                         const ChooseOptions& options = {});
+// Returns the account for a new message: the given one, else the default account, else the first. With
+// `onlyAccessible`, an account that is locked or unavailable is replaced by the first that can be used. Null
+// if there is none.
+Ref<TUser> ChooseAccount(const AccountList& accounts, const Ref<TUser>& given, bool onlyAccessible = false);
 
 // Returns the first account whose sender or reply-to address is among the message's recipients, or else is
 // its sender. Null if there is none.
@@ -31,13 +24,5 @@ struct SenderChoice {
     Ref<TUser> account;
 };
 std::vector<SenderChoice> GetSenderChoices(const AccountList& accounts);
-
-// Returns whether the file is in the attachment folder of one of the accounts, where deleting a message may
-// delete it.
-bool IsInAttachmentDir(const AccountList& accounts, const std::filesystem::path& file);
-// A stored attachment whose account moved: the file of that name in the account's attachment folder, else in
-// that of another account. Empty when there is none.
-std::filesystem::path FindAttachmentFile(const AccountList& accounts, const TUser& account,
-                                         const std::filesystem::path& file);
 
 }

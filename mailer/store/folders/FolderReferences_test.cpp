@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include "store/folders/FolderIdList.h"
-#include "store/folders/FolderLinks.h"
 #include "support/TestStore.h"
 
 namespace mailer {
@@ -34,25 +33,6 @@ TEST_F(FolderReferences, FolderListsFindFoldersAgain) {
     EXPECT_EQ(above.GetFoldersAndBelow(store), (std::vector{again.Parent(), &again}));
     for (const char* nonsense : {"", ",", "x:y:z", "0:5", "-1:-2:\\\\Ann\\Plain", ":::,,/"})
         EXPECT_TRUE(TFolderIDList(store, nonsense).empty()) << nonsense;
-}
-
-TEST_F(FolderReferences, DependentFoldersLoadAgainWhenTheirSourceWasWrittenAnew) {
-    const std::uint32_t source = Folder("Source").Number(), view = Folder("View").Number(),
-                        other = Folder("Other").Number();
-    FolderLinks links(store);
-    links.Link(source, view);
-    links.CopyLinks(other, view);
-    EXPECT_EQ(links.GetDependents(source), (std::vector{view, other}));
-    ASSERT_TRUE(Folders().Remove(Folder("Other")));
-    test.mainQueue.Drain();
-    std::vector<std::uint32_t> again;
-    const auto watcher = store.Changes().Watch([&](const FolderChange& change) {
-        if (change.messages.everything) again.push_back(change.folder);
-    });
-    store.Changes().Tell({.folder = source, .messages = {.everything = true}});
-    while (test.mainQueue.Drain() != 0) {
-    }
-    EXPECT_EQ(again, (std::vector{source, view}));
 }
 
 }

@@ -3,7 +3,6 @@
 #include <fstream>
 
 #include "store/folders/AccountChoice.h"
-#include "store/folders/MsgBaseWrapper.h"
 #include "support/TestStore.h"
 
 namespace mailer {
@@ -89,19 +88,15 @@ TEST_F(StoreFiles, WhatAnotherProgramChangedIsReloaded) {
     EXPECT_EQ(ann->Get(AccountProperty::FromName), "Changed");
 }
 
-TEST_F(StoreFiles, AWrapperFindsMessagesAndTheirAccountIsGuessed) {
+TEST_F(StoreFiles, TheAccountOfAMessageIsGuessed) {
     const Ref<TUser> bob = *store.AddAccount("Bob");
     ann->Set(AccountProperty::FromAddress, "ann@x");
     bob->Set(AccountProperty::ReplyAddress, "bob@x");
     AddMessage(*Folders().Inbox(), "From: ann@x\r\nTo: z@x, BOB@x\r\nMessage-ID: <1@x>");
     AddMessage(*Folders().Inbox(), "From: ann@x\r\nTo: z@x");
-    const TMsgBaseWrapper inbox(Folders().Inbox()->Handle());
-    EXPECT_EQ(GuessAccount(store.Accounts(), *inbox.GetMessageByID("1@x")), bob);
-    EXPECT_EQ(GuessAccount(store.Accounts(), *inbox.GetMessage(1)), ann);
-    EXPECT_FALSE(inbox.GetMessage(2));
-    EXPECT_EQ(inbox.LoadAll().size(), 2u);
-    EXPECT_TRUE(inbox.LoadFiltered({TMsgFastSearch::Flagged}).empty());
-    EXPECT_TRUE(TMsgBaseWrapper((*store.GetContactsFolder())->Handle()).LoadAll().empty());
+    FolderBase inbox = Folders().Inbox()->Handle()->OpenBase();
+    EXPECT_EQ(GuessAccount(store.Accounts(), **inbox->GetMessage(1)), bob);
+    EXPECT_EQ(GuessAccount(store.Accounts(), **inbox->GetMessage(2)), ann);
 }
 
 }

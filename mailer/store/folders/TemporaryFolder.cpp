@@ -23,10 +23,7 @@ Result<std::shared_ptr<TTmpMailFolder>> TTmpMailFolder::Create(MailStore& store,
     if (auto made = platform::MakeFolders(directory); !made) return made.error();
 
     std::shared_ptr<TTmpMailFolder> folder(new TTmpMailFolder(store));
-    if (source) {
-        folder->AssignProperties(*source);
-        folder->source_ = source->Number();
-    }
+    if (source) folder->AssignProperties(*source);
     folder->Set(FolderProperty::Name, std::string(name));
     folder->Set(FolderProperty::FolderId, 0);
     folder->Set(FolderProperty::UniqueId, 0);
@@ -51,7 +48,5 @@ TTmpMailFolder::~TTmpMailFolder() {
     std::error_code ignored;
     fs::remove_all(handle_->BaseFile().parent_path(), ignored);
 }
-
-TMailFolder* TTmpMailFolder::GetSourceFolder() const { return store_.FindFolderByNumber(source_); }
 
 }

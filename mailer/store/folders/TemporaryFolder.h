@@ -25,14 +25,11 @@ public:
 
     bool IsTemporary() const override { return true; }
     bool PropagatesCounters() const override { return false; }
-    // Returns null if there is no source or it has been deleted.
-    TMailFolder* GetSourceFolder() const;
 
 private:
     explicit TTmpMailFolder(MailStore& store) : store_(store) {}
 
     MailStore& store_;
-    std::uint32_t source_ = 0; // Its number.
 };
 
 }
