@@ -254,8 +254,9 @@ std::string SortKey(std::string_view text) {
 
 void SetTextLanguage(std::string_view languageCode) {
     UErrorCode status = U_ZERO_ERROR;
-    const icu::Locale locale = icu::Locale::forLanguageTag(
-        icu::StringPiece(languageCode.data(), static_cast<std::int32_t>(languageCode.size())), status);
+    const icu::StringPiece code(languageCode.data(), static_cast<std::int32_t>(languageCode.size()));
+    const icu::Locale locale =
+        languageCode.empty() ? icu::Locale::getDefault() : icu::Locale::forLanguageTag(code, status);
     auto collator = U_FAILURE(status) ? nullptr : MakeCollator(locale);
     if (!collator) return;
     const std::lock_guard lock(TheLanguage().mutex);

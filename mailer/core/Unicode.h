@@ -35,7 +35,7 @@ std::string LowerCase(std::string_view text);
 int CompareText(std::string_view a, std::string_view b);
 // Returns a key whose byte order equals the order of CompareText, for sorting long lists.
 std::string SortKey(std::string_view text);
-// Sets the collation language ("de", "pt-BR"). The default is the system's language.
+// Sets the collation language ("de", "pt-BR"). The system's language is the default and the empty code.
 void SetTextLanguage(std::string_view languageCode);
 
 // Decodes 8-bit text of unknown encoding: as UTF-8 if it is valid, otherwise in the legacy code page

@@ -6,6 +6,7 @@
 #include "app/help/Languages.h"
 #include "app/help/Wizards.h"
 #include "core/Texts.h"
+#include "core/Unicode.h"
 #include "support/TestData.h"
 
 namespace mailer {
@@ -19,7 +20,7 @@ TEST(Wizards, ReadsOnlyWellFormedHeaders) {
 }
 
 TEST(Languages, StayWhenASwitchFails) {
-    constexpr int kGerman = 8, kDutch = 9;
+    constexpr int kGerman = 8, kDutch = 9, kSwedish = 11;
     const TestFolder data;
     create_directory(data / "Languages");
     std::ofstream(data / "Languages/German.lng") << "2775=Aufgabe\n";
@@ -29,6 +30,14 @@ TEST(Languages, StayWhenASwitchFails) {
     EXPECT_EQ(GetLng(Text::Task), "Aufgabe");
     EXPECT_TRUE(SwitchLanguage(kEnglishUS, data.Path()));
     EXPECT_EQ(GetLng(Text::Task), "Task");
+
+    // Names are sorted as the chosen language does it.
+    std::ofstream(data / "Languages/Swedish.lng") << "2775=Uppgift\n";
+    EXPECT_LT(CompareText("ö", "z"), 0);
+    EXPECT_TRUE(SwitchLanguage(kSwedish, data.Path()));
+    EXPECT_GT(CompareText("ö", "z"), 0);
+    EXPECT_TRUE(SwitchLanguage(kEnglishUS, data.Path()));
+    EXPECT_LT(CompareText("ö", "z"), 0);
 }
 
 }

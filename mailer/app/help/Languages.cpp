@@ -6,6 +6,7 @@
 #include "core/Ascii.h"
 #include "core/DataFiles.h"
 #include "core/Texts.h"
+#include "core/Unicode.h"
 #include "ui/base/InterfaceLanguage.h"
 
 namespace mailer {
@@ -105,6 +106,7 @@ Status SwitchLanguage(int language, const fs::path& dataFolder) {
     if (loaded) {
         currentLanguage = language;
         InterfaceLanguage() = LocaleNameOf(language);
+        SetTextLanguage(InterfaceLanguage());
     }
     return loaded;
 }
