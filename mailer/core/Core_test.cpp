@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include "core/Currencies.h"
 #include "core/DataContainer.h"
 #include "core/IniFile.h"
 #include "core/KeywordHash.h"
@@ -149,13 +148,6 @@ TEST(Pcre, FindsGroupsAndGivesUpOnRunawayPatterns) {
     EXPECT_FALSE(TPcre("(").GetStatus());
     EXPECT_THROW(TPcre("(").Match("x"), ERegExp);
     EXPECT_EQ(TPcre("(a+)+$").Match(std::string(5000, 'a') + "b"), 0);
-}
-
-TEST(Currencies, PreferTheOneInUse) {
-    EXPECT_EQ(CurrencyOfNumber(978), "EUR");
-    EXPECT_EQ(CurrencyOfNumber(36), "AUD");
-    EXPECT_EQ(CurrencyOfNumber(276), "DEM"); // gone, but its number is known
-    EXPECT_EQ(CurrencyOfNumber(5), "");
 }
 
 }

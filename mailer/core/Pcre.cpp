@@ -110,7 +110,6 @@ struct TPcre::State {
     }
 };
 
-TPcre::TPcre() : state_(std::make_unique<State>()) { Compile(); }
 TPcre::TPcre(std::string_view pattern, unsigned options) : state_(std::make_unique<State>()) {
     state_->pattern = pattern;
     state_->options = options;
@@ -119,17 +118,6 @@ TPcre::TPcre(std::string_view pattern, unsigned options) : state_(std::make_uniq
 TPcre::~TPcre() = default;
 TPcre::TPcre(TPcre&&) noexcept = default;
 TPcre& TPcre::operator=(TPcre&&) noexcept = default;
-
-void TPcre::SetOptions(unsigned options) {
-    if (state_->options == options) return;
-    state_->options = options;
-    Compile();
-}
-
-void TPcre::SetPattern(std::string_view pattern) {
-    state_->pattern = pattern;
-    Compile();
-}
 
 void TPcre::Compile() {
     state_->Free();

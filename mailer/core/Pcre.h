@@ -33,14 +33,11 @@ public:
         Utf8 = 512,
     };
 
-    TPcre();
     explicit TPcre(std::string_view pattern, unsigned options = 0);
     ~TPcre();
     TPcre(TPcre&&) noexcept;
     TPcre& operator=(TPcre&&) noexcept;
 
-    void SetOptions(unsigned options);
-    void SetPattern(std::string_view pattern);
     // Returns the compile error, if any.
     Status GetStatus() const;
 
