@@ -3,9 +3,9 @@
 find_program(CCACHE ccache)
 if(CCACHE)
     # Relative paths in the cache's keys, so that other build folders and clones hit too. The other
-    # settings let it cache files that use a precompiled header.
+    # settings let it cache files that use a precompiled header, without reading that header anew each time.
     set(CMAKE_CXX_COMPILER_LAUNCHER
-        ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1
+        env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1 CCACHE_INODECACHE=1
         CCACHE_SLOPPINESS=pch_defines,time_macros ${CCACHE})
 endif()
 

@@ -1,11 +1,15 @@
-# mailer_module([GUI] [DEPENDS module...] [LIBRARIES target...] [TEST_DEPENDS module...])
+# mailer_module([GUI] [DEPENDS module...] [LIBRARIES target...] [TEST_DEPENDS module...] [ALONE file...])
 #
 # Makes the calling folder a module: a static library of its *.cpp files, one test program of its *_test.cpp
 # files, and one fuzz target for each *_fuzz.cpp file. DEPENDS names modules by their folder below mailer/
 # (message/rfc822), LIBRARIES names anything else, and TEST_DEPENDS what only the tests use (modules, or
 # support/net for the test servers). Only GUI modules get Qt.
+#
+# The sources of a module are compiled four at a time, which saves most of the time spent on headers. So two files
+# of a module can't use one name for different things in their unnamed namespaces. ALONE names files that are
+# compiled by themselves, because they bring the names of a whole namespace into scope.
 function(mailer_module)
-    cmake_parse_arguments(MODULE "GUI" "" "DEPENDS;LIBRARIES;TEST_DEPENDS" ${ARGN})
+    cmake_parse_arguments(MODULE "GUI" "" "DEPENDS;LIBRARIES;TEST_DEPENDS;ALONE" ${ARGN})
     if(MODULE_GUI AND NOT MAILER_GUI)
         return()
     endif()
@@ -22,6 +26,7 @@ function(mailer_module)
     list(FILTER fuzzers INCLUDE REGEX "_fuzz\\.cpp$")
     list(FILTER sources EXCLUDE REGEX "_(test|fuzz)\\.cpp$")
 
+    mailer_compile_together(sources ${folder} ${MODULE_ALONE})
     add_library(${module} STATIC ${sources})
     set_target_properties(${module} PROPERTIES LINKER_LANGUAGE CXX)
     target_include_directories(${module} PUBLIC ${PROJECT_SOURCE_DIR}/mailer)
@@ -52,6 +57,38 @@ function(mailer_module)
         mailer_test_program(${module}_test ${windows} FOLDER mailer/${folder} SOURCES ${tests}
                             LIBRARIES ${module} ${MODULE_TEST_DEPENDS})
     endif()
+endfunction()
+
+# mailer_compile_together(VARIABLE FOLDER [file to leave alone...])
+#
+# Replaces the *.cpp files in the list VARIABLE by generated ones that include four of them each. They name them
+# relative to mailer/, so that ccache finds them again in other clones (CMake's own unity builds use full paths).
+function(mailer_compile_together variable folder)
+    if(NOT MAILER_TOGETHER)
+        return()
+    endif()
+    set(files ${${variable}})
+    list(FILTER files INCLUDE REGEX "\\.cpp$")
+    list(FILTER ${variable} EXCLUDE REGEX "\\.cpp$")
+    foreach(file IN LISTS ARGN)
+        list(REMOVE_ITEM files ${CMAKE_CURRENT_SOURCE_DIR}/${file})
+        list(APPEND ${variable} ${CMAKE_CURRENT_SOURCE_DIR}/${file})
+    endforeach()
+    set(number 0)
+    while(files)
+        list(SUBLIST files 0 4 group)
+        list(REMOVE_ITEM files ${group})
+        set(text)
+        foreach(file IN LISTS group)
+            cmake_path(GET file FILENAME name)
+            string(APPEND text "#include \"${folder}/${name}\"\n")
+        endforeach()
+        set(together ${CMAKE_CURRENT_BINARY_DIR}/together/${number}.cpp)
+        file(CONFIGURE OUTPUT ${together} CONTENT "${text}" @ONLY)
+        list(APPEND ${variable} ${together})
+        math(EXPR number "${number} + 1")
+    endwhile()
+    set(${variable} ${${variable}} PARENT_SCOPE)
 endfunction()
 
 # mailer_test_program(NAME [GUI] FOLDER folder SOURCES file... LIBRARIES target...)

@@ -11,41 +11,41 @@ namespace mailer::backup {
 namespace {
 
 constexpr std::uint32_t kHotKeyCommands[] = {1000, 1001, 1002, 1003, 1005, 1006, 1007, 1008, 1009, 1010};
-constexpr std::uint32_t kEndTag = 0x7FFFFFFF, kFirstOldTag = 3, kLastOldTag = 11;
+constexpr std::uint32_t kEndOfSettings = 0x7FFFFFFF, kFirstOldTag = 3, kLastOldTag = 11;
 
 enum class Form { Byte, Number, Text, FourBytes, CountedByte };
-struct Tag {
+struct SettingTag {
     std::uint32_t tag;
     Form form;
     std::uint32_t setting;
     TDataContainer::Value (*get)(const Settings&);
 };
 template <SettingName name>
-constexpr Tag Row(std::uint32_t tag, Form form) {
+constexpr SettingTag TagOf(std::uint32_t tag, Form form) {
     return {tag, form, kSetting<name>.number,
             [](const Settings& settings) { return TDataContainer::Value(settings.Get<name>()); }};
 }
-constexpr Tag kTags[] = {Row<"Editor/Autospell">(0, Form::Byte),
-                         Row<"Editor/SpellCheckComplete">(1, Form::Byte),
-                         Row<"Editor/Languages">(29, Form::Text),
-                         Row<"Editor/SmartWrapQuotes">(12, Form::Byte),
-                         Row<"Editor/ReplyHtml">(10, Form::Byte),
-                         Row<"Editor/Options">(13, Form::FourBytes),
-                         Row<"Editor/Left margin">(14, Form::Number),
-                         Row<"Editor/Autosave">(15, Form::Number),
-                         Row<"Editor/Quote Position">(16, Form::Number),
-                         Row<"Editor/Font">(17, Form::Text),
-                         Row<"Editor/Font Size">(18, Form::Number),
-                         Row<"Editor/Font Charset">(19, Form::Number),
-                         Row<"Editor/Format">(20, Form::Number),
-                         Row<"Editor/ShiftF2">(21, Form::Number),
-                         Row<"Editor/F2">(22, Form::Number),
-                         Row<"Editor/CtrlEnter">(23, Form::Number),
-                         Row<"Editor/HTMLReplayBoxWidth">(24, Form::Number),
-                         Row<"Editor/HTMLReplayBoxColor">(25, Form::Number),
-                         Row<"Editor/Empty Subject Warning">(26, Form::CountedByte),
-                         Row<"Editor/HTMLTool">(27, Form::CountedByte),
-                         Row<"Editor/SaveHtmlWithDefFont">(28, Form::CountedByte)};
+constexpr SettingTag kTags[] = {TagOf<"Editor/Autospell">(0, Form::Byte),
+                                TagOf<"Editor/SpellCheckComplete">(1, Form::Byte),
+                                TagOf<"Editor/Languages">(29, Form::Text),
+                                TagOf<"Editor/SmartWrapQuotes">(12, Form::Byte),
+                                TagOf<"Editor/ReplyHtml">(10, Form::Byte),
+                                TagOf<"Editor/Options">(13, Form::FourBytes),
+                                TagOf<"Editor/Left margin">(14, Form::Number),
+                                TagOf<"Editor/Autosave">(15, Form::Number),
+                                TagOf<"Editor/Quote Position">(16, Form::Number),
+                                TagOf<"Editor/Font">(17, Form::Text),
+                                TagOf<"Editor/Font Size">(18, Form::Number),
+                                TagOf<"Editor/Font Charset">(19, Form::Number),
+                                TagOf<"Editor/Format">(20, Form::Number),
+                                TagOf<"Editor/ShiftF2">(21, Form::Number),
+                                TagOf<"Editor/F2">(22, Form::Number),
+                                TagOf<"Editor/CtrlEnter">(23, Form::Number),
+                                TagOf<"Editor/HTMLReplayBoxWidth">(24, Form::Number),
+                                TagOf<"Editor/HTMLReplayBoxColor">(25, Form::Number),
+                                TagOf<"Editor/Empty Subject Warning">(26, Form::CountedByte),
+                                TagOf<"Editor/HTMLTool">(27, Form::CountedByte),
+                                TagOf<"Editor/SaveHtmlWithDefFont">(28, Form::CountedByte)};
 
 // Numbers are groups of seven bits, the most significant first. All but the last have the high bit set.
 void PutNumber(std::string& bytes, std::uint32_t number) {
@@ -129,7 +129,7 @@ std::string WriteEditorSettings(const Settings& settings) {
                 PutCounted(bytes, std::string(1, char(values.GetBoolean(setting))));
         }
     }
-    PutNumber(bytes, kEndTag);
+    PutNumber(bytes, kEndOfSettings);
     PutNumber(bytes, 1);
     return bytes;
 }
@@ -137,8 +137,8 @@ std::string WriteEditorSettings(const Settings& settings) {
 Status ReadEditorSettings(std::string_view bytes, Settings& settings) {
     ByteReader in(bytes);
     TDataContainer values;
-    for (std::uint32_t tag; (tag = TakeNumber(in)) != kEndTag && in.Ok();) {
-        if (const auto row = std::ranges::find(kTags, tag, &Tag::tag); row != std::end(kTags))
+    for (std::uint32_t tag; (tag = TakeNumber(in)) != kEndOfSettings && in.Ok();) {
+        if (const auto row = std::ranges::find(kTags, tag, &SettingTag::tag); row != std::end(kTags))
             values.SetValue(row->setting, TakeValue(in, row->form));
         else
             tag >= kFirstOldTag&& tag <= kLastOldTag ? in.Skip(1) : in.Fail();

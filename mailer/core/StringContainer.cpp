@@ -6,7 +6,7 @@ namespace mailer {
 
 namespace {
 
-constexpr std::size_t kRecordHead = 8;
+constexpr std::size_t kTextHead = 8;
 
 std::uint32_t NumberAt(std::string_view bytes, std::size_t at) {
     return ByteReader(bytes.substr(at, 4)).U32();
@@ -17,14 +17,14 @@ std::uint32_t NumberAt(std::string_view bytes, std::size_t at) {
 std::size_t TStringContainer::FindRecord(std::uint32_t key) const {
     std::size_t at = 0;
     while (at < records_.size() && NumberAt(records_, at) != key)
-        at += kRecordHead + NumberAt(records_, at + 4);
+        at += kTextHead + NumberAt(records_, at + 4);
     return at;
 }
 
 std::string_view TStringContainer::Get(std::uint32_t key) const {
     const std::size_t at = FindRecord(key);
     return at < records_.size()
-               ? std::string_view(records_).substr(at + kRecordHead, NumberAt(records_, at + 4))
+               ? std::string_view(records_).substr(at + kTextHead, NumberAt(records_, at + 4))
                : std::string_view();
 }
 
@@ -37,7 +37,7 @@ void TStringContainer::Set(std::uint32_t key, std::string_view value) {
         out.Bytes(value);
     }
     const std::size_t at = FindRecord(key);
-    const std::size_t old = at < records_.size() ? kRecordHead + NumberAt(records_, at + 4) : 0;
+    const std::size_t old = at < records_.size() ? kTextHead + NumberAt(records_, at + 4) : 0;
     records_.replace(at, old, record);
     if (key >= nextKey_ && !value.empty()) nextKey_ = key + 1;
 }
@@ -50,7 +50,7 @@ std::uint32_t TStringContainer::Add(std::string_view value) {
 
 std::vector<std::uint32_t> TStringContainer::Keys() const {
     std::vector<std::uint32_t> keys;
-    for (std::size_t at = 0; at < records_.size(); at += kRecordHead + NumberAt(records_, at + 4))
+    for (std::size_t at = 0; at < records_.size(); at += kTextHead + NumberAt(records_, at + 4))
         keys.push_back(NumberAt(records_, at));
     return keys;
 }

@@ -19,7 +19,7 @@ namespace {
 
 constexpr std::uint32_t kTokenMark = 0x59454B56; // "VKEY"
 constexpr std::uint32_t kTokenVersion = 1;
-constexpr std::size_t kSaltSize = 16, kNonceSize = 12, kTagSize = 16, kDigestSize = 32;
+constexpr std::size_t kPasswordSaltSize = 16, kNonceSize = 12, kTagSize = 16, kDigestSize = 32;
 constexpr std::string_view kSealedMark = "{1}"; // before every sealed secret: how it was made
 
 const unsigned char* Raw(std::string_view bytes) {
@@ -106,7 +106,7 @@ std::optional<Token> ReadToken(const std::filesystem::path& path) {
     Token token;
     if (in.U32() != kTokenMark || in.U32() != kTokenVersion) return std::nullopt;
     token.cost = {in.U32(), in.U32(), in.U32()};
-    token.salt = in.Bytes(kSaltSize);
+    token.salt = in.Bytes(kPasswordSaltSize);
     token.wrapped = in.Bytes(in.Remaining());
     return in.Ok() ? std::optional(token) : std::nullopt;
 }
@@ -151,7 +151,7 @@ Status PasswordToken::CheckNotLost() const {
 }
 
 Status PasswordToken::Store(const MasterKey& key, std::string_view password, Cost cost) const {
-    Token token{cost, RandomBytes(kSaltSize), {}};
+    Token token{cost, RandomBytes(kPasswordSaltSize), {}};
     auto wrapper = KeyOfPassword(password, token.salt, cost);
     if (!wrapper) return Error(GetLng(NamedText::MasterKeyNoMemoryToProtect));
     token.wrapped = Encipher(*wrapper, key.bytes_);

@@ -13,7 +13,7 @@
 namespace mailer::backup {
 namespace {
 
-constexpr std::size_t kHeaderSize = 12;
+constexpr std::size_t kBlockHeaderSize = 12;
 constexpr std::uint32_t kLargestBlock = 4 << 20;
 // At this level libdeflate packs mail nearly as well as zlib does at its default, in a quarter of the time.
 constexpr int kLevel = 1;
@@ -78,7 +78,7 @@ Status BlockWriter::Drain(std::size_t left) {
 Status BlockWriter::Finish() {
     const std::string last = raw_.empty() ? std::string() : Pack(std::exchange(raw_, {}));
     if (auto written = Drain(0); !written) return written;
-    return target_.Write(last + std::string(kHeaderSize, '\0'));
+    return target_.Write(last + std::string(kBlockHeaderSize, '\0'));
 }
 
 Status ReadBlocks(InputStream& source, OutputStream& target) {
@@ -86,7 +86,7 @@ Status ReadBlocks(InputStream& source, OutputStream& target) {
         libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
     if (!unpacker) throw std::bad_alloc();
     for (std::string header, packed, raw;;) {
-        if (auto read = Fill(source, header, kHeaderSize); !read) return read;
+        if (auto read = Fill(source, header, kBlockHeaderSize); !read) return read;
         ByteReader in(header);
         const std::uint32_t rawSize = in.U32(), packedSize = in.U32(), check = in.U32();
         if (rawSize == 0 && packedSize == 0) return {};

@@ -9,14 +9,14 @@ namespace mailer::html {
 
 namespace {
 
-constexpr std::size_t kNone = std::string_view::npos;
+constexpr std::size_t kNotFound = std::string_view::npos;
 
 // `css` starts after an opening brace. Removes the block with its closing brace and returns its content.
 std::string_view TakeBlock(std::string_view& css) {
     std::size_t end = 0;
     for (std::size_t depth = 1; depth > 0; ++end) {
         const std::size_t brace = FindUnquoted(css.substr(end), "{}");
-        if (brace == kNone) return std::exchange(css, {});
+        if (brace == kNotFound) return std::exchange(css, {});
         end += brace;
         depth = css[end] == '{' ? depth + 1 : depth - 1;
     }
@@ -60,7 +60,7 @@ void StyleSheet::AddRules(std::string_view source, bool isDefaultSheet) {
     for (SkipSeparators(css); !css.empty(); SkipSeparators(css)) {
         const bool isAtRule = css.starts_with('@');
         const std::size_t end = FindUnquoted(css, isAtRule ? "{;" : "{}");
-        if (end == kNone) return;
+        if (end == kNotFound) return;
         const std::string_view selectors = css.substr(0, end);
         const bool hasBlock = css[end] == '{';
         css.remove_prefix(end + 1);

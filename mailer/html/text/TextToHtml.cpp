@@ -14,11 +14,11 @@ namespace mailer::html {
 
 namespace {
 
-constexpr std::size_t kNone = std::string_view::npos;
+constexpr std::size_t kNowhere = std::string_view::npos;
 constexpr std::string_view kFixedSpace = "\u00A0";
 
 std::string FontOf(std::string face, int size) {
-    std::erase_if(face, [](char c) { return std::string_view("\"\\<\r\n").find(c) != kNone; });
+    std::erase_if(face, [](char c) { return std::string_view("\"\\<\r\n").find(c) != kNowhere; });
     return "font-family:\"" + face + "\"; font-size: " + std::to_string(size) + "pt; ";
 }
 
@@ -39,10 +39,11 @@ std::string CompleteUrl(std::string_view link, bool isMessageId) {
     if (StartsWithNoCase(link, "URL:")) link.remove_prefix(4);
     const std::string address(link);
     const std::size_t colon = link.find(':'), at = link.find('@');
-    if (StartsWithNoCase(link, "www.") && (at == kNone || link.find('/') != kNone))
+    if (StartsWithNoCase(link, "www.") && (at == kNowhere || link.find('/') != kNowhere))
         return "http://" + address;
-    if (StartsWithNoCase(link, "ftp.") && (at == kNone || link.find('/') != kNone)) return "ftp://" + address;
-    if (at < colon && (isMessageId || link.find('/') == kNone))
+    if (StartsWithNoCase(link, "ftp.") && (at == kNowhere || link.find('/') != kNowhere))
+        return "ftp://" + address;
+    if (at < colon && (isMessageId || link.find('/') == kNowhere))
         return (isMessageId ? "mid:" : "mailto:") + address;
     return address;
 }
@@ -105,7 +106,7 @@ private:
 
     void WriteHeaderLine(std::string_view line) {
         const std::size_t colon = line.find(':');
-        if (!line.starts_with(' ') && colon != kNone) {
+        if (!line.starts_with(' ') && colon != kNowhere) {
             const std::string_view name = line.substr(0, colon);
             isMessageId_ = EqualNoCase(name, "Message-ID") || EqualNoCase(name, "References") ||
                            EqualNoCase(name, "In-Reply-To");
@@ -211,7 +212,7 @@ std::string PlainTextToHtml(std::string_view text, const PlainTextLook& look, Pl
 MarkedHtml TextToHtmlMarked(std::string_view source, const PlainTextLook& look) {
     std::string text = ReplaceAll(ReplaceAll(std::string(source), "\r\n", "\n"), " ", kFixedSpace);
     MarkedHtml marked;
-    if (const std::size_t marker = text.find('\x01'); marker != kNone) {
+    if (const std::size_t marker = text.find('\x01'); marker != kNowhere) {
         marked.markerOffset = Utf16Of(std::string_view(text).substr(0, marker)).size();
         text.erase(marker, 1);
     }

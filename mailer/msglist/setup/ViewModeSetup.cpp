@@ -58,7 +58,7 @@ constexpr TextId kThreadings[] = {NamedText::ModeThreadNone,      NamedText::Mod
                                   NamedText::ModeThreadSubject,   NamedText::ModeThreadSender,
                                   NamedText::ModeThreadRecipient, NamedText::ModeThreadBoth};
 constexpr PageRow kNameRows[] = {rows::Plain(PageRow::Text, "edName", NamedText::ModeName)};
-constexpr PageRow kGeneralRows[] = {
+constexpr PageRow kModeRows[] = {
     rows::Combo("cobThreadBy", NamedText::ModeThreadBy, TViewMode::kThreading, kThreadings),
     rows::UnderField(rows::Check("cbExpandAllThreads", NamedText::ModeExpandAll, TViewMode::kExpandAll)),
     rows::UnderField(rows::Check("cbGroupByDate", NamedText::ModeGroupByDate, TViewMode::kGroupByDate)),
@@ -102,7 +102,7 @@ TViewModeSetup::TViewModeSetup(Services& services, QWidget* owner, const TDataCo
                                bool columnsOnly)
     : OkCancelDialog(owner, "ViewModeSetup", Lng(NamedText::ModeTitle)),
       shownLevel_(GetThreading(mode)),
-      general_(new SettingsPage("tsGeneral", kGeneralRows, services.secrets)),
+      general_(new SettingsPage("tsGeneral", kModeRows, services.secrets)),
       columns_(*static_cast<TXTVCheckListBox*>(&general_->Get<TXTreeView>("clbColumns"))),
       sortBy_(general_->Get<QComboBox>("cobSortBy")),
       descending_(general_->Get<QCheckBox>("cbReverseOrder")),

@@ -32,13 +32,16 @@ namespace mailer::plugins {
 
 namespace {
 
-constexpr TextId kActions[] = {NamedText::AvRemoveParts, NamedText::AvCure, NamedText::AvDelete,
-                               NamedText::AvMoveToQuarantine};
+constexpr TextId kVirusActions[] = {NamedText::AvRemoveParts, NamedText::AvCure, NamedText::AvDelete,
+                                    NamedText::AvMoveToQuarantine};
 
 constexpr PageRow kSetup[] = {
     rows::Button("bSelectAll", NamedText::AvSelectAll),
     rows::SameLine(rows::Button("bDeselectAll", NamedText::AvDeselectAll)),
-    {.kind = PageRow::Combo, .name = "cbAction", .caption = NamedText::AvIfDetected, .choices = kActions},
+    {.kind = PageRow::Combo,
+     .name = "cbAction",
+     .caption = NamedText::AvIfDetected,
+     .choices = kVirusActions},
     rows::Plain(PageRow::Check, "cbCompress", NamedText::AvCompact),
 };
 

@@ -16,7 +16,7 @@ namespace {
 
 namespace P = PrintProperty;
 
-constexpr std::string_view kSection = "Print";
+constexpr std::string_view kPrintSection = "Print";
 constexpr std::int32_t kAlignBits = 0x7F;
 constexpr const Property<double>* kMargins[] = {&P::MarginTop, &P::MarginBottom, &P::MarginLeft,
                                                 &P::MarginRight};
@@ -67,17 +67,17 @@ void TMsgPrintControl::SetTemplate(const std::string& text) {
 
 void TMsgPrintControl::LoadFromFile(const TBigIniFile& file) {
     for (const Property<double>* margin : kMargins)
-        if (const std::optional<double> value = ParseMargin(file.ReadString(kSection, margin->name)))
+        if (const std::optional<double> value = ParseMargin(file.ReadString(kPrintSection, margin->name)))
             Set(*margin, *value);
     for (const PropertyInfo& key : kKeys) {
-        if (!file.Has(kSection, key.name)) continue;
+        if (!file.Has(kPrintSection, key.name)) continue;
         if (key.kind == PropertyKind::Boolean) {
-            SetValue(key.number, file.ReadBool(kSection, key.name));
+            SetValue(key.number, file.ReadBool(kPrintSection, key.name));
         } else if (key.kind == PropertyKind::Integer) {
             SetValue(key.number,
-                     static_cast<std::int32_t>(file.ReadInteger(kSection, key.name, key.defaultNumber)));
+                     static_cast<std::int32_t>(file.ReadInteger(kPrintSection, key.name, key.defaultNumber)));
         } else {
-            const std::string text = file.ReadString(kSection, key.name);
+            const std::string text = file.ReadString(kPrintSection, key.name);
             SetValue(key.number, IsEscaped(key) ? TextOfBytes(UnescapeBytes(text)) : text);
         }
     }
@@ -88,16 +88,17 @@ Status TMsgPrintControl::SaveToFile(TBigIniFile& file) const {
     written.Set(P::Template, GetTemplate());
     written.Set(P::PgNumAlign, Get(P::PgNumAlign) & kAlignBits);
     for (const Property<double>* margin : kMargins)
-        file.WriteString(kSection, margin->name, FormatMargin(Get(*margin)));
+        file.WriteString(kPrintSection, margin->name, FormatMargin(Get(*margin)));
     for (const PropertyInfo& key : kKeys) {
         const bool isSet = written.HasProperty(key.number);
         if (key.kind == PropertyKind::Boolean) {
-            file.WriteBool(kSection, key.name, written.GetBoolean(key.number));
+            file.WriteBool(kPrintSection, key.name, written.GetBoolean(key.number));
         } else if (key.kind == PropertyKind::Integer) {
-            file.WriteInteger(kSection, key.name, isSet ? written.GetInteger(key.number) : key.defaultNumber);
+            file.WriteInteger(kPrintSection, key.name,
+                              isSet ? written.GetInteger(key.number) : key.defaultNumber);
         } else {
             const std::string text = isSet ? written.GetText(key.number) : std::string(key.defaultText);
-            file.WriteString(kSection, key.name, IsEscaped(key) ? EscapeIniBytes(text) : text);
+            file.WriteString(kPrintSection, key.name, IsEscaped(key) ? EscapeIniBytes(text) : text);
         }
     }
     return file.Store();

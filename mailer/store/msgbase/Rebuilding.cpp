@@ -17,7 +17,7 @@ using namespace DataLayout;
 
 namespace {
 
-constexpr std::size_t kBatch = 4096;
+constexpr std::size_t kRebuildBatch = 4096;
 
 class Rebuilder {
 public:
@@ -311,7 +311,7 @@ private:
             auto entry = MakeEntry(kept);
             if (!entry) return entry.error();
             batch.push_back(std::move(*entry));
-            if (batch.size() < kBatch) continue;
+            if (batch.size() < kRebuildBatch) continue;
             if (auto done = fresh.index->Append(batch); !done) return done;
             batch.clear();
         }

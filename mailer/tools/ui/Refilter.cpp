@@ -33,7 +33,7 @@ using namespace rows;
 using filters::RuleSetKind;
 using RuleSets = FolderWindows::RuleSets;
 
-constexpr PageRow kStart[] = {
+constexpr PageRow kRefilterStart[] = {
     Heading("lSets", NamedText::RefilterSets),
     Plain(PageRow::Check, "cbReceived", NamedText::RefilterIncoming),
     Plain(PageRow::Check, "cbOutgoing", NamedText::RefilterOutgoing),
@@ -44,7 +44,7 @@ constexpr PageRow kStart[] = {
     Plain(PageRow::Check, "cbLog", NamedText::RefilterLog),
     Plain(PageRow::Check, "cbSelected", NamedText::RefilterSelected),
 };
-constexpr PageRow kProcess[] = {
+constexpr PageRow kRefilterProcess[] = {
     Heading("lRefComplete", NamedText::RefilterComplete),
     Plain(PageRow::Value, "lProcessed", NamedText::RefilterProcessed),
     Plain(PageRow::Value, "lFiltered", NamedText::RefilterFiltered),
@@ -185,8 +185,8 @@ public:
           services_(services),
           selected_(request.selected),
           isTest_(request.isTest),
-          start_(new SettingsPage("tsStart", kStart, services.secrets)),
-          process_(new SettingsPage("tsProcess", kProcess, services.secrets)) {
+          start_(new SettingsPage("tsStart", kRefilterStart, services.secrets)),
+          process_(new SettingsPage("tsProcess", kRefilterProcess, services.secrets)) {
         for (const TMailFolder* folder : request.folders) folders_.push_back(folder->Number());
         const RuleSets sets =
             request.sets.value_or(UsualSets(request.folders.empty() ? nullptr : request.folders.front()));

@@ -15,7 +15,9 @@
 namespace mailer {
 namespace {
 
-QString Plain(const std::string& caption) { return WithoutAccelerator(QString::fromStdString(caption)); }
+QString PlainCaption(const std::string& caption) {
+    return WithoutAccelerator(QString::fromStdString(caption));
+}
 
 // Hides what does not match the text and has no matching child. Returns whether any child is left.
 bool Filter(QTreeWidgetItem& parent, const QString& text) {
@@ -48,19 +50,20 @@ CommandTree::CommandTree(const TPropertyManager& manager,
 
     for (const NameId id : layouts)
         if (const auto layout = manager.GetLayout(id, false))
-            FindSubmenus(layout->nodes,
-                         layout->type == LayoutType::PopupMenu ? Plain(layout->caption.Get()) : QString());
+            FindSubmenus(layout->nodes, layout->type == LayoutType::PopupMenu
+                                            ? PlainCaption(layout->caption.Get())
+                                            : QString());
     std::map<NameId, QTreeWidgetItem*> groups;
     for (const CollectionDefinition* collection : collections) {
         const std::string caption = collection->caption.Get();
         auto* root = new QTreeWidgetItem(
-            tree_, {Plain(caption.empty() ? manager.Names().NameOf(collection->id) : caption)});
+            tree_, {PlainCaption(caption.empty() ? manager.Names().NameOf(collection->id) : caption)});
         for (const auto& [id, item] : collection->items) Add(root, *collection, id);
         for (const PropertyDefinition& property : collection->properties) {
             if (!collection->items.contains(property.id)) Add(root, *collection, property.id);
             for (const NameId group : property.groups) {
                 QTreeWidgetItem*& groupRoot = groups[group];
-                if (!groupRoot) groupRoot = new QTreeWidgetItem({Plain(manager.GroupCaption(group))});
+                if (!groupRoot) groupRoot = new QTreeWidgetItem({PlainCaption(manager.GroupCaption(group))});
                 Add(groupRoot, *collection, property.id);
             }
         }
@@ -96,7 +99,7 @@ QTreeWidgetItem* CommandTree::AddItem(QTreeWidgetItem* parent, const LayoutNode&
     auto* item = new QTreeWidgetItem(parent, {caption});
     const QIcon glyph = Glyph(tag.image, manager_.Names());
     item->setIcon(0, glyph.isNull() ? GlyphWithOverlays({}, {}, 0) : glyph);
-    item->setToolTip(0, LiteralToolTip(tag.hint.IsSet() ? Plain(tag.Hint()) : caption));
+    item->setToolTip(0, LiteralToolTip(tag.hint.IsSet() ? PlainCaption(tag.Hint()) : caption));
     item->setData(0, Qt::UserRole, int(nodes_.size()));
     nodes_.push_back(node);
     return item;

@@ -9,7 +9,7 @@
 namespace mailer::viewer {
 namespace {
 
-constexpr double kMinGapInches = 1, kCentimetresPerInch = 2.54;
+constexpr double kMinGapInches = 1, kCmPerInch = 2.54;
 constexpr int kGripReach = 4, kTickLength = 4, kMinLabelDistance = 22;
 
 class TDotLineWin final : public QWidget {
@@ -116,8 +116,7 @@ void PageRuler::paintEvent(QPaintEvent* event) {
     small.setPointSizeF(small.pointSizeF() * 0.75);
     painter.setFont(small);
     painter.setPen(palette().color(QPalette::Text));
-    const double unit =
-        Scale() / (locale().measurementSystem() == QLocale::MetricSystem ? kCentimetresPerInch : 1);
+    const double unit = Scale() / (locale().measurementSystem() == QLocale::MetricSystem ? kCmPerInch : 1);
     if (unit < 1) return;
     const int labelStep = static_cast<int>(std::ceil(kMinLabelDistance / unit));
     for (int number = 1; number * unit < Length() - kMinLabelDistance / 2; ++number) {

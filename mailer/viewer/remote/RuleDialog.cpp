@@ -17,7 +17,7 @@
 namespace mailer::viewer {
 namespace {
 
-constexpr std::string_view kSection = "\\RuleEditorV1";
+constexpr std::string_view kRulesSection = "\\RuleEditorV1";
 
 // In the order of their enums.
 constexpr TextId kSources[] = {Text::URL, Text::FolderCaption, Text::Email};
@@ -91,7 +91,7 @@ TfmDownloadRule::TfmDownloadRule(const TImgDlRule& rule, const std::vector<std::
         if (isVisible()) resize(width(), sizeHint().height());
     });
     resize(640, 380);
-    LoadFormSizes(*this, kSection, [this](FormIntegers& stored) {
+    LoadFormSizes(*this, kRulesSection, [this](FormIntegers& stored) {
         showsExamples_->setChecked(stored.Read("showexample", 1));
     });
     SourceChanged();
@@ -109,7 +109,7 @@ TImgDlRule TfmDownloadRule::GetRule() const {
 }
 
 void TfmDownloadRule::done(int result) {
-    SaveFormSizes(*this, kSection,
+    SaveFormSizes(*this, kRulesSection,
                   [this](FormIntegers& stored) { stored.Write("showexample", showsExamples_->isChecked()); });
     QDialog::done(result);
 }

@@ -17,7 +17,7 @@ namespace mailer::addrbook {
 
 namespace {
 
-constexpr NameId kCollection = "AddressViewer"_id;
+constexpr NameId kViewerCollection = "AddressViewer"_id;
 constexpr int kSmallestFontSize = 5;
 
 }
@@ -31,7 +31,7 @@ const Command<TAddressViewer> TAddressViewer::kCommands[] = {
 TAddressViewer::TAddressViewer(BookContext& context, QWidget* owner)
     : QMainWindow(owner, Qt::Tool),
       context_(context),
-      commands_(context.services.controller.Manager().CreateInstance(kCollection)),
+      commands_(context.services.controller.Manager().CreateInstance(kViewerCollection)),
       runner_(new CommandRunner<TAddressViewer>(*this, *commands_, kCommands)),
       addresses_(Named<QComboBox>("cbAddr", this)),
       page_(new ContactPage) {
@@ -53,7 +53,7 @@ TAddressViewer::TAddressViewer(BookContext& context, QWidget* owner)
     connect(addresses_, &QComboBox::activated, &typingTimer_, [this] { ShowAddress(); });
     connect(addresses_->lineEdit(), &QLineEdit::returnPressed, &typingTimer_, [this] { ShowAddress(); });
     watcher_ = context.changed.Watch([this] { ShowAddress(); });
-    context.services.controller.ApplyLayoutCollection(kCollection, this, {commands_.get()});
+    context.services.controller.ApplyLayoutCollection(kViewerCollection, this, {commands_.get()});
 
     const Settings& settings = context.services.settings;
     const QRect place(settings.Get<"Address viewer/Window Left">(),
@@ -72,7 +72,7 @@ TAddressViewer::~TAddressViewer() {
     settings.Set<"Address viewer/Window Top">(place.top());
     settings.Set<"Address viewer/Window Width">(place.width());
     settings.Set<"Address viewer/Window Height">(place.height());
-    context_.services.controller.ReleaseLayoutCollection(kCollection, this);
+    context_.services.controller.ReleaseLayoutCollection(kViewerCollection, this);
 }
 
 void TAddressViewer::closeEvent(QCloseEvent*) {

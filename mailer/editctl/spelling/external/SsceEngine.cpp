@@ -17,16 +17,16 @@ namespace fs = std::filesystem;
 using ssce::S16, ssce::S32;
 
 constexpr std::string_view kName = "SSCE";
-constexpr std::uint32_t kDefaultOptions = 0x30D30, kSupportedOptions = 0x3FFFF, kIso8859CodePages = 28590;
+constexpr std::uint32_t kDefaultOptions = 0x30D30, kSsceSupportedOptions = 0x3FFFF, kIso8859CodePages = 28590;
 constexpr int kDefaultDepth = 50;
 constexpr S32 kFrenchAndItalianOption = 2048;
 constexpr std::size_t kSuggestionBytes = 4096, kMaxSuggestions = 256;
 
-constexpr OptionBit kOptions[] = {{0x1, 1},          {0x2, 2},          {0x4, 4},         {0x8, 8},
-                                  {0x10, 0x20000},   {0x20, 0x10},      {0x40, 0x20},     {0x80, 0x40},
-                                  {0x100, 0x80},     {0x200, 0x100},    {0x400, 0x200},   {0x800, 0x400},
-                                  {0x1000, 0x800},   {0x2000, 0x1000},  {0x4000, 0x2000}, {0x8000, 0x4000},
-                                  {0x10000, 0x8000}, {0x20000, 0x10000}};
+constexpr OptionBit kSsceOptions[] = {
+    {0x1, 1},         {0x2, 2},          {0x4, 4},          {0x8, 8},         {0x10, 0x20000},
+    {0x20, 0x10},     {0x40, 0x20},      {0x80, 0x40},      {0x100, 0x80},    {0x200, 0x100},
+    {0x400, 0x200},   {0x800, 0x400},    {0x1000, 0x800},   {0x2000, 0x1000}, {0x4000, 0x2000},
+    {0x8000, 0x4000}, {0x10000, 0x8000}, {0x20000, 0x10000}};
 
 // The action letters, in the order of the bits of EntryType.
 constexpr std::string_view kActions = "iaAcCe";
@@ -54,7 +54,7 @@ public:
     }
 
     void ApplyOptions() const {
-        for (const OptionBit& bit : kOptions)
+        for (const OptionBit& bit : kSsceOptions)
             Call(ssce::SetOption, bit.theirs, (engine_.GetOptions() & bit.ours) != 0);
         if (row && (row->code == "FR" || row->code == "IT"))
             Call(ssce::SetOption, kFrenchAndItalianOption, 1);
@@ -209,7 +209,7 @@ public:
         return all;
     }
 
-    std::uint32_t GetSupportedOptions() const override { return kSupportedOptions; }
+    std::uint32_t GetSupportedOptions() const override { return kSsceSupportedOptions; }
     std::uint32_t GetOptions() const override { return options_; }
     void SetOptions(std::uint32_t options) override {
         if (std::exchange(options_, options) == options) return;

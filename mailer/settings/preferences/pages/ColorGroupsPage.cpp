@@ -210,12 +210,12 @@ private:
     const std::vector<TColorGroup>& groups_;
 };
 
-constexpr PageRow kRows[] = {Plain(PageRow::Custom, "pnGroups")};
+constexpr PageRow kGroupRows[] = {Plain(PageRow::Custom, "pnGroups")};
 
 class ColorGroupsPage final : public PageSection {
 public:
     explicit ColorGroupsPage(Session& session)
-        : PageSection(session.services, "tsColGroups", kRows), session_(session) {
+        : PageSection(session.services, "tsColGroups", kGroupRows), session_(session) {
         list_->View().setItemDelegate(new GroupRows(this, groups_));
         list_->AddAction({"bNewCG", NamedText::PgNew, Qt::Key_Insert, [this](int) { New(); }});
         list_->AddAction({"bEditCG", NamedText::PgEditLabel, Qt::Key_Return, [this](int row) { Edit(row); },

@@ -82,12 +82,12 @@ private:
     TXShortcutEditor* const edit_ = new TXShortcutEditor;
 };
 
-constexpr PageRow kRows[] = {rows::Plain(PageRow::Custom, "pnHotKeys"),
-                             rows::Plain(PageRow::Note, "lProblems")};
+constexpr PageRow kHotKeyRows[] = {rows::Plain(PageRow::Custom, "pnHotKeys"),
+                                   rows::Plain(PageRow::Note, "lProblems")};
 
 class HotKeysPage final : public PageSection {
 public:
-    explicit HotKeysPage(Services& services) : PageSection(services, "tsHotkeys", kRows) {
+    explicit HotKeysPage(Services& services) : PageSection(services, "tsHotkeys", kHotKeyRows) {
         const TDataContainer settings = services.settings.Copy();
         for (const auto& [command, caption] : kCommands)
             keys_.push_back(std::max(settings.Get(SettingOf(command)), 0));

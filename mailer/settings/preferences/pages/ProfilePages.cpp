@@ -88,12 +88,12 @@ ProfileDraft& ProfilesOf(Session& session) {
     return *session.profiles;
 }
 
-constexpr PageRow kListRows[] = {Plain(PageRow::Custom, "pnProfiles")};
+constexpr PageRow kProfileListRows[] = {Plain(PageRow::Custom, "pnProfiles")};
 
 class ProfilesPage final : public PageSection {
 public:
     explicit ProfilesPage(Session& session)
-        : PageSection(session.services, "tsProfiles", kListRows), draft_(ProfilesOf(session)) {
+        : PageSection(session.services, "tsProfiles", kProfileListRows), draft_(ProfilesOf(session)) {
         list_->AddAction(
             {"bAddProfile", NamedText::PgAddLabel, Qt::Key_Insert, [this](int) { Add(draft_.generic); }});
         list_->AddAction({"bCopyProfile", NamedText::PgCopy, QKeySequence::Copy,

@@ -51,7 +51,7 @@ constexpr const char* kScopeBoxes[] = {"cbWSText",      "cbWSSender", "cbWSRecip
 constexpr unsigned kEachPart = 0xff, kEverywhere = 0x100;
 
 constexpr Range kKilobytes{0, 10'000'000};
-constexpr PageRow kAttributes[] = {
+constexpr PageRow kAttributeRows[] = {
     Box("cbCase", NamedText::FinderCase),
     Box("cbWords", NamedText::FinderWords),
     Box("cbEncrypted", NamedText::FinderEncrypted),
@@ -97,7 +97,7 @@ SearchForm::SearchForm(Services& services, Ref<TUser> account)
       condition_(new filters::TConditionFrame(services, filters::ConditionEditor::Search)),
       query_(new HistoryCombo),
       scope_(new SettingsPage("gScope", kScope, services.secrets)),
-      attributes_(new SettingsPage("tsOptions", kAttributes, services.secrets)),
+      attributes_(new SettingsPage("tsOptions", kAttributeRows, services.secrets)),
       tree_(new FolderView(services.store)),
       lookIn_(new QComboBox) {
     setObjectName("tsSearch");
