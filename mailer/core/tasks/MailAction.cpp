@@ -2,14 +2,14 @@
 
 #include <cxxabi.h>
 
-#include <algorithm>
 #include <cstdlib>
 #include <map>
+#include <memory>
+#include <mutex>
 #include <set>
 #include <typeinfo>
 
 #include "core/Log.h"
-#include "core/tasks/TaskExecutor.h"
 
 namespace mailer {
 
@@ -34,60 +34,6 @@ std::string ClassName(const TAbstractMailAction& action) {
 
 }
 
-void TProtocolCmdTask::Absorb(std::shared_ptr<TProtocolCmdTask> command) {
-    {
-        const std::lock_guard lock(mutex_);
-        if (!finished_) {
-            absorbed_.push_back(std::move(command));
-            return;
-        }
-    }
-    command->ProtocolCmdTaskFinished();
-}
-
-std::vector<std::shared_ptr<TAbstractMailAction>> TProtocolCmdTask::Actions() const {
-    std::vector<std::shared_ptr<TAbstractMailAction>> actions;
-    std::vector<std::shared_ptr<TProtocolCmdTask>> absorbed;
-    {
-        const std::lock_guard lock(mutex_);
-        for (const auto& held : actions_)
-            if (auto action = held.lock()) actions.push_back(std::move(action));
-        absorbed = absorbed_;
-    }
-    for (const auto& command : absorbed)
-        for (auto& action : command->Actions())
-            if (std::find(actions.begin(), actions.end(), action) == actions.end())
-                actions.push_back(std::move(action));
-    return actions;
-}
-
-void TProtocolCmdTask::ProtocolCmdTaskFinished() {
-    std::vector<std::shared_ptr<TProtocolCmdTask>> absorbed;
-    {
-        const std::lock_guard lock(mutex_);
-        if (finished_) return;
-        finished_ = true;
-        absorbed = absorbed_;
-    }
-    for (const auto& command : absorbed) command->ProtocolCmdTaskFinished();
-    TaskExecutor::SomethingEnded();
-}
-
-bool TProtocolCmdTask::Finished() const {
-    const std::lock_guard lock(mutex_);
-    return finished_;
-}
-
-void TProtocolCmdTask::Notify(Progress what, std::int64_t value) {
-    for (const auto& action : Actions())
-        if (const auto updater = action->GetUpdater()) updater->Notify(what, value);
-}
-
-void TProtocolCmdTask::NotifyText(Progress what, std::string_view text) {
-    for (const auto& action : Actions())
-        if (const auto updater = action->GetUpdater()) updater->NotifyText(what, text);
-}
-
 TAbstractMailAction::TAbstractMailAction() {
     const std::lock_guard lock(Live().mutex);
     Live().all.insert(this);
@@ -96,21 +42,6 @@ TAbstractMailAction::TAbstractMailAction() {
 TAbstractMailAction::~TAbstractMailAction() {
     const std::lock_guard lock(Live().mutex);
     Live().all.erase(this);
-}
-
-void TAbstractMailAction::AddCmdTask(const std::shared_ptr<TProtocolCmdTask>& command) {
-    {
-        const std::lock_guard lock(mutex_);
-        commands_.push_back(command);
-    }
-    const std::lock_guard lock(command->mutex_);
-    command->actions_.push_back(weak_from_this());
-}
-
-bool TAbstractMailAction::IsFinished() const {
-    const std::lock_guard lock(mutex_);
-    return std::all_of(commands_.begin(), commands_.end(),
-                       [](const auto& command) { return command->Finished(); });
 }
 
 std::size_t ReportLeftActions() {

@@ -41,9 +41,7 @@ public:
     virtual void Execute() = 0;
     // Asks the work to end early, from any thread. Returns true if it will.
     virtual bool Cancel() { return false; }
-    // Returns false while work that it handed to another thread continues.
-    virtual bool IsFinished() const { return true; }
-    // Called when its run ends, even if it never started or did not finish.
+    // Called when its run ends, even if it never started.
     virtual void OnRunEnded() {}
     virtual bool NeedsMainThread() const { return false; }
 

@@ -1,24 +1,10 @@
 #include "core/tasks/TaskExecutor.h"
 
-#include <algorithm>
-
 #include "core/Log.h"
 
 namespace mailer {
 
 namespace {
-
-// Tasks that go on elsewhere end seldom, so all waiting runs share one signal.
-struct EndSignal {
-    std::mutex mutex; // guards the count
-    std::condition_variable_any changed;
-    std::uint64_t ended = 0;
-};
-
-EndSignal& TheEndSignal() {
-    static EndSignal* signal = new EndSignal;
-    return *signal;
-}
 
 // Passes everything on, and says stop also when the run was cancelled.
 class RunUpdater final : public TTaskUpdater {
@@ -93,7 +79,6 @@ std::shared_ptr<TaskRun> TaskExecutor::Execute(Tasks tasks, Ref<TTaskUpdater> up
 void TaskExecutor::RunAll(const Tasks& tasks, const Ref<TTaskUpdater>& updater, TaskRun& run,
                           std::stop_token shutdown) {
     const std::stop_callback passOn(shutdown, [&run] { run.Cancel(); });
-    std::vector<TSmallTask*> pending;
     // The present task hears of a cancellation at once; it may be waiting for something.
     std::mutex presentMutex; // guards the pointer
     TSmallTask* present = nullptr;
@@ -119,38 +104,9 @@ void TaskExecutor::RunAll(const Tasks& tasks, const Ref<TTaskUpdater>& updater, 
             LogError("TaskExecutor", "task", &e);
         }
         setPresent(nullptr);
-        if (!task->IsFinished()) pending.push_back(task.get());
     }
-
-    EndSignal& signal = TheEndSignal();
-    std::unique_lock lock(signal.mutex);
-    while (!pending.empty()) {
-        const std::uint64_t seen = signal.ended;
-        lock.unlock();
-        std::erase_if(pending, [](TSmallTask* task) { return task->IsFinished(); });
-        const bool stop = pending.empty() || updater->CheckStop();
-        lock.lock();
-        if (stop) break;
-        signal.changed.wait_for(lock, run.stop_.get_token(), kStopCheckInterval,
-                                [&] { return signal.ended != seen; });
-    }
-    lock.unlock();
-    for (TSmallTask* task : pending) task->Cancel();
-}
-
-void TaskExecutor::ExecuteAndWait(std::shared_ptr<TSmallTask> task, Ref<TTaskUpdater> updater) {
-    Execute({std::move(task)}, std::move(updater))->Wait();
 }
 
 void TaskExecutor::Shutdown() { threads_.Stop(); }
-
-void TaskExecutor::SomethingEnded() {
-    EndSignal& signal = TheEndSignal();
-    {
-        const std::lock_guard lock(signal.mutex);
-        ++signal.ended;
-    }
-    signal.changed.notify_all();
-}
 
 }

@@ -47,14 +47,9 @@ public:
     // after the last task, also when the run was cancelled. Tasks that ask for the main thread are run there.
     std::shared_ptr<TaskRun> Execute(Tasks tasks, Ref<TTaskUpdater> updater = {},
                                      std::function<void()> done = {});
-    // Runs one task and waits for it to end. Not for the main thread, unless the work is known to be short.
-    void ExecuteAndWait(std::shared_ptr<TSmallTask> task, Ref<TTaskUpdater> updater = {});
 
     // Cancels all runs and waits until their threads have ended.
     void Shutdown();
-
-    // Wakes the runs that wait for work going on elsewhere.
-    static void SomethingEnded();
 
 private:
     void RunAll(const Tasks& tasks, const Ref<TTaskUpdater>& updater, TaskRun& run, std::stop_token shutdown);

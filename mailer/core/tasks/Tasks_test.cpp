@@ -56,30 +56,16 @@ TEST(TaskExecutor, CancellingEndsThePresentTaskAndSkipsTheRest) {
     EXPECT_TRUE(skipped);
 }
 
-class CommandAction : public TAbstractMailAction {
-public:
-    std::shared_ptr<TProtocolCmdTask> command = std::make_shared<TProtocolCmdTask>();
-    void Execute() override { AddCmdTask(command); }
-};
-
-TEST(MailAction, EndsWithItsServerCommandAlsoWhenThatWasAbsorbed) {
-    platform::RequestQueue main;
-    TaskExecutor executor(main);
-    const auto action = std::make_shared<CommandAction>();
-    const auto session = std::make_shared<TProtocolCmdTask>();
-    session->Absorb(action->command);
-    const auto run = executor.Execute({action});
-    platform::Thread server("server", [&](std::stop_token) { session->ProtocolCmdTaskFinished(); });
-    ASSERT_TRUE(run->Wait());
-    EXPECT_TRUE(action->IsFinished());
-}
-
-TEST(MailAction, ShutdownFreesARunWhoseServerNeverAnswers) {
+TEST(TaskExecutor, ShutdownLeavesNoActions) {
+    struct EndlessAction final : TAbstractMailAction {
+        void Execute() override {
+            EXPECT_TRUE(WaitUntil([this] { return ShouldStop(); }));
+        }
+    };
     platform::RequestQueue main;
     {
-        const auto action = std::make_shared<CommandAction>();
         TaskExecutor executor(main);
-        const auto run = executor.Execute({action});
+        const auto run = executor.Execute({std::make_shared<EndlessAction>()});
         executor.Shutdown();
         EXPECT_TRUE(run->Finished());
     }

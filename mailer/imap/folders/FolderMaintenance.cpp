@@ -76,12 +76,6 @@ Status MarkAllRead(Job& job, const Place& place) {
     return marked;
 }
 
-Status Scan(Job&, const Place& place) {
-    using Counting = TImapFoldersCounterStatusTask;
-    place.account->Add(std::make_shared<Counting>(*place.account, place.mirror, Counting::Reason::Asked));
-    return {};
-}
-
 // Needs no connection.
 Status ClearCache(Job& job, const Place& place) {
     job.Announce(Text::CompactingFolders, Text::CompactingTheFolder);
@@ -99,7 +93,6 @@ struct Recipe {
     Status (*then)(Job&, const Place&); // May be null.
 };
 constexpr Recipe kRecipes[] = {
-    {FolderJob::kScan, {}, Scan},
     {FolderJob::kCompress, {}, Compress},
     {FolderJob::kMarkAllRead, {}, MarkAllRead},
     {FolderJob::kPurge, FolderJob::kPurge, nullptr},

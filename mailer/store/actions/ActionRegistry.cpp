@@ -95,11 +95,6 @@ ActionRegistry::ActionRegistry() {
                        [](std::string_view name, const Ref<FolderHandle>& folder) -> Action {
                            return std::make_shared<DeleteFromServerAction>(std::string(name), folder);
                        });
-    // The viewer and the editor register "load", which serves every command that opens a message.
-    RegisterMailActionAliases(
-        kLoad, {"reply", "reply.all", "reply.no-quote", "reply.all.no-quote", "reply.sender",
-                "reply.selection", "reply.all.selection", "reply.link", "edit", "forward.text", "redirect",
-                "edit.as.new", "reply.quick", "reply.quick.send"});
     RegisterCopyKind(
         {.accepts = [](const FolderHandle& source,
                        const FolderHandle& target) { return source.HasBase() && target.HasBase(); },
@@ -118,18 +113,7 @@ const ActionRegistry& ActionRegistry::Local() {
 
 void ActionRegistry::RegisterMailAction(std::string_view name, int kind, Factory factory) {
     const std::lock_guard lock(mutex_);
-    registry_[std::string(name)].push_back({kind, factory});
-    if (const auto aliases = aliases_.find(name); aliases != aliases_.end())
-        for (const std::string& alias : aliases->second) registry_[alias].push_back({kind, factory});
-}
-
-void ActionRegistry::RegisterMailActionAliases(std::string_view name,
-                                               const std::vector<std::string>& aliases) {
-    const std::lock_guard lock(mutex_);
-    auto& known = aliases_[std::string(name)];
-    for (const std::string& alias : aliases)
-        if (std::ranges::none_of(known, [&](const std::string& other) { return EqualNoCase(other, alias); }))
-            known.push_back(alias);
+    registry_[std::string(name)].push_back({kind, std::move(factory)});
 }
 
 void ActionRegistry::RegisterCopyKind(CopyKind kind) {

@@ -20,7 +20,6 @@ namespace mailer {
 namespace ActionName {
 inline constexpr std::string_view kStore = "store";
 inline constexpr std::string_view kCopy = "copy"; // Not in the registry; see RegisterCopyKind.
-inline constexpr std::string_view kLoad = "load";
 inline constexpr std::string_view kFlag = "flag";
 inline constexpr std::string_view kSetPriority = "set.Priority";
 inline constexpr std::string_view kSetColor = "set.Color";
@@ -48,11 +47,9 @@ public:
     // A registry with only those actions and no hooks, for tools and tests that have no MailActions.
     static const ActionRegistry& Local();
 
-    // Names are compared without regard to case. For one name and kind, the first registration counts. The
-    // aliases of a name get whatever is registered for it afterwards.
+    // Names are compared without regard to case. For one name and kind, the first registration counts.
     using Factory = std::function<Action(std::string_view name, const Ref<FolderHandle>&)>;
     void RegisterMailAction(std::string_view name, int kind, Factory factory);
-    void RegisterMailActionAliases(std::string_view name, const std::vector<std::string>& aliases);
     // A way of copying between kinds of folders. The highest priority that accepts both folders wins.
     struct CopyKind {
         int priority = 0;
@@ -109,7 +106,6 @@ private:
     std::atomic<bool> copyToOutboxProhibited_ = false;
     mutable std::shared_mutex mutex_; // Guards everything below.
     std::map<std::string, std::vector<Registration>, LessNoCase> registry_;
-    std::map<std::string, std::vector<std::string>, LessNoCase> aliases_;
     std::vector<CopyKind> copyKinds_; // By descending priority.
     RepliedHandler repliedHandler_;
 };

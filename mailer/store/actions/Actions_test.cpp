@@ -106,22 +106,7 @@ TEST(MailActions, TagsAreAddedToWhatEachMessageHas) {
     EXPECT_EQ(tagsOf(numbers[1]), "");
 }
 
-TEST(MailActions, StoringThatFailsKeepsTheSourceFile) {
-    TestContext test;
-    Office office(test);
-    const auto file = test.folder / "draft.eml";
-    for (const bool works : {false, true}) {
-        std::ofstream(file) << "Subject: x\r\n\r\n";
-        const auto action = std::make_shared<StoreAction>(office.inbox->Handle());
-        action->messages.push_back(NewMessage::FromBytes(works ? "Subject: x\r\n\r\n" : ""));
-        action->sourceFiles.push_back(file);
-        office.actions.Run(action)->Wait();
-        EXPECT_EQ(action->Result().AllDone(), works);
-        EXPECT_EQ(std::filesystem::exists(file), !works);
-    }
-}
-
-TEST(MailActions, NamesFindTheFirstRegistrationForTheFoldersKindAndAliasesFollow) {
+TEST(MailActions, NamesFindTheFirstRegistrationForTheFoldersKind) {
     TestContext test;
     Office office(test);
     int made = 0;
@@ -131,16 +116,12 @@ TEST(MailActions, NamesFindTheFirstRegistrationForTheFoldersKindAndAliasesFollow
             return std::make_shared<SetValuesAction>(std::string(name), folder);
         };
     };
-    office.actions.RegisterMailAction("load", 0, factory(1));
-    office.actions.RegisterMailAction("load", 0, factory(2));
-    EXPECT_TRUE(office.inbox->CreateAction("Reply.ALL"));
+    office.actions.RegisterMailAction("new.Action", ActionKind::kImap, factory(3));
+    office.actions.RegisterMailAction("new.Action", ActionKind::kLocal, factory(1));
+    office.actions.RegisterMailAction("new.Action", ActionKind::kLocal, factory(2));
+    EXPECT_TRUE(office.actions.CreateMessageAction("NEW.action", office.inbox->Handle()));
     EXPECT_EQ(made, 1);
-    EXPECT_FALSE(office.inbox->CreateAction("no.such.action"));
-    const MessageRef messages[] = {
-        {office.trash->Number(), 1}, {office.inbox->Number(), 1}, {office.trash->Number(), 2}, {12345, 1}};
-    const auto actions = office.actions.CreateFolderActionsForMessages("flag", messages);
-    ASSERT_EQ(actions.size(), 2u);
-    EXPECT_EQ(actions[0]->MessageCount(), 2u);
+    EXPECT_FALSE(office.actions.CreateMessageAction("no.such.action", office.inbox->Handle()));
 }
 
 TEST(FolderJobs, ReportWhatReallyHappened) {
@@ -161,13 +142,6 @@ TEST(FolderJobs, ReportWhatReallyHappened) {
     const auto found = run("search.replied", office.inbox, {.messageId = "<1@x.org>"});
     ASSERT_TRUE(found.found);
     EXPECT_EQ(found.found->folder, office.inbox->Number());
-    std::vector<MessageNumber> visited;
-    run("scan.filter.partial", office.inbox,
-        {.numbers = {3, 1}, .visit = [&](FolderHandle&, const MessageRow& row) {
-             visited.push_back(row.Record().number);
-             return true;
-         }});
-    EXPECT_EQ(visited, (std::vector<MessageNumber>{1, 3}));
     run("mark.all.read", office.inbox);
     EXPECT_EQ(office.inbox->Handle()->GetCounts(), (FolderCounts{3, 0}));
 
@@ -198,7 +172,6 @@ struct Scripted final : TMailMessageAction {
     Status Process(std::span<const MessageNumber> numbers, ActionResult& result) override {
         return work(*this, numbers, result);
     }
-    using TMailMessageAction::AwaitAnswer;
     Work work;
 };
 
@@ -253,7 +226,7 @@ TEST(MailActions, EveryMessageEndsUpInExactlyOneList) {
     EXPECT_EQ(office.Do(late).failed.size(), 1u);
 }
 
-TEST(MailActions, AFolderKindBringsItsOwnActionsWhichMayAnswerLater) {
+TEST(MailActions, AFolderKindBringsItsOwnActions) {
     struct ServerFolder final : TMailFolder {
         ServerFolder() : TMailFolder(77) {}
         int GetActionKind() const override { return ActionKind::kImap; }
@@ -266,37 +239,19 @@ TEST(MailActions, AFolderKindBringsItsOwnActionsWhichMayAnswerLater) {
     const auto numbers = office.Fill(folder, 2);
     EXPECT_EQ(folder.GetCounts(), (FolderCounts{500, 7}));
 
-    std::shared_ptr<PendingAnswer> answer;
-    std::atomic<std::int32_t> asked = 0;
     office.actions.RegisterMailAction(
         "set.Color", ActionKind::kImap, [&](std::string_view, const Ref<FolderHandle>& handle) {
-            return std::make_shared<Scripted>(handle, [&](Scripted& self, auto, ActionResult&) {
-                answer = self.AwaitAnswer();
-                asked = *self.values.colour;
+            return std::make_shared<Scripted>(handle, [&](Scripted& self, auto, ActionResult& result) {
+                EXPECT_EQ(self.values.colour, 9);
+                result.done = {numbers[0]};
                 return Status();
             });
         });
     const auto both = office.actions.SetValues(folder, numbers, {.setFlags = MessageFlag::Read, .colour = 9});
-    const auto run = office.actions.Run(both);
-    const auto next = office.actions.Run(office.actions.SetValues(folder, numbers, {.memo = "later"}));
-    ASSERT_TRUE(WaitUntil([&] { return asked == 9; }));
-    EXPECT_FALSE(run->Finished() || next->Finished());
-    answer->Deliver({.done = {numbers[0]}});
-    next->Wait();
-    run->Wait();
-    EXPECT_EQ(both->Result().done, std::vector{numbers[0]});
+    EXPECT_EQ(office.Do(both).done, std::vector{numbers[0]});
     EXPECT_EQ(both->Result().failed.size(), 1u);
     EXPECT_FALSE(RecordOf(folder, numbers[0]).Unread());
     EXPECT_TRUE(RecordOf(folder, numbers[1]).Unread());
-
-    // Cancelling ends the wait, and a late answer changes nothing.
-    const auto cancelled = office.actions.SetValues(folder, numbers, {.colour = 4});
-    const auto waiting = office.actions.Run(cancelled);
-    ASSERT_TRUE(WaitUntil([&] { return asked == 4; }));
-    waiting->Cancel();
-    waiting->Wait();
-    answer->Deliver({.done = numbers});
-    EXPECT_EQ(cancelled->Result().failed.size(), 2u);
 }
 
 TEST(MailActions, AMoveRefusesParkedMessagesAndAProhibitedOutbox) {
@@ -334,23 +289,16 @@ TEST(MailActions, AMoveStopsWhenItsTargetIsDeleted) {
     }
 }
 
-TEST(MailActions, ValuesAreSetAndRestored) {
+TEST(MailActions, ValuesAreSet) {
     TestContext test;
     Office office(test);
     const auto numbers = office.Fill(*office.inbox, 2);
     office.Do(office.actions.SetValues(*office.inbox, numbers, {.extendedFlags = 0b0110}));
-    const MessageRecord before = RecordOf(*office.inbox, numbers[0]);
-    const auto action = std::static_pointer_cast<SetValuesAction>(office.actions.SetValues(
+    office.Do(office.actions.SetValues(
         *office.inbox, numbers,
         {.charset = 5, .memo = "m", .setExtendedFlags = 0b1000, .clearExtendedFlags = 0b0010}));
-    action->keepPrevious = true;
-    office.Do(action);
     EXPECT_EQ(RecordOf(*office.inbox, numbers[0]).extendedFlags, 0b1100u);
     EXPECT_TRUE(RecordOf(*office.inbox, numbers[0]).Is(MessageFlag::CharsetChosen));
-    ASSERT_TRUE(action->RestoreMessage(numbers[0]));
-    const MessageRecord after = RecordOf(*office.inbox, numbers[0]);
-    EXPECT_EQ(std::tie(after.flags, after.extendedFlags, after.charset),
-              std::tie(before.flags, before.extendedFlags, before.charset));
 
     FolderBase base = office.inbox->Handle()->OpenBase();
     office.Do(
@@ -374,7 +322,7 @@ TEST(MailActions, WhatFollowsAStoreHappensOnlyAfterItSucceeded) {
         link.action = "reply";
         store->origin = office.actions.FindOrigin(link.GetURL());
         store->replaces = {inbox, numbers[1]};
-        store->followUps.push_back({office.actions.SetValues(inbox, {}, {.colour = 3}), true});
+        store->followUps.push_back(office.actions.SetValues(inbox, {}, {.colour = 3}));
         office.Do(store);
         office.Do(office.actions.SetValues(inbox, {}, {})); // It runs after the follow-ups.
         EXPECT_EQ(RecordOf(*office.inbox, numbers[0]).Is(MessageFlag::Replied), works);
@@ -404,8 +352,14 @@ TEST(MailActions, ATemporaryFolderTakesMessagesAndLeavesNoFiles) {
 }
 
 TEST(FolderJobs, AJobOnAFolderWithoutABaseRunsAndCanBeCancelled) {
+    struct BaselessFolder final : TMailFolder {
+        BaselessFolder() : TMailFolder(77) {}
+        bool HasMessageBase() const override { return false; }
+    };
     TestContext test;
     Office office(test);
+    office.store.Creator().RegisterFolderClass(77, [] { return std::make_unique<BaselessFolder>(); });
+    TMailFolder* const baseless = *office.inbox->Tree().Add(*office.inbox, "Baseless", 77);
     office.Fill(*office.inbox, 2);
     FolderJobs jobs(office.store, office.actions);
     std::atomic<bool> running = false;
@@ -424,8 +378,7 @@ TEST(FolderJobs, AJobOnAFolderWithoutABaseRunsAndCanBeCancelled) {
          }});
     FolderJobResult result;
     const auto run =
-        jobs.Run(*jobs.CreateFolderActions(FolderJob::kMarkAllRead,
-                                           {*office.store.GetContactsFolder(), office.inbox}, false),
+        jobs.Run(*jobs.CreateFolderActions(FolderJob::kMarkAllRead, {baseless, office.inbox}, false),
                  [&](const FolderJobResult& all) { result = all; });
     ASSERT_TRUE(WaitUntil([&] { return running.load(); }));
     run->Cancel();

@@ -16,10 +16,7 @@ namespace mailer {
 
 // The names of the built-in folder jobs.
 namespace FolderJob {
-inline constexpr std::string_view kScan = "scan";
-inline constexpr std::string_view kScanEmail = "scan.email";
 inline constexpr std::string_view kScanFilter = "scan.filter";
-inline constexpr std::string_view kScanFilterPartial = "scan.filter.partial";
 inline constexpr std::string_view kCompress = "compress";
 inline constexpr std::string_view kPurge = "purge";
 inline constexpr std::string_view kPurgeCompress = "purge.compress";
@@ -47,10 +44,7 @@ struct FolderJobResult {
 struct FolderJobSettings {
     MailActions::DeleteHow deleteHow = MailActions::DeleteHow::AsSet; // For kEmpty.
     std::string messageId;                                            // For kSearchReply and kSearchReplied.
-    std::string address; // For kScanEmail. It is matched as a whole word, ignoring case.
-    bool inSenders = true, inRecipients = true;
-    std::vector<MessageNumber> numbers; // The messages that kScanFilterPartial visits.
-    // Receives what the "scan." jobs find, on the job's thread. Returning false ends the job.
+    // Receives every message that kScanFilter finds, on the job's thread. Returning false ends the job.
     std::function<bool(FolderHandle&, const MessageRow&)> visit;
 };
 

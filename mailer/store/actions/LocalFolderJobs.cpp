@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/Pcre.h"
 #include "core/Texts.h"
 #include "message/rfc822/AngleBrackets.h"
 #include "store/actions/FolderJobs.h"
@@ -148,41 +147,10 @@ Job::Step MarkAllRead(MailActions& actions, TMailFolder& folder) {
     });
 }
 
-Status Scan(Job&, FolderHandle& folder) { return folder.Recount(); }
-
-bool Report(Job& job, FolderHandle& folder, const MessageRow& row) {
-    if (job.settings.visit && !job.settings.visit(folder, row)) job.result.stopped = true;
-    return true;
-}
-
 Status ScanFilter(Job& job, FolderHandle& folder) {
-    return Walk(job, folder, {}, [&](const MessageRow& row) { return Report(job, folder, row); });
-}
-
-Status ScanFilterPartial(Job& job, FolderHandle& folder) {
-    Numbers wanted = job.settings.numbers;
-    std::ranges::sort(wanted);
-    const auto accept = [&](const MessageRecord& record) {
-        return std::ranges::binary_search(wanted, record.number);
-    };
-    return Walk(job, folder, {.accept = accept},
-                [&](const MessageRow& row) { return Report(job, folder, row); });
-}
-
-Status ScanEmail(Job& job, FolderHandle& folder) {
-    job.Announce(NamedText::SearchingAddresses, Text::SearchingFolderStatus);
-    std::string pattern = "\\b";
-    for (const char c : job.settings.address) {
-        if (std::string_view("*+.[\\](){}^$|?").find(c) != std::string_view::npos) pattern += '\\';
-        pattern += c;
-    }
-    TPcre address(pattern + "\\b", TPcre::Caseless | TPcre::Utf8);
     return Walk(job, folder, {}, [&](const MessageRow& row) {
-        const auto holds = [&](MessageField field) { return address.Match(row.Text(field)) > 0; };
-        const bool found = (job.settings.inSenders &&
-                            (holds(MessageField::SenderAddress) || holds(MessageField::ReplyToAddress))) ||
-                           (job.settings.inRecipients && holds(MessageField::RecipientAddresses));
-        return !found || Report(job, folder, row);
+        if (job.settings.visit && !job.settings.visit(folder, row)) job.result.stopped = true;
+        return true;
     });
 }
 
@@ -233,13 +201,8 @@ constexpr struct {
     std::string_view name;
     Status (*run)(Job&, FolderHandle&);
 } kJobsThatChangeNoMessage[] = {
-    {FolderJob::kScan, Scan},
-    {FolderJob::kScanEmail, ScanEmail},
-    {FolderJob::kScanFilter, ScanFilter},
-    {FolderJob::kScanFilterPartial, ScanFilterPartial},
-    {FolderJob::kCompress, Compress},
-    {FolderJob::kSearchReply, SearchReply},
-    {FolderJob::kSearchReplied, SearchReplied},
+    {FolderJob::kScanFilter, ScanFilter},         {FolderJob::kCompress, Compress},
+    {FolderJob::kSearchReply, SearchReply},       {FolderJob::kSearchReplied, SearchReplied},
     {FolderJob::kCheckIntegrity, CheckIntegrity},
 };
 

@@ -26,27 +26,6 @@ MailActions::MailActions(MailStore& store, TTagManager& tags, TaskExecutor& exec
     add(ActionName::kAddTags, TagChange::Add);
     add(ActionName::kClearTags, TagChange::Remove);
     add(ActionName::kClearAllTags, TagChange::RemoveAll);
-    store_.SetActions(this);
-}
-
-std::vector<MailActions::Action> MailActions::CreateFolderActionsForMessages(
-    std::string_view name, std::span<const MessageRef> messages) const {
-    std::vector<std::uint32_t> order;
-    std::map<std::uint32_t, std::vector<MessageNumber>> byFolder;
-    for (const MessageRef& message : messages) {
-        auto& numbers = byFolder[message.folder];
-        if (numbers.empty()) order.push_back(message.folder);
-        numbers.push_back(message.number);
-    }
-    std::vector<Action> actions;
-    for (const std::uint32_t number : order) {
-        const Ref<FolderHandle> folder = store_.FindHandle(number);
-        Action action = folder ? CreateMessageAction(name, folder) : nullptr;
-        if (!action) continue;
-        action->AddMessages(byFolder[number]);
-        actions.push_back(std::move(action));
-    }
-    return actions;
 }
 
 Result<MailActions::Action> MailActions::CreateMsgDeleteAction(TMailFolder& folder,
@@ -94,10 +73,6 @@ std::shared_ptr<TaskRun> MailActions::Run(Action action, Done done, Ref<TTaskUpd
 
 void MailActions::Start(const Action& action) const {
     if (action) Run(action, ReportFailure);
-}
-
-std::shared_ptr<TSmallTask> MailActions::Create(std::string_view name, TMailFolder& folder) {
-    return CreateMessageAction(name, folder.Handle());
 }
 
 }

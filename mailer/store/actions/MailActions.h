@@ -25,12 +25,11 @@ struct MessageRef {
 //
 // Functions that take a TMailFolder are for the main thread. Run, and everything inherited from
 // ActionRegistry, is safe from any thread.
-class MailActions final : public ActionRegistry, public FolderActions {
+class MailActions final : public ActionRegistry {
 public:
     using Done = std::function<void(const ActionResult&)>;
 
     MailActions(MailStore& store, TTagManager& tags, TaskExecutor& executor);
-    ~MailActions() override { store_.SetActions(nullptr); }
 
     using ActionRegistry::ChangeTags;
     using ActionRegistry::CreateMsgCopyAction;
@@ -53,10 +52,6 @@ public:
     // messages are deleted in every mode; one that cannot be deleted stays parked.
     Result<Action> CreateMsgDeleteAction(TMailFolder& folder, std::span<const MessageNumber> numbers,
                                          DeleteHow how = DeleteHow::AsSet, bool evenParked = false);
-    // Returns one action for each folder, in the order of the folders' first messages. Messages of folders
-    // that are gone or have no such action are left out.
-    std::vector<Action> CreateFolderActionsForMessages(std::string_view name,
-                                                       std::span<const MessageRef> messages) const;
     // Resolves a "msgid:" link with the action "reply" or "forward" for StoreAction::origin. Returns nothing
     // for any other link, and if the message is not in its folder. Main thread.
     std::optional<StoreAction::Origin> FindOrigin(std::string_view link) const;
@@ -65,9 +60,6 @@ public:
     std::shared_ptr<TaskRun> Run(Action action, Done done = {}, Ref<TTaskUpdater> updater = {}) const;
     void Start(const Action& action) const override;
     TaskExecutor& Executor() { return executor_; }
-
-    // FolderActions
-    std::shared_ptr<TSmallTask> Create(std::string_view name, TMailFolder& folder) override;
 
 private:
     MailStore& store_;

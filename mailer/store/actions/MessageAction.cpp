@@ -1,11 +1,9 @@
 #include "store/actions/MessageAction.h"
 
 #include <algorithm>
-#include <chrono>
 
 #include "core/Log.h"
 #include "core/Texts.h"
-#include "core/tasks/TaskExecutor.h"
 #include "store/actions/TextNames.h"
 
 namespace mailer {
@@ -26,17 +24,6 @@ std::string ActionResult::FirstProblem() const {
     return refused.empty() ? std::string() : refused.front().reason;
 }
 
-void PendingAnswer::Deliver(ActionResult answer) {
-    std::shared_ptr<TMailMessageAction> action;
-    {
-        const std::lock_guard lock(mutex_);
-        action = std::exchange(action_, nullptr);
-    }
-    if (!action) return;
-    action->Merge(std::move(answer));
-    action->EndOneStep();
-}
-
 std::vector<std::uint32_t> TMailMessageAction::FolderNumbers() const {
     std::vector<std::uint32_t> folders{folder_->FolderNumber()};
     if (const FolderHandle* other = OtherFolder()) folders.push_back(other->FolderNumber());
@@ -55,7 +42,6 @@ void TMailMessageAction::Announce(const std::string& title, const std::string& s
 }
 
 void TMailMessageAction::OnQueued() {
-    const std::lock_guard lock(mutex_);
     if (!turn_.IsTaken()) turn_ = FolderTurn(FolderNumbers());
 }
 
@@ -81,11 +67,7 @@ void TMailMessageAction::Execute() {
         LogError("MailActions", name_, &e);
         Merge({.whole = Error(e.what())});
     }
-    if (!holdsTurnForAnswers_) {
-        const std::lock_guard lock(mutex_);
-        turn_.Release();
-    }
-    EndOneStep();
+    End(false);
 }
 
 void TMailMessageAction::ProcessAll() {
@@ -126,8 +108,6 @@ bool TMailMessageAction::TryGroup(std::span<const MessageNumber> group) {
 }
 
 void TMailMessageAction::Merge(ActionResult part) {
-    const std::lock_guard lock(mutex_);
-    if (closed_) return;
     const auto isNew = [this](MessageNumber number) {
         const auto at = std::ranges::lower_bound(numbers_, number);
         if (at == numbers_.end() || *at != number) return false;
@@ -149,51 +129,21 @@ void TMailMessageAction::Merge(ActionResult part) {
     result_.stopped |= part.stopped;
 }
 
-std::shared_ptr<PendingAnswer> TMailMessageAction::AwaitAnswer() {
-    std::shared_ptr<PendingAnswer> answer(
-        new PendingAnswer(std::static_pointer_cast<TMailMessageAction>(shared_from_this())));
-    const std::lock_guard lock(mutex_);
-    ++openSteps_;
-    return answer;
-}
-
-void TMailMessageAction::EndOneStep() {
-    {
-        const std::lock_guard lock(mutex_);
-        if (--openSteps_ > 0) return;
-    }
-    End(false);
-}
-
 void TMailMessageAction::End(bool cancelled) {
-    {
-        std::unique_lock lock(mutex_);
-        if (closed_) {
-            // Another thread may still be in Finish.
-            endedChanged_.wait(lock, [this] { return ended_; });
-            return;
-        }
-        closed_ = true;
-        if (listed_.empty()) SortNumbers();
-        result_.stopped |= cancelled;
-        const std::string reason = result_.whole     ? result_.whole->text
-                                   : result_.stopped ? GetLng(NamedText::ActionStopped)
-                                                     : GetLng(NamedText::ActionUnanswered);
-        for (std::size_t i = 0; i < numbers_.size(); ++i)
-            if (!listed_[i]) result_.failed.push_back({numbers_[i], reason});
-        turn_.Release();
-    }
+    if (std::exchange(ended_, true)) return;
+    if (listed_.empty()) SortNumbers();
+    result_.stopped |= cancelled;
+    const std::string reason = result_.whole     ? result_.whole->text
+                               : result_.stopped ? GetLng(NamedText::ActionStopped)
+                                                 : GetLng(NamedText::ActionUnanswered);
+    for (std::size_t i = 0; i < numbers_.size(); ++i)
+        if (!listed_[i]) result_.failed.push_back({numbers_[i], reason});
+    turn_.Release();
     try {
         Finish(result_);
     } catch (const std::exception& e) {
         LogError("MailActions", name_, &e);
     }
-    {
-        const std::lock_guard lock(mutex_);
-        ended_ = true;
-        endedChanged_.notify_all();
-    }
-    TaskExecutor::SomethingEnded();
 }
 
 bool TMailMessageAction::Cancel() {
@@ -201,21 +151,11 @@ bool TMailMessageAction::Cancel() {
     return true;
 }
 
-bool TMailMessageAction::IsFinished() const {
-    const std::lock_guard lock(mutex_);
-    return ended_;
-}
-
 void TMailMessageAction::OnRunEnded() { End(true); }
 
 const ActionResult& TMailMessageAction::ExecuteAndWait(std::stop_token stop) {
     const std::stop_callback cancel(stop, [this] { Cancel(); });
     Execute();
-    while (!IsFinished() && !MustStop()) {
-        std::unique_lock lock(mutex_);
-        endedChanged_.wait_for(lock, stop_.get_token(), kStopCheckInterval, [this] { return ended_; });
-    }
-    End(true);
     return result_;
 }
 

@@ -36,26 +36,6 @@ void ScheduleDeletionOnServer(TUser& account, std::vector<std::string> serverIds
         LogError("MailActions", "delete list: " + added.error().text);
 }
 
-// Returns the values that take `message` back to its present state after `change`.
-MessageValues UndoOf(const MessageValues& change, const TMailMessage& message) {
-    const MessageRecord& record = message.record;
-    const std::uint32_t touched = change.setFlags | change.clearFlags;
-    MessageValues undo{.setFlags = record.flags & touched, .clearFlags = ~record.flags & touched};
-    if (change.extendedFlags || change.setExtendedFlags || change.clearExtendedFlags)
-        undo.extendedFlags = record.extendedFlags;
-    if (change.colour) undo.colour = record.colour;
-    if (change.priority) undo.priority = record.priority;
-    if (change.charset) undo.charset = record.charset;
-    if (change.received) undo.received = record.received;
-    if (change.serverId) undo.serverId = message.Get(MessageField::ServerId);
-    if (change.tags) undo.tags = message.Get(MessageField::Tags);
-    if (change.memo) undo.memo = message.Memo();
-    if (change.parent)
-        undo.parent = {std::string(message.Get(MessageField::InReplyTo)),
-                       UnpackText(message.Get(MessageField::References))};
-    return undo;
-}
-
 }
 
 Status SetValuesAction::Prepare() {
@@ -83,11 +63,10 @@ Status SetValuesAction::Process(std::span<const MessageNumber> numbers, ActionRe
         }
         result.done.push_back(number);
         if (values.setFlags & MessageFlag::Replied & ~record.flags) replied.push_back(number);
-        if (!keepPrevious && !(tellsServer && record.Live())) continue;
+        if (!tellsServer || !record.Live()) continue;
         const auto message = folder->GetMessage(number);
         if (!message) return message.error();
-        if (keepPrevious) previous_.try_emplace(number, UndoOf(values, **message));
-        if (tellsServer && record.Live()) serverIds.emplace_back((*message)->Get(MessageField::ServerId));
+        serverIds.emplace_back((*message)->Get(MessageField::ServerId));
     }
     if (auto changed = folder->Change(result.done, values); !changed) return changed.error();
     newlyReplied_.insert(newlyReplied_.end(), replied.begin(), replied.end());
@@ -97,13 +76,6 @@ Status SetValuesAction::Process(std::span<const MessageNumber> numbers, ActionRe
 
 void SetValuesAction::Finish(const ActionResult&) {
     if (onReplied && !newlyReplied_.empty()) onReplied(Folder(), newlyReplied_);
-}
-
-Status SetValuesAction::RestoreMessage(MessageNumber number) const {
-    const auto undo = previous_.find(number);
-    if (undo == previous_.end()) return Error(ErrorKind::NotFound, GetLng(NamedText::MessageIsGone));
-    const auto changed = Folder()->OpenBase()->Change({&number, 1}, undo->second);
-    return changed ? Status() : changed.error();
 }
 
 Status ChangeTagsAction::Process(std::span<const MessageNumber> numbers, ActionResult& result) {
@@ -212,11 +184,6 @@ Status StoreAction::Process(std::span<const MessageNumber> places, ActionResult&
 
 void StoreAction::Finish(const ActionResult& result) {
     if (messages.empty() || result.done.size() != messages.size()) return;
-    for (const auto& file : sourceFiles) {
-        std::error_code failure;
-        if (!std::filesystem::remove(file, failure) && failure)
-            LogError("StoreAction", "cannot remove " + file.string() + ": " + failure.message());
-    }
     if (replaces)
         registry_.Start(
             registry_.SetValues(replaces->folder, {&replaces->number, 1},
@@ -224,9 +191,9 @@ void StoreAction::Finish(const ActionResult& result) {
     if (origin)
         registry_.Start(
             registry_.SetValues(origin->folder, {&origin->number, 1}, {.setFlags = origin->flags}));
-    for (const FollowUp& followUp : followUps) {
-        if (followUp.action && followUp.getsStoredMessages) followUp.action->AddMessages(result.copies);
-        registry_.Start(followUp.action);
+    for (const ActionRegistry::Action& action : followUps) {
+        if (action) action->AddMessages(result.copies);
+        registry_.Start(action);
     }
 }
 

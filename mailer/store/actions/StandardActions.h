@@ -22,13 +22,6 @@ public:
     // Called after the action with the messages that newly got the replied flag.
     ActionRegistry::RepliedHandler onReplied;
 
-    // Set this before the run if RestoreMessage will be needed.
-    bool keepPrevious = false;
-    // For each message, the values that undo the change. Valid once the action has ended.
-    const std::map<MessageNumber, MessageValues>& Previous() const { return previous_; }
-    // Undoes the change of one message, for example because the server refused it.
-    Status RestoreMessage(MessageNumber number) const;
-
 protected:
     std::size_t GroupSize() const override { return 10'000; } // Only index records are written.
     Status Prepare() override;
@@ -36,7 +29,6 @@ protected:
     void Finish(const ActionResult& result) override;
 
 private:
-    std::map<MessageNumber, MessageValues> previous_;
     std::vector<MessageNumber> newlyReplied_;
 };
 
@@ -94,8 +86,6 @@ public:
 
     // Everything below happens only after all messages were stored.
 
-    // Files that are deleted.
-    std::vector<std::filesystem::path> sourceFiles;
     struct Origin {
         Ref<FolderHandle> folder;
         MessageNumber number = 0;
@@ -105,12 +95,8 @@ public:
     std::optional<Origin> origin;
     // An earlier version of the same message. It is deleted, even if it is parked.
     std::optional<Origin> replaces;
-    struct FollowUp {
-        ActionRegistry::Action action;
-        bool getsStoredMessages = false; // It must then belong to the target folder.
-    };
-    // Actions that are started in this order.
-    std::vector<FollowUp> followUps;
+    // Actions of the target folder. They are given the stored messages and started in this order.
+    std::vector<ActionRegistry::Action> followUps;
 
 protected:
     std::size_t GroupSize() const override { return SIZE_MAX; }

@@ -108,12 +108,6 @@ bool TTagList::Contains(TagNumber tag) const {
     return std::find(tags_.begin(), tags_.end(), tag) != tags_.end();
 }
 
-bool TTagList::MatchTags(std::span<const TagNumber> tags, bool all) const {
-    const auto here = [&](TagNumber tag) { return Contains(tag); };
-    if (tags.empty()) return false;
-    return all ? std::all_of(tags.begin(), tags.end(), here) : std::any_of(tags.begin(), tags.end(), here);
-}
-
 bool TTagList::Add(TagNumber tag) {
     if (tag == kNoTag || Contains(tag)) return false;
     tags_.push_back(tag);

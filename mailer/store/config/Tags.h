@@ -35,8 +35,6 @@ public:
 
     const std::vector<TagNumber>& GetIds() const { return tags_; }
     bool Contains(TagNumber tag) const;
-    // Whether all, or any, of the tags are here; never for none.
-    bool MatchTags(std::span<const TagNumber> tags, bool all) const;
     // These tell whether the list changed.
     bool Add(TagNumber tag);
     bool Merge(const TTagList& other);

@@ -9,7 +9,7 @@ namespace mailer {
 
 // Every setting of a folder. The numbers are stored. Further ranges belong to others: 246 to 256 and 328 to
 // 352 to the IMAP client, 270, 275 to 277, 281 and 294 to virtual folders, 701 to 727 to print settings, and
-// from 10000 on the view modes.
+// from 10000 on the view modes. 219, 241, 280, 295, 325 and 623 are in older folder files; do not reuse them.
 namespace FolderProperty {
 
 inline constexpr Property<std::string> Name{213, "Name"};
@@ -80,17 +80,10 @@ inline constexpr Property<std::int32_t> ViewSource{267, "ViewSource"};
 inline constexpr Property<std::string> ViewModeName{268, "ViewModeName"};
 inline constexpr Property<bool> AccountColumns{236, "AccountColumns"};
 inline constexpr Property<bool> OwnPrintSettings{237, "OwnPrintSettings"};
-inline constexpr Property<std::int32_t> QuickReplyPanel{623, "QuickReplyPanel"};
-// The message that had the focus last: its place, its number plus one, its Message-ID; and the viewer's
-// state.
-inline constexpr Property<std::int32_t> FocusedPosition{219, "FocusedPosition"};
+// The message that had the focus last: its number plus one and its Message-ID.
 inline constexpr Property<std::int32_t> FocusedNumber{274, "FocusedNumber"};
 inline constexpr Property<std::string> FocusedMessageId{278, "FocusedMessageId"};
-inline constexpr Property<std::int32_t> ViewerState{325, "ViewerState"};
 
-inline constexpr Property<bool> ExcludedFromLists{280, "ExcludedFromLists"};
-inline constexpr Property<bool> QuietCompaction{295, "QuietCompaction"}; // folders that show it aren't told
-inline constexpr Property<std::int32_t> BackupState{241, "BackupState"};
 inline constexpr Property<std::string> ImapName{245, "ImapName"}; // on the server
 
 // As they were when the folder was stored; while the program runs, ask TMailFolder.
@@ -98,18 +91,6 @@ inline constexpr Property<bool> CountersKnown{326, "CountersKnown"};
 inline constexpr Property<std::int32_t> TotalCount{361, "TotalCount"};
 inline constexpr Property<std::int32_t> UnreadCount{362, "UnreadCount"};
 inline constexpr Property<std::int32_t> DeletedCount{327, "DeletedCount"};
-
-inline constexpr auto kAll = PropertyTable(
-    Name, Memo, Position, Expanded, ShowInTicker, ColourGroup, Charset, FolderId, UniqueId, Parent,
-    BaseFolder, BaseName, BaseKilobytes, KeepDays, MaxDays, KeepMessages, MaxMessages, PurgeInMaintenance,
-    CompressInMaintenance, OwnDeletion, DeleteMode, DeleteFolderPath, AltDeleteMode, AltDeleteFolderPath,
-    AltDeletePurge, CompressAfterEmpty, FromName, FromAddress, ReplyName, ReplyAddress, Organization,
-    NewMessageTemplate, ReplyTemplate, ForwardTemplate, SaveTemplate, ConfirmationTemplate,
-    OldNewMessageTemplate, OldReplyTemplate, OldForwardTemplate, OldSaveTemplate, OldConfirmationTemplate,
-    OwnConfirmation, ConfirmationAction, AskBeforeConfirmation, SoundMode, SoundFile, SoundTimes, ViewSource,
-    ViewModeName, AccountColumns, OwnPrintSettings, QuickReplyPanel, FocusedPosition, FocusedNumber,
-    FocusedMessageId, ViewerState, ExcludedFromLists, QuietCompaction, BackupState, ImapName, CountersKnown,
-    TotalCount, UnreadCount, DeletedCount);
 
 }
 

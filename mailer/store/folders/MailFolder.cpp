@@ -106,10 +106,6 @@ Status TMailFolder::Save() {
     return saved;
 }
 
-std::shared_ptr<TSmallTask> TMailFolder::CreateAction(std::string_view name) {
-    return Store().Actions().Create(name, *this);
-}
-
 DeleteTarget TMailFolder::GetDeleteTarget(bool alternative) const {
     DeleteTarget target;
     if (Get(OwnDeletion)) {
@@ -191,13 +187,6 @@ TMailFolder::Identity TMailFolder::GetIdentity() const {
             .replyTo = FullAddress(either(ReplyName, AccountProperty::ReplyName),
                                    either(ReplyAddress, AccountProperty::ReplyAddress)),
             .organization = either(Organization, AccountProperty::Organization)};
-}
-
-void SortByName(std::vector<TMailFolder*>& folders) {
-    std::vector<std::pair<std::string, TMailFolder*>> keyed;
-    for (TMailFolder* folder : folders) keyed.emplace_back(SortKey(folder->GetDisplayName()), folder);
-    std::ranges::stable_sort(keyed, {}, [](const auto& entry) -> const std::string& { return entry.first; });
-    std::ranges::transform(keyed, folders.begin(), [](const auto& entry) { return entry.second; });
 }
 
 std::string FullAddress(std::string_view name, std::string_view address) {

@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "core/StoredObjects.h"
-#include "core/tasks/SmallTask.h"
 #include "store/folders/FolderHandle.h"
 #include "store/folders/FolderProperty.h"
 #include "store/msgbase/Selecting.h"
@@ -110,9 +109,6 @@ public:
     // Writes changed settings now, and notifies the watchers.
     Status Save();
 
-    // Null when no such action is registered for its kind.
-    std::shared_ptr<TSmallTask> CreateAction(std::string_view name);
-
     // Settings of the folder, or of its account where it has none.
     DeleteTarget GetDeleteTarget(bool alternative = false) const;
     PurgeLimits GetPurgeLimits() const;
@@ -146,9 +142,6 @@ private:
     FolderCounts below_;
     FolderCounts applied_; // Its own counts, as included in the folders above.
 };
-
-// Sorts by display name, in the user's collation.
-void SortByName(std::vector<TMailFolder*>& folders);
 
 // Returns "Name <address>", the address alone if there is no name, or nothing if there is no address.
 std::string FullAddress(std::string_view name, std::string_view address);

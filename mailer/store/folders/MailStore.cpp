@@ -10,7 +10,6 @@
 #include "store/accounts/AccountFiles.h"
 #include "store/config/ColorGroups.h"
 #include "store/config/InputHistory.h"
-#include "store/folders/ContactsFolder.h"
 #include "store/folders/TemporaryFolder.h"
 #include "store/folders/TextNames.h"
 
@@ -40,8 +39,6 @@ MailStore::MailStore(const StoreContext& context)
                 log_->SetLimit(number, tree->Account().Get(AccountProperty::LogSizeLimit));
         if (onUnsaved_) onUnsaved_();
     });
-    creator_.RegisterFolderClass(TMyContactsFolder::kClassId,
-                                 [] { return std::make_unique<TMyContactsFolder>(); });
 }
 
 MailStore::~MailStore() {
@@ -363,13 +360,6 @@ Result<TMailFolder*> MailStore::MakeFolder(std::string_view path, TUser& account
     }
     if (!folder->IsRoot()) return folder;
     return tree.Ensure(StandardFolder::Inbox);
-}
-
-Result<TMailFolder*> MailStore::GetContactsFolder() {
-    FolderTree& tree = Folders(Root());
-    for (TMailFolder* folder : tree.Root().Subfolders())
-        if (folder->ClassId() == TMyContactsFolder::kClassId) return folder;
-    return tree.Add(tree.Root(), TMyContactsFolder::kName, TMyContactsFolder::kClassId);
 }
 
 // Brings what changed in a folder to those above it, so that one new message costs one addition for each.

@@ -15,7 +15,6 @@
 #include "store/accounts/AccountList.h"
 #include "store/config/AccountLog.h"
 #include "store/config/QuickTemplates.h"
-#include "store/folders/FolderActions.h"
 #include "store/folders/FolderChanges.h"
 #include "store/folders/FolderTree.h"
 
@@ -37,9 +36,6 @@ public:
     const StoreContext& Context() const { return context_; }
     // Before Load: the classes of special folders.
     TFolderCreator& Creator() { return creator_; }
-    // May stay unset; outlives the store.
-    void SetActions(FolderActions* actions) { actions_ = actions ? actions : &noActions_; }
-    FolderActions& Actions() const { return *actions_; }
     FolderChanges& Changes() { return changes_; }
 
     // Reads everything. If the list of accounts cannot be read, it fails, and the list is never written.
@@ -92,8 +88,6 @@ public:
     TMailFolder* FindFolderByNumber(std::uint32_t number) const;
     // Creates the missing parts of the path. A path without an account starts at `account`.
     Result<TMailFolder*> MakeFolder(std::string_view path, TUser& account);
-    // Made on first use.
-    Result<TMailFolder*> GetContactsFolder();
     // Calls `watcher` after a folder or an account ("\\Name") has got another path. The new path of a deleted
     // one is empty.
     using PathWatcher = std::function<void(std::string_view oldPath, std::string_view newPath)>;
@@ -117,8 +111,6 @@ private:
     static std::string LineOf(const TopEntry& entry);
 
     const StoreContext context_;
-    FolderActions noActions_;
-    FolderActions* actions_ = &noActions_;
     TFolderCreator creator_;
     FolderChanges changes_;
     AccountList accounts_;

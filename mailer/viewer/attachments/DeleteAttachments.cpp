@@ -54,8 +54,7 @@ Result<std::shared_ptr<StoreAction>> CreateDeleteAttachmentsAction(const ActionR
         .isOurs = content.isOurs,
     });
     store->replaces = {content.folder, content.record.number};
-    store->followUps.push_back(
-        {actions.SetValues(content.folder, {}, {.priority = old.record.priority}), true});
+    store->followUps.push_back(actions.SetValues(content.folder, {}, {.priority = old.record.priority}));
     return store;
 }
 
