@@ -89,25 +89,13 @@ void TMsgHeaderMaker::AddRaw(std::string_view name, std::string_view value) {
     if (!Trim(value).empty()) writer_.Raw(name, value);
 }
 
-void TMsgHeaderMaker::AddMailer(std::string_view suffix) {
-    AddText("X-Mailer",
-            std::string(kProductName) + " (v" + std::string(kProductVersion) + ")" + std::string(suffix));
+void TMsgHeaderMaker::AddMailer() {
+    AddText("X-Mailer", std::string(kProductName) + " (v" + std::string(kProductVersion) + ")");
 }
 
 void TMsgHeaderMaker::AddPriority(Priority priority) {
     constexpr std::string_view kPriorities[] = {"2 (High)", "3 (Normal)", "4 (Low)"};
     writer_.Raw("X-Priority", kPriorities[static_cast<int>(priority)]);
-}
-
-void TMsgHeaderMaker::AddOriginator(const Originator& originator) {
-    if (const std::string path = ExtractAddress(originator.returnPath); !path.empty())
-        writer_.Raw("Return-Path", path);
-    writer_.Raw("Date", FormatRFCDate(clock_.NowSeconds()));
-    AddAddresses("From", originator.from);
-    if (originator.nameProgram) AddMailer(originator.mailerSuffix);
-    AddAddresses("Reply-To", originator.replyTo);
-    AddText("Organization", originator.organization);
-    if (originator.priority) AddPriority(*originator.priority);
 }
 
 std::string TMsgHeaderMaker::AddMessageID() {
@@ -116,33 +104,6 @@ std::string TMsgHeaderMaker::AddMessageID() {
         writer_.Raw("Message-ID", messageId_);
     }
     return messageId_;
-}
-
-void TMsgHeaderMaker::AddRecipients(const Recipients& recipients) {
-    AddAddresses("To", recipients.to);
-    AddAddresses("CC", recipients.cc);
-    AddAddresses("BCC", recipients.bcc);
-    AddText("Subject", recipients.subject);
-    AddText("Comments", recipients.comments);
-    const std::string_view references = Trim(recipients.references);
-    if (references.empty()) return;
-    const std::size_t start = references.rfind('<'), end = references.find('>', start);
-    if (end != references.npos && end > start + 1)
-        writer_.Raw("In-Reply-To", references.substr(start, end - start + 1));
-    writer_.Raw("References", references);
-}
-
-void TMsgHeaderMaker::AddConfirmationRequests(std::string_view address, bool returnReceipt,
-                                              bool readingConfirmation) {
-    std::string target = ExtractAddress(address);
-    for (const auto* source : {&ReplyAddress, &FromAddress})
-        if (target.empty()) target = ExtractAddress(account_.Get(*source));
-    if (target.empty()) return;
-    if (readingConfirmation) {
-        writer_.Raw("X-Confirm-Reading-To", target);
-        writer_.Raw("Disposition-Notification-To", target);
-    }
-    if (returnReceipt) writer_.Raw("Return-Receipt-To", target);
 }
 
 }

@@ -35,11 +35,6 @@ public:
 
     Ref<TMailMessage> Clone() const;
 
-    // Identifies the message across all folders while the program runs.
-    std::uint64_t GetMessageKey() const {
-        return std::uint64_t{folder} << 32 | static_cast<std::uint32_t>(record.number);
-    }
-
     // As stored; valid until the next change.
     std::string_view Get(MessageField field) const { return fields_.Get(static_cast<std::uint32_t>(field)); }
     void Set(MessageField field, std::string_view value);

@@ -91,7 +91,7 @@ TEST_F(MessageBaseTest, FindsAndChangesMessages) {
     EXPECT_EQ(message->Subject(), "Löwe");
     EXPECT_EQ(message->SenderName(), "Ann");
     EXPECT_EQ(message->MemoFirstLine(), "first line");
-    EXPECT_EQ(message->GetMessageKey(), 7ull << 32 | 2);
+    EXPECT_EQ(message->folder, 7u);
     EXPECT_EQ(TimeOf(message->record.date), std::chrono::sys_seconds(std::chrono::seconds(1130839872)));
 
     const std::vector<MessageNumber> two{1, 2};
