@@ -1,6 +1,5 @@
 #include "msglist/FolderTabCommands.h"
 
-#include <QApplication>
 #include <QTabBar>
 
 #include "msglist/FoldersFrame.h"
@@ -13,6 +12,14 @@ namespace mailer {
 namespace {
 
 constexpr NameId kTabList = "FldTabsToSwitch"_id; // An item's value is the tab's index.
+
+// Returns whether the widget is in a message list that has tabs to switch and answers the command itself.
+bool IsInTabbedList(const QWidget* focus) {
+    for (const QWidget* pane = focus; pane; pane = pane->parentWidget())
+        if (const auto* tabs = pane->findChild<QTabBar*>("MLVTabs", Qt::FindDirectChildrenOnly))
+            return tabs->isVisible() && tabs->count() > 1;
+    return false;
+}
 
 }
 
@@ -76,9 +83,8 @@ void FolderTabCommands::ShowTabs(TProperty& shown) {
     ApplySettings();
 }
 
-// The message list answers the same command while it has the focus.
 void FolderTabCommands::NextTab(TProperty& backwards) {
-    if (frame_.isAncestorOf(QApplication::focusWidget())) frame_.SelectNextTab(backwards.GetInt() != 0);
+    if (!IsInTabbedList(frame_.window()->focusWidget())) frame_.SelectNextTab(backwards.GetInt() != 0);
 }
 
 void FolderTabCommands::SwitchTo(TProperty& tab) {

@@ -4,6 +4,7 @@
 #include <QMenuBar>
 #include <QMessageBox>
 #include <QProcess>
+#include <QTabBar>
 #include <QTimer>
 #include <QToolBar>
 #include <QToolButton>
@@ -38,6 +39,23 @@ TEST(MainWindow, AMenuEntryAndItsToolbarButtonShowAndHideTheViewer) {
     QWidget* button = bar.widgetForAction(bar.findChild<QAction*>("ViewMsgAuto"));
     QTest::mouseClick(button, Qt::LeftButton);
     EXPECT_TRUE(viewer.isVisible());
+}
+
+TEST(MainWindow, NextTabGoesToTheFolderTabsUnlessTheListHasSeveral) {
+    const TestFolder home;
+    Program program(home);
+    ASSERT_TRUE(program.Started());
+    auto& folderTabs = program.Find<QTabBar>("FolderTabs");
+    auto& listTabs = program.Find<QTabBar>("MLVTabs");
+    program.Find<QWidget>("eSearch").setFocus();
+    program.Choose("MenuGo", "GoNextTab");
+    EXPECT_EQ(folderTabs.currentIndex(), 1);
+
+    ASSERT_GT(listTabs.count(), 1);
+    program.Find<QWidget>("XMLV").setFocus();
+    program.Choose("MenuGo", "GoNextTab");
+    EXPECT_EQ(listTabs.currentIndex(), 1);
+    EXPECT_EQ(folderTabs.currentIndex(), 1);
 }
 
 TEST(MainWindow, StaysAsTheUserArrangedIt) {

@@ -68,10 +68,10 @@ void FolderViewCommands::DistributeColumns(TProperty& command) {
     }
 }
 
-// The folder pane answers this command while it has the focus.
+// The folder pane answers this command unless this list has the focus and more than one tab.
 void FolderViewCommands::NextTab(TProperty& direction) {
     QTabBar& bar = frame_.Tabs().Bar();
-    if (!bar.isVisible() || !frame_.isAncestorOf(frame_.window()->focusWidget())) return;
+    if (!bar.isVisible() || bar.count() < 2 || !frame_.isAncestorOf(frame_.window()->focusWidget())) return;
     bar.setCurrentIndex((bar.currentIndex() + (direction.GetInt() == 0 ? 1 : bar.count() - 1)) % bar.count());
 }
 

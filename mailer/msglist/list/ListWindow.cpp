@@ -303,6 +303,9 @@ void TMsgListViewer::Close(TProperty&) { CloseSoon(); }
 
 bool TMsgListViewer::CanRunInMainWindow(NameId command) const {
     const TMailFolder* folder = frame_->GetFolder();
+    // Only the plug-ins know whether there is a virus checker.
+    const TProperty* check = services_.window.Commands().FindProperty("FolderVirusCheck"_id);
+    if (command == "FolderVirusCheck"_id && !check->IsEnabled()) return false;
     return folder && !folder->IsTemporary() && !(IsAccountCommand(command) && folder->Account().IsRoot());
 }
 
