@@ -7,7 +7,7 @@ import pathlib
 import re
 import sys
 
-KEYWORDS = ('GUI', 'DEPENDS', 'LIBRARIES', 'TEST_DEPENDS')
+KEYWORDS = ('GUI', 'DEPENDS', 'LIBRARIES', 'TEST_DEPENDS', 'ALONE')
 root = pathlib.Path(sys.argv[1] if len(sys.argv) > 1 else pathlib.Path(__file__).parent.parent / 'mailer')
 problems = []
 
