@@ -17,6 +17,7 @@ def ok(answer):
 
 def text(subject, body="Hello"):
     return (f"From: Bob <bob@mail.test>\r\nTo: ann@mail.test\r\nSubject: {subject}\r\n"
+            f"Date: Mon, 1 Jun 2026 12:00:00 +0000\r\n"
             f"Message-ID: <{subject}@mail.test>\r\n\r\n{body}\r\n").encode()
 
 
