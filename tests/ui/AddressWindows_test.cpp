@@ -4,6 +4,7 @@
 
 #include <QComboBox>
 #include <QLineEdit>
+#include <QPlainTextEdit>
 #include <QPushButton>
 #include <fstream>
 
@@ -21,6 +22,7 @@
 #include "support/Program.h"
 #include "support/WaitUntil.h"
 #include "ui/shell/FeatureList.h"
+#include "ui/shell/OpenLink.h"
 #include "ui/tree/XTreeView.h"
 
 namespace mailer::addrbook {
@@ -79,6 +81,23 @@ TEST_F(AddressWindows, TheEditorStaysOpenUntilTheContactIsStored) {
     EXPECT_EQ(editor.Stored()->GetDefaultAddress(), "ann@x.org");
     EXPECT_EQ(editor.Stored()->Text(Field::Birthday), "in spring");
     EXPECT_EQ(*book_->GetPhoto(id), "not a picture");
+}
+
+TEST_F(AddressWindows, ALinkOpensItsContactOrOffersToAddIt) {
+    TAddressItem ann;
+    ann.AddAddress("ann@x.org");
+    const std::string link = Contact{book_, *book_->AddItem(ann)}.GetEntryUrl();
+    WhenOpen([](QWidget& editor) {
+        EXPECT_EQ(editor.findChild<QPlainTextEdit*>("eMail")->toPlainText(), "ann@x.org");
+        editor.close();
+    });
+    OpenLink(services_, link, nullptr);
+    WhenOpen([](QWidget& offer) {
+        Press(offer, "bAdd");
+        offer.close();
+    });
+    OpenLink(services_, "kvaddr:bob@x.org?name=Bob", nullptr);
+    EXPECT_TRUE(context_.books.FindItemByAddress("bob@x.org"));
 }
 
 TEST_F(AddressWindows, ExitAsksAboutAnUnsavedContact) {

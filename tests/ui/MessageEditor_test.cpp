@@ -36,6 +36,7 @@
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/headergrid/RichTextEditor.h"
 #include "ui/shell/MessageWindows.h"
+#include "ui/shell/OpenLink.h"
 
 namespace mailer::editor {
 namespace {
@@ -689,6 +690,13 @@ TEST_F(MessageEditor, TheBodyOfALinkIsLiteralAndSurvivesAChangeOfRecipient) {
     EXPECT_THAT(editor.GetDraft().attachments, IsEmpty());
     EXPECT_EQ(editor.GetDraft().Get("BCC"), "spy@x.org");
     EXPECT_TRUE(editor.Header().FindField("BCC")->visible);
+}
+
+TEST_F(MessageEditor, AnAnswerThroughAMailLinkStaysInItsThread) {
+    OpenLink(*services, "mailto:list@x.org?In-Reply-To=%3C1@x.org%3E&Subject=Re:%20Plans", nullptr);
+    Run(Newest(), "Store"_id);
+    WaitForClose();
+    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("\r\nIn-reply-to: <1@x.org>\r\n"));
 }
 
 TEST_F(MessageEditor, CompletesAnAddressAndGreetsTheRecipientUntilSomethingIsTyped) {

@@ -335,6 +335,7 @@ TEST(Links, OnlyWebAndMailOpenUnaskedAndProgramsNever) {
         {"URL: HTTPS://x.org/a.exe", Kind::Web},
         {"www.x.org", Kind::Web},
         {"ann@x.org", Kind::Mail},
+        {"kvaddr:ann@x.org", Kind::Contact},
         {"ftp.x.org", Kind::Other},
         {"javascript:alert(1)", Kind::Other},
         {folder / "notes.txt", Kind::Other},

@@ -105,6 +105,8 @@ std::unique_ptr<TURLContainer> ParseMailTo(std::string_view text) {
             AddRecipients(url->bcc, field);
         else if (EqualNoCase(name, "subject"))
             url->subject = OneLine(PercentDecode(field));
+        else if (EqualNoCase(name, "in-reply-to"))
+            url->inReplyTo = ExtractMessageID(UnfoldHeader(CleanUtf8(PercentDecode(field))));
         else if (EqualNoCase(name, "body"))
             url->body = BodyText(PercentDecode(field));
     }
@@ -280,6 +282,7 @@ std::string TURLMailTo::GetURL() const {
     add("cc", BareAddresses(cc));
     add("bcc", BareAddresses(bcc));
     add("subject", PercentEncode(subject, kInValue));
+    add("in-reply-to", PercentEncode(inReplyTo, kInValue));
     add("body", PercentEncode(ReplaceAll(body, "\n", "\r\n"), kInValue));
     return "mailto:" + BareAddresses(to) + fields;
 }

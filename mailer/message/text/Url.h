@@ -33,12 +33,13 @@ public:
     std::string GetDisplayText() const override { return "URL: " + text; }
 };
 
-// A mailto link (RFC 6068). Only the recipients, subject and body are used; all other fields, attachments in
-// particular, are ignored.
+// A mailto link (RFC 6068). Only the fields below are used; all others, attachments in particular, are
+// ignored.
 class TURLMailTo final : public TURLContainer {
 public:
     std::string to, cc, bcc; // addresses, joined by ", "
     std::string subject;     // on one line
+    std::string inReplyTo;   // the id of the message that is answered, with its brackets
     std::string body;        // with "\n"
     std::string GetURL() const override;
     std::string GetDisplayText() const override;
@@ -97,7 +98,6 @@ public:
     std::string message;
     std::string GetURL() const override;
     std::string GetDisplayText() const override;
-    std::int32_t GetPort() const { return port ? port : GetDefaultPort(); }
 
 protected:
     friend std::unique_ptr<TURLContainer> ParseURL(std::string_view text);

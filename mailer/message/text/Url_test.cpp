@@ -15,10 +15,10 @@ Url Parse(std::string_view text) {
     return parsed ? *parsed : Url();
 }
 
-TEST(Url, MailToFillsInRecipientsSubjectAndBodyAlone) {
+TEST(Url, MailToFillsInOnlyHarmlessFields) {
     const struct {
         const char* link;
-        const char* shown; // to|cc|bcc|subject|body
+        const char* shown; // to|cc|bcc|subject|body, and the id of the answered message
     } cases[] = {
         {"mailto:a@x.org", "a@x.org||||"},
         {"MAILTO:a@x.org,b%40x.org?cc=c@x.org&Subject=Hi%20there+you&body=1%0D%0A2%0A3",
@@ -26,6 +26,9 @@ TEST(Url, MailToFillsInRecipientsSubjectAndBodyAlone) {
         {"mailto:?to=a@x.org&to=b@x.org&bcc=c@x.org", "a@x.org, b@x.org||c@x.org||"},
         {"mailto:gorby%25kremvax@example.com?subject=caf%C3%A9", "gorby%kremvax@example.com|||café|"},
         {"mailto:a@x.org?subject==?utf-8?Q?caf=C3=A9?=", "a@x.org|||café|"},
+        {"mailto:list@x.org?In-Reply-To=%3C1%252@x.org%3E&subject=Re:%20Hi",
+         "list@x.org|||Re: Hi|<1%2@x.org>"},
+        {"mailto:a@x.org?in-reply-to=1%0D%0ABcc:%20b@x.org", "a@x.org||||"},
         // Neither files nor further fields, whatever hides in a value.
         {"mailto:a@x.org?attach=/etc/passwd&attachment=/etc/passwd&from=b@x.org&template=x&X-JOX-FILES=/x",
          "a@x.org||||"},
@@ -35,7 +38,8 @@ TEST(Url, MailToFillsInRecipientsSubjectAndBodyAlone) {
     };
     for (const auto& c : cases) {
         const TURLMailTo url = Parse<TURLMailTo>(c.link);
-        EXPECT_EQ(url.to + "|" + url.cc + "|" + url.bcc + "|" + url.subject + "|" + url.body, c.shown)
+        EXPECT_EQ(url.to + "|" + url.cc + "|" + url.bcc + "|" + url.subject + "|" + url.body + url.inReplyTo,
+                  c.shown)
             << c.link;
     }
 }
@@ -43,7 +47,8 @@ TEST(Url, MailToFillsInRecipientsSubjectAndBodyAlone) {
 // Every kind of link says the same after it was written and read again.
 TEST(Url, AreWrittenAsTheyAreRead) {
     for (const char* link : {
-             "mailto:a@x.org,b@x.org?cc=c@x.org&subject=50%25%20%26%20more&body=1%0D%0A2",
+             "mailto:a@x.org,b@x.org?cc=c@x.org&subject=50%25%20%26%20more&in-reply-to=%3C1@x.org%3E&body=1%"
+             "0D%0A2",
              "msgid:1%3Fa@x.org?from=%C3%84%20%3Ca@x.org%3E&folder=\\\\Me\\Inbox&subject=a%3Db&date="
              "20050131235958&uid=7",
              "mid:1@x.org/part2@x.org",
@@ -64,7 +69,6 @@ TEST(Url, AreWrittenAsTheyAreRead) {
 TEST(Url, KnowServersAndMessages) {
     const TURLImap imap = Parse<TURLImap>("imap://host/INBOX;UIDVALIDITY=5/;UID=20/;SECTION=1.2");
     EXPECT_EQ(imap.mailbox + "|" + imap.uidValidity + "|" + imap.uid + "|" + imap.section, "INBOX|5|20|1.2");
-    EXPECT_EQ(imap.GetPort(), 143);
     EXPECT_EQ(Parse<TURLImap>("imap://host/INBOX;uid=2?UNSEEN").search, "UNSEEN");
     EXPECT_EQ(TRFCAddressList(Parse<TURLMailTo>("mailto:a@b%20(=%3Futf-8%3Fq%3F=3D=3Futf-8=3Fq=3F=3D29=3D2C="
                                                 "3D22/f=3D22=3D3CFILE=3D3E=3D28=3F=3D%3F=)")

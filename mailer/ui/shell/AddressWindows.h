@@ -40,6 +40,9 @@ public:
     virtual void DeleteAddresses(QWidget* owner, const std::vector<MessageId>& messages, bool recipients) = 0;
     // Shows the cards of a received vCard file and offers to add them to a book.
     virtual void ShowVCards(QWidget* owner, const std::string& fileName, std::string bytes) = 0;
+    // Edits the contact of a "kvaddr:" link, or offers to add the one that the link describes. Returns the
+    // new link, or an empty text if no contact was stored.
+    virtual std::string EditLinkedContact(QWidget* owner, const std::string& link) = 0;
     // Edits the first card of a plain vCard file, or a new card with this name and address. Returns true if
     // the file was saved.
     virtual bool EditVCardFile(QWidget* owner, const std::string& path, const std::string& name,

@@ -17,6 +17,7 @@
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/shell/AddressWindows.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/ServerLinks.h"
 #include "ui/shell/Services.h"
@@ -51,8 +52,11 @@ bool IsProgram(const QUrl& url) {
 
 void Compose(MessageEditors& editors, const TURLMailTo& link, std::uint32_t folder) {
     ComposeRequest request{.folder = folder};
-    for (const auto& [name, value] :
-         {std::pair("To", link.to), {"Cc", link.cc}, {"Bcc", link.bcc}, {"Subject", link.subject}})
+    for (const auto& [name, value] : {std::pair("To", link.to),
+                                      {"Cc", link.cc},
+                                      {"Bcc", link.bcc},
+                                      {"Subject", link.subject},
+                                      {"References", link.inReplyTo}})
         if (!value.empty()) request.fields.emplace_back(name, value);
     if (!link.body.empty()) request.body = link.body;
     editors.Compose(request);
@@ -99,6 +103,7 @@ LinkTarget ClassifyLink(std::string_view text) {
     if (scheme == "mailto") return {Kind::Mail, url};
     if (scheme == "msgid") return {Kind::StoredMessage, url};
     if (scheme == "mid") return {Kind::MessageId, url};
+    if (scheme == "kvaddr") return {Kind::Contact, url};
     return {IsProgram(QUrl(QString::fromStdString(url))) ? Kind::Program : Kind::Other, url};
 }
 
@@ -125,6 +130,10 @@ void OpenLink(Services& services, std::string_view text, QWidget* owner, std::ui
         case LinkTarget::Kind::MessageId:
             if (const auto* mid = dynamic_cast<const TURLMID*>(link.get()); mid && navigator)
                 navigator->OpenByMessageId(mid->messageId);
+            return;
+        case LinkTarget::Kind::Contact:
+            if (auto* contacts = services.interfaces.Find<ContactWindows>())
+                contacts->EditLinkedContact(owner, target.url);
             return;
         case LinkTarget::Kind::Program:
             return ShowMessage(owner, Lng(NamedText::LinkStartsProgram, shown), PromptIcon::Warning);

@@ -11,13 +11,14 @@ struct Services;
 class TUser;
 
 // Opens a link that the user activated in a message, a header or a memo. Every such link must go through this
-// function. Web and mail links open directly, any other target only after a question, and programs never.
+// function. Web, mail and address book links open directly, any other target only after a question, and
+// programs never.
 // `folder` is the number of the folder that the window shows, or 0; it gives a new message its identity and
 // is searched for messages whose own folder is gone. Main thread only.
 void OpenLink(Services& services, std::string_view text, QWidget* owner, std::uint32_t folder = 0);
 
 struct LinkTarget {
-    enum class Kind { None, Web, Mail, StoredMessage, MessageId, Other, Program };
+    enum class Kind { None, Web, Mail, StoredMessage, MessageId, Contact, Other, Program };
     Kind kind = Kind::None;
     std::string url; // with a scheme
 };

@@ -18,6 +18,7 @@
 #include "addrbook/ui/forms/MessageAddresses.h"
 #include "core/Ascii.h"
 #include "core/DataFiles.h"
+#include "message/text/Url.h"
 #include "store/config/BackupSources.h"
 #include "store/folders/MailStore.h"
 #include "ui/controls/GuiController.h"
@@ -246,6 +247,20 @@ void ContactsFeature::ShowVCards(QWidget* owner, const std::string& fileName, st
     editor.SetBaseCaption(Lng(Text::VcardFile, fileName));
     editor.FillAddList(std::move(contacts), context_.CurrentBook());
     editor.exec();
+}
+
+std::string ContactsFeature::EditLinkedContact(QWidget* owner, const std::string& link) {
+    const auto url = ParseURL(link);
+    const auto* entry = dynamic_cast<const TURLAddrBook*>(url.get());
+    if (!entry || !entry->group.empty()) return {};
+    const Contact contact = context_.books.FindItemByURL(link);
+    if (!contact) {
+        ShowVCards(owner, entry->name, entry->GetVCard());
+        return {};
+    }
+    TAddressEditor editor(context_, owner);
+    editor.LoadEntry(*contact.item, contact.book);
+    return editor.Run() && editor.Stored() ? editor.Stored().GetEntryUrl() : "";
 }
 
 bool ContactsFeature::EditVCardFile(QWidget* owner, const std::string& path, const std::string& name,

@@ -36,6 +36,7 @@ public:
     void AddAddresses(QWidget* owner, const std::vector<MessageId>& messages, bool recipients) override;
     void DeleteAddresses(QWidget* owner, const std::vector<MessageId>& messages, bool recipients) override;
     void ShowVCards(QWidget* owner, const std::string& fileName, std::string bytes) override;
+    std::string EditLinkedContact(QWidget* owner, const std::string& link) override;
     bool EditVCardFile(QWidget* owner, const std::string& path, const std::string& name,
                        const std::string& address) override;
     void EditAccountCard(QWidget* owner, TUser& account, const std::string& name, const std::string& address,

@@ -9,8 +9,6 @@
 #include <QPushButton>
 #include <QTreeWidget>
 
-#include "addrbook/AddressBooks.h"
-#include "addrbook/ui/contacts/EntryEditor.h"
 #include "core/Ascii.h"
 #include "message/rfc822/AddressList.h"
 #include "message/text/Url.h"
@@ -20,7 +18,6 @@
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/AddressWindows.h"
-#include "ui/shell/OpenLink.h"
 
 namespace mailer::organizer {
 
@@ -71,28 +68,6 @@ std::vector<LinkRow> DescribePersons(std::string_view links) {
         }
     }
     return rows;
-}
-
-std::string EditAddressLink(Services& services, const std::string& link, QWidget* owner) {
-    const auto url = ParseURL(link);
-    const auto* entry = dynamic_cast<const TURLAddrBook*>(url.get());
-    auto* context = services.interfaces.Find<addrbook::BookContext>();
-    if (!entry || !context || !entry->group.empty()) return {};
-    const addrbook::Contact contact = services.interfaces.Find<addrbook::AddressBooks>()->FindItemByURL(link);
-    if (!contact) {
-        services.interfaces.Find<ContactWindows>()->ShowVCards(owner, entry->name, entry->GetVCard());
-        return {};
-    }
-    addrbook::TAddressEditor editor(*context, owner);
-    editor.LoadEntry(*contact.item, contact.book);
-    return editor.Run() && editor.Stored() ? editor.Stored().GetEntryUrl() : "";
-}
-
-void OpenEventLink(Services& services, const std::string& link, QWidget* owner) {
-    if (StartsWithNoCase(link, "kvaddr:"))
-        EditAddressLink(services, link, owner);
-    else
-        OpenLink(services, link, owner);
 }
 
 LinkPanel::LinkPanel(Services& services, Kind kind)
@@ -208,10 +183,11 @@ void LinkPanel::Edit() {
     const std::string link = LinkOf(*item);
     const auto url = ParseURL(link);
     const auto* file = dynamic_cast<const TURLFile*>(url.get());
-    const std::string edited = file ? ChooseFiles(NamedText::SchChangeFile, Qs(file->path.native()))
-                               : dynamic_cast<const TURLAddrBook*>(url.get())
-                                   ? EditAddressLink(services_, link, this)
-                                   : AskForUrl(Qs(link));
+    const std::string edited =
+        file ? ChooseFiles(NamedText::SchChangeFile, Qs(file->path.native()))
+        : dynamic_cast<const TURLAddrBook*>(url.get())
+            ? services_.interfaces.Find<ContactWindows>()->EditLinkedContact(this, link)
+            : AskForUrl(Qs(link));
     if (edited.empty()) return;
     const int row = List().indexOfTopLevelItem(item);
     delete item;

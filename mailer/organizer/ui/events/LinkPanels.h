@@ -19,13 +19,6 @@ struct LinkRow {
 std::vector<LinkRow> DescribeDocuments(std::string_view links); // name, date, size, link
 std::vector<LinkRow> DescribePersons(std::string_view links);   // name, address; one row for each address
 
-// Opens the entry editor for the contact of an address-book link, or offers to add it to a book. Returns the
-// new link, or an empty text if nothing has changed.
-std::string EditAddressLink(Services& services, const std::string& link, QWidget* owner);
-
-// Opens a linked document, or the contact of an address-book link.
-void OpenEventLink(Services& services, const std::string& link, QWidget* owner);
-
 // A list of the page "Links".
 class LinkPanel final : public ListPanel {
 public:

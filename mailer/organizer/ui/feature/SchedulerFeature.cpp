@@ -10,7 +10,6 @@
 #include "organizer/actions/MailboxActions.h"
 #include "organizer/ui/actions/ActionDialogs.h"
 #include "organizer/ui/events/EventReminder.h"
-#include "organizer/ui/events/LinkPanels.h"
 #include "settings/network/UserGroups.h"
 #include "store/actions/MailActions.h"
 #include "store/config/BackupSources.h"
@@ -197,7 +196,7 @@ void SchedulerFeature::Send(TUser& account, std::vector<MessageNumber> numbers) 
     services_.interfaces.Find<MailService>()->Transfer().Send(account, std::move(numbers));
 }
 
-void SchedulerFeature::OpenLink(const std::string& link) { OpenEventLink(services_, link, ActiveOwner()); }
+void SchedulerFeature::OpenLink(const std::string& link) { mailer::OpenLink(services_, link, ActiveOwner()); }
 
 void SchedulerFeature::OpenMessage(FolderHandle& folder, MessageNumber number) {
     auto* navigator = services_.interfaces.Find<MessageNavigator>();

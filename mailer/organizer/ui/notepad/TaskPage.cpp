@@ -24,6 +24,7 @@
 #include "store/folders/MailFolder.h"
 #include "ui/base/Lng.h"
 #include "ui/shell/AddressWindows.h"
+#include "ui/shell/OpenLink.h"
 #include "ui/shell/Preferences.h"
 
 namespace mailer::organizer {
@@ -281,7 +282,7 @@ void TaskPage::OpenSelectedLink() {
     const QTreeWidgetItem* item = links_->currentItem();
     if (!item) return;
     if (const QVariant link = item->data(0, Qt::UserRole); link.isValid())
-        OpenEventLink(context_.services, link.toByteArray().toStdString(), this);
+        OpenLink(context_.services, link.toByteArray().toStdString(), this);
     else if (auto* contacts = context_.services.interfaces.Find<ContactWindows>())
         contacts->AddAddresses(this, nullptr,
                                FullAddress(item->text(0).toStdString(), item->text(1).toStdString()));
