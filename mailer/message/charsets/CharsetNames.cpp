@@ -30,18 +30,6 @@ constexpr auto kCodePages = MakeNameTable<std::uint32_t>({
     {"ISO_8859-9:1989", 28599},
 });
 
-struct PageName {
-    std::uint32_t codePage;
-    const char* name;
-};
-
-// Where a number's name is not that of its charset in the catalogue.
-constexpr PageName kPageNames[] = {
-    {862, "DOS-862"},          {10004, "x-mac-arabic"}, {10005, "x-mac-hebrew"},    {10006, "x-mac-greek"},
-    {10007, "x-mac-cyrillic"}, {10029, "x-mac-ce"},     {10079, "x-mac-icelandic"}, {20127, "us-ascii"},
-    {50221, "csISO2022JP"},    {50222, "iso-2022-jp"},
-};
-
 struct LegacyCharset {
     std::string_view name;
     std::string_view languages; // Separated by spaces. The first row that matches is used.
@@ -106,14 +94,6 @@ std::uint32_t CharsetNameToCodePage(std::string_view name) {
     if (const auto codePage = kCodePages.Find(Trim(name))) return *codePage;
     const Charset* charset = FindCharset(name);
     return charset ? charset->CodePage() : 0;
-}
-
-std::string CodePageToCharsetName(std::uint32_t codePage) {
-    for (const PageName& page : kPageNames)
-        if (page.codePage == codePage) return page.name;
-    if (codePage >= 1250 && codePage <= 1258) return "Windows-" + std::to_string(codePage);
-    const Charset* charset = FindCharsetByCodePage(codePage);
-    return charset ? charset->Name() : "CP" + std::to_string(codePage);
 }
 
 }

@@ -27,9 +27,7 @@ void ChooseLegacyCharset(std::string_view name, std::string_view language);
 // Returns the number of the code page that was chosen.
 std::uint32_t LegacyCodePage();
 
-// Convert between names and Windows code pages. A name without a code page returns 0; a code page without a
-// name returns "CP" and its number.
+// Returns the Windows code page that stands for the name in other programs' files, or 0.
 std::uint32_t CharsetNameToCodePage(std::string_view name);
-std::string CodePageToCharsetName(std::uint32_t codePage);
 
 }

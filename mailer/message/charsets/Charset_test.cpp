@@ -118,23 +118,11 @@ TEST(CharsetNames, ListCharsetsForMenusAndOtherPrograms) {
     EXPECT_EQ(SuggestCharset("Привет").Name(), "windows-1251");
     EXPECT_EQ(SuggestCharset("Привет, Ωμέγα").Name(), "utf-8");
 
-    const struct {
-        const char* name;
-        std::uint32_t codePage;
-        const char* nameOfPage;
-    } cases[] = {
-        {"KOI8-R", 20866, "koi8-r"},
-        {"ISO8859-1", 28591, "iso-8859-1"},
-        {"iso-8859-8", 1255, "Windows-1255"},
-        {"euc-kr", 949, "ks_c_5601-1987"},
-        {"ascii", 20127, "us-ascii"},
-        {"iso-2022-jp", 50222, "iso-2022-jp"},
-        {"x-nobody", 0, "CP0"},
+    const std::pair<const char*, std::uint32_t> codePages[] = {
+        {"KOI8-R", 20866}, {"ISO8859-1", 28591},   {"iso-8859-8", 1255}, {"euc-kr", 949},
+        {"ascii", 20127},  {"iso-2022-jp", 50222}, {"x-nobody", 0},
     };
-    for (const auto& c : cases) {
-        EXPECT_EQ(CharsetNameToCodePage(c.name), c.codePage) << c.name;
-        EXPECT_EQ(CodePageToCharsetName(c.codePage), c.nameOfPage);
-    }
+    for (const auto& [name, codePage] : codePages) EXPECT_EQ(CharsetNameToCodePage(name), codePage) << name;
 }
 
 TEST(Charset, ConvertsLongTextOnManyThreads) {

@@ -12,7 +12,7 @@ namespace mailer {
 // tolerant TransferCoders.h. Objects are immutable and thread-safe.
 class TMimeCoder {
 public:
-    enum class Kind : std::uint8_t { Uuencode, Xxencode, ImapName };
+    enum class Kind : std::uint8_t { Uuencode, ImapName };
 
     constexpr explicit TMimeCoder(Kind kind);
 
@@ -33,10 +33,7 @@ private:
     char padding_;
 };
 
-constexpr TMimeCoder::TMimeCoder(Kind kind)
-    : padding_(kind == Kind::Uuencode   ? '`'
-               : kind == Kind::Xxencode ? '+'
-                                        : '=') {
+constexpr TMimeCoder::TMimeCoder(Kind kind) : padding_(kind == Kind::Uuencode ? '`' : '=') {
     constexpr std::string_view letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
     constexpr std::string_view digits = "0123456789";
     std::size_t count = 0;
@@ -45,10 +42,6 @@ constexpr TMimeCoder::TMimeCoder(Kind kind)
     };
     if (kind == Kind::Uuencode) {
         for (char c = '`'; count < 64; c = static_cast<char>(' ' + count)) alphabet_[count++] = c;
-    } else if (kind == Kind::Xxencode) {
-        add("+-");
-        add(digits);
-        add(letters);
     } else {
         add(letters);
         add(digits);
@@ -65,6 +58,5 @@ constexpr TMimeCoder::TMimeCoder(Kind kind)
 
 inline constexpr TMimeCoder ImapNameCoder{TMimeCoder::Kind::ImapName};
 inline constexpr TMimeCoder UUCoder{TMimeCoder::Kind::Uuencode};
-inline constexpr TMimeCoder XXCoder{TMimeCoder::Kind::Xxencode};
 
 }

@@ -113,7 +113,7 @@ TEST(MimeCoder, EncodesForProtocolsAndTellsForeignText) {
     EXPECT_EQ(ImapNameCoder.EncodeString("\xFB\xFF"), "+,8=");
     EXPECT_EQ(ImapNameCoder.DecodeString("QU\r\nJD"), "ABC");
     EXPECT_EQ(ImapNameCoder.DecodeString("QU JD"), std::nullopt);
-    for (const TMimeCoder& coder : {ImapNameCoder, UUCoder, XXCoder})
+    for (const TMimeCoder& coder : {ImapNameCoder, UUCoder})
         EXPECT_EQ(coder.DecodeString(coder.EncodeString(AllBytes(300))), AllBytes(300));
 }
 

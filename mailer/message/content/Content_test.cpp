@@ -189,11 +189,10 @@ TEST(Content, ReadsNoFileThatAMessageNames) {
 }
 
 TEST(ContentTypes, AreThoseOfTheSharedDatabase) {
-    for (const char* extension : {"jpg", ".JPG", "Jpeg"})
-        EXPECT_EQ(ContentTypeOfExtension(extension), "image/jpeg");
     const struct {
         const char *name, *type;
-    } names[] = {{"a.tar.gz", "application/x-compressed-tar"},
+    } names[] = {{"a.JPG", "image/jpeg"},
+                 {"a.tar.gz", "application/x-compressed-tar"},
                  {"/x/Report.PDF", "application/pdf"},
                  {"Makefile", "text/x-makefile"},
                  {"noextension", "application/octet-stream"},

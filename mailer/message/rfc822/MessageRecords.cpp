@@ -138,12 +138,6 @@ constexpr std::initializer_list<AddressField> kRecipients = {AddressField::To, A
 constexpr std::initializer_list<AddressField> kSenders = {AddressField::From, AddressField::ReplyTo,
                                                           AddressField::XSender, AddressField::Sender};
 
-std::vector<std::string> LowerAddresses(const TRFCAddressList& list) {
-    std::vector<std::string> addresses;
-    for (const TRFCAddressItem& item : list) addresses.push_back(ToLowerAscii(item.GetAddress()));
-    return addresses;
-}
-
 std::string FirstRecipient(const TRFCAddressList& recipients, const Charset* charset) {
     const std::string first = recipients.empty() ? "" : recipients[0].GetFullText(charset);
     return recipients.size() > 1 ? FormatText(Text::AndOthers, first) : first;
@@ -229,10 +223,10 @@ std::vector<std::string> AttachmentNames(const TRFCMessage& message) {
 }
 
 std::vector<std::string> RecipientAddresses(const HeaderFields& fields) {
-    return LowerAddresses(AllOf(fields, kRecipients));
-}
-std::vector<std::string> SenderAddresses(const HeaderFields& fields) {
-    return LowerAddresses(AllOf(fields, kSenders));
+    std::vector<std::string> addresses;
+    for (const TRFCAddressItem& item : AllOf(fields, kRecipients))
+        addresses.push_back(ToLowerAscii(item.GetAddress()));
+    return addresses;
 }
 
 }

@@ -20,8 +20,7 @@ std::string GetPartRecord(const TRFCMessagePart& part, std::uint32_t number);
 // Returns the names of all attachments in order. Unnamed messages are called "01.EML", "02.EML" and so on.
 std::vector<std::string> AttachmentNames(const TRFCMessage& message);
 
-// Return the lower-case addresses in To, Cc and Bcc, and those in From, Reply-To, X-Sender and Sender.
+// Returns the lower-case addresses in To, Cc and Bcc.
 std::vector<std::string> RecipientAddresses(const HeaderFields& fields);
-std::vector<std::string> SenderAddresses(const HeaderFields& fields);
 
 }

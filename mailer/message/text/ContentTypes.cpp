@@ -143,11 +143,6 @@ std::string ContentTypeTable::ExtensionOf(std::string_view contentType) const {
     return known->pattern.substr(1);
 }
 
-std::string ContentTypeOfExtension(std::string_view extension) {
-    if (extension.starts_with('.')) extension.remove_prefix(1);
-    return extension.empty() ? std::string() : SharedTable().TypeOfName("x." + std::string(extension));
-}
-
 std::string ContentTypeOfFileName(std::string_view fileName) {
     std::string type = SharedTable().TypeOfName(fileName.substr(fileName.find_last_of("/\\") + 1));
     return type.empty() ? std::string(kUnknownContentType) : type;

@@ -11,8 +11,6 @@ namespace mailer {
 
 inline constexpr std::string_view kUnknownContentType = "application/octet-stream";
 
-// Returns "image/jpeg" for "jpg", ".JPG" or "Jpg", or an empty string if nothing is registered.
-std::string ContentTypeOfExtension(std::string_view extension);
 // Returns the type for a whole name ("x.tar.gz", "Makefile"), or kUnknownContentType.
 std::string ContentTypeOfFileName(std::string_view fileName);
 // Returns "jpg" for "image/jpeg" or one of its aliases, ignoring case, or an empty string.

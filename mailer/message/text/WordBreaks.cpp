@@ -188,24 +188,14 @@ bool IsSentenceEnd(char32_t character) {
     return kEnds.find(character) != kEnds.npos;
 }
 
-bool IsWordBreak(std::string_view text, std::size_t position) { return Words(text).IsAt(position); }
-bool IsWordBreak(std::u16string_view text, std::size_t position) { return Words(text).IsAt(position); }
-
-std::optional<TextRange> NextWordStart(std::string_view text, std::size_t position) {
-    return Words(text).Next(position);
-}
 std::optional<TextRange> NextWordStart(std::u16string_view text, std::size_t position) {
     return Words(text).Next(position);
 }
 
-std::optional<TextRange> PrevWordStart(std::string_view text, std::size_t position) {
-    return Words(text).Previous(position);
-}
 std::optional<TextRange> PrevWordStart(std::u16string_view text, std::size_t position) {
     return Words(text).Previous(position);
 }
 
-std::size_t WordEnd(std::string_view text, std::size_t position) { return Words(text).End(position); }
 std::size_t WordEnd(std::u16string_view text, std::size_t position) { return Words(text).End(position); }
 
 std::size_t NextGrapheme(std::string_view text, std::size_t position) {
@@ -215,9 +205,6 @@ std::size_t NextGrapheme(std::u16string_view text, std::size_t position) {
     return BoundaryAfter(text, position, Boundaries(text, Unit::Grapheme));
 }
 
-std::size_t PreviousGrapheme(std::string_view text, std::size_t position) {
-    return BoundaryBefore(text, position, Boundaries(text, Unit::Grapheme));
-}
 std::size_t PreviousGrapheme(std::u16string_view text, std::size_t position) {
     return BoundaryBefore(text, position, Boundaries(text, Unit::Grapheme));
 }

@@ -25,28 +25,21 @@ bool HasProperty(char32_t character, CharacterSet set);
 
 bool IsSentenceEnd(char32_t character);
 
-// Whether a word boundary lies before `position`. Both ends of the text are boundaries. Unlike in ICU, "@"
-// and a full stop that is not between digits always separate, so that the parts of an address are words.
-bool IsWordBreak(std::string_view text, std::size_t position);
-bool IsWordBreak(std::u16string_view text, std::size_t position);
-
-// Returns the first word after the segment that contains `position`, or nothing when none follows.
-std::optional<TextRange> NextWordStart(std::string_view text, std::size_t position);
+// Returns the first word after the segment that contains `position`, or nothing when none follows. Unlike in
+// ICU, "@" and a full stop that is not between digits always separate, so that the parts of an address are
+// words.
 std::optional<TextRange> NextWordStart(std::u16string_view text, std::size_t position);
 
 // Returns the last word that begins before `position`, or nothing when there is none.
-std::optional<TextRange> PrevWordStart(std::string_view text, std::size_t position);
 std::optional<TextRange> PrevWordStart(std::u16string_view text, std::size_t position);
 
 // Returns the offset after the word, or after the run of separators, that contains `position`.
-std::size_t WordEnd(std::string_view text, std::size_t position);
 std::size_t WordEnd(std::u16string_view text, std::size_t position);
 
 // Return the next and the previous boundary of a grapheme cluster (what a user sees as one character), or
 // the end of the text that was reached.
 std::size_t NextGrapheme(std::string_view text, std::size_t position);
 std::size_t NextGrapheme(std::u16string_view text, std::size_t position);
-std::size_t PreviousGrapheme(std::string_view text, std::size_t position);
 std::size_t PreviousGrapheme(std::u16string_view text, std::size_t position);
 
 }

@@ -9,7 +9,7 @@ namespace {
 
 using Texts = std::vector<std::string>;
 
-TEST(WordBreaks, FindsTheSameWordsInBothDirectionsAndEncodings) {
+TEST(WordBreaks, FindsTheSameWordsInBothDirections) {
     const std::pair<std::string, Texts> cases[] = {
         {" don't stop' now", {"don't", "stop", "now"}},
         {" pi is 3.14.", {"pi", "is", "3.14"}},
@@ -20,9 +20,9 @@ TEST(WordBreaks, FindsTheSameWordsInBothDirectionsAndEncodings) {
     };
     for (const auto& [text, expected] : cases) {
         Texts forward, backward;
-        for (auto word = NextWordStart(text, 0); word; word = NextWordStart(text, word->begin))
-            forward.push_back(text.substr(word->begin, word->end - word->begin));
         const std::u16string wide = Utf16Of(text);
+        for (auto word = NextWordStart(wide, 0); word; word = NextWordStart(wide, word->begin))
+            forward.push_back(Utf8Of(wide.substr(word->begin, word->end - word->begin)));
         for (auto word = PrevWordStart(wide, wide.size()); word; word = PrevWordStart(wide, word->begin))
             backward.insert(backward.begin(), Utf8Of(wide.substr(word->begin, word->end - word->begin)));
         EXPECT_EQ(forward, expected);
@@ -31,12 +31,11 @@ TEST(WordBreaks, FindsTheSameWordsInBothDirectionsAndEncodings) {
 }
 
 TEST(WordBreaks, EndsOfWordsSeparatorsAndClusters) {
-    EXPECT_EQ(WordEnd("a  b", 1), 3u);
-    EXPECT_EQ(WordEnd("one two", 1), 3u);
-    EXPECT_EQ(WordEnd("one", 9), 3u);
-    EXPECT_FALSE(IsWordBreak(u"😀", 1));
+    EXPECT_EQ(WordEnd(u"a  b", 1), 3u);
+    EXPECT_EQ(WordEnd(u"one two", 1), 3u);
+    EXPECT_EQ(WordEnd(u"one", 9), 3u);
     EXPECT_EQ(NextGrapheme(u"🇩🇪🇫🇷", 0), 4u);
-    EXPECT_EQ(PreviousGrapheme("ae\u0301", 4), 1u);
+    EXPECT_EQ(PreviousGrapheme(u"ae\u0301", 3), 1u);
 }
 
 TEST(Links, AreFoundWithoutThePunctuationAroundThem) {
