@@ -347,7 +347,12 @@ void Application::AddSteps() {
                 }});
     steps_.Add({"Threads", {}, [this] { StopThreads(); }});
     steps_.Add({"Log on", [this] { return ExecuteLogin(*services_); }, {}});
-    steps_.Add({"Features", done([this] { StartFeatures(*services_); }), {}});
+    steps_.Add({"Features",
+                done([this] {
+                    StartFeatures(*services_);
+                    actions_->SettleInterruptedMoves();
+                }),
+                {}});
     steps_.Add({"Show window", done([this] { ShowWindow(); }), {}});
     // During shutdown a new instance waits for this one to exit and then takes over.
     steps_.Add({"Running", {}, [this] { instance_->Close(); }});

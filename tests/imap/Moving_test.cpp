@@ -65,6 +65,24 @@ TEST_P(Imap, UploadsOnceAlthoughTheAnswerIsLost) {
     EXPECT_TRUE(Find(local).empty());
 }
 
+TEST_P(Imap, TheNextStartFinishesAKilledUpload) {
+    TMailFolder& box = Mailbox("Box");
+    const Ref<FolderHandle> local = engine->Tree().Trash()->Handle();
+    for (const char* subject : {"a", "b"})
+        ASSERT_TRUE(local->OpenBase()->AddMessage(NewMessage::FromBytes(Text(subject))));
+    engine->actions.Moves()
+        ->Begin({local->BaseFile(), box.Handle()->BaseFile(), Find(*engine->Tree().Trash())})
+        .Keep();
+    Other(
+        "imap.append('Box', None, None, b'Subject: a\\r\\nMessage-ID: "
+        "<a@mail.test>\\r\\n\\r\\nHello\\r\\n')");
+
+    Start();
+    engine->actions.SettleInterruptedMoves();
+    EXPECT_TRUE(Eventually([&] { return Local(*engine->Tree().Trash()) == "a:D b:"; }));
+    EXPECT_EQ(OnServer("Box"), "a:");
+}
+
 TEST_P(Imap, ARefusedUploadKeepsTheOriginal) {
     TMailFolder& box = Mailbox("Box");
     TMailFolder& local = *engine->Tree().Trash();

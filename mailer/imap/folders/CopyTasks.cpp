@@ -53,6 +53,11 @@ Status LearnNewUids(TImapThread& connection, TransferTarget& target, std::vector
     return connection.IsBroken() ? found : Status();
 }
 
+void MarkSent(std::vector<Transfer>& transfers) {
+    for (Transfer& transfer : transfers)
+        if (transfer.stage == Stage::Waiting) transfer.stage = Stage::Sent;
+}
+
 void Fail(Transfer& transfer, std::string problem) {
     transfer.stage = Stage::Failed;
     transfer.problem = std::move(problem);
@@ -119,6 +124,12 @@ Copying::TImapCopyRemoteToRemoteSameAccountTask(ImapAccount& account, Mirror sou
       target_(account, std::move(target)),
       numbers_(std::move(numbers)),
       transfers_(std::move(transfers)) {}
+
+void Copying::OnlyFindCopies(const MailboxState& before) {
+    onlyFinds_ = true;
+    target_.SetStateBefore(before);
+    MarkSent(transfers_);
+}
 
 void Copying::TakeCopyUid(const Reply& reply, const std::map<Uid, Transfer*>& sent) {
     for (const auto& [uid, transfer] : sent) transfer->stage = Stage::Confirmed;
@@ -188,7 +199,7 @@ Status Copying::OnFolderSelected(TImapThread& connection) {
     // The copies get the flags that the originals have on the server.
     Status done = SendPendingChanges(connection, account_, source_);
     if (done) done = SettleUnconfirmed(connection, target_, transfers_);
-    while (done && std::ranges::count(transfers_, Stage::Waiting, &Transfer::stage) != 0) {
+    while (done && !onlyFinds_ && std::ranges::count(transfers_, Stage::Waiting, &Transfer::stage) != 0) {
         done = CheckCancelled();
         if (done) done = Select(connection);
         SetProgressState(State::Copying);
@@ -222,6 +233,12 @@ TImapStoreTask::TImapStoreTask(Traits traits, ImapAccount& account, Mirror targe
         else
             Fail(transfers_[i], parsed.error().text);
     }
+}
+
+void TImapStoreTask::OnlyFindCopies(const MailboxState& before) {
+    onlyFinds_ = true;
+    target_.SetStateBefore(before);
+    MarkSent(transfers_);
 }
 
 Status TImapStoreTask::Append(TImapThread& connection, std::span<const std::size_t> batch) {
@@ -282,7 +299,7 @@ Status TImapStoreTask::Run(TImapThread& connection) {
     SetProgressState(State::Appending);
     Status done = SettleUnconfirmed(connection, target_, transfers_);
     const std::uint64_t limit = connection.GetClient().Has("MULTIAPPEND") ? kMultiAppendBytes : 0;
-    for (std::size_t next = 0; done && next < transfers_.size();) {
+    for (std::size_t next = 0; done && !onlyFinds_ && next < transfers_.size();) {
         std::vector<std::size_t> batch;
         for (std::uint64_t bytes = 0; next < transfers_.size(); ++next) {
             if (transfers_[next].stage != Stage::Waiting) continue;

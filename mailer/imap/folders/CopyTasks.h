@@ -27,6 +27,9 @@ class TransferTarget {
 public:
     TransferTarget(ImapAccount& account, Mirror mirror) : account_(account), mirror_(std::move(mirror)) {}
 
+    // Replaces what Prepare would have found out.
+    void SetStateBefore(const MailboxState& state) { before_ = state; }
+
     const Mirror& GetMirror() const { return mirror_; }
     // Call it before each command. Creates a missing standard folder.
     Status Prepare(TImapThread& connection);
@@ -49,6 +52,8 @@ public:
                                            std::vector<MessageNumber> numbers,
                                            std::vector<Transfer> transfers);
 
+    // Makes the task copy nothing, but confirm the copies that an earlier run has made since `before`.
+    void OnlyFindCopies(const MailboxState& before);
     // In the order of the numbers.
     const std::vector<Transfer>& Transfers() const { return transfers_; }
 
@@ -64,6 +69,7 @@ private:
     TransferTarget target_;
     const std::vector<MessageNumber> numbers_;
     std::vector<Transfer> transfers_;
+    bool onlyFinds_ = false;
 };
 
 // Uploads messages with APPEND and files the same bytes in the local copy.
@@ -72,6 +78,8 @@ public:
     TImapStoreTask(Traits traits, ImapAccount& account, Mirror target, std::vector<NewMessage> messages);
 
     Status Run(TImapThread& connection) override;
+    // Makes the task upload nothing, but confirm the copies that an earlier run has uploaded since `before`.
+    void OnlyFindCopies(const MailboxState& before);
     // In the order of the messages.
     const std::vector<Transfer>& Transfers() const { return transfers_; }
 
@@ -84,6 +92,7 @@ private:
     TransferTarget target_;
     std::vector<NewMessage> messages_;
     std::vector<Transfer> transfers_;
+    bool onlyFinds_ = false;
 };
 
 }

@@ -93,11 +93,14 @@ private:
 // Copies or moves when at least one of the folders is on a server.
 class TImapMsgCopyAction final : public TMsgCopyAction {
 public:
+    // With `interrupted`, it finishes that move as far as the copies have reached the server.
     TImapMsgCopyAction(const ImapService& service, const Ref<FolderHandle>& source,
-                       const Ref<FolderHandle>& target)
-        : TMsgCopyAction(source, target),
+                       const Ref<FolderHandle>& target, MoveJournal* moves,
+                       std::optional<MoveJournal::Move> interrupted = {})
+        : TMsgCopyAction(source, target, moves),
           source_(service.Locate(*source)),
-          target_(service.Locate(*target)) {}
+          target_(service.Locate(*target)),
+          interrupted_(std::move(interrupted)) {}
 
 private:
     using Messages = std::vector<Ref<TMailMessage>>;
@@ -116,12 +119,15 @@ private:
         if (!messages) return messages.error();
         if (source_ && !IsOnOneServer()) Complete(*messages, result);
         if (messages->empty()) return {};
+        MoveJournal::Entry entry;
+        if (options.move && !options.callerDeletes && Moves()) entry = NoteMove(NumbersOf(*messages));
         if (IsOnOneServer())
             CopyOnServer(*messages, result);
         else if (target_)
             Upload(*messages, result);
         else if (auto copied = CopyToLocal(*messages, result); !copied)
             return copied;
+        if (mayHaveSentMore_) entry.Keep();
         if (!options.move || options.callerDeletes || result.done.empty()) return {};
         if (const Status deleted = DeleteOriginals(result.done); !deleted) {
             for (const MessageNumber number : std::exchange(result.done, {}))
@@ -146,6 +152,33 @@ private:
                 messages.push_back(*message);
         }
         return messages;
+    }
+
+    MoveJournal::Entry NoteMove(const Numbers& numbers) const {
+        if (!target_) return Moves()->Begin(*Folder(), *Target(), numbers);
+        if (interrupted_) {
+            MoveJournal::Move move = *interrupted_;
+            move.numbers = numbers;
+            return Moves()->Begin(move);
+        }
+        const TImapFolderWatcher::State state = target_.mirror->GetState();
+        return Moves()->Begin(
+            {Folder()->BaseFile(), Target()->BaseFile(), numbers, state.uidNext, state.uidValidity});
+    }
+
+    // Runs the task, and lists what became of each message.
+    template <class Task>
+    void RunTransfer(ImapAccount& account, const std::shared_ptr<Task>& task, const Numbers& numbers,
+                     ActionResult& result) {
+        if (interrupted_) {
+            MailboxState before;
+            before.uidValidity = interrupted_->uidValidity;
+            before.uidNext = interrupted_->before;
+            task->OnlyFindCopies(before);
+        }
+        const Status outcome = account.Run(task, Trigger::Asked, [this] { return MustStop(); });
+        mayHaveSentMore_ = !outcome;
+        ListTransfers(numbers, task->Transfers(), outcome, *Target(), result);
     }
 
     static Numbers NumbersOf(const Messages& messages) {
@@ -191,7 +224,7 @@ private:
         return copied;
     }
 
-    void CopyOnServer(const Messages& messages, ActionResult& result) const {
+    void CopyOnServer(const Messages& messages, ActionResult& result) {
         const Numbers numbers = NumbersOf(messages);
         std::vector<Transfer> transfers;
         bool anyParked = false;
@@ -208,13 +241,12 @@ private:
             copied.setFlags &= ~MessageFlag::Read;
         const auto task = std::make_shared<TImapCopyRemoteToRemoteSameAccountTask>(
             *source_.account, source_.mirror, target_.mirror, numbers, std::move(transfers));
-        const Status outcome = source_.account->Run(task, Trigger::Asked, [this] { return MustStop(); });
-        ListTransfers(numbers, task->Transfers(), outcome, *Target(), result);
+        RunTransfer(*source_.account, task, numbers, result);
         if (copied != MessageValues() && target_.mirror->Change(result.copies, copied))
             target_.account->SendChanges(target_.mirror);
     }
 
-    void Upload(const Messages& messages, ActionResult& result) const {
+    void Upload(const Messages& messages, ActionResult& result) {
         const MessageValues copied = ValuesOfCopies();
         constexpr std::uint32_t kNotCopied = MessageFlag::Incomplete | MessageFlag::AwaitsRules |
                                              MessageFlag::GoneFromServer | MessageFlag::MarkedCopy;
@@ -242,8 +274,7 @@ private:
                                                 : TImapCmdTask::Traits{Text::CopyMessagesFromLocalTo, 36};
         const auto task =
             std::make_shared<TImapStoreTask>(traits, *target_.account, target_.mirror, std::move(uploads));
-        const Status outcome = target_.account->Run(task, Trigger::Asked, [this] { return MustStop(); });
-        ListTransfers(numbers, task->Transfers(), outcome, *Target(), result);
+        RunTransfer(*target_.account, task, numbers, result);
         if (copied.priority) (void)target_.mirror->Change(result.copies, {.priority = copied.priority});
     }
 
@@ -275,6 +306,8 @@ private:
     }
 
     const Location source_, target_;
+    const std::optional<MoveJournal::Move> interrupted_;
+    bool mayHaveSentMore_ = false; // It was interrupted, perhaps before the server's answer.
 };
 
 }
@@ -294,21 +327,32 @@ void RegisterMessageActions(const ImapService& service, ActionRegistry& actions)
                                    return place ? std::make_shared<TImapMsgStoreAction>(place, actions)
                                                 : nullptr;
                                });
-    actions.RegisterCopyKind(
-        {.priority = 1,
-         .accepts =
-             [](const FolderHandle& source, const FolderHandle& target) {
-                 return source.HasBase() && target.HasBase() &&
-                        (source.IsServerFolder() || target.IsServerFolder());
-             },
-         .make = [&service](const Ref<FolderHandle>& source, const Ref<FolderHandle>& target,
-                            const CopyOptions& options) -> Action {
-             for (const auto& folder : {source, target})
-                 if (folder->IsServerFolder() && !service.Locate(*folder)) return nullptr;
-             const auto action = std::make_shared<TImapMsgCopyAction>(service, source, target);
-             action->options = options;
-             return action;
-         }});
+    actions.RegisterCopyKind({.priority = 1,
+                              .accepts =
+                                  [](const FolderHandle& source, const FolderHandle& target) {
+                                      return source.HasBase() && target.HasBase() &&
+                                             (source.IsServerFolder() || target.IsServerFolder());
+                                  },
+                              .make = [&](const Ref<FolderHandle>& source, const Ref<FolderHandle>& target,
+                                          const CopyOptions& options) -> Action {
+                                  for (const auto& folder : {source, target})
+                                      if (folder->IsServerFolder() && !service.Locate(*folder))
+                                          return nullptr;
+                                  const auto action = std::make_shared<TImapMsgCopyAction>(
+                                      service, source, target, actions.Moves());
+                                  action->options = options;
+                                  return action;
+                              }});
+    actions.SetMoveFinisher([&](const Ref<FolderHandle>& source, const Ref<FolderHandle>& target,
+                                const MoveJournal::Move& move) -> Action {
+        for (const auto& folder : {source, target})
+            if (folder->IsServerFolder() && !service.Locate(*folder)) return nullptr;
+        const auto action =
+            std::make_shared<TImapMsgCopyAction>(service, source, target, actions.Moves(), move);
+        action->options = {.move = true, .force = true};
+        action->AddMessages(move.numbers);
+        return action;
+    });
 }
 
 }

@@ -98,9 +98,9 @@ ActionRegistry::ActionRegistry() {
     RegisterCopyKind(
         {.accepts = [](const FolderHandle& source,
                        const FolderHandle& target) { return source.HasBase() && target.HasBase(); },
-         .make = [](const Ref<FolderHandle>& source, const Ref<FolderHandle>& target,
-                    const CopyOptions& options) -> Action {
-             auto action = std::make_shared<TMsgCopyAction>(source, target);
+         .make = [this](const Ref<FolderHandle>& source, const Ref<FolderHandle>& target,
+                        const CopyOptions& options) -> Action {
+             auto action = std::make_shared<TMsgCopyAction>(source, target, moves_);
              action->options = options;
              return action;
          }});

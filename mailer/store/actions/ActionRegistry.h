@@ -13,6 +13,7 @@
 #include "core/Ascii.h"
 #include "store/actions/ArrivalHook.h"
 #include "store/actions/MessageAction.h"
+#include "store/actions/MoveJournal.h"
 
 namespace mailer {
 
@@ -59,7 +60,14 @@ public:
             make;
     };
     void RegisterCopyKind(CopyKind kind);
+    // Creates the action that deletes the originals of an interrupted move to a server as far as their copies
+    // have arrived there.
+    using MoveFinisher = std::function<Action(const Ref<FolderHandle>& source,
+                                              const Ref<FolderHandle>& target, const MoveJournal::Move&)>;
+    void SetMoveFinisher(MoveFinisher finisher) { moveFinisher_ = std::move(finisher); }
 
+    // Null for tools and tests, whose moves leave both copies if they are interrupted.
+    MoveJournal* Moves() const { return moves_; }
     ArrivalHooks& Arrivals() { return arrivals_; }
     const ArrivalHooks& Arrivals() const { return arrivals_; }
     // Called on a worker thread after "flag" has given messages of a local folder the replied flag.
@@ -95,6 +103,13 @@ public:
 
 protected:
     static void ReportFailure(const ActionResult& result);
+    // Call it before any action is created.
+    void SetMoveJournal(MoveJournal& moves) { moves_ = &moves; }
+    // Returns null if nothing is registered.
+    Action FinishMove(const Ref<FolderHandle>& source, const Ref<FolderHandle>& target,
+                      const MoveJournal::Move& move) const {
+        return moveFinisher_ ? moveFinisher_(source, target, move) : nullptr;
+    }
 
 private:
     struct Registration {
@@ -102,6 +117,8 @@ private:
         Factory factory;
     };
 
+    MoveJournal* moves_ = nullptr;
+    MoveFinisher moveFinisher_;
     ArrivalHooks arrivals_;
     std::atomic<bool> copyToOutboxProhibited_ = false;
     mutable std::shared_mutex mutex_; // Guards everything below.

@@ -389,12 +389,13 @@ TEST(FolderJobs, AJobOnAFolderWithoutABaseRunsAndCanBeCancelled) {
     EXPECT_EQ(office.Fill(*office.inbox, 1).size(), 1u); // The job has given up its turn.
 }
 
-TEST(MailActions, AMoveEndedByForceLosesNothing) {
+TEST(MailActions, AKilledMoveLeavesEachMessageOnce) {
     TestContext test;
-    constexpr int kMessages = 300;
+    std::multiset<std::string> expected;
     {
         Office office(test);
-        office.Fill(*office.inbox, kMessages);
+        office.Fill(*office.inbox, 300);
+        expected = Office::Subjects(*office.inbox);
         office.store.Close();
     }
     for (int round = 0; round < 12; ++round) {
@@ -418,10 +419,10 @@ TEST(MailActions, AMoveEndedByForceLosesNothing) {
         ::kill(child, SIGKILL);
         ::waitpid(child, nullptr, 0);
         Office office(test);
-        std::set<std::string> found;
-        for (TMailFolder* folder : {office.inbox, office.trash})
-            for (const std::string& subject : Office::Subjects(*folder)) found.insert(subject);
-        ASSERT_EQ(found.size(), static_cast<std::size_t>(kMessages)) << "round " << round;
+        office.actions.SettleInterruptedMoves();
+        std::multiset<std::string> found = Office::Subjects(*office.inbox);
+        found.merge(Office::Subjects(*office.trash));
+        ASSERT_EQ(found, expected) << "round " << round;
     }
 }
 

@@ -1,13 +1,25 @@
 #include "store/actions/MailActions.h"
 
+#include "core/DataFiles.h"
+#include "core/Log.h"
 #include "core/Texts.h"
 #include "message/text/Url.h"
 #include "store/actions/TextNames.h"
 
 namespace mailer {
 
+namespace {
+
+constexpr DataFile kMoveJournal{"MOVES.JRN", "MOVES.EJN"};
+
+}
+
 MailActions::MailActions(MailStore& store, TTagManager& tags, TaskExecutor& executor)
-    : store_(store), executor_(executor) {
+    : store_(store),
+      executor_(executor),
+      moveJournal_(store.Context().files,
+                   store.Context().dataFolder / kMoveJournal.Name(store.Context().files.Enciphered())) {
+    SetMoveJournal(moveJournal_);
     const auto add = [&](std::string_view name, TagChange change) {
         const auto changeText = [&tags, change](std::string_view present, std::string_view given) {
             if (change == TagChange::RemoveAll) return std::string();
@@ -26,6 +38,32 @@ MailActions::MailActions(MailStore& store, TTagManager& tags, TaskExecutor& exec
     add(ActionName::kAddTags, TagChange::Add);
     add(ActionName::kClearTags, TagChange::Remove);
     add(ActionName::kClearAllTags, TagChange::RemoveAll);
+}
+
+Ref<FolderHandle> MailActions::FindByBase(const std::filesystem::path& baseFile) const {
+    std::vector<Ref<TUser>> accounts = store_.Accounts().All();
+    accounts.emplace_back(&store_.Root());
+    for (const Ref<TUser>& account : accounts)
+        for (const TMailFolder* folder : store_.Folders(*account).All())
+            if (folder->HasMessageBase() && folder->Handle()->BaseFile() == baseFile) return folder->Handle();
+    return nullptr;
+}
+
+void MailActions::SettleInterruptedMoves() {
+    const auto moves = moveJournal_.ReadInterrupted();
+    if (!moves) return LogError("MoveJournal", moves.error().text);
+    std::vector<Action> toFinish;
+    for (const MoveJournal::Move& move : *moves) {
+        const Ref<FolderHandle> source = FindByBase(move.source), target = FindByBase(move.target);
+        if (!source || !target) continue;
+        if (target->IsServerFolder())
+            toFinish.push_back(FinishMove(source, target, move));
+        else if (const Status settled = SettleMove(move, *source, *target); !settled)
+            LogError("MoveJournal", settled.error().text);
+    }
+    if (const Status cleared = moveJournal_.Clear(); !cleared) LogError("MoveJournal", cleared.error().text);
+    for (const Action& action : toFinish)
+        if (action) Run(action); // A failure leaves the move to the next start.
 }
 
 Result<MailActions::Action> MailActions::CreateMsgDeleteAction(TMailFolder& folder,

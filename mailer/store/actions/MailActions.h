@@ -47,6 +47,10 @@ public:
         return CreateMsgCopyAction(source.Handle(), target.Handle(), numbers, options);
     }
 
+    // Undoes or finishes the moves that a crash has interrupted. Call it once, when the actions of all kinds
+    // of folders are registered and nothing else is changing mail yet.
+    void SettleInterruptedMoves();
+
     enum class DeleteHow { AsSet, Alternative, ToTrash, MarkOnly };
     // Fails if deleted messages should go to a folder that does not exist. With `evenParked`, parked
     // messages are deleted in every mode; one that cannot be deleted stays parked.
@@ -62,8 +66,11 @@ public:
     TaskExecutor& Executor() { return executor_; }
 
 private:
+    Ref<FolderHandle> FindByBase(const std::filesystem::path& baseFile) const;
+
     MailStore& store_;
     TaskExecutor& executor_;
+    MoveJournal moveJournal_;
 };
 
 }

@@ -141,6 +141,8 @@ Status TMsgCopyAction::Process(std::span<const MessageNumber> numbers, ActionRes
     }
     if (chosen.empty()) return {};
 
+    MoveJournal::Entry entry;
+    if (options.move && moves_) entry = moves_->Begin(*Folder(), *target_, chosen);
     CopyOptions copying = options;
     copying.callerDeletes = true;
     auto copies = target->CopyMessagesFrom(source.base, chosen, copying);
@@ -174,11 +176,16 @@ void StoreAction::CountOwnMessages(std::vector<MessageNumber>& places) const {
 }
 
 Status StoreAction::Process(std::span<const MessageNumber> places, ActionResult& result) {
+    const bool replacesHere = replaces && replaces->folder == Folder() && places.size() == messages.size();
+    MoveJournal::Entry entry;
+    if (replacesHere && registry_.Moves())
+        entry = registry_.Moves()->Begin(*Folder(), *Folder(), {&replaces->number, 1});
     auto stored = Folder()->OpenBase()->AddMessages(
         std::span(messages).subspan(static_cast<std::size_t>(places.front() - 1), places.size()));
     if (!stored) return stored.error();
     result.done.assign(places.begin(), places.end());
     result.copies = std::move(*stored);
+    if (replacesHere && Folder()->OpenBase()->DeleteMessages({&replaces->number, 1}, true)) replaces.reset();
     return {};
 }
 

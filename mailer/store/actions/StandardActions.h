@@ -53,11 +53,13 @@ protected:
 };
 
 // "copy": copies or moves messages into another folder. A move deletes an original only after its copy is on
-// disk, so a failure in between leaves both.
+// disk. After a crash in between, the journal lets the next start undo the move.
 class TMsgCopyAction : public TMailMessageAction {
 public:
-    TMsgCopyAction(Ref<FolderHandle> source, Ref<FolderHandle> target)
-        : TMailMessageAction(std::string(ActionName::kCopy), std::move(source)), target_(std::move(target)) {}
+    TMsgCopyAction(Ref<FolderHandle> source, Ref<FolderHandle> target, MoveJournal* moves)
+        : TMailMessageAction(std::string(ActionName::kCopy), std::move(source)),
+          target_(std::move(target)),
+          moves_(moves) {}
     const Ref<FolderHandle>& Target() const { return target_; }
     CopyOptions options;
 
@@ -65,9 +67,12 @@ protected:
     FolderHandle* OtherFolder() const override { return target_.get(); }
     Status Prepare() override;
     Status Process(std::span<const MessageNumber> numbers, ActionResult& result) override;
+    // Null if there is none.
+    MoveJournal* Moves() const { return moves_; }
 
 private:
     const Ref<FolderHandle> target_;
+    MoveJournal* const moves_;
 };
 
 // "store": adds messages to a folder. They share the syncs; a message that cannot be stored does not hold up
