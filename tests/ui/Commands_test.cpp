@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "resources/definitions/Definitions.h"
+#include "support/CheckCommands.h"
 #include "support/Program.h"
 
 namespace mailer {

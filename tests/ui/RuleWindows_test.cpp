@@ -12,7 +12,7 @@
 #include "filters/ui/conditions/ConditionFrame.h"
 #include "filters/ui/editor/ActionEditor.h"
 #include "filters/ui/editor/RuleCreator.h"
-#include "resources/definitions/Definitions.h"
+#include "support/CheckCommands.h"
 #include "support/Modal.h"
 #include "support/Program.h"
 

@@ -252,8 +252,7 @@ void TMsgListViewer::ShowState() {
         if (command.run != &TMsgListViewer::RunInMainWindow) continue;
         const bool suits =
             IsImapCommand(command.id) ? isImap : !IsDispatcherCommand(command.id) || (account && !isImap);
-        commands_->SetVisible({command.id},
-                              suits && commands_->Manager().IsBuilt({"MailerForm"_id, command.id}));
+        commands_->SetVisible({command.id}, suits);
     }
     runner_->UpdateEnabled();
 }

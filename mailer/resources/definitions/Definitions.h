@@ -16,9 +16,4 @@ std::optional<std::string> ReadBuiltInSource(std::string_view name);
 // Compiles the menus, toolbars and commands of all windows; the program can't start when that fails.
 Status LoadBuiltInDefinitions(TPropertyManager& manager);
 
-// Compares the commands that a collection declares with those that its window handles, and returns one line
-// for each that is in only one of the two.
-std::vector<std::string> CheckCommands(const TPropertyManager& manager, NameId collection,
-                                       const std::vector<NameId>& handled);
-
 }

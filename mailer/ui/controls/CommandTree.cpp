@@ -109,9 +109,7 @@ void CommandTree::Add(QTreeWidgetItem* root, const CollectionDefinition& collect
     LayoutNode node;
     node.reference = {collection.id, name};
     const auto bound = manager_.Bind(node);
-    if (!bound || !OffersSomething(manager_, node) || bound->attributes.hidden ||
-        bound->attributes.tag.Caption().empty())
-        return;
+    if (!bound || bound->attributes.hidden || bound->attributes.tag.Caption().empty()) return;
     QString caption = CaptionOfNode(manager_, node);
     if (const auto submenu = submenus_.find({collection.id, name});
         submenu != submenus_.end() && submenu->second != caption)

@@ -209,8 +209,7 @@ QWidget* CustomizeWindow::MakeButtons() {
     for (QToolButton* button : {insert_, separator_, submenu_})
         button->setToolTip(button->toolTip() + u'\n' + Lng(NamedText::CstInsertIntoHint));
     const auto move = [this](int step) {
-        if (const int distance = DistanceToNeighbour(step))
-            FillLayout(CurrentEditor()->Move(CurrentPlace(), distance));
+        if (HasNeighbour(step)) FillLayout(CurrentEditor()->Move(CurrentPlace(), step));
     };
     up_ = add("btMoveUp", "bUp", NamedText::CstMoveUp, [move] { move(-1); });
     down_ = add("btMoveDown", "bDown", NamedText::CstMoveDown, [move] { move(1); });
@@ -299,10 +298,9 @@ void CustomizeWindow::FillBars(NameId focused) {
                 if (!layout || std::ranges::any_of(
                                    bars_, [&](const Bar& bar) { return bar.entry.layout == entry.layout; }))
                     continue;
-                const auto offers = [&](const LayoutNode& node) { return OffersSomething(manager_, node); };
                 const bool isEdited = layout->context == TPropertyManager::kUserContext ||
                                       manager_.User().edits.contains(entry.layout);
-                if (!isEdited && std::ranges::none_of(layout->nodes, offers)) continue;
+                if (!isEdited && std::ranges::all_of(layout->nodes, &LayoutNode::IsMark)) continue;
                 root->setHidden(false);
                 const std::string name = layout->caption.Get();
                 auto* item = new QTreeWidgetItem(
@@ -351,14 +349,11 @@ NodePath CustomizeWindow::CurrentPlace() const {
     return PathOfItem(layoutTree_->invisibleRootItem(), layoutTree_->currentItem());
 }
 
-int CustomizeWindow::DistanceToNeighbour(int step) const {
+bool CustomizeWindow::HasNeighbour(int step) const {
     QTreeWidgetItem* item = layoutTree_->currentItem();
-    if (!item) return 0;
+    if (!item) return false;
     const QTreeWidgetItem* parent = item->parent() ? item->parent() : layoutTree_->invisibleRootItem();
-    const int from = parent->indexOfChild(item);
-    for (int to = from + step; to >= 0 && to < parent->childCount(); to += step)
-        if (!parent->child(to)->isHidden()) return to - from;
-    return 0;
+    return parent->child(parent->indexOfChild(item) + step);
 }
 
 LayoutNode* CustomizeWindow::CurrentNode() {
@@ -387,8 +382,8 @@ void CustomizeWindow::UpdateButtons() {
     separator_->setEnabled(editor);
     submenu_->setEnabled(editor);
     remove_->setEnabled(node);
-    up_->setEnabled(DistanceToNeighbour(-1) != 0);
-    down_->setEnabled(DistanceToNeighbour(1) != 0);
+    up_->setEnabled(HasNeighbour(-1));
+    down_->setEnabled(HasNeighbour(1));
     const bool isItem = node && !node->IsMark() && node->kind != LayoutNode::Kind::System;
     const bool isVisibleItem =
         isItem && bar->entry.type != LayoutType::Shortcuts && bar->entry.type != LayoutType::GlobalShortcuts;
@@ -485,7 +480,7 @@ QString CustomizeWindow::OwnerOf(const QKeySequence& key, const ItemReference& e
         for (const LayoutNode& node : nodes) {
             search(node.children);
             const auto item = node.IsMark() ? std::nullopt : manager_.Bind(node);
-            if (!item || item->property == except || !OffersSomething(manager_, node)) continue;
+            if (!item || item->property == except) continue;
             for (const std::string& shortcut : item->attributes.shortcuts)
                 if (KeyOf(shortcut) == key) owner = Plain(item->attributes.tag.Caption());
         }

@@ -54,8 +54,8 @@ private:
     LayoutEditor* CurrentEditor();
     NodePath CurrentPlace() const;
     LayoutNode* CurrentNode();
-    // Returns the distance to the next (1) or previous (-1) shown sibling, or 0 if there is none.
-    int DistanceToNeighbour(int step) const;
+    // Returns whether the current node has a next (1) or previous (-1) sibling.
+    bool HasNeighbour(int step) const;
     bool HasChanges() const;
     void UpdateButtons();
 

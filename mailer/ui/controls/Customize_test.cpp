@@ -30,22 +30,21 @@ constexpr char kSource[] = R"(
 property collection Window {
     property Open caption "&Open" hint "Reads a file" trigger
     property Down caption "Down" trigger
-    property Later caption "Not built" trigger
     property Size caption "Size" select from { 1 caption "Small" 2 caption "Large" }
     property ActionMenuNavigator caption "Find a command" trigger
 }
 property layout Menu type crc32("menubar") caption "Menu" {
     use Window
-    container item File caption "&File" { item Open container item Move caption "Move" { item Down } item Later }
+    container item File caption "&File" { item Open container item Move caption "Move" { item Down } }
 }
-property layout Bar type crc32("toolbar") caption "Bar" { use Window item Open item Later item Down }
-property layout Popup type crc32("popupmenu") caption "List" { use Window item Open <hr> item Later }
-property layout Future type crc32("popupmenu") caption "Future" { use Window item Later }
+property layout Bar type crc32("toolbar") caption "Bar" { use Window item Open item Down }
+property layout Popup type crc32("popupmenu") caption "List" { use Window item Open <hr> }
+property layout Empty type crc32("popupmenu") caption "Empty" {}
 layout collection Window caption "Window" {
     crc32("menubar") Menu linked to "TopDock"
     crc32("toolbar") Bar linked to "TopDock"
     crc32("popupmenu") Popup linked to "list"
-    crc32("popupmenu") Future linked to "list2"
+    crc32("popupmenu") Empty linked to "list2"
 }
 )";
 
@@ -62,7 +61,6 @@ protected:
     void SetUp() override {
         ASSERT_TRUE(
             manager_.CompileBuiltIn("root", [](auto) { return std::optional<std::string>(kSource); }));
-        manager_.HideUnbuilt("Window.Later");
         commands_ = manager_.CreateInstance("Window"_id);
         commands_->AddClient(this);
         window_.setCentralWidget(new QWidget);
@@ -95,7 +93,7 @@ protected:
     TGUIController controller_{manager_};
 };
 
-TEST_F(Customising, ABarsContextMenuOpensTheDialogAtThatBarAndListsOnlyWhatExists) {
+TEST_F(Customising, ABarsContextMenuOpensTheDialogAtThatBarAndSkipsEmptyMenus) {
     for (const char* name : {"Bar", "Menu"}) {
         emit window_.findChild<QWidget*>(name)->customContextMenuRequested({});
         auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
@@ -103,7 +101,6 @@ TEST_F(Customising, ABarsContextMenuOpensTheDialogAtThatBarAndListsOnlyWhatExist
         WhenOpen([name](QWidget& dialog) {
             EXPECT_EQ(Tree(dialog, "xtvContainer").currentItem()->text(0), name);
             EXPECT_THAT(Shown(Tree(dialog, "xtvContainer")), ElementsAre("Window", "Menu", "Bar", "List"));
-            EXPECT_FALSE(Shown(Tree(dialog, "xtvLayout")).contains("Not built"));
             EXPECT_THAT(Shown(Tree(dialog, "xtvAction")),
                         ElementsAre("Window", "File: Open", "Find a command", "Move: Down", "Size", "Small",
                                     "Large"));
@@ -128,7 +125,7 @@ TEST_F(Customising, EditsItemsAndToolbars) {
     dialog.show();
     const WindowHand hand(dialog);
     Select(dialog, "xtvLayout", "Open");
-    hand.Click("btMoveDown"); // past the hidden command in one step
+    hand.Click("btMoveDown");
     ClickAndAnswer(dialog, "bHint", "My hint");
     Select(dialog, "xtvAction", "Large");
     QTest::mouseClick(dialog.findChild<QWidget*>("bInsertItem"), Qt::LeftButton, Qt::ShiftModifier);
@@ -200,7 +197,6 @@ TEST_F(Customising, TheNavigatorFindsRunsAndOpensCommands) {
         return memo.toPlainText().toStdString();
     };
     EXPECT_EQ(search("READS"), "Main Menu -> File -> Open Reads a file\nList -> Open Reads a file");
-    EXPECT_EQ(search("built"), "");
     EXPECT_EQ(search("down"), "Main Menu -> File -> Move -> Down ");
     fired_.clear();
     hand.Click("Bt_Do");

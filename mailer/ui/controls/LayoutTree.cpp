@@ -84,31 +84,11 @@ QString CaptionOfNode(const TPropertyManager& manager, const LayoutNode& node) {
     return caption.empty() ? name : WithoutAccelerator(QString::fromStdString(caption));
 }
 
-bool OffersSomething(const TPropertyManager& manager, const LayoutNode& node) {
-    if (node.IsMark()) return false;
-    if (std::ranges::any_of(node.children,
-                            [&](const LayoutNode& child) { return OffersSomething(manager, child); }))
-        return true;
-    // A submenu that the user has just created is still empty.
-    if (node.kind == LayoutNode::Kind::Container)
-        return std::ranges::all_of(node.children, &LayoutNode::IsMark);
-    const auto bound = manager.Bind(node);
-    return !bound || (manager.IsBuilt(node.reference) && manager.IsBuilt(bound->property));
-}
-
 void AddNodeItems(const TPropertyManager& manager, QTreeWidgetItem& parent,
                   const std::vector<LayoutNode>& nodes) {
-    // A separator is hidden with the commands before it, if all of them are hidden.
-    bool groupHasNodes = false, groupIsShown = false;
     for (const LayoutNode& node : nodes) {
         auto* item = new QTreeWidgetItem(&parent);
         Describe(manager, node, *item);
-        const bool shown = node.IsMark()
-                               ? groupIsShown || !groupHasNodes || node.kind == LayoutNode::Kind::Tab
-                               : OffersSomething(manager, node);
-        item->setHidden(!shown);
-        groupHasNodes = !node.IsMark();
-        groupIsShown = !node.IsMark() && (groupIsShown || shown);
         AddNodeItems(manager, *item, node.children);
     }
 }

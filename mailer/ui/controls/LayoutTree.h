@@ -17,11 +17,7 @@ QTreeWidget* MakeTree(const char* name, const QStringList& columns);
 // Returns the caption of a node's command, selection entry or submenu, without its accelerator.
 QString CaptionOfNode(const TPropertyManager& manager, const LayoutNode& node);
 
-// Returns whether the node is, or contains, a command that this version of the program has.
-bool OffersSomething(const TPropertyManager& manager, const LayoutNode& node);
-
-// Adds one item for each node, with the shortcuts in the second column. Items of nodes that offer nothing are
-// hidden but present, so that an item's index is its node's.
+// Adds one item for each node, with the shortcuts in the second column.
 void AddNodeItems(const TPropertyManager& manager, QTreeWidgetItem& parent,
                   const std::vector<LayoutNode>& nodes);
 

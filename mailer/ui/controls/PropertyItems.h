@@ -42,7 +42,6 @@ public:
     virtual void ShowValue() = 0;
     virtual void ShowState();
     virtual void ShowList() {}
-    virtual void ShowTextSelection() {}
 
 protected:
     PropertyItem(QWidget* bar, TProperty& property, const BoundItem& item)

@@ -78,9 +78,6 @@ public:
         const QString text = QString::fromStdString(property_->GetText());
         if (widget_->text() != text) widget_->setText(text);
     }
-    void ShowTextSelection() override {
-        widget_->setSelection(property_->TextSelection().first, property_->TextSelection().second);
-    }
 };
 
 // A drop-down list of the values. Other text can be typed if a client can convert it to a value.

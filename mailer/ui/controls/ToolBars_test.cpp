@@ -166,7 +166,7 @@ TEST(ToolBars, ItemsWriteAndShowTheirProperties) {
     QTest::keyClicks(name, "abc");
     EXPECT_EQ(run.changes, 0);
     QTest::keyClick(name, Qt::Key_Return);
-    EXPECT_EQ(run.commands->GetText("Name"_id), "abc");
+    EXPECT_EQ(run.commands->FindProperty("Name"_id)->GetText(), "abc");
 
     bar.findChild<QToolButton*>("#ff0000")->click();
     EXPECT_EQ(run.commands->FindProperty("Ink"_id)->GetColor(), ColorValue{0xFF0000});

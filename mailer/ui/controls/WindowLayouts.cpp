@@ -284,7 +284,7 @@ void WindowLayouts::BuildShortcuts(const std::vector<LayoutNode>& nodes, QWidget
         BuildShortcuts(node.children, scope);
         const auto item = controller_.Manager().Bind(node);
         TProperty* property = item ? FindProperty(item->property) : nullptr;
-        if (!property || !controller_.Manager().IsBuilt(node.reference)) continue;
+        if (!property) continue;
         for (const std::string& shortcut : item->attributes.shortcuts)
             controller_.Shortcuts().Add(scope, KeyOf(shortcut), this, [this, item = *item] {
                 TProperty* wanted = FindProperty(item.property);
@@ -411,7 +411,6 @@ void WindowLayouts::PropertyStateChanged(TProperty& property, StateChange change
     for (PropertyItem* item : std::vector(items_)) {
         if (!item || item->Property() != &property) continue;
         if (change == StateChange::List || change == StateChange::Refresh) item->ShowList();
-        if (change == StateChange::TextSelection) item->ShowTextSelection();
         if (change == StateChange::Refresh) item->ShowValue();
         item->ShowState();
     }

@@ -34,9 +34,7 @@ std::optional<bool> FontValue::*StyleOf(NameId subValue) {
 }
 
 TProperty::TProperty(TPropertyCollection& collection, const PropertyDefinition& definition)
-    : collection_(collection),
-      definition_(definition),
-      isBuilt_(collection.Manager().IsBuilt({collection.Id(), definition.id})) {
+    : collection_(collection), definition_(definition) {
     if (const auto* flag = std::get_if<bool>(&definition.defaultValue)) value_ = *flag;
     if (const auto* text = std::get_if<std::string>(&definition.defaultValue)) value_ = *text;
     if (const auto* number = std::get_if<PropertyValue>(&definition.defaultValue)) {
@@ -210,11 +208,6 @@ void TProperty::SetVisible(bool visible) {
     if (std::exchange(isVisible_, visible) != visible) StateChanged(StateChange::Visible);
 }
 
-void TProperty::SetTextSelection(int start, int length) {
-    textSelection_ = {start, length};
-    StateChanged(StateChange::TextSelection);
-}
-
 // A change that a client makes while it is being told of one goes in silently: everybody reads the value
 // itself, and nobody is told in circles.
 void TProperty::Changed(NameId subValue, const IPropertyClient* except) {
@@ -330,10 +323,6 @@ bool TPropertyCollection::GetBool(NameId id) const {
 PropertyValue TPropertyCollection::GetInt(NameId id) const {
     const TProperty* property = FindProperty(id);
     return property ? property->GetInt() : 0;
-}
-std::string TPropertyCollection::GetText(NameId id) const {
-    const TProperty* property = FindProperty(id);
-    return property ? property->GetText() : std::string();
 }
 void TPropertyCollection::SetBool(NameId id, bool value, const IPropertyClient* except) {
     if (TProperty* property = FindProperty(id)) property->SetBool(value, 0, except);

@@ -41,7 +41,7 @@ struct ColorValue {
     bool operator==(const ColorValue&) const = default;
 };
 
-enum class StateChange { Enabled, Visible, List, TextSelection, Refresh };
+enum class StateChange { Enabled, Visible, List, Refresh };
 
 class IPropertyClient {
 public:
@@ -123,17 +123,13 @@ public:
     void Fire(PropertyValue value = 0);
 
     bool IsEnabled() const { return isEnabled_; }
-    // Never while its window isn't built (see TPropertyManager::HideUnbuilt).
-    bool IsVisible() const { return isVisible_ && isBuilt_; }
+    bool IsVisible() const { return isVisible_; }
     void SetEnabled(bool enabled);
     void SetVisible(bool visible);
 
     // The values it offers at this moment, the program's own among them.
     std::vector<DynamicItem> Choices() const;
     bool DrawsOn(NameId query) const;
-
-    void SetTextSelection(int start, int length);
-    std::pair<int, int> TextSelection() const { return textSelection_; }
 
     // Between these nobody hears of changes.
     void BeginUpdate() { ++updating_; }
@@ -152,10 +148,8 @@ private:
     const PropertyDefinition& definition_;
     Value value_, previous_;
     PropertyValue lastSelectionChange_ = 0;
-    std::pair<int, int> textSelection_;
     int updating_ = 0;
     bool isEnabled_ = true, isVisible_ = true;
-    const bool isBuilt_;
 };
 
 // A window's own copy of a collection. All access by id tolerates a property that is not there.
@@ -183,7 +177,6 @@ public:
 
     bool GetBool(NameId id) const;
     PropertyValue GetInt(NameId id) const;
-    std::string GetText(NameId id) const;
     void SetBool(NameId id, bool value, const IPropertyClient* except = nullptr);
     void SetInt(NameId id, PropertyValue value, const IPropertyClient* except = nullptr);
     void SetText(NameId id, std::string_view value, const IPropertyClient* except = nullptr);

@@ -87,18 +87,6 @@ Status TPropertyManager::CompileUser(std::string_view text) {
     return {};
 }
 
-void TPropertyManager::HideUnbuilt(std::string_view names) {
-    for (std::string_view line : SplitLines(names)) {
-        line = Trim(CutToken(line, '#'));
-        const std::string_view collection = CutToken(line, '.');
-        if (!line.empty()) unbuilt_.insert({names_.RegisterName(collection), names_.RegisterName(line)});
-    }
-}
-
-bool TPropertyManager::IsBuilt(const ItemReference& command) const {
-    return !unbuilt_.contains(KeyOf(command));
-}
-
 const CollectionDefinition* TPropertyManager::FindCollection(NameId id) const {
     const auto found = collections_.find(id);
     return found == collections_.end() ? nullptr : found->second.get();
@@ -241,7 +229,6 @@ std::optional<BoundItem> TPropertyManager::Bind(const LayoutNode& node) const {
                 bound.attributes.tag =
                     node.attributes.tag.Over(entry.attributes.tag).Over(bound.attributes.tag);
         bound.attributes.tag = bound.attributes.tag.Over(property->tag);
-        if (!IsBuilt(node.reference)) bound.attributes.hidden = true;
     }
     const bool isSubmenu = node.kind == LayoutNode::Kind::Container || node.kind == LayoutNode::Kind::Combo;
     if (!property && !isSubmenu && bound.control.empty()) return std::nullopt;

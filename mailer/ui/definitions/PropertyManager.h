@@ -2,7 +2,6 @@
 
 #include <map>
 #include <memory>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -53,12 +52,6 @@ public:
     TPropertyCollection& ShareInstance(NameId id);
     TPropertyCollection* FindSharedInstance(NameId id) const;
 
-    // Commands, as "Collection.Name" on lines of their own, that no window carries out yet. They are never
-    // shown. A name is that of a property or of an item linked to one.
-    void HideUnbuilt(std::string_view names);
-    bool IsBuilt(const ItemReference& command) const;
-    const std::set<std::pair<NameId, NameId>>& Unbuilt() const { return unbuilt_; }
-
     const CollectionDefinition* FindCollection(NameId id) const;
     // nullptr when there is no such collection. The instance must go before the manager does.
     std::unique_ptr<TPropertyCollection> CreateInstance(NameId id);
@@ -103,7 +96,6 @@ private:
     std::map<NameId, PropertyGroup> groups_;
     // Submenus by name: an item of that name shows the same one elsewhere.
     std::map<std::pair<NameId, NameId>, LayoutNode> containers_;
-    std::set<std::pair<NameId, NameId>> unbuilt_;
     UserChanges user_;
     std::vector<TPropertyCollection*> instances_;
     std::map<NameId, IDynamicItemProvider*> providers_;
