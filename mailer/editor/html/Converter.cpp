@@ -44,6 +44,15 @@ constexpr std::pair<html::ListStyleType, QTextListFormat::Style> kListStyles[] =
 constexpr Qt::AlignmentFlag kAlignments[] = {Qt::AlignLeft, Qt::AlignRight, Qt::AlignHCenter,
                                              Qt::AlignJustify};
 
+// Qt takes "left" as the side where a paragraph starts.
+Qt::AlignmentFlag AlignmentOf(const html::TBoxStyleInfo& style) {
+    const Qt::AlignmentFlag alignment = kAlignments[static_cast<int>(style.textAlign)];
+    if (!style.isRightToLeft) return alignment;
+    return alignment == Qt::AlignRight  ? Qt::AlignLeft
+           : alignment == Qt::AlignLeft ? Qt::AlignRight
+                                        : alignment;
+}
+
 // Only the tree is converted, so nothing needs measuring.
 class NoMetrics final : public html::LayoutHost, private html::TDtdFont {
     const TDtdFont& GetFont(const html::TTextStyleInfo&) override { return *this; }
@@ -173,7 +182,7 @@ private:
     // ---- Boxes
 
     void Walk(const TFormatBox& box, Context context) {
-        context.alignment = kAlignments[static_cast<int>(box.style->textAlign)];
+        context.alignment = AlignmentOf(*box.style);
         if (const QColor color = ColorOf(box.style->background.color); color.isValid())
             context.background = color;
         const bool isBody = box.kind == FormatKind::Body;

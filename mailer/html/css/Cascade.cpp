@@ -126,6 +126,11 @@ Background ComputeBackground(const SpecifiedValues& values, int fontSize) {
     return background;
 }
 
+std::optional<bool> ParseIsRightToLeft(std::string_view text) {
+    if (EqualNoCase(text, "rtl")) return true;
+    return EqualNoCase(text, "ltr") ? std::optional(false) : std::nullopt;
+}
+
 TBoxStyleInfo ComputeBoxStyle(const TCssTag& element, const SpecifiedValues& values,
                               const TTextStyleInfo& text, int fontSize) {
     const auto pixels = [fontSize](std::string_view value) {
@@ -151,8 +156,16 @@ TBoxStyleInfo ComputeBoxStyle(const TCssTag& element, const SpecifiedValues& val
 
     // A cell aligns like its row, even where the row is left out.
     const bool lacksRow = element.tag == Tag::Td && element.parent->tag == Tag::Table;
-    if (element.parent && !lacksRow) style.textAlign = element.parent->boxStyle->textAlign;
+    if (element.parent) style.isRightToLeft = element.parent->boxStyle->isRightToLeft;
+    const TextAlign startBefore = style.isRightToLeft ? TextAlign::Right : TextAlign::Left;
+    style.textAlign = element.parent && !lacksRow ? element.parent->boxStyle->textAlign : startBefore;
+    values.Read(Property::Direction, style.isRightToLeft, ParseIsRightToLeft);
+    const TextAlign start = style.isRightToLeft ? TextAlign::Right : TextAlign::Left;
+    if (style.textAlign == startBefore) style.textAlign = start;
     values.Read(Property::TextAlign, style.textAlign, ParseTextAlign);
+    if (style.textAlign == TextAlign::Start) style.textAlign = start;
+    if (style.textAlign == TextAlign::End)
+        style.textAlign = style.isRightToLeft ? TextAlign::Left : TextAlign::Right;
     style.verticalAlign = text.verticalAlign;
     values.Read(Property::Float, style.floatSide, ParseFloat);
     values.Read(Property::ListStyleType, style.listStyle, ParseListStyleType);

@@ -37,6 +37,7 @@ constexpr PropertyInfo kProperties[] = {
     {FontFamily, "font-family", Kind::FontFamily, "times new roman", kInherited},
     {TextDecoration, "text-decoration", Kind::Keyword, "none", kInherited},
     {TextAlign, "text-align", Kind::TextAlign, "left", kInherited},
+    {Direction, "direction", Kind::Keyword, "ltr", kInherited},
     {VerticalAlign, "vertical-align", Kind::Keyword, "baseline", kInherited},
     {WhiteSpace, "white-space", Kind::Keyword, "normal", kInherited},
     {Cursor, "cursor", Kind::Keyword, "auto", kInherited},
@@ -205,7 +206,7 @@ constexpr auto kAttributes = MakeNameTable<Property>({
     {"color", Color},
     {"cols", Cols},
     {"colspan", ColSpan},
-    {"dir", TextAlign},
+    {"dir", Direction},
     {"disabled", Disabled},
     {"enctype", EncType},
     {"face", FontFamily},
@@ -287,7 +288,7 @@ constexpr TagDefault kTagDefaults[] = {
     {Tag::Ul, MarginTop, "10"}, {Tag::Ul, MarginBottom, "10"}, {Tag::Ul, ListStyleType, "disc"},
     {Tag::Dir, MarginTop, "10"}, {Tag::Dir, MarginBottom, "10"}, {Tag::Dir, ListStyleType, "disc"},
     {Tag::Table, FontSize, "small"},
-    {Tag::Tr, TextAlign, "left"},
+    {Tag::Tr, TextAlign, "start"},
     {Tag::Th, TextAlign, "center"}, {Tag::Th, FontWeight, "bold"},
 };
 // clang-format on

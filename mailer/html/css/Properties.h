@@ -18,8 +18,8 @@ enum class Property : std::uint8_t {
     BorderStyle, BorderWidth, Font, Margin, Padding, ListStyle,
 
     // These end up as fields of TTextStyleInfo and TBoxStyleInfo.
-    Color, FontStyle, FontWeight, FontSize, FontFamily, TextDecoration, TextAlign, VerticalAlign, WhiteSpace,
-    Cursor, Lang, Display, Float, Width, Height,
+    Color, FontStyle, FontWeight, FontSize, FontFamily, TextDecoration, TextAlign, Direction, VerticalAlign,
+    WhiteSpace, Cursor, Lang, Display, Float, Width, Height,
     MarginTop, MarginRight, MarginBottom, MarginLeft,
     PaddingTop, PaddingRight, PaddingBottom, PaddingLeft,
     BorderTopWidth, BorderRightWidth, BorderBottomWidth, BorderLeftWidth,

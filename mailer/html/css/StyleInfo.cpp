@@ -15,7 +15,7 @@ auto FieldsOf(const TTextStyleInfo& s) {
 
 auto FieldsOf(const TBoxStyleInfo& s) {
     return std::tie(s.width, s.height, s.margin, s.padding, s.borderWidth, s.borderColor, s.background,
-                    s.textAlign, s.verticalAlign, s.floatSide, s.listStyle, s.isDisplayBlock,
+                    s.textAlign, s.isRightToLeft, s.verticalAlign, s.floatSide, s.listStyle, s.isDisplayBlock,
                     s.collapsesBorders, s.hasFixedLayout, s.borderSpacing, s.cellPadding);
 }
 

@@ -51,6 +51,7 @@ struct TBoxStyleInfo {
     Sides<Color> borderColor;
     Background background;
     TextAlign textAlign = TextAlign::Left;
+    bool isRightToLeft = false;
     VerticalAlign verticalAlign = VerticalAlign::Baseline; // For a cell: where its content is placed.
     Float floatSide = Float::None;
     ListStyleType listStyle = ListStyleType::Disc;

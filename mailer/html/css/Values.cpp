@@ -193,8 +193,12 @@ std::optional<bool> ParseFontStyle(std::string_view text) {
 
 std::optional<TextAlign> ParseTextAlign(std::string_view text) {
     using enum TextAlign;
-    static constexpr auto kNames = MakeNameTable<TextAlign>(
-        {{"left", Left}, {"right", Right}, {"center", Center}, {"justify", Justify}});
+    static constexpr auto kNames = MakeNameTable<TextAlign>({{"left", Left},
+                                                             {"right", Right},
+                                                             {"center", Center},
+                                                             {"justify", Justify},
+                                                             {"start", Start},
+                                                             {"end", End}});
     return kNames.Find(Trim(text));
 }
 

@@ -11,7 +11,8 @@
 // The values of properties and their parsers. Parsers ignore letter case and surrounding white space.
 namespace mailer::html {
 
-enum class TextAlign : std::uint8_t { Left, Right, Center, Justify };
+// The cascade resolves Start and End, so no style has them.
+enum class TextAlign : std::uint8_t { Left, Right, Center, Justify, Start, End };
 enum class VerticalAlign : std::uint8_t { Baseline, Sub, Super, Top, TextTop, Middle, Bottom, TextBottom };
 // Pre, PreWrap and PreLine keep line ends. Pre and PreWrap keep spaces. Pre and NoWrap never wrap.
 enum class WhiteSpace : std::uint8_t { Normal, Pre, NoWrap, PreWrap, PreLine };

@@ -210,9 +210,9 @@ private:
         heights.reserve(table.boxes.size());
         for (TFormatBox* cell : table.boxes) {
             const GridArea& area = cell->As<TFormatCell>().area;
-            cell->rect.x = lefts[area.column];
-            LayOutAlone(*cell, LimitWidth(lefts[area.column + area.columnSpan] - spacing - cell->rect.x),
-                        Pixels(cell->style->height));
+            const int left = lefts[area.column], next = lefts[area.column + area.columnSpan];
+            cell->rect.x = table.style->isRightToLeft ? lefts.front() + lefts.back() - next : left;
+            LayOutAlone(*cell, LimitWidth(next - spacing - left), Pixels(cell->style->height));
             heights.push_back({area.row, area.rowSpan, cell->rect.height});
         }
 

@@ -1,6 +1,7 @@
 #include "html/layout/BoxStyles.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/Ascii.h"
 
@@ -60,6 +61,9 @@ TBoxStyleInfo ListStyle(const TCssTag& element, bool isNested) {
         style.padding.left = style.listStyle == ListStyleType::Dir ? 0 : kListIndent;
     }
     style.margin.left = 0;
+    // The markers of a list that runs from right to left are on its right.
+    if (style.isRightToLeft && style.padding.left == kListIndent)
+        style.padding.right = std::exchange(style.padding.left, 0);
     return style;
 }
 

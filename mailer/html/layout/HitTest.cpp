@@ -103,15 +103,17 @@ int LineEndPosition(const FormatDocument& document, const TFormatLine& line) {
 int PositionInLine(const FormatDocument& document, const TFormatLine& line, int x) {
     const auto offset = static_cast<float>(x - line.Bounds().x);
     const int end = LineEndPosition(document, line);
-    for (const TDtdVObj& run : line.Runs()) {
-        if (offset >= run.x + run.width) continue;
-        if (run.item->kind != FormatKind::Text) {
-            return std::min(end, offset < run.x + run.width / 2 ? run.range.start : run.range.end);
-        }
-        return std::min(
-            end, run.range.start + run.item->font->CaretIndex(document.TextOf(run.range), offset - run.x));
-    }
-    return end;
+    const auto distance = [offset](const TDtdVObj& run) {
+        return std::max({0.0F, run.x - offset, offset - run.x - run.width});
+    };
+    const auto runs = line.Runs();
+    const auto nearest = std::ranges::min_element(runs, {}, distance);
+    if (nearest == runs.end()) return end;
+    const TDtdVObj& run = *nearest;
+    if (run.item->kind != FormatKind::Text)
+        return std::min(end, offset < run.x + run.width / 2 ? run.range.start : run.range.end);
+    return std::min(end,
+                    run.range.start + run.item->font->CaretIndex(document.TextOf(run.range), offset - run.x));
 }
 
 const TFormatLine* LineNear(const FormatDocument& document, Point point) {

@@ -119,6 +119,15 @@ TEST(Layout, PlacesBoxesLinesAndPictures) {
         {"<ul><li>X</ul>", {40, 10, 10, 20}},
         {"<ul style='margin:0'><li>a<ul><li>X</ul></ul>", {80, 20, 10, 20}},
         {"<quotes prefix='&gt;&gt; '>X</quotes>", {30, 0, 10, 20}},
+        // From right to left
+        {"<p dir=rtl>X ", {590, 0, 10, 20}},
+        {"<p dir=rtl>אב <b>גד</b> ה<i>X</i>", {520, 0, 10, 20}},
+        {"<p dir=rtl><b>a</b><i>X</i> ב", {590, 0, 10, 20}},
+        {"<p>א<b>X</b>", {10, 0, 10, 20}},
+        {"<p>אב<b>גXד</b>", {0, 0, 30, 20}},
+        {"<body dir=rtl><div align=left>X", {0, 0, 10, 20}},
+        {"<ul dir=rtl><li>X</ul>", {550, 10, 10, 20}},
+        {"<table dir=rtl cellspacing=0 cellpadding=0><tr><td>X<td>bcd", {590, 0, 10, 20}},
         // Floats
         {"<img src=200x100 align=left><p>X", {200, 20, 10, 20}},
         {"<div style='width:205px'><img src=200x100 align=left>X", {0, 100, 10, 20}},

@@ -1,5 +1,8 @@
 #include "html/layout/LineBuilder.h"
 
+#include <unicode/ubidi.h>
+
+#include <algorithm>
 #include <cmath>
 
 namespace mailer::html {
@@ -100,6 +103,7 @@ void LineBuilder::CloseLine(bool endsParagraph) {
                      .runCount = static_cast<int>(runs_.size())};
     ComputeLineMetrics(line);
     AlignLine(line, endsParagraph);
+    OrderRuns();
     for (const TDtdVObj& run : runs_) {
         if (run.item->kind != FormatKind::InlineBox) continue;
         Rect& content = run.item->As<TFormatInlineBox>().content->rect;
@@ -185,6 +189,34 @@ void LineBuilder::AlignLine(TFormatLine& line, bool endsParagraph) {
         shift += extra;
     }
     line.rect.width += spare;
+}
+
+void LineBuilder::OrderRuns() {
+    const UBiDiLevel base = box_.style->isRightToLeft ? 1 : 0;
+    std::vector<UBiDiLevel> levels;
+    for (const TDtdVObj& run : runs_) {
+        const std::u16string_view text = document_.TextOf(run.range);
+        const UBiDiDirection direction =
+            run.item->kind == FormatKind::Text
+                ? ubidi_getBaseDirection(text.data(), static_cast<std::int32_t>(text.size()))
+                : UBIDI_NEUTRAL;
+        levels.push_back(direction == UBIDI_RTL ? 1 : direction == UBIDI_LTR ? 2 * base : base);
+    }
+    if (std::ranges::all_of(levels, [](UBiDiLevel level) { return level == 0; })) return;
+    if (runs_.size() == 1 && base == 0) return;
+
+    for (std::size_t i = 0; i < runs_.size(); ++i) {
+        const UBiDiLevel next = i + 1 < runs_.size() ? levels[i + 1] : base;
+        runs_[i].endsAtLeft = (levels[i] == next ? next : base) == 1;
+    }
+    std::vector<std::int32_t> order(levels.size());
+    ubidi_reorderVisual(levels.data(), static_cast<std::int32_t>(levels.size()), order.data());
+    // The spaces at the end of the line hang over its end.
+    float x = base == 1 ? -trailingWidth_ : 0;
+    for (const std::int32_t index : order) {
+        runs_[index].x = x;
+        x += runs_[index].width;
+    }
 }
 
 void LineBuilder::PlaceFloat(const TFormatInline& image) {

@@ -28,6 +28,8 @@ private:
     void CloseLine(bool endsParagraph);
     void ComputeLineMetrics(TFormatLine& line);
     void AlignLine(TFormatLine& line, bool endsParagraph);
+    // Moves the runs from the order of the text to the order on the screen.
+    void OrderRuns();
     void PlaceFloat(const TFormatInline& image);
 
     const FormatDocument& document_;

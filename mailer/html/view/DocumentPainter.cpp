@@ -137,7 +137,9 @@ private:
         const TFormatLine* first = item.FindFirstLine();
         if (first && !Shows(*first)) return;
         const QRect box = Local(item.Bounds());
-        const int x = box.x() - item.style->margin.left - item.prefixWidth - kMarkerGap;
+        const int x = item.style->isRightToLeft
+                          ? box.right() + 1 + item.style->margin.right + kMarkerGap
+                          : box.x() - item.style->margin.left - item.prefixWidth - kMarkerGap;
         const int baseline = first ? Local(first->Bounds()).y() + first->ascent : box.y() + item.font->ascent;
         const QColor color = TextColor(item);
         const ListStyleType type = item.parent->style->listStyle;
@@ -177,10 +179,20 @@ private:
         const TDtdFont& font = *run.item->font;
         const std::u16string_view text = job_.document.TextOf(run.range);
         // A space that hangs over the end of the line gets no background and no underline.
-        const QRectF rect(line.x() + run.x, line.y() + run.top, std::min(run.width, line.width() - run.x),
-                          font.height);
+        const double start = line.x() + run.x;
+        QRectF rect(start, line.y() + run.top, std::min(run.width, line.width() - run.x), font.height);
+        rect.setLeft(std::max<double>(start, line.x()));
         const auto draw = [&](const QColor& color) {
-            DrawText(font, {rect.x(), rect.y() + font.ascent}, text, color);
+            std::u16string_view shown = text;
+            double x = start;
+            if (run.endsAtLeft) {
+                shown = shown.substr(0, shown.find_last_not_of(u' ') + 1);
+                x += run.width - font.Width(shown);
+                shown.remove_prefix(std::min(shown.find_first_not_of(u' '), shown.size()));
+            }
+            painter_.setLayoutDirection(run.item->parent->style->isRightToLeft ? Qt::RightToLeft
+                                                                               : Qt::LayoutDirectionAuto);
+            DrawText(font, {x, rect.y() + font.ascent}, shown, color);
             DrawDecoration(*run.item, rect, color);
         };
         const Color background = run.item->TextStyle().background;
@@ -191,11 +203,11 @@ private:
         const auto mark = [&](TextRange range, const QColor& fill, const QColor& color) {
             range = range.Intersect(run.range);
             if (range.IsEmpty()) return;
-            QRectF part(rect.x(), line.y(), run.width, line.height());
+            QRectF part(start, line.y(), run.width, line.height());
             if (range != run.range) {
                 const float from = font.CaretX(text, range.start - run.range.start);
                 const float to = font.CaretX(text, range.end - run.range.start);
-                part.setRect(rect.x() + std::min(from, to), part.y(), std::abs(to - from), part.height());
+                part.setRect(start + std::min(from, to), part.y(), std::abs(to - from), part.height());
             }
             painter_.save();
             painter_.setClipRect(part.toAlignedRect(), Qt::IntersectClip);
@@ -278,7 +290,14 @@ private:
         if (!image.alt.empty()) {
             painter_.setFont(static_cast<const TDtdFontWin&>(*image.font).FontFor(image.alt));
             painter_.setPen(TextColor(image));
-            painter_.drawText(rect.adjusted(kSide + 4, 1, 0, 0), Qt::TextWordWrap, BorrowQString(image.alt));
+            const QRect free = rect.adjusted(kSide + 4, 1, 0, 0);
+            const QString alt = BorrowQString(image.alt);
+            const QFontMetrics metrics = painter_.fontMetrics();
+            if (free.height() < 2 * metrics.lineSpacing())
+                painter_.drawText(free, Qt::TextSingleLine,
+                                  metrics.elidedText(alt, Qt::ElideRight, free.width()));
+            else
+                painter_.drawText(free, Qt::TextWordWrap, alt);
         }
         // A framed landscape with a sun.
         painter_.translate(rect.topLeft() + QPoint(2, 2));
