@@ -191,7 +191,6 @@ void StyledDocument::Feed(std::string_view slice) {
 
 void StyledDocument::Finish() { implementation_->Finish(); }
 const TCssTag& StyledDocument::Body() const { return implementation_->elements.front(); }
-std::size_t StyledDocument::ElementCount() const { return implementation_->elements.size(); }
 int StyledDocument::StyleGeneration() const { return implementation_->generation; }
 const TCssTag& StyledDocument::MakeImplicit(Tag tag, const TCssTag& parent) {
     return implementation_->MakeImplicit(tag, parent);

@@ -33,8 +33,6 @@ public:
 
     // BODY exists, with its styles, from the start.
     const TCssTag& Body() const;
-    // Returns the number of elements so far, which is above every TCssTag::index.
-    std::size_t ElementCount() const;
     // Changes when existing elements get new styles, as they do when a BODY tag arrives. A layout that was
     // made under another value must start again.
     int StyleGeneration() const;

@@ -91,8 +91,6 @@ TEST_F(RichText, AnswersTextQueries) {
     QTextCursor caret(&document);
     caret.setPosition(12);
     EXPECT_EQ(GetRichViewText(document).toStdString(), "one\r\ntwo three, four\r\nfive");
-    EXPECT_EQ(GetCaretParagraphText(caret).toStdString(), "two three, four\r\nfive");
-    EXPECT_EQ(GetTextBeforeCaret(caret).toStdString(), "two thr");
     EXPECT_EQ(GetWordAtCaret(caret).toStdString(), "three");
 }
 

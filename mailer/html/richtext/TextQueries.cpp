@@ -21,12 +21,6 @@ QString GetRichViewText(const QTextDocument& document) {
     return Plain(paragraphs.join("\r\n"));
 }
 
-QString GetCaretParagraphText(const QTextCursor& caret) { return Plain(caret.block().text()); }
-
-QString GetTextBeforeCaret(const QTextCursor& caret) {
-    return Plain(caret.block().text().left(caret.positionInBlock()));
-}
-
 QString GetWordAtCaret(const QTextCursor& caret, QStringView delimiters) {
     const QString text = caret.block().text();
     const auto isInWord = [&](QChar c) {

@@ -9,9 +9,6 @@ class QTextDocument;
 namespace mailer::html {
 
 QString GetRichViewText(const QTextDocument& document);
-QString GetCaretParagraphText(const QTextCursor& caret);
-// Returns the caret's paragraph up to the caret.
-QString GetTextBeforeCaret(const QTextCursor& caret);
 // Returns the text around the caret up to the nearest white space, picture or delimiter on each side.
 QString GetWordAtCaret(const QTextCursor& caret, QStringView delimiters = u".;,:(){}\"'/\\!?<>[]");
 

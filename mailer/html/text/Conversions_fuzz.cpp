@@ -10,8 +10,8 @@ extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t siz
     if (!mailer::IsValidUtf8(HtmlToPlainText(bytes))) __builtin_trap();
     GetHtmlCharset(bytes);
     ExtractBody(bytes);
-    WrapBodyInTable(bytes, 2, kBlack);
     const std::string text = std::string(bytes) + "<img src=x>";
-    if (!CollectImageRefs(PlainTextToHtml(text, {}, PlainTextForm::HeaderAndBody)).empty()) __builtin_trap();
+    if (PlainTextToHtml(text, {}, PlainTextForm::HeaderAndBody).find("<img") != std::string::npos)
+        __builtin_trap();
     return 0;
 }

@@ -92,10 +92,6 @@ TEST(HtmlFragments, EditsSource) {
     EXPECT_EQ(StripTags("<b>ж😀</b> 1 < 2"), "ж😀 1 < 2");
     EXPECT_EQ(MapOutsideMarkers("<i>a%!<b>%!<i>b%!<i>c", StripTags, true), "a%!<b>%!bc");
     EXPECT_EQ(MapOutsideMarkers("%!<b>%!", StripTags, false), "<b>");
-    EXPECT_EQ(ReplaceNames("A.png b.PNG", {{"a.png", "cid:b.png"}, {"b.png", "cid:2"}, {"", "x"}}),
-              "cid:b.png cid:2");
-    EXPECT_EQ(CollectImageRefs("<img SRC = \"B\"><td background=a><img src='B' data-src=c><img src>src=d "),
-              (std::set<std::string>{"B", "a"}));
 }
 
 TEST(HtmlFragments, CutsAndWrapsTheBody) {
@@ -108,11 +104,6 @@ TEST(HtmlFragments, CutsAndWrapsTheBody) {
     EXPECT_EQ(BodyToHtml(raw, "windows-1252", "utf-8"), "Ä");
     EXPECT_TRUE(BodyToQuotedHtml("\xC4", "", "windows-1251")
                     .ends_with("0px\">\r\nД\r\n</BLOCKQUOTE></table></table></table>"));
-    EXPECT_EQ(WrapBodyInTable("<html><Body text=red background=\"cid:a\">x", 2, 0xFF0000),
-              "<html><Body STYLE=\"BACKGROUND:  \"><table border=0  TEXT=RED BACKGROUND=\"cid:a\" > <tr> "
-              "<td width=2 BGCOLOR=#0000FF border=0 color=white> <td>x");
-    EXPECT_TRUE(
-        WrapBodyInTable("x", 2, 0).starts_with("<body STYLE=\"BACKGROUND:  \"><table border=0  > <tr>"));
 }
 
 }

@@ -40,20 +40,6 @@ std::string_view ContentOfBody(std::string_view html) {
     return html.substr(body.begin, body.end - body.begin);
 }
 
-// Quoted values keep their letter case, because they may be addresses.
-std::string UpperCaseOutsideQuotes(std::string_view attributes) {
-    std::string upper;
-    char quote = 0;
-    for (const char c : attributes) {
-        if (c == quote)
-            quote = 0;
-        else if (!quote && (c == '"' || c == '\''))
-            quote = c;
-        upper += quote ? c : ToUpperAscii(c);
-    }
-    return upper;
-}
-
 }
 
 std::string StripTags(std::string_view html) {
@@ -82,36 +68,6 @@ std::string MapOutsideMarkers(std::string_view text, const std::function<std::st
     return mapped += map(text);
 }
 
-std::string ReplaceNames(std::string_view text,
-                         const std::vector<std::pair<std::string, std::string>>& replacements) {
-    std::string replaced;
-    while (!text.empty()) {
-        const auto found = std::ranges::find_if(replacements, [text](const auto& replacement) {
-            return !replacement.first.empty() && StartsWithNoCase(text, replacement.first);
-        });
-        const bool isFound = found != replacements.end();
-        replaced += isFound ? found->second : text.substr(0, 1);
-        text.remove_prefix(isFound ? found->first.size() : 1);
-    }
-    return replaced;
-}
-
-std::set<std::string> CollectImageRefs(std::string_view html) {
-    std::set<std::string> references;
-    MarkupReader reader(html);
-    std::string_view text;
-    for (Markup markup; reader.Next(text, markup);) {
-        while (const auto attribute = TakeAttribute(markup.attributes)) {
-            const auto& [name, value] = *attribute;
-            const bool hasValue = !value.empty() && value.data() != name.data();
-            if (hasValue && (EqualNoCase(name, "src") || EqualNoCase(name, "background")) &&
-                value.find_first_of("\r\n<>") == kNone)
-                references.emplace(value);
-        }
-    }
-    return references;
-}
-
 std::string_view ExtractBody(std::string_view html) {
     std::string_view body = ContentOfBody(html);
     const std::size_t first = body.find_first_not_of("\r\n ");
@@ -132,19 +88,6 @@ std::string BodyToQuotedHtml(std::string_view rawHtml, std::string_view charset,
     return "<BLOCKQUOTE dir=ltr style=\"PADDING-RIGHT: 0px; PADDING-LEFT: 5px; MARGIN-LEFT: 5px; "
            "BORDER-LEFT: #000000 2px solid; MARGIN-RIGHT: 0px\">\r\n" +
            BodyToHtml(rawHtml, charset, defaultCharset) + "\r\n</BLOCKQUOTE></table></table></table>";
-}
-
-std::string WrapBodyInTable(std::string_view html, int barWidth, Color barColor) {
-    const BodyPlace body = FindBody(html);
-    std::string wrapped = "<body", attributes;
-    if (body.startTag) {
-        wrapped = html.substr(0, body.begin - body.startTag->length + wrapped.size());
-        attributes = UpperCaseOutsideQuotes(body.startTag->attributes);
-    }
-    wrapped += " STYLE=\"BACKGROUND:  \"><table border=0 " + attributes +
-               " > <tr> <td width=" + std::to_string(barWidth) + " BGCOLOR=" + ColorToHtmlHex(barColor) +
-               " border=0 color=white> <td>";
-    return wrapped += html.substr(body.begin);
 }
 
 }

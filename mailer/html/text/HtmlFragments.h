@@ -20,14 +20,6 @@ std::string StripTags(std::string_view html);
 std::string MapOutsideMarkers(std::string_view text, const std::function<std::string(std::string_view)>& map,
                               bool keepMarkers);
 
-// Replaces each name, ignoring the case of ASCII letters, by its value. Earlier names go first, and inserted
-// values are not searched again.
-std::string ReplaceNames(std::string_view text,
-                         const std::vector<std::pair<std::string, std::string>>& replacements);
-
-// Returns the values of all SRC and BACKGROUND attributes as they are written.
-std::set<std::string> CollectImageRefs(std::string_view html);
-
 // Returns the content of BODY, without the white space before its first tag and without a leading "<P>".
 std::string_view ExtractBody(std::string_view html);
 
@@ -37,9 +29,5 @@ std::string BodyToHtml(std::string_view rawHtml, std::string_view charset, std::
 // Returns the same inside the BLOCKQUOTE of a reply.
 std::string BodyToQuotedHtml(std::string_view rawHtml, std::string_view charset,
                              std::string_view defaultCharset);
-
-// Puts the body into a table with a coloured bar on its left, and moves the attributes of BODY to that table.
-// The caller passes the settings "HTMLReplayBoxWidth" and "HTMLReplayBoxColor". The table stays open.
-std::string WrapBodyInTable(std::string_view html, int barWidth, Color barColor);
 
 }

@@ -112,20 +112,6 @@ int TCssViewer::PointToCharPos(QPoint point) const {
     return html::PointToCharPos(Document(), ToDocument(point));
 }
 QRect TCssViewer::CharPosToRect(int position) const { return ToViewport(CaretRect(Document(), position)); }
-int TCssViewer::GetLineCount() const { return std::max<int>(1, Document().lines.size()); }
-int TCssViewer::LineFromChar(int position) const { return LineIndexOf(Document(), position); }
-
-TextRange TCssViewer::GetLineRange(int line) const {
-    return line >= 0 && line < std::ssize(Document().lines) ? Document().lines[line]->range : TextRange{};
-}
-
-int TCssViewer::GetFirstVisibleLine() const {
-    const auto& lines = Document().lines;
-    const int top = VisibleRect().y;
-    const auto first = std::ranges::find_if(lines, [&](auto* line) { return line->Bounds().Bottom() > top; });
-    return std::min<int>(first - lines.begin(), GetLineCount() - 1);
-}
-
 bool TCssViewer::FindText(std::string_view text, bool ignoresCase, bool wholeWords, bool marks) {
     SetFound(html::FindText(Document(), text, ignoresCase, wholeWords), marks);
     return text.empty() || !found_.empty();
@@ -171,18 +157,6 @@ bool TCssViewer::ScrollToAnchor(std::string_view name) {
     if (anchor == anchors.end()) return false;
     SetTextUpPos(CaretRect(Document(), anchor->second).y);
     return true;
-}
-
-std::optional<TCssViewer::ElementInfo> TCssViewer::GetStyleAt(QPoint point) const {
-    const Hit hit = HitTest(Document(), ToDocument(point));
-    if (!hit.box) return std::nullopt;
-    ElementInfo info{.bounds = ToViewport(hit.bounds)};
-    for (const TCssTag* element = hit.item ? hit.item->element : hit.box->element; element;
-         element = element->parent) {
-        if (info.className.empty()) info.className = element->PropertyText(Property::Class);
-        if (info.id.empty()) info.id = element->PropertyText(Property::Id);
-    }
-    return info;
 }
 
 std::vector<FormValue> TCssViewer::GetInputValues() const { return Controls().CollectFields(); }

@@ -69,16 +69,10 @@ public:
     // With true, the view handles the copy keys itself. Leave it off if the window has a Copy command.
     void SetCopyShortcut(bool isEnabled) { hasCopyShortcut_ = isEnabled; }
 
-    // Positions and lines
+    // Positions
 
     int PointToCharPos(QPoint point) const;
     QRect CharPosToRect(int position) const;
-    int GetLineCount() const;
-    // Returns the index of the line with that position, or -1 in an empty document.
-    int LineFromChar(int position) const;
-    // Returns an empty range for a line that does not exist.
-    TextRange GetLineRange(int line) const;
-    int GetFirstVisibleLine() const;
 
     // Search. A new search replaces the results of the last one. `marks` highlights all results.
 
@@ -100,12 +94,6 @@ public:
     bool FocusHotSpot(bool forward);
     // Scrolls to the element with that ID or NAME, which may start with "#". Returns false if there is none.
     bool ScrollToAnchor(std::string_view name);
-
-    struct ElementInfo {
-        std::string className, id; // Each is the nearest one among the element and its ancestors.
-        QRect bounds;
-    };
-    std::optional<ElementInfo> GetStyleAt(QPoint point) const;
 
     // Forms. See FormEvents.h for the values. Names are compared without letter case.
 

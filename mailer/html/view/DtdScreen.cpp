@@ -170,11 +170,6 @@ void TDtdScreen::Relayout() {
     viewport()->update();
 }
 
-void TDtdScreen::CopyPictureSettings(const TDtdScreen& other) {
-    imageHandler_ = other.imageHandler_;
-    viewsImages_ = other.viewsImages_;
-}
-
 PaintJob TDtdScreen::MakePaintJob() const {
     return {.document = Document(), .images = *images_, .pageColor = pageColor_};
 }

@@ -85,7 +85,6 @@ protected:
     void LayOut(Size window);
     // Lays the document out for the viewport and keeps its top line. Does nothing in a view for printing.
     void Relayout();
-    void CopyPictureSettings(const TDtdScreen& other);
 
     TCssDriver& Driver() const { return *driver_; }
     LayoutHost& Host() { return *this; }

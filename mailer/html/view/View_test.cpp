@@ -225,8 +225,8 @@ TEST_F(View, MovesTheCaret) {
     Key(Qt::Key_Down);
     EXPECT_EQ(select(Qt::Key_Home), "second");
     Key(Qt::Key_PageDown);
-    EXPECT_GT(view.GetFirstVisibleLine(), 5);
-    EXPECT_GT(view.LineFromChar(view.GetCaretPosition()), 5);
+    EXPECT_GT(view.GetTextUpPos(), 0);
+    EXPECT_GT(view.GetCaretPosition(), 50);
     Key(Qt::Key_End, Qt::ControlModifier);
     EXPECT_EQ(select(Qt::Key_Left, Qt::ControlModifier), "last");
     EXPECT_EQ(view.GetTextUpPos(), view.verticalScrollBar()->maximum());
@@ -242,7 +242,6 @@ TEST_F(View, ReportsLinks) {
     view.onEmptyClick = [&](Qt::MouseButton) { ++emptyClicks; };
     for (const auto text : {u"first", u"st", u"plain", u"ain"}) Move(At(text));
     EXPECT_THAT(covered, ElementsAre("xendT", ""));
-    EXPECT_EQ(view.GetStyleAt(At(u"plain"))->className, "c");
 
     for (const auto text : {u"first", u"plain", u"jump"}) Click(At(text));
     ASSERT_EQ(clicks.size(), 2u);
@@ -356,7 +355,8 @@ TEST(HiddenView, IsLaidOutForItsSize) {
     for (const int lines : {1, 2}) {
         view.resize(width + 1 - lines, 1);
         view.CompleteLayout();
-        EXPECT_EQ(view.GetLineCount(), lines);
+        const int last = view.GetTextLength() - 1;
+        EXPECT_EQ(view.CharPosToRect(last).y() > view.CharPosToRect(0).y(), lines == 2);
     }
 }
 
@@ -511,15 +511,11 @@ TEST(Printing, PrintsRangesAndReportsFailures) {
         return Picture({10, 150}, QColor(std::string(address).c_str()));
     });
     view.LoadFromText(Repeat("<img src=red><br>", 299) + "<img src=blue>");
-    EXPECT_EQ(*view.PreparePages(), 300);
     EXPECT_TRUE(view.Print(298, 999));
     EXPECT_THAT(printed, ElementsAre(298, 299, 300));
     EXPECT_TRUE(view.Print(299, 299));
     EXPECT_TRUE(HasColor(paper.sheet, Qt::red));
     EXPECT_FALSE(HasColor(paper.sheet, Qt::blue));
-    EXPECT_TRUE(view.PrintSelection({view.GetTextLength() - 2, view.GetTextLength()}));
-    EXPECT_TRUE(HasColor(paper.sheet, Qt::blue));
-    EXPECT_FALSE(HasColor(paper.sheet, Qt::red));
 
     EXPECT_FALSE(view.Print(301));
     paper.isJammed = true;

@@ -59,17 +59,6 @@ TViewerCss::TViewerCss(TPrinterInfo* printer, QWidget* parent)
 
 TViewerCss::~TViewerCss() = default;
 
-void TViewerCss::AssignSettings(const TViewerCss& other) {
-    viewStyle = other.viewStyle;
-    layoutOptions = other.layoutOptions;
-    CopyPictureSettings(other);
-    userCharset_ = other.userCharset_;
-    printMargins = other.printMargins;
-    printOptions = other.printOptions;
-    onBeforePrintPage = other.onBeforePrintPage;
-    onAfterPrintPage = other.onAfterPrintPage;
-}
-
 void TViewerCss::SetUserCharSetStr(std::string_view name) {
     if (name.empty() || EqualNoCase(name, "default")) {
         userCharset_ = nullptr;

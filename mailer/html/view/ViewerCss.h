@@ -60,8 +60,6 @@ public:
 
     ViewStyle viewStyle;
     LayoutOptions layoutOptions;
-    // Copies the settings, the picture handler, the user's character set and everything for printing.
-    void AssignSettings(const TViewerCss& other);
 
     // Character sets. A document is read in the user's character set if there is one, else in the one it
     // declares, else in the default one. With none of them it is UTF-8 if valid, else in the legacy code
@@ -115,13 +113,9 @@ public:
     using PageHook = std::function<void(QPainter& painter, const PageGeometry& geometry, int page)>;
     PageHook onBeforePrintPage, onAfterPrintPage;
 
-    // Returns the number of pages, which is 0 for an empty document. Fails if there is no printer.
-    Result<int> PreparePages();
     // Prints the pages from `first` to `last`. A `last` below 1 or beyond the end means the last page. Fails
     // with the printer's error, and also if there was no page to print.
     Status Print(int first = 1, int last = 0);
-    // Prints the lines that contain this range of the text.
-    Status PrintSelection(TextRange range);
 
 signals:
     void LoadFinished();

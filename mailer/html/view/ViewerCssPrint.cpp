@@ -18,20 +18,9 @@ Result<TViewerCss::Pages> TViewerCss::Paginate(std::optional<TextRange> range) {
         Document(), [this](Size window) { LayOut(window); }, *geometry, [this] { return Notice(); }, range)};
 }
 
-Result<int> TViewerCss::PreparePages() {
-    const Result<Pages> pages = Paginate(std::nullopt);
-    if (!pages) return pages.error();
-    return static_cast<int>(pages->pages.size());
-}
-
 Status TViewerCss::Print(int first, int last) {
     const Result<Pages> pages = Paginate(std::nullopt);
     return pages ? PrintPages(*pages, first, last) : pages.error();
-}
-
-Status TViewerCss::PrintSelection(TextRange range) {
-    const Result<Pages> pages = Paginate(range);
-    return pages ? PrintPages(*pages, 1, 0) : pages.error();
 }
 
 Status TViewerCss::PrintPages(const Pages& pages, int first, int last) {

@@ -46,63 +46,17 @@ QPoint TVisText::ContentOffset() const {
             offset(spare.height(), Qt::AlignBottom, Qt::AlignVCenter)};
 }
 
-std::optional<QPoint> TVisText::GetCharPos(int index) const {
-    return index > 0 ? std::nullopt : std::optional(GetAbsolutePos() + ContentOffset());
-}
-
 int TVisText::GetBaseline() const { return ContentOffset().y() + QFontMetrics(style_->font).ascent(); }
-
-void TVisText::AddSelection(int first, int last, SelectionKind kind) {
-    selections_.push_back({first, last, kind});
-    Invalidate();
-}
-
-void TVisText::RemoveSelections(SelectionKind kind) {
-    if (std::erase_if(selections_,
-                      [&](const Range& range) { return kind == SelectionKind::None || range.kind == kind; }))
-        Invalidate();
-}
-
-TVisText::SelectionKind TVisText::KindAt(int index) const {
-    SelectionKind kind = SelectionKind::None;
-    for (const Range& range : selections_)
-        if (index >= range.first && index <= range.last &&
-            (kind == SelectionKind::None || range.kind == SelectionKind::Selected))
-            kind = range.kind;
-    return kind;
-}
 
 void TVisText::Paint(QPainter& painter, const QRect& area) const {
     if (text_.isEmpty()) return;
     QFont font = style_->font;
     font.setUnderline(false);
     painter.setFont(font);
-    const QFontMetrics metrics(font);
-    const QPalette& palette = GetControl()->palette();
-    const QPoint origin(ContentOffset().x(), GetBaseline());
-    const int length = static_cast<int>(text_.size());
-
-    // Each run shows its slice of the whole text, so that a selection does not change the shaping.
-    for (int start = 0, end = 0; start < length; start = end) {
-        const SelectionKind kind = KindAt(start);
-        while (end < length && KindAt(end) == kind) ++end;
-        QRect run = OwnRect();
-        if (start > 0) run.setLeft(origin.x() + metrics.horizontalAdvance(text_, start));
-        if (end < length) run.setRight(origin.x() + metrics.horizontalAdvance(text_, end) - 1);
-        if (run.isEmpty() || !run.intersects(area)) continue;
-
-        const QColor background = kind == SelectionKind::None     ? style_->background
-                                  : kind == SelectionKind::Marked ? QColor(Qt::darkGreen)
-                                                                  : palette.color(QPalette::Highlight);
-        const QColor colour =
-            kind == SelectionKind::None ? style_->colour : palette.color(QPalette::HighlightedText);
-        if (background.isValid()) painter.fillRect(run, background);
-        if (!colour.isValid()) continue;
-        painter.save();
-        painter.setClipRect(run, Qt::IntersectClip);
-        painter.setPen(colour);
-        painter.drawText(origin, text_);
-        painter.restore();
+    if (style_->background.isValid()) painter.fillRect(OwnRect(), style_->background);
+    if (style_->colour.isValid()) {
+        painter.setPen(style_->colour);
+        painter.drawText(QPoint(ContentOffset().x(), GetBaseline()), text_);
     }
     PaintUnderlines(painter, area);
 }

@@ -39,11 +39,6 @@ TVisualObj::~TVisualObj() {
     if (control_) control_->Forget(*this);
 }
 
-void TVisualObj::SetLayer(int layer) {
-    layer_ = layer;
-    Invalidate();
-}
-
 void TVisualObj::SetBounds(const QRect& bounds) {
     if (bounds == bounds_) return;
     Invalidate();
@@ -75,11 +70,6 @@ TVisualObj& TVisualBox::Adopt(std::unique_ptr<TVisualObj> child) {
 }
 
 void TVisualBox::Placed() { style_ = AcquireStyle(GetControl()->DefaultBoxStyle()); }
-
-void TVisualBox::Remove(const TVisualObj& child) {
-    child.Invalidate();
-    std::erase_if(children_, [&](const auto& each) { return each.get() == &child; });
-}
 
 void TVisualBox::Clear() {
     children_.clear();
@@ -173,11 +163,6 @@ void TVisClickObj::Placed() {
 
 void TVisClickObj::SetShape(const QPolygonF& shape) {
     shape_ = shape;
-    Invalidate();
-}
-
-void TVisClickObj::SetColours(const Colours& colours) {
-    colours_ = colours;
     Invalidate();
 }
 

@@ -39,7 +39,6 @@ public:
 
     // Higher layers are painted later and hit first.
     int Layer() const { return layer_; }
-    void SetLayer(int layer);
 
     // In the coordinates of the parent box.
     const QRect& Bounds() const { return bounds_; }
@@ -84,8 +83,7 @@ public:
     Object& Add(Arguments&&... arguments) {
         return static_cast<Object&>(Adopt(std::make_unique<Object>(std::forward<Arguments>(arguments)...)));
     }
-    // These destroy children. A mouse handler may call them, also for the object of its event.
-    void Remove(const TVisualObj& child);
+    // Destroys the children. A mouse handler may call it, also for the object of its event.
     void Clear();
 
     TBoxStyleInfo CopyStyle() const { return *style_; }
@@ -142,16 +140,11 @@ private:
 class TVisClickObj : public TVisualObj {
 public:
     enum class State { Normal, Hover, Pressed };
-    struct Colours {
-        QColor normal, hover, pressed;
-    };
 
     explicit TVisClickObj(Tag tag = 0) : TVisualObj(tag, 10) {}
 
     // The polygon is in the object's own coordinates.
     void SetShape(const QPolygonF& shape);
-    // The colours start as those of the control's palette.
-    void SetColours(const Colours& colours);
     State GetState() const { return state_; }
     void SetState(State state);
 
@@ -161,7 +154,9 @@ private:
     void Placed() override;
 
     QPolygonF shape_;
-    Colours colours_;
+    struct {
+        QColor normal, hover, pressed;
+    } colours_; // those of the control's palette
     State state_ = State::Normal;
 };
 

@@ -83,18 +83,5 @@ TEST(VisualObjects, AClickNeedsAStillPointerAndALivingObject) {
     EXPECT_THAT(drag(0), ElementsAre(Pair(1, Kind::Down), Pair(1, Kind::Up)));
 }
 
-TEST(VisualObjects, ASelectionWinsOverAMark) {
-    Control control;
-    auto& text = control.Root().Add<TVisText>();
-    text.SetBounds({0, 0, 100, 40});
-    text.SetText("mmmm");
-    text.AddSelection(0, 3, TVisText::SelectionKind::Marked);
-    text.AddSelection(2, 3, TVisText::SelectionKind::Selected);
-    EXPECT_EQ(control.At(1, 38), Qt::darkGreen);
-    EXPECT_EQ(control.At(95, 38), control.palette().color(QPalette::Highlight));
-    text.RemoveSelections(TVisText::SelectionKind::Selected);
-    EXPECT_EQ(control.At(95, 38), Qt::darkGreen);
-}
-
 }
 }
