@@ -4,8 +4,11 @@
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
+#include "core/base/Streams.h"
+#include "net/http/HttpClient.h"
 #include "smime/Cms.h"
 #include "smime/TextNames.h"
+#include "smime/TimeStamp.h"
 #include "store/config/Settings.h"
 
 namespace mailer::smime {
@@ -130,8 +133,32 @@ Result<std::string> SmimeEngine::Sign(std::string_view data, const Texts& sender
     if (const Texts forReplies = FindOwn(*own, {address}, Purpose::Encrypting);
         !FactsOf(certificate).canEncrypt && !forReplies.empty())
         signer.chain.push_back(forReplies.front());
-    return SignCms(data, signer, AlgorithmOf(kHashes, context_.settings.Get<"S/MIME/Hash Algorithm">()),
-                   isDetached);
+    const Settings& settings = context_.settings;
+    Result<std::string> signature =
+        SignCms(data, signer, AlgorithmOf(kHashes, settings.Get<"S/MIME/Hash Algorithm">()), isDetached);
+    if (!signature || !settings.Get<"S/MIME/Use timestamp server">()) return signature;
+    return AddTimeStamp(*signature, AlgorithmOf(kHashes, settings.Get<"S/MIME/Timestamp algorithm">()),
+                        [&](std::string query) {
+                            return AskTimeStampServer(settings.Get<"S/MIME/Timestamp server URL">(),
+                                                      std::move(query), stop);
+                        });
+}
+
+Result<std::string> SmimeEngine::AskTimeStampServer(const std::string& url, std::string query,
+                                                    std::stop_token stop) const {
+    std::string answer;
+    StringOutput output(answer);
+    const Status done = net::RunHttpRequest({.url = url,
+                                             .method = "POST",
+                                             .headers = {"Content-Type: application/timestamp-query"},
+                                             .body = std::move(query),
+                                             .maxBodySize = 1 << 20,
+                                             .timeLimit = std::chrono::minutes(1)},
+                                            network_, output, std::move(stop));
+    if (done) return answer;
+    if (done.error().kind == ErrorKind::Cancelled) return done.error();
+    return Error(done.error().kind, FormatText(NamedText::SmNoTimeStamp, url) + "\n" + done.error().text,
+                 done.error().detail);
 }
 
 Result<std::string> SmimeEngine::ChooseRecipient(const std::string& address, const TUser& account,

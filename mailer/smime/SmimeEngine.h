@@ -4,6 +4,7 @@
 
 #include "message/content/SecureParts.h"
 #include "message/maker/MessageMaker.h"
+#include "net/options/NetworkAccess.h"
 #include "secure/Entity.h"
 #include "secure/SecurityObject.h"
 #include "smime/CertificateSources.h"
@@ -20,6 +21,8 @@ public:
         : context_(context), sources_(context, accounts) {}
 
     CertificateSources& Sources() { return sources_; }
+    // Lets signatures be time-stamped if the settings say so. Call it before the engine is used.
+    void SetNetwork(const NetworkAccess& network) { network_ = network; }
 
     // ---- Plain data and CMS as DER
 
@@ -58,9 +61,12 @@ private:
     Result<std::string> EncryptEntity(std::string entity, const secure::PlainMessage& plain,
                                       const TUser& account, std::stop_token stop);
     std::optional<Answer> OpenBody(const Request& request);
+    Result<std::string> AskTimeStampServer(const std::string& url, std::string query,
+                                           std::stop_token stop) const;
 
     const secure::SecureContext context_;
     CertificateSources sources_;
+    NetworkAccess network_;
 };
 
 }

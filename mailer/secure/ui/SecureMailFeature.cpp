@@ -55,6 +55,7 @@ SecureMailFeature::SecureMailFeature(Services& services)
       offers_{services.interfaces.Provide(mail_), services.interfaces.Provide(mail_.Smime()),
               services.interfaces.Provide(engines_),
               services.interfaces.Provide<addrbook::CertificateTools>(certificates_)} {
+    if (const auto* network = services.interfaces.Find<NetworkAccess>()) mail_.Smime().SetNetwork(*network);
     ServeEngines();
     ServeSending();
     ServeWindows();

@@ -36,6 +36,17 @@ constexpr PageRow kSettingRows[] = {
     Check("cbCache", NamedText::SmCache, kSetting<"S/MIME/Cache Passphrase">),
     Beside("cbCache", Number("eMinutes", {}, kSetting<"S/MIME/Cache Minutes">, {0, 24 * 60}, Text::Minutes)),
     Plain(PageRow::Note, "lMinutes", NamedText::SmZeroMinutes),
+    Check("cbTimestamp", NamedText::SmTimeStamp, kSetting<"S/MIME/Use timestamp server">),
+    {.kind = PageRow::Text,
+     .name = "eTimestampServer",
+     .caption = NamedText::SmTimeStampServer,
+     .property = PropertyInfo(kSetting<"S/MIME/Timestamp server URL">),
+     .missing = NamedText::SmNeedsTimeStampServer,
+     .dependsOn = "cbTimestamp"},
+    {.kind = PageRow::Combo,
+     .name = "cbTimestampHash",
+     .caption = NamedText::SmTimeStampHash,
+     .dependsOn = "cbTimestamp"},
 };
 
 template <std::size_t size>
@@ -82,8 +93,11 @@ void EditSmimeSettings(Services& services, SmimeEngine& engine, QWidget* owner) 
         Offer(page.Get<QComboBox>("cbCipher"), kCiphers, settings.Get<"S/MIME/Encryption Algorithm">());
     const QComboBox& hash =
         Offer(page.Get<QComboBox>("cbHash"), kHashes, settings.Get<"S/MIME/Hash Algorithm">());
+    const QComboBox& stampHash =
+        Offer(page.Get<QComboBox>("cbTimestampHash"), kHashes, settings.Get<"S/MIME/Timestamp algorithm">());
     if (!dialog.Run()) return;
     settings.Apply(edited);
+    settings.Set<"S/MIME/Timestamp algorithm">(stampHash.currentIndex());
     settings.Set<"S/MIME/Encryption Algorithm">(cipher.currentIndex());
     settings.Set<"S/MIME/Hash Algorithm">(hash.currentIndex());
     engine.Sources().ForgetPassphrases();

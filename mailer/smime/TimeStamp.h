@@ -1,0 +1,19 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "smime/Cms.h"
+
+namespace mailer::smime {
+
+// Sends a query to a time-stamp server and returns its answer.
+using AskTimeStampServer = std::function<Result<std::string>(std::string query)>;
+
+// Adds a time stamp (RFC 3161) of the first signature to signed data. The server learns only the signature's
+// hash. Its answer must belong to the query; whether to trust the server is up to the recipient.
+Result<std::string> AddTimeStamp(std::string_view signedDer, const Algorithm& hash,
+                                 const AskTimeStampServer& ask);
+
+}
