@@ -252,7 +252,7 @@ void OptionCommands::ApplyMessageDelay(TProperty& command) {
     const NameId id = command.Id();
     std::optional<std::string> delay = "";
     if (id == "MsgDelayUser"_id || id == "MsgDelayUserSave"_id) {
-        delay = ShowDelayDialog(&editor_, editor_.GetServices().clock, editor_.GetDraft().options.delay);
+        delay = ShowDelayDialog(&editor_, editor_.GetServices(), editor_.GetDraft().options.delay);
     } else if (id == "MessageDelay"_id || id == "MessageDelaySave"_id) {
         const auto choices = editor_.Account().GetPostponedSendingChoices();
         const auto position = static_cast<std::size_t>(command.GetInt());

@@ -263,7 +263,8 @@ void TextCommands::AddAddress(TProperty&) {
 void TextCommands::InsertSmiley(TProperty&) {
     auto* viewers = editor_.GetServices().interfaces.Find<viewer::ViewerEnvironment>();
     if (!viewers) return;
-    viewer::ShowSmileyPicker(*viewers->Smileys(), editor_.Body().HasFeature(EditFeature::Pictures), &editor_,
+    viewer::ShowSmileyPicker(*viewers->Smileys(), editor_.GetServices().settings,
+                             editor_.Body().HasFeature(EditFeature::Pictures), &editor_,
                              [this](const viewer::TRogInfo& smiley, bool asText) {
                                  if (asText || !editor_.Body().InsertPictureData(smiley.picture))
                                      editor_.Body().InsertText(smiley.text);

@@ -98,7 +98,7 @@ TEST(SmileyPicker, HandsOverThePickedSmiley) {
     const TestFolder folder;
     Settings settings;
     TRogInfo picked;
-    QWidget* popup = ShowSmileyPicker(SmileySets(settings, folder / "", folder / ""), true, nullptr,
+    QWidget* popup = ShowSmileyPicker(SmileySets(settings, folder / "", folder / ""), settings, true, nullptr,
                                       [&](const TRogInfo& smiley, bool) { picked = smiley; });
     QTest::keyClick(popup->findChild<QListWidget*>(), Qt::Key_Right);
     QTest::keyClick(popup->findChild<QListWidget*>(), Qt::Key_Return);

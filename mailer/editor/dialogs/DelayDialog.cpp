@@ -12,8 +12,11 @@
 
 #include "editor/dialogs/TextNames.h"
 #include "editor/draft/Delay.h"
+#include "store/config/ConfigDB.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
+#include "ui/dialogs/MessageBoxes.h"
+#include "ui/shell/Services.h"
 
 namespace mailer::editor {
 
@@ -109,7 +112,8 @@ TFmMessageDelay::TFmMessageDelay(QWidget* owner, const platform::Clock& clock)
     addPair(NamedText::EdTestMoment, testDate_, testTime_);
     details->addRow(testInfo_);
     form->addRow(details->parentWidget());
-    details->parentWidget()->hide();
+    details_ = details->parentWidget();
+    details_->hide();
     for (QLabel* info : {fullInfo_, testInfo_}) {
         info->setWordWrap(true);
         info->setMinimumWidth(55 * fontMetrics().averageCharWidth());
@@ -122,14 +126,11 @@ TFmMessageDelay::TFmMessageDelay(QWidget* owner, const platform::Clock& clock)
 
     auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
     Named(buttons->button(QDialogButtonBox::Ok), "bOK")->setDefault(true);
-    QPushButton* more = Named(buttons->addButton(Lng(Text::More), QDialogButtonBox::ResetRole), "bMore");
+    more_ = Named(buttons->addButton(Lng(Text::More), QDialogButtonBox::ResetRole), "bMore");
     form->addRow(buttons);
     connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
-    connect(more, &QPushButton::clicked, this, [more, panel = details->parentWidget()] {
-        panel->setVisible(panel->isHidden());
-        more->setText(Lng(panel->isHidden() ? Text::More : Text::Less));
-    });
+    connect(more_, &QPushButton::clicked, this, [this] { ShowDetails(!ShowsDetails()); });
     connect(apply, &QPushButton::clicked, this, &TFmMessageDelay::TakeMacro);
     connect(macro_, &QLineEdit::textEdited, this, &TFmMessageDelay::TakeMacro);
     Refresh();
@@ -138,9 +139,16 @@ TFmMessageDelay::TFmMessageDelay(QWidget* owner, const platform::Clock& clock)
 QLineEdit& TFmMessageDelay::AddDescription(const QString& caption) {
     auto* field = Named(new QLineEdit, "eDescription");
     static_cast<QFormLayout*>(layout())->insertRow(0, caption, field);
-    setTabOrder(findChild<QWidget*>("bMore"), field);
+    setTabOrder(more_, field);
     field->setFocus();
     return *field;
+}
+
+bool TFmMessageDelay::ShowsDetails() const { return !details_->isHidden(); }
+
+void TFmMessageDelay::ShowDetails(bool areShown) {
+    details_->setVisible(areShown);
+    more_->setText(Lng(areShown ? Text::Less : Text::More));
 }
 
 QDateTime TFmMessageDelay::Now() const {
@@ -200,11 +208,17 @@ void TFmMessageDelay::Refresh() {
                                 std::max(QDateTime(testDate_->date(), testTime_->time()), Now())));
 }
 
-std::optional<std::string> ShowDelayDialog(QWidget* owner, const platform::Clock& clock,
-                                           std::string_view value) {
-    TFmMessageDelay dialog(owner, clock);
+std::optional<std::string> ShowDelayDialog(QWidget* owner, Services& services, std::string_view value) {
+    TFmMessageDelay dialog(owner, services.clock);
     dialog.SetValue(value);
-    return dialog.exec() == QDialog::Accepted ? std::optional(dialog.GetValue()) : std::nullopt;
+    dialog.ShowDetails(services.config.Single<TMiscOptions>().Get(TMiscOptions::kDelaySendChoice));
+    const bool isAccepted = dialog.exec() == QDialog::Accepted;
+    TMiscOptions& options = services.config.Single<TMiscOptions>();
+    if (options.Get(TMiscOptions::kDelaySendChoice) != dialog.ShowsDetails()) {
+        options.Set(TMiscOptions::kDelaySendChoice, dialog.ShowsDetails());
+        if (const Status stored = services.config.Write(options); !stored) ShowError(owner, stored.error());
+    }
+    return isAccepted ? std::optional(dialog.GetValue()) : std::nullopt;
 }
 
 }

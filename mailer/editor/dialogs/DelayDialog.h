@@ -11,7 +11,12 @@ class QCheckBox;
 class QDateTimeEdit;
 class QLabel;
 class QLineEdit;
+class QPushButton;
 class QSpinBox;
+
+namespace mailer {
+struct Services;
+}
 
 namespace mailer::editor {
 
@@ -25,6 +30,9 @@ public:
     // An invalid value changes nothing.
     void SetValue(std::string_view value);
     std::string GetValue() const;
+    // The template macro and the test moment, which the button "More" shows.
+    void ShowDetails(bool areShown);
+    bool ShowsDetails() const;
 
 private:
     struct Count {
@@ -43,10 +51,11 @@ private:
     QCheckBox *hasDate_, *hasTime_;
     QDateTimeEdit *date_, *time_, *testDate_, *testTime_;
     QLineEdit* macro_;
+    QWidget* details_;
+    QPushButton* more_;
 };
 
 // Returns nothing if the user cancels.
-std::optional<std::string> ShowDelayDialog(QWidget* owner, const platform::Clock& clock,
-                                           std::string_view value);
+std::optional<std::string> ShowDelayDialog(QWidget* owner, Services& services, std::string_view value);
 
 }

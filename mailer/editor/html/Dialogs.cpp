@@ -16,6 +16,7 @@
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/dialogs/FileDialogs.h"
+#include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/OkCancelDialog.h"
 #include "ui/widgets/ChoiceButtons.h"
@@ -55,6 +56,14 @@ public:
         field.SetLimits(lowest, std::max(highest, value));
         field.setValue(value);
         return field;
+    }
+    // Opens where the user last left the dialog. `place` names it in the file.
+    bool RunAtLastPlace(std::string_view place) {
+        constexpr std::string_view kSection = "\\Other";
+        LoadFormSizes(*this, kSection, {}, FormKeeps::Position, place);
+        const bool isAccepted = Run();
+        SaveFormSizes(*this, kSection, {}, FormKeeps::Position, place);
+        return isAccepted;
     }
 
 private:
@@ -178,7 +187,7 @@ std::optional<TableLook> AskForTableLook(QWidget* owner, const TableLook& look) 
         dialog.AddNumber("XSCellBorderWidth", NamedText::HeBorderWidth, look.cellBorder, 0, 100);
     ColorButton& cellColor =
         dialog.AddColor("cbCellBorderColor", NamedText::HeBorderColour, look.cellBorderColor);
-    if (!dialog.Run()) return std::nullopt;
+    if (!dialog.RunAtLastPlace("TableProp")) return std::nullopt;
     return TableLook{.fill = fill.Color(),
                      .borderColor = borderColor.Color(),
                      .cellBorderColor = cellColor.Color(),
@@ -192,7 +201,8 @@ std::optional<QSize> AskForTableSize(QWidget* owner) {
     FormDialog dialog(owner, "InsertTable", NamedText::HeInsertTable);
     TXSpinEdit& columns = dialog.AddNumber("seColumns", NamedText::HeColumns, 2, 1, 50);
     TXSpinEdit& rows = dialog.AddNumber("seRows", NamedText::HeRows, 2, 1, 200);
-    return dialog.Run() ? std::optional(QSize(columns.Value(), rows.Value())) : std::nullopt;
+    return dialog.RunAtLastPlace("TableInsert") ? std::optional(QSize(columns.Value(), rows.Value()))
+                                                : std::nullopt;
 }
 
 std::optional<Picture> AskForPicture(QWidget* owner, const QString& title) {

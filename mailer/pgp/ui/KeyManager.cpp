@@ -22,6 +22,7 @@
 #include "store/config/Settings.h"
 #include "ui/dialogs/ChoiceQuestion.h"
 #include "ui/dialogs/FileDialogs.h"
+#include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/Selection.h"
 #include "ui/shell/Services.h"
@@ -109,6 +110,7 @@ public:
         column->addLayout(buttons);
         connect(list_, &QTreeWidget::itemSelectionChanged, this, &KeyManager::ShowSelection);
         resize(760, 440);
+        RestorePlace();
     }
 
     bool Reload(const std::string& selected = {}) {
@@ -136,7 +138,28 @@ public:
         return true;
     }
 
+    void done(int result) override {
+        Settings& settings = services_.settings;
+        const QRect place = PlaceOfForm(*this);
+        settings.Set<"Digital Keys/Keys Left">(place.x());
+        settings.Set<"Digital Keys/Keys Top">(place.y());
+        settings.Set<"Digital Keys/Keys Width">(place.width());
+        settings.Set<"Digital Keys/Keys Height">(place.height());
+        QDialog::done(result);
+    }
+
 private:
+    void RestorePlace() {
+        const Settings& settings = services_.settings;
+        const int left = settings.Get<"Digital Keys/Keys Left">(),
+                  top = settings.Get<"Digital Keys/Keys Top">(),
+                  width = settings.Get<"Digital Keys/Keys Width">(),
+                  height = settings.Get<"Digital Keys/Keys Height">();
+        if (left != setting_tables::kUnset && top != setting_tables::kUnset && width > 0 && height > 0 &&
+            width <= QWIDGETSIZE_MAX && height <= QWIDGETSIZE_MAX)
+            PlaceFormOnScreen(*this, {left, top, width, height});
+    }
+
     std::vector<Key> Selected() const {
         std::vector<Key> keys;
         for (int i = 0; i < list_->topLevelItemCount(); ++i)

@@ -20,6 +20,7 @@
 #include "settings/account/TextNames.h"
 #include "settings/preferences/PageSection.h"
 #include "settings/preferences/TextNames.h"
+#include "store/config/Settings.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/FormPlacement.h"
@@ -33,9 +34,6 @@ namespace mailer {
 namespace {
 
 constexpr std::string_view kFormSection = "\\AccountEditor";
-
-// The page that was shown when the dialog last closed.
-std::string lastPage;
 
 // Aborts the account's jobs and waits for them. Returns false if the user gives up.
 bool EndJobs(ConnectionCentre& connections, const TUser& account, QWidget* owner) {
@@ -116,7 +114,8 @@ TUserDialog::TUserDialog(Environment environment, TUser& account, QWidget* owner
     connect(new QShortcut(Qt::CTRL | Qt::SHIFT | Qt::Key_Tab, this), &QShortcut::activated, this,
             [this] { Step(-1); });
     FillTree();
-    if (!ShowPage(lastPage)) Show(entries_.front());
+    const auto last = static_cast<std::size_t>(environment_.settings.Get<"Editor/Account options Index">());
+    Show(entries_[last < entries_.size() ? last : 0]);
     tree_->setFocus();
 }
 
@@ -315,8 +314,10 @@ void TUserDialog::accept() {
 
 void TUserDialog::done(int result) {
     SaveFormSizes(*this, kFormSection);
-    for (const Entry& entry : entries_)
-        if (entry.node == tree_->currentItem()) lastPage = entry.info.name;
+    const auto shown = std::ranges::find(entries_, tree_->currentItem(), &Entry::node);
+    if (shown != entries_.end())
+        environment_.settings.Set<"Editor/Account options Index">(
+            static_cast<std::int32_t>(shown - entries_.begin()));
     QDialog::done(result);
 }
 

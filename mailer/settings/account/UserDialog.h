@@ -20,7 +20,7 @@ class TUserDialog final : public QDialog {
 public:
     struct Environment {
         MailStore& store;
-        const Settings& settings;
+        Settings& settings;
         ConnectionCentre& connections;
         const Interfaces& interfaces;
         std::vector<FeaturePage> featurePages = {};

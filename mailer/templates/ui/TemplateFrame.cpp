@@ -260,7 +260,8 @@ void TFr_Template::Insert(const QString& text) {
 
 void TFr_Template::OpenSmileyPanel() {
     viewer::ShowSmileyPicker(*viewer::LoadSmileySets(services_.settings, services_.dataFolder),
-                             driver_->IsHtml(), this, [this](const viewer::TRogInfo& smiley, bool asText) {
+                             services_.settings, driver_->IsHtml(), this,
+                             [this](const viewer::TRogInfo& smiley, bool asText) {
                                  if (asText || !driver_->InsertPictureData(smiley.picture))
                                      Insert(smiley.text);
                              });

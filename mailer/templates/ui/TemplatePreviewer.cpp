@@ -120,7 +120,9 @@ QWidget* TTemplatePreviewer::CreateMessagePage() {
     splitter->setChildrenCollapsible(false);
     splitter->addWidget(views_);
     splitter->addWidget(files_);
-    splitter->setSizes({400, 100});
+    splitter->setStretchFactor(0, 1);
+    const int filesHeight = services_.settings.Get<"TemplatePreviewAttachHeight">();
+    splitter->setSizes({400, filesHeight > 0 ? filesHeight : 100});
     auto* page = new QWidget;
     page->setObjectName("tsMessage");
     auto* layout = new QVBoxLayout(page);
@@ -261,6 +263,7 @@ void TTemplatePreviewer::hideEvent(QHideEvent* event) {
     services_.settings.Set<"TemplatePreviewY">(place.y());
     services_.settings.Set<"TemplatePreviewSizeX">(place.width());
     services_.settings.Set<"TemplatePreviewSizeY">(place.height());
+    if (!files_->isHidden()) services_.settings.Set<"TemplatePreviewAttachHeight">(files_->height());
     QDialog::hideEvent(event);
 }
 

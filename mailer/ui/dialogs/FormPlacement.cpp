@@ -94,7 +94,7 @@ void LoadFormSizes(QWidget& form, std::string_view section, const FormExtras& ex
     const QSize resolution(stored.Read("DpiX", 0), stored.Read("DpiY", 0));
     if (sized && (resolution.isEmpty() || resolution == Resolution(form)))
         place.setSize({stored.Read("Width", form.width()), stored.Read("Height", form.height())});
-    if (place != QRect(form.pos(), sized ? form.size() : QSize())) PlaceFormOnScreen(form, place);
+    if (place != QRect(form.pos(), sized ? form.size() : QSize(0, 0))) PlaceFormOnScreen(form, place);
 
     const int state = sized ? stored.Read("State", kNormal) : kNormal;
     if (state == kMaximised) form.setWindowState(form.windowState() | Qt::WindowMaximized);

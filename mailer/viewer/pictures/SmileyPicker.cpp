@@ -12,6 +12,7 @@
 #include <set>
 #include <vector>
 
+#include "store/config/Settings.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "viewer/pictures/MailPicture.h"
@@ -23,8 +24,6 @@ namespace {
 
 constexpr std::size_t kMaxSmileys = 300;
 constexpr int kCell = 33, kMaxRows = 10, kScreenMargin = 30;
-
-bool insertsText = true; // the check box as the user last left it
 
 // Adds a cell for each picture, with the first of its texts.
 std::vector<TRogInfo> FillGrid(QListWidget& grid, const SmileySets& sets) {
@@ -60,7 +59,7 @@ QSize SmileyGridOf(int count) {
     return {columns, (count + columns - 1) / columns};
 }
 
-QWidget* ShowSmileyPicker(const SmileySets& sets, bool offersText, QWidget* owner,
+QWidget* ShowSmileyPicker(const SmileySets& sets, Settings& settings, bool offersText, QWidget* owner,
                           std::function<void(const TRogInfo&, bool)> picked) {
     auto* popup = new QFrame(owner, Qt::Popup);
     popup->setObjectName("FM_RogPanel");
@@ -83,7 +82,7 @@ QWidget* ShowSmileyPicker(const SmileySets& sets, bool offersText, QWidget* owne
 
     auto* asText = new QCheckBox(Lng(NamedText::ViewerSmileyAsText));
     asText->setObjectName("cb_liketxt");
-    asText->setChecked(insertsText);
+    asText->setChecked(settings.Get<"Editor/Insert textual smiles to html messages">());
     auto* lines = new QVBoxLayout(popup);
     lines->setContentsMargins(4, 4, 4, 4);
     lines->addWidget(grid);
@@ -93,7 +92,9 @@ QWidget* ShowSmileyPicker(const SmileySets& sets, bool offersText, QWidget* owne
     const auto pick = [=](const QListWidgetItem* cell) {
         if (popup->isVisible() && popup->close()) picked(smileys[grid->row(cell)], asText->isChecked());
     };
-    QObject::connect(asText, &QCheckBox::toggled, [](bool isOn) { insertsText = isOn; });
+    QObject::connect(asText, &QCheckBox::toggled, [&settings](bool isOn) {
+        settings.Set<"Editor/Insert textual smiles to html messages">(isOn);
+    });
     QObject::connect(grid, &QListWidget::itemEntered,
                      [=](QListWidgetItem* cell) { grid->setCurrentItem(cell); });
     QObject::connect(grid, &QListWidget::itemClicked, pick);

@@ -7,6 +7,10 @@
 
 class QWidget;
 
+namespace mailer {
+class Settings;
+}
+
 namespace mailer::viewer {
 
 class SmileySets;
@@ -20,8 +24,9 @@ struct TRogInfo {
 QSize SmileyGridOf(int count);
 
 // Opens a popup with the smileys at the mouse, and returns it. It deletes itself when it closes. With
-// `offersText`, a check box lets the user ask for the text instead of the picture.
-QWidget* ShowSmileyPicker(const SmileySets& sets, bool offersText, QWidget* owner,
+// `offersText`, a check box lets the user ask for the text instead of the picture; the settings keep the
+// choice.
+QWidget* ShowSmileyPicker(const SmileySets& sets, Settings& settings, bool offersText, QWidget* owner,
                           std::function<void(const TRogInfo& smiley, bool asText)> picked);
 
 }

@@ -39,9 +39,8 @@ private:
     const SaveSearch saveSearch_;
     std::vector<QPointer<TMessageFinder>> windows_;
     QPointer<TMessageFinder> active_;
-    // What the next window starts with.
+    // The text with which the next window starts.
     std::string lastSearchText_;
-    QByteArray lastGeometry_, lastOptionsSplit_, lastResultsSplit_;
 };
 
 }

@@ -15,6 +15,7 @@
 #include "msglist/list/MessageLists.h"
 #include "settings/preferences/PageSection.h"
 #include "store/config/InputHistory.h"
+#include "store/config/Settings.h"
 #include "store/folders/MailStore.h"
 #include "tools/ui/finder/SearchForm.h"
 #include "tools/ui/finder/TextNames.h"
@@ -23,6 +24,7 @@
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/controls/GuiController.h"
+#include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
 
 namespace mailer::tools {
@@ -97,10 +99,7 @@ TMessageFinder::TMessageFinder(FinderWindows& all, const TMailFolder* folder)
                                                {commands_.get(), listCommands_.get(), viewerCommands_.get()});
     watcher_ = frame_->stateChanged.Watch([this] { ShowCounters(); });
 
-    resize(920, 680);
-    restoreGeometry(all_.lastGeometry_);
-    form_->restoreState(all_.lastOptionsSplit_);
-    splitter_->restoreState(all_.lastResultsSplit_);
+    RestorePlace();
     if (!all_.lastSearchText_.starts_with('?')) form_->SetSearchText(all_.lastSearchText_);
     form_->CheckOnly(folder);
     ShowMode();
@@ -301,9 +300,40 @@ void TMessageFinder::closeEvent(QCloseEvent* event) {
     event->setAccepted(StopSearch(true));
     if (!event->isAccepted()) return;
     frame_->Closing(true);
-    all_.lastGeometry_ = saveGeometry();
-    all_.lastOptionsSplit_ = form_->saveState();
-    all_.lastResultsSplit_ = splitter_->saveState();
+    StorePlace();
+}
+
+void TMessageFinder::RestorePlace() {
+    const Settings& settings = services_.settings;
+    const int left = settings.Get<"Finder/Left">(), top = settings.Get<"Finder/Top">();
+    const int width = settings.Get<"Finder/Width">(), height = settings.Get<"Finder/Height">();
+    resize(920, 680);
+    if (left != setting_tables::kUnset && top != setting_tables::kUnset && width > 0 && height > 0 &&
+        width <= QWIDGETSIZE_MAX && height <= QWIDGETSIZE_MAX)
+        PlaceFormOnScreen(*this, {left, top, width, height});
+    if (settings.Get<"Finder/Zoomed">()) setWindowState(Qt::WindowMaximized);
+
+    // The lower panes take the rest of the window.
+    const auto setUpperHeight = [](QSplitter& splitter, int upper) {
+        splitter.setStretchFactor(1, 1);
+        if (upper > 0 && upper < QWIDGETSIZE_MAX) splitter.setSizes({upper, QWIDGETSIZE_MAX});
+    };
+    setUpperHeight(*form_, settings.Get<"Finder/Folder List height">());
+    setUpperHeight(*splitter_, settings.Get<"Finder/Message List height">());
+}
+
+void TMessageFinder::StorePlace() const {
+    Settings& settings = services_.settings;
+    const QRect place = PlaceOfForm(*this);
+    settings.Set<"Finder/Left">(place.x());
+    settings.Set<"Finder/Top">(place.y());
+    settings.Set<"Finder/Width">(place.width());
+    settings.Set<"Finder/Height">(place.height());
+    settings.Set<"Finder/Zoomed">(isMaximized());
+    settings.Set<"Finder/Folder List height">(form_->sizes().front());
+    // 0 means that the results were never shown.
+    if (const int height = splitter_->sizes().front(); height > 0)
+        settings.Set<"Finder/Message List height">(height);
 }
 
 }

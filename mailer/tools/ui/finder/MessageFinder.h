@@ -39,6 +39,8 @@ protected:
     void closeEvent(QCloseEvent* event) override;
 
 private:
+    void RestorePlace();
+    void StorePlace() const;
     QWidget* BuildResultsPage();
     void BuildStatusBar();
     void StartSearch();
