@@ -74,10 +74,14 @@ QStringList ExitControl::ListTasks() const {
     return tasks;
 }
 
-void ExitControl::AbortTasks() {
+void ExitControl::StopTasks(DisconnectKind kind) {
     commandLine_.Abort();
     for (const auto& job : std::vector(services_.connections.Jobs()))
-        if (IsWorking(*job)) services_.connections.Disconnect(*job, DisconnectKind::Abort);
+        if (IsWorking(*job)) {
+            // One that is still connecting has no step to finish.
+            const bool hasBegun = job->State() == JobState::Transferring;
+            services_.connections.Disconnect(*job, hasBegun ? kind : DisconnectKind::Abort);
+        }
 }
 
 bool ExitControl::MayClose() {
@@ -110,7 +114,7 @@ void ExitControl::Force() {
 }
 
 void ExitControl::EndTasks() {
-    AbortTasks();
+    StopTasks(DisconnectKind::Abort);
     WaitForTasks();
 }
 
@@ -126,7 +130,10 @@ void ExitControl::SaveOpenWork() {
 bool ExitControl::AskAboutTasks() {
     if (ListTasks().isEmpty()) return true;
     TTaskFinisher dialog(
-        &services_.window.Widget(), [this] { return ListTasks(); }, [this] { AbortTasks(); });
+        &services_.window.Widget(), [this] { return ListTasks(); },
+        [this](bool gracefully) {
+            StopTasks(gracefully ? DisconnectKind::AfterThisStep : DisconnectKind::Abort);
+        });
     if (dialog.Run()) return true;
     ExitWhen(dialog.WantsLater() ? When::Idle : When::Never);
     return false;

@@ -4,6 +4,7 @@
 #include <QTimer>
 #include <functional>
 
+#include "net/jobs/ConnectionCentre.h"
 #include "ui/shell/Services.h"
 
 namespace mailer {
@@ -38,7 +39,7 @@ public:
 
 private:
     QStringList ListTasks() const;
-    void AbortTasks();
+    void StopTasks(DisconnectKind kind);
     bool AskAboutTasks();
     bool AskFeatures();
     void WaitForTasks();

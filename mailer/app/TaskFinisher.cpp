@@ -16,10 +16,10 @@ namespace mailer {
 using namespace std::chrono_literals;
 
 TTaskFinisher::TTaskFinisher(QWidget* owner, std::function<QStringList()> listTasks,
-                             std::function<void()> abortTasks)
+                             std::function<void(bool)> stopTasks)
     : OkCancelDialog(owner, "TaskFinisher", Lng(NamedText::ExitNowCaption)),
       listTasks_(std::move(listTasks)),
-      abortTasks_(std::move(abortTasks)),
+      stopTasks_(std::move(stopTasks)),
       text_(MakeLiteralLabel(Lng(NamedText::ExitNowText))),
       list_(new QListWidget),
       graceful_(new QCheckBox(Lng(NamedText::ExitGracefully))),
@@ -50,7 +50,7 @@ TTaskFinisher::TTaskFinisher(QWidget* owner, std::function<QStringList()> listTa
     });
     resize(500, 320);
 
-    canAccept = [this] { return AbortTasks(); };
+    canAccept = [this] { return StopTasks(); };
     connect(&updateTimer_, &QTimer::timeout, this, &TTaskFinisher::UpdateList);
     connect(&countdown_, &QTimer::timeout, this,
             [this] { seconds_->value() <= 1 ? done(Accepted) : seconds_->stepDown(); });
@@ -72,8 +72,8 @@ void TTaskFinisher::UpdateList() {
 }
 
 // Returns true if the dialog is to close without waiting.
-bool TTaskFinisher::AbortTasks() {
-    abortTasks_();
+bool TTaskFinisher::StopTasks() {
+    stopTasks_(graceful_->isChecked());
     if (!graceful_->isChecked()) return true;
     graceful_->setChecked(false); // A second OK closes at once.
     for (QWidget* control : std::initializer_list<QWidget*>{graceful_, later_, &CancelButton()})

@@ -17,8 +17,9 @@ namespace mailer {
 // left.
 class TTaskFinisher final : public OkCancelDialog {
 public:
-    // `abortTasks` is called when the user presses OK.
-    TTaskFinisher(QWidget* owner, std::function<QStringList()> listTasks, std::function<void()> abortTasks);
+    // `stopTasks` is called when the user presses OK. With `gracefully`, tasks may finish their current step.
+    TTaskFinisher(QWidget* owner, std::function<QStringList()> listTasks,
+                  std::function<void(bool gracefully)> stopTasks);
 
     // Returns true if the dialog was rejected with "Later".
     bool WantsLater() const { return wantsLater_; }
@@ -26,10 +27,10 @@ public:
 
 private:
     void UpdateList();
-    bool AbortTasks();
+    bool StopTasks();
 
     const std::function<QStringList()> listTasks_;
-    const std::function<void()> abortTasks_;
+    const std::function<void(bool)> stopTasks_;
     QLabel* text_;
     QListWidget* list_;
     QCheckBox* graceful_;
