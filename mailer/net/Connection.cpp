@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
-#include <mutex>
-#include <set>
 #include <vector>
 
 #include "core/Ascii.h"
@@ -49,16 +47,6 @@ private:
     std::vector<char> data_;
     std::size_t begin_ = 0, end_ = 0;
 };
-
-struct Registry {
-    std::mutex mutex; // guards the set
-    std::set<Connection*> connections;
-};
-
-Registry& AllConnections() {
-    static Registry* registry = new Registry; // the last thread may still end one
-    return *registry;
-}
 
 bool IsHostName(std::string_view name) {
     return !name.empty() && std::all_of(name.begin(), name.end(), [](char c) {
@@ -272,16 +260,9 @@ void ConnectionEvents::Tell(LogLevel level, std::string text) {
     OnLogLine(level, text);
 }
 
-Connection::Connection(ConnectionOptions options) : impl_(std::make_unique<Impl>(std::move(options))) {
-    const std::lock_guard lock(AllConnections().mutex);
-    AllConnections().connections.insert(this);
-}
+Connection::Connection(ConnectionOptions options) : impl_(std::make_unique<Impl>(std::move(options))) {}
 
 Connection::~Connection() {
-    {
-        const std::lock_guard lock(AllConnections().mutex);
-        AllConnections().connections.erase(this);
-    }
     Wipe(impl_->secret);
     if (impl_->failure && impl_->channel) impl_->channel->Close();
 }
@@ -320,15 +301,6 @@ Result<std::string_view> Connection::Peek() {
 }
 
 void Connection::Take(std::size_t count) { impl_->input.Take(count); }
-
-Result<std::size_t> Connection::Read(char* data, std::size_t size) {
-    const auto bytes = Peek();
-    if (!bytes) return bytes.error();
-    const std::size_t count = std::min(size, bytes->size());
-    std::memcpy(data, bytes->data(), count);
-    Take(count);
-    return count;
-}
 
 Status Connection::ReadTo(OutputStream& target, std::uint64_t size) {
     while (size > 0) {
@@ -380,10 +352,5 @@ const std::string& Connection::Host() const { return impl_->options.host; }
 std::uint64_t Connection::BytesRead() const { return impl_->bytesRead; }
 std::uint64_t Connection::BytesWritten() const { return impl_->bytesWritten; }
 ProtocolLog* Connection::Log() const { return impl_->options.log.get(); }
-
-void AbortAllConnections() {
-    const std::lock_guard lock(AllConnections().mutex);
-    for (Connection* connection : AllConnections().connections) connection->Abort();
-}
 
 }

@@ -105,9 +105,6 @@ public:
     // Returns the next line without its CR LF; a lone CR or LF is kept. The view is valid until the next
     // call.
     Result<std::string_view> ReadLine(std::size_t limit = kMaxLine);
-    // Reads up to `size` bytes as soon as any are available. Returns 0 if the server has closed the
-    // connection cleanly.
-    Result<std::size_t> Read(char* data, std::size_t size);
     // Copies exactly `size` bytes to `target`.
     Status ReadTo(OutputStream& target, std::uint64_t size);
     // Returns the unread input, which is empty only if the server has closed the connection cleanly. Take()
@@ -149,8 +146,5 @@ private:
     class Impl;
     std::unique_ptr<Impl> impl_;
 };
-
-// Aborts every connection of the process, for shutdown.
-void AbortAllConnections();
 
 }

@@ -60,8 +60,7 @@ TEST(Connection, SpeaksInLinesAndBytes) {
     ASSERT_TRUE(connection.ReadTo(target, 5));
     EXPECT_EQ(bytes, "12345");
     EXPECT_EQ(LineFrom(connection), "three");
-    char end;
-    EXPECT_EQ(*connection.Read(&end, 1), 0u);
+    EXPECT_EQ(*connection.Peek(), "");
     EXPECT_EQ(connection.ReadLine().error().kind, ErrorKind::Closed);
     EXPECT_EQ(server.Problem(), "");
 }

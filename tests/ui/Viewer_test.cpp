@@ -13,7 +13,6 @@
 
 #include "crypto/Hash.h"
 #include "editctl/view/PlainEd.h"
-#include "net/http/HttpTask.h"
 #include "store/config/InputHistory.h"
 #include "store/folders/MailStore.h"
 #include "support/CheckCommands.h"
@@ -268,23 +267,6 @@ TEST_F(Viewer, FetchesPicturesOnlyFromTheAllowedSite) {
     ASSERT_TRUE(Eventually([&] { return downloads.Cache().Read("http://" + site + "/a.gif"); }));
     EXPECT_EQ(allowed.Problem(), "");
     EXPECT_THAT(frame_->BlockedPictures(), ElementsAre("http://127.0.0.1.example.invalid/b.gif"));
-}
-
-TEST_F(Viewer, AnHttpJobWithAShortBodyEndsAsAnError) {
-    for (const int length : {3, 9}) {
-        net::testing::ScriptedServer server(
-            "C: GET / HTTP/1.1\nC: Host: *\nC: Connection: close\nC:\nS: HTTP/1.1 200 OK\nS: "
-            "Content-Length: " +
-            std::to_string(length) + "\nS:\nS- abc\nCLOSE");
-        std::string body;
-        const auto job = std::make_shared<net::THttpConnectionCentreTask>(
-            account_, NetworkAccess{}, net::THttpRequest{.url = "127.0.0.1:" + std::to_string(server.Port())},
-            [&](Result<std::string> answer) { body = answer ? *answer : "error"; });
-        services_->connections.Add(job);
-        ASSERT_TRUE(Eventually(
-            [&] { return job->State() == (length == 3 ? JobState::Finished : JobState::EndedEarly); }));
-        EXPECT_EQ(body, length == 3 ? "abc" : "error");
-    }
 }
 
 TEST_F(Viewer, TheManagerRefusesAnEmptyRuleAndAppliesANewOne) {

@@ -67,9 +67,6 @@ private:
     Error Refusal(const ResponseHeader& header) const {
         return {ErrorKind::Refused, FormatText(NamedText::HttpRefused, url_.host), header.statusLine};
     }
-    void Report(const HttpProgress& progress) const {
-        if (request_.onProgress) request_.onProgress(progress);
-    }
     std::string BareHost() const {
         return url_.host.starts_with('[') ? url_.host.substr(1, url_.host.size() - 2) : url_.host;
     }
@@ -87,7 +84,6 @@ private:
     }
 
     Status Connect() {
-        Report({HttpProgress::Step::Connecting});
         const bool isDirect = proxy_.host.empty();
         ConnectionOptions options =
             MakeConnectionOptions(access_,
@@ -130,7 +126,6 @@ private:
     }
 
     Result<ResponseHeader> Ask(const std::string& method, const std::string& target, bool toProxy) {
-        Report({HttpProgress::Step::Sending});
         const bool isTunnel = method == "CONNECT";
         const std::string_view body = sendsBody_ && !isTunnel ? std::string_view(request_.body) : "";
         const std::string persistence = toProxy && (proxy_.keepsAlive || isTunnel) ? "keep-alive" : "close";
@@ -185,32 +180,31 @@ private:
 
     // A null `output` skips the body.
     Status ReadBody(const ResponseHeader& header, OutputStream* output, std::uint64_t limit) {
-        HttpProgress progress{HttpProgress::Step::Receiving};
+        std::uint64_t received = 0;
         // Without a size, it copies until the connection ends.
         const auto copy = [&](std::optional<std::uint64_t> size) -> Status {
-            if (size && *size > limit - progress.received) return Fail(NamedText::HttpTooLarge);
+            if (size && *size > limit - received) return Fail(NamedText::HttpTooLarge);
             while (!size || *size > 0) {
                 const Result<std::string_view> input = connection_->Peek();
                 if (!input) return input.error();
                 if (input->empty())
                     return size ? Status(Fail(NamedText::HttpIncomplete, ErrorKind::Closed)) : Status();
                 const std::string_view piece = input->substr(0, size.value_or(input->size()));
-                if (piece.size() > limit - progress.received) return Fail(NamedText::HttpTooLarge);
+                if (piece.size() > limit - received) return Fail(NamedText::HttpTooLarge);
                 if (output)
                     if (Status written = output->Write(piece); !written) return written;
-                progress.received += piece.size();
+                received += piece.size();
                 if (size) *size -= piece.size();
                 connection_->Take(piece.size());
-                if (output) Report(progress);
             }
             return {};
         };
         if (!header.IsChunked()) {
-            progress.expected = ParseInteger<std::uint64_t>(header.contentLength);
-            if ((!header.contentLength.empty() && !progress.expected) ||
+            const auto expected = ParseInteger<std::uint64_t>(header.contentLength);
+            if ((!header.contentLength.empty() && !expected) ||
                 (!header.transferEncoding.empty() && !EqualNoCase(header.transferEncoding, "identity")))
                 return Fail(NamedText::HttpMalformed);
-            return copy(progress.expected);
+            return copy(expected);
         }
         for (;;) {
             Result<std::string_view> line = connection_->ReadLine();

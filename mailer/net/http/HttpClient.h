@@ -13,13 +13,6 @@
 
 namespace mailer::net {
 
-struct HttpProgress {
-    enum class Step { Connecting, Sending, Receiving };
-    Step step;
-    std::uint64_t received = 0;
-    std::optional<std::uint64_t> expected = {};
-};
-
 struct THttpRequest {
     std::string url;
     std::string method = "GET";
@@ -31,9 +24,8 @@ struct THttpRequest {
     std::uint64_t maxBodySize = 256 * 1024 * 1024;
     std::chrono::seconds timeLimit = std::chrono::minutes(30); // for the whole request
     int maxRedirects = 10;
-    // Both are called on the requesting thread. Without the first, every redirect that keeps TLS is followed.
+    // Called on the requesting thread. If unset, every redirect that keeps TLS is followed.
     std::function<bool(const HttpUrl&)> mayRedirect = {};
-    std::function<void(const HttpProgress&)> onProgress = {};
 };
 
 // Runs one HTTP/1.1 request on the calling thread, through the user's HTTP proxy if there is one, and writes

@@ -108,12 +108,6 @@ std::string RetrievalHistory::LineOf(const Entry& entry) {
     return day + entry.uidl;
 }
 
-std::string RetrievalHistory::TextOf(const std::vector<Entry>& entries) {
-    std::string text;
-    for (const Entry& entry : entries) text += LineOf(entry) + "\n";
-    return text;
-}
-
 void RetrievalHistory::ReadDeletions(std::vector<std::string> lines) {
     for (std::string& line : lines) {
         if (!line.starts_with(kUnconfirmed)) {

@@ -25,7 +25,6 @@ public:
     // A line with an invalid day keeps its id.
     static std::vector<Entry> ParseLines(std::string_view text);
     static std::string LineOf(const Entry& entry);
-    static std::string TextOf(const std::vector<Entry>& entries);
 
     // Sorts the lines of the account's deletion list into `pendingDeletions` and `unconfirmedDeletions`.
     void ReadDeletions(std::vector<std::string> lines);

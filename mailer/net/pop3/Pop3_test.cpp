@@ -344,8 +344,10 @@ TEST(RetrievalHistory, DecidesWhatIsFetchedAndDeleted) {
         RetrievalHistory history{RetrievalHistory::ParseLines(lines), c.pending};
         EXPECT_TRUE(list.ApplyHistory(history, c.rules));
         EXPECT_EQ(Decisions(list), c.decisions);
-        EXPECT_EQ(RetrievalHistory::TextOf(history.known),
-                  "         20000 old\n         20090 new\n             0 odd\n")
+        std::string left;
+        for (const RetrievalHistory::Entry& entry : history.known)
+            left += RetrievalHistory::LineOf(entry) + "\n";
+        EXPECT_EQ(left, "         20000 old\n         20090 new\n             0 odd\n")
             << "what the server has lost is forgotten";
         EXPECT_EQ(history.pendingDeletions.size(), c.pending.size() / 2);
         list.records[0].Set(TPopMsgRecord::Present, false);
