@@ -173,23 +173,22 @@ int TlsChannel::Verify(X509_STORE_CTX* context, void* self) {
 bool TlsChannel::Accepts(X509_STORE_CTX* context) {
     X509* certificate = X509_STORE_CTX_get0_cert(context);
     STACK_OF(X509)* chain = X509_STORE_CTX_get0_untrusted(context);
-    const std::string summary = SummaryOfCertificate(certificate);
-    options_.tell(LogLevel::Information, summary);
+    options_.tell(LogLevel::Information, SummaryOfCertificate(certificate));
     options_.tell(LogLevel::Information, OwnerLine(certificate));
 
-    const auto check = [&]() -> CertificateReport {
+    const auto check = [&](const std::vector<std::string>& trusted) -> CertificateReport {
         const auto authorities = LoadAuthorities(options_.authorityFile);
         if (!authorities) return {Verdict::Invalid, X509_V_ERR_UNSPECIFIED, authorities.error().text};
-        const auto trusted =
-            options_.trust ? options_.trust->TrustedAuthorities() : std::vector<std::string>();
         return CheckCertificate(certificate, chain, *authorities, trusted, options_.host,
                                 SSL_get_security_level(ssl_));
     };
-    CertificateReport report = check();
+    CertificateReport report = check({});
+    // The user's own authorities are only read if they are needed.
+    if (options_.trust && OnlyTrustIsMissing(report.verdict))
+        report = check(options_.trust->TrustedAuthorities());
     for (const std::string& line : report.issuerLines) options_.tell(LogLevel::Information, line);
     while (options_.trust && OnlyTrustIsMissing(report.verdict)) {
-        TrustQuestion question{
-            options_.host, report.verdict, report.reason, summary, {DerOfCertificate(certificate)}};
+        TrustQuestion question{options_.host, report.verdict, {DerOfCertificate(certificate)}};
         for (int i = 0; i < sk_X509_num(chain); ++i)
             if (X509_cmp(sk_X509_value(chain, i), certificate) != 0)
                 question.certificates.push_back(DerOfCertificate(sk_X509_value(chain, i)));
@@ -201,7 +200,7 @@ bool TlsChannel::Accepts(X509_STORE_CTX* context) {
             options_.tell(LogLevel::Information, report.reason);
             return true;
         }
-        report = check();
+        report = check(options_.trust->TrustedAuthorities());
     }
     if (report.verdict == Verdict::Valid) return true;
     refusal_ = report.reason;

@@ -22,8 +22,6 @@ enum class Verdict {
 struct TrustQuestion {
     std::string host;
     Verdict verdict = Verdict::RootNotTrusted;
-    std::string reason;  // For the user.
-    std::string summary; // The serial number, key, validity and host names, for the user.
     std::vector<std::string> certificates;
 };
 

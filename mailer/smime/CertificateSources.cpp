@@ -229,8 +229,10 @@ Result<BookPtr> CertificateSources::AddToAuthorities(BookKind kind, const std::s
     return added ? book : added.error();
 }
 
+Certificates CertificateSources::RootAuthorities() { return CertificatesIn(BookKind::RootCertificates); }
+
 Certificates CertificateSources::Roots() {
-    Certificates roots = CertificatesIn(BookKind::RootCertificates);
+    Certificates roots = RootAuthorities();
     for (const Ref<const TUser>& account : AccountsFrom(nullptr)) {
         const CertificateStore own = ReadOwn(*account, false).ValueOr({});
         for (const std::string& each : own.certificates)

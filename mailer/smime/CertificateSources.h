@@ -13,8 +13,8 @@
 namespace mailer::smime {
 
 // Where certificates are kept: own ones with their keys in each account's file, those of others with their
-// contacts, and authorities in address books of their own. What is trusted for TLS is not among them.
-// Thread-safe.
+// contacts, and authorities in address books of their own. What was accepted for one server is not among
+// them. Thread-safe.
 class CertificateSources {
 public:
     CertificateSources(const secure::SecureContext& context, const AccountList& accounts)
@@ -50,7 +50,9 @@ public:
 
     // ---- Trust
 
-    // Returns those of the root book, and the user's self-signed certificates that are no authorities.
+    // Returns the certificates in the books of trusted roots. They also vouch for mail servers.
+    std::vector<std::string> RootAuthorities();
+    // Returns those, and the user's self-signed certificates that are no authorities.
     std::vector<std::string> Roots();
     std::vector<std::string> Intermediates();
     Status AddTrustedRoot(const std::string& certificate);

@@ -58,7 +58,10 @@ bool Dialler::MayStart(TMailConnectionCentreTask& job) {
     const DialUpSettings settings = SettingsOf(accounts_.FindByNumber(job.Account()).get());
     if (settings.entry.empty()) return true;
     needs_.emplace(job.Number(), Need{job.shared_from_this(), settings, settings.attempts});
-    job.SetStatus([&](auto& status) { status.text = FormatText(NamedText::DialCaption, settings.entry); });
+    job.SetStatus([&](auto& status) {
+        status.text = FormatText(NamedText::DialCaption, settings.entry);
+        status.entry = settings.entry;
+    });
     // A new job does not wait for the pause that another one has caused.
     if (activity_ == Activity::Pausing) worker_.RequestStop();
     return false;

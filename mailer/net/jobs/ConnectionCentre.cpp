@@ -123,7 +123,9 @@ bool ConnectionCentre::MayStart(TMailConnectionCentreTask& job) const {
             earlier = false;
             continue;
         }
-        if (other->IsBusy() && !other->IsLasting() && other->Kind() == job.Kind()) ++running;
+        if (other->IsBusy() && !other->IsLasting() && other->Kind() == job.Kind() &&
+            other->GetStatus().entry == job.GetStatus().entry)
+            ++running;
         // Of two waiting jobs that exclude each other, the first goes first.
         const bool counts = other->IsBusy() || (earlier && !other->HasEnded());
         if (counts && job.ConflictWith(*other) != Conflict::None) return false;
@@ -163,11 +165,6 @@ void ConnectionCentre::Disconnect(TMailConnectionCentreTask& job, DisconnectKind
 
 void ConnectionCentre::DisconnectAll(DisconnectKind kind) {
     for (const Job& job : std::vector<Job>(jobs_)) Disconnect(*job, kind);
-}
-
-void ConnectionCentre::StartWaiting(std::string_view kind, std::uint32_t account) {
-    for (const Job& job : std::vector<Job>(jobs_))
-        if (job->State() == JobState::Queued && job->Kind() == kind && job->Account() == account) Start(job);
 }
 
 std::optional<platform::SteadyTime> ConnectionCentre::NextUpdate() const {

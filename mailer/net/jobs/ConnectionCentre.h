@@ -72,6 +72,7 @@ public:
         std::optional<std::uint64_t> bytesPerSecond;
         std::optional<std::chrono::seconds> timeLeft;
         std::string error; // Why the job ended early, for the user.
+        std::string entry; // The dial-up entry that the job needs. Empty if none.
     };
     Status GetStatus() const;
     // Returns nothing while the job is queued.
@@ -127,8 +128,8 @@ public:
     ConnectionCentre(platform::RequestQueue& mainQueue, const platform::Clock& clock);
     ~ConnectionCentre() { Shutdown(); }
 
-    // Sets how many jobs of one kind may run at a time; 0 means no limit. The function is called whenever a
-    // job could start, so a changed setting needs no restart.
+    // Sets how many jobs of one kind may use the same dial-up entry, or none, at a time; 0 means no limit.
+    // The function is called whenever a job could start, so a changed setting needs no restart.
     void SetLimit(std::function<std::size_t()> jobsOfOneKind) { limit_ = std::move(jobsOfOneKind); }
     // Sets a function that is asked last whenever a job could start. If it returns false, the job waits, and
     // the function's owner calls Update() when that may have changed.
@@ -147,8 +148,6 @@ public:
     // A waiting job is removed at once, and a running one when it has ended.
     void Disconnect(TMailConnectionCentreTask& job, DisconnectKind kind);
     void DisconnectAll(DisconnectKind kind);
-    // Starts the account's waiting jobs of this kind, regardless of conflicts and the limit.
-    void StartWaiting(std::string_view kind, std::uint32_t account);
 
     static constexpr std::chrono::seconds kShowFailure{5};
     // Returns when Update() must be called even if nothing changes. The event loop's owner sets a timer for

@@ -57,13 +57,15 @@ TEST(ConnectionCentre, MergesEqualJobsAndKeepsTheLimit) {
     Centre c;
     c.centre.SetLimit([] { return 2; });
     std::vector<std::shared_ptr<TestJob>> jobs;
-    for (const std::uint32_t account : {1, 1, 2, 3}) {
+    for (const std::uint32_t account : {1, 1, 2, 3, 4}) {
         jobs.push_back(std::make_shared<TestJob>(account));
+        if (account == 4) jobs.back()->SetStatus([](auto& status) { status.entry = "modem"; });
         c.centre.Add(jobs.back());
     }
     c.main.Drain();
-    EXPECT_EQ(c.centre.Jobs().size(), 3u); // the second check of account 1 vanished
+    EXPECT_EQ(c.centre.Jobs().size(), 4u); // the second check of account 1 vanished
     EXPECT_TRUE(jobs[0]->IsBusy() && jobs[2]->IsBusy());
+    EXPECT_TRUE(jobs[4]->IsBusy()) << "another line has a limit of its own";
     EXPECT_EQ(jobs[3]->State(), JobState::Queued);
     jobs[0]->Release();
     c.DrainUntil([&] { return jobs[3]->IsBusy(); });

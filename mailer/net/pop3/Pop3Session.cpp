@@ -377,6 +377,8 @@ Result<TPopSession::Reply> TPopSession::LogInSasl(SaslMethod method, const Login
         return Error(ErrorKind::Refused,
                      GetLng(carrier.commands == 1 ? NamedText::LogNoRpa : NamedText::LogRpaFailed));
     }
+    if (carrier.cancelled && (method == SaslMethod::Ntlm || method == SaslMethod::Msn))
+        Tell(LogLevel::Error, GetLng(NamedText::LogNtlmFailed));
     if (accepted)
         Tell(LogLevel::Information, GetLng(method == SaslMethod::CramMd5 ? NamedText::LogAuthenticatedCramMd5
                                            : method == SaslMethod::Rpa   ? NamedText::LogAuthenticatedRpa
@@ -603,20 +605,6 @@ Status TPopSession::Retrieve(std::span<const Pop3Receiver::Request> requests, Po
         if (const Status read = ReadDotText(connection_, *target); !read) return Fail(read.error());
         if (const Status taken = receiver.Complete(request); !taken) return FailLocally(taken.error());
     }
-}
-
-Status TPopSession::Delete(std::span<const int> numbers) {
-    class Deletions final : public Pop3Receiver {
-    public:
-        explicit Deletions(std::span<const int> numbers) : numbers_(numbers.begin(), numbers.end()) {}
-        Result<OutputStream*> Begin(const Request&) override { return nullptr; }
-        Status Complete(const Request&) override { return {}; }
-        std::vector<int> TakeDeletions() override { return std::exchange(numbers_, {}); }
-
-    private:
-        std::vector<int> numbers_;
-    } deletions(numbers);
-    return Retrieve({}, deletions);
 }
 
 Result<bool> TPopSession::WaitIdle(std::chrono::milliseconds limit) {

@@ -105,7 +105,6 @@ public:
     Status ReadHeaders(TPopMsgList& list, std::span<const std::size_t> indexes, int lines);
 
     Status Retrieve(std::span<const Pop3Receiver::Request> requests, Pop3Receiver& receiver);
-    Status Delete(std::span<const int> numbers);
 
     // Waits until Wake() is called, and returns true. After `limit` it sends NOOP and returns false.
     Result<bool> WaitIdle(std::chrono::milliseconds limit);

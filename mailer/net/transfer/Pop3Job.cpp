@@ -286,6 +286,12 @@ Pop3Job::Pop3Job(const TransferContext& context, Ref<TUser> account, Ref<FolderH
     });
 }
 
+void Pop3Job::OnDisconnect(DisconnectKind kind) {
+    if (kind != DisconnectKind::AfterThisStep) return;
+    endSoon_ = true;
+    if (const auto round = round_.load()) round->Cancel();
+}
+
 Conflict Pop3Job::ConflictWith(TMailConnectionCentreTask& other) {
     const auto* check = dynamic_cast<Pop3Job*>(&other);
     if (!check || check->Account() != Account()) return Conflict::None;
@@ -507,8 +513,11 @@ Result<bool> Pop3Job::AskDispatcher(net::TPopSession& session, net::TPopMsgList&
     std::vector<std::size_t> toDelete;
     for (std::size_t i = 0; i < list.records.size(); ++i)
         if (list.records[i].Has(TPopMsgRecord::Delete)) toDelete.push_back(i);
+    round_ = round;
+    if (endSoon_) return false;
     context_.dispatch(round);
     const auto proceeds = round->Serve(session, list);
+    round_.store(nullptr);
     if (!proceeds || !*proceeds) return proceeds;
     userChose_ = true;
     // Only what the user unticked is withdrawn, not a deletion requested while the window was open.

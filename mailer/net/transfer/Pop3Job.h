@@ -25,9 +25,7 @@ public:
 
     std::string_view Kind() const override { return "pop3"; }
     void Run(std::stop_token stop) override;
-    void OnDisconnect(DisconnectKind kind) override {
-        endSoon_ = endSoon_ || kind == DisconnectKind::AfterThisStep;
-    }
+    void OnDisconnect(DisconnectKind kind) override;
     Conflict ConflictWith(TMailConnectionCentreTask& other) override;
 
     // Returns true once the login has succeeded.
@@ -75,6 +73,7 @@ private:
     std::map<std::string, std::string, std::less<>> unconfirmed_;
     bool userChose_ = false; // The dispatcher has set the flags.
     std::atomic<bool> endSoon_ = false, loggedIn_ = false;
+    std::atomic<std::shared_ptr<DispatchRound>> round_; // Set while the user chooses.
     std::atomic<int> stored_ = 0;
 };
 

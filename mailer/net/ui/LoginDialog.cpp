@@ -18,7 +18,7 @@ LoginDialog::LoginDialog(const QString& reason, const net::Login& known, Storage
     : QDialog(parent),
       user_(new QLineEdit(QString::fromStdString(known.user))),
       password_(new QLineEdit),
-      keep_(new QCheckBox(Lng(NamedText::LoginRemember))) {
+      keep_(new QCheckBox(Lng(Text::UpdateAccountsData))) {
     setObjectName("LoginDialog");
     setWindowTitle(Lng(NamedText::LoginCaption));
     user_->setObjectName("eUser");
@@ -36,7 +36,7 @@ LoginDialog::LoginDialog(const QString& reason, const net::Login& known, Storage
     text->setWordWrap(true);
     text->setMinimumWidth(360);
     auto* fields = new QFormLayout;
-    fields->addRow(Lng(NamedText::WizardUserName), user_);
+    fields->addRow(Lng(Text::Username), user_);
     fields->addRow(Lng(NamedText::WizardPassword), password_);
     fields->addRow(QString(), show);
     fields->addRow(QString(), keep_);

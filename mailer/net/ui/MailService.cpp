@@ -8,6 +8,7 @@
 #include "core/Ascii.h"
 #include "core/startup/StartOptions.h"
 #include "net/Resolver.h"
+#include "net/ui/AcceptedCertificatesSection.h"
 #include "net/ui/LockedDispatch.h"
 #include "net/ui/ServerQuestions.h"
 #include "net/ui/TransferCommands.h"
@@ -73,6 +74,12 @@ MailService::MailService(Services& services)
     offer_ = services.interfaces.Provide(*this);
     soundsOffer_ = services.interfaces.Provide(sounds_);
     networkOffer_ = services.interfaces.Provide(context_->network);
+    if (auto* sources = services.interfaces.Find<BackupSources>())
+        backup_ = sources->Add(questions_->MakeBackupSource());
+    if (auto* preferences = services.interfaces.Find<Preferences>())
+        section_ = preferences->AddSection(PreferencePage::Confirmations, [this, &services] {
+            return MakeAcceptedCertificatesSection(services, *questions_);
+        });
     net::SetResolverSwitches({.onlyIPv4 = services.options.onlyIPv4, .log = services.options.logResolver});
     removalWatcher_ = services.accountRemoving.Watch([this](TUser& account) { checkers_.Forget(account); });
     due_.setSingleShot(true);

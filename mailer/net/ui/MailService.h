@@ -58,6 +58,7 @@ private:
     bool isSuspended_ = false;
     std::unique_ptr<TransferCommands> commands_;
     Interfaces::Offer offer_, soundsOffer_, networkOffer_;
+    std::shared_ptr<void> backup_, section_;
     EventWatcher watcher_, removalWatcher_;
 };
 

@@ -14,11 +14,17 @@ namespace mailer {
 
 namespace {
 
-// No host has this name, so it tells a trusted root from a server's own certificate.
-constexpr std::string_view kRootPrefix = "<ROOT> ";
+constexpr std::string_view kBackupName = DataFiles::TrustedServers.plain;
 
 std::string AcceptanceLine(const std::string& host, const std::string& certificate) {
     return ToLowerAscii(host) + " " + crypto::Base64(certificate);
+}
+
+std::optional<AcceptedCertificate> ParseAcceptance(std::string_view line) {
+    const std::string host(CutToken(line, ' '));
+    auto certificate = crypto::BytesOfBase64(line);
+    if (host.empty() || !certificate || certificate->empty()) return std::nullopt;
+    return AcceptedCertificate{host, std::move(*certificate)};
 }
 
 }
@@ -56,15 +62,46 @@ bool ServerQuestions::IsAccepted(const std::string& host, const std::string& cer
 }
 
 std::vector<std::string> ServerQuestions::TrustedAuthorities() {
-    std::vector<std::string> roots;
-    for (const std::string& line : kept_.All())
-        if (line.starts_with(kRootPrefix))
-            roots.push_back(QByteArray::fromBase64(line.c_str() + kRootPrefix.size()).toStdString());
-    return roots;
+    return rootBooks.read ? rootBooks.read() : std::vector<std::string>();
 }
 
 Status ServerQuestions::AddTrustedRoot(const std::string& certificate) {
-    return kept_.Add({std::string(kRootPrefix) + crypto::Base64(certificate)});
+    return rootBooks.add ? rootBooks.add(certificate) : Error(GetLng(NamedText::TrustNoRootBook));
+}
+
+std::vector<AcceptedCertificate> ServerQuestions::AcceptedCertificates() const {
+    std::vector<AcceptedCertificate> accepted;
+    for (const std::string& line : kept_.All())
+        if (auto parsed = ParseAcceptance(line)) accepted.push_back(std::move(*parsed));
+    return accepted;
+}
+
+Status ServerQuestions::Withdraw(const std::vector<AcceptedCertificate>& accepted) {
+    std::set<std::string> lines;
+    for (const auto& [host, certificate] : accepted) lines.insert(AcceptanceLine(host, certificate));
+    {
+        const std::lock_guard lock(mutex_);
+        for (const std::string& line : lines) now_.erase(line);
+    }
+    return kept_.Keep([&](const std::string& line) { return !lines.contains(line); });
+}
+
+BackupSource ServerQuestions::MakeBackupSource() {
+    return {.save = [this]() -> Result<std::vector<BackupEntry>> {
+                auto text = kept_.Text();
+                if (!text) return text.error();
+                if (text->empty()) return std::vector<BackupEntry>();
+                return std::vector{BackupEntry{std::string(kBackupName), std::move(*text)}};
+            },
+            .accepts = [](std::string_view name) { return EqualNoCase(name, kBackupName); },
+            .restore =
+                [this](const BackupEntry& entry) {
+                    std::vector<std::string> lines;
+                    for (const std::string_view line : SplitLines(entry.bytes))
+                        if (const auto parsed = ParseAcceptance(line))
+                            lines.push_back(AcceptanceLine(parsed->host, parsed->certificate));
+                    return kept_.Add(lines);
+                }};
 }
 
 net::TrustAnswer ServerQuestions::Ask(const net::TrustQuestion& question) {

@@ -11,8 +11,16 @@
 #include "net/transfer/MailJob.h"
 #include "net/ui/CertViewForm.h"
 #include "store/accounts/IdList.h"
+#include "store/config/BackupSources.h"
 
 namespace mailer {
+
+// A certificate that the user has accepted for one server, permanently.
+struct AcceptedCertificate {
+    std::string host;
+    std::string certificate; // DER
+    auto operator<=>(const AcceptedCertificate&) const = default;
+};
 
 // Asks the user about certificates and logins. A job's thread calls it and waits, while the main thread shows
 // one question at a time. Once the main queue is closed, every answer is no.
@@ -31,10 +39,23 @@ public:
     std::vector<std::string> TrustedAuthorities() override;
     Status AddTrustedRoot(const std::string& certificate) override;
 
+    // The address books of trusted roots, which also vouch for signed mail. Set at start-up. If unset, no
+    // root can be added.
+    struct RootBooks {
+        std::function<std::vector<std::string>()> read; // Any thread.
+        std::function<Status(const std::string& certificate)> add;
+    } rootBooks;
+
+    std::vector<AcceptedCertificate> AcceptedCertificates() const;
+    // The user is asked about it again when the server presents it next.
+    Status Withdraw(const std::vector<AcceptedCertificate>& accepted);
+    // The accepted certificates in a backup. Restoring adds them to the present ones.
+    BackupSource MakeBackupSource();
+
 private:
     platform::RequestQueue& mainQueue_;
     std::mutex asking_;         // Held while a question is open. Taken before mutex_.
-    IdList kept_;               // Each line is a host or "<ROOT>", a space and a certificate in Base64.
+    IdList kept_;               // Each line is a host, a space and a certificate in Base64.
     mutable std::mutex mutex_;  // Guards now_.
     std::set<std::string> now_; // Such lines for this run only.
 };

@@ -1,6 +1,6 @@
 #include "net/ui/ServerQuestions.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <QAbstractButton>
 #include <QDialog>
@@ -25,6 +25,8 @@ protected:
     }
     void StartProgram() {
         trust = std::make_shared<ServerQuestions>(test.mainQueue, test.files, test.context.dataFolder);
+        trust->rootBooks = {[this] { return roots; },
+                            [this](const std::string& root) { return roots.push_back(root), Status(); }};
     }
     bool Connects(const std::string& host, const net::testing::Identity& identity) {
         net::testing::ScriptedServer server("TLS\nSILENCE", identity);
@@ -43,6 +45,7 @@ protected:
     }
 
     TestContext test;
+    std::vector<std::string> roots;
     std::shared_ptr<ServerQuestions> trust;
     const net::testing::TestAuthority unknown;
 };
@@ -66,6 +69,27 @@ TEST_F(TrustQuestions, AnAcceptedCertificateCountsForItsOwnHostOnly) {
     StartProgram();
     EXPECT_FALSE(ConnectsUnasked("a.example", both));
     EXPECT_TRUE(trust->IsAccepted("c.example", unknown.Der()));
+}
+
+TEST_F(TrustQuestions, WhatWasAcceptedCanBeRestoredAndWithdrawn) {
+    const auto accept = [&](const char* host) {
+        Answer("bAddToTrusted");
+        ASSERT_EQ(trust->Ask({.host = host, .certificates = {unknown.Der()}}), net::TrustAnswer::Once);
+    };
+    accept("a.example");
+    const auto saved = trust->MakeBackupSource().save();
+    ASSERT_TRUE(saved && saved->size() == 1);
+    ASSERT_TRUE(trust->Withdraw(trust->AcceptedCertificates()));
+    EXPECT_FALSE(trust->IsAccepted("a.example", unknown.Der()));
+
+    accept("b.example");
+    const BackupSource source = trust->MakeBackupSource();
+    ASSERT_TRUE(source.accepts(saved->front().name));
+    ASSERT_TRUE(source.restore({saved->front().name, saved->front().bytes + "noise\nc.example ?\n"}));
+    StartProgram();
+    EXPECT_THAT(trust->AcceptedCertificates(),
+                testing::ElementsAre(AcceptedCertificate{"a.example", unknown.Der()},
+                                     AcceptedCertificate{"b.example", unknown.Der()}));
 }
 
 TEST_F(TrustQuestions, AnUnansweredQuestionRefuses) {

@@ -34,6 +34,14 @@ constexpr std::string_view kFormSection = "\\Connection Centre";
 constexpr std::chrono::milliseconds kUpdateInterval{250};
 constexpr int kUsualDetailHeight = 280, kPieSize = 48;
 
+QString TransferText(const TMailConnectionCentreTask::Status& status) {
+    if (status.total == 0) return {};
+    const QString total = CountText(std::int64_t(status.total));
+    if (status.done == 0) return Lng(Text::ExpectedVolumeBytes, total);
+    const QString volume = Lng(Text::BytesBytes, CountText(std::int64_t(status.done)), total);
+    return status.bytesPerSecond ? Lng(Text::CPS, volume, *status.bytesPerSecond) : volume;
+}
+
 }
 
 const Command<TConnectMonitor> TConnectMonitor::kCommands[] = {
@@ -59,7 +67,8 @@ TConnectMonitor::TConnectMonitor(Services& services)
     list_->SetShowHeader(true);
     list_->SetEveryClickCounts(true);
     list_->SetEmptyState(Glyph("network_connect"), Lng(NamedText::MonitorEmpty));
-    columns_->AddColumns(services.settings.Get<"CC Columns">().bytes);
+    const auto* dialler = services.interfaces.Find<dialup::Dialler>();
+    columns_->AddColumns(services.settings.Get<"CC Columns">().bytes, dialler && dialler->IsDialUpInUse());
     details_ = new QStackedWidget;
     details_->addWidget(MakeDetails());
     splitter_->addWidget(list_);
@@ -236,10 +245,9 @@ void TConnectMonitor::RefreshTaskDisplay() {
     const QString texts[] = {
         QString::fromStdString(status.server),
         QString::fromStdString(status.error.empty() ? status.text : status.error),
-        column(TXTTaskColumns::kMessage),
-        status.total == 0 ? QString()
-                          : Lng(Text::BytesBytes, CountText(std::int64_t(status.done)),
-                                CountText(std::int64_t(status.total))),
+        status.count > 0 && status.messages == 0 ? Lng(Text::Total, status.count)
+                                                 : column(TXTTaskColumns::kMessage),
+        TransferText(status),
         elapsed.isEmpty()     ? QString()
         : estimated.isEmpty() ? Lng(Text::Elapsed, elapsed)
                               : Lng(Text::ElapsedEstimated, elapsed, estimated),

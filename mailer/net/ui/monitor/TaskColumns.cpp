@@ -48,6 +48,7 @@ QString TXTTaskColumns::GetColumnText(const TMailConnectionCentreTask& job, int 
     const auto started = job.StartTime();
     if (column == kTask) return QString::fromStdString(status.name);
     if (column == kProgress) return ProgressText(status);
+    if (column == kEntry) return QString::fromStdString(status.entry);
     if (const auto* counter = dynamic_cast<const ByteCounter*>(&job); counter && column == kTransfer) {
         const std::uint64_t bytes = counter->GetTotalBytes();
         return bytes > 0 ? QString::fromStdString(FormatByteSize(bytes)) : QString();
@@ -72,14 +73,15 @@ QString TXTTaskColumns::GetCaption(int column) const {
     constexpr TextId kCaptions[] = {NamedText::MonitorTask,    NamedText::MonitorProgress,
                                     NamedText::MonitorMessage, NamedText::MonitorEstimated,
                                     NamedText::MonitorElapsed, NamedText::MonitorTransfer,
-                                    NamedText::MonitorRate};
-    return column >= kTask && column <= kRate ? Lng(kCaptions[column - kTask]) : QString();
+                                    NamedText::MonitorRate,    NamedText::MonitorEntry};
+    return column >= kTask && column <= kEntry ? Lng(kCaptions[column - kTask]) : QString();
 }
 
 int TXTTaskColumns::DefaultWidth(int column) const {
-    constexpr int kNameWidth = 200, kProgressWidth = 130;
+    constexpr int kNameWidth = 200, kProgressWidth = 130, kEntryWidth = 100;
     return column == kTask       ? kNameWidth
            : column == kProgress ? kProgressWidth
+           : column == kEntry    ? kEntryWidth
                                  : WidthForText(column == kMessage ? "999 / 9,999" : "9,999.9");
 }
 
@@ -105,10 +107,10 @@ void TXTTaskColumns::DrawCell(QPainter& painter, const TreeCell& cell) const {
     TXTVColumns::DrawCell(painter, text);
 }
 
-void TXTTaskColumns::AddColumns(std::string_view stored) {
+void TXTTaskColumns::AddColumns(std::string_view stored, bool usesDialUp) {
     ByteReader reader(stored);
     const std::int32_t count = reader.I32();
-    for (int column = kTask; column <= kRate; ++column) {
+    for (int column = kTask; column <= (usesDialUp ? kEntry : kRate); ++column) {
         const std::int32_t width = reader.I32();
         AddColumn(column, column <= count && width > 0 ? width : -1);
     }
@@ -118,7 +120,7 @@ void TXTTaskColumns::AddColumns(std::string_view stored) {
 std::string TXTTaskColumns::StoredWidths() const {
     std::string stored;
     ByteWriter writer(stored);
-    writer.I32(kRate);
+    writer.I32(kEntry);
     for (int column = kTask; column <= kStoredColumns; ++column) writer.I32(GetWidth(FindColumn(column)));
     return stored;
 }

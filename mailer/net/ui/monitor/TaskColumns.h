@@ -8,7 +8,7 @@ namespace mailer {
 // The columns of the connection centre's list. A node's data is the number of a job.
 class TXTTaskColumns final : public TXTVColumns {
 public:
-    enum Column { kTask = 1, kProgress, kMessage, kEstimated, kElapsed, kTransfer, kRate };
+    enum Column { kTask = 1, kProgress, kMessage, kEstimated, kElapsed, kTransfer, kRate, kEntry };
 
     TXTTaskColumns(const ConnectionCentre& centre, const platform::Clock& clock)
         : centre_(centre), clock_(clock) {}
@@ -25,7 +25,8 @@ public:
     void DrawCell(QPainter& painter, const TreeCell& cell) const override;
 
     // These convert the widths from and to their stored form: a count, then one width for each column.
-    void AddColumns(std::string_view stored);
+    // The last column is left out if no job needs a dial-up entry.
+    void AddColumns(std::string_view stored, bool usesDialUp);
     std::string StoredWidths() const;
 
 private:
