@@ -295,7 +295,11 @@ TEST(Closing, WhileMailArrivesLeavesEachMessageOnce) {
             return QTest::qWaitFor([&] { return gate.IsClosed(); }, kPatience);
         };
         const auto close = [&](const char* answer) {
-            WhenOpen("TaskFinisher", [=](QWidget& dialog) { WindowHand(dialog).Click(answer); });
+            WhenOpen("TaskFinisher", [&, answer](QWidget& dialog) {
+                WindowHand(dialog).Click(answer);
+                // After OK, the check finishes its message before the program exits.
+                if (answer != std::string_view("bCancel")) gate.Open();
+            });
             return program.Window().close();
         };
         gate.CloseAfter(0);
@@ -304,7 +308,6 @@ TEST(Closing, WhileMailArrivesLeavesEachMessageOnce) {
         EXPECT_FALSE(close("bCancel"));
         ASSERT_TRUE(receiveSome());
         EXPECT_EQ(close(lastAnswer), lastAnswer == std::string_view("bOK"));
-        gate.Open();
         ASSERT_TRUE(QTest::qWaitFor([&] { return !program.Window().isVisible(); }, kPatience));
     }
     Program program(home);
