@@ -327,9 +327,12 @@ std::string TURLAddrBook::GetDisplayText() const {
 }
 std::string TURLAddrBook::GetVCard() const {
     if (!vcard.empty()) return vcard;
-    return "BEGIN:VCARD\r\nVERSION:3.0\r\nN:" + VCardText(name) +
-           ";;;;\r\nFN:" + VCardText(name.empty() ? address : name) + "\r\nEMAIL:" + VCardText(address) +
-           "\r\nEND:VCARD\r\n";
+    // The last of several words is the family name.
+    const std::string_view full = Trim(name);
+    const std::size_t space = std::min(full.rfind(' '), full.size());
+    return "BEGIN:VCARD\r\nVERSION:3.0\r\nN:" + VCardText(full.substr(space)) + ";" +
+           VCardText(full.substr(0, space)) + ";;;\r\nFN:" + VCardText(full.empty() ? address : full) +
+           "\r\nEMAIL:" + VCardText(address) + "\r\nEND:VCARD\r\n";
 }
 
 // "user;AUTH=*@host:1100/path"

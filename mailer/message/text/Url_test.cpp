@@ -75,6 +75,9 @@ TEST(Url, KnowServersAndMessages) {
                                   .to)
                   .size(),
               1u);
+    EXPECT_EQ(Parse<TURLAddrBook>("kvaddr:a@x.org?name=Ann;%20Lee").GetVCard(),
+              "BEGIN:VCARD\r\nVERSION:3.0\r\nN:Lee;Ann\\;;;;\r\nFN:Ann\\; Lee\r\n"
+              "EMAIL:a@x.org\r\nEND:VCARD\r\n");
     const TURLPOPProtocol pop = Parse<TURLPOPProtocol>("pop:host");
     EXPECT_EQ(pop.host, "host");
     EXPECT_EQ(Parse<TURLFile>("file://localhost/tmp/a%20b").path, "/tmp/a b");
