@@ -82,13 +82,9 @@ bool HasJapaneseEscapes(std::string_view rawText);
 // Returns the built-in charsets in order, followed by the user's tables.
 std::vector<const Charset*> AllCharsets();
 
-// Like FindCharset and FindCharsetByKey, but these return the default charset instead of null.
+// Like FindCharset, but returns the default charset instead of null.
 inline const Charset& CharsetOf(std::string_view name) {
     const Charset* charset = FindCharset(name);
-    return charset ? *charset : DefaultCharset();
-}
-inline const Charset& CharsetOfKey(std::uint32_t key) {
-    const Charset* charset = FindCharsetByKey(key);
     return charset ? *charset : DefaultCharset();
 }
 

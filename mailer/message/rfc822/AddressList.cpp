@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <span>
-#include <unordered_map>
 
 #include "core/Ascii.h"
 #include "core/Unicode.h"
@@ -104,8 +103,6 @@ std::string AddressAsWritten(const TRFCAddressItem& item) {
     if (!item.domain.empty()) address += '@' + item.domain;
     return address;
 }
-
-std::size_t Weight(const TRFCAddressItem& item) { return item.name.size() + item.comment.size(); }
 
 std::string WithoutParentheses(std::string_view comment) {
     return comment.size() >= 2 && comment.front() == '(' ? std::string(comment.substr(1, comment.size() - 2))
@@ -239,20 +236,6 @@ std::size_t TRFCAddressList::ParseEntries(std::span<const TRFCToken> tokens, boo
         hasBrackets = inBrackets = false;
     }
     return start;
-}
-
-void TRFCAddressList::RemoveDuplicates() {
-    std::unordered_map<std::string, std::size_t> places;
-    std::vector<TRFCAddressItem> kept;
-    for (TRFCAddressItem& item : items_) {
-        const auto [place, isNew] =
-            places.emplace(item.route + '\n' + item.localPart + '\n' + item.domain, kept.size());
-        if (isNew)
-            kept.push_back(std::move(item));
-        else if (Weight(item) > Weight(kept[place->second]))
-            kept[place->second] = std::move(item);
-    }
-    items_ = std::move(kept);
 }
 
 std::string TRFCAddressList::ToHeaderText() const {

@@ -57,10 +57,6 @@ public:
     // header is written.
     void Parse(std::string_view rawLine);
 
-    // Keeps one entry for each address, the one with the longest name and comment. Addresses are
-    // case-sensitive.
-    void RemoveDuplicates();
-
     // Returns the entries as one unfolded header value, without further encoding.
     std::string ToHeaderText() const;
     // Returns the entries decoded for display: "Ann <ann@example.org>, bob@example.org".

@@ -9,14 +9,13 @@
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     using namespace mailer;
     const std::string_view line(reinterpret_cast<const char*>(data), size);
-    TRFCAddressList list(line);
+    const TRFCAddressList list(line);
     const std::string text = list.ToHeaderText();
     // Pieces of broken encoded words and escapes may come to form a whole one.
     if (line.find_first_of("?\x1B") == std::string_view::npos && TRFCAddressList(text).size() != list.size())
         std::abort();
     for (const TRFCAddressItem& item : list)
         if (TRFCAddressList(item.GetFullText()).size() != 1) std::abort();
-    list.RemoveDuplicates();
     ExtractAddrInfo(line);
     SplitAddressList(line);
     HeaderWriter writer;

@@ -67,12 +67,6 @@ TEST(AddressList, TakesLongLinesApart) {
     EXPECT_EQ(TRFCAddressList(name + " <a@b>, c@d")[0].name, name);
 }
 
-TEST(AddressList, KeepsTheEntryThatSaysMost) {
-    TRFCAddressList list("a@b, Ann <a@b>, A@b, a@b");
-    list.RemoveDuplicates();
-    EXPECT_EQ(list.ToText(), "Ann <a@b>, A@b");
-}
-
 TEST(AddressList, GivesNameAndAddress) {
     EXPECT_EQ(ExtractAddrInfo("x@y (Sales Desk)"), (NameAndAddress{"Sales Desk", "x@y"}));
     EXPECT_EQ(ExtractAddrInfo("x@y"), (NameAndAddress{"x@y", "x@y"}));

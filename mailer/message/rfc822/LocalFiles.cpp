@@ -89,18 +89,6 @@ void MakeOrdinaryRecipient(TRFCAddressItem& item) {
     if (IsLocalRecipient(item)) item.localPart = '"' + item.localPart + '"';
 }
 
-std::string JoinFileNames(const std::vector<std::string>& names) {
-    std::string value;
-    for (const std::string& name : names) {
-        if (!value.empty()) value += ", ";
-        if (name.find_first_of(",;\"") == std::string::npos)
-            value += name;
-        else
-            value += '"' + ReplaceAll(name, "\"", "\\\"") + '"';
-    }
-    return value;
-}
-
 std::vector<std::string> SplitFileNames(std::string_view value, const LocalFileFinder& finder, bool isOurs) {
     const std::vector<NamePiece> pieces = CutNames(value);
     const auto isFile = [&](const std::string& name) { return finder.Find(name, isOurs).has_value(); };
@@ -148,13 +136,6 @@ std::string TSubstList::Lookup(std::string_view key) const {
     for (const auto& pair : pairs_)
         if (FoldCase(pair.first) == wanted) return pair.second;
     return {};
-}
-
-std::string TSubstList::ToHeaderText() const {
-    std::string text;
-    for (const auto& [key, value] : pairs_)
-        text += (text.empty() ? "\"" : ", \"") + QuoteSpecials(value) + "\"@\"" + QuoteSpecials(key) + '"';
-    return text;
 }
 
 }

@@ -44,23 +44,20 @@ public:
     virtual std::string ContentTypeOf(const std::filesystem::path&) const { return {}; }
 };
 
-// Joins names into a value for X-JOX-FILES or X-JOX-MESSAGES, quoting those that contain separators.
-std::string JoinFileNames(const std::vector<std::string>& names);
-// Splits such a value. Older values have no quotes, so adjacent pieces are rejoined if only together they
-// name a file.
+// Splits the value of X-JOX-FILES or X-JOX-MESSAGES. Adjacent pieces are rejoined if only together they name
+// a file, because older versions did not quote names with separators.
 std::vector<std::string> SplitFileNames(std::string_view value, const LocalFileFinder& finder, bool isOurs);
 
 // Maps stored file names to the names under which they are sent: "shown name"@"stored name", ...
 class TSubstList {
 public:
     void Parse(std::string_view headerValue);
-    // Replaces the value if the key exists.
-    void Add(std::string_view value, std::string_view key);
     // Returns an empty string if the key is missing. Keys are case-insensitive.
     std::string Lookup(std::string_view key) const;
-    std::string ToHeaderText() const;
 
 private:
+    // Replaces the value if the key exists.
+    void Add(std::string_view value, std::string_view key);
     std::vector<std::pair<std::string, std::string>> pairs_; // key, value
 };
 

@@ -49,7 +49,6 @@ inline constexpr Property<bool> DeferredDelivery{33026, "DeferredDelivery"};
 inline constexpr Property<bool> DefaultAccount{33027, "DefaultAccount"};
 inline constexpr Property<bool> AskReadingConfirmation{33028, "AskReadingConfirmation"};
 inline constexpr Property<bool> AskReturnReceipt{33029, "AskReturnReceipt"};
-inline constexpr Property<bool> DeleteAttachmentFiles{33030, "DeleteAttachmentFiles"};
 // Those above SizeLimit, from the server.
 inline constexpr Property<bool> DeleteLargeMessages{33032, "DeleteLargeMessages"};
 // The Delete key: see DeleteMode in FolderTree.h; the folder is DeleteFolderPath.
@@ -61,7 +60,6 @@ inline constexpr Property<bool> UseDialUp{33037, "UseDialUp"};
 inline constexpr Property<bool> NoOpenPgp{33038, "NoOpenPgp", true};
 inline constexpr Property<bool> NoSmime{33039, "NoSmime"};
 inline constexpr Property<bool> UseExistingDialUp{33040, "UseExistingDialUp"};
-inline constexpr Property<bool> NoBindAttachments{33041, "NoBindAttachments", true};
 inline constexpr Property<bool> EmptyTrashOnExit{33042, "EmptyTrashOnExit"};
 inline constexpr Property<bool> EncryptCompleted{33043, "EncryptCompleted"};
 inline constexpr Property<bool> SkipInCheckAll{33044, "SkipInCheckAll"};
@@ -266,37 +264,37 @@ inline constexpr auto kAll = PropertyTable(
     BodyEncoding, SendRestriction, AltDeleteMode, AltDeletePurge, AskPassword, AttachmentEncoding,
     PeriodicCheck, AutoDispatch, HangUpAfterCheck, CachePassword, CheckWhenLocked, CheckAtStartup,
     CompressAfterEmptyTrash, CompressOnExit, ConfirmImmediateSend, DeferredDelivery, DefaultAccount,
-    AskReadingConfirmation, AskReturnReceipt, DeleteAttachmentFiles, DeleteLargeMessages, DeleteMode,
-    DeleteFromServer, LeaveForDays, DeleteTrashFromServer, UseDialUp, NoOpenPgp, NoSmime, UseExistingDialUp,
-    NoBindAttachments, EmptyTrashOnExit, EncryptCompleted, SkipInCheckAll, SmtpKeyTokenAuth,
-    ImapAutoDisconnect, ImapRefreshCountersOnConnect, OldImapConnectOnContent, OldImapConnectExplicit,
-    OldImapConnectOnSelect, OldImapConnectAtStart, ImapTextPartsOnly, ImapSeveralConnections,
-    ImapServerOutbox, ImapServerSent, ImapServerTrash, ImapFetchSmallWhole, LimitMessageSize, MarkReadOnOpen,
-    MarkReadAfterDelay, NeverDial, KeepDeletedUnread, NoFromInReplies, OwnConnection, PopBeforeSmtp, Protocol,
-    PurgeUnread, QuoteSenderInfo, DialOwnLogin, ReadingConfirmationAction, AskBeforeReadingConfirmation,
-    SmtpSecureAuthOwn, SmtpSecureAuthMailbox, CombinedDelivery, DispatchAll, SignCompleted, UserRights,
-    SmtpAuth, SmtpOwnLogin, OfferSplit, StoreAttachmentFiles, ForwardAsAttachment, OldAddressBookFile,
-    OldAddressBookName, AltDeleteFolderPath, AttachmentFolder, AuthMethod, CheckPeriod, PasswordCacheTime,
-    ChatMode, ReceiveConnection, SendConnection, Cookies, AddressBookId, Charset, DeleteFolderPath,
-    OldConfirmationTemplate, OldForwardTemplate, OldReplyTemplate, FromAddress, FromName,
-    OldNewMessageTemplate, HistoryLength, AccountNumber, ImapIdleTime, ImapIdleTimeUnit, ImapRefreshInterval,
-    ImapRefreshUnit, ImapWholeSizeLimit, ImapConnectionCount, ImapOutboxPath, ImapRoot, ImapSentPath,
-    ImapTrashPath, SoundFile, KnownChatNotification, AddressSelectorFolder, LastServerMessage,
-    LogWindowOption, LeaveDays, LogSizeLimit, SplitSize, ListViewFlag, Memo, Name, Organization,
-    OldAccessPassword, PlaySound, MailServer, OldPassword, OldUserName, ImapPort, ImapTlsPort, Pop3Port,
-    Pop3TlsPort, SmtpPort, SmtpTlsPort, DialUpName, DialUpDomain, DialUpUser, OldDialUpPassword, DialUpHold,
-    Redials, MarkReadDelay, ReceiveBioReaderName, ReceiveBioCache, ReceiveBioCacheTime, ReceiveBioLogin,
-    TokenLoginText, ReplyAddress, ReplyName, OldConfigText40, OldFurtherPassword, OldConfigText41,
-    SmtpTokenUser, OldSmtpPassword, SmtpUser, OldSaveTemplate, SmimeCapabilitiesRead, SmtpBioReaderName,
-    SmtpBio, SmtpBioCacheTime, SmtpBioOption, SmtpTokenLoginText, SizeLimit, SmtpHost, SoundTimeRange,
-    ThirdViewFlag, Timeout, PreviewLines, OtherChatNotification, ThreadViewFlag, VirtualFolderTemplate,
-    Password, UserName, AccessPassword, TakenOverRules, AccountId, VerboseLog, LockedDispatchMode,
-    CreationFlag, ExchangeProfile, HeaderEncoding, ExchangeLog, FurtherPassword, SmtpPassword, DialUpPassword,
-    DoNotNumberReplies, NewPasswordPending, ConfirmationTemplate, ForwardTemplate, ReplyTemplate,
-    NewMessageTemplate, SaveTemplate, PostponedSendingChoices, ConfirmUnencrypted, ImapConnectMode,
-    NoImapSortingOffices, ImapNoIdle, SmtpServerCount, ChosenSmtpServer, SeveralSmtpServers,
-    ImapUpdateSubscription, FolderIconKind, ImapResendIdle, DoNotForceAscii, QuickReplySendTemplate,
-    QuickReplyTemplate, NewSortingOffices, PlainLoginAllowed, TakenOut, OldTlsAllowed, NtlmLevel);
+    AskReadingConfirmation, AskReturnReceipt, DeleteLargeMessages, DeleteMode, DeleteFromServer, LeaveForDays,
+    DeleteTrashFromServer, UseDialUp, NoOpenPgp, NoSmime, UseExistingDialUp, EmptyTrashOnExit,
+    EncryptCompleted, SkipInCheckAll, SmtpKeyTokenAuth, ImapAutoDisconnect, ImapRefreshCountersOnConnect,
+    OldImapConnectOnContent, OldImapConnectExplicit, OldImapConnectOnSelect, OldImapConnectAtStart,
+    ImapTextPartsOnly, ImapSeveralConnections, ImapServerOutbox, ImapServerSent, ImapServerTrash,
+    ImapFetchSmallWhole, LimitMessageSize, MarkReadOnOpen, MarkReadAfterDelay, NeverDial, KeepDeletedUnread,
+    NoFromInReplies, OwnConnection, PopBeforeSmtp, Protocol, PurgeUnread, QuoteSenderInfo, DialOwnLogin,
+    ReadingConfirmationAction, AskBeforeReadingConfirmation, SmtpSecureAuthOwn, SmtpSecureAuthMailbox,
+    CombinedDelivery, DispatchAll, SignCompleted, UserRights, SmtpAuth, SmtpOwnLogin, OfferSplit,
+    StoreAttachmentFiles, ForwardAsAttachment, OldAddressBookFile, OldAddressBookName, AltDeleteFolderPath,
+    AttachmentFolder, AuthMethod, CheckPeriod, PasswordCacheTime, ChatMode, ReceiveConnection, SendConnection,
+    Cookies, AddressBookId, Charset, DeleteFolderPath, OldConfirmationTemplate, OldForwardTemplate,
+    OldReplyTemplate, FromAddress, FromName, OldNewMessageTemplate, HistoryLength, AccountNumber,
+    ImapIdleTime, ImapIdleTimeUnit, ImapRefreshInterval, ImapRefreshUnit, ImapWholeSizeLimit,
+    ImapConnectionCount, ImapOutboxPath, ImapRoot, ImapSentPath, ImapTrashPath, SoundFile,
+    KnownChatNotification, AddressSelectorFolder, LastServerMessage, LogWindowOption, LeaveDays, LogSizeLimit,
+    SplitSize, ListViewFlag, Memo, Name, Organization, OldAccessPassword, PlaySound, MailServer, OldPassword,
+    OldUserName, ImapPort, ImapTlsPort, Pop3Port, Pop3TlsPort, SmtpPort, SmtpTlsPort, DialUpName,
+    DialUpDomain, DialUpUser, OldDialUpPassword, DialUpHold, Redials, MarkReadDelay, ReceiveBioReaderName,
+    ReceiveBioCache, ReceiveBioCacheTime, ReceiveBioLogin, TokenLoginText, ReplyAddress, ReplyName,
+    OldConfigText40, OldFurtherPassword, OldConfigText41, SmtpTokenUser, OldSmtpPassword, SmtpUser,
+    OldSaveTemplate, SmimeCapabilitiesRead, SmtpBioReaderName, SmtpBio, SmtpBioCacheTime, SmtpBioOption,
+    SmtpTokenLoginText, SizeLimit, SmtpHost, SoundTimeRange, ThirdViewFlag, Timeout, PreviewLines,
+    OtherChatNotification, ThreadViewFlag, VirtualFolderTemplate, Password, UserName, AccessPassword,
+    TakenOverRules, AccountId, VerboseLog, LockedDispatchMode, CreationFlag, ExchangeProfile, HeaderEncoding,
+    ExchangeLog, FurtherPassword, SmtpPassword, DialUpPassword, DoNotNumberReplies, NewPasswordPending,
+    ConfirmationTemplate, ForwardTemplate, ReplyTemplate, NewMessageTemplate, SaveTemplate,
+    PostponedSendingChoices, ConfirmUnencrypted, ImapConnectMode, NoImapSortingOffices, ImapNoIdle,
+    SmtpServerCount, ChosenSmtpServer, SeveralSmtpServers, ImapUpdateSubscription, FolderIconKind,
+    ImapResendIdle, DoNotForceAscii, QuickReplySendTemplate, QuickReplyTemplate, NewSortingOffices,
+    PlainLoginAllowed, TakenOut, OldTlsAllowed, NtlmLevel);
 
 }
 
