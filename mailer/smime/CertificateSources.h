@@ -13,8 +13,8 @@
 namespace mailer::smime {
 
 // Where certificates are kept: own ones with their keys in each account's file, those of others with their
-// contacts, and authorities in address books of their own. What was accepted for one server is not among
-// them. Thread-safe.
+// contacts, and authorities in address books of their own. What is trusted for TLS is not among them.
+// Thread-safe.
 class CertificateSources {
 public:
     CertificateSources(const secure::SecureContext& context, const AccountList& accounts)

@@ -5,6 +5,7 @@
 #include "net/ui/TextNames.h"
 #include "settings/preferences/ItemList.h"
 #include "settings/preferences/PageSection.h"
+#include "ui/base/Lng.h"
 
 namespace mailer {
 
@@ -48,7 +49,9 @@ private:
         std::vector<QStringList> rows;
         for (const auto& [host, certificate] : accepted_) {
             const auto chain = DescribeChain({certificate}, {});
-            rows.push_back({QString::fromStdString(host), chain.empty() ? QString() : chain.front().name,
+            const bool isForAll = host == AcceptedCertificate::kAnyHost;
+            rows.push_back({isForAll ? Lng(NamedText::AcceptedForAll) : QString::fromStdString(host),
+                            chain.empty() ? QString() : chain.front().name,
                             chain.empty() ? QString() : chain.front().validTo});
         }
         list_->SetRows(rows, selected);

@@ -17,7 +17,8 @@ namespace {
 constexpr std::string_view kBackupName = DataFiles::TrustedServers.plain;
 
 std::string AcceptanceLine(const std::string& host, const std::string& certificate) {
-    return ToLowerAscii(host) + " " + crypto::Base64(certificate);
+    return (host == AcceptedCertificate::kAnyHost ? host : ToLowerAscii(host)) + " " +
+           crypto::Base64(certificate);
 }
 
 std::optional<AcceptedCertificate> ParseAcceptance(std::string_view line) {
@@ -62,11 +63,14 @@ bool ServerQuestions::IsAccepted(const std::string& host, const std::string& cer
 }
 
 std::vector<std::string> ServerQuestions::TrustedAuthorities() {
-    return rootBooks.read ? rootBooks.read() : std::vector<std::string>();
+    std::vector<std::string> roots = rootsForMail ? rootsForMail() : std::vector<std::string>();
+    for (AcceptedCertificate& accepted : AcceptedCertificates())
+        if (accepted.host == AcceptedCertificate::kAnyHost) roots.push_back(std::move(accepted.certificate));
+    return roots;
 }
 
 Status ServerQuestions::AddTrustedRoot(const std::string& certificate) {
-    return rootBooks.add ? rootBooks.add(certificate) : Error(GetLng(NamedText::TrustNoRootBook));
+    return kept_.Add({AcceptanceLine(std::string(AcceptedCertificate::kAnyHost), certificate)});
 }
 
 std::vector<AcceptedCertificate> ServerQuestions::AcceptedCertificates() const {

@@ -15,8 +15,9 @@
 
 namespace mailer {
 
-// A certificate that the user has accepted for one server, permanently.
+// A certificate that the user has accepted permanently, for one server or as an authority for all of them.
 struct AcceptedCertificate {
+    static constexpr std::string_view kAnyHost = "<ROOT>"; // No server has this name.
     std::string host;
     std::string certificate; // DER
     auto operator<=>(const AcceptedCertificate&) const = default;
@@ -39,12 +40,9 @@ public:
     std::vector<std::string> TrustedAuthorities() override;
     Status AddTrustedRoot(const std::string& certificate) override;
 
-    // The address books of trusted roots, which also vouch for signed mail. Set at start-up. If unset, no
-    // root can be added.
-    struct RootBooks {
-        std::function<std::vector<std::string>()> read; // Any thread.
-        std::function<Status(const std::string& certificate)> add;
-    } rootBooks;
+    // Returns the authorities that vouch for signed mail. They vouch for servers too, but not the other way
+    // round. Set at start-up and called on any thread.
+    std::function<std::vector<std::string>()> rootsForMail;
 
     std::vector<AcceptedCertificate> AcceptedCertificates() const;
     // The user is asked about it again when the server presents it next.
@@ -55,7 +53,7 @@ public:
 private:
     platform::RequestQueue& mainQueue_;
     std::mutex asking_;         // Held while a question is open. Taken before mutex_.
-    IdList kept_;               // Each line is a host, a space and a certificate in Base64.
+    IdList kept_;               // Each line is a host or kAnyHost, a space and a certificate in Base64.
     mutable std::mutex mutex_;  // Guards now_.
     std::set<std::string> now_; // Such lines for this run only.
 };

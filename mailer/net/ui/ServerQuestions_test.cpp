@@ -25,8 +25,6 @@ protected:
     }
     void StartProgram() {
         trust = std::make_shared<ServerQuestions>(test.mainQueue, test.files, test.context.dataFolder);
-        trust->rootBooks = {[this] { return roots; },
-                            [this](const std::string& root) { return roots.push_back(root), Status(); }};
     }
     bool Connects(const std::string& host, const net::testing::Identity& identity) {
         net::testing::ScriptedServer server("TLS\nSILENCE", identity);
@@ -45,7 +43,6 @@ protected:
     }
 
     TestContext test;
-    std::vector<std::string> roots;
     std::shared_ptr<ServerQuestions> trust;
     const net::testing::TestAuthority unknown;
 };

@@ -94,10 +94,7 @@ void SecureMailFeature::ServeSending() {
             TellUser(GetLng(Text::ThisMessageMustBeSigned));
         });
     };
-    smime::CertificateSources& certificates = mail_.Smime().Sources();
-    service.Questions().rootBooks = {
-        [&certificates] { return certificates.RootAuthorities(); },
-        [&certificates](const std::string& root) { return certificates.AddTrustedRoot(root); }};
+    service.Questions().rootsForMail = [this] { return mail_.Smime().Sources().RootAuthorities(); };
     service.Questions().addToAddressBook = [this](const std::string& certificate) {
         return mail_.Smime().Sources().AddToAddressBook(certificate, services_.selection.Account().get());
     };
