@@ -333,7 +333,14 @@ Status TRestoreThread::MergeBase(const Node& section, const std::string& path, T
         return folder || isOnServer ? Status() : take(MakeFolder(path, **account));
     });
     if (!done || (!restored && (request_.isSync || states.empty()))) return done;
-    if (!isOnServer) return MergeInto(*target, restored, states, {});
+    if (!isOnServer) {
+        done = MergeInto(*target, restored, states, {});
+        if (!done || !target->IsServerFolder()) return done;
+        // The server's counts replace these at the first connection.
+        const auto counters = target->OpenBase()->GetCounters();
+        if (counters) target->SetCounts({counters->live, counters->unread});
+        return StatusOf(counters);
+    }
 
     // The mirror of a mailbox must match the server. It gets back only memos, tags and texts, and the
     // messages that it lacks go into a local folder.

@@ -43,6 +43,7 @@ TEST_P(Imap, ARestoreBringsBackWhatTheServerLost) {
     Start();
     TMailFolder& restored = *FindImapFolder(engine->Tree(), "Work");
     EXPECT_EQ(Local(restored), "a: b:");
+    EXPECT_EQ(restored.GetCounts(), (FolderCounts{.total = 2, .unread = 2}));
     Other(
         "store('Work', 'a', '+FLAGS', '(\\\\Seen)')\nstore('Work', 'b', '+FLAGS', "
         "'(\\\\Deleted)')\nimap.expunge()");
