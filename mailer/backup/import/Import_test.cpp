@@ -114,6 +114,15 @@ TEST_F(Import, SplitsAMailboxAndKeepsWhatIsNoMessage) {
     EXPECT_EQ(*test.files.Read(report.keptIn / "box-1.esg"), "stray text\r\n\r\n");
 }
 
+TEST_F(Import, AMailboxKeepsWhatWasReadAnsweredAndFlagged) {
+    const fs::path file =
+        Put("box", kFrom + "Status: RO\nX-Status: AF\n\ntext\n\n" + kFrom + "Status: O\n\nStatus: R\n\n");
+    Run([&](ImportSink& sink) { return ImportUnixMailbox(file, false, sink); });
+    const MessageRecord first = RecordOf(1);
+    EXPECT_TRUE(!first.Unread() && first.Is(MessageFlag::Replied) && first.Is(MessageFlag::Flagged));
+    EXPECT_TRUE(RecordOf(2).Unread());
+}
+
 TEST_F(Import, AFolderThatTakesNothingIsNotASuccess) {
     const Ref<FolderHandle> folder = Folder("Gone").Handle();
     ASSERT_TRUE(Folders().Remove(Folder("Gone")));

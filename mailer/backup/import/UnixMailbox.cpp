@@ -60,6 +60,7 @@ public:
         } else if (options_.kind == MailboxKind::Unix && line.starts_with('>')) {
             line = Unquoted(line);
         }
+        if (isInHeader_) TakeStatus(line);
         hasStrayText_ |= !isOpen_ && !Trim(line).empty();
         const Status written = sink_.Write(line);
         return written && ended ? sink_.Write("\r\n") : written;
@@ -71,8 +72,10 @@ public:
         if (text && isEudora_) text = RebuildConvertedAttachments(*text, options_.attachments);
         if (!text) return sink_.Fail(text.error().text);
         if (!isOpen_) return {};
-        return sink_.FlushMessage(
-            {.raw = *text, .flags = options_.flags, .received = date_, .flagsFromMozillaStatus = true});
+        return sink_.FlushMessage({.raw = *text,
+                                   .flags = options_.flags | statusFlags_,
+                                   .received = date_,
+                                   .flagsFromMozillaStatus = true});
     }
 
 private:
@@ -81,12 +84,29 @@ private:
         if (done) done = EndMessage();
         isOpen_ = true;
         isEudora_ = options_.kind == MailboxKind::Eudora || separator.starts_with(kEudoraSeparator);
+        isInHeader_ = options_.kind == MailboxKind::Unix;
+        statusFlags_ = 0;
         date_ = GetUMboxDateEx(separator, sink_.Context().clock.NowSeconds()).time.value_or(sys_seconds());
         return done;
     }
 
+    // Other mail programs keep their flags as letters in these two fields.
+    void TakeStatus(std::string_view line) {
+        isInHeader_ = !line.empty();
+        const std::size_t colon = line.find(':');
+        const std::string_view name = line.substr(0, colon);
+        if (colon == line.npos || !(EqualNoCase(name, "Status") || EqualNoCase(name, "X-Status"))) return;
+        for (const char letter : line.substr(colon + 1)) {
+            if (letter == 'R') statusFlags_ |= MessageFlag::Read;
+            if (letter == 'A') statusFlags_ |= MessageFlag::Replied;
+            if (letter == 'F') statusFlags_ |= MessageFlag::Flagged;
+        }
+    }
+
     const MailboxOptions& options_;
     ImportSink& sink_;
+    std::uint32_t statusFlags_ = 0;
+    bool isInHeader_ = false;
     bool isOpen_; // A separator has been seen.
     bool wasEmpty_ = true, hasStrayText_ = false, isEudora_ = false;
     sys_seconds date_{};
