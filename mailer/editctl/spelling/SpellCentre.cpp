@@ -62,11 +62,14 @@ TWMESpellWords FindWordsToCheck(std::u16string_view line) {
         } else if (line[position] == u'_' || !IsWordCharacter(CharacterAt(line, position))) {
             ++position;
         } else {
+            // No dictionary has the macros of a template, such as %TOFNAME.
+            const bool isMacro = position > 0 && line[position - 1] == u'%';
             // An underscore marks emphasis or joins words, but no dictionary has it.
             std::u16string_view word =
                 line.substr(position, std::max(WordEnd(line, position), position + 1) - position);
             word = word.substr(0, word.find(u'_'));
-            if (HasLetter(word)) words.push_back({static_cast<int>(position), static_cast<int>(word.size())});
+            if (!isMacro && HasLetter(word))
+                words.push_back({static_cast<int>(position), static_cast<int>(word.size())});
             position += word.size();
         }
     }

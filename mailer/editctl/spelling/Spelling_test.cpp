@@ -70,6 +70,7 @@ TEST_F(Spelling, MarksOnlyWordsOutsideQuotesAndLinks) {
                 ElementsAre("wrld", "wolrd", "colour"));
     EXPECT_THAT(Misspelled("AM", u"https://exmple.org/pth ann@exmple.org wrld"), ElementsAre("wrld"));
     EXPECT_THAT(Misspelled("AM", u"AB> wrld"), IsEmpty());
+    EXPECT_THAT(Misspelled("AM", u"Hello %TOFNAME, wrld"), ElementsAre("wrld"));
     EXPECT_THAT(Misspelled("AM,DE", u"hello Grüße2 мир"), ElementsAre("мир"));
     EXPECT_THAT(centre->Suggest(centre->ParseLanguageList("AM DE"), "helo", 16), ElementsAre("hello"));
 }
