@@ -140,7 +140,6 @@ QWidget* TMsgPrintSetup::MakeGeneralPage(PrinterChoice& printer) {
     for (std::size_t i = 0; i < margins_.size(); ++i) {
         QDoubleSpinBox* edit = margins_[i] = new QDoubleSpinBox;
         edit->setObjectName(kMargins[i].name);
-        edit->setDecimals(4);
         edit->setMaximum(kMaxShownMargin);
         connect(edit, &QDoubleSpinBox::valueChanged, this, [this, i](double value) {
             settings_.Set(kMargins[i].property, value / UnitsPerInch(settings_));
@@ -171,7 +170,9 @@ QWidget* TMsgPrintSetup::MakeGeneralPage(PrinterChoice& printer) {
 void TMsgPrintSetup::ShowMargins() {
     for (std::size_t i = 0; i < margins_.size(); ++i) {
         const QSignalBlocker quiet(margins_[i]);
-        margins_[i]->setSingleStep(settings_.Get(P::Units) == P::kInches ? 0.1 : 1);
+        const bool isInches = settings_.Get(P::Units) == P::kInches;
+        margins_[i]->setDecimals(isInches ? 2 : 1);
+        margins_[i]->setSingleStep(isInches ? 0.1 : 1);
         margins_[i]->setValue(settings_.Get(kMargins[i].property) * UnitsPerInch(settings_));
     }
 }
