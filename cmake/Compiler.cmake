@@ -18,6 +18,10 @@ add_compile_options(-Wall -Wextra -Wno-missing-field-initializers -Wnon-virtual-
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
     # g++ 12 warns of ordinary std::string code.
     add_compile_options(-Wno-restrict -Wno-dangling-pointer)
+    # This one takes a source that another one includes for a header.
+    if(MAILER_TOGETHER)
+        add_compile_options(-Wno-subobject-linkage)
+    endif()
 endif()
 if(MAILER_WERROR)
     add_compile_options(-Werror)
