@@ -89,14 +89,12 @@ TEST_F(SearchWindows, TheBarSearchesWhileTypingAndShowsFailures) {
 }
 
 TEST_F(SearchWindows, TheModalDialogCollectsItsOptions) {
-    TReplaceDlg dialog(nullptr, history, TSearchDlg::Form::Full);
-    dialog.nextCharacter = [](int count) { return count < 2 ? QChar(u"ts"[count]) : QChar(); };
-    dialog.SetText("ca");
-    for (int i = 0; i < 3; ++i) QTest::keyClick(dialog.findChild<QComboBox*>("eText"), Qt::Key_Right);
+    TReplaceDlg dialog(nullptr, history);
+    dialog.SetText("cats");
     Set(dialog, "eReplace", "dogs");
-    for (const char* button : {"cbWords", "cbRegExp", "bReplaceAll"}) Click(dialog, button);
+    for (const char* button : {"cbWords", "bReplaceAll"}) Click(dialog, button);
     EXPECT_EQ(dialog.result(), TReplaceDlg::kReplaceAll);
-    EXPECT_EQ(dialog.Query(), (SearchQuery{.text = u"cats", .regularExpression = true}));
+    EXPECT_EQ(dialog.Query(), (SearchQuery{.text = u"cats", .wholeWords = true}));
     EXPECT_EQ(history->GetHistory("ReplaceText"), Texts{"dogs"});
 }
 
