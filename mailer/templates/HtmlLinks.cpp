@@ -50,6 +50,11 @@ std::string RewriteLinks(std::string_view html, Rewrite rewrite) {
 
 std::string Decode(std::string_view link) { return std::string(Trim(html::DecodeAttributeValue(link))); }
 
+std::filesystem::path& PictureFolder() {
+    static std::filesystem::path folder;
+    return folder;
+}
+
 bool IsLocalLink(std::string_view decoded) {
     constexpr std::string_view kSchemes[] = {"http://", "https://", "cid:", "data:image/"};
     return std::ranges::none_of(kSchemes,
@@ -58,10 +63,17 @@ bool IsLocalLink(std::string_view decoded) {
 
 }
 
+void SetTemplatePictureFolder(std::filesystem::path folder) { PictureFolder() = std::move(folder); }
+
 std::filesystem::path HtmlLinkToFileName(std::string_view decoded) {
     const std::unique_ptr<TURLContainer> url = ParseURL(decoded);
-    if (const auto* file = dynamic_cast<const TURLFile*>(url.get())) return file->path;
-    return ReplaceAll(PercentDecode(decoded), "\\", "/");
+    const auto* file = dynamic_cast<const TURLFile*>(url.get());
+    const std::filesystem::path path =
+        file ? file->path : std::filesystem::path(ReplaceAll(PercentDecode(decoded), "\\", "/"));
+    std::error_code error;
+    const bool hasMoved = path.parent_path().filename() == kTemplatePictureFolder &&
+                          !PictureFolder().empty() && !std::filesystem::exists(path, error);
+    return hasMoved ? PictureFolder() / path.filename() : path;
 }
 
 std::set<std::string> CollectHtmlResourceLinks(std::string_view html) {

@@ -14,6 +14,11 @@ namespace mailer::templates {
 // Returns the attribute values as they are written.
 std::set<std::string> CollectHtmlResourceLinks(std::string_view html);
 
+// The pictures that only templates use are kept in this folder of the data folder. Templates name them by
+// absolute path. Set it at start-up, so that the pictures are found after the data folder has moved.
+inline constexpr std::string_view kTemplatePictureFolder = "TemplatePictures";
+void SetTemplatePictureFolder(std::filesystem::path folder);
+
 // Returns the file that a link names. Its character references must be decoded.
 std::filesystem::path HtmlLinkToFileName(std::string_view decoded);
 

@@ -24,6 +24,7 @@ HtmlEditorFeature::HtmlEditorFeature(Services& services) : services_(services) {
                        [folder = services.dataFolder](TPropertyCollection* commands) {
                            return std::make_unique<THtmlDriver>(commands, TemplatePictures(folder));
                        });
+    templates::SetTemplatePictureFolder(TemplatePictures(services.dataFolder).Folder());
     if (auto* sources = services.interfaces.Find<BackupSources>())
         backup_ = sources->Add(TemplatePictures(services.dataFolder).MakeBackupSource());
     SetShownMessageSource([&services] {

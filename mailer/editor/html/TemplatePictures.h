@@ -7,6 +7,7 @@
 #include "core/StoredFiles.h"
 #include "editor/html/Pictures.h"
 #include "store/config/BackupSources.h"
+#include "templates/HtmlLinks.h"
 
 namespace mailer::editor {
 
@@ -15,7 +16,7 @@ namespace mailer::editor {
 class TemplatePictures {
 public:
     explicit TemplatePictures(const std::filesystem::path& dataFolder)
-        : folder_(dataFolder / "TemplatePictures") {}
+        : folder_(dataFolder / templates::kTemplatePictureFolder) {}
 
     const std::filesystem::path& Folder() const { return folder_; }
 
