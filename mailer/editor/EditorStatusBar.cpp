@@ -1,8 +1,10 @@
 #include "editor/EditorStatusBar.h"
 
 #include <QLabel>
+#include <QLayout>
 #include <QMenu>
 #include <QToolButton>
+#include <algorithm>
 
 #include "editctl/spelling/ui/SpellCommands.h"
 #include "editctl/view/PlainEd.h"
@@ -19,7 +21,7 @@ namespace mailer::editor {
 
 namespace {
 
-constexpr int kIconSize = 16;
+constexpr int kIconSize = 16, kShortestCaption = 24;
 
 void SetHint(QWidget& widget, QString hint) {
     widget.setAccessibleName(hint.replace(u'\r', u'\n'));
@@ -141,8 +143,8 @@ void EditorStatusBar::ShowTextState() {
     caret_->setText(caret ? QString::asprintf("%4d:%-4d", caret->column + 1, caret->line + 1) : QString());
     insert_->setVisible(body.GetCaretPosition().has_value());
     insert_->setText(body.GetState(EditState::InsertMode) ? Lng(Text::Insert) : Lng(Text::Overwrite));
-    language_->setText(LiteralCaption(editor_.Spelling().GetLanguageCaption()));
-    kind_->setText(EditorKindName(body.Kind()));
+    SetCaption(*language_, editor_.Spelling().GetLanguageCaption());
+    SetCaption(*kind_, EditorKindName(body.Kind()));
 
     block_->setVisible(body.HasFeature(EditFeature::BlockTypes));
     const int block = std::max(static_cast<int>(editor_.Commands().GetInt("BlockType"_id)), 0);
@@ -154,6 +156,7 @@ void EditorStatusBar::ShowTextState() {
         SetHint(*block_, Lng(looks[block].second));
     }
     ShowSwitches();
+    FitCaptions();
 }
 
 void EditorStatusBar::ShowOptions() {
@@ -163,16 +166,44 @@ void EditorStatusBar::ShowOptions() {
                                                          {"emblem_important", NamedText::EdPriorityHigh}};
     priority_->setIcon(Glyph(priorities[options.priority + 1].first));
     SetHint(*priority_, Lng(priorities[options.priority + 1].second));
-    account_->setText(LiteralCaption(QString::fromStdString(editor_.Account().GetName())));
-    charset_->setText(options.charset ? LiteralCaption(QString::fromStdString(options.charset->Name()))
-                                      : Lng(Text::None));
+    SetCaption(*account_, QString::fromStdString(editor_.Account().GetName()));
+    SetCaption(*charset_,
+               options.charset ? QString::fromStdString(options.charset->Name()) : Lng(Text::None));
     delay_->setText(LiteralCaption(QString::fromStdString(options.delay)));
     delay_->setToolButtonStyle(options.delay.empty() ? Qt::ToolButtonIconOnly : Qt::ToolButtonTextBesideIcon);
     SetHint(*delay_, Lng(Text::PostponedSending));
-    security_->setText(SecurityText(options));
+    SetCaption(*security_, SecurityText(options));
     SetHint(*security_, options.usePgp || options.useSmime ? Lng(Text::PrivacyAndSecurityOptions)
                                                            : Lng(Text::ThisMessageWillBeSent));
     ShowSwitches();
+    FitCaptions();
+}
+
+void EditorStatusBar::SetCaption(QToolButton& button, const QString& text) { captions_[&button] = text; }
+
+void EditorStatusBar::FitCaptions() {
+    std::vector<int> widths;
+    for (const auto& [button, text] : captions_) {
+        button->setText(LiteralCaption(text));
+        button->setToolTip(LiteralToolTip(button->accessibleName()));
+        widths.push_back(button->fontMetrics().horizontalAdvance(text));
+    }
+    int excess = layout()->sizeHint().width() - width();
+    if (excess <= 0 || widths.empty()) return;
+    int longest = std::ranges::max(widths);
+    for (; excess > 0 && longest > kShortestCaption; --longest)
+        excess -= static_cast<int>(std::ranges::count_if(widths, [&](int each) { return each >= longest; }));
+    for (const auto& [button, text] : captions_) {
+        const QString shortened = button->fontMetrics().elidedText(text, Qt::ElideRight, longest);
+        if (shortened == text) continue;
+        button->setText(LiteralCaption(shortened));
+        button->setToolTip(LiteralToolTip(button->accessibleName() + u'\n' + text));
+    }
+}
+
+void EditorStatusBar::resizeEvent(QResizeEvent* event) {
+    QStatusBar::resizeEvent(event);
+    FitCaptions();
 }
 
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QStatusBar>
+#include <map>
 #include <vector>
 
 #include "ui/definitions/Identifiers.h"
@@ -28,10 +29,16 @@ private:
     void ShowOptions();
     void ShowSwitches();
 
+    void SetCaption(QToolButton& button, const QString& text);
+    // Shortens the longest captions until all buttons fit.
+    void FitCaptions();
+    void resizeEvent(QResizeEvent* event) override;
+
     TMsgEditor& editor_;
     QLabel *modified_, *caret_;
     QToolButton *insert_, *block_, *priority_, *account_, *delay_, *kind_, *charset_, *security_, *language_;
     std::vector<std::pair<NameId, QToolButton*>> switches_;
+    std::map<QToolButton*, QString> captions_; // in full
     int shownBlock_ = -1;
 };
 

@@ -265,7 +265,12 @@ void OptionCommands::ApplyMessageDelay(TProperty& command) {
 }
 
 void OptionCommands::SetKind(TProperty& choice) {
-    editor_.ChangeEditorType(static_cast<EditorKind>(choice.GetInt()));
+    const auto kind = static_cast<EditorKind>(choice.GetInt());
+    const bool losesFormatting =
+        editor_.Body().IsHtml() && kind < EditorKind::HtmlAndPlain && !editor_.Templates().IsBodyUntouched();
+    if (!losesFormatting ||
+        AskToConfirm(&editor_, GetLng(NamedText::EdAskPlainText), Buttons::YesNo, Answer::No))
+        editor_.ChangeEditorType(kind);
     ShowKind();
 }
 

@@ -25,61 +25,6 @@ namespace {
 using Pane = TMsgEditor::Pane;
 using enum EditCommand;
 
-constexpr struct EditRow {
-    NameId id;
-    EditCommand command;
-    std::optional<EditFeature> needs = {};
-} kEdits[] = {
-    {"Undo"_id, Undo},
-    {"Redo"_id, Redo, EditFeature::Redo},
-    {"Cut"_id, Cut},
-    {"Copy"_id, Copy},
-    {"Paste"_id, Paste},
-    {"QPaste"_id, PasteQuoted},
-    {"PasteFormat"_id, PasteFormatted, EditFeature::PasteFormatted},
-    {"PasteNoFormat"_id, PasteNoFormat, EditFeature::HtmlObjects},
-    {"Delete"_id, Delete},
-    {"SelectAll"_id, SelectAll},
-    {"CopyTo"_id, WriteSelection},
-    {"PasteFrom"_id, InsertFile},
-    {"QPasteFrom"_id, InsertFileQuoted},
-    {"Search"_id, Find},
-    {"Replace"_id, Replace},
-    {"Searchagain"_id, FindNext},
-    {"ReverseSearch"_id, FindPrevious},
-    {"InsertDate"_id, InsertDate},
-    {"InsertTime"_id, InsertTime},
-    {"Evaluate"_id, Evaluate},
-    {"Uppercase"_id, Uppercase},
-    {"Lowercase"_id, Lowercase},
-    {"Changecase"_id, InvertCase},
-    {"Capitalise"_id, Capitalize},
-    {"TextStyle"_id, TextStyle, EditFeature::Fonts},
-    {"FontNameN"_id, FontName, EditFeature::Fonts},
-    {"FontSizeS"_id, FontSize, EditFeature::Fonts},
-    {"Bold"_id, Bold, EditFeature::Fonts},
-    {"Italic"_id, Italic, EditFeature::Fonts},
-    {"Underline"_id, Underline, EditFeature::Fonts},
-    {"TextColor"_id, TextColor, EditFeature::Fonts},
-    {"BkColor"_id, BackgroundColor, EditFeature::Fonts},
-    {"TextImage"_id, Picture, EditFeature::HtmlObjects},
-    {"AddLink"_id, Link, EditFeature::HtmlObjects},
-    {"AddHrLine"_id, HorizontalLine, EditFeature::HtmlObjects},
-    {"DocBkg"_id, DocumentBackground, EditFeature::HtmlObjects},
-    {"ListBullets"_id, Bullets, EditFeature::HtmlObjects},
-    {"ListNumbers"_id, Numbers, EditFeature::HtmlObjects},
-    {"InsertTable"_id, InsertTable, EditFeature::HtmlObjects},
-    {"meHtmlTableProp"_id, TableProperties, EditFeature::HtmlObjects},
-    {"DelCol"_id, DeleteColumn, EditFeature::HtmlObjects},
-    {"DelRow"_id, DeleteRow, EditFeature::HtmlObjects},
-    {"InsertColL"_id, InsertColumnLeft, EditFeature::HtmlObjects},
-    {"InsertColR"_id, InsertColumnRight, EditFeature::HtmlObjects},
-    {"InsertRowD"_id, InsertRowBelow, EditFeature::HtmlObjects},
-    {"InsertRowU"_id, InsertRowAbove, EditFeature::HtmlObjects},
-    {"MergeCell"_id, MergeCells, EditFeature::HtmlObjects},
-    {"SplitCell"_id, SplitCell, EditFeature::HtmlObjects},
-};
-
 constexpr struct StateRow {
     NameId id;
     EditState state;
@@ -136,7 +81,7 @@ const std::vector<Command<TextCommands>>& TextCommands::Table() {
                                                 {"meQuoteWO"_id, &TextCommands::TakeFromOriginal},
                                                 {"InsSmile"_id, &TextCommands::InsertSmiley},
                                                 {"MakeQT"_id, &TextCommands::MakeQuickTemplate}};
-        for (const EditRow& row : kEdits) rows.push_back({row.id, &TextCommands::Edit});
+        for (const EditCommandRow& row : EditCommandTable()) rows.push_back({row.id, &TextCommands::Edit});
         for (const StateRow& row : kStates) rows.push_back({row.id, &TextCommands::SetState});
         for (const NameId id : QrCodes::kCommands) rows.push_back({id, &TextCommands::ShowQrCode});
         return rows;
@@ -160,7 +105,7 @@ void TextCommands::OfferFeatures() {
     const auto offer = [&](NameId id, EditFeature feature) {
         commands.SetVisible({id}, editor_.Body().HasFeature(feature));
     };
-    for (const EditRow& row : kEdits)
+    for (const EditCommandRow& row : EditCommandTable())
         if (row.needs) offer(row.id, *row.needs);
     for (const StateRow& row : kStates) offer(row.id, row.needs);
     offer("BlockType"_id, EditFeature::BlockTypes);
@@ -207,7 +152,7 @@ void TextCommands::ShowState() {
 }
 
 void TextCommands::Edit(TProperty& property) {
-    const EditCommand command = std::ranges::find(kEdits, property.Id(), &EditRow::id)->command;
+    const EditCommand command = *FindEditCommand(property.Id());
     const Pane pane = editor_.FocusedPane();
     if (TXTRichTextEditor* field = editor_.Header().Editor();
         pane == Pane::Header && field && EditField(*field, command))
@@ -219,11 +164,9 @@ void TextCommands::Edit(TProperty& property) {
 }
 
 void TextCommands::Align(TProperty& choice) {
-    const PropertyValue value = choice.GetInt();
-    editor_.Body().ExecCommand(value == "aligncenter"_id    ? AlignCenter
-                               : value == "alignright"_id   ? AlignRight
-                               : value == "alignjustify"_id ? AlignJustify
-                                                            : AlignLeft);
+    // The value is the id of the command for the alignment.
+    if (const std::optional<EditCommand> command = FindEditCommand(static_cast<NameId>(choice.GetInt())))
+        editor_.Body().ExecCommand(*command);
 }
 
 void TextCommands::SetState(TProperty& state) {

@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "editctl/spelling/SpellTarget.h"
@@ -98,6 +99,16 @@ enum class EditCommand {
     MergeCells,
     SplitCell,
 };
+
+// The id of a command of the windows' definitions, and what it does to the text.
+struct EditCommandRow {
+    NameId id;
+    EditCommand command;
+    std::optional<EditFeature> needs = {};
+};
+std::span<const EditCommandRow> EditCommandTable();
+// Returns nothing if the id is none of a text command's.
+std::optional<EditCommand> FindEditCommand(NameId id);
 
 // The last four can only be read.
 enum class EditState {

@@ -28,76 +28,6 @@ class TPropertyCollection;
 //     driver_->ExecuteCommand(property); // for every command that the host does not handle itself
 namespace mailer::editor {
 
-// A driver ignores the actions that it does not have.
-enum class DriverAction {
-    InsertDate,
-    InsertTime,
-    Evaluate,
-    AlignLeft,
-    AlignRight,
-    AlignCenter,
-    AlignJustify,
-    Undo,
-    Redo,
-    Copy,
-    Cut,
-    Paste,
-    Delete,
-    SelectAll,
-    CopyToFile,
-    PasteFromFile,
-    Find,
-    Replace,
-    FindPrevious,
-    FindNext,
-    Uppercase,
-    Lowercase,
-    InvertCase,
-    Capitalize,
-    // Only the HTML driver has the rest.
-    Bold,
-    Italic,
-    Underline,
-    FontName,
-    FontSize,
-    TextStyle,
-    ResetStyle,
-    TextColor,
-    BackgroundColor,
-    Picture,
-    Link,
-    DocumentBackground,
-    HorizontalLine,
-    Bullets,
-    Numbers,
-    InsertTable,
-    TableProperties,
-    DeleteColumn,
-    DeleteRow,
-    InsertColumnLeft,
-    InsertColumnRight,
-    InsertRowBelow,
-    InsertRowAbove,
-    MergeCells,
-    SplitCell,
-};
-
-// Returns the command of the message editor that does the same.
-EditCommand CommandOfAction(DriverAction action);
-
-// Only the first five can be set. Clearing Modified discards the undo history.
-enum class DriverState {
-    LiveSpelling,
-    AutoWrap,
-    AutoFormat,
-    Justify,
-    Modified,
-    CanUndo,
-    CanRedo,
-    HasSelection,
-    InTable
-};
-
 class TEditDriver : public QObject {
     Q_OBJECT
 public:
@@ -124,7 +54,6 @@ public:
     virtual TEditContent GetContent() const = 0;
     // Replaces the document by the richest version that the driver can show, converting it if necessary.
     virtual void SetContent(const TEditContent& content) = 0;
-    void TakeContentFrom(const TEditDriver& source);
 
     // Inserts literal text in place of the selection.
     virtual void InsertText(const QString& text) = 0;
@@ -139,13 +68,18 @@ public:
     virtual qsizetype GetCaretOffset() const = 0;
     virtual void SetCaretOffset(qsizetype offset) = 0;
 
-    // `source` holds the chosen value of an action such as FontName.
-    virtual void DoAction(DriverAction action, const TProperty* source = nullptr) = 0;
-    // Runs the action of a host's command. Returns false if the command is none of an editor's.
+    // `source` holds the chosen value of a command such as FontName. A driver ignores the commands that it
+    // does not have.
+    virtual void ExecCommand(EditCommand command, const TProperty* source = nullptr) = 0;
+    // Runs a command of the host. Returns false if it is none of a text's.
     bool ExecuteCommand(const TProperty& command);
 
-    virtual bool QueryState(DriverState state) const = 0;
-    virtual void SetState(DriverState state, bool on) = 0;
+    virtual bool GetState(EditState state) const = 0;
+    virtual void SetState(EditState state, bool on) = 0;
+    virtual bool HasSelection() const = 0;
+    virtual bool IsModified() const = 0;
+    // Marks the document as saved, and discards the undo history.
+    virtual void SetUnmodified() = 0;
 
 signals:
     void Changed();

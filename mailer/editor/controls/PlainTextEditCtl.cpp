@@ -120,6 +120,31 @@ void RunPlainTextCommand(TPlainEdW& control, EditCommand command) {
         if (each == command) control.ExecCommand(name);
 }
 
+bool GetPlainTextState(const TPlainEdW& control, EditState state) {
+    switch (state) {
+        case EditState::InsertMode:
+            return !control.IsOverwriteMode();
+        case EditState::AutoSpell:
+            return control.IsOnlineSpellingActive();
+        case EditState::CanUndo:
+            return control.CanUndo();
+        case EditState::CanRedo:
+            return control.CanRedo();
+        case EditState::CanPaste:
+            return control.CanPaste();
+        case EditState::InTable:
+            return false;
+        default:
+            return control.GetOption(*OptionOf(state));
+    }
+}
+
+void SetPlainTextState(TPlainEdW& control, EditState state, bool on) {
+    if (const auto option = OptionOf(state)) control.SetOption(*option, on);
+    if (state == EditState::InsertMode) control.SetOverwriteMode(!on);
+    if (state == EditState::AutoSpell) control.SetOnlineSpelling(on);
+}
+
 BlockType BlockTypeOf(const TPlainEdW& control) {
     using enum editctl::SelectionKind;
     const auto kind = control.Editor().Caret().GetSelectionKind();
@@ -274,29 +299,8 @@ void TPlainTextEditCtl::ExecCommand(EditCommand command, const TProperty*) {
     }
 }
 
-bool TPlainTextEditCtl::GetState(EditState state) const {
-    switch (state) {
-        case EditState::InsertMode:
-            return !control_->IsOverwriteMode();
-        case EditState::AutoSpell:
-            return control_->IsOnlineSpellingActive();
-        case EditState::CanUndo:
-            return control_->CanUndo();
-        case EditState::CanRedo:
-            return control_->CanRedo();
-        case EditState::CanPaste:
-            return control_->CanPaste();
-        case EditState::InTable:
-            return false;
-        default:
-            return control_->GetOption(*OptionOf(state));
-    }
-}
-
 void TPlainTextEditCtl::SetState(EditState state, bool on) {
-    if (const auto option = OptionOf(state)) control_->SetOption(*option, on);
-    if (state == EditState::InsertMode) control_->SetOverwriteMode(!on);
-    if (state == EditState::AutoSpell) control_->SetOnlineSpelling(on);
+    SetPlainTextState(*control_, state, on);
     emit StateChanged();
 }
 

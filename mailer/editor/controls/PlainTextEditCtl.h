@@ -9,6 +9,9 @@ namespace mailer::editor {
 // Runs a command that needs nothing but the control. Others are ignored.
 void RunPlainTextCommand(editctl::TPlainEdW& control, EditCommand command);
 
+bool GetPlainTextState(const editctl::TPlainEdW& control, EditState state);
+void SetPlainTextState(editctl::TPlainEdW& control, EditState state, bool on);
+
 BlockType BlockTypeOf(const editctl::TPlainEdW& control);
 void SetBlockTypeOf(editctl::TPlainEdW& control, BlockType type);
 

@@ -11,7 +11,6 @@ namespace mailer::editor {
 
 namespace {
 
-using editctl::EditOption;
 using editctl::TPlainEdW;
 
 }
@@ -64,48 +63,12 @@ qsizetype TTxtDriver::GetCaretOffset() const {
     return editor_->Lines().OffsetOfPosition(editor_->Lines().Clamp(editor_->Caret().Position()), 2);
 }
 
-void TTxtDriver::DoAction(DriverAction action, const TProperty*) {
-    RunPlainTextCommand(*editor_, CommandOfAction(action));
+void TTxtDriver::ExecCommand(EditCommand command, const TProperty*) {
+    RunPlainTextCommand(*editor_, command);
 }
 
-bool TTxtDriver::QueryState(DriverState state) const {
-    switch (state) {
-        case DriverState::LiveSpelling:
-            return editor_->IsOnlineSpellingActive();
-        case DriverState::AutoWrap:
-            return editor_->GetOption(EditOption::AutoWrap);
-        case DriverState::AutoFormat:
-            return editor_->GetOption(EditOption::AutoFormat);
-        case DriverState::Justify:
-            return editor_->GetOption(EditOption::Justify);
-        case DriverState::Modified:
-            return editor_->GetModified();
-        case DriverState::CanUndo:
-            return editor_->CanUndo();
-        case DriverState::CanRedo:
-            return editor_->CanRedo();
-        case DriverState::HasSelection:
-            return editor_->HasSelection();
-        default:
-            return false;
-    }
-}
+bool TTxtDriver::GetState(EditState state) const { return GetPlainTextState(*editor_, state); }
 
-void TTxtDriver::SetState(DriverState state, bool on) {
-    switch (state) {
-        case DriverState::LiveSpelling:
-            return editor_->SetOnlineSpelling(on);
-        case DriverState::AutoWrap:
-            return editor_->SetOption(EditOption::AutoWrap, on);
-        case DriverState::AutoFormat:
-            return editor_->SetOption(EditOption::AutoFormat, on);
-        case DriverState::Justify:
-            return editor_->SetOption(EditOption::Justify, on);
-        case DriverState::Modified:
-            return editor_->SetModified(on);
-        default:
-            return;
-    }
-}
+void TTxtDriver::SetState(EditState state, bool on) { SetPlainTextState(*editor_, state, on); }
 
 }

@@ -33,9 +33,12 @@ public:
     qsizetype GetCaretOffset() const override;
     void SetCaretOffset(qsizetype offset) override { editor_->SetCaretToCharIndex(offset); }
 
-    void DoAction(DriverAction action, const TProperty* source = nullptr) override;
-    bool QueryState(DriverState state) const override;
-    void SetState(DriverState state, bool on) override;
+    void ExecCommand(EditCommand command, const TProperty* source = nullptr) override;
+    bool GetState(EditState state) const override;
+    void SetState(EditState state, bool on) override;
+    bool HasSelection() const override { return editor_->HasSelection(); }
+    bool IsModified() const override { return editor_->GetModified(); }
+    void SetUnmodified() override { editor_->SetModified(false); }
 
 private:
     const std::unique_ptr<editctl::TPlainEdW> editor_;

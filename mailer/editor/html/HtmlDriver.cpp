@@ -6,7 +6,6 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "editor/html/Converter.h"
-#include "editor/html/RichCommands.h"
 #include "editor/html/TextNames.h"
 #include "message/content/MsgContent.h"
 #include "templates/HtmlLinks.h"
@@ -112,36 +111,19 @@ void THtmlDriver::SetCaretOffset(qsizetype offset) {
     editor_->SetCaret(editor_->Document().PositionOfOffset(offset));
 }
 
-void THtmlDriver::DoAction(DriverAction action, const TProperty* source) {
+void THtmlDriver::ExecCommand(EditCommand command, const TProperty* source) {
     if (isUpdatingFormatting_) return;
-    RunRichCommand(*editor_, CommandOfAction(action), source);
+    RunRichCommand(*editor_, command, source);
     editor_->setFocus();
 }
 
-bool THtmlDriver::QueryState(DriverState state) const {
-    switch (state) {
-        case DriverState::LiveSpelling:
-            return editor_->Spelling().IsActive();
-        case DriverState::Modified:
-            return namesTemporaryFiles_ || editor_->Document().isModified();
-        case DriverState::CanUndo:
-            return editor_->Document().isUndoAvailable();
-        case DriverState::CanRedo:
-            return editor_->Document().isRedoAvailable();
-        case DriverState::HasSelection:
-            return editor_->textCursor().hasSelection();
-        case DriverState::InTable:
-            return editor_->textCursor().currentTable() != nullptr;
-        default:
-            return false;
-    }
+void THtmlDriver::SetState(EditState state, bool on) {
+    if (state == EditState::AutoSpell) editor_->Spelling().SetAutoSpell(on);
 }
 
-void THtmlDriver::SetState(DriverState state, bool on) {
-    if (state == DriverState::LiveSpelling) editor_->Spelling().SetAutoSpell(on);
-    if (state != DriverState::Modified) return;
-    if (!on) editor_->Document().clearUndoRedoStacks();
-    editor_->Document().setModified(on);
+void THtmlDriver::SetUnmodified() {
+    editor_->Document().clearUndoRedoStacks();
+    editor_->Document().setModified(false);
 }
 
 }

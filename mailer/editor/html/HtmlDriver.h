@@ -1,6 +1,7 @@
 #pragma once
 
 #include "editor/controls/EditDriver.h"
+#include "editor/html/RichCommands.h"
 #include "editor/html/RichEdit.h"
 #include "editor/html/TemplatePictures.h"
 
@@ -37,9 +38,12 @@ public:
     qsizetype GetCaretOffset() const override;
     void SetCaretOffset(qsizetype offset) override;
 
-    void DoAction(DriverAction action, const TProperty* source = nullptr) override;
-    bool QueryState(DriverState state) const override;
-    void SetState(DriverState state, bool on) override;
+    void ExecCommand(EditCommand command, const TProperty* source = nullptr) override;
+    bool GetState(EditState state) const override { return GetRichState(*editor_, state); }
+    void SetState(EditState state, bool on) override;
+    bool HasSelection() const override { return editor_->textCursor().hasSelection(); }
+    bool IsModified() const override { return namesTemporaryFiles_ || editor_->Document().isModified(); }
+    void SetUnmodified() override;
 
 private:
     void UpdateFormatting();

@@ -259,27 +259,6 @@ void THTMLEditCtl::ExecCommand(EditCommand command, const TProperty* source) {
     emit StateChanged();
 }
 
-bool THTMLEditCtl::GetState(EditState state) const {
-    switch (state) {
-        case EditState::InsertMode:
-        case EditState::AutoWrap:
-        case EditState::AutoFormat:
-            return true;
-        case EditState::AutoSpell:
-            return control_->Spelling().IsActive();
-        case EditState::CanUndo:
-            return control_->Document().isUndoAvailable();
-        case EditState::CanRedo:
-            return control_->Document().isRedoAvailable();
-        case EditState::CanPaste:
-            return control_->canPaste();
-        case EditState::InTable:
-            return control_->textCursor().currentTable() != nullptr;
-        default:
-            return false;
-    }
-}
-
 void THTMLEditCtl::SetState(EditState state, bool on) {
     if (state == EditState::AutoSpell) control_->Spelling().SetAutoSpell(on);
 }

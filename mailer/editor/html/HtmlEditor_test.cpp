@@ -416,12 +416,22 @@ TEST(TemplatePictures, AreKeptInTheDataFolderWhileATemplateNamesThem) {
                              "'>%SUBJ<img src='/gone.png'><img src='https://x.test/a.png'>",
                          "text/html"}},
                        {}});
-    EXPECT_TRUE(driver.QueryState(DriverState::Modified));
+    EXPECT_TRUE(driver.IsModified());
     ASSERT_TRUE(driver.InsertPictureData(MakePicture().bytes.toStdString()));
     const std::string html = driver.GetContent().parts.back().text;
     EXPECT_THAT(html, HasSubstr("%SUBJ<img src=\"/gone.png\"><img src=\"https://x.test/a.png\">"));
     EXPECT_THAT(html, HasSubstr("background=\"" + pictures.Folder().string()));
     EXPECT_THAT(html, Not(HasSubstr("font")));
+
+    // The data folder may move.
+    rename(folder / "data", folder / "moved");
+    templates::SetTemplatePictureFolder(folder / "moved" / templates::kTemplatePictureFolder);
+    THtmlDriver later(nullptr, TemplatePictures(folder / "moved"));
+    later.SetContent({{{html, "text/html"}}, {}});
+    EXPECT_THAT(later.GetContent().parts.back().text,
+                HasSubstr("background=\"" + (folder / "moved" / templates::kTemplatePictureFolder).string()));
+    templates::SetTemplatePictureFolder({});
+    rename(folder / "moved", folder / "data");
 
     const auto sweep = [&](int days) {
         for (const auto& file : std::filesystem::directory_iterator(pictures.Folder()))

@@ -237,6 +237,27 @@ void EditTable(RichEdit& editor) {
 
 }
 
+bool GetRichState(const RichEdit& editor, EditState state) {
+    switch (state) {
+        case EditState::InsertMode:
+        case EditState::AutoWrap:
+        case EditState::AutoFormat:
+            return true;
+        case EditState::AutoSpell:
+            return editor.Spelling().IsActive();
+        case EditState::CanUndo:
+            return editor.Document().isUndoAvailable();
+        case EditState::CanRedo:
+            return editor.Document().isRedoAvailable();
+        case EditState::CanPaste:
+            return editor.canPaste();
+        case EditState::InTable:
+            return editor.textCursor().currentTable() != nullptr;
+        default:
+            return false;
+    }
+}
+
 void RunRichCommand(RichEdit& editor, EditCommand command, const TProperty* source) {
     switch (command) {
         case EditCommand::InsertDate:

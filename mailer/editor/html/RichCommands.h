@@ -10,4 +10,6 @@ class RichEdit;
 // formatting command. Without it, bold, italic and underline are toggled.
 void RunRichCommand(RichEdit& editor, EditCommand command, const TProperty* source);
 
+bool GetRichState(const RichEdit& editor, EditState state);
+
 }

@@ -23,7 +23,6 @@ int Ask(TSearchDlg& dialog, const QTextCursor& caret, QString& text, QTextDocume
     const QString atCaret = caret.hasSelection()
                                 ? caret.selectedText().section(QChar::ParagraphSeparator, 0, 0)
                                 : html::GetWordAtCaret(caret);
-    dialog.EnableWholeWords();
     dialog.SetText(atCaret.isEmpty() ? text : WithoutReservedCharacters(atCaret));
     const int answer = dialog.exec();
     const editctl::SearchQuery query = dialog.Query();
@@ -37,14 +36,14 @@ int Ask(TSearchDlg& dialog, const QTextCursor& caret, QString& text, QTextDocume
 }
 
 void RichSearch::ShowFindDialog() {
-    TSearchDlg dialog(&editor_, getHistory ? getHistory() : nullptr, TSearchDlg::Form::Compact);
+    TSearchDlg dialog(&editor_, getHistory ? getHistory() : nullptr);
     if (Ask(dialog, editor_.textCursor(), text_, flags_) == QDialog::Rejected) return;
     replacement_.reset();
     FindNext(false);
 }
 
 void RichSearch::ShowReplaceDialog() {
-    TReplaceDlg dialog(&editor_, getHistory ? getHistory() : nullptr, TSearchDlg::Form::Compact);
+    TReplaceDlg dialog(&editor_, getHistory ? getHistory() : nullptr);
     const int answer = Ask(dialog, editor_.textCursor(), text_, flags_);
     if (answer == QDialog::Rejected) return;
     replacement_ = WithoutReservedCharacters(dialog.Replacement());

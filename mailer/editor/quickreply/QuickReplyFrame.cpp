@@ -85,8 +85,7 @@ TFrQreply::TFrQreply(Services& services, std::function<Original()> getOriginal, 
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) { FocusChanged(now); });
     leaveTimer_.setSingleShot(true);
     connect(&leaveTimer_, &QTimer::timeout, this, [this] {
-        if (!driver_->QueryState(DriverState::Modified) || driver_->GetText().trimmed().isEmpty())
-            SetActive(false);
+        if (!driver_->IsModified() || driver_->GetText().trimmed().isEmpty()) SetActive(false);
     });
     SetActive(false);
 }
@@ -114,7 +113,7 @@ void TFrQreply::SetActive(bool active) {
                                     : "<body style=\"background-color: #F0F0F0; color: #808080\"><small><i>" +
                                           html::EscapeMarkup(GetLng(NamedText::QrpHint));
     driver_->SetContent({{{page + "</body>", "text/html"}}, {}});
-    driver_->SetState(DriverState::Modified, false);
+    driver_->SetUnmodified();
     driver_->SetCaretOffset(active ? driver_->GetText().size() : 0);
     send_->setEnabled(active);
     header_->setEnabled(active);

@@ -26,16 +26,16 @@
 namespace mailer::templates {
 namespace {
 
-using editor::DriverState;
+using editor::EditState;
 using editor::TEditDriver;
 
 constexpr NameId kMacroQueries[] = {"TextMacros"_id, "SenderMacros"_id, "RcptMacros"_id, "DefineMacros"_id,
                                     "MiscMacros"_id};
 constexpr NameId kProfileQuery = "EditorProfiles"_id;
 
-constexpr std::pair<NameId, DriverState> kSwitches[] = {{"AutoWrap"_id, DriverState::AutoWrap},
-                                                        {"AutoFormat"_id, DriverState::AutoFormat},
-                                                        {"WrapJustify"_id, DriverState::Justify}};
+constexpr std::pair<NameId, EditState> kSwitches[] = {{"AutoWrap"_id, EditState::AutoWrap},
+                                                      {"AutoFormat"_id, EditState::AutoFormat},
+                                                      {"WrapJustify"_id, EditState::Justify}};
 
 // These are offered only while the template is HTML.
 constexpr NameId kFormatting[] = {"HtmlAlign"_id, "TextStyle"_id, "FontNameN"_id,   "FontSizeS"_id,
@@ -107,7 +107,7 @@ void TFr_Template::SetText(const std::string& text) {
         driver_->SetContent({{{loadedText_, "text/html"}}, {}});
     else
         driver_->SetText(QString::fromStdString(loadedText_));
-    driver_->SetState(DriverState::Modified, false);
+    driver_->SetUnmodified();
     isFormatChanged_ = false;
     UpdateCommands();
     RefreshPreview();
@@ -121,9 +121,7 @@ std::string TFr_Template::GetText() const {
     return driver_->GetText().toStdString();
 }
 
-bool TFr_Template::IsModified() const {
-    return isFormatChanged_ || driver_->QueryState(DriverState::Modified);
-}
+bool TFr_Template::IsModified() const { return isFormatChanged_ || driver_->IsModified(); }
 
 // ---- The driver
 
@@ -141,7 +139,7 @@ std::unique_ptr<TEditDriver> TFr_Template::BindDriver(std::unique_ptr<TEditDrive
     if (driver) setTabOrder(&driver->GetControl(), &control);
     driver_->SetProfile(ViewerProfile());
     // Wrapping would put line breaks and spaces into the parameters of macros, so the user must ask for it.
-    for (const DriverState state : {DriverState::AutoWrap, DriverState::AutoFormat})
+    for (const EditState state : {EditState::AutoWrap, EditState::AutoFormat})
         driver_->SetState(state, false);
     spelling_->SetTarget(driver_->Spelling());
     driver_->getHistory = [this] {
@@ -166,7 +164,7 @@ std::unique_ptr<TEditDriver> TFr_Template::BindDriver(std::unique_ptr<TEditDrive
     for (const NameId id : kFormatting) editCommands_->SetVisible({id}, driver_->IsHtml());
     editCommands_->SetVisible({"TextAlign"_id}, !driver_->IsHtml());
     editor::OfferDriverCommands(*driver_, *editCommands_);
-    for (const auto& [id, state] : kSwitches) editCommands_->SetBool(id, driver_->QueryState(state));
+    for (const auto& [id, state] : kSwitches) editCommands_->SetBool(id, driver_->GetState(state));
     editCommands_->SetInt("ViewerProfile"_id, ViewerProfile());
     frameCommands_->SetInt("TplMessageFormat"_id, driver_->IsHtml());
     UpdateCommands();
@@ -192,13 +190,12 @@ void TFr_Template::SwitchFormat(bool toHtml) {
 // ---- Commands
 
 void TFr_Template::UpdateCommands() {
-    editCommands_->SetEnabled({"Copy"_id, "CopyTo"_id, "Cut"_id, "Delete"_id},
-                              driver_->QueryState(DriverState::HasSelection));
-    editCommands_->SetEnabled({"Undo"_id}, driver_->QueryState(DriverState::CanUndo));
-    editCommands_->SetEnabled({"Redo"_id}, driver_->QueryState(DriverState::CanRedo));
+    editCommands_->SetEnabled({"Copy"_id, "CopyTo"_id, "Cut"_id, "Delete"_id}, driver_->HasSelection());
+    editCommands_->SetEnabled({"Undo"_id}, driver_->GetState(EditState::CanUndo));
+    editCommands_->SetEnabled({"Redo"_id}, driver_->GetState(EditState::CanRedo));
     for (const NameId id : editor::kTableCommands) {
         editCommands_->SetVisible({id}, driver_->IsHtml());
-        editCommands_->SetEnabled({id}, driver_->QueryState(DriverState::InTable));
+        editCommands_->SetEnabled({id}, driver_->GetState(EditState::InTable));
     }
 }
 
