@@ -300,26 +300,6 @@ Status TAddressBook::SaveToFile(StoredFiles& files, const fs::path& path) {
     });
 }
 
-Status TAddressBook::Clear() {
-    return WithFile(true, [&] {
-        BookContents empty;
-        empty.properties = Contents()->properties;
-        return Rewrite(empty);
-    });
-}
-
-Status TAddressBook::Undelete() {
-    return WithFile(true, [&] {
-        std::vector<IndexRecord> index = file_->Index();
-        std::int32_t change = file_->LastChange();
-        for (IndexRecord& record : index)
-            if (record.IsDeleted()) record.changeNumber = change = After(change);
-        const Status done = file_->Commit(std::move(index), file_->NextId(), change);
-        file_->Forget();
-        return done ? Merge(true) : done;
-    });
-}
-
 Result<fs::path> TAddressBook::Recover(bool undelete) {
     fs::path keptAs;
     const Status done = Guarded([&]() -> Status {
@@ -354,8 +334,6 @@ Result<fs::path> TAddressBook::Recover(bool undelete) {
 std::string Contact::GetField(int code) const {
     return code == Field::Groups ? book->Contents()->GroupsText(item->id) : item->GetField(code);
 }
-
-std::string Contact::GetReference() const { return book->Id() + "@" + std::to_string(item->indexPosition); }
 
 std::string Contact::GetEntryUrl() const {
     return LinkTo(*book, item->id, item->DisplayName(), item->GetDefaultAddress(), {});

@@ -59,10 +59,6 @@ public:
     // Writes the book without deleted and outdated records, and makes that its file. The target is the book's
     // own file or one that does not exist yet.
     Status SaveToFile(StoredFiles& files, const std::filesystem::path& file);
-    // Removes all contacts and groups for good.
-    Status Clear();
-    // Brings back the deleted entries whose records are still in the file.
-    Status Undelete();
     // Rebuilds the file from the newest intact record of each entry. Returns where the old file is kept.
     Result<std::filesystem::path> Recover(bool undelete = false);
 
@@ -108,8 +104,6 @@ struct Contact {
     // Like TAddressItem::GetField, but also knows Field::Groups.
     std::string GetField(int code) const;
     std::vector<GroupPtr> Groups() const { return book->Contents()->GroupsOf(item->id); }
-    // Returns the book id, "@" and the index position; see AddressBooks::FindItemByReference.
-    std::string GetReference() const;
     // Returns the "kvaddr:" link.
     std::string GetEntryUrl() const;
 };

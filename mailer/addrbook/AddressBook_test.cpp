@@ -92,8 +92,6 @@ TEST_F(Book, MergesEditsOfTwoInstancesFieldByField) {
 
     ASSERT_TRUE(theirs->DeleteEntries({ann->id}));
     EXPECT_EQ(Set(*mine, *ann, Field::Notes, "late").error().kind, ErrorKind::NotFound);
-    ASSERT_TRUE(mine->Undelete());
-    EXPECT_THAT(Names(*Open()), ElementsAre("ann"));
 }
 
 TEST_F(Book, CopiesHaveTheirOwnBlobsAndSavingDropsOldRecords) {
@@ -116,9 +114,6 @@ TEST_F(Book, CopiesHaveTheirOwnBlobsAndSavingDropsOldRecords) {
         EXPECT_EQ(*each->GetPhoto(ann->id), "other");
         EXPECT_EQ(*each->GetPhoto(copy->id), "first");
     }
-    ASSERT_TRUE(book->Clear());
-    EXPECT_THAT(Names(*book), ElementsAre());
-    EXPECT_EQ(Names(*Open()).size(), 2);
 }
 
 TEST_F(Book, DoesNotFillUpWithOutdatedRecords) {
@@ -159,7 +154,6 @@ TEST_F(Book, RefusesToWriteOverADamagedHeaderAndRecovers) {
         Overwrite(0, std::string(68, 'x'));
         const std::string damaged = Bytes();
         EXPECT_EQ(book->AddNew("bob", "").error().kind, ErrorKind::Damaged);
-        EXPECT_FALSE(book->Clear());
         EXPECT_EQ(Bytes(), damaged);
         EXPECT_EQ(reports, 1);
 
@@ -297,39 +291,6 @@ TEST_F(Book, KeepsMembershipApartInAnyNumberOfGroupsAndDeletesTrees) {
     }));
     EXPECT_THAT(Names(*Open()), ElementsAre("ann"));
     EXPECT_EQ(Open()->Contents()->Groups().size(), 299);
-}
-
-TEST_F(Book, ImportsAGroupByAddressesAndHandlesEvenFromACycle) {
-    BookContents source;
-    for (const auto& [id, handle] : {std::pair(10, "a"), {11, "b"}}) {
-        TAddressGroup group;
-        group.id = id;
-        group.parent = 21 - id;
-        group.SetField(GroupField::Handle, handle);
-        group.SetMembers({1, 2, 3});
-        source.Put(group);
-    }
-    for (const auto& [id, address] : {std::pair(1, "BOB@x.org"), {2, "nobody@x.org"}, {3, ""}}) {
-        TAddressItem contact;
-        contact.id = id;
-        contact.AddAddress(address);
-        source.Put(contact);
-    }
-    EXPECT_EQ(source.GetDepth(*source.FindGroup(10)), 2);
-    EXPECT_EQ(source.CollectSubgroups(10).size(), 2);
-
-    TAddressBook book(test_.files, {}, test_.clock);
-    Add(book, "ann");
-    const EntryId bob = Add(book, "bob")->id, copy = Add(book, "copy")->id;
-    ASSERT_TRUE(book.Edit([&](BookEdit& edit) {
-        for (EntryId id : {10, 11, 10})
-            EXPECT_TRUE(edit.ImportGroup(source, *source.FindGroup(id), {{3, copy}}));
-        return Status();
-    }));
-    const GroupPtr a = book.Contents()->FindGroupByHandle("a");
-    EXPECT_THAT(a->Members(), ElementsAre(bob, copy));
-    EXPECT_EQ(a->parent, kNoEntry);
-    EXPECT_EQ(book.Contents()->FindGroupByHandle("b")->parent, a->id);
 }
 
 }

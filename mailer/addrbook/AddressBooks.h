@@ -69,7 +69,6 @@ public:
     // address.
     Contact FindItemByLink(std::string_view link);
     Contact FindItemByURL(std::string_view link);
-    Contact FindItemByReference(std::string_view reference);
     // Finds a contact by its handle.
     Contact FindNickname(const TUser* account, std::string_view nickname);
     // Returns the contacts whose names, handle or addresses contain the text; all of them for an empty text.

@@ -70,7 +70,6 @@ TEST_F(Books, LookUpInTheAccountsBookFirst) {
     EXPECT_EQ(books_.FindItemByAddressInBook("ann@x.org", "work").at(0).GetField(Field::Groups),
               "Team+Two_words");
     EXPECT_EQ(books_.FindItemByLink(work.GetEntryUrl()).item, work.item);
-    EXPECT_EQ(books_.FindItemByReference(work.GetReference()).item, work.item);
     EXPECT_EQ(books_.ResolveName("MITH").size(), 2);
     EXPECT_THAT(books_.ExpandAddressBookList("two words@Work"), ElementsAre("\"Smith, Ann\" <ANN@x.org>"));
     EXPECT_THAT(books_.ExpandAddressBookList("Friends@Work"), ElementsAre());

@@ -126,12 +126,6 @@ std::string BookContents::GroupsText(EntryId contact) const {
     return Join(handles, "+");
 }
 
-bool BookContents::IsInMarkingGroup(EntryId contact) const {
-    return std::ranges::any_of(groups_, [&](const GroupPtr& group) {
-        return group->HasFlag(GroupFlag::MarksMembers) && group->HasMember(contact);
-    });
-}
-
 std::vector<GroupPtr> BookContents::ParseGroupList(std::string_view text,
                                                    std::vector<std::string>* unknown) const {
     std::vector<GroupPtr> groups;

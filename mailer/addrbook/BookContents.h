@@ -50,7 +50,6 @@ public:
     std::vector<GroupPtr> GroupsOf(EntryId contact) const;
     // Returns the text of Field::Groups.
     std::string GroupsText(EntryId contact) const;
-    bool IsInMarkingGroup(EntryId contact) const;
     // Returns the groups named by handles joined with "+". Other names are appended to `unknown`.
     std::vector<GroupPtr> ParseGroupList(std::string_view text,
                                          std::vector<std::string>* unknown = nullptr) const;

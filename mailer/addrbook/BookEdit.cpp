@@ -151,37 +151,6 @@ Result<EntryId> BookEdit::CreateGroup(std::string_view displayName, std::string_
     return id;
 }
 
-Result<EntryId> BookEdit::ImportGroup(const BookContents& source, const TAddressGroup& group,
-                                      const std::map<EntryId, EntryId>& copies) {
-    GroupPtr target = contents_.FindGroupByHandle(group.Handle());
-    if (!target) {
-        const bool isTaken = contents_.FindByHandle(group.Handle()) != kNoEntry;
-        const auto id = CreateGroup(group.DisplayName(), isTaken ? "" : group.Handle());
-        if (!id) return id;
-        target = contents_.FindGroup(*id);
-    }
-    TAddressGroup copy = group;
-    static_cast<TBookEntry&>(copy) = *target;
-    copy.SetField(GroupField::Handle, target->Handle());
-
-    const GroupPtr sourceParent = source.FindGroup(group.parent);
-    const GroupPtr parent = sourceParent ? contents_.FindGroupByHandle(sourceParent->Handle()) : nullptr;
-    copy.parent = parent && CanBeParent(parent->id, copy.id) ? parent->id : kNoEntry;
-
-    std::vector<EntryId> members;
-    for (const ContactPtr& member : source.MembersOf(group)) {
-        if (const auto copied = copies.find(member->id); copied != copies.end()) {
-            if (contents_.FindItem(copied->second)) members.push_back(copied->second);
-        } else if (!member->GetDefaultAddress().empty()) {
-            const std::vector<ContactPtr> found = contents_.FindByAddress(member->GetDefaultAddress());
-            if (!found.empty()) members.push_back(found[0]->id);
-        }
-    }
-    copy.SetMembers(std::move(members));
-    Changed(std::move(copy));
-    return target->id;
-}
-
 void BookEdit::AddMembers(EntryId id, const std::vector<EntryId>& contacts) {
     const GroupPtr stored = contents_.FindGroup(id);
     if (!stored) return;

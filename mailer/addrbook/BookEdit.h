@@ -41,11 +41,6 @@ public:
     // Makes a handle from the display name if none is given.
     Result<EntryId> CreateGroup(std::string_view displayName, std::string_view handle = {},
                                 EntryId parent = kNoEntry);
-    // Copies a group of another book into the group with the same handle, which is created if necessary.
-    // Members are mapped through `copies` (their ids there to ids here), else by address; the parent by
-    // handle.
-    Result<EntryId> ImportGroup(const BookContents& source, const TAddressGroup& group,
-                                const std::map<EntryId, EntryId>& copies = {});
 
     // Unknown ids are ignored by the remaining operations.
     void AddMembers(EntryId group, const std::vector<EntryId>& contacts);

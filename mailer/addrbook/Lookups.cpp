@@ -150,16 +150,6 @@ Contact AddressBooks::FindItemByURL(std::string_view link) {
     return url ? FindItemByAddress(url->address) : Contact{};
 }
 
-Contact AddressBooks::FindItemByReference(std::string_view reference) {
-    const std::size_t at = reference.rfind('@');
-    const BookPtr book = at == reference.npos ? nullptr : FindBook(reference.substr(0, at));
-    if (!book) return {};
-    const auto position = ParseInteger<std::int32_t>(reference.substr(at + 1));
-    const auto found =
-        ContactsWhere({book}, [&](const TAddressItem& c) { return c.indexPosition == position; });
-    return found.empty() ? Contact{} : found[0];
-}
-
 Contact AddressBooks::FindNickname(const TUser* account, std::string_view nickname) {
     for (const BookPtr& book : SearchOrder(account)) {
         const auto contents = book->Contents();

@@ -227,8 +227,6 @@ void TAddressItem::SetDefaultIndex(int index) {
     if (index >= 0 && index < std::ssize(addresses_)) defaultIndex_ = index;
 }
 
-void TAddressItem::ClearAddresses() { SetAddressesText({}); }
-
 void TAddressItem::SetAddressesText(std::string_view text) {
     addresses_.clear();
     for (std::string_view line : SplitLines(text))
@@ -307,14 +305,6 @@ void TAddressGroup::SetTemplate(TemplateKind kind, std::string_view text) {
 }
 
 bool TAddressGroup::HasMember(EntryId contact) const { return std::ranges::binary_search(members_, contact); }
-
-bool TAddressGroup::AddMember(EntryId contact) {
-    if (HasMember(contact)) return false;
-    members_.insert(std::ranges::lower_bound(members_, contact), contact);
-    return true;
-}
-
-bool TAddressGroup::RemoveMember(EntryId contact) { return std::erase(members_, contact) > 0; }
 
 void TAddressGroup::SetMembers(std::vector<EntryId> contacts) {
     std::ranges::sort(contacts);

@@ -76,7 +76,6 @@ public:
     // Makes an existing address the default one, or else replaces the default address.
     void SetDefaultAddress(std::string_view address);
     void SetDefaultIndex(int index);
-    void ClearAddresses();
 
     bool HasFlag(unsigned flag) const { return (flags_ & flag) != 0; }
     void SetFlag(unsigned flag, bool on) { flags_ = on ? flags_ | flag : flags_ & ~flag; }
@@ -132,8 +131,6 @@ public:
     const std::vector<EntryId>& Members() const { return members_; }
     bool HasMember(EntryId contact) const;
     // These return false if nothing changed.
-    bool AddMember(EntryId contact);
-    bool RemoveMember(EntryId contact);
     void SetMembers(std::vector<EntryId> contacts);
 
     unsigned flags = GroupFlag::MarksMembers;

@@ -109,7 +109,7 @@ enum : unsigned {
 namespace GroupFlag {
 enum : unsigned {
     Favourite = 0x01,
-    MarksMembers = 0x02, // see BookContents::IsInMarkingGroup
+    MarksMembers = 0x02, // set on new groups; has no effect here
     OwnNewTemplate = 0x04,
     OwnReplyTemplate = 0x08,
     OwnForwardTemplate = 0x10,

@@ -98,7 +98,7 @@ TEST(BookRecords, HaveTheStoredLayout) {
               "0D9C60B34");
     EXPECT_EQ(MakeEntryRecord(EntryKind::Contact, {}, std::string(128, 'x')).size(), 28 + 256);
     TAddressGroup group;
-    group.AddMember(5);
+    group.SetMembers({5});
     EXPECT_EQ(HexOfBytes(Serialize(group)),
               "0600000006000000202B20202020"
               "0B000000020000002D31"

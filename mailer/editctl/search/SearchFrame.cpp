@@ -83,8 +83,6 @@ void TSearchFrame::SetHistory(std::shared_ptr<TInputHistory> history) {
     text_->FillCombo(std::move(history), "SearchText");
 }
 
-void TSearchFrame::SetSearchText(const QString& text) { text_->setEditText(text); }
-
 SearchQuery TSearchFrame::Query() const {
     return {.text = text_->currentText().toStdU16String(),
             .caseSensitive = caseSensitive_->isChecked(),

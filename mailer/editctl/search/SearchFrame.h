@@ -27,7 +27,6 @@ public:
     void SetEditor(TPlainEdW* editor) { editor_ = editor; }
     // Successful searches are recorded in its list "SearchText". May be null.
     void SetHistory(std::shared_ptr<TInputHistory> history);
-    void SetSearchText(const QString& text);
 
     // Hiding clears the search. With `moveFocus` the focus goes to the bar, or back to the control.
     void SetSearchVisibleEx(bool visible, bool moveFocus);
