@@ -24,6 +24,7 @@
 #include "backup/ui/BackupFeature.h"
 #include "core/Ascii.h"
 #include "core/FileNames.h"
+#include "core/LocalTime.h"
 #include "core/Log.h"
 #include "core/Product.h"
 #include "imap/folders/ImapFolder.h"
@@ -444,11 +445,15 @@ Status Application::Unlock() {
 Status Application::LoadSettings() {
     if (const Status loaded = workplace_->Load(*files_, MainScreen()); !loaded) TellUser(loaded.error().text);
     SetUserCharsets(workplace_->LoadUserCharsets());
-    const auto applyLegacyCharset = [this] {
+    const auto applyFormats = [this] {
         ChooseLegacyCharset(GetSettings().Get<"XLT/Legacy code page">(),
                             QLocale::system().name().toStdString());
+        // All times follow the clock of the message lists.
+        Use24Hours(GetSettings().Get<"DTTimeFormatKind">() == 0
+                       ? GetSettings().Get<"DTForce24HourTime">()
+                       : GetSettings().Get<"DTCustomTimeFormat">().find('H') != std::string::npos);
     };
-    applyLegacyCharset();
+    applyFormats();
     OpenFormSizes(*files_, dataFolder_);
     saveTimer_ = std::make_unique<QTimer>();
     saveTimer_->setSingleShot(true);
@@ -457,9 +462,9 @@ Status Application::LoadSettings() {
         if (!stored && !saveFailed_) TellUser(stored.error().text); // once, not after every change
         saveFailed_ = !stored;
     });
-    GetSettings().SetChangeCallback([this, applyLegacyCharset] {
-        MainQueue().Post([this, applyLegacyCharset] {
-            applyLegacyCharset();
+    GetSettings().SetChangeCallback([this, applyFormats] {
+        MainQueue().Post([this, applyFormats] {
+            applyFormats();
             ScheduleSave();
             if (controller_) controller_->SetMenuNavigatorOffered(GetSettings().Get<"Menu Navigator">());
             if (services_) services_->settingsChanged.Notify();

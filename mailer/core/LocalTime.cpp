@@ -1,9 +1,11 @@
 #include "core/LocalTime.h"
 
 #include <unicode/calendar.h>
-#include <unicode/datefmt.h>
+#include <unicode/smpdtfmt.h>
 #include <unicode/timezone.h>
+#include <unicode/uchar.h>
 
+#include <atomic>
 #include <cstdio>
 #include <memory>
 
@@ -12,6 +14,8 @@ namespace mailer {
 using namespace std::chrono;
 
 namespace {
+
+std::atomic<bool> use24Hours = false;
 
 std::string Utf8(const icu::UnicodeString& text) {
     std::string bytes;
@@ -41,6 +45,35 @@ milliseconds OffsetAt(double time, bool timeIsLocal) {
     return milliseconds(raw + saving);
 }
 
+// Turns "h:mm a" into "H:mm".
+icu::UnicodeString With24Hours(const icu::UnicodeString& pattern) {
+    icu::UnicodeString result;
+    bool isQuoted = false;
+    for (int i = 0; i < pattern.length(); ++i) {
+        const char16_t c = pattern[i];
+        if (c == u'\'') isQuoted = !isQuoted;
+        if (!isQuoted && (c == u'a' || c == u'b' || c == u'B')) {
+            while (!result.isEmpty() && u_isUWhiteSpace(result[result.length() - 1]))
+                result.truncate(result.length() - 1);
+        } else if (!result.isEmpty() || !u_isUWhiteSpace(c)) {
+            result += !isQuoted && (c == u'h' || c == u'K') ? u'H' : c;
+        }
+    }
+    return result;
+}
+
+std::string Format(sys_seconds time, DateStyle date, DateStyle timeOfDay, bool with24Hours) {
+    const std::unique_ptr<icu::DateFormat> format(
+        icu::DateFormat::createDateTimeInstance(StyleOf(date), StyleOf(timeOfDay)));
+    if (!format) return {};
+    if (auto* simple = dynamic_cast<icu::SimpleDateFormat*>(format.get()); simple && with24Hours) {
+        icu::UnicodeString pattern;
+        simple->applyPattern(With24Hours(simple->toPattern(pattern)));
+    }
+    icu::UnicodeString text;
+    return Utf8(format->format(static_cast<double>(time.time_since_epoch().count()) * 1000, text));
+}
+
 }
 
 LocalTime ToLocal(sys_seconds time) {
@@ -57,12 +90,14 @@ sys_seconds FromLocal(year_month_day date, seconds sinceMidnight) {
 }
 
 std::string FormatLocalTime(sys_seconds time, DateStyle date, DateStyle timeOfDay) {
-    const std::unique_ptr<icu::DateFormat> format(
-        icu::DateFormat::createDateTimeInstance(StyleOf(date), StyleOf(timeOfDay)));
-    if (!format) return {};
-    icu::UnicodeString text;
-    return Utf8(format->format(static_cast<double>(time.time_since_epoch().count()) * 1000, text));
+    return Format(time, date, timeOfDay, use24Hours);
 }
+
+std::string FormatTimeByLocale(sys_seconds time, DateStyle date, DateStyle timeOfDay) {
+    return Format(time, date, timeOfDay, false);
+}
+
+void Use24Hours(bool on) { use24Hours = on; }
 
 std::string FormatByteSize(std::uint64_t bytes) {
     if (bytes < 1024) return std::to_string(bytes) + " bytes";

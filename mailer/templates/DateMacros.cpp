@@ -55,7 +55,8 @@ std::string FormatByShortFormat(sys_seconds time, std::string_view format) {
             count = format[1] == '/' ? 3 : 5;
             text += format.substr(isAfternoon ? count / 2 + 1 : 0, count / 2);
         } else if (c == 'd' && count > 4) {
-            text += FormatLocalTime(time, count == 5 ? DateStyle::Short : DateStyle::Full, DateStyle::None);
+            text +=
+                FormatTimeByLocale(time, count == 5 ? DateStyle::Short : DateStyle::Full, DateStyle::None);
         } else if (c == 'd' || c == 'y' || c == 's') {
             text += field(count, c);
         } else if (c == 'm' || c == 'n') {
@@ -65,8 +66,8 @@ std::string FormatByShortFormat(sys_seconds time, std::string_view format) {
         } else if (c == 'z') {
             text.append(std::min<std::size_t>(count, 3), '0'); // times are whole seconds
         } else if (c == 't' || c == 'c') {
-            text += FormatLocalTime(time, c == 'c' ? DateStyle::Short : DateStyle::None,
-                                    c == 't' && count == 1 ? DateStyle::Short : DateStyle::Medium);
+            text += FormatTimeByLocale(time, c == 'c' ? DateStyle::Short : DateStyle::None,
+                                       c == 't' && count == 1 ? DateStyle::Short : DateStyle::Medium);
         } else {
             text += format.substr(0, count);
         }
@@ -80,7 +81,7 @@ std::string Format(const DateMacro& macro, sys_seconds time, Params& params) {
     if (macro.takesFormat && params.Count() > 1) return FormatByPicture(time, params.Get(0), params.Get(1));
     if (macro.takesFormat && !params.Get(0).empty()) return FormatByShortFormat(time, params.Get(0));
     if (!macro.picture.empty()) return FormatByPicture(time, macro.picture, macro.language);
-    return FormatLocalTime(time, macro.date, macro.time);
+    return FormatTimeByLocale(time, macro.date, macro.time);
 }
 
 }
