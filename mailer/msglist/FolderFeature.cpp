@@ -217,7 +217,7 @@ bool FolderFeature::CanRename(NameId id) const {
 }
 
 bool FolderFeature::CanSort(NameId id) const {
-    return frame_->CurrentSet().Kind() == FolderSetKind::All && HasRow(id);
+    return frame_->CurrentSet().Kind() == FolderSetKind::All ? HasRow(id) : HasColumns(id);
 }
 
 bool FolderFeature::HasColumns(NameId) const {
@@ -289,7 +289,7 @@ void FolderFeature::Move(TProperty& direction) {
 }
 
 // These two do for the keyboard what the column titles do for the mouse.
-void FolderFeature::Sort(TProperty&) { emit frame_->Tree().HeaderClicked(FolderColumn::Name); }
+void FolderFeature::Sort(TProperty&) { frame_->ChooseSort(); }
 void FolderFeature::ChooseColumns(TProperty&) { frame_->ConfigureColumns(); }
 
 void FolderFeature::FindLost(TProperty&) {

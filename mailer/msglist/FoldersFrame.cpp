@@ -1,6 +1,8 @@
 #include "msglist/FoldersFrame.h"
 
+#include <QActionGroup>
 #include <QApplication>
+#include <QMenu>
 #include <QScopedValueRollback>
 #include <QStackedLayout>
 #include <QTabBar>
@@ -373,6 +375,27 @@ void TFoldersFrame::ChangeSort(std::vector<int> keys) {
     current_->SetSort(keys);
     saveTimer_.start(1s);
     Refill();
+}
+
+void TFoldersFrame::ChooseSort() {
+    if (pages_->currentWidget() != tree_) return;
+    if (ShowsTree()) return SortAccount(FolderColumn::Name);
+    const TXTVColumns& columns = tree_->Columns();
+    auto* menu = new QMenu(this);
+    menu->setObjectName("SortMenu");
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    auto* choices = new QActionGroup(menu);
+    for (int position = 0; position < columns.Count(); ++position) {
+        const int id = columns.GetColumnKey(position);
+        QAction* choice = menu->addAction(LiteralCaption(columns.GetCaption(id)));
+        choices->addAction(choice);
+        choice->setCheckable(true);
+        choice->setChecked(std::abs(columns.PrimarySortKey()) == id);
+        connect(choice, &QAction::triggered, this,
+                [this, id] { tree_->Columns().HeaderClickSort(id, Qt::NoModifier, false); });
+    }
+    menu->popup(tree_->viewport()->mapToGlobal(QPoint()));
+    menu->setActiveAction(menu->actions().value(0));
 }
 
 void TFoldersFrame::SortAccount(int columnId) {

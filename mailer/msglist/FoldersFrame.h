@@ -59,6 +59,8 @@ public:
     void RemoveSelectedFavourite();
     void ConfigureSets();
     void ConfigureColumns();
+    // Opens the dialog that orders an account's folders or, in a flat set, a menu of the columns to sort by.
+    void ChooseSort();
 
     bool CanMoveSelected(MoveDirection direction) const;
     void MoveSelected(MoveDirection direction);

@@ -110,6 +110,12 @@ TEST_F(FoldersFrame, MovesRowsByCommand) {
     EXPECT_EQ(move(b, {Down, Down}), "Ann\n.A\n.B\nC\n");
     EXPECT_EQ(move(below, {Out, Up}), "D\nAnn\n.A\n.B\nC\n");
     EXPECT_EQ(move(Folders().Root(), {Down}), "D\nC\nAnn\n.A\n.B\n");
+
+    // A folder that is moved by other means stays selected too.
+    frame.FocusObject(b);
+    ASSERT_TRUE(Folders().Move(b, Folder("A"), FolderTree::kAtEnd));
+    Rows(frame);
+    EXPECT_EQ(frame.Selected(), &b);
 }
 
 TEST_F(FoldersFrame, AutomaticSetsKeepWhatTheUserIsLookingAt) {

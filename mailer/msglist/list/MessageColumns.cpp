@@ -138,8 +138,8 @@ int TMsgListColumns::DefaultWidth(int column) const {
     const int content = IsDateColumn(column)            ? widestDate()
                         : column == ColumnKind::Size    ? WidthForText(CountText(8'888'888))
                         : IsNumberColumn(column)        ? WidthForCount()
-                        : column == ColumnKind::Subject ? lettersWide(32)
-                                                        : lettersWide(17);
+                        : column == ColumnKind::Subject ? lettersWide(24)
+                                                        : lettersWide(15);
     return std::max(content, WidthForCaption(column));
 }
 

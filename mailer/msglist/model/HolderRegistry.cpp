@@ -66,11 +66,6 @@ void TMLHolders::RefreshFolder(std::uint32_t folder) {
         if (holder->UsesFolder(folder)) holder->Refresh();
 }
 
-bool TMLHolders::IsFolderInUse(std::uint32_t folder) const {
-    return std::ranges::any_of(
-        Living(), [&](const Holder& holder) { return holder->HasListeners() && holder->UsesFolder(folder); });
-}
-
 void TMLHolders::StartFillThread(std::function<void(std::stop_token)> work, std::function<void()> done) {
     threads_.Start("message list", [work = std::move(work), done = std::move(done),
                                     &queue = store_.Context().mainQueue](std::stop_token stop) mutable {

@@ -75,8 +75,6 @@ public:
 
     // Refreshes the existing lists that use the folder.
     void RefreshFolder(std::uint32_t folder);
-    // Returns whether a list with listeners uses the folder.
-    bool IsFolderInUse(std::uint32_t folder) const;
 
     // Runs `work` on a thread of its own, and then `done` on the main thread unless it was stopped.
     void StartFillThread(std::function<void(std::stop_token)> work, std::function<void()> done);

@@ -289,12 +289,6 @@ bool FilterChain::HasCondition() const {
     return std::ranges::count(filters_, Type::Condition, &TXTMLFilter::type);
 }
 
-std::string FilterChain::GetChainText() const {
-    std::vector<std::string> texts;
-    for (const TXTMLFilter& filter : filters_) texts.push_back(filter.GetText());
-    return Join(texts, "\r\n");
-}
-
 int FilterChain::GetChainGroup() const {
     const int group = empty() ? 0 : filters_.front().GetGroup();
     const bool isCommon = std::ranges::count(filters_, group, &TXTMLFilter::GetGroup) == std::ssize(filters_);

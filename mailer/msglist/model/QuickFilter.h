@@ -86,7 +86,6 @@ public:
     bool RemoveByModes(std::initializer_list<FilterMode> modes);
     bool HasMode(FilterMode mode) const;
 
-    std::string GetChainText() const;
     // Returns the group that all filters have in common, else kOtherGroup; 0 for an empty chain.
     int GetChainGroup() const;
     filters::TMsgComplexFilter ToCondition() const;

@@ -41,8 +41,11 @@ void FolderView::ShowList(const std::vector<TMailFolder*>& folders, std::span<co
 
 void FolderView::Follow(const FolderChange& change) {
     const TMailFolder* folder = store_.FindFolderByNumber(change.folder);
+    const TMailFolder* selected = Current();
     if (isTree_ && change.folder == 0) FillTop();
     if (isTree_ && folder && change.subfolders) FillChildren(*folder);
+    // A folder that got another parent has a new row.
+    if (isTree_ && selected && selected != Current()) SelectFolder(*selected);
     if (change.counts || change.settings || change.loading) Nodes().NodeChanged(FindRow(change.folder));
     if (change.settings) Recalc(); // A colour group can change the row's height.
 }

@@ -47,7 +47,7 @@ TMessageTicker::TMessageTicker(MessageLists& lists)
       lists_(lists),
       services_(lists.GetServices()),
       holder_(lists.Holders().AcquireHolder(HolderKind::Ticker, {})),
-      placement_(*this, services_.settings) {
+      placement_(*this, services_.settings, services_.window.Widget()) {
     setObjectName("MessageTicker");
     setWindowTitle(Lng(NamedText::TickerCaption));
     setAttribute(Qt::WA_ShowWithoutActivating);

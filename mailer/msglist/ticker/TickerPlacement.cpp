@@ -3,6 +3,7 @@
 #include <QGuiApplication>
 #include <QMouseEvent>
 #include <QScreen>
+#include <QStatusBar>
 #include <QWidget>
 #include <QWindow>
 
@@ -19,7 +20,8 @@ constexpr int kMaxNormalPercent = 50;
 
 }
 
-TickerPlacement::TickerPlacement(QWidget& window, Settings& settings) : window_(window), settings_(settings) {
+TickerPlacement::TickerPlacement(QWidget& window, Settings& settings, const QWidget& mainWindow)
+    : window_(window), settings_(settings), mainWindow_(mainWindow) {
     window.setMouseTracking(true);
     window.installEventFilter(this);
 }
@@ -55,7 +57,16 @@ void TickerPlacement::Restore(QSize box) {
         const int width = std::min(size.width(), area.width() / 2);
         window_.setGeometry(area.right() - width * 3 / 2, area.bottom() - 2 * box.height(), width,
                             box.height());
+        isOnFirstPlace_ = true;
     }
+}
+
+void TickerPlacement::AvoidStatusBar() {
+    const auto* bar = mainWindow_.findChild<QStatusBar*>();
+    if (!isOnFirstPlace_ || !bar || !bar->isVisible() || !WindowsMayChoosePlace()) return;
+    const QPoint barPlace = bar->mapToGlobal(QPoint());
+    if (window_.geometry().intersects({barPlace, bar->size()}))
+        window_.move(window_.x(), barPlace.y() - window_.height());
 }
 
 void TickerPlacement::Store() {
@@ -75,6 +86,7 @@ Qt::Edges TickerPlacement::EdgeAt(int x) const {
 
 bool TickerPlacement::eventFilter(QObject*, QEvent* event) {
     const QEvent::Type type = event->type();
+    if (type == QEvent::Show) AvoidStatusBar();
     if (type == QEvent::Resize && event->spontaneous() && !WindowsMayChoosePlace()) Store();
     if (type != QEvent::MouseButtonPress && type != QEvent::MouseMove && type != QEvent::MouseButtonRelease)
         return false;
@@ -119,6 +131,7 @@ void TickerPlacement::Drag(QPoint pointer) {
         place.translate(moved);
     }
     normalWidth_ = 0;
+    isOnFirstPlace_ = false;
     window_.setGeometry(place);
 }
 

@@ -16,7 +16,8 @@ namespace mailer::msglist {
 // cannot choose their place, the desktop does the dragging and the ticker stays where it is put.
 class TickerPlacement final : public QObject {
 public:
-    TickerPlacement(QWidget& window, Settings& settings);
+    // Until the user moves it, the ticker keeps clear of the status bar of `mainWindow`.
+    TickerPlacement(QWidget& window, Settings& settings, const QWidget& mainWindow);
 
     // Gives the window the height of a box. The first call also restores its place.
     void SetBoxSize(QSize box);
@@ -26,6 +27,7 @@ protected:
 
 private:
     void Restore(QSize box);
+    void AvoidStatusBar();
     void Store();
     Qt::Edges EdgeAt(int x) const;
     void Drag(QPoint pointer);
@@ -33,7 +35,8 @@ private:
 
     QWidget& window_;
     Settings& settings_;
-    bool isPlaced_ = false;
+    const QWidget& mainWindow_;
+    bool isPlaced_ = false, isOnFirstPlace_ = false;
     int normalWidth_ = 0; // before it was stretched along an edge; 0 while it is not
 
     bool isPressed_ = false, hasMoved_ = false;
