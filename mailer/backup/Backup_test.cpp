@@ -235,7 +235,7 @@ TEST_F(Backup, AnUpdateHoldsTextsThatWereDownloadedSince) {
     NewMessage summary = NewMessage::FromBytes("Message-ID: <5>\r\nDate: 1 Jan 2020 10:00 GMT\r\n\r\n");
     summary.summarySize = 999;
     ASSERT_TRUE(old.Base("Late")->AddMessage(summary));
-    EXPECT_THAT(old.BackUp({.target = file}).notes, Contains(HasSubstr("1 message(s) have not been")));
+    EXPECT_THAT(old.BackUp({.target = file}).notes, Contains(HasSubstr("1 message has not been")));
     const std::string text = *summary.raw->ReadWhole(999) + "text";
     ASSERT_TRUE(old.Base("Late")->StoreBody(1, std::make_shared<MemoryFile>(text), BodyPart::Whole));
     ASSERT_THAT(old.BackUp({.target = disk / "update", .base = Open(file)}), Succeeded());
@@ -253,7 +253,7 @@ TEST_F(Backup, OneUnreadableMessageDoesNotCostItsFolder) {
     const auto text = old.Base("Inbox")->FindBody(2, TUnixMsgBase::Need::Unverified);
     ASSERT_TRUE((*old.files.Open(old.Base("Inbox")->DataFile(), platform::OpenMode::Write))
                     ->Resize(text->offset - 40));
-    EXPECT_THAT(old.BackUp({.target = file}).problems, ElementsAre(HasSubstr("1 message(s)")));
+    EXPECT_THAT(old.BackUp({.target = file}).problems, ElementsAre(HasSubstr("1 message ")));
     ASSERT_THAT(fresh.Restore({Open(file)}), Succeeded());
     EXPECT_THAT(fresh.List("Inbox"), ElementsAre("<1>Rwork"));
 }

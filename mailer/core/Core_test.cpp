@@ -111,6 +111,9 @@ TEST(Texts, PutsValuesIntoPlaces) {
         {"100% sure %s", {"%s"}, "100% sure %s"},
         {"%.2f", {1.005}, "1.00"},
         {"%d", {"text"}, "text"},
+        {"%s: %d file(s) (was|were) lost", {"a", 1}, "a: 1 file was lost"},
+        {"%d entr(y|ies) of %s (is|are) old", {0, "7"}, "0 entries of 7 are old"},
+        {"File(s) %d (%s)", {1, "x"}, "File(s) 1 (x)"},
     };
     for (const auto& c : cases) EXPECT_EQ(FormatPattern(c.pattern, c.values), c.expected) << c.pattern;
 }

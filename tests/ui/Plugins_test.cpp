@@ -310,7 +310,7 @@ TEST_F(PluginsInTheProgram, FoldersAreChecked) {
         Click(dialog, "bCancel");
     });
     program_->Window().Commands().FindProperty("FolderVirusCheck"_id)->Fire();
-    EXPECT_THAT(report.toStdString(), HasSubstr("Found 1 infected messages out of 2 checked ones."));
+    EXPECT_THAT(report.toStdString(), HasSubstr("Found 1 infected message out of 2 checked."));
     EXPECT_THAT(Subjects(StandardFolder::Quarantine), ElementsAre("abracadabra"));
 }
 

@@ -9,6 +9,7 @@
 #include <span>
 #include <vector>
 
+#include "core/base/TextSnapshot.h"
 #include "core/base/TextTable.h"
 
 namespace mailer {
@@ -48,6 +49,28 @@ const detail::TextEntry* FindEntry(std::uint32_t number) {
     return number < byNumber.size() ? byNumber[number] : nullptr;
 }
 
+// Plurals follow the number before them: "%d message(s) (is|are) damaged" becomes "1 message is damaged".
+struct PluralForms {
+    std::string_view one, many;
+    std::size_t length;
+};
+
+std::optional<PluralForms> FindPluralForms(std::string_view pattern, std::size_t at) {
+    const auto isLetter = [](char c) {
+        return static_cast<unsigned char>(c) >= 0x80 || std::isalpha(static_cast<unsigned char>(c));
+    };
+    const std::size_t end = pattern[at] == '(' ? pattern.find(')', at) : std::string_view::npos;
+    if (end == std::string_view::npos) return std::nullopt;
+    const std::string_view inside = pattern.substr(at + 1, end - at - 1);
+    const std::size_t bar = inside.find('|');
+    const bool isChoice = bar != std::string_view::npos;
+    const auto belongs = [&](char c) { return isLetter(c) || (isChoice && (c == '|' || c == ' ')); };
+    if (inside.empty() || !std::ranges::all_of(inside, belongs)) return std::nullopt;
+    if (isChoice) return PluralForms{inside.substr(0, bar), inside.substr(bar + 1), inside.size() + 2};
+    if (at == 0 || !isLetter(pattern[at - 1])) return std::nullopt;
+    return PluralForms{{}, inside, inside.size() + 2};
+}
+
 }
 
 std::optional<std::string> FindText(std::uint32_t number) {
@@ -80,6 +103,15 @@ std::optional<std::string> FindNamedText(std::string_view name) {
     return found->second;
 }
 
+std::vector<std::string> GetAllTexts() {
+    std::vector<std::string> texts;
+    texts.reserve(detail::kTextCount);
+    for (const detail::TextEntry& entry : std::span(detail::kTexts, detail::kTextCount))
+        texts.push_back(
+            (entry.number == 0 ? FindNamedText(entry.name) : FindText(entry.number)).value_or(""));
+    return texts;
+}
+
 std::string GetLng(TextId text) {
     return (text.Name() ? FindNamedText(text.Name()) : FindText(text.Number())).value_or("");
 }
@@ -109,11 +141,18 @@ std::string TextValue::Format(char kind, int width, int precision) const {
 }
 
 std::string FormatPattern(std::string_view pattern, std::initializer_list<TextValue> values) {
-    std::string text;
+    std::string text, count; // the last number
     std::size_t next = 0;
     for (std::size_t i = 0; i < pattern.size(); ++i) {
         if (pattern[i] != '%') {
-            text += pattern[i];
+            const std::optional<PluralForms> forms =
+                count.empty() ? std::nullopt : FindPluralForms(pattern, i);
+            if (!forms) {
+                text += pattern[i];
+                continue;
+            }
+            text += count == "1" ? forms->one : forms->many;
+            i += forms->length - 1;
             continue;
         }
         if (i + 1 < pattern.size() && pattern[i + 1] == '%') {
@@ -147,7 +186,10 @@ std::string FormatPattern(std::string_view pattern, std::initializer_list<TextVa
             text += '%';
             continue;
         }
-        text += values.begin()[index].Format(Lower(pattern[at]), std::max(width, 0), precision);
+        const char kind = Lower(pattern[at]);
+        const std::string value = values.begin()[index].Format(kind, std::max(width, 0), precision);
+        text += value;
+        if (kind == 'd' || kind == 'u' || kind == 'n') count = value;
         next = index + 1;
         i = at;
     }
