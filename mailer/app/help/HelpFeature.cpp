@@ -7,6 +7,7 @@
 #include <QTextBrowser>
 
 #include "app/help/Languages.h"
+#include "app/help/Retranslation.h"
 #include "app/help/TextNames.h"
 #include "app/help/TipperForm.h"
 #include "app/help/Wizards.h"
@@ -114,6 +115,7 @@ void HelpFeature::ShowTip(TProperty&) {
 }
 
 void HelpFeature::SetLanguage(TProperty& language) {
+    const Retranslation openWindows;
     if (const Status switched = SwitchLanguage(static_cast<int>(language.GetInt()), services_.dataFolder);
         !switched) {
         commands_.SetInt("SetLanguage"_id, CurrentLanguage());
@@ -122,6 +124,7 @@ void HelpFeature::SetLanguage(TProperty& language) {
     // The stored 0 means the language of the desktop.
     SetHintLanguage(services_);
     services_.settings.Set<"Language">(CurrentLanguage() == kEnglishUK ? kEnglishUS : CurrentLanguage());
+    openWindows.Apply();
     services_.controller.RequestRebuild();
     services_.store.Changes().Tell(
         {.subfolders = true, .messages = {}}); // Standard folders have translated names.

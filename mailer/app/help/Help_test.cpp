@@ -1,13 +1,16 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <QLabel>
 #include <fstream>
 
 #include "app/help/Languages.h"
+#include "app/help/Retranslation.h"
 #include "app/help/Wizards.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "support/TestData.h"
+#include "ui/base/Lng.h"
 
 namespace mailer {
 namespace {
@@ -25,7 +28,13 @@ TEST(Languages, StayWhenASwitchFails) {
     create_directory(data / "Languages");
     std::ofstream(data / "Languages/German.lng") << "2775=Aufgabe\n";
     EXPECT_THAT(GetAvailableLanguages(data.Path()), ::testing::ElementsAre(kEnglishUK, kEnglishUS, kGerman));
+    QLabel label(Lng(Text::Task)), fromOutside(label.text());
+    fromOutside.setTextFormat(Qt::PlainText);
+    const Retranslation openWindows;
     EXPECT_TRUE(SwitchLanguage(kGerman, data.Path()));
+    openWindows.Apply();
+    EXPECT_EQ(label.text(), "Aufgabe");
+    EXPECT_EQ(fromOutside.text(), "Task");
     EXPECT_FALSE(SwitchLanguage(kDutch, data.Path()));
     EXPECT_EQ(GetLng(Text::Task), "Aufgabe");
     EXPECT_TRUE(SwitchLanguage(kEnglishUS, data.Path()));
