@@ -103,6 +103,10 @@ void BrowseCharsets(TMsgViewFrame& frame) {
         wasPreviewed = true;
         if (isStillShown()) frame.ApplyCharset(dialog->Chosen(), false);
     };
+    // Loading the message again would drop what is previewed, and a preview may come while it loads.
+    const EventWatcher reloads = frame.messageShown.Watch([&] {
+        if (dialog && wasPreviewed) dialog->onPreview();
+    });
     const bool isAccepted = dialog->Run();
     if (!dialog) return;
     const Charset* const chosen = isAccepted ? dialog->Chosen() : before;

@@ -65,6 +65,30 @@ std::vector<std::string> ValuesOf(const TMsgContent& content, const TRFCHeader& 
     return values;
 }
 
+// Adds who redirected the message and to whom, below the original recipients.
+void AddRedirection(const TMsgContent& content, const std::set<std::string_view, LessNoCase>& wanted,
+                    std::vector<TXHeaderField>& rows) {
+    if (!wanted.contains("To")) return;
+    const auto isRecipient = [](const TXHeaderField& row) {
+        return std::ranges::any_of(
+            std::initializer_list<const char*>{"From", "To", "Cc", "Bcc"},
+            [&](const char* name) { return row.name.compare(name, Qt::CaseInsensitive) == 0; });
+    };
+    auto place = std::find_if(rows.rbegin(), rows.rend(), isRecipient).base();
+    for (const auto& [name, caption] : {std::pair("Resent-From", NamedText::ViewerRedirectedBy),
+                                        {"Resent-To", NamedText::ViewerRedirectedTo},
+                                        {"Resent-Cc", NamedText::ViewerRedirectedCc}}) {
+        const std::string raw = UnfoldHeader(content.Headers().Value(name).substr(0, kMaxFirstValue));
+        const std::string text = TRFCAddressList(raw).ToText(content.GetCharset());
+        if (text.empty() || wanted.contains(name)) continue;
+        place = rows.insert(place, {.name = name,
+                                    .caption = Lng(caption),
+                                    .text = QString::fromStdString(text),
+                                    .isAddrList = true}) +
+                1;
+    }
+}
+
 QToolButton* MakeButton(const char* name, const QIcon& glyph, const QString& text) {
     auto* button = new QToolButton;
     button->setObjectName(name);
@@ -114,6 +138,7 @@ std::vector<TXHeaderField> HeaderRowsOf(const TMsgContent& content, const TConfi
                  .isAddrList = item->Get(TRFCHeader::kAddressList) && !EqualNoCase(name, "X-Message-Tags"),
                  .scroll = item->Get(TRFCHeader::kScroll)});
     }
+    AddRedirection(content, wanted, rows);
     return rows;
 }
 
@@ -282,6 +307,9 @@ void HeaderPane::BuildSecurityPane() {
         security_->setIcon(SecurityIconOf(objects));
         const QString caption = items[0]->text().replace(QRegularExpression("&(.)"), "\\1");
         security_->setToolTip(LiteralToolTip(items.size() == 1 ? caption : Lng(NamedText::ViewerSecurity)));
+        const QAction* decrypts = securityMenu_->defaultAction();
+        security_->setText(decrypts ? decrypts->text() : Lng(NamedText::ViewerSecurity));
+        security_->setToolButtonStyle(decrypts ? Qt::ToolButtonTextBesideIcon : Qt::ToolButtonIconOnly);
     }
     security_->setVisible(!items.empty());
     ShowSecurityLine(frame_.Content() ? SecurityObjectsOf(*frame_.Content()) : objects);

@@ -493,7 +493,10 @@ void TMsgViewFrame::SetLayout(const PlaceSettings& layout) {
 
 void TMsgViewFrame::ArrangeAttachments() {
     using enum PanePlacement;
-    attachments_->setVisible(layout_.attachViewMode == AttachViewMode::Pane && !Attachments().empty());
+    // The text's own versions and pictures are listed, but not worth a pane of their own.
+    const bool hasFiles =
+        content_ && !Attachments().empty() && (content_->ComputeIndexFlags() & MessageFlag::Attachments);
+    attachments_->setVisible(layout_.attachViewMode == AttachViewMode::Pane && hasFiles);
     if (attachments_->isHidden()) return;
     const PanePlacement placement = layout_.panePlacement;
     const bool isWide = placement == Top || placement == Bottom;

@@ -230,6 +230,11 @@ TEST_F(Viewer, PreviewsBrowsedCharsetsUntilCancelled) {
             EXPECT_TRUE(Eventually([&] { return frame_->Content() != first; }));
             list->setCurrentItem(list->findItems("windows-1251", Qt::MatchExactly, 1).value(0));
             EXPECT_TRUE(Shows("Да"));
+            // The preview also outlasts a change of the message, which may come while it loads.
+            const Ref<TMsgContent> second = frame_->Content();
+            frame_->LoadMessage(frame_->ShownMessage());
+            EXPECT_TRUE(Eventually([&] { return frame_->Content() != second; }));
+            EXPECT_TRUE(Shows("Да"));
             WindowHand(dialog).Click(button);
         });
         frame_->Commands().FindProperty("MoreCharsets"_id)->Fire();
