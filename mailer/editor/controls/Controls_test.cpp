@@ -46,11 +46,11 @@ TEST(EditDrivers, AreFoundByNameAndExchangeTheirText) {
     const auto first = CreateEditDriver("TXT"), second = CreateEditDriver("txt");
     first->SetContent({{{"<p>one two</p>", "text/html"}}, {}});
     first->SetCaretOffset(5);
-    second->TakeContentFrom(*first);
-    EXPECT_FALSE(second->QueryState(DriverState::Modified));
+    second->SetContent(first->GetContent());
+    EXPECT_FALSE(second->IsModified());
     second->ReplaceWord("три");
     EXPECT_EQ(second->GetText().trimmed().toStdString(), "one три");
-    EXPECT_TRUE(second->QueryState(DriverState::CanUndo));
+    EXPECT_TRUE(second->IsModified());
 }
 
 }
