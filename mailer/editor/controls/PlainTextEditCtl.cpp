@@ -299,6 +299,8 @@ void TPlainTextEditCtl::ExecCommand(EditCommand command, const TProperty*) {
     }
 }
 
+bool TPlainTextEditCtl::GetState(EditState state) const { return GetPlainTextState(*control_, state); }
+
 void TPlainTextEditCtl::SetState(EditState state, bool on) {
     SetPlainTextState(*control_, state, on);
     emit StateChanged();

@@ -259,6 +259,8 @@ void THTMLEditCtl::ExecCommand(EditCommand command, const TProperty* source) {
     emit StateChanged();
 }
 
+bool THTMLEditCtl::GetState(EditState state) const { return GetRichState(*control_, state); }
+
 void THTMLEditCtl::SetState(EditState state, bool on) {
     if (state == EditState::AutoSpell) control_->Spelling().SetAutoSpell(on);
 }
