@@ -40,11 +40,15 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
     if (const Ref<TMailMessage> old = FindCopy(previous); old && !previous.folder->IsServerFolder())
         message.serverId = old->Get(MessageField::ServerId);
 
+    // In a local folder, the new version takes the place of the old one in one step that survives a crash.
+    const bool replaces =
+        previous.folder && previous.folder == action.Folder() && !previous.folder->IsServerFolder();
+    if (replaces) action.replaces = {previous.folder, previous.number};
     const ActionResult& result = action.ExecuteAndWait(stop);
     if (result.copies.empty()) return result.whole.value_or(Error(result.FirstProblem()));
 
     // Waiting for this deletion keeps the old version from being sent too, or from surviving an exit.
-    if (previous.folder)
+    if (previous.folder && (!replaces || action.replaces))
         if (const auto removal = services.actions.SetValues(
                 previous.folder, {&previous.number, 1},
                 {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked}))

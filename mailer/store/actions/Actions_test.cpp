@@ -426,5 +426,20 @@ TEST(MailActions, AKilledMoveLeavesEachMessageOnce) {
     }
 }
 
+TEST(MailActions, AReplacedMessageIsGoneAfterACrash) {
+    TestContext test;
+    {
+        Office office(test);
+        const auto numbers = office.Fill(*office.inbox, 3);
+        const Ref<FolderHandle> inbox = office.inbox->Handle();
+        for (const int i : {0, 1}) office.actions.Moves()->Begin(*inbox, *inbox, {&numbers[i], 1}).Keep();
+        ASSERT_TRUE(inbox->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: new\r\n\r\n")));
+        office.actions.Moves()->Begin(*inbox, *inbox, {&numbers[2], 1}).Keep(); // Nothing was stored.
+    }
+    Office office(test);
+    office.actions.SettleInterruptedMoves();
+    EXPECT_EQ(Office::Subjects(*office.inbox), (std::multiset<std::string>{"2", "new"}));
+}
+
 }
 }

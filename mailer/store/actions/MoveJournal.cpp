@@ -133,6 +133,13 @@ Status SettleMove(const MoveJournal::Move& move, FolderHandle& source, FolderHan
                     });
     if (!walked || added.empty()) return walked;
     if (move.source == move.target) {
+        for (const MessageNumber number : move.numbers) {
+            const auto old = from->GetMessage(number);
+            if (!old) return old.error().kind == ErrorKind::NotFound ? Status() : Status(old.error());
+            // If the newer one was recovered without what only the index holds, both are kept.
+            for (const MessageField field : {MessageField::IsOurs, MessageField::ServerId})
+                if (added.front()->Get(field) != (*old)->Get(field)) return {};
+        }
         const auto deleted = from->DeleteMessages(move.numbers, true);
         return deleted ? Status() : deleted.error();
     }

@@ -99,6 +99,7 @@ public:
     // The message that was replied to or forwarded. It gets the flags; see also MailActions::FindOrigin.
     std::optional<Origin> origin;
     // An earlier version of the same message. It is deleted, even if it is parked.
+    // In the target folder, this happens together with storing, and empties the member.
     std::optional<Origin> replaces;
     // Actions of the target folder. They are given the stored messages and started in this order.
     std::vector<ActionRegistry::Action> followUps;
