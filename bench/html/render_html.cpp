@@ -113,8 +113,8 @@ int main(int argc, char** argv) {
             return 1;
         }
     }
-    std::fprintf(stderr, "%d x %d pixels, %d lines, peak memory %ld MB, longest pause %lld ms\n%.3f\n",
-                 view.DocumentSize().width(), view.DocumentSize().height(), view.GetLineCount(),
-                 usage.ru_maxrss / 1024, longestPause, seconds);
+    std::fprintf(stderr, "%d x %d pixels, peak memory %ld MB, longest pause %lld ms\n%.3f\n",
+                 view.DocumentSize().width(), view.DocumentSize().height(), usage.ru_maxrss / 1024,
+                 longestPause, seconds);
     return 0;
 }

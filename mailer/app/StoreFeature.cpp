@@ -15,9 +15,7 @@ constexpr std::chrono::seconds kSaveDelay{2};
 
 }
 
-StoreFeature::StoreFeature(Services& services)
-    : store_(services.store), passwords_(services.files, services.dataFolder, services.secrets) {
-    offer_ = services.interfaces.Provide(passwords_);
+StoreFeature::StoreFeature(Services& services) : store_(services.store) {
     backupOffer_ = services.interfaces.Provide(backupSources_);
     saveTimer_.setSingleShot(true);
     QObject::connect(&saveTimer_, &QTimer::timeout, [this] { store_.Save(); });
@@ -44,9 +42,6 @@ StoreFeature::StoreFeature(Services& services)
         });
 }
 
-StoreFeature::~StoreFeature() {
-    store_.SetChangeCallback({});
-    if (const Status stored = passwords_.Store(); !stored) TellUser(stored.error().text);
-}
+StoreFeature::~StoreFeature() { store_.SetChangeCallback({}); }
 
 }

@@ -4,14 +4,13 @@
 
 #include "core/AccountEvents.h"
 #include "store/config/BackupSources.h"
-#include "store/config/PasswordCache.h"
 #include "ui/shell/Feature.h"
 #include "ui/shell/Services.h"
 
 namespace mailer {
 
 // What the mail store needs from the event loop: saving accounts and folder trees shortly after a change, and
-// the beep for errors in account logs. It also offers the PasswordCache through Services::interfaces.
+// the beep for errors in account logs.
 class StoreFeature final : public Feature {
 public:
     explicit StoreFeature(Services& services);
@@ -19,10 +18,9 @@ public:
 
 private:
     MailStore& store_;
-    PasswordCache passwords_;
     BackupSources backupSources_;
     QTimer saveTimer_;
-    Interfaces::Offer offer_, backupOffer_;
+    Interfaces::Offer backupOffer_;
     EventWatcher logWatcher_, warningWatcher_;
 };
 

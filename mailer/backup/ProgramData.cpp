@@ -75,6 +75,8 @@ BackupSource FileSourceOf(const StoreContext& context, std::string_view name, Fi
     return SourceOf(name, store ? save : std::function<Result<std::string>()>(),
                     [&context, scratch, load](const std::string& bytes) {
                         const fs::path file = scratch();
+                        // An empty file would count as damaged; without one, all values are the defaults.
+                        if (bytes.empty()) return load(file);
                         const Status written = context.files.Replace(file, bytes);
                         return written ? load(file) : written;
                     });

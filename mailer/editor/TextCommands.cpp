@@ -81,7 +81,10 @@ const std::vector<Command<TextCommands>>& TextCommands::Table() {
                                                 {"meQuoteWO"_id, &TextCommands::TakeFromOriginal},
                                                 {"InsSmile"_id, &TextCommands::InsertSmiley},
                                                 {"MakeQT"_id, &TextCommands::MakeQuickTemplate}};
-        for (const EditCommandRow& row : EditCommandTable()) rows.push_back({row.id, &TextCommands::Edit});
+        for (const EditCommandRow& row : EditCommandTable())
+            // The alignments are values of "HtmlAlign" and "TextAlign", not properties of their own.
+            if (row.command < AlignLeft || row.command > AlignJustify)
+                rows.push_back({row.id, &TextCommands::Edit});
         for (const StateRow& row : kStates) rows.push_back({row.id, &TextCommands::SetState});
         for (const NameId id : QrCodes::kCommands) rows.push_back({id, &TextCommands::ShowQrCode});
         return rows;

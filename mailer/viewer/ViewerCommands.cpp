@@ -87,8 +87,6 @@ const Command<ViewerCommands> ViewerCommands::kCommands[] = {
     {"DisplaySenderImage"_id, &ViewerCommands::SetSwitch},
     {"PreferPhotoFromAddrBook"_id, &ViewerCommands::SetSwitch},
     {"FitHeadersToImage"_id, &ViewerCommands::SetSwitch},
-    {"AutoDLRogue"_id, &ViewerCommands::SetSwitch},
-    {"AutoDLSmileys"_id, &ViewerCommands::SetSwitch},
 
     {"CurAttachAction"_id, &ViewerCommands::OnSelectedAttachments},
     {"DelCurAttachAction"_id, &ViewerCommands::OnSelectedAttachments},
@@ -159,7 +157,7 @@ ViewerCommands::ViewerCommands(TMsgViewFrame& frame)
       listRunner_(*this, listCommands_, kListCommands),
       picturesWatcher_(frame.Environment().pictures.changed.Watch([this] { PublishPictures(); })) {
     for (const NameId query : kQueries) commands_.AddDynamicProvider(query, this);
-    commands_.SetVisible({"AutoDLRogue"_id, "AutoDLSmileys"_id, "ImageDownload"_id}, false);
+    commands_.SetVisible({"ImageDownload"_id}, false);
     TXTHeaderViewerItems& grid = frame.Header().Grid();
     connect(&grid, &QWidget::customContextMenuRequested, this, &ViewerCommands::PrepareHeaderPopup);
     connect(
@@ -361,10 +359,6 @@ void ViewerCommands::SetSwitch(TProperty& property) {
             return settings.Set<"Message Preview Type">(isOn ? 0 : 1);
         case "ShowSmileys"_id:
             return settings.Set<"Show smiley">(isOn);
-        case "AutoDLRogue"_id:
-            return settings.Set<"Auto download rogues">(isOn);
-        case "AutoDLSmileys"_id:
-            return settings.Set<"Auto download smileys">(isOn);
         case "DisplaySenderImage"_id:
             settings.Set<"Show header photo">(isOn);
             break;

@@ -119,7 +119,6 @@ Status AccountChanges::Read() {
     YesNo({"STARTCHECK"}, CheckAtStartup);
     if (const Keys keys = {"ATTACHDIR", "DIR"}; items_.Has(keys)) {
         Set(AttachmentFolder, items_.Path(keys).string());
-        Set(StoreAttachmentFiles, true);
         if (status_) status_ = platform::MakeFolders(items_.Path(keys));
     }
     items_.All({"INAUTH", "OUTAUTH", "PASSWORD", "P", "PWD", "PWDFILE"}); // Known, but not settings.

@@ -45,8 +45,8 @@ TEST(EditDrivers, AreFoundByNameAndExchangeTheirText) {
     EXPECT_EQ(CreateEditDriver("tx"), nullptr);
     const auto first = CreateEditDriver("TXT"), second = CreateEditDriver("txt");
     first->SetContent({{{"<p>one two</p>", "text/html"}}, {}});
-    first->SetCaretOffset(5);
     second->SetContent(first->GetContent());
+    second->SetCaretOffset(5);
     EXPECT_FALSE(second->IsModified());
     second->ReplaceWord("три");
     EXPECT_EQ(second->GetText().trimmed().toStdString(), "one три");

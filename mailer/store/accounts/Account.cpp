@@ -22,13 +22,6 @@ namespace {
 
 std::atomic<std::uint32_t> lastNumber = 0;
 
-// A lasting connection must be made anew when one of these changes.
-constexpr std::array kConnectionSettings{
-    ImapOutboxPath.number,  ImapSentPath.number,        ImapTrashPath.number,
-    ImapIdleTime.number,    ImapIdleTimeUnit.number,    ImapRefreshInterval.number,
-    ImapRefreshUnit.number, ImapConnectionCount.number, ImapServerOutbox.number,
-    ImapServerSent.number,  ImapServerTrash.number,     ImapRefreshCountersOnConnect.number};
-
 struct Successor {
     const Property<std::string>& old;
     const Property<std::string>& present;
@@ -88,10 +81,6 @@ std::int64_t TUser::GetAccountId() {
 
 void TUser::SetValue(std::uint32_t id, TDataContainer::Value value) {
     std::unique_lock lock(mutex_);
-    if (std::ranges::find(kConnectionSettings, id) != kConnectionSettings.end()) {
-        const TDataContainer::Value* old = settings_.Find(id);
-        if (!old || *old != value) connectionChanged_ = true;
-    }
     settings_.SetValue(id, std::move(value));
     NotifyChange(lock);
 }
@@ -114,8 +103,6 @@ TDataContainer TUser::GetSettings() const {
 
 void TUser::SetSettings(const TDataContainer& settings) {
     std::unique_lock lock(mutex_);
-    for (const std::uint32_t id : kConnectionSettings)
-        if (settings_.GetText(id) != settings.GetText(id)) connectionChanged_ = true;
     settings_.AssignProperties(settings);
     NotifyChange(lock);
 }
@@ -279,7 +266,6 @@ void TUser::ReloadSettingsIfChanged() {
         if (time == settingsTime_ || time == fs::file_time_type::min()) return;
     }
     LoadSettings();
-    connectionChanged_ = true;
 }
 
 Status TUser::SaveSettings() {

@@ -55,15 +55,12 @@ public:
     // Copy all settings out and back, for a dialog or job that works on a copy.
     TDataContainer GetSettings() const;
     void SetSettings(const TDataContainer& settings);
-    // Returns whether a setting that a lasting connection depends on has changed since the last call.
-    bool TakeConnectionChanged() { return connectionChanged_.exchange(false); }
 
     // Secrets are kept sealed. One that can't be opened reads as empty, and that is logged.
     std::string GetSecret(const Property<std::string>& property) const;
     void SetSecret(const Property<std::string>& property, std::string_view secret);
     std::string GetUserName() const { return GetSecret(AccountProperty::UserName); }
     std::string GetPassword() const { return GetSecret(AccountProperty::Password); }
-    std::string GetSmtpPassword() const { return GetSecret(AccountProperty::SmtpPassword); }
     void SetUserName(std::string_view name) { SetSecret(AccountProperty::UserName, name); }
     void SetPassword(std::string_view password) { SetSecret(AccountProperty::Password, password); }
     void SetSmtpPassword(std::string_view password) { SetSecret(AccountProperty::SmtpPassword, password); }
@@ -132,7 +129,7 @@ private:
     const Role role_;
     const std::uint32_t number_;
     std::atomic<Availability> availability_ = Availability::Available;
-    std::atomic<bool> connectionChanged_ = false, backupRunning_ = false, unlocked_ = false;
+    std::atomic<bool> backupRunning_ = false, unlocked_ = false;
     std::stop_source removal_;
     IdList retrieved_, deleteFromServer_;
     std::mutex saving_; // held while the settings file is written; taken before mutex_

@@ -103,7 +103,6 @@ inline constexpr Property<bool> UserRights{33086, "UserRights"}; // User, not ad
 inline constexpr Property<bool> SmtpAuth{33087, "SmtpAuth"};
 inline constexpr Property<bool> SmtpOwnLogin{33088, "SmtpOwnLogin"};
 inline constexpr Property<bool> OfferSplit{33089, "OfferSplit"};
-inline constexpr Property<bool> StoreAttachmentFiles{33090, "StoreAttachmentFiles", true};
 inline constexpr Property<bool> ForwardAsAttachment{33091, "ForwardAsAttachment", true};
 inline constexpr Property<std::string> OldAddressBookFile{33092, "OldAddressBookFile"};
 inline constexpr Property<std::string> OldAddressBookName{33093, "OldAddressBookName"};
@@ -114,7 +113,6 @@ inline constexpr Property<std::int32_t> AuthMethod{33096, "AuthMethod"};
 // Minutes, or seconds when negative.
 inline constexpr Property<std::int32_t> CheckPeriod{33097, "CheckPeriod"};
 inline constexpr Property<std::int32_t> PasswordCacheTime{33098, "PasswordCacheTime"}; // Minutes.
-inline constexpr Property<std::int32_t> ChatMode{33099, "ChatMode", 1};
 // See ConnectionSecurity.
 inline constexpr Property<std::int32_t> ReceiveConnection{33100, "ReceiveConnection", 2};
 inline constexpr Property<std::int32_t> SendConnection{33101, "SendConnection", 2}; // See ConnectionSecurity.
@@ -129,7 +127,6 @@ inline constexpr Property<std::string> FromAddress{33113, "FromAddress"};
 inline constexpr Property<std::string> FromName{33114, "FromName"};
 inline constexpr Property<std::string> OldNewMessageTemplate{33115, "OldNewMessageTemplate"};
 inline constexpr Property<std::int32_t> HistoryLength{33116, "HistoryLength", 40};
-inline constexpr Property<std::int32_t> AccountNumber{33117, "AccountNumber"};
 inline constexpr Property<std::int32_t> ImapIdleTime{33120, "ImapIdleTime"};
 inline constexpr Property<std::int32_t> ImapIdleTimeUnit{33121, "ImapIdleTimeUnit"};
 inline constexpr Property<std::int32_t> ImapRefreshInterval{33122, "ImapRefreshInterval", 5};
@@ -143,15 +140,12 @@ inline constexpr Property<std::string> ImapRoot{33127, "ImapRoot"};
 inline constexpr Property<std::string> ImapSentPath{33128, "ImapSentPath"};
 inline constexpr Property<std::string> ImapTrashPath{33129, "ImapTrashPath"};
 inline constexpr Property<std::string> SoundFile{33130, "SoundFile"};
-inline constexpr Property<std::int32_t> KnownChatNotification{33131, "KnownChatNotification", 1};
-inline constexpr Property<std::string> AddressSelectorFolder{33132, "AddressSelectorFolder"};
 // Number of the last message handled on the present POP3 connection.
 inline constexpr Property<std::int32_t> LastServerMessage{33133, "LastServerMessage"};
 inline constexpr Property<bool> LogWindowOption{33134, "LogWindowOption"};
 inline constexpr Property<std::int32_t> LeaveDays{33135, "LeaveDays"};           // For LeaveForDays.
 inline constexpr Property<std::int32_t> LogSizeLimit{33136, "LogSizeLimit", 20}; // Kilobytes.
 inline constexpr Property<std::int32_t> SplitSize{33137, "SplitSize", 100};      // Kilobytes, for OfferSplit.
-inline constexpr Property<bool> ListViewFlag{33138, "ListViewFlag"};
 inline constexpr Property<std::string> Memo{33139, "Memo"};
 // The account's own; also part of every stored folder path.
 inline constexpr Property<std::string> Name{33140, "Name"};
@@ -179,33 +173,25 @@ inline constexpr Property<std::string> ReceiveBioReaderName{33161, "ReceiveBioRe
 inline constexpr Property<bool> ReceiveBioCache{33162, "ReceiveBioCache"};
 inline constexpr Property<std::int32_t> ReceiveBioCacheTime{33163, "ReceiveBioCacheTime"};
 inline constexpr Property<bool> ReceiveBioLogin{33164, "ReceiveBioLogin"};
-inline constexpr Property<std::string> TokenLoginText{33165, "TokenLoginText"};
 inline constexpr Property<std::string> ReplyAddress{33166, "ReplyAddress"};
 inline constexpr Property<std::string> ReplyName{33167, "ReplyName"};
-inline constexpr Property<std::string> OldConfigText40{33168, "OldConfigText40"};
 inline constexpr Property<std::string> OldFurtherPassword{33169, "OldFurtherPassword"};
-inline constexpr Property<std::string> OldConfigText41{33170, "OldConfigText41"};
 // SMTP user name used with the key token (SmtpKeyTokenAuth).
 inline constexpr Property<std::string> SmtpTokenUser{33171, "SmtpTokenUser"};
 inline constexpr Property<std::string> OldSmtpPassword{33172, "OldSmtpPassword"};
 inline constexpr Property<std::string> SmtpUser{33173, "SmtpUser"};
 inline constexpr Property<std::string> OldSaveTemplate{33174, "OldSaveTemplate"};
-inline constexpr Property<bool> SmimeCapabilitiesRead{33175, "SmimeCapabilitiesRead"};
 inline constexpr Property<std::string> SmtpBioReaderName{33176, "SmtpBioReaderName"};
 inline constexpr Property<bool> SmtpBio{33177, "SmtpBio"};
 inline constexpr Property<std::int32_t> SmtpBioCacheTime{33178, "SmtpBioCacheTime"};
 inline constexpr Property<bool> SmtpBioOption{33179, "SmtpBioOption"};
-inline constexpr Property<std::string> SmtpTokenLoginText{33180, "SmtpTokenLoginText"};
 inline constexpr Property<std::int32_t> SizeLimit{33181, "SizeLimit"}; // Kilobytes, for LimitMessageSize.
 inline constexpr Property<std::string> SmtpHost{33182, "SmtpHost"};
 // "22:30-06:15"; empty: always.
 inline constexpr Property<std::string> SoundTimeRange{33183, "SoundTimeRange"};
-inline constexpr Property<bool> ThirdViewFlag{33184, "ThirdViewFlag"};
 inline constexpr Property<std::int32_t> Timeout{33185, "Timeout", 60}; // Seconds.
 // Number of top lines to fetch for a preview (POP3).
 inline constexpr Property<std::int32_t> PreviewLines{33186, "PreviewLines"};
-inline constexpr Property<std::int32_t> OtherChatNotification{33187, "OtherChatNotification", 1};
-inline constexpr Property<bool> ThreadViewFlag{33188, "ThreadViewFlag"};
 inline constexpr Property<std::string> VirtualFolderTemplate{33189, "VirtualFolderTemplate", "[%Name]"};
 // Sealed, like all secrets here: go through TUser::GetPassword and its like.
 inline constexpr Property<std::string> Password{33190, "Password"};
@@ -217,7 +203,6 @@ inline constexpr Property<std::string> TakenOverRules{33194, "TakenOverRules"};
 inline constexpr Property<std::int64_t> AccountId{33199, "AccountId"};
 inline constexpr Property<bool> VerboseLog{33200, "VerboseLog"}; // Detailed (verbose) account log.
 inline constexpr Property<std::int32_t> LockedDispatchMode{33202, "LockedDispatchMode"};
-inline constexpr Property<bool> CreationFlag{33203, "CreationFlag"};
 inline constexpr Property<std::string> ExchangeProfile{33204, "ExchangeProfile"};
 // Index of the way in which outgoing headers are encoded.
 inline constexpr Property<std::int32_t> HeaderEncoding{33205, "HeaderEncoding"};
@@ -250,7 +235,6 @@ inline constexpr Property<bool> ImapResendIdle{33237, "ImapResendIdle"};
 inline constexpr Property<bool> DoNotForceAscii{33238, "DoNotForceAscii"};
 inline constexpr Property<std::string> QuickReplySendTemplate{33239, "QuickReplySendTemplate", "%QBODY"};
 inline constexpr Property<std::string> QuickReplyTemplate{33240, "QuickReplyTemplate", "%QBODY"};
-inline constexpr Property<bool> NewSortingOffices{50000, "NewSortingOffices", true};
 // The user agreed to send passwords over a connection that is not protected.
 inline constexpr Property<bool> PlainLoginAllowed{33300, "PlainLoginAllowed"};
 // Taken out of the list with its files kept; otherwise the next start would find it again by them.
@@ -259,42 +243,6 @@ inline constexpr Property<bool> TakenOut{33301, "TakenOut"};
 inline constexpr Property<bool> OldTlsAllowed{33302, "OldTlsAllowed"};
 // Which answers NTLM may give: 3 and above only the second version's, below that the older kinds too.
 inline constexpr Property<std::int32_t> NtlmLevel{33303, "NtlmLevel", 3};
-
-inline constexpr auto kAll = PropertyTable(
-    BodyEncoding, SendRestriction, AltDeleteMode, AltDeletePurge, AskPassword, AttachmentEncoding,
-    PeriodicCheck, AutoDispatch, HangUpAfterCheck, CachePassword, CheckWhenLocked, CheckAtStartup,
-    CompressAfterEmptyTrash, CompressOnExit, ConfirmImmediateSend, DeferredDelivery, DefaultAccount,
-    AskReadingConfirmation, AskReturnReceipt, DeleteLargeMessages, DeleteMode, DeleteFromServer, LeaveForDays,
-    DeleteTrashFromServer, UseDialUp, NoOpenPgp, NoSmime, UseExistingDialUp, EmptyTrashOnExit,
-    EncryptCompleted, SkipInCheckAll, SmtpKeyTokenAuth, ImapAutoDisconnect, ImapRefreshCountersOnConnect,
-    OldImapConnectOnContent, OldImapConnectExplicit, OldImapConnectOnSelect, OldImapConnectAtStart,
-    ImapTextPartsOnly, ImapSeveralConnections, ImapServerOutbox, ImapServerSent, ImapServerTrash,
-    ImapFetchSmallWhole, LimitMessageSize, MarkReadOnOpen, MarkReadAfterDelay, NeverDial, KeepDeletedUnread,
-    NoFromInReplies, OwnConnection, PopBeforeSmtp, Protocol, PurgeUnread, QuoteSenderInfo, DialOwnLogin,
-    ReadingConfirmationAction, AskBeforeReadingConfirmation, SmtpSecureAuthOwn, SmtpSecureAuthMailbox,
-    CombinedDelivery, DispatchAll, SignCompleted, UserRights, SmtpAuth, SmtpOwnLogin, OfferSplit,
-    StoreAttachmentFiles, ForwardAsAttachment, OldAddressBookFile, OldAddressBookName, AltDeleteFolderPath,
-    AttachmentFolder, AuthMethod, CheckPeriod, PasswordCacheTime, ChatMode, ReceiveConnection, SendConnection,
-    Cookies, AddressBookId, Charset, DeleteFolderPath, OldConfirmationTemplate, OldForwardTemplate,
-    OldReplyTemplate, FromAddress, FromName, OldNewMessageTemplate, HistoryLength, AccountNumber,
-    ImapIdleTime, ImapIdleTimeUnit, ImapRefreshInterval, ImapRefreshUnit, ImapWholeSizeLimit,
-    ImapConnectionCount, ImapOutboxPath, ImapRoot, ImapSentPath, ImapTrashPath, SoundFile,
-    KnownChatNotification, AddressSelectorFolder, LastServerMessage, LogWindowOption, LeaveDays, LogSizeLimit,
-    SplitSize, ListViewFlag, Memo, Name, Organization, OldAccessPassword, PlaySound, MailServer, OldPassword,
-    OldUserName, ImapPort, ImapTlsPort, Pop3Port, Pop3TlsPort, SmtpPort, SmtpTlsPort, DialUpName,
-    DialUpDomain, DialUpUser, OldDialUpPassword, DialUpHold, Redials, MarkReadDelay, ReceiveBioReaderName,
-    ReceiveBioCache, ReceiveBioCacheTime, ReceiveBioLogin, TokenLoginText, ReplyAddress, ReplyName,
-    OldConfigText40, OldFurtherPassword, OldConfigText41, SmtpTokenUser, OldSmtpPassword, SmtpUser,
-    OldSaveTemplate, SmimeCapabilitiesRead, SmtpBioReaderName, SmtpBio, SmtpBioCacheTime, SmtpBioOption,
-    SmtpTokenLoginText, SizeLimit, SmtpHost, SoundTimeRange, ThirdViewFlag, Timeout, PreviewLines,
-    OtherChatNotification, ThreadViewFlag, VirtualFolderTemplate, Password, UserName, AccessPassword,
-    TakenOverRules, AccountId, VerboseLog, LockedDispatchMode, CreationFlag, ExchangeProfile, HeaderEncoding,
-    ExchangeLog, FurtherPassword, SmtpPassword, DialUpPassword, DoNotNumberReplies, NewPasswordPending,
-    ConfirmationTemplate, ForwardTemplate, ReplyTemplate, NewMessageTemplate, SaveTemplate,
-    PostponedSendingChoices, ConfirmUnencrypted, ImapConnectMode, NoImapSortingOffices, ImapNoIdle,
-    SmtpServerCount, ChosenSmtpServer, SeveralSmtpServers, ImapUpdateSubscription, FolderIconKind,
-    ImapResendIdle, DoNotForceAscii, QuickReplySendTemplate, QuickReplyTemplate, NewSortingOffices,
-    PlainLoginAllowed, TakenOut, OldTlsAllowed, NtlmLevel);
 
 }
 

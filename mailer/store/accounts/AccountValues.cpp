@@ -88,17 +88,6 @@ Status TDCVariableContainer::SetValue(std::string_view name, std::string_view va
     return shared.Store();
 }
 
-Result<std::vector<std::string>> TDCListsContainer::GetList(std::string_view name) const {
-    const auto text = NamedValues(*account_, DataFiles::AccountLists).Get(name);
-    if (!text) return text.error();
-    const auto lines = SplitLines(*text);
-    return std::vector<std::string>(lines.begin(), lines.end());
-}
-
-Status TDCListsContainer::SetList(std::string_view name, const std::vector<std::string>& lines) const {
-    return NamedValues(*account_, DataFiles::AccountLists).Set(name, Join(lines, "\r\n"));
-}
-
 Result<KnownIds> LoadKnownIds(const TUser& account) {
     const auto bytes = account.Context().files.ReadOrRecover(account.GetFile(DataFiles::AccountKnownIds),
                                                              [](std::string_view) { return true; });

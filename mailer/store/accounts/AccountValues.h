@@ -3,7 +3,6 @@
 #include <set>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "store/accounts/Account.h"
 
@@ -20,18 +19,6 @@ public:
     Result<std::string> GetValue(std::string_view name) const;
     // The value is on disk when this returns. An empty one removes the name from ACCOUNT.VAR.
     Status SetValue(std::string_view name, std::string_view value) const;
-
-private:
-    const Ref<TUser> account_;
-};
-
-// An account's named lists of one-line texts, in ACCOUNT.LST. Otherwise like TDCVariableContainer.
-class TDCListsContainer {
-public:
-    explicit TDCListsContainer(Ref<TUser> account) : account_(std::move(account)) {}
-
-    Result<std::vector<std::string>> GetList(std::string_view name) const;
-    Status SetList(std::string_view name, const std::vector<std::string>& lines) const;
 
 private:
     const Ref<TUser> account_;

@@ -285,7 +285,7 @@ TEST(Accounts, AFlippedBitInTheSettingsBringsBackThePreviousOnes) {
     EXPECT_FALSE(TakeNotices().empty());
 }
 
-TEST(Accounts, KeepVariablesListsAndKnownIds) {
+TEST(Accounts, KeepVariablesAndKnownIds) {
     TestContext test;
     AccountList accounts(test.context);
     ASSERT_TRUE(accounts.Load());
@@ -297,8 +297,6 @@ TEST(Accounts, KeepVariablesListsAndKnownIds) {
     EXPECT_EQ(*variables.GetValue("count"), "");
     std::ofstream(test.context.dataFolder / "intval.dat") << "[Shop]\r\nOrder=17\r\n";
     EXPECT_EQ(*variables.GetValue("Shop:Order"), "17");
-    ASSERT_TRUE(TDCListsContainer(ann).SetList("Friends", {"a@x", "b@x"}));
-    EXPECT_EQ(*TDCListsContainer(ann).GetList("Friends"), (Strings{"a@x", "b@x"}));
 
     ASSERT_TRUE(StoreKnownIds(*ann, {{"r"}, {"s"}}));
     const auto file = ann->GetFile(DataFiles::AccountKnownIds);

@@ -210,16 +210,6 @@ std::string TColorGroupList::CaptionForKey(std::uint32_t key, std::string_view f
     return group.GetKey() == key ? group.GetCaption() : std::string(fallback);
 }
 
-int TColorGroupList::CompareColorGroupKeys(std::uint32_t a, std::uint32_t b) const {
-    const auto rank = [this](std::uint32_t key) -> std::int64_t {
-        if (key == 0) return -1;
-        const int index = IndexOfKey(key);
-        return index < 0 ? INT64_MAX : index;
-    };
-    const std::int64_t first = rank(a), second = rank(b);
-    return (first > second) - (first < second);
-}
-
 void SortGroupsByName(std::vector<TColorGroup>& groups) {
     std::ranges::stable_sort(groups, [](const TColorGroup& a, const TColorGroup& b) {
         return CompareText(a.GetCaption(), b.GetCaption()) < 0;

@@ -93,8 +93,6 @@ public:
     // Returns -1 if no group has the key.
     int IndexOfKey(std::uint32_t key) const;
     std::string CaptionForKey(std::uint32_t key, std::string_view fallback) const;
-    // Orders keys by the position of their groups: 0 (no group) first, unknown keys last. Returns -1, 0 or 1.
-    int CompareColorGroupKeys(std::uint32_t a, std::uint32_t b) const;
 
 private:
     StoredFiles& files_;

@@ -55,8 +55,6 @@ TEST_F(ColorGroups, LoadsWhatIsConsistentAndSavesIt) {
     EXPECT_EQ(red.GetBackColor(RowState::Normal), kThemeColor);
     EXPECT_EQ(red.GetFontStyle(RowState::InactiveUnread), FontStyle::Bold | FontStyle::Italic);
     EXPECT_EQ(list_.ColorGroupFor(12345).handle, "<>");
-    EXPECT_EQ(list_.CompareColorGroupKeys("blue"_id, "red"_id), 1);
-    EXPECT_EQ(list_.CompareColorGroupKeys(0, "red"_id), -1);
 
     ASSERT_TRUE(list_.SaveColorGroups());
     EXPECT_THAT(*files_.Read(folder_ / "COLORS.INI"), HasSubstr("NASelUnread Background Color=ffffffff"));

@@ -239,17 +239,6 @@ std::vector<TMessageListTab*> TConfigDB::Tabs() const {
     return tabs;
 }
 
-Status TConfigDB::StoreTabs(const std::vector<TMessageListTab*>& tabs) {
-    for (std::size_t i = 0; i < tabs.size(); ++i)
-        tabs[i]->Set(TMessageListTab::kPosition, static_cast<std::int32_t>(i));
-    if (auto written = WriteChanged(); !written) return written;
-    for (TMessageListTab* tab : All<TMessageListTab>()) {
-        if (std::find(tabs.begin(), tabs.end(), tab) != tabs.end()) continue;
-        if (auto deleted = Delete(tab->StorageId()); !deleted) return deleted.error();
-    }
-    return {};
-}
-
 TMsgViewerProfile* TConfigDB::FindProfileByKeyword(std::string_view word) const {
     for (TMsgViewerProfile* profile : All<TMsgViewerProfile>())
         if (profile->HasKeyword(word)) return profile;

@@ -73,8 +73,6 @@ public:
     Status SetListKindViewMode(ListKind kind, const TViewMode* shared);
 
     std::vector<TMessageListTab*> Tabs() const; // in their order
-    // Stores the tabs in this order and deletes all others. New ones were put in before.
-    Status StoreTabs(const std::vector<TMessageListTab*>& tabs);
 
     TMsgViewerProfile* FindProfileByKeyword(std::string_view word) const;
 

@@ -84,9 +84,6 @@ public:
     static constexpr Property<std::string> kFolders{236, "Folders"}; // a list of folder ids
     static constexpr Property<bool> kHasFilter{240, "HasFilter"};
     static constexpr Property<std::string> kFilter{241, "Filter"};
-    static constexpr Property<bool> kUnflagged{242, "Unflagged"};
-    static constexpr Property<bool> kWithoutAttachments{243, "WithoutAttachments"};
-    static constexpr Property<bool> kUnparked{244, "Unparked"};
     static constexpr Property<std::int32_t> kPosition{246, "Position"}; // from 0 on
 
     // The user's own, or that of its kind.
@@ -167,6 +164,7 @@ public:
     // Bits: check integrity, remove duplicates, purge, compress.
     static constexpr Property<std::int32_t> kMaintenanceChoices{0, "MaintenanceChoices"};
     static constexpr Property<std::int32_t> kFolderEditorPage{1, "FolderEditorPage", -1};
+    // The dialog for postponed sending shows its details.
     static constexpr Property<bool> kDelaySendChoice{6, "DelaySendChoice"};
 
     static constexpr Property<bool> kAutoBackup{25, "AutoBackup", true};

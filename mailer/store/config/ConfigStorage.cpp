@@ -47,13 +47,10 @@ std::optional<std::filesystem::path> TConfigStorageIni::ReadPath(std::string_vie
     return std::nullopt;
 }
 
-void TConfigStorageIni::WriteShortPath(std::string_view key, const std::filesystem::path& path) {
-    WriteString(key, path.empty() ? std::string() : macros_.Compact(path));
-}
-
 void TConfigStorageIni::WritePath(std::string_view key, const std::filesystem::path& path) {
-    WriteShortPath(With(key, kPathKey), path);
-    WriteShortPath(With(key, kOldPathKey), path);
+    const std::string compact = path.empty() ? std::string() : macros_.Compact(path);
+    WriteString(With(key, kPathKey), compact);
+    WriteString(With(key, kOldPathKey), compact);
     WriteString(key, path.string());
 }
 

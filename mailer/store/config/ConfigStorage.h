@@ -51,8 +51,6 @@ public:
 
     std::optional<std::filesystem::path> ReadPath(std::string_view key) const;
     void WritePath(std::string_view key, const std::filesystem::path& path);
-    // With the key alone.
-    void WriteShortPath(std::string_view key, const std::filesystem::path& path);
 
     // Returns nothing unless exactly `size` bytes are stored.
     std::optional<std::string> ReadBytes(std::string_view key, std::size_t size) const;

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include "core/Log.h"
-#include "store/config/PasswordCache.h"
 #include "store/config/QuickTemplates.h"
 #include "store/config/Tags.h"
 #include "store/config/Workplace.h"
@@ -12,22 +11,18 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Everything that this room stores, as a program would open it at its start.
+// Everything that this module stores, opened as at the start of the program.
 struct Program {
     PlainFiles files;
-    const crypto::SecretBox& box;
     Workplace workplace;
     TConfigDB config;
     TTagManager tags;
-    PasswordCache passwords;
     TQTStorage templates;
 
-    Program(const fs::path& folder, const crypto::SecretBox& secrets)
-        : box(secrets),
-          workplace(files, folder / "global.ini"),
+    explicit Program(const fs::path& folder)
+        : workplace(files, folder / "global.ini"),
           config(files, folder),
           tags(files, folder),
-          passwords(files, folder, box),
           templates(files, folder) {
         (void)workplace.LoadStartup();
         workplace.GetSettings().Set<"Working Directory">(folder.string());
@@ -44,7 +39,6 @@ struct Program {
         config.Single<TMiscOptions>().Set(TMiscOptions::kBackupInterval, run);
         const TagNumber tag = tags.GetTagNumber("tag");
         tags.NoteTagsUsed({&tag, 1});
-        passwords.SetCachedPassword("name", std::to_string(run));
         if (!templates.Find("sig")) {
             auto sig = std::make_unique<TQTemplate>();
             sig->Set(TQTemplate::kHandle, "sig");
@@ -57,7 +51,6 @@ struct Program {
         EXPECT_TRUE(workplace.Store(files, {}));
         EXPECT_TRUE(config.WriteChanged());
         EXPECT_TRUE(tags.Store());
-        EXPECT_TRUE(passwords.Store());
     }
 
     // What each file held, by its name.
@@ -68,17 +61,14 @@ struct Program {
                 {"SMIME.INI", std::to_string(settings.Get<"S/MIME/Cache Minutes">())},
                 {"CONFIG.CDB", config.Single<TMiscOptions>().GetText(TMiscOptions::kBackupInterval.number)},
                 {"TagStat.TXT", Join(tags.Names(), ",")},
-                {"PWDCACHE.INI", passwords.GetCachedPassword("name")},
                 {"ACCOUNT.QTN", templates.FindText("sig", false).value_or("")}};
     }
 };
 
 TEST(Damage, OfOneFileCostsNothingThatAnotherHolds) {
-    const auto key = crypto::MasterKey::Random();
-    const crypto::SecretBox box(*key);
     const TestFolder original;
-    for (const int run : {1, 2}) Program(original.Path(), box).Change(run);
-    const auto whole = Program(original.Path(), box).Contents();
+    for (const int run : {1, 2}) Program(original.Path()).Change(run);
+    const auto whole = Program(original.Path()).Contents();
     TakeNotices();
 
     for (const auto& [name, content] : whole) {
@@ -91,13 +81,13 @@ TEST(Damage, OfOneFileCostsNothingThatAnotherHolds) {
             if (harm == "empty") fs::resize_file(folder / name, 0);
             if (harm == "noise") std::ofstream(folder / name, std::ios::binary) << noise;
 
-            Program program(folder.Path(), box);
+            Program program(folder.Path());
             auto contents = program.Contents();
             EXPECT_EQ(TakeNotices().empty(), harm == "missing" && !fs::exists(folder / (name + ".previous")));
             contents[name] = content;
             EXPECT_EQ(contents, whole);
             program.Change(3);
-            for (const auto& [file, now] : Program(folder.Path(), box).Contents())
+            for (const auto& [file, now] : Program(folder.Path()).Contents())
                 EXPECT_EQ(now, file == "TagStat.TXT" ? "tag" : "3") << file;
         }
     }

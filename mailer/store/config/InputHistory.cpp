@@ -101,16 +101,6 @@ void TInputHistory::SetPinned(std::string_view name, std::string_view text, bool
     modified_ |= pinned ? pins.emplace(text).second : pins.erase(std::string(text)) > 0;
 }
 
-bool TInputHistory::IsPinned(std::string_view name, std::string_view text) const {
-    const List* list = FindList(name);
-    return list && list->pins.contains(text);
-}
-
-void TInputHistory::Clear() {
-    modified_ |= !lists_.empty();
-    lists_.clear();
-}
-
 void TInputHistory::SetLimit(std::string_view name, int limit) { lists_[KeyOf(name)].limit = limit; }
 
 std::string TInputHistory::ToBytes() const {

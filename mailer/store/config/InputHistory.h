@@ -36,14 +36,11 @@ public:
     void RemoveEntry(std::string_view name, std::string_view text);
     // A pinned text is never dropped. Pinning does not add it to the list.
     void SetPinned(std::string_view name, std::string_view text, bool pinned);
-    bool IsPinned(std::string_view name, std::string_view text) const;
-    void Clear();
 
     // Limits are not stored, and take effect with a list's next AddEntry().
     void SetLimit(std::string_view name, int limit);
     // Sets the limit of all lists that have none of their own, including those created later.
     void SetDefaultLimit(int limit) { defaultLimit_ = limit; }
-    int GetDefaultLimit() const { return defaultLimit_; }
 
     std::string ToBytes() const;
     // Returns false and leaves the history empty if the bytes are truncated.

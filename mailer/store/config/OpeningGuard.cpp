@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/FileNames.h"
-#include "core/Product.h"
 #include "core/Texts.h"
 #include "message/text/ContentTypes.h"
 #include "store/config/TextNames.h"
@@ -125,10 +124,6 @@ OpenDecision CheckOpenAttachment(std::string_view fileName, std::string_view con
         default:
             return OpenDecision::No;
     }
-}
-
-std::string GetProgramTitle() {
-    return std::string(kProductName) + " (v" + std::string(kProductVersion) + ")";
 }
 
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <string>
 #include <string_view>
 
 #include "core/UserPrompts.h"
@@ -17,8 +16,5 @@ enum class OpenDecision { No, Open, Save };
 OpenDecision CheckOpenAttachment(std::string_view fileName, std::string_view contentType,
                                  const Settings& settings, UserPrompts& prompts, bool withoutWarning = false,
                                  std::string_view start = {});
-
-// "Velora (v1.0.0)"
-std::string GetProgramTitle();
 
 }

@@ -25,17 +25,7 @@ enum : std::uint32_t {
 };
 }
 
-enum class SettingKind : std::uint8_t {
-    Boolean,
-    Integer,
-    Text,
-    WideText,
-    Path,
-    ShortPath,
-    Bytes,
-    Lines,
-    Secret
-};
+enum class SettingKind : std::uint8_t { Boolean, Integer, Text, WideText, Path, Bytes, Lines, Secret };
 
 // One key of a settings file: its kind follows from the default.
 struct Setting {
@@ -62,8 +52,6 @@ struct Setting {
         return {name, SettingKind::WideText, preset};
     }
     static constexpr Setting Path(const char* name) { return {name, SettingKind::Path, ""}; }
-    // A path with one key, which ends in "W"; older files have it without the "W".
-    static constexpr Setting ShortPath(const char* name) { return {name, SettingKind::ShortPath, ""}; }
     static constexpr Setting Bytes(const char* name, std::uint16_t size, std::string_view preset = {}) {
         Setting setting(name, SettingKind::Bytes, preset);
         setting.size = size;

@@ -15,7 +15,6 @@ inline constexpr int kUnset = -2147483647;
 inline constexpr int kDefaultColor = 0x20000000;
 
 inline constexpr Setting kStartup[] = {
-    {"InitialTokenSernum", ""},
     {"Language", 0},
     Setting::WideText("Working Directory"), // the data folder; empty for the usual one
     {"EncryptedLayerMode", 6},
@@ -25,14 +24,10 @@ inline constexpr Setting kStartup[] = {
 inline constexpr Setting kVersion[] = {{"Version", ""}}; // of the program that wrote the file last
 
 inline constexpr Setting kEnvironment[] = {
-    Setting::Path("AddressBookProfilePath"),
-    {"Old book converted", false},
     {"Address Book file", ""},
-    {"CheckAssociationsMode", 0},
-    {"CheckForAssociations", ""},
     {"MessageBaseVersion", 0},
     {"Associations Stored", 0},
-    {"NeedUndockMainQSearch", true},
+
 };
 
 inline constexpr Setting kLastFolders[] = {
@@ -44,16 +39,13 @@ inline constexpr Setting kLastFolders[] = {
     Setting::Path("Last certificate import path"),
     Setting::Path("Last private key import path"),
     Setting::Path("Last certificate export path"),
-    Setting::Path("Last load random data path"),
     Setting::Path("Last save-text path"),
     Setting::Path("Last import path"),
     Setting::Path("Last photo path"),
     Setting::Path("Last save public key path"),
     Setting::Path("Last address import path"),
     Setting::Path("Last sync path"),
-    Setting::Path("Last s-box path"),
     Setting::Path("Last file encrypt or sign path"),
-    Setting::Path("Last VFILERE path"),
     Setting::Path("Last request export path"),
     Setting::Path("Last cookies path"),
     Setting::Path("Last backup path"),
@@ -62,13 +54,9 @@ inline constexpr Setting kLastFolders[] = {
 };
 
 inline constexpr Setting kSelection[] = {
-    {"LastViewModeID", ""},
     {"Last folder", ""},
-    {"Xlat Table", 0},
-    {"IMAP Picker Expanded", false},
+
 };
-inline constexpr Setting kSelectedKeys[] = {{"Top Index", 0}, {"Caret Index", 0}};
-inline constexpr Setting kOpenKeys[] = {Setting::Lines("")};
 
 inline constexpr Setting kPreferences[] = {
     {"MaxConnectionsPerSecond", 10},
@@ -78,7 +66,6 @@ inline constexpr Setting kPreferences[] = {
     {"Show Tips", false},
     {"Next Tip", 0},
     Setting::WideText("MslOrder2"),
-    {"Check Default", 0},
     {"ProtectDoubleExt", true},
     {"ProtectDisableOpen",
      "*.EXE,*.COM,*.BAT,*.CMD,*.VBS,*.PL,*.BAS,*.JS,*.JAVA,*.REG,*.SHS,*.PIF,*.SCR,*.DLL,*.SSH,*.CHM,*.HLP,"
@@ -89,7 +76,6 @@ inline constexpr Setting kPreferences[] = {
     {"ProtectWarnOpen", "*.*"},
     {"RightAlignFolderCounters", false},
     {"Birthday Check", true},
-    {"PGP Mode", 0},
     {"InetConnectMode", 0},
     {"RAS Dial Entry", ""},
     {"RAS Automatic", false},
@@ -100,16 +86,12 @@ inline constexpr Setting kPreferences[] = {
     {"SmartSpaceMoveUnread", false},
     {"SmartSpaceMarkRead", false},
     {"MinimizeOnClose", false},
-    {"RunOnStartup", false},
-    {"MinimizeOnRun", false},
     {"MsgRowContrast", 3},
     {"QuickSearchTabColor", 32768},
     {"QuickSearchStyle", "{%}"},
     {"CloseViewOnReply", false},
     {"LogBeepOnError", true},
     {"LogBeepOnWarning", true},
-    {"DisplayFeedSpamInfo", false},
-    {"SkipViewModeIntro", false},
     {"Auto Hangup", true},
     {"RAS Login Override", false},
     {"RAS Login Name", ""},
@@ -126,7 +108,6 @@ inline constexpr Setting kPreferences[] = {
     {"SOCKS Proxy Authentication", false},
     {"SOCKS Proxy Username", ""},
     Setting::Secret("SOCKS Proxy Password"),
-    {"KVI Converted", false},
     {"Http Proxy Enabled", false},
     {"Http Proxy Host", ""},
     {"Http Proxy Port", 8080},
@@ -153,16 +134,10 @@ inline constexpr Setting kPreferences[] = {
     {"AddressScanSubFolders", false},
     {"AddressHistoryPurgeOnExit", false},
     {"BackupVersionWarning", true},
-    {"SortTplActionPos", ""},
     {"PrnSetupPosX", 0},
     {"PrnSetupPosY", 0},
     {"PrnSetupPosW", 0},
     {"PrnSetupPosH", 0},
-    {"LastUserEditorTablePropLeft", 0},
-    {"LastUserEditorTablePropTop", 0},
-    {"LastUserEditorTableInsertLeft", 0},
-    {"LastUserEditorTableInsertTop", 0},
-    {"Ras Details", false},
     {"DTDontShowTime", false},
     {"DTLanguageKind", 0},
     {"DTLongDateFormatKind", 2},
@@ -174,14 +149,10 @@ inline constexpr Setting kPreferences[] = {
     {"DTTimeFormatKind", 0},
     {"DTForce24HourTime", true},
     Setting::WideText("DTCustomTimeFormat", "H:mm"),
-    {"Show header", true},
     {"Show Log", true}, // the status bar
-    {"View text", 0},
     {"Menu Navigator", true},
-    {"WarnUnsentOnExit", true},
     {"FolderTabs", true},
     {"MsgListTabs", true},
-    {"Show Toolbar", true},
     {"TaskBarShow", true},
     {"MiniTray", false},
     {"AlwaysInTray", false},
@@ -190,11 +161,9 @@ inline constexpr Setting kPreferences[] = {
     {"External Image Viewer", false},
     {"HTML View Mode", 0},
     {"Text-HTML View Mode", 0},
-    {"Show img download button", 0},
     {"Flat Tabs", true},
     {"Last Msg Save Filter", 3},
     {"Show Autoview", true},
-    {"Show Attachments", 0},
     {"Show Kludges", false},
     {"Restore session", false},
     {"Show smiley", true},
@@ -215,13 +184,10 @@ inline constexpr Setting kPreferences[] = {
     {"LastQTEditorViewProfile", 0},
     {"Font Folders", ""},
     {"Font Folders Size", 0},
-    {"Font Folders Charset", 0},
     {"Font Folders Color", kDefaultColor},
     {"Font Folders Style", 0},
     {"Font Header", ""},
     {"Font Header Size", 0},
-    {"Font Header Charset", 0},
-    {"Font Header Color", kDefaultColor},
     {"Mark Subfolders As Read", false},
     {"Autocomplete Enabled", true},
     {"AutoComplete Source", 2},
@@ -233,16 +199,13 @@ inline constexpr Setting kPreferences[] = {
     {"First day of week", 0},
     {"PurgeCompletedEvents", false},
     {"PurgeCompletedEventsAfter", 10},
-    {"Auto download rogues", false},
-    {"Auto download smileys", false},
     {"Show header photo", true},
     {"Prefer AB Photo", false},
     {"Fit header to photo", false},
-    {"Log highlight", false},
+
 };
 
 inline constexpr Setting kHints[] = {
-    {"LastMassAnalizeNotSelectetAccas", ""},
     {"Display Type", 0},
     {"WaitBeforeShow", 15, 1, 100},
     {"TimeBeforeHide", 35, 20, 500},
@@ -257,23 +220,16 @@ inline constexpr Setting kHints[] = {
     {"MoveOnMouse", true},
 };
 
-inline constexpr Setting kRemotePictures[] = {
-    {"DowloadImgTotalSize", 0},
-    {"DowloadImgLiveTime", 0},
-    {"ShowQuickReply", true},
-};
-
 inline constexpr Setting kLdapSearch[] = {
     Setting::WideText("Name"),    Setting::WideText("E-mail"), Setting::WideText("Org"),
     Setting::WideText("Address"), Setting::WideText("Phones"), {"Simple Any", false},
-    {"Advanced Any", false},      Setting::Lines("Advanced"),  Setting("Column #%d", 0).Numbered(0, 3),
+    {"Advanced Any", false},      Setting::Lines("Advanced"),
 };
 
 inline constexpr Setting kAddressSelector[] = {{"Book", ""}, {"Sorting", 0}, {"SortReverse", false}};
 
 inline constexpr Setting kMemoViewer[] = {
-    {"Font", ""},        {"Font Size", 0},  {"Font Color", 0},
-    {"Font Charset", 0}, {"Font Style", 0}, {"StayOnTop", false},
+    {"Font", ""}, {"Font Size", 0}, {"Font Color", 0}, {"Font Style", 0}, {"StayOnTop", false},
 };
 
 inline constexpr Setting kImageViewer[] = {{"Color", kDefaultColor}};
@@ -287,7 +243,6 @@ inline constexpr Setting kAddressViewer[] = {
     {"On Top", false},
     {"Font", ""},
     {"Font size", kUnset},
-    {"Font charset", 1},
     {"Font color", kDefaultColor},
 };
 
@@ -299,7 +254,6 @@ inline constexpr Setting kMailDispatcher[] = {
 
 // The fonts of the usual viewer profile.
 inline constexpr Setting kMessagePreview[] = {
-    {"Count", 12},
     Setting("#%d Font", "").Numbered(1, 12),
     Setting("#%d Size", 0).Numbered(1, 12),
     Setting("#%d Color", kDefaultColor).Numbered(1, 12),
@@ -309,24 +263,20 @@ inline constexpr Setting kMessagePreview[] = {
 inline constexpr Setting kSourceViewer[] = {
     {"FontName", ""},
     {"FontSize", 0},
-    {"FontCharset", 0},
     {"RememberPos", false},
     Setting("Color #%d", kDefaultColor).Numbered(1, 11),
 };
 
 inline constexpr Setting kViewer[] = {
-    {"Show Digest List", false},    {"Show Messages List", false},
-    {"Show Attachments", 0},        {"Show Kludges", false},
-    {"Show Header", true},          {"ViewModeID", ""},
-    {"UseVeloraHtmlViewer", false}, {"UseVeloraDownloadImgRules", false},
+    {"Show Messages List", false},
+    {"Show Kludges", false},
+    {"UseVeloraHtmlViewer", false},
 };
 
 inline constexpr Setting kFinder[] = {
-    {"Show Attachments", 0}, {"Show Kludges", false}, {"Show Header", true},
-    {"Zoomed", false},       {"ViewModeID", ""},
+    {"Show Kludges", false},
+    {"Zoomed", false},
 };
-
-inline constexpr Setting kKeyLog[] = {{"Log Stay on Top", false}};
 
 // The key of a global command by the command's number. 1004 has none.
 inline constexpr Setting kHotkeys[] = {
@@ -341,7 +291,7 @@ inline constexpr Setting kEditor[] = {
     {"SpellCheckComplete", false},
     {"HTMLTool", true},
     {"SmartWrapQuotes", true},
-    {"Insert textual smiles to html messages", false},
+    {"Insert textual smiles to html messages", true},
     {"Languages", "AM"},
     {"Format", 0},
     {"Preference Index", 0},
@@ -350,13 +300,11 @@ inline constexpr Setting kEditor[] = {
     {"SaveHtmlWithDefFont", false},
     {"HTMLReplayBoxWidth", 2},
     {"HTMLReplayBoxColor", 0xFF0000},
-    {"Confirm receipt", true},
     {"LastSpellDicIndex", 0},
     {"LastSpellDlgPosX", kUnset},
     {"LastSpellDlgPosY", kUnset},
     {"LastSpellAddDic", ""},
     {"Show original text", false},
-    {"Original Height", 0},
     {"ShiftF2", 0},
     {"F2", 0},
     {"CtrlEnter", 0},
@@ -367,20 +315,6 @@ inline constexpr Setting kEditor[] = {
     {"Font", ""},
     {"Font Size", 0},
     {"Font Charset", 0},
-};
-
-inline constexpr Setting kEditorColors[] = {
-    {"Background", kDefaultColor},    {"Text", kDefaultColor},      {"Selected Background", kDefaultColor},
-    {"Selected Text", kDefaultColor}, {"Quotation", kDefaultColor}, {"QuotationEven", kDefaultColor},
-    {"References", kDefaultColor},
-};
-
-// Bits of a font's style.
-inline constexpr Setting kEditorStyles[] = {
-    Setting::Bytes("Text", 1),
-    Setting::Bytes("Quotation", 1),
-    Setting::Bytes("QuotationEven", 1),
-    Setting::Bytes("References", 1),
 };
 
 inline constexpr Setting kTicker[] = {
@@ -401,7 +335,6 @@ inline constexpr Setting kTicker[] = {
     {"Min Age Limit", 0},
     {"Max Age Measure", 0},
     {"Min Age Measure", 0},
-    {"LastViewModeID", ""},
     {"Color", 0x654545},
     {"Opacity", 192},
 };
@@ -422,7 +355,6 @@ inline constexpr Setting kCharsets[] = {
 };
 
 inline constexpr Setting kMainWindowPlace[] = {
-    Setting("Folder Header #%d", kUnset).Numbered(1, 4),
     {"Log width", kUnset},
     {"Log height", kUnset},
     {"Log Top", kUnset},
@@ -437,7 +369,6 @@ inline constexpr Setting kMainWindowPlace[] = {
     {"Width", kUnset},
     Setting::Bytes("Panel layout", 116),
     {"Split mode", 0},
-    {"Attachments panel", 0},
     Setting::Bytes("CC Columns", 88),
 };
 
@@ -449,10 +380,11 @@ inline constexpr Setting kPlainWindowPlace[] = {
 };
 
 inline constexpr Setting kEditorPlace[] = {
-    {"Left", kUnset},        {"Top", kUnset},          {"Height", kUnset},        {"Width", kUnset},
-    {"Maximized", false},    {"Attachments panel", 0}, {"OrgTextHeight", kUnset}, {"AttPane Dock", "+"},
-    {"AttPane DockPos", 0},  {"AttPane DockRow", 0},   {"AttPane DockWidth", 0},  {"AttPane DockHeight", 0},
-    {"AttPane FloatTop", 0}, {"AttPane FloatLeft", 0}, {"AttPane FloatWidth", 0}, {"AttPane FloatHeight", 0},
+    {"Left", kUnset},           {"Top", kUnset},          {"Height", kUnset},
+    {"Width", kUnset},          {"Maximized", false},     {"OrgTextHeight", kUnset},
+    {"AttPane Dock", "+"},      {"AttPane DockWidth", 0}, {"AttPane DockHeight", 0},
+    {"AttPane FloatTop", 0},    {"AttPane FloatLeft", 0}, {"AttPane FloatWidth", 0},
+    {"AttPane FloatHeight", 0},
 };
 
 inline constexpr Setting kDispatcherPlace[] = {Setting("Header #%d", kUnset).Numbered(0, 11)};
@@ -462,81 +394,39 @@ inline constexpr Setting kSourceViewerPlace[] = {
 };
 
 inline constexpr Setting kViewerPlace[] = {
-    {"Left", kUnset},
-    {"Height", kUnset},
-    {"Width", kUnset},
-    {"Top", kUnset},
-    {"Separator", kUnset},
-    {"SeparatorWinHeight", kUnset},
-    {"Maximized", false},
-    {"MsgListTabs", true},
-    {"TplEdit Height", kUnset},
-    {"TplEdit Width", kUnset},
-    {"TplEdit Left", kUnset},
-    {"TplEdit Top", kUnset},
-    {"Address Book Width", kUnset},
-    {"Address Book Height", kUnset},
-    {"Attachments panel", 0},
-    Setting("Header #%d", kUnset).Numbered(0, 11),
-    Setting::Bytes("Finder columns Ex", 602),
+    {"Left", kUnset},          {"Height", kUnset},       {"Width", kUnset},
+    {"Top", kUnset},           {"Separator", kUnset},    {"SeparatorWinHeight", kUnset},
+    {"Maximized", false},      {"MsgListTabs", true},    {"TplEdit Height", kUnset},
+    {"TplEdit Width", kUnset}, {"TplEdit Left", kUnset}, {"TplEdit Top", kUnset},
+
 };
 
 inline constexpr Setting kFinderPlace[] = {
-    {"Width", kUnset},
-    {"Height", kUnset},
-    {"Folder List height", kUnset},
-    {"Message List height", kUnset},
-    {"Left", kUnset},
-    {"Top", kUnset},
-    {"Scopes", ""},
-    {"Mode", 0},
-    {"Scope", 0},
+    {"Width", kUnset}, {"Height", kUnset}, {"Folder List height", kUnset}, {"Message List height", kUnset},
+    {"Left", kUnset},  {"Top", kUnset},
+
 };
 
 inline constexpr Setting kKeysPlace[] = {
-    {"Log Left", kUnset},  {"Log Top", kUnset},  {"Log Width", kUnset},  {"Log Height", kUnset},
-    {"Keys Left", kUnset}, {"Keys Top", kUnset}, {"Keys Width", kUnset}, {"Keys Height", kUnset},
+    {"Keys Left", kUnset},
+    {"Keys Top", kUnset},
+    {"Keys Width", kUnset},
+    {"Keys Height", kUnset},
 };
 
-inline constexpr Setting kAddressSelectorPlace[] = {{"Separator", kUnset}};
-
 inline constexpr Setting kPgp[] = {
-    {"Default Key A", 0},
-    {"Default Key B", 0},
-    {"Encrypt to DefKey", true},
-    {"Compress", true},
-    {"Cache Dec", false},
-    {"Cache Sig", false},
-    {"Minutes Dec", 0},
-    {"Minutes Sig", 0},
-    {"Comment BlockW", ""},
-    Setting::ShortPath("PubringW"),
-    Setting::ShortPath("SecringW"),
-    Setting::ShortPath("RandSeedW"),
-    Setting::ShortPath("Key ManagerW"),
+    {"Default Key A", 0}, {"Default Key B", 0}, {"Encrypt to DefKey", true},
+    {"Compress", true},   {"Cache Dec", false}, {"Cache Sig", false},
+    {"Minutes Dec", 0},   {"Minutes Sig", 0},   {"Comment BlockW", ""},
+
 };
 
 inline constexpr Setting kSMime[] = {
-    Setting::ShortPath("RandSeedW"),
-    {"Encrypt to Senders", true},
-    {"Compress", false},
-    {"Cache Passphrase", false},
-    {"Cache Token PINs", false},
-    {"Cache Minutes", 0},
-    {"Encryption Algorithm", 0},
-    {"Hash Algorithm", 0},
-    {"Engine", 0},
-    {"CSP", ""},
-    {"CSP Type", 0},
-    {"CSP Encrypt", 0},
-    {"CSP Hash", 0},
-    {"Def.Sign", false},
-    {"CrAPI Def.Sign", false},
-    {"CrAPI Def.Encrypt", false},
-    {"CrAPI Lim.Prov", false},
-    {"Use timestamp server", false},
-    {"Timestamp server URL", ""},
-    {"Timestamp algorithm", 0},
+    {"Encrypt to Senders", true}, {"Compress", false},
+    {"Cache Passphrase", false},  {"Cache Minutes", 0},
+    {"Encryption Algorithm", 0},  {"Hash Algorithm", 0},
+    {"Def.Sign", false},          {"Use timestamp server", false},
+    {"Timestamp server URL", ""}, {"Timestamp algorithm", 0},
 };
 
 inline constexpr SettingBlock kAll[] = {
@@ -545,12 +435,8 @@ inline constexpr SettingBlock kAll[] = {
     {"General", Environment, kEnvironment},
     {"General", LastFolders, kLastFolders},
     {"General", SettingGroup::Selection, kSelection},
-    {"Digital Keys", SettingGroup::Selection, kSelectedKeys},
-    {"Digital Keys\\OpenA", SettingGroup::Selection, kOpenKeys},
-    {"Digital Keys\\OpenB", SettingGroup::Selection, kOpenKeys},
     {"General", Preferences, kPreferences},
     {"Hints", Preferences, kHints},
-    {"DownloadImg", Preferences, kRemotePictures},
     {"LDAP Search", Preferences, kLdapSearch},
     {"Address selector", Preferences, kAddressSelector},
     {"Memo Viewer", Preferences, kMemoViewer},
@@ -562,11 +448,8 @@ inline constexpr SettingBlock kAll[] = {
     {"Source Viewer", Preferences, kSourceViewer},
     {"Viewer", Preferences, kViewer},
     {"Finder", Preferences, kFinder},
-    {"Digital Keys", Preferences, kKeyLog},
     {"Hotkeys", Preferences, kHotkeys},
     {"Editor", EditorSettings, kEditor},
-    {"Editor Colors", EditorSettings, kEditorColors},
-    {"Editor Styles", EditorSettings, kEditorStyles},
     {"Ticker", TickerSettings, kTicker},
     {"Headers", HeaderPanels, kHeaderPanel, "MainForm"},
     {"Headers", HeaderPanels, kHeaderPanel, "FolderView"},
@@ -582,7 +465,6 @@ inline constexpr SettingBlock kAll[] = {
     {"Finder", WindowPlaces, kFinderPlace},
     {"Digital Keys", WindowPlaces, kKeysPlace},
     {"Address viewer", WindowPlaces, kPlainWindowPlace},
-    {"Address selector", WindowPlaces, kAddressSelectorPlace},
     {"PGP", PgpSettings, kPgp},
     {"S/MIME", SMimeSettings, kSMime},
 };

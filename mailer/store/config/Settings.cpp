@@ -54,10 +54,8 @@ std::optional<TDataContainer::Value> ReadValue(const TConfigStorageIni& storage,
     switch (setting.kind) {
         case SettingKind::WideText:
             return storage.ReadText(key);
-        case SettingKind::Path:
-        case SettingKind::ShortPath: {
-            const bool old = setting.kind == SettingKind::ShortPath && !storage.Has(key);
-            const auto path = storage.ReadPath(old ? key.substr(0, key.size() - 1) : key);
+        case SettingKind::Path: {
+            const auto path = storage.ReadPath(key);
             return path ? std::optional<TDataContainer::Value>(path->string()) : std::nullopt;
         }
         case SettingKind::Bytes: {
@@ -95,8 +93,6 @@ void WriteValue(TConfigStorageIni& storage, const Setting& setting, const std::s
             return storage.WriteText(key, values.GetText(id));
         case SettingKind::Path:
             return storage.WritePath(key, values.GetText(id));
-        case SettingKind::ShortPath:
-            return storage.WriteShortPath(key, values.GetText(id));
         case SettingKind::Bytes:
             return storage.WriteBytes(key, values.GetBinary(id));
         case SettingKind::Lines:

@@ -48,7 +48,6 @@ TEST(Settings, EveryKindComesBackFromTheFile) {
         settings.Set<"Editor/Left margin">(-5);
         settings.Set<"DTDateFormat">(" d. MMMM\u2009yyyy ");
         settings.Set<"Last save path">((file.folder / "Grüße" / "x").string());
-        settings.Set<"PGP/PubringW">((file.folder / "pubring.pgp").string());
         settings.Set<"CC Columns">(Binary{std::string(88, '\0')});
         settings.Set<"LDAP Search/Advanced">("one\n\ntwo");
         settings.Set<"Mail Dispatcher/Header #%d">(77, 10);
@@ -62,7 +61,7 @@ TEST(Settings, EveryKindComesBackFromTheFile) {
     }
     const std::string text = *file.files.Read(file.folder / "global.ini");
     EXPECT_EQ(text.find("swordfish"), std::string::npos);
-    EXPECT_NE(text.find("PubringW=%WDIR%\\pubring.pgp"), std::string::npos) << text;
+    EXPECT_NE(text.find("Last save path UTF8=%WDIR%\\"), std::string::npos) << text;
 
     Settings settings;
     TConfigStorageIni storage = file.Open();
@@ -73,7 +72,6 @@ TEST(Settings, EveryKindComesBackFromTheFile) {
     EXPECT_EQ(settings.Get<"Editor/Left margin">(), -5);
     EXPECT_EQ(settings.Get<"DTDateFormat">(), " d. MMMM\u2009yyyy ");
     EXPECT_EQ(settings.Get<"Last save path">(), file.folder / "Grüße" / "x");
-    EXPECT_EQ(settings.Get<"PGP/PubringW">(), file.folder / "pubring.pgp");
     EXPECT_EQ(settings.Get<"CC Columns">().bytes.size(), 88u);
     EXPECT_EQ(settings.Get<"LDAP Search/Advanced">(), "one\ntwo");
     EXPECT_EQ(settings.Get<"Mail Dispatcher/Header #%d">(10), 77);
@@ -90,7 +88,7 @@ TEST(Settings, ReadsOlderFormsAndLeavesOutWhatMakesNoSense) {
         "[General]\nRedial delay=0\nDial Treshhold=3\nmsglisttabs=0\nLast save path=/home/x\nCC "
         "Columns=AAAA\n"
         "QuickSearchTabColor=4278190085\n[Hints]\nWaitBeforeShow=101\nTimeBeforeHide=20\n"
-        "[Editor]\nReplayHtml=0\nLeft margin=wide\n[PGP]\nPubring=%WDIR%\\a.pgp\n"
+        "[Editor]\nReplayHtml=0\nLeft margin=wide\n"
         "[Hotkeys]\n1003=65\n1004=66\n1010=67\n");
     TConfigStorageIni storage = file.Open();
     Settings settings;
@@ -104,7 +102,6 @@ TEST(Settings, ReadsOlderFormsAndLeavesOutWhatMakesNoSense) {
     EXPECT_EQ(settings.Get<"Hints/TimeBeforeHide">(), 20);
     EXPECT_FALSE(settings.Get<"Editor/ReplyHtml">());
     EXPECT_EQ(settings.Get<"Editor/Left margin">(), 70);
-    EXPECT_EQ(settings.Get<"PGP/PubringW">(), file.folder / "a.pgp");
     EXPECT_EQ(settings.Get<"Hotkeys/%d">(1003), 65);
     EXPECT_EQ(settings.Get<"Hotkeys/%d">(1004), -1);
     EXPECT_EQ(settings.Get<"Hotkeys/%d">(1010), 67);

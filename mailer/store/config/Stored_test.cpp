@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include "store/config/PasswordCache.h"
 #include "store/config/QuickTemplates.h"
 #include "support/TestData.h"
 
@@ -46,28 +45,6 @@ TEST(QuickTemplates, AreFoundInTheOrderOfTheirNearness) {
     ASSERT_TRUE(bob.Change(*bob.Find("BYE"), edited));
     EXPECT_EQ(find("ciao"), "Bob!");
     EXPECT_EQ(find("bye"), "all");
-}
-
-TEST(PasswordCache, KeepsPasswordsSealed) {
-    const TestFolder folder;
-    PlainFiles files;
-    const auto key = crypto::MasterKey::Random();
-    const crypto::SecretBox box(*key);
-    {
-        PasswordCache cache(files, folder.Path(), box);
-        cache.SetCachedPassword("ldap://host", "old");
-        cache.SetCachedPassword("ldap://host", "swordfish");
-        cache.SetCachedPassword("gone", "x");
-        cache.SetCachedPassword("gone", "");
-        ASSERT_TRUE(cache.Store());
-    }
-    const PasswordCache cache(files, folder.Path(), box);
-    EXPECT_EQ(cache.GetCachedPassword("ldap://host"), "swordfish");
-    EXPECT_EQ(cache.GetCachedPassword("LDAP://host"), "");
-    EXPECT_EQ(cache.GetCachedPassword("gone"), "");
-    const std::string text = *files.Read(folder / "PWDCACHE.INI");
-    EXPECT_EQ(text.find("swordfish"), std::string::npos);
-    EXPECT_EQ(text.find("ldap"), std::string::npos);
 }
 
 }

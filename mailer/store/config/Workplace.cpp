@@ -1,7 +1,5 @@
 #include "store/config/Workplace.h"
 
-#include <cstdlib>
-
 #include "core/Product.h"
 #include "core/Texts.h"
 
@@ -79,8 +77,6 @@ Status Workplace::LoadStartup() {
     const PathMacros macros(usualFolder_); // no setting of this group needs the chosen one
     TConfigStorageIni storage(plainFiles_, globalIni_, macros);
     settings_.Load(storage, Startup | Environment);
-    hasOldMessageBases_ =
-        !settings_.Get<"Version">().empty() && settings_.Get<"MessageBaseVersion">() < kMessageBaseVersion;
     return storage.GetStatus();
 }
 
@@ -95,7 +91,6 @@ Status Workplace::Load(StoredFiles& files, const Screen& screen) {
         settings_.Load(security, file.group);
         if (status) status = security.GetStatus();
     }
-    ChooseKeyFiles();
     return status;
 }
 
@@ -138,21 +133,6 @@ Status Workplace::PrepareDataFolder() const {
     if (done) return {};
     return Error(done.error().kind, FormatText(Text::FailedToCreateWorkingDirectory, folder.string()) + "\n" +
                                         done.error().text);
-}
-
-// Where OpenPGP and S/MIME keep their keys and random numbers, until the user says otherwise.
-void Workplace::ChooseKeyFiles() {
-    const char* variable = std::getenv("PGPPATH");
-    std::error_code ignored;
-    const fs::path folder = variable && fs::is_directory(variable, ignored) ? variable : GetDataFolder();
-    if (settings_.Get<"PGP/PubringW">().empty())
-        settings_.Set<"PGP/PubringW">((folder / "pubring.pgp").string());
-    if (settings_.Get<"PGP/SecringW">().empty())
-        settings_.Set<"PGP/SecringW">((folder / "secring.pgp").string());
-    if (settings_.Get<"PGP/RandSeedW">().empty())
-        settings_.Set<"PGP/RandSeedW">((folder / "randseed.bin").string());
-    if (settings_.Get<"S/MIME/RandSeedW">().empty())
-        settings_.Set<"S/MIME/RandSeedW">((GetDataFolder() / "smimernd.bin").string());
 }
 
 std::vector<UserCharset> Workplace::LoadUserCharsets() const {

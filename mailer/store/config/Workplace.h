@@ -35,8 +35,6 @@ public:
     std::filesystem::path GetDataFolder() const;
     // Makes the data folder when it is missing, and sees whether it takes files.
     Status PrepareDataFolder() const;
-    // Whether the mail was last stored by a version whose indexes are converted before use.
-    bool HasOldMessageBases() const { return hasOldMessageBases_; }
 
     // For SetUserCharsets.
     std::vector<UserCharset> LoadUserCharsets() const;
@@ -47,12 +45,9 @@ public:
     Status StoreTo(StoredFiles& files, const std::filesystem::path& file) const;
 
 private:
-    void ChooseKeyFiles();
-
     StoredFiles& plainFiles_;
     const std::filesystem::path globalIni_, usualFolder_;
     Settings settings_;
-    bool hasOldMessageBases_ = false;
 };
 
 }

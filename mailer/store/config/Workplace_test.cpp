@@ -28,8 +28,6 @@ TEST(Workplace, SettingsSurviveARestart) {
     Place place;
     {
         auto workplace = place.Start();
-        EXPECT_FALSE(workplace->HasOldMessageBases());
-        EXPECT_EQ(workplace->GetSettings().Get<"PGP/PubringW">(), place.data / "pubring.pgp");
         workplace->GetSettings().Set<"Max tasks">(3);
         workplace->GetSettings().Set<"S/MIME/Use timestamp server">(true);
         workplace->GetSettings().Set<"Viewer/Left">(17);
@@ -44,7 +42,6 @@ TEST(Workplace, SettingsSurviveARestart) {
         ASSERT_TRUE(workplace->Store(place.files, {1920, 1080}));
     }
     auto workplace = place.Start();
-    EXPECT_FALSE(workplace->HasOldMessageBases());
     EXPECT_EQ(workplace->GetSettings().Get<"Max tasks">(), 3);
     EXPECT_TRUE(workplace->GetSettings().Get<"S/MIME/Use timestamp server">());
     EXPECT_EQ(workplace->GetSettings().Get<"Viewer/Left">(), 17);
