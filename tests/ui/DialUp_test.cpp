@@ -11,6 +11,7 @@
 #include "settings/account/UserDialog.h"
 #include "support/Modal.h"
 #include "support/Program.h"
+#include "support/UseServers.h"
 #include "support/net/MailServers.h"
 #include "ui/shell/Selection.h"
 
@@ -27,11 +28,7 @@ protected:
         qputenv("PATH", QByteArray((tools / "").c_str()) + ':' + path);
         ASSERT_TRUE(program.Started());
         account = *program.Run().Store().AddAccount("Ann");
-        account->Set(MailServer, "localhost");
-        account->Set(ReceiveConnection, 0);
-        account->Set(PlainLoginAllowed, true);
-        account->SetUserName(MailServers::kUser);
-        account->SetPassword(MailServers::kPassword);
+        UseLogin(*account);
         program.Run().Begin();
         program.Run().GetSelection().SelectFolder(program.Run().Store().Folders(*account).Inbox());
     }

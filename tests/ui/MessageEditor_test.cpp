@@ -31,6 +31,7 @@
 #include "support/Modal.h"
 #include "support/Picture.h"
 #include "support/Program.h"
+#include "support/UseServers.h"
 #include "support/WaitUntil.h"
 #include "support/net/MailServers.h"
 #include "ui/headergrid/HeaderEditorItems.h"
@@ -161,18 +162,6 @@ struct MessageEditor : testing::Test {
         ASSERT_TRUE(Soon([&] { return Open().empty(); }));
     }
 
-    void UseServers(const MailServers& servers) const {
-        using namespace AccountProperty;
-        for (const auto& host : {MailServer, SmtpHost}) account->Set(host, MailServers::kHost);
-        for (const auto& security : {ReceiveConnection, SendConnection}) account->Set(security, 0);
-        account->Set(SmtpPort, servers.GetPorts().smtp);
-        account->Set(Pop3Port, servers.GetPorts().pop3);
-        account->Set(PlainLoginAllowed, true);
-        account->Set(SmtpAuth, true);
-        account->SetUserName(MailServers::kUser);
-        account->SetPassword(MailServers::kPassword);
-    }
-
     const TestFolder home;
     std::optional<Program> program;
     Services* services = nullptr;
@@ -212,7 +201,7 @@ TEST_F(MessageEditor, CarriesOutEveryCommandThatItShows) {
 TEST_F(MessageEditor, AnotherReaderFindsWhatWentThroughARealServer) {
     MAILER_NEEDS_MAIL_SERVERS();
     MailServers servers;
-    UseServers(servers);
+    UseServers(*account, servers);
     const std::string name = "Очень длинное имя файла, в котором есть \"кавычки\" и é, и ещё много букв.bin";
     {
         std::ofstream file(home / name, std::ios::binary);
@@ -250,7 +239,7 @@ print(m.get_body().get_content().replace('\r', '').rstrip()))",
 TEST_F(MessageEditor, ComesBackWithARefusedAddress) {
     MAILER_NEEDS_MAIL_SERVERS();
     MailServers servers;
-    UseServers(servers);
+    UseServers(*account, servers);
     TMsgEditor& editor = Compose({.fields = {{"To", "unknown@mail.test"}, {"Subject", "Hi"}}});
     std::string error;
     AnswerNext("b1", &error);

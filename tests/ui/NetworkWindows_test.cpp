@@ -15,6 +15,7 @@
 #include "store/accounts/SmtpServer.h"
 #include "support/Modal.h"
 #include "support/Program.h"
+#include "support/UseServers.h"
 #include "support/net/MailServers.h"
 #include "support/net/ScriptedServer.h"
 #include "ui/shell/OpenLink.h"
@@ -36,11 +37,7 @@ protected:
     void SetUp() override {
         ASSERT_TRUE(program.Started());
         account = *program.Run().Store().AddAccount("Ann");
-        account->Set(MailServer, "localhost");
-        account->Set(ReceiveConnection, 0);
-        account->Set(PlainLoginAllowed, true);
-        account->SetUserName(MailServers::kUser);
-        account->SetPassword(MailServers::kPassword);
+        UseLogin(*account);
         program.Run().Begin();
         program.Run().GetSelection().SelectFolder(program.Run().Store().Folders(*account).Inbox());
     }

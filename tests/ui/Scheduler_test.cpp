@@ -28,6 +28,7 @@
 #include "support/MailFixture.h"
 #include "support/Modal.h"
 #include "support/Picture.h"
+#include "support/UseServers.h"
 #include "support/net/MailServers.h"
 
 namespace mailer::organizer {
@@ -55,16 +56,6 @@ struct SchedulerTest : MailFixture {
 
     OrganizerContext& Context() const { return Get<OrganizerContext>(); }
     FolderTree& Folders() const { return services_->store.Folders(*account_); }
-
-    void UseServers(const MailServers& servers) const {
-        using namespace AccountProperty;
-        account_->Set(SmtpHost, MailServers::kHost);
-        account_->Set(SendConnection, 0);
-        account_->Set(SmtpPort, servers.GetPorts().smtp);
-        for (const auto& option : {PlainLoginAllowed, SmtpAuth}) account_->Set(option, true);
-        account_->SetUserName(MailServers::kUser);
-        account_->SetPassword(MailServers::kPassword);
-    }
 
     // Returns the events that the user sees.
     std::vector<EventPtr> Events() const {
@@ -115,7 +106,7 @@ struct SchedulerTest : MailFixture {
 TEST_F(SchedulerTest, AMessagePostponedByThreeDaysIsSentOnce) {
     MAILER_NEEDS_MAIL_SERVERS();
     MailServers servers;
-    UseServers(servers);
+    UseServers(*account_, servers);
     Get<MessageEditors>().Compose({.fields = {{"To", "bob@mail.test"}, {"Subject", "Later"}}});
     editor::TMsgEditor& editor = *Get<editor::EditorFeature>().OpenEditorList().back().window;
     editor.ChangeDraft([](editor::Draft& draft) { draft.options.delay = "3d"; });
@@ -184,7 +175,7 @@ TEST_F(SchedulerTest, APostponedMessageWaitsForItsAccount) {
 TEST_F(SchedulerTest, WatchedFilesAreSentOnceAndWholeOrStay) {
     MAILER_NEEDS_MAIL_SERVERS();
     MailServers servers;
-    UseServers(servers);
+    UseServers(*account_, servers);
     const fs::path watched = home_ / "watched";
     fs::create_directory(watched);
     const auto action = Make<TSendFileAction>(ActionKind::SendFile,

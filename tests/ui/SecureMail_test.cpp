@@ -20,6 +20,7 @@
 #include "support/Picture.h"
 #include "support/Program.h"
 #include "support/SecurePeers.h"
+#include "support/UseServers.h"
 #include "support/net/ImapServer.h"
 #include "support/net/MailServers.h"
 #include "ui/dialogs/ProgressForm.h"
@@ -121,18 +122,6 @@ struct SecureMailWindows : testing::Test {
     FolderTree& Folders() const { return services->store.Folders(*account); }
     SecureMail& Mail() const { return *services->interfaces.Find<SecureMail>(); }
     void Fire(NameId command) { program.Window().ListCommands().FindProperty(command)->Fire(); }
-
-    void UseServers(const MailServers& servers) {
-        using namespace AccountProperty;
-        for (const auto& host : {MailServer, SmtpHost}) account->Set(host, MailServers::kHost);
-        for (const auto& security : {ReceiveConnection, SendConnection}) account->Set(security, 0);
-        account->Set(SmtpPort, servers.GetPorts().smtp);
-        account->Set(Pop3Port, servers.GetPorts().pop3);
-        account->Set(PlainLoginAllowed, true);
-        account->Set(SmtpAuth, true);
-        account->SetUserName(MailServers::kUser);
-        account->SetPassword(MailServers::kPassword);
-    }
     // Removes the one message from the server, as Bob would, and returns it.
     std::string Collect(const MailServers& servers) {
         EXPECT_TRUE(servers.WaitForMessages(1));
@@ -232,7 +221,7 @@ void SelectRow(QWidget& window, const char* list, int row) {
 TEST_F(SecureMailWindows, OpenPgpFromAnEmptyHome) {
     MAILER_NEEDS_MAIL_SERVERS();
     MailServers servers;
-    UseServers(servers);
+    UseServers(*account, servers);
     steps.Click("bGenerate")
         .On("eRepeat",
             [](QWidget& window) {
@@ -301,7 +290,7 @@ TEST_F(SecureMailWindows, OpenPgpFromAnEmptyHome) {
 TEST_F(SecureMailWindows, SmimeFromAnEmptyHome) {
     MAILER_NEEDS_MAIL_SERVERS();
     MailServers servers;
-    UseServers(servers);
+    UseServers(*account, servers);
     steps.Click("bEditCertificates").Click("bGenerate").On("lvAttributes", [](QWidget& window) {
         WindowHand(window).Click("bOK");
     });
@@ -548,7 +537,7 @@ TEST_F(SecureMailWindows, PartlySignedMailAndSecretKeysAreNotTakenAtFaceValue) {
 TEST_F(SecureMailWindows, WhatARuleMakesOfDecryptedMailIsEncryptedOrFails) {
     MAILER_NEEDS_MAIL_SERVERS();
     MailServers servers;
-    UseServers(servers);
+    UseServers(*account, servers);
     ExchangeKeys();
     auto& offices = *services->interfaces.Find<filters::SortingOffices>();
     const auto rule = std::make_shared<filters::TMessageFilter>();
@@ -576,7 +565,7 @@ TEST_F(SecureMailWindows, WhatARuleMakesOfDecryptedMailIsEncryptedOrFails) {
 TEST_F(SecureMailWindows, TheOutboxKeepsWhatLacksTheProtectionThatARecipientDemands) {
     MAILER_NEEDS_MAIL_SERVERS();
     MailServers servers;
-    UseServers(servers);
+    UseServers(*account, servers);
     Compose({});
     Finish("Store"_id);
     services->interfaces.Find<editor::EditorHooks>()->getRecipientSecurity = [](std::string_view) {
