@@ -98,6 +98,7 @@ private:
     void ChooseArchive();
     void ChooseHome();
     void SetHome(const fs::path& home);
+    std::string NameOfUser() const;
     void FillPages(const fs::path& home);
     void ProposeServers();
     void ShowProtocol();
@@ -376,6 +377,13 @@ bool TAccountWizard::LeaveDefault() {
     return true;
 }
 
+// Returns the full name that an earlier account uses, because one person usually has several accounts.
+std::string TAccountWizard::NameOfUser() const {
+    for (const Ref<TUser>& account : store_.Accounts().All())
+        if (std::string name = account->Get(AccountProperty::FromName); !name.empty()) return name;
+    return {};
+}
+
 // Fills the pages from an account's files in that folder, or for a new account. This happens once, so that
 // going back and forth loses nothing.
 void TAccountWizard::FillPages(const fs::path& home) {
@@ -393,7 +401,7 @@ void TAccountWizard::FillPages(const fs::path& home) {
         settings_ = account->GetSettings();
     } else {
         settings_.Set(AccountProperty::Protocol, static_cast<std::int32_t>(options_.protocols.front()));
-        settings_.Set(AccountProperty::FromName, name_);
+        settings_.Set(AccountProperty::FromName, NameOfUser());
         settings_.Set(AccountProperty::SmtpAuth, true); // Public servers require it.
     }
     for (SettingsPage* page : {&email_, &servers_, &login_}) page->Fill(settings_);

@@ -96,6 +96,7 @@ TEST_F(AccountWizard, AnExchangeAccountNeedsNoSmtpServer) {
         [](Hand& hand) {
             hand.Type("eName", "Work");
             hand.Click("bNext");
+            hand.Type("eFrom", "Bob Ray");
             hand.Type("eAddress", "bob@example.org");
             hand.Click("bNext");
             QTest::keyClick(hand.window.findChild<QWidget*>("rbMAPI"), Qt::Key_Space);
@@ -114,6 +115,7 @@ TEST_F(AccountWizard, TakesWhatTheUserDecides) {
         [](Hand& hand) {
             hand.Type("eName", "Work");
             hand.Click("bNext");
+            hand.Type("eFrom", "Bob Ray");
             hand.Type("eAddress", "bob@example.org");
             hand.Click("bNext");
             QTest::keyClick(hand.window.findChild<QWidget*>("rbIMAP"), Qt::Key_Space);
@@ -153,6 +155,8 @@ TEST_F(AccountWizard, StaysUntilWhatIsNeededIsThere) {
         }
         hand.Type("eName", "Bob");
         hand.Click("bNext");
+        EXPECT_EQ(hand.Refused(), GetLng(Text::YouMustEnterYourName));
+        hand.Type("eFrom", "Bob Ray");
         EXPECT_EQ(hand.Refused(), GetLng(Text::YouMustEnterYourE));
         for (const char* address :
              {"bob", "bob@", "@example.org", "b b@example.org", "Bob <bob@example.org>"}) {

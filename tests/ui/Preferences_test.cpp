@@ -29,10 +29,8 @@
 #include "support/Modal.h"
 #include "support/Program.h"
 #include "ui/base/Colors.h"
-#include "ui/shell/AccountSelector.h"
 #include "ui/shell/GlobalHotKeys.h"
 #include "ui/shell/UserRights.h"
-#include "ui/tree/CheckListBox.h"
 #include "ui/widgets/ChoiceButtons.h"
 
 namespace mailer::preferences {
@@ -393,20 +391,6 @@ TEST_F(PreferencesTest, AnUncheckedConfirmationIsNoLongerAsked) {
     const Confirmations questions(GetServices().config, GetServices().prompts);
     for (const auto& [question, caption] : Confirmations::All())
         EXPECT_EQ(questions.IsAsked(question), question != Confirmation::DeleteParked);
-}
-
-TEST_F(PreferencesTest, ASelectionOfAllAccountsIsAStar) {
-    for (const char* name : {"Ann", "Bob", "Cleo"}) ASSERT_TRUE(GetServices().store.AddAccount(name));
-    const auto withFirst = [this](bool isChecked, const AccountsRequest& request) {
-        WhenOpen([isChecked](QWidget& dialog) {
-            static_cast<TXTVCheckListBox&>(Find<QWidget>(dialog, "lAccounts")).SetChecked(0, isChecked);
-            Click(dialog, "bOK");
-        });
-        return SelectAccounts(nullptr, GetServices(), request);
-    };
-    EXPECT_EQ(withFirst(false, {.selection = "*"}), "Bob\r\nCleo");
-    EXPECT_EQ(withFirst(true, {.selection = "Bob\r\nCleo"}), "*");
-    EXPECT_EQ(withFirst(true, {.excluded = "Bob"}), "Ann\r\nCleo");
 }
 
 TEST_F(PreferencesTest, CancelUndoesTabsButNotViewModes) {

@@ -3,6 +3,7 @@
 #include <QHeaderView>
 #include <QPushButton>
 #include <QTreeWidget>
+#include <QVBoxLayout>
 
 #include "cardfile/ui/CardFileEditor.h"
 #include "cardfile/ui/Controls.h"
@@ -11,6 +12,7 @@
 #include "cardfile/ui/ListDialogs.h"
 #include "core/StoredFiles.h"
 #include "store/config/ConfigDB.h"
+#include "ui/base/EmptyPane.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/shell/Services.h"
 
@@ -77,6 +79,12 @@ public:
         page_ = Holder(Column({list_, buttons}));
         page_->setObjectName("tsCardfiles");
         page_->layout()->setContentsMargins({});
+        auto* empty = new EmptyPane("pnEmpty", "view_list_text", Lng(NamedText::CfNoForms));
+        (new QVBoxLayout(list_->viewport()))->addWidget(empty);
+        const auto showEmpty = [list = list_, empty] { empty->setVisible(list->topLevelItemCount() == 0); };
+        for (const auto changed : {&QAbstractItemModel::rowsInserted, &QAbstractItemModel::rowsRemoved})
+            QObject::connect(list_->model(), changed, empty, showEmpty);
+        showEmpty();
         list_->setCurrentItem(list_->topLevelItem(0));
     }
 

@@ -106,7 +106,7 @@ constexpr PageRow kOptions[] = {
     Heading("lChecking", NamedText::AcctChecking),
     Check("cbCheck", NamedText::AcctCheckMailboxAt, CheckAtStartup),
     Check("cbAutoCheck", NamedText::AcctPeriodicalCheckingEach, PeriodicCheck),
-    Beside("cbAutoCheck", Number("eCheck", {}, {0, 60'000})),
+    Beside("cbAutoCheck", Number("eCheck", {}, {1, 60'000})),
     Beside("cbAutoCheck", {.kind = PageRow::Combo, .name = "cbPeriodTime", .choices = kPeriodUnits}),
     Check("cbIgnoreAll", NamedText::AcctIgnoreCheckAll, SkipInCheckAll),
     Check("cbCheckLocked", NamedText::AcctAllowSendFetch, CheckWhenLocked),
@@ -142,17 +142,15 @@ PageHooks SetUpOptions(PageContext& context, SettingsPage& page) {
     AccountDraft& draft = context.draft;
     auto& amount = page.Get<QSpinBox>("eCheck");
     auto& unit = page.Get<QComboBox>("cbPeriodTime");
-    const std::int32_t period =
-        std::clamp(draft.settings.Get(CheckPeriod), -amount.maximum(), amount.maximum());
-    amount.setValue(std::abs(period));
+    const auto chosen = [&] { return unit.currentIndex() == 1 ? -amount.value() : amount.value(); };
+    const std::int32_t period = draft.settings.Get(CheckPeriod);
+    amount.setValue(period == 0 ? kUsualPeriod : int(std::abs(std::int64_t(period))));
     unit.setCurrentIndex(period < 0);
-    // A period of 0 would never check.
-    QObject::connect(&page.Get<QCheckBox>("cbAutoCheck"), &QCheckBox::toggled, &amount, [&amount](bool on) {
-        if (on && amount.value() == 0) amount.setValue(kUsualPeriod);
-    });
-    return {.store = [&, period] {
-        const std::int32_t chosen = unit.currentIndex() == 1 ? -amount.value() : amount.value();
-        if (chosen != period || draft.IsChanged(CheckPeriod)) draft.Set(CheckPeriod, chosen);
+    // A period of 0 would never check, so it is replaced once periodical checking is on.
+    return {.store = [&, chosen, period, shown = chosen()] {
+        const bool neverChecks = period == 0 && page.Get<QCheckBox>("cbAutoCheck").isChecked();
+        if (chosen() != shown || neverChecks || draft.IsChanged(CheckPeriod))
+            draft.Set(CheckPeriod, chosen());
     }};
 }
 

@@ -1,6 +1,7 @@
 // The pages under "Mail management".
 #include <QAbstractButton>
 #include <QComboBox>
+#include <QLabel>
 #include <QSpinBox>
 
 #include "imap/folders/ImapFolder.h"
@@ -50,6 +51,20 @@ constexpr PageRow kPop3[] = {
     kHeaderEncoding,
     kAscii,
 };
+// A limit of 0 would delete every message the next day, or limit nothing.
+PageHooks SetUpPop3(PageContext&, SettingsPage& page) {
+    constexpr struct {
+        const char *check, *number;
+        int proposal;
+    } kLimits[] = {{"cbMaxDays", "eMaxDays", 14}, {"cbLimit", "eSize", 1024}};
+    for (const auto& limit : kLimits)
+        QObject::connect(&page.Get<QAbstractButton>(limit.check), &QAbstractButton::toggled, &page,
+                         [&number = page.Get<QSpinBox>(limit.number), proposal = limit.proposal](bool on) {
+                             if (on && number.value() == 0) number.setValue(proposal);
+                         });
+    return {};
+}
+
 constexpr PageRow kExchange[] = {kDelete, kLeave, kEncodingHeading, kBodyEncoding, kHeaderEncoding, kAscii};
 
 constexpr TextId kIdleUnits[] = {NamedText::AcctSeconds, NamedText::AcctMinutes, NamedText::AcctHours};
@@ -126,13 +141,24 @@ PageHooks SetUpImap(PageContext& context, SettingsPage& page) {
         });
     };
     bind("eIMAProot", ImapRoot);
+    // The check boxes are as wide as the captions, so that all fields line up.
     int width = 0;
+    for (const QLabel* label : page.findChildren<QLabel*>())
+        if (label->buddy()) width = std::max(width, label->sizeHint().width());
     for (const SpecialMailbox& mailbox : kSpecialMailboxes) {
         bind(mailbox.field, mailbox.path);
         width = std::max(width, page.Get<QWidget>(mailbox.check).sizeHint().width());
     }
     for (const SpecialMailbox& mailbox : kSpecialMailboxes)
         page.Get<QWidget>(mailbox.check).setMinimumWidth(width);
+    QObject::connect(&page.Get<QAbstractButton>("cbIMAPAutoDisconnect"), &QAbstractButton::toggled, &page,
+                     [&time = page.Get<QSpinBox>("eIMAPdcTime"),
+                      &unit = page.Get<QComboBox>("cbIMAPdcInterval")](bool on) {
+                         // Nobody has chosen a time yet.
+                         if (!on || time.value() > 1 || unit.currentIndex() > 0) return;
+                         time.setValue(10);
+                         unit.setCurrentIndex(1); // minutes
+                     });
     if (const int mode = draft.settings.Get(ImapConnectMode); mode < 1 || mode > 4)
         page.Get<QAbstractButton>("rbLoadMsgContent").setChecked(true);
     return {.check = [&] {
@@ -230,10 +256,14 @@ std::vector<AccountPage> GetManagementPages(const PageContext& context) {
          .title = Text::MailManagement,
          .glyph = "mail_folder_inbox",
          .rows = kPop3,
+         .setUp = SetUpPop3,
          .id = AccountEditor::Page::MailManagement},
         {"tsDeletion", Text::Deletion, "edit_delete", kDeletion, SetUpDeletion, Text::MailManagement},
     };
-    if (protocol == MailProtocol::Exchange) pages[0].rows = kExchange;
+    if (protocol == MailProtocol::Exchange) {
+        pages[0].rows = kExchange;
+        pages[0].setUp = nullptr;
+    }
     if (protocol == MailProtocol::Imap) {
         pages[0].rows = kImap;
         pages[0].setUp = SetUpImap;

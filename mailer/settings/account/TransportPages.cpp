@@ -14,6 +14,7 @@
 #include "settings/account/AccountPages.h"
 #include "settings/account/TextNames.h"
 #include "settings/account/TransportDialogs.h"
+#include "settings/preferences/PageSection.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/pages/Rows.h"
@@ -230,14 +231,15 @@ bool EditPreset(QTreeWidgetItem& row, const platform::Clock& clock, QWidget* own
 PageHooks SetUpPostponed(PageContext& context, SettingsPage& page) {
     AccountDraft& draft = context.draft;
     const platform::Clock& clock = draft.store.Context().clock;
-    auto& list = *new QTreeWidget;
-    list.setObjectName("lPostponedSending");
+    QTreeWidget& list = *preferences::MakeTree("lPostponedSending", Text::PostponedSending);
+    list.setHeaderHidden(false);
     list.setRootIsDecorated(false);
     list.setHeaderLabels({Lng(NamedText::AcctDescription), Lng(NamedText::AcctParameter)});
     list.setColumnWidth(0, 220);
     page.Get<QWidget>("pnList").layout()->addWidget(&list);
     for (const auto& [caption, code] : draft.account->GetPostponedSendingChoices())
         new QTreeWidgetItem(&list, {QString::fromStdString(caption), QString::fromStdString(code)});
+    list.setCurrentItem(list.topLevelItem(0));
 
     const auto store = [&] {
         std::string text;

@@ -140,6 +140,14 @@ TEST_F(AccountProperties, StoresWhatWasEnteredAndKeepsWhatAJobChanged) {
     EXPECT_FALSE(net::ProtocolLogFile(test.files, stored->GetHomeDir(), "POP", macros));
 }
 
+TEST_F(AccountProperties, PeriodicalCheckingHasAPeriod) {
+    ASSERT_EQ(account->Get(CheckPeriod), 0);
+    Open();
+    Control<QAbstractButton>("tsOptions", "cbAutoCheck").setChecked(true);
+    ASSERT_TRUE(Accept());
+    EXPECT_EQ(account->Get(CheckPeriod), 10);
+}
+
 TEST_F(AccountProperties, PromptingForThePasswordRemovesIt) {
     Open();
     WhenOpen([](QWidget& window) {

@@ -3,20 +3,14 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFormLayout>
-#include <QLabel>
 #include <QLineEdit>
 #include <QVBoxLayout>
-#include <algorithm>
 
-#include "core/Ascii.h"
 #include "store/folders/MailStore.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/OkCancelDialog.h"
-#include "ui/shell/Preferences.h"
-#include "ui/shell/Services.h"
 #include "ui/shell/TextNames.h"
-#include "ui/tree/CheckListBox.h"
 
 namespace mailer {
 namespace {
@@ -84,40 +78,6 @@ private:
 Ref<TUser> SelectUser(QWidget* owner, MailStore& store, const TUser* initial, bool offersMailto) {
     TUserSelectDlg dialog(owner, store, initial, offersMailto);
     return dialog.Run() ? store.Accounts().FindByNumber(dialog.Chosen()->Number()) : nullptr;
-}
-
-std::optional<std::string> SelectAccounts(QWidget* owner, Services& services,
-                                          const AccountsRequest& request) {
-    OkCancelDialog dialog(
-        owner, "SelectAccs",
-        request.caption.isEmpty() ? Lng(NamedText::AccountChoiceSelectAccounts) : request.caption);
-    auto* list = new TXTVCheckListBox;
-    list->setObjectName("lAccounts");
-    auto* label = new QLabel(Lng(NamedText::AccountChoiceAccountsProcess));
-    label->setBuddy(list);
-    dialog.Add(label);
-    dialog.Add(list, 1);
-    dialog.AddButton("bSelectAll", Lng(NamedText::AccountChoiceSelectAll), [list] { list->CheckAll(true); });
-    dialog.AddButton("bDeselectAll", Lng(NamedText::AccountChoiceDeselectAll),
-                     [list] { list->CheckAll(false); });
-    if (request.offersSettings)
-        dialog.AddButton("bEditSettings", Lng(NamedText::AccountChoiceEditSettings),
-                         [&] { OpenPreferences(services.interfaces, PreferencePage::Last, &dialog); });
-
-    const auto names = [](const std::string& text, const std::string& name) {
-        return std::ranges::count(SplitLines(text), name) > 0;
-    };
-    for (const Ref<TUser>& account : services.store.Accounts().All())
-        if (const std::string name = account->GetName(); account->IsAccessible())
-            list->AddItem(QString::fromStdString(name), {},
-                          request.selection.empty()
-                              ? !names(request.excluded, name)
-                              : request.selection == "*" || names(request.selection, name));
-    if (!dialog.Run()) return std::nullopt;
-    std::vector<std::string> chosen;
-    for (int line = 0; line < list->Count(); ++line)
-        if (list->IsChecked(line)) chosen.push_back(list->GetItemText(line).toStdString());
-    return std::ssize(chosen) == list->Count() ? "*" : Join(chosen, "\r\n");
 }
 
 }

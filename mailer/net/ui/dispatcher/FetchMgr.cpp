@@ -2,6 +2,7 @@
 
 #include <QCloseEvent>
 #include <QLabel>
+#include <QScreen>
 #include <QSplitter>
 #include <QStatusBar>
 
@@ -85,7 +86,7 @@ TFetchMgr::TFetchMgr(Services& services, std::shared_ptr<DispatchRound> round, F
     progress_->hide();
     SetUpList();
 
-    resize(1060, 600);
+    resize(QSize(1200, 600).boundedTo(screen()->availableSize()));
     LoadFormSizes(*this, kFormSection);
     services.controller.ApplyLayoutCollection("PopMgr"_id, this, {commands_.get()});
     commands_->SetBool("HeaderAutoView"_id, services.settings.Get<"Mail Dispatcher/Show header">());
@@ -102,7 +103,8 @@ TFetchMgr::~TFetchMgr() {
 void TFetchMgr::SetUpList() {
     list_->setObjectName("xtList");
     list_->setAccessibleName(windowTitle());
-    list_->SetColumns(std::make_unique<TXTPopMsgColumns>());
+    list_->SetColumns(
+        std::make_unique<TXTPopMsgColumns>(services_.settings.Copy(), services_.clock.NowSeconds()));
     list_->SetOptions(xtoMultiSelect | xtoHeaderHotTrack | xtoHeaderClickSort | xtoMultiSort);
     list_->SetShowHeader(true);
     list_->SetEveryClickCounts(true);

@@ -5,8 +5,8 @@
 #include <QStyleOption>
 #include <numeric>
 
-#include "core/LocalTime.h"
 #include "ui/base/Counts.h"
+#include "ui/base/InterfaceLanguage.h"
 #include "ui/base/Lng.h"
 #include "ui/tree/XTreeView.h"
 
@@ -43,12 +43,15 @@ std::int64_t NumberOf(const net::TPopMessage& message, int key) {
 
 }
 
+TXTPopMsgColumns::TXTPopMsgColumns(const TDataContainer& settings, std::chrono::sys_seconds now)
+    : dateFormat_(settings, InterfaceLanguage()), now_(now) {}
+
 QString TXTPopMsgColumns::GetText(TreeNode, NodeData data, int key) const {
     const net::TPopMessage& message = data.To<DispatchRound::Entry>()->message;
     if (FlagOf(key)) return Lng(message.flags & FlagOf(key) ? Text::Yes : Text::No).remove(u'&');
     if (key == kNumber || key == kSize) return CountText(NumberOf(message, key));
     if (key == kCreated && message.date)
-        return QString::fromStdString(FormatLocalTime(*message.date, DateStyle::Short, DateStyle::Short));
+        return QString::fromStdString(dateFormat_.Format(*message.date, now_));
     return QString::fromStdString(key == kFrom      ? message.originators.text
                                   : key == kTo      ? message.recipients.text
                                   : key == kSubject ? message.subject

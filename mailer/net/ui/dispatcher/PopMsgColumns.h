@@ -3,6 +3,7 @@
 #include <span>
 
 #include "net/transfer/DispatchRound.h"
+#include "store/config/MessageDate.h"
 #include "ui/tree/TreeColumns.h"
 
 namespace mailer {
@@ -11,6 +12,9 @@ namespace mailer {
 class TXTPopMsgColumns final : public TXTVColumns {
 public:
     enum Key { kNumber = 101, kRead, kReceive, kDelete, kOpen, kSize, kFrom, kTo, kSubject, kCreated };
+
+    // Dates look as in the message list, and as seen at `now`.
+    TXTPopMsgColumns(const TDataContainer& settings, std::chrono::sys_seconds now);
 
     // Returns the flag that a column shows, or 0.
     static std::uint16_t FlagOf(int key) { return key >= kRead && key <= kOpen ? 1 << (key - kRead) : 0; }
@@ -21,6 +25,10 @@ public:
     int DefaultWidth(int key) const override;
     void GetCellLook(TreeNode, NodeData, int key, TreeLook& look) const override;
     void DrawCell(QPainter& painter, const TreeCell& cell) const override;
+
+private:
+    mutable MessageDateFormat dateFormat_;
+    const std::chrono::sys_seconds now_;
 };
 
 // Returns the entries ordered by these column keys, which are negative for descending, and then by number.

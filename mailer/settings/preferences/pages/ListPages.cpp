@@ -1,5 +1,6 @@
 #include <QComboBox>
 #include <QDateTime>
+#include <QFormLayout>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QLineEdit>
@@ -53,6 +54,8 @@ class MessageListPage final : public PageSection {
 public:
     explicit MessageListPage(Session& session)
         : PageSection(session.services, "tsMsgList", kListRows), session_(session) {
+        // One caption is too long for a line with its field, so all of them are above theirs.
+        static_cast<QFormLayout*>(page_->layout())->setRowWrapPolicy(QFormLayout::WrapAllRows);
         const Settings& settings = services_.settings;
         SetChecked("cbUseSpeaker", settings.Get<"BeepMode">() != 0);
         page_->SetEnabled("cbUseSpeaker", false);

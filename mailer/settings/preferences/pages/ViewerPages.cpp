@@ -1,5 +1,6 @@
 #include <QComboBox>
 #include <QFontDatabase>
+#include <QFormLayout>
 #include <QtEndian>
 #include <array>
 
@@ -249,7 +250,9 @@ private:
 }
 
 Section MakeViewerEditorPage(Session& session) {
-    return std::make_unique<DisplaySection>(session.services, "tsEditorViewer", kViewerRows);
+    auto page = std::make_unique<DisplaySection>(session.services, "tsEditorViewer", kViewerRows);
+    static_cast<QFormLayout*>(page->Widget()->layout())->setRowWrapPolicy(QFormLayout::WrapAllRows);
+    return page;
 }
 Section MakeEditorPage(Session& session) { return std::make_unique<EditorPage>(session.services); }
 Section MakeHtmlViewerPage(Session& session) { return std::make_unique<HtmlViewerPage>(session.services); }
