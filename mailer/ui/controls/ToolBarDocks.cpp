@@ -98,6 +98,7 @@ void ToolBarDocks::Add(QToolBar* bar, const TLayoutCollection::Entry& entry) {
 }
 
 ToolBarDocks::Bar* ToolBarDocks::FindBar(const QObject* widget) {
+    if (!qobject_cast<const QToolBar*>(widget)) return nullptr; // also a bar that is being destroyed
     const auto found = std::ranges::find_if(bars_, [&](const Bar& bar) { return bar.widget == widget; });
     return found == bars_.end() ? nullptr : &*found;
 }
