@@ -329,6 +329,7 @@ Status ActionRun::StoreFormatted(const StoreSettings& store, const Ref<FolderHan
     maker.park = store.options & StoreSettings::MarkParked;
     maker.markFlagged = store.options & StoreSettings::MarkFlagged;
     maker.carryAttachments = !(store.options & StoreSettings::NoAttach);
+    maker.keepHeader = store.options & StoreSettings::OriginalHeader;
     return StatusOf(maker.Run(context_.stop));
 }
 
@@ -361,7 +362,9 @@ Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMod
         confirming->confirmation = {.actedAutomatically = true, .sentAutomatically = true};
         maker = confirming;
     } else if (type == Type::Forward) {
-        maker = std::make_shared<TFwdMsgMaker>(help, source);
+        auto forwarding = std::make_shared<TFwdMsgMaker>(help, source);
+        forwarding->isRequestedByUser = false;
+        maker = forwarding;
         maker->originalParts = {.attachMessage = (mail.options & MailSettings::Mime) != 0,
                                 .attachHeader = (mail.options & MailSettings::WithHeaders) != 0,
                                 .stripAttachments = !keepsAttachments,
