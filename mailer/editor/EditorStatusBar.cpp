@@ -188,6 +188,7 @@ void EditorStatusBar::FitCaptions() {
         button->setToolTip(LiteralToolTip(button->accessibleName()));
         widths.push_back(button->fontMetrics().horizontalAdvance(text));
     }
+    layout()->activate(); // Otherwise the size hint may be that of the earlier captions.
     int excess = layout()->sizeHint().width() - width();
     if (excess <= 0 || widths.empty()) return;
     int longest = std::ranges::max(widths);
