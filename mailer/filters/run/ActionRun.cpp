@@ -335,13 +335,12 @@ Status ActionRun::StoreFormatted(const StoreSettings& store, const Ref<FolderHan
 
 Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMode sendMode) {
     using namespace templates;
-    const auto notAnswered = [&] {
+    const bool isAnswer = type == Type::Reply || type == Type::ConfirmRead;
+    if (isAnswer && !MayAnswerAutomatically(message_.Content()->message)) {
         Log(LogLevel::Information,
             FormatText(NamedText::RuleNotAnswered, message_.Message().Get(MessageField::SenderAddress)));
-        return Status();
-    };
-    const bool isAnswer = type == Type::Reply || type == Type::ConfirmRead;
-    if (isAnswer && !MayAnswerAutomatically(message_.Content()->message)) return notAnswered();
+        return {};
+    }
 
     const TemplateHelp& help = services_.templates;
     const auto source = CreateMakerSource(services_, message_);
@@ -386,9 +385,7 @@ Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMod
         maker->SetRequiredRecipients(mail.address, maker->storeMode);
     else if (!isAnswer)
         maker->to = mail.address;
-    const Result<StoredMessage> stored = maker->Run(context_.stop);
-    if (!stored && stored.error().kind == ErrorKind::Refused && isAnswer) return notAnswered();
-    return StatusOf(stored);
+    return StatusOf(maker->Run(context_.stop));
 }
 
 Status ActionRun::Export(const ExportSettings& settings) {
