@@ -17,6 +17,15 @@ using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, 10'000'000>>;
 constexpr std::int64_t kWeek = Ticks(std::chrono::hours(24 * 7)).count();
 constexpr std::int64_t kTicksBefore1970 = 116'444'736'000'000'000;
 
+// The theme's text colour may be as light as the label, so a label without a text colour gets black or white.
+TagColors WithReadableText(TagColors colors) {
+    const std::int32_t back = colors.background; // 00BBGGRR, a system colour or a marker
+    if (colors.text != kThemeColor || back < 0 || back > 0xffffff) return colors;
+    const int brightness = (back & 255) * 11 + (back >> 8 & 255) * 16 + (back >> 16) * 5;
+    colors.text = brightness >= 128 * 32 ? 0 : 0xffffff;
+    return colors;
+}
+
 bool IsSeparator(char c) { return static_cast<unsigned char>(c) <= ' ' || c == ',' || c == ';'; }
 
 int HexDigit(char c) {
@@ -279,9 +288,9 @@ TagColors TTagManager::GetTagColors(TagNumber tag, std::size_t place) const {
     const std::lock_guard lock(mutex_);
     if (tag != kNoTag && tag < tags_.size()) {
         const TagColors& own = tags_[tag].look.colors;
-        if (own.background != kThemeColor || own.text != kThemeColor) return own;
+        if (own.background != kThemeColor || own.text != kThemeColor) return WithReadableText(own);
     }
-    return usual_[place % 2];
+    return WithReadableText(usual_[place % 2]);
 }
 
 // The first tag that forces a group decides; a later one that also ignores the message's own group has the
