@@ -1,4 +1,4 @@
-#include "store/config/Tags.h"
+#include "store/config/TagLook.h"
 
 #include <algorithm>
 #include <charconv>
@@ -17,14 +17,11 @@ using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, 10'000'000>>;
 constexpr std::int64_t kWeek = Ticks(std::chrono::hours(24 * 7)).count();
 constexpr std::int64_t kTicksBefore1970 = 116'444'736'000'000'000;
 
-// The theme's text colour may be as light as the label, so a label without a text colour gets black or white.
-TagColors WithReadableText(TagColors colors) {
-    const std::int32_t back = colors.background; // 00BBGGRR, a system colour or a marker
-    if (colors.text != kThemeColor || back < 0 || back > 0xffffff) return colors;
-    const int brightness = (back & 255) * 11 + (back >> 8 & 255) * 16 + (back >> 16) * 5;
-    colors.text = brightness >= 128 * 32 ? 0 : 0xffffff;
-    return colors;
+// Returns the brightness, from 0 to 255, of a colour that is stored as 00BBGGRR.
+int BrightnessOf(std::int32_t color) {
+    return ((color & 255) * 11 + (color >> 8 & 255) * 16 + (color >> 16 & 255) * 5) / 32;
 }
+bool IsPlainColor(std::int32_t stored) { return stored >= 0 && stored <= 0xffffff; }
 
 bool IsSeparator(char c) { return static_cast<unsigned char>(c) <= ' ' || c == ',' || c == ';'; }
 
@@ -100,6 +97,15 @@ std::optional<Number> TakeLastNumber(std::string_view& line) {
     return number;
 }
 
+}
+
+TagColors WithReadableText(TagColors colors) {
+    constexpr int kMinContrast = 80;
+    if (!IsPlainColor(colors.background)) return colors;
+    const int background = BrightnessOf(colors.background);
+    if (!IsPlainColor(colors.text) || std::abs(BrightnessOf(colors.text) - background) < kMinContrast)
+        colors.text = background > 127 ? 0 : 0xffffff;
+    return colors;
 }
 
 std::vector<std::string> SplitTagNames(std::string_view text) {
