@@ -172,6 +172,26 @@ TEST_P(Imap, RefusedCommandsChangeNothingHere) {
     link->Garble("BODY.PEEK");
     EXPECT_TRUE(Move(Inbox(), *engine->Tree().Trash()).done.empty());
     EXPECT_EQ(OnServer("INBOX"), "a: b: c:D");
+
+    // Servers accept a deletion in a read-only mailbox, and ignore it. The link spoils the list of permanent
+    // flags, which both servers write in their own order.
+    GoOffline();
+    link->Garble(GetParam() == std::string_view("cyrus") ? "Deleted \\Seen \\*"
+                                                         : "Deleted \\Seen \\Draft \\*");
+    Set(Inbox(), "a", {.setFlags = MessageFlag::Deleted});
+    EXPECT_EQ(Synced(Inbox()), "a: b: c:D");
+    EXPECT_THAT(TakeNotices(), ::testing::ElementsAre(HasSubstr("may not change")));
+}
+
+TEST_P(Imap, AStartWithoutNetworkConnectsLater) {
+    Other("add('INBOX', 'a')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    Start();
+    Other("add('INBOX', 'b')");
+    Account().Set(AccountProperty::ImapPort, net::testing::FreePort());
+    EXPECT_FALSE(engine->Sync(Inbox()));
+    Account().Set(AccountProperty::ImapPort, link->Port());
+    EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "a: b:"; }));
 }
 
 TEST_P(Imap, NoticesADeadLinkAfterSleep) {
