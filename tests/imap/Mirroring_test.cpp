@@ -235,6 +235,7 @@ TEST_P(Imap, ChangesNeverReachAReplacedMailbox) {
     ASSERT_TRUE(engine->Sync(box));
     GoOffline();
     EXPECT_TRUE(Set(box, "a", {.setFlags = MessageFlag::Deleted}).AllDone());
+    EXPECT_TRUE(Set(box, "b", {.memo = "Call Bob"}).AllDone());
     const auto move = engine->actions.CreateMsgCopyAction(box, Inbox(), Find(box, "b"), {.move = true});
     Other("ok(imap.delete('Box')); create('Box'); add('Box', 'x', 'y', 'z')");
     EXPECT_TRUE(engine->Run(move).done.empty());
@@ -242,6 +243,12 @@ TEST_P(Imap, ChangesNeverReachAReplacedMailbox) {
     EXPECT_EQ(OnServer("Box"), "x: y: z:");
     EXPECT_EQ(OnServer("INBOX"), "");
     EXPECT_THAT(TakeNotices(), ::testing::ElementsAre(HasSubstr("was replaced")));
+
+    // The user's notes find a message that comes back.
+    GoOffline();
+    Other("ok(imap.delete('Box')); create('Box'); add('Box', 'c', 'b')");
+    EXPECT_EQ(Synced(box), "b: c:");
+    EXPECT_EQ((*box.Handle()->OpenBase()->GetMessage(Find(box, "b").front()))->Memo(), "Call Bob");
 }
 
 TEST_P(Imap, FetchesTheTextFirstAndAnAttachmentWhenItIsOpened) {
