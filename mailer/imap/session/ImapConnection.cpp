@@ -2,6 +2,7 @@
 
 #include "core/Texts.h"
 #include "core/Unicode.h"
+#include "imap/protocol/Flags.h"
 #include "imap/session/TextNames.h"
 
 namespace mailer::imap {
@@ -49,6 +50,14 @@ Status TImapThread::Observe(const Response& response) {
         ++countChanges_;
         if (uid != 0) expunged_.push_back(uid);
         isOutOfStep_ |= uid == 0;
+    } else if (response.HasCode("PERMANENTFLAGS")) {
+        permanentFlags_ = 0;
+        for (std::string_view name : response.code) {
+            if (name.starts_with('(')) name.remove_prefix(1);
+            if (name.ends_with(')')) name.remove_suffix(1);
+            for (const FlagName& each : kFlagNames)
+                if (EqualNoCase(name, each.name)) permanentFlags_ |= each.flag;
+        }
     } else if (response.HasCode("UIDNEXT", 1)) {
         state_.uidNext = std::max(ParseInteger<Uid>(response.code[1]).value_or(0), Uid{1});
     } else if (response.HasCode("UIDVALIDITY", 1)) {
@@ -145,6 +154,7 @@ void TImapThread::ForgetSelection() {
     (void)ApplyChanges(); // Whatever is lost here is found by the next listing.
     selected_.reset();
     state_ = {};
+    permanentFlags_ = ~0u;
     sequence_ = {};
     isOutOfStep_ = false;
 }

@@ -38,6 +38,8 @@ public:
     std::uint32_t MessageCount() const { return sequence_.Count(); }
     // The lowest UID that a new message can get, as far as this connection knows.
     Uid UidNext() const { return state_.uidNext; }
+    // The ImapFlag bits whose changes the selected mailbox keeps. Servers accept and ignore the others.
+    unsigned PermanentFlags() const { return permanentFlags_; }
 
     // Passes on what the server has reported since the last command.
     Status ApplyChanges();
@@ -55,6 +57,7 @@ private:
     std::shared_ptr<Mailbox> selected_;
     std::string selectedName_;
     MailboxState state_;
+    unsigned permanentFlags_ = ~0u;
     SequenceMap sequence_;
     std::uint64_t countChanges_ = 0;
     std::vector<FlagReply> flagReplies_;
