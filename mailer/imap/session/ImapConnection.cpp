@@ -219,25 +219,32 @@ Status TImapThread::Unselect() {
 
 ListedFolder::ListedFolder(const Response& response)
     : rawName(response.GetItem(2).GetText()), delimiter(response.GetItem(1).GetText()) {
-    for (auto attribute = response.GetItem(0).GetItem(0); attribute; attribute = attribute.Next())
-        if (EqualNoCase(attribute.GetText(), "\\Noselect") ||
-            EqualNoCase(attribute.GetText(), "\\NonExistent"))
-            isSelectable = false;
+    for (auto attribute = response.GetItem(0).GetItem(0); attribute; attribute = attribute.Next()) {
+        const std::string_view name = attribute.GetText();
+        if (EqualNoCase(name, "\\Noselect") || EqualNoCase(name, "\\NonExistent")) isSelectable = false;
+        if (EqualNoCase(name, "\\Sent")) use = SpecialUse::Sent;
+        if (EqualNoCase(name, "\\Trash")) use = SpecialUse::Trash;
+    }
     if (!delimiter.empty() && rawName.ends_with(delimiter)) rawName.resize(rawName.size() - delimiter.size());
 }
 
 Result<std::vector<ListedFolder>> ListFolders(TImapThread& connection, std::string_view verb,
-                                              std::string_view rawReference, std::string_view rawPattern) {
+                                              std::string_view rawReference, std::string_view rawPattern,
+                                              std::string_view selection,
+                                              const std::function<void(std::size_t)>& onCount) {
     constexpr std::size_t kMaxFolders = 200'000, kMaxName = 4096;
     std::vector<ListedFolder> folders;
     bool isComplete = true;
-    const auto reply = connection.Execute(
-        TImapRfcCommand(verb).String(rawReference).String(rawPattern), [&](const Response& response) {
+    TImapRfcCommand command(verb);
+    if (!selection.empty()) command.Raw(selection);
+    const auto reply =
+        connection.Execute(command.String(rawReference).String(rawPattern), [&](const Response& response) {
             if (response.name != verb) return Status();
             ListedFolder folder(response);
             isComplete &= folders.size() < kMaxFolders;
             if (isComplete && !folder.rawName.empty() && folder.rawName.size() <= kMaxName)
                 folders.push_back(std::move(folder));
+            if (onCount) onCount(folders.size());
             return Status();
         });
     if (!reply) return reply.error();

@@ -67,6 +67,9 @@ private:
     bool isOutOfStep_ = false;
 };
 
+// The server's own purpose of a mailbox (RFC 6154), as far as this program has a folder for it.
+enum class SpecialUse { None, Sent, Trash };
+
 // One line of a LIST or LSUB response.
 struct ListedFolder {
     explicit ListedFolder(const Response& response);
@@ -74,11 +77,15 @@ struct ListedFolder {
     std::string rawName;
     std::string delimiter; // Empty if the server has no hierarchy.
     bool isSelectable = true;
+    SpecialUse use = SpecialUse::None;
 };
 
-// Sends "LIST" or "LSUB". A refusal is an error, so a result is always complete.
+// Sends "LIST" or "LSUB". A refusal is an error, so a result is always complete. `selection` are the options
+// of an extended LIST, in parentheses. `onCount` is called for each folder with the number of folders so far.
 Result<std::vector<ListedFolder>> ListFolders(TImapThread& connection, std::string_view verb,
-                                              std::string_view rawReference, std::string_view rawPattern);
+                                              std::string_view rawReference, std::string_view rawPattern,
+                                              std::string_view selection = {},
+                                              const std::function<void(std::size_t)>& onCount = {});
 // Compares names exactly, except that a leading INBOX may have any case.
 bool IsSameMailbox(std::string_view rawName, std::string_view otherRawName);
 
