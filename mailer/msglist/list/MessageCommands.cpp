@@ -101,7 +101,11 @@ NameId ResolveButton(NameId action, Qt::KeyboardModifiers keys) {
                          : "MsgReply"_id;
     if (action == "MsgReplyAllButton"_id)
         return control ? "MsgReplyAllNoQuotes"_id : shift ? "MsgReplyAllSelected"_id : "MsgReplyAll"_id;
-    if (action == "MsgForwardButton"_id) return shift ? "MsgAltForward"_id : "MsgForward"_id;
+    if (action == "MsgForwardButton"_id)
+        return alt       ? "MsgAltForward"_id
+               : control ? "ForwardMIME"_id
+               : shift   ? "ForwardText"_id
+                         : "MsgForward"_id;
     return action;
 }
 
