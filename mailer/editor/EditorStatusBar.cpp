@@ -42,6 +42,7 @@ EditorStatusBar::EditorStatusBar(TMsgEditor& editor)
     : editor_(editor), modified_(MakeLiteralLabel({})), caret_(MakeLiteralLabel({})) {
     setObjectName(QStringLiteral("StatusBar"));
     setSizeGripEnabled(false);
+    setMinimumWidth(1); // The window may be narrower than the full captions.
     modified_->setObjectName(QStringLiteral("sbModified"));
     modified_->setIndent(6);
     caret_->setObjectName(QStringLiteral("sbCaret"));

@@ -212,11 +212,10 @@ TEST_F(MessageEditor, CarriesOutEveryCommandThatItShows) {
 TEST_F(MessageEditor, ANarrowWindowCutsOffNoButtonOfTheStatusBar) {
     account->Set(AccountProperty::NoOpenPgp, false);
     TMsgEditor& editor = Compose();
-    const auto* bar = editor.findChild<QWidget*>("StatusBar");
-    const auto* last = bar->findChild<QWidget*>("Sign");
+    const auto* last = editor.findChild<QWidget*>("StatusBar")->findChild<QWidget*>("Sign");
     for (const int width : {1200, 780}) {
         editor.resize(width, 500);
-        EXPECT_TRUE(Soon([&] { return last->geometry().right() < bar->width(); })) << width;
+        EXPECT_TRUE(Soon([&] { return last->mapTo(&editor, last->rect().topRight()).x() < width; })) << width;
     }
 }
 
