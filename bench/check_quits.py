@@ -4,8 +4,8 @@
 Ends the program at random moments while it works, and checks after each restart that every message exists once.
 
 PROGRAM is the built bench program quit_under_load, best with the sanitizers. FOLDER must be empty or missing. Mail
-arrives on real POP3 and IMAP servers, rules move it, and the program acts as a busy user. In turn it is ended by its
-Exit command, by /EXIT, by SIGTERM and by SIGKILL, and must be gone within 15 seconds. At the next start, each message
+arrives on real POP3 and IMAP servers, rules move it, and the program acts as a busy user. In turn its window is closed,
+or it is ended by /EXIT, by SIGTERM or by SIGKILL, and must be gone within 15 seconds. At the next start, each message
 that a server took or that was saved must be in exactly one folder, and none may have been sent twice. Afterwards no
 file may hold a password or a message's text.
 """
@@ -28,7 +28,7 @@ PROGRAM = pathlib.Path(sys.argv[1]).resolve()
 TOP = pathlib.Path(sys.argv[2]).resolve()
 COUNT = int(sys.argv[3]) if len(sys.argv) > 3 else 100
 RANDOM = random.Random(int(sys.argv[4]) if len(sys.argv) > 4 else time.time_ns())
-SECRETS = ["mastering swans", "correct horse", "quietlighthouse"]
+SECRETS = ["mastering swans", "correct horse", "secret", "quietlighthouse"]
 LIMIT = 15
 SETTLE_LIMIT = 120
 
@@ -98,6 +98,7 @@ class Run:
 
     def __init__(self, number):
         self.lines, self.stored, self.messages, self.settled = [], [], [], threading.Event()
+        self.moved = 0
         self.errors = TOP / f"errors-{number}.txt"
         read, write = os.pipe()
         os.write(write, SECRETS[0].encode() + b"\n")
@@ -117,6 +118,8 @@ class Run:
                 self.messages.append(rest.split("|", 2))
             elif kind == "stored":
                 self.stored.append(rest)
+            elif kind == "moved":
+                self.moved += int(rest)
             elif kind == "settled":
                 self.settled.set()
             else:
@@ -134,7 +137,7 @@ class Run:
 
     def end(self, how):
         start = time.monotonic()
-        if how == "exit":
+        if how == "closed":
             self.process.send_signal(signal.SIGUSR1)
         elif how == "/EXIT":
             subprocess.run([PROGRAM, "/EXIT"], env=ENVIRONMENT, timeout=60, stdout=subprocess.DEVNULL)
@@ -179,7 +182,8 @@ def search():
         needles[text.encode("utf-16-le")] = text + " (UTF-16)"
         for shift in range(3):
             coded = base64.b64encode(b"\0" * shift + text.encode())
-            needles[coded[4 if shift else 0:-4]] = text + " (base64)"
+            # Only these characters are the same whatever is before and after the text.
+            needles[coded[-(-shift * 8 // 6):(shift + len(text)) * 8 // 6]] = text + " (base64)"
     files = 0
     for top in (TOP / "home", TOP / "tmp", TOP / "run"):
         for path in top.rglob("*"):
@@ -210,7 +214,7 @@ ENVIRONMENT = os.environ | {
 known = set()
 servers = Servers()
 subprocess.run([PROGRAM, "setup", TOP / "home/data/velora/MAIL", *servers.ports], env=ENVIRONMENT, check=True)
-stored, ends = set(), collections.Counter()
+stored, ends, moved = set(), collections.Counter(), 0
 for _ in range(50):
     servers.deliver()
 number = 0
@@ -239,10 +243,11 @@ while True:
             while time.monotonic() < end:
                 servers.deliver()
                 time.sleep(RANDOM.uniform(0, 0.1))
-    how = "SIGTERM" if last else ("exit", "SIGTERM", "SIGKILL", "/EXIT", "SIGTERM", "SIGKILL")[number % 6]
+    how = "SIGTERM" if last else ("closed", "SIGTERM", "SIGKILL", "/EXIT", "SIGTERM", "SIGKILL")[number % 6]
     code, seconds = run.end(how)
     stored.update(run.stored)
     ends[how] += 1
+    moved += run.moved
     errors = "\n".join(line for line in run.errors.read_text(errors="replace").splitlines()
                        if "This plugin does not support" not in line)
     report(f"{number}: {how}{' early' if early else ''} after {seconds:.1f} s, code {code}, {len(run.stored)} stored, "
@@ -258,7 +263,7 @@ while True:
 for message, times in servers.sent().items():
     if times > 1:
         problem(f"{message} was sent {times} times")
-report(f"{sum(servers.sent().values())} messages sent, ends: {dict(ends)}")
+report(f"{moved} messages moved, {sum(servers.sent().values())} sent, ends: {dict(ends)}")
 search()
 servers.stop()
 report(f"{len(problems)} problems")

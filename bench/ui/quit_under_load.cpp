@@ -105,7 +105,7 @@ Status SetUp(const std::filesystem::path& folder, const std::vector<int>& ports)
     return {};
 }
 
-volatile std::sig_atomic_t exitAsked = 0;
+volatile std::sig_atomic_t closeAsked = 0;
 
 class User final : public QObject {
 public:
@@ -152,11 +152,11 @@ private:
                 if (auto* form = dynamic_cast<TMailerForm*>(widget); form && form->isVisible())
                     window_ = form;
         if (!window_ || !window_->isVisible()) return;
-        if (exitAsked) {
-            exitAsked = 0;
-            Say("exiting");
+        if (closeAsked) {
+            closeAsked = 0;
+            Say("closing");
             isExiting_ = true;
-            QTimer::singleShot(0, window_, [this] { window_->Commands().FindProperty("Exit"_id)->Fire(); });
+            QTimer::singleShot(0, window_, [this] { window_->close(); });
             return;
         }
         if (QWidget* dialog = QApplication::activeModalWidget()) return Answer(*dialog);
@@ -260,6 +260,7 @@ private:
         const auto action = Get().actions.CreateMsgCopyAction(source, target, numbers, {.move = true});
         if (action)
             Get().actions.Run(action, [](const ActionResult& result) {
+                Say("moved " + std::to_string(result.done.size()));
                 if (result.whole || !result.failed.empty()) Say("move failed: " + result.FirstProblem());
             });
     }
@@ -311,7 +312,7 @@ int main(int argc, char** argv) {
         if (!done) std::fprintf(stderr, "%s\n", done.error().text.c_str());
         return done ? 0 : 1;
     }
-    std::signal(SIGUSR1, [](int) { exitAsked = 1; });
+    std::signal(SIGUSR1, [](int) { closeAsked = 1; });
     Application application(argc, argv);
     program = &application;
     qAddPreRoutine(StartUser);

@@ -70,11 +70,17 @@ MainStatusBar::MainStatusBar()
     connect(log_, &QToolButton::clicked, this, &MainStatusBar::LogClicked);
     connect(filter_, &QToolButton::clicked, this, &MainStatusBar::FilterClicked);
     connect(protection, &QToolButton::clicked, this, &MainStatusBar::ProtectionClicked);
+    // A menu's hint takes the place of the elements on the left, so they follow changes when it is gone.
+    connect(this, &QStatusBar::messageChanged, this, [this](const QString& hint) {
+        if (!hint.isEmpty()) return;
+        account_->setVisible(!account_->text().isEmpty());
+        ShowText();
+    });
 }
 
 void MainStatusBar::SetAccount(const QString& name) {
     account_->setText(LiteralCaption(name));
-    account_->setVisible(!name.isEmpty());
+    if (currentMessage().isEmpty()) account_->setVisible(!name.isEmpty());
 }
 
 void MainStatusBar::ShowActivity(const QIcon& icon, const QString& text) {
@@ -100,7 +106,7 @@ void MainStatusBar::ShowText() {
     log_->setToolTip(
         text.isEmpty() ? text
                        : QStringLiteral("<p style='white-space:pre-wrap'>%1</p>").arg(text.toHtmlEscaped()));
-    log_->setVisible(!text.isEmpty());
+    if (currentMessage().isEmpty()) log_->setVisible(!text.isEmpty());
     shown_ = text.simplified();
     FitText();
 }

@@ -42,6 +42,7 @@ EditorStatusBar::EditorStatusBar(TMsgEditor& editor)
     : editor_(editor), modified_(MakeLiteralLabel({})), caret_(MakeLiteralLabel({})) {
     setObjectName(QStringLiteral("StatusBar"));
     setSizeGripEnabled(false);
+    setMinimumWidth(1); // The window may be narrower than the full captions.
     modified_->setObjectName(QStringLiteral("sbModified"));
     modified_->setIndent(6);
     caret_->setObjectName(QStringLiteral("sbCaret"));
@@ -188,6 +189,7 @@ void EditorStatusBar::FitCaptions() {
         button->setToolTip(LiteralToolTip(button->accessibleName()));
         widths.push_back(button->fontMetrics().horizontalAdvance(text));
     }
+    layout()->activate(); // Otherwise the size hint may be that of the earlier captions.
     int excess = layout()->sizeHint().width() - width();
     if (excess <= 0 || widths.empty()) return;
     int longest = std::ranges::max(widths);

@@ -245,12 +245,11 @@ void Responder::FillEditor(TUser& account, MessageId message, const Ref<TMsgCont
                            const Wish& wish, const Attachments& attached) {
     const TMailFolder* folder = FolderFor(services_.store, account, message.folder);
     const bool isReply = IsReply(wish.response), isForward = IsForward(wish.response);
-    const bool quotes = wish.response != Response::ReplyWithoutQuotes &&
-                        wish.response != Response::ReplyToAllWithoutQuotes &&
-                        wish.response != Response::ForwardAsAttachment;
+    const bool quotes =
+        wish.response != Response::ReplyWithoutQuotes && wish.response != Response::ReplyToAllWithoutQuotes;
     const Result<std::string> readText = original->GetText();
-    // A forward or copy that silently lacks the text would look complete.
-    if (!readText && quotes && !isReply) return ShowError(ActiveOwner(), readText.error());
+    // A forward or copy that silently lacks the text would look complete, unless the message is attached.
+    if (!readText && !isReply && attached.empty()) return ShowError(ActiveOwner(), readText.error());
     const std::string text = readText ? *readText : std::string();
     const Result<std::optional<HtmlBody>> copied =
         isReply || isForward ? std::optional<HtmlBody>() : ReadHtmlBody(*original);

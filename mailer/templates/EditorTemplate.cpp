@@ -30,6 +30,17 @@ constexpr auto kPgpMimeModes = MakeNameTable<PgpMime>({
     {"NOPGPMIME", PgpMime::Off},
 });
 
+// Returns the header as the recipients of the quoted message saw it.
+std::string HeaderToQuote(const TMsgContent& content) {
+    const HeaderFields fields = content.Headers();
+    std::string lines;
+    for (std::size_t i = 0; i < fields.Count(); ++i)
+        if (!EqualNoCase(fields.Name(i), "Bcc") && !StartsWithNoCase(fields.Name(i), "X-Jox-"))
+            for (const std::string_view line : SplitLines(fields.RawField(i)))
+                lines.append(line).append("\r\n");
+    return TextOfBytes(lines);
+}
+
 // Returns the STYLE elements of the head, and the BODY tag with its font and colours.
 std::string StylesOfPage(std::string_view source) {
     std::string styles;
@@ -82,9 +93,7 @@ void TEditorTemplate::Load(const TemplateEditor::Snapshot& snapshot) {
         state.originalText =
             WithCrLf(selection->isHtml ? html::HtmlToPlainText(selection->text) : selection->text);
     } else if (snapshot.quotesHeaders) {
-        const std::string headers =
-            TextOfBytes(snapshot.original->GetHeaderLines(TMsgContent::HeaderLines::All));
-        state.originalText = headers + "\r\n" + GetOriginalText();
+        state.originalText = HeaderToQuote(*snapshot.original) + "\r\n" + GetOriginalText();
     }
 }
 

@@ -39,8 +39,9 @@ std::string QuotePattern(std::string_view text) {
     return pattern;
 }
 
-// Returns a test whether one of the SearchField parts has the text.
-TMsgComplexFilter InAnyPart(unsigned fields, TextMode mode, const std::string& text) {
+// Adds a test whether one of the SearchField parts has the text.
+void AddTextTest(TMsgComplexFilter& group, Connective connective, unsigned fields, TextMode mode,
+                 const std::string& text) {
     using enum ConditionType;
     constexpr std::pair<unsigned, ConditionType> kParts[] = {
         {SearchField::Senders, Sender}, {SearchField::Recipients, Recipient}, {SearchField::Subject, Subject},
@@ -54,7 +55,11 @@ TMsgComplexFilter InAnyPart(unsigned fields, TextMode mode, const std::string& t
         if (fields & field) add(type, {std::to_string(static_cast<int>(mode)), text});
     if (fields & SearchField::AttachmentNames) add(File, {"0", "*" + text + "*"});
     if (fields & SearchField::Tags) add(Tags, {"0", text});
-    return any;
+    // A single test needs no group, which the condition editor would show as a frame of its own.
+    if (any.Members().size() == 1)
+        group.Add({connective, any.Members().front().test});
+    else
+        group.AddFilter(connective, std::move(any));
 }
 
 Connective ConnectiveOf(bool startsRun, bool negates) {
@@ -76,9 +81,10 @@ TMsgComplexFilter ConditionOfLines(const TFindMsgParams& params) {
             if (params.wholeWords && comparison < 2) text = "\\b" + text + "\\b";
             if (params.matchCase) text.insert(0, "(?-i)");
         }
-        group.AddFilter(
+        AddTextTest(
+            group,
             ConnectiveOf(params.searchText.starts_with('|') && !group.Members().empty(), comparison % 2),
-            InAnyPart(fields, isPattern ? TextMode::Matches : TextMode::Contains, text));
+            fields, isPattern ? TextMode::Matches : TextMode::Contains, text);
     }
     return group;
 }
@@ -89,9 +95,9 @@ TMsgComplexFilter ConditionOfWebQuery(const TFindMsgParams& params) {
     query.ForEachTerm([&](const std::string& text, bool isNegative, bool startsAlternative) {
         const bool isPattern = text.find_first_of("*?") != text.npos;
         const std::string pattern = ReplaceAll(ReplaceAll(QuotePattern(text), "\\*", ".*"), "\\?", ".");
-        group.AddFilter(ConnectiveOf(startsAlternative && !group.Members().empty(), isNegative),
-                        InAnyPart(query.Fields(), isPattern ? TextMode::Matches : TextMode::Contains,
-                                  isPattern ? pattern : text));
+        AddTextTest(group, ConnectiveOf(startsAlternative && !group.Members().empty(), isNegative),
+                    query.Fields(), isPattern ? TextMode::Matches : TextMode::Contains,
+                    isPattern ? pattern : text);
     });
     return group;
 }
@@ -189,7 +195,13 @@ std::string ConditionOfSearch(const TFindMsgParams& params) {
     add(params.testsBefore, false, ConditionType::Date, {"0", "0", DayText(params.before)});
     add(params.testsAfter, false, ConditionType::Date, {"0", "1", DayText(params.after)});
     if (all.Members().empty()) return ofText.Members().empty() ? std::string() : ofText.GetText();
-    if (!ofText.Members().empty()) all.AddFilter(Connective::And, std::move(ofText));
+    const bool hasAlternatives = std::ranges::any_of(ofText.Members(), [](const auto& member) {
+        return member.connective == Connective::Or || member.connective == Connective::OrNot;
+    });
+    if (hasAlternatives)
+        all.AddFilter(Connective::And, std::move(ofText));
+    else
+        for (const TMsgComplexFilter::Member& member : ofText.Members()) all.Add(member);
     return all.GetText();
 }
 

@@ -8,8 +8,10 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/LocalTime.h"
 #include "editctl/profiles/ViewProfiles.h"
 #include "store/actions/MailActions.h"
+#include "store/folders/FetchRegistry.h"
 #include "ui/base/EmptyPane.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
@@ -61,8 +63,7 @@ TMsgViewFrame::TMsgViewFrame(ViewerEnvironment& environment, Place place, TPrope
 
     slowLoadTimer_.setSingleShot(true);
     emptyTimer_.setSingleShot(true);
-    connect(&slowLoadTimer_, &QTimer::timeout, this,
-            [this] { ShowBanner(Lng(NamedText::ViewerRetrieving)); });
+    connect(&slowLoadTimer_, &QTimer::timeout, this, [this] { ShowRetrieving(); });
     connect(&emptyTimer_, &QTimer::timeout, this,
             [this] { banner_->SetText(Lng(NamedText::ViewerNoMessage)); });
     settingsWatcher_ = services_.settingsChanged.Watch([this] { FollowSettings(); });
@@ -180,6 +181,7 @@ void TMsgViewFrame::LoadMessage(MessageId message) {
     const TMsgContentLoader loader(ContentOptions::ForViewer(services_.settings),
                                    environment_.HelpFor(&folder->Account()));
     StartLoad([=] { return loader.LoadFromFolder(*folder, message.number); }, message.folder);
+    loading_ = message;
 }
 
 void TMsgViewFrame::LoadMessage(Ref<TMsgContent> content, std::uint32_t folder) {
@@ -191,6 +193,7 @@ void TMsgViewFrame::StartLoad(std::function<Result<Ref<TMsgContent>>()> load, st
     const int number = ++*messageLoads_;
     emptyTimer_.stop();
     slowLoadTimer_.start(kSlowLoad);
+    loading_ = {};
     options_.isProfileChosen = false;
     const auto read = [load = std::move(load), options = UpdateOptions(folder), loads = messageLoads_,
                        number]() -> Result<Loaded> {
@@ -242,6 +245,17 @@ void TMsgViewFrame::ClearView() {
     // A message often follows at once, as after a change of the folder.
     ShowBanner({});
     emptyTimer_.start(kEmptyDelay);
+}
+
+void TMsgViewFrame::ShowRetrieving() {
+    const auto* fetches = services_.interfaces.Find<FetchRegistry>();
+    const bool isFetching = fetches && fetches->IsMessageFetching(loading_.folder, loading_.number);
+    const auto progress =
+        isFetching ? fetches->GetProgress(loading_.folder, loading_.number) : FetchRegistry::Progress();
+    ShowBanner(progress.total == 0 ? Lng(NamedText::ViewerRetrieving)
+                                   : Lng(NamedText::ViewerRetrievingPart, FormatByteSize(progress.done),
+                                         FormatByteSize(progress.total)));
+    if (isFetching) slowLoadTimer_.start(kSlowLoad);
 }
 
 void TMsgViewFrame::ShowBanner(const QString& text) {

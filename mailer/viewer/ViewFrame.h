@@ -146,6 +146,8 @@ private:
     const ViewOptions& UpdateOptions(std::uint32_t folder);
     void StartLoad(std::function<Result<Ref<TMsgContent>>()> load, std::uint32_t folder);
     void TakeMessage(Loaded loaded, std::uint32_t folder);
+    // Tells the user that the message is on its way, and how much of it has arrived.
+    void ShowRetrieving();
     void ShowBanner(const QString& text);
     void Rebuild(const Ref<TAttach>& wanted);
     void ShowTabs(std::vector<PartTab> tabs, std::size_t current);
@@ -167,6 +169,7 @@ private:
 
     Ref<TMsgContent> content_;
     std::uint32_t folder_ = 0;
+    MessageId loading_; // Empty for a message that is not in a folder.
     PictureContext context_;
     bool hasBrowserFailed_ = false, isDecrypting_ = false; // on this message
     std::vector<PartTab> tabs_;

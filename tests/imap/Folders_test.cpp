@@ -55,10 +55,40 @@ TEST_P(Imap, AFolderThatLeavesTheServerKeepsItsMessages) {
 TEST_P(Imap, ServerFoldersNeverDisplaceLocalOnes) {
     TMailFolder& local = **engine->Tree().Add(engine->Tree().Root(), "Box");
     TMailFolder& trash = *engine->Tree().Trash();
+    ASSERT_TRUE(trash.Handle()->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: old\r\n\r\n")));
     EXPECT_EQ(Mailbox("Box").GetName(), "Box");
     EXPECT_EQ(local.GetName(), "Box.1");
     EXPECT_EQ(Mailbox("Trash").GetName(), "Trash.1");
     EXPECT_EQ(engine->Tree().Trash(), &trash);
+}
+
+TEST_P(Imap, ANewAccountUsesTheServersSentAndTrash) {
+    const auto topNames = [this] {
+        std::vector<std::string> names;
+        for (const TMailFolder* folder : engine->Tree().Root().Subfolders())
+            names.push_back(folder->GetName());
+        return names;
+    };
+    const auto one = ::testing::UnorderedElementsAre("Inbox", "Outbox", "Sent", "Trash");
+    // Without special uses, the usual names decide.
+    EXPECT_EQ(&Mailbox("Sent"), engine->Tree().Sent());
+    EXPECT_THAT(topNames(), one);
+    // The user's choice is final.
+    Account().Set(AccountProperty::ImapServerSent, false);
+    engine->service->Update();
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    EXPECT_FALSE(engine->Tree().Sent()->IsImap());
+
+    // Dovecot's configuration has the uses of these two.
+    Account().Set(AccountProperty::ImapSentPath, "");
+    Other(
+        "canUse = b'CREATE-SPECIAL-USE' in ok(imap.capability())[0]\n"
+        "for name, use in ('Gesendete Objekte', 'Sent'), ('Papierkorb', 'Trash'):\n"
+        "    use = [f'(USE (\\\\{use}))'] if canUse else []\n"
+        "    ok(imap._simple_command('CREATE', f'\"{name}\"', *use))");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    EXPECT_EQ(engine->Tree().Sent()->Get(FolderProperty::ImapName), "Gesendete Objekte");
+    EXPECT_EQ(engine->Tree().Trash()->Get(FolderProperty::ImapName), "Papierkorb");
 }
 
 TEST_P(Imap, APathForARuleIsCreatedOnTheServer) {

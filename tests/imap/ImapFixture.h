@@ -52,8 +52,10 @@ protected:
     // Creates and subscribes to a mailbox as another client would, and returns its folder.
     TMailFolder& Mailbox(const std::string& name) {
         Other("create('" + name + "')");
-        EXPECT_TRUE(engine->Run(MakeListFoldersTask("")));
-        return *FindImapFolder(engine->Tree(), name);
+        const Status listed = engine->Run(MakeListFoldersTask(""));
+        TMailFolder* folder = FindImapFolder(engine->Tree(), name);
+        if (!folder) throw std::runtime_error(listed ? name + " was not listed" : listed.error().text);
+        return *folder;
     }
 
     std::string Other(const std::string& script) { return server->Python(script); }

@@ -172,6 +172,26 @@ TEST_P(Imap, RefusedCommandsChangeNothingHere) {
     link->Garble("BODY.PEEK");
     EXPECT_TRUE(Move(Inbox(), *engine->Tree().Trash()).done.empty());
     EXPECT_EQ(OnServer("INBOX"), "a: b: c:D");
+
+    // Servers accept a deletion in a read-only mailbox, and ignore it. The link spoils the list of permanent
+    // flags, which both servers write in their own order.
+    GoOffline();
+    link->Garble(GetParam() == std::string_view("cyrus") ? "Deleted \\Seen \\*"
+                                                         : "Deleted \\Seen \\Draft \\*");
+    Set(Inbox(), "a", {.setFlags = MessageFlag::Deleted});
+    EXPECT_EQ(Synced(Inbox()), "a: b: c:D");
+    EXPECT_THAT(TakeNotices(), ::testing::ElementsAre(HasSubstr("may not change")));
+}
+
+TEST_P(Imap, AStartWithoutNetworkConnectsLater) {
+    Other("add('INBOX', 'a')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    Start();
+    Other("add('INBOX', 'b')");
+    Account().Set(AccountProperty::ImapPort, net::testing::FreePort());
+    EXPECT_FALSE(engine->Sync(Inbox()));
+    Account().Set(AccountProperty::ImapPort, link->Port());
+    EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "a: b:"; }));
 }
 
 TEST_P(Imap, NoticesADeadLinkAfterSleep) {
@@ -215,6 +235,7 @@ TEST_P(Imap, ChangesNeverReachAReplacedMailbox) {
     ASSERT_TRUE(engine->Sync(box));
     GoOffline();
     EXPECT_TRUE(Set(box, "a", {.setFlags = MessageFlag::Deleted}).AllDone());
+    EXPECT_TRUE(Set(box, "b", {.memo = "Call Bob"}).AllDone());
     const auto move = engine->actions.CreateMsgCopyAction(box, Inbox(), Find(box, "b"), {.move = true});
     Other("ok(imap.delete('Box')); create('Box'); add('Box', 'x', 'y', 'z')");
     EXPECT_TRUE(engine->Run(move).done.empty());
@@ -222,6 +243,12 @@ TEST_P(Imap, ChangesNeverReachAReplacedMailbox) {
     EXPECT_EQ(OnServer("Box"), "x: y: z:");
     EXPECT_EQ(OnServer("INBOX"), "");
     EXPECT_THAT(TakeNotices(), ::testing::ElementsAre(HasSubstr("was replaced")));
+
+    // The user's notes find a message that comes back.
+    GoOffline();
+    Other("ok(imap.delete('Box')); create('Box'); add('Box', 'c', 'b')");
+    EXPECT_EQ(Synced(box), "b: c:");
+    EXPECT_EQ((*box.Handle()->OpenBase()->GetMessage(Find(box, "b").front()))->Memo(), "Call Bob");
 }
 
 TEST_P(Imap, FetchesTheTextFirstAndAnAttachmentWhenItIsOpened) {

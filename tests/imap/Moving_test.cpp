@@ -78,6 +78,13 @@ TEST_P(Imap, TheNextStartFinishesAKilledUpload) {
         "<a@mail.test>\\r\\n\\r\\nHello\\r\\n')");
 
     Start();
+    {
+        // The program ends again before it gets round to it.
+        const FolderTurn busy({local->FolderNumber()});
+        engine->actions.SettleInterruptedMoves();
+        engine.reset();
+    }
+    Start();
     engine->actions.SettleInterruptedMoves();
     EXPECT_TRUE(Eventually([&] { return Local(*engine->Tree().Trash()) == "a:D b:"; }));
     EXPECT_EQ(OnServer("Box"), "a:");

@@ -19,6 +19,7 @@
 #include "msglist/list/MessageLists.h"
 #include "store/actions/MailActions.h"
 #include "store/config/InputHistory.h"
+#include "store/folders/FolderIdList.h"
 #include "support/Modal.h"
 #include "support/Picture.h"
 #include "support/Program.h"
@@ -371,6 +372,22 @@ TEST_F(FolderTools, MaintenanceReportsWhatItDid) {
     });
     RunMaintenanceCentre(*services, &program.Window());
     EXPECT_EQ(*Folder("Work").Handle()->OpenBase()->Count(), 2);
+}
+
+TEST_F(FolderTools, AnUnattendedMaintenanceClosesItsWindowUnlessTheUserPressesSpace) {
+    Add("Work", "once");
+    TFolderIDList folders;
+    folders.Add(Folder("Work"));
+    const QPointer window =
+        StartMaintenance(*services, {.folders = folders.GetText(services->store), .check = true});
+    const auto* line = window->findChild<QLabel*>("lCurProcess");
+    ASSERT_TRUE(Soon([&] { return line->text().contains("SPACE"); }));
+    window->activateWindow();
+    ASSERT_TRUE(Soon([&] { return window->isActiveWindow(); }));
+    QTest::keyClick(window->findChild<QPushButton*>("bClose"), Qt::Key_Space);
+    EXPECT_FALSE(line->text().contains("SPACE"));
+    window->close();
+    EXPECT_TRUE(Soon([&] { return !window; }));
 }
 
 TEST_F(FolderTools, RefilteringCoversAllFoldersAndATestChangesNothing) {

@@ -198,6 +198,16 @@ TEST_F(MessageEditor, CarriesOutEveryCommandThatItShows) {
     EXPECT_THAT(Outbox(), IsEmpty());
 }
 
+TEST_F(MessageEditor, ANarrowWindowCutsOffNoButtonOfTheStatusBar) {
+    account->Set(AccountProperty::NoOpenPgp, false);
+    TMsgEditor& editor = Compose();
+    const auto* last = editor.findChild<QWidget*>("StatusBar")->findChild<QWidget*>("Sign");
+    for (const int width : {1200, 780}) {
+        editor.resize(width, 500);
+        EXPECT_TRUE(Soon([&] { return last->mapTo(&editor, last->rect().topRight()).x() < width; })) << width;
+    }
+}
+
 TEST_F(MessageEditor, AnotherReaderFindsWhatWentThroughARealServer) {
     MAILER_NEEDS_MAIL_SERVERS();
     MailServers servers;
@@ -607,6 +617,7 @@ TEST_F(MessageEditor, ForwardsAndRedirectsWithoutTheBlindCopies) {
     TMsgEditor& editor =
         Respond(Response::ForwardAsAttachment, {letter, Receive("Subject: Other\r\n\r\n.\r\n")});
     ASSERT_THAT(editor.GetDraft().attachments, SizeIs(2));
+    EXPECT_TRUE(editor.Body().GetText().contains(u"See you soon"));
     Type(editor, "bob@mail.test");
     Run(editor, "Store"_id);
     WaitForClose();

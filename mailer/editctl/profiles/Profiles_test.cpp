@@ -70,19 +70,22 @@ TEST_F(ViewProfiles, ChangedPreferencesReachOpenControls) {
     TPlainEdW editor;
     editor.SetStyleProvider(GetViewStyleProvider());
     ApplyEditorPreferences(editor);
-    EXPECT_TRUE(editor.GetOption(EditOption::AutoWrap) && editor.Caret().HasVirtualSpace());
-    EXPECT_FALSE(editor.GetOption(EditOption::KeepTrailingSpaces));
+    editor.resize(800, 200);
+    QTest::mouseClick(editor.viewport(), Qt::LeftButton, {}, {600, 5});
+    QTest::keyClicks(&editor, "Typed after a click beside the text");
+    EXPECT_EQ(editor.GetText(), "Typed after a click beside the text");
+    editor.SetText({});
 
     TMsgViewerSettings entries = GetDefaultViewerSettings(settings);
     entries[ViewerEntry::Background].color = 0x00FFFF;
     SetDefaultViewerSettings(settings, entries);
-    settings.Set<"Editor/Options">(Binary{std::string("\x10\x20\0\0", 4)});
+    settings.Set<"Editor/Options">(Binary{std::string("\x10\0\0\0", 4)});
     SetTextSettings({.wrapColumn = 12});
     RefreshEditorControls();
     EXPECT_EQ(BackgroundOf(editor), QColor(Qt::yellow));
-    EXPECT_FALSE(editor.Caret().HasVirtualSpace());
+    EXPECT_TRUE(editor.Caret().HasVirtualSpace());
     QTest::keyClicks(&editor, "one two three");
-    EXPECT_EQ(editor.GetText(), "one two \r\nthree");
+    EXPECT_EQ(editor.GetText(), "one two\r\nthree");
 }
 
 TEST_F(ViewProfiles, TheDialogProposesAFreeNameAndRefusesOthers) {

@@ -85,12 +85,6 @@ TMsgFilterList::Entries TMsgFilterList::TakeSubtree(std::size_t index, std::size
     return subtree;
 }
 
-void TMsgFilterList::PlaceUnder(std::size_t target, std::size_t index, bool asFirst) {
-    if (!CanMove(index, target)) return;
-    Entries subtree = TakeSubtree(index, target);
-    InsertChildren(target, std::move(subtree), asFirst);
-}
-
 std::size_t TMsgFilterList::MoveRule(std::size_t index, std::size_t target) {
     if (!CanMove(index, target)) return index;
     const bool after = target > index;

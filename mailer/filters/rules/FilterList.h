@@ -59,9 +59,7 @@ public:
     std::size_t InsertSubtree(std::size_t index, Entries subtree, bool after);
     void InsertChildren(std::size_t index, Entries subtree, bool asFirst);
 
-    // The next three move an entry with its subtree. A target inside that subtree changes nothing.
-    // Makes it a child of the target.
-    void PlaceUnder(std::size_t target, std::size_t index, bool asFirst);
+    // The next two move an entry with its subtree. A target inside that subtree changes nothing.
     // Makes it a sibling: before an earlier target, after a later one. Returns its new index.
     std::size_t MoveRule(std::size_t index, std::size_t target);
     // A smaller level outdents by one, to after the former parent's subtree. A greater level indents, to at

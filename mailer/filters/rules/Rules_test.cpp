@@ -143,9 +143,6 @@ TEST(FilterList, MovesWholeSubtrees) {
     const std::pair<void (*)(List&), const char*> kCases[] = {
         {[](List& l) { l.Delete(0, false); }, "b 1c d e 1f"},
         {[](List& l) { l.Delete(1, true); }, "a 1d e 1f"},
-        {[](List& l) { l.PlaceUnder(4, 0, true); }, "e 1a 2b 3c 2d 1f"},
-        {[](List& l) { l.PlaceUnder(0, 4, false); }, "a 1b 2c 1d 1e 2f"},
-        {[](List& l) { l.PlaceUnder(2, 0, true); }, "a 1b 2c 1d e 1f"},
         {[](List& l) { l.MoveRule(1, 4); }, "a 1d e 1f b 1c"},
         {[](List& l) { l.MoveRule(4, 1); }, "a 1e 2f 1b 2c 1d"},
         {[](List& l) { l.SetLevel(1, 0); }, "a 1d b 1c e 1f"},

@@ -329,18 +329,18 @@ Status ActionRun::StoreFormatted(const StoreSettings& store, const Ref<FolderHan
     maker.park = store.options & StoreSettings::MarkParked;
     maker.markFlagged = store.options & StoreSettings::MarkFlagged;
     maker.carryAttachments = !(store.options & StoreSettings::NoAttach);
+    maker.keepHeader = store.options & StoreSettings::OriginalHeader;
     return StatusOf(maker.Run(context_.stop));
 }
 
 Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMode sendMode) {
     using namespace templates;
-    const auto notAnswered = [&] {
+    const bool isAnswer = type == Type::Reply || type == Type::ConfirmRead;
+    if (isAnswer && !MayAnswerAutomatically(message_.Content()->message)) {
         Log(LogLevel::Information,
             FormatText(NamedText::RuleNotAnswered, message_.Message().Get(MessageField::SenderAddress)));
-        return Status();
-    };
-    const bool isAnswer = type == Type::Reply || type == Type::ConfirmRead;
-    if (isAnswer && !MayAnswerAutomatically(message_.Content()->message)) return notAnswered();
+        return {};
+    }
 
     const TemplateHelp& help = services_.templates;
     const auto source = CreateMakerSource(services_, message_);
@@ -361,7 +361,9 @@ Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMod
         confirming->confirmation = {.actedAutomatically = true, .sentAutomatically = true};
         maker = confirming;
     } else if (type == Type::Forward) {
-        maker = std::make_shared<TFwdMsgMaker>(help, source);
+        auto forwarding = std::make_shared<TFwdMsgMaker>(help, source);
+        forwarding->isRequestedByUser = false;
+        maker = forwarding;
         maker->originalParts = {.attachMessage = (mail.options & MailSettings::Mime) != 0,
                                 .attachHeader = (mail.options & MailSettings::WithHeaders) != 0,
                                 .stripAttachments = !keepsAttachments,
@@ -383,9 +385,7 @@ Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMod
         maker->SetRequiredRecipients(mail.address, maker->storeMode);
     else if (!isAnswer)
         maker->to = mail.address;
-    const Result<StoredMessage> stored = maker->Run(context_.stop);
-    if (!stored && stored.error().kind == ErrorKind::Refused && isAnswer) return notAnswered();
-    return StatusOf(stored);
+    return StatusOf(maker->Run(context_.stop));
 }
 
 Status ActionRun::Export(const ExportSettings& settings) {

@@ -69,12 +69,6 @@ std::vector<std::string> DecodeHeaderValues(const HeaderFields& fields, std::str
     return values;
 }
 
-bool HasPartsOnServer(const TRFCMessage& message) {
-    for (std::size_t i = 0; i < message.GetPartCount(); ++i)
-        if (!Trim(message.GetPart(i).Headers().Text("X-IMAP-URL")).empty()) return true;
-    return false;
-}
-
 std::string LoadTextParts(const TRFCMessage& message, RecordCharset record, const LocalFileFinder* files) {
     std::string text;
     for (std::size_t i = 0; i < message.GetPartCount() && text.size() < kMaxSearchText; ++i) {

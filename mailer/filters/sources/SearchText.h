@@ -34,7 +34,4 @@ inline constexpr std::size_t kMaxSearchText = 64 * 1024 * 1024;
 // in a file of its own is read only when `files` is given.
 std::string LoadTextParts(const TRFCMessage& message, RecordCharset record, const LocalFileFinder* files);
 
-// Returns true if a part of the message only refers to its content on an IMAP server.
-bool HasPartsOnServer(const TRFCMessage& message);
-
 }

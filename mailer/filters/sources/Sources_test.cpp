@@ -49,12 +49,6 @@ TEST_F(Sources, AnswerFromIndexHeaderAndBody) {
     EXPECT_THAT(asked, testing::ElementsAre("hans@x.org", "ann@x.org", "j@x.org"));
 }
 
-TEST(SearchText, FindsPartsThatAreLeftOnTheServer) {
-    EXPECT_FALSE(HasPartsOnServer(ParseRFCMessage(kMessage + "X-IMAP-URL: text\r\n")));
-    EXPECT_TRUE(
-        HasPartsOnServer(ParseRFCMessage(ReplaceAll(kMessage, "a.pdf\"", "a.pdf\"\r\nX-IMAP-URL: 3"))));
-}
-
 TEST_F(Sources, UseTheRecordsCharsetForAllPartsOnlyIfTheUserChoseIt) {
     NewMessage message =
         NewMessage::FromBytes("Content-Type: text/plain; charset=iso-8859-1\r\n\r\n\xED\xC9\xD2");

@@ -62,10 +62,15 @@ bool Fetching::WantsWholeMessage(std::uint64_t size) const {
 
 SectionTarget Fetching::Target() const {
     // Giving up in the middle of a literal costs the connection, which only a large one is worth.
-    return {MakeMessageFile, [this](std::uint64_t done, std::uint64_t total) {
-                if (total > kMaxMessageInMemory) SetProgress(done, total);
-                return total - done > kBatchBytes ? CheckCancelled() : Status();
-            }};
+    return {
+        MakeMessageFile, [this](std::uint64_t done, std::uint64_t total) {
+            if (total > kMaxMessageInMemory) {
+                SetProgress(done, total);
+                if (FetchRegistry* registry = account_.Context().fetching; registry && numbers_.size() == 1)
+                    registry->SetProgress(mirror_->Folder()->FolderNumber(), numbers_.front(), {done, total});
+            }
+            return total - done > kBatchBytes ? CheckCancelled() : Status();
+        }};
 }
 
 Result<bool> Fetching::FetchParts(TImapThread& connection, const MessageRecord& record) {

@@ -23,6 +23,12 @@ Status SendColour(TImapThread& connection, const std::vector<Uid>& uids, std::in
     return done;
 }
 
+// The user must learn that a deletion or a flag did not last. The other flags follow from reading and
+// replying, where a notice would only disturb.
+bool IsIgnored(const TImapThread& connection, const PendingChange& change) {
+    return (change.set & (ImapFlag::Deleted | ImapFlag::Flagged) & ~connection.PermanentFlags()) != 0;
+}
+
 Status Send(TImapThread& connection, const PendingChange& change) {
     Status done;
     if (change.set != 0) done = connection.Store(change.uids, "+FLAGS (" + SystemFlagNames(change.set) + ")");
@@ -36,7 +42,10 @@ Status Send(TImapThread& connection, const PendingChange& change) {
 Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const Mirror& mirror) {
     while (const auto change = mirror->FirstPending()) {
         const bool isValid = change->uidValidity == mirror->UidValidity();
-        const Status sent = isValid ? Send(connection, *change) : Status();
+        const Status sent = !isValid ? Status()
+                            : IsIgnored(connection, *change)
+                                ? Error(ErrorKind::Refused, GetLng(NamedText::ImapReadOnly))
+                                : Send(connection, *change);
         if (!sent && (connection.IsBroken() || sent.error().kind != ErrorKind::Refused)) return sent;
         if (auto removed = mirror->RemovePending(*change); !removed) return removed;
         if (!isValid) {

@@ -11,6 +11,9 @@ namespace {
 
 using Urgency = TImapCmdTask::Urgency;
 
+// How often a long listing reports its progress.
+constexpr std::chrono::seconds kStepInterval(1);
+
 // Returns the folder of exactly this name, or nothing if the server does not list it.
 Result<std::optional<ListedFolder>> Find(TImapThread& connection, const std::string& rawName) {
     const auto listed = ListFolders(connection, "LIST", "", rawName);
@@ -239,17 +242,39 @@ private:
 
 Status FolderTreeTask::List(TImapThread& connection, const std::string& rawRoot) {
     SetProgressState(State::FolderList);
-    const auto listed = ListFolders(connection, "LIST", rawRoot, "*");
+    auto shown = std::chrono::steady_clock::now();
+    const auto listed = ListFolders(connection, "LIST", rawRoot, "*", {}, [&](std::size_t count) {
+        const auto now = std::chrono::steady_clock::now();
+        if (now - shown < kStepInterval) return;
+        shown = now;
+        Step(FormatText(NamedText::ImapFoundFolders, count));
+    });
     if (!listed) return listed.error();
     Step(FormatText(NamedText::ImapListedFolders, listed->size()));
     const auto subscribed = ListFolders(connection, "LSUB", rawRoot, "*");
     if (!subscribed) return subscribed.error();
     std::map<std::string, ServerFolder> folders;
     for (const ListedFolder& each : *listed)
-        folders[each.rawName] = {each.rawName, each.delimiter, each.isSelectable};
+        folders[each.rawName] = {
+            .rawName = each.rawName,
+            .delimiter = each.delimiter,
+            .isSelectable = each.isSelectable,
+            .use = each.use,
+        };
     for (const ListedFolder& each : *subscribed)
         folders.try_emplace(each.rawName, ServerFolder{each.rawName, each.delimiter, false, false})
             .first->second.isSubscribed = true;
+    // Some servers report special uses only when asked.
+    const Client& client = connection.GetClient();
+    if (rawRoot.empty() && client.Has("SPECIAL-USE") && client.Has("LIST-EXTENDED") &&
+        std::ranges::all_of(*listed, [](const auto& each) { return each.use == SpecialUse::None; })) {
+        const auto special = ListFolders(connection, "LIST", "", "*", "(SPECIAL-USE)");
+        if (!special && connection.IsBroken()) return special.error();
+        if (special)
+            for (const ListedFolder& each : *special)
+                if (const auto found = folders.find(each.rawName); found != folders.end())
+                    found->second.use = each.use;
+    }
     listing = {rawRoot, {}};
     for (auto& [name, folder] : folders) listing->folders.push_back(std::move(folder));
     return {};

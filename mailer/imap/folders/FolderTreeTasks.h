@@ -12,6 +12,7 @@ struct ServerFolder {
     bool isSelectable = true;
     bool isListed = true; // False for a subscription to a folder that does not exist.
     bool isSubscribed = false;
+    SpecialUse use = SpecialUse::None;
 };
 
 // The server's folders whose names begin with `rawRoot`, from listings that both ended with OK.

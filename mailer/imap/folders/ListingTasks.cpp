@@ -2,11 +2,14 @@
 
 #include <future>
 
+#include "core/Log.h"
 #include "core/Texts.h"
 #include "imap/folders/ContentTasks.h"
 #include "imap/folders/FlagTasks.h"
 #include "imap/folders/TextNames.h"
 #include "imap/protocol/Flags.h"
+#include "message/rfc822/AngleBrackets.h"
+#include "store/msgbase/MessageTexts.h"
 
 namespace mailer::imap {
 
@@ -37,6 +40,31 @@ TImapCmdTask::Traits TraitsOf(Counting::Reason reason, const Mailbox& mailbox) {
     const int asked = IsSameMailbox(mailbox.RawName(), "INBOX") ? 39 : 10;
     return {NamedText::ImapUpdateCounters, reason == Counting::Reason::Asked ? asked : 7,
             Urgency::Dispensable};
+}
+
+// What the user has added to a message and no server keeps.
+struct Notes {
+    std::string memo, tags;
+};
+
+using NotesById = std::map<std::string, Notes, std::less<>>;
+
+// Returns the notes on the messages that a folder has lost, by Message-ID. After the server has replaced a
+// mailbox, its messages come back under new UIDs.
+NotesById ReadLostNotes(FolderHandle& folder) {
+    NotesById lost;
+    const auto read = [&](const MessageRow& row) {
+        Notes notes{UnpackText(row.Text(MessageField::Memo)), std::string(row.Text(MessageField::Tags))};
+        const std::string_view id = WithoutBrackets(row.Text(MessageField::MessageId));
+        if (!id.empty() && !(notes.memo.empty() && notes.tags.empty()))
+            lost.insert_or_assign(std::string(id), std::move(notes));
+        return true;
+    };
+    if (const Status walked =
+            folder.OpenBase()->ForEach({.require = MessageFlag::GoneFromServer, .exclude = 0}, read);
+        !walked)
+        LogError("IMAP", "notes of lost messages: " + walked.error().text);
+    return lost;
 }
 
 NewMessage SummaryOf(const TImapMessage& fetched) {
@@ -86,6 +114,9 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
                            ruleFlags(*mirror_->Folder(), account_.StopToken());
     if (account_.StopToken().stop_requested()) Cancel();
 
+    NotesById lostNotes;
+    if (mirror_->GetState().uidNext == 0) lostNotes = ReadLostNotes(*mirror_->Folder());
+
     // One batch is stored while the server sends the next.
     std::future<Result<std::vector<MessageNumber>>> storing;
     std::vector<NewMessage> batch;
@@ -117,6 +148,11 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
             if (seen[index]) return {};
             seen[index] = true;
             NewMessage& message = batch.emplace_back(SummaryOf(fetched));
+            if (const auto notes = lostNotes.find(WithoutBrackets(fetched.messageId));
+                notes != lostNotes.end()) {
+                message.memo = notes->second.memo;
+                message.tags = notes->second.tags;
+            }
             const bool isLive = !(message.flags & MessageFlag::Deleted);
             if (isLive && !(message.flags & MessageFlag::Read)) ++newUnread_;
             if (isLive && usesRules && mirror_->IsUnfiltered(fetched.uid, message.received))

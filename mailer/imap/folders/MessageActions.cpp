@@ -120,22 +120,30 @@ private:
         if (source_ && !IsOnOneServer()) Complete(*messages, result);
         if (messages->empty()) return {};
         MoveJournal::Entry entry;
-        if (options.move && !options.callerDeletes && Moves()) entry = NoteMove(NumbersOf(*messages));
+        if (options.move && !options.callerDeletes && Moves() && !interrupted_)
+            entry = NoteMove(NumbersOf(*messages));
         if (IsOnOneServer())
             CopyOnServer(*messages, result);
         else if (target_)
             Upload(*messages, result);
         else if (auto copied = CopyToLocal(*messages, result); !copied)
             return copied;
-        if (mayHaveSentMore_) entry.Keep();
+        if (isUnsettled_) entry.Keep();
         if (!options.move || options.callerDeletes || result.done.empty()) return {};
         if (const Status deleted = DeleteOriginals(result.done); !deleted) {
+            isUnsettled_ = true;
             for (const MessageNumber number : std::exchange(result.done, {}))
                 result.failed.push_back(
                     {number, FormatText(NamedText::ImapCopiedNotDeleted, deleted.error().text)});
             result.copies.clear();
         }
         return {};
+    }
+
+    // An interrupted move stays in the journal until it is certain what became of each message.
+    void Finish(const ActionResult& result) override {
+        if (interrupted_ && !result.whole && !result.stopped && !isUnsettled_)
+            Moves()->Remove(interrupted_->id);
     }
 
     mailer::Result<Messages> Choose(std::span<const MessageNumber> numbers, ActionResult& result) const {
@@ -156,11 +164,6 @@ private:
 
     MoveJournal::Entry NoteMove(const Numbers& numbers) const {
         if (!target_) return Moves()->Begin(*Folder(), *Target(), numbers);
-        if (interrupted_) {
-            MoveJournal::Move move = *interrupted_;
-            move.numbers = numbers;
-            return Moves()->Begin(move);
-        }
         const TImapFolderWatcher::State state = target_.mirror->GetState();
         return Moves()->Begin(
             {Folder()->BaseFile(), Target()->BaseFile(), numbers, state.uidNext, state.uidValidity});
@@ -177,7 +180,7 @@ private:
             task->OnlyFindCopies(before);
         }
         const Status outcome = account.Run(task, Trigger::Asked, [this] { return MustStop(); });
-        mayHaveSentMore_ = !outcome;
+        isUnsettled_ |= !outcome;
         ListTransfers(numbers, task->Transfers(), outcome, *Target(), result);
     }
 
@@ -307,7 +310,7 @@ private:
 
     const Location source_, target_;
     const std::optional<MoveJournal::Move> interrupted_;
-    bool mayHaveSentMore_ = false; // It was interrupted, perhaps before the server's answer.
+    bool isUnsettled_ = false; // The next start has to look what became of the messages.
 };
 
 }

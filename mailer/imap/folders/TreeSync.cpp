@@ -51,17 +51,21 @@ Result<TMailFolder*> AddImapFolder(TMailFolder& parent, const std::string& name,
     return added;
 }
 
-// Takes the role from a folder. A local one that was never used is only a placeholder.
+// A local folder that was never used is only a placeholder.
+bool IsUnusedLocal(const TMailFolder& folder) {
+    std::error_code failure;
+    return !folder.IsImap() && folder.Subfolders().empty() &&
+           !std::filesystem::exists(folder.Handle()->BaseFile(), failure) && !failure;
+}
+
+// Takes the role from a folder.
 Status Dismiss(TMailFolder& folder) {
     FolderTree& tree = folder.Tree();
     std::string wanted = folder.GetName();
     if (folder.IsImap())
         wanted = SplitMailboxName(RawNameOf(folder), folder.Get(ImapProperty::Delimiter)).second;
     if (auto renamed = SetName(folder, FreeName(tree.Root(), wanted, &folder)); !renamed) return renamed;
-    std::error_code failure;
-    const bool isUnused = !folder.IsImap() && folder.Subfolders().empty() &&
-                          !std::filesystem::exists(folder.Handle()->BaseFile(), failure) && !failure;
-    return isUnused ? tree.Remove(folder) : Status();
+    return IsUnusedLocal(folder) ? tree.Remove(folder) : Status();
 }
 
 // An empty `rawName` asks for a local folder.
@@ -132,6 +136,70 @@ bool IsCovered(const FolderListing& listing, const TMailFolder& folder) {
     const std::string name = RawNameOf(folder);
     return folder.IsImap() && name.starts_with(listing.rawRoot) && name != listing.rawRoot &&
            MailboxKey(name) != kInbox;
+}
+
+// What a server folder can be used for besides ordinary mail.
+struct ServerRole {
+    SpecialUse use;
+    StandardFolder kind;
+    const Property<bool>& isUsed;
+    const Property<std::string>& path;
+    // For servers that do not report special uses: the usual names, the most likely one first.
+    std::array<std::string_view, 4> names;
+};
+const ServerRole kServerRoles[] = {
+    {SpecialUse::Sent,
+     StandardFolder::Sent,
+     AccountProperty::ImapServerSent,
+     AccountProperty::ImapSentPath,
+     {"sent", "sent items", "sent messages", "sent mail"}},
+    {SpecialUse::Trash,
+     StandardFolder::Trash,
+     AccountProperty::ImapServerTrash,
+     AccountProperty::ImapTrashPath,
+     {"trash", "deleted items", "deleted messages", "deleted"}},
+};
+
+// Returns null if the server has no folder for this role. The folders of other users are deeper in the tree.
+const ServerFolder* FindServerFolder(const FolderListing& listing, const ServerRole& role) {
+    const ServerFolder* best = nullptr;
+    std::size_t bestRank = SIZE_MAX;
+    for (const ServerFolder& folder : listing.folders) {
+        if (!folder.isListed || !folder.isSelectable || IsSameMailbox(folder.rawName, kInbox)) continue;
+        const auto [parent, name] = SplitMailboxName(folder.rawName, folder.delimiter);
+        std::size_t rank = parent.empty() ? 0 : 1 + std::ranges::count(parent, folder.delimiter.front());
+        if (folder.use != role.use) {
+            const auto usual = std::ranges::find(role.names, FoldCase(name));
+            const bool isOwn = parent.empty() || IsSameMailbox(parent, kInbox);
+            if (folder.use != SpecialUse::None || !isOwn || usual == role.names.end()) continue;
+            rank = 1000 + static_cast<std::size_t>(usual - role.names.begin());
+        }
+        if (rank >= bestRank) continue;
+        best = &folder;
+        bestRank = rank;
+    }
+    return best;
+}
+
+// Has a new account keep its sent and deleted mail in the folders that the server has for them, so that the
+// user sees one of each. A stored path means that this has been decided before, by the user or here; a local
+// folder that is in use stays.
+Status AdoptServerFolders(FolderTree& tree, const FolderListing& listing) {
+    if (!listing.rawRoot.empty()) return {};
+    TUser& account = tree.Account();
+    bool hasAdopted = false;
+    for (const ServerRole& role : kServerRoles) {
+        const TMailFolder* present = tree.Standard(role.kind);
+        if (account.Get(role.isUsed) || !account.Get(role.path).empty() ||
+            (present && !IsUnusedLocal(*present)))
+            continue;
+        const ServerFolder* found = FindServerFolder(listing, role);
+        if (!found) continue;
+        account.Set(role.path, found->rawName);
+        account.Set(role.isUsed, true);
+        hasAdopted = true;
+    }
+    return hasAdopted ? RebuildImapStandardFolders(tree) : Status();
 }
 
 Status FollowRename(FolderTree& tree, const FolderTreeTask& task) {
@@ -258,7 +326,9 @@ Status ApplyFolderTreeTask(FolderTree& tree, const FolderTreeTask& task) {
     if (TMailFolder* folder = task.deleted.empty() ? nullptr : FindImapFolder(tree, task.deleted);
         folder && folder->Subfolders().empty() && FolderTree::CanBeDeleted(*folder))
         if (auto removed = tree.Remove(*folder); !removed) return removed;
-    return task.listing ? MergeImapHierarchy(tree, *task.listing) : Status();
+    if (!task.listing) return {};
+    if (auto adopted = AdoptServerFolders(tree, *task.listing); !adopted) return adopted;
+    return MergeImapHierarchy(tree, *task.listing);
 }
 
 }

@@ -2,6 +2,7 @@
 
 #include "core/Texts.h"
 #include "core/Unicode.h"
+#include "imap/protocol/Flags.h"
 #include "imap/session/TextNames.h"
 
 namespace mailer::imap {
@@ -49,6 +50,14 @@ Status TImapThread::Observe(const Response& response) {
         ++countChanges_;
         if (uid != 0) expunged_.push_back(uid);
         isOutOfStep_ |= uid == 0;
+    } else if (response.HasCode("PERMANENTFLAGS")) {
+        permanentFlags_ = 0;
+        for (std::string_view name : response.code) {
+            if (name.starts_with('(')) name.remove_prefix(1);
+            if (name.ends_with(')')) name.remove_suffix(1);
+            for (const FlagName& each : kFlagNames)
+                if (EqualNoCase(name, each.name)) permanentFlags_ |= each.flag;
+        }
     } else if (response.HasCode("UIDNEXT", 1)) {
         state_.uidNext = std::max(ParseInteger<Uid>(response.code[1]).value_or(0), Uid{1});
     } else if (response.HasCode("UIDVALIDITY", 1)) {
@@ -145,6 +154,7 @@ void TImapThread::ForgetSelection() {
     (void)ApplyChanges(); // Whatever is lost here is found by the next listing.
     selected_.reset();
     state_ = {};
+    permanentFlags_ = ~0u;
     sequence_ = {};
     isOutOfStep_ = false;
 }
@@ -209,25 +219,32 @@ Status TImapThread::Unselect() {
 
 ListedFolder::ListedFolder(const Response& response)
     : rawName(response.GetItem(2).GetText()), delimiter(response.GetItem(1).GetText()) {
-    for (auto attribute = response.GetItem(0).GetItem(0); attribute; attribute = attribute.Next())
-        if (EqualNoCase(attribute.GetText(), "\\Noselect") ||
-            EqualNoCase(attribute.GetText(), "\\NonExistent"))
-            isSelectable = false;
+    for (auto attribute = response.GetItem(0).GetItem(0); attribute; attribute = attribute.Next()) {
+        const std::string_view name = attribute.GetText();
+        if (EqualNoCase(name, "\\Noselect") || EqualNoCase(name, "\\NonExistent")) isSelectable = false;
+        if (EqualNoCase(name, "\\Sent")) use = SpecialUse::Sent;
+        if (EqualNoCase(name, "\\Trash")) use = SpecialUse::Trash;
+    }
     if (!delimiter.empty() && rawName.ends_with(delimiter)) rawName.resize(rawName.size() - delimiter.size());
 }
 
 Result<std::vector<ListedFolder>> ListFolders(TImapThread& connection, std::string_view verb,
-                                              std::string_view rawReference, std::string_view rawPattern) {
+                                              std::string_view rawReference, std::string_view rawPattern,
+                                              std::string_view selection,
+                                              const std::function<void(std::size_t)>& onCount) {
     constexpr std::size_t kMaxFolders = 200'000, kMaxName = 4096;
     std::vector<ListedFolder> folders;
     bool isComplete = true;
-    const auto reply = connection.Execute(
-        TImapRfcCommand(verb).String(rawReference).String(rawPattern), [&](const Response& response) {
+    TImapRfcCommand command(verb);
+    if (!selection.empty()) command.Raw(selection);
+    const auto reply =
+        connection.Execute(command.String(rawReference).String(rawPattern), [&](const Response& response) {
             if (response.name != verb) return Status();
             ListedFolder folder(response);
             isComplete &= folders.size() < kMaxFolders;
             if (isComplete && !folder.rawName.empty() && folder.rawName.size() <= kMaxName)
                 folders.push_back(std::move(folder));
+            if (onCount) onCount(folders.size());
             return Status();
         });
     if (!reply) return reply.error();

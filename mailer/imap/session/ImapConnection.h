@@ -38,6 +38,8 @@ public:
     std::uint32_t MessageCount() const { return sequence_.Count(); }
     // The lowest UID that a new message can get, as far as this connection knows.
     Uid UidNext() const { return state_.uidNext; }
+    // The ImapFlag bits whose changes the selected mailbox keeps. Servers accept and ignore the others.
+    unsigned PermanentFlags() const { return permanentFlags_; }
 
     // Passes on what the server has reported since the last command.
     Status ApplyChanges();
@@ -55,6 +57,7 @@ private:
     std::shared_ptr<Mailbox> selected_;
     std::string selectedName_;
     MailboxState state_;
+    unsigned permanentFlags_ = ~0u;
     SequenceMap sequence_;
     std::uint64_t countChanges_ = 0;
     std::vector<FlagReply> flagReplies_;
@@ -64,6 +67,9 @@ private:
     bool isOutOfStep_ = false;
 };
 
+// The server's own purpose of a mailbox (RFC 6154), as far as this program has a folder for it.
+enum class SpecialUse { None, Sent, Trash };
+
 // One line of a LIST or LSUB response.
 struct ListedFolder {
     explicit ListedFolder(const Response& response);
@@ -71,11 +77,15 @@ struct ListedFolder {
     std::string rawName;
     std::string delimiter; // Empty if the server has no hierarchy.
     bool isSelectable = true;
+    SpecialUse use = SpecialUse::None;
 };
 
-// Sends "LIST" or "LSUB". A refusal is an error, so a result is always complete.
+// Sends "LIST" or "LSUB". A refusal is an error, so a result is always complete. `selection` are the options
+// of an extended LIST, in parentheses. `onCount` is called for each folder with the number of folders so far.
 Result<std::vector<ListedFolder>> ListFolders(TImapThread& connection, std::string_view verb,
-                                              std::string_view rawReference, std::string_view rawPattern);
+                                              std::string_view rawReference, std::string_view rawPattern,
+                                              std::string_view selection = {},
+                                              const std::function<void(std::size_t)>& onCount = {});
 // Compares names exactly, except that a leading INBOX may have any case.
 bool IsSameMailbox(std::string_view rawName, std::string_view otherRawName);
 

@@ -35,6 +35,8 @@ std::int32_t AllowedConnections(const TUser& account) {
     return std::clamp(account.Get(ImapConnectionCount), 1, kMaxConnections);
 }
 
+bool HasBeenContacted(const std::shared_ptr<Mailbox>& inbox) { return inbox && inbox->UidValidity() != 0; }
+
 Error EndedError() { return {ErrorKind::Closed, GetLng(NamedText::ImapSessionEnded)}; }
 
 }
@@ -44,7 +46,8 @@ Session::TImapConnectionCentreMailTask(const TransferContext& context, Ref<TUser
     : MailJob(context, std::move(account), LogCategory::Imap),
       owner_(std::move(owner)),
       timing_(timing),
-      maxConnections_(static_cast<std::size_t>(AllowedConnections(*account_))) {
+      maxConnections_(static_cast<std::size_t>(AllowedConnections(*account_))),
+      hasWorkedBefore_(HasBeenContacted(owner_->Inbox())) {
     SetStatus([&](TMailConnectionCentreTask::Status& status) {
         status.name = FormatText(NamedText::ImapSessionName, AccountName());
         status.server = account_->Get(MailServer);
@@ -198,7 +201,7 @@ void Session::HandleLoss(Lock& lock, const Error& error, bool wasLoggedIn) {
     }
     // The login page of a public network may answer in place of a server that has worked before.
     const bool mayBeIntercepted = !wasLoggedIn && error.kind == ErrorKind::Invalid;
-    if ((IsFinal(error) && !mayBeIntercepted) || !wasLoggedIn_) {
+    if (wasLoggedIn_ ? IsFinal(error) && !mayBeIntercepted : IsFinal(error) || !hasWorkedBefore_) {
         fatal_ = error;
         return;
     }
@@ -206,8 +209,10 @@ void Session::HandleLoss(Lock& lock, const Error& error, bool wasLoggedIn) {
     if (wasLoggedIn && steady_clock::now() - lastLogin_ > timing_.longestRetry) failures_ = 0;
     const auto delay = std::min(timing_.firstRetry * (1 << std::min(failures_++, 16)), timing_.longestRetry);
     nextStart_ = steady_clock::now() + delay;
-    const bool isRepeated = failures_ > 1;
-    const bool givesUp = failures_ > kPatience || isDisconnecting_;
+    // At the start of the program there may be no network yet. Nothing was promised to the user then, so
+    // waiting tasks fail at once.
+    const bool isRepeated = failures_ > 1 || !wasLoggedIn_;
+    const bool givesUp = failures_ > kPatience || isDisconnecting_ || !wasLoggedIn_;
     const std::vector<Task> failed = givesUp ? queue_.TakeAll() : std::vector<Task>();
     lock.unlock();
     const std::string text =

@@ -37,10 +37,10 @@ struct SessionTiming {
 
 // The IMAP session of one account: a queue of tasks and the connections that run them.
 //
-// Once it has been logged in, it replaces lost connections by itself. It ends when it is told to, when the
-// account's idle time is over, and after errors that trying again cannot cure. Every task that it has
-// accepted ends with an outcome. Its status text is empty while it has nothing to do. All functions are safe
-// from any thread.
+// Once it has been logged in, now or in an earlier run, it replaces lost connections by itself. It ends when
+// it is told to, when the account's idle time is over, and after errors that trying again cannot cure. Every
+// task that it has accepted ends with an outcome. Its status text is empty while it has nothing to do. All
+// functions are safe from any thread.
 class TImapConnectionCentreMailTask final : public MailJob, public ByteCounter {
 public:
     static constexpr std::string_view kKind = "imap";
@@ -140,6 +140,7 @@ private:
     std::optional<ServerSettings> usedSettings_; // Set by the first login.
     bool isNews_ = false, wasLoggedIn_ = false, isDisconnecting_ = false, isClosed_ = false;
     bool hasTriedInbox_ = false;
+    bool hasWorkedBefore_; // In an earlier run. The settings of a new account may be wrong.
 };
 
 }

@@ -216,7 +216,7 @@ private:
 bool IsSafeInQ(char c, HeaderUse use) {
     if (use == HeaderUse::Phrase)
         return IsDigit(c) || IsAsciiLetter(c) || std::string_view("!*+-/").find(c) != std::string_view::npos;
-    return IsPlain(c) && std::string_view("\",;=?\\_").find(c) == std::string_view::npos;
+    return IsPlain(c) && std::string_view(" \",;=?\\_").find(c) == std::string_view::npos;
 }
 
 class WordEncoder {

@@ -47,6 +47,7 @@ TEST(HeaderText, WritesWordsThatEveryReaderJoins) {
     } cases[] = {
         {"plain text", "utf-8", {}, "plain text"},
         {"Grüße", "iso-8859-1", {}, "=?iso-8859-1?Q?Gr=FC=DFe?="},
+        {"Grüße an alle", "iso-8859-1", {}, "=?iso-8859-1?Q?Gr=FC=DFe_an_alle?="},
         {"Grüße", "iso-8859-1", {.mode = HeaderEncoding::BWords}, "=?iso-8859-1?B?R3L832U=?="},
         {"中文", "gb2312", {.mode = HeaderEncoding::QWords}, "=?gb2312?Q?=D6=D0=CE=C4?="},
         {"镕", "gb2312", {.mode = HeaderEncoding::QWords}, "=?utf-8?Q?=E9=95=95?="}, // only in GBK

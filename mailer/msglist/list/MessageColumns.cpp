@@ -2,6 +2,7 @@
 
 #include <QPainter>
 #include <QStyle>
+#include <cmath>
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
@@ -66,6 +67,32 @@ bool IsNumberColumn(int column) {
     return column == ColumnKind::Size || column == ColumnKind::Total || column == ColumnKind::Unread;
 }
 
+// Where there is no space for the default widths, these give way first.
+constexpr int kShrinkingOrder[] = {
+    ColumnKind::Total,    ColumnKind::Unread, ColumnKind::Modified, ColumnKind::Created,
+    ColumnKind::Received, ColumnKind::To,     ColumnKind::From,     ColumnKind::Subject,
+};
+
+// The contrast between two colours, from 1 to 21, as the accessibility guidelines for web pages define it.
+double ContrastOf(const QColor& a, const QColor& b) {
+    const auto luminance = [](const QColor& color) {
+        const auto linear = [](double part) {
+            return part <= 0.04045 ? part / 12.92 : std::pow((part + 0.055) / 1.055, 2.4);
+        };
+        return 0.2126 * linear(color.redF()) + 0.7152 * linear(color.greenF()) +
+               0.0722 * linear(color.blueF());
+    };
+    const auto [darker, lighter] = std::minmax({luminance(a), luminance(b)});
+    return (lighter + 0.05) / (darker + 0.05);
+}
+
+// Returns the colour itself, or black or white where the colour could not be read on the background.
+QColor ReadableOn(const QColor& background, const QColor& text) {
+    constexpr double kMinContrast = 3;
+    if (!background.isValid() || ContrastOf(background, text) >= kMinContrast) return text;
+    return ContrastOf(background, Qt::black) > ContrastOf(background, Qt::white) ? Qt::black : Qt::white;
+}
+
 QString OneLine(std::string_view text) {
     return QString::fromUtf8(text.data(), std::ssize(text)).simplified();
 }
@@ -87,18 +114,45 @@ void TMsgListColumns::Redisplay() {
                          std::uint8_t(tags.Get(Tags::kFontStyle))};
     tagFont_ = tags.Get(Tags::kOwnFont) ? own.AppliedTo(View()->font()) : View()->font();
     dateFormat_.reset();
+    dayFormat_.reset();
+    dateWidth_ = dayWidth_ = 0;
     loaded_.clear();
     groups_.clear();
-    // Columns that the user has not resized follow the font and the date format.
+    fittedTo_ = {};
+    FitWidths();
+}
+
+void TMsgListColumns::FitWidths() {
+    const std::pair available(View()->viewport()->width(), View()->Nodes().GetMaxShownLevel());
+    if (std::exchange(fittedTo_, available) == available) return;
+    std::vector<int> positions;
     for (int position = 0; position < Count(); ++position) {
         const int kind = GetColumnKey(position);
         const auto fitted = fitted_.find(kind);
-        if (fitted == fitted_.end() ||
-            fitted->second != std::pair(DefaultLayoutWidth(kind), GetWidth(position)))
-            continue;
-        SetWidth(position, DefaultWidth(kind));
-        fitted->second.second = GetWidth(position);
+        if (fitted != fitted_.end() &&
+            fitted->second == std::pair(DefaultLayoutWidth(kind), GetWidth(position)))
+            positions.push_back(position);
     }
+    if (positions.empty()) return;
+    BeginLayoutUpdate();
+    for (const int position : positions) SetWidth(position, DefaultWidth(GetColumnKey(position)));
+    int excess = -View()->viewport()->width();
+    for (int position = 0; position < Count(); ++position) excess += View()->DisplayWidth(position);
+    std::ranges::stable_sort(positions, {}, [this](int position) {
+        return std::ranges::find(kShrinkingOrder, GetColumnKey(position)) - std::begin(kShrinkingOrder);
+    });
+    for (const int position : positions) {
+        const int kind = GetColumnKey(position);
+        const int slack = GetWidth(position) - NarrowWidth(kind);
+        if (excess > 0 && slack > 0) {
+            // A date either has its time or not. What this frees goes to the subject.
+            const int taken = IsDateColumn(kind) ? slack : std::min(slack, excess);
+            SetWidth(position, GetWidth(position) - taken);
+            excess -= taken;
+        }
+        fitted_[kind].second = GetWidth(position);
+    }
+    EndLayoutUpdate();
 }
 
 void TMsgListColumns::SetViewColumns(const std::vector<ViewColumn>& columns) {
@@ -112,6 +166,8 @@ void TMsgListColumns::SetViewColumns(const std::vector<ViewColumn>& columns) {
         fitted_[column.kind] = {column.width, GetWidth(Count() - 1)};
     }
     SetStretchedColumn(ColumnKind::Subject, ColumnKind::From);
+    fittedTo_ = {};
+    FitWidths();
     EndLayoutUpdate();
 }
 
@@ -128,19 +184,35 @@ std::vector<ViewColumn> TMsgListColumns::GetViewColumns() const {
 int TMsgListColumns::DefaultWidth(int column) const {
     if (IsGlyphColumn(column)) return kGlyphColumnWidth;
     const auto lettersWide = [this](int count) { return View()->fontMetrics().averageCharWidth() * count; };
-    const auto widestDate = [this] {
-        constexpr std::uint32_t kFirst = 1'642'890'480, kMonth = 30 * 86'400; // two digits in every field
-        int width = 0;
-        for (int month = 0; month < 12; ++month)
-            width = std::max(width, WidthForText(DateText(kFirst + month * kMonth)));
-        return width;
-    };
-    const int content = IsDateColumn(column)            ? widestDate()
+    const int content = IsDateColumn(column)            ? WidestDate(false)
                         : column == ColumnKind::Size    ? WidthForText(CountText(8'888'888))
                         : IsNumberColumn(column)        ? WidthForCount()
                         : column == ColumnKind::Subject ? lettersWide(24)
                                                         : lettersWide(15);
     return std::max(content, WidthForCaption(column));
+}
+
+// The width of a column that has its default width while the window is too narrow for all of them.
+int TMsgListColumns::NarrowWidth(int column) const {
+    const int letterWidth = View()->fontMetrics().averageCharWidth();
+    if (IsGlyphColumn(column)) return kGlyphColumnWidth;
+    if (IsDateColumn(column)) return WidestDate(true);
+    if (column == ColumnKind::Size) return DefaultWidth(column);
+    if (IsNumberColumn(column)) return WidthForText(CountText(8888));
+    return letterWidth * (column == ColumnKind::Subject ? 16 : 9);
+}
+
+int TMsgListColumns::WidestDate(bool isNarrow) const {
+    constexpr std::uint32_t kFirst = 1'642'890'480, kMonth = 30 * 86'400; // two digits in every field
+    int& width = isNarrow ? dayWidth_ : dateWidth_;
+    if (width > 0) return width;
+    for (int month = 0; month < 12; ++month)
+        width = std::max(width, WidthForText(DateText(kFirst + month * kMonth, isNarrow)));
+    return width;
+}
+
+bool TMsgListColumns::IsNarrowDate(int column) const {
+    return IsDateColumn(column) && GetWidth(FindColumn(column)) < WidestDate(false);
 }
 
 int TMsgListColumns::FixedWidth(int column) const { return IsGlyphColumn(column) ? kGlyphColumnWidth : -1; }
@@ -187,10 +259,20 @@ const TColorGroup& TMsgListColumns::GroupFor(std::uint32_t key) const {
     return group->second;
 }
 
-QString TMsgListColumns::DateText(std::uint32_t time) const {
+// A narrow date has no time, unless it is today's and the time stands for it.
+QString TMsgListColumns::DateText(std::uint32_t time, bool isNarrow) const {
     if (time == 0) return {};
-    if (!dateFormat_) dateFormat_.emplace(services_.settings.Copy(), InterfaceLanguage());
-    return QString::fromStdString(dateFormat_->Format(TimeOf(time), services_.clock.NowSeconds()));
+    if (!dateFormat_) {
+        TDataContainer settings = services_.settings.Copy();
+        dateFormat_.emplace(settings, InterfaceLanguage());
+        settings.Set(kSetting<"DTDontShowTime">, true);
+        dayFormat_.emplace(settings, InterfaceLanguage());
+    }
+    const auto now = services_.clock.NowSeconds();
+    const QString text = QString::fromStdString(dateFormat_->Format(TimeOf(time), now));
+    if (!isNarrow) return text;
+    const QString day = QString::fromStdString(dayFormat_->Format(TimeOf(time), now));
+    return day.size() < text.size() ? day : text;
 }
 
 QString TMsgListColumns::GroupCaption(TreeNode node, const ListRows::Row& row) const {
@@ -207,12 +289,12 @@ QString TMsgListColumns::GroupCaption(TreeNode node, const ListRows::Row& row) c
 QString TMsgListColumns::GetText(TreeNode node, NodeData, int column) const {
     const ListRows::Row* row = model_.RowAt(node);
     if (!row) return {};
-    if (row->entry) return MessageText(*row, column);
+    if (row->entry) return MessageText(*row, column, IsNarrowDate(column));
     return column == GetColumnKey(0) ? GroupCaption(node, *row) : QString();
 }
 
 // The texts of glyph columns are for screen readers.
-QString TMsgListColumns::MessageText(const ListRows::Row& row, int column) const {
+QString TMsgListColumns::MessageText(const ListRows::Row& row, int column, bool isNarrowDate) const {
     const ListEntry& entry = *row.entry;
     const Loaded& loaded = Load(entry);
     const TMailMessage& message = *loaded.message;
@@ -228,11 +310,11 @@ QString TMsgListColumns::MessageText(const ListRows::Row& row, int column) const
         case ColumnKind::Subject:
             return OneLine(message.Subject());
         case ColumnKind::Created:
-            return DateText(entry.created);
+            return DateText(entry.created, isNarrowDate);
         case ColumnKind::Received:
-            return DateText(entry.received);
+            return DateText(entry.received, isNarrowDate);
         case ColumnKind::Modified:
-            return DateText(entry.modified);
+            return DateText(entry.modified, isNarrowDate);
         case ColumnKind::Parked:
             if (entry.Is(MessageFlag::Delayed) && IsInOutbox(entry)) return Lng(Text::PostponedSending);
             return entry.Is(MessageFlag::Parked) ? GetCaption(column) : QString();
@@ -280,7 +362,7 @@ QString TMsgListColumns::MessageText(const ListRows::Row& row, int column) const
 // The status glyph describes the whole message. Other cells show their own text if it is cut.
 QString TMsgListColumns::GetHint(TreeNode node, NodeData, int column) const {
     const ListRows::Row* row = model_.RowAt(node);
-    if (!row || !row->entry || !IsGlyphColumn(column)) return {};
+    if (!row || !row->entry || !(IsGlyphColumn(column) || IsNarrowDate(column))) return {};
     if (column != ColumnKind::Status) return MessageText(*row, column);
     QStringList parts;
     for (const auto& [label, shown] : {std::pair<TextId, int>{Text::MessageFrom, ColumnKind::From},
@@ -448,7 +530,7 @@ void TMsgListColumns::DrawTags(QPainter& painter, const TreeCell& cell, const Li
         painter.setPen(Qt::NoPen);
         painter.setBrush(background.isValid() ? background : Qt::transparent);
         painter.drawRoundedRect(shown, kRadius, kRadius);
-        painter.setPen(text.isValid() ? text : cell.color);
+        painter.setPen(ReadableOn(background, text.isValid() ? text : cell.color));
         painter.drawText(shown, Qt::AlignCenter, caption);
         chip.moveLeft(chip.right() + 1 + kGap);
     }

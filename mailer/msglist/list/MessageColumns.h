@@ -27,6 +27,9 @@ public:
     // A column that has its default width is shown as wide as its content needs in the present font.
     void SetViewColumns(const std::vector<ViewColumn>& columns);
     std::vector<ViewColumn> GetViewColumns() const;
+    // Adapts the columns that the user has not resized to the font, the date format and the width of the
+    // view. Call this when one of them has changed.
+    void FitWidths();
     AttachmentDisplay GetAttachmentDisplay() const;
 
     QString GetText(TreeNode node, NodeData data, int column) const override;
@@ -51,9 +54,12 @@ private:
     };
     const Loaded& Load(const ListEntry& entry) const;
     const TColorGroup& GroupFor(std::uint32_t key) const;
-    QString DateText(std::uint32_t time) const;
+    QString DateText(std::uint32_t time, bool isNarrow) const;
+    int WidestDate(bool isNarrow) const;
+    bool IsNarrowDate(int column) const;
+    int NarrowWidth(int column) const;
     QString GroupCaption(TreeNode node, const ListRows::Row& row) const;
-    QString MessageText(const ListRows::Row& row, int column) const;
+    QString MessageText(const ListRows::Row& row, int column, bool isNarrowDate = false) const;
     bool IsInOutbox(const ListEntry& entry) const;
     QIcon StatusGlyph(const ListEntry& entry, bool looksUnread) const;
     void DrawGroupRow(QPainter& painter, const TreeCell& cell, const ListRows::Row& row) const;
@@ -63,7 +69,9 @@ private:
     Services& services_;
     bool isOutbox_ = false;
     std::map<int, std::pair<int, int>> fitted_; // by column: the stored width and the one shown for it
-    mutable std::optional<MessageDateFormat> dateFormat_;
+    std::pair<int, int> fittedTo_;              // the view's width and depth
+    mutable std::optional<MessageDateFormat> dateFormat_, dayFormat_; // with and without the time
+    mutable int dateWidth_ = 0, dayWidth_ = 0;                        // 0 while not measured
     QFont tagFont_;
     mutable std::unordered_map<MessageKey, Loaded> loaded_;
     mutable std::map<std::uint32_t, TColorGroup> groups_;

@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QPointer>
+#include <algorithm>
 
 #include "core/Ascii.h"
 #include "core/Log.h"
@@ -100,7 +101,11 @@ NameId ResolveButton(NameId action, Qt::KeyboardModifiers keys) {
                          : "MsgReply"_id;
     if (action == "MsgReplyAllButton"_id)
         return control ? "MsgReplyAllNoQuotes"_id : shift ? "MsgReplyAllSelected"_id : "MsgReplyAll"_id;
-    if (action == "MsgForwardButton"_id) return shift ? "MsgAltForward"_id : "MsgForward"_id;
+    if (action == "MsgForwardButton"_id)
+        return alt       ? "MsgAltForward"_id
+               : control ? "ForwardMIME"_id
+               : shift   ? "ForwardText"_id
+                         : "MsgForward"_id;
     return action;
 }
 
@@ -489,14 +494,25 @@ void MessageCommands::Transfer(Messages messages, TMailFolder& target, bool move
     std::erase_if(messages, [&](MessageId message) {
         return message.folder == target.Number() || model.IsLeaving(message);
     });
-    const bool isStarted =
-        RunOnMessages(messages, [&](TMailFolder& folder, auto numbers) -> Result<MailActions::Action> {
-            if (auto action = services_.actions.CreateMsgCopyAction(folder, target, numbers, {.move = move}))
+    // The list may show deleted messages too. Their copies are restored.
+    const TMLHolders::Holder holder = model.Holder();
+    const auto deleted = std::ranges::stable_partition(messages, [&](MessageId message) {
+        const ListEntry* entry = holder ? holder->Find(KeyOf(message)) : nullptr;
+        return !entry || !entry->Is(MessageFlag::Deleted);
+    });
+    const auto transfer = [&](const Messages& some, const MessageValues& values) {
+        return RunOnMessages(some, [&](TMailFolder& folder, auto numbers) -> Result<MailActions::Action> {
+            if (auto action = services_.actions.CreateMsgCopyAction(folder, target, numbers,
+                                                                    {.move = move, .values = values}))
                 return action;
             return Error(
                 FormatText(NamedText::ListNoCopyAction, folder.GetDisplayName(), target.GetDisplayName()));
         });
-    if (isStarted && move) model.MarkLeaving(messages, false);
+    };
+    const Messages restored(deleted.begin(), deleted.end());
+    messages.erase(deleted.begin(), deleted.end());
+    if (transfer(messages, {}) && move) model.MarkLeaving(messages, false);
+    if (!restored.empty()) transfer(restored, {.clearFlags = MessageFlag::Deleted});
 }
 
 void MessageCommands::ThreadAction(TProperty& action) {

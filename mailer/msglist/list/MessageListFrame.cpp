@@ -48,6 +48,12 @@ public:
         frame_.Actions().Transfer(Messages(), folder, !copy);
     }
 
+protected:
+    void resizeEvent(QResizeEvent* event) override {
+        TXTreeView::resizeEvent(event);
+        if (auto* columns = dynamic_cast<TMsgListColumns*>(&Columns())) columns->FitWidths();
+    }
+
 private:
     TMessageListFrame& frame_;
 };
@@ -79,6 +85,8 @@ TMessageListFrame::TMessageListFrame(MessageLists& lists, ListRole role, Selecti
 
     connect(tree_, &TXTreeView::FocusedItemChanged, this, [this] { PublishSelection(); });
     connect(tree_, &TXTreeView::SelectionChanged, this, [this] { stateChanged.Notify(); });
+    // Deeper rows make the first column wider.
+    connect(tree_, &TXTreeView::ItemExpanded, this, [this] { columns_->FitWidths(); });
     watchers_.push_back(model_->changed.Watch([this] { ModelChanged(); }));
     watchers_.push_back(selection_.folderChanged.Watch([this] { FollowSelection(); }));
     watchers_.push_back(services_.settingsChanged.Watch([this] { Redisplay(); }));
@@ -248,6 +256,7 @@ void TMessageListFrame::ModelChanged() {
         errorText_->setText(
             QString::fromStdString(error->text + (error->detail.empty() ? "" : "\n" + error->detail)));
     errorBar_->setVisible(error.has_value());
+    columns_->FitWidths();
     if (model_->GetAcceptedCount() > 0 || !holder || error || model_->IsBusy())
         tree_->SetEmptyState({}, {});
     else if (model_->GetOfferedCount() == 0)

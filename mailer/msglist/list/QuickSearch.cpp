@@ -3,11 +3,13 @@
 #include <QApplication>
 #include <QBoxLayout>
 #include <QLineEdit>
+#include <QToolTip>
 
 #include "core/Unicode.h"
 #include "msglist/list/ListTabs.h"
 #include "msglist/list/TextNames.h"
 #include "ui/base/Lng.h"
+#include "ui/base/OutsideText.h"
 #include "ui/tree/XTreeView.h"
 
 namespace mailer::msglist {
@@ -35,6 +37,7 @@ QuickSearch::QuickSearch(TMessageListFrame& frame)
     edit_->setObjectName(QStringLiteral("eSearch"));
     edit_->setPlaceholderText(Lng(NamedText::ListQuickSearch));
     edit_->setAccessibleName(Lng(NamedText::ListQuickSearch));
+    edit_->setToolTip(Lng(NamedText::ListQuickSearchScope));
     edit_->setClearButtonEnabled(true);
     edit_->setMinimumWidth(edit_->fontMetrics().averageCharWidth() * 24);
     edit_->setMaximumWidth(edit_->fontMetrics().averageCharWidth() * 48);
@@ -121,7 +124,13 @@ void QuickSearch::ShowOutcome(bool isFound) {
         colors.setColor(QPalette::Text, Qt::white);
     }
     edit_->setPalette(colors);
-    if (!std::exchange(hasFailed_, !isFound) && !isFound) QApplication::beep();
+    if (std::exchange(hasFailed_, !isFound) == !isFound) return;
+    if (isFound) return QToolTip::hideText();
+    QApplication::beep();
+    // The text of the messages is not searched, which a user may expect.
+    if (edit_->hasFocus())
+        QToolTip::showText(edit_->mapToGlobal(QPoint(0, edit_->height())),
+                           LiteralToolTip(Lng(NamedText::ListQuickSearchFailed)), edit_);
 }
 
 void QuickSearch::TakeText(TProperty& text) { edit_->setText(QString::fromStdString(text.GetText())); }

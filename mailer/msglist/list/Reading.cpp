@@ -1,5 +1,8 @@
 #include "msglist/list/Reading.h"
 
+#include <QPointer>
+
+#include "core/Log.h"
 #include "filters/run/RuleRunner.h"
 #include "store/actions/MailActions.h"
 #include "store/config/Settings.h"
@@ -56,8 +59,16 @@ void Reading::MarkShownRead() {
     const Ref<TMailMessage> message = frame_.ReadMessage(id);
     if (!message || !message->record.Unread() || id != frame_.CurrentMessage()) return;
     Services& services = frame_.GetServices();
-    services.actions.Start(services.actions.SetValues(
-        services.store.FindHandle(id.folder), std::array{id.number}, {.setFlags = MessageFlag::Read}));
+    const auto action = services.actions.SetValues(services.store.FindHandle(id.folder),
+                                                   std::array{id.number}, {.setFlags = MessageFlag::Read});
+    if (!action) return;
+    services.actions.Run(action, [this, frame = QPointer(&frame_), id](const ActionResult& result) {
+        if (!frame) return;
+        // In a folder that cannot be written, reading on must not bring up a window for each message.
+        const bool failed = result.whole || (!result.failed.empty() && !result.stopped);
+        const std::uint32_t reported = std::exchange(unwritable_, failed ? id.folder : 0);
+        if (failed && reported != id.folder) TellUser(result.FirstProblem());
+    });
     markedRead_ = id;
 }
 

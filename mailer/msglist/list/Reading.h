@@ -28,6 +28,7 @@ private:
     TMessageListFrame& frame_;
     TMsgViewHistory history_;
     MessageId shown_, markedRead_;
+    std::uint32_t unwritable_ = 0; // The folder in which marking failed last.
     QTimer readTimer_;
     EventWatcher shownWatcher_, selectionWatcher_;
 };

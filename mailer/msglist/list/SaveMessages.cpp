@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 #include <QPointer>
+#include <algorithm>
 
 #include "core/Ascii.h"
 #include "core/Log.h"
@@ -32,6 +33,17 @@ constexpr struct FileType {
                   {Format::Message, "eml"}, {Format::Html, "html"},    {Format::Text, "txt"}};
 constexpr int kMailboxType = 2;
 
+// Returns the file type, counted from 1. An extension that the user has typed takes precedence over the type
+// that is chosen in the dialog, which may only be the last one used.
+int TypeOf(const QString& fileName, int chosenType) {
+    const QString extension = QFileInfo(fileName).suffix().toLower();
+    if (extension == QLatin1String("mbx")) return kMailboxType;
+    if (extension == QLatin1String(kFileTypes[chosenType - 1].extension)) return chosenType;
+    const auto* const known = std::ranges::find_if(
+        kFileTypes, [&](const FileType& type) { return extension == QLatin1String(type.extension); });
+    return known == std::end(kFileTypes) ? chosenType : static_cast<int>(known - kFileTypes) + 1;
+}
+
 Answer AskAboutFile(QWidget* owner, TextId text, const QString& file) {
     Prompt question;
     question.text = FormatText(text, file.toStdString());
@@ -60,8 +72,9 @@ std::optional<ExportTarget> ChooseFile(Services& services, MessageId first, bool
                 QString::fromStdString(ReplaceAll(FileStemOfSubject((*message)->Subject()), ".", "_"));
 
     for (const QPointer<QWidget> window = owner; window && dialog.Execute(owner);) {
-        const int index =
-            mode == SaveMode::Mailbox ? kMailboxType : std::clamp(dialog.filterIndex, 1, kTypeCount);
+        const int index = mode == SaveMode::Mailbox
+                              ? kMailboxType
+                              : TypeOf(dialog.fileName, std::clamp(dialog.filterIndex, 1, kTypeCount));
         if (mode == SaveMode::Ask) services.settings.Set<"Last Msg Save Filter">(index);
         dialog.initialDir = QFileInfo(dialog.fileName).absolutePath();
         services.settings.Set<"Last save path">(dialog.initialDir.toStdString());

@@ -137,7 +137,8 @@ void TMsgTagger::Add(const QString& tag) {
 }
 
 void TMsgTagger::AddTyped() {
-    if (const QString tag = tag_->text().trimmed(); !tag.isEmpty()) Add(tag);
+    for (const QString& tag : tag_->text().split(u';'))
+        if (!tag.trimmed().isEmpty()) Add(tag.trimmed());
     isTyped_ = false;
     tag_->clear();
     tag_->setFocus();

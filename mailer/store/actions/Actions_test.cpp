@@ -269,6 +269,12 @@ TEST(MailActions, AMoveRefusesParkedMessagesAndAProhibitedOutbox) {
     EXPECT_EQ(office.Do(move).refused.size(), 1u);
     EXPECT_EQ(Office::Subjects(*office.inbox), std::multiset<std::string>{"0"});
     EXPECT_EQ(Office::Subjects(*office.trash), std::multiset<std::string>{"1"});
+
+    // Its original is now a deleted message, which is copied only to restore it.
+    for (const std::uint32_t cleared : {0u, std::uint32_t{MessageFlag::Deleted}})
+        office.Do(office.actions.CreateMsgCopyAction(*office.inbox, *office.trash, {&numbers[1], 1},
+                                                     {.values = {.clearFlags = cleared}}));
+    EXPECT_EQ(Office::Subjects(*office.trash), (std::multiset<std::string>{"1", "1"}));
 }
 
 TEST(MailActions, AMoveStopsWhenItsTargetIsDeleted) {

@@ -55,15 +55,17 @@ void MailActions::SettleInterruptedMoves() {
     std::vector<Action> toFinish;
     for (const MoveJournal::Move& move : *moves) {
         const Ref<FolderHandle> source = FindByBase(move.source), target = FindByBase(move.target);
-        if (!source || !target) continue;
-        if (target->IsServerFolder())
-            toFinish.push_back(FinishMove(source, target, move));
-        else if (const Status settled = SettleMove(move, *source, *target); !settled)
-            LogError("MoveJournal", settled.error().text);
+        if (source && target && target->IsServerFolder()) {
+            // This removes the entry when it is done, and otherwise leaves it to the next start.
+            if (const Action action = FinishMove(source, target, move)) toFinish.push_back(action);
+            continue;
+        }
+        if (source && target)
+            if (const Status settled = SettleMove(move, *source, *target); !settled)
+                LogError("MoveJournal", settled.error().text);
+        moveJournal_.Remove(move.id);
     }
-    if (const Status cleared = moveJournal_.Clear(); !cleared) LogError("MoveJournal", cleared.error().text);
-    for (const Action& action : toFinish)
-        if (action) Run(action); // A failure leaves the move to the next start.
+    for (const Action& action : toFinish) Run(action);
 }
 
 Result<MailActions::Action> MailActions::CreateMsgDeleteAction(TMailFolder& folder,

@@ -55,7 +55,9 @@ MoveJournal::Move Decode(std::string_view content) {
 // A move is safe without the journal too, so a full disk does not prevent it.
 MoveJournal::Entry MoveJournal::Begin(const Move& move) {
     const std::lock_guard lock(mutex_);
-    if (const Status noted = Append(++lastId_, Encode(move)); !noted) {
+    Status noted = Append(++lastId_, Encode(move));
+    if (noted) noted = file_->Sync();
+    if (!noted) {
         LogError("MoveJournal", noted.error().text);
         return {};
     }
@@ -77,18 +79,27 @@ MoveJournal::Entry MoveJournal::Begin(const FolderHandle& source, FolderHandle& 
 
 void MoveJournal::Remove(std::uint32_t id) {
     const std::lock_guard lock(mutex_);
-    if (--entries_ == 0) end_ = 0;
-    const Status removed = entries_ == 0 ? file_->Resize(0) : Append(id, {});
+    Status removed;
+    if (--entries_ > 0) {
+        removed = Append(id, {});
+    } else if (removed = Open(); removed) {
+        end_ = 0;
+        removed = file_->Resize(0);
+    }
     if (!removed) LogError("MoveJournal", removed.error().text);
 }
 
-// There is no sync: after a power cut, both copies may remain.
+Status MoveJournal::Open() {
+    if (file_) return {};
+    auto file = files_.Open(path_, platform::OpenMode::Create);
+    if (!file) return file.error();
+    file_ = std::move(*file);
+    return platform::SyncFolder(path_.parent_path());
+}
+
+// A removal is not synced. If a power cut undoes it, the next start finds nothing left to do.
 Status MoveJournal::Append(std::uint32_t id, std::string_view content) {
-    if (!file_) {
-        auto file = files_.Open(path_, platform::OpenMode::Create);
-        if (!file) return file.error();
-        file_ = std::move(*file);
-    }
+    if (Status opened = Open(); !opened) return opened;
     const std::string record = RecordOf(id, content);
     if (Status written = file_->WriteAt(end_, record); !written) return written;
     end_ += record.size();
@@ -96,6 +107,7 @@ Status MoveJournal::Append(std::uint32_t id, std::string_view content) {
 }
 
 Result<std::vector<MoveJournal::Move>> MoveJournal::ReadInterrupted() {
+    const std::lock_guard lock(mutex_);
     const auto bytes = files_.Read(path_);
     if (!bytes && bytes.error().kind == ErrorKind::NotFound) return std::vector<Move>();
     if (!bytes) return bytes.error();
@@ -111,14 +123,22 @@ Result<std::vector<MoveJournal::Move>> MoveJournal::ReadInterrupted() {
         content.empty() ? void(moves.erase(id)) : void(moves[id] = Decode(content));
     }
     std::vector<Move> left;
-    for (auto& [id, move] : moves) left.push_back(std::move(move));
+    std::string records;
+    for (auto& [id, move] : moves) {
+        move.id = ++lastId_;
+        records += RecordOf(move.id, Encode(move));
+        left.push_back(std::move(move));
+    }
+    if (left.empty()) {
+        std::error_code failure;
+        std::filesystem::remove(path_, failure);
+        return left;
+    }
+    if (Status replaced = files_.Replace(path_, records, platform::Previous::Drop); !replaced)
+        return replaced.error();
+    end_ = records.size();
+    entries_ = static_cast<int>(left.size());
     return left;
-}
-
-Status MoveJournal::Clear() {
-    std::error_code failure;
-    std::filesystem::remove(path_, failure);
-    return failure ? Status(Error(failure.message())) : Status();
 }
 
 Status SettleMove(const MoveJournal::Move& move, FolderHandle& source, FolderHandle& target) {

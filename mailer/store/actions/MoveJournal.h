@@ -24,6 +24,7 @@ public:
         // server, those from this UID on.
         std::uint32_t before = 0;
         std::uint32_t uidValidity = 0; // Of a folder on a server.
+        std::uint32_t id = 0;          // Only of an interrupted move.
     };
 
     // Stands for one entry, which is removed when this object is destroyed.
@@ -48,18 +49,19 @@ public:
         MoveJournal* journal_ = nullptr;
         std::uint32_t id_ = 0;
     };
-    // Call this before anything is copied.
+    // Call this before anything is copied. The entry is on the disk then, so it survives a power cut too.
     Entry Begin(const Move& move);
     // The same for a target whose messages are on this disk. If it is the source itself, the next message
     // that is stored there replaces these.
     Entry Begin(const FolderHandle& source, FolderHandle& target, std::span<const MessageNumber> numbers);
 
-    // Returns the moves that an earlier run did not finish. Call this and Clear before the first Begin.
+    // Returns the moves that an earlier run did not finish. Each stays noted until it is removed by its id.
+    // Call this before the first Begin.
     Result<std::vector<Move>> ReadInterrupted();
-    Status Clear();
+    void Remove(std::uint32_t id);
 
 private:
-    void Remove(std::uint32_t id);
+    Status Open();
     Status Append(std::uint32_t id, std::string_view content);
 
     StoredFiles& files_;

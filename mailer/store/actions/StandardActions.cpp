@@ -127,12 +127,14 @@ Status TMsgCopyAction::Prepare() {
 
 Status TMsgCopyAction::Process(std::span<const MessageNumber> numbers, ActionResult& result) {
     FolderBase source = Folder()->OpenBase(), target = target_->OpenBase();
+    // Otherwise a deleted message is one that an earlier request has already moved.
+    const bool restores = options.values.clearFlags & MessageFlag::Deleted;
     std::vector<MessageNumber> chosen;
     for (const MessageNumber number : numbers) {
         const auto record = FindRecord(source.base, number, result);
         if (!record) return record.error();
         if (!*record) continue;
-        if (!(*record)->Live())
+        if (!(*record)->Live() && !restores)
             result.refused.push_back({number, GetLng(NamedText::MessageIsGone)});
         else if (options.move && !options.force && (*record)->Is(MessageFlag::Parked))
             result.refused.push_back({number, GetLng(NamedText::MessageIsParked)});

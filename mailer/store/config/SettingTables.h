@@ -308,7 +308,8 @@ inline constexpr Setting kEditor[] = {
     {"ShiftF2", 0},
     {"F2", 0},
     {"CtrlEnter", 0},
-    Setting::Bytes("Options", 4, "\x37\x01\x01\0"sv),
+    // Without free caret and without justified wrapping: a click beside the text would indent the whole mail.
+    Setting::Bytes("Options", 4, "\x17\x21\x01\0"sv),
     {"Left margin", 70},
     {"Autosave", 0},
     {"Quote Position", 20},

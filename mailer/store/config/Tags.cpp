@@ -1,4 +1,4 @@
-#include "store/config/Tags.h"
+#include "store/config/TagLook.h"
 
 #include <algorithm>
 #include <charconv>
@@ -16,6 +16,12 @@ namespace {
 using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, 10'000'000>>;
 constexpr std::int64_t kWeek = Ticks(std::chrono::hours(24 * 7)).count();
 constexpr std::int64_t kTicksBefore1970 = 116'444'736'000'000'000;
+
+// Returns the brightness, from 0 to 255, of a colour that is stored as 00BBGGRR.
+int BrightnessOf(std::int32_t color) {
+    return ((color & 255) * 11 + (color >> 8 & 255) * 16 + (color >> 16 & 255) * 5) / 32;
+}
+bool IsPlainColor(std::int32_t stored) { return stored >= 0 && stored <= 0xffffff; }
 
 bool IsSeparator(char c) { return static_cast<unsigned char>(c) <= ' ' || c == ',' || c == ';'; }
 
@@ -91,6 +97,15 @@ std::optional<Number> TakeLastNumber(std::string_view& line) {
     return number;
 }
 
+}
+
+TagColors WithReadableText(TagColors colors) {
+    constexpr int kMinContrast = 80;
+    if (!IsPlainColor(colors.background)) return colors;
+    const int background = BrightnessOf(colors.background);
+    if (!IsPlainColor(colors.text) || std::abs(BrightnessOf(colors.text) - background) < kMinContrast)
+        colors.text = background > 127 ? 0 : 0xffffff;
+    return colors;
 }
 
 std::vector<std::string> SplitTagNames(std::string_view text) {
@@ -279,9 +294,9 @@ TagColors TTagManager::GetTagColors(TagNumber tag, std::size_t place) const {
     const std::lock_guard lock(mutex_);
     if (tag != kNoTag && tag < tags_.size()) {
         const TagColors& own = tags_[tag].look.colors;
-        if (own.background != kThemeColor || own.text != kThemeColor) return own;
+        if (own.background != kThemeColor || own.text != kThemeColor) return WithReadableText(own);
     }
-    return usual_[place % 2];
+    return WithReadableText(usual_[place % 2]);
 }
 
 // The first tag that forces a group decides; a later one that also ignores the message's own group has the

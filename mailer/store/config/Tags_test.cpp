@@ -94,6 +94,8 @@ TEST(Tags, LabelsGiveColoursAndGroups) {
     const TTagList list(tags.manager, "other red");
     EXPECT_EQ(tags.manager.GetTagColors(list.GetIds()[1], 0).background, 255);
     EXPECT_EQ(tags.manager.GetTagColors(list.GetIds()[0], 1).background, 12639424);
+    EXPECT_EQ(tags.manager.GetTagColors(list.GetIds()[1], 0).text, 0xffffff); // readable on red
+    EXPECT_EQ(tags.manager.GetTagColors(list.GetIds()[0], 0).text, 0);        // and on light blue
     EXPECT_TRUE(tags.manager.GetColorGroup(list).force);
     EXPECT_EQ(tags.manager.GetMessageColorGroup("red", 0), 7);
     EXPECT_EQ(tags.manager.GetMessageColorGroup("red", 3), 3);

@@ -1,7 +1,7 @@
 #pragma once
 
+#include <map>
 #include <mutex>
-#include <set>
 #include <utility>
 
 #include "store/folders/FolderChanges.h"
@@ -16,7 +16,7 @@ public:
     void RegisterFetchingMessage(std::uint32_t folder, MessageNumber number) {
         {
             const std::lock_guard lock(mutex_);
-            if (!fetching_.emplace(folder, number).second) return;
+            if (!fetching_.try_emplace({folder, number}).second) return;
         }
         Tell(folder, number);
     }
@@ -32,14 +32,29 @@ public:
         return fetching_.contains({folder, number});
     }
 
+    // How many bytes of a large text have arrived. There is no notice of it: the window that shows it asks.
+    struct Progress {
+        std::uint64_t done = 0, total = 0; // Both are 0 while that is unknown.
+    };
+    void SetProgress(std::uint32_t folder, MessageNumber number, Progress progress) {
+        const std::lock_guard lock(mutex_);
+        if (const auto found = fetching_.find({folder, number}); found != fetching_.end())
+            found->second = progress;
+    }
+    Progress GetProgress(std::uint32_t folder, MessageNumber number) const {
+        const std::lock_guard lock(mutex_);
+        const auto found = fetching_.find({folder, number});
+        return found == fetching_.end() ? Progress() : found->second;
+    }
+
 private:
     void Tell(std::uint32_t folder, MessageNumber number) {
         changes_.Tell({.folder = folder, .messages = {.changed = {number}}});
     }
 
     FolderChanges& changes_;
-    mutable std::mutex mutex_; // guards the set
-    std::set<std::pair<std::uint32_t, MessageNumber>> fetching_;
+    mutable std::mutex mutex_; // guards the map
+    std::map<std::pair<std::uint32_t, MessageNumber>, Progress> fetching_;
 };
 
 }

@@ -1,5 +1,7 @@
 #include "templates/makers/AutoMaker.h"
 
+#include <algorithm>
+
 #include "addrbook/Export.h"
 #include "core/Texts.h"
 #include "crypto/TemporaryFile.h"
@@ -7,9 +9,11 @@
 #include "message/content/Secrecy.h"
 #include "message/content/SplitMessage.h"
 #include "message/maker/AutomaticMail.h"
+#include "message/maker/MessageCopy.h"
 #include "message/maker/Redirector.h"
 #include "store/accounts/TextNames.h"
 #include "store/actions/MailActions.h"
+#include "templates/HeaderValues.h"
 #include "templates/makers/TemplateMakers.h"
 #include "templates/makers/TextNames.h"
 
@@ -195,6 +199,47 @@ Result<StoredMessage> TMsgAutoMaker::StoreMessage(const MadeMessage& message, st
 
 // ---- The kinds of automatic messages
 
+namespace {
+
+// These fields are passed to the template. The others are copied as they are.
+constexpr std::string_view kFieldsForTemplate[] = {"From", "Reply-To", "To", "Cc", "Organization", "Subject"};
+
+// Makes a new text under the header of the original.
+class SameHeaderMaker final : public TMessageMakerTpl {
+public:
+    using TMessageMakerTpl::TMessageMakerTpl;
+
+private:
+    void PrepareHeaders(const TMsgContent& original) override {
+        using enum AddressField;
+        for (const auto& [name, field] :
+             {std::pair("From", From), {"Reply-To", ReplyTo}, {"To", To}, {"Cc", Cc}})
+            SetHeader(name, CleanAddressList(original.GetAddressText(field)));
+        for (const char* name : {"Organization", "Subject"})
+            SetHeader(name, FoldLineBreaks(original.GetHeaderText(name)));
+    }
+};
+
+// Writes the copy with the date, the id and all further fields of the original.
+Status WriteWithHeaderOf(const TRFCMessage& original, const TRFCMessage& copy, OutputStream& output) {
+    const Result<MessageCopy> old = MessageCopy::Make(original, original.Root()),
+                              made = MessageCopy::Make(copy, copy.Root());
+    for (const auto* message : {&old, &made})
+        if (!*message) return message->error();
+    const HeaderFields oldFields = original.Headers(), madeFields = copy.Headers();
+    const auto isOld = [&](std::string_view name) {
+        if (EqualNoCase(name, "Date") || EqualNoCase(name, "Message-ID")) return oldFields.Has(name);
+        return !madeFields.Has(name) && !StartsWithNoCase(name, "Content-") &&
+               std::ranges::none_of(kFieldsForTemplate, [&](auto each) { return EqualNoCase(each, name); });
+    };
+    const std::string header =
+        (*old).GetHeader(isOld) + (*made).GetHeader([&](std::string_view name) { return !isOld(name); });
+    const Status status = output.Write(header + "\r\n");
+    return status ? made->WriteBody(output) : status;
+}
+
+}
+
 MakerResult TAutoReplyMaker::CreateMaker(std::stop_token stop) {
     if (!source_) return NoSource();
     return std::make_unique<TMsgReplyMaker>(GetAccount(), help_, source_, stop);
@@ -262,9 +307,29 @@ TFormattedMaker::TFormattedMaker(const TemplateHelp& help, std::shared_ptr<TMess
 }
 
 MakerResult TFormattedMaker::CreateMaker(std::stop_token stop) {
-    MakerResult maker = TMsgAutoMaker::CreateMaker(std::move(stop));
+    MakerResult maker = keepHeader && source_
+                            ? std::make_unique<SameHeaderMaker>(GetAccount(), help_, source_, std::move(stop))
+                            : TMsgAutoMaker::CreateMaker(std::move(stop));
     if (maker && carryAttachments) (*maker)->originalParts.fileMasks = "*";
     return maker;
+}
+
+// The account cannot sign for the original sender.
+void TFormattedMaker::OverrideTemplate(TMessageMakerTpl& maker) const {
+    if (keepHeader) maker.options.sign = false;
+}
+
+Result<TMsgAutoMaker::MadeMessage> TFormattedMaker::Make(std::stop_token stop) {
+    Result<MadeMessage> made = TMsgAutoMaker::Make(std::move(stop));
+    if (!made || !keepHeader || !source_) return made;
+    const Result<TRFCMessage> original = source_->GetMessage(), copy = ParseRFCMessage(made->file);
+    for (const auto* message : {&original, &copy})
+        if (!*message) return message->error();
+    Result<std::shared_ptr<ByteFile>> file = crypto::WriteTemporaryFile(
+        [&](OutputStream& output) { return WriteWithHeaderOf(*original, *copy, output); });
+    if (!file) return file.error();
+    made->file = std::move(*file);
+    return made;
 }
 
 Ref<FolderHandle> TFormattedMaker::GetDefaultFolder(const Ref<TUser>&, std::stop_token) const {

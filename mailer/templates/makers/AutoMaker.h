@@ -124,10 +124,13 @@ protected:
 class TFwdMsgMaker final : public TMsgAutoMaker {
 public:
     using TMsgAutoMaker::TMsgAutoMaker;
+    bool isRequestedByUser = true; // Otherwise it is marked as automatic, so that two rules cannot loop.
 
 protected:
     Result<std::unique_ptr<TMessageMakerTpl>> CreateMaker(std::stop_token stop) override;
-    MakerOptions::Automatic GetAutomatic() const override { return MakerOptions::Automatic::No; }
+    MakerOptions::Automatic GetAutomatic() const override {
+        return isRequestedByUser ? MakerOptions::Automatic::No : TMsgAutoMaker::GetAutomatic();
+    }
 };
 
 // Redirects the source. There is no template; originalParts.stripAttachments drops the attachments.
@@ -144,9 +147,13 @@ class TFormattedMaker final : public TMsgAutoMaker {
 public:
     TFormattedMaker(const TemplateHelp& help, std::shared_ptr<TMessageMakerSource> source);
     bool markRead = false, park = false, markFlagged = false, carryAttachments = false;
+    // The copy has the header of the source, except for fields that the template sets.
+    bool keepHeader = false;
 
 protected:
+    Result<MadeMessage> Make(std::stop_token stop) override;
     Result<std::unique_ptr<TMessageMakerTpl>> CreateMaker(std::stop_token stop) override;
+    void OverrideTemplate(TMessageMakerTpl& maker) const override;
     MakerOptions::Automatic GetAutomatic() const override { return MakerOptions::Automatic::No; }
     Ref<FolderHandle> GetDefaultFolder(const Ref<TUser>& sender, std::stop_token stop) const override;
     bool IsOutgoing() const override { return false; }

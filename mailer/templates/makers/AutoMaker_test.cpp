@@ -171,6 +171,15 @@ TEST_F(AutoMaker, CarriesTheOriginalAlong) {
     EXPECT_THAT(Make(copy), HasSubstr("PDF-DATA"));
     EXPECT_EQ(flags & 0xFFFF & ~MessageFlag::Attachments, 0x42u);
 
+    copy.keepHeader = true;
+    copy.templateText = "%SUBJECT='New: %OSUBJ'Text";
+    const std::string kept = Make(copy);
+    for (const char* expected : {"From: Bob Stone <bob@x.y>\r\n", "Message-ID: <2@x.y>\r\n", "\r\n\r\nText",
+                                 "Disposition-Notification-To: bob@x.y\r\n", "PDF-DATA"})
+        EXPECT_THAT(kept, HasSubstr(expected));
+    EXPECT_EQ(ParseRFCMessage(kept).Headers().Subject(), "New: Plans");
+    EXPECT_THAT(kept, Not(HasSubstr("Ann")));
+
     TAutoRCRMaker receipt(help, source);
     receipt.templateText = ann->GetTemplate(AccountProperty::ConfirmationTemplate);
     EXPECT_THAT(Make(receipt), testing::AllOf(HasSubstr("multipart/report"), HasSubstr("To: bob@x.y"),
@@ -190,6 +199,19 @@ TEST_F(AutoMaker, EmbedsOnlyThePicturesOfTheTemplate) {
     EXPECT_EQ(*ReadAll(*picture.Body()), "logo");
     EXPECT_THAT(*ReadAll(*message.Root().GetPart(0).Body()),
                 HasSubstr("<img src=\"cid:" + picture.ContentId() + "\"><img src=\"\"><td background=\"\">"));
+}
+
+TEST_F(AutoMaker, ForwardsOfTwoRulesDoNotLoop) {
+    TFwdMsgMaker first(help, Receive(kLetter));
+    first.isRequestedByUser = false;
+    first.to = "carl@x.y";
+    const std::string bytes = Make(first);
+    EXPECT_THAT(bytes, HasSubstr("Auto-Submitted: auto-generated\r\n"));
+
+    TFwdMsgMaker back(help, Receive(bytes, ""));
+    back.isRequestedByUser = false;
+    back.to = "ann@x.y";
+    EXPECT_EQ(back.Run().error().kind, ErrorKind::Refused);
 }
 
 struct Joining : AutoMaker, JoinedMessageScanner {

@@ -6,6 +6,7 @@
 #include <QPlainTextEdit>
 #include <QProgressBar>
 #include <QPushButton>
+#include <QShortcut>
 #include <QStackedWidget>
 #include <QTimer>
 #include <algorithm>
@@ -378,8 +379,35 @@ private:
         start_->setText(Lng(NamedText::MntBack));
         SetRunning(false);
         close_->setFocus();
+        if (mode_ != Mode::Scheduled) return;
         // An unattended run stays on the screen only if it has found damage.
-        if (mode_ == Mode::Scheduled) totals_.damaged > 0 ? show() : deleteLater();
+        if (totals_.damaged > 0)
+            show();
+        else if (isVisible())
+            StartCountdown();
+        else
+            deleteLater();
+    }
+
+    // Closes the window soon, unless the user wants to read the results.
+    void StartCountdown() {
+        auto* stop = new QShortcut(Qt::Key_Space, this);
+        connect(stop, &QShortcut::activated, this, [this, stop, finished = line_->text()] {
+            countdown_.stop();
+            stop->setEnabled(false);
+            line_->setText(finished);
+        });
+        connect(&countdown_, &QTimer::timeout, this, &TFolderMaintenancer::CountDown);
+        countdown_.start(std::chrono::seconds(1));
+        CountDown();
+    }
+
+    void CountDown() {
+        if (secondsLeft_ == 0) return reject();
+        line_->setText(
+            Lng(secondsLeft_ == 1 ? NamedText::MntClosesInOneSecond : NamedText::MntClosesInSeconds,
+                secondsLeft_));
+        --secondsLeft_;
     }
 
     Services& services_;
@@ -391,7 +419,8 @@ private:
     QProgressBar *const current_ = new QProgressBar, *const overall_ = new QProgressBar;
     QPlainTextEdit* const log_ = new QPlainTextEdit;
     QPushButton *start_ = nullptr, *stop_ = nullptr, *close_ = nullptr;
-    QTimer timer_;
+    QTimer timer_, countdown_;
+    int secondsLeft_ = 15; // of the countdown
     std::stop_source counting_;
     Ref<TFolderMntUpdater> updater_; // null unless the work is running
     std::deque<Step> steps_;

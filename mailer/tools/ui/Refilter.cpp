@@ -146,9 +146,9 @@ private:
         runner_.FilterMessages(batch, work_.request, stop);
         for (std::size_t i = 0; i < batch.size(); ++i) {
             if (!before[i] || batch[i].log.empty()) continue;
-            const std::string line = FormatText(Text::MessageFromSubjectSizeBytes, before[i]->SenderName(),
-                                                before[i]->Subject(), before[i]->record.size) +
-                                     batch[i].report;
+            const std::string message = FormatText(Text::MessageFromSubjectSizeBytes, before[i]->SenderName(),
+                                                   before[i]->Subject(), before[i]->record.size);
+            const std::string line = std::string(Trim(message)) + batch[i].report;
             const TUser& account = batch[i].folder->Account();
             if (work_.logs)
                 PostLogEvent({.time = std::chrono::floor<std::chrono::seconds>(clock_.Now()),

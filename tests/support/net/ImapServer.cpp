@@ -18,6 +18,15 @@ default_vsz_limit = 2G
 auth_mechanisms = plain cram-md5
 mail_fsync = never
 mail_location = maildir:@FOLDER@/mail:LAYOUT=fs
+namespace inbox {
+  inbox = yes
+  mailbox "Gesendete Objekte" {
+    special_use = \Sent
+  }
+  mailbox Papierkorb {
+    special_use = \Trash
+  }
+}
 passdb {
   driver = static
   args = password=secret

@@ -92,7 +92,7 @@ std::vector<DynamicItem> SpellCommands::Items(NameId query) {
     if (query == "SpellWords"_id) {
         std::ranges::for_each(suggestions_, add);
     } else if (query == "UserDicts"_id) {
-        for (const IWMEUserDictionary* each : centre_->UserDictionariesOf(Indexes())) add(each->GetName());
+        std::ranges::for_each(CaptionsOf(centre_->UserDictionariesOf(Indexes())), add);
     } else {
         for (const std::string& code : centre_->Languages()) add(LanguageCaption(code));
         std::erase_if(
@@ -159,9 +159,9 @@ bool SpellCommands::PreparePopup() {
     suggestions_ = centre_->Suggest(Indexes(), word, kSuggestionsInMenu);
     commands_.SetVisible({"nosuggestions1"_id}, suggestions_.empty());
 
-    const std::vector<DynamicItem> dictionaries = Items("UserDicts"_id);
+    const std::vector<IWMEUserDictionary*> dictionaries = centre_->UserDictionariesOf(Indexes());
     const auto named = [&](auto matches) {
-        return std::ranges::find_if(dictionaries, matches, &DynamicItem::caption);
+        return std::ranges::find_if(dictionaries, matches, &IWMEUserDictionary::GetName);
     };
     auto chosen = named([&](const std::string& name) {
         return EqualNoCase(name, services_.settings.Get<"Editor/LastSpellAddDic">());
@@ -171,7 +171,8 @@ bool SpellCommands::PreparePopup() {
             named([](const std::string& name) { return FindNoCase(name, "\\userdic.tlx ") != name.npos; });
     commands_.RefreshDynamic("SpellWords"_id);
     commands_.RefreshDynamic("UserDicts"_id);
-    commands_.SetInt("UserDicts"_id, chosen == dictionaries.end() ? 0 : chosen->value, &runner_);
+    commands_.SetInt("UserDicts"_id, chosen == dictionaries.end() ? 0 : chosen - dictionaries.begin(),
+                     &runner_);
     commands_.SetEnabled({"AddWord"_id}, !dictionaries.empty());
     return true;
 }

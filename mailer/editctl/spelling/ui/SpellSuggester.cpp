@@ -4,7 +4,9 @@
 #include <QFormLayout>
 #include <QLineEdit>
 #include <QListWidget>
+#include <algorithm>
 
+#include "editctl/spelling/Languages.h"
 #include "editctl/spelling/ui/Controls.h"
 #include "editctl/spelling/ui/SpellDialogs.h"
 #include "editctl/spelling/ui/TextNames.h"
@@ -20,6 +22,17 @@ namespace {
 constexpr std::size_t kMaxSuggestions = 32;
 constexpr int kFirstDepth = 50;
 
+}
+
+std::vector<std::string> CaptionsOf(const std::vector<IWMEUserDictionary*>& dictionaries) {
+    std::vector<std::string> captions;
+    for (const IWMEUserDictionary* each : dictionaries) {
+        const std::string language = each->GetLanguage();
+        const bool isUnique =
+            std::ranges::count(dictionaries, language, &IWMEUserDictionary::GetLanguage) == 1;
+        captions.push_back(isUnique ? LanguageCaption(language) : each->GetName());
+    }
+    return captions;
 }
 
 TWMESpellSuggester::TWMESpellSuggester(QWidget* owner, Services& services, TWMESpellCentre& centre,
@@ -81,8 +94,8 @@ TWMESpellSuggester::TWMESpellSuggester(QWidget* owner, Services& services, TWMES
 }
 
 void TWMESpellSuggester::ListDictionaries(int selected) {
-    for (const IWMEUserDictionary* each : dictionaries_)
-        dictionary_->addItem(QString::fromStdString(each->GetName()));
+    for (const std::string& caption : CaptionsOf(dictionaries_))
+        dictionary_->addItem(QString::fromStdString(caption));
     dictionary_->setEnabled(!dictionaries_.empty());
     if (selected >= 0 && selected < dictionary_->count()) dictionary_->setCurrentIndex(selected);
 }

@@ -14,6 +14,9 @@ struct Services;
 
 namespace mailer::editctl {
 
+// Returns the languages of the dictionaries, but the full name of each whose language is not unique.
+std::vector<std::string> CaptionsOf(const std::vector<IWMEUserDictionary*>& dictionaries);
+
 // The dialog "Spell checking", which asks about one misspelled word at a time. It remembers its position and
 // its dictionary in the settings.
 class TWMESpellSuggester final : public QDialog {

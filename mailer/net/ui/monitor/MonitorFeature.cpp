@@ -1,5 +1,7 @@
 #include "net/ui/monitor/MonitorFeature.h"
 
+#include <QApplication>
+
 #include "net/ui/monitor/ConnectMonitor.h"
 #include "store/config/Settings.h"
 #include "ui/shell/MainWindow.h"
@@ -63,8 +65,11 @@ void MonitorFeature::ShowForUser() {
 }
 
 void MonitorFeature::JobsChanged() {
+    // Showing the window would close an open menu, so a new task then waits for a later change.
+    const bool isMenuOpen = QApplication::activePopupWidget();
     bool hasNewTask = false;
     for (const auto& job : services_.connections.Jobs()) {
+        if (isMenuOpen) break;
         hasNewTask |= job->Number() > newestJob_ && !job->IsLasting();
         newestJob_ = std::max(newestJob_, job->Number());
     }

@@ -14,8 +14,9 @@
 #include "settings/preferences/pages/Pages.h"
 #include "store/config/ColorGroups.h"
 #include "store/config/MessageDate.h"
-#include "store/config/Tags.h"
+#include "store/config/TagLook.h"
 #include "store/folders/MailStore.h"
+#include "ui/base/Colors.h"
 #include "ui/base/InterfaceLanguage.h"
 #include "ui/base/OutsideText.h"
 #include "ui/dialogs/MessageBoxes.h"
@@ -300,10 +301,12 @@ private:
     void ShowSamples() {
         for (const Sample& sample : kSamples) {
             QPalette colors = page_->palette();
-            for (const auto& [role, button] :
-                 {std::pair(QPalette::Window, sample.background), {QPalette::WindowText, sample.color}})
-                if (const QColor color = Get<ColorButton>(button).Color(); color.isValid())
-                    colors.setColor(role, color);
+            const TagColors shown =
+                WithReadableText({.background = StoredColorOf(Get<ColorButton>(sample.background).Color()),
+                                  .text = StoredColorOf(Get<ColorButton>(sample.color).Color())});
+            for (const auto& [role, stored] :
+                 {std::pair(QPalette::Window, shown.background), {QPalette::WindowText, shown.text}})
+                if (const QColor color = ColorOfStored(stored); color.isValid()) colors.setColor(role, color);
             Get<QLabel>(sample.name).setPalette(colors);
             Get<QLabel>(sample.name)
                 .setFont(Font().Choice().AppliedTo(session_.listFont.AppliedTo(page_->font())));

@@ -2,12 +2,40 @@
 
 #include <algorithm>
 
+#include "msglist/model/ViewModes.h"
+#include "store/config/ConfigDB.h"
 #include "tools/ui/finder/MessageFinder.h"
 #include "ui/base/OutsideText.h"
 #include "ui/controls/GuiController.h"
 #include "ui/shell/Services.h"
 
 namespace mailer::tools {
+
+namespace {
+
+// Results come from many folders, so unless the user has chosen other columns, the list shows the folder in
+// place of the second date.
+void OfferFolderColumn(TConfigDB& config) {
+    const auto isOfResults = [](const TViewMode* mode) {
+        return mode->Get(TViewMode::kOfListKind) &&
+               mode->Get(TViewMode::kListKind) == static_cast<std::int32_t>(ListKind::SearchResults);
+    };
+    if (std::ranges::any_of(config.All<TViewMode>(), isOfResults)) return;
+    TViewMode& mode = config.GetListKindViewMode(ListKind::SearchResults);
+    if (!isOfResults(&mode)) return;
+    using msglist::ColumnKind::Created, msglist::ColumnKind::Folder;
+    for (int i = 0; i < msglist::kThreadingCount; ++i) {
+        msglist::ViewLevel level = GetLevel(mode, msglist::Threading(i));
+        const auto date = std::ranges::find(level.columns, Created, &msglist::ViewColumn::kind);
+        if (date == level.columns.end() ||
+            std::ranges::count(level.columns, Folder, &msglist::ViewColumn::kind) > 0)
+            continue;
+        *date = {.kind = Folder, .width = std::max(date->width, msglist::DefaultLayoutWidth(Folder))};
+        SetLevel(mode, msglist::Threading(i), level);
+    }
+}
+
+}
 
 FinderWindows::FinderWindows(Services& services, ServerSearch searchServer, SaveSearch saveSearch)
     : services_(services), searchServer_(std::move(searchServer)), saveSearch_(std::move(saveSearch)) {
@@ -26,6 +54,7 @@ FinderWindows::~FinderWindows() {
 
 QWidget& FinderWindows::ShowMessageFinder(const TMailFolder* folder) {
     std::erase(windows_, nullptr);
+    OfferFolderColumn(services_.config);
     TMessageFinder& window = *windows_.emplace_back(new TMessageFinder(*this, folder));
     window.show();
     window.activateWindow();
