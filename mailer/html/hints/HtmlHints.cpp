@@ -5,6 +5,7 @@
 #include <QScreen>
 #include <QToolTip>
 #include <QWindow>
+#include <memory>
 
 #include "store/config/Settings.h"
 #include "ui/base/Desktop.h"
@@ -32,7 +33,10 @@ HtmlHints::HtmlHints(HintPages& pages, const Settings& settings) : pages_(pages)
     hideTimer_.callOnTimeout(this, &HtmlHints::HideHint);
 }
 
-HtmlHints::~HtmlHints() { delete window_; }
+HtmlHints::~HtmlHints() {
+    const std::unique_ptr<TFrmHtmlHint> window(window_);
+    window_.clear(); // the watcher sees what happens while it is destroyed
+}
 
 HtmlHints::Mode HtmlHints::GetMode() const {
     const int stored = settings_.Get<"Hints/Display Type">();
