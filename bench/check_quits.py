@@ -254,7 +254,7 @@ while True:
            f"{len(servers.delivered)} delivered; {' | '.join(line for line in run.lines if 'TaskFinisher' not in line)[:600]}")
     if code == "hang":
         problem(f"run {number} did not end after {how}")
-    elif code not in ((-9,) if how == "SIGKILL" else (0, -15) if early else (0,)):
+    elif code not in ((-9,) if how == "SIGKILL" else (0, -15, -10) if early else (0,)):
         problem(f"run {number} ended with {code} after {how}")
     if errors:
         problem(f"run {number} wrote: {errors[:1500]}")

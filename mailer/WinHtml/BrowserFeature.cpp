@@ -34,9 +34,26 @@ bool CanRunSandbox() {
     return ::geteuid() != 0 && QFileInfo(helper).isExecutable() && CanMakeNamespaces();
 }
 
+// The engine warns that it was loaded late and that it has no graphics card to draw with. Both are intended.
+class EngineWarningFilter {
+public:
+    EngineWarningFilter() { next_ = qInstallMessageHandler(Handle); }
+    ~EngineWarningFilter() { qInstallMessageHandler(next_); }
+
+private:
+    static void Handle(QtMsgType type, const QMessageLogContext& context, const QString& text) {
+        if (!text.startsWith("Qt WebEngine seems to be initialized from a plugin") &&
+            !text.startsWith("No suitable graphics backend found"))
+            next_(type, context, text);
+    }
+
+    static inline QtMessageHandler next_ = nullptr;
+};
+
 }
 
 std::unique_ptr<BrowserEngine> LoadBrowserEngine(const QString& folder) {
+    const EngineWarningFilter filter;
     void* library = ::dlopen(QFile::encodeName(folder + "/libvelora-browser.so").constData(), RTLD_LAZY);
     auto* create =
         library ? reinterpret_cast<CreateBrowserEngineFunction*>(::dlsym(library, "CreateBrowserEngine"))

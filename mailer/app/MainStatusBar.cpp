@@ -58,7 +58,6 @@ MainStatusBar::MainStatusBar()
     auto* protection = MakeButton("sbProtection", Lng(NamedText::ProtectionHint));
     protection->setIcon(Glyph("OTFE"));
     protection->setText(Lng(Text::OnTheFly));
-    protection->show();
 
     addWidget(account_);
     addWidget(log_, 1);
@@ -66,6 +65,7 @@ MainStatusBar::MainStatusBar()
     addPermanentWidget(filter_);
     addPermanentWidget(counters_);
     addPermanentWidget(protection);
+    protection->show(); // Before it has its parent, this would open a window.
     connect(account_, &QToolButton::clicked, this, &MainStatusBar::AccountClicked);
     connect(log_, &QToolButton::clicked, this, &MainStatusBar::LogClicked);
     connect(filter_, &QToolButton::clicked, this, &MainStatusBar::FilterClicked);

@@ -22,6 +22,14 @@ enum class Verdict {
     Bad,
 };
 
+// Proof that a signature existed at a time (RFC 3161).
+struct TimeStamp {
+    std::chrono::sys_seconds time = {};
+    std::string server = {};
+    std::vector<std::string> certificates = {}; // the server's, then the others that the stamp carries (DER)
+    bool isTrusted = false;                     // whether a trusted authority confirms the server
+};
+
 // One checked signature. Its texts come from outside.
 struct Signature {
     // What the engine found. Valid only means that the bytes match a usable key; see JudgeFor.
@@ -31,6 +39,7 @@ struct Signature {
     std::vector<std::string> certified = {};    // those of them for which it is trusted
     std::vector<std::string> certificates = {}; // S/MIME only: the signer's, then the others it carried (DER)
     std::optional<std::chrono::sys_seconds> time = {}; // as the signer claims
+    std::optional<TimeStamp> stamp = {};               // S/MIME only; never one of another signature
     std::string problem = {};                          // why it is Unchecked
 
     // Every sender must be a certified address, and there must be one.

@@ -165,7 +165,9 @@ Trust VerifyCertificateChain(std::string_view der, const std::vector<std::string
     const ErrorScope errors;
     const Owned<X509> certificate = CertificateOf(der);
     const CertificateFacts facts = FactsOf(der);
-    if (!(purpose == Purpose::Signing ? facts.canSign : facts.canEncrypt)) return Trust::Unsuitable;
+    if ((purpose == Purpose::Signing && !facts.canSign) ||
+        (purpose == Purpose::Encrypting && !facts.canEncrypt))
+        return Trust::Unsuitable;
     if (!facts.IsCurrent(now)) return Trust::Expired;
 
     const Owned<X509_STORE> store(X509_STORE_new(), X509_STORE_free);
@@ -178,18 +180,21 @@ Trust VerifyCertificateChain(std::string_view der, const std::vector<std::string
     const Owned<X509_STORE_CTX> context(X509_STORE_CTX_new(), X509_STORE_CTX_free);
     if (!X509_STORE_CTX_init(context.get(), store.get(), certificate.get(), others.get()))
         return Trust::Untrusted;
-    if (purpose == Purpose::Signing || X509_get_key_usage(certificate.get()) & KU_KEY_ENCIPHERMENT)
-        X509_STORE_CTX_set_purpose(context.get(), purpose == Purpose::Signing ? X509_PURPOSE_SMIME_SIGN
-                                                                              : X509_PURPOSE_SMIME_ENCRYPT);
+    // In the order of Purpose.
+    constexpr int kPurposes[] = {X509_PURPOSE_SMIME_SIGN, X509_PURPOSE_SMIME_ENCRYPT,
+                                 X509_PURPOSE_TIMESTAMP_SIGN};
+    if (purpose != Purpose::Encrypting || X509_get_key_usage(certificate.get()) & KU_KEY_ENCIPHERMENT)
+        X509_STORE_CTX_set_purpose(context.get(), kPurposes[static_cast<int>(purpose)]);
     X509_VERIFY_PARAM* parameters = X509_STORE_CTX_get0_param(context.get());
     X509_VERIFY_PARAM_set_time(parameters, now.time_since_epoch().count());
     X509_VERIFY_PARAM_set_auth_level(parameters, kSecurityLevel);
     X509_VERIFY_PARAM_set_depth(parameters, kMaxChain);
     if (X509_verify_cert(context.get()) == 1) {
         // No purpose was set for key agreement, so OpenSSL has not checked what the issuers may certify.
+        const std::uint32_t usage = purpose == Purpose::TimeStamping ? XKU_TIMESTAMP : XKU_SMIME;
         const STACK_OF(X509)* chain = X509_STORE_CTX_get0_chain(context.get());
         for (int i = 1; i < sk_X509_num(chain); ++i)
-            if (!(X509_get_extended_key_usage(sk_X509_value(chain, i)) & XKU_SMIME)) return Trust::Untrusted;
+            if (!(X509_get_extended_key_usage(sk_X509_value(chain, i)) & usage)) return Trust::Untrusted;
         return Trust::Trusted;
     }
     switch (X509_STORE_CTX_get_error(context.get())) {

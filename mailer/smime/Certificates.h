@@ -34,7 +34,7 @@ CertificateFacts FactsOf(std::string_view certificate);
 // Returns the private key that the store has for the certificate, or null.
 const std::string* FindKey(const CertificateStore& store, std::string_view certificate);
 
-enum class Purpose { Signing, Encrypting };
+enum class Purpose { Signing, Encrypting, TimeStamping };
 enum class Trust { Trusted, Untrusted, Expired, Unsuitable };
 // Checks the chain to one of `roots` or of the system's authorities. Weak keys and hashes are Unsuitable.
 Trust VerifyCertificateChain(std::string_view certificate, const std::vector<std::string>& intermediates,

@@ -6,6 +6,7 @@
 
 #include "smime/OpenSsl.h"
 #include "smime/TextNames.h"
+#include "smime/TimeStamp.h"
 
 namespace mailer::smime {
 
@@ -172,6 +173,7 @@ std::vector<Signature> VerifyCms(std::string_view der, std::optional<std::string
                 ? Verdict::WeakHash
                 : Verdict::Valid;
         signature.time = SigningTime(info);
+        signature.stamp = ReadTimeStamp(info);
         if (!certificate) continue;
         signature.certificates = {Encode<X509>(certificate, i2d_X509)};
         for (std::string& each : CarriedBy(cms.get()))

@@ -207,6 +207,9 @@ std::vector<Signature> SmimeEngine::Verify(std::string_view der, std::optional<s
     if (!senders.empty() && std::ranges::count(signatures, Verdict::NoKey, &Signature::check))
         signatures = VerifyCms(der, detached, sources_.FindCertificatesByAddress(senders.front(), nullptr));
     for (Signature& signature : signatures) {
+        if (std::optional<secure::TimeStamp>& stamp = signature.stamp)
+            stamp->isTrusted = sources_.Check(stamp->certificates.front(), stamp->certificates,
+                                              Purpose::TimeStamping) == Trust::Trusted;
         if (signature.check != Verdict::Valid) continue;
         const Trust trust =
             sources_.Check(signature.certificates.front(), signature.certificates, Purpose::Signing);

@@ -3,6 +3,8 @@
 #include <openssl/rand.h>
 #include <openssl/ts.h>
 
+#include <ctime>
+
 #include "smime/OpenSsl.h"
 #include "smime/TextNames.h"
 
@@ -60,6 +62,38 @@ Result<std::string> AddTimeStamp(std::string_view signedDer, const Algorithm& ha
                                        static_cast<int>(token.size())))
         return errors.Failure(NamedText::SmCannotSign);
     return Encode<CMS_ContentInfo>(cms.get(), i2d_CMS_ContentInfo);
+}
+
+std::optional<secure::TimeStamp> ReadTimeStamp(CMS_SignerInfo* signer) {
+    const ErrorScope errors;
+    const int place = CMS_unsigned_get_attr_by_NID(signer, NID_id_smime_aa_timeStampToken, -1);
+    const ASN1_TYPE* value = X509_ATTRIBUTE_get0_type(CMS_unsigned_get_attr(signer, place), 0);
+    if (!value || value->type != V_ASN1_SEQUENCE) return std::nullopt;
+    const auto bytesOf = [](const ASN1_STRING* string) {
+        return std::string_view(reinterpret_cast<const char*>(ASN1_STRING_get0_data(string)),
+                                static_cast<std::size_t>(ASN1_STRING_length(string)));
+    };
+    const auto token = Decode(bytesOf(value->value.sequence), d2i_PKCS7, PKCS7_free);
+    const Owned<TS_VERIFY_CTX> check(TS_VERIFY_CTX_new(), TS_VERIFY_CTX_free);
+    if (!token || !check) return std::nullopt;
+    TS_VERIFY_CTX_set_flags(check.get(), TS_VFY_VERSION | TS_VFY_DATA);
+    TS_VERIFY_CTX_set_data(check.get(), Reader(bytesOf(CMS_SignerInfo_get0_signature(signer))).release());
+    if (TS_RESP_verify_token(check.get(), token.get()) != 1 ||
+        PKCS7_verify(token.get(), nullptr, nullptr, nullptr, nullptr, PKCS7_NOVERIFY) != 1)
+        return std::nullopt;
+
+    const Owned<TS_TST_INFO> info(PKCS7_to_TS_TST_INFO(token.get()), TS_TST_INFO_free);
+    const Owned<STACK_OF(X509)> servers(PKCS7_get0_signers(token.get(), nullptr, 0),
+                                        [](STACK_OF(X509) * each) { sk_X509_free(each); });
+    std::tm parts{};
+    if (!info || sk_X509_num(servers.get()) != 1 ||
+        !ASN1_TIME_to_tm(TS_TST_INFO_get_time(info.get()), &parts))
+        return std::nullopt;
+    secure::TimeStamp stamp{.time = Time(std::chrono::seconds(::timegm(&parts))),
+                            .certificates = ListOf(servers.get())};
+    stamp.server = FactsOf(stamp.certificates.front()).name;
+    for (std::string& each : ListOf(token->d.sign->cert)) stamp.certificates.push_back(std::move(each));
+    return stamp;
 }
 
 }

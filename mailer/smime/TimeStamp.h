@@ -1,10 +1,13 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 
 #include "smime/Cms.h"
+
+struct CMS_SignerInfo_st;
 
 namespace mailer::smime {
 
@@ -15,5 +18,9 @@ using AskTimeStampServer = std::function<Result<std::string>(std::string query)>
 // hash. Its answer must belong to the query; whether to trust the server is up to the recipient.
 Result<std::string> AddTimeStamp(std::string_view signedDer, const Algorithm& hash,
                                  const AskTimeStampServer& ask);
+
+// Returns the time stamp that a signature carries, unless it is damaged or belongs to another signature. Its
+// server is not trusted yet.
+std::optional<secure::TimeStamp> ReadTimeStamp(CMS_SignerInfo_st* signer);
 
 }

@@ -35,7 +35,20 @@ TEST(TimeStamp, IsAddedIfTheAnswerBelongsToTheSignature) {
         peers.Run("openssl cms -cmsout -print -inform DER -in signature").find("id-smime-aa-timeStampToken"),
         std::string::npos);
     peers.Run("openssl cms -verify -binary -inform DER -in signature -content text -CAfile ca.pem");
-    EXPECT_EQ(VerifyCms(*stamped, "text", {}).size(), 1u);
+
+    const std::vector<secure::Signature> read = VerifyCms(*stamped, "text", {});
+    ASSERT_TRUE(read.size() == 1 && read[0].stamp);
+    EXPECT_EQ(read[0].stamp->server, "Server");
+    const std::vector<std::string> roots{peers.Run("openssl x509 -in ca.pem -outform DER")};
+    const auto trustFor = [&](const std::string& certificate) {
+        return VerifyCertificateChain(certificate, {}, roots, Purpose::TimeStamping, read[0].stamp->time);
+    };
+    EXPECT_EQ(trustFor(read[0].stamp->certificates.front()), Trust::Trusted);
+    EXPECT_NE(trustFor(read[0].certificates.front()), Trust::Trusted);
+    // The unstamped form ends with the signature itself. The stamp of another one does not count.
+    std::string altered = *stamped;
+    ++altered.at(altered.find(signature->substr(signature->size() - 32)));
+    EXPECT_FALSE(VerifyCms(altered, "text", {}).at(0).stamp);
 
     // An earlier answer, which has another nonce, and no answer at all.
     for (const std::string& wrong : {firstAnswer, std::string("<html>")})

@@ -11,6 +11,7 @@
 #include "message/charsets/CharsetNames.h"
 #include "store/config/Settings.h"
 #include "ui/base/Lng.h"
+#include "ui/controls/LayoutTree.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/OkCancelDialog.h"
 #include "viewer/TextNames.h"
@@ -27,9 +28,7 @@ public:
         : OkCancelDialog(&frame, "XLATChooser", Lng(NamedText::CharsetChooserBrowseCharacterSets)),
           settings_(frame.Environment().services.settings),
           chosen_(current) {
-        list_->setObjectName("lCharsets");
         list_->setColumnCount(2);
-        list_->setHeaderHidden(true);
         list_->setRootIsDecorated(false);
         list_->setAllColumnsShowFocus(true);
         list_->header()->setSectionResizeMode(0, QHeaderView::ResizeToContents);
@@ -79,7 +78,7 @@ private:
     }
 
     const Settings& settings_;
-    QTreeWidget* const list_ = new QTreeWidget;
+    QTreeWidget* const list_ = MakeTree("lCharsets", {});
     std::vector<const Charset*> listed_;
     const Charset* chosen_;
     QTimer timer_;

@@ -22,7 +22,7 @@ struct SecurityEngines {
     std::shared_ptr<SecurePartDecoder> decoder;
     // Adds the commands of one object to the security button's menu, on the main thread. The button is shown
     // only if the menu has entries. A click runs the only entry or the menu's default action. The commands
-    // use TMsgViewFrame::Decrypt, AcceptDecryptedData and BuildSecurityPane.
+    // use TMsgViewFrame::Decrypt and AcceptDecryptedData.
     std::function<void(const Ref<TMailSecurityObject>& object, TMsgViewFrame& frame, QMenu& menu)>
         addMenuItems;
 };

@@ -118,8 +118,6 @@ public:
     std::vector<Ref<TMailSecurityObject>> SecurityObjects() const;
     // Returns the integrity of the part or folder that the message came from.
     Integrity InheritedIntegrity() const { return options_.integrity; }
-    // Call this when the state of a security object has changed.
-    void BuildSecurityPane();
     enum class DecryptTo {
         View, // new parts of the shown message; data that is neither MIME nor text is saved instead
         File, // a file that the user chooses

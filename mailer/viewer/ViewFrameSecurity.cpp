@@ -5,7 +5,6 @@
 #include "message/content/Secrecy.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/RunInBackground.h"
-#include "viewer/HeaderPane.h"
 #include "viewer/ViewFrame.h"
 
 namespace mailer::viewer {
@@ -24,8 +23,6 @@ bool TMsgViewFrame::IsDecrypted() const {
         return true;
     return content_ && SecrecyOf(*content_).isSecret;
 }
-
-void TMsgViewFrame::BuildSecurityPane() { header_->BuildSecurityPane(); }
 
 void TMsgViewFrame::Decrypt(DecryptTo target, Ref<TMailSecurityObject> object) {
     if (content_ && !object) object = FindUndecrypted(*content_);

@@ -461,7 +461,7 @@ TEST_F(Viewer, DecryptedMailFetchesNothingAndFollowsItsIntegrity) {
         const Interfaces::Offer offer = services_->interfaces.Provide(engines);
         Show(std::string(kHeader) + "\r\narmour");
         frame_->Content()->security.push_back(MakeRef<Sealed>(integrity));
-        frame_->BuildSecurityPane();
+        frame_->Header().BuildSecurityPane();
         bool hasChanged = false;
         const EventWatcher watcher = frame_->partChanged.Watch([&] { hasChanged = true; });
         ASSERT_TRUE(Find<QAbstractButton>("bSecurity").isVisible());

@@ -23,13 +23,14 @@ public:
         MoveGap(index + reused);
         gapSize_ += removed - reused;
         const int added = inserted - reused;
-        if (added > gapSize_) Grow(added + (Size() + added) / 8 + kSmallestGap);
+        if (added > gapSize_) Grow(added);
         for (int i = 0; i < added; ++i) items_[gap_++] = T();
         gapSize_ -= added;
     }
 
 private:
     static constexpr int kSmallestGap = 16;
+    static constexpr std::size_t kLong = 10'000, kReserved = 1'000'000;
 
     void MoveGap(int index) {
         const auto begin = items_.begin();
@@ -40,7 +41,19 @@ private:
         gap_ = index;
     }
 
-    void Grow(int gapSize) {
+    // Makes space for at least `added` items.
+    void Grow(int added) {
+        if (gap_ == Size()) {
+            // A long text is appended in pieces, and moving all of its lines takes long. Reserved memory
+            // costs nothing until it is used.
+            const auto size = static_cast<std::size_t>(Size() + added + kSmallestGap);
+            if (const std::size_t capacity = items_.capacity(); size > capacity)
+                items_.reserve(std::max({size, capacity * 2, capacity < kLong ? 0 : capacity + kReserved}));
+            items_.resize(size);
+            gapSize_ = added + kSmallestGap;
+            return;
+        }
+        const int gapSize = added + (Size() + added) / 8 + kSmallestGap;
         std::vector<T> grown(Size() + gapSize);
         std::move(items_.begin(), items_.begin() + gap_, grown.begin());
         std::move(items_.begin() + gap_ + gapSize_, items_.end(), grown.begin() + gap_ + gapSize);

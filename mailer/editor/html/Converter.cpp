@@ -546,7 +546,7 @@ void InsertHtml(QTextCursor& cursor, std::string_view html, const HtmlInsertion&
     setup.defaultStyleSheet = "body { font-family: default } body, table { font-size: " +
                               std::to_string(cursor.document()->defaultFont().pointSize()) + "pt }";
     setup.options.hasFormControls = false;
-    html::TCssDriver driver(host, html, Utf8Charset(), std::move(setup));
+    html::TCssDriver driver(host, std::string(html), Utf8Charset(), std::move(setup));
     while (driver.Step()) {
     }
     cursor.beginEditBlock();

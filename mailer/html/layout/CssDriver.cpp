@@ -1,5 +1,6 @@
 #include "html/layout/CssDriver.h"
 
+#include "core/Unicode.h"
 #include "html/css/StyledDocument.h"
 #include "html/layout/BoxLayout.h"
 #include "html/layout/TreeBuilder.h"
@@ -29,20 +30,26 @@ std::optional<std::string> RecodeForLanguage(const Charset& western, std::string
     return std::nullopt;
 }
 
+// Takes the bytes over if they need no conversion, because copying a long document takes a while.
+std::string TakeText(std::string& rawHtml, const Charset& charset) {
+    constexpr std::uint32_t kUtf8 = 65001;
+    const bool isText =
+        charset.CodePage() == kUtf8 && IsValidUtf8(rawHtml) && !rawHtml.starts_with("\xEF\xBB\xBF");
+    return isText ? std::move(rawHtml) : charset.Decode(rawHtml);
+}
+
 }
 
 TCssDriver::TCssDriver(LayoutHost& host) : TCssDriver(host, "", Utf8Charset(), {}) { Stop(); }
 
-TCssDriver::TCssDriver(LayoutHost& host, std::string_view rawHtml, const Charset& charset, Setup setup)
+TCssDriver::TCssDriver(LayoutHost& host, std::string rawHtml, const Charset& charset, Setup setup)
     : host_(host),
       setup_(std::move(setup)),
-      html_(charset.Decode(rawHtml)),
+      html_(TakeText(rawHtml, charset)),
       source_(std::make_unique<StyledDocument>(setup_.defaultStyleSheet)) {
     constexpr std::uint32_t kWindowsWestern = 1252, kIsoWestern = 28591;
-    const bool hasEightBitText = html_.size() != rawHtml.size();
-    if (hasEightBitText && (charset.CodePage() == kWindowsWestern || charset.CodePage() == kIsoWestern)) {
-        westernCharset_ = &CharsetOf("windows-1252");
-    }
+    const bool isWestern = charset.CodePage() == kWindowsWestern || charset.CodePage() == kIsoWestern;
+    if (isWestern && html_.size() != rawHtml.size()) westernCharset_ = &CharsetOf("windows-1252");
     document_.body = std::make_unique<TFormatBox>(FormatKind::Body, source_->Body());
 }
 

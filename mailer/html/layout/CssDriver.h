@@ -29,7 +29,7 @@ public:
     // Makes an empty, complete document.
     explicit TCssDriver(LayoutHost& host);
     // The host must outlive the driver.
-    TCssDriver(LayoutHost& host, std::string_view rawHtml, const Charset& charset, Setup setup);
+    TCssDriver(LayoutHost& host, std::string rawHtml, const Charset& charset, Setup setup);
     ~TCssDriver();
 
     // Does a little more work. Returns false once the document is complete. Throws only if memory runs out.

@@ -38,7 +38,7 @@ template <class Host = FixedMetrics>
 struct Shown {
     explicit Shown(std::string_view html, int width = 600, LayoutOptions options = {},
                    const Charset& charset = Utf8Charset())
-        : driver(host, html, charset, {"body {padding: 0} table {border-spacing: 0}", options}) {
+        : driver(host, std::string(html), charset, {"body {padding: 0} table {border-spacing: 0}", options}) {
         while (driver.Step()) {
         }
         driver.Layout({width, 400});

@@ -54,7 +54,7 @@ bool PrintedDocument::Load(std::string_view utf8Html, std::stop_token stop) {
     // Long words and preformatted lines wrap, so that they do not shrink the whole printout.
     const std::string sheet = BuildDefaultStyleSheet(style_) + "pre {white-space: pre-wrap}";
     driver_ = std::make_unique<TCssDriver>(
-        static_cast<LayoutHost&>(*this), utf8Html, Utf8Charset(),
+        static_cast<LayoutHost&>(*this), std::string(utf8Html), Utf8Charset(),
         TCssDriver::Setup{sheet, {.maxWordLength = kMaxWordLength}, options_.borderWidth});
     while (!stop.stop_requested() && driver_->Step()) continue;
     return !stop.stop_requested();

@@ -192,14 +192,16 @@ void TViewerCss::StartParsing(Load& load) {
 
     TCssDriver::Setup setup{BuildDefaultStyleSheet(viewStyle), layoutOptions,
                             printer_ ? printOptions.borderWidth : -1};
+    std::string kept;
+    if (load.rawHtml.size() <= kMaxFallbackBytes) kept = load.rawHtml;
     if (load.loss == Loss::ShownAsText) {
         const std::string text = EscapeMarkup(HtmlToPlainText(charset_->Decode(load.rawHtml)));
         SetDriver(std::make_unique<TCssDriver>(Host(), "<div style=\"white-space: pre-wrap\">" + text,
                                                Utf8Charset(), std::move(setup)));
     } else {
-        SetDriver(std::make_unique<TCssDriver>(Host(), load.rawHtml, *charset_, std::move(setup)));
+        SetDriver(std::make_unique<TCssDriver>(Host(), std::move(load.rawHtml), *charset_, std::move(setup)));
     }
-    if (load.rawHtml.size() > kMaxFallbackBytes) std::string().swap(load.rawHtml);
+    load.rawHtml = std::move(kept);
     load.stage = Load::Stage::Build;
 }
 

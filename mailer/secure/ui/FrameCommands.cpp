@@ -41,6 +41,10 @@ std::string DetailsOf(const SecurityObject& object) {
     if (signature.time)
         text += "\n" + FormatText(NamedText::SecSignedAt,
                                   FormatLocalTime(*signature.time, DateStyle::Medium, DateStyle::Short));
+    if (const std::optional<TimeStamp>& stamp = signature.stamp)
+        text += "\n" + FormatText(stamp->isTrusted ? NamedText::SecStampedAt : NamedText::SecStampUntrusted,
+                                  FormatLocalTime(stamp->time, DateStyle::Medium, DateStyle::Short),
+                                  CleanName(stamp->server));
     if (!signature.fingerprint.empty())
         text += "\n" + FormatText(NamedText::SecFingerprint, GroupDigits(signature.fingerprint));
     if (judged->verdict == Verdict::Uncertified)

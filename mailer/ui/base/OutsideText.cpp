@@ -1,6 +1,7 @@
 #include "ui/base/OutsideText.h"
 
 #include <QLabel>
+#include <algorithm>
 
 namespace mailer {
 
@@ -13,8 +14,12 @@ QString LiteralCaption(QString text) {
 
 QString LiteralToolTip(const QString& text) {
     if (text.isEmpty()) return text;
-    return QStringLiteral("<p style=\"white-space:pre-wrap\">") + text.toHtmlEscaped() +
-           QStringLiteral("</p>");
+    // Text that may wrap gets a narrow column, in which even a short address is broken.
+    constexpr qsizetype kMaxLine = 100;
+    const bool isShort =
+        std::ranges::all_of(text.split(u'\n'), [](const QString& line) { return line.size() <= kMaxLine; });
+    return QStringLiteral("<p style=\"white-space:%1\">").arg(isShort ? "pre" : "pre-wrap") +
+           text.toHtmlEscaped() + QStringLiteral("</p>");
 }
 
 QLabel* MakeLiteralLabel(const QString& text, QWidget* parent) {

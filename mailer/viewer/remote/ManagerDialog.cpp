@@ -19,6 +19,7 @@
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
+#include "ui/controls/LayoutTree.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/Services.h"
@@ -66,7 +67,7 @@ QWidget* MakePane(QTreeWidget* list, QBoxLayout* buttons) {
     line->addWidget(list, 1);
     line->addLayout(buttons);
     list->setContextMenuPolicy(Qt::ActionsContextMenu);
-    list->setUniformRowHeights(true);
+    list->setHeaderHidden(false);
     return pane;
 }
 
@@ -76,8 +77,8 @@ Tfm_DwnldUrlMngr::Tfm_DwnldUrlMngr(RemotePictures& pictures, QWidget* owner)
     : QDialog(owner),
       pictures_(pictures),
       downloads_(pictures.Downloads()),
-      pending_(new QTreeWidget),
-      rules_(new QTreeWidget),
+      pending_(MakeTree("xtvUnresolved", {})),
+      rules_(MakeTree("xtvRules", {})),
       showsRules_(new QCheckBox(Lng(NamedText::DlShowRules))),
       splitter_(new QSplitter(Qt::Vertical)) {
     setObjectName("fm_DwnldUrlMngr");
@@ -112,7 +113,6 @@ Tfm_DwnldUrlMngr::Tfm_DwnldUrlMngr(RemotePictures& pictures, QWidget* owner)
 }
 
 QWidget* Tfm_DwnldUrlMngr::MakePendingPane() {
-    pending_->setObjectName("xtvUnresolved");
     pending_->setSelectionMode(QAbstractItemView::ExtendedSelection);
     pending_->setColumnCount(2);
     pending_->setColumnWidth(0, 260);
@@ -147,7 +147,6 @@ QWidget* Tfm_DwnldUrlMngr::MakePendingPane() {
 }
 
 QWidget* Tfm_DwnldUrlMngr::MakeRulePane() {
-    rules_->setObjectName("xtvRules");
     rules_->setRootIsDecorated(false);
     rules_->setHeaderLabels({Lng(Text::Enable), Lng(Text::AF), Lng(Text::Source), Lng(Text::Condition),
                              Lng(Text::PictureRuleTextColumn)});

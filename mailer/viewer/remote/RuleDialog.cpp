@@ -11,6 +11,7 @@
 
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
+#include "ui/controls/LayoutTree.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "viewer/remote/TextNames.h"
 
@@ -51,7 +52,7 @@ TfmDownloadRule::TfmDownloadRule(const TImgDlRule& rule, const std::vector<std::
       text_(new QLineEdit(QString::fromStdString(rule.pattern))),
       enabled_(new QCheckBox(Lng(NamedText::DlRuleEnabled))),
       showsExamples_(new QCheckBox(Lng(NamedText::DlShowExample))),
-      examples_(new QTreeWidget) {
+      examples_(MakeTree("xtvExamples", {})) {
     setObjectName("fmDownloadRule");
     setWindowTitle(Lng(NamedText::DlRule));
     text_->setObjectName("edString");
@@ -60,7 +61,7 @@ TfmDownloadRule::TfmDownloadRule(const TImgDlRule& rule, const std::vector<std::
     enabled_->setChecked(rule.enabled);
     showsExamples_->setObjectName("cbShowExample");
     showsExamples_->setChecked(true);
-    examples_->setObjectName("xtvExamples");
+    examples_->setHeaderHidden(false);
     examples_->setHeaderLabels({Lng(Text::AF), Lng(Text::Url)});
     examples_->setRootIsDecorated(false);
     for (const std::string& url : examples) new QTreeWidgetItem(examples_, {{}, QString::fromStdString(url)});
