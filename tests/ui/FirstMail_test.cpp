@@ -8,10 +8,12 @@
 #include <QToolButton>
 #include <fstream>
 #include <map>
+#include <optional>
 
 #include "app/MainStatusBar.h"
 #include "editor/EditorFeature.h"
 #include "editor/controls/EditDriver.h"
+#include "filters/ui/editor/RuleCreator.h"
 #include "store/config/Settings.h"
 #include "support/Gate.h"
 #include "support/Modal.h"
@@ -19,6 +21,7 @@
 #include "support/Program.h"
 #include "support/WaitUntil.h"
 #include "support/net/MailServers.h"
+#include "tools/ui/finder/SearchForm.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/Selection.h"
 #include "ui/shell/Services.h"
@@ -46,6 +49,13 @@ std::map<std::string, int> Inbox(Program& program) {
         });
     EXPECT_TRUE(walked);
     return subjects;
+}
+
+// How many messages the account's folder of this name holds; nothing if there is none.
+std::optional<std::size_t> CountOf(Program& program, std::string_view name) {
+    const auto account = program.Run().Store().Accounts().All().front();
+    const TMailFolder* folder = program.Run().Store().Folders(*account).FindByPath(name);
+    return folder ? std::optional<std::size_t>(folder->GetCounts().total) : std::nullopt;
 }
 
 std::map<std::string, int> EachOnce(int count) {
@@ -214,8 +224,24 @@ TEST(ADay, LeadsFromTheFirstStartToARestoredBackupAndLeavesNothingReadable) {
             [&] { return services.store.Folders(*account).Sent()->GetCounts().total == 1; }, kPatience));
         ASSERT_TRUE(servers.WaitForMessages(2));
         expected["Re: Plans"] = 1;
+
+        // From now on, Bob's mail goes to a folder of its own.
+        WhenOpen([](QWidget& rule) { WindowHand(rule).Click("bOK"); });
+        ASSERT_TRUE(filters::CreateRuleFromMessage(services, nullptr,
+                                                   {services.store.Folders(*account).Inbox()->Number(), 2}));
+        servers.Deliver("From: Bob <bob@mail.test>\r\nSubject: Tickets\r\n\r\nFor the boat\r\n");
         program.Press("AccountFetchMailCurrent");
         ASSERT_TRUE(receives(program));
+        EXPECT_EQ(CountOf(program, "Bob"), 1u);
+
+        program.Window().ListCommands().FindProperty("MsgSearch"_id)->Fire();
+        QWidget& finder = *FindWindow<QWidget>("MessageFinder");
+        auto& form = *static_cast<tools::SearchForm*>(finder.findChild<QSplitter*>("tsSearch"));
+        form.SetSearchText("telescope");
+        QTest::keyClick(&form, Qt::Key_Return);
+        EXPECT_TRUE(Soon([&] {
+            return finder.findChild<QLabel*>("sbStatus")->text().contains("1 message in");
+        })) << finder.findChild<QLabel*>("sbStatus")->text().toStdString();
 
         services.settings.Set<"BackupVersionWarning">(false);
         WhenOpen("BackupCentre", [&](QWidget& centre) {
@@ -249,6 +275,7 @@ TEST(ADay, LeadsFromTheFirstStartToARestoredBackupAndLeavesNothingReadable) {
         program.Run().Begin();
         ASSERT_EQ(program.Run().Store().Accounts().All().size(), 1u);
         EXPECT_EQ(Inbox(program), expected);
+        EXPECT_EQ(CountOf(program, "Bob"), 1u);
 
         // The restored account knows its password, and which messages it has fetched before.
         expected["Later"] = 1;
