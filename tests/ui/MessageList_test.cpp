@@ -146,6 +146,30 @@ TEST_F(MessageList, EachFolderKeepsItsView) {
     EXPECT_EQ(frame->Model().Shape().threading, Threading::References);
 }
 
+TEST_F(MessageList, InANarrowListDatesLoseTheirTimeAndComeBack) {
+    NewMessage old = NewMessage::FromBytes("Subject: old\r\n\r\n.");
+    old.received = std::chrono::sys_days(std::chrono::year(2021) / 12 / 24) + std::chrono::hours(12);
+    std::vector<NewMessage> messages;
+    messages.push_back(std::move(old));
+    Add(messages);
+    TXTreeView& tree = frame->Tree();
+    const auto date = [&] {
+        const TreeNode row = tree.Nodes().RowToNode(0);
+        return tree.Columns().GetText(row, tree.Nodes().GetData(row), ColumnKind::Received);
+    };
+    const auto storedColumns = [&] {
+        return GetLevel(frame->View().GetEditedMode(), Threading::Flat).columns;
+    };
+    const std::vector<ViewColumn> stored = storedColumns();
+    program.Window().resize(1800, 700);
+    ASSERT_TRUE(Soon([&] { return date().contains(u':'); }));
+    program.Window().resize(1000, 700);
+    ASSERT_TRUE(Soon([&] { return !date().contains(u':'); }));
+    EXPECT_TRUE(date().contains(QStringLiteral("2021")));
+    const auto width = [](const ViewColumn& column) { return column.width; };
+    EXPECT_TRUE(std::ranges::equal(storedColumns(), stored, {}, width, width));
+}
+
 TEST_F(MessageList, TypingFindsAndEnterFilters) {
     AddNumbered(30);
     QTest::keyClicks(&frame->Tree(), "n");
@@ -172,7 +196,7 @@ TEST_F(MessageList, TaggingChangesOnlyTheDifference) {
         auto* tags = dialog.findChild<QListWidget*>("lTags");
         tags->setCurrentItem(tags->findItems("both", Qt::MatchExactly).at(0));
         hand.Click("bRemove");
-        hand.Type("eTag", "to do");
+        hand.Type("eTag", "to do; later");
         hand.Click("bAdd");
         hand.Click("bOK");
     });
@@ -181,10 +205,10 @@ TEST_F(MessageList, TaggingChangesOnlyTheDifference) {
         return SplitTagNames(Read(number)->Get(MessageField::Tags));
     };
     ASSERT_TRUE(Soon([&] {
-        return tagsOf(1).front() == "one" && tagsOf(1).back() == "to do" && tagsOf(2).front() != "both";
+        return tagsOf(1).front() == "one" && tagsOf(1).back() == "later" && tagsOf(2).front() != "both";
     }));
-    ASSERT_TRUE(Soon([&] { return tagsOf(1).size() == 2; }));
-    EXPECT_THAT(tagsOf(2), ElementsAre("two", "to do"));
+    ASSERT_TRUE(Soon([&] { return tagsOf(1).size() == 3; }));
+    EXPECT_THAT(tagsOf(2), ElementsAre("two", "to do", "later"));
 }
 
 TEST_F(MessageList, AMemoIsSavedInAnyScript) {
