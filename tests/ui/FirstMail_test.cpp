@@ -237,7 +237,7 @@ TEST(ADay, LeadsFromTheFirstStartToARestoredBackupAndLeavesNothingReadable) {
         program.Window().ListCommands().FindProperty("MsgSearch"_id)->Fire();
         QWidget& finder = *FindWindow<QWidget>("MessageFinder");
         auto& form = *static_cast<tools::SearchForm*>(finder.findChild<QSplitter*>("tsSearch"));
-        form.SetSearchText("telescope");
+        form.SetSearchText("&\r\n00:telescope");
         QTest::keyClick(&form, Qt::Key_Return);
         EXPECT_TRUE(Soon([&] {
             return finder.findChild<QLabel*>("sbStatus")->text().contains("1 message in");
