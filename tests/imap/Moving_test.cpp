@@ -90,6 +90,29 @@ TEST_P(Imap, TheNextStartFinishesAKilledUpload) {
     EXPECT_EQ(OnServer("Box"), "a:");
 }
 
+TEST_P(Imap, TheNextStartTellsTheServerOfDeletedOriginals) {
+    Mailbox("Box");
+    TMailFolder& local = *engine->Tree().Trash();
+    Other("add('INBOX', 'a', 'b'); add('Box', 'a')");
+    ASSERT_EQ(Synced(Inbox()), "a: b:");
+    ASSERT_TRUE(local.Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(Text("b"))));
+    const Ref<FolderHandle> inbox = Inbox().Handle();
+    const auto begin = [&](const TMailFolder& target, std::string_view subject) {
+        engine->actions.Moves()
+            ->Begin({inbox->BaseFile(), target.Handle()->BaseFile(), Find(Inbox(), subject)})
+            .Keep();
+    };
+    begin(*FindImapFolder(engine->Tree(), "Box"), "a");
+    begin(local, "b");
+    GoOffline();
+    ASSERT_TRUE(inbox->OpenBase()->Change(Find(Inbox()), {.setFlags = MessageFlag::Deleted}));
+
+    Start();
+    engine->actions.SettleInterruptedMoves();
+    EXPECT_TRUE(Eventually([&] { return OnServer("INBOX") == "a:D b:D"; }));
+    EXPECT_EQ(Local(*engine->Tree().Trash()), "b:");
+}
+
 TEST_P(Imap, ARefusedUploadKeepsTheOriginal) {
     TMailFolder& box = Mailbox("Box");
     TMailFolder& local = *engine->Tree().Trash();

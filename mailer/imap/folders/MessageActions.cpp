@@ -152,7 +152,9 @@ private:
         for (const MessageNumber number : numbers) {
             const auto message = base->GetMessage(number);
             if (!message && message.error().kind != ErrorKind::NotFound) return message.error();
-            if (!message || !(*message)->record.Live())
+            // An interrupted move may have marked the original before it noted the change for the server.
+            const bool mayBeMarked = interrupted_ && source_;
+            if (!message || (!(*message)->record.Live() && !mayBeMarked))
                 result.refused.push_back({number, GetLng(NamedText::ImapMessageGone)});
             else if (options.move && !options.force && (*message)->record.Is(MessageFlag::Parked))
                 result.refused.push_back({number, GetLng(NamedText::ImapParked)});

@@ -12,6 +12,16 @@ namespace {
 
 constexpr DataFile kMoveJournal{"MOVES.JRN", "MOVES.EJN"};
 
+// The originals may have been marked as deleted before the change was noted for their server.
+ActionRegistry::Action DeleteAgain(const ActionRegistry& actions, const Ref<FolderHandle>& folder,
+                                   std::span<const MessageNumber> numbers) {
+    std::vector<MessageNumber> deleted;
+    FolderBase base = folder->OpenBase();
+    for (const MessageNumber number : numbers)
+        if (const auto record = base->GetRecord(number); record && !record->Live()) deleted.push_back(number);
+    return deleted.empty() ? nullptr : actions.SetValues(folder, deleted, {.setFlags = MessageFlag::Deleted});
+}
+
 }
 
 MailActions::MailActions(MailStore& store, TTagManager& tags, TaskExecutor& executor)
@@ -63,7 +73,10 @@ void MailActions::SettleInterruptedMoves() {
         if (source && target)
             if (const Status settled = SettleMove(move, *source, *target); !settled)
                 LogError("MoveJournal", settled.error().text);
-        moveJournal_.Remove(move.id);
+        Action telling;
+        if (source && target && source->IsServerFolder()) telling = DeleteAgain(*this, source, move.numbers);
+        const auto remove = [this, id = move.id](const ActionResult&) { moveJournal_.Remove(id); };
+        telling ? void(Run(telling, remove)) : remove({});
     }
     for (const Action& action : toFinish) Run(action);
 }
