@@ -173,7 +173,10 @@ void Application::Stop() { steps_.Stop(); }
 void Application::Begin() {
     auto& backups = *services_->interfaces.Find<backup::BackupFeature>();
     if (store_->Accounts().All().empty()) backups.RestoreAtFirstStart();
-    bool isFirstStart = store_->Accounts().All().empty();
+    // A script may create the first account, so the wizard must not wait for an answer.
+    const bool addsAccount = std::ranges::any_of(
+        options_.lines, [](const std::string& line) { return StartsWithNoCase(line, "/ADD"); });
+    bool isFirstStart = store_->Accounts().All().empty() && !addsAccount;
     const auto restore = [&](QWidget* owner, const fs::path& archive) {
         isFirstStart = !backups.RestoreInteractively(owner, archive);
         return !isFirstStart;
