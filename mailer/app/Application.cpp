@@ -17,6 +17,7 @@
 #include "app/MasterPasswordDialog.h"
 #include "app/SelfTests.h"
 #include "app/TextNames.h"
+#include "app/UnattendedPrompts.h"
 #include "app/desktop/SplashWindow.h"
 #include "app/help/HelpFeature.h"
 #include "app/help/Languages.h"
@@ -404,7 +405,11 @@ Status Application::OpenDisplay() {
     commandLine_ = std::make_unique<CommandLineQueue>(MainQueue());
     if (options_.lines != std::vector<std::string>{"/ACTIVATE"})
         commandLine_->Add(options_.lines, WorkingFolder(), CommandLineQueue::Origin::ThisStart);
-    prompts_ = std::make_unique<WindowPrompts>(MainQueue());
+    prompts_ = std::make_unique<UnattendedPrompts>(MainQueue(), [this](const std::string& text) {
+        const bool isUnattended = IsUnattended();
+        if (isUnattended) ReportSwitchFailure(Error(text));
+        return isUnattended;
+    });
     SetNoticeWakeUp([this] { MainQueue().Post([this] { ShowNotices(); }); });
     // Listen before the password prompt, so that a second start raises the prompt.
     const Status listens = instance_->Listen([this](std::vector<std::string> lines) {
