@@ -17,6 +17,7 @@
 #include "app/MasterPasswordDialog.h"
 #include "app/SelfTests.h"
 #include "app/TextNames.h"
+#include "app/UnattendedPrompts.h"
 #include "app/desktop/SplashWindow.h"
 #include "app/help/HelpFeature.h"
 #include "app/help/Languages.h"
@@ -173,7 +174,10 @@ void Application::Stop() { steps_.Stop(); }
 void Application::Begin() {
     auto& backups = *services_->interfaces.Find<backup::BackupFeature>();
     if (store_->Accounts().All().empty()) backups.RestoreAtFirstStart();
-    bool isFirstStart = store_->Accounts().All().empty();
+    // A script may create the first account, so the wizard must not wait for an answer.
+    const bool addsAccount = std::ranges::any_of(
+        options_.lines, [](const std::string& line) { return StartsWithNoCase(line, "/ADD"); });
+    bool isFirstStart = store_->Accounts().All().empty() && !addsAccount;
     const auto restore = [&](QWidget* owner, const fs::path& archive) {
         isFirstStart = !backups.RestoreInteractively(owner, archive);
         return !isFirstStart;
@@ -401,7 +405,11 @@ Status Application::OpenDisplay() {
     commandLine_ = std::make_unique<CommandLineQueue>(MainQueue());
     if (options_.lines != std::vector<std::string>{"/ACTIVATE"})
         commandLine_->Add(options_.lines, WorkingFolder(), CommandLineQueue::Origin::ThisStart);
-    prompts_ = std::make_unique<WindowPrompts>(MainQueue());
+    prompts_ = std::make_unique<UnattendedPrompts>(MainQueue(), [this](const std::string& text) {
+        const bool isUnattended = IsUnattended();
+        if (isUnattended) ReportSwitchFailure(Error(text));
+        return isUnattended;
+    });
     SetNoticeWakeUp([this] { MainQueue().Post([this] { ShowNotices(); }); });
     // Listen before the password prompt, so that a second start raises the prompt.
     const Status listens = instance_->Listen([this](std::vector<std::string> lines) {

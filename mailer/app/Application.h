@@ -131,7 +131,7 @@ private:
     std::unique_ptr<SingleInstance> instance_;
     std::unique_ptr<MainThread> mainThread_;
     std::unique_ptr<EndSignals> endSignals_;
-    std::unique_ptr<WindowPrompts> prompts_;
+    std::unique_ptr<UserPrompts> prompts_;
     std::optional<crypto::PasswordToken> token_;
     std::unique_ptr<crypto::EncipheredFiles> files_;
     std::unique_ptr<crypto::SecretBox> secrets_;

@@ -36,6 +36,12 @@ bool Confirm(QWidget* owner, std::string text) {
                                     .preset = Answer::Cancel}) == Answer::Ok;
 }
 
+void ShowEmptyState(TXTreeView& tree, const MailStore& store) {
+    const bool hasAccounts = !store.Accounts().All().empty();
+    tree.SetEmptyState(Glyph("folder", GlyphTone::Grey),
+                       Lng(hasAccounts ? NamedText::FolderSetEmpty : NamedText::FolderSetNoAccounts));
+}
+
 }
 
 // Adds renaming in place and the rows of correspondents to the shared columns.
@@ -106,7 +112,7 @@ TFoldersFrame::TFoldersFrame(MailStore& store, AddressHistoryTab* addressHistory
     tree_->SetOptions(tree_->Options() | xtoHeaderHotTrack | xtoAltDrag);
     tree_->SetMaxAutoLevel(2); // The pane is narrow.
     tree_->SetDragAllowed(true);
-    tree_->SetEmptyState(Glyph("folder", GlyphTone::Grey), Lng(NamedText::FolderSetEmpty));
+    ShowEmptyState(*tree_, store);
     tree_->acceptDrop = [this](const TreeDrop& drop) { return AcceptDrop(drop); };
     tree_->drop = [this](const TreeDrop& drop, Qt::DropAction action) { TakeDrop(drop, action); };
     tree_->Columns().onLayoutChange = [this] { StoreColumns(); };
@@ -150,7 +156,8 @@ TFoldersFrame::TFoldersFrame(MailStore& store, AddressHistoryTab* addressHistory
     for (QTimer* timer : {&refreshTimer_, &saveTimer_}) timer->setSingleShot(true);
     connect(&refreshTimer_, &QTimer::timeout, this, &TFoldersFrame::Refresh);
     connect(&saveTimer_, &QTimer::timeout, this, [this] { sets_.SaveModified(); });
-    watcher_ = store.Changes().Watch([this](const FolderChange& change) {
+    watcher_ = store.Changes().Watch([this, &store](const FolderChange& change) {
+        if (change.folder == 0) ShowEmptyState(*tree_, store);
         const bool reshapes = change.folder == 0 || change.subfolders || change.settings;
         // The timer is not restarted for counts, so that a long fetch cannot postpone it.
         if (reshapes)

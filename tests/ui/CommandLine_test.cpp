@@ -65,6 +65,20 @@ TEST(CommandLine, AScriptNeedsNoAnswersAndHearsOfFailures) {
     EXPECT_EQ(RunIn(home, MAILER_PROGRAM, {"/PASSWORD_FD:0", "/LDIFIMPORTIN=typo.ldif", "/EXIT"}).code, 1);
 }
 
+TEST(CommandLine, AScriptCreatesTheFirstAccount) {
+    const TestFolder home;
+    std::ofstream(home / "1.eml") << "Subject: one\r\n\r\ntext\r\n";
+    const Outcome run =
+        RunIn(home, MAILER_PROGRAM,
+              {"/PASSWORD_FD:0", "/ADDU=Home", "/IMPORTU=Home;IN=1.eml", "/EXPORTU=Home;O=out", "/EXIT"});
+    EXPECT_EQ(run.code, 0) << run.output;
+    EXPECT_TRUE(exists(home / "out/00000001.eml"));
+
+    const Outcome check = RunIn(home, MAILER_PROGRAM, {"/PASSWORD_FD:0", "/CHECKHome", "/EXIT"});
+    EXPECT_EQ(check.code, 1);
+    EXPECT_THAT(check.output, HasSubstr("server for account Home")) << "a box would wait for ever";
+}
+
 TEST(CommandLine, ManyStartsAreEachCarriedOutOnceInTheirOwnFolder) {
     const TestFolder home;
     Program program(home);

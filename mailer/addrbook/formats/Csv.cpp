@@ -17,9 +17,13 @@ constexpr auto kTitles = MakeNameTable<int>({
     {"name", Field::DisplayName},
     {"displayname", Field::DisplayName},
     {"fullname", Field::DisplayName},
+    {"first", Field::FirstName},
     {"firstname", Field::FirstName},
     {"givenname", Field::FirstName},
+    {"middle", Field::MiddleName},
     {"middlename", Field::MiddleName},
+    {"additionalname", Field::MiddleName},
+    {"last", Field::LastName},
     {"lastname", Field::LastName},
     {"familyname", Field::LastName},
     {"surname", Field::LastName},
@@ -31,6 +35,9 @@ constexpr auto kTitles = MakeNameTable<int>({
     {"primaryemail", Field::Email},
     {"secondaryemail", Field::Email},
     {"phone", Field::HomePhone},
+    {"phonevalue", Field::HomePhone},
+    {"telephone", Field::HomePhone},
+    {"primaryphone", Field::HomePhone},
     {"homephone", Field::HomePhone},
     {"workphone", Field::WorkPhone},
     {"businessphone", Field::WorkPhone},
@@ -38,27 +45,74 @@ constexpr auto kTitles = MakeNameTable<int>({
     {"mobilephone", Field::Mobile},
     {"mobilenumber", Field::Mobile},
     {"pager", Field::Pager},
+    {"pagernumber", Field::Pager},
+    {"fax", Field::HomeFax},
     {"homefax", Field::HomeFax},
+    {"faxnumber", Field::HomeFax},
+    {"workfax", Field::WorkFax},
     {"businessfax", Field::WorkFax},
     {"company", Field::Company},
     {"organization", Field::Company},
+    {"organisation", Field::Company},
+    {"organizationname", Field::Company},
     {"department", Field::Department},
+    {"organizationdepartment", Field::Department},
     {"jobtitle", Field::JobTitle},
+    {"organizationtitle", Field::JobTitle},
+    {"street", Field::HomeStreet},
+    {"address", Field::HomeStreet},
+    {"addressstreet", Field::HomeStreet},
+    {"city", Field::HomeCity},
+    {"addresscity", Field::HomeCity},
+    {"state", Field::HomeState},
+    {"addressregion", Field::HomeState},
+    {"zip", Field::HomeZip},
+    {"zipcode", Field::HomeZip},
+    {"postalcode", Field::HomeZip},
+    {"addresspostalcode", Field::HomeZip},
+    {"country", Field::HomeCountry},
+    {"addresscountry", Field::HomeCountry},
     {"homestreet", Field::HomeStreet},
     {"homeaddress", Field::HomeStreet},
     {"homecity", Field::HomeCity},
     {"homestate", Field::HomeState},
     {"homepostalcode", Field::HomeZip},
+    {"homezipcode", Field::HomeZip},
     {"homecountry", Field::HomeCountry},
     {"businessstreet", Field::WorkStreet},
     {"businesscity", Field::WorkCity},
     {"businessstate", Field::WorkState},
     {"businesspostalcode", Field::WorkZip},
     {"businesscountry", Field::WorkCountry},
+    {"workaddress", Field::WorkStreet},
+    {"workcity", Field::WorkCity},
+    {"workstate", Field::WorkState},
+    {"workzipcode", Field::WorkZip},
+    {"workcountry", Field::WorkCountry},
     {"webpage", Field::HomePage},
+    {"website", Field::HomePage},
+    {"websitevalue", Field::HomePage},
     {"birthday", Field::Birthday},
     {"notes", Field::Notes},
 });
+
+// Adds the addresses of one cell, which may hold several.
+void AddAddresses(TAddressItem& contact, std::string_view cell) {
+    while (!cell.empty()) {
+        const std::size_t end = std::min(cell.find_first_of(";, \t\r\n"), cell.size());
+        if (const std::string_view address = cell.substr(0, end); address.find('@') != address.npos)
+            contact.AddAddress(address);
+        cell.remove_prefix(std::min(end + 1, cell.size()));
+    }
+}
+
+// A second telephone number goes into a field that is still free; any other second value is ignored.
+void SetFreeField(TAddressItem& contact, int code, std::string_view value) {
+    if (code == Field::HomePhone)
+        for (int phone : {Field::HomePhone, Field::Mobile, Field::WorkPhone})
+            if (contact.GetField(phone).empty()) return contact.SetField(phone, value);
+    if (contact.GetField(code).empty()) contact.SetField(code, value);
+}
 
 char SeparatorOf(std::string_view text) {
     const std::string_view line = text.substr(0, text.find_first_of("\r\n"));
@@ -106,11 +160,11 @@ TAddressItem ContactOfCsvRow(const CsvRow& row, const std::vector<std::optional<
         const std::string_view cell = Trim(row[i]);
         if (!fields[i] || cell.empty()) continue;
         if (fields[i] == Field::Email)
-            contact.AddAddress(cell);
+            AddAddresses(contact, cell);
         else if (const auto date = fields[i] == Field::Birthday ? ParseBirthday(cell) : std::nullopt)
             contact.SetBirthday(date);
         else
-            contact.SetField(*fields[i], cell);
+            SetFreeField(contact, *fields[i], cell);
     }
     contact.SetFlag(ContactFlag::NoNameSplitting, false);
     contact.SetFullName(contact.DisplayName().empty() ? contact.GetFullName() : contact.DisplayName());

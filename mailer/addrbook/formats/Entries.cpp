@@ -43,6 +43,7 @@ std::string OnOneLine(std::string text) {
 }
 
 std::string WithAddress(const std::string& name, const std::string& address) {
+    if (address.empty()) return name;
     return name.empty() ? OnOneLine(address) : name + " <" + OnOneLine(address) + ">";
 }
 

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "addrbook/formats/BookRecords.h"
+#include "addrbook/formats/Csv.h"
 #include "addrbook/formats/Dates.h"
 #include "addrbook/formats/Ldif.h"
 #include "addrbook/formats/VCardWriter.h"
@@ -250,6 +251,28 @@ TEST(Ldif, ReadsTheFormsOfOtherPrograms) {
     EXPECT_FALSE(read.contact.HasPhoto());
     EXPECT_THAT(read.certificates, testing::ElementsAre(BytesOfHex("000102")));
     EXPECT_FALSE(ContactOf(records[1]));
+}
+
+TEST(Csv, FillsTheFieldsOfOtherPrograms) {
+    const std::vector<CsvRow> rows = ParseCsv(
+        "First,Last,E-mail 1 - Value,Phone 1 - Value,Phone 2 - Value,City,Shoe size\n"
+        "Ann,Smith,a@x.org; b@x.org,1,2,Gy\xC5\x91r,38\n");
+    ASSERT_EQ(rows.size(), 2);
+    std::vector<std::optional<int>> fields;
+    for (const std::string& title : rows[0]) fields.push_back(FieldOfCsvTitle(title));
+    const TAddressItem contact = ContactOfCsvRow(rows[1], fields);
+    EXPECT_THAT(contact.Addresses(), testing::ElementsAre("a@x.org", "b@x.org"));
+    EXPECT_EQ(contact.DisplayName(), "Ann Smith");
+    EXPECT_EQ(contact.GetField(Field::HomePhone), "1");
+    EXPECT_EQ(contact.GetField(Field::Mobile), "2");
+    EXPECT_EQ(contact.GetField(Field::HomeCity), "Győr");
+    EXPECT_EQ(fields.back(), std::nullopt);
+}
+
+TEST(Entries, AContactWithoutAnAddressIsItsName) {
+    TAddressItem contact;
+    contact.SetFullName("localhost");
+    EXPECT_EQ(contact.GetQuotedNameAndAddress(), "localhost");
 }
 
 }

@@ -2,7 +2,9 @@
 
 #include <QAbstractTextDocumentLayout>
 #include <QApplication>
+#include <QKeyEvent>
 #include <QScrollBar>
+#include <QShortcut>
 #include <QTextBlock>
 #include <QTextBrowser>
 
@@ -41,17 +43,49 @@ void ScrollToHeading(QTextBrowser& guide, const QString& heading) {
                 int(guide.document()->documentLayout()->blockBoundingRect(block).top()));
 }
 
-// Returns the heading of the guide that describes a window, or nothing if the guide should stay where it is.
+// Returns the heading of the guide that describes a window or the nearest owner of it, or nothing if the
+// guide should stay where it is.
 QString TopicOf(const QWidget& window) {
     constexpr std::pair<const char*, const char*> kTopics[] = {
-        {"TUserDialog", "Account properties"},     {"MessageFinder", "Searching"},
-        {"FolderEditor", "Looking after folders"}, {"FolderMaintenancer", "Looking after folders"},
-        {"MsgHunter", "Looking after folders"},    {"TAVDoctorForm", "Plug-ins and virus checkers"}};
-    for (const auto& [name, heading] : kTopics)
-        if (window.objectName() == QLatin1String(name)) return QLatin1String(heading);
-    // All other dialogs with a Help button belong to the preferences.
-    return window.isModal() ? QStringLiteral("Preferences") : QString();
+        {"ActionEditor", "Rules"},
+        {"AddrWindow", "Contacts"},
+        {"BackupCentre", "Backup and restore"},
+        {"FolderEditor", "Looking after folders"},
+        {"FolderMaintenancer", "Looking after folders"},
+        {"KeyManager", "Signing and encrypting"},
+        {"MessageFinder", "Searching"},
+        {"MsgEditor", "Writing"},
+        {"MsgHunter", "Looking after folders"},
+        {"SmartJox", "The scheduler and the notepad"},
+        {"TAVDoctorForm", "Plug-ins and virus checkers"},
+        {"TUserDialog", "Account properties"}};
+    for (const QWidget* owner = &window; owner; owner = owner->parentWidget()) {
+        for (const auto& [name, heading] : kTopics)
+            if (owner->objectName() == QLatin1String(name)) return QLatin1String(heading);
+        // All other dialogs with a Help button belong to the preferences.
+        if (owner->isWindow() && owner->findChild<QWidget*>("bHelp")) return QStringLiteral("Preferences");
+    }
+    return {};
 }
+
+// Runs `open` when F1 is pressed in a window that has no use for the key itself.
+class HelpKey final : public QObject {
+public:
+    explicit HelpKey(std::function<void()> open) : open_(std::move(open)) { qApp->installEventFilter(this); }
+
+private:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() != QEvent::KeyPress || !watched->isWidgetType()) return false;
+        const auto* pressed = static_cast<QKeyEvent*>(event);
+        if (pressed->key() != Qt::Key_F1 || pressed->modifiers() != Qt::NoModifier ||
+            !static_cast<QWidget*>(watched)->isWindow())
+            return false;
+        open_();
+        return true;
+    }
+
+    std::function<void()> open_;
+};
 
 void Present(QWidget& window) {
     window.setAttribute(Qt::WA_DeleteOnClose);
@@ -76,6 +110,7 @@ HelpFeature::~HelpFeature() {
 }
 
 void HelpFeature::Begin() {
+    helpKey_ = std::make_unique<HelpKey>([this] { commands_.FindProperty("ActionHelpTopics"_id)->Fire(); });
     if (services_.settings.Get<"Show Tips">() && !services_.options.minimised)
         commands_.FindProperty("ActionTipOfTheDay"_id)->Fire();
 }
@@ -99,6 +134,7 @@ void HelpFeature::ShowGuide(TProperty&) {
         guide->document()->setDocumentMargin(16);
         guide->setMarkdown(QString::fromUtf8(kGuide));
         guide->resize(760, 680);
+        QObject::connect(new QShortcut(Qt::Key_Escape, guide), &QShortcut::activated, guide, &QWidget::close);
         guide_ = guide;
     }
     QWidget* dialog = QApplication::activeModalWidget();

@@ -33,6 +33,7 @@ private:
     Services& services_;
     TPropertyCollection& commands_;
     std::unique_ptr<CommandRunner<HelpFeature>> runner_;
+    std::unique_ptr<QObject> helpKey_;
     QPointer<QWidget> guide_, tip_;
 };
 

@@ -146,6 +146,14 @@ constexpr struct Row {
 // The "user" property is the text of an edit, a text area and a combo box alike.
 QMetaProperty TextProperty(const QWidget& control) { return control.metaObject()->userProperty(); }
 
+// An empty picture that keeps the captions of a list in one column.
+QIcon NoGlyph(const QListWidget& list) {
+    const int side = list.style()->pixelMetric(QStyle::PM_ListViewIconSize, nullptr, &list);
+    QPixmap empty(side, side);
+    empty.fill(Qt::transparent);
+    return empty;
+}
+
 QWidget* MakeControl(const Row& row) {
     if (row.hasLines) {
         auto* edit = Named<QPlainTextEdit>(row.name);
@@ -173,7 +181,8 @@ TQRDisplayForm::TQRDisplayForm(const PayloadFields& remembered)
 
     // So many tabs do not fit into one line, so a list selects the page.
     auto* selector = Named<QListWidget>("lbPages");
-    for (int i = 0; i < pages_->count(); ++i) selector->addItem(pages_->tabText(i));
+    for (int i = 0; i < pages_->count(); ++i)
+        selector->addItem(new QListWidgetItem(NoGlyph(*selector), pages_->tabText(i)));
     selector->setSpacing(2);
     selector->setFixedWidth(selector->sizeHintForColumn(0) + 48);
     selector->setCurrentRow(0);
@@ -264,7 +273,8 @@ void TQRDisplayForm::ShowPayload(PayloadKind kind, const std::string& payload) {
     pages_->setCurrentIndex(0);
     auto* selector = findChild<QListWidget*>("lbPages");
     for (int i = 0; i < std::ssize(kPages); ++i)
-        selector->item(i + 1)->setIcon(kPages[i].kind == kind ? Glyph("view_barcode_qr") : QIcon());
+        selector->item(i + 1)->setIcon(kPages[i].kind == kind ? Glyph("view_barcode_qr")
+                                                              : NoGlyph(*selector));
 }
 
 void TQRDisplayForm::ShowVersion(int version) {

@@ -202,10 +202,9 @@ QString TWAGAddrListHandler::ExpandNicknames(const QString& text) const {
     for (std::string& part : parts) {
         if (part.find('<') != part.npos) continue;
         const addrbook::Contact contact = books->FindNickname(&owner_.Account(), part);
-        if (std::string address = contact ? contact->GetQuotedNameAndAddress() : ""; !address.empty()) {
-            part = std::move(address);
-            isExpanded = true;
-        }
+        if (!contact || contact->GetDefaultAddress().empty()) continue;
+        part = contact->GetQuotedNameAndAddress();
+        isExpanded = true;
     }
     return isExpanded ? QString::fromStdString(Join(parts, ", ")) : text;
 }

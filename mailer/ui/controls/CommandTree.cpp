@@ -1,5 +1,7 @@
 #include "ui/controls/CommandTree.h"
 
+#include <QCoreApplication>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QTreeWidget>
 #include <QVBoxLayout>
@@ -17,6 +19,13 @@ namespace {
 
 QString PlainCaption(const std::string& caption) {
     return WithoutAccelerator(QString::fromStdString(caption));
+}
+
+QTreeWidgetItem* FirstVisibleCommand(const QTreeWidget& tree) {
+    for (int i = 0; i < tree.topLevelItemCount(); ++i)
+        for (int j = 0; j < tree.topLevelItem(i)->childCount(); ++j)
+            if (QTreeWidgetItem* item = tree.topLevelItem(i)->child(j); !item->isHidden()) return item;
+    return nullptr;
 }
 
 // Hides what does not match the text and has no matching child. Returns whether any child is left.
@@ -79,10 +88,32 @@ CommandTree::CommandTree(const TPropertyManager& manager,
         root->setExpanded(i < std::ssize(collections));
     }
     Filter(*tree_->invisibleRootItem(), {});
-    connect(filter, &QLineEdit::textChanged, this,
-            [this](const QString& text) { Filter(*tree_->invisibleRootItem(), text); });
+    connect(filter, &QLineEdit::textChanged, this, [this](const QString& text) {
+        Filter(*tree_->invisibleRootItem(), text);
+        if (!text.isEmpty()) tree_->setCurrentItem(FirstVisibleCommand(*tree_));
+    });
+    filter->installEventFilter(this);
+    tree_->installEventFilter(this);
     connect(tree_, &QTreeWidget::currentItemChanged, this, &CommandTree::Changed);
     connect(tree_, &QTreeWidget::itemDoubleClicked, this, &CommandTree::Chosen);
+}
+
+// Enter inserts the current command instead of closing the dialog, and the arrow keys work in the search
+// field.
+bool CommandTree::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() != QEvent::KeyPress) return false;
+    const auto* pressed = static_cast<QKeyEvent*>(event);
+    const int key = pressed->key();
+    if (key == Qt::Key_Return || key == Qt::Key_Enter) {
+        if (Current()) emit Chosen();
+        return true;
+    }
+    const bool moves =
+        key == Qt::Key_Up || key == Qt::Key_Down || key == Qt::Key_PageUp || key == Qt::Key_PageDown;
+    if (watched == tree_ || !moves) return false;
+    const std::unique_ptr<QKeyEvent> copy(pressed->clone());
+    QCoreApplication::sendEvent(tree_, copy.get());
+    return true;
 }
 
 void CommandTree::FindSubmenus(const std::vector<LayoutNode>& nodes, const QString& submenu) {

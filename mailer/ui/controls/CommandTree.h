@@ -25,9 +25,10 @@ public:
 
 signals:
     void Changed(); // The current command changed.
-    void Chosen();  // by a double click
+    void Chosen();  // by a double click or Enter
 
 private:
+    bool eventFilter(QObject* watched, QEvent* event) override;
     void FindSubmenus(const std::vector<LayoutNode>& nodes, const QString& submenu);
     void Add(QTreeWidgetItem* root, const CollectionDefinition& collection, NameId name);
     QTreeWidgetItem* AddItem(QTreeWidgetItem* parent, const LayoutNode& node, const QString& caption,

@@ -120,6 +120,19 @@ TEST_F(Customising, ADisabledButtonOffersTheBarsContextMenu) {
     QApplication::activePopupWidget()->close();
 }
 
+TEST_F(Customising, EnterInsertsTheCommandThatWasSearched) {
+    CustomizeWindow dialog(controller_, &window_, "Bar"_id);
+    dialog.show();
+    auto* search = dialog.findChild<QLineEdit*>("eActionFilter");
+    QTest::keyClicks(search, "open");
+    QTest::keyClick(search, Qt::Key_Return);
+    QTest::keyClicks(search, "x"); // matches nothing
+    QTest::keyClick(search, Qt::Key_Return);
+    EXPECT_TRUE(dialog.isVisible());
+    EXPECT_THAT(Shown(Tree(dialog, "xtvLayout")), ElementsAre("Open", "Down", "Open"));
+    dialog.done(QDialog::Rejected);
+}
+
 TEST_F(Customising, EditsItemsAndToolbars) {
     CustomizeWindow dialog(controller_, &window_, "Bar"_id);
     dialog.show();

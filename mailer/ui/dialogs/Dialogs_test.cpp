@@ -162,7 +162,8 @@ TEST(FormPlacement, ComesBackWhereAMonitorShowsIt) {
     EXPECT_TRUE(PlaceFormOnScreen(opened, {30, -44, 320, 200}));
     EXPECT_EQ(opened.pos(), QPoint(30, screen.top())) << "the title bar must be within reach";
     EXPECT_TRUE(PlaceFormOnScreen(opened, {10, 20, 5000, 4000}));
-    EXPECT_EQ(opened.geometry().bottomRight(), screen.bottomRight()) << "it comes from a larger screen";
+    EXPECT_EQ(opened.geometry().right(), screen.right()) << "it comes from a larger screen";
+    EXPECT_LT(opened.geometry().bottom(), screen.bottom()) << "the title bar takes some of the height";
     CloseFormSizes();
 }
 

@@ -2,6 +2,7 @@
 
 #include <QGuiApplication>
 #include <QScreen>
+#include <QStyle>
 #include <QWidget>
 #include <algorithm>
 #include <memory>
@@ -69,7 +70,9 @@ bool PlaceFormOnScreen(QWidget& form, const QRect& place) {
     }
     const QRect space = screen->availableVirtualGeometry();
     if (target.width() > space.width() || target.height() > space.height()) {
-        target = target.intersected(space); // It was stored on a larger screen.
+        // It was stored on a larger screen. The size does not include the title bar.
+        const int titleBar = form.style()->pixelMetric(QStyle::PM_TitleBarHeight, nullptr, &form);
+        target = target.intersected(space.adjusted(0, 0, 0, -titleBar));
         form.resize(target.size());
     }
     form.move(target.topLeft());

@@ -209,7 +209,9 @@ GroupPtr TAddrWindow::CurrentGroup() const {
     return shownContents_ ? shownContents_->FindGroup(shown_.group) : nullptr;
 }
 bool TAddrWindow::HasContacts(NameId) const { return grid_->Nodes().SelectedCount() > 0; }
-bool TAddrWindow::HasRecipients(NameId command) const { return HasContacts(command) || HasGroup(command); }
+bool TAddrWindow::HasRecipients(NameId command) const {
+    return HasGroup(command) || !RecipientsOf(grid_->GetSelected()).empty();
+}
 bool TAddrWindow::TakesContacts(NameId) const {
     return shownContents_ && shownContents_->properties.HoldsContacts();
 }

@@ -198,7 +198,7 @@ void TABSearchWindow::ShowHits() {
 
 void TABSearchWindow::UpdateButtons() {
     const Contact current = grid_->CurrentEntry();
-    write_->setEnabled(bool(current));
+    write_->setEnabled(!RecipientsOf(grid_->GetSelected()).empty());
     open_->setEnabled(bool(current));
     add_->setEnabled(current && !current.book);
 }
