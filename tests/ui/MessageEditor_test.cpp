@@ -556,6 +556,11 @@ TEST_F(MessageEditor, TheQuickReplyOffersAllRecipientsAndQuotesLiterally) {
     auto& send = *frame.findChild<QPushButton*>("bSend");
     EXPECT_FALSE(send.isEnabled());
     frame.show();
+
+        // What was ignored is not asked about again.
+        AnswerNext("b1", &report);
+        Run(editor, "SpellAll"_id);
+        EXPECT_THAT(report, HasSubstr("checked: 5, changed: 0"));
     frame.Driver().GetControl().setFocus();
     ASSERT_TRUE(Soon([&] { return frame.IsActive(); }));
     QTest::keyClicks(&frame.Driver().GetControl(), "Fine");

@@ -479,11 +479,19 @@ TEST(Spelling, AWordIsCheckedWhenCompleteAndItsMarkMovesWithIt) {
     SetSpellRequesterFactory({});
     editor->Spelling().SetLineSpellWords(0, {{1, 4}});
     editor.Type("ab");
-    EXPECT_EQ(calls, "all;");
+    EXPECT_EQ(calls, "all;1 at 0;1 at 0;"); // late results are dropped
+    calls.clear();
     EXPECT_EQ(editor->Spelling().MarkAt({0, 4}), (TWMESpellWord{3, 4}));
     editor->Caret().Move(CaretMove::LineEnd, MoveMode::Plain);
     editor->ExecCommand("LineCR");
-    EXPECT_EQ(calls, "all;0+1;1 at 1;0+2;");
+    EXPECT_EQ(calls, "0+1;1 at 1;0+2;");
+
+    editor->Spelling().SetLineSpellWords(0, {{0, 2}, {3, 4}});
+    editor->Spelling().IgnoreWord(u"TPYO");
+    EXPECT_FALSE(editor->Spelling().MarkAt({0, 4}));
+    editor->Spelling().SetLineSpellWords(0, {{0, 2}, {3, 4}});
+    EXPECT_FALSE(editor->Spelling().MarkAt({0, 4}));
+    EXPECT_TRUE(editor->Spelling().MarkAt({0, 1}));
 }
 
 }

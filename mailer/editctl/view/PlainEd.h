@@ -129,7 +129,6 @@ public:
     bool IsOnlineSpellingActive() const;
     // Returns the word at a position if it is marked as misspelled, otherwise an empty text.
     QString GetMisspelledWordAt(TextPos position) const;
-    void IgnoreMisspellingAtCaret() { Editor().Spelling().RemoveSpellMark(Caret().Position()); }
 
     QVariant inputMethodQuery(Qt::InputMethodQuery query) const override;
 
