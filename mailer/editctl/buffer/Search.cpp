@@ -165,7 +165,8 @@ bool TextSearch::GoTo(FindStep step, bool includeCaret) {
             current_ = (atCaret.begin() - matches_.begin() + count - 1) % count;
             break;
     }
-    caret_.GoTo(matches_[*current_].start, MoveMode::Keep);
+    // Typing at the match must not replace text that was selected elsewhere.
+    caret_.GoTo(matches_[*current_].start, query_.selectionOnly ? MoveMode::Keep : MoveMode::Plain);
     return true;
 }
 

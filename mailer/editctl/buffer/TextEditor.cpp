@@ -274,7 +274,8 @@ Result<bool> TextEditor::ReplaceAll(std::u16string_view replacement, int directi
 void TextEditor::Undo() {
     const TMEditCommand* command = ToUndo();
     if (!command) return;
-    if (caret_.Position() != caret_.Allowed(command->end)) return caret_.SetPosition(command->end);
+    if (caret_.Position() != caret_.Allowed(command->end))
+        return caret_.MoveTo(command->end, MoveMode::Plain);
     {
         const TMETextCaret::Freeze freeze(caret_);
         editedLine_.reset();

@@ -176,6 +176,18 @@ TEST_F(Editing, TypingWrapsAndFormats) {
     }
 }
 
+TEST_F(Editing, AMatchOrAnUndoneStepDoesNotLeaveASelectionBehindToTypeOver) {
+    Editor editor("[one]| two");
+    ASSERT_TRUE(editor->Search().FindAll({.text = u"two"}).ValueOr(false));
+    editor.Type("X");
+    EXPECT_EQ(editor.Text(), "one Xtwo");
+    editor->Caret().GoTo({}, MoveMode::Plain);
+    editor->Caret().Select(TextSpan::OnLine(0, 0, 3));
+    editor->Undo();
+    editor.Type("Y");
+    EXPECT_EQ(editor.Text(), "one XYtwo");
+}
+
 TEST_F(Editing, OverwritingTakesWholeCharacters) {
     Editor editor("|😀e\u0301z!");
     editor->SetOverwriteMode(true);
