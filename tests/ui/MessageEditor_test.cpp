@@ -699,6 +699,20 @@ TEST_F(MessageEditor, TheBodyOfALinkIsLiteralAndSurvivesAChangeOfRecipient) {
 
 TEST_F(MessageEditor, AnAnswerThroughAMailLinkStaysInItsThread) {
     OpenLink(*services, "mailto:list@x.org?In-Reply-To=%3C1@x.org%3E&Subject=Re:%20Plans", nullptr);
+TEST_F(MessageEditor, TextDroppedFromAnotherProgramIsNotDeletedThere) {
+    TMsgEditor& editor = Compose();
+    QWidget* target = editor.childAt(editor.rect().center());
+    QMimeData data;
+    data.setText("dropped");
+    const Qt::DropActions allowed = Qt::CopyAction | Qt::MoveAction;
+    QDragEnterEvent enter({5, 5}, allowed, &data, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(target, &enter);
+    QDropEvent drop({5, 5}, allowed, &data, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(target, &drop);
+    EXPECT_EQ(drop.dropAction(), Qt::CopyAction);
+    EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("dropped"));
+}
+
     Run(Newest(), "Store"_id);
     WaitForClose();
     EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("\r\nIn-reply-to: <1@x.org>\r\n"));
