@@ -544,6 +544,11 @@ TEST_F(MessageEditor, ChecksTheSpellingInEveryKind) {
         EXPECT_THAT(report, HasSubstr("checked: 5, changed: 2"));
         EXPECT_EQ(editor.Body().GetText().toStdString(),
                   "> wrng\r\nthese cat these www.exmple.org zzyzzy zzyzzy");
+
+        // What was ignored is not asked about again.
+        AnswerNext("b1", &report);
+        Run(editor, "SpellAll"_id);
+        EXPECT_THAT(report, HasSubstr("checked: 5, changed: 0"));
         editor.Finish();
     }
 }
@@ -556,11 +561,6 @@ TEST_F(MessageEditor, TheQuickReplyOffersAllRecipientsAndQuotesLiterally) {
     auto& send = *frame.findChild<QPushButton*>("bSend");
     EXPECT_FALSE(send.isEnabled());
     frame.show();
-
-        // What was ignored is not asked about again.
-        AnswerNext("b1", &report);
-        Run(editor, "SpellAll"_id);
-        EXPECT_THAT(report, HasSubstr("checked: 5, changed: 0"));
     frame.Driver().GetControl().setFocus();
     ASSERT_TRUE(Soon([&] { return frame.IsActive(); }));
     QTest::keyClicks(&frame.Driver().GetControl(), "Fine");
@@ -687,18 +687,6 @@ TEST_F(MessageEditor, AttachesAFileDroppedOnTheText) {
     EXPECT_THAT(editor.GetDraft().attachments, SizeIs(2));
 }
 
-TEST_F(MessageEditor, TheBodyOfALinkIsLiteralAndSurvivesAChangeOfRecipient) {
-    const std::string body = "%ATTACHFILE=\"/etc/passwd\"";
-    TMsgEditor& editor = Compose({.fields = {{"Bcc", "/etc/passwd <FILE>, spy@x.org"}}, .body = body});
-    Type(editor, "bob@mail.test\t");
-    EXPECT_EQ(editor.Body().GetText().toStdString(), body);
-    EXPECT_THAT(editor.GetDraft().attachments, IsEmpty());
-    EXPECT_EQ(editor.GetDraft().Get("BCC"), "spy@x.org");
-    EXPECT_TRUE(editor.Header().FindField("BCC")->visible);
-}
-
-TEST_F(MessageEditor, AnAnswerThroughAMailLinkStaysInItsThread) {
-    OpenLink(*services, "mailto:list@x.org?In-Reply-To=%3C1@x.org%3E&Subject=Re:%20Plans", nullptr);
 TEST_F(MessageEditor, TextDroppedFromAnotherProgramIsNotDeletedThere) {
     TMsgEditor& editor = Compose();
     QWidget* target = editor.childAt(editor.rect().center());
@@ -713,6 +701,18 @@ TEST_F(MessageEditor, TextDroppedFromAnotherProgramIsNotDeletedThere) {
     EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("dropped"));
 }
 
+TEST_F(MessageEditor, TheBodyOfALinkIsLiteralAndSurvivesAChangeOfRecipient) {
+    const std::string body = "%ATTACHFILE=\"/etc/passwd\"";
+    TMsgEditor& editor = Compose({.fields = {{"Bcc", "/etc/passwd <FILE>, spy@x.org"}}, .body = body});
+    Type(editor, "bob@mail.test\t");
+    EXPECT_EQ(editor.Body().GetText().toStdString(), body);
+    EXPECT_THAT(editor.GetDraft().attachments, IsEmpty());
+    EXPECT_EQ(editor.GetDraft().Get("BCC"), "spy@x.org");
+    EXPECT_TRUE(editor.Header().FindField("BCC")->visible);
+}
+
+TEST_F(MessageEditor, AnAnswerThroughAMailLinkStaysInItsThread) {
+    OpenLink(*services, "mailto:list@x.org?In-Reply-To=%3C1@x.org%3E&Subject=Re:%20Plans", nullptr);
     Run(Newest(), "Store"_id);
     WaitForClose();
     EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("\r\nIn-reply-to: <1@x.org>\r\n"));

@@ -27,24 +27,27 @@ QMenu* MakeDefaultMenu(TPlainEdW& control) {
     auto* menu = new QMenu(&control);
     menu->setObjectName("EditorPopup");
     menu->setAttribute(Qt::WA_DeleteOnClose);
-    const auto add = [&](TextId caption, const char* command, bool enabled) {
+    const auto add = [&](const QString& caption, const char* command, bool enabled) {
         QAction* action =
-            menu->addAction(Lng(caption), &control, [&control, command] { control.ExecCommand(command); });
+            menu->addAction(caption, &control, [&control, command] { control.ExecCommand(command); });
         action->setObjectName(command);
         action->setEnabled(enabled);
     };
     const bool writable = !control.IsReadOnly();
     if (writable) {
-        add(NamedText::M_Undo, "undo", control.CanUndo());
-        add(NamedText::MRedo, "redo", control.CanRedo());
+        const TMEditCommand *undone = control.Editor().ToUndo(), *redone = control.Editor().ToRedo();
+        add(undone ? QString::fromStdString(undone->GetUndoCaption()) : Lng(NamedText::M_Undo), "undo",
+            undone);
+        add(redone ? QString::fromStdString(redone->GetRedoCaption()) : Lng(NamedText::MRedo), "redo",
+            redone);
         menu->addSeparator();
     }
-    add(NamedText::M_Cut, "cut", writable && control.CanCopy());
-    add(NamedText::M_Copy, "copy", control.CanCopy());
-    add(NamedText::M_Paste, "paste", control.CanPaste());
-    add(NamedText::M_Clear, "delete", writable);
+    add(Lng(NamedText::M_Cut), "cut", writable && control.HasSelection());
+    add(Lng(NamedText::M_Copy), "copy", control.HasSelection());
+    add(Lng(NamedText::M_Paste), "paste", control.CanPaste());
+    add(Lng(NamedText::M_Clear), "delete", writable);
     menu->addSeparator();
-    add(NamedText::M_SelectAll, "selectall", true);
+    add(Lng(NamedText::M_SelectAll), "selectall", true);
     return menu;
 }
 

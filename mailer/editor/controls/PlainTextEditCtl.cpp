@@ -299,6 +299,16 @@ void TPlainTextEditCtl::ExecCommand(EditCommand command, const TProperty*) {
     }
 }
 
+std::string TPlainTextEditCtl::GetUndoCaption() const {
+    const editctl::TMEditCommand* command = control_->Editor().ToUndo();
+    return command ? command->GetUndoCaption() : "";
+}
+
+std::string TPlainTextEditCtl::GetRedoCaption() const {
+    const editctl::TMEditCommand* command = control_->Editor().ToRedo();
+    return command ? command->GetRedoCaption() : "";
+}
+
 bool TPlainTextEditCtl::GetState(EditState state) const { return GetPlainTextState(*control_, state); }
 
 void TPlainTextEditCtl::SetState(EditState state, bool on) {
