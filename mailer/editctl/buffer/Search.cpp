@@ -197,7 +197,7 @@ std::vector<TextSpan> TextSearch::Scope() const {
 
 Result<std::vector<commands::Replacement>> TextSearch::PlanReplacements(
     std::u16string_view replacement) const {
-    const std::u16string normal = text_.Normalise(replacement);
+    const std::u16string normal = NormaliseText(replacement);
     std::vector<commands::Replacement> plan;
     const Status searched =
         Find(text_, query_, Scope(), false, kReplaceTimeLimit, [&](TextSpan span, Groups groups) {
@@ -213,7 +213,7 @@ Result<std::optional<commands::Replacement>> TextSearch::PlanReplacementAtCaret(
     const Status searched =
         Find(text_, query_, Scope(), true, kReplaceTimeLimit, [&](TextSpan span, Groups groups) {
             if (span.start == caret_.Position())
-                plan = {span, ExpandGroups(text_.Normalise(replacement), groups)};
+                plan = {span, ExpandGroups(NormaliseText(replacement), groups)};
         });
     if (!searched) return searched.error();
     return plan;

@@ -16,7 +16,7 @@ namespace {
 // a selection.
 class Editor final : IEditTextDisplayProcessor, EditorHost {
 public:
-    explicit Editor(std::string_view marked = "", bool multiLine = true) : text(multiLine) {
+    explicit Editor(std::string_view marked = "") {
         std::u16string plain;
         TextPos caret;
         std::vector<TMETextSelection> selections;
@@ -243,11 +243,6 @@ TEST_F(Editing, InsertedTextIsNormalisedQuotedOrWrapped) {
     editor->InsertQuoted(u"q\n\nr\n", u"JD");
     editor->InsertRewrapped(u"> one two three four five six");
     EXPECT_EQ(editor.Text(), "a       b\nc\nd e\nJD> q\nJD>\nJD> r\n> one two three four\n> five six");
-
-    Editor field("|", false);
-    field->InsertText(u"a\r\nb\n\rc");
-    EXPECT_FALSE(field->ExecCommand("LineCR"));
-    EXPECT_EQ(field.Text(), "a b c");
 }
 
 TEST_F(Editing, TheCaretMovesByVisibleCharactersAndKeepsItsX) {
