@@ -212,7 +212,7 @@ TFolderEditor::TFolderEditor(Services& services, QWidget* owner, const TMailFold
     preferences::AddHelpButton(*this, services);
     canAccept = [this] { return Apply(); };
 
-    resize(800, 560);
+    resize(880, 580);
     LoadFormSizes(*this, kSizeSection);
     const int last = services.config.Single<TMiscOptions>().Get(TMiscOptions::kFolderEditorPage);
     const int first = folder && last > 0 && last < std::ssize(pages_) ? last : 0;
