@@ -3,8 +3,7 @@
 //     show_text [--view] [--dark] FILE
 //
 // --view shows it as the message viewer does, read-only and wrapped, with the search bar on Ctrl+F. Otherwise
-// it can be edited, Ctrl+F and Ctrl+H open the dialogs, and a text field and a password field are shown above
-// it.
+// it can be edited, and Ctrl+F and Ctrl+H open the dialogs.
 
 #include <QApplication>
 #include <QBoxLayout>
@@ -15,7 +14,6 @@
 #include "editctl/profiles/ViewProfiles.h"
 #include "editctl/search/SearchFrame.h"
 #include "editctl/search/Searcher.h"
-#include "editctl/view/EditField.h"
 #include "store/config/InputHistory.h"
 #include "ui/base/Glyphs.h"
 
@@ -53,10 +51,6 @@ int main(int argc, char** argv) {
     } else {
         ApplyEditorPreferences(*editor);
         (new TWMESearcher(*editor, "SearchText", "ReplaceText"))->getHistory = [history] { return history; };
-        auto* password = new TWMEdit;
-        password->SetPasswordChar(u'*');
-        layout->addWidget(new TWMEdit);
-        layout->addWidget(password);
     }
     layout->addWidget(editor);
     QObject::connect(editor, &TPlainEdW::LinkClicked, &window, &QWidget::setWindowTitle);

@@ -86,7 +86,7 @@ int main(int argc, char** argv) {
             for (std::size_t row = 0; row < rows; ++row) ours.Nodes().AddChild(kNoNode, NodeData(row));
         });
         const double insert = Milliseconds([&] {
-            ours.Nodes().InsertChild(kNoNode, 0, NodeData(std::uint64_t(0)));
+            ours.Nodes().InsertBefore(ours.Nodes().GetFirstChild(kNoNode), NodeData(std::uint64_t(0)));
             ours.viewport()->repaint();
         });
 

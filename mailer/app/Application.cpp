@@ -160,7 +160,9 @@ int Application::Run() {
         (new TfrmSplash3(window_.get(), dataFolder_, std::ranges::none_of(options_.lines, isBehind)))->show();
     }
     MainQueue().Post([this] { Begin(); });
-    const int code = QApplication::exec();
+    // Showing the splash window runs events, and a signal that ends the program may be one of them.
+    // QApplication::exit() has no effect before exec().
+    const int code = endCode_ ? *endCode_ : QApplication::exec();
     Stop();
     // Report anything that could not be saved during shutdown.
     const auto notices = TakeNotices();
@@ -676,6 +678,7 @@ void Application::ShowNotices() {
 }
 
 void Application::End(int code) {
+    endCode_ = code;
     if (exit_) exit_->Force();
     if (window_) window_->StorePlace();
     QCoreApplication::exit(code); // This also leaves any nested dialog loop.

@@ -158,6 +158,7 @@ private:
     std::unique_ptr<ExitControl> exit_;
     std::vector<std::string> switchFailures_; // Of this start; written to standard error, but not yet shown.
     bool showingNotices_ = false;
+    std::optional<int> endCode_; // Set by End.
     bool startedToExit_ = false; // The pending exit comes from this start's command line.
     bool saveFailed_ = false;
 };

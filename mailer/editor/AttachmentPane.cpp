@@ -229,9 +229,10 @@ void AttachmentPane::AcceptDrops(TDropTarget& target) {
                             AttachFiles(files);
                         }),
                         -5);
-    // Accepting a move would make the source delete what it has dragged.
-    target.onGetDropEffect = [](const Drop& drop) {
-        return drop.data.hasUrls() ? Qt::CopyAction : drop.action;
+    // Accepting a move would make the source delete what it has dragged. Text is left to the control.
+    target.onGetDropEffect = [ofControl = target.onGetDropEffect](const Drop& drop) {
+        if (drop.data.hasUrls()) return Qt::CopyAction;
+        return ofControl ? ofControl(drop) : drop.action;
     };
 }
 

@@ -3,6 +3,7 @@
 #include <optional>
 #include <string>
 
+#include "editor/QuickTemplateKeys.h"
 #include "ui/controls/CommandTable.h"
 #include "ui/shell/Services.h"
 
@@ -17,20 +18,28 @@ public:
                     TPropertyCollection& commands);
     ~ComposeCommands() override;
 
+    // Lets the shortcuts of quick templates work in the list's window. Call it once all features have
+    // started.
+    void AddKeys(QWidget& window);
+
 private:
     static const Command<ComposeCommands> kCommands[];
     void CreateMessage(TProperty& command);
+    void Compose(std::optional<std::string> templateText);
     void ReplyFromTemplate(TProperty& choice);
     bool HasMessages(NameId) const;
     std::vector<DynamicItem> Items(NameId query) override;
+    Ref<TUser> Account() const;
     std::optional<std::string> ChosenTemplate(const TProperty& choice) const;
 
+    Services& services_;
     const MailStore& store_;
     Responder& responder_;
     Selection& selection_;
     TPropertyCollection& commands_;
     CommandRunner<ComposeCommands> runner_;
     EventWatcher watcher_;
+    std::optional<QuickTemplateKeys> newKeys_, replyKeys_;
 };
 
 }

@@ -119,10 +119,13 @@ bool EditorFeature::SaveAll(const std::vector<TMsgEditor*>& editors, bool mayAsk
 }
 
 void EditorFeature::Begin() {
+    commands_.AddKeys(services_.window.Widget());
     if (auto* lists = services_.interfaces.Find<ListWindows>())
         listWatcher_ = lists->opening.Watch([this](ListWindow& window) {
-            window.attached.push_back(std::make_shared<ComposeCommands>(
-                services_, *responder_, window.selection, window.listCommands));
+            auto commands = std::make_shared<ComposeCommands>(services_, *responder_, window.selection,
+                                                              window.listCommands);
+            commands->AddKeys(window.widget);
+            window.attached.push_back(std::move(commands));
         });
 }
 

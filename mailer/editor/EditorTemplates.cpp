@@ -15,8 +15,10 @@
 #include "editor/draft/Preparation.h"
 #include "html/text/HtmlToText.h"
 #include "store/config/ConfigDB.h"
+#include "ui/controls/Shortcuts.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/shell/TemplateWindows.h"
+#include "ui/widgets/ShortcutEdit.h"
 
 namespace mailer::editor {
 
@@ -39,14 +41,15 @@ std::vector<const TQTemplate*> QuickTemplatesOf(const MailStore& store, const TU
 }
 
 std::vector<DynamicItem> QuickTemplateItems(const MailStore& store, const TUser& account,
-                                            const Property<bool>* use) {
+                                            const Property<std::int32_t>& key, const Property<bool>* use) {
     std::vector<DynamicItem> items;
     PropertyValue position = 0;
     for (const TQTemplate* each : QuickTemplatesOf(store, account)) {
         const std::string name = each->Get(TQTemplate::kName);
         if (!use || each->Get(*use))
             items.push_back({.value = position,
-                             .caption = each->Get(TQTemplate::kHandle) + (name.empty() ? "" : " - ") + name});
+                             .caption = each->Get(TQTemplate::kHandle) + (name.empty() ? "" : " - ") + name,
+                             .shortcut = ShortcutOf(KeyOfCode(each->Get(key)))});
         ++position;
     }
     return items;
@@ -61,7 +64,13 @@ const Command<EditorTemplates> EditorTemplates::kCommands[] = {
 EditorTemplates::EditorTemplates(TMsgEditor& editor)
     : editor_(editor),
       processor_(editor.Context().templates, *this),
-      runner_(*this, editor.Commands(), kCommands) {
+      runner_(*this, editor.Commands(), kCommands),
+      keys_(
+          editor.GetServices(), editor, TQTemplate::kEditorKey, [&editor] { return Ref(&editor.Account()); },
+          [this](const std::string& text) {
+              InsertQuickTemplate(text);
+              return true;
+          }) {
     editor.Commands().AddDynamicProvider("Templates"_id, this);
     connect(&editor.Header(), &TXTHeaderEditorItems::FieldStored, this, [this](const QString& name) {
         if (name.compare(u"To", Qt::CaseInsensitive) == 0 && !isExpanding_ && IsBodyUntouched()) ApplyAgain();
@@ -71,7 +80,7 @@ EditorTemplates::EditorTemplates(TMsgEditor& editor)
 EditorTemplates::~EditorTemplates() { editor_.Commands().RemoveDynamicProvider("Templates"_id); }
 
 std::vector<DynamicItem> EditorTemplates::Items(NameId) {
-    return QuickTemplateItems(editor_.GetServices().store, editor_.Account());
+    return QuickTemplateItems(editor_.GetServices().store, editor_.Account(), TQTemplate::kEditorKey);
 }
 
 std::string EditorTemplates::ChooseTemplate() const {

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "addrbook/formats/Fields.h"
+#include "editor/QuickTemplateKeys.h"
 #include "templates/EditorTemplate.h"
 #include "ui/controls/CommandTable.h"
 
@@ -15,8 +16,10 @@ class TMsgEditor;
 // Returns the quick templates that an account may use, by their handles: its own, the common ones, and those
 // that other accounts share. The pointers are valid until the next event.
 std::vector<const TQTemplate*> QuickTemplatesOf(const MailStore& store, const TUser& account);
-// Returns menu entries whose values are positions in that list. `use` selects those with that property.
+// Returns menu entries whose values are positions in that list. `key` is the property with the shortcut to
+// show; `use` selects the templates with that property.
 std::vector<DynamicItem> QuickTemplateItems(const MailStore& store, const TUser& account,
+                                            const Property<std::int32_t>& key,
                                             const Property<bool>* use = nullptr);
 
 // Fills an editor from its template, again whenever the recipient or the account changes while the body is
@@ -85,6 +88,7 @@ private:
     int askedKind_ = 0;
     bool isExpanding_ = false, isRepeating_ = false;
     CommandRunner<EditorTemplates> runner_;
+    const QuickTemplateKeys keys_;
 };
 
 }

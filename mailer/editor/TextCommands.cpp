@@ -70,6 +70,27 @@ bool OnlyReads(EditCommand command) {
 
 }
 
+PresentCaptions::PresentCaptions(TPropertyCollection& commands) : commands_(&commands) {
+    commands.AddClient(this);
+}
+
+PresentCaptions::~PresentCaptions() {
+    if (commands_) commands_->RemoveClient(this);
+}
+
+void PresentCaptions::Set(NameId command, std::string caption) {
+    std::string& present = captions_[command];
+    if (present == caption) return;
+    present = std::move(caption);
+    if (TProperty* property = commands_ ? commands_->FindProperty(command) : nullptr)
+        property->StateChanged(StateChange::List);
+}
+
+std::optional<std::string> PresentCaptions::TextOfValue(const TProperty& command) {
+    const auto found = captions_.find(command.Id());
+    return found == captions_.end() || found->second.empty() ? std::nullopt : std::optional(found->second);
+}
+
 const std::vector<Command<TextCommands>>& TextCommands::Table() {
     static const auto table = [] {
         std::vector<Command<TextCommands>> rows{{"BlockType"_id, &TextCommands::SetBlockType},
@@ -92,7 +113,8 @@ const std::vector<Command<TextCommands>>& TextCommands::Table() {
     return table;
 }
 
-TextCommands::TextCommands(TMsgEditor& editor) : editor_(editor), runner_(*this, editor.Commands(), Table()) {
+TextCommands::TextCommands(TMsgEditor& editor)
+    : editor_(editor), runner_(*this, editor.Commands(), Table()), captions_(editor.Commands()) {
     connect(&editor, &TMsgEditor::BodyReplaced, this, &TextCommands::OfferFeatures);
     connect(&editor, &TMsgEditor::StateChanged, this, &TextCommands::ShowState);
     // Asking the clipboard may wait for its owner, so it is not done while the window opens.
@@ -140,6 +162,8 @@ void TextCommands::ShowState() {
                         field ? field->document()->isUndoAvailable() : body.GetState(EditState::CanUndo));
     commands.SetEnabled({"Redo"_id},
                         field ? field->document()->isRedoAvailable() : body.GetState(EditState::CanRedo));
+    captions_.Set("Undo"_id, field ? "" : body.GetUndoCaption());
+    captions_.Set("Redo"_id, field ? "" : body.GetRedoCaption());
     commands.SetVisible({"meQuote"_id, "meQuoteWO"_id}, original != nullptr);
     const LinkTarget::Kind link =
         pane == Pane::Body ? ClassifyLink(body.GetLinkAtCaret().toStdString()).kind : LinkTarget::Kind::None;

@@ -13,6 +13,7 @@
 #include "msglist/TextNames.h"
 #include "msglist/selector/FolderView.h"
 #include "store/folders/MailStore.h"
+#include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/OkCancelDialog.h"
@@ -99,6 +100,8 @@ public:
             people_ = new TXTVCheckListBox;
             people_->setObjectName("xtAddrs");
             people_->setAccessibleName(Lng(NamedText::FavouriteSetAddressesPage));
+            people_->SetEmptyState(Glyph("view_history", GlyphTone::Grey),
+                                   Lng(NamedText::FavouriteSetNoAddresses));
             book_->addTab(people_, Lng(NamedText::FavouriteSetAddressesPage));
             connect(book_, &QTabWidget::currentChanged, this, [this, addresses] {
                 if (book_->currentWidget() == people_ && listed_.empty()) ListPeople(*addresses);

@@ -46,8 +46,8 @@ class TAddressHistoryHandler final : public TFldTabHandler {
 public:
     using TFldTabHandler::TFldTabHandler;
     FolderSetKind Kind() const override { return FolderSetKind::AddressHistory; }
-    std::string GetCaption() const override { return GetLng(NamedText::FolderSetAddresses); }
-    std::string GetConfigCaption() const override { return GetCaption(); }
+    std::string GetCaption() const override { return GetLng(Text::Addresses); }
+    std::string GetConfigCaption() const override { return GetLng(NamedText::FolderSetAddresses); }
 
 private:
     std::vector<FolderColumnSpec> DefaultColumns() const override {

@@ -85,7 +85,7 @@ private:
             done = folder->Store().RenameAccount(folder->Account(), name);
         else if (ServerFolderCommands* server = ServerCommandsFor(*folder))
             server->Rename(*folder, name);
-        else
+        else if (done = CheckFolderName(name); done)
             done = folder->Tree().Rename(*folder, name);
         if (!done) ShowError(View(), done.error());
         return bool(done);

@@ -118,6 +118,18 @@ TEST_F(FoldersFrame, MovesRowsByCommand) {
     EXPECT_EQ(frame.Selected(), &b);
 }
 
+TEST_F(FoldersFrame, SelectsAFolderOfTheSameAccountAfterADeletion) {
+    TMailFolder &a = Folder("A"), &below = Folder("A\\Below"), &b = Folder("B");
+    ASSERT_TRUE(store.AddAccount("Bob"));
+    TFoldersFrame frame(store);
+    for (TMailFolder* deleted : {&b, &below}) {
+        frame.FocusObject(*deleted);
+        ASSERT_TRUE(Folders().Remove(*deleted));
+        Rows(frame);
+        EXPECT_EQ(frame.Selected(), &a);
+    }
+}
+
 TEST_F(FoldersFrame, AutomaticSetsKeepWhatTheUserIsLookingAt) {
     TColorGroup red{.name = "Red", .handle = "red"};
     store.ColorGroups().SetGroups({{}, red});

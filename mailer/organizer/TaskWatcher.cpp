@@ -209,7 +209,17 @@ void TTaskWatcher::Scan(sys_seconds now) {
         }
         if (event->Get(E::ReportMissed)) ReportMissed(event, now);
         Schedule(id, now);
+        RemindOfNext(event, now);
     }
+}
+
+// A reminder whose time passed while the program was not running is still of use before the event starts.
+void TTaskWatcher::RemindOfNext(const EventPtr& event, sys_seconds now) {
+    const auto& records = states_[event->StorageId()].records;
+    const std::optional<Record>& start = records[Begin];
+    if (start && !records[Reminder] && !records[PutOff] && event->GetNotifyLead() > 0s && start->due > now &&
+        !WasReminded(*event, start->occurrence))
+        Remind(event, start->occurrence);
 }
 
 void TTaskWatcher::ReportMissed(const EventPtr& event, sys_seconds now) {

@@ -82,6 +82,7 @@ private:
     void Serve(std::stop_token stop);
     void Scan(std::chrono::sys_seconds now);
     void ReportMissed(const EventPtr& event, std::chrono::sys_seconds now);
+    void RemindOfNext(const EventPtr& event, std::chrono::sys_seconds now);
     bool IsActive(const TTimeTemplate& event) const;
     void Schedule(Id id, std::chrono::sys_seconds after);
     std::optional<Record> FindStart(const TTimeTemplate& event, std::chrono::sys_seconds after);

@@ -206,6 +206,21 @@ TEST_F(Watcher, ReportsMissedOccurrencesOnlyOnce) {
     EXPECT_THAT(ran, ElementsAre("first 0507T1200"));
 }
 
+TEST_F(Watcher, RemindsAtTheNextStartIfItWasClosedAtTheTime) {
+    StartAt("20260504T080000");
+    TTimeTemplate event = Event("dentist", "20260506T090000");
+    event.Set(E::Notify, true);
+    event.Set(E::NotifyLead, 1);
+    event.Set(E::NotifyLeadUnit, std::int32_t(TimeUnit::Days));
+    Store(event);
+    Cycle();
+    for (const char* start : {"20260505T200000", "20260505T210000", "20260506T100000"}) {
+        StartAt(start);
+        Cycle();
+    }
+    EXPECT_THAT(reminded, ElementsAre("dentist 0505T2000"));
+}
+
 TEST_F(Watcher, DeletesAnEventOnlyAfterItsEndAndItsReminder) {
     StartAt("20260504T080000");
     TTimeTemplate event = Event("once", "20260504T090000");

@@ -38,6 +38,8 @@
 #include "ui/headergrid/RichTextEditor.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/OpenLink.h"
+#include "ui/shell/TemplateWindows.h"
+#include "ui/widgets/ShortcutEdit.h"
 
 namespace mailer::editor {
 namespace {
@@ -544,8 +546,37 @@ TEST_F(MessageEditor, ChecksTheSpellingInEveryKind) {
         EXPECT_THAT(report, HasSubstr("checked: 5, changed: 2"));
         EXPECT_EQ(editor.Body().GetText().toStdString(),
                   "> wrng\r\nthese cat these www.exmple.org zzyzzy zzyzzy");
+
+        // What was ignored is not asked about again.
+        AnswerNext("b1", &report);
+        Run(editor, "SpellAll"_id);
+        EXPECT_THAT(report, HasSubstr("checked: 5, changed: 0"));
         editor.Finish();
     }
+}
+
+TEST_F(MessageEditor, QuickTemplatesObeyTheirShortcuts) {
+    services->features.Begin();
+    constexpr auto kKeys = Qt::ControlModifier | Qt::AltModifier;
+    for (const auto& [key, code, text] : {std::tuple(&TQTemplate::kEditorKey, Qt::Key_T, "Thank you"),
+                                          {&TQTemplate::kNewKey, Qt::Key_N, "Dear all"}}) {
+        auto quick = std::make_unique<TQTemplate>();
+        quick->Set(TQTemplate::kHandle, text);
+        quick->Set(TQTemplate::kText, text);
+        quick->Set(*key, CodeOfKey(QKeySequence(QKeyCombination(kKeys, code))));
+        ASSERT_TRUE(services->store.QuickTemplates(*account).Add(std::move(quick)));
+    }
+    services->interfaces.Find<QuickTemplateWindows>()->QuickTemplatesChanged();
+
+    TMsgEditor& editor = Compose();
+    QTest::keyClick(editor.focusWidget(), Qt::Key_T, kKeys);
+    EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("Thank you"));
+
+    QWidget& window = services->window.Widget();
+    window.activateWindow();
+    ASSERT_TRUE(Soon([&] { return window.isActiveWindow(); }));
+    QTest::keyClick(&window, Qt::Key_N, kKeys);
+    EXPECT_TRUE(Soon([&] { return Open().back()->Body().GetText().contains("Dear all"); }));
 }
 
 TEST_F(MessageEditor, TheQuickReplyOffersAllRecipientsAndQuotesLiterally) {
@@ -680,6 +711,20 @@ TEST_F(MessageEditor, AttachesAFileDroppedOnTheText) {
     dropFile("c.png");
     EXPECT_THAT(editor.Body().GetContent().related, SizeIs(1));
     EXPECT_THAT(editor.GetDraft().attachments, SizeIs(2));
+}
+
+TEST_F(MessageEditor, TextDroppedFromAnotherProgramIsNotDeletedThere) {
+    TMsgEditor& editor = Compose();
+    QWidget* target = editor.childAt(editor.rect().center());
+    QMimeData data;
+    data.setText("dropped");
+    const Qt::DropActions allowed = Qt::CopyAction | Qt::MoveAction;
+    QDragEnterEvent enter({5, 5}, allowed, &data, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(target, &enter);
+    QDropEvent drop({5, 5}, allowed, &data, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(target, &drop);
+    EXPECT_EQ(drop.dropAction(), Qt::CopyAction);
+    EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("dropped"));
 }
 
 TEST_F(MessageEditor, TheBodyOfALinkIsLiteralAndSurvivesAChangeOfRecipient) {

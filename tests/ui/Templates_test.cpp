@@ -110,10 +110,11 @@ TEST_F(TemplateWindows, ThePreviewFollowsTheTextAndHasNoEffects) {
     Command(frame, "TplPreview"_id).SetBool(true);
     auto& preview = *frame.findChild<QDialog*>("TemplatePreviewer");
     TextOf(frame).InsertText(
-        u"%ACCOUNTNAME%SETCLIPBOARD(x)%NOSPLIT%CLEARSIGN%PRIORITY(H)%RRQ%RCR%ACCOUNT(Ann)");
+        u"%ACCOUNTNAME%SETCLIPBOARD(x)%NOSPLIT%CLEARSIGN%PRIORITY(H)%RRQ%RCR%ACCOUNT(Ann)%FORMNAME");
     EXPECT_TRUE(QTest::qWaitFor([&] { return TextOf(preview).GetText() == "Ann"; }));
     EXPECT_EQ(QGuiApplication::clipboard()->text(), "mine");
-    EXPECT_THAT(preview.findChild<QLabel*>("lbEffects")->text().toStdString(), HasSubstr("%SETCLIPBOARD"));
+    EXPECT_EQ(preview.findChild<QLabel*>("lbEffects")->text(),
+              "Unknown here, perhaps misspelled: %FORMNAME\nNot carried out in the preview: %SETCLIPBOARD");
 
     preview.findChild<QPushButton*>("bCopy")->click();
     EXPECT_EQ(QGuiApplication::clipboard()->text().toStdString(),

@@ -139,6 +139,16 @@ TEST(VCard, ReadsBackWhatItWrites) {
     const std::string small = CardOf(contact, VCardWriter::kQrCodeLimit);
     EXPECT_LE(small.size(), 250);
     EXPECT_EQ(CardsOf(small).at(0).ToItem(kNow).Text(Field::LastName), contact.Text(Field::LastName));
+
+    TAddressItem accented;
+    for (int code : {Field::FirstName, Field::MiddleName, Field::LastName, Field::JobTitle})
+        accented.SetField(code, "Ödön-Jürgen");
+    accented.SetFullName("Ödön-Jürgen Ödön-Jürgen");
+    accented.SetField(Field::Mobile, "+49 170 1");
+    accented.AddAddress("o@example.org");
+    const TAddressItem scanned = CardsOf(CardOf(accented, VCardWriter::kQrCodeLimit)).at(0).ToItem(kNow);
+    EXPECT_EQ(scanned.GetDefaultAddress(), "o@example.org");
+    EXPECT_EQ(scanned.Text(Field::Mobile), "+49 170 1");
 }
 
 TEST(VCard, ReadsTheFormsOfOtherPrograms) {

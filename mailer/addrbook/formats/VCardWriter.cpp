@@ -13,7 +13,7 @@ namespace mailer::addrbook {
 
 namespace {
 
-constexpr std::string_view kBegin = "BEGIN:VCARD\r\nVERSION:2.1\r\n", kEnd = "END:VCARD\r\n";
+constexpr std::string_view kEnd = "END:VCARD\r\n";
 constexpr std::size_t kMaxPlainSize = 254, kEncodedLineSize = 70, kPhotoBytesPerLine = 48;
 
 enum class Syntax { Version2, Version3, Version4 };
@@ -211,6 +211,10 @@ std::string Lines(const TAddressItem& contact, Row row, Syntax syntax) {
     }
 }
 
+// Version 2.1 needs three bytes and more for every byte of an umlaut, so a limited card would lose its
+// address.
+Syntax SyntaxOf(std::optional<std::size_t> limit) { return limit ? Syntax::Version3 : Syntax::Version2; }
+
 using Rows = std::bitset<kRows>;
 
 Rows DifferentRows(const TAddressItem& a, const TAddressItem& b) {
@@ -229,9 +233,11 @@ Rows DifferentRows(const TAddressItem& a, const TAddressItem& b) {
 
 // Returns false if not even an empty card fits.
 bool VCardWriter::Begin() {
-    if (limit_ && used_ > 0 && used_ + kBegin.size() + kEnd.size() > *limit_) return false;
-    used_ += kBegin.size() + kEnd.size();
-    text_ += kBegin;
+    const std::string_view begin =
+        limit_ ? "BEGIN:VCARD\r\nVERSION:3.0\r\n" : "BEGIN:VCARD\r\nVERSION:2.1\r\n";
+    if (limit_ && used_ > 0 && used_ + begin.size() + kEnd.size() > *limit_) return false;
+    used_ += begin.size() + kEnd.size();
+    text_ += begin;
     return true;
 }
 
@@ -244,20 +250,21 @@ void VCardWriter::Add(const std::string& lines) {
 
 void VCardWriter::Write(const TAddressItem& contact) {
     if (!Begin()) return;
-    for (int i = 0; i < kRows; ++i) Add(Lines(contact, limit_ ? kLimitedOrder[i] : Row{i}, Syntax::Version2));
+    for (int i = 0; i < kRows; ++i) Add(Lines(contact, limit_ ? kLimitedOrder[i] : Row{i}, SyntaxOf(limit_)));
     text_ += kEnd;
 }
 
 void VCardWriter::BeginGroup(const TAddressGroup& group) {
     isGroupOpen_ = Begin();
     if (!isGroupOpen_) return;
-    Add(Property("FN", {group.DisplayName()}));
-    Add(Property("UID", {group.Handle()}));
+    const Syntax syntax = SyntaxOf(limit_);
+    Add(Property("FN", {group.DisplayName()}, syntax));
+    Add(Property("UID", {group.Handle()}, syntax));
     for (int kind = 0; kind < std::ssize(kTemplateNames); ++kind)
-        Add(Template(group, kind, GroupField::NewTemplate, GroupField::NewTemplateUtf7, Syntax::Version2));
+        Add(Template(group, kind, GroupField::NewTemplate, GroupField::NewTemplateUtf7, syntax));
     if (group.HasFlag(GroupFlag::OwnCharset))
-        Add(Property(kCharsetName, {group.GetField(GroupField::Charset)}));
-    Add(Property("NOTE", {group.GetField(GroupField::Notes)}));
+        Add(Property(kCharsetName, {group.GetField(GroupField::Charset)}, syntax));
+    Add(Property("NOTE", {group.GetField(GroupField::Notes)}, syntax));
 }
 
 void VCardWriter::EndGroup(const TAddressGroup& group) {

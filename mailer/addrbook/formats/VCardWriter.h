@@ -17,6 +17,7 @@ public:
     static constexpr std::size_t kQrCodeLimit = 250;
 
     // With a limit in bytes, the most useful properties come first and those that do not fit are left out.
+    // Such a card has version 3.0, which is shorter and read by more telephones.
     explicit VCardWriter(std::optional<std::size_t> limit = {}) : limit_(limit) {}
 
     void Write(const TAddressItem& contact);

@@ -57,6 +57,7 @@ void QrFeature::ShowContact(const Contact& contact) {
     ShowQR(PayloadKind::VCard, contact.vCard,
            {.url = contact.url,
             .phone = contact.phone,
+            .email = contact.email,
             .firstName = contact.firstName,
             .lastName = contact.lastName,
             .organisation = contact.organisation});

@@ -111,7 +111,7 @@ void InsertColumn(EditContext& edit, std::u16string_view text) {
 void InsertAtCaret(EditContext& edit, std::u16string_view text, bool asColumn) {
     if (text.empty()) return;
     edit.caret.ClearSelections();
-    if (asColumn && edit.text.IsMultiLine()) return InsertColumn(edit, text);
+    if (asColumn) return InsertColumn(edit, text);
     const TextPos start = edit.caret.Position();
     const TextPos end = edit.text.InsertText(start, text);
     edit.caret.SetPosition(end);
@@ -281,14 +281,14 @@ void InsertQuoted(EditContext& edit, std::u16string_view text, std::u16string_vi
     const std::string quoted = QuoteLines(
         Utf8Of(text), {.initials = Utf8Of(initials), .quoteEmptyLines = true, .keepSignature = true});
     // A quotation starts on a line of its own.
-    InsertAtCaret(
-        edit, edit.text.Normalise(Utf16Of(edit.caret.Position().column > 0 ? "\n" + quoted : quoted)), false);
+    InsertAtCaret(edit, NormaliseText(Utf16Of(edit.caret.Position().column > 0 ? "\n" + quoted : quoted)),
+                  false);
 }
 
 void InsertRewrapped(EditContext& edit, std::u16string_view text) {
     std::vector<std::string> lines;
     for (const std::u16string_view line : SplitAtBreaks(text)) lines.push_back(Utf8Of(line));
-    if (edit.text.IsMultiLine()) RewrapLines(lines, GetTextSettings().wrapColumn);
+    RewrapLines(lines, GetTextSettings().wrapColumn);
     Insert(edit, Utf16Of(Join(lines, "\n")), false, std::nullopt);
 }
 
@@ -303,11 +303,9 @@ void CopySelection(EditContext& edit, TextPos target, bool removeSource) {
     }
     std::u16string text;
     for (const TextSpan& span : SelectedSpans(edit.caret))
-        text.append(edit.text.GetTextRange(span))
-            .append(columns > 0 && edit.text.IsMultiLine() ? u"\n" : u"");
+        text.append(edit.text.GetTextRange(span)).append(columns > 0 ? u"\n" : u"");
     // The last line of the text has no break of its own to take along.
-    if (selections.back().kind == SelectionKind::Lines && edit.text.IsMultiLine() && !text.ends_with(u'\n'))
-        text += u'\n';
+    if (selections.back().kind == SelectionKind::Lines && !text.ends_with(u'\n')) text += u'\n';
 
     const TMEPointNotificator tracked(edit.text, target);
     if (removeSource) DeleteSelections(edit);

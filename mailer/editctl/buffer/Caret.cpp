@@ -11,12 +11,12 @@ TMETextCaret::Freeze::~Freeze() {
 }
 
 void TMETextCaret::SetVirtualSpace(bool on) {
-    virtualSpace_ = on && text_.IsMultiLine();
+    virtualSpace_ = on;
     SetPosition(position_);
 }
 
 void TMETextCaret::SetVirtualLines(bool on) {
-    virtualLines_ = on && text_.IsMultiLine();
+    virtualLines_ = on;
     SetPosition(position_);
 }
 
@@ -147,7 +147,7 @@ std::u16string TMETextCaret::GetSelectedText() const {
     for (const TMETextSelection& selection : GetSortedSelections()) {
         for (const TextSpan& span : Geometry().Spans(selection)) {
             text += text_.GetTextRange(span, u"\r\n");
-            if (selection.kind == SelectionKind::Column && text_.IsMultiLine()) text += u"\r\n";
+            if (selection.kind == SelectionKind::Column) text += u"\r\n";
         }
     }
     return text;

@@ -29,7 +29,7 @@ std::vector<std::u16string_view> SplitAtBreaks(std::u16string_view text);
 
 // Returns the text as the editor stores it: every kind of line break as LF (or as a space when `flatten` is
 // set), tabs as spaces up to the next tab stop, and NUL as a space.
-std::u16string NormaliseText(std::u16string_view text, bool flatten);
+std::u16string NormaliseText(std::u16string_view text, bool flatten = false);
 
 enum class CaseChange { Upper, Lower, Invert, Capitalize, Fold };
 // Maps character by character, so the length and all positions stay the same.

@@ -1,5 +1,6 @@
 #include "editctl/buffer/OnlineSpelling.h"
 
+#include "editctl/buffer/Characters.h"
 #include "message/text/WordBreaks.h"
 
 namespace mailer::editctl {
@@ -14,6 +15,18 @@ SpellRequesterFactory& Factory() {
 }
 
 void SetSpellRequesterFactory(SpellRequesterFactory factory) { Factory() = std::move(factory); }
+
+void IgnoredWords::Add(std::u16string_view word) { words_.insert(ChangeCase(word, CaseChange::Fold)); }
+
+bool IgnoredWords::Contains(std::u16string_view word) const {
+    return !words_.empty() && words_.contains(ChangeCase(word, CaseChange::Fold));
+}
+
+void IgnoredWords::Unmark(TWMESpellWords& marks, std::u16string_view line) const {
+    std::erase_if(marks, [&](TWMESpellWord mark) {
+        return mark.start < Length(line) && Contains(line.substr(mark.start, mark.length));
+    });
+}
 
 void OnlineSpelling::SetSpellCheck(bool on) {
     if (on == (requester_ != nullptr)) return;
@@ -37,6 +50,7 @@ void OnlineSpelling::FlushDeferredSpellCheck() {
 }
 
 void OnlineSpelling::SetLineSpellWords(int line, TWMESpellWords words) {
+    ignored_.Unmark(words, text_.GetLine(line));
     if (marked_.Strings().SetLineSpellWords(line, std::move(words))) marksChanged_(line);
 }
 
@@ -46,10 +60,10 @@ std::optional<TWMESpellWord> OnlineSpelling::MarkAt(TextPos position) const {
     return std::nullopt;
 }
 
-void OnlineSpelling::RemoveSpellMark(TextPos position) {
-    TWMESpellWords marks = text_.Strings().GetLineSpellWords(position.line);
-    if (const auto mark = MarkAt(position)) std::erase(marks, *mark);
-    SetLineSpellWords(position.line, std::move(marks));
+void OnlineSpelling::IgnoreWord(std::u16string_view word) {
+    ignored_.Add(word);
+    for (int line = 0; line < text_.GetLineCount(); ++line)
+        SetLineSpellWords(line, text_.Strings().GetLineSpellWords(line));
 }
 
 void OnlineSpelling::TextReplaced(const TextChange& change) {
@@ -65,10 +79,13 @@ void OnlineSpelling::TextReplaced(const TextChange& change) {
                              change.newEnd == TextPos{line, change.start.column + 1} &&
                              IsWordCharacter(text_.GetLine(line)[change.start.column]);
     // A word that is already marked is checked at once, so that its mark goes as soon as it is right.
-    if (typedLetter && !MarkAt(change.start))
+    if (typedLetter && !MarkAt(change.start)) {
         deferredLine_ = line;
-    else
+        // A result that is still to come would mark the first letters of the word.
+        requester_->LinesReplaced(line, 1, 1);
+    } else {
         requester_->QueueLines(line, change.newEnd.line - line + 1);
+    }
 }
 
 void OnlineSpelling::TextReset() { RecheckSpelling(); }

@@ -3,6 +3,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "editctl/buffer/TextProcessor.h"
@@ -27,6 +28,18 @@ public:
 using SpellRequesterFactory = std::function<std::unique_ptr<SpellRequester>(OnlineSpelling&)>;
 void SetSpellRequesterFactory(SpellRequesterFactory factory);
 
+// The words that the user wants to be left alone in one text, in any letter case.
+class IgnoredWords {
+public:
+    void Add(std::u16string_view word);
+    bool Contains(std::u16string_view word) const;
+    // Removes the marks of these words from those of a line.
+    void Unmark(TWMESpellWords& marks, std::u16string_view line) const;
+
+private:
+    std::set<std::u16string> words_; // case-folded
+};
+
 // Decides when lines are checked while the user types: a word is not checked before it is complete.
 class OnlineSpelling final : private TEditTextNotificator {
 public:
@@ -45,7 +58,9 @@ public:
     void SetLineSpellWords(int line, TWMESpellWords words);
     // Returns the mark that contains or ends at a position.
     std::optional<TWMESpellWord> MarkAt(TextPos position) const;
-    void RemoveSpellMark(TextPos position);
+    // The word is not marked again, wherever it is in the text.
+    void IgnoreWord(std::u16string_view word);
+    const IgnoredWords& Ignored() const { return ignored_; }
 
 private:
     void TextReplaced(const TextChange& change) override;
@@ -54,6 +69,7 @@ private:
     TStdTextProcessor& marked_;
     std::function<void(int line)> marksChanged_;
     std::string languages_;
+    IgnoredWords ignored_;
     std::optional<int> deferredLine_;
     std::unique_ptr<SpellRequester> requester_;
 };

@@ -165,7 +165,8 @@ bool TextSearch::GoTo(FindStep step, bool includeCaret) {
             current_ = (atCaret.begin() - matches_.begin() + count - 1) % count;
             break;
     }
-    caret_.GoTo(matches_[*current_].start, MoveMode::Keep);
+    // Typing at the match must not replace text that was selected elsewhere.
+    caret_.GoTo(matches_[*current_].start, query_.selectionOnly ? MoveMode::Keep : MoveMode::Plain);
     return true;
 }
 
@@ -196,7 +197,7 @@ std::vector<TextSpan> TextSearch::Scope() const {
 
 Result<std::vector<commands::Replacement>> TextSearch::PlanReplacements(
     std::u16string_view replacement) const {
-    const std::u16string normal = text_.Normalise(replacement);
+    const std::u16string normal = NormaliseText(replacement);
     std::vector<commands::Replacement> plan;
     const Status searched =
         Find(text_, query_, Scope(), false, kReplaceTimeLimit, [&](TextSpan span, Groups groups) {
@@ -212,7 +213,7 @@ Result<std::optional<commands::Replacement>> TextSearch::PlanReplacementAtCaret(
     const Status searched =
         Find(text_, query_, Scope(), true, kReplaceTimeLimit, [&](TextSpan span, Groups groups) {
             if (span.start == caret_.Position())
-                plan = {span, ExpandGroups(text_.Normalise(replacement), groups)};
+                plan = {span, ExpandGroups(NormaliseText(replacement), groups)};
         });
     if (!searched) return searched.error();
     return plan;

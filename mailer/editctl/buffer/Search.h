@@ -33,9 +33,9 @@ public:
     TextSearch(const TStdTextProcessor& text, TMETextCaret& caret, std::function<void()> highlightsChanged)
         : TEditTextNotificator(text), caret_(caret), highlightsChanged_(std::move(highlightsChanged)) {}
 
-    // Collects all matches and puts the caret at the start of one, leaving the selections alone. Returns
-    // whether there is any. Here FindStep::Next includes a match at the caret. Steps wrap around at the ends
-    // of the text.
+    // Collects all matches and moves the caret to the start of one, which drops the selections unless the
+    // search is limited to them. Returns whether there is any. Here FindStep::Next includes a match at the
+    // caret. Steps wrap around at the ends of the text.
     Result<bool> FindAll(const SearchQuery& query, FindStep step = FindStep::Next);
     Result<bool> FindMatch(FindStep step);
     // Removes the matches. The query is kept, so that FindMatch can run it again.

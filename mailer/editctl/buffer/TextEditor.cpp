@@ -39,7 +39,7 @@ void CopyTo(EditContext& edit, CommandParams params) {
 void ReplaceAtCaret(EditContext& edit, CommandParams params) {
     const TextPos start = edit.caret.Position();
     const TextPos end = edit.text.PositionFromOffset(NumberAt(params, 0, 1), 1, start);
-    ReplaceSpans(edit, {{{start, end}, params.size() > 1 ? edit.text.Normalise(params[1]) : u""}});
+    ReplaceSpans(edit, {{{start, end}, params.size() > 1 ? NormaliseText(params[1]) : u""}});
 }
 
 // Adapts a command that takes no parameters.
@@ -52,7 +52,6 @@ struct NamedCommand {
     std::string_view name;
     EditKind kind;
     void (*run)(EditContext&, CommandParams);
-    bool needsLines = false; // not offered by a single-line field
 };
 
 constexpr NamedCommand kCommands[] = {
@@ -71,18 +70,18 @@ constexpr NamedCommand kCommands[] = {
     {"MoveSelection", EditKind::MoveSelection, CopyTo<true>},
     {"Replace", EditKind::Replace, ReplaceAtCaret},
     {"Calculate", EditKind::Calculate, With<CalculateSelection>},
-    {"Tab", EditKind::Type, With<Tab>, true},
-    {"DeleteLine", EditKind::LineDelete, With<DeleteLine>, true},
-    {"LineCR", EditKind::LineSplit, With<SplitLine>, true},
-    {"FormatLeft", EditKind::Format, With<Format, Alignment::Left>, true},
-    {"FormatRight", EditKind::Format, With<Format, Alignment::Right>, true},
-    {"FormatCentre", EditKind::Format, With<Format, Alignment::Centre>, true},
-    {"FormatCenter", EditKind::Format, With<Format, Alignment::Centre>, true},
-    {"FormatJustify", EditKind::Format, With<Format, Alignment::Justify>, true},
-    {"Indent", EditKind::Indent, With<Indent, false>, true},
-    {"Unindent", EditKind::Unindent, With<Indent, true>, true},
-    {"PerformAutoWrap", EditKind::AutoWrap, With<AutoWrap>, true},
-    {"Sort", EditKind::Sort, With<Sort>, true},
+    {"Tab", EditKind::Type, With<Tab>},
+    {"DeleteLine", EditKind::LineDelete, With<DeleteLine>},
+    {"LineCR", EditKind::LineSplit, With<SplitLine>},
+    {"FormatLeft", EditKind::Format, With<Format, Alignment::Left>},
+    {"FormatRight", EditKind::Format, With<Format, Alignment::Right>},
+    {"FormatCentre", EditKind::Format, With<Format, Alignment::Centre>},
+    {"FormatCenter", EditKind::Format, With<Format, Alignment::Centre>},
+    {"FormatJustify", EditKind::Format, With<Format, Alignment::Justify>},
+    {"Indent", EditKind::Indent, With<Indent, false>},
+    {"Unindent", EditKind::Unindent, With<Indent, true>},
+    {"PerformAutoWrap", EditKind::AutoWrap, With<AutoWrap>},
+    {"Sort", EditKind::Sort, With<Sort>},
 };
 
 bool EditsCaretLine(EditKind kind) {
@@ -118,13 +117,8 @@ void TextEditor::SetOption(EditOption option, bool on) {
     if (option == EditOption::MultipleSelections) caret_.SetMultipleSelections(on);
 }
 
-void TextEditor::SetSecret(bool on) {
-    secret_ = on;
-    if (on) ForgetHistory();
-}
-
 void TextEditor::SetText(std::u16string_view text) {
-    ChangeWithoutHistory([&] { text_.SetText(text_.Normalise(text)); });
+    ChangeWithoutHistory([&] { text_.SetText(NormaliseText(text)); });
 }
 
 void TextEditor::SetStrings(std::unique_ptr<TWTextStrings> strings) {
@@ -132,7 +126,7 @@ void TextEditor::SetStrings(std::unique_ptr<TWTextStrings> strings) {
 }
 
 void TextEditor::AppendText(std::u16string_view text) {
-    ChangeWithoutHistory([&] { text_.InsertText(text_.End(), text_.Normalise(text)); });
+    ChangeWithoutHistory([&] { text_.InsertText(text_.End(), NormaliseText(text)); });
 }
 
 void TextEditor::ChangeWithoutHistory(const std::function<void()>& change) {
@@ -154,7 +148,7 @@ bool TextEditor::ExecCommand(std::string_view name, CommandParams params) {
         return true;
     }
     for (const NamedCommand& command : kCommands) {
-        if (!EqualNoCase(command.name, name) || (command.needsLines && !text_.IsMultiLine())) continue;
+        if (!EqualNoCase(command.name, name)) continue;
         ExecuteCommand(command.kind, [&](EditContext& edit) { command.run(edit, params); });
         return true;
     }
@@ -177,9 +171,8 @@ void TextEditor::ExecuteCommand(EditKind kind, const std::function<void(EditCont
             caret_.SetPosition(caret_.Position());
             caretAfterCommand_ = command.end = caret_.Position();
             command.selectionsAfter = caret_.Selections();
-            editedLine_ =
-                EditsCaretLine(command.kind) && !secret_ ? std::optional(command.end.line) : std::nullopt;
-            if (!secret_) history_.File(std::move(command));
+            editedLine_ = EditsCaretLine(command.kind) ? std::optional(command.end.line) : std::nullopt;
+            history_.File(std::move(command));
             hasRunCommand_ = true;
             ++revision_;
             host_.LinesChanged();
@@ -201,7 +194,7 @@ void TextEditor::Type(std::u16string_view text) {
 }
 
 void TextEditor::InsertText(std::u16string_view text) {
-    const std::u16string normal = text_.Normalise(text);
+    const std::u16string normal = NormaliseText(text);
     if (normal.find(u'\n') == normal.npos)
         return ExecuteCommand(EditKind::Type, [&](EditContext& edit) { commands::Type(edit, normal); });
     ExecuteCommand(EditKind::Insert, [&](EditContext& edit) {
@@ -212,23 +205,22 @@ void TextEditor::InsertText(std::u16string_view text) {
 
 void TextEditor::InsertBlock(std::u16string_view text, bool asColumn, std::optional<TextPos> target) {
     ExecuteCommand(EditKind::Insert,
-                   [&](EditContext& edit) { Insert(edit, text_.Normalise(text), asColumn, target); });
+                   [&](EditContext& edit) { Insert(edit, NormaliseText(text), asColumn, target); });
 }
 
 void TextEditor::InsertQuoted(std::u16string_view text, std::u16string_view initials) {
-    if (!text_.IsMultiLine()) return;
     ExecuteCommand(EditKind::Insert,
-                   [&](EditContext& edit) { commands::InsertQuoted(edit, text_.Normalise(text), initials); });
+                   [&](EditContext& edit) { commands::InsertQuoted(edit, NormaliseText(text), initials); });
 }
 
 void TextEditor::InsertRewrapped(std::u16string_view text) {
     ExecuteCommand(EditKind::Insert,
-                   [&](EditContext& edit) { commands::InsertRewrapped(edit, text_.Normalise(text)); });
+                   [&](EditContext& edit) { commands::InsertRewrapped(edit, NormaliseText(text)); });
 }
 
 void TextEditor::ReplaceText(TextSpan span, std::u16string_view text) {
     ExecuteCommand(EditKind::Replace,
-                   [&](EditContext&) { caret_.SetPosition(text_.ReplaceText(span, text_.Normalise(text))); });
+                   [&](EditContext&) { caret_.SetPosition(text_.ReplaceText(span, NormaliseText(text))); });
 }
 
 Result<bool> TextEditor::ReplaceMatchAtCaret(std::u16string_view replacement, bool backwards) {
@@ -274,7 +266,8 @@ Result<bool> TextEditor::ReplaceAll(std::u16string_view replacement, int directi
 void TextEditor::Undo() {
     const TMEditCommand* command = ToUndo();
     if (!command) return;
-    if (caret_.Position() != caret_.Allowed(command->end)) return caret_.SetPosition(command->end);
+    if (caret_.Position() != caret_.Allowed(command->end))
+        return caret_.MoveTo(command->end, MoveMode::Plain);
     {
         const TMETextCaret::Freeze freeze(caret_);
         editedLine_.reset();

@@ -52,9 +52,6 @@ public:
     // Commands, Undo and Redo do nothing in a read-only editor.
     bool IsReadOnly() const { return readOnly_; }
     void SetReadOnly(bool on) { readOnly_ = on; }
-    // A secret text leaves no undo records.
-    bool IsSecret() const { return secret_; }
-    void SetSecret(bool on);
 
     // These three also work when the editor is read-only, and they clear the history and the modified flag.
     void SetText(std::u16string_view text);
@@ -114,7 +111,7 @@ private:
     std::optional<int> editedLine_;
     TextPos caretAfterCommand_;
     std::uint64_t revision_ = 0;
-    bool readOnly_ = false, secret_ = false;
+    bool readOnly_ = false;
     bool hasRunCommand_ = false, markedModified_ = false;
 };
 

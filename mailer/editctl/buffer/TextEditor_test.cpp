@@ -16,7 +16,7 @@ namespace {
 // a selection.
 class Editor final : IEditTextDisplayProcessor, EditorHost {
 public:
-    explicit Editor(std::string_view marked = "", bool multiLine = true) : text(multiLine) {
+    explicit Editor(std::string_view marked = "") {
         std::u16string plain;
         TextPos caret;
         std::vector<TMETextSelection> selections;
@@ -176,6 +176,18 @@ TEST_F(Editing, TypingWrapsAndFormats) {
     }
 }
 
+TEST_F(Editing, AMatchOrAnUndoneStepDoesNotLeaveASelectionBehindToTypeOver) {
+    Editor editor("[one]| two");
+    ASSERT_TRUE(editor->Search().FindAll({.text = u"two"}).ValueOr(false));
+    editor.Type("X");
+    EXPECT_EQ(editor.Text(), "one Xtwo");
+    editor->Caret().GoTo({}, MoveMode::Plain);
+    editor->Caret().Select(TextSpan::OnLine(0, 0, 3));
+    editor->Undo();
+    editor.Type("Y");
+    EXPECT_EQ(editor.Text(), "one XYtwo");
+}
+
 TEST_F(Editing, OverwritingTakesWholeCharacters) {
     Editor editor("|😀e\u0301z!");
     editor->SetOverwriteMode(true);
@@ -231,11 +243,6 @@ TEST_F(Editing, InsertedTextIsNormalisedQuotedOrWrapped) {
     editor->InsertQuoted(u"q\n\nr\n", u"JD");
     editor->InsertRewrapped(u"> one two three four five six");
     EXPECT_EQ(editor.Text(), "a       b\nc\nd e\nJD> q\nJD>\nJD> r\n> one two three four\n> five six");
-
-    Editor field("|", false);
-    field->InsertText(u"a\r\nb\n\rc");
-    EXPECT_FALSE(field->ExecCommand("LineCR"));
-    EXPECT_EQ(field.Text(), "a b c");
 }
 
 TEST_F(Editing, TheCaretMovesByVisibleCharactersAndKeepsItsX) {
@@ -479,11 +486,19 @@ TEST(Spelling, AWordIsCheckedWhenCompleteAndItsMarkMovesWithIt) {
     SetSpellRequesterFactory({});
     editor->Spelling().SetLineSpellWords(0, {{1, 4}});
     editor.Type("ab");
-    EXPECT_EQ(calls, "all;");
+    EXPECT_EQ(calls, "all;1 at 0;1 at 0;"); // late results are dropped
+    calls.clear();
     EXPECT_EQ(editor->Spelling().MarkAt({0, 4}), (TWMESpellWord{3, 4}));
     editor->Caret().Move(CaretMove::LineEnd, MoveMode::Plain);
     editor->ExecCommand("LineCR");
-    EXPECT_EQ(calls, "all;0+1;1 at 1;0+2;");
+    EXPECT_EQ(calls, "0+1;1 at 1;0+2;");
+
+    editor->Spelling().SetLineSpellWords(0, {{0, 2}, {3, 4}});
+    editor->Spelling().IgnoreWord(u"TPYO");
+    EXPECT_FALSE(editor->Spelling().MarkAt({0, 4}));
+    editor->Spelling().SetLineSpellWords(0, {{0, 2}, {3, 4}});
+    EXPECT_FALSE(editor->Spelling().MarkAt({0, 4}));
+    EXPECT_TRUE(editor->Spelling().MarkAt({0, 1}));
 }
 
 }

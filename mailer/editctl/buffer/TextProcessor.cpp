@@ -121,10 +121,6 @@ std::u16string TStdTextProcessor::GetLinkAt(TextPos position) const {
     return {};
 }
 
-std::u16string TStdTextProcessor::Normalise(std::u16string_view text) const {
-    return NormaliseText(text, !multiLine_);
-}
-
 void TStdTextProcessor::SetText(std::u16string_view text) {
     strings_->Replace({{}, End()}, text);
     strings_->SetLineSpellWords(0, {});
@@ -132,7 +128,6 @@ void TStdTextProcessor::SetText(std::u16string_view text) {
 }
 
 TextPos TStdTextProcessor::ReplaceText(TextSpan span, std::u16string_view text) {
-    if (!multiLine_ && span.start.line > 0) span.start = End();
     span.start = {std::max(span.start.line, 0), std::max(span.start.column, 0)};
     const TextPos start = Clamp(span.start), end = std::max(start, Clamp(span.end));
     if (start == end && text.empty()) return span.start;

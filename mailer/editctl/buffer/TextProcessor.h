@@ -65,10 +65,6 @@ public:
 // lines have LF between them unless a function says otherwise. Positions outside the text are harmless.
 class TStdTextProcessor {
 public:
-    // A single-line processor turns line breaks into spaces.
-    explicit TStdTextProcessor(bool multiLine) : multiLine_(multiLine) {}
-
-    bool IsMultiLine() const { return multiLine_; }
     const TWTextStrings& Strings() const { return *strings_; }
     TWTextStrings& Strings() { return *strings_; }
     // Installs another, empty storage.
@@ -95,8 +91,7 @@ public:
     // Returns the URL or address that contains or ends at the position, or an empty text.
     std::u16string GetLinkAt(TextPos position) const;
 
-    // The functions below take normalised text (see Normalise) that does not refer to the stored lines.
-    std::u16string Normalise(std::u16string_view text) const;
+    // The functions below take normalised text (see NormaliseText) that does not refer to the stored lines.
     void SetText(std::u16string_view text);
     // Fills virtual space before the text with spaces and line breaks. Returns the end of the new text.
     TextPos ReplaceText(TextSpan span, std::u16string_view text);
@@ -116,7 +111,6 @@ private:
     friend class TEditTextNotificator;
     void Change(TextSpan span, std::u16string_view text, bool keepsPositions);
 
-    bool multiLine_;
     std::unique_ptr<TWTextStrings> strings_ = std::make_unique<TWTextStrings>();
     std::vector<TextEdit>* journal_ = nullptr;
     mutable std::vector<TEditTextNotificator*> notificators_;

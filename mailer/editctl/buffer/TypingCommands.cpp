@@ -225,7 +225,7 @@ void DeleteBack(EditContext& edit) {
     if (caret.column == 0) return JoinPreviousLine(edit);
     const std::u16string_view line = edit.text.GetLine(caret.line);
     TextSpan span = TextSpan::OnLine(caret.line, PreviousColumn(line, caret.column), caret.column);
-    if (edit.text.IsMultiLine() && edit.options.Has(EditOption::BackspaceUnindents)) {
+    if (edit.options.Has(EditOption::BackspaceUnindents)) {
         const int indent = SkipSpaces(line);
         if (indent == Length(line)) {
             const std::u16string_view above = edit.text.GetLine(caret.line - 1);

@@ -205,7 +205,6 @@ void ApplyViewerPreferences(TPlainEdW& control) {
 void RefreshEditorControls() {
     for (TPlainEdW* control : std::vector(AllEditorControls())) {
         control->ResetStyles();
-        if (!control->Lines().IsMultiLine()) continue;
         control->IsReadOnly() ? ApplyViewerPreferences(*control) : ApplyEditorPreferences(*control);
     }
 }

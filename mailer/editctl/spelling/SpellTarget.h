@@ -19,8 +19,9 @@ public:
     virtual void RecheckSpelling() = 0;
     // Returns the marked word that contains or ends at the caret.
     virtual std::optional<TextSpan> GetMarkAtCaret() const = 0;
-    // Removes that mark until its line is checked again.
-    virtual void IgnoreWordAtCaret() = 0;
+    // Leaves the word alone from now on, in any letter case, while marking and in manual checks.
+    virtual void IgnoreWord(std::u16string_view word) = 0;
+    virtual bool IsIgnored(std::u16string_view word) const = 0;
 
     virtual int GetLineCount() const = 0;
     // Returns the line, with spaces in place of what is not to be checked.

@@ -31,11 +31,7 @@ MoveMode BeginMove(const Call& call, bool maySelectColumn = true) {
 
 template <CaretMove move>
 void Move(const Call& call) {
-    // Word by word, the caret would show where a password has spaces and punctuation.
-    CaretMove made = move;
-    if (call.control.Editor().IsSecret() && move == CaretMove::WordLeft) made = CaretMove::LineStart;
-    if (call.control.Editor().IsSecret() && move == CaretMove::WordRight) made = CaretMove::LineEnd;
-    call.control.Caret().Move(made, BeginMove(call, move <= CaretMove::WordRight));
+    call.control.Caret().Move(move, BeginMove(call, move <= CaretMove::WordRight));
 }
 
 template <int direction>
@@ -63,7 +59,6 @@ void StraightTyping(const Call& call) {
 
 void SelectWord(const Call& call) {
     TMETextCaret& caret = call.control.Caret();
-    if (call.control.Editor().IsSecret()) return caret.SelectAll(false);
     if (const TextSpan word = call.control.Lines().GetWordAt(caret.Position()); !word.IsEmpty())
         caret.Select(word);
 }
@@ -75,8 +70,7 @@ void SelectLine(const Call& call) {
 
 template <bool replace>
 void StartSearch(const Call& call) {
-    if (!call.control.Editor().IsSecret())
-        emit call.control.StartSearch(replace, call.control.GetSearchText(true));
+    emit call.control.StartSearch(replace, call.control.GetSearchText(true));
 }
 
 template <FindStep step>
@@ -88,7 +82,7 @@ void Find(const Call& call) {
 template <bool reads>
 void ExchangeBlock(const Call& call) {
     const QPointer<TPlainEdW> control(&call.control);
-    if (reads ? control->IsReadOnly() : control->Editor().IsSecret()) return;
+    if (reads && control->IsReadOnly()) return;
     if (reads)
         emit control->BlockRead();
     else
@@ -212,7 +206,7 @@ std::optional<std::string_view> TStdTextCommander::TranslateKey(const QKeyEvent&
 bool TStdTextCommander::ClaimsKey(const QKeyEvent& event) const {
     if (firstKey_) return true;
     const TEditKeyMacroRecord* record = FindKey(event);
-    if (!record || (record->command == "LineCR" && !control_.Lines().IsMultiLine())) return false;
+    if (!record) return false;
     return record->claim == KeyClaim::Always ||
            (record->claim == KeyClaim::WhenWritable && !control_.IsReadOnly());
 }

@@ -23,8 +23,6 @@ public:
     virtual std::optional<std::string_view> TranslateKey(const QKeyEvent&) { return std::nullopt; }
     // Returns whether the key goes to the control even if it is a shortcut of the window.
     virtual bool ClaimsKey(const QKeyEvent&) const { return false; }
-    // True between the two keys of a shortcut such as Ctrl+K, B.
-    virtual bool IsKeySequencePending() const { return false; }
 };
 
 // The built-in keys and commands of every control.
@@ -35,11 +33,11 @@ public:
     bool ExecCommand(std::string_view name, const QStringList& params) override;
     std::optional<std::string_view> TranslateKey(const QKeyEvent& event) override;
     bool ClaimsKey(const QKeyEvent& event) const override;
-    bool IsKeySequencePending() const override { return firstKey_.has_value(); }
 
 private:
     TPlainEdW& control_;
     TextTransfer& transfer_;
+    // Set between the two keys of a shortcut such as Ctrl+K, B.
     std::optional<QKeyCombination> firstKey_;
     // The modifiers of the key that was just translated, which decide whether its move selects.
     std::optional<Qt::KeyboardModifiers> keyModifiers_;

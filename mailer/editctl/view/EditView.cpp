@@ -37,7 +37,7 @@ void EditView::Settle() {
     topLine_ = std::clamp(topLine_, 0, LastLine());
     const auto climb = [&] {
         while (topRemainder_ < 0 && topLine_ > 0) topRemainder_ += display_.GetLineHeight(--topLine_);
-        topRemainder_ = text_.IsMultiLine() ? std::max<std::int64_t>(topRemainder_, 0) : 0;
+        topRemainder_ = std::max<std::int64_t>(topRemainder_, 0);
     };
     climb();
     while (topLine_ < LastLine() && topRemainder_ >= display_.GetLineHeight(topLine_))
@@ -65,7 +65,7 @@ void EditView::UpdateScrollBars() {
         caret_.Position() == text_.Clamp(caret_.Position()) ? 0 : display_.ColumnToX(caret_.Position());
     const int room = display_.Rules().wrapWidth > 0 ? 0 : kCaretRoom;
     const int maxLeft = std::max(0, std::max(display_.GetMaxWidth(), caretX) + room - rect.width());
-    if (!text_.IsMultiLine() || maxLeft == 0) left_ = std::min(left_, maxLeft);
+    if (maxLeft == 0) left_ = std::min(left_, maxLeft);
 
     const std::tuple at(topLine_, topRemainder_, left_);
     if (std::exchange(shownAt_, at) != at || lines != shownLines_) area_.viewport()->update();
@@ -74,7 +74,7 @@ void EditView::UpdateScrollBars() {
     const std::int64_t range = std::max<std::int64_t>(0, display_.GetLineTop(LastLine() + 1) - rect.height());
     barScale_ = static_cast<int>(range / kMaxBarRange + 1);
     QScrollBar& vertical = *area_.verticalScrollBar();
-    vertical.setRange(0, text_.IsMultiLine() ? static_cast<int>(range / barScale_) : 0);
+    vertical.setRange(0, static_cast<int>(range / barScale_));
     vertical.setSingleStep(std::max(1, display_.RowHeight() / barScale_));
     vertical.setPageStep(rect.height() / barScale_);
     vertical.setValue(static_cast<int>((display_.GetLineTop(topLine_) + topRemainder_) / barScale_));
@@ -164,7 +164,7 @@ EditView::Hit EditView::PointToPosition(QPoint point) {
     const int x = std::clamp(point.x(), rect.left(), rect.right()) - rect.left() + left_;
     std::int64_t y = std::clamp(point.y(), rect.top(), rect.bottom()) - rect.top() + topRemainder_;
     int line = topLine_;
-    while (text_.IsMultiLine() && y >= display_.GetLineHeight(line)) y -= display_.GetLineHeight(line++);
+    while (y >= display_.GetLineHeight(line)) y -= display_.GetLineHeight(line++);
     const bool isBelowText = line >= text_.GetLineCount();
     if (const int allowed = caret_.Allowed({line, 0}).line; allowed != line) {
         line = allowed;

@@ -50,7 +50,6 @@ int SegmentEnd(std::u16string_view text, int start) {
 
 LineLayout::LineLayout(std::u16string_view text, LineKind kind, const LayoutRules& rules)
     : rules_(rules), text_(text), kind_(kind) {
-    if (!rules.passwordChar.isNull()) text_.assign(text.size(), rules.passwordChar.unicode());
     style_ = GetLineStyle(kind, text_);
     const QFontMetricsF metrics(rules.look[style_.body].font);
     spaceWidth_ = std::max<qreal>(1, metrics.horizontalAdvance(u' '));

@@ -12,7 +12,6 @@ namespace mailer::editctl {
 struct LayoutRules {
     TextLook look;
     int wrapWidth = 0; // 0: lines are not wrapped
-    QChar passwordChar;
 };
 
 // One line of text, shaped for the screen. Coordinates are relative to its top left corner.

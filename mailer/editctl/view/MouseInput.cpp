@@ -33,7 +33,7 @@ void MouseInput::NoteFocusClick() {
 }
 
 QString MouseInput::LinkAt(const EditView::Hit& hit) const {
-    if (!hit.onText || control_.Editor().IsSecret() || !control_.Lines().IsMultiLine()) return {};
+    if (!hit.onText) return {};
     // A position also counts as in a link when the link ends there, so both sides of the character are
     // tested.
     const std::u16string link = control_.Lines().GetLinkAt(hit.character);
@@ -47,7 +47,10 @@ bool MouseInput::OpensLinks(Qt::KeyboardModifiers keys) const {
 }
 
 void MouseInput::Press(const QMouseEvent& event) {
-    if (std::exchange(focusClick_, false) && !control_.GetOption(EditOption::FocusClickMovesCaret)) return;
+    // The menu and the middle button are meant for the place that was clicked.
+    const bool onlyFocuses =
+        std::exchange(focusClick_, false) && !control_.GetOption(EditOption::FocusClickMovesCaret);
+    if (onlyFocuses && event.button() == Qt::LeftButton) return;
     const EditView::Hit hit = control_.View().PointToPosition(event.pos());
     if (event.button() == Qt::LeftButton) return PressLeft(event, hit);
     if (event.button() == Qt::RightButton && hit.onText) control_.Caret().SetPosition(hit.nearest);
@@ -91,7 +94,7 @@ void MouseInput::PressLeft(const QMouseEvent& event, const EditView::Hit& hit) {
     const bool inSelection = std::ranges::any_of(caret.Selections(), [&](const TMETextSelection& selection) {
         return !caret.Geometry().IsOutside(selection, position);
     });
-    if (inSelection && hit.onText && control_.CanCopy() && !keys.testFlag(Qt::ShiftModifier)) {
+    if (inSelection && hit.onText && control_.HasSelection() && !keys.testFlag(Qt::ShiftModifier)) {
         state_ = State::InSelection;
         return caret.SetPosition(position);
     }

@@ -1,6 +1,6 @@
 #include "editctl/view/PlainEd.h"
 
-#include <QGuiApplication>
+#include <QApplication>
 #include <QPaintEvent>
 #include <QScrollBar>
 #include <QStyleHints>
@@ -16,7 +16,12 @@ namespace {
 
 // The caret then stays on, so that an idle program does not wake up.
 constexpr int kBlinksAfterActivity = 20;
-constexpr char16_t kPasswordDot = u'\u2022';
+
+// A search dialog that started the command gets the focus back after a question or a message.
+QWidget* OwnerOfBoxes(TPlainEdW& control) {
+    QWidget* active = QApplication::activeWindow();
+    return active ? active : &control;
+}
 
 std::vector<TPlainEdW*>& Controls() {
     static std::vector<TPlainEdW*> controls;
@@ -27,7 +32,7 @@ std::vector<TPlainEdW*>& Controls() {
 
 const std::vector<TPlainEdW*>& AllEditorControls() { return Controls(); }
 
-TPlainEdW::Parts::Parts(TPlainEdW& owner, bool multiLine) : control(owner), text(multiLine) {
+TPlainEdW::Parts::Parts(TPlainEdW& owner) : control(owner) {
     blinkTimer.callOnTimeout([this] { Blink(); });
 }
 
@@ -59,14 +64,14 @@ void TPlainEdW::Parts::SelectionChanged() {
 void TPlainEdW::Parts::SelectionTypeChanged() { emit control.SelectionTypeChanged(); }
 
 Answer TPlainEdW::Parts::Ask(const std::string& question) {
-    return ShowConfirmation(&control, {.text = question,
-                                       .buttons = Buttons::YesNoCancel,
-                                       .icon = PromptIcon::Question,
-                                       .preset = Answer::No});
+    return ShowConfirmation(OwnerOfBoxes(control), {.text = question,
+                                                    .buttons = Buttons::YesNoCancel,
+                                                    .icon = PromptIcon::Question,
+                                                    .preset = Answer::No});
 }
 
 void TPlainEdW::Parts::Tell(const std::string& message, bool isError) {
-    ShowMessage(&control, QString::fromStdString(message),
+    ShowMessage(OwnerOfBoxes(control), QString::fromStdString(message),
                 isError ? PromptIcon::Error : PromptIcon::Information);
 }
 
@@ -103,23 +108,19 @@ void TPlainEdW::Parts::UpdateAccess() {
     editor.Spelling().SetSpellCheck(control.IsOnlineSpellingActive());
     control.viewport()->setAcceptDrops(!editor.IsReadOnly());
     control.setAttribute(Qt::WA_InputMethodEnabled, !editor.IsReadOnly());
-    Qt::InputMethodHints hints = text.IsMultiLine() ? Qt::ImhMultiLine : Qt::ImhNone;
-    if (editor.IsSecret())
-        hints |= Qt::ImhHiddenText | Qt::ImhSensitiveData | Qt::ImhNoPredictiveText | Qt::ImhNoAutoUppercase;
-    control.setInputMethodHints(hints);
 }
 
-TPlainEdW::TPlainEdW(QWidget* parent, bool multiLine) : QAbstractScrollArea(parent) {
+TPlainEdW::TPlainEdW(QWidget* parent) : QAbstractScrollArea(parent) {
     // Events that arrive before the parts exist need no handling, so the widget is set up first.
-    setFrameShape(multiLine ? NoFrame : StyledPanel);
+    setFrameShape(NoFrame);
     setFocusPolicy(Qt::StrongFocus);
+    setInputMethodHints(Qt::ImhMultiLine);
     viewport()->setCursor(Qt::IBeamCursor);
     viewport()->setMouseTracking(true);
     viewport()->setAttribute(Qt::WA_OpaquePaintEvent);
-    parts_ = std::make_unique<Parts>(*this, multiLine);
+    parts_ = std::make_unique<Parts>(*this);
     AddCommander(std::make_unique<TStdTextCommander>(*this, parts_->transfer));
-    SetStyleProvider(multiLine ? std::make_shared<TStdStyleProvider>()
-                               : std::make_shared<TWMEPlainStyleProvider>());
+    SetStyleProvider(std::make_shared<TStdStyleProvider>());
     parts_->UpdateAccess();
     Controls().push_back(this);
 }
@@ -163,16 +164,6 @@ void TPlainEdW::SetReadOnly(bool on) {
     parts_->UpdateAccess();
 }
 
-void TPlainEdW::SetPasswordChar(QChar character) {
-    Editor().SetSecret(!character.isNull());
-    LayoutRules rules = parts_->display.Rules();
-    rules.passwordChar = character.isNull() ? QChar() : QChar(kPasswordDot);
-    parts_->display.SetRules(std::move(rules));
-    Search().SetQuery({});
-    parts_->UpdateAccess();
-    viewport()->update();
-}
-
 void TPlainEdW::SetOption(EditOption option, bool on) {
     Editor().SetOption(option, on);
     parts_->RestartCaret();
@@ -214,12 +205,9 @@ void TPlainEdW::SetCaretToCharIndex(qsizetype index) {
     Caret().MoveTo(Lines().PositionFromOffset(index, 2), MoveMode::Plain);
 }
 
-QString TPlainEdW::GetSelText() const {
-    return CanCopy() ? ToQString(Editor().Caret().GetSelectedText()) : QString();
-}
+QString TPlainEdW::GetSelText() const { return ToQString(Editor().Caret().GetSelectedText()); }
 
 QString TPlainEdW::GetSearchText(bool stripBreaks, bool remove) {
-    if (Editor().IsSecret()) return {};
     if (HasSelection()) {
         QString text = GetSelText();
         if (stripBreaks) text.remove(u'\r').remove(u'\n');
@@ -235,7 +223,6 @@ QString TPlainEdW::GetSearchText(bool stripBreaks, bool remove) {
 }
 
 QString TPlainEdW::GetLinkAt(bool useMouse) {
-    if (Editor().IsSecret()) return {};
     const EditView::Hit hit = View().PointToPosition(viewport()->mapFromGlobal(QCursor::pos()));
     return ToQString(Lines().GetLinkAt(useMouse && hit.onText ? hit.character : Caret().Position()));
 }
@@ -250,10 +237,6 @@ void TPlainEdW::AddCommander(std::unique_ptr<TEditTextCommander> commander) {
     parts_->commanders.push_back(std::move(commander));
 }
 
-bool TPlainEdW::IsKeySequencePending() const {
-    return std::ranges::any_of(parts_->commanders, &TEditTextCommander::IsKeySequencePending);
-}
-
 bool TPlainEdW::GetTextChanged() const { return parts_->textChanged; }
 void TPlainEdW::SetTextChanged(bool changed) { parts_->textChanged = changed; }
 
@@ -262,7 +245,7 @@ void TPlainEdW::CopyToClipboard() { parts_->transfer.Copy(QClipboard::Clipboard)
 void TPlainEdW::PasteFromClipboard() { parts_->transfer.Paste(); }
 
 void TPlainEdW::CutToClipboard() {
-    if (IsReadOnly() || !CanCopy()) return;
+    if (IsReadOnly() || !HasSelection()) return;
     CopyToClipboard();
     ExecCommand("ClearSelection");
 }
@@ -272,9 +255,7 @@ void TPlainEdW::SetOnlineSpelling(bool wanted) {
     parts_->UpdateAccess();
 }
 
-bool TPlainEdW::IsOnlineSpellingActive() const {
-    return parts_->spellingWanted && !IsReadOnly() && !Editor().IsSecret();
-}
+bool TPlainEdW::IsOnlineSpellingActive() const { return parts_->spellingWanted && !IsReadOnly(); }
 
 QString TPlainEdW::GetMisspelledWordAt(TextPos position) const {
     const auto mark = Editor().Spelling().MarkAt(position);

@@ -21,11 +21,12 @@ class TStdStyleProvider;
 // The control in which plain text is read and written. Main thread only.
 //
 //     auto* editor = new TPlainEdW(parent);
-//     editor->UseEmailText().SetDetectSignature(true);         // quotations and the signature get their
-//     styles editor->SetStyleProvider(GetViewStyleProvider(profile)); // editctl/profiles
-//     ApplyEditorPreferences(*editor);                         // a viewer: SetWordWrap(true),
-//     ApplyViewerPreferences new TWMESearcher(*editor, "SearchText", "ReplaceText");  // editctl/search: the
-//     find and replace dialogs editor->SetText(body); editor->ExecCommand("PasteQuoted", {initials});
+//     editor->UseEmailText().SetDetectSignature(true); // styles quotations and the signature
+//     editor->SetStyleProvider(GetViewStyleProvider(profile));
+//     ApplyEditorPreferences(*editor); // a viewer: SetWordWrap(true), ApplyViewerPreferences
+//     new TWMESearcher(*editor, "SearchText", "ReplaceText"); // the find and replace dialogs
+//     editor->SetText(body);
+//     editor->ExecCommand("PasteQuoted", {initials});
 //
 // Positions (TextPos) name stored lines, also when the view wraps them. Text that is given to the control may
 // have any kind of line break; its tabs become spaces. Text that it returns has CR LF between lines.
@@ -38,7 +39,7 @@ class TPlainEdW : public QAbstractScrollArea {
     Q_OBJECT
 
 public:
-    explicit TPlainEdW(QWidget* parent = nullptr) : TPlainEdW(parent, true) {}
+    explicit TPlainEdW(QWidget* parent = nullptr);
     ~TPlainEdW() override;
 
     TextEditor& Editor();
@@ -60,9 +61,6 @@ public:
     void SetWordWrap(bool on);
     bool IsReadOnly() const { return Editor().IsReadOnly(); }
     void SetReadOnly(bool on);
-    // A character other than 0 makes this a password field, which shows dots. Its text cannot be copied, cut
-    // or dragged, and takes no part in searching, spelling or the undo history.
-    void SetPasswordChar(QChar character);
     bool GetOption(EditOption option) const { return Editor().Options().Has(option); }
     void SetOption(EditOption option, bool on);
     bool IsOverwriteMode() const { return Editor().Options().overwriteMode; }
@@ -103,7 +101,6 @@ public:
     bool ExecCommand(std::string_view name, const QStringList& params = {});
     // A commander that is added later is asked earlier.
     void AddCommander(std::unique_ptr<TEditTextCommander> commander);
-    bool IsKeySequencePending() const;
 
     void Undo() { Editor().Undo(); }
     void Redo() { Editor().Redo(); }
@@ -116,7 +113,6 @@ public:
     void SetTextChanged(bool changed);
 
     // To follow CanPaste, connect to QClipboard::dataChanged.
-    bool CanCopy() const { return HasSelection() && !Editor().IsSecret(); }
     bool CanPaste() const;
     void CopyToClipboard();
     void CutToClipboard();
@@ -125,11 +121,10 @@ public:
     // Spelling. The languages, the marks and rechecking are in Editor().Spelling().
 
     void SetOnlineSpelling(bool wanted);
-    // False while the control is read-only or holds a password.
+    // False while the control is read-only.
     bool IsOnlineSpellingActive() const;
     // Returns the word at a position if it is marked as misspelled, otherwise an empty text.
     QString GetMisspelledWordAt(TextPos position) const;
-    void IgnoreMisspellingAtCaret() { Editor().Spelling().RemoveSpellMark(Caret().Position()); }
 
     QVariant inputMethodQuery(Qt::InputMethodQuery query) const override;
 
@@ -152,8 +147,6 @@ signals:
     void BeforePopup();
 
 protected:
-    TPlainEdW(QWidget* parent, bool multiLine);
-
     bool event(QEvent* event) override;
     void changeEvent(QEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;

@@ -27,24 +27,27 @@ QMenu* MakeDefaultMenu(TPlainEdW& control) {
     auto* menu = new QMenu(&control);
     menu->setObjectName("EditorPopup");
     menu->setAttribute(Qt::WA_DeleteOnClose);
-    const auto add = [&](TextId caption, const char* command, bool enabled) {
+    const auto add = [&](const QString& caption, const char* command, bool enabled) {
         QAction* action =
-            menu->addAction(Lng(caption), &control, [&control, command] { control.ExecCommand(command); });
+            menu->addAction(caption, &control, [&control, command] { control.ExecCommand(command); });
         action->setObjectName(command);
         action->setEnabled(enabled);
     };
     const bool writable = !control.IsReadOnly();
     if (writable) {
-        add(NamedText::M_Undo, "undo", control.CanUndo());
-        add(NamedText::MRedo, "redo", control.CanRedo());
+        const TMEditCommand *undone = control.Editor().ToUndo(), *redone = control.Editor().ToRedo();
+        add(undone ? QString::fromStdString(undone->GetUndoCaption()) : Lng(NamedText::M_Undo), "undo",
+            undone);
+        add(redone ? QString::fromStdString(redone->GetRedoCaption()) : Lng(NamedText::MRedo), "redo",
+            redone);
         menu->addSeparator();
     }
-    add(NamedText::M_Cut, "cut", writable && control.CanCopy());
-    add(NamedText::M_Copy, "copy", control.CanCopy());
-    add(NamedText::M_Paste, "paste", control.CanPaste());
-    add(NamedText::M_Clear, "delete", writable);
+    add(Lng(NamedText::M_Cut), "cut", writable && control.HasSelection());
+    add(Lng(NamedText::M_Copy), "copy", control.HasSelection());
+    add(Lng(NamedText::M_Paste), "paste", control.CanPaste());
+    add(Lng(NamedText::M_Clear), "delete", writable);
     menu->addSeparator();
-    add(NamedText::M_SelectAll, "selectall", true);
+    add(Lng(NamedText::M_SelectAll), "selectall", true);
     return menu;
 }
 
@@ -54,7 +57,8 @@ bool TPlainEdW::event(QEvent* event) {
     if (event->type() == QEvent::KeyPress && HandleTab(static_cast<QKeyEvent&>(*event))) return true;
     if (event->type() == QEvent::ShortcutOverride) {
         const auto& key = static_cast<QKeyEvent&>(*event);
-        if ((IsTyping(key) && !IsReadOnly()) ||
+        const bool removesMarks = key.key() == Qt::Key_Escape && !Search().Matches().empty();
+        if ((IsTyping(key) && !IsReadOnly()) || removesMarks ||
             std::ranges::any_of(parts_->commanders,
                                 [&](const auto& commander) { return commander->ClaimsKey(key); })) {
             event->accept();
@@ -67,8 +71,7 @@ bool TPlainEdW::event(QEvent* event) {
 // Returns false when the key is not Tab, or is to move the focus.
 bool TPlainEdW::HandleTab(QKeyEvent& event) {
     if ((event.key() != Qt::Key_Tab && event.key() != Qt::Key_Backtab) ||
-        (event.modifiers() & ~Qt::ShiftModifier) || !Lines().IsMultiLine() ||
-        !GetOption(EditOption::WantTabs))
+        (event.modifiers() & ~Qt::ShiftModifier) || !GetOption(EditOption::WantTabs))
         return false;
     const bool shift = event.key() == Qt::Key_Backtab || event.modifiers() == Qt::ShiftModifier;
     if (!shift && !IsReadOnly()) {
@@ -83,10 +86,10 @@ bool TPlainEdW::HandleTab(QKeyEvent& event) {
 void TPlainEdW::keyPressEvent(QKeyEvent* event) {
     const int key = event->key();
     if (key == Qt::Key_Shift) parts_->rightShift = event->nativeVirtualKey() == kRightShiftKeysym;
-    if (key == Qt::Key_Escape) Search().ClearSearchResults();
-    const bool isLeftToWindow = ((key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_Tab) &&
-                                 (!Lines().IsMultiLine() || IsReadOnly())) ||
-                                (key == Qt::Key_Tab && !GetOption(EditOption::WantTabs));
+    if (key == Qt::Key_Escape && !Search().Matches().empty()) return Search().ClearSearchResults();
+    const bool isLeftToWindow =
+        ((key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_Tab) && IsReadOnly()) ||
+        (key == Qt::Key_Tab && !GetOption(EditOption::WantTabs));
     if (!isLeftToWindow) {
         for (const auto& commander : parts_->commanders | std::views::reverse) {
             const std::optional<std::string_view> command = commander->TranslateKey(*event);
@@ -138,12 +141,10 @@ QVariant TPlainEdW::inputMethodQuery(Qt::InputMethodQuery query) const {
                 .value_or(QRect())
                 .translated(viewport()->pos());
         case Qt::ImSurroundingText:
-            return Editor().IsSecret()
-                       ? QString()
-                       : ToQString(Lines().GetLine(caret.line).substr(from, 2 * kSurroundingReach));
+            return ToQString(Lines().GetLine(caret.line).substr(from, 2 * kSurroundingReach));
         case Qt::ImCursorPosition:
         case Qt::ImAnchorPosition:
-            return Editor().IsSecret() ? 0 : caret.column - from;
+            return caret.column - from;
         default:
             return QAbstractScrollArea::inputMethodQuery(query);
     }

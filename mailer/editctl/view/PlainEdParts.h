@@ -15,7 +15,7 @@ namespace mailer::editctl {
 
 // What a TPlainEdW consists of, and how it reacts to its editor. For the control's own source files only.
 struct TPlainEdW::Parts final : EditorHost {
-    Parts(TPlainEdW& owner, bool multiLine);
+    explicit Parts(TPlainEdW& owner);
 
     void LinesChanged() override;
     void HistoryChanged() override;
@@ -31,7 +31,7 @@ struct TPlainEdW::Parts final : EditorHost {
     void RestartCaret();
     void Blink();
     void UpdateWrapWidth();
-    // Applies what depends on being read-only or secret.
+    // Applies what depends on being read-only.
     void UpdateAccess();
 
     TPlainEdW& control;

@@ -12,7 +12,6 @@
 #include <QSignalSpy>
 #include <QTest>
 
-#include "editctl/view/EditField.h"
 #include "ui/widgets/DragAndDrop.h"
 
 namespace mailer::editctl {
@@ -92,6 +91,19 @@ TEST_F(PlainEd, AReadOnlyControlChangesNothingAndLeavesKeysToItsWindow) {
     EXPECT_EQ(Text(), "ext");
     EXPECT_EQ(windowDelete.count(), 1);
     EXPECT_EQ(tabs.count(), 1);
+}
+
+TEST_F(PlainEd, EscapeRemovesTheMarksOfASearchBeforeItClosesTheWindow) {
+    editor.SetText(u"one");
+    editor.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&editor, 60'000));
+    const QSignalSpy closes(new QShortcut(QKeySequence("Esc"), &editor), &QShortcut::activated);
+    ASSERT_TRUE(editor.Search().FindAll({.text = u"one"}).ValueOr(false));
+    Keys("Esc");
+    EXPECT_TRUE(editor.Search().Matches().empty());
+    EXPECT_EQ(closes.count(), 0);
+    Keys("Esc");
+    EXPECT_EQ(closes.count(), 1);
 }
 
 TEST_F(PlainEd, TheMouseSelectsStretchesWordsLinesAndRectangles) {
@@ -234,40 +246,6 @@ TEST_F(PlainEd, ScreenReadersGetTheText) {
     EXPECT_EQ(text.offsetAtPoint(text.characterRect(8).center()), 8);
     accessible.editableTextInterface()->deleteText(0, 7);
     EXPECT_EQ(accessible.text(QAccessible::Value), "two words");
-}
-
-TEST(EditField, APasswordNeverLeavesItsField) {
-    TWMEdit field;
-    field.SetPasswordChar(u'*');
-    field.SetOnlineSpelling(true);
-    field.SetText(u"secret");
-    const QImage shown = field.grab().toImage();
-    field.SetText(u"WWWWWW");
-    EXPECT_EQ(field.grab().toImage(), shown);
-
-    QApplication::clipboard()->setText("before");
-    QTest::keyClicks(&field, "x");
-    field.SelectAll();
-    for (const char* command : {"Copy", "Cut", "Undo"}) field.ExecCommand(command);
-    EXPECT_EQ(QApplication::clipboard()->text(), "before");
-    EXPECT_EQ(field.GetText(), "xWWWWWW");
-    EXPECT_TRUE(field.GetModified());
-    EXPECT_FALSE(field.CanCopy() || field.IsOnlineSpellingActive());
-    EXPECT_EQ(field.GetSearchText(true) + field.inputMethodQuery(Qt::ImSurroundingText).toString(), "");
-    EXPECT_EQ(QAccessible::queryAccessibleInterface(&field)->text(QAccessible::Value), "•••••••");
-}
-
-TEST(EditField, StaysOneLineAndLeavesEnterToTheWindow) {
-    TWMEdit field;
-    QApplication::clipboard()->setText("a\r\nb");
-    field.PasteFromClipboard();
-    QKeyEvent enter(QEvent::KeyPress, Qt::Key_Return, {}, "\r");
-    QApplication::sendEvent(&field, &enter);
-    EXPECT_FALSE(enter.isAccepted());
-    EXPECT_EQ(field.GetText(), "a b");
-    QFocusEvent entering(QEvent::FocusIn, Qt::TabFocusReason);
-    QApplication::sendEvent(&field, &entering);
-    EXPECT_EQ(field.GetSelText(), "a b");
 }
 
 }

@@ -16,10 +16,6 @@ int OffsetOf(const TPlainEdW& control, TextPos position) {
     return static_cast<int>(control.Lines().OffsetOfPosition(position, 1));
 }
 
-QString Spoken(const TPlainEdW& control, std::u16string_view text) {
-    return control.Editor().IsSecret() ? QString(Length(text), u'\u2022') : ToQString(text);
-}
-
 class TextAccessible final : public QAccessibleWidget,
                              public QAccessibleTextInterface,
                              public QAccessibleEditableTextInterface {
@@ -38,10 +34,9 @@ public:
     QAccessible::State state() const override {
         QAccessible::State state = QAccessibleWidget::state();
         state.selectableText = true;
-        state.multiLine = Lines().IsMultiLine();
+        state.multiLine = true;
         state.readOnly = Control().IsReadOnly();
         state.editable = !Control().IsReadOnly();
-        state.passwordEdit = Control().Editor().IsSecret();
         return state;
     }
     QString text(QAccessible::Text kind) const override {
@@ -124,7 +119,7 @@ private:
         return offset < 0 ? Lines().End() : Lines().PositionFromOffset(offset, 1);
     }
     TextSpan SpanOf(int start, int end) const { return {PositionOf(start), PositionOf(end)}; }
-    QString TextOf(TextSpan span) const { return Spoken(Control(), Lines().GetTextRange(span)); }
+    QString TextOf(TextSpan span) const { return ToQString(Lines().GetTextRange(span)); }
 
     QString Report(TextSpan span, int* start, int* end) const {
         *start = OffsetOf(Control(), span.start);
@@ -141,7 +136,7 @@ private:
                                        ? TextSpan::OnLine(position.line, column, NextColumn(line, column))
                                        : TextSpan{position, nextLine};
         if (unit == QAccessible::CharBoundary) return character;
-        if (unit == QAccessible::NoBoundary || Control().Editor().IsSecret()) return {{}, Lines().End()};
+        if (unit == QAccessible::NoBoundary) return {{}, Lines().End()};
         if (unit == QAccessible::WordBoundary) {
             const TextSpan word = Lines().GetWordAt(position);
             return word.end > position ? word : character;
@@ -175,10 +170,10 @@ void AccessibleEvents::TextReplaced(const TextChange& change) {
     if (!QAccessible::isActive() || ++changes_ > kMaxReportedChanges) return;
     const int offset = OffsetOf(control_, change.start);
     if (!change.removed.empty())
-        Send<QAccessibleTextRemoveEvent>(control_, offset, Spoken(control_, change.removed));
+        Send<QAccessibleTextRemoveEvent>(control_, offset, ToQString(change.removed));
     if (change.newEnd != change.start)
         Send<QAccessibleTextInsertEvent>(control_, offset,
-                                         Spoken(control_, text_.GetTextRange({change.start, change.newEnd})));
+                                         ToQString(text_.GetTextRange({change.start, change.newEnd})));
 }
 
 void AccessibleEvents::TextReset() { changes_ = kMaxReportedChanges + 1; }
@@ -186,7 +181,7 @@ void AccessibleEvents::TextReset() { changes_ = kMaxReportedChanges + 1; }
 void AccessibleEvents::ChangesEnded() {
     if (std::exchange(changes_, 0) > kMaxReportedChanges && QAccessible::isActive())
         Send<QAccessibleTextUpdateEvent>(control_, 0, QString(),
-                                         Spoken(control_, text_.GetTextRange({{}, text_.End()})));
+                                         ToQString(text_.GetTextRange({{}, text_.End()})));
 }
 
 void AccessibleEvents::CaretMoved() {

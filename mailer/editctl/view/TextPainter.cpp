@@ -103,7 +103,7 @@ void TextPainter::PaintSelections(QPainter& painter, int line, QPoint origin, co
             continue;
         }
         highlights.push_back({from, to, text, background});
-        if (!editor.Text().IsMultiLine() || (line == span.end.line && to <= length)) continue;
+        if (line == span.end.line && to <= length) continue;
         QRectF beyond = layout->Cell(std::max(from, length));
         if (from <= length) beyond.moveLeft(layout->EndX());
         beyond.setRight(line < span.end.line ? clip.right() + 1 - origin.x() : layout->Cell(to).left());

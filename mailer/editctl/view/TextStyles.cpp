@@ -79,8 +79,4 @@ TextLook TStdStyleProvider::GetLook(const QWidget& control) const {
     return look;
 }
 
-TextLook TWMEPlainStyleProvider::GetLook(const QWidget& control) const {
-    return UniformLook(control, control.font());
-}
-
 }

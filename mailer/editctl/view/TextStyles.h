@@ -41,10 +41,4 @@ public:
     virtual TextLook GetLook(const QWidget& control) const;
 };
 
-// Shows all text in the control's own font and text colour.
-class TWMEPlainStyleProvider final : public TStdStyleProvider {
-public:
-    TextLook GetLook(const QWidget& control) const override;
-};
-
 }

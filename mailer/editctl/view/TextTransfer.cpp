@@ -50,7 +50,7 @@ std::unique_ptr<QMimeData> TextTransfer::SelectionData() const {
 
 void TextTransfer::Copy(QClipboard::Mode mode) {
     QClipboard& clipboard = *QGuiApplication::clipboard();
-    if (!control_.CanCopy() || (mode == QClipboard::Selection && !clipboard.supportsSelection())) return;
+    if (!control_.HasSelection() || (mode == QClipboard::Selection && !clipboard.supportsSelection())) return;
     std::unique_ptr<QMimeData> data = SelectionData();
     const std::vector<TMETextSelection> selections = control_.Caret().GetSortedSelections();
     if (selections.size() == 1 && selections[0].kind == SelectionKind::Column)
@@ -84,7 +84,7 @@ void TextTransfer::PasteSelectionAt(TextPos position) {
 }
 
 void TextTransfer::DragSelection() {
-    if (!control_.CanCopy()) return;
+    if (!control_.HasSelection()) return;
     const QPointer<TextTransfer> alive(this);
     const std::u16string dragged = control_.Caret().GetSelectedText();
     droppedHere_ = false;

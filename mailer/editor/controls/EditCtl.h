@@ -219,6 +219,9 @@ public:
     virtual void ExecCommand(EditCommand command, const TProperty* source = nullptr) = 0;
     virtual bool GetState(EditState state) const = 0;
     virtual void SetState(EditState state, bool on) = 0;
+    // Return captions such as "Undo text typing", or an empty text if the kind has none.
+    virtual std::string GetUndoCaption() const { return {}; }
+    virtual std::string GetRedoCaption() const { return {}; }
     virtual BlockType GetBlockType() const { return BlockType::Stream; }
     virtual void SetBlockType(BlockType) {}
 

@@ -214,7 +214,7 @@ std::uint64_t TPlainTextEditCtl::GetRevision() const { return tracker_->revision
 void TPlainTextEditCtl::LoadFromTemplate(const templates::TEditorTemplate::Applied& applied) {
     const TemplateParts parts = PlainPartsOf(applied);
     control_->SetText(QString(parts.before + parts.after));
-    const TextPos caret = editctl::EndOfText({}, control_->Lines().Normalise(ViewOf(parts.before)));
+    const TextPos caret = editctl::EndOfText({}, editctl::NormaliseText(ViewOf(parts.before)));
     control_->Caret().GoTo(caret, editctl::MoveMode::Plain);
 }
 
@@ -240,7 +240,7 @@ void TPlainTextEditCtl::InsertTemplateText(const templates::TEditorTemplate::App
     const TStdTextProcessor& lines = control_->Lines();
     const std::int64_t end = lines.OffsetOfPosition(control_->Caret().Position(), 1);
     const std::int64_t offset =
-        std::max<std::int64_t>(end - std::ssize(lines.Normalise(ViewOf(parts.after))), 0);
+        std::max<std::int64_t>(end - std::ssize(editctl::NormaliseText(ViewOf(parts.after))), 0);
     control_->Caret().GoTo(lines.PositionFromOffset(offset, 1), editctl::MoveMode::Plain);
 }
 
@@ -297,6 +297,16 @@ void TPlainTextEditCtl::ExecCommand(EditCommand command, const TProperty*) {
     } else {
         RunPlainTextCommand(*control_, command);
     }
+}
+
+std::string TPlainTextEditCtl::GetUndoCaption() const {
+    const editctl::TMEditCommand* command = control_->Editor().ToUndo();
+    return command ? command->GetUndoCaption() : "";
+}
+
+std::string TPlainTextEditCtl::GetRedoCaption() const {
+    const editctl::TMEditCommand* command = control_->Editor().ToRedo();
+    return command ? command->GetRedoCaption() : "";
 }
 
 bool TPlainTextEditCtl::GetState(EditState state) const { return GetPlainTextState(*control_, state); }

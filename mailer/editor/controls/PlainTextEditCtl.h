@@ -54,6 +54,8 @@ public:
     void ExecCommand(EditCommand command, const TProperty* source = nullptr) override;
     bool GetState(EditState state) const override;
     void SetState(EditState state, bool on) override;
+    std::string GetUndoCaption() const override;
+    std::string GetRedoCaption() const override;
     BlockType GetBlockType() const override { return BlockTypeOf(*control_); }
     void SetBlockType(BlockType type) override { SetBlockTypeOf(*control_, type); }
 

@@ -68,6 +68,7 @@ void RichSpelling::FollowChange(int position, int removed, int added) {
 }
 
 void RichSpelling::SetMarks(int line, TWMESpellWords words) {
+    if (!words.empty()) ignored_.Unmark(words, GetLineToCheck(line));
     QTextBlock block = editor_.document()->findBlockByNumber(line);
     const TWMESpellWords* old = StoredMarks(block);
     if (old ? *old == words : words.empty()) return;
@@ -128,10 +129,10 @@ std::optional<editctl::TextSpan> RichSpelling::GetMarkAtCaret() const {
     return std::nullopt;
 }
 
-void RichSpelling::IgnoreWordAtCaret() {
-    if (TWMESpellWords* words = StoredMarks(editor_.textCursor().block()))
-        std::erase_if(*words, [&](TWMESpellWord word) { return Touches(word, GetCaret().column); });
-    editor_.viewport()->update();
+void RichSpelling::IgnoreWord(std::u16string_view word) {
+    ignored_.Add(word);
+    for (QTextBlock block = editor_.document()->begin(); block.isValid(); block = block.next())
+        if (const TWMESpellWords* words = StoredMarks(block)) SetMarks(block.blockNumber(), *words);
 }
 
 int RichSpelling::GetLineCount() const { return editor_.document()->blockCount(); }

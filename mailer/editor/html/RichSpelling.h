@@ -28,7 +28,8 @@ public:
     void SetAutoSpell(bool on) override;
     void RecheckSpelling() override;
     std::optional<editctl::TextSpan> GetMarkAtCaret() const override;
-    void IgnoreWordAtCaret() override;
+    void IgnoreWord(std::u16string_view word) override;
+    bool IsIgnored(std::u16string_view word) const override { return ignored_.Contains(word); }
     int GetLineCount() const override;
     std::u16string GetLineToCheck(int line) const override;
     editctl::TextPos GetCaret() const override;
@@ -41,6 +42,7 @@ private:
 
     QTextEdit& editor_;
     std::string languages_;
+    editctl::IgnoredWords ignored_;
     std::unique_ptr<editctl::SpellRequester> checker_;
     int blockCount_ = 1;
     int typedUpTo_ = -1; // the position after the letter that was typed last

@@ -138,7 +138,19 @@ void ImapFeature::ManageFolders(TProperty&) {
     manager->Refresh();
 }
 
+// With the server's delimiter in its name, the folder would get to another level.
+bool ImapFeature::CheckName(const TMailFolder& neighbour, const std::string& name) const {
+    const TMailFolder* listed = neighbour.IsRoot() ? neighbour.Tree().Inbox() : &neighbour;
+    const std::string delimiter = listed ? listed->Get(ImapProperty::Delimiter) : std::string();
+    return delimiter.empty() || name.find(delimiter) == std::string::npos ||
+           Check(Error(ErrorKind::Invalid, FormatText(NamedText::ImapNameHasDelimiter, delimiter)));
+}
+
 void ImapFeature::Create(TMailFolder& parent, const std::string& name, Created done) {
+    if (!CheckName(parent, name)) {
+        if (done) done(nullptr);
+        return;
+    }
     const Ref<TUser> account(&parent.Account());
     // A parent that only groups folders may not be listed under its own name.
     const std::string delimiter = parent.Get(ImapProperty::Delimiter),
@@ -151,8 +163,10 @@ void ImapFeature::Create(TMailFolder& parent, const std::string& name, Created d
         const bool isMade = Check(outcome) && service_.FindAccount(*account);
         const TMailFolder* made =
             isMade ? FindImapFolder(services_.store.Folders(*account), task->created) : nullptr;
-        if (made) services_.selection.SelectFolder(made);
-        if (done) done(made);
+        if (done)
+            done(made);
+        else if (made)
+            services_.selection.SelectFolder(made);
         if (isMade && !task->refusedSubscriptions.empty()) Check(Error(task->refusedSubscriptions.front()));
     });
 }
@@ -162,7 +176,7 @@ void ImapFeature::Rename(TMailFolder& folder, const std::string& name) {
                       rawName = folder.Get(FolderProperty::ImapName);
     const std::string rawParent = SplitMailboxName(rawName, delimiter).first;
     const std::string newRawName = (rawParent.empty() ? "" : rawParent + delimiter) + ImapUTF7Encode(name);
-    if (name.empty() || name == folder.GetName() || newRawName == rawName) return;
+    if (name.empty() || name == folder.GetName() || newRawName == rawName || !CheckName(folder, name)) return;
     service_.Run(folder.Account(), MakeRenameFolderTask({}, rawName, newRawName),
                  [this](const Status& outcome) { Check(outcome); });
 }

@@ -56,6 +56,8 @@ private:
     void UpdateCommands();
     // Shows the error, if there is one.
     bool Check(const Status& outcome) const;
+    // Checks a name that the user gives a folder below or beside `neighbour`.
+    bool CheckName(const TMailFolder& neighbour, const std::string& name) const;
 
     Services& services_;
     FetchRegistry fetching_;

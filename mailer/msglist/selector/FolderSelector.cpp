@@ -136,8 +136,10 @@ void TFolderSelector::AddButtons() {
     if (offersNewFolders && !Has(sfNoNewButton))
         create = add("bNew", NamedText::SelectFolderNew, QDialogButtonBox::ResetRole, [this] {
             TMailFolder* parent = tree_->Current();
-            if (const TMailFolder* made = parent ? AskForNewFolder(this, *parent) : nullptr)
-                tree_->SelectFolder(*made);
+            const auto select = [tree = QPointer(tree_)](const TMailFolder* made) {
+                if (tree && made) tree->SelectFolder(*made);
+            };
+            if (parent) select(AskForNewFolder(this, *parent, select));
             tree_->setFocus();
         });
     if (checkMode_) {

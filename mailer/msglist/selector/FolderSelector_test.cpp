@@ -3,6 +3,7 @@
 #include <QInputDialog>
 
 #include "msglist/selector/FolderView.h"
+#include "msglist/selector/NewFolder.h"
 #include "support/Modal.h"
 #include "support/TestStore.h"
 
@@ -62,6 +63,7 @@ TEST_F(FolderSelector, SelectsTheFolderThatItCreates) {
         hand.Click("bOK");
     });
     EXPECT_EQ(choice->folder->GetRelativePath(), "Work\\Fresh");
+    for (const char* name : {"..", "a/b", "a\\b", "a\nb"}) EXPECT_FALSE(CheckFolderName(name)) << name;
 }
 
 }

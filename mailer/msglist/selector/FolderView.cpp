@@ -1,10 +1,31 @@
 #include "msglist/selector/FolderView.h"
 
+#include <algorithm>
+
 #include "msglist/selector/TextNames.h"
 #include "store/folders/MailStore.h"
 #include "ui/base/Lng.h"
 
 namespace mailer {
+
+namespace {
+
+// When the last of some siblings is deleted, the tree would select the next row, which may be in another
+// account. The sibling before it or the parent is what the user expects.
+void SelectNeighbour(TXTVNodes& nodes, TreeNode parent, const std::vector<NodeData>& kept) {
+    TreeNode row = nodes.GetFocused();
+    while (row && nodes.GetParent(row) != parent) row = nodes.GetParent(row);
+    const auto stays = [&](TreeNode node) {
+        return std::ranges::find(kept, nodes.GetData(node)) != kept.end();
+    };
+    TreeNode next = row;
+    while (next && !stays(next)) next = nodes.GetNextSibling(next);
+    if (!row || next) return;
+    while (row && !stays(row)) row = nodes.GetPrevSibling(row);
+    nodes.SelectNode(row ? row : parent);
+}
+
+}
 
 FolderView::FolderView(MailStore& store, std::unique_ptr<TXTVFolderColumns> columns, QWidget* parent)
     : TXTreeView(parent), store_(store) {
@@ -86,6 +107,7 @@ void FolderView::Fill(TreeNode parent, const std::vector<TMailFolder*>& folders,
         added.push_back(row && Nodes().GetParent(row) == parent ? nullptr : folder);
     }
     numbers.insert(numbers.end(), others.begin(), others.end());
+    if (parent) SelectNeighbour(Nodes(), parent, numbers);
     Nodes().AssignChildren(parent, numbers);
     TreeNode node = Nodes().GetFirstChild(parent);
     for (const TMailFolder* folder : added) {

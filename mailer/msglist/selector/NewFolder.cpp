@@ -1,6 +1,7 @@
 #include "msglist/selector/NewFolder.h"
 
 #include <QInputDialog>
+#include <algorithm>
 
 #include "msglist/selector/TextNames.h"
 #include "store/folders/MailStore.h"
@@ -24,7 +25,15 @@ ServerFolderCommands* ServerCommandsFor(const TMailFolder& folder) {
     return onServer ? serverCommands : nullptr;
 }
 
-TMailFolder* AskForNewFolder(QWidget* owner, TMailFolder& parent) {
+Status CheckFolderName(std::string_view name) {
+    const bool isValid = !name.ends_with('.') && std::ranges::none_of(name, [](char c) {
+        return static_cast<unsigned char>(c) < ' ' ||
+               std::string_view("\"*?/\\:").find(c) != std::string_view::npos;
+    });
+    return isValid ? Status() : Error(ErrorKind::Invalid, GetLng(NamedText::FldNameInvalid));
+}
+
+TMailFolder* AskForNewFolder(QWidget* owner, TMailFolder& parent, ServerFolderCommands::Created done) {
     MailStore& store = parent.Store();
     const std::uint32_t number = parent.Number();
     for (QString name;;) {
@@ -35,12 +44,16 @@ TMailFolder* AskForNewFolder(QWidget* owner, TMailFolder& parent) {
         TMailFolder* place = store.FindFolderByNumber(number);
         if (!accepted || !place || name.isEmpty()) return nullptr;
         if (ServerFolderCommands* server = ServerCommandsFor(*place)) {
-            server->Create(*place, name.toStdString());
+            server->Create(*place, name.toStdString(), std::move(done));
             return nullptr;
         }
-        const auto made = place->Tree().Add(*place, name.toStdString());
-        if (made) return *made;
-        ShowError(owner, made.error());
+        Status checked = CheckFolderName(name.toStdString());
+        if (checked) {
+            const auto made = place->Tree().Add(*place, name.toStdString());
+            if (made) return *made;
+            checked = made.error();
+        }
+        ShowError(owner, checked.error());
     }
 }
 

@@ -3,6 +3,8 @@
 #include <functional>
 #include <string>
 
+#include "core/base/Result.h"
+
 class QWidget;
 
 namespace mailer {
@@ -32,8 +34,11 @@ void SetServerFolderCommands(ServerFolderCommands* commands);
 // Returns the implementation if the folder, or the account of a root folder, is on a server; otherwise null.
 ServerFolderCommands* ServerCommandsFor(const TMailFolder& folder);
 
+// Checks the name that the user gives a folder on this computer.
+Status CheckFolderName(std::string_view name);
+
 // Asks for a name and creates a folder below `parent`. Returns null if the user cancels, and for a folder on
-// a server, which appears later.
-TMailFolder* AskForNewFolder(QWidget* owner, TMailFolder& parent);
+// a server, which `done` gets when the server has created it.
+TMailFolder* AskForNewFolder(QWidget* owner, TMailFolder& parent, ServerFolderCommands::Created done = {});
 
 }

@@ -3,9 +3,12 @@
 #include <QAction>
 #include <QBoxLayout>
 #include <QDateTimeEdit>
+#include <QEvent>
 #include <QLabel>
+#include <QLineEdit>
 #include <QLocale>
 #include <QPushButton>
+#include <QRegularExpression>
 #include <QTreeWidget>
 #include <algorithm>
 
@@ -24,6 +27,21 @@ namespace {
 
 constexpr char kDateField[] = "dateField";
 constexpr qint64 kJulianDayOf1970 = 2'440'588;
+
+// Selects the clicked part of a date or time, so that the next digits replace it.
+void SelectSectionOnClick(QDateTimeEdit& edit) {
+    struct Filter final : QObject {
+        explicit Filter(QDateTimeEdit& edit) : QObject(&edit), edit(edit) {}
+        bool eventFilter(QObject* line, QEvent* event) override {
+            if (event->type() == QEvent::MouseButtonRelease &&
+                !static_cast<QLineEdit*>(line)->hasSelectedText())
+                edit.setSelectedSection(edit.currentSection());
+            return false;
+        }
+        QDateTimeEdit& edit;
+    };
+    edit.findChild<QLineEdit*>()->installEventFilter(new Filter(edit));
+}
 
 QDateEdit* DateFieldOf(const QTimeEdit& time) { return time.property(kDateField).value<QDateEdit*>(); }
 
@@ -63,7 +81,17 @@ QDateEdit& AddDateField(SettingsPage& page, const char* timeRow, const char* nam
     date->setObjectName(name);
     date->setCalendarPopup(true);
     date->setDateRange(QDate(1900, 1, 1), ToQDate(DayOf(kNever) - days(1)));
-    date->setDisplayFormat("ddd, d MMM yyyy");
+    // A week day inside the field would contradict each newly typed day, which the field then replaces.
+    date->setDisplayFormat(
+        QLocale().dateFormat(QLocale::ShortFormat).replace(QRegularExpression("y+"), "yyyy"));
+    SelectSectionOnClick(*date);
+    SelectSectionOnClick(time);
+    const auto showWeekDay = [at](QDate day) {
+        at->setText(QLocale().dayName(day.dayOfWeek(), QLocale::ShortFormat) + u' ' + Lng(NamedText::SchAt));
+    };
+    showWeekDay(date->date());
+    QObject::connect(date, &QDateEdit::dateChanged, at, showWeekDay);
+    QObject::connect(date, &QDateEdit::dateChanged, &page, &SettingsPage::Changed);
     for (QHBoxLayout* line : page.findChildren<QHBoxLayout*>())
         if (const int index = line->indexOf(&time); index >= 0) {
             line->insertWidget(index, at);

@@ -187,7 +187,7 @@ void TLogForm::Append(const std::string& lines) {
     text_->AppendText(TextToShow(lines));
 }
 
-bool TLogForm::CanCopy(NameId) const { return text_->CanCopy(); }
+bool TLogForm::CanCopy(NameId) const { return text_->HasSelection(); }
 void TLogForm::Copy(TProperty&) { text_->CopyToClipboard(); }
 void TLogForm::SelectAll(TProperty&) { text_->SelectAll(); }
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "settings/preferences/PageSection.h"
 #include "store/config/Settings.h"
 #include "templates/ui/TemplateFrame.h"
 #include "templates/ui/TextNames.h"
@@ -21,6 +22,7 @@ std::optional<std::string> EditTemplate(Services& services, QWidget* owner, Ref<
     frame->SetAccount(std::move(account));
     frame->SetText(text);
     dialog.Add(frame, 1);
+    preferences::AddHelpButton(dialog, services);
     frame->setFocus();
 
     Settings& settings = services.settings;

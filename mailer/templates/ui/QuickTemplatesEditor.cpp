@@ -14,6 +14,7 @@
 #include <algorithm>
 
 #include "core/Unicode.h"
+#include "settings/preferences/PageSection.h"
 #include "store/config/Settings.h"
 #include "templates/ui/SearchField.h"
 #include "templates/ui/TemplateFrame.h"
@@ -126,6 +127,8 @@ TQTemplatesEditor::TQTemplatesEditor(Services& services, QWidget* owner)
     buttons->button(QDialogButtonBox::Cancel)->setObjectName("bCancel");
     connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+    buttons->addButton(QDialogButtonBox::Help)->setObjectName("bHelp");
+    connect(buttons, &QDialogButtonBox::helpRequested, this, [this] { preferences::ShowHelp(services_); });
     auto* layout = new QVBoxLayout(this);
     layout->addWidget(Make<QWidget>("TopDock"));
     layout->addWidget(splitter_, 1);

@@ -40,14 +40,14 @@ namespace {
 
 // Returns a place on the side of the editor that has more space, so that both can be seen.
 QRect PlaceBeside(const QWidget& editor) {
-    constexpr int kGap = 16;
+    constexpr int kGap = 16, kButtonsHeight = 48; // of the dialog that the editor is in
     const QRect screen = editor.screen()->availableGeometry(),
                 taken(editor.mapToGlobal(QPoint()), editor.size());
     const int left = taken.left() - screen.left(), right = screen.right() - taken.right();
     const QSize size(std::clamp(std::max(left, right) - kGap, 480, 660), 480);
     const int x = left > right ? std::max(screen.left(), taken.left() - kGap - size.width())
                                : std::min(screen.right() - size.width(), taken.right() + kGap);
-    return {QPoint(x, std::max(screen.top(), taken.bottom() - size.height())), size};
+    return {QPoint(x, std::max(screen.top(), taken.bottom() - size.height() - kButtonsHeight)), size};
 }
 
 }
@@ -184,11 +184,14 @@ void TTemplatePreviewer::Refresh() {
     FillFiles(processor);
     options_->Show(processor);
 
-    QStringList skipped;
+    // The others are misspelled, or only plug-ins and filters know them.
+    QStringList skipped, unknown, notes;
     for (const std::string& macro : processor.SkippedEffects())
-        skipped += QString::fromStdString('%' + macro);
-    effects_->setText(Lng(NamedText::TplSkippedEffects, skipped.join(", ")));
-    effects_->setVisible(!skipped.isEmpty());
+        (macro == "SETCLIPBOARD" ? skipped : unknown) += QString::fromStdString('%' + macro);
+    if (!unknown.isEmpty()) notes += Lng(NamedText::TplUnknownMacros, unknown.join(", "));
+    if (!skipped.isEmpty()) notes += Lng(NamedText::TplSkippedEffects, skipped.join(", "));
+    effects_->setText(notes.join(u'\n'));
+    effects_->setVisible(!notes.isEmpty());
 }
 
 void TTemplatePreviewer::ShowHeaders(const TPreviewTemplate& processor) {

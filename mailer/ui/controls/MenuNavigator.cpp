@@ -250,6 +250,9 @@ bool TSearchForm::event(QEvent* event) {
         hideTimer_.stop();
         search_->setFocus();
     }
+    // The shortcuts of the owner work in a tool window, too, and one of them may be Esc.
+    if (event->type() == QEvent::ShortcutOverride && static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape)
+        event->accept();
     return QDialog::event(event);
 }
 

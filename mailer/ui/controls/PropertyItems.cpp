@@ -104,6 +104,11 @@ public:
                 if (!attributes.tag.image) attributes.tag.image = choice.image;
             }
         }
+        // A client may say what the command would do at the moment.
+        if (property_->Kind() == ValueKind::Trigger)
+            if (const std::string text = property_->GetDisplayText(); !text.empty())
+                (kind_ == BarKind::Menu ? attributes.tag.menuCaption : attributes.tag.hint) = {
+                    GuiText::Kind::Literal, text};
         DressAction(*action_, attributes, kind_, names_);
     }
 

@@ -47,11 +47,13 @@ std::optional<int> AskWithChoices(QWidget* owner, const ChoiceQuestion& question
 
     auto* box = new QDialogButtonBox;
     grid->addWidget(box, grid->rowCount(), 0, 1, 2);
-    box->addButton(Lng(Text::YesButton), QDialogButtonBox::YesRole)->setObjectName("b1");
+    QPushButton* yes = box->addButton(Lng(Text::YesButton), QDialogButtonBox::YesRole);
+    yes->setObjectName("b1");
     QPushButton* no = box->addButton(Lng(Text::NoButton), QDialogButtonBox::NoRole);
     no->setObjectName("b2");
-    no->setDefault(true);
-    no->setFocus();
+    QPushButton* preset = question.isHarmless ? yes : no;
+    preset->setDefault(true);
+    preset->setFocus();
     QObject::connect(box, &QDialogButtonBox::accepted, dialog, &QDialog::accept);
     QObject::connect(box, &QDialogButtonBox::rejected, dialog, &QDialog::reject);
 

@@ -60,8 +60,13 @@ void CloseFormSizes() { theFile.reset(); }
 
 bool PlaceFormOnScreen(QWidget& form, const QRect& place) {
     if (place.left() < kMinimisedPlace && place.top() < kMinimisedPlace) return false;
-    QRect target = place.isEmpty() ? QRect(place.topLeft(), form.size()) : place;
-    if (!place.isEmpty()) form.resize(place.size());
+    if (!place.isEmpty())
+        form.resize(place.size());
+    else if (!form.testAttribute(Qt::WA_Resized) && !form.testAttribute(Qt::WA_WState_Created))
+        // Showing a form without a size makes Qt place its contents, not its frame, at the position. The form
+        // would be higher up each time it opens.
+        form.adjustSize();
+    QRect target(place.topLeft(), form.size());
     const QScreen* screen = ScreenShowing({target.topLeft(), QSize(target.width(), kGrip.height())});
     if (!screen) { // The title bar could not be reached. Move it down into view, if the rest is visible.
         screen = ScreenShowing(target);

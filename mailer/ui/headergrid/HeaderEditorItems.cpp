@@ -98,11 +98,6 @@ void TXTHeaderEditorItems::RunButton(HeaderRow& row, HeaderButton button) {
     if (!wasOpen) OpenHistory();
 }
 
-bool TXTHeaderEditorItems::IsEditing() const {
-    const HeaderRow* row = CurrentRow();
-    return dropDown_->isVisible() || (row && row->Field().text != row->StoredText());
-}
-
 void TXTHeaderEditorItems::EndEdit(bool cancel) {
     CloseDropDown(false);
     if (HeaderRow* row = CurrentRow()) cancel ? row->SetText(QString(row->StoredText())) : Store(*row);

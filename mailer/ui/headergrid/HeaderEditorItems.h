@@ -24,8 +24,6 @@ public:
     // The caller owns the handler, and may destroy it before the grid.
     std::function<TXTHeaderEditorHandler*(const TXHeaderField&)> onGetHandler;
 
-    // Returns whether the focused field has a change that is not stored yet, or an open drop-down list.
-    bool IsEditing() const;
     // Stores the focused field's change, as leaving the field does, or discards it. Call this before sending.
     void EndEdit(bool cancel = false);
     // Sets a field to a text that the user chose elsewhere, and emits FieldStored if that changes it.

@@ -272,7 +272,7 @@ TEST_F(HeaderEditor, TheHistoryListPinsAndDeletes) {
     ASSERT_EQ(List().count(), 2);
     EXPECT_EQ(List().item(0)->text(), "ann@a.org");
     Press(Qt::Key_Escape);
-    EXPECT_FALSE(grid_->IsEditing());
+    EXPECT_FALSE(List().isVisible());
     EXPECT_EQ(grid_->GetHeaderFieldText("CC"), "");
 }
 

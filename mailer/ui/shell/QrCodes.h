@@ -21,7 +21,7 @@ public:
 
     struct Contact {
         std::string vCard; // The payload. The other texts fill the pages on which it can be edited.
-        std::string firstName, lastName, phone, organisation, url;
+        std::string firstName, lastName, phone, email, organisation, url;
     };
     virtual void ShowContact(const Contact& contact) = 0;
 

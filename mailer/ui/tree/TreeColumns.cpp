@@ -23,12 +23,13 @@ std::unique_ptr<TXTInplaceEditor> TXTVColumns::GetEditor(QWidget&, TreeNode, Nod
 }
 
 QString TXTVColumns::GetCaption(int columnId) const {
-    const std::string caption = layout_.GetText(kFirstCaption + columnId);
-    return caption.empty() ? Lng(NamedText::TreeColumnCaption, columnId) : QString::fromStdString(caption);
+    const auto found = captions_.find(columnId);
+    return found == captions_.end() || found->second.isEmpty() ? Lng(NamedText::TreeColumnCaption, columnId)
+                                                               : found->second;
 }
 
 void TXTVColumns::SetCaption(int columnId, const QString& caption) {
-    layout_.SetValue(kFirstCaption + columnId, caption.toStdString());
+    captions_[columnId] = caption;
     if (view_) view_->ScheduleLayout();
 }
 
@@ -98,18 +99,6 @@ void TXTVColumns::SetStretchedColumn(int columnId, int secondId) {
     if (view_) view_->ScheduleLayout();
 }
 
-void TXTVColumns::LoadLayout() {
-    columns_.clear();
-    const int count = std::clamp(layout_.GetInteger(kColumnCount), 0, kMaxColumns);
-    for (int i = 0; i < count; ++i)
-        columns_.push_back(
-            {layout_.GetInteger(kFirstId + i), std::max(layout_.GetInteger(kFirstWidth + i), 0)});
-    sortKeys_.clear();
-    const int keys = std::clamp(layout_.GetInteger(kSortKeyCount), 0, kMaxColumns);
-    for (int i = 0; i < keys; ++i) sortKeys_.push_back(layout_.GetInteger(kFirstSortKey + i));
-    if (view_) view_->ScheduleLayout();
-}
-
 void TXTVColumns::EndLayoutUpdate() {
     if (updating_ > 0) --updating_;
     Changed();
@@ -118,11 +107,6 @@ void TXTVColumns::EndLayoutUpdate() {
 void TXTVColumns::Changed() {
     if (view_) view_->ScheduleLayout();
     if (updating_ > 0) return;
-    layout_.SetValue(kColumnCount, std::int32_t(Count()));
-    for (int i = 0; i < Count(); ++i) {
-        layout_.SetValue(kFirstId + i, std::int32_t(columns_[i].id));
-        layout_.SetValue(kFirstWidth + i, std::int32_t(columns_[i].width));
-    }
     if (onLayoutChange) onLayoutChange();
 }
 

@@ -5,6 +5,7 @@
 #include <QIcon>
 #include <QString>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -62,16 +63,10 @@ struct TreeCell {
 
 // The columns of a tree view and the source of everything it shows. A window derives a class from this, which
 // is asked only about visible nodes.
-//
-// Positions, widths and captions are also kept in a property bag, Layout(). A window stores that, and calls
-// LoadLayout() after reading it back.
 class TXTVColumns {
 public:
     virtual ~TXTVColumns() = default;
 
-    // The property numbers of the stored layout.
-    static constexpr std::uint32_t kSortKeyCount = 309997, kColumnCount = 309999, kFirstId = 310000,
-                                   kFirstWidth = 320000, kFirstSortKey = 330000, kFirstCaption = 440000;
     static constexpr int kMaxColumns = 1024;
     static constexpr int kCellMargin = 6; // beside the text
 
@@ -121,10 +116,7 @@ public:
     // Returns the width of a column of counts, which has space for six digits.
     int WidthForCount() const;
 
-    TDataContainer& Layout() { return layout_; }
-    // Takes columns and sort keys from the bag.
-    void LoadLayout();
-    // Between these calls the layout is neither stored in the bag nor reported.
+    // Between these calls changes of the columns are not reported.
     void BeginLayoutUpdate() { ++updating_; }
     void EndLayoutUpdate();
     std::function<void()> onLayoutChange;
@@ -153,9 +145,9 @@ private:
     void SetView(TXTreeView* view);
     void Changed();
 
-    TDataContainer layout_;
     TXTreeView* view_ = nullptr;
     std::vector<Column> columns_;
+    std::map<int, QString> captions_;
     std::vector<int> sortKeys_;
     std::pair<int, int> stretched_;
     int fontRowHeight_ = 16;

@@ -31,12 +31,6 @@ void TXTVNodes::NodeChanged(TreeNode node) {
         watcher_->OnNodeChanged(node);
 }
 
-void TXTVNodes::SetData(TreeNode node, NodeData data) {
-    if (!IsValidNode(node) || nodes_[node].data == data) return;
-    nodes_[node].data = data;
-    NodeChanged(node);
-}
-
 void TXTVNodes::SetFlag(TreeNode node, Flag flag, bool on) {
     if (!IsValidNode(node) || bool(nodes_[node].flags & flag) == on) return;
     nodes_[node].flags ^= flag;
@@ -186,23 +180,12 @@ void TXTVNodes::AddChildren(TreeNode parent, std::span<const NodeData> data) {
     for (const NodeData& each : data) AddChild(parent, each);
 }
 
-TreeNode TXTVNodes::InsertChild(TreeNode parent, std::size_t position, NodeData data) {
-    TreeNode before = GetFirstChild(parent);
-    while (before && position-- > 0) before = nodes_[before].next;
-    return before ? InsertBefore(before, data) : AddChild(parent, data);
-}
-
 TreeNode TXTVNodes::InsertBefore(TreeNode before, NodeData data) {
     if (!IsValidNode(before)) return AddChild(kNoNode, data);
     TreeUpdate update(*this);
     const TreeNode node = Allocate(data);
     Link(node, nodes_[before].parent, before);
     return node;
-}
-
-TreeNode TXTVNodes::InsertAfter(TreeNode after, NodeData data) {
-    const TreeNode next = GetNextSibling(after);
-    return next ? InsertBefore(next, data) : AddChild(GetParent(after), data);
 }
 
 void TXTVNodes::AssignChildren(TreeNode parent, std::span<const NodeData> data) {
@@ -247,21 +230,6 @@ void TXTVNodes::PlaceNode(TreeNode node, TreeNode parent, TreeNode before) {
     TreeUpdate update(*this);
     Unlink(node);
     Link(node, parent, before);
-}
-
-bool TXTVNodes::ExchangeNodes(TreeNode a, TreeNode b) {
-    if (!IsValidNode(a) || !IsValidNode(b) || IsDescendantOf(a, b) || IsDescendantOf(b, a)) return false;
-    TreeUpdate update(*this);
-    if (nodes_[b].next == a) std::swap(a, b);
-    const TreeNode parentOfA = nodes_[a].parent, parentOfB = nodes_[b].parent;
-    const TreeNode afterA = nodes_[a].next, afterB = nodes_[b].next;
-    Unlink(a);
-    if (afterA != b) {
-        Unlink(b);
-        Link(b, parentOfA, afterA);
-    }
-    Link(a, parentOfB, afterB);
-    return true;
 }
 
 void TXTVNodes::DeleteNode(TreeNode top) {
@@ -531,10 +499,6 @@ bool TXTVNodes::SelectNode(TreeNode node) {
     anchor_ = kNoNode;
     SetFocused(node);
     return true;
-}
-
-void TXTVNodes::MoveFocus(int direction) {
-    SelectNode(direction < 0 && focused_ ? PrevInTree(focused_) : NextInTree(focused_));
 }
 
 // Check boxes

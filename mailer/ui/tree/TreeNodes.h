@@ -65,9 +65,7 @@ public:
     // Building. A new node comes last among the children of its parent, unless another place is named.
     TreeNode AddChild(TreeNode parent, NodeData data);
     void AddChildren(TreeNode parent, std::span<const NodeData> data);
-    TreeNode InsertChild(TreeNode parent, std::size_t position, NodeData data);
     TreeNode InsertBefore(TreeNode node, NodeData data);
-    TreeNode InsertAfter(TreeNode node, NodeData data);
     void Reserve(std::size_t nodes); // when the number is known before many are added
 
     // Sets exactly these children of the parent, in order. A child whose data is in the list again keeps
@@ -83,8 +81,6 @@ public:
     // Puts the node, with everything under it, before a child of `parent`, or last if that is kNoNode. The
     // parent must not be under the node.
     void PlaceNode(TreeNode node, TreeNode parent, TreeNode before);
-    // Exchanges the places of two nodes with everything under them; false when one is below the other.
-    bool ExchangeNodes(TreeNode a, TreeNode b);
     // The focus goes to the row that takes the deleted one's place, and so does its selection.
     void DeleteNode(TreeNode node);
     void Clear();
@@ -98,7 +94,6 @@ public:
         return node > 0 && static_cast<std::size_t>(node) < nodes_.size() && nodes_[node].flags & kUsed;
     }
     NodeData GetData(TreeNode node) const { return IsValidNode(node) ? nodes_[node].data : NodeData(); }
-    void SetData(TreeNode node, NodeData data);
     int GetLevel(TreeNode node) const { return Valid(node).level; } // 1 at the top
     TreeNode GetParent(TreeNode node) const { return Valid(node).parent; }
     TreeNode GetFirstChild(TreeNode node) const { return ValidOrRoot(node).firstChild; }
@@ -179,8 +174,6 @@ public:
     void SetFocused(TreeNode node);
     // Of the focused node when it is selected.
     NodeData GetFocusedData() const { return IsSelected(focused_) ? GetData(focused_) : NodeData(); }
-    // Previous (below 0) or next node in tree order; shows and selects it.
-    void MoveFocus(int direction);
 
     // Check boxes. The owner may refuse a change that SetChecked makes; the others do not ask.
     std::function<bool(TreeNode, NodeData, bool checked)> allowCheck;

@@ -61,24 +61,11 @@ TEST(TreeNodes, ChangesKeepRowsLevelsFocusAndSelection) {
     } cases[] = {
         {"insert in the middle", "a.bc", 'c',
          [](TXTVNodes& n) { n.InsertBefore(Node(n, 'c'), NodeData(std::uint64_t('x'))); }, "a.bxc+*"},
-        {"insert after a subtree", "a.bc", 'a',
-         [](TXTVNodes& n) { n.InsertAfter(Node(n, 'a'), NodeData(std::uint64_t('x'))); }, "a+*.bxc"},
         {"delete the focused", "abc", 'b', [](TXTVNodes& n) { n.DeleteNode(Node(n, 'b')); }, "ac+*"},
         {"delete the last", "a.b.cd", 'd', [](TXTVNodes& n) { n.DeleteNode(Node(n, 'd')); }, "a.b.c+*"},
         {"delete around the focus", "a.b..cd", 'c', [](TXTVNodes& n) { n.DeleteNode(Node(n, 'a')); }, "d+*"},
         {"delete everything", "a", 'a', [](TXTVNodes& n) { n.DeleteNode(Node(n, 'a')); }, ""},
         {"collapse over the focus", "a.b..cd", 'c', [](TXTVNodes& n) { n.Collapse(Node(n, 'a')); }, "a+*d"},
-        {"exchange different depths, then collapse", "a.b..cd.e", 'e',
-         [](TXTVNodes& n) {
-             EXPECT_TRUE(n.ExchangeNodes(Node(n, 'b'), Node(n, 'd')));
-             EXPECT_EQ(Rows(n), "a.d..e+*b.c");
-             n.Collapse(Node(n, 'd'));
-         },
-         "a.d+*b.c"},
-        {"exchange neighbours", "abc", 'b',
-         [](TXTVNodes& n) { EXPECT_TRUE(n.ExchangeNodes(Node(n, 'c'), Node(n, 'b'))); }, "acb+*"},
-        {"no exchange with an ancestor", "a.b", 'b',
-         [](TXTVNodes& n) { EXPECT_FALSE(n.ExchangeNodes(Node(n, 'a'), Node(n, 'b'))); }, "a.b+*"},
         {"move under another", "a.bcd", 'b',
          [](TXTVNodes& n) {
              EXPECT_TRUE(n.MoveNode(Node(n, 'a'), Node(n, 'c'), TXTVNodes::MoveAs::Child));
@@ -358,7 +345,8 @@ TEST_F(TreeView, RowsStayInPlaceWhenOthersArriveOrTheOrderChanges) {
     view.SelectNode(view.Nodes().RowToNode(40), true);
     const TreeNode focused = view.GetFocused();
     const QRect place = view.GetCellRect(focused, 0);
-    for (int i = 0; i < 30; ++i) view.Nodes().InsertChild(kNoNode, 0, NodeData(std::uint64_t(1)));
+    for (int i = 0; i < 30; ++i)
+        view.Nodes().InsertBefore(view.Nodes().GetFirstChild(kNoNode), NodeData(std::uint64_t(1)));
     EXPECT_EQ(view.GetCellRect(focused, 0), place);
     view.Nodes().SortChildren(kNoNode, false,
                               [](NodeData a, NodeData b) { return a.Key() % 7 < b.Key() % 7; });
@@ -394,7 +382,6 @@ TEST_F(TreeView, HeaderSortsSizesAndHides) {
     };
     drag(border, {120, 5});
     EXPECT_EQ(view.Columns().GetWidth(0), 120);
-    EXPECT_EQ(view.Columns().Layout().GetInteger(TXTVColumns::kFirstWidth), 120);
     drag({120, 5}, {4, 5});
     EXPECT_EQ(view.Columns().GetWidth(0), 0);
     drag({1, 5}, {90, 5}); // a hidden column can be dragged open
@@ -402,13 +389,6 @@ TEST_F(TreeView, HeaderSortsSizesAndHides) {
     view.SetOption(xtoMoveColumns);
     drag({20, 5}, {160, 5});
     EXPECT_EQ(view.Columns().GetColumnKey(0), 2);
-
-    WordColumns restored(words);
-    ASSERT_TRUE(restored.Layout().FromBytes(view.Columns().Layout().ToBytes()));
-    restored.LoadLayout();
-    EXPECT_EQ(restored.GetColumnKey(0), 2);
-    EXPECT_EQ(restored.GetWidth(1), 90);
-    EXPECT_EQ(restored.GetCaption(1), "Word");
 }
 
 TEST_F(TreeView, ScrollsToWhatIsSelected) {

@@ -238,12 +238,6 @@ int TXTreeView::RowsFitting(int row, int step) const {
     return fitting;
 }
 
-int TXTreeView::GetContentHeight() const {
-    int height = viewportMargins().top();
-    for (int row = 0; row < nodes_->RowCount(); ++row) height += RowHeight(row);
-    return height;
-}
-
 int TXTreeView::TopRow() {
     EnsureLayout();
     return verticalScrollBar()->value();

@@ -116,7 +116,6 @@ public:
     // Geometry, in the coordinates of viewport().
     TreeHit GetNodeAt(QPoint point);
     QRect GetCellRect(TreeNode node, int column); // column -1: the row; no node: the caption
-    int GetContentHeight() const;                 // of header and all rows
     int TopRow();
     int VisibleRows(); // that fit completely
     void ScrollToRow(int row);

@@ -2,7 +2,6 @@
 
 #include <QAction>
 #include <QKeyEvent>
-#include <algorithm>
 
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
@@ -14,20 +13,6 @@ TXButtonEdit::TXButtonEdit(QWidget* parent) : QLineEdit(parent) {
     QAction* button = addAction(Glyph("view_more_horizontal_symbolic"), TrailingPosition);
     button->setText(Lng(NamedText::ChooseButton));
     connect(button, &QAction::triggered, this, &TXButtonEdit::ButtonClicked);
-    connect(this, &QLineEdit::textChanged, this, &TXButtonEdit::ExpandToText);
-}
-
-void TXButtonEdit::SetAutoExpand(int maxExpandSize) {
-    maxExpandSize_ = maxExpandSize;
-    setMinimumWidth(0);
-    setMaximumWidth(QWIDGETSIZE_MAX);
-    ExpandToText();
-}
-
-void TXButtonEdit::ExpandToText() {
-    if (maxExpandSize_ <= 0) return;
-    const int wanted = fontMetrics().horizontalAdvance(text()) + 2 * sizeHint().height();
-    setFixedWidth(std::max(std::min(wanted, maxExpandSize_), fontMetrics().horizontalAdvance("WWWW")));
 }
 
 bool TXButtonEdit::IsShortCut(const QKeyEvent& event) const {

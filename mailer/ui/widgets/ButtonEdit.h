@@ -13,8 +13,6 @@ public:
 
     // Sets the key that clicks the button. It is Ctrl+Enter at first.
     void SetButtonShortCut(const QKeySequence& key) { shortcut_ = key; }
-    // Makes the field as wide as its text, up to `maxExpandSize` pixels. 0 switches this off.
-    void SetAutoExpand(int maxExpandSize);
 
 signals:
     void ButtonClicked();
@@ -25,10 +23,8 @@ protected:
 
 private:
     bool IsShortCut(const QKeyEvent& event) const;
-    void ExpandToText();
 
     QKeySequence shortcut_{Qt::CTRL | Qt::Key_Return};
-    int maxExpandSize_ = 0;
 };
 
 }

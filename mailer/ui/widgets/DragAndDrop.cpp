@@ -32,18 +32,12 @@ void ScrollAtEdge(QScrollBar& bar, int position, int size, int margin) {
 
 }
 
-TDropFileSource::TDropFileSource(QStringList files) : files_(std::move(files)) {}
-
 TDropFileSource::TDropFileSource(ProvideFiles provideFiles) : provideFiles_(std::move(provideFiles)) {}
 
-QStringList TDropFileSource::formats() const {
-    QStringList all = QMimeData::formats() << kUriList;
-    if (clipboardAction_ != Qt::IgnoreAction) all << kGnomeFiles;
-    return all;
-}
+QStringList TDropFileSource::formats() const { return QMimeData::formats() << kUriList; }
 
 QVariant TDropFileSource::retrieveData(const QString& format, QMetaType type) const {
-    if (format != kUriList && format != kGnomeFiles) return QMimeData::retrieveData(format, type);
+    if (format != kUriList) return QMimeData::retrieveData(format, type);
     try {
         if (const ProvideFiles provide = std::exchange(provideFiles_, {})) files_ = provide();
     } catch (const std::exception& exception) { // It must not pass through the window system's code.
@@ -52,8 +46,7 @@ QVariant TDropFileSource::retrieveData(const QString& format, QMetaType type) co
     if (files_.isEmpty()) return {};
     QByteArrayList urls;
     for (const QString& file : files_) urls << QUrl::fromLocalFile(file).toEncoded();
-    if (format == kUriList) return QByteArray(urls.join("\r\n") + "\r\n");
-    return QByteArray((clipboardAction_ == Qt::MoveAction ? "cut\n" : "copy\n") + urls.join('\n'));
+    return QByteArray(urls.join("\r\n") + "\r\n");
 }
 
 TDragOutcome ExecuteDrag(QWidget& control, std::unique_ptr<QMimeData> data, Qt::DropActions allowed,
@@ -68,12 +61,6 @@ TDragOutcome ExecuteDrag(QWidget& control, std::unique_ptr<QMimeData> data, Qt::
     if (done & Qt::CopyAction) return dgCopied;
     if (done & Qt::MoveAction) return dgMoved;
     return done & Qt::LinkAction ? dgLinked : dgCancelled;
-}
-
-void PlaceOnClipboard(std::unique_ptr<TDropFileSource> files, Qt::DropAction action) {
-    files->clipboardAction_ = action;
-    if (action == Qt::MoveAction) files->setData(kKdeCut, "1");
-    QGuiApplication::clipboard()->setMimeData(files.release());
 }
 
 QStringList DroppedFiles(const QMimeData& data) {

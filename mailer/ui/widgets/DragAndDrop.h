@@ -14,15 +14,13 @@ class QWidget;
 // Drag and drop, and the clipboard, for files and other data. Main thread only.
 namespace mailer {
 
-// Files offered to a drop target or on the clipboard. More formats may be added with setData().
+// Files offered to a drop target. More formats may be added with setData().
 class TDropFileSource final : public QMimeData {
 public:
     // Writes the files, under the names that they are to have at the destination, and returns their paths.
     using ProvideFiles = std::function<QStringList()>;
 
-    explicit TDropFileSource(QStringList files);
-    // `provideFiles` runs at most once, when a target first asks for the files. That may be never, and on the
-    // clipboard it may be long after the window has closed.
+    // `provideFiles` runs at most once, when a target first asks for the files. That may be never.
     explicit TDropFileSource(ProvideFiles provideFiles);
 
     QStringList formats() const override;
@@ -31,11 +29,8 @@ protected:
     QVariant retrieveData(const QString& format, QMetaType type) const override;
 
 private:
-    friend void PlaceOnClipboard(std::unique_ptr<TDropFileSource> files, Qt::DropAction action);
-
     mutable ProvideFiles provideFiles_;
     mutable QStringList files_;
-    Qt::DropAction clipboardAction_ = Qt::IgnoreAction;
 };
 
 enum TDragOutcome { dgCopied, dgMoved, dgLinked, dgCancelled };
@@ -43,9 +38,6 @@ enum TDragOutcome { dgCopied, dgMoved, dgLinked, dgCancelled };
 // Drags the data out of a control and returns when it was dropped. The control may be gone by then.
 TDragOutcome ExecuteDrag(QWidget& control, std::unique_ptr<QMimeData> data,
                          Qt::DropActions allowed = Qt::CopyAction, const QPixmap& picture = {});
-
-// Copies (Qt::CopyAction) or cuts (Qt::MoveAction) files in the way that file managers understand.
-void PlaceOnClipboard(std::unique_ptr<TDropFileSource> files, Qt::DropAction action = Qt::CopyAction);
 
 // Returns the local files among the data's URLs. This makes a TDropFileSource write its files, so during a
 // drag ask only QMimeData::hasUrls().

@@ -2,6 +2,7 @@
 
 #include <QAbstractItemView>
 #include <QApplication>
+#include <QClipboard>
 #include <QDropEvent>
 #include <QLineEdit>
 #include <QListWidget>
@@ -59,10 +60,6 @@ TEST(ButtonEdit, OnlyItsShortcutClicksTheButton) {
     EXPECT_EQ(clicks.size(), 0);
     QTest::keyClick(&edit, Qt::Key_Enter, Qt::ControlModifier | Qt::KeypadModifier);
     EXPECT_EQ(clicks.size(), 1);
-    edit.SetAutoExpand(200);
-    EXPECT_LT(edit.width(), 200);
-    edit.setText(QString(100, u'x'));
-    EXPECT_EQ(edit.width(), 200);
 }
 
 TEST(Gauge, ShowsLargeAmounts) {
@@ -195,7 +192,10 @@ TEST(DragAndDrop, FilesAreWrittenOnlyAtTheDrop) {
     EXPECT_EQ(DroppedFiles(source), paths);
     EXPECT_EQ(written, 1);
 
-    PlaceOnClipboard(std::make_unique<TDropFileSource>(QStringList{"/tmp/cut"}), Qt::MoveAction);
+    auto* cut = new QMimeData;
+    cut->setUrls({QUrl::fromLocalFile("/tmp/cut")});
+    cut->setData("x-special/gnome-copied-files", "cut\nfile:///tmp/cut");
+    QApplication::clipboard()->setMimeData(cut);
     EXPECT_EQ(target->PasteFromClipboard(), Qt::MoveAction);
     EXPECT_EQ(dropped, QStringList{"/tmp/cut"});
 }

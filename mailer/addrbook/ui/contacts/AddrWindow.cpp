@@ -195,6 +195,7 @@ void TAddrWindow::ShowPlace() {
     if (std::exchange(shown_, place) != place) grid_->Nodes().Clear();
     shownContents_ = place.book->Contents();
     context_.SetCurrentBook(place.book);
+    grid_->isDirectory = shownContents_->properties.directory.inUse;
     grid_->SetEntries(ContactsOf(place.book, place.group));
     ShowSelection();
 }
@@ -368,7 +369,8 @@ void TAddrWindow::Export(TProperty& format) {
                                     .caption = windowTitle(),
                                     .text = Lng(AbAskExport),
                                     .choices = {Lng(AbExportAll, CountText(std::ssize(all))),
-                                                Lng(AbExportSelected, CountText(std::ssize(selected)))}});
+                                                Lng(AbExportSelected, CountText(std::ssize(selected)))},
+                                    .isHarmless = true});
     if (choice)
         ChooseAndExport(context_, this, ContactFormat(format.GetInt()), *choice == 0 ? all : selected,
                         *choice == 0 ? groups : std::vector<Group>());
@@ -392,6 +394,7 @@ void TAddrWindow::ShowQrCode(TProperty&) {
                         .firstName = contact.GetField(Field::FirstName),
                         .lastName = contact.GetField(Field::LastName),
                         .phone = Join(phones, ", "),
+                        .email = contact->GetDefaultAddress(),
                         .organisation = contact.GetField(Field::Company),
                         .url = contact.GetField(Field::HomePage)});
 }

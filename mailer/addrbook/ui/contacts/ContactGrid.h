@@ -37,6 +37,9 @@ public:
     void LoadLayout(FormIntegers& stored);
     void SaveLayout(FormIntegers& stored) const;
 
+    // Whether an empty grid tells the user to search a directory. Takes effect with the next entries.
+    bool isDirectory = false;
+
 protected:
     void keyPressEvent(QKeyEvent* event) override;
 

@@ -66,7 +66,10 @@ Result<FoundInDirectory> LookUpInDirectory(BookContext& context, QWidget* owner,
         }
         return {};
     });
-    return done ? Result<FoundInDirectory>(std::move(found)) : done.error();
+    if (done) return found;
+    const Error& error = done.error();
+    if (error.kind == ErrorKind::Cancelled) return error;
+    return Error(error.kind, FormatText(AbDirectoryFailed, directory.host, error.text), error.detail);
 }
 
 TABSearchWindow::TABSearchWindow(BookContext& context, QWidget* owner, const BookPtr& book)

@@ -51,14 +51,15 @@ public:
         form_->addRow(Lng(NamedText::SpAction), action_);
         form_->addRow(Lng(NamedText::SpOtherWord), other_);
         auto* buttons = new QVBoxLayout;
+        QPushButton* add = AddActionButton(*buttons, "bAdd", NamedText::SpAddWord, [this] { AddWord(); });
         for (QPushButton* button :
-             {AddActionButton(*buttons, "bAdd", NamedText::SpAddWord, [this] { AddWord(); }),
-              AddActionButton(*buttons, "bDelete", NamedText::SpDeleteWord, [this] { DeleteWord(); }),
+             {add, AddActionButton(*buttons, "bDelete", NamedText::SpDeleteWord, [this] { DeleteWord(); }),
               AddActionButton(*buttons, "bImport", NamedText::SpImport, [this] { Import(); }),
               AddActionButton(*buttons, "bExport", NamedText::SpExport, [this] { Export(); })})
             button->setEnabled(files_->count() > 0);
         buttons->addStretch();
-        AddActionButton(*buttons, "bClose", NamedText::SpClose, [this] { accept(); })->setDefault(true);
+        AddActionButton(*buttons, "bClose", NamedText::SpClose, [this] { accept(); });
+        add->setDefault(true); // Enter in the word's field must not close the dialog without adding it.
         auto* layout = new QHBoxLayout(this);
         layout->addLayout(form_, 1);
         layout->addLayout(buttons);

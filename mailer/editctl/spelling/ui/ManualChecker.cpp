@@ -35,7 +35,9 @@ private:
         for (const TWMESpellWord word : FindWordsToCheck(original)) {
             if (word.start + word.length <= fromColumn) continue;
             ++result_.wordsChecked;
-            if (centre_.IsCorrect(languages_, original, word)) continue;
+            if (text_.IsIgnored(std::u16string_view(original).substr(word.start, word.length)) ||
+                centre_.IsCorrect(languages_, original, word))
+                continue;
             const TextSpan span =
                 TextSpan::OnLine(line, word.start + shift, word.start + word.length + shift);
             const QString replacement = Decide(ToQString(original.substr(word.start, word.length)), span);
@@ -50,13 +52,14 @@ private:
     // Returns the replacement, or an empty text to keep the word.
     QString Decide(const QString& word, TextSpan span) {
         const QString key = word.toCaseFolded();
-        if (const auto known = decided_.constFind(key); known != decided_.cend()) return *known;
+        if (const auto known = changeAll_.constFind(key); known != changeAll_.cend()) return *known;
         text_.SelectWord(span);
         const Choice choice = dialog_.Ask(word);
         if (choice == Choice::Cancel) result_.end = ManualCheck::End::Cancelled;
         const bool changes = choice == Choice::Change || choice == Choice::ChangeAll;
         const QString replacement = changes ? dialog_.Replacement() : QString();
-        if (choice == Choice::ChangeAll || choice == Choice::IgnoreAll) decided_.insert(key, replacement);
+        if (choice == Choice::ChangeAll) changeAll_.insert(key, replacement);
+        if (choice == Choice::IgnoreAll) text_.IgnoreWord(ViewOf(word));
         return replacement;
     }
 
@@ -64,7 +67,7 @@ private:
     const LanguageIndexes& languages_;
     SpellTarget& text_;
     TWMESpellSuggester dialog_;
-    QHash<QString, QString> decided_; // by "Change All", or with an empty replacement by "Ignore All"
+    QHash<QString, QString> changeAll_;
     ManualCheck result_;
 };
 

@@ -18,7 +18,8 @@ public:
         if (!mark) return std::nullopt;
         return TextSpan::OnLine(GetCaret().line, mark->start, mark->start + mark->length);
     }
-    void IgnoreWordAtCaret() override { control_.IgnoreMisspellingAtCaret(); }
+    void IgnoreWord(std::u16string_view word) override { Marks().IgnoreWord(word); }
+    bool IsIgnored(std::u16string_view word) const override { return Marks().Ignored().Contains(word); }
 
     int GetLineCount() const override { return control_.Lines().GetLineCount(); }
     std::u16string GetLineToCheck(int line) const override {

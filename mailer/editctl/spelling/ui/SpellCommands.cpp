@@ -203,7 +203,9 @@ void SpellCommands::AddWord(TProperty&) {
     target_->RecheckSpelling();
 }
 
-void SpellCommands::IgnoreWord(TProperty&) { target_->IgnoreWordAtCaret(); }
+void SpellCommands::IgnoreWord(TProperty&) {
+    if (const std::string word = WordAtCaret(); !word.empty()) target_->IgnoreWord(Utf16Of(word));
+}
 
 void SpellCommands::ChooseDictionary(TProperty& choice) {
     const std::vector<IWMEUserDictionary*> dictionaries = centre_->UserDictionariesOf(Indexes());

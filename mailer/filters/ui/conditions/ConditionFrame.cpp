@@ -12,6 +12,7 @@
 
 #include "filters/ui/conditions/ConditionItems.h"
 #include "filters/ui/conditions/TextNames.h"
+#include "settings/preferences/PageSection.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/OkCancelDialog.h"
@@ -184,6 +185,7 @@ std::optional<std::string> EditDisplayFilter(Services& services, QWidget* owner,
     auto* frame = new TConditionFrame(services, ConditionEditor::Search);
     dialog.Add(frame, 1);
     frame->SetConditionText(condition);
+    preferences::AddHelpButton(dialog, services);
     LoadFormSizes(dialog, "\\Other", {}, FormKeeps::SizeAndPosition, "AdvFilter");
     const bool accepted = dialog.Run();
     SaveFormSizes(dialog, "\\Other", {}, FormKeeps::SizeAndPosition, "AdvFilter");

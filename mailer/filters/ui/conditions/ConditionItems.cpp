@@ -68,9 +68,6 @@ TIFContainer::TIFContainer(const ConditionEditing& editing, TIFContainerList* bl
     connective_->setAccessibleName(Lng(NamedText::ConditionConnective));
     connective_->AddTexts({Text::AND, Text::OR, Text::ANDNOT, Text::ORNOT});
     connective_->setCurrentIndex(static_cast<int>(connective));
-    QSizePolicy policy(QSizePolicy::Fixed, QSizePolicy::Fixed);
-    policy.setRetainSizeWhenHidden(true); // The columns of all rows stay aligned.
-    connective_->setSizePolicy(policy);
     connect(connective_, &QComboBox::currentIndexChanged, editing.changed);
     editing.adopt(*connective_);
     row->insertWidget(0, connective_, 0, Qt::AlignTop);
@@ -92,7 +89,12 @@ Connective TIFContainer::GetConnective() const {
     return connective_ ? static_cast<Connective>(connective_->currentIndex()) : Connective::And;
 }
 
-void TIFContainer::SetFirst(bool isFirst) { connective_->setVisible(!isFirst || Negates(GetConnective())); }
+void TIFContainer::ShowConnective(bool isFirst, bool isOnly) {
+    QSizePolicy policy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+    policy.setRetainSizeWhenHidden(!isOnly);
+    connective_->setSizePolicy(policy);
+    connective_->setVisible(!isFirst || Negates(GetConnective()));
+}
 
 void TIFContainer::CollectControls(std::vector<QWidget*>& controls) const {
     if (connective_) controls.push_back(connective_);
@@ -121,10 +123,14 @@ TIFContainerList::TIFContainerList(const ConditionEditing& editing, TIFContainer
 
 TIFContainer& TIFContainerList::Append(TIFContainer* item) {
     column_->insertWidget(static_cast<int>(items_.size()), item);
-    item->SetFirst(items_.empty());
-    item->show();
     items_.push_back(item);
+    ShowConnectives();
+    item->show();
     return *item;
+}
+
+void TIFContainerList::ShowConnectives() {
+    for (TIFContainer* item : items_) item->ShowConnective(item == items_.front(), items_.size() == 1);
 }
 
 TIFContainer& TIFContainerList::AddLine() {
@@ -140,7 +146,7 @@ void TIFContainerList::Remove(TIFContainer& item) {
     item.hide();
     item.setParent(nullptr);
     item.deleteLater(); // One of its controls may be handling the key that deletes it.
-    if (!items_.empty()) items_.front()->SetFirst(true);
+    ShowConnectives();
 }
 
 std::optional<std::string> TIFContainerList::GetText(const std::string& connective) const {

@@ -32,8 +32,9 @@ struct ConditionEditing {
 class TIFContainer : public QWidget {
 public:
     Connective GetConnective() const;
-    // The first item of a block has no connective, unless that negates it.
-    void SetFirst(bool isFirst);
+    // The first item of a block has no connective, unless that negates it. If other items follow, its place
+    // stays empty, so that the columns are aligned.
+    void ShowConnective(bool isFirst, bool isOnly);
     TIFContainerList* Block() const { return block_; }
 
     // Returns the stored form, or nothing if the user has left the item blank. `connective` is a number or
@@ -73,6 +74,7 @@ public:
 private:
     void CollectContent(std::vector<QWidget*>& controls) const override;
     TIFContainer& Append(TIFContainer* item);
+    void ShowConnectives();
 
     QVBoxLayout* const column_;
     std::vector<TIFContainer*> items_;

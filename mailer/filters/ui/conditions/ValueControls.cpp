@@ -45,9 +45,11 @@ public:
     QSize sizeHint() const override {
         const int height = std::min(Lines(), kMaxLines) * (fontMetrics().lineSpacing() + 1) +
                            2 * frameWidth() + 2 * static_cast<int>(document()->documentMargin());
-        return {fontMetrics().averageCharWidth() * 14, height};
+        return {fontMetrics().averageCharWidth() * 28, height};
     }
-    QSize minimumSizeHint() const override { return sizeHint(); }
+    QSize minimumSizeHint() const override {
+        return {fontMetrics().averageCharWidth() * 14, sizeHint().height()};
+    }
 
 protected:
     // The layout does not report the lines that a new width makes or saves.

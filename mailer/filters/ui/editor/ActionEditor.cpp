@@ -21,6 +21,8 @@
 #include "filters/ui/editor/RuleCreator.h"
 #include "filters/ui/editor/RulePages.h"
 #include "filters/ui/editor/TextNames.h"
+#include "settings/preferences/PageSection.h"
+#include "settings/preferences/TextNames.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/controls/GuiController.h"
@@ -156,6 +158,10 @@ void TActionEditor::BuildControls() {
     auto* ok = new QPushButton(Lng(Text::OkButton));
     ok->setObjectName("btnOK");
     bottom->addWidget(ok);
+    auto* help = new QPushButton(Lng(NamedText::PfHelp));
+    help->setObjectName("btnHelp");
+    bottom->addWidget(help);
+    connect(help, &QPushButton::clicked, this, [this] { preferences::ShowHelp(services_); });
     column->addLayout(bottom);
     connect(ok, &QPushButton::clicked, this, [this] {
         const bool refilters = refilter_->isChecked();

@@ -12,6 +12,7 @@
 #include "filters/ui/editor/TextNames.h"
 #include "message/rfc822/AddressList.h"
 #include "msglist/selector/FolderSelector.h"
+#include "settings/preferences/PageSection.h"
 #include "store/config/ColorGroups.h"
 #include "store/folders/FolderIdList.h"
 #include "store/msgbase/AddressLists.h"
@@ -126,6 +127,7 @@ TFilterCreator::TFilterCreator(Services& services, QWidget* owner, TUser& accoun
         accept();
         opensEditor_ = false;
     });
+    preferences::AddHelpButton(*this, services);
     const auto update = [this, &edit] {
         const bool isComplete = !IsChecked("cbMove") || !Edit("eFolder").text().trimmed().isEmpty();
         OkButton().setEnabled(isComplete);

@@ -255,8 +255,10 @@ void TEventEdit::Update() {
     general_->SetEnabled(
         "cbStartAtEnabled",
         TimeUnit(general_->Get<QComboBox>("cbStartInType").currentIndex()) >= TimeUnit::Days);
-    const EventTime start = ReadTime(*general_, "dtStartTime");
-    frame_->FollowStart(std::exchange(shownStart_, start), start);
+    const EventTime start = ReadTime(*general_, "dtStartTime"), before = std::exchange(shownStart_, start);
+    if (start == before) return;
+    frame_->FollowStart(before, start);
+    if (!event_.Get(E::Recurring)) recurrence_.FollowStart(before, start);
 }
 
 void TEventEdit::EditNotification() {

@@ -2,6 +2,7 @@
 
 #include <QAbstractButton>
 #include <QComboBox>
+#include <QSpinBox>
 
 #include "organizer/ui/Controls.h"
 #include "organizer/ui/events/Choices.h"
@@ -100,6 +101,16 @@ void RecurrencePage::Store(TTimeTemplate& event) const {
     page.Store(event);
     event.Set(E::WeekDays, ReadWeekDays(page.Get<TXTVCheckListBox>("clbWeekDays")));
     event.SetTime(E::StopDate, ReadTime(page, "dtStopTime"));
+}
+
+void RecurrencePage::FollowStart(EventTime before, EventTime start) {
+    const QDate from = ToQDate(DayOf(before)), to = ToQDate(DayOf(start));
+    auto &monthly = page.Get<QSpinBox>("eMonthlyDay"), &yearly = page.Get<QSpinBox>("eYearDayMonth");
+    auto& month = page.Get<QComboBox>("cbYearDayMonth");
+    if (monthly.value() == from.day()) monthly.setValue(to.day());
+    if (yearly.value() != from.day() || month.currentIndex() != from.month() - 1) return;
+    yearly.setValue(to.day());
+    month.setCurrentIndex(to.month() - 1);
 }
 
 bool RecurrencePage::IsChecked(const char* button) const {

@@ -14,6 +14,8 @@ public:
 
     void Load(const TTimeTemplate& event);
     void Store(TTimeTemplate& event) const;
+    // Moves the monthly and the yearly day along with the start, unless the user has chosen another day.
+    void FollowStart(EventTime before, EventTime start);
     TimeUnit GetFrequency() const;
     // True if the chosen recurrence leaves the days to the time frame.
     bool UsesTimeFrame() const;

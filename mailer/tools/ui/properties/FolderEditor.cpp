@@ -212,7 +212,7 @@ TFolderEditor::TFolderEditor(Services& services, QWidget* owner, const TMailFold
     preferences::AddHelpButton(*this, services);
     canAccept = [this] { return Apply(); };
 
-    resize(800, 560);
+    resize(880, 580);
     LoadFormSizes(*this, kSizeSection);
     const int last = services.config.Single<TMiscOptions>().Get(TMiscOptions::kFolderEditorPage);
     const int first = folder && last > 0 && last < std::ssize(pages_) ? last : 0;
@@ -485,11 +485,7 @@ bool TFolderEditor::CheckName() {
         if (other != folder && QString::fromStdString(other->GetTitle())
                                        .compare(QString::fromStdString(name), Qt::CaseInsensitive) == 0)
             return Refuse("eName", FormatText(NamedText::FldNameTaken, name));
-    if (name.ends_with('.') || std::ranges::any_of(name, [](unsigned char c) {
-            return c < ' ' ||
-                   std::string_view("\"*?/\\:").find(static_cast<char>(c)) != std::string_view::npos;
-        }))
-        return Refuse("eName", GetLng(NamedText::FldNameInvalid));
+    if (const Status checked = CheckFolderName(name); !checked) return Refuse("eName", checked.error().text);
     if (folder && Parent()->IsSelfOrBelow(*folder))
         return Refuse("bBrowseParent", GetLng(NamedText::FldIntoSubfolder));
     if (folder && kind_ == FolderKind::Imap) return Refuse("eName", GetLng(NamedText::FldImapRename));
