@@ -333,9 +333,16 @@ TEST_F(SchedulerTest, ScheduledFolderWorkTouchesOnlyTheChosenFolders) {
 
     const auto refilter = Make<TTimeAction>(ActionKind::Refilter, R"(User:Bob;Folders:";Archive\\Inbox;")");
     EXPECT_THAT(TRefilterAction::FindFolders(services_->store, *refilter), ElementsAre(&nested));
+    struct Watcher : QObject {
+        bool eventFilter(QObject* watched, QEvent* event) override {
+            wasShown |= event->type() == QEvent::Show && watched->objectName() == u"ReFiltProgress";
+            return false;
+        }
+        bool wasShown = false;
+    } progress; // the window may be gone before anybody looks for it
+    qApp->installEventFilter(&progress);
     EXPECT_TRUE(Execute(*refilter));
-    EXPECT_TRUE(Soon([] { return FindWindow("ReFiltProgress"); }));
-    EXPECT_TRUE(Soon([] { return !FindWindow("ReFiltProgress"); }));
+    EXPECT_TRUE(Soon([&] { return progress.wasShown && !FindWindow("ReFiltProgress"); }));
 }
 
 TEST_F(SchedulerTest, EveryActionKeepsItsSettingsThroughItsDialog) {
