@@ -514,6 +514,19 @@ TEST_F(MessageEditor, DeletingAWholeHtmlTextCanBeUndone) {
     EXPECT_TRUE(editor.Commands().FindProperty("Redo"_id)->IsEnabled());
 }
 
+TEST_F(MessageEditor, UndoAndRedoShowWhatTheyWouldChange) {
+    TMsgEditor& editor = Compose({.templateText = ""});
+    const auto caption = [&](NameId command) {
+        return editor.Commands().FindProperty(command)->GetDisplayText();
+    };
+    editor.Focus({});
+    editor.Body().InsertText("typed");
+    EXPECT_TRUE(Soon([&] { return caption("Undo"_id) == "Undo text typing"; }));
+    Run(editor, "Undo"_id);
+    EXPECT_TRUE(Soon([&] { return caption("Redo"_id) == "Redo text typing"; }));
+    EXPECT_EQ(caption("Undo"_id), "");
+}
+
 TEST_F(MessageEditor, ANewSignatureLeavesTheQuotationBelowTheOldOne) {
     account->Set(AccountProperty::ReplyTemplate, "Yes\r\n-- \r\nold\r\n\r\nJohn wrote:\r\n%QUOTES");
     TMsgEditor& editor = Respond(Response::Reply, {Receive(HtmlLetter())});

@@ -238,8 +238,13 @@ public:
         days_ = Add<QSpinBox>(row, names.days);
         days_->setRange(1, 365);
         days_->setValue(settings.days);
-        auto* unit = Add<QLabel>(row, "lbBckDays", Lng(NamedText::AutoBackupDays));
-        days_->setAccessibleName(unit->text());
+        auto* unit = Add<QLabel>(row, "lbBckDays");
+        const auto showUnit = [unit](int days) {
+            unit->setText(Lng(days == 1 ? NamedText::AutoBackupDay : NamedText::AutoBackupDays));
+        };
+        showUnit(settings.days);
+        QObject::connect(days_, &QSpinBox::valueChanged, unit, showUnit);
+        days_->setAccessibleName(Lng(NamedText::AutoBackupDays));
         auto* caption = Add<QLabel>(row, "lbBckStart", Lng(names.timeCaption));
         time_ = Add<QTimeEdit>(row, names.time, QTime(0, 0).addSecs(int(settings.timeOfDay.count())));
         caption->setBuddy(time_);

@@ -85,7 +85,6 @@ public:
     TDTDparsing parser;
     StyleSheet sheet;
     std::deque<TCssTag> elements;
-    int generation = 0;
 
 private:
     void AddSheet(const TDTDtag& style) {
@@ -133,7 +132,6 @@ private:
 
     void Restyle() {
         isBodyOutdated_ = false;
-        ++generation;
         declarationCount_ = 0;
         RestyleTree(elements.front());
     }
@@ -191,7 +189,6 @@ void StyledDocument::Feed(std::string_view slice) {
 
 void StyledDocument::Finish() { implementation_->Finish(); }
 const TCssTag& StyledDocument::Body() const { return implementation_->elements.front(); }
-int StyledDocument::StyleGeneration() const { return implementation_->generation; }
 const TCssTag& StyledDocument::MakeImplicit(Tag tag, const TCssTag& parent) {
     return implementation_->MakeImplicit(tag, parent);
 }

@@ -33,15 +33,12 @@ public:
 
     // BODY exists, with its styles, from the start.
     const TCssTag& Body() const;
-    // Changes when existing elements get new styles, as they do when a BODY tag arrives. A layout that was
-    // made under another value must start again.
-    int StyleGeneration() const;
 
     // Creates the row or cell that a table lacks, styled as a child of `parent`. It has no attributes and no
     // children, and is not added to the children of `parent`.
     const TCssTag& MakeImplicit(Tag tag, const TCssTag& parent);
 
-    // Gives access to the title, the base address and the META pairs.
+    // Gives access to the title and the base address.
     const TDTDparsing& Parser() const;
     // Returns true if a limit made part of the document lose its formatting. The view shows a notice then.
     bool IsSimplified() const;

@@ -169,15 +169,14 @@ TEST(Cascade, AppliesAttributes) {
     EXPECT_FALSE(input.IsDeclared(Property::Disabled));
 }
 
-TEST(Cascade, AnnouncesNewStylesWhileLoading) {
+TEST(Cascade, RestylesWhenBodyArrivesLate) {
     StyledDocument document;
     document.Feed("<div>x<br>");
     const TCssTag& block = *document.Body().children.at(0);
-    const int generation = document.StyleGeneration();
     EXPECT_FALSE(block.isClosed);
     document.Feed("</div><body text=red>");
     EXPECT_TRUE(block.isClosed);
-    EXPECT_NE(document.StyleGeneration(), generation);
+    EXPECT_EQ(block.textStyle->color, kRed);
 }
 
 TEST(Cascade, GivesUpOnRulesThatCostTooMuch) {

@@ -32,16 +32,26 @@ TEST(Values, ConvertsLengthsAndFontSizes) {
 
 TEST(Values, ParsesColors) {
     const std::pair<std::string_view, std::string_view> cases[] = {
-        {"#f80", "#FF8800"},           {"ff0001", "#FF0001"},
-        {" Red ", "#FF0000"},          {"rgb (100%, 50% ,0)", "#FF8000"},
-        {"rgb(300,-5,0)", "#FF0000"},  {"gray", "#BEBEBE"},
-        {"navajo white", "#FFDEAD"},   {"green", "#008000"},
+        {"#f80", "#FF8800"},
+        {"ff0001", "#FF0001"},
+        {" Red ", "#FF0000"},
+        {"rgb (100%, 50% ,0)", "#FF8000"},
+        {"rgb(300,-5,0)", "#FF0000"},
+        {"rgb(0 128 0 / 100%)", "#008000"},
+        {"#f00f", "#FF0000"},
+        {"#0000ff80", "#7F7FFF"},
+        {"hsl(240, 100%, 25%)", "#000080"},
+        {"hsla(60 100% 50% / 1)", "#FFFF00"},
+        {"gray", "#BEBEBE"},
+        {"navajo white", "#FFDEAD"},
+        {"green", "#008000"},
         {"infobackground", "#FFFFE1"},
     };
     for (const auto& [text, hex] : cases) EXPECT_EQ(ColorToHtmlHex(ParseColor(text).value_or(1)), hex);
     EXPECT_EQ(ParseColor("blue"), 0xFF0000u);
     EXPECT_EQ(ParseColor("Transparent"), kTransparent);
-    for (const char* text : {"", "#", "#12345", "#12345g", "rgb(1,2,3) x", "rgb(1,2)", "rgb(1,2,3,4)", "100"})
+    for (const char* text : {"", "#", "#12345", "#12345g", "rgb(1,2,3) x", "rgb(1,2)", "rgb(1 2 3 4 5)",
+                             "#ff000010", "hsl(a, 1%, 1%)", "100"})
         EXPECT_FALSE(ParseColor(text)) << text;
 }
 

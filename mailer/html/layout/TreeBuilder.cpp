@@ -13,6 +13,7 @@ namespace {
 constexpr int kMaxUnmeasuredLength = 16 * 1024;
 constexpr std::size_t kMaxLabelBytes = 1'000;
 constexpr int kBulletSize = 5;
+constexpr int kMaxListNumber = 1'000'000'000;
 
 std::string CollapseSpaces(std::string_view text) {
     std::string result;
@@ -238,7 +239,7 @@ void TreeBuilder::OpenInlineBlock(const TCssTag& element) {
 void TreeBuilder::OpenList(const TCssTag& element, bool isImplicit) {
     auto list = std::make_unique<TFormatList>(element);
     list->isImplicit = isImplicit;
-    list->start = std::clamp(element.PropertyNumber(Property::Start), -1'000'000, 1'000'000'000);
+    list->start = std::clamp(element.PropertyNumber(Property::Start), -kMaxListNumber, kMaxListNumber);
     OpenBox(std::move(list), ListStyle(element, isImplicit || box_->kind == FormatKind::ListItem));
 }
 
@@ -248,8 +249,10 @@ void TreeBuilder::OpenListItem(const TCssTag& element) {
     auto item = std::make_unique<TFormatListLine>(element);
     const auto previous = std::find_if(box_->boxes.rbegin(), box_->boxes.rend(),
                                        [](auto* box) { return box->kind == FormatKind::ListItem; });
-    item->number = previous == box_->boxes.rend() ? box_->As<TFormatList>().start
-                                                  : (*previous)->As<TFormatListLine>().number + 1;
+    const int next = previous == box_->boxes.rend() ? box_->As<TFormatList>().start
+                                                    : (*previous)->As<TFormatListLine>().number + 1;
+    const auto wanted = ParseInteger<int>(Trim(element.PropertyText(Property::Value)));
+    item->number = wanted ? std::clamp(*wanted, -kMaxListNumber, kMaxListNumber) : next;
     item->font = &FontOf(element);
     const ListStyleType type = box_->style->listStyle;
     item->prefix = LabelOf(ListMarkerText(type, item->number));

@@ -1,7 +1,9 @@
 #include "html/parser/Colors.h"
 
 #include <algorithm>
+#include <array>
 #include <charconv>
+#include <cmath>
 #include <cstdio>
 
 #include "core/Ascii.h"
@@ -13,13 +15,33 @@ namespace {
 
 Color ColorOfRgb(std::uint32_t rgb) { return MakeColor(rgb >> 16, rgb >> 8 & 0xFF, rgb & 0xFF); }
 
+// Colours have no opacity. One that mostly covers its background is taken as it looks on white, and a
+// fainter one is ignored.
+std::optional<Color> OnWhite(Color color, double alpha) {
+    if (!(alpha >= 0.5)) return std::nullopt;
+    const auto mix = [&](int value) { return 255 - static_cast<int>((255 - value) * std::min(alpha, 1.0)); };
+    return MakeColor(mix(RedOf(color)), mix(GreenOf(color)), mix(BlueOf(color)));
+}
+
 std::optional<Color> ParseHex(std::string_view digits) {
     std::uint32_t value = 0;
     const char* end = digits.data() + digits.size();
     if (std::from_chars(digits.data(), end, value, 16).ptr != end) return std::nullopt;
-    if (digits.size() == 6) return ColorOfRgb(value);
-    if (digits.size() == 3) return MakeColor((value >> 8) * 17, (value >> 4 & 15) * 17, (value & 15) * 17);
-    return std::nullopt;
+    const auto ofShort = [](std::uint32_t rgb) {
+        return MakeColor((rgb >> 8) * 17, (rgb >> 4 & 15) * 17, (rgb & 15) * 17);
+    };
+    switch (digits.size()) {
+        case 3:
+            return ofShort(value);
+        case 4:
+            return OnWhite(ofShort(value >> 4), (value & 15) / 15.0);
+        case 6:
+            return ColorOfRgb(value);
+        case 8:
+            return OnWhite(ColorOfRgb(value >> 8), (value & 0xFF) / 255.0);
+        default:
+            return std::nullopt;
+    }
 }
 
 std::optional<int> ParseComponent(std::string_view text) {
@@ -35,31 +57,51 @@ std::optional<int> ParseComponent(std::string_view text) {
     return isNegative ? 0 : std::min(value, 255);
 }
 
-std::optional<Color> ParseRgbArguments(std::string_view text) {
-    if (!text.starts_with('(') || !text.ends_with(')')) return std::nullopt;
-    text = text.substr(1, text.size() - 2);
-    const auto red = ParseComponent(CutToken(text, ','));
-    const auto green = ParseComponent(CutToken(text, ','));
-    const auto blue = ParseComponent(text);
-    if (!red || !green || !blue) return std::nullopt;
-    return MakeColor(*red, *green, *blue);
+std::optional<double> ParseNumber(std::string_view text) {
+    double value = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (error != std::errc()) return std::nullopt;
+    return std::string_view(end, text.data() + text.size()) == "%" ? value / 100 : value;
 }
 
-// Colours have no opacity. One that mostly covers its background is taken as it looks on white, and a
-// fainter one is ignored.
-std::optional<Color> ParseRgbaArguments(std::string_view text) {
-    const std::size_t comma = text.rfind(',');
-    if (comma == std::string_view::npos || !text.ends_with(')')) return std::nullopt;
-    const std::string_view alphaText = Trim(text.substr(comma + 1, text.size() - comma - 2));
-    double alpha = 0;
-    std::from_chars(alphaText.data(), alphaText.data() + alphaText.size(), alpha);
-    if (alphaText.ends_with('%')) alpha /= 100;
-    const auto color = ParseRgbArguments(std::string(text.substr(0, comma)) + ')');
-    if (!color || !(alpha >= 0.5)) return std::nullopt;
-    const auto onWhite = [&](int value) {
-        return 255 - static_cast<int>((255 - value) * std::min(alpha, 1.0));
+// `hue` is in degrees, the others are from 0 to 1.
+std::optional<Color> ColorOfHsl(std::optional<double> hue, std::optional<double> saturation,
+                                std::optional<double> lightness) {
+    if (!hue || !saturation || !lightness || !std::isfinite(*hue)) return std::nullopt;
+    const double light = std::clamp(*lightness, 0.0, 1.0);
+    const double range = std::clamp(*saturation, 0.0, 1.0) * std::min(light, 1 - light);
+    const auto component = [&](int offset) {
+        const double position = std::fmod(std::fmod(offset + *hue / 30, 12) + 12, 12);
+        const double value = light - range * std::clamp(std::min(position - 3, 9 - position), -1.0, 1.0);
+        return static_cast<int>(std::lround(value * 255));
     };
-    return MakeColor(onWhite(RedOf(*color)), onWhite(GreenOf(*color)), onWhite(BlueOf(*color)));
+    return MakeColor(component(0), component(8), component(4));
+}
+
+// `text` is "(1, 2, 3)", "(1 2 3)" or one of them with an opacity: "(1, 2, 3, 0.5)", "(1 2 3 / 50%)".
+std::optional<Color> ParseArguments(std::string_view text, bool isHsl) {
+    if (!text.starts_with('(') || !text.ends_with(')')) return std::nullopt;
+    text = Trim(text.substr(1, text.size() - 2));
+    const bool hasCommas = text.find(',') != std::string_view::npos;
+    std::array<std::string_view, 4> parts;
+    std::size_t count = 0;
+    for (; !text.empty() && count < parts.size(); ++count) {
+        const std::size_t end = std::min(text.find_first_of(hasCommas ? "," : " /"), text.size());
+        parts[count] = Trim(text.substr(0, end));
+        text = Trim(text.substr(end));
+        if (text.starts_with(hasCommas ? ',' : '/')) text = Trim(text.substr(1));
+    }
+    if (count < 3 || !text.empty()) return std::nullopt;
+
+    std::optional<Color> color;
+    if (isHsl) {
+        color = ColorOfHsl(ParseNumber(parts[0]), ParseNumber(parts[1]), ParseNumber(parts[2]));
+    } else {
+        const auto red = ParseComponent(parts[0]), green = ParseComponent(parts[1]),
+                   blue = ParseComponent(parts[2]);
+        if (red && green && blue) color = MakeColor(*red, *green, *blue);
+    }
+    return color && count == 4 ? OnWhite(*color, ParseNumber(parts[3]).value_or(0)) : color;
 }
 
 std::optional<Color> ColorByName(std::string_view text) {
@@ -76,8 +118,9 @@ std::optional<Color> ColorByName(std::string_view text) {
 std::optional<Color> ParseColor(std::string_view text) {
     text = Trim(text);
     if (text.starts_with('#')) return ParseHex(text.substr(1));
-    if (StartsWithNoCase(text, "rgba")) return ParseRgbaArguments(Trim(text.substr(4)));
-    if (StartsWithNoCase(text, "rgb")) return ParseRgbArguments(Trim(text.substr(3)));
+    for (const std::string_view function : {"rgba", "rgb", "hsla", "hsl"})
+        if (StartsWithNoCase(text, function))
+            return ParseArguments(Trim(text.substr(function.size())), function.front() == 'h');
     if (EqualNoCase(text, "transparent")) return kTransparent;
     if (const auto named = ColorByName(text)) return named;
     return text.size() == 6 ? ParseHex(text) : std::nullopt;

@@ -119,16 +119,26 @@ constexpr TagInfo kTags[] = {
 
     {"article", Tag::Div, Block},
     {"aside", Tag::Div, Block},
+    {"cite", Tag::Em, Inline},
     {"code", Tag::Tt, Inline},
+    {"del", Tag::S, Inline},
+    {"details", Tag::Div, Block},
+    {"fieldset", Tag::Div, Block},
     {"figcaption", Tag::Div, Block},
     {"figure", Tag::Div, Block},
     {"footer", Tag::Div, Block},
     {"header", Tag::Div, Block},
+    {"ins", Tag::U, Inline},
+    {"kbd", Tag::Tt, Inline},
+    {"legend", Tag::Div, Block},
     {"main", Tag::Div, Block},
     {"nav", Tag::Div, Block},
+    {"samp", Tag::Tt, Inline},
     {"section", Tag::Div, Block},
+    {"summary", Tag::Div, Block},
     RowGroup("tfoot"),
     RowGroup("thead"),
+    {"var", Tag::Em, Inline},
 };
 
 static_assert([] {

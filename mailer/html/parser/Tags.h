@@ -5,9 +5,8 @@
 
 namespace mailer::html {
 
-// The elements that the renderer knows. SECTION, ARTICLE, HEADER, FOOTER, MAIN, NAV, ASIDE, FIGURE and
-// FIGCAPTION are Div, CODE is Tt, and THEAD and TFOOT are TBody. BOXINLINE, QUOTES, GRID and SPACER are this
-// program's own.
+// The elements that the renderer knows. Others share the tag of one that looks the same: SECTION is Div, CODE
+// is Tt, DEL is S, and THEAD is TBody. BOXINLINE, QUOTES, GRID and SPACER are this program's own.
 // clang-format off
 enum class Tag : std::uint8_t {
     Text, Html, Head, Title, Meta, Link, Base, Style, Script, NoScript, Body,

@@ -21,7 +21,6 @@ constexpr std::size_t kNone = std::string_view::npos;
 constexpr std::size_t kMaxTagsAndAttributes = 2'000'000;
 // Each BODY tag restyles the document, so only the first few count.
 constexpr int kMaxBodyTags = 4;
-constexpr std::size_t kMaxMetas = 1'000;
 // An unfinished token above this size is scanned again only when the input has doubled.
 constexpr std::size_t kCheapRescanBytes = 64 * 1024;
 
@@ -45,6 +44,8 @@ std::size_t RunLength(std::string_view text) {
     while (at > kLimit - 3 && (text[at] & 0xC0) == 0x80) --at;
     return at;
 }
+
+bool IsHeading(const TagInfo& info) { return info.tag >= Tag::H1 && info.tag <= Tag::H6; }
 
 bool BreaksLine(const TagInfo& info) {
     using enum DisplayKind;
@@ -88,7 +89,6 @@ public:
     TDTDtag body;
     std::string title{kProductName};
     std::string baseHref;
-    std::vector<Meta> metas;
     bool isSimplified = false;
 
 private:
@@ -169,17 +169,16 @@ private:
     void StartTag(const TagInfo& info, std::string_view attributes, std::string_view content) {
         switch (info.tag) {
             case Tag::Html:
-                if (html_.attributes.empty()) html_.attributes = ReadAttributes(attributes);
+                if (html_.attributes.empty()) StartHtml(attributes);
                 return;
             case Tag::Head:
+            case Tag::Meta:
             case Tag::Link:
             case Tag::Script:
                 return;
             case Tag::Title:
                 title = CleanText(DecodeEntities(content));
                 return;
-            case Tag::Meta:
-                return AddMeta(attributes);
             case Tag::Body:
                 return UpdateBody(attributes);
             case Tag::Base:
@@ -219,7 +218,8 @@ private:
         if (info.tag == Tag::Html) return CloseDownTo(1);
         for (std::size_t depth = open_.size(); depth-- > 0;) {
             const TagInfo* open = open_[depth].node->info;
-            if (open == &info) return CloseDownTo(std::max<std::size_t>(depth, 1));
+            if (open == &info || (IsHeading(*open) && IsHeading(info)))
+                return CloseDownTo(std::max<std::size_t>(depth, 1));
             if (open->isScope) return;
         }
     }
@@ -246,6 +246,16 @@ private:
         lineHasText_ = false;
     }
 
+    // HTML has no element of its own, so BODY takes over its direction unless it sets another.
+    void StartHtml(std::string_view source) {
+        html_.attributes = ReadAttributes(source);
+        const auto direction = html_.FindAttr("dir");
+        if (!direction) return;
+        bodyAttributes_.insert(bodyAttributes_.begin(), {"dir", *direction});
+        body.attributes = bodyAttributes_;
+        tokens.push_back({Token::Kind::Update, &body});
+    }
+
     void UpdateBody(std::string_view source) {
         hasContent_ = true;
         if (++bodyTags_ > kMaxBodyTags) return;
@@ -253,18 +263,6 @@ private:
         bodyAttributes_.insert(bodyAttributes_.end(), added.begin(), added.end());
         body.attributes = bodyAttributes_;
         tokens.push_back({Token::Kind::Update, &body});
-    }
-
-    void AddMeta(std::string_view source) {
-        if (metas.size() >= kMaxMetas) return;
-        Meta meta;
-        for (const Attribute& attribute : ReadAttributes(source)) {
-            if (EqualNoCase(attribute.name, "name") || EqualNoCase(attribute.name, "http-equiv"))
-                meta.name = Trim(attribute.value);
-            else if (EqualNoCase(attribute.name, "content"))
-                meta.content = Trim(attribute.value);
-        }
-        if (!meta.name.empty() || !meta.content.empty()) metas.push_back(std::move(meta));
     }
 
     void StartPlainText() {
@@ -364,7 +362,6 @@ std::vector<Token> TDTDparsing::TakeTokens() { return std::exchange(implementati
 const TDTDtag& TDTDparsing::Body() const { return implementation_->body; }
 const std::string& TDTDparsing::Title() const { return implementation_->title; }
 const std::string& TDTDparsing::BaseHref() const { return implementation_->baseHref; }
-const std::vector<TDTDparsing::Meta>& TDTDparsing::Metas() const { return implementation_->metas; }
 bool TDTDparsing::IsSimplified() const { return implementation_->isSimplified; }
 
 }

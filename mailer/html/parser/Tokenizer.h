@@ -56,10 +56,6 @@ public:
     static constexpr std::size_t kMaxRunBytes = 32 * 1024;
     static constexpr std::size_t kMaxAttributes = 64;
 
-    struct Meta {
-        std::string name, content; // `name` is the NAME or HTTP-EQUIV attribute.
-    };
-
     TDTDparsing();
     ~TDTDparsing();
 
@@ -74,7 +70,6 @@ public:
     // Returns the last TITLE, or the product's name if there was none.
     const std::string& Title() const;
     const std::string& BaseHref() const;
-    const std::vector<Meta>& Metas() const;
     // Returns true once kMaxDepth or kMaxNodes was exceeded.
     bool IsSimplified() const;
 

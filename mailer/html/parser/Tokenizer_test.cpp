@@ -75,13 +75,10 @@ TEST(Tokenizer, ReportsTheHeadAndTheAttributesOfBody) {
     TDTDparsing parser;
     EXPECT_EQ(parser.Title(), kProductName);
     parser.Feed(
-        "<title>A <b>&amp;</head><meta http-equiv=Content-Type content=' text/html '><meta x>"
+        "<title>A <b>&amp;</head><meta http-equiv=Content-Type content=' text/html '>"
         "<base href=http://a/><body bgcolor=red>");
     EXPECT_EQ(parser.Title(), "A <b>&");
     EXPECT_EQ(parser.BaseHref(), "http://a/");
-    ASSERT_EQ(parser.Metas().size(), 1u);
-    EXPECT_EQ(parser.Metas()[0].name, "Content-Type");
-    EXPECT_EQ(parser.Metas()[0].content, "text/html");
     EXPECT_EQ(parser.Body().FindAttr("BGCOLOR"), "red");
     EXPECT_EQ(parser.TakeTokens().back().kind, Token::Kind::Update);
 }

@@ -220,11 +220,4 @@ std::string TViewerCss::GetTitle() const { return Driver().Parser().Title(); }
 std::string TViewerCss::GetBaseHref() const { return Driver().Parser().BaseHref(); }
 std::string TViewerCss::GetRtf() const { return WriteRtf(Document(), charset_->CodePage()); }
 
-std::vector<std::pair<std::string, std::string>> TViewerCss::GetMetas() const {
-    std::vector<std::pair<std::string, std::string>> metas;
-    for (const TDTDparsing::Meta& meta : Driver().Parser().Metas())
-        metas.emplace_back(meta.name, meta.content);
-    return metas;
-}
-
 }

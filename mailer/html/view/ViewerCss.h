@@ -100,8 +100,6 @@ public:
     // Returns the TITLE, or the program's name if there is none.
     std::string GetTitle() const;
     std::string GetBaseHref() const;
-    // Returns the NAME or HTTP-EQUIV and the CONTENT of each META element.
-    std::vector<std::pair<std::string, std::string>> GetMetas() const;
     std::string GetRtf() const;
 
     // Printing, only in a view that was created with a printer. The pages follow changes of the margins and

@@ -121,6 +121,8 @@ bool TAppStartAction::StopsOn(int exitCode) const {
     }
 }
 
+std::string TAppStartAction::GetDisplayText() const { return GetCommandLine(); }
+
 Status TAppStartAction::Execute(ActionRun& run) {
     const bool decides = Get(kWait) && Get(kStopOthers);
     // The actions that depend on a result do not run without one.

@@ -23,6 +23,7 @@ public:
     ActionKind GetKind() const override { return ActionKind::AppStart; }
     TextId GetCaption() const override { return Text::StartAProgram; }
     std::span<const PropertyInfo> GetPropertyTable() const override;
+    std::string GetDisplayText() const override;
     Status Execute(ActionRun& run) override;
 
     std::string GetCommandLine() const;

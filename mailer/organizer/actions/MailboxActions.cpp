@@ -52,6 +52,8 @@ void TCheckMailAction::SetAccountNames(const std::vector<std::string>& names) {
     Set(kUsers, Join(escaped, "|"));
 }
 
+std::string TCheckMailAction::GetDisplayText() const { return Join(GetAccountNames(), ", "); }
+
 Status TCheckMailAction::Execute(ActionRun&) {
     services_.MainQueue().Post(
         [&services = services_, names = GetAccountNames(), settings = TDataContainer(*this)] {

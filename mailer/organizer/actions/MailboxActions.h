@@ -18,6 +18,7 @@ public:
     ActionKind GetKind() const override { return ActionKind::CheckMail; }
     TextId GetCaption() const override { return Text::SendCheckMail; }
     std::span<const PropertyInfo> GetPropertyTable() const override;
+    std::string GetDisplayText() const override;
     Status Execute(ActionRun& run) override;
 
     std::vector<std::string> GetAccountNames() const;

@@ -66,6 +66,8 @@ std::span<const PropertyInfo> TSendFileAction::GetPropertyTable() const {
     return kTable;
 }
 
+std::string TSendFileAction::GetDisplayText() const { return GetEither(F::SearchDirW, F::SearchDir); }
+
 Status TSendFileAction::Execute(ActionRun& run) {
     const std::string stored = GetEither(F::SearchDirW, F::SearchDir);
     if (stored.empty() || services_.isSendingFiles.exchange(true)) return {};

@@ -40,6 +40,7 @@ public:
     ActionKind GetKind() const override { return ActionKind::SendFile; }
     TextId GetCaption() const override { return Text::WatchAndSendFiles; }
     std::span<const PropertyInfo> GetPropertyTable() const override;
+    std::string GetDisplayText() const override;
     Status Execute(ActionRun& run) override;
 
 private:
