@@ -10,8 +10,10 @@
 
 #include <QApplication>
 #include <QElapsedTimer>
+#include <QFile>
 #include <QThreadPool>
 #include <cstdio>
+#include <filesystem>
 #include <iostream>
 
 #include "core/Ascii.h"
@@ -79,10 +81,12 @@ int main(int argc, char** argv) {
     QElapsedTimer total, pause;
     total.start();
     pause.start();
-    if (const Status status = view.LoadFromFile(arguments->file); !status) {
-        std::cerr << status.error().text << '\n';
+    QFile file(arguments->file);
+    if (!file.open(QIODevice::ReadOnly)) {
+        std::cerr << file.errorString().toStdString() << '\n';
         return 1;
     }
+    view.LoadFromText(file.readAll().toStdString());
     qint64 longestPause = pause.restart();
     while (view.IsLoading()) {
         QApplication::processEvents();

@@ -170,68 +170,12 @@ private:
     std::size_t targetBudget_ = 32 * 1024 * 1024;
 };
 
-// Percent-encodes whatever could end url('...').
-std::string CssAddress(std::string_view address) {
-    std::string result;
-    for (const char c : address) {
-        const bool isUnsafe =
-            static_cast<unsigned char>(c) < ' ' || std::string_view("'\"\\()").find(c) != std::string::npos;
-        result += isUnsafe ? '%' + HexOfBytes({&c, 1}) : std::string(1, c);
-    }
-    return EncodeEntities(result);
-}
-
-HtmlPiece WriteBody(const TFormatBox& body, std::string_view picture) {
-    HtmlPiece piece{"<body", ""};
-    const Background& background = body.style->background;
-    if (!picture.empty() && !IsScriptAddress(picture)) {
-        constexpr std::string_view kRepeats[] = {" no-repeat", "", " repeat-x", " repeat-y"};
-        piece.opening += " style=\"background:url('" + CssAddress(picture) + "')";
-        piece.opening += kRepeats[static_cast<int>(background.repeat)];
-        if (background.x.value != 0 || background.y.value != 0) {
-            piece.opening += ' ' + std::to_string(std::lround(background.x.value)) + "% " +
-                             std::to_string(std::lround(background.y.value)) + '%';
-        }
-        piece.opening += '"';
-    }
-    piece.opening += BackgroundAttribute(body);
-    constexpr std::pair<std::string_view, std::string_view> kAlignments[] = {
-        {"", ""},
-        {" align=right> <div align=right", "</div>"},
-        {" align=center> <center", "</center>"},
-        {" align=justify> <div align=justify", "</div>"},
-    };
-    const auto [opening, closing] = kAlignments[static_cast<int>(body.style->textAlign)];
-    piece.opening += std::string(opening) + '>';
-    piece.closing = std::string(closing) + "</body>";
-    return piece;
-}
-
 }
 
 std::string GetHtml(const FormatDocument& document, TextRange range) {
     Writer writer(document, range.Intersect(document.Whole()));
     writer.WriteBox(*document.body);
     return std::move(writer.out);
-}
-
-HtmlPiece WriteHtml(const FormatDocument& document, const TFormatObj& object, std::string_view extra) {
-    switch (object.kind) {
-        case FormatKind::Body:
-            return WriteBody(object.As<TFormatBox>(), extra);
-        case FormatKind::Break:
-            return {"<br>", ""};
-        case FormatKind::Text:
-            return {"<span " + std::string(extra) + '>' + EncodeHtmlText(document.TextOf(object.range)),
-                    "</span>"};
-        case FormatKind::Image: {
-            const auto& image = object.As<TFormatIMG>();
-            return {"<IMG SRC=" + QuotedAddress(image.source) + " ALT=" + Quoted(Utf8Of(image.alt)) + '>',
-                    ""};
-        }
-        default:
-            return {};
-    }
 }
 
 }

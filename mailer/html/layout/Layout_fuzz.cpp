@@ -8,7 +8,6 @@
 #include "html/layout/HitTest.h"
 #include "html/layout/HtmlWriter.h"
 #include "html/layout/Pagination.h"
-#include "html/layout/RtfWriter.h"
 #include "message/charsets/Charset.h"
 
 using namespace mailer;
@@ -76,7 +75,6 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     RunRects(document, document.Whole());
     Paginate(document, 0, document.size.height, std::max(100, document.size.height / 50));
     FindText(document, "word", true, true);
-    WriteRtf(document, 0);
     Require(IsValidUtf8(GetRangeText(document, document.Whole())));
     return 0;
 }

@@ -9,7 +9,6 @@
 #include "html/layout/HitTest.h"
 #include "html/layout/HtmlWriter.h"
 #include "html/layout/Pagination.h"
-#include "html/layout/RtfWriter.h"
 #include "html/layout/TableGrid.h"
 #include "html/layout/TreeBuilder.h"
 #include "html/layout/WordSplitter.h"
@@ -217,6 +216,7 @@ TEST(DocumentText, HasParagraphsMarkersAndPrefixes) {
         {"a&nbsp;b<p>c</p>d<br>", "a b\nc\nd"},
         {"<ol start=5><li>a<br>b<li>c<ol type=a><li>d</ol></ol>", "5.\ta\nb\n6.\tc\na.\td"},
         {"<ol start=4 style='list-style-type:upper-roman'><li>a</ol>", "IV.\ta"},
+        {"<ol><li value=7>a<li>b<li value=x>c</ol>", "7.\ta\n8.\tb\n9.\tc"},
         {"<li>a", "•\ta"},
         {"<quotes prefix='&gt; '>a<br>b</quotes>c", "> a\n> b\nc"},
         {"<img alt=logo> <img alt=':-)' brackets=no>", "[logo] :-)"},
@@ -335,14 +335,6 @@ TEST(Writers, HtmlIsEscapedAndHasNoScripts) {
                                 "href=\"x&quot;&gt;&lt;script&gt;\">&#60;a &#38; &#128512;</a>"));
     EXPECT_THAT(html, HasSubstr("<img  SRC = \"p&quot; onerror=&quot;run()\"><img  SRC = \"\">"));
     EXPECT_THAT(ToLowerAscii(html), Not(HasSubstr("javascript")));
-
-    const Shown body("<body bgcolor=red style='text-align:center'><img src=a alt='\"'>");
-    const HtmlPiece piece = WriteHtml(body.document, *body.document.body, "a')\"b");
-    EXPECT_EQ(piece.opening,
-              "<body style=\"background:url('a%27%29%22b')\" BGCOLOR=#FF0000 align=center> <center>");
-    EXPECT_EQ(piece.closing, "</center></body>");
-    EXPECT_EQ(WriteHtml(body.document, *body.document.items[0], "").opening,
-              "<IMG SRC=\"a\" ALT=\"&quot;\">");
 }
 
 TEST(Writers, ASelectionInATableStartsWithItsRow) {
@@ -352,17 +344,6 @@ TEST(Writers, ASelectionInATableStartsWithItsRow) {
         GetHtml(shown.document, shown.Find("chosen")),
         "<body><table>\r\n<tr><td></td>\r\n<td colspan = 2><SPAN style=\"FONT-FAMILY:'Test' ; FONT-SIZE:15 ; "
         "COLOR:#000000 ; BACKGROUND-COLOR:transparent ; \">chosen</SPAN></td></table></body>");
-}
-
-TEST(Writers, RtfKeepsEveryCharacter) {
-    const Shown shown("<p style='font-size:13px'>Hi {\\} я😀<ol><li><i>a</i></ol><ul><li><p>b<p>c</ul>");
-    const std::string rtf = WriteRtf(shown.document, 1250);
-    EXPECT_TRUE(rtf.starts_with("{\\rtf1\\ansi\\deflang1029\r\n{\\fonttbl{\\f0\\fnil\\charset1 Test;}"));
-    EXPECT_THAT(rtf, HasSubstr("{\\f0\\cf1\\fs19 Hi \\{\\\\\\} \\u1103?\\u-10179?\\u-8704?}"));
-    EXPECT_THAT(rtf, HasSubstr("{\\pard\\ls1{\\f0\\cf1\\i\\fs27 a}\\par}"));
-    EXPECT_THAT(rtf, HasSubstr("{\\pard\\ls2"));
-    EXPECT_THAT(rtf, HasSubstr(" b}\\line {"));
-    EXPECT_EQ(std::ranges::count(rtf, '{'), std::ranges::count(rtf, '}'));
 }
 
 }

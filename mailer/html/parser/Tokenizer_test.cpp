@@ -52,6 +52,7 @@ TEST(Tokenizer, RepairsMarkupTheSameWayInEverySlicing) {
         {"<p><a href=x>1<h2>2</a>3", "p(a[href=x](1))h2(a[href=x](2)3)"},
         {"<div>1<style>p{}</b></style><meta a=b><link>2</div>", "div(1style{p{}</b>}2)"},
         {"<section><div>1</section><code>2", "section(div(1))code(2)"},
+        {"<h1>1</h2>2", "h1(1)2"},
         {"<o:p>1</o:p><?xml a?><br/>2</i>", "1br{}2"},
         {"1 < 2 <> 3 <", "1 < 2 <> 3 <"},
         {"1<!-- <b> -- > -->2<!--[if !x]><!-->3<!--<![endif]-->4<!-- 5", "1234"},
@@ -75,11 +76,12 @@ TEST(Tokenizer, ReportsTheHeadAndTheAttributesOfBody) {
     TDTDparsing parser;
     EXPECT_EQ(parser.Title(), kProductName);
     parser.Feed(
-        "<title>A <b>&amp;</head><meta http-equiv=Content-Type content=' text/html '>"
+        "<html dir=rtl><title>A <b>&amp;</head><meta http-equiv=Content-Type content=' text/html '>"
         "<base href=http://a/><body bgcolor=red>");
     EXPECT_EQ(parser.Title(), "A <b>&");
     EXPECT_EQ(parser.BaseHref(), "http://a/");
     EXPECT_EQ(parser.Body().FindAttr("BGCOLOR"), "red");
+    EXPECT_EQ(parser.Body().FindAttr("dir"), "rtl");
     EXPECT_EQ(parser.TakeTokens().back().kind, Token::Kind::Update);
 }
 

@@ -79,7 +79,7 @@ struct TImageAbstract::State {
 
 struct TImageDecoder::State {
     TImageDecoder* owner = nullptr;
-    bool isSynchronous = false, isAnimated = true;
+    bool isSynchronous = false;
     std::vector<std::weak_ptr<TImageAbstract>> loaded; // The pictures that have pixels.
     QTimer timer;
 
@@ -153,7 +153,7 @@ struct TImageDecoder::State {
         for (const auto& picture : LoadedPictures())
             if (const auto time = picture->state_->nextFrameTime; time && (!earliest || *time < *earliest))
                 earliest = time;
-        if (earliest && isAnimated)
+        if (earliest)
             timer.start(
                 std::max(0ms, std::chrono::ceil<std::chrono::milliseconds>(*earliest - Clock::now())));
         else
@@ -187,8 +187,7 @@ QImage TImageAbstract::PrepareFrame(const QPainter& painter, QSizeF drawnSize) {
     state_->lastDrawn = Clock::now();
     QSize limit = state_->LimitFor(painter.deviceTransform().mapRect(QRectF({}, drawnSize)).size());
     if (!state_->frame.isNull()) limit = limit.expandedTo(state_->decodedLimit);
-    const bool isOutdated = state_->frame.isNull() || limit != state_->decodedLimit ||
-                            (state_->isFrameDue && decoder->isAnimated);
+    const bool isOutdated = state_->frame.isNull() || limit != state_->decodedLimit || state_->isFrameDue;
     if (isOutdated && !state_->isDecoding) decoder->Decode(*this, limit);
     return state_->frame;
 }
@@ -246,11 +245,6 @@ Result<std::shared_ptr<TImageAbstract>> TImageDecoder::DecodeStream(const QByteA
     state.isAnimation = format == "gif" && !state_->isSynchronous && PixelsOf(size) <= kMaxKeptPixels &&
                         reader.imageCount() > 1;
     return picture;
-}
-
-void TImageDecoder::SetAnimated(bool isAnimated) {
-    state_->isAnimated = isAnimated;
-    state_->Schedule();
 }
 
 }

@@ -60,9 +60,6 @@ public:
     // Reads only the header. Fails for an unknown format or a picture above kMaxSourcePixels.
     Result<std::shared_ptr<TImageAbstract>> DecodeStream(const QByteArray& bytes);
 
-    // With animations off, a GIF stays at the frame it shows.
-    void SetAnimated(bool isAnimated);
-
 signals:
     // The picture has new pixels, or turned out to be broken: repaint it.
     void PictureReady(const mailer::html::TImageAbstract* picture);

@@ -79,17 +79,12 @@ TEST(ImageDecoder, RefusesWhatItMustNotDecode) {
     EXPECT_TRUE((*cut)->IsBroken());
 }
 
-TEST(ImageDecoder, AnimatesUnlessSwitchedOff) {
-    TImageDecoder decoder, still;
-    still.SetAnimated(false);
-    const auto picture = decoder.DecodeStream(kBlinking), first = still.DecodeStream(kBlinking);
-    ASSERT_TRUE(picture && first);
-    ASSERT_TRUE(RunUntil([&] { return Drawn(**first).isValid(); }));
+TEST(ImageDecoder, PlaysAnimations) {
+    TImageDecoder decoder;
+    const auto picture = decoder.DecodeStream(kBlinking);
+    ASSERT_TRUE(picture);
     for (const QColor color : {Qt::red, Qt::blue, Qt::red, Qt::blue})
-        ASSERT_TRUE(RunUntil([&] {
-            EXPECT_EQ(Drawn(**first), QColor(Qt::red));
-            return Drawn(**picture) == color;
-        }));
+        ASSERT_TRUE(RunUntil([&] { return Drawn(**picture) == color; }));
 }
 
 TEST(ImageDecoder, DropsTheLongestUnusedPixelsAndDecodesThemAgain) {

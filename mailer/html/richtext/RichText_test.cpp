@@ -90,7 +90,6 @@ TEST_F(RichText, AnswersTextQueries) {
     document.setHtml("<p>one</p><p>two <img src=a>th<b>ree</b>, four<br>five</p>");
     QTextCursor caret(&document);
     caret.setPosition(12);
-    EXPECT_EQ(GetRichViewText(document).toStdString(), "one\r\ntwo three, four\r\nfive");
     EXPECT_EQ(GetWordAtCaret(caret).toStdString(), "three");
 }
 

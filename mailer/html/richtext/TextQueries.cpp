@@ -2,24 +2,8 @@
 
 #include <QTextBlock>
 #include <QTextCursor>
-#include <QTextDocument>
 
 namespace mailer::html {
-
-namespace {
-
-QString Plain(QString text) {
-    return text.remove(QChar::ObjectReplacementCharacter).replace(QChar::LineSeparator, "\r\n");
-}
-
-}
-
-QString GetRichViewText(const QTextDocument& document) {
-    QStringList paragraphs;
-    for (QTextBlock block = document.begin(); block.isValid(); block = block.next())
-        paragraphs << block.text();
-    return Plain(paragraphs.join("\r\n"));
-}
 
 QString GetWordAtCaret(const QTextCursor& caret, QStringView delimiters) {
     const QString text = caret.block().text();

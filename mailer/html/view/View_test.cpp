@@ -110,9 +110,6 @@ protected:
 TEST_F(View, ChoosesTheCharacterSet) {
     const std::string declared =
         "<meta http-equiv=content-type content='text/html; charset=koi8-r'><title>\xC4</title>\xC4\xC1";
-    view.SetDefCharSetStr("windows-1251");
-    Load("\xE4\xE0");
-    EXPECT_EQ(view.GetText(), "да");
     Load(declared);
     EXPECT_EQ(view.GetText(), "да");
     EXPECT_EQ(view.GetTitle(), "д");
@@ -123,30 +120,15 @@ TEST_F(View, ChoosesTheCharacterSet) {
     EXPECT_EQ(view.GetText(), "ДБ");
 }
 
-// Hands out one paragraph for each call, for as long as the test likes.
-struct EndlessStream : InputStream {
-    Result<std::size_t> Read(char* data, std::size_t) override {
-        if (fails) return Error("broken");
-        return std::string_view("<table><tr><td>more").copy(data, ++reads == 1 ? 19 : 1);
-    }
-    int reads = 0;
-    bool fails = false;
-};
-
-TEST_F(View, AStoppedOrBrokenLoadShowsWhatItHasAndSaysSo) {
-    for (const bool breaks : {false, true}) {
-        QSignalSpy finished(&view, &TViewerCss::LoadFinished);
-        auto stream = std::make_unique<EndlessStream>();
-        EndlessStream& source = *stream;
-        view.LoadFromStream(std::move(stream));
-        ASSERT_TRUE(Eventually([&] { return source.reads > 0; }));
-        EXPECT_TRUE(view.IsLoading());
-        breaks ? void(source.fails = true) : Key(Qt::Key_Escape);
-        ASSERT_TRUE(Eventually([&] { return finished.count() == 1; }));
-        EXPECT_TRUE(view.GetText().starts_with("more"));
-        EXPECT_THAT(view.Notice(), HasSubstr("missing"));
-        EXPECT_TRUE(Field<QLabel>("notice").isVisible());
-    }
+TEST_F(View, AStoppedLoadShowsWhatItHasAndSaysSo) {
+    QSignalSpy finished(&view, &TViewerCss::LoadFinished);
+    view.LoadFromText("<table><tr><td>more" + Repeat("<p>some words</p>", 1'000'000));
+    EXPECT_TRUE(view.IsLoading());
+    Key(Qt::Key_Escape);
+    EXPECT_EQ(finished.count(), 1);
+    EXPECT_TRUE(view.GetText().starts_with("more"));
+    EXPECT_THAT(view.Notice(), HasSubstr("missing"));
+    EXPECT_TRUE(Field<QLabel>("notice").isVisible());
     Load("whole");
     EXPECT_FALSE(Field<QLabel>("notice").isVisible());
 }
@@ -161,9 +143,10 @@ TEST_F(View, ALongLoadReachesItsEndAndTheWantedPosition) {
 }
 
 TEST_F(View, FallsBackToPlainText) {
-    view.LoadFromStream(std::make_unique<StringInput>("<b>a</b> &lt;b&gt;"),
-                        [](std::string&) { throw std::bad_alloc(); });
-    view.CompleteLayout();
+    view.formEvents.onReadInputValue = [](const std::string&) -> std::optional<std::string> {
+        throw std::bad_alloc();
+    };
+    Load("<b>a</b> &lt;b&gt;<input name=x>");
     EXPECT_EQ(view.GetText(), "a <b>");
     EXPECT_THAT(view.Notice(), HasSubstr("Only its text"));
 }

@@ -4,9 +4,7 @@
 #include <QScopedValueRollback>
 
 #include "core/Log.h"
-#include "core/platform/File.h"
 #include "html/layout/CssDriver.h"
-#include "html/layout/RtfWriter.h"
 #include "html/parser/Entities.h"
 #include "html/text/HtmlToText.h"
 #include "html/view/DefaultStyle.h"
@@ -21,7 +19,6 @@ constexpr int kSliceMilliseconds = 25;
 // A load that takes longer shows what it has once.
 constexpr int kFirstScreenMilliseconds = 150;
 constexpr int kFirstScreenLength = 10'000;
-constexpr std::size_t kReadBytes = 64 * 1024;
 // The bytes are kept during a load in case the plain text must be shown, unless that would itself take too
 // much memory.
 constexpr std::size_t kMaxFallbackBytes = 16 * 1024 * 1024;
@@ -34,11 +31,9 @@ const Charset* NamedCharset(std::string_view name) {
 }
 
 struct TViewerCss::Load {
-    enum class Stage { Clear, Read, Build };
+    enum class Stage { Clear, Parse, Build };
 
     Stage stage = Stage::Clear;
-    std::unique_ptr<InputStream> stream;
-    std::function<void(std::string&)> preprocess;
     std::string rawHtml;
     Loss loss = Loss::None;
     bool isStopped = false;
@@ -67,25 +62,8 @@ void TViewerCss::SetUserCharSetStr(std::string_view name) {
     }
 }
 
-void TViewerCss::SetDefCharSetStr(std::string_view name) { defaultCharset_ = NamedCharset(name); }
-
 void TViewerCss::LoadFromText(std::string rawHtml) {
     StartLoad(std::make_shared<Load>(Load{.rawHtml = std::move(rawHtml)}));
-}
-
-void TViewerCss::LoadFromStream(std::unique_ptr<InputStream> stream,
-                                std::function<void(std::string&)> preprocess) {
-    StartLoad(std::make_shared<Load>(Load{.stream = std::move(stream), .preprocess = std::move(preprocess)}));
-}
-
-Status TViewerCss::LoadFromFile(const std::filesystem::path& path) {
-    auto file = platform::File::Open(path, platform::OpenMode::Read);
-    if (!file) {
-        ClearDocument();
-        return file.error();
-    }
-    LoadFromStream(std::make_unique<FileInput>(std::move(*file)));
-    return {};
 }
 
 void TViewerCss::ClearDocument() {
@@ -129,8 +107,6 @@ void TViewerCss::ReadChunks(bool toTheEnd) {
             } catch (const std::exception& exception) {
                 LogError("HtmlView", "load", &exception);
                 // The first failure falls back to the plain text, and a second one to nothing.
-                load->stream.reset();
-                load->preprocess = nullptr;
                 if (load->loss == Loss::ShownAsText) std::string().swap(load->rawHtml);
                 load->loss = load->rawHtml.empty() ? Loss::TextMissing : Loss::ShownAsText;
                 load->stage = Load::Stage::Clear;
@@ -151,31 +127,19 @@ void TViewerCss::ReadChunks(bool toTheEnd) {
 bool TViewerCss::StepLoad(Load& load) {
     if (load.stage == Load::Stage::Clear) {
         ClearScreen(viewStyle.font.family(), viewStyle.backgroundColor);
-        load.stage = Load::Stage::Read;
+        load.stage = Load::Stage::Parse;
         return true;
     }
-    if (load.stage == Load::Stage::Build) {
-        if (!load.isStopped) return Driver().Step();
-        if (!Driver().Stop()) load.loss = Loss::TextMissing;
-        return false;
+    if (load.stage == Load::Stage::Parse) {
+        StartParsing(load);
+        return true;
     }
-
-    if (load.stream && load.isStopped) load.loss = Loss::TextMissing;
-    if (load.stream && !load.isStopped && load.rawHtml.size() <= kMaxDocumentBytes) {
-        const std::size_t size = load.rawHtml.size();
-        load.rawHtml.resize(size + kReadBytes);
-        const Result<std::size_t> count = load.stream->Read(load.rawHtml.data() + size, kReadBytes);
-        load.rawHtml.resize(size + (count ? *count : 0));
-        if (!count) load.loss = Loss::TextMissing;
-        if (load.rawHtml.size() > size) return true;
-    }
-    StartParsing(load);
-    return true;
+    if (!load.isStopped) return Driver().Step();
+    if (!Driver().Stop()) load.loss = Loss::TextMissing;
+    return false;
 }
 
 void TViewerCss::StartParsing(Load& load) {
-    load.stream.reset();
-    if (load.preprocess) std::exchange(load.preprocess, nullptr)(load.rawHtml);
     if (load.rawHtml.size() > kMaxDocumentBytes) {
         // The cut is before a space if possible, so that it does not split a character.
         const std::size_t space = load.rawHtml.find_last_of(" \n", kMaxDocumentBytes);
@@ -187,8 +151,7 @@ void TViewerCss::StartParsing(Load& load) {
     documentCharset_ = NamedCharset(GetHtmlCharset(load.rawHtml));
     // The declaration was readable as ASCII, so one that says UTF-16 is wrong.
     if (documentCharset_ && documentCharset_->Name().starts_with("utf-16")) documentCharset_ = nullptr;
-    charset_ = userCharset_ ? userCharset_ : documentCharset_ ? documentCharset_ : defaultCharset_;
-    if (!charset_) charset_ = &DefaultCharset();
+    charset_ = userCharset_ ? userCharset_ : documentCharset_ ? documentCharset_ : &DefaultCharset();
 
     TCssDriver::Setup setup{BuildDefaultStyleSheet(viewStyle), layoutOptions,
                             printer_ ? printOptions.borderWidth : -1};
@@ -218,6 +181,5 @@ void TViewerCss::FinishLoad(const Load& load) {
 
 std::string TViewerCss::GetTitle() const { return Driver().Parser().Title(); }
 std::string TViewerCss::GetBaseHref() const { return Driver().Parser().BaseHref(); }
-std::string TViewerCss::GetRtf() const { return WriteRtf(Document(), charset_->CodePage()); }
 
 }

@@ -2,10 +2,8 @@
 
 #include <QFont>
 #include <QMarginsF>
-#include <filesystem>
 #include <memory>
 
-#include "core/base/Streams.h"
 #include "html/view/CssViewer.h"
 #include "html/view/PrinterInfo.h"
 
@@ -32,7 +30,6 @@ struct ViewStyle {
 //     auto* view = new html::TViewerCss(parent);
 //     view->SetImageRequestHandler([](std::string_view address) { return FindPart(address); });
 //     view->onHotSpotClick = [](const html::HotSpot& spot) { ... };
-//     view->SetDefCharSetStr(part.CharsetName());
 //     view->LoadFromText(part.Body());
 //
 // Its operations are in three headers:
@@ -62,13 +59,11 @@ public:
     LayoutOptions layoutOptions;
 
     // Character sets. A document is read in the user's character set if there is one, else in the one it
-    // declares, else in the default one. With none of them it is UTF-8 if valid, else in the legacy code
-    // page. Use SetUserCharSetStr("utf-8") for text that the program has already decoded.
+    // declares. With neither it is UTF-8 if valid, else in the legacy code page. Use
+    // SetUserCharSetStr("utf-8") for text that the program has already decoded.
 
     // "" and "default" remove the user's character set. An unknown name changes nothing.
     void SetUserCharSetStr(std::string_view name);
-    // An unknown name removes the default character set.
-    void SetDefCharSetStr(std::string_view name);
     // Returns the character set in which the current document was read.
     const Charset& GetCharset() const { return *charset_; }
     // Returns the character set that the current document declares, or null.
@@ -81,11 +76,6 @@ public:
     static constexpr std::size_t kMaxDocumentBytes = 64 * 1024 * 1024;
 
     void LoadFromText(std::string rawHtml);
-    // `preprocess` may rewrite the bytes once they are read. A read error ends the document, with a notice.
-    void LoadFromStream(std::unique_ptr<InputStream> stream,
-                        std::function<void(std::string& rawHtml)> preprocess = {});
-    // Clears the view and fails if the file cannot be opened. The path must not come from a document.
-    Status LoadFromFile(const std::filesystem::path& path);
     void ClearDocument();
 
     bool IsLoading() const { return load_ != nullptr; }
@@ -100,7 +90,6 @@ public:
     // Returns the TITLE, or the program's name if there is none.
     std::string GetTitle() const;
     std::string GetBaseHref() const;
-    std::string GetRtf() const;
 
     // Printing, only in a view that was created with a printer. The pages follow changes of the margins and
     // of the printer's paper without another load.
@@ -138,7 +127,6 @@ private:
 
     TPrinterInfo* printer_;
     const Charset* userCharset_ = nullptr;
-    const Charset* defaultCharset_ = nullptr;
     const Charset* documentCharset_ = nullptr;
     const Charset* charset_;
     std::shared_ptr<Load> load_;
