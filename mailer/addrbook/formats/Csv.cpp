@@ -106,12 +106,10 @@ void AddAddresses(TAddressItem& contact, std::string_view cell) {
     }
 }
 
-// A second telephone number goes into a field that is still free; any other second value is ignored.
-void SetFreeField(TAddressItem& contact, int code, std::string_view value) {
-    if (code == Field::HomePhone)
-        for (int phone : {Field::HomePhone, Field::Mobile, Field::WorkPhone})
-            if (contact.GetField(phone).empty()) return contact.SetField(phone, value);
-    if (contact.GetField(code).empty()) contact.SetField(code, value);
+// Puts a second telephone number into a field that is still free.
+void AddPhone(TAddressItem& contact, std::string_view number) {
+    for (int phone : {Field::Mobile, Field::WorkPhone})
+        if (contact.GetField(phone).empty()) return contact.SetField(phone, number);
 }
 
 char SeparatorOf(std::string_view text) {
@@ -156,6 +154,7 @@ std::optional<int> FieldOfCsvTitle(std::string_view title) {
 TAddressItem ContactOfCsvRow(const CsvRow& row, const std::vector<std::optional<int>>& fields) {
     TAddressItem contact;
     contact.SetFlag(ContactFlag::NoNameSplitting, true);
+    std::vector<std::string_view> furtherPhones;
     for (std::size_t i = 0; i < row.size() && i < fields.size(); ++i) {
         const std::string_view cell = Trim(row[i]);
         if (!fields[i] || cell.empty()) continue;
@@ -163,9 +162,13 @@ TAddressItem ContactOfCsvRow(const CsvRow& row, const std::vector<std::optional<
             AddAddresses(contact, cell);
         else if (const auto date = fields[i] == Field::Birthday ? ParseBirthday(cell) : std::nullopt)
             contact.SetBirthday(date);
-        else
-            SetFreeField(contact, *fields[i], cell);
+        else if (contact.GetField(*fields[i]).empty())
+            contact.SetField(*fields[i], cell);
+        else if (fields[i] == Field::HomePhone)
+            furtherPhones.push_back(cell);
     }
+    // The other fields may have columns of their own, so they are free only now.
+    for (const std::string_view number : furtherPhones) AddPhone(contact, number);
     contact.SetFlag(ContactFlag::NoNameSplitting, false);
     contact.SetFullName(contact.DisplayName().empty() ? contact.GetFullName() : contact.DisplayName());
     return contact;

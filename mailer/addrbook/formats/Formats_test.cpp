@@ -265,8 +265,8 @@ TEST(Ldif, ReadsTheFormsOfOtherPrograms) {
 
 TEST(Csv, FillsTheFieldsOfOtherPrograms) {
     const std::vector<CsvRow> rows = ParseCsv(
-        "First,Last,E-mail 1 - Value,Phone 1 - Value,Phone 2 - Value,City,Shoe size\n"
-        "Ann,Smith,a@x.org; b@x.org,1,2,Gy\xC5\x91r,38\n");
+        "First,Last,E-mail 1 - Value,Phone 1 - Value,Phone 2 - Value,Mobile Phone,City,Shoe size\n"
+        "Ann,Smith,a@x.org; b@x.org,1,2,3,Gy\xC5\x91r,38\n");
     ASSERT_EQ(rows.size(), 2);
     std::vector<std::optional<int>> fields;
     for (const std::string& title : rows[0]) fields.push_back(FieldOfCsvTitle(title));
@@ -274,7 +274,8 @@ TEST(Csv, FillsTheFieldsOfOtherPrograms) {
     EXPECT_THAT(contact.Addresses(), testing::ElementsAre("a@x.org", "b@x.org"));
     EXPECT_EQ(contact.DisplayName(), "Ann Smith");
     EXPECT_EQ(contact.GetField(Field::HomePhone), "1");
-    EXPECT_EQ(contact.GetField(Field::Mobile), "2");
+    EXPECT_EQ(contact.GetField(Field::WorkPhone), "2");
+    EXPECT_EQ(contact.GetField(Field::Mobile), "3");
     EXPECT_EQ(contact.GetField(Field::HomeCity), "Győr");
     EXPECT_EQ(fields.back(), std::nullopt);
 }
