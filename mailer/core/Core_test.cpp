@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
+#include <unicode/locid.h>
 
 #include "core/DataContainer.h"
 #include "core/IniFile.h"
 #include "core/KeywordHash.h"
+#include "core/LocalTime.h"
 #include "core/NameTable.h"
 #include "core/Pcre.h"
 #include "core/StringContainer.h"
@@ -116,6 +118,22 @@ TEST(Texts, PutsValuesIntoPlaces) {
         {"File(s) %d (%s)", {1, "x"}, "File(s) 1 (x)"},
     };
     for (const auto& c : cases) EXPECT_EQ(FormatPattern(c.pattern, c.values), c.expected) << c.pattern;
+}
+
+TEST(LocalTime, ReplacesAClockWithAmAndPm) {
+    const icu::Locale before = icu::Locale::getDefault();
+    const auto time = FromLocal(std::chrono::year(2026) / 12 / 27, std::chrono::minutes(14 * 60 + 30));
+    Use24Hours(true);
+    for (const auto& [locale, expected] : {std::pair("en_US", "12/27/26, 14:30"),
+                                           {"zh_TW", "2026/12/27 14:30"},
+                                           {"de_DE", "27.12.26, 14:30"}}) {
+        UErrorCode status = U_ZERO_ERROR;
+        icu::Locale::setDefault(icu::Locale(locale), status);
+        EXPECT_EQ(FormatLocalTime(time, DateStyle::Short, DateStyle::Short), expected) << locale;
+    }
+    Use24Hours(false);
+    UErrorCode status = U_ZERO_ERROR;
+    icu::Locale::setDefault(before, status);
 }
 
 TEST(Texts, ALanguageFileReplacesByNumberAndName) {

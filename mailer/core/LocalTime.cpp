@@ -53,7 +53,9 @@ icu::UnicodeString With24Hours(const icu::UnicodeString& pattern) {
         const char16_t c = pattern[i];
         if (c == u'\'') isQuoted = !isQuoted;
         if (!isQuoted && (c == u'a' || c == u'b' || c == u'B')) {
-            while (!result.isEmpty() && u_isUWhiteSpace(result[result.length() - 1]))
+            // In "y/M/d ah:mm", the space separates the date from the hour.
+            const bool isBeforeHour = i + 1 < pattern.length() && u_isalpha(pattern[i + 1]);
+            while (!isBeforeHour && !result.isEmpty() && u_isUWhiteSpace(result[result.length() - 1]))
                 result.truncate(result.length() - 1);
         } else if (!result.isEmpty() || !u_isUWhiteSpace(c)) {
             result += !isQuoted && (c == u'h' || c == u'K') ? u'H' : c;
