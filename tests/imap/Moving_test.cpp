@@ -45,6 +45,28 @@ TEST_P(Imap, AMoveLeavesOutWhatAnotherClientHasExpunged) {
     EXPECT_EQ(Synced(box), "a:D c:D");
 }
 
+TEST_P(Imap, CopiesOfDeletedMessagesAreRestored) {
+    TMailFolder& box = Mailbox("Box");
+    TMailFolder& local = *engine->Tree().Trash();
+    Other("add('INBOX', 'a', 'b')");
+    ASSERT_EQ(Synced(Inbox()), "a: b:");
+    // Deletes the message before it is copied.
+    const auto restore = [&](TMailFolder& from, TMailFolder& to, std::string_view subject, bool move) {
+        const std::vector<MessageNumber> numbers = Find(from, subject);
+        EXPECT_TRUE(Set(from, subject, {.setFlags = MessageFlag::Deleted}).AllDone());
+        return engine->Run(engine->actions.CreateMsgCopyAction(
+            from, to, numbers, {.move = move, .values = {.clearFlags = MessageFlag::Deleted}}));
+    };
+    EXPECT_TRUE(restore(Inbox(), box, "a", true).AllDone());
+    EXPECT_EQ(Synced(box), "a:");
+    EXPECT_TRUE(restore(Inbox(), local, "b", false).AllDone());
+    EXPECT_EQ(Local(local), "b:");
+    EXPECT_TRUE(restore(local, box, "b", false).AllDone());
+    EXPECT_EQ(Synced(box), "a: b:");
+    EXPECT_EQ(OnServer("Box"), "a: b:");
+    EXPECT_EQ(OnServer("INBOX"), "a:D b:D");
+}
+
 TEST_P(Imap, UploadsOnceAlthoughTheAnswerIsLost) {
     TMailFolder& box = Mailbox("Box");
     TMailFolder& local = *engine->Tree().Trash();

@@ -147,13 +147,14 @@ private:
     }
 
     mailer::Result<Messages> Choose(std::span<const MessageNumber> numbers, ActionResult& result) const {
+        // An interrupted move may have marked the original before it noted the change for the server.
+        const bool restores = options.values.clearFlags & MessageFlag::Deleted,
+                   mayBeMarked = restores || (interrupted_ && source_);
         FolderBase base = Folder()->OpenBase();
         Messages messages;
         for (const MessageNumber number : numbers) {
             const auto message = base->GetMessage(number);
             if (!message && message.error().kind != ErrorKind::NotFound) return message.error();
-            // An interrupted move may have marked the original before it noted the change for the server.
-            const bool mayBeMarked = interrupted_ && source_;
             if (!message || (!(*message)->record.Live() && !mayBeMarked))
                 result.refused.push_back({number, GetLng(NamedText::ImapMessageGone)});
             else if (options.move && !options.force && (*message)->record.Is(MessageFlag::Parked))
