@@ -85,7 +85,7 @@ TTextStyleInfo ComputeTextStyle(const TCssTag& element, const SpecifiedValues& v
     TTextStyleInfo style = element.parent
                                ? *element.parent->textStyle
                                : TTextStyleInfo{.fontFamily = InfoOf(Property::FontFamily).initial};
-    values.Read(Property::Color, style.color, ParseColor);
+    values.Read(Property::Color, style.color, ParseTextColor);
     values.Read(Property::FontFamily, style.fontFamily, std::identity());
     values.Read(Property::FontStyle, style.isItalic, ParseFontStyle);
     values.Read(Property::FontWeight, style.fontWeight, ParseFontWeight);
@@ -177,6 +177,12 @@ TBoxStyleInfo ComputeBoxStyle(const TCssTag& element, const SpecifiedValues& val
     return style;
 }
 
+// Buttons in mail are links with a padding. Without one, "inline-block" looks like running text.
+bool IsButton(const TCssTag& element, const SpecifiedValues& values) {
+    return EqualNoCase(values[Property::Display], "inline-block") &&
+           (element.IsDeclared(Property::PaddingLeft) || element.IsDeclared(Property::PaddingTop));
+}
+
 }
 
 void Cascade::ApplyStyles(TCssTag& element) {
@@ -189,6 +195,8 @@ void Cascade::ApplyStyles(TCssTag& element) {
     element.kind = InfoOf(element.tag).display;
     if (element.kind == DisplayKind::Inline && EqualNoCase(values[Property::Display], "block"))
         element.kind = DisplayKind::Block;
+    if (element.kind == DisplayKind::Inline && IsButton(element, values))
+        element.kind = DisplayKind::InlineBlock;
 
     const int boxFontSize = FontSizeOfEnclosingBox(element);
     TTextStyleInfo text = ComputeTextStyle(element, values, boxFontSize);

@@ -363,7 +363,7 @@ bool IsValidValue(std::string_view value, Property property) {
         case ValueKind::Position:
             return ParseLength(value, LengthMode::Horizontal).has_value();
         case ValueKind::Color:
-            return ParseColor(value).has_value();
+            return (property == Property::Color ? ParseTextColor(value) : ParseColor(value)).has_value();
         case ValueKind::Attachment:
             return EqualNoCase(value, "scroll") || EqualNoCase(value, "fixed");
         case ValueKind::TextAlign:

@@ -53,6 +53,8 @@ TEST(Values, ParsesColors) {
     for (const char* text : {"", "#", "#12345", "#12345g", "rgb(1,2,3) x", "rgb(1,2)", "rgb(1 2 3 4 5)",
                              "#ff000010", "hsl(a, 1%, 1%)", "100"})
         EXPECT_FALSE(ParseColor(text)) << text;
+    EXPECT_EQ(ParseTextColor("rgba(255, 255, 255, 0.3)"), kWhite);
+    EXPECT_FALSE(ParseTextColor("#fff0"));
 }
 
 TEST(Values, WritesListMarkers) {

@@ -115,6 +115,7 @@ TEST(Layout, PlacesBoxesLinesAndPictures) {
         {"<img src=200x100>a<br>X", {0, 104, 10, 20}},
         {"<img src=200x100> <br>X", {0, 100, 10, 20}},
         {"<img src=200x100 style='vertical-align:middle'>X", {200, 40, 10, 20}},
+        {"<a style='display:inline-block;padding:10px 20px'>ab</a>X", {60, 10, 10, 20}},
         {"<ul><li>X</ul>", {40, 10, 10, 20}},
         {"<ul style='margin:0'><li>a<ul><li>X</ul></ul>", {80, 20, 10, 20}},
         {"<quotes prefix='&gt;&gt; '>X</quotes>", {30, 0, 10, 20}},
@@ -275,6 +276,9 @@ TEST(HitTest, FindsPositionsAndLinks) {
     EXPECT_EQ(hrefAt(11, 65), "none");
     EXPECT_EQ(hrefAt(25, 70), "b");
     EXPECT_EQ(hrefAt(55, 95), "none");
+    const Shown button("<a href=c style='display:inline-block;padding:10px'>go</a>");
+    EXPECT_EQ(LinkAt(button.document, HitTest(button.document, {5, 5}), {5, 5}).value_or(LinkTarget()).href,
+              "c");
 
     EXPECT_EQ(PointToCharPos(shown.document, {56, 25}), shown.Find("two").start + 2);
     EXPECT_EQ(PointToCharPos(shown.document, {5, 45}), shown.Find("left").end);

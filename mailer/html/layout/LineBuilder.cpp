@@ -21,6 +21,11 @@ struct Extent {
 Extent ExtentOf(const TFormatInline& item) {
     Extent extent{item.size.height, item.size.height};
     if (item.kind == FormatKind::Text || item.IsBreak()) extent = {item.font->ascent, item.font->height};
+    if (item.kind == FormatKind::InlineBox) {
+        const TFormatBox& content = *item.As<TFormatInlineBox>().content;
+        if (content.element->tag != Tag::BoxInline && !content.lines.empty())
+            extent.ascent = content.lines.back().rect.y + content.lines.back().ascent;
+    }
     if (item.kind == FormatKind::Input)
         extent = {item.size.height + 1 - kControlDescent, item.size.height + 1};
 

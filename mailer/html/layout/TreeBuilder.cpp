@@ -220,7 +220,8 @@ void TreeBuilder::OpenBlock(const TCssTag& element) {
 
 void TreeBuilder::OpenInlineBlock(const TCssTag& element) {
     TBoxStyleInfo style = *element.boxStyle;
-    if (style.width.unit != Unit::Px && style.height.unit != Unit::Px) return OpenBlock(element);
+    if (element.tag == Tag::BoxInline && style.width.unit != Unit::Px && style.height.unit != Unit::Px)
+        return OpenBlock(element);
 
     auto& item = AddObject(std::make_unique<TFormatInlineBox>(element)).As<TFormatInlineBox>();
     MeasureItems();

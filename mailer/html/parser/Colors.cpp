@@ -15,15 +15,19 @@ namespace {
 
 Color ColorOfRgb(std::uint32_t rgb) { return MakeColor(rgb >> 16, rgb >> 8 & 0xFF, rgb & 0xFF); }
 
-// Colours have no opacity. One that mostly covers its background is taken as it looks on white, and a
-// fainter one is ignored.
-std::optional<Color> OnWhite(Color color, double alpha) {
-    if (!(alpha >= 0.5)) return std::nullopt;
-    const auto mix = [&](int value) { return 255 - static_cast<int>((255 - value) * std::min(alpha, 1.0)); };
+struct Paint {
+    Color color = kBlack;
+    double opacity = 1;
+};
+
+// The renderer's colours have no opacity, so a translucent one is taken as it looks on white.
+Color OnWhite(Color color, double opacity) {
+    if (opacity >= 1) return color;
+    const auto mix = [&](int value) { return 255 - static_cast<int>((255 - value) * opacity); };
     return MakeColor(mix(RedOf(color)), mix(GreenOf(color)), mix(BlueOf(color)));
 }
 
-std::optional<Color> ParseHex(std::string_view digits) {
+std::optional<Paint> ParseHex(std::string_view digits) {
     std::uint32_t value = 0;
     const char* end = digits.data() + digits.size();
     if (std::from_chars(digits.data(), end, value, 16).ptr != end) return std::nullopt;
@@ -32,13 +36,13 @@ std::optional<Color> ParseHex(std::string_view digits) {
     };
     switch (digits.size()) {
         case 3:
-            return ofShort(value);
+            return Paint{ofShort(value)};
         case 4:
-            return OnWhite(ofShort(value >> 4), (value & 15) / 15.0);
+            return Paint{ofShort(value >> 4), (value & 15) / 15.0};
         case 6:
-            return ColorOfRgb(value);
+            return Paint{ColorOfRgb(value)};
         case 8:
-            return OnWhite(ColorOfRgb(value >> 8), (value & 0xFF) / 255.0);
+            return Paint{ColorOfRgb(value >> 8), (value & 0xFF) / 255.0};
         default:
             return std::nullopt;
     }
@@ -79,7 +83,7 @@ std::optional<Color> ColorOfHsl(std::optional<double> hue, std::optional<double>
 }
 
 // `text` is "(1, 2, 3)", "(1 2 3)" or one of them with an opacity: "(1, 2, 3, 0.5)", "(1 2 3 / 50%)".
-std::optional<Color> ParseArguments(std::string_view text, bool isHsl) {
+std::optional<Paint> ParseArguments(std::string_view text, bool isHsl) {
     if (!text.starts_with('(') || !text.ends_with(')')) return std::nullopt;
     text = Trim(text.substr(1, text.size() - 2));
     const bool hasCommas = text.find(',') != std::string_view::npos;
@@ -101,7 +105,8 @@ std::optional<Color> ParseArguments(std::string_view text, bool isHsl) {
                    blue = ParseComponent(parts[2]);
         if (red && green && blue) color = MakeColor(*red, *green, *blue);
     }
-    return color && count == 4 ? OnWhite(*color, ParseNumber(parts[3]).value_or(0)) : color;
+    if (!color) return std::nullopt;
+    return Paint{*color, count == 4 ? ParseNumber(parts[3]).value_or(0) : 1};
 }
 
 std::optional<Color> ColorByName(std::string_view text) {
@@ -113,17 +118,29 @@ std::optional<Color> ColorByName(std::string_view text) {
     return ColorOfRgb(found->rgb);
 }
 
-}
-
-std::optional<Color> ParseColor(std::string_view text) {
+std::optional<Paint> ParsePaint(std::string_view text) {
     text = Trim(text);
     if (text.starts_with('#')) return ParseHex(text.substr(1));
     for (const std::string_view function : {"rgba", "rgb", "hsla", "hsl"})
         if (StartsWithNoCase(text, function))
             return ParseArguments(Trim(text.substr(function.size())), function.front() == 'h');
-    if (EqualNoCase(text, "transparent")) return kTransparent;
-    if (const auto named = ColorByName(text)) return named;
+    if (EqualNoCase(text, "transparent")) return Paint{kTransparent};
+    if (const auto named = ColorByName(text)) return Paint{*named};
     return text.size() == 6 ? ParseHex(text) : std::nullopt;
+}
+
+}
+
+std::optional<Color> ParseColor(std::string_view text) {
+    const std::optional<Paint> paint = ParsePaint(text);
+    if (!paint || !(paint->opacity >= 0.5)) return std::nullopt;
+    return OnWhite(paint->color, paint->opacity);
+}
+
+std::optional<Color> ParseTextColor(std::string_view text) {
+    const std::optional<Paint> paint = ParsePaint(text);
+    if (!paint || !(paint->opacity > 0)) return std::nullopt;
+    return OnWhite(paint->color, std::max(paint->opacity, 0.5));
 }
 
 std::string ColorToHtmlHex(Color color) {

@@ -21,9 +21,11 @@ constexpr int RedOf(Color color) { return color & 0xFF; }
 constexpr int GreenOf(Color color) { return color >> 8 & 0xFF; }
 constexpr int BlueOf(Color color) { return color >> 16 & 0xFF; }
 
-// Reads "#rgb", "#rrggbb", "rrggbb", "rgb(r, g, b)", "rgba(r, g, b, a)", "transparent" and the X11 and CSS
-// names.
+// Reads "#rgb", "#rrggbb", "rrggbb", "rgb()", "hsl()", "transparent" and the X11 and CSS names. A translucent
+// colour is taken as it looks on white, and one that hardly covers what is behind it is ignored.
 std::optional<Color> ParseColor(std::string_view text);
+// The same for a text, where a faint colour must still differ from the background.
+std::optional<Color> ParseTextColor(std::string_view text);
 
 // Returns "#RRGGBB".
 std::string ColorToHtmlHex(Color color);
