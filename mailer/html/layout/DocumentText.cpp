@@ -34,11 +34,16 @@ public:
         // A part of a single paragraph is copied without its prefix.
         const std::u16string_view inner = document_.TextOf({range.start, range.end - 1});
         isAtLineStart_ = range == document_.Whole() || std::ranges::any_of(inner, EndsParagraph);
+        int inlineEnd = -1;
         for (const TFormatInline* item : document_.ItemsIn(range)) {
             if (item->kind == FormatKind::Image) {
                 AddImage(item->As<TFormatIMG>());
                 continue;
             }
+            // A button or label in a line of text does not end the line.
+            if (item->kind == FormatKind::InlineBox)
+                inlineEnd = item->As<TFormatInlineBox>().content->range.end;
+            if (item->kind == FormatKind::VirtualBreak && item->range.end == inlineEnd) continue;
             for (const char16_t c : document_.TextOf(item->range.Intersect(range))) Add(*item, c);
         }
         return std::move(result_ += Utf8Of(out_));

@@ -224,6 +224,7 @@ TEST(DocumentText, HasParagraphsMarkersAndPrefixes) {
         {"<table>x<tr><td>a</table>", "a"},
         {"<table>xy<form><tr>za<td>a<td>b</form></table>", "xy\nza\na\nb"},
         {"a<input type=hidden name=b>c&#1;d", "acd"},
+        {"a<span style='display:inline-block;padding:1px'>b<br>c</span> d", "a b\nc d"},
     };
     for (const auto& [html, text] : cases) EXPECT_EQ(Shown(html).Text(), text) << html;
     EXPECT_EQ(Shown("<table><td>a<td>b</table><ol><li>c</ol>", 600, {.isSimpleMode = true}).Text(),
