@@ -194,6 +194,15 @@ void TWAGAddrListHandler::EntryChosen(const QString& text, bool accept) {
         Put(*edit, openedByTyping_ ? TokenOf(*edit) : AddressToken(), text, {});
 }
 
+// A part of a name is no address that mail could be sent to, but a nickname is complete.
+bool TWAGAddrListHandler::EnterTakesFirstSuggestion() const {
+    const TXTRichTextEditor* edit = owner_.Grid().Editor();
+    if (!edit || !edit->SelectedText().isEmpty()) return false;
+    const AddressToken typed = TokenOf(*edit);
+    return !typed.token.contains(u'@') && typed.rest.trimmed().isEmpty() &&
+           ExpandNicknames(typed.token) == typed.token;
+}
+
 QString TWAGAddrListHandler::ExpandNicknames(const QString& text) const {
     auto* books = owner_.GetServices().interfaces.Find<AddressBooks>();
     if (!books) return text;

@@ -216,6 +216,7 @@ bool TXTHeaderEditorItems::HandleDropDownKey(const QKeyEvent& key) {
             return true;
         case Qt::Key_Return:
         case Qt::Key_Enter:
+            if (!item && openedByTyping_ && HandlerOf(CurrentRow()).EnterTakesFirstSuggestion()) move(1);
             CloseDropDown(true);
             return true;
         case Qt::Key_Tab:

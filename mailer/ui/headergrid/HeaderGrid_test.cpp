@@ -61,6 +61,7 @@ public:
     void EntryChosen(const QString& text, bool accept) override {
         if (accept) grid_.Editor()->ReplaceText(text);
     }
+    bool EnterTakesFirstSuggestion() const override { return !grid_.Editor()->Text().contains('@'); }
 
     std::vector<DropDownEntry> history{{"ann@a.org"}, {"anton@b.org"}, {"bob@c.org", true}};
     QStringList commands;
@@ -240,6 +241,17 @@ TEST_F(HeaderEditor, TypingCompletesAndSuggests) {
     body_->setFocus();
     grid_->AppendSuggestions({"too late"});
     EXPECT_FALSE(List().isVisible());
+}
+
+TEST_F(HeaderEditor, EnterCompletesAPartOfAName) {
+    for (const auto& [typed, stored] :
+         {std::pair("mary", "Mary <m@a.org>"), std::pair("new@b.org", "new@b.org")}) {
+        Value("To").selectAll();
+        Type(typed);
+        grid_->AppendSuggestions({"Mary <m@a.org>", "Rosemary <r@a.org>"});
+        Press(Qt::Key_Return);
+        EXPECT_EQ(grid_->GetHeaderFieldText("To"), stored);
+    }
 }
 
 TEST_F(HeaderEditor, AClickInTheFieldClosesTheSuggestions) {

@@ -49,6 +49,8 @@ public:
     virtual void EntryFocused(const QString& /*text*/, bool /*openedByTyping*/) {}
     // The user closed the drop-down list. If `accept` is set, the handler puts the entry into the field.
     virtual void EntryChosen(const QString& /*text*/, bool /*accept*/) {}
+    // Returns whether Enter accepts the first suggestion although the user has selected none.
+    virtual bool EnterTakesFirstSuggestion() const { return false; }
 
     virtual bool HasAdvancedSearch() const { return false; }
     virtual void AdvancedSearch(bool /*backwards*/) {}
