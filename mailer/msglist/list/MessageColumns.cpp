@@ -2,7 +2,6 @@
 
 #include <QPainter>
 #include <QStyle>
-#include <cmath>
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
@@ -72,26 +71,6 @@ constexpr int kShrinkingOrder[] = {
     ColumnKind::Total,    ColumnKind::Unread, ColumnKind::Modified, ColumnKind::Created,
     ColumnKind::Received, ColumnKind::To,     ColumnKind::From,     ColumnKind::Subject,
 };
-
-// The contrast between two colours, from 1 to 21, as the accessibility guidelines for web pages define it.
-double ContrastOf(const QColor& a, const QColor& b) {
-    const auto luminance = [](const QColor& color) {
-        const auto linear = [](double part) {
-            return part <= 0.04045 ? part / 12.92 : std::pow((part + 0.055) / 1.055, 2.4);
-        };
-        return 0.2126 * linear(color.redF()) + 0.7152 * linear(color.greenF()) +
-               0.0722 * linear(color.blueF());
-    };
-    const auto [darker, lighter] = std::minmax({luminance(a), luminance(b)});
-    return (lighter + 0.05) / (darker + 0.05);
-}
-
-// Returns the colour itself, or black or white where the colour could not be read on the background.
-QColor ReadableOn(const QColor& background, const QColor& text) {
-    constexpr double kMinContrast = 3;
-    if (!background.isValid() || ContrastOf(background, text) >= kMinContrast) return text;
-    return ContrastOf(background, Qt::black) > ContrastOf(background, Qt::white) ? Qt::black : Qt::white;
-}
 
 QString OneLine(std::string_view text) {
     return QString::fromUtf8(text.data(), std::ssize(text)).simplified();
@@ -530,7 +509,7 @@ void TMsgListColumns::DrawTags(QPainter& painter, const TreeCell& cell, const Li
         painter.setPen(Qt::NoPen);
         painter.setBrush(background.isValid() ? background : Qt::transparent);
         painter.drawRoundedRect(shown, kRadius, kRadius);
-        painter.setPen(ReadableOn(background, text.isValid() ? text : cell.color));
+        painter.setPen(text.isValid() ? text : cell.color);
         painter.drawText(shown, Qt::AlignCenter, caption);
         chip.moveLeft(chip.right() + 1 + kGap);
     }

@@ -17,9 +17,18 @@ using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, 10'000'000>>;
 constexpr std::int64_t kWeek = Ticks(std::chrono::hours(24 * 7)).count();
 constexpr std::int64_t kTicksBefore1970 = 116'444'736'000'000'000;
 
-// Returns the brightness, from 0 to 255, of a colour that is stored as 00BBGGRR.
-int BrightnessOf(std::int32_t color) {
-    return ((color & 255) * 11 + (color >> 8 & 255) * 16 + (color >> 16 & 255) * 5) / 32;
+// The contrast between two colours that are stored as 00BBGGRR, from 1 to 21, as the accessibility guidelines
+// for web pages define it.
+double ContrastOf(std::int32_t a, std::int32_t b) {
+    const auto luminance = [](std::int32_t color) {
+        const auto linear = [color](int shift) {
+            const double part = (color >> shift & 255) / 255.0;
+            return part <= 0.04045 ? part / 12.92 : std::pow((part + 0.055) / 1.055, 2.4);
+        };
+        return 0.2126 * linear(0) + 0.7152 * linear(8) + 0.0722 * linear(16);
+    };
+    const auto [darker, lighter] = std::minmax({luminance(a), luminance(b)});
+    return (lighter + 0.05) / (darker + 0.05);
 }
 bool IsPlainColor(std::int32_t stored) { return stored >= 0 && stored <= 0xffffff; }
 
@@ -100,11 +109,11 @@ std::optional<Number> TakeLastNumber(std::string_view& line) {
 }
 
 TagColors WithReadableText(TagColors colors) {
-    constexpr int kMinContrast = 80;
+    constexpr double kMinContrast = 3;
+    constexpr std::int32_t kBlack = 0, kWhite = 0xffffff;
     if (!IsPlainColor(colors.background)) return colors;
-    const int background = BrightnessOf(colors.background);
-    if (!IsPlainColor(colors.text) || std::abs(BrightnessOf(colors.text) - background) < kMinContrast)
-        colors.text = background > 127 ? 0 : 0xffffff;
+    if (!IsPlainColor(colors.text) || ContrastOf(colors.text, colors.background) < kMinContrast)
+        colors.text = ContrastOf(kWhite, colors.background) >= kMinContrast ? kWhite : kBlack;
     return colors;
 }
 
