@@ -75,6 +75,7 @@ TEST_F(BackupWindows, ADeletedFolderComesBackFromAProtectedArchive) {
         hand.Type("eBackFile", file.c_str());
         hand.Click("bOK");
         centre.findChild<QCheckBox*>("cbPassword")->click();
+        EXPECT_EQ(centre.focusWidget(), centre.findChild<QWidget*>("ePsw"));
         hand.Type("ePsw", "pw");
         hand.Type("ePswCfm", "pw");
         hand.Click("bOK");

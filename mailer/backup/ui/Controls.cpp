@@ -106,6 +106,10 @@ PasswordBox::PasswordBox() {
     };
     password_ = addField("ePsw", NamedText::ArchivePassword);
     confirmation_ = addField("ePswCfm", NamedText::ArchivePasswordAgain);
+    // A password typed right after ticking the box must not end up in the box, where a space clears it again.
+    connect(on_, &QAbstractButton::clicked, password_, [this](bool on) {
+        if (on) password_->setFocus();
+    });
     QLabel* note = AddText(layout, "lbNoPassword", Lng(NamedText::ArchiveWithoutPassword));
     connect(on_, &QAbstractButton::toggled, note, [note](bool on) {
         note->setText(Lng(on ? NamedText::ArchiveWithPassword : NamedText::ArchiveWithoutPassword));
