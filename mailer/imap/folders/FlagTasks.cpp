@@ -51,9 +51,8 @@ Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const M
         if (!isValid) {
             TellUser(FormatText(NamedText::ImapChangesDropped, mirror->DisplayName(), change->uids.size()));
         } else if (!sent) {
-            TellUser(FormatText(
-                change->uids.size() == 1 ? NamedText::ImapChangeRefused : NamedText::ImapChangesRefused,
-                change->uids.size(), mirror->DisplayName(), sent.error().text));
+            TellUser(FormatText(NamedText::ImapChangesRefused, change->uids.size(), mirror->DisplayName(),
+                                sent.error().text));
             if (auto undone = connection.Fetch(change->uids, "UID FLAGS"); !undone) return undone;
         } else if (const auto onReplied = account.Context().transfer.actions.GetRepliedHandler();
                    onReplied && !change->replied.empty()) {

@@ -404,9 +404,7 @@ private:
 
     void CountDown() {
         if (secondsLeft_ == 0) return reject();
-        line_->setText(
-            Lng(secondsLeft_ == 1 ? NamedText::MntClosesInOneSecond : NamedText::MntClosesInSeconds,
-                secondsLeft_));
+        line_->setText(Lng(NamedText::MntClosesInSeconds, secondsLeft_));
         --secondsLeft_;
     }
 
