@@ -15,6 +15,7 @@
 #include "store/config/Settings.h"
 #include "ui/base/Colors.h"
 #include "ui/base/Counts.h"
+#include "ui/base/InterfaceLanguage.h"
 #include "ui/base/Lng.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Preferences.h"
@@ -77,7 +78,12 @@ void TMessageTicker::FollowSettings() {
                           (filter.options & O::Thin) != 0};
     const int opacity = settings.Get<"Ticker/Opacity">();
     setWindowOpacity(opacity >= kMinOpacity && opacity < kOpaque ? static_cast<qreal>(opacity) / kOpaque : 1);
-    if (mode == mode_ && filter == filter_ && look == look_) return;
+    // Dates look as in the message lists.
+    TDataContainer dateSettings = settings.Copy();
+    dateSettings.Set(kSetting<"DTDontShowTime">, true);
+    days_.emplace(dateSettings, InterfaceLanguage());
+    boxes_.clear();
+    if (mode == mode_ && filter == filter_ && look == look_) return update();
 
     if (mode_ == TickerMode::Never && mode != TickerMode::Never) holder_->AddListener(*this);
     if (mode == TickerMode::Never) holder_->RemoveListener(*this);
@@ -85,7 +91,6 @@ void TMessageTicker::FollowSettings() {
     filter_ = filter;
     look_ = look;
     boxSize_ = look.BoxSize();
-    boxes_.clear();
     scrollTimer_.setInterval(filter.options & O::Faster ? 25ms : filter.options & O::Slower ? 75ms : 50ms);
     setWindowFlag(Qt::WindowStaysOnTopHint, filter.options & O::OnTop);
     placement_.SetBoxSize(boxSize_);
@@ -150,10 +155,11 @@ void TMessageTicker::ScrollStep() {
     update();
 }
 
-QPixmap TMessageTicker::DrawBox(MessageKey key) const {
+QPixmap TMessageTicker::DrawBox(MessageKey key) {
     const Ref<TMailMessage> message = lists_.MainFrame().ReadMessage(IdOf(key));
-    return look_.DrawBox(message ? TTickMsg::From(*message, services_.clock.NowSeconds()) : TTickMsg(),
-                         devicePixelRatioF());
+    return look_.DrawBox(
+        message ? TTickMsg::From(*message, services_.clock.NowSeconds(), *days_) : TTickMsg(),
+        devicePixelRatioF());
 }
 
 void TMessageTicker::paintEvent(QPaintEvent*) {

@@ -8,6 +8,7 @@
 #include "msglist/ticker/TickerBox.h"
 #include "msglist/ticker/TickerFilter.h"
 #include "msglist/ticker/TickerPlacement.h"
+#include "store/config/MessageDate.h"
 #include "ui/shell/Services.h"
 
 namespace mailer::msglist {
@@ -49,7 +50,7 @@ private:
     void ScrollStep();
     MessageKey After(MessageKey key) const;
     int WidthOf(MessageKey key) const;
-    QPixmap DrawBox(MessageKey key) const;
+    QPixmap DrawBox(MessageKey key);
     void ChooseFont();
 
     MessageLists& lists_;
@@ -60,6 +61,7 @@ private:
     TickerFilter filter_;
     TickerLook look_;
     QSize boxSize_;
+    std::optional<MessageDateFormat> days_;
 
     std::vector<MessageKey> shown_;       // sorted
     MessageKey first_ = kHeader;          // the box at the left edge

@@ -3,6 +3,7 @@
 #include <QPainter>
 
 #include "core/LocalTime.h"
+#include "store/config/MessageDate.h"
 #include "store/msgbase/MailMessage.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
@@ -35,18 +36,19 @@ QPixmap TintedGlyph(const char* name, const QColor& colour, qreal pixelRatio) {
 
 }
 
-TTickMsg TTickMsg::From(const TMailMessage& message, std::chrono::sys_seconds now) {
-    using namespace std::chrono;
-    const sys_seconds received{seconds(message.record.received)};
+TTickMsg TTickMsg::From(const TMailMessage& message, std::chrono::sys_seconds now, MessageDateFormat& days) {
+    using std::chrono::sys_days;
+    const std::chrono::sys_seconds received{std::chrono::seconds(message.record.received)};
     TTickMsg entry{.sender = OneLine(message.SenderName()),
                    .recipient = OneLine(message.RecipientNames()),
                    .subject = OneLine(message.Subject()),
                    .size = OneLine(FormatByteSize(message.record.size)),
-                   .date = OneLine(FormatLocalTime(received, DateStyle::Short, DateStyle::None)),
+                   .date = OneLine(days.Format(received, now)),
                    .time = OneLine(FormatLocalTime(received, DateStyle::None, DateStyle::Short)),
                    .priority = message.record.priority};
-    entry.when =
-        sys_days(ToLocal(now).date) - sys_days(ToLocal(received).date) > days(1) ? entry.date : entry.time;
+    entry.when = sys_days(ToLocal(now).date) - sys_days(ToLocal(received).date) > std::chrono::days(1)
+                     ? entry.date
+                     : entry.time;
     return entry;
 }
 

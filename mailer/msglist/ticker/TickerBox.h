@@ -6,6 +6,7 @@
 #include <chrono>
 
 namespace mailer {
+class MessageDateFormat;
 class TMailMessage;
 }
 
@@ -13,7 +14,8 @@ namespace mailer::msglist {
 
 // What the ticker shows of one message.
 struct TTickMsg {
-    static TTickMsg From(const TMailMessage& message, std::chrono::sys_seconds now);
+    // `days` formats dates without a time.
+    static TTickMsg From(const TMailMessage& message, std::chrono::sys_seconds now, MessageDateFormat& days);
 
     QString sender, recipient, subject, size, date, time;
     QString when; // the time for today and yesterday, otherwise the date

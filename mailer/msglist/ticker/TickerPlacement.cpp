@@ -20,7 +20,7 @@ constexpr int kMaxNormalPercent = 50;
 
 }
 
-TickerPlacement::TickerPlacement(QWidget& window, Settings& settings, const QWidget& mainWindow)
+TickerPlacement::TickerPlacement(QWidget& window, Settings& settings, QWidget& mainWindow)
     : window_(window), settings_(settings), mainWindow_(mainWindow) {
     window.setMouseTracking(true);
     window.installEventFilter(this);
@@ -62,10 +62,14 @@ void TickerPlacement::Restore(QSize box) {
 }
 
 void TickerPlacement::AvoidStatusBar() {
-    const auto* bar = mainWindow_.findChild<QStatusBar*>();
-    if (!isOnFirstPlace_ || !bar || !bar->isVisible() || !WindowsMayChoosePlace()) return;
-    const QPoint barPlace = bar->mapToGlobal(QPoint());
-    if (window_.geometry().intersects({barPlace, bar->size()}))
+    if (!isOnFirstPlace_ || !window_.isVisible() || !WindowsMayChoosePlace()) return;
+    if (!statusBar_ && (statusBar_ = mainWindow_.findChild<QStatusBar*>())) {
+        mainWindow_.installEventFilter(this);
+        statusBar_->installEventFilter(this);
+    }
+    if (!statusBar_ || !statusBar_->isVisible()) return;
+    const QPoint barPlace = statusBar_->mapToGlobal(QPoint());
+    if (window_.geometry().intersects({barPlace, statusBar_->size()}))
         window_.move(window_.x(), barPlace.y() - window_.height());
 }
 
@@ -84,9 +88,10 @@ Qt::Edges TickerPlacement::EdgeAt(int x) const {
     return x < kEdgeWidth ? Qt::LeftEdge : x >= window_.width() - kEdgeWidth ? Qt::RightEdge : Qt::Edges();
 }
 
-bool TickerPlacement::eventFilter(QObject*, QEvent* event) {
+bool TickerPlacement::eventFilter(QObject* watched, QEvent* event) {
     const QEvent::Type type = event->type();
-    if (type == QEvent::Show) AvoidStatusBar();
+    if (type == QEvent::Show || type == QEvent::Move || type == QEvent::Resize) AvoidStatusBar();
+    if (watched != &window_) return false;
     if (type == QEvent::Resize && event->spontaneous() && !WindowsMayChoosePlace()) Store();
     if (type != QEvent::MouseButtonPress && type != QEvent::MouseMove && type != QEvent::MouseButtonRelease)
         return false;

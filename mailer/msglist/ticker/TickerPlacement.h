@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QObject>
+#include <QPointer>
 #include <QRect>
 
 class QMouseEvent;
@@ -17,7 +18,7 @@ namespace mailer::msglist {
 class TickerPlacement final : public QObject {
 public:
     // Until the user moves it, the ticker keeps clear of the status bar of `mainWindow`.
-    TickerPlacement(QWidget& window, Settings& settings, const QWidget& mainWindow);
+    TickerPlacement(QWidget& window, Settings& settings, QWidget& mainWindow);
 
     // Gives the window the height of a box. The first call also restores its place.
     void SetBoxSize(QSize box);
@@ -35,7 +36,8 @@ private:
 
     QWidget& window_;
     Settings& settings_;
-    const QWidget& mainWindow_;
+    QWidget& mainWindow_;
+    QPointer<QWidget> statusBar_;
     bool isPlaced_ = false, isOnFirstPlace_ = false;
     int normalWidth_ = 0; // before it was stretched along an edge; 0 while it is not
 
