@@ -290,7 +290,8 @@ bool TXTreeView::viewportEvent(QEvent* event) {
     }
     const int id = columns_->GetColumnKey(hit.column);
     const NodeData data = nodes_->GetData(hit.node);
-    QString hint = columns_->GetHint(hit.node, data, id);
+    // Tabs separate the parts of a hint, and a tooltip may wrap at them.
+    QString hint = columns_->GetHint(hit.node, data, id).replace(u'\t', QStringLiteral(", "));
     const Prefix prefix = hit.column == 0 ? GetPrefix(hit.node) : Prefix();
     if (hint.isEmpty() &&
         CellWidth(hit.node, hit.column) > DisplayWidth(hit.column) - prefix.indent - prefix.check)
