@@ -3,6 +3,7 @@
 #include "backup/import/TextNames.h"
 #include "core/AccountEvents.h"
 #include "core/Ascii.h"
+#include "core/CountText.h"
 #include "core/FileNames.h"
 #include "core/Texts.h"
 #include "crypto/TemporaryFile.h"
@@ -24,9 +25,9 @@ void ImportReport::AddProblem(std::string text) {
 }
 
 std::string ImportReport::ToText(std::size_t problemCount) const {
-    std::vector<std::string> lines{FormatText(Text::MessageSConverted, stored.size())};
-    if (skipped) lines.push_back(FormatText(NamedText::ImportSkippedCount, skipped));
-    if (failed) lines.push_back(FormatText(NamedText::ImportFailedCount, failed));
+    std::vector<std::string> lines{FormatText(Text::MessageSConverted, FormatCount(stored.size()))};
+    if (skipped) lines.push_back(FormatText(NamedText::ImportSkippedCount, FormatCount(skipped)));
+    if (failed) lines.push_back(FormatText(NamedText::ImportFailedCount, FormatCount(failed)));
     if (!keptIn.empty()) lines.push_back(FormatText(NamedText::ImportKeptIn, keptIn.string()));
     if (!problems.empty()) lines.emplace_back();
     for (std::size_t i = 0; i < problems.size() && i <= problemCount; ++i)

@@ -60,10 +60,10 @@ Status Compress(Job& job, const Place& place) {
     if (const auto saved = folder.OpenBase()->Compress(job.GetUpdater().get()); !saved) return saved.error();
     if (const auto entries = place.mirror->ReadEntries(); !entries) return entries.error();
     const std::uint64_t freed = before && after && *before > *after ? *before - *after : 0;
-    job.result.bytesGained += static_cast<std::int64_t>(freed);
-    job.result.report.push_back(freed == 0 ? FormatText(Text::FolderDoesNotNeedTo, job.FolderName())
-                                           : FormatText(Text::FolderCompressedMBytesOf, job.FolderName(),
-                                                        static_cast<double>(freed) / (1 << 20)));
+    if (freed != 0)
+        job.AddGain(freed);
+    else
+        job.result.report.push_back(FormatText(Text::FolderDoesNotNeedTo, job.FolderName()));
     return {};
 }
 

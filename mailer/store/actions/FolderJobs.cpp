@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/LocalTime.h"
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "store/actions/TextNames.h"
@@ -36,6 +37,16 @@ void TMailFolderAction::Announce(TextId title, TextId line) const {
 bool TMailFolderAction::MustStop() {
     result.stopped = result.stopped || stop_.stop_requested() || ShouldStop();
     return result.stopped;
+}
+
+void TMailFolderAction::AddGain(std::uint64_t bytes) {
+    constexpr double kMegabyte = 1 << 20;
+    const double megabytes = static_cast<double>(bytes) / kMegabyte;
+    result.bytesGained += static_cast<std::int64_t>(bytes);
+    // Two decimals have no room for a small gain.
+    result.report.push_back(
+        megabytes < 0.01 ? FormatText(NamedText::FolderCompressedALittle, FolderName(), FormatByteSize(bytes))
+                         : FormatText(Text::FolderCompressedMBytesOf, FolderName(), megabytes));
 }
 
 Result<std::size_t> TMailFolderAction::RunAction(TMailMessageAction& action) {

@@ -72,6 +72,8 @@ public:
     // Shows the job's title, and `line` with the folder's name filled in.
     void Announce(TextId title, TextId line) const;
     bool MustStop();
+    // Counts and reports the space that compressing the folder gained, which is not 0.
+    void AddGain(std::uint64_t bytes);
     // Runs a message action as part of the step, reports its problems, and returns how many messages it did.
     Result<std::size_t> RunAction(TMailMessageAction& action);
     // Lets other actions on the folder start, before long work that changes no message.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/CountText.h"
 #include "core/Texts.h"
 #include "message/rfc822/AngleBrackets.h"
 #include "store/actions/FolderJobs.h"
@@ -62,10 +63,8 @@ Status Compact(Job& job, FolderHandle& folder, bool reportNoGain) {
     job.Announce(Text::CompactingFolders, Text::CompactingTheFolder);
     const auto saved = folder.OpenBase()->Compress(job.GetUpdater().get());
     if (!saved) return saved.error();
-    job.result.bytesGained += static_cast<std::int64_t>(*saved);
     if (*saved != 0)
-        job.result.report.push_back(FormatText(Text::FolderCompressedMBytesOf, job.FolderName(),
-                                               static_cast<double>(*saved) / (1 << 20)));
+        job.AddGain(*saved);
     else if (reportNoGain)
         job.result.report.push_back(FormatText(Text::FolderDoesNotNeedTo, job.FolderName()));
     return {};
@@ -102,7 +101,7 @@ Job::Step Purge(MailActions& actions, TMailFolder& folder) {
             if (*removed != 0)
                 job.result.report.push_back(
                     FormatText(*removed == 1 ? NamedText::OneMessagePurgedIn : Text::MessagesPurgedIn,
-                               *removed, job.FolderName()));
+                               FormatCount(*removed), job.FolderName()));
             else if (!job.MustStop())
                 job.result.report.push_back(FormatText(Text::NothingToPurgeIn, job.FolderName()));
             return {};
@@ -128,7 +127,8 @@ Job::Step Undupe(MailActions& actions, TMailFolder& folder, DuplicateRules rules
         const auto removed = Remove(job, action, duplicates);
         if (!removed) return removed.error();
         if (!duplicates->empty())
-            job.result.report.push_back(FormatText(Text::DuplicatesFoundIn, job.FolderName(), *removed));
+            job.result.report.push_back(
+                FormatText(Text::DuplicatesFoundIn, job.FolderName(), FormatCount(*removed)));
         else if (!job.MustStop())
             job.result.report.push_back(FormatText(Text::NoDuplicatesFoundIn, job.FolderName()));
         return {};
@@ -186,8 +186,10 @@ Status CheckIntegrity(Job& job, FolderHandle& folder) {
     const auto broken = static_cast<int>(report->damaged.size());
     job.result.problems += static_cast<std::size_t>(std::max(1, broken));
     job.result.recovered += static_cast<std::size_t>(std::max(0, report->messages - broken));
-    std::vector<std::string> lines{FormatText(Text::FolderCheckedBrokenMessagesReported, job.FolderName(),
-                                              broken, report->messages - broken)};
+    std::vector<std::string> lines{
+        FormatText(Text::FolderCheckedBrokenMessagesReported, job.FolderName(),
+                   FormatCount(static_cast<std::uint64_t>(broken)),
+                   FormatCount(static_cast<std::uint64_t>(std::max(0, report->messages - broken))))};
     if (broken > 0) lines.push_back(GetLng(NamedText::DamagedMessagesStay));
     if (!report->oldDataFile.empty())
         lines.push_back(FormatText(Text::OldMessageBaseIsRenamed, report->oldDataFile.string()));
