@@ -8,6 +8,7 @@
 #include "core/FileNames.h"
 #include "core/LocalTime.h"
 #include "core/Log.h"
+#include "editctl/profiles/ViewProfiles.h"
 #include "editor/AttachmentPane.h"
 #include "editor/MsgEditor.h"
 #include "editor/TextNames.h"
@@ -159,8 +160,14 @@ Status EditorStoring::StoreMessage(Purpose purpose, bool recipientsConfirmed) {
     const Goal goal = purpose == Purpose::Send    ? Goal::Send
                       : purpose == Purpose::Queue ? Goal::Queue
                                                   : Goal::Draft;
-    if (Status started =
-            session_->StoreMessage(version.draft, editor_.Body().GetContent(), goal, recipientsConfirmed);
+    TEditContent content = editor_.Body().GetContent();
+    // With a free caret, the editor itself removes them.
+    using editctl::EditorPreference;
+    if (goal != Goal::Draft && editctl::HasEditorPreference(EditorPreference::NoFreeCaret) &&
+        !editctl::HasEditorPreference(EditorPreference::KeepTrailingSpaces))
+        for (TEditContentPart& part : content.parts)
+            if (part.contentType == "text/plain") part.text = WithoutBlanksAtLineEnds(part.text);
+    if (Status started = session_->StoreMessage(version.draft, std::move(content), goal, recipientsConfirmed);
         !started)
         return started;
     storing_ = std::move(version);

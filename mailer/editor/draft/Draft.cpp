@@ -20,6 +20,24 @@ constexpr int kPgpMimeShift = 8;
 
 }
 
+std::string WithoutBlanksAtLineEnds(std::string_view text) {
+    std::string result;
+    result.reserve(text.size());
+    std::size_t lineStart = 0;
+    const auto endLine = [&] {
+        const std::string_view line = std::string_view(result).substr(lineStart);
+        if (line != "-- ") result.resize(lineStart + line.find_last_not_of(' ') + 1);
+    };
+    for (const char c : text) {
+        const bool isLineEnd = c == '\r' || c == '\n';
+        if (isLineEnd) endLine();
+        result += c;
+        if (isLineEnd) lineStart = result.size();
+    }
+    endLine();
+    return result;
+}
+
 std::string Draft::Get(std::string_view name) const {
     for (const DraftField& field : fields)
         if (EqualNoCase(field.name, name)) return field.text;
