@@ -80,7 +80,9 @@ public:
         action_->setObjectName(QString::fromStdString(names_.NameOf(item.name)));
         const bool showsValue = property.Mode() != ChangeMode::Never;
         action_->setCheckable(property.Kind() != ValueKind::Trigger && showsValue);
-        if (property.Kind() == ValueKind::Select) ShowRadioMark(*action_);
+        // A switch that acts each time it is chosen is one of several choices.
+        if (property.Kind() == ValueKind::Select || property.Mode() == ChangeMode::Always)
+            ShowRadioMark(*action_);
         bar->addAction(action_);
         ShowList();
         connect(action_, &QAction::triggered, this,
