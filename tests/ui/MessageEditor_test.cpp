@@ -568,6 +568,20 @@ TEST_F(MessageEditor, ChecksTheSpellingInEveryKind) {
     }
 }
 
+TEST_F(MessageEditor, TheChosenFormatIsUsedForNewMessages) {
+    const auto isDefault = [](TMsgEditor& editor) {
+        return editor.Commands().FindProperty("EdSetDefault"_id)->GetBool();
+    };
+    TMsgEditor& first = Compose();
+    EXPECT_TRUE(isDefault(first));
+    first.Commands().SetInt("Messageformat"_id, static_cast<int>(EditorKind::HtmlAndPlain));
+    EXPECT_FALSE(isDefault(first));
+    EXPECT_EQ(Compose().Body().Kind(), EditorKind::PlainText);
+    first.Commands().SetBool("EdSetDefault"_id, true);
+    EXPECT_TRUE(isDefault(first));
+    EXPECT_EQ(Compose().Body().Kind(), EditorKind::HtmlAndPlain);
+}
+
 TEST_F(MessageEditor, QuickTemplatesObeyTheirShortcuts) {
     services->features.Begin();
     constexpr auto kKeys = Qt::ControlModifier | Qt::AltModifier;
