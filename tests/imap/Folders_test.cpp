@@ -71,7 +71,8 @@ TEST_P(Imap, ANewAccountUsesTheServersSentAndTrash) {
     };
     const auto one = ::testing::UnorderedElementsAre("Inbox", "Outbox", "Sent", "Trash");
     // Without special uses, the usual names decide.
-    EXPECT_EQ(&Mailbox("Sent"), engine->Tree().Sent());
+    const TMailFolder& sent = Mailbox("Sent"); // lists the folders first
+    EXPECT_EQ(&sent, engine->Tree().Sent());
     EXPECT_THAT(topNames(), one);
     // The user's choice is final.
     Account().Set(AccountProperty::ImapServerSent, false);
