@@ -22,6 +22,10 @@ struct Outcome {
 Outcome RunIn(const TestFolder& home, const QString& program, const QStringList& parameters) {
     QProcess process;
     process.setWorkingDirectory(QString::fromStdString(home.Path()));
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("XDG_DATA_HOME", (home / "data").c_str()); // never the user's own mail
+    environment.insert("XDG_CONFIG_HOME", (home / "config").c_str());
+    process.setProcessEnvironment(environment);
     process.setProcessChannelMode(QProcess::MergedChannels);
     process.start(program, parameters);
     process.write("correct horse\n");
