@@ -11,8 +11,7 @@
 #include <fstream>
 #include <iostream>
 
-#include "crypto/EncipheredFile.h"
-#include "store/folders/MailStore.h"
+#include "support/MakeStore.h"
 
 using namespace mailer;
 
@@ -46,24 +45,14 @@ Status MakeDataFolder(const char* passwordFile, const std::filesystem::path& fol
     std::string password;
     if (!std::getline(input, password) || password.empty())
         return Error(std::string("no password in ") + passwordFile);
-    if (Status made = platform::MakeFolders(folder); !made) return made;
-    const auto key = crypto::PasswordToken(folder).Create(password);
-    if (!key) return key.error();
-
-    crypto::EncipheredFiles files(*key);
-    const crypto::SecretBox secrets(**key);
-    platform::RequestQueue mainQueue;
-    MailStore store(StoreContext{folder, files, secrets, platform::SystemClock(), mainQueue});
-    if (Status loaded = store.Load(); !loaded) return loaded;
-    const auto account = store.AddAccount("Ann");
-    if (!account) return account.error();
-    (*account)->Set(AccountProperty::FromName, "Ann");
-    (*account)->Set(AccountProperty::FromAddress, "ann@example.org");
-    Status done = (*account)->SaveSettings();
-    if (done) done = FillInbox(*store.Folders(**account).Inbox());
-    mainQueue.Drain(); // updates the folder's counts
-    store.Close();
-    return done;
+    return MakeStore(folder, password, [](MailStore& store) -> Status {
+        const auto account = store.AddAccount("Ann");
+        if (!account) return account.error();
+        (*account)->Set(AccountProperty::FromName, "Ann");
+        (*account)->Set(AccountProperty::FromAddress, "ann@example.org");
+        const Status done = (*account)->SaveSettings();
+        return done ? FillInbox(*store.Folders(**account).Inbox()) : done;
+    });
 }
 
 }

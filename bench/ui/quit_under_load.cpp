@@ -26,6 +26,7 @@
 #include "filters/run/SortingOffices.h"
 #include "net/jobs/Resting.h"
 #include "store/actions/FolderJobs.h"
+#include "support/MakeStore.h"
 #include "support/net/ImapServer.h"
 #include "support/net/MailServers.h"
 #include "ui/shell/MessageWindows.h"
@@ -51,15 +52,7 @@ int RunServers() {
     return 0;
 }
 
-Status SetUp(const std::filesystem::path& folder, const std::vector<int>& ports) {
-    if (Status made = platform::MakeFolders(folder); !made) return made;
-    const auto key = crypto::PasswordToken(folder).Create(kMasterPassword);
-    if (!key) return key.error();
-    crypto::EncipheredFiles files(*key);
-    const crypto::SecretBox secrets(**key);
-    platform::RequestQueue mainQueue;
-    MailStore store(StoreContext{folder, files, secrets, platform::SystemClock(), mainQueue});
-    if (Status loaded = store.Load(); !loaded) return loaded;
+Status AddAccounts(MailStore& store, const std::vector<int>& ports) {
     using namespace AccountProperty;
     for (const bool isImap : {false, true}) {
         const Ref<TUser> account =
@@ -85,7 +78,7 @@ Status SetUp(const std::filesystem::path& folder, const std::vector<int>& ports)
         account->SetUserName(isImap ? ImapServer::kUser : MailServers::kUser);
         account->SetPassword(isImap ? ImapServer::kPassword : MailServers::kPassword);
         if (Status saved = account->SaveSettings(); !saved) return saved;
-        mainQueue.Drain();
+        store.Context().mainQueue.Drain();
         if (!isImap)
             for (const char* name : {"Sorted", "Kept"})
                 if (const auto made = store.MakeFolder(name, *account); !made) return made.error();
@@ -100,8 +93,6 @@ Status SetUp(const std::filesystem::path& folder, const std::vector<int>& ports)
             !set)
             return set;
     }
-    mainQueue.Drain();
-    store.Close();
     return {};
 }
 
@@ -308,7 +299,9 @@ int main(int argc, char** argv) {
     const std::string_view command = argc > 1 ? argv[1] : "";
     if (command == "servers") return RunServers();
     if (command == "setup") {
-        const Status done = SetUp(argv[2], {std::atoi(argv[3]), std::atoi(argv[4]), std::atoi(argv[5])});
+        const std::vector<int> ports{std::atoi(argv[3]), std::atoi(argv[4]), std::atoi(argv[5])};
+        const Status done =
+            MakeStore(argv[2], kMasterPassword, [&](MailStore& store) { return AddAccounts(store, ports); });
         if (!done) std::fprintf(stderr, "%s\n", done.error().text.c_str());
         return done ? 0 : 1;
     }
