@@ -79,6 +79,7 @@ std::optional<TAddressItem> HitOf(net::TLdapSearchResultEntry entry) {
         for (std::string& value : attribute.values) item.Add(attribute.attrType, std::move(value));
     auto read = GroupOf(item) ? std::nullopt : ContactOf(item);
     if (!read) return std::nullopt;
+    read->contact.SetDefaultIndex(0); // The first address is usually the one that people are to write to.
     for (const std::string& bytes : read->certificates)
         AttachCertificate(read->contact, read->contact.certificate.pending.value_or(""), bytes);
     return std::move(read->contact);

@@ -99,6 +99,41 @@ TEST_F(Exchange, OtherLibrariesAndThisProgramReadOurExports) {
     EXPECT_EQ(*other->GetPhoto(zoe->id), photo);
 }
 
+TEST_F(Exchange, EveryFieldSurvivesOurOwnFiles) {
+    const std::string longText = Join(std::vector<std::string>(50, "wörd"), " ");
+    for (const std::string& tail : {std::string(), std::string(" ;,:=\\é€\"'"), std::string(" 0"), longText,
+                                    std::string("a\r\nEND:VCARD\r\n b\r\n\r\n-")}) {
+        TAddressItem contact;
+        for (int code = Field::MiddleName; code <= Field::RegistrationCode; ++code)
+            if (code < Field::NewTemplate || code == Field::NamePrefix || code == Field::NameSuffix ||
+                code == Field::RegistrationCode)
+                contact.SetField(code, std::to_string(code) + tail);
+        contact.SetField(Field::Handle, "nick" + tail);
+        contact.SetBirthday(std::chrono::year(1980) / 2 / 29);
+        contact.SetGender(Gender::Female);
+        for (const char* address : {"a@x.org", "b@x.org", "c@x.org"}) contact.AddAddress(address);
+        contact.photo.pending = "\xFF\xD8" + tail;
+        const BookPtr source = NewBook(), fromCards = NewBook(), fromLdif = NewBook();
+        ASSERT_TRUE(source->AddItem(contact));
+        std::string cards;
+        StringOutput output(cards);
+        ASSERT_TRUE(ExportVCards(output, ContactsOf(source)));
+        EXPECT_EQ(Cards(fromCards, cards).ToText(), "Entries read: 1, already in the book: 0, failed: 0.");
+        EXPECT_EQ(Ldif(fromLdif, LdifOf(source)).ToText(),
+                  "Entries read: 1, already in the book: 0, failed: 0.");
+        for (const BookPtr& copy : {fromCards, fromLdif}) {
+            const Contact read = ContactsOf(copy).at(0);
+            for (int code = Field::Handle; code <= Field::RegistrationCode; ++code)
+                if (copy == fromCards || code != Field::RegistrationCode)
+                    EXPECT_EQ(read.GetField(code), contact.GetField(code))
+                        << code << (copy == fromCards ? " vCard" : " LDIF");
+            EXPECT_EQ(read->Addresses(), contact.Addresses());
+            EXPECT_EQ(read->GetGender(), Gender::Female);
+            EXPECT_EQ(*copy->GetPhoto(read->id), *contact.photo.pending);
+        }
+    }
+}
+
 TEST_F(Exchange, OnlyANewerCardUpdatesAContact) {
     const auto card = [](const std::string& lines) {
         return "BEGIN:VCARD\nFN:Ann\nEMAIL:ann@x.org\n" + lines + "\nEND:VCARD\n";
@@ -241,8 +276,8 @@ protected:
         for (const std::string person : {"Ann Smith", "Zoë Smithson", "Bob Jones"})
             data << "\ndn: cn=" << person << ",ou=People,dc=test\nobjectClass: inetOrgPerson\ncn: " << person
                  << "\nsn: " << person.substr(person.find(' ') + 1) << "\nmail: " << person[0]
-                 << "@x.org\nuserCertificate;binary:: " << crypto::Base64(DerOf(identity.certificate))
-                 << "\n";
+                 << "@x.org\nmail: second@x.org\npostalAddress: Weg 1$10115 Berlin\nuserCertificate;binary:: "
+                 << crypto::Base64(DerOf(identity.certificate)) << "\n";
         data << "\ndn: cn=Team,dc=test\nobjectClass: groupOfNames\ncn: Team\nmember: cn=Zoë "
                 "Smithson,ou=People,dc=test\n"
              << std::flush;
@@ -297,6 +332,8 @@ TEST_F(Directory, FindsWhatLdapsearchFinds) {
         ASSERT_EQ(ContactsOf(book).size(), count) << text;
         for (std::size_t i = 0; i < count; ++i) {
             EXPECT_TRUE(hits->contacts[i].IsSameContent(*ContactsOf(book)[i].item));
+            EXPECT_EQ(hits->contacts[i].Text(Field::WorkStreet), "Weg 1\r\n10115 Berlin");
+            EXPECT_NE(hits->contacts[i].GetDefaultAddress(), "second@x.org");
             EXPECT_TRUE(hits->contacts[i].HasCertificate() && ContactsOf(book)[i]->HasCertificate());
         }
         EXPECT_FALSE(hits->hasMore);

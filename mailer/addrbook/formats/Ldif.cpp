@@ -157,6 +157,11 @@ std::string DistinguishedName(std::string_view name, std::string_view address) {
     return (name.empty() ? "" : "cn=" + LdifEscape(name) + ",") + "mail=" + LdifEscape(address);
 }
 
+// Directories put "$" between the lines of a postal address, and write "$" itself as "\24".
+std::string TextOfPostalAddress(std::string text) {
+    return ReplaceAll(ReplaceAll(ReplaceAll(std::move(text), "$", "\r\n"), "\\24", "$"), "\\5C", "\\");
+}
+
 }
 
 void TLDAPItem::Add(std::string_view name, std::string rawValue) {
@@ -204,6 +209,8 @@ std::optional<DirectoryContact> ContactOf(const TLDAPItem& entry, bool keepTempl
     DirectoryContact result;
     TAddressItem& contact = result.contact;
     contact.SetFlag(ContactFlag::NoNameSplitting, true);
+    // Our own exports always have this attribute, and write addresses as they are.
+    const bool isForeign = entry.RawValues("xjoxTemplateOptions").empty();
     bool isUsable = false;
     for (const auto& [name, values] : entry.Attributes()) {
         const std::optional<int> code = CodeOf(name);
@@ -219,7 +226,9 @@ std::optional<DirectoryContact> ContactOf(const TLDAPItem& entry, bool keepTempl
         } else if (code == Field::Certificate) {
             result.certificates.insert(result.certificates.end(), values.begin(), values.end());
         } else if (code != kFallbackName || contact.DisplayName().empty()) {
-            contact.SetField(code == kFallbackName ? Field::DisplayName : *code, TextOfBytes(values.back()));
+            const std::string text = TextOfBytes(values.back());
+            contact.SetField(code == kFallbackName ? Field::DisplayName : *code,
+                             isForeign && name.ends_with("postaladdress") ? TextOfPostalAddress(text) : text);
         }
     }
     contact.SetFlag(ContactFlag::NoNameSplitting | (keepTemplatesOn ? 0u : ContactFlag::OwnTemplates), false);

@@ -12,6 +12,7 @@
 #include "ui/base/OutsideText.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/ProgressForm.h"
+#include "ui/shell/AccountWindows.h"
 
 namespace mailer::addrbook {
 
@@ -81,6 +82,8 @@ Status RunWithProgress(QWidget* owner, TextId caption,
     platform::Thread thread("Address books", std::ref(task));
     if (result.wait_for(40ms) != std::future_status::ready) {
         TProgressForm* form = CreateProgressForm(owner, Lng(caption), {}, 0, TProgressForm::Cancel::Allowed);
+        // The work may be a directory search whose server has an unknown certificate.
+        form->setProperty(kWaitsForServer, true);
         QTimer timer;
         QObject::connect(form, &TProgressForm::Cancelled, &timer, [&] { thread.RequestStop(); });
         timer.callOnTimeout(form, [&] {
