@@ -104,6 +104,7 @@ FolderFeature::FolderFeature(Services& services)
     ApplySettings();
     if (!frame_->FocusPath(services.settings.Get<"Last folder">())) SelectFirstFolder();
     frame_->Tree().FocusItemNow();
+    PublishSelection(); // The pane may have restored this row before anything was connected to it.
     UpdateCommands();
     QObject::connect(frame_, &TFoldersFrame::SetsChanged, frame_, [this] {
         // The first account is created after the pane.

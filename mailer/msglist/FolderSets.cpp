@@ -52,7 +52,9 @@ public:
 private:
     std::vector<FolderColumnSpec> DefaultColumns() const override {
         using namespace FolderColumn;
-        return {{Name}, {Email}, {Unread}, {Total}, {LastIn}, {LastOut}, {Keep}, {Linked}};
+        // The first two fit the pane's first width. The header's menu offers the hidden others.
+        return {{Name, 140}, {Email, 168}, {Unread, 0}, {Total, 0},
+                {LastIn, 0}, {LastOut, 0}, {Keep, 0},   {Linked, 0}};
     }
 };
 
