@@ -11,9 +11,12 @@
 #include <QTreeWidget>
 
 #include "core/Log.h"
+#include "store/config/Settings.h"
+#include "store/folders/MailStore.h"
 #include "support/Picture.h"
 #include "support/Program.h"
 #include "ui/controls/CustomizeWindow.h"
+#include "ui/shell/Selection.h"
 
 namespace mailer {
 namespace {
@@ -95,6 +98,26 @@ TEST(MainWindow, StaysAsTheUserArrangedIt) {
     EXPECT_NE(moved, original);
     EXPECT_LT(QApplication::palette().color(QPalette::Window).lightness(), 128);
     program.Choose("ThemeMenu", "Light");
+}
+
+TEST(MainWindow, StartsInAFolderAfterARunThatEndedOnTheAddressesTab) {
+    const TestFolder home;
+    {
+        Program program(home);
+        ASSERT_TRUE(program.Started());
+        Services& services = program.Run().GetServices();
+        services.settings.Set<"AddressHistoryInvite">(false);
+        services.settings.Set<"AddressHistoryTrackOut">(true);
+        const Ref<TUser> ann = *services.store.AddAccount("Ann");
+        ASSERT_TRUE(Soon([&] { return services.selection.Folder() != nullptr; }));
+        auto& tabs = program.Find<QTabBar>("FolderTabs");
+        tabs.setCurrentIndex(tabs.count() - 1);
+        ASSERT_TRUE(Soon([&] { return services.selection.Folder() == nullptr; }));
+        program.Choose("MenuFile", "Exit");
+    }
+    Program program(home);
+    ASSERT_TRUE(program.Started());
+    EXPECT_TRUE(program.Run().GetServices().selection.Folder());
 }
 
 TEST(MainWindow, SavesSettingsWhileItRuns) {
