@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "core/Ascii.h"
+#include "html/css/Declarations.h"
 
 namespace mailer::html {
 
@@ -20,26 +21,25 @@ bool HasNoBox(const TCssTag& element) {
            element.kind == NotDisplayed;
 }
 
-int FontSizeOfEnclosingBox(const TCssTag& element) {
-    const TCssTag* box = element.parent;
-    while (box && HasNoBox(*box)) box = box->parent;
-    return box ? box->textStyle->fontSize : TTextStyleInfo().fontSize;
-}
-
 // The values that an element has by declaration or by its tag. All of them are valid; the others are empty.
 class SpecifiedValues {
 public:
-    explicit SpecifiedValues(const TCssTag& element) {
+    SpecifiedValues(const TCssTag& element, bool isStandard) {
+        const auto isSizeReset = [&](Property property) {
+            return isStandard && element.tag == Tag::Table && property == Property::FontSize;
+        };
         const bool isAnchorOnly = element.tag == Tag::A && element.PropertyText(Property::Href).empty();
         for (const TagDefault& entry : DefaultsOf(element.tag)) {
             if (isAnchorOnly &&
                 (entry.property == Property::Color || entry.property == Property::TextDecoration))
                 continue;
+            if (isSizeReset(entry.property)) continue;
             if (!element.parent || !element.parent->declaredInBox[IndexOf(entry.property)])
                 values_[IndexOf(entry.property)] = entry.value;
         }
         int colorWeight = 0;
         for (const Declaration& declaration : element.declarations) {
+            if (declaration.weight == kDefaultSheetWeight && isSizeReset(declaration.property)) continue;
             values_[IndexOf(declaration.property)] = declaration.value;
             if (declaration.property == Property::Color) colorWeight = declaration.weight;
         }
@@ -81,7 +81,12 @@ private:
     std::array<std::string_view, kPropertyCount> values_;
 };
 
-TTextStyleInfo ComputeTextStyle(const TCssTag& element, const SpecifiedValues& values, int boxFontSize) {
+std::optional<bool> ParseIsInvisible(std::string_view text) {
+    if (EqualNoCase(text, "visible")) return false;
+    return EqualNoCase(text, "hidden") || EqualNoCase(text, "collapse") ? std::optional(true) : std::nullopt;
+}
+
+TTextStyleInfo ComputeTextStyle(const TCssTag& element, const SpecifiedValues& values) {
     TTextStyleInfo style = element.parent
                                ? *element.parent->textStyle
                                : TTextStyleInfo{.fontFamily = InfoOf(Property::FontFamily).initial};
@@ -90,11 +95,13 @@ TTextStyleInfo ComputeTextStyle(const TCssTag& element, const SpecifiedValues& v
     values.Read(Property::FontStyle, style.isItalic, ParseFontStyle);
     values.Read(Property::FontWeight, style.fontWeight, ParseFontWeight);
     values.Read(Property::FontSize, style.fontSize, [&](std::string_view text) {
-        return FontSizeToPixels(ParseLength(text).value_or(Length()), boxFontSize);
+        return FontSizeToPixels(ParseLength(text).value_or(Length()), style.fontSize);
     });
     values.Read(Property::TextDecoration, style.decoration, ParseTextDecoration);
     values.Read(Property::VerticalAlign, style.verticalAlign, ParseVerticalAlign);
     values.Read(Property::WhiteSpace, style.whiteSpace, ParseWhiteSpace);
+    // Pages for browsers can hide BODY until a script has run.
+    if (element.parent) values.Read(Property::Visibility, style.isInvisible, ParseIsInvisible);
     values.Read(Property::Cursor, style.cursor, ParseCursor);
     values.Read(Property::Lang, style.language, std::identity());
     if (element.kind == DisplayKind::Inline || element.kind == DisplayKind::Image)
@@ -132,7 +139,8 @@ std::optional<bool> ParseIsRightToLeft(std::string_view text) {
 }
 
 TBoxStyleInfo ComputeBoxStyle(const TCssTag& element, const SpecifiedValues& values,
-                              const TTextStyleInfo& text, int fontSize) {
+                              const TTextStyleInfo& text) {
+    const int fontSize = text.fontSize;
     const auto pixels = [fontSize](std::string_view value) {
         return LengthToPixels(ParseLength(value).value_or(Length()), fontSize);
     };
@@ -152,7 +160,10 @@ TBoxStyleInfo ComputeBoxStyle(const TCssTag& element, const SpecifiedValues& val
     values.ReadSides(Property::BorderColor, style.borderColor, ParseColor);
     if (element.tag == Tag::Hr && element.IsDeclared(Property::Color))
         style.borderColor.top = style.borderColor.bottom = text.color;
-    style.background = ComputeBackground(values, fontSize);
+    if (text.isInvisible)
+        style.borderWidth = {};
+    else
+        style.background = ComputeBackground(values, fontSize);
 
     // A cell aligns like its row, even where the row is left out.
     const bool lacksRow = element.tag == Tag::Td && element.parent->tag == Tag::Table;
@@ -191,16 +202,15 @@ void Cascade::ApplyStyles(TCssTag& element) {
         element.boxStyle = element.parent->boxStyle;
         return;
     }
-    const SpecifiedValues values(element);
+    const SpecifiedValues values(element, isStandard);
     element.kind = InfoOf(element.tag).display;
     if (element.kind == DisplayKind::Inline && EqualNoCase(values[Property::Display], "block"))
         element.kind = DisplayKind::Block;
     if (element.kind == DisplayKind::Inline && IsButton(element, values))
         element.kind = DisplayKind::InlineBlock;
 
-    const int boxFontSize = FontSizeOfEnclosingBox(element);
-    TTextStyleInfo text = ComputeTextStyle(element, values, boxFontSize);
-    element.boxStyle = &boxStyles_.Intern(ComputeBoxStyle(element, values, text, boxFontSize));
+    TTextStyleInfo text = ComputeTextStyle(element, values);
+    element.boxStyle = &boxStyles_.Intern(ComputeBoxStyle(element, values, text));
     if (element.kind == DisplayKind::TableCell) text.verticalAlign = VerticalAlign::Baseline;
     element.textStyle = &textStyles_.Intern(text);
 

@@ -11,6 +11,9 @@ public:
     // its parent, which must already be styled.
     void ApplyStyles(TCssTag& element);
 
+    // Set this for a document that follows today's rules. In others, a table does not inherit the font size.
+    bool isStandard = false;
+
 private:
     TStyleCollection<TTextStyleInfo> textStyles_;
     TStyleCollection<TBoxStyleInfo> boxStyles_;

@@ -85,8 +85,8 @@ bool FitsComponent(std::string_view word, Property component) {
 }
 
 std::string_view FontSizeOfAttribute(std::string_view value) {
-    constexpr std::string_view kSizes[] = {"xx-small", "x-small", "small",   "medium",
-                                           "large",    "x-large", "xx-large"};
+    constexpr std::string_view kSizes[] = {"x-small", "small",    "medium",   "large",
+                                           "x-large", "xx-large", "xxx-large"};
     value = TrimQuotes(value);
     const auto number = ParseLength(value.substr(0, value.find_first_not_of("0123456789.")));
     if (!number || number->value < 0.5 || number->value >= 100'000) return value;
@@ -145,6 +145,8 @@ void DeclarationSet::ParseDeclarations(std::string_view text, int weight) {
 
 void DeclarationSet::ApplyAttributes(const TDTDtag& node) {
     for (const auto& [name, value] : node.attributes) {
+        // A rule can show the element again.
+        if (EqualNoCase(name, "hidden")) ApplyDeclaration(Property::Display, "none", kDefaultSheetWeight);
         const auto property = PropertyOfAttribute(name, node.info->tag);
         if (!property) continue;
         if (EqualNoCase(name, "align"))

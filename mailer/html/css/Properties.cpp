@@ -40,6 +40,7 @@ constexpr PropertyInfo kProperties[] = {
     {Direction, "direction", Kind::Keyword, "ltr", kInherited},
     {VerticalAlign, "vertical-align", Kind::Keyword, "baseline", kInherited},
     {WhiteSpace, "white-space", Kind::Keyword, "normal", kInherited},
+    {Visibility, "visibility", Kind::Keyword, "visible", kInherited},
     {Cursor, "cursor", Kind::Keyword, "auto", kInherited},
     {Lang, "lang", Kind::Keyword, "", kInherited},
     {Display, "display", Kind::Keyword, "inline"},

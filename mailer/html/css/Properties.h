@@ -19,7 +19,7 @@ enum class Property : std::uint8_t {
 
     // These end up as fields of TTextStyleInfo and TBoxStyleInfo.
     Color, FontStyle, FontWeight, FontSize, FontFamily, TextDecoration, TextAlign, Direction, VerticalAlign,
-    WhiteSpace, Cursor, Lang, Display, Float, Width, Height,
+    WhiteSpace, Visibility, Cursor, Lang, Display, Float, Width, Height,
     MarginTop, MarginRight, MarginBottom, MarginLeft,
     PaddingTop, PaddingRight, PaddingBottom, PaddingLeft,
     BorderTopWidth, BorderRightWidth, BorderBottomWidth, BorderLeftWidth,

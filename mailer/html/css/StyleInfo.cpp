@@ -10,7 +10,7 @@ namespace {
 // The fields that make up a style: all but its id.
 auto FieldsOf(const TTextStyleInfo& s) {
     return std::tie(s.fontSize, s.fontWeight, s.color, s.background, s.isItalic, s.decoration,
-                    s.verticalAlign, s.whiteSpace, s.cursor, s.fontFamily, s.language);
+                    s.verticalAlign, s.whiteSpace, s.cursor, s.isInvisible, s.fontFamily, s.language);
 }
 
 auto FieldsOf(const TBoxStyleInfo& s) {

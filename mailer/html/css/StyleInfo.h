@@ -23,6 +23,7 @@ struct TTextStyleInfo {
     VerticalAlign verticalAlign = VerticalAlign::Baseline; // A cell resets it for its content.
     WhiteSpace whiteSpace = WhiteSpace::Normal;
     Cursor cursor = Cursor::Auto;
+    bool isInvisible = false; // "visibility: hidden" or "collapse"
     mutable int id = 0;
 
     bool operator==(const TTextStyleInfo& other) const;

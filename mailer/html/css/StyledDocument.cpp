@@ -20,7 +20,7 @@ constexpr std::size_t kMaxDeclarations = 2'000'000;
 
 bool IsOnlyLook(const Declaration& declaration) {
     return declaration.property < Property::Link && declaration.property != Property::Display &&
-           declaration.property != Property::WhiteSpace;
+           declaration.property != Property::Visibility && declaration.property != Property::WhiteSpace;
 }
 
 // A MEDIA attribute is a condition like "@media", and conditions are not evaluated.
@@ -34,7 +34,14 @@ bool IsForScreen(const TDTDtag& style) {
     return false;
 }
 
-bool IsHidden(const TCssTag& element) { return EqualNoCase(element.PropertyText(Property::Display), "none"); }
+// Elements inside an invisible one can be visible again, so only its own content is left out.
+bool IsHidden(const TCssTag& element) {
+    const bool isContent = element.kind == DisplayKind::Text || element.kind == DisplayKind::Image ||
+                           element.kind == DisplayKind::Select ||
+                           (element.kind == DisplayKind::FormControl && element.tag != Tag::Form);
+    return (isContent && element.textStyle->isInvisible) ||
+           EqualNoCase(element.PropertyText(Property::Display), "none");
+}
 
 }
 
@@ -49,6 +56,7 @@ public:
     }
 
     void ReadTokens() {
+        cascade_.isStandard = parser.IsStandard();
         for (const Token& token : parser.TakeTokens()) {
             const TDTDtag& node = *token.node;
             if (token.kind == Token::Kind::Update)

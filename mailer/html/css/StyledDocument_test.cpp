@@ -95,18 +95,32 @@ TEST(Cascade, LeavesHiddenSubtreesOut) {
     ASSERT_EQ(page.Body().children.size(), 1u);
     EXPECT_EQ(page.Body().children[0], &page.Around());
     EXPECT_EQ(page.Around().kind, DisplayKind::Block);
+
+    const Page partly(
+        "<body style='visibility:hidden'><style>.shown{display:block}</style><p hidden=''>1</p>"
+        "<div style='visibility:hidden;border:1px solid'>2<img><b style='visibility:visible'>x</b></div>"
+        "<p class=shown hidden>3</p>4");
+    EXPECT_FALSE(FindRun(partly.Body(), "1"));
+    EXPECT_FALSE(FindRun(partly.Body(), "2"));
+    EXPECT_EQ(partly.Around().parent->children.size(), 1u);
+    EXPECT_EQ(partly.Around().parent->boxStyle->borderWidth.top, 0);
+    EXPECT_TRUE(FindRun(partly.Body(), "3"));
+    EXPECT_TRUE(FindRun(partly.Body(), "4"));
 }
 
 TEST(Cascade, ComputesTextStyles) {
     const std::pair<const char*, int> sizes[] = {
         {"x", 18},
-        {"<table><td>x", 15},
-        {"<font size=3>x", 15},
+        {"<table><td>x", 13},
+        {"<font size=3>x", 16},
         {"<font size=0>x", 10},
         {"<font size=12pt>x", 48},
-        {"<font size='+1'>x", 28},
-        {"<h1><sup>x", 28},
+        {"<font size='+1'>x", 24},
+        {"<h1><sup>x", 32},
         {"<p style='font-size:20px'><i style='font-size:50%'><b>x", 10},
+        {"<span style='font-size:12px'><b style='font-size:1em'>x", 12},
+        {"<!DOCTYPE html><div style='font-size:12px'><table><td>x", 12},
+        {"<!DOCTYPE HTML PUBLIC '-//W3C//DTD HTML 4.01 Transitional//EN'><big><table><td>x", 13},
     };
     for (const auto& [html, size] : sizes) EXPECT_EQ(Page(html).Around().textStyle->fontSize, size) << html;
 

@@ -19,6 +19,7 @@ constexpr auto kLengthKeywords = MakeNameTable<Unit>({
     {"large", Unit::Large},
     {"x-large", Unit::XLarge},
     {"xx-large", Unit::XxLarge},
+    {"xxx-large", Unit::XxxLarge},
     {"larger", Unit::Larger},
     {"smaller", Unit::Smaller},
     {"thin", Unit::Thin},
@@ -41,8 +42,10 @@ constexpr auto kUnits = MakeNameTable<Unit>({
     {"%", Unit::Percent},
 });
 
-// The pixel sizes of XxSmall to XxLarge, which are also the steps of FONT SIZE.
-constexpr int kFontSteps[] = {10, 12, 15, 18, 28, 38, 48};
+// The pixel sizes of XxSmall to XxxLarge, as browsers have them.
+constexpr int kFontSizes[] = {9, 10, 13, 16, 18, 24, 32, 48};
+// FONT SIZE counts from XSmall.
+constexpr const int* kFontSteps = kFontSizes + 1;
 constexpr int kFallbackFontSize = 10;
 
 std::optional<double> PixelsPerUnit(Unit unit, int fontSize) {
@@ -133,8 +136,8 @@ std::optional<Length> ParseLength(std::string_view text, LengthMode mode) {
 
 int FontSizeToPixels(Length size, int parentFontSize) {
     int pixels = 0;
-    if (size.unit <= Unit::XxLarge) {
-        pixels = kFontSteps[static_cast<int>(size.unit)];
+    if (size.unit <= Unit::XxxLarge) {
+        pixels = kFontSizes[static_cast<int>(size.unit)];
     } else if (size.unit == Unit::Larger) {
         pixels = parentFontSize * 13 / 10;
     } else if (size.unit == Unit::Smaller) {
@@ -142,7 +145,7 @@ int FontSizeToPixels(Length size, int parentFontSize) {
     } else if (size.unit == Unit::Percent) {
         pixels = Round(size.value * parentFontSize / 100);
     } else if (size.unit == Unit::StepUp || size.unit == Unit::StepDown) {
-        constexpr int kLastStep = std::size(kFontSteps) - 1;
+        constexpr int kLastStep = std::size(kFontSizes) - 2;
         const int step = static_cast<int>(
             std::lower_bound(kFontSteps, kFontSteps + kLastStep, parentFontSize) - kFontSteps);
         const int change = Round(size.unit == Unit::StepUp ? size.value : -size.value);

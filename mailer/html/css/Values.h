@@ -37,7 +37,7 @@ enum class InputType : std::uint8_t {
     Date, Time, Mask,
 };
 enum class Unit : std::uint8_t {
-    XxSmall, XSmall, Small, Medium, Large, XLarge, XxLarge, Larger, Smaller,
+    XxSmall, XSmall, Small, Medium, Large, XLarge, XxLarge, XxxLarge, Larger, Smaller,
     Em, Ex, Px, In, Cm, Mm, Pt, Pc, Percent, StepUp, StepDown, Thin, Thick, Border, Auto,
 };
 // clang-format on

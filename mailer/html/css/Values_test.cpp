@@ -16,8 +16,8 @@ TEST(Values, ConvertsLengthsAndFontSizes) {
         {".5em", 8, 8},        {"2ex", 23, 23},   {"200%", 30, 30},
         {"12pt", 16, 16},      {"1in", 96, 96},   {"2.54cm", 96, 96},
         {"25.4mm", 96, 96},    {"1pc", 16, 16},   {"larger", 19, 0},
-        {"smaller", 11, 0},    {"medium", 18, 2}, {"thick", 10, 3},
-        {"+1", 18, 1},         {"+10", 48, 10},   {"-1", 12, 0},
+        {"smaller", 11, 0},    {"medium", 16, 2}, {"thick", 10, 3},
+        {"+1", 18, 1},         {"+10", 48, 10},   {"-1", 13, 0},
         {"-4px", 10, 0},       {"0", 10, 0},      {"99999999999999in", kMaxFontPixels, kMaxPixels},
     };
     for (const auto& [text, fontSize, length] : cases) {
@@ -42,7 +42,7 @@ TEST(Values, ParsesColors) {
         {"#0000ff80", "#7F7FFF"},
         {"hsl(240, 100%, 25%)", "#000080"},
         {"hsla(60 100% 50% / 1)", "#FFFF00"},
-        {"gray", "#BEBEBE"},
+        {"gray", "#808080"},
         {"navajo white", "#FFDEAD"},
         {"green", "#008000"},
         {"infobackground", "#FFFFE1"},

@@ -10,8 +10,8 @@ struct NamedColor {
     std::uint32_t rgb; // 0xRRGGBB
 };
 
-// The X11 colours (with the CSS values for green and maroon), the CSS additions and the system colours of
-// CSS 2, sorted by name.
+// The X11 colours (with the CSS values for gray, green, maroon and purple), the CSS additions and the system
+// colours of CSS 2, sorted by name.
 // clang-format off
 inline constexpr NamedColor kNamedColors[] = {
     {"activeborder", 0xC0C0C0}, {"activecaption", 0x000080}, {"aliceblue", 0xF0F8FF},
@@ -57,7 +57,7 @@ inline constexpr NamedColor kNamedColors[] = {
     {"fuchsia", 0xFF00FF}, {"gainsboro", 0xDCDCDC}, {"ghostwhite", 0xF8F8FF}, {"gold", 0xFFD700},
     {"gold1", 0xFFD700}, {"gold2", 0xEEC900}, {"gold3", 0xCDAD00}, {"gold4", 0x8B7500},
     {"goldenrod", 0xDAA520}, {"goldenrod1", 0xFFC125}, {"goldenrod2", 0xEEB422}, {"goldenrod3", 0xCD9B1D},
-    {"goldenrod4", 0x8B6914}, {"gray", 0xBEBEBE}, {"gray0", 0x000000}, {"gray1", 0x030303},
+    {"goldenrod4", 0x8B6914}, {"gray", 0x808080}, {"gray0", 0x000000}, {"gray1", 0x030303},
     {"gray10", 0x1A1A1A}, {"gray100", 0xFFFFFF}, {"gray11", 0x1C1C1C}, {"gray12", 0x1F1F1F},
     {"gray13", 0x212121}, {"gray14", 0x242424}, {"gray15", 0x262626}, {"gray16", 0x292929},
     {"gray17", 0x2B2B2B}, {"gray18", 0x2E2E2E}, {"gray19", 0x303030}, {"gray2", 0x050505},
@@ -84,7 +84,7 @@ inline constexpr NamedColor kNamedColors[] = {
     {"gray93", 0xEDEDED}, {"gray94", 0xF0F0F0}, {"gray95", 0xF2F2F2}, {"gray96", 0xF5F5F5},
     {"gray97", 0xF7F7F7}, {"gray98", 0xFAFAFA}, {"gray99", 0xFCFCFC}, {"graytext", 0x808080},
     {"green", 0x008000}, {"green1", 0x00FF00}, {"green2", 0x00EE00}, {"green3", 0x00CD00},
-    {"green4", 0x008B00}, {"greenyellow", 0xADFF2F}, {"grey", 0xBEBEBE}, {"grey0", 0x000000},
+    {"green4", 0x008B00}, {"greenyellow", 0xADFF2F}, {"grey", 0x808080}, {"grey0", 0x000000},
     {"grey1", 0x030303}, {"grey10", 0x1A1A1A}, {"grey100", 0xFFFFFF}, {"grey11", 0x1C1C1C},
     {"grey12", 0x1F1F1F}, {"grey13", 0x212121}, {"grey14", 0x242424}, {"grey15", 0x262626},
     {"grey16", 0x292929}, {"grey17", 0x2B2B2B}, {"grey18", 0x2E2E2E}, {"grey19", 0x303030},
@@ -164,7 +164,7 @@ inline constexpr NamedColor kNamedColors[] = {
     {"peachpuff2", 0xEECBAD}, {"peachpuff3", 0xCDAF95}, {"peachpuff4", 0x8B7765}, {"peru", 0xCD853F},
     {"pink", 0xFFC0CB}, {"pink1", 0xFFB5C5}, {"pink2", 0xEEA9B8}, {"pink3", 0xCD919E}, {"pink4", 0x8B636C},
     {"plum", 0xDDA0DD}, {"plum1", 0xFFBBFF}, {"plum2", 0xEEAEEE}, {"plum3", 0xCD96CD}, {"plum4", 0x8B668B},
-    {"powderblue", 0xB0E0E6}, {"purple", 0xA020F0}, {"purple1", 0x9B30FF}, {"purple2", 0x912CEE},
+    {"powderblue", 0xB0E0E6}, {"purple", 0x800080}, {"purple1", 0x9B30FF}, {"purple2", 0x912CEE},
     {"purple3", 0x7D26CD}, {"purple4", 0x551A8B}, {"red", 0xFF0000}, {"red1", 0xFF0000}, {"red2", 0xEE0000},
     {"red3", 0xCD0000}, {"red4", 0x8B0000}, {"rosybrown", 0xBC8F8F}, {"rosybrown1", 0xFFC1C1},
     {"rosybrown2", 0xEEB4B4}, {"rosybrown3", 0xCD9B9B}, {"rosybrown4", 0x8B6969}, {"royalblue", 0x4169E1},

@@ -45,6 +45,12 @@ std::size_t RunLength(std::string_view text) {
     return at;
 }
 
+bool IsStandardDoctype(std::string_view markup) {
+    if (!StartsWithNoCase(markup, "<!doctype")) return false;
+    const auto has = [markup](std::string_view word) { return FindNoCase(markup, word) != kNone; };
+    return !has("public") || has("http:") || has("xhtml");
+}
+
 bool IsHeading(const TagInfo& info) { return info.tag >= Tag::H1 && info.tag <= Tag::H6; }
 
 bool BreaksLine(const TagInfo& info) {
@@ -89,6 +95,7 @@ public:
     TDTDtag body;
     std::string title{kProductName};
     std::string baseHref;
+    bool isStandard = false;
     bool isSimplified = false;
 
 private:
@@ -131,6 +138,7 @@ private:
     std::size_t ReadTag(std::string_view text) {
         const std::optional<Markup> markup = ReadMarkup(text, isFinished_);
         if (!markup) return 0;
+        if (!hasContent_ && IsStandardDoctype(text.substr(0, markup->length))) isStandard = true;
         const TagInfo* info = FindTag(markup->name);
         if (!info || info->tag == Tag::Text) return markup->length;
         const bool isStart = markup->kind == Markup::Kind::StartTag;
@@ -362,6 +370,7 @@ std::vector<Token> TDTDparsing::TakeTokens() { return std::exchange(implementati
 const TDTDtag& TDTDparsing::Body() const { return implementation_->body; }
 const std::string& TDTDparsing::Title() const { return implementation_->title; }
 const std::string& TDTDparsing::BaseHref() const { return implementation_->baseHref; }
+bool TDTDparsing::IsStandard() const { return implementation_->isStandard; }
 bool TDTDparsing::IsSimplified() const { return implementation_->isSimplified; }
 
 }

@@ -70,6 +70,8 @@ public:
     // Returns the last TITLE, or the product's name if there was none.
     const std::string& Title() const;
     const std::string& BaseHref() const;
+    // Returns true if the document has a DOCTYPE for which browsers follow the standards.
+    bool IsStandard() const;
     // Returns true once kMaxDepth or kMaxNodes was exceeded.
     bool IsSimplified() const;
 
