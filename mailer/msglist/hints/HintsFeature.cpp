@@ -135,7 +135,7 @@ void HintsFeature::ServeViewer(QWidget& frame) {
 
 void HintsFeature::GetLinkedPage(const html::HintLink& link, THelpControler::Receiver receive) {
     if (link.Does("message"))
-        return messages_.GetPage(FindLinkedMessage(services_.store, link.extra1), link.argument,
+        return messages_.GetPage(FindLinkedMessage(services_.store, link.extra1), {link.argument},
                                  std::move(receive));
     const Ref<TUser> account =
         link.Does("account") ? FindLinkedAccount(services_.store, link.extra1) : nullptr;

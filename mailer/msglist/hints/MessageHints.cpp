@@ -19,14 +19,14 @@ using html::HintContent;
 constexpr std::size_t kMaxText = 8 * 1024;
 constexpr std::string_view kPhotoName = "abphoto.obj";
 
-// Returns the page's name, or an empty text for a column without a hint.
-std::string PageOfColumn(int column) {
+// Returns the names of the column's pages, the preferred one first. A column without a hint has none.
+std::vector<std::string> PagesOfColumn(int column) {
     using namespace ColumnKind;
-    for (const int own : {Status, From, To, Parked, Attachments, Priority, Flag})
-        if (column == own) return templates::GetHintPageName(column);
+    std::vector<std::string> names;
+    if (std::string own = templates::GetHintPageName(column); !own.empty()) names.push_back(std::move(own));
     for (const int general : {Subject, Created, Received, Size, Unread, Modified})
-        if (column == general) return templates::GetHintPageName(std::nullopt);
-    return {};
+        if (column == general) names.push_back(templates::GetHintPageName(std::nullopt));
+    return names;
 }
 
 struct Page {
@@ -68,7 +68,7 @@ Page MessagePage(html::HintPages& pages, const Ref<TMailMessage>& message, Folde
     const bool isIncomplete = message->record.Is(MessageFlag::Incomplete);
     if (isIncomplete && EqualNoCase(name, templates::GetHintPageName(std::nullopt))) return {};
     Ref<TMsgContent> content;
-    if (!isIncomplete && !EqualNoCase(name, PageOfColumn(ColumnKind::Status)))
+    if (!isIncomplete && !EqualNoCase(name, templates::GetHintPageName(ColumnKind::Status)))
         content = loader.LoadFromFolder(folder, message->record.number).ValueOr({});
     if (!content) {
         templates::TLowMsgTemplate processor(pages.Help());
@@ -84,26 +84,28 @@ Page MessagePage(html::HintPages& pages, const Ref<TMailMessage>& message, Folde
 
 }
 
-bool MessageHints::HasHint(int column) { return !PageOfColumn(column).empty(); }
+bool MessageHints::HasHint(int column) { return !PagesOfColumn(column).empty(); }
 
 void MessageHints::GetColumnPage(const Ref<TMailMessage>& message, int column, Receiver receive) {
     std::string_view address;
     if (message && column == ColumnKind::From) address = message->Get(MessageField::SenderAddress);
     if (message && column == ColumnKind::To) address = message->Get(MessageField::RecipientAddresses);
-    GetPage(message, PageOfColumn(column), std::move(receive), TextOfBytes(address));
+    GetPage(message, PagesOfColumn(column), std::move(receive), TextOfBytes(address));
 }
 
-void MessageHints::GetPage(const Ref<TMailMessage>& message, std::string name, Receiver receive,
+void MessageHints::GetPage(const Ref<TMailMessage>& message, std::vector<std::string> names, Receiver receive,
                            std::string contactAddress) {
     const Ref<FolderHandle> folder = message ? services_.store.FindHandle(message->folder) : nullptr;
     if (!folder || !folder->Account().IsAccessible()) return receive(std::nullopt);
     auto& viewers = *services_.interfaces.Find<viewer::ViewerEnvironment>();
-    const auto make = [pages = pages_, message = message->Clone(), folder, name, contactAddress,
+    const auto make = [pages = pages_, message = message->Clone(), folder, names, contactAddress,
                        loader = TMsgContentLoader(ContentOptions::PlainText(),
                                                   viewers.HelpFor(&folder->Account()))]() -> Page {
         if (auto page = ContactPage(*pages, message, folder->Account(), contactAddress))
             return {std::move(page)};
-        return MessagePage(*pages, message, *folder, name, loader);
+        const auto name = std::ranges::find_if(
+            names, [&](const std::string& each) { return pages->Files().ReadFile(each).has_value(); });
+        return name == names.end() ? Page() : MessagePage(*pages, message, *folder, *name, loader);
     };
     RunInBackground(services_.executor, this, make, [this, &viewers, folder, receive](Page page) {
         const TMailFolder* place = services_.store.FindFolderByNumber(folder->FolderNumber());

@@ -22,7 +22,8 @@ public:
     static bool HasHint(int column);
     // A null message has no page. For a sender or recipient in the address book, the page is the contact's.
     void GetColumnPage(const Ref<TMailMessage>& message, int column, Receiver receive);
-    void GetPage(const Ref<TMailMessage>& message, std::string name, Receiver receive,
+    // Makes the first of the pages that exists.
+    void GetPage(const Ref<TMailMessage>& message, std::vector<std::string> names, Receiver receive,
                  std::string contactAddress = {});
 
 private:
