@@ -347,7 +347,7 @@ TEST(Writers, ASelectionInATableStartsWithItsRow) {
         "<table><tr><td>top<td>p<td>q<tr><td>secret<td colspan=2>chosen text<tr><td>below</table>");
     EXPECT_EQ(
         GetHtml(shown.document, shown.Find("chosen")),
-        "<body><table>\r\n<tr><td></td>\r\n<td colspan = 2><SPAN style=\"FONT-FAMILY:'Test' ; FONT-SIZE:15 ; "
+        "<body><table>\r\n<tr><td></td>\r\n<td colspan = 2><SPAN style=\"FONT-FAMILY:'Test' ; FONT-SIZE:13 ; "
         "COLOR:#000000 ; BACKGROUND-COLOR:transparent ; \">chosen</SPAN></td></table></body>");
 }
 
