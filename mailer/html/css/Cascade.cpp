@@ -135,7 +135,7 @@ Background ComputeBackground(const SpecifiedValues& values, int fontSize) {
 
 std::optional<bool> ParseIsRightToLeft(std::string_view text) {
     if (EqualNoCase(text, "rtl")) return true;
-    return EqualNoCase(text, "ltr") ? std::optional(false) : std::nullopt;
+    return EqualNoCase(text, "ltr") || EqualNoCase(text, "auto") ? std::optional(false) : std::nullopt;
 }
 
 TBoxStyleInfo ComputeBoxStyle(const TCssTag& element, const SpecifiedValues& values,
@@ -167,10 +167,15 @@ TBoxStyleInfo ComputeBoxStyle(const TCssTag& element, const SpecifiedValues& val
 
     // A cell aligns like its row, even where the row is left out.
     const bool lacksRow = element.tag == Tag::Td && element.parent->tag == Tag::Table;
-    if (element.parent) style.isRightToLeft = element.parent->boxStyle->isRightToLeft;
+    if (element.parent) {
+        style.isRightToLeft = element.parent->boxStyle->isRightToLeft;
+        style.hasAutoDirection = element.parent->boxStyle->hasAutoDirection;
+    }
     const TextAlign startBefore = style.isRightToLeft ? TextAlign::Right : TextAlign::Left;
     style.textAlign = element.parent && !lacksRow ? element.parent->boxStyle->textAlign : startBefore;
     values.Read(Property::Direction, style.isRightToLeft, ParseIsRightToLeft);
+    values.Read(Property::Direction, style.hasAutoDirection,
+                [](std::string_view text) { return EqualNoCase(text, "auto"); });
     const TextAlign start = style.isRightToLeft ? TextAlign::Right : TextAlign::Left;
     if (style.textAlign == startBefore) style.textAlign = start;
     values.Read(Property::TextAlign, style.textAlign, ParseTextAlign);

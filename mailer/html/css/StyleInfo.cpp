@@ -15,8 +15,9 @@ auto FieldsOf(const TTextStyleInfo& s) {
 
 auto FieldsOf(const TBoxStyleInfo& s) {
     return std::tie(s.width, s.height, s.margin, s.padding, s.borderWidth, s.borderColor, s.background,
-                    s.textAlign, s.isRightToLeft, s.verticalAlign, s.floatSide, s.listStyle, s.isDisplayBlock,
-                    s.collapsesBorders, s.hasFixedLayout, s.borderSpacing, s.cellPadding);
+                    s.textAlign, s.isRightToLeft, s.hasAutoDirection, s.verticalAlign, s.floatSide,
+                    s.listStyle, s.isDisplayBlock, s.collapsesBorders, s.hasFixedLayout, s.borderSpacing,
+                    s.cellPadding);
 }
 
 class Hasher {

@@ -53,6 +53,7 @@ struct TBoxStyleInfo {
     Background background;
     TextAlign textAlign = TextAlign::Left;
     bool isRightToLeft = false;
+    bool hasAutoDirection = false; // Each paragraph runs in the direction of its first letter.
     VerticalAlign verticalAlign = VerticalAlign::Baseline; // For a cell: where its content is placed.
     Float floatSide = Float::None;
     ListStyleType listStyle = ListStyleType::Disc;

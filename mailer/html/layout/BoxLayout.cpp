@@ -129,8 +129,12 @@ private:
         const Sides<int>& margin = box.style->margin;
         const int available = LimitWidth(flow.width - HorizontalMargins(box));
         const int width = SpecifiedWidth(box, flow).value_or(available);
+        const int spare = std::max(0, available - width);
         box.rect.x = flow.left + margin.left;
-        if (box.element->tag == Tag::Hr) box.rect.x += std::max(0, available - width) / 2;
+        if (box.element->tag == Tag::Hr)
+            box.rect.x += spare / 2;
+        else if (flow.box.style->isRightToLeft)
+            box.rect.x += spare;
         box.rect.y = flow.TopFor(margin.top);
 
         int minHeight = SpecifiedHeight(box, flow.percentHeightBase);

@@ -118,9 +118,9 @@ struct TFormatIMG : TFormatInline {
 struct TDtdVObj {
     const TFormatInline* item = nullptr;
     TextRange range;
-    float x = 0, width = 0;  // `x` is relative to the line.
-    int top = 0;             // Where the item's own height starts, relative to the line.
-    bool endsAtLeft = false; // The spaces at the end of its text are on the left.
+    float x = 0, width = 0; // `x` is relative to the line.
+    int top = 0;            // Where the item's own height starts, relative to the line.
+    bool isRightToLeft = false;
 };
 
 struct TFormatLine {

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <memory>
+#include <utility>
 
 namespace mailer::html {
 namespace {
@@ -33,6 +35,15 @@ Extent ExtentOf(const TFormatInline& item) {
     if (align == VerticalAlign::Super) extent.ascent += item.font->height * 2 / 5;
     if (align == VerticalAlign::Sub) extent.ascent -= item.font->height / 4;
     return extent;
+}
+
+// Returns true for the letters of scripts that run from right to left, and for the controls that embed them.
+bool RunsFromRightToLeft(char16_t c) {
+    if (c < 0x590) return false;
+    return c < 0x900 || c == 0x200F || c == 0x202B || c == 0x202E || c == 0x2067 ||
+           (c >= 0xFB1D && c < 0xFF00) ||
+           // The first halves of the surrogate pairs of such letters.
+           c == 0xD802 || c == 0xD803 || c == 0xD83A || c == 0xD83B;
 }
 
 bool IsOnBaseline(VerticalAlign align) {
@@ -101,6 +112,8 @@ void LineBuilder::PlacePieces() {
 
 void LineBuilder::CloseLine(bool endsParagraph) {
     if (runs_.empty()) return;
+    if (std::exchange(isParagraphStart_, endsParagraph)) StartParagraph();
+    SplitRunsByDirection();
     TFormatLine line{.box = &box_,
                      .range = {runs_.front().range.start, runs_.back().range.end},
                      .rect = {slot_.x, slot_.y, CeilWidth(width_ - trailingWidth_), 0},
@@ -176,7 +189,11 @@ void LineBuilder::ComputeLineMetrics(TFormatLine& line) {
 
 void LineBuilder::AlignLine(TFormatLine& line, bool endsParagraph) {
     const int spare = std::max(0, slot_.width - line.rect.width);
-    const TextAlign align = box_.style->textAlign;
+    TextAlign align = box_.style->textAlign;
+    // The last line of a justified paragraph starts where the others do.
+    const bool isAtStart = (align == TextAlign::Left && box_.style->hasAutoDirection) ||
+                           (align == TextAlign::Justify && endsParagraph);
+    if (isAtStart && isRightToLeft_) align = TextAlign::Right;
     if (align == TextAlign::Right) line.rect.x += spare;
     if (align == TextAlign::Center) line.rect.x += spare / 2;
     if (align != TextAlign::Justify || endsParagraph) return;
@@ -196,28 +213,63 @@ void LineBuilder::AlignLine(TFormatLine& line, bool endsParagraph) {
     line.rect.width += spare;
 }
 
-void LineBuilder::OrderRuns() {
-    const UBiDiLevel base = box_.style->isRightToLeft ? 1 : 0;
-    std::vector<UBiDiLevel> levels;
-    for (const TDtdVObj& run : runs_) {
-        const std::u16string_view text = document_.TextOf(run.range);
-        const UBiDiDirection direction =
-            run.item->kind == FormatKind::Text
-                ? ubidi_getBaseDirection(text.data(), static_cast<std::int32_t>(text.size()))
-                : UBIDI_NEUTRAL;
-        levels.push_back(direction == UBIDI_RTL ? 1 : direction == UBIDI_LTR ? 2 * base : base);
-    }
-    if (std::ranges::all_of(levels, [](UBiDiLevel level) { return level == 0; })) return;
-    if (runs_.size() == 1 && base == 0) return;
+// Sets the direction of the paragraph that starts with the current line.
+void LineBuilder::StartParagraph() {
+    isRightToLeft_ = box_.style->isRightToLeft;
+    if (!box_.style->hasAutoDirection) return;
+    const auto start = document_.text.begin() + runs_.front().range.start;
+    const auto end = std::find_if(start, document_.text.end(), EndsParagraph);
+    isRightToLeft_ =
+        ubidi_getBaseDirection(std::to_address(start), static_cast<std::int32_t>(end - start)) == UBIDI_RTL;
+}
 
-    for (std::size_t i = 0; i < runs_.size(); ++i) {
-        const UBiDiLevel next = i + 1 < runs_.size() ? levels[i + 1] : base;
-        runs_[i].endsAtLeft = (levels[i] == next ? next : base) == 1;
+void LineBuilder::SplitRunsByDirection() {
+    levels_.clear();
+    const auto isLeftToRight = [&](const TDtdVObj& run) {
+        return std::ranges::none_of(document_.TextOf(run.range), RunsFromRightToLeft);
+    };
+    if (!isRightToLeft_ && std::ranges::all_of(runs_, isLeftToRight)) return;
+
+    std::u16string text;
+    for (const TDtdVObj& run : runs_) text += document_.TextOf(run.range);
+    std::ranges::replace_if(text, EndsParagraph, u' ');
+    UErrorCode status = U_ZERO_ERROR;
+    const icu::LocalUBiDiPointer bidi(ubidi_open());
+    ubidi_setPara(bidi.getAlias(), text.data(), static_cast<std::int32_t>(text.size()),
+                  isRightToLeft_ ? 1 : 0, nullptr, &status);
+    const UBiDiLevel* level = ubidi_getLevels(bidi.getAlias(), &status);
+    if (U_FAILURE(status)) return;
+
+    std::vector<TDtdVObj> parts;
+    width_ = 0;
+    for (const TDtdVObj& run : runs_) {
+        for (int start = run.range.start; start < run.range.end;) {
+            int end = start;
+            while (end < run.range.end && level[end - start] == *level) ++end;
+            TDtdVObj& part = parts.emplace_back(run);
+            part.range = {start, end};
+            part.isRightToLeft = *level % 2 == 1;
+            if (part.range != run.range) {
+                std::u16string_view shown = document_.TextOf(part.range);
+                if (shown.back() == kLineEndChar) shown.remove_suffix(1);
+                part.width = run.item->font->Width(shown);
+            }
+            part.x = width_;
+            width_ += part.width;
+            levels_.push_back(*level);
+            level += end - start;
+            start = end;
+        }
     }
-    std::vector<std::int32_t> order(levels.size());
-    ubidi_reorderVisual(levels.data(), static_cast<std::int32_t>(levels.size()), order.data());
+    runs_ = std::move(parts);
+}
+
+void LineBuilder::OrderRuns() {
+    if (levels_.empty()) return;
+    std::vector<std::int32_t> order(levels_.size());
+    ubidi_reorderVisual(levels_.data(), static_cast<std::int32_t>(levels_.size()), order.data());
     // The spaces at the end of the line hang over its end.
-    float x = base == 1 ? -trailingWidth_ : 0;
+    float x = isRightToLeft_ ? -trailingWidth_ : 0;
     for (const std::int32_t index : order) {
         runs_[index].x = x;
         x += runs_[index].width;

@@ -28,6 +28,9 @@ private:
     void CloseLine(bool endsParagraph);
     void ComputeLineMetrics(TFormatLine& line);
     void AlignLine(TFormatLine& line, bool endsParagraph);
+    void StartParagraph();
+    // Splits the runs where the direction of the text changes, and sets their levels.
+    void SplitRunsByDirection();
     // Moves the runs from the order of the text to the order on the screen.
     void OrderRuns();
     void PlaceFloat(const TFormatInline& image);
@@ -40,6 +43,9 @@ private:
     std::vector<Piece> pieces_;                       // The words since the last break opportunity.
     std::vector<TDtdVObj> runs_;                      // The current line.
     std::vector<const TFormatInline*> waitingFloats_; // They start below the current line.
+    std::vector<std::uint8_t>
+        levels_; // The Unicode embedding level of each run, if any runs from right to left.
+    bool isParagraphStart_ = true, isRightToLeft_ = false; // The direction of the current paragraph.
     Rect slot_;
     float width_ = 0, trailingWidth_ = 0;
 };

@@ -202,7 +202,7 @@ std::string WriteViewerStyleSheet(const PlainTextLook& look) {
     html += RuleOf(".QEven", look.evenQuoteText, look.evenQuoteText.size);
     html += "PRE {" + FontOf(look.fixed.face, look.fixed.size) + StyleWordsOf(look.fixed);
     html += "BODY {background-color: " + ColorToHtmlHex(look.background) + "}\r\n";
-    return html + "</STYLE></HEAD><BODY>";
+    return html + "</STYLE></HEAD><BODY dir=auto>";
 }
 
 std::string PlainTextToHtml(std::string_view text, const PlainTextLook& look, PlainTextForm form) {

@@ -143,7 +143,9 @@ private:
         const int baseline = first ? Local(first->Bounds()).y() + first->ascent : box.y() + item.font->ascent;
         const QColor color = TextColor(item);
         const ListStyleType type = item.parent->style->listStyle;
-        if (!IsBullet(type)) return DrawText(*item.font, QPointF(x, baseline), item.prefix, color);
+        if (!IsBullet(type))
+            return DrawText(*item.font, QPointF(x, baseline), item.prefix, color,
+                            item.style->isRightToLeft ? Qt::RightToLeft : Qt::LeftToRight);
 
         const int middle = baseline - item.font->ascent + item.font->height / 2;
         const QRectF shape(x, middle - item.prefixWidth / 2, item.prefixWidth, item.prefixWidth);
@@ -185,14 +187,13 @@ private:
         const auto draw = [&](const QColor& color) {
             std::u16string_view shown = text;
             double x = start;
-            if (run.endsAtLeft) {
+            if (run.isRightToLeft) {
                 shown = shown.substr(0, shown.find_last_not_of(u' ') + 1);
                 x += run.width - font.Width(shown);
                 shown.remove_prefix(std::min(shown.find_first_not_of(u' '), shown.size()));
             }
-            painter_.setLayoutDirection(run.item->parent->style->isRightToLeft ? Qt::RightToLeft
-                                                                               : Qt::LayoutDirectionAuto);
-            DrawText(font, {x, rect.y() + font.ascent}, shown, color);
+            DrawText(font, {x, rect.y() + font.ascent}, shown, color,
+                     run.isRightToLeft ? Qt::RightToLeft : Qt::LeftToRight);
             DrawDecoration(*run.item, rect, color);
         };
         const Color background = run.item->TextStyle().background;
@@ -222,13 +223,15 @@ private:
         mark(job_.selection, job_.selectionColor, job_.selectedTextColor);
     }
 
-    void DrawText(const TDtdFont& font, QPointF baseline, std::u16string_view text, const QColor& color) {
+    void DrawText(const TDtdFont& font, QPointF baseline, std::u16string_view text, const QColor& color,
+                  Qt::LayoutDirection direction = Qt::LayoutDirectionAuto) {
         // Without the outer spaces, right-to-left text stays where it was measured.
         while (text.ends_with(u' ') || text.ends_with(kLineEndChar)) text.remove_suffix(1);
         for (; text.starts_with(u' '); text.remove_prefix(1)) baseline.rx() += font.spaceWidth;
         if (text.empty()) return;
         painter_.setFont(static_cast<const TDtdFontWin&>(font).FontFor(text));
         painter_.setPen(color);
+        painter_.setLayoutDirection(direction);
         painter_.drawText(baseline, BorrowQString(text));
     }
 
