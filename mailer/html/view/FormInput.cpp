@@ -462,16 +462,20 @@ public:
     }
 
 protected:
-    void Build(const TCssTag& element, bool) override {
+    void Build(const TCssTag& element, bool isFromHost) override {
         ReadOptions(element);
         combo_ = MakeWidget(new QComboBox(Parent()));
         combo_->addItems(labels_);
         const QString wanted = storedValue.trimmed();
-        if (!values_.contains(wanted)) storedValue = values_.value(0);
+        bool isKnown = values_.contains(wanted);
+        if (!isKnown) storedValue = values_.value(0);
         for (int i = 0; i < labels_.size(); ++i) {
-            if (labels_[i].trimmed() == wanted) storedValue = values_[i];
+            if (labels_[i].trimmed() != wanted) continue;
+            storedValue = values_[i];
+            isKnown = true;
         }
-        if (!preselected_.isEmpty()) storedValue = preselected_.back();
+        // What the user chose before counts more than what the document suggests.
+        if (!preselected_.isEmpty() && !(isFromHost && isKnown)) storedValue = preselected_.back();
         size = {TextWidth(element) + 36, combo_->minimumSizeHint().height()};
         On(combo_, &QComboBox::currentIndexChanged, [this] { NotifyChanged(); });
     }
@@ -501,12 +505,13 @@ public:
     }
 
 protected:
-    void Build(const TCssTag& element, bool) override {
+    void Build(const TCssTag& element, bool isFromHost) override {
         ReadOptions(element);
         list_ = MakeWidget(new QListWidget(Parent()));
         list_->setSelectionMode(QAbstractItemView::ExtendedSelection);
         list_->addItems(labels_);
-        if (!preselected_.isEmpty()) storedValue = u';' + storedValue + u';' + preselected_.join(u';') + u';';
+        if (!preselected_.isEmpty() && !isFromHost)
+            storedValue = u';' + storedValue + u';' + preselected_.join(u';') + u';';
         const int rowHeight = std::max(list_->sizeHintForRow(0), list_->fontMetrics().height());
         size = {TextWidth(element) + list_->verticalScrollBar()->sizeHint().width() + 16,
                 std::max(1, CountOf(element, Property::SelectSize)) * rowHeight + 2 * list_->frameWidth()};
