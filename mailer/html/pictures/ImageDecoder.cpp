@@ -6,6 +6,8 @@
 #include <QThreadPool>
 #include <QTimer>
 #include <algorithm>
+#include <climits>
+#include <cstdlib>
 #include <vector>
 
 #include "core/Texts.h"
@@ -230,6 +232,8 @@ Result<std::shared_ptr<TImageAbstract>> TImageDecoder::DecodeStream(const QByteA
     QImageReader reader(&buffer, format);
     reader.setAutoDetectImageFormat(false);
     QSize size = format.isEmpty() ? QSize() : reader.size();
+    // Qt reads a BMP that is stored from top to bottom, but reports its height as negative.
+    if (format == "bmp" && size.height() > -INT_MAX) size.setHeight(std::abs(size.height()));
     if (size.isEmpty()) return Error(ErrorKind::Damaged, GetLng(NamedText::PictureFormatUnknown));
     // Deep colour doubles the memory of a picture, and so do the two canvases of a GIF.
     const bool isDouble = format == "gif" || QImage::toPixelFormat(reader.imageFormat()).bitsPerPixel() > 32;

@@ -79,6 +79,16 @@ TEST(ImageDecoder, RefusesWhatItMustNotDecode) {
     EXPECT_TRUE((*cut)->IsBroken());
 }
 
+TEST(ImageDecoder, DecodesBitmapsFromTopToBottom) {
+    QByteArray bitmap = Encode(Filled({3, 2}, Qt::red), "bmp");
+    qToLittleEndian<qint32>(-2, bitmap.data() + 22);
+    TImageDecoder decoder(true);
+    const auto picture = decoder.DecodeStream(bitmap);
+    ASSERT_TRUE(picture);
+    EXPECT_EQ((*picture)->Size(), QSize(3, 2));
+    EXPECT_EQ(Drawn(**picture), QColor(Qt::red));
+}
+
 TEST(ImageDecoder, PlaysAnimations) {
     TImageDecoder decoder;
     const auto picture = decoder.DecodeStream(kBlinking);

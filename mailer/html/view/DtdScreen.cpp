@@ -63,7 +63,13 @@ TDtdScreen::TDtdScreen(bool isForPrint, QWidget* parent)
         driver_->InvalidateSizes();
         Relayout();
     });
-    connect(&images_->Decoder(), &TImageDecoder::PictureReady, this, [this] { viewport()->update(); });
+    connect(&images_->Decoder(), &TImageDecoder::PictureReady, this, [this](const TImageAbstract* picture) {
+        viewport()->update();
+        // A broken picture loses the space that its header asked for.
+        if (!picture->IsBroken()) return;
+        driver_->InvalidateSizes();
+        layoutTimer_.start(0);
+    });
 }
 
 TDtdScreen::~TDtdScreen() = default;

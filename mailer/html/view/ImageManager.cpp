@@ -1,5 +1,8 @@
 #include "html/view/ImageManager.h"
 
+#include <QImage>
+#include <QPainter>
+
 #include "core/Log.h"
 
 namespace mailer::html {
@@ -15,6 +18,13 @@ std::optional<std::string> Request(std::string_view address, const ImageRequestH
         LogError("HtmlView", "picture request", &exception);
         return std::nullopt;
     }
+}
+
+// Makes a synchronous decoder read the whole picture.
+void DrawOnePixel(TImageAbstract& picture) {
+    QImage canvas(1, 1, QImage::Format_RGB32);
+    QPainter painter(&canvas);
+    picture.Draw(painter, {0, 0, 1, 1});
 }
 
 }
@@ -38,7 +48,9 @@ TImageAbstract* TDtdImageManager::GetPicture(std::string_view address, const Ima
     }
     totalBytes_ += bytes->size();
     source.picture = std::move(*picture);
-    return source.picture.get();
+    // On paper nothing can move up once a picture turns out to be broken.
+    if (isSynchronous_) DrawOnePixel(*source.picture);
+    return FindPicture(address);
 }
 
 TImageAbstract* TDtdImageManager::FindPicture(std::string_view address) const {

@@ -12,7 +12,7 @@ namespace mailer::html {
 // The pictures of one document, shared by address. Letter case in addresses is ignored.
 class TDtdImageManager {
 public:
-    explicit TDtdImageManager(bool isSynchronous) : decoder_(isSynchronous) {}
+    explicit TDtdImageManager(bool isSynchronous) : decoder_(isSynchronous), isSynchronous_(isSynchronous) {}
 
     TImageDecoder& Decoder() { return decoder_; }
 
@@ -37,6 +37,7 @@ private:
     };
 
     TImageDecoder decoder_;
+    const bool isSynchronous_;
     std::map<std::string, Source, LessNoCase> sources_;
     std::size_t totalBytes_ = 0;
     bool hasOversized_ = false;

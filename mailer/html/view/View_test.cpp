@@ -313,6 +313,13 @@ TEST_F(View, RefusesAHugePictureWithANotice) {
     EXPECT_LT(view.DocumentSize().height(), 100);
 }
 
+TEST_F(View, ABrokenPictureTakesNoSpace) {
+    const std::string whole = Picture({50, 2'000}, Qt::red);
+    view.SetImageRequestHandler([&](std::string_view) { return whole.substr(0, whole.size() / 2); });
+    Load("<img src=a>text");
+    EXPECT_TRUE(Eventually([&] { return view.DocumentSize().height() < 100; }));
+}
+
 TEST_F(View, TheUsersColourDoesNotEnterTablesOfADarkDocument) {
     view.viewStyle.textColor = Qt::darkBlue;
     view.viewStyle.preFont = QFont("Typewriter", 30);
@@ -375,8 +382,9 @@ TEST_F(View, FieldsStartWithTheHostsOrTheDocumentsValues) {
         "<input type=checkbox name=off><input type=checkbox name=on checked>"
         "<input type=radio name=r value=A checked><input type=radio name=r value=B id=i><input type=radio "
         "name=none value=N>"
-        "<textarea name=memo>x\ny</textarea><select name=multi multiple><option>a<option>b<option>c</select>"
-        "<select name=pick><option label=One>1<option label=Two>2</select><select name=list "
+        "<textarea name=memo>x\ny</textarea><select name=multi multiple><option>a<option "
+        "selected>b<option>c</select>"
+        "<select name=pick><option label=One selected>1<option label=Two>2</select><select name=list "
         "specialtype=T></select>"
         "<input type=spin name=spin value=50 minval=1 maxval=9><input type=mask name=mask mask='00-LL;0;_' "
         "value=12ab>"
