@@ -8,7 +8,7 @@
 namespace mailer::html {
 namespace {
 
-constexpr int kParagraphTopMargin = 20;
+constexpr int kParagraphMargin = 20;
 constexpr int kListIndent = 40;
 constexpr Color kCellShadow = 0x808080;
 constexpr Color kCellLight = 0xC0C0C0;
@@ -39,10 +39,11 @@ bool HasBorderAttribute(const TCssTag& table, const Side& side) {
 
 }
 
-TBoxStyleInfo BlockStyle(const TCssTag& element, bool isFirstChild) {
+TBoxStyleInfo BlockStyle(const TCssTag& element, bool isFirstChild, bool isLastChild) {
     TBoxStyleInfo style = *element.boxStyle;
-    if (element.tag == Tag::P && isFirstChild && style.margin.top == kParagraphTopMargin)
-        style.margin.top = 0;
+    if (element.tag != Tag::P) return style;
+    if (isFirstChild && style.margin.top == kParagraphMargin) style.margin.top = 0;
+    if (!element.IsDeclared(Property::MarginBottom) && !isLastChild) style.margin.bottom = kParagraphMargin;
     return style;
 }
 

@@ -5,7 +5,8 @@
 // The parts of a box's style that depend on its place in the format object tree, not on the cascade.
 namespace mailer::html {
 
-TBoxStyleInfo BlockStyle(const TCssTag& element, bool isFirstChild);
+// A paragraph has no margin towards the edge of the box around it.
+TBoxStyleInfo BlockStyle(const TCssTag& element, bool isFirstChild, bool isLastChild);
 // The list's indent becomes its left padding. A nested list has no vertical margins.
 TBoxStyleInfo ListStyle(const TCssTag& element, bool isNested);
 // What a cell does not set comes from the table's CELLPADDING and BORDER and from the row's background.

@@ -104,6 +104,8 @@ TEST(Layout, PlacesBoxesLinesAndPictures) {
         {"<div style='margin:0 20px 0 10px;width:600px'><div id=x style='width:50%'>a", {10, 0, 285, 20}},
         {"<p style='margin-bottom:16px'>a<p id=x style='margin-top:10px'>b", {0, 36, 600, 20}},
         {"<p>a<p id=x>b", {0, 40, 600, 20}},
+        {"<p>a</p>X", {0, 40, 10, 20}},
+        {"<div id=x><p>a</p> </div>b", {0, 0, 600, 20}},
         {"<hr id=x width=101>", {249, 10, 101, 2}},
         {"<div id=x style='width:20px;height:5px;padding:2px;border:1px solid'>word", {0, 0, 46, 26}},
         {"a <boxinline id=x width=50>b c d e</boxinline>", {20, 0, 50, 40}},

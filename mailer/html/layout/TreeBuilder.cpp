@@ -214,8 +214,14 @@ void TreeBuilder::CloseBox() {
 }
 
 void TreeBuilder::OpenBlock(const TCssTag& element) {
+    const Frame& parent = frames_.back();
+    const auto isBlank = [](const TCssTag* sibling) {
+        return sibling->tag == Tag::Text && Trim(sibling->Text()).empty();
+    };
+    const bool isLastChild =
+        std::ranges::all_of(std::span(parent.element->children).subspan(parent.nextChild), isBlank);
     OpenBox(std::make_unique<TFormatBox>(FormatKind::Box, element),
-            BlockStyle(element, box_->children.empty()));
+            BlockStyle(element, box_->children.empty(), isLastChild));
 }
 
 void TreeBuilder::OpenInlineBlock(const TCssTag& element) {
