@@ -54,7 +54,8 @@ constexpr auto kRoles = MakeNameTable<Role>({
 constexpr std::size_t kMaxDepth = 100;
 constexpr std::string_view kNoBreakSpace = "\u00A0";
 
-// Holds separators back until a word follows them on the same line.
+// Holds separators back until a word follows them on the same line, and the end of a block until it is clear
+// that no table cell continues its line.
 class LineWriter {
 public:
     void Write(std::string_view text, bool isPreformatted) {
@@ -68,6 +69,7 @@ public:
             } else {
                 const bool isNoBreak = c == kNoBreakSpace[0] && text.substr(i).starts_with(kNoBreakSpace);
                 i += isNoBreak;
+                WriteHeldBreak();
                 if (!separator_.empty()) text_ += std::exchange(separator_, {});
                 text_ += isNoBreak || c == '\0' ? ' ' : c;
             }
@@ -77,23 +79,49 @@ public:
         if (IsInLine() && separator_.empty()) separator_ = " ";
     }
     void AddTab() {
+        holdsBreak_ = false;
         if (separator_ == " ") separator_.clear();
         if (IsInLine()) separator_ += '\t';
     }
     void Break() {
-        separator_.clear();
+        WriteHeldBreak();
+        DropSeparator();
         text_ += "\r\n";
     }
     void EndLine() {
+        WriteHeldBreak();
         if (IsInLine()) Break();
     }
+    // Like EndLine, but stays on the line at the start of a table cell.
+    void StartBlock() {
+        if (!separator_.ends_with('\t')) EndLine();
+    }
+    // Like EndLine, but a table cell that starts next continues the line.
+    void EndBlock() {
+        if (!IsInLine()) return;
+        DropSeparator();
+        holdsBreak_ = true;
+    }
     std::size_t Size() const { return text_.size(); }
-    std::string Take() { return IsValidUtf8(text_) ? std::move(text_) : CleanUtf8(text_); }
+    bool HasBreakAfter(std::size_t position) const { return text_.find('\n', position) != text_.npos; }
+    std::string Take() {
+        WriteHeldBreak();
+        return IsValidUtf8(text_) ? std::move(text_) : CleanUtf8(text_);
+    }
 
 private:
-    bool IsInLine() const { return !text_.empty() && text_.back() != '\n'; }
+    bool IsInLine() const { return !text_.empty() && text_.back() != '\n' && !holdsBreak_; }
+    void WriteHeldBreak() {
+        if (std::exchange(holdsBreak_, false)) text_ += "\r\n";
+    }
+    void DropSeparator() {
+        // The line above a signature is recognised by its space.
+        if (separator_ == " " && (text_ == "--" || text_.ends_with("\n--"))) text_ += ' ';
+        separator_.clear();
+    }
 
     std::string text_, separator_;
+    bool holdsBreak_ = false;
 };
 
 class Converter {
@@ -135,6 +163,8 @@ private:
             writer_.AddTab();
         else if (!paragraphBreaks_ && (role == Body || role == Division || role == Paragraph))
             writer_.AddSpace();
+        else if (role == Division || role == Paragraph || role == Block)
+            writer_.StartBlock();
         else
             writer_.EndLine();
         if (role == Rule) return writer_.Break();
@@ -168,11 +198,12 @@ private:
             preformatted_ -= element.role == Preformatted;
             switch (element.role) {
                 case Cell:
+                    if (writer_.HasBreakAfter(element.start)) writer_.EndLine();
                     writer_.AddSpace();
                     break;
                 case Division:
                 case Paragraph:
-                    if (writer_.Size() > element.start) writer_.EndLine();
+                    if (writer_.Size() > element.start) writer_.EndBlock();
                     break;
                 case Item:
                 case Table:
