@@ -229,7 +229,7 @@ private:
         while (text.ends_with(u' ') || text.ends_with(kLineEndChar)) text.remove_suffix(1);
         for (; text.starts_with(u' '); text.remove_prefix(1)) baseline.rx() += font.spaceWidth;
         if (text.empty()) return;
-        painter_.setFont(static_cast<const TDtdFontWin&>(font).FontFor(text));
+        painter_.setFont(static_cast<const TDtdFontWin&>(font).FontFor(text, direction == Qt::RightToLeft));
         painter_.setPen(color);
         painter_.setLayoutDirection(direction);
         painter_.drawText(baseline, BorrowQString(text));

@@ -119,8 +119,8 @@ int TDtdFontWin::CaretIndex(std::u16string_view text, float x) const {
     return LayOutLine(layout).xToCursor(x);
 }
 
-const QFont& TDtdFontWin::FontFor(std::u16string_view text) const {
-    return IsSimpleText(text) ? plain_ : shaped_;
+const QFont& TDtdFontWin::FontFor(std::u16string_view text, bool isRightToLeft) const {
+    return IsSimpleText(text) && !isRightToLeft ? plain_ : shaped_;
 }
 
 const TDtdFontWin& TDtdFontManager::GetFont(const TTextStyleInfo& style) {

@@ -25,8 +25,9 @@ public:
     float CaretX(std::u16string_view text, int index) const override;
     int CaretIndex(std::u16string_view text, float x) const override;
 
-    // Returns the font that paints this text with the measured width.
-    const QFont& FontFor(std::u16string_view text) const;
+    // Returns the font that paints this text with the measured width. Brackets that run from right to left
+    // need shaping, because only that mirrors them.
+    const QFont& FontFor(std::u16string_view text, bool isRightToLeft = false) const;
 
 private:
     using WidthPage = std::array<float, 256>;
