@@ -103,6 +103,34 @@ int NumberAfter(const QTextList& list) { return html::ListNumberOf(list, list.it
 
 bool IsLight(const QColor& color) { return qGray(color.rgb()) > 200; }
 
+// Neighbouring cells often share a line, so that each has only some sides.
+void SetBorders(QTextTableCellFormat& cell, const TFormatBox& box) {
+    using html::Property;
+    const html::Sides<int>& width = box.style->borderWidth;
+    const html::Sides<html::Color>& color = box.style->borderColor;
+    constexpr auto kSolid = QTextFrameFormat::BorderStyle_Solid;
+    if (width.top > 0 && box.element->IsDeclared(Property::BorderTopWidth)) {
+        cell.setTopBorder(width.top);
+        cell.setTopBorderStyle(kSolid);
+        cell.setTopBorderBrush(ColorOf(color.top));
+    }
+    if (width.right > 0 && box.element->IsDeclared(Property::BorderRightWidth)) {
+        cell.setRightBorder(width.right);
+        cell.setRightBorderStyle(kSolid);
+        cell.setRightBorderBrush(ColorOf(color.right));
+    }
+    if (width.bottom > 0 && box.element->IsDeclared(Property::BorderBottomWidth)) {
+        cell.setBottomBorder(width.bottom);
+        cell.setBottomBorderStyle(kSolid);
+        cell.setBottomBorderBrush(ColorOf(color.bottom));
+    }
+    if (width.left > 0 && box.element->IsDeclared(Property::BorderLeftWidth)) {
+        cell.setLeftBorder(width.left);
+        cell.setLeftBorderStyle(kSolid);
+        cell.setLeftBorderBrush(ColorOf(color.left));
+    }
+}
+
 // The rows or columns of a table in which a cell starts.
 class GridLines {
 public:
@@ -327,12 +355,7 @@ private:
         QTextTableCellFormat format = cell.format().toTableCellFormat();
         if (const QColor color = ColorOf(box.style->background.color); color.isValid())
             format.setBackground(context.surface = color);
-        const html::Sides<int>& border = box.style->borderWidth;
-        if (border.top > 0 && border.left > 0 && box.element->IsDeclared(html::Property::BorderTopWidth)) {
-            format.setBorder(border.top);
-            format.setBorderStyle(QTextFrameFormat::BorderStyle_Solid);
-            format.setBorderBrush(ColorOf(box.style->borderColor.top));
-        }
+        SetBorders(format, box);
         cell.setFormat(format);
         cursor_.setPosition(cell.firstPosition());
         state_ = State::Start;

@@ -94,7 +94,8 @@ TEST_F(HtmlEditor, WritesWhatItReadsAndThenNeverChangesIt) {
          "<span style=\" font-family:'Foo'; font-size: 24pt;\">a</span>"},
         {"<div style='background:#000080;color:white'>a</div>",
          "<span style=\" color: #ffffff; background-color: #000080;\">a</span>"},
-        {"<pre style='font-family:default'>a  b\nc</pre>-- <br>--&nbsp;", "a &nbsp;b<br>c<br>--<br>--&nbsp;"},
+        {"<pre style='font-family:default'>a  b\nc</pre>-- <br>--&nbsp;",
+         "a &nbsp;b<br>c<br>--&nbsp;<br>--&nbsp;"},
         {"<body bgcolor=#eeeeff>a", "a"},
         {"<body background=cid:none text=white>a", "a"},
         {"<table align=center><tr><td>a</table>", "<table align=center><tr><td>a</td></tr></table>"},
@@ -109,6 +110,9 @@ TEST_F(HtmlEditor, WritesWhatItReadsAndThenNeverChangesIt) {
          "<a name=\"top\"></a>a <a href=\"#top\">b</a> c"},
         {"<img src=cid:p align=right width=16>a<img src=cid:none>",
          "<img src=\"cid:p\" width=16 height=8 align=right>a"},
+        {"<table><tr><td style='border:1px solid red;border-left:none;border-top:none'>a</table>",
+         "<table><tr><td style=\"border-right: 1px solid #ff0000; border-bottom: 1px solid "
+         "#ff0000;\">a</td></tr></table>"},
         {"<table><tr><td>a</table><table><tr><td></table>",
          "<table><tr><td>a</td></tr></table><table><tr><td><br></td></tr></table>"},
         {"a<br><br><blockquote><table border cellpadding=3><tr><td "

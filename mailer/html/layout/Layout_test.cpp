@@ -226,6 +226,7 @@ TEST(DocumentText, HasParagraphsMarkersAndPrefixes) {
         {"<ol start=4 style='list-style-type:upper-roman'><li>a</ol>", "IV.\ta"},
         {"<ol><li value=7>a<li>b<li value=x>c</ol>", "7.\ta\n8.\tb\n9.\tc"},
         {"<li>a", "•\ta"},
+        {"a -- <br>-- <br>b", "a --\n-- \nb"},
         {"<quotes prefix='&gt; '>a<br>b</quotes>c", "> a\n> b\nc"},
         {"<img alt=logo> <img alt=':-)' brackets=no>", "[logo] :-)"},
         {"<table>x<tr><td>a</table>", "a"},

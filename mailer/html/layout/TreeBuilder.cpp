@@ -29,6 +29,13 @@ std::string CollapseSpaces(std::string_view text) {
 
 std::u16string LabelOf(std::string_view text) { return Utf16Of(CutUtf8(text, kMaxLabelBytes)); }
 
+// The line above a signature is recognised by its space.
+bool EndsWithSignatureSeparator(std::u16string_view text) {
+    constexpr std::u16string_view kSeparator = u"-- ";
+    return text.ends_with(kSeparator) &&
+           (text.size() == kSeparator.size() || EndsParagraph(text[text.size() - kSeparator.size() - 1]));
+}
+
 bool IsCollapsing(WhiteSpace whiteSpace) {
     return whiteSpace != WhiteSpace::Pre && whiteSpace != WhiteSpace::PreWrap;
 }
@@ -507,6 +514,7 @@ void TreeBuilder::DropTrailingSpace() {
     if (measuredItems_ == document_.items.size()) return;
     TFormatInline& last = *document_.items.back();
     if (document_.text.back() != u' ' || !IsCollapsing(last.TextStyle().whiteSpace)) return;
+    if (EndsWithSignatureSeparator(document_.text)) return;
     document_.text.pop_back();
     --last.range.end;
     if (last.link >= 0) document_.links[last.link].range.end = last.range.end;

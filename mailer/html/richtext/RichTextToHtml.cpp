@@ -6,6 +6,7 @@
 #include <QTextTable>
 #include <QUrl>
 #include <algorithm>
+#include <span>
 
 #include "core/Ascii.h"
 #include "core/Unicode.h"
@@ -338,17 +339,40 @@ private:
         if (cell.columnSpan() != 1) html_ += NumberAttribute("colspan", cell.columnSpan());
         if (cell.rowSpan() != 1) html_ += NumberAttribute("rowspan", cell.rowSpan());
         html_ += WidthAttribute(width, page_);
-        if (format.hasProperty(QTextFormat::TableCellLeftBorder) && format.leftBorder() != table.border())
-            html_ += NumberAttribute("border", format.leftBorder());
-        if (const QColor line = ColorOf(format.leftBorderBrush()); line.isValid() && format.leftBorder() > 0)
-            html_ += " style=\"border: " + std::to_string(qRound(format.leftBorder())) + "px solid " +
-                     HexOf(line) + ";\"";
+        WriteCellBorders(format, table);
         if (color.isValid() && color != tableColor) html_ += " bgcolor= " + HexOf(color);
         html_ += ">\r\n";
         const std::size_t start = html_.size();
         const QColor background = color.isValid() ? color : tableColor.isValid() ? tableColor : background_;
         ContentWriter(html_, document_, page_, background).Write(cell.begin());
         html_ += html_.size() == start ? "<br></td>\r\n" : "</td>\r\n";
+    }
+
+    void WriteCellBorders(const QTextTableCellFormat& cell, const QTextTableFormat& table) {
+        struct Side {
+            std::string_view name;
+            int width;
+            QColor color;
+        };
+        const Side sides[] = {
+            {"-top", qRound(cell.topBorder()), ColorOf(cell.topBorderBrush())},
+            {"-right", qRound(cell.rightBorder()), ColorOf(cell.rightBorderBrush())},
+            {"-bottom", qRound(cell.bottomBorder()), ColorOf(cell.bottomBorderBrush())},
+            {"-left", qRound(cell.leftBorder()), ColorOf(cell.leftBorderBrush())},
+        };
+        const bool areEqual = std::ranges::all_of(sides, [&](const Side& side) {
+            return side.width == sides[0].width && side.color == sides[0].color;
+        });
+        if (areEqual && cell.hasProperty(QTextFormat::TableCellLeftBorder) &&
+            sides[0].width != table.border())
+            html_ += NumberAttribute("border", sides[0].width);
+        std::string style;
+        for (const Side& side : std::span(sides).first(areEqual ? 1 : std::size(sides))) {
+            if (side.width <= 0 || !side.color.isValid()) continue;
+            style.append(style.empty() ? "border" : " border").append(areEqual ? "" : side.name);
+            style += ": " + std::to_string(side.width) + "px solid " + HexOf(side.color) + ';';
+        }
+        if (!style.empty()) html_ += " style=\"" + style + '"';
     }
 
     std::string& html_;
