@@ -89,6 +89,7 @@ TEST(Layout, BreaksLines) {
         {"a<br><br>b<br>", "a||b"},
         {"<pre>\r\na  b and more text\r\n\nc</pre>", "a  b and more text||c"},
         {"<div style='white-space:pre-wrap'>a  b\none two three</div>", "a  b|one two|three"},
+        {"<pre>abc\td\n\te</pre>", "abc     d|        e"},
         {"<div style='white-space:nowrap'>one two three</div>", "one two three"},
         {Repeat("w", 400), Repeat("w", 150) + '|' + Repeat("w", 150) + '|' + Repeat("w", 100)},
         {Repeat("w", 149) + "e\u0301w", Repeat("w", 149) + "|e\u0301w"},

@@ -36,6 +36,16 @@ bool EndsWithSignatureSeparator(std::u16string_view text) {
            (text.size() == kSeparator.size() || EndsParagraph(text[text.size() - kSeparator.size() - 1]));
 }
 
+// Returns the distance from the end of the text to the next tab stop.
+std::size_t SpacesForTab(std::u16string_view text) {
+    constexpr std::size_t kTabWidth = 8, kLongestLine = 500;
+    if (text.size() > TreeBuilder::kMaxFormattedLength) return 1;
+    const std::u16string_view tail = text.substr(text.size() - std::min(text.size(), kLongestLine));
+    const auto column =
+        static_cast<std::size_t>(std::find_if(tail.rbegin(), tail.rend(), EndsParagraph) - tail.rbegin());
+    return kTabWidth - column % kTabWidth;
+}
+
 bool IsCollapsing(WhiteSpace whiteSpace) {
     return whiteSpace != WhiteSpace::Pre && whiteSpace != WhiteSpace::PreWrap;
 }
@@ -415,6 +425,9 @@ void TreeBuilder::AppendCharacters(std::string_view text, WhiteSpace whiteSpace)
         if (isLineEnd && keepsLines && keptLineEnds_ < kMaxKeptLineEnds) {
             if (++keptLineEnds_ == kMaxKeptLineEnds) document_.isSimplified = true;
             out += kLineEndChar;
+            isAfterSpace_ = true;
+        } else if (c == '\t' && !collapses) {
+            out.append(SpacesForTab(out), u' ');
             isAfterSpace_ = true;
         } else if (c == ' ' || c == '\t' || c == '\f' || isLineEnd || c == 0x2028 || c == 0x2029) {
             if (!collapses || !isAfterSpace_) out += u' ';
