@@ -9,6 +9,7 @@
 #include "core/Ascii.h"
 #include "core/Unicode.h"
 #include "ui/base/Lng.h"
+#include "ui/controls/LayoutTree.h"
 #include "ui/dialogs/OkCancelDialog.h"
 #include "ui/tree/CheckListBox.h"
 
@@ -39,11 +40,9 @@ std::optional<std::string> SelectGroups(QWidget* owner, const std::vector<BookPt
                                         const std::function<GroupPtr(QWidget* owner)>& createGroup) {
     enum Column { Name, Handle, Book };
     OkCancelDialog dialog(owner, "GroupSelector", Lng(NamedText::GroupSelectorTitle));
-    auto* list = new QTreeWidget;
-    list->setObjectName("lvGroups");
+    QTreeWidget* list = MakeTree("lvGroups", {Lng(Text::NameCaption), Lng(NamedText::GroupSelectorHandle),
+                                              Lng(NamedText::GroupSelectorBook)});
     list->setRootIsDecorated(false);
-    list->setHeaderLabels(
-        {Lng(Text::NameCaption), Lng(NamedText::GroupSelectorHandle), Lng(NamedText::GroupSelectorBook)});
     list->setColumnHidden(Book, books.size() == 1);
     list->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
     dialog.Add(list, 1);

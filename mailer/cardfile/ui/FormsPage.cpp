@@ -13,6 +13,7 @@
 #include "core/StoredFiles.h"
 #include "store/config/ConfigDB.h"
 #include "ui/base/EmptyPane.h"
+#include "ui/controls/LayoutTree.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/shell/Services.h"
 
@@ -51,9 +52,6 @@ class FormsPage final : public PreferenceSection {
 public:
     FormsPage(Services& services, bool allowsDesign) : services_(services) {
         list_->setAccessibleName(Lng(NamedText::CfFormsListName));
-        list_->setHeaderLabels({Lng(Text::MailboxNameColumn), Lng(NamedText::CfIssuerColumn),
-                                Lng(NamedText::CfSigned), Lng(NamedText::CfEncrypted),
-                                Lng(NamedText::CfOutputColumn)});
         list_->setRootIsDecorated(false);
         list_->header()->setStretchLastSection(false);
         for (int column = 0; column < list_->columnCount(); ++column)
@@ -155,7 +153,10 @@ private:
     }
 
     Services& services_;
-    QTreeWidget* const list_ = Named<QTreeWidget>("lvSubmissionForms");
+    QTreeWidget* const list_ =
+        MakeTree("lvSubmissionForms",
+                 {Lng(Text::MailboxNameColumn), Lng(NamedText::CfIssuerColumn), Lng(NamedText::CfSigned),
+                  Lng(NamedText::CfEncrypted), Lng(NamedText::CfOutputColumn)});
     QWidget* page_;
     std::vector<std::uint32_t> removed_;
 };

@@ -18,6 +18,8 @@ namespace mailer::cardfile {
 
 namespace {
 
+constexpr int kNewFieldWidth = 100;
+
 // Column 0 holds the row's number, which is negative if the row is marked as deleted. The last row is empty.
 class TfmListData final : public OkCancelDialog {
 public:
@@ -186,7 +188,6 @@ bool EditListStructure(QWidget* owner, TListData& list) {
     grid->horizontalHeader()->setSectionResizeMode(1, QHeaderView::Stretch);
     TListData edited = list;
     std::vector<ListField>& fields = edited.fields;
-    const std::size_t rows = list.RowCount();
 
     const auto show = [&](int current) {
         const QSignalBlocker quiet(grid);
@@ -205,7 +206,7 @@ bool EditListStructure(QWidget* owner, TListData& list) {
     });
     const auto add = [&] {
         if (fields.size() >= TListData::kMaxFields) return;
-        fields.push_back({.name = {}, .values = std::vector<std::string>(rows)});
+        edited.AddField({}, kNewFieldWidth, kNewFieldWidth);
         show(grid->rowCount());
         grid->setFocus();
     };
