@@ -1,5 +1,6 @@
 #include "html/view/FormInput.h"
 
+#include <QApplication>
 #include <QButtonGroup>
 #include <QCheckBox>
 #include <QComboBox>
@@ -19,6 +20,7 @@
 #include "html/view/FormControls.h"
 #include "html/view/QtValues.h"
 #include "html/view/TextNames.h"
+#include "ui/base/Colors.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/dialogs/FileDialogs.h"
@@ -33,6 +35,7 @@ constexpr std::size_t kMaxAttributeBytes = 32 * 1024;
 constexpr std::size_t kMaxMemoBytes = 256 * 1024;
 constexpr qsizetype kMaxOptions = 5'000;
 constexpr int kMaxWidgetWidth = 4'000;
+constexpr QRgb kLightField = 0xFFEFEFEF;
 
 QString AttributeText(const TCssTag& element, Property property) {
     return ToQString(CutUtf8(element.PropertyText(property), kMaxAttributeBytes));
@@ -584,6 +587,7 @@ std::shared_ptr<TFormatInput> TFormatInput::Create(FormControls& owner, const TC
         widget->setEnabled(!element.IsDeclared(Property::Disabled));
         widget->setToolTip(LiteralToolTip(AttributeText(element, Property::Hint)));
         widget->setCursor(Qt::ArrowCursor);
+        field->SetHighlight({});
         // The view moves the focus through links and fields in their common order.
         widget->setFocusPolicy(Qt::ClickFocus);
     }
@@ -603,6 +607,12 @@ void TFormatInput::CollectFields(std::vector<FormValue>& values) const {
 void TFormatInput::SetHighlight(const QColor& color) {
     if (!widget) return;
     QPalette palette;
+    // The page is light in a dark theme too, and so are its fields.
+    if (const QPalette theme = QApplication::palette(); IsDark(theme)) {
+        palette = QPalette(QColor(kLightField));
+        for (const auto role : {QPalette::Highlight, QPalette::HighlightedText})
+            palette.setColor(role, theme.color(role));
+    }
     if (color.isValid()) {
         for (const auto role : {QPalette::Base, QPalette::Button}) palette.setColor(role, color);
         const QColor text = qGray(color.rgb()) > 127 ? Qt::black : Qt::white;
