@@ -32,7 +32,10 @@ TransferCommands::TransferCommands(Services& services, MailRounds& rounds)
     : services_(services),
       rounds_(rounds),
       runner_(new CommandRunner<TransferCommands>(*this, services.window.Commands(), kCommands)),
-      stateWatcher_(services.selection.stateChanged.Watch([this] { runner_->UpdateEnabled(); })) {
+      stateWatcher_(services.selection.stateChanged.Watch([this] {
+          if (const Ref<TUser> account = services_.selection.Account()) lastAccount_ = account->Number();
+          runner_->UpdateEnabled();
+      })) {
     runner_->UpdateEnabled();
 }
 
@@ -42,7 +45,12 @@ void TransferCommands::ShowMonitor() const {
     if (auto* monitor = services_.interfaces.Find<ConnectionMonitor>()) monitor->ShowForUser();
 }
 
-bool TransferCommands::HasAccount(NameId) const { return bool(services_.selection.Account()); }
+bool TransferCommands::HasAccount(NameId) const { return bool(CurrentAccount()); }
+
+Ref<TUser> TransferCommands::CurrentAccount() const {
+    return services_.selection.Folder() ? services_.selection.Account()
+                                        : services_.store.Accounts().FindByNumber(lastAccount_);
+}
 
 void TransferCommands::GetMailFor(TUser& account) {
     if (!account.IsUnlocked()) return ShowMessage(Owner(), Lng(NamedText::AccountBusy, account.GetName()));
@@ -57,12 +65,12 @@ void TransferCommands::SendMailFor(TUser& account) {
 
 void TransferCommands::GetMail(TProperty& command) {
     if (MeansAllAccounts()) return GetAllMail(command);
-    if (const Ref<TUser> account = services_.selection.Account()) GetMailFor(*account);
+    if (const Ref<TUser> account = CurrentAccount()) GetMailFor(*account);
 }
 
 void TransferCommands::SendMail(TProperty& command) {
     if (MeansAllAccounts()) return SendAllMail(command);
-    if (const Ref<TUser> account = services_.selection.Account()) SendMailFor(*account);
+    if (const Ref<TUser> account = CurrentAccount()) SendMailFor(*account);
 }
 
 void TransferCommands::GetAllMail(TProperty&) {

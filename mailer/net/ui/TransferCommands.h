@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "core/Ref.h"
 #include "ui/controls/CommandTable.h"
 #include "ui/shell/Services.h"
 
@@ -26,6 +27,9 @@ private:
 
     static const Command<TransferCommands> kCommands[];
 
+    // Returns the account of the selected folder. While the list of correspondents is shown, no folder is
+    // selected, and the commands keep to the account before it.
+    Ref<TUser> CurrentAccount() const;
     void GetMailFor(TUser& account);
     void SendMailFor(TUser& account);
     void ShowMonitor() const;
@@ -33,6 +37,7 @@ private:
 
     Services& services_;
     MailRounds& rounds_;
+    std::uint32_t lastAccount_ = 0;
     std::unique_ptr<CommandRunner<TransferCommands>> runner_;
     EventWatcher stateWatcher_;
 };
