@@ -200,7 +200,8 @@ private:
         for (QLineEdit* edit : view_->findChildren<QLineEdit*>()) {
             const TCardFileParam* parameter = card_.FindParameter(edit->objectName().toStdString());
             if (!parameter || parameter->type != TCardFileParam::Type::FileName) continue;
-            QAction* choose = edit->addAction(Glyph("document_open"), QLineEdit::TrailingPosition);
+            QAction* choose =
+                edit->addAction(Glyph("document_open", GlyphTone::Grey), QLineEdit::TrailingPosition);
             choose->setText(Lng(NamedText::CfChooseFile));
             choose->setShortcut(Qt::Key_F4);
             choose->setShortcutContext(Qt::WidgetShortcut);

@@ -1,5 +1,6 @@
 #include "html/controls/HtmlGrid.h"
 
+#include <QEvent>
 #include <QHeaderView>
 #include <QScopedValueRollback>
 
@@ -114,6 +115,12 @@ QString THtmlGrid::CellText(int row, int column) const {
 void THtmlGrid::SetCellText(int row, int column, const QString& text) {
     const QScopedValueRollback writing(isWriting_, true);
     model()->setData(model()->index(row, kFirstDataColumn + column), text);
+}
+
+void THtmlGrid::changeEvent(QEvent* event) {
+    QTableWidget::changeEvent(event);
+    if (event->type() == QEvent::PaletteChange)
+        NumberRows(0); // The cells keep the colour they were made with.
 }
 
 void THtmlGrid::NumberRows(int from) {

@@ -46,6 +46,9 @@ signals:
     void RowDeleted(int row);
     void CellEdited(const QString& text, int row, const QString& columnName);
 
+protected:
+    void changeEvent(QEvent* event) override;
+
 private:
     QString CellText(int row, int column) const;
     void SetCellText(int row, int column, const QString& text);
