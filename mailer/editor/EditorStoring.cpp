@@ -43,6 +43,22 @@ Answer Ask(QWidget* owner, TextId text, Buttons buttons, Answer preset) {
     return ShowConfirmation(owner, question);
 }
 
+// Shows the first incomplete address if the user does not want to send to it.
+bool CheckAddresses(TMsgEditor& editor, const Draft& draft) {
+    std::vector<std::string> incomplete;
+    const char* firstField = "";
+    for (const char* field : {"To", "CC", "BCC"})
+        for (const std::string& address : FindIncompleteAddresses(draft.Get(field))) {
+            if (incomplete.empty()) firstField = field;
+            incomplete.push_back(address);
+        }
+    if (incomplete.empty()) return true;
+    editor.Activate();
+    if (ConfirmIncompleteAddresses(&editor, incomplete)) return true;
+    editor.Header().ShowRefused(QLatin1String(firstField), QString::fromStdString(incomplete.front()));
+    return false;
+}
+
 // The printed copy of a draft is stored in the Outbox, whose print settings therefore apply.
 void RunPrintSetup(TMsgEditor& editor) {
     Services& services = editor.GetServices();
@@ -219,6 +235,7 @@ bool EditorStoring::CheckHeader(const Draft& draft) {
     };
     if (Trim(draft.Get("From")).empty()) return refuse(Text::YouCannotLeaveFROMField, "From");
     if (draft.Recipients().empty()) return refuse(Text::YouCannotLeaveTOField, "To");
+    if (!CheckAddresses(editor_, draft)) return false;
     if (editor_.Attachments().IsLoading()) return refuse(NamedText::EdStillAttaching, "");
     if (!Trim(draft.Get("Subject")).empty()) return true;
 

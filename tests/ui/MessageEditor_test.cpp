@@ -268,6 +268,34 @@ TEST_F(MessageEditor, ComesBackWithARefusedAddress) {
     EXPECT_THAT(MessagesIn(Folders().Sent()), SizeIs(1));
 }
 
+TEST_F(MessageEditor, AsksBeforeSendingToAnIncompleteAddress) {
+    TMsgEditor& editor = Compose({.fields = {{"To", "carla@x.org"},
+                                             {"CC", "\"Friends\" <LIST>, carla, Ann <a@x.org> b@x.org"},
+                                             {"Subject", "Hi"}},
+                                  .recipientsChosenByUser = true});
+    std::string question;
+    AnswerNext("b2", &question);
+    Run(editor, "Store"_id);
+    EXPECT_THAT(question, HasSubstr("2 recipients have no complete e-mail address"));
+    EXPECT_EQ(editor.Header().FocusedField()->name, u"CC");
+    EXPECT_THAT(Outbox(), IsEmpty());
+    AnswerNext("b1");
+    Run(editor, "Store"_id);
+    WaitForClose();
+    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("carla,"));
+}
+
+TEST(IncompleteAddresses, AreThoseFromWhichARecipientWouldBeMissing) {
+    for (const char* complete : {"ann@x.org", "Ann Lee <ann@x.org>", "ann@x.org <ann@x.org>",
+                                 "\"Lee, a@b\" <ann@x.org>", "ann@x.org (at home@night)", "Friends <LIST>",
+                                 "\"/home/a@b\" <FILE>", "a@x.org; b@x.org,", "undisclosed-recipients:;"})
+        EXPECT_THAT(FindIncompleteAddresses(complete), IsEmpty()) << complete;
+    for (const char* incomplete :
+         {"carla", "Carla Smith", "@x.org", "ann@", "Carla <>", "a@x.org b@x.org", "Ann <a@x.org> b@x.org"})
+        EXPECT_THAT(FindIncompleteAddresses(incomplete), testing::ElementsAre(incomplete));
+    EXPECT_THAT(FindIncompleteAddresses("Doe, John <john@x.org>"), testing::ElementsAre("Doe"));
+}
+
 TEST_F(MessageEditor, TextTypedDuringASaveIsStillModified) {
     TMsgEditor& editor = Compose();
     Type(editor, "first");

@@ -8,6 +8,7 @@
 #include <QPushButton>
 #include <QRadioButton>
 
+#include "editor/dialogs/Questions.h"
 #include "editor/dialogs/TextNames.h"
 #include "store/folders/MailStore.h"
 #include "ui/base/Lng.h"
@@ -60,7 +61,10 @@ std::optional<MultipleForward> AskMultipleForward(Services& services, const TUse
         address->setEditText(QString::fromStdString(list));
         address->lineEdit()->selectAll();
     });
-    QObject::connect(buttons, &QDialogButtonBox::accepted, &dialog, &QDialog::accept);
+    QObject::connect(buttons, &QDialogButtonBox::accepted, &dialog, [&] {
+        if (!directly->isChecked() || ConfirmIncompleteAddresses(&dialog, FindIncompleteAddresses(typed())))
+            dialog.accept();
+    });
     QObject::connect(buttons, &QDialogButtonBox::rejected, &dialog, &QDialog::reject);
     if (dialog.exec() != QDialog::Accepted) return {};
 

@@ -6,17 +6,22 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QVBoxLayout>
+#include <algorithm>
 #include <set>
 
 #include "core/Ascii.h"
+#include "editor/dialogs/TextNames.h"
 #include "message/rfc822/AddressList.h"
+#include "message/rfc822/LocalFiles.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
-#include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/Confirm.h"
 
 namespace mailer::editor {
 
 namespace {
+
+constexpr std::size_t kMostShown = 10;
 
 void LayOut(QDialog& dialog, std::initializer_list<QWidget*> controls) {
     auto* layout = new QVBoxLayout(&dialog);
@@ -27,6 +32,40 @@ void LayOut(QDialog& dialog, std::initializer_list<QWidget*> controls) {
     layout->addWidget(buttons);
 }
 
+bool HasBareAt(std::string_view text) { return !text.starts_with('"') && text.find('@') != text.npos; }
+
+// Whether mail reaches every address that was typed into this entry of an address list.
+bool IsComplete(std::string_view entry) {
+    std::ptrdiff_t kept = 0;
+    for (const TRFCAddressItem& item : TRFCAddressList(entry)) {
+        if (IsLocalRecipient(item)) return true;
+        if (item.localPart.empty() || item.domain.empty() || HasBareAt(item.localPart)) return false;
+        // Without a comma between two addresses, the first one counts as the name of the second.
+        if (HasBareAt(item.name) && !EqualNoCase(item.name, item.GetAddress())) return false;
+        kept += std::ranges::count(item.GetFullAddress(), '@');
+    }
+    // What follows an address in angle brackets is dropped.
+    return kept >= std::ranges::count(entry, '@');
+}
+
+}
+
+std::vector<std::string> FindIncompleteAddresses(std::string_view recipients) {
+    std::vector<std::string> entries = SplitAddressList(recipients);
+    std::erase_if(entries, IsComplete);
+    return entries;
+}
+
+bool ConfirmIncompleteAddresses(QWidget* owner, const std::vector<std::string>& addresses) {
+    if (addresses.empty()) return true;
+    std::vector<std::string> shown = addresses;
+    if (shown.size() > kMostShown) {
+        shown.resize(kMostShown);
+        shown.emplace_back("...");
+    }
+    return AskToConfirm(owner,
+                        FormatText(NamedText::EdIncompleteAddresses, addresses.size(), Join(shown, "\n")),
+                        Buttons::YesNo, Answer::No);
 }
 
 std::string CheckTypedRecipients(const std::vector<std::string>& recipients, std::string_view typed) {

@@ -11,6 +11,7 @@
 #include <QTabBar>
 #include <set>
 
+#include "editor/dialogs/Questions.h"
 #include "editor/dialogs/TextNames.h"
 #include "editor/draft/Background.h"
 #include "editor/draft/Originals.h"
@@ -183,6 +184,10 @@ void TMsgRedirector::Start(StoreMode mode) {
         header_->FocusField(QStringLiteral("To"));
         return;
     }
+    std::vector<std::string> incomplete;
+    for (const TXHeaderField& field : header_->Fields())
+        std::ranges::move(FindIncompleteAddresses(field.text.toStdString()), std::back_inserter(incomplete));
+    if (!ConfirmIncompleteAddresses(this, incomplete)) return;
     completion_.RememberHeaderHistory();
     SetWorking(true);
     RedirectNext(mode);
