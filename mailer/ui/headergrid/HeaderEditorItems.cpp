@@ -50,6 +50,8 @@ TXTHeaderEditorItems::TXTHeaderEditorItems(QWidget* parent)
     dropDown_->setObjectName("dropDown");
     dropDown_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     dropDown_->setUniformItemSizes(true);
+    // A styled frame is too faint: a single entry would look like the value of the next field.
+    dropDown_->setFrameStyle(QFrame::Box | QFrame::Plain);
     connect(dropDown_, &QListWidget::itemClicked, this, [this] { CloseDropDown(true); });
     connect(dropDown_, &QListWidget::currentItemChanged, this, [this](const QListWidgetItem* item) {
         if (item) HandlerOf(CurrentRow()).EntryFocused(item->text(), openedByTyping_);
@@ -183,6 +185,7 @@ void TXTHeaderEditorItems::PlaceDropDown() {
     QPalette colors;
     for (const auto role : {QPalette::Highlight, QPalette::HighlightedText})
         colors.setColor(role, palette().color(QPalette::Active, role));
+    colors.setColor(QPalette::WindowText, palette().color(QPalette::PlaceholderText)); // the frame
     dropDown_->setPalette(colors);
     dropDown_->setGeometry(place);
     dropDown_->show();
