@@ -19,9 +19,9 @@ namespace mailer::editor {
 
 namespace {
 
-constexpr std::string_view kSounds[] = {
-    "CreateEditorNewMessage",   "CreateEditorReply", "CreateEditorForward", "CreateEditorRedirect",
-    "CreateEditorEditExisting", "CreateEditorRCR",   "CreateEditorBirthday"};
+constexpr std::string_view kSounds[] = {"CreateEditorNewMessage",   "CreateEditorReply",
+                                        "CreateEditorForward",      "CreateEditorRedirect",
+                                        "CreateEditorEditExisting", "CreateEditorRCR"};
 constexpr std::chrono::seconds kDeleteRetry{1};
 
 }
@@ -47,11 +47,11 @@ EditorFeature::EditorFeature(Services& services)
 EditorFeature::~EditorFeature() = default;
 
 EditorFeature::OpenEditor& EditorFeature::OpenMessageEditor(Draft draft, EditorOpenKind kind) {
-    if (auto* mail = services_.interfaces.Find<MailService>(); mail && kind != EditorOpenKind::Silent)
+    if (auto* mail = services_.interfaces.Find<MailService>())
         mail->Sounds().Play(kSounds[static_cast<int>(kind)]);
     OpenEditor& editor = editors_.emplace_back(std::make_unique<TMsgEditor>(context_, std::move(draft)));
     connect(editor.window.get(), &TMsgEditor::Finished, this, [this] { deleteTimer_.start(0); });
-    new SecondaryRecipients(*editor.window, kind == EditorOpenKind::EditExisting);
+    new SecondaryRecipients(*editor.window, kind >= EditorOpenKind::EditExisting);
     editorOpened.Notify(*editor.window);
     return editor;
 }

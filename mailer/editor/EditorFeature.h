@@ -15,17 +15,8 @@ namespace mailer::editor {
 class Responder;
 class SendWatcher;
 
-// Each kind but Silent has a sound event.
-enum class EditorOpenKind {
-    NewMessage,
-    Reply,
-    Forward,
-    Redirect,
-    EditExisting,
-    Confirmation,
-    Birthday,
-    Silent
-};
+// Each kind has a sound event. From EditExisting on, the message is already stored.
+enum class EditorOpenKind { NewMessage, Reply, Forward, Redirect, EditExisting, Confirmation };
 
 // Owns the open editors. It provides MessageEditors, QuickReplies, EditorHooks and itself through
 // Services::interfaces.

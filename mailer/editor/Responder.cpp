@@ -351,7 +351,12 @@ void Responder::EditExisting(TUser& account, const TMsgContent& content) {
 
     Draft draft = PrepareMessage(account, nullptr);
     LoadExistingMessage(draft, content, entry->Get(MessageField::Extra), OfferedFields(services_.config));
-    TMsgEditor& editor = *feature_.OpenMessageEditor(std::move(draft), EditorOpenKind::EditExisting).window;
+    const bool isConfirmation = content.message.Root().MediaType() == "multipart/report";
+    TMsgEditor& editor =
+        *feature_
+             .OpenMessageEditor(std::move(draft),
+                                isConfirmation ? EditorOpenKind::Confirmation : EditorOpenKind::EditExisting)
+             .window;
     LoadBody(editor, content, *text, *html);
     const std::string event = content.isOurs ? content.GetHeaderText("X-Jox-Delay-Event") : "";
     editor.Storing().Session().SetEditMessage(

@@ -75,6 +75,8 @@ void BirthdayCheck::Report(std::int64_t day, const std::vector<Contact>& contact
     dialog->OkButton().setText(Lng(NamedText::AbWriteButton));
     dialog->CancelButton().setText(Lng(Text::Close));
     connect(dialog, &QDialog::accepted, this, [this, list, contacts] {
+        if (auto* sounds = context_.services.interfaces.Find<EventSounds>())
+            sounds->Play("CreateEditorBirthday");
         for (int i = 0; i < list->Count(); ++i)
             if (list->IsChecked(i)) context_.WriteTo(RecipientsOf({contacts[i]}));
     });
