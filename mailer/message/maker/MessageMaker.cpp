@@ -199,8 +199,9 @@ std::map<std::string, TMessageMaker::Field, LessNoCase> TMessageMaker::CollectOt
     }
 
     std::string asker;
+    const std::string returnPath = options.isFromEditor ? "" : GetHeader("Return-Path");
     for (const std::string& text :
-         {GetHeader("Return-Path"), GetHeader("Reply-To"), GetHeader("From"), SenderOf(*account_)})
+         {returnPath, GetHeader("Reply-To"), GetHeader("From"), SenderOf(*account_)})
         if (asker.empty()) asker = ExtractAddress(text);
     if (options.askReadingConfirmation) {
         set("X-Confirm-reading-to", asker, true);
