@@ -157,10 +157,11 @@ void OptionCommands::ShowOptions() {
     const TUser& account = editor_.Account();
     const DraftOptions options = editor_.GetDraft().options;
     for (const Switch& each : kSwitches) commands.SetBool(each.id, options.*each.member, &runner_);
-    // A wish that is set must remain removable.
     // Exchange rebuilds each message, which would break its protection.
-    const bool canProtect =
-        (options.usePgp || options.useSmime) && account.GetProtocol() != MailProtocol::Exchange;
+    const bool isExchange = account.GetProtocol() == MailProtocol::Exchange;
+    commands.SetEnabled({"ApplyPGP"_id, "ApplySMIME"_id}, !isExchange);
+    // A wish that is set must remain removable.
+    const bool canProtect = (options.usePgp || options.useSmime) && !isExchange;
     commands.SetEnabled({"Sign"_id}, canProtect || options.sign);
     commands.SetEnabled({"Crypt"_id}, canProtect || options.encrypt);
     commands.SetInt("GPMIME"_id, kPgpMimeModes[static_cast<int>(options.pgpMime)], &runner_);
