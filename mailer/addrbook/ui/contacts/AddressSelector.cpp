@@ -95,8 +95,14 @@ TAddressSelector::TAddressSelector(BookContext& context, QWidget* owner, const T
     columns.onSortChanged = [this](const std::vector<int>&) { Sort(); };
     Fill();
 
-    connect(book_, &QComboBox::currentIndexChanged, this, [this] { Fill(); });
-    connect(search_, &QLineEdit::textChanged, this, &TAddressSelector::Filter);
+    connect(book_, &QComboBox::currentIndexChanged, this, [this] {
+        hasLookedUp_ = false;
+        Fill();
+    });
+    connect(search_, &QLineEdit::textChanged, this, [this] {
+        hasLookedUp_ = false;
+        Filter();
+    });
     connect(view_, &TXTreeView::SelectionChanged, this, [this] { hasChoice_ = true; });
     connect(view_, &TXTreeView::ItemActivated, this,
             [this] { lists_.empty() ? accept() : AddSelected(current_); });
@@ -177,7 +183,9 @@ void TAddressSelector::Filter() {
             shown.emplace_back(number);
     }
     view_->SetEmptyState(Glyph("view_pim_contacts", GlyphTone::Grey),
-                         Lng(rows_.empty() ? AbNoContacts : AbNoMatches));
+                         Lng(!rows_.empty() || hasLookedUp_ ? AbNoMatches
+                             : lookUp_->isHidden()          ? AbNoContacts
+                                                            : AbPickerDirectoryHint));
     view_->Nodes().AssignChildren(kNoNode, shown);
     view_->Nodes().SelectRow(key.empty() || shown.empty() ? -1 : 0, TXTVNodes::Select::SelectAndFocus);
     view_->ScrollToRow(0);
@@ -188,6 +196,7 @@ void TAddressSelector::LookUp() {
     const auto found = LookUpInDirectory(context_, this, *ChosenBook(),
                                          ContactSearch::ForText(search_->text().toStdString()));
     if (!Succeeded(this, StatusOf(found))) return;
+    hasLookedUp_ = true;
     Fill(found->contacts);
     view_->setFocus();
     if (found->hasMore) ShowMessage(this, Lng(AbFoundSome, CountText(std::ssize(found->contacts))));

@@ -54,7 +54,8 @@ private:
     const std::vector<BookPtr> books_; // They follow "All address books" in the combo.
     std::vector<Row> rows_;            // sorted; a node's data is the index plus 1
     std::size_t current_;
-    bool hasChoice_ = false; // The user has moved or searched since last adding.
+    bool hasChoice_ = false;   // The user has moved or searched since last adding.
+    bool hasLookedUp_ = false; // The directory has answered the present search text.
     QLineEdit* const search_;
     QComboBox* const book_;
     QPushButton* lookUp_;
