@@ -195,7 +195,7 @@ void TAddrWindow::ShowPlace() {
     if (std::exchange(shown_, place) != place) grid_->Nodes().Clear();
     shownContents_ = place.book->Contents();
     context_.SetCurrentBook(place.book);
-    grid_->isDirectory = shownContents_->properties.directory.inUse;
+    grid_->emptyText = shownContents_->properties.directory.inUse ? AbSearchDirectoryHint : AbNoContacts;
     grid_->SetEntries(ContactsOf(place.book, place.group));
     ShowSelection();
 }

@@ -259,9 +259,7 @@ void TAddressBookGrid::ShowRows() {
             return entries_.at(data.Key()).item->searchText.find(filter_) == std::string::npos;
         });
     SetEmptyState(Glyph("view_pim_contacts", GlyphTone::Grey),
-                  Lng(!order_.empty() ? NamedText::AbNoMatches
-                      : isDirectory   ? NamedText::AbSearchDirectoryHint
-                                      : NamedText::AbNoContacts));
+                  Lng(order_.empty() ? emptyText : NamedText::AbNoMatches));
     const int row = Nodes().NodeToRow(GetFocused());
     Nodes().AssignChildren(kNoNode, shown);
     if (Nodes().SelectedCount() == 0 && !shown.empty())

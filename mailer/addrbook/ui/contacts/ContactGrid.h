@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "addrbook/AddressBook.h"
+#include "addrbook/ui/contacts/TextNames.h"
 #include "ui/tree/XTreeView.h"
 
 namespace mailer {
@@ -37,8 +38,8 @@ public:
     void LoadLayout(FormIntegers& stored);
     void SaveLayout(FormIntegers& stored) const;
 
-    // Whether an empty grid tells the user to search a directory. Takes effect with the next entries.
-    bool isDirectory = false;
+    // What a grid without entries says. Takes effect with the next entries.
+    TextId emptyText = NamedText::AbNoContacts;
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;

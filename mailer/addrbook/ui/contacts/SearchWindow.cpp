@@ -109,6 +109,8 @@ TABSearchWindow::TABSearchWindow(BookContext& context, QWidget* owner, const Boo
     connect(this, &QDialog::finished, this, [this] {
         SaveFormSizes(*this, kSection, [this](FormIntegers& stored) { grid_->SaveLayout(stored); });
     });
+    grid_->emptyText = AbSearchHint;
+    ShowHits();
     watcher_ = context.changed.Watch([this] { ShowHits(); });
     resize(780, 600);
     LoadFormSizes(*this, kSection, [this](FormIntegers& stored) { grid_->LoadLayout(stored); });
@@ -186,6 +188,7 @@ void TABSearchWindow::Search() {
             for (Contact& contact : ContactsOf(book))
                 if (search.Matches(*contact.item)) hits_.push_back(std::move(contact));
     }
+    grid_->emptyText = AbNoMatches;
     ShowHits();
     status_->setText(Lng(hasMore ? AbFoundSome : AbFound, CountText(std::ssize(hits_))));
 }
