@@ -28,6 +28,7 @@ std::string Expand(std::string_view input) {
         " valign=bottom", " border=3", " cellspacing=30000", " id=a", " style=float:left", " style=display:block",
         " style=table-layout:fixed", " style=white-space:pre-wrap", " style=white-space:nowrap",
         " style=margin:30000", " style=padding:30000", "word word ", "\u4E00\u4E8C", "\U0001F600", "e\u0301",
+        " dir=rtl", " dir=auto", " dir=ltr", "\u05D0\u05D1 ", "\u0628\u0644 12-3 ", "\u202E", "\u2067(", "\U00010900",
     };
     // clang-format on
     std::string html;
