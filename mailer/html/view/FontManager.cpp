@@ -28,6 +28,8 @@ bool IsSimpleText(std::u16string_view text) { return std::ranges::all_of(text, I
 QTextLine LayOutLine(QTextLayout& layout) {
     QTextOption option(Qt::AlignLeft | Qt::AlignAbsolute);
     option.setFlags(QTextOption::IncludeTrailingSpaces);
+    // The default is the direction of the application.
+    option.setTextDirection(Qt::LayoutDirectionAuto);
     layout.setTextOption(option);
     layout.beginLayout();
     const QTextLine line = layout.createLine();

@@ -194,6 +194,16 @@ TEST_F(View, SelectsWithTheMouseAndCopies) {
     EXPECT_EQ(view.GetSelText(), "");
 }
 
+TEST_F(View, SelectsInTheOrderOfRightToLeftText) {
+    Load("<body style='margin:0'><p dir=rtl>אבגד abc");
+    const auto xOf = [&](std::u16string_view text) { return view.CharPosToRect(PositionOf(text)).x(); };
+    EXPECT_GT(xOf(u"א"), xOf(u"ג"));
+    EXPECT_GT(xOf(u"ג"), xOf(u" abc"));
+    EXPECT_GT(xOf(u" abc"), xOf(u"abc"));
+    EXPECT_LT(xOf(u"abc"), xOf(u"c"));
+    EXPECT_EQ(view.PointToCharPos(view.CharPosToRect(PositionOf(u"ג")).center()), PositionOf(u"ג"));
+}
+
 TEST_F(View, MovesTheCaret) {
     Load("a😀e\u0301 word next<br>second<br>" + Repeat("line<br>", 100) + "last");
     const auto select = [&](Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
