@@ -59,6 +59,24 @@ std::string BackgroundAttribute(const TFormatBox& box) {
     return color == kWhite || color == kTransparent ? "" : " BGCOLOR=" + ColorToHtmlHex(color);
 }
 
+// Returns the TYPE of a numbered list, or an empty text.
+std::string_view NumberingOf(ListStyleType type) {
+    switch (type) {
+        case ListStyleType::Decimal:
+            return "1";
+        case ListStyleType::LowerAlpha:
+            return "a";
+        case ListStyleType::UpperAlpha:
+            return "A";
+        case ListStyleType::LowerRoman:
+            return "i";
+        case ListStyleType::UpperRoman:
+            return "I";
+        default:
+            return {};
+    }
+}
+
 class Writer {
 public:
     Writer(const FormatDocument& document, TextRange range) : document_(document), range_(range) {}
@@ -70,11 +88,7 @@ public:
         }
         const std::string name = NameOf(box);
         out += '<' + name;
-        if (box.kind == FormatKind::List && !IsBullet(box.style->listStyle)) {
-            const ListStyleType type = box.style->listStyle;
-            out += type == ListStyleType::LowerAlpha || type == ListStyleType::UpperAlpha ? " type=a"
-                                                                                          : " type=1";
-        }
+        if (box.kind == FormatKind::List) WriteListAttributes(box);
         if (box.style->borderWidth.left != 0) out += " border=" + std::to_string(box.style->borderWidth.left);
         out += BackgroundAttribute(box);
         if (box.kind == FormatKind::Cell) {
@@ -99,12 +113,28 @@ private:
             case FormatKind::Cell:
                 return "td";
             case FormatKind::List:
-                return "ul";
+                return NumberingOf(box.style->listStyle).empty() ? "ul" : "ol";
             case FormatKind::ListItem:
                 return "li";
             default:
                 return "div";
         }
+    }
+
+    // Browsers number only OL. A selection that starts inside the list keeps its numbers.
+    void WriteListAttributes(const TFormatBox& list) {
+        const std::string_view type = NumberingOf(list.style->listStyle);
+        if (type.empty()) {
+            if (!IsBullet(list.style->listStyle)) out += " style=\"list-style-type:none\"";
+            return;
+        }
+        out.append(" type=").append(type);
+        const auto first = std::ranges::find_if(list.boxes, [&](const TFormatBox* item) {
+            return item->kind == FormatKind::ListItem && IsSelected(*item);
+        });
+        if (first == list.boxes.end()) return;
+        if (const int number = (*first)->As<TFormatListLine>().number; number != 1)
+            out += " start=" + std::to_string(number);
     }
 
     // An empty box, such as a rule, is selected when the selection passes it.

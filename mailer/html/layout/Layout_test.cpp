@@ -32,6 +32,13 @@ std::string Repeat(std::string_view text, int count) {
     return result;
 }
 
+// Removes every SPAN with its content.
+std::string StripTexts(std::string html) {
+    for (std::size_t start; (start = html.find("<SPAN")) != html.npos;)
+        html.erase(start, html.find("</SPAN>", start) + 7 - start);
+    return html;
+}
+
 // A document without page margins, in the metrics of FixedMetrics.
 template <class Host = FixedMetrics>
 struct Shown {
@@ -349,6 +356,13 @@ TEST(Writers, HtmlIsEscapedAndHasNoScripts) {
                                 "href=\"x&quot;&gt;&lt;script&gt;\">&#60;a &#38; &#128512;</a>"));
     EXPECT_THAT(html, HasSubstr("<img  SRC = \"p&quot; onerror=&quot;run()\"><img  SRC = \"\">"));
     EXPECT_THAT(ToLowerAscii(html), Not(HasSubstr("javascript")));
+}
+
+TEST(Writers, ASelectionInAListKeepsItsNumbers) {
+    const Shown shown("<ol type=A><li>one<li>two<ul><li>three</ul></ol>");
+    const TextRange range{shown.Find("two").start, shown.document.Length()};
+    const std::string html = StripTexts(GetHtml(shown.document, range));
+    EXPECT_EQ(html, "<body><ol type=A start=2><li><ul><li></li></ul></li></ol></body>");
 }
 
 TEST(Writers, ASelectionInATableStartsWithItsRow) {
