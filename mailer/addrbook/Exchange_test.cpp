@@ -124,9 +124,10 @@ TEST_F(Exchange, EveryFieldSurvivesOurOwnFiles) {
         for (const BookPtr& copy : {fromCards, fromLdif}) {
             const Contact read = ContactsOf(copy).at(0);
             for (int code = Field::Handle; code <= Field::RegistrationCode; ++code)
-                if (copy == fromCards || code != Field::RegistrationCode)
+                if (copy == fromCards || code != Field::RegistrationCode) {
                     EXPECT_EQ(read.GetField(code), contact.GetField(code))
                         << code << (copy == fromCards ? " vCard" : " LDIF");
+                }
             EXPECT_EQ(read->Addresses(), contact.Addresses());
             EXPECT_EQ(read->GetGender(), Gender::Female);
             EXPECT_EQ(*copy->GetPhoto(read->id), *contact.photo.pending);

@@ -19,6 +19,10 @@
 
 namespace mailer {
 
+// The built program, for tests that start it. It is found from the running test: a path given to the compiler
+// would keep ccache from finding the tests' objects again in other clones.
+inline QString ProgramPath() { return QCoreApplication::applicationDirPath() + "/../velora"; }
+
 // Like WaitUntil, but the windows keep working meanwhile.
 template <class Condition>
 ::testing::AssertionResult Soon(Condition condition) {

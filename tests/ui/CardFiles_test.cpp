@@ -162,7 +162,7 @@ TEST_F(CardFiles, TheCommandLineSubmitsWithoutAWindow) {
     program.Run().Begin();
     QProcess start;
     start.setWorkingDirectory(QString::fromStdString(home.Path()));
-    start.start(MAILER_PROGRAM, {"/CARDFILE:NAME=order;AUTOSUBMIT;DELDATAFILE;DATA=values"});
+    start.start(ProgramPath(), {"/CARDFILE:NAME=order;AUTOSUBMIT;DELDATAFILE;DATA=values"});
     start.waitForFinished();
     ASSERT_TRUE(Soon([&] { return !Queued().empty(); }));
     EXPECT_THAT(Queued(), testing::AllOf(HasSubstr("<param name=\"a\" value=\"1\"/>"), HasSubstr("text/xml"),

@@ -39,7 +39,7 @@ TEST(CommandLine, AScriptNeedsNoAnswersAndHearsOfFailures) {
     std::ofstream(home / "1.eml") << "From: a@b.test\r\nSubject: one\r\n\r\nFrom here\r\n";
     std::ofstream(home / "2.eml") << "From: a@b.test\r\nSubject: two\r\n\r\ntext\r\n";
     std::ofstream(home / "text") << "%ATTACHFILE=\"/etc/passwd\"";
-    Outcome run = RunIn(home, MAILER_PROGRAM,
+    Outcome run = RunIn(home, ProgramPath(),
                         {"/PASSWORD_FD:0", "/ADDU=Work;FROMADDR=me@work.test", "/IMPORTU=Work;IN=*.eml;DEL",
                          "/MAILU=Work;TO=x@y.test;S='a \"%DATE';IT='%SUBJECT=\"other\"';TEXT=text;A=text",
                          "/EXPORTU=Work;X;O=all", "/EXPORTU=Work;F=Outbox;X;O=all;DEL",
@@ -56,29 +56,29 @@ TEST(CommandLine, AScriptNeedsNoAnswersAndHearsOfFailures) {
               "a \"%DATE ['%ATTACHFILE=\"/etc/passwd\"', '%ATTACHFILE=\"/etc/passwd\"']\n");
 
     run = RunIn(
-        home, MAILER_PROGRAM,
+        home, ProgramPath(),
         {"/PASSWORD_FD:0", "/IMPORTU=Work;F=Trash;X;IN=all;DEL", "/EXPORTU=Work;F=Trash;O=again", "/EXIT"});
     EXPECT_EQ(run.code, 0) << run.output;
     EXPECT_TRUE(!exists(home / "all") && exists(home / "again/00000003.eml"));
 
-    run = RunIn(home, MAILER_PROGRAM,
+    run = RunIn(home, ProgramPath(),
                 {"/PASSWORD_FD:0", "/EXPORTU=Work;F=Typo;O=none;DEL", "/EXPORTU=Work;O=after", "/EXIT"});
     EXPECT_EQ(run.code, 1);
     EXPECT_THAT(run.output, HasSubstr("Folder \"Typo\""));
     EXPECT_TRUE(exists(home / "after/00000002.eml"));
-    EXPECT_EQ(RunIn(home, MAILER_PROGRAM, {"/PASSWORD_FD:0", "/LDIFIMPORTIN=typo.ldif", "/EXIT"}).code, 1);
+    EXPECT_EQ(RunIn(home, ProgramPath(), {"/PASSWORD_FD:0", "/LDIFIMPORTIN=typo.ldif", "/EXIT"}).code, 1);
 }
 
 TEST(CommandLine, AScriptCreatesTheFirstAccount) {
     const TestFolder home;
     std::ofstream(home / "1.eml") << "Subject: one\r\n\r\ntext\r\n";
     const Outcome run =
-        RunIn(home, MAILER_PROGRAM,
+        RunIn(home, ProgramPath(),
               {"/PASSWORD_FD:0", "/ADDU=Home", "/IMPORTU=Home;IN=1.eml", "/EXPORTU=Home;O=out", "/EXIT"});
     EXPECT_EQ(run.code, 0) << run.output;
     EXPECT_TRUE(exists(home / "out/00000001.eml"));
 
-    const Outcome check = RunIn(home, MAILER_PROGRAM, {"/PASSWORD_FD:0", "/CHECKHome", "/EXIT"});
+    const Outcome check = RunIn(home, ProgramPath(), {"/PASSWORD_FD:0", "/CHECKHome", "/EXIT"});
     EXPECT_EQ(check.code, 1);
     EXPECT_THAT(check.output, HasSubstr("server for account Home")) << "a box would wait for ever";
 }
@@ -93,7 +93,7 @@ TEST(CommandLine, ManyStartsAreEachCarriedOutOnceInTheirOwnFolder) {
     std::array<QProcess, 50> starts;
     for (QProcess& start : starts) {
         start.setWorkingDirectory(QString::fromStdString(home.Path()));
-        start.start(MAILER_PROGRAM, {"/IMPORTU=Home;IN=1.eml"});
+        start.start(ProgramPath(), {"/IMPORTU=Home;IN=1.eml"});
     }
     for (QProcess& start : starts) start.waitForFinished(kPatience);
     EXPECT_TRUE(QTest::qWaitFor([&] { return inbox.GetCounts().total == 50; }, kPatience));

@@ -136,7 +136,7 @@ TEST(FirstMail, ArrivesAndSurvivesAnEndByForce) {
     for (int i = kFirst; i < kAll; ++i) servers.Deliver(Message(i));
     gate.CloseAfter(300'000);
     QProcess velora;
-    velora.start(MAILER_PROGRAM, {"/PASSWORD_FD:0", "/CHECKALL"});
+    velora.start(ProgramPath(), {"/PASSWORD_FD:0", "/CHECKALL"});
     velora.write("correct horse\n");
     EXPECT_TRUE(QTest::qWaitFor([&] { return gate.IsClosed(); }, kPatience));
     velora.kill();
@@ -158,7 +158,7 @@ TEST(FirstMail, ArrivesAndSurvivesAnEndByForce) {
     }
 
     // Started by a clock, it ends by itself when there is nothing new.
-    velora.start(MAILER_PROGRAM, {"/PASSWORD_FD:0", "/CHECKALL"});
+    velora.start(ProgramPath(), {"/PASSWORD_FD:0", "/CHECKALL"});
     velora.write("correct horse\n");
     EXPECT_TRUE(velora.waitForFinished(kPatience));
     EXPECT_EQ(velora.exitCode(), 0);

@@ -255,7 +255,7 @@ TEST(MainWindow, AStartByAClockSaysWhatWentWrong) {
         ASSERT_TRUE(account->SaveSettings());
     }
     QProcess velora;
-    velora.start(MAILER_PROGRAM, {"/PASSWORD_FD:0", "/CHECKALL"});
+    velora.start(ProgramPath(), {"/PASSWORD_FD:0", "/CHECKALL"});
     velora.write("correct horse\n");
     EXPECT_TRUE(velora.waitForFinished(60'000));
     EXPECT_EQ(velora.exitCode(), 1);
