@@ -188,6 +188,12 @@ std::string DecodeStored(std::string_view raw, std::uint32_t charset) {
     return DecodeHeaderText(raw, charset == 0 ? nullptr : FindCharsetByKey(charset));
 }
 
+std::string_view WithoutNeedlessQuotes(std::string_view names) {
+    const bool isOneQuotedName = names.size() > 2 && names.starts_with('"') &&
+                                 names.find_first_of("\"\\", 1) == names.size() - 1 && names.ends_with('"');
+    return isOneQuotedName ? names.substr(1, names.size() - 2) : names;
+}
+
 std::string_view StripReplyPrefixes(std::string_view subject) {
     for (;;) {
         subject = Trim(subject);
