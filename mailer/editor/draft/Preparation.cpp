@@ -9,6 +9,7 @@
 #include "message/content/SplitMessage.h"
 #include "message/maker/MessageMaker.h"
 #include "message/rfc822/AddressList.h"
+#include "message/text/Url.h"
 #include "templates/HeaderValues.h"
 #include "templates/makers/TemplateMakers.h"
 
@@ -134,6 +135,13 @@ void ApplySecurityDefaults(Draft& draft) {
     draft.options.useSmime = !draft.account->Get(NoSmime);
 }
 
+void ApplyCharsetDefault(Draft& draft) {
+    const auto link = ParseURL(draft.referredLink);
+    const auto* original = dynamic_cast<const TURLMsgID*>(link.get());
+    if (!original || original->action != "reply")
+        TakeCharset(draft, FindCharset(draft.account->Get(AccountProperty::Charset)));
+}
+
 Draft PrepareMessage(TUser& account, const TMailFolder* folder) {
     Draft draft;
     SetIdentity(draft, account, folder);
@@ -141,7 +149,7 @@ Draft PrepareMessage(TUser& account, const TMailFolder* folder) {
     draft.options.split = account.Get(AccountProperty::OfferSplit);
     draft.options.readConfirm = account.Get(AccountProperty::AskReadingConfirmation);
     draft.options.receiptConfirm = account.Get(AccountProperty::AskReturnReceipt);
-    TakeCharset(draft, FindCharset(account.Get(AccountProperty::Charset)));
+    ApplyCharsetDefault(draft);
     return draft;
 }
 

@@ -14,6 +14,8 @@ namespace mailer::editor {
 void SetIdentity(Draft& draft, TUser& account, const TMailFolder* folder);
 // Takes the account's security options. Signing and encrypting are never switched off.
 void ApplySecurityDefaults(Draft& draft);
+// Takes the account's charset. A reply keeps that of its original.
+void ApplyCharsetDefault(Draft& draft);
 
 Draft PrepareMessage(TUser& account, const TMailFolder* folder);
 
