@@ -301,6 +301,8 @@ TEST_F(Import, ReadsAnOutlookDataFile) {
     EXPECT_EQ(*ReadAll(*files.GetPart(0).Body()), "the plan");
     EXPECT_EQ(ReadAll(*files.GetPart(1).Body())->size(), 256u);
     EXPECT_THAT(Texts("Old mail\\Inbox")[1], HasSubstr("Subject: Re: Two\r\n"));
+    EXPECT_EQ(TimeOf(Folder("Old mail\\Inbox").Handle()->OpenBase()->GetRecord(2)->received),
+              sys_days(2020y / 3 / 3) + 10h + 15min + 20s);
     EXPECT_EQ(found.outlookStores.at(0).ReadContacts().at(0).GetNameAndAddress(), "Eva <eva@x.org>");
 }
 
