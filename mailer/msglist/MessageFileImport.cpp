@@ -68,11 +68,11 @@ private:
                 Fail(batch.value(problem.number - 1), problem.reason);
         const TUser& account = folder_->Account();
         for (const MessageNumber place : result.done)
-            PostLogEvent(
-                {.time = services_.clock.NowSeconds(),
-                 .account = account.Number(),
-                 .accountName = account.GetName(),
-                 .text = FormatText(NamedText::MessageFileImportedLog, batch.value(place - 1).toStdString())});
+            PostLogEvent({.time = services_.clock.NowSeconds(),
+                          .account = account.Number(),
+                          .accountName = account.GetName(),
+                          .text = FormatText(NamedText::MessageFileImportedLog,
+                                             batch.value(place - 1).toStdString())});
         result.stopped || result.whole ? Finish() : StoreNextBatch();
     }
 
