@@ -5,6 +5,7 @@
 #include <QComboBox>
 #include <QDropEvent>
 #include <QLabel>
+#include <QLineEdit>
 #include <QListWidget>
 #include <QMimeData>
 #include <QPushButton>
@@ -540,6 +541,27 @@ TEST_F(MessageEditor, DeletingAWholeHtmlTextCanBeUndone) {
     Run(editor, "Undo"_id);
     EXPECT_EQ(editor.Body().GetText(), text);
     EXPECT_TRUE(editor.Commands().FindProperty("Redo"_id)->IsEnabled());
+}
+
+TEST_F(MessageEditor, AFontTypedIntoTheToolBarChangesTheSelection) {
+    TMsgEditor& editor = Compose({.templateText = ""});
+    editor.ChangeEditorType(EditorKind::HtmlOnly);
+    editor.Focus({});
+    editor.Body().InsertText("word");
+    Run(editor, "SelectAll"_id);
+    for (const auto& [name, value] : {std::pair("FontNameBox", "Zzz Sans"), {"FontSizeBox", "18"}}) {
+        QComboBox* field = nullptr;
+        ASSERT_TRUE(Soon([&, name = name] {
+            field = editor.findChild<QComboBox*>(name);
+            return field && field->isVisible();
+        }));
+        field->setFocus();
+        field->lineEdit()->selectAll();
+        QTest::keyClicks(field->lineEdit(), value);
+        QTest::keyClick(field->lineEdit(), Qt::Key_Return);
+    }
+    EXPECT_THAT(editor.Body().GetContent().parts.back().text,
+                HasSubstr("<span style=\" font-family:'Zzz Sans'; font-size: 18pt;\">word"));
 }
 
 TEST_F(MessageEditor, UndoAndRedoShowWhatTheyWouldChange) {
