@@ -5,6 +5,7 @@
 #include "core/Texts.h"
 #include "editctl/view/PlainEd.h"
 #include "editor/EditorStoring.h"
+#include "editor/EditorTemplates.h"
 #include "editor/MsgEditor.h"
 #include "editor/TextNames.h"
 #include "editor/completion/Completion.h"
