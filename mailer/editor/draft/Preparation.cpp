@@ -64,21 +64,7 @@ void SetReferences(Draft& draft, const TMsgContent& original, bool mayUseInReply
 }
 
 void TakeOverAttachments(Draft& draft, const TMsgContent& original) {
-    int unnamed = 0;
-    for (const Ref<TAttach>& part : original.Parts()) {
-        if (part->isBodyText) continue;
-        Ref<TAttach> copy = part->Clone();
-        copy->isInline = copy->isAlternative = false;
-        if (copy->fileName.empty()) {
-            const char* extension = copy->contentType == "text/richtext" ? ".rtf"
-                                    : copy->IsHtml()                     ? ".html"
-                                    : copy->IsText()                     ? ".txt"
-                                    : copy->IsMessage()                  ? ".eml"
-                                                                         : ".att";
-            copy->fileName = "Part" + std::to_string(++unnamed) + extension;
-        }
-        draft.Attach({std::move(copy)});
-    }
+    for (Ref<TAttach>& copy : CopyAttachments(original)) draft.Attach({std::move(copy)});
 }
 
 int PriorityOf(const TMsgContent& content) {
@@ -109,6 +95,25 @@ void AddressToAll(Draft& draft, const TMsgContent& original) {
     draft.Set("CC", collect({"To", "Reply-To", "Cc", "Bcc"}), true);
 }
 
+}
+
+std::vector<Ref<TAttach>> CopyAttachments(const TMsgContent& original) {
+    std::vector<Ref<TAttach>> copies;
+    int unnamed = 0;
+    for (const Ref<TAttach>& part : original.Parts()) {
+        if (part->isBodyText) continue;
+        const Ref<TAttach>& copy = copies.emplace_back(part->Clone());
+        copy->isInline = copy->isAlternative = false;
+        if (copy->fileName.empty()) {
+            const char* extension = copy->contentType == "text/richtext" ? ".rtf"
+                                    : copy->IsHtml()                     ? ".html"
+                                    : copy->IsText()                     ? ".txt"
+                                    : copy->IsMessage()                  ? ".eml"
+                                                                         : ".att";
+            copy->fileName = "Part" + std::to_string(++unnamed) + extension;
+        }
+    }
+    return copies;
 }
 
 void SetIdentity(Draft& draft, TUser& account, const TMailFolder* folder) {

@@ -22,6 +22,8 @@ Draft PrepareMessage(TUser& account, const TMailFolder* folder);
 enum class ReplyTo { Usual, Sender, All };
 void PrepareReply(Draft& draft, const TMsgContent& original, ReplyTo whom);
 void PrepareForward(Draft& draft, const TMsgContent& original);
+// Returns copies of the original's attachments, each with a file name.
+std::vector<Ref<TAttach>> CopyAttachments(const TMsgContent& original);
 // Makes a new message with the original's author, recipients, subject and attachments.
 void PrepareCopy(Draft& draft, const TMsgContent& original);
 
