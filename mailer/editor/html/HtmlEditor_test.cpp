@@ -282,10 +282,10 @@ TEST_F(HtmlEditor, ChangesTables) {
     EXPECT_THAT(Body(), HasSubstr("<table bgcolor=#ffff00 cellpadding=5 cellspacing=0><tr><td border=2 "
                                   "style=\"border: 2px solid #ff0000;\">"));
 
-    Load("<table><tr><td>a</table>");
-    Select("a");
-    Type("\tb");
-    EXPECT_EQ(Text(), "a|b");
+    Load("<table><tr><td>a<td>b</table>");
+    Select("b");
+    Type("\tc");
+    EXPECT_THAT(Body(), HasSubstr("<td>c</td><td><br></td>"));
 
     // Each of these left a hole in the table.
     for (const char* merged : {"<table><tr><td rowspan=3>a<td>b<tr><td>c<tr><td>d<tr><td>e<td>f</table>",
