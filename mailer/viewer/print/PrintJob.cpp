@@ -180,7 +180,8 @@ private:
         std::string block =
             "<DIV STYLE=\"font-family:'" + face +
             "'; font-size:" + std::to_string(job_.settings.Get(P::DefSize)) +
-            "pt; color:black!important; display:block!important; visibility:visible!important; "
+            "pt!important; color:black!important; background-color:white!important; "
+            "background-image:none!important; display:block!important; visibility:visible!important; "
             "text-align:left; clear:both; margin:6px 0\">";
         bool needsBreak = false;
         for (const std::string_view line : SplitLines(lines)) {
