@@ -350,6 +350,13 @@ TEST_F(MessageBaseTest, SummariesGetTheirTextsLater) {
     EXPECT_EQ(message->record.imapUid, 71u);
 }
 
+TEST_F(MessageBaseTest, AnUnlabelledHeaderIsInTheCharsetOfTheText) {
+    ASSERT_TRUE(base.AddMessages({{NewMessage::FromBytes(
+        "Subject: \xD0\xD2\xC9\xD7\xC5\xD4\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n"
+        "--b\r\nContent-Type: text/plain; charset=koi8-r\r\n\r\n\r\n--b--\r\n")}}));
+    EXPECT_EQ((*base.GetMessage(1))->Subject(), "привет");
+}
+
 TEST_F(MessageBaseTest, OnlyOwnMessagesBringFilesAlong) {
     struct Help final : SendingHelp {
         std::optional<fs::path> Find(std::string_view, bool isOurs) const override {
