@@ -2,8 +2,10 @@
 
 #include <unistd.h>
 
+#include <condition_variable>
 #include <cstdio>
 #include <cstring>
+#include <mutex>
 #include <thread>
 
 #include <QLocale>
@@ -28,6 +30,7 @@
 #include "core/LocalTime.h"
 #include "core/Log.h"
 #include "core/Product.h"
+#include "core/platform/Thread.h"
 #include "imap/folders/ImapFolder.h"
 #include "message/charsets/CharsetNames.h"
 #include "organizer/ui/Scheduler.h"
@@ -111,6 +114,21 @@ std::unique_ptr<QApplication> MakeWindowSystem(int& argc, char** argv) {
     auto made = std::make_unique<QApplication>(argc, argv);
     qInstallMessageHandler(before);
     return made;
+}
+
+// Ends the process if stopping the threads takes too long, because a plug-in or a driver hangs in one of
+// them. A process that never ends would keep the program from being started again.
+platform::Thread LimitStopping() {
+    return {"exit limit", [](std::stop_token stopped) {
+                constexpr std::chrono::seconds kLongest{20};
+                std::mutex mutex;
+                std::unique_lock lock(mutex);
+                std::condition_variable_any wakeUp;
+                wakeUp.wait_for(lock, stopped, kLongest, [&] { return stopped.stop_requested(); });
+                if (stopped.stop_requested()) return;
+                LogError("Exit", "A thread did not stop");
+                std::_Exit(1);
+            }};
 }
 
 Result<std::string> ReadPassword(int descriptor) {
@@ -530,6 +548,11 @@ void Application::BeginJobs() {
 }
 
 void Application::StopThreads() {
+    if (services_) {
+        store_->Save();
+        if (const Status stored = StoreSettings(); !stored) LogError("Exit", stored.error().text);
+    }
+    const platform::Thread limit = LimitStopping();
     mainThread_->Close(); // Releases every thread that waits for the main thread.
     connectionsTimer_.reset();
     connections_->SetWatcher({});

@@ -6,6 +6,7 @@
 #include "backup/BookData.h"
 #include "backup/ProgramData.h"
 #include "backup/TextNames.h"
+#include "core/CountText.h"
 #include "core/FileNames.h"
 #include "core/LocalTime.h"
 #include "core/Texts.h"
@@ -172,7 +173,8 @@ Status TBackupThread::WriteAll() {
     }
     if (done && (options & Option::GlobalOptions)) done = WritePreferences();
     if (incompleteCount_ > 0 && request_.kind == ArchiveKind::Backup)
-        result_.notes.push_back(FormatText(NamedText::BackupIncompleteMessages, incompleteCount_));
+        result_.notes.push_back(
+            FormatText(NamedText::BackupIncompleteMessages, FormatCount(incompleteCount_)));
     if (done) done = CheckStop();
     return done ? writer_->Finish() : done;
 }
@@ -271,7 +273,7 @@ Status TBackupThread::WriteFolder(const TUser& account, const Folder& folder) {
     if (!image) return image.error();
     if (const std::size_t lost = std::max(0, expected - counters->live) + image->LostCount())
         result_.problems.push_back(
-            FormatText(NamedText::BackupLostMessages, folder.handle->DisplayName(), lost));
+            FormatText(NamedText::BackupLostMessages, folder.handle->DisplayName(), FormatCount(lost)));
     incompleteCount_ += image->IncompleteCount();
     record.SetFlag(Key::IsUpdate, request_.base && request_.kind == ArchiveKind::Backup);
     record.SetFlag(Key::NothingNew, image->Count() == 0);
@@ -284,8 +286,8 @@ Status TBackupThread::WriteFolder(const TUser& account, const Folder& folder) {
         const auto damaged = image->WriteData(stoppable);
         if (!damaged) return damaged.error();
         if (*damaged)
-            result_.problems.push_back(
-                FormatText(NamedText::BackupDamagedMessages, folder.handle->DisplayName(), *damaged));
+            result_.problems.push_back(FormatText(NamedText::BackupDamagedMessages,
+                                                  folder.handle->DisplayName(), FormatCount(*damaged)));
         return {};
     };
     const auto writeIndex = [&](OutputStream& output) -> Status {

@@ -336,7 +336,7 @@ TEST_F(Backup, TheRestOfACutArchiveIsRestoredOnlyOnRequest) {
     EXPECT_THAT(fresh.Restore({Open(file)}).error->text, HasSubstr("Ann\\Projects\\Moon"));
     EXPECT_THAT(fresh.store.Accounts().All(), IsEmpty());
     fresh.prompts.answer = Answer::Yes;
-    EXPECT_THAT(fresh.Restore({Open(file)}).problems, Contains(HasSubstr("Moon")));
+    EXPECT_THAT(fresh.Restore({Open(file)}).problems, ElementsAre(HasSubstr("Moon")));
     EXPECT_EQ(fresh.List("Inbox").size(), 2u);
 }
 

@@ -111,9 +111,14 @@ Status TRestoreThread::Run() {
         std::vector<std::string> damaged;
         if (auto checked = Check(archive, damaged); !checked) return checked;
         if (damaged.empty()) continue;
-        damaged.resize(std::min(damaged.size(), kMaxListedDamage));
-        const std::string text = FormatText(NamedText::RestoreArchiveDamaged, archive.Path().string()) +
-                                 "\n\n" + Join(damaged, "\n");
+        const std::string heading =
+            FormatText(NamedText::RestoreArchiveDamaged, archive.Path().string()) + "\n\n";
+        result_.problems.push_back(heading + Join(damaged, "\n"));
+        if (damaged.size() > kMaxListedDamage) {
+            damaged.resize(kMaxListedDamage);
+            damaged.emplace_back("\u2026");
+        }
+        const std::string text = heading + Join(damaged, "\n");
         const Status agreed = OnMainThread([&]() -> Status {
             const Answer answer =
                 context_.prompts.Ask({.text = text + "\n\n" + GetLng(NamedText::RestoreAskIntactRest),
@@ -124,9 +129,15 @@ Status TRestoreThread::Run() {
             return Error(ErrorKind::Damaged, text + "\n\n" + GetLng(NamedText::RestoreNothingChanged));
         });
         if (!agreed) return agreed;
-        result_.problems.push_back(text);
     }
     if (auto begun = work_->Begin(); !begun) return begun;
+    const Status done = RestoreAll();
+    if (done || done.error().kind == ErrorKind::Cancelled) return done;
+    return Error(done.error().kind, done.error().text + "\n\n" + GetLng(NamedText::RestoreStopped),
+                 done.error().detail);
+}
+
+Status TRestoreThread::RestoreAll() {
     for (const Archive& archive : request_.archives)
         for (const Node& section : archive.Sections().nodes) {
             if (!IsWanted(section)) continue;
@@ -183,8 +194,9 @@ Status TRestoreThread::Check(const Archive& archive, std::vector<std::string>& d
             if (HoldsFolders(section) && !IsWantedFolder(section, child)) continue;
             const Archive::Nodes entries =
                 HoldsFolders(section) ? archive.Children(child) : Archive::Nodes{{child}};
-            if (!entries.complete || !std::ranges::all_of(entries.nodes, isIntact))
-                damaged.push_back(SubjectOf(section, child));
+            if (entries.complete && std::ranges::all_of(entries.nodes, isIntact)) continue;
+            damaged.push_back(SubjectOf(section, child));
+            damaged_.emplace(&archive, child.offset);
         }
         if (!children.complete)
             damaged.push_back(FormatText(NamedText::RestoreRestOfSection, SubjectOf(section)));
@@ -205,6 +217,7 @@ Status TRestoreThread::RestoreSection(const Archive& archive, const Node& sectio
     for (std::size_t i = 0; i < children.size(); ++i) {
         const Node& child = children[i];
         if (HoldsFolders(section) && !IsWantedFolder(section, child)) continue;
+        if (damaged_.contains({&archive, child.offset})) continue; // The user knows it.
         const std::string subject = SubjectOf(section, child);
         ShowProgress({HoldsFolders(section) ? FormatText(NamedText::RestoringFolder, subject)
                                             : GetLng(NamedText::RestoringPreferences),
@@ -395,6 +408,7 @@ Status TRestoreThread::RestoreBook(const Archive& archive, const Node& section) 
     // Files in the exchange folder must not decide which certificates are trusted.
     if (request_.isSync && section.Number(Key::BookKind) != 0) return {};
     for (const Node& entry : archive.Children(section).nodes) {
+        if (damaged_.contains({&archive, entry.offset})) continue;
         const auto text = archive.Read(entry);
         if (!text) return text.error();
         const auto book = FindOrCreateBook(context_.books, section, store_.Context(), archive.Password());

@@ -26,6 +26,7 @@ public:
 
 private:
     Status Run() override;
+    Status RestoreAll();
     bool IsWanted(const Node& section) const;
     bool IsWantedFolder(const Node& section, const Node& folder) const;
     Status Check(const Archive& archive, std::vector<std::string>& damaged);
@@ -48,6 +49,7 @@ private:
     RestoreRequest request_;
     AccountRestorer accounts_;
     std::set<std::uint32_t> newAccounts_; // the numbers of those that were created with the archive's tree
+    std::set<std::pair<const Archive*, std::uint64_t>> damaged_; // the offsets of children that Check found
 };
 
 // Returns the distinct account names in the archives.

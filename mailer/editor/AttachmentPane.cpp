@@ -14,6 +14,7 @@
 #include "editor/TextNames.h"
 #include "editor/draft/Background.h"
 #include "editor/draft/Originals.h"
+#include "templates/makers/TemplateMakers.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
@@ -27,7 +28,6 @@ namespace mailer::editor {
 
 namespace {
 
-constexpr std::string_view kVCardName = "vCard.VCF", kVCardType = "text/x-vcard";
 constexpr int kSmallestDocked = 8, kSmallestFloating = 16, kFirstHeight = 64, kFirstWidth = 200;
 
 constexpr struct {
@@ -166,15 +166,15 @@ void AttachmentPane::AttachFiles(const std::vector<std::filesystem::path>& files
         QTimer::singleShot(0, this, [this, failures] { ShowError(&editor_, Error(Join(failures, "\n\n"))); });
 }
 
-void AttachmentPane::AttachMessages(const std::vector<MessageId>& messages) {
+void AttachmentPane::AttachMessages(const std::vector<MessageId>& messages, MessageCopy::Attachments files) {
     std::vector<OriginalRef> originals;
     for (const MessageId id : messages)
         originals.push_back({editor_.GetServices().store.FindHandle(id.folder), id.number});
     ++loading_;
     RunInBackground(
         editor_.GetServices().executor,
-        [&help = editor_.Context().templates, originals](std::stop_token stop) {
-            return CopyAsAttachments(help, originals, stop);
+        [&help = editor_.Context().templates, originals, files](std::stop_token stop) {
+            return CopyAsAttachments(help, originals, stop, files);
         },
         [self = QPointer(this)](Result<std::vector<Ref<TAttach>>> parts) {
             if (!self || self->editor_.IsFinished()) return;
@@ -193,23 +193,18 @@ bool AttachmentPane::CanAttachVCard(NameId) const {
     std::error_code ignored;
     return std::filesystem::exists(editor_.Account().GetFile(DataFiles::AccountCard), ignored) &&
            std::ranges::none_of(shown_, [](const DraftAttachment& each) {
-               return EqualNoCase(each.part->fileName, kVCardName) && each.part->contentType == kVCardType;
+               return EqualNoCase(each.part->fileName, templates::kOwnCardName) &&
+                      each.part->contentType == templates::kOwnCardType;
            });
 }
 
 std::string AttachmentPane::AttachVCard() {
     if (!CanAttachVCard({})) return {};
-    Result<std::string> card =
-        editor_.GetServices().files.Read(editor_.Account().GetFile(DataFiles::AccountCard));
-    if (!card) {
-        TellUser(FormatText(Text::FailedToAttachFile, kVCardName, card.error().text));
-        return {};
-    }
-    const auto part = MakeRef<TAttach>(BodyOfBytes(std::move(*card)), Origin::ChosenFile);
-    part->fileName = kVCardName;
-    part->contentType = kVCardType;
-    editor_.ChangeDraft([&](Draft& draft) { draft.Attach({part}); });
-    return part->fileName;
+    const Result<Ref<TAttach>> card = templates::MakeOwnCard(editor_.GetServices().files, editor_.Account());
+    if (!card) TellUser(FormatText(Text::FailedToAttachFile, templates::kOwnCardName, card.error().text));
+    if (!card || !*card) return {};
+    editor_.ChangeDraft([&](Draft& draft) { draft.Attach({*card}); });
+    return (*card)->fileName;
 }
 
 void AttachmentPane::AcceptDrops(TDropTarget& target) {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "editor/draft/Draft.h"
+#include "message/maker/MessageCopy.h"
 #include "ui/controls/CommandTable.h"
 #include "ui/shell/MessageId.h"
 
@@ -29,7 +30,8 @@ public:
     void AttachFiles(const std::vector<std::filesystem::path>& files,
                      std::optional<TransferEncoding> encoding = {});
     // The messages are copied in the background. The message cannot be sent meanwhile.
-    void AttachMessages(const std::vector<MessageId>& messages);
+    void AttachMessages(const std::vector<MessageId>& messages,
+                        MessageCopy::Attachments files = MessageCopy::Attachments::Keep);
     bool IsLoading() const { return loading_ > 0; }
     // Returns the name of the new attachment; empty if the account has no card or it is attached already.
     std::string AttachVCard();

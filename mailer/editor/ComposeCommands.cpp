@@ -1,5 +1,7 @@
 #include "editor/ComposeCommands.h"
 
+#include <algorithm>
+
 #include "editor/EditorTemplates.h"
 #include "editor/Responder.h"
 #include "store/folders/AccountChoice.h"
@@ -9,7 +11,16 @@ namespace mailer::editor {
 
 namespace {
 
-constexpr NameId kNewTemplates = "NewMessageQTList"_id, kReplyTemplates = "ReplyMessageQTList"_id;
+// The lists of quick templates that the menus offer.
+struct TemplateList {
+    NameId query;
+    const Property<std::int32_t>* key; // the shortcut that the items show; null for none
+    const Property<bool>* use;
+};
+constexpr TemplateList kLists[] = {
+    {"NewMessageQTList"_id, &TQTemplate::kNewKey, &TQTemplate::kForNew},
+    {"ReplyMessageQTList"_id, &TQTemplate::kReplyKey, &TQTemplate::kForReplies},
+    {"ForwardMessageQTList"_id, nullptr, &TQTemplate::kForForwards}};
 
 }
 
@@ -17,6 +28,7 @@ const Command<ComposeCommands> ComposeCommands::kCommands[] = {
     {"CreateMessage"_id, &ComposeCommands::CreateMessage},
     {"NewMessageQT"_id, &ComposeCommands::CreateMessage},
     {"ReplyMessageQT"_id, &ComposeCommands::ReplyFromTemplate, &ComposeCommands::HasMessages},
+    {"ForwardMessageQT"_id, &ComposeCommands::ForwardFromTemplate, &ComposeCommands::HasMessages},
 };
 
 ComposeCommands::ComposeCommands(Services& services, Responder& responder, Selection& selection,
@@ -28,12 +40,12 @@ ComposeCommands::ComposeCommands(Services& services, Responder& responder, Selec
       commands_(commands),
       runner_(*this, commands, kCommands),
       watcher_(selection.stateChanged.Watch([this] { runner_.UpdateEnabled(); })) {
-    for (const NameId query : {kNewTemplates, kReplyTemplates}) commands_.AddDynamicProvider(query, this);
+    for (const auto& list : kLists) commands_.AddDynamicProvider(list.query, this);
     runner_.UpdateEnabled();
 }
 
 ComposeCommands::~ComposeCommands() {
-    for (const NameId query : {kNewTemplates, kReplyTemplates}) commands_.RemoveDynamicProvider(query);
+    for (const auto& list : kLists) commands_.RemoveDynamicProvider(list.query);
 }
 
 void ComposeCommands::AddKeys(QWidget& window) {
@@ -54,9 +66,8 @@ Ref<TUser> ComposeCommands::Account() const { return ChooseAccount(store_.Accoun
 std::vector<DynamicItem> ComposeCommands::Items(NameId query) {
     const Ref<TUser> account = Account();
     if (!account) return {};
-    return query == kNewTemplates
-               ? QuickTemplateItems(store_, *account, TQTemplate::kNewKey, &TQTemplate::kForNew)
-               : QuickTemplateItems(store_, *account, TQTemplate::kReplyKey, &TQTemplate::kForReplies);
+    const auto list = std::ranges::find(kLists, query, &TemplateList::query);
+    return QuickTemplateItems(store_, *account, list->key, list->use);
 }
 
 std::optional<std::string> ComposeCommands::ChosenTemplate(const TProperty& choice) const {
@@ -81,6 +92,10 @@ void ComposeCommands::Compose(std::optional<std::string> templateText) {
 
 void ComposeCommands::ReplyFromTemplate(TProperty& choice) {
     responder_.OpenEditors(selection_.Messages(), {.templateText = ChosenTemplate(choice)});
+}
+
+void ComposeCommands::ForwardFromTemplate(TProperty& choice) {
+    responder_.Forward(MessageEditors::Response::Forward, selection_.Messages(), ChosenTemplate(choice));
 }
 
 }

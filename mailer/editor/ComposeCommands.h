@@ -27,6 +27,7 @@ private:
     void CreateMessage(TProperty& command);
     void Compose(std::optional<std::string> templateText);
     void ReplyFromTemplate(TProperty& choice);
+    void ForwardFromTemplate(TProperty& choice);
     bool HasMessages(NameId) const;
     std::vector<DynamicItem> Items(NameId query) override;
     Ref<TUser> Account() const;

@@ -251,11 +251,13 @@ bool EditorStoring::ConfirmSending(const Draft& draft, Purpose purpose) {
     Services& services = editor_.GetServices();
     if (!draft.options.delay.empty()) {
         if (!editor_.Context().drafts.hooks.events) return true; // Storing refuses it with the reason.
-        const LocalTime now = ToLocal(services.clock.NowSeconds());
+        const std::chrono::sys_seconds present = services.clock.NowSeconds();
+        const LocalTime now = ToLocal(present);
         const auto local =
             DelayToDateTime(draft.options.delay, std::chrono::local_days(now.date) + now.sinceMidnight);
         const auto day = std::chrono::floor<std::chrono::days>(local);
-        const auto due = FromLocal(std::chrono::year_month_day(day), local - day);
+        // A time that has passed sends at once.
+        const auto due = std::max(FromLocal(std::chrono::year_month_day(day), local - day), present);
         return Confirmations(services.config, services.prompts)
             .Confirm(Confirmation::PostponedSending, Buttons::OkCancel,
                      {FormatLocalTime(due, DateStyle::Short, DateStyle::None),

@@ -6,6 +6,7 @@
 #include <map>
 
 #include "addrbook/AddressBooks.h"
+#include "core/FileNames.h"
 #include "core/Log.h"
 #include "core/Unicode.h"
 #include "editctl/spelling/ui/SpellCommands.h"
@@ -41,7 +42,7 @@ std::vector<const TQTemplate*> QuickTemplatesOf(const MailStore& store, const TU
 }
 
 std::vector<DynamicItem> QuickTemplateItems(const MailStore& store, const TUser& account,
-                                            const Property<std::int32_t>& key, const Property<bool>* use) {
+                                            const Property<std::int32_t>* key, const Property<bool>* use) {
     std::vector<DynamicItem> items;
     PropertyValue position = 0;
     for (const TQTemplate* each : QuickTemplatesOf(store, account)) {
@@ -49,7 +50,7 @@ std::vector<DynamicItem> QuickTemplateItems(const MailStore& store, const TUser&
         if (!use || each->Get(*use))
             items.push_back({.value = position,
                              .caption = each->Get(TQTemplate::kHandle) + (name.empty() ? "" : " - ") + name,
-                             .shortcut = ShortcutOf(KeyOfCode(each->Get(key)))});
+                             .shortcut = key ? ShortcutOf(KeyOfCode(each->Get(*key))) : std::string()});
         ++position;
     }
     return items;
@@ -80,7 +81,7 @@ EditorTemplates::EditorTemplates(TMsgEditor& editor)
 EditorTemplates::~EditorTemplates() { editor_.Commands().RemoveDynamicProvider("Templates"_id); }
 
 std::vector<DynamicItem> EditorTemplates::Items(NameId) {
-    return QuickTemplateItems(editor_.GetServices().store, editor_.Account(), TQTemplate::kEditorKey);
+    return QuickTemplateItems(editor_.GetServices().store, editor_.Account(), &TQTemplate::kEditorKey);
 }
 
 std::string EditorTemplates::ChooseTemplate() const {
@@ -113,7 +114,51 @@ templates::TEditorTemplate::Applied EditorTemplates::Expand(std::string_view tex
     processor_.SetRichExtender(editor_.Body().IsHtml()
                                    ? std::make_unique<templates::TTemplateRichTextExtenderHtmlRtf>(true)
                                    : nullptr);
-    return processor_.Apply(text, isFirst);
+    templates::TEditorTemplate::Applied applied = processor_.Apply(text, isFirst);
+    TakeOriginalParts();
+    return applied;
+}
+
+// Attaches what the template has asked for of the original, and drops the files that it does not want.
+void EditorTemplates::TakeOriginalParts() {
+    const templates::OriginalPartOptions wanted = std::exchange(processor_.state.originalParts, {});
+    if (!setup_.original) return;
+    const TMsgContent& original = *setup_.original;
+    std::vector<Ref<TAttach>>& present = setup_.originalFiles;
+    const auto isNew = [this](const std::string& what) {
+        return takenParts_.insert(what).second || !isRepeating_;
+    };
+    // A forward that carries the message whole gets a copy without the files instead.
+    const bool strips =
+        wanted.stripAttachments && (!setup_.isOriginalAttached || present.size() == 1) && isNew("strip");
+    const bool takesFiles = !wanted.fileMasks.empty() && isNew("files " + wanted.fileMasks);
+    if (strips || takesFiles)
+        editor_.ChangeDraft([&](Draft& draft) {
+            if (strips)
+                std::erase_if(draft.attachments, [&](const DraftAttachment& each) {
+                    return std::erase(present, each.part) > 0;
+                });
+            if (!takesFiles) return;
+            for (const Ref<TAttach>& copy : CopyAttachments(original)) {
+                const auto isCopy = [&](const auto& each) { return each->fileName == copy->fileName; };
+                if (!MatchFileMasks(copy->fileName, wanted.fileMasks) || std::ranges::any_of(present, isCopy))
+                    continue;
+                draft.Attach({copy});
+                present.push_back(copy);
+            }
+        });
+    if (wanted.attachHeader && isNew("header"))
+        if (const auto copy = MessageCopy::Make(original.message, original.message.Root())) {
+            const auto part = MakeRef<TAttach>(BodyOfBytes(copy->GetHeader()), Origin::Received);
+            part->fileName = "Header.txt";
+            part->contentType = "text/rfc822-headers";
+            editor_.ChangeDraft([&](Draft& draft) { draft.Attach({part}); });
+        }
+    const bool takesMessage = setup_.isOriginalAttached ? strips : wanted.attachMessage && isNew("message");
+    if (takesMessage && original.folder)
+        editor_.Attachments().AttachMessages(
+            {{original.folder->FolderNumber(), original.record.number}},
+            wanted.stripAttachments ? MessageCopy::Attachments::Drop : MessageCopy::Attachments::Keep);
 }
 
 std::optional<std::string> EditorTemplates::Apply(bool isFirst) {

@@ -17,9 +17,9 @@ class TMsgEditor;
 // that other accounts share. The pointers are valid until the next event.
 std::vector<const TQTemplate*> QuickTemplatesOf(const MailStore& store, const TUser& account);
 // Returns menu entries whose values are positions in that list. `key` is the property with the shortcut to
-// show; `use` selects the templates with that property.
+// show, or null; `use` selects the templates with that property.
 std::vector<DynamicItem> QuickTemplateItems(const MailStore& store, const TUser& account,
-                                            const Property<std::int32_t>& key,
+                                            const Property<std::int32_t>* key,
                                             const Property<bool>* use = nullptr);
 
 // Fills an editor from its template, again whenever the recipient or the account changes while the body is
@@ -40,6 +40,8 @@ public:
         std::string quickReply = {}; // what the macro QBODY yields
         Ref<FolderHandle> folder = {};
         Ref<TMsgContent> original = {};
+        std::vector<Ref<TAttach>> originalFiles = {}; // those attachments of the draft that came with it
+        bool isOriginalAttached = false;
         bool quotesHeaders = false;
         bool omitsOriginalText = false;
     };
@@ -63,6 +65,7 @@ private:
     templates::TEditorTemplate::Applied Expand(std::string_view text, bool isFirst);
     std::optional<std::string> Apply(bool isFirst);
     void FollowAskedKind();
+    void TakeOriginalParts();
 
     std::vector<DynamicItem> Items(NameId) override;
 
@@ -84,7 +87,9 @@ private:
     templates::TEditorTemplate processor_;
     Setup setup_;
     std::optional<std::uint64_t> appliedRevision_;
-    std::set<std::filesystem::path> attached_; // The template runs again, but attaches each file once.
+    // The template runs again, but each file and each part of the original is attached only once.
+    std::set<std::filesystem::path> attached_;
+    std::set<std::string> takenParts_;
     int askedKind_ = 0;
     bool isExpanding_ = false, isRepeating_ = false;
     CommandRunner<EditorTemplates> runner_;

@@ -213,6 +213,7 @@ void TMsgEditor::SetAccount(TUser& account) {
     ChangeDraft([&](Draft& draft) {
         SetIdentity(draft, account, nullptr);
         ApplySecurityDefaults(draft);
+        ApplyCharsetDefault(draft);
     });
     templates_->AccountChanged();
 }

@@ -5,6 +5,7 @@
 #include "core/Texts.h"
 #include "editctl/view/PlainEd.h"
 #include "editor/EditorStoring.h"
+#include "editor/EditorTemplates.h"
 #include "editor/MsgEditor.h"
 #include "editor/TextNames.h"
 #include "editor/completion/Completion.h"
@@ -40,11 +41,14 @@ constexpr NameId kPgpMimeModes[] = {"auto"_id, "on"_id, "off"_id};   // in the o
 constexpr NameId kQueries[] = {"EditorAccounts"_id,   "EditorCharsets"_id, "EditorProfiles"_id,
                                "GetMessageDelays"_id, "HeadersView"_id,    "MsgFormatItems"_id};
 
-// Returns the character sets that the user has chosen for menus, with UTF-8 and the one in use.
+// Returns the character sets that the user has chosen for menus and that mail can be written in, with UTF-8
+// and the one in use.
 std::vector<const Charset*> OfferedCharsets(const Settings& settings, const Charset* current) {
     std::vector<const Charset*> charsets{&Utf8Charset()};
     for (const CharsetMenuItem& item : BuildCharsetMenuList(settings.Get<"XLT/Displayed">()))
-        if (item.charset->IsAvailable() && item.charset != &Utf8Charset()) charsets.push_back(item.charset);
+        if (item.charset->IsAvailable() && item.charset->IsAsciiCompatible() &&
+            item.charset != &Utf8Charset())
+            charsets.push_back(item.charset);
     if (current && current->Key() != 0 && std::ranges::count(charsets, current) == 0)
         charsets.push_back(current);
     return charsets;

@@ -179,7 +179,7 @@ void Responder::Respond(Response response, const std::vector<MessageId>& message
                         const std::string& quotedText) {
     if (messages.empty()) return;
     if (response == Response::Redirect) return Redirect(messages);
-    if (IsForward(response)) return Forward(response, messages);
+    if (IsForward(response)) return Forward(response, messages, {});
     OpenEditors(messages, {.response = response, .quotedText = messages.size() == 1 ? quotedText : ""});
 }
 
@@ -269,8 +269,10 @@ void Responder::FillEditor(TUser& account, MessageId message, const Ref<TMsgCont
         if (!wish.recipient.empty()) draft.Set("To", templates::CleanAddressList(wish.recipient), true);
     } else if (isForward) {
         PrepareForward(draft, *original);
+        setup.isOriginalAttached = !attached.empty();
         if (!attached.empty()) draft.attachments.clear();
         for (const Ref<TAttach>& part : attached) draft.Attach({part});
+        for (const DraftAttachment& each : draft.attachments) setup.originalFiles.push_back(each.part);
         if (std::ranges::any_of(attached, IsDecryptedCopy)) draft.quotesSecret = draft.options.encrypt = true;
     } else {
         PrepareCopy(draft, *original);
@@ -367,54 +369,58 @@ void Responder::EditExisting(TUser& account, const TMsgContent& content) {
 
 // ---- Forwards
 
-void Responder::Forward(Response response, const std::vector<MessageId>& messages) {
+void Responder::Forward(Response response, const std::vector<MessageId>& messages, const TemplateText& text) {
     const Ref<TUser> account = ResolveAccount(messages.front());
     if (!account) return;
     const bool prefersAttachment = account->Get(AccountProperty::ForwardAsAttachment);
     if (response == Response::ForwardAsAttachment ||
         response == (prefersAttachment ? Response::Forward : Response::ForwardAlternative))
-        return ForwardAsAttachments(*account, messages);
+        return ForwardAsAttachments(*account, messages, text);
 
     const std::optional<MultipleForward> answer =
         messages.size() == 1 ? MultipleForward() : AskMultipleForward(services_, *account, ActiveOwner());
     if (!answer) return;
     switch (answer->mode) {
         case MultipleForward::Mode::Separately:
-            return OpenEditors(messages, {.response = Response::ForwardAsText});
+            return OpenEditors(messages, {.response = Response::ForwardAsText, .templateText = text});
         case MultipleForward::Mode::AsAttachments:
-            return ForwardAsAttachments(*account, messages);
+            return ForwardAsAttachments(*account, messages, text);
         case MultipleForward::Mode::Directly:
-            return ForwardDirectly(*account, messages, answer->address, answer->asDrafts);
+            return ForwardDirectly(*account, messages, answer->address, answer->asDrafts, text);
     }
 }
 
-void Responder::ForwardAsAttachments(TUser& account, const std::vector<MessageId>& messages) {
+void Responder::ForwardAsAttachments(TUser& account, const std::vector<MessageId>& messages,
+                                     const TemplateText& text) {
     std::vector<OriginalRef> originals;
     for (const MessageId message : messages) originals.push_back(Locate(message));
     RunInBackground(
         services_.executor,
         [&help = help_, originals](std::stop_token stop) { return CopyAsAttachments(help, originals, stop); },
-        [this, account = Ref(&account), first = messages.front()](Result<Attachments> parts) {
+        [this, account = Ref(&account), first = messages.front(), text](Result<Attachments> parts) {
             if (!parts) return ShowError(ActiveOwner(), parts.error());
-            Load(first, [this, account, first, parts = *parts](const Ref<TMsgContent>& original) {
+            Load(first, [this, account, first, text, parts = *parts](const Ref<TMsgContent>& original) {
                 if (services_.store.Accounts().FindByNumber(account->Number()))
-                    FillEditor(*account, first, original, {.response = Response::ForwardAsAttachment}, parts);
+                    FillEditor(*account, first, original,
+                               {.response = Response::ForwardAsAttachment, .templateText = text}, parts);
             });
         });
 }
 
 void Responder::ForwardDirectly(TUser& account, const std::vector<MessageId>& messages, const std::string& to,
-                                bool asDrafts) {
+                                bool asDrafts, const TemplateText& text) {
     std::vector<OriginalRef> originals;
     for (const MessageId message : messages) originals.push_back(Locate(message));
     RunInBackground(
         services_.executor,
-        [&help = help_, account = Ref(&account), originals, to, asDrafts](std::stop_token stop) -> Status {
+        [&help = help_, account = Ref(&account), originals, to, asDrafts,
+         text](std::stop_token stop) -> Status {
             Status outcome;
             for (const OriginalRef& original : originals) {
                 if (!original.folder || stop.stop_requested()) continue;
                 templates::TFwdMsgMaker maker(help, SourceOf(help, original));
                 maker.account = account;
+                maker.templateText = text.value_or("");
                 maker.to = to;
                 maker.recipientsEnteredByUser = true;
                 maker.originalParts.fileMasks = "*";

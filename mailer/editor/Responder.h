@@ -36,6 +36,9 @@ public:
     };
     // Opens one editor for each message.
     void OpenEditors(const std::vector<MessageId>& messages, const Wish& wish);
+    // Forwards with this template instead of the folder's or the account's.
+    using TemplateText = std::optional<std::string>;
+    void Forward(Response response, const std::vector<MessageId>& messages, const TemplateText& text);
 
 private:
     using Attachments = std::vector<Ref<TAttach>>;
@@ -53,10 +56,10 @@ private:
     void EditExisting(TUser& account, const TMsgContent& content);
     void MarkAsBeingReplied(TMsgEditor& editor, MessageId message);
 
-    void Forward(Response response, const std::vector<MessageId>& messages);
-    void ForwardAsAttachments(TUser& account, const std::vector<MessageId>& messages);
+    void ForwardAsAttachments(TUser& account, const std::vector<MessageId>& messages,
+                              const TemplateText& text);
     void ForwardDirectly(TUser& account, const std::vector<MessageId>& messages, const std::string& to,
-                         bool asDrafts);
+                         bool asDrafts, const TemplateText& text);
     void Redirect(const std::vector<MessageId>& messages);
 
     EditorFeature& feature_;

@@ -186,8 +186,11 @@ void TextCommands::Edit(TProperty& property) {
         return;
     if (pane == Pane::Original && OnlyReads(command))
         return RunPlainTextCommand(*editor_.OriginalPane(), command);
-    editor_.Focus({});
+    // Focusing the text shows its formatting in the commands, which would replace a chosen font or size.
+    const bool takesValue = command >= Bold;
+    if (!takesValue) editor_.Focus({});
     editor_.Body().ExecCommand(command, &property);
+    if (takesValue) editor_.Focus({});
 }
 
 void TextCommands::Align(TProperty& choice) {

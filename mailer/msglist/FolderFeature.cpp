@@ -55,6 +55,11 @@ NameId MenuFor(const TMailFolder& folder) {
     }
 }
 
+// The Trash takes no new folders.
+TMailFolder& ParentForNew(TMailFolder& place) {
+    return place.GetStandardFolder() == StandardFolder::Trash ? *place.Parent() : place;
+}
+
 }
 
 const Command<FolderFeature> FolderFeature::kCommands[] = {
@@ -120,10 +125,16 @@ FolderFeature::~FolderFeature() {
     tabCommands_.reset();
     services_.window.SetPane(MainWindow::Pane::Folders, nullptr);
     SetViewModeDatabase(nullptr);
-    OfferNewFolders(true);
+    SetNewFolderDialog({});
 }
 
-void FolderFeature::Begin() { OfferNewFolders(MayManageFolders()); }
+void FolderFeature::Begin() {
+    if (!MayManageFolders()) return SetNewFolderDialog({});
+    SetNewFolderDialog([this](QWidget* owner, TMailFolder& place) {
+        return services_.interfaces.Find<FolderWindows>()->CreateFolder(owner, ParentForNew(place),
+                                                                        FolderWindows::FolderKind::Ordinary);
+    });
+}
 
 bool FolderFeature::MayManageFolders() const {
     return !IsRestricted(services_.interfaces, Restriction::Folders);
@@ -254,7 +265,7 @@ void FolderFeature::New(TProperty& command) {
     if (!place) return;
     const Ref<TUser> account(&place->Account());
     if (services_.store.ReloadIfChanged(*account)) place = &services_.store.Folders(*account).Root();
-    CreateBelow(place->GetStandardFolder() == StandardFolder::Trash ? *place->Parent() : *place, command);
+    CreateBelow(ParentForNew(*place), command);
 }
 
 void FolderFeature::NewCommon(TProperty& command) {

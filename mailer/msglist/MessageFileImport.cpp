@@ -60,18 +60,19 @@ public:
     }
 
 private:
+    // The action counts the files from 1.
     void Count(const QStringList& batch, const ActionResult& result) {
         imported_ += result.done.size();
         for (const auto* problems : {&result.refused, &result.failed})
             for (const ActionResult::Problem& problem : *problems)
-                Fail(batch.value(problem.number), problem.reason);
+                Fail(batch.value(problem.number - 1), problem.reason);
         const TUser& account = folder_->Account();
         for (const MessageNumber place : result.done)
-            PostLogEvent(
-                {.time = services_.clock.NowSeconds(),
-                 .account = account.Number(),
-                 .accountName = account.GetName(),
-                 .text = FormatText(NamedText::MessageFileImportedLog, batch.value(place).toStdString())});
+            PostLogEvent({.time = services_.clock.NowSeconds(),
+                          .account = account.Number(),
+                          .accountName = account.GetName(),
+                          .text = FormatText(NamedText::MessageFileImportedLog,
+                                             batch.value(place - 1).toStdString())});
         result.stopped || result.whole ? Finish() : StoreNextBatch();
     }
 

@@ -182,7 +182,6 @@ TEST_F(Watcher, ShortIntervalsFollowElapsedTime) {
         EXPECT_THAT(ran, SizeIs(12)) << day;
         EXPECT_TRUE(events->DeleteEvent(id));
     }
-    EXPECT_EQ(FileTimeToIsoBasic(At("20260115T120000")), "20260115T110000Z");
     EXPECT_EQ(At("20260715T100000Z"), At("20260715T120000"));
 }
 

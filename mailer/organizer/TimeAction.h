@@ -65,8 +65,8 @@ public:
     virtual std::span<const PropertyInfo> GetPropertyTable() const { return {}; }
     // Does the work, on an executor thread. An error is shown to the user, and the list continues.
     virtual Status Execute(ActionRun& run) = 0;
-    // Returns what lists show as the action's parameters. An action with a secret must leave it out.
-    virtual std::string GetDisplayText() const { return GetPropertiesText(); }
+    // Returns what lists show beside the caption, without secrets: what the action works on.
+    virtual std::string GetDisplayText() const { return {}; }
 
     // Convert to and from "Name:value;Name:value". Properties that the text does not name keep their values.
     std::string GetPropertiesText() const;

@@ -74,10 +74,6 @@ std::string FileTimeToIsoBasicLocal(EventTime time) {
     return text;
 }
 
-std::string FileTimeToIsoBasic(EventTime time) {
-    return FileTimeToIsoBasicLocal(EventTime(ToUniversalTime(time).time_since_epoch())) + "Z";
-}
-
 EventTime IsoBasicToFileTime(std::string_view text, EventTime now) {
     if (text.empty()) return now;
     const bool isUniversal = EndsWithNoCase(text, "Z");

@@ -30,11 +30,11 @@ void ReloadTimeZone();
 std::int64_t ToFileTime(EventTime time);
 EventTime FromFileTime(std::int64_t ticks);
 
-// Return "20240229T130509", and the same instant in UTC followed by "Z".
+// Returns "20240229T130509".
 std::string FileTimeToIsoBasicLocal(EventTime time);
-std::string FileTimeToIsoBasic(EventTime time);
-// Reads either form, also with separators between the fields. Never fails: fields that cannot be read come
-// from `now`, and an impossible date yields its time of day on 1 January 1601.
+// Reads that form, also with separators between the fields, and times in UTC that end in "Z". Never fails:
+// fields that cannot be read come from `now`, and an impossible date yields its time of day on 1 January
+// 1601.
 EventTime IsoBasicToFileTime(std::string_view text, EventTime now);
 
 // The numbers are stored.

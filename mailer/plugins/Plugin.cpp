@@ -23,8 +23,9 @@ std::unique_lock<std::recursive_timed_mutex> TakePluginLock() {
 
 // Asks for the size first, and then for the bytes.
 std::string ReadSized(Int (*read)(char*, Int)) {
+    constexpr Int kLargest = 64 << 20;
     const Int size = read ? read(nullptr, 0) : 0;
-    if (size < 1) return {};
+    if (size < 1 || size > kLargest) return {};
     std::string bytes(std::size_t(size), '\0');
     bytes.resize(std::size_t(std::clamp(read(bytes.data(), size), 0, size)));
     return bytes;

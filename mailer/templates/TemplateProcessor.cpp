@@ -325,11 +325,6 @@ void TTemplateProcessor::SetVariable(std::string_view name, std::string value) {
     state.variables.insert_or_assign(std::string(name), OutsideText(std::move(value)));
 }
 
-std::string TTemplateProcessor::GetVariable(std::string_view name) const {
-    const auto variable = state.variables.find(name);
-    return variable == state.variables.end() ? "" : variable->second.Text();
-}
-
 // ---- The original
 
 void TTemplateProcessor::SetOriginal(Ref<TMsgContent> content, bool isOriginal) {
@@ -400,13 +395,6 @@ std::filesystem::path TTemplateProcessor::GetFileDir() const {
 
 std::string ExpandDefaultText(std::string_view name, const TemplateHelp& help) {
     return TTemplateProcessor(help).Process(Trim(FindNamedText(name).value_or("")));
-}
-
-std::string TemplateDelayText(std::string_view text, const TemplateHelp& help) {
-    TTemplateProcessor processor(help);
-    processor.SetPreview(true);
-    processor.Process(text);
-    return processor.state.options.delay;
 }
 
 }

@@ -89,7 +89,6 @@ public:
 
     // The value counts as data from outside.
     void SetVariable(std::string_view name, std::string value);
-    std::string GetVariable(std::string_view name) const;
 
     // In a preview, macros that would act outside this object are only listed.
     void SetPreview(bool isPreview) { isPreview_ = isPreview; }
@@ -197,8 +196,5 @@ std::invoke_result_t<Read&, const TMailFolder&> TTemplateProcessor::ReadFolder(
 
 // Returns a named text of the language table, expanded as a template.
 std::string ExpandDefaultText(std::string_view name, const TemplateHelp& help);
-
-// Returns the delay that a template sets with DELAY or POSTPONE. Its macros have no other effect.
-std::string TemplateDelayText(std::string_view text, const TemplateHelp& help);
 
 }

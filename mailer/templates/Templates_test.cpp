@@ -82,6 +82,7 @@ TEST_F(Templates, Syntax) {
         {"%OSUBJ:x %unknown(a,b).", "Plans:x ."},
         {"%UPPER='it''s' %UPPER=<a>>b> %UPPER=plain, %UPPER( %LOWER(\"Q\") )", "IT'S A>B PLAIN, Q"},
         {"%PLAINTEXT=\"%OSUBJ\"", "%OSUBJ"},
+        {"%TEXT(-1)%TEXT=-1\nend %UPPER=-2 to-", "John\r\nJohn\r\n\r\nend 2 TO"},
         {"%ONELINE a\n  b\n", "a b"},
         {"<html>%IF:\"<b>2</b>\"&gt;\"1\":\"%!<i>%!&lt;%OSUBJ\"", "<html><i>&lt;Plans"},
     });

@@ -29,7 +29,7 @@ TEST_P(Imap, LogsInWithStartTlsAndCramMd5) {
 
 TEST_P(Imap, AHostileServerEndsTheSessionWithAReason) {
     const std::pair<std::string, const char*> cases[] = {
-        {"* 1 FETCH " + std::string(100'000, '('), "nested too deeply"},
+        {"* 1 FETCH " + std::string(100'000, '('), "cannot be read"},
         {"* 1 FETCH (BODY[] {4294967296}", "more data than"},
         {"* OK " + std::string(ResponseReader::kMaxBytes, 'x'), "too long"},
     };
@@ -94,6 +94,20 @@ TEST_P(Imap, AListingThatIsCutGoesOnAndLeavesNoGap) {
     EXPECT_EQ(link->Cuts(), 1);
 }
 
+// The summary of `b` is nested without end. The link makes that of `c` unreadable.
+TEST_P(Imap, AnOddMessageHoldsUpNoOther) {
+    Other(R"(
+level = b'Content-Type: multipart/mixed; boundary=b%d\r\n\r\n--b%d\r\n'
+bomb = b'Subject: b\r\n' + b''.join(level % (i, i) for i in range(400)) + b'\r\nHello\r\n'
+add('INBOX', 'a')
+ok(imap.append('INBOX', None, None, bomb))
+ok(imap.append('INBOX', None, None, text('c').replace(b'Bob', b'Eve')))
+add('INBOX', 'd'))");
+    link->Garble("(\"Eve\"");
+    EXPECT_EQ(Synced(Inbox()), "a: b: d:");
+    EXPECT_THAT(TakeNotices(), ::testing::ElementsAre(HasSubstr("cannot read a message")));
+}
+
 class ImapMaildir : public Imap {};
 INSTANTIATE_TEST_SUITE_P(Servers, ImapMaildir, ::testing::Values("dovecot"));
 
@@ -117,6 +131,24 @@ TEST_P(ImapMaildir, AMessageThatTheServerCannotReadHoldsUpNoOther) {
     std::filesystem::permissions(file("b"), std::filesystem::perms::owner_read);
     engine->service->RequestFolderContents(*Inbox().Handle(), true);
     EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "a:D b: c: d:D"; })) << Local(Inbox());
+}
+
+TEST_P(ImapMaildir, ATypedPasswordIsTriedOnANewConnectionIfTheServerHasHungUp) {
+    const std::string greeting = "S: * OK [CAPABILITY IMAP4rev1]\nC: 00001 LOGIN ";
+    net::testing::ScriptedServer hasty(
+        {greeting + "*\nS: 00001 NO wrong\nCLOSE",
+         greeting + "\"ann\" \"right\"\nS: 00001 OK [CAPABILITY IMAP4rev1]\nSILENCE"});
+    Account().Set(AccountProperty::ImapPort, hasty.Port());
+    engine->transfer.askLogin = [](const TUser&, const net::Login& known, const std::string&) {
+        return LoginAnswer{{known.user, "right"}};
+    };
+    engine->service->RequestFolderContents(*Inbox().Handle(), true);
+    EXPECT_TRUE(Eventually([&] {
+        const auto session = engine->service->FindAccount(Account())->GetSession();
+        return session && session->State() == JobState::Transferring;
+    }));
+    engine.reset();
+    EXPECT_EQ(hasty.Problem(), "");
 }
 
 TEST_P(Imap, ARefusedSummaryLeavesTheRestOfTheListingToGoOn) {
@@ -178,8 +210,9 @@ TEST_P(Imap, RefusedCommandsChangeNothingHere) {
     GoOffline();
     link->Garble(GetParam() == std::string_view("cyrus") ? "Deleted \\Seen \\*"
                                                          : "Deleted \\Seen \\Draft \\*");
-    Set(Inbox(), "a", {.setFlags = MessageFlag::Deleted});
-    EXPECT_EQ(Synced(Inbox()), "a: b: c:D");
+    Set(Inbox(), "a", {.setFlags = MessageFlag::Deleted | MessageFlag::Read});
+    EXPECT_EQ(Synced(Inbox()), "a:S b: c:D");
+    EXPECT_EQ(OnServer("INBOX"), "a:S b: c:D");
     EXPECT_THAT(TakeNotices(), ::testing::ElementsAre(HasSubstr("may not change")));
 }
 
@@ -227,6 +260,16 @@ TEST_P(Imap, ChangesMadeOfflineSurviveARestart) {
     EXPECT_EQ(Synced(Inbox()), "a:F b:S c:C");
     EXPECT_EQ(OnServer("INBOX"), "a:F b:S c:C");
     EXPECT_THAT(Other("imap.select('INBOX'); print(imap.fetch('3', 'FLAGS'))"), HasSubstr("CG0000000A"));
+}
+
+TEST_P(Imap, ColoursStayHereIfTheServerKeepsNoKeywords) {
+    link->Garble("\\*)"); // The sign in the list of permanent flags that new keywords are kept.
+    Other("add('INBOX', 'a')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    EXPECT_TRUE(Set(Inbox(), "a", {.colour = 5}).AllDone());
+    Other("store('INBOX', 'a', '+FLAGS', '(\\\\Flagged)')");
+    EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "a:CF"; })) << Local(Inbox());
+    EXPECT_EQ(OnServer("INBOX"), "a:F");
 }
 
 TEST_P(Imap, ChangesNeverReachAReplacedMailbox) {

@@ -6,6 +6,7 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMessageBox>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QTabWidget>
@@ -17,6 +18,7 @@
 #include "msglist/FolderSorter.h"
 #include "msglist/list/MessageListFrame.h"
 #include "msglist/list/MessageLists.h"
+#include "msglist/selector/FolderView.h"
 #include "store/actions/MailActions.h"
 #include "store/config/InputHistory.h"
 #include "store/folders/FolderIdList.h"
@@ -294,6 +296,39 @@ TEST_F(FolderTools, MaintenanceKeepsEveryIntactMessageOnce) {
     }
 }
 
+TEST_F(FolderTools, ARepairIsOfferedForTheFolderThatHasDamagedMessages) {
+    Add("Home", "intact");
+    Add("Work", "damaged", "\r\n" + std::string(60'000, 'a'));
+    Add("Work", "intact");
+    {
+        const FolderBase base = Folder("Work").Handle()->OpenBase();
+        std::fstream stream(base.base.DataFile(), std::ios::in | std::ios::out | std::ios::binary);
+        stream.seekp(30'000) << std::string(10'000, 'x'); // too much for the spare copies
+        fs::remove(base.base.IndexFile());
+    }
+    bool isRepaired = false;
+    WhenOpen("FolderMaintenancer", [&](QWidget& dialog) {
+        EXPECT_TRUE(dialog.findChild<QCheckBox*>("cbCheckIntegrity")->isChecked());
+        EXPECT_THAT(dialog.findChild<FolderView*>("xtFolders")->CheckedFolders(),
+                    ElementsAre(&Folder("Work")));
+        WindowHand(dialog).Click("bStart");
+        EXPECT_TRUE(Soon([&] { return dialog.findChild<QPushButton*>("bClose")->isEnabled(); }));
+        EXPECT_EQ(dialog.findChild<QLabel*>("lDamaged")->text(), "1");
+        WindowHand(dialog).Click("bClose");
+        isRepaired = true;
+    });
+    QTimer answer; // Other notices about the damage may come before or after the question.
+    answer.callOnTimeout([] {
+        const auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+        if (!box) return;
+        for (QAbstractButton* button : box->buttons())
+            if (box->buttonRole(button) != QMessageBox::NoRole) return button->click();
+    });
+    answer.start(20);
+    EXPECT_EQ(Folder("Work").Handle()->OpenBase()->Count().ValueOr(0), 2);
+    EXPECT_TRUE(Soon([&] { return isRepaired; }));
+}
+
 TEST_F(FolderTools, ThePropertiesChangeNothingUntilAllChecksPass) {
     ann->Set(AccountProperty::FromName, "Ann");
     Add("Work", "kept");
@@ -378,8 +413,9 @@ TEST_F(FolderTools, AnUnattendedMaintenanceClosesItsWindowUnlessTheUserPressesSp
     Add("Work", "once");
     TFolderIDList folders;
     folders.Add(Folder("Work"));
-    const QPointer window =
-        StartMaintenance(*services, {.folders = folders.GetText(services->store), .check = true});
+    const QPointer window = StartMaintenance(
+        *services, {.folders = folders.GetText(services->store), .check = true, .isInBackground = true});
+    EXPECT_TRUE(window->isVisible() && !window->isModal());
     const auto* line = window->findChild<QLabel*>("lCurProcess");
     ASSERT_TRUE(Soon([&] { return line->text().contains("SPACE"); }));
     window->activateWindow();

@@ -5,6 +5,7 @@
 #include <QComboBox>
 #include <QDropEvent>
 #include <QLabel>
+#include <QLineEdit>
 #include <QListWidget>
 #include <QMimeData>
 #include <QPushButton>
@@ -18,6 +19,7 @@
 #include "editor/AttachmentPane.h"
 #include "editor/EditorFeature.h"
 #include "editor/EditorStoring.h"
+#include "editor/EditorTemplates.h"
 #include "editor/controls/EditDriver.h"
 #include "editor/dialogs/DelayDialog.h"
 #include "editor/dialogs/Questions.h"
@@ -542,6 +544,27 @@ TEST_F(MessageEditor, DeletingAWholeHtmlTextCanBeUndone) {
     EXPECT_TRUE(editor.Commands().FindProperty("Redo"_id)->IsEnabled());
 }
 
+TEST_F(MessageEditor, AFontTypedIntoTheToolBarChangesTheSelection) {
+    TMsgEditor& editor = Compose({.templateText = ""});
+    editor.ChangeEditorType(EditorKind::HtmlOnly);
+    editor.Focus({});
+    editor.Body().InsertText("word");
+    Run(editor, "SelectAll"_id);
+    for (const auto& [name, value] : {std::pair("FontNameBox", "Zzz Sans"), {"FontSizeBox", "18"}}) {
+        QComboBox* field = nullptr;
+        ASSERT_TRUE(Soon([&, name = name] {
+            field = editor.findChild<QComboBox*>(name);
+            return field && field->isVisible();
+        }));
+        field->setFocus();
+        field->lineEdit()->selectAll();
+        QTest::keyClicks(field->lineEdit(), value);
+        QTest::keyClick(field->lineEdit(), Qt::Key_Return);
+    }
+    EXPECT_THAT(editor.Body().GetContent().parts.back().text,
+                HasSubstr("<span style=\" font-family:'Zzz Sans'; font-size: 18pt;\">word"));
+}
+
 TEST_F(MessageEditor, UndoAndRedoShowWhatTheyWouldChange) {
     TMsgEditor& editor = Compose({.templateText = ""});
     const auto caption = [&](NameId command) {
@@ -632,6 +655,39 @@ TEST_F(MessageEditor, QuickTemplatesObeyTheirShortcuts) {
     ASSERT_TRUE(Soon([&] { return window.isActiveWindow(); }));
     QTest::keyClick(&window, Qt::Key_N, kKeys);
     EXPECT_TRUE(Soon([&] { return Open().back()->Body().GetText().contains("Dear all"); }));
+}
+
+TEST_F(MessageEditor, TheTemplateChoosesWhatComesAlongOfTheOriginal) {
+    const MessageId letter = Receive(
+        "Subject: Files\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nText\r\n--b\r\n"
+        "Content-Disposition: attachment; filename=a.pdf\r\n\r\n1\r\n--b\r\n"
+        "Content-Disposition: attachment; filename=b.doc\r\n\r\n2\r\n--b--\r\n");
+    const auto attachmentsOf = [](TMsgEditor& editor) {
+        EXPECT_TRUE(Soon([&] { return !editor.Attachments().IsLoading(); }));
+        std::vector<std::string> names;
+        for (const auto& each : editor.GetDraft().attachments) names.push_back(each.part->fileName);
+        return names;
+    };
+    account->Set(AccountProperty::ReplyTemplate, "%ATTACHOFILES='*.pdf'%ATTACHORIGINAL");
+    TMsgEditor& reply = Respond(Response::Reply, {letter});
+    EXPECT_THAT(attachmentsOf(reply), testing::ElementsAre("a.pdf", "2.eml"));
+    reply.Templates().ApplyAgain();
+    EXPECT_THAT(attachmentsOf(reply), SizeIs(2));
+
+    // The template of a menu replaces the account's.
+    auto quick = std::make_unique<TQTemplate>();
+    quick->Set(TQTemplate::kHandle, "doc");
+    quick->Set(TQTemplate::kText, "Only this%NOOATTACH%ATTACHOFILES='*.doc'%ATTACHOHEADER");
+    quick->Set(TQTemplate::kForForwards, true);
+    ASSERT_TRUE(services->store.QuickTemplates(*account).Add(std::move(quick)));
+    account->Set(AccountProperty::ForwardAsAttachment, false);
+    services->selection.SelectFolder(Folders().Inbox());
+    services->selection.SetMessages(letter, 1, [letter] { return std::vector{letter}; });
+    services->window.ListCommands().FindProperty("ForwardMessageQT"_id)->SetInt(0);
+    ASSERT_TRUE(Soon([&] { return Open().size() > 1; }));
+    TMsgEditor& forward = Newest();
+    EXPECT_THAT(attachmentsOf(forward), testing::ElementsAre("b.doc", "Header.txt"));
+    EXPECT_THAT(forward.Body().GetText().toStdString(), HasSubstr("Only this"));
 }
 
 TEST_F(MessageEditor, TheQuickReplyOffersAllRecipientsAndQuotesLiterally) {

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPlainTextEdit>
@@ -9,6 +10,7 @@
 #include "core/Log.h"
 #include "core/platform/Process.h"
 #include "filters/run/SortingOffices.h"
+#include "msglist/MessageFileImport.h"
 #include "msglist/list/ListWindow.h"
 #include "msglist/list/MessageCommands.h"
 #include "msglist/list/MessageExport.h"
@@ -30,6 +32,7 @@ namespace {
 namespace fs = std::filesystem;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 
 std::string ReadFile(const fs::path& path) {
     std::ifstream file(path, std::ios::binary);
@@ -248,6 +251,21 @@ TEST_F(MessageList, AMessageFileIsShownButCannotBeDeleted) {
     ASSERT_TRUE(Soon([&] { return window->windowTitle().contains(u"on disk"); }));
     EXPECT_TRUE(window->Frame().Commands().FindProperty("MessageMove"_id)->IsEnabled());
     EXPECT_FALSE(window->Frame().Commands().FindProperty("MessageDelete"_id)->IsEnabled());
+}
+
+TEST_F(MessageList, AnImportNamesTheFileThatFailed) {
+    std::ofstream(home / "empty.eml");
+    std::ofstream(home / "good.eml") << "Subject: good\r\n\r\n.";
+    QString text;
+    WhenOpen([&](QWidget& box) {
+        for (const QLabel* label : box.findChildren<QLabel*>()) text += label->text();
+        box.close();
+    });
+    ImportMessageFiles(
+        *services, *inbox,
+        {QString::fromStdString(home / "empty.eml"), QString::fromStdString(home / "good.eml")});
+    ASSERT_TRUE(Soon([&] { return !text.isEmpty(); }));
+    EXPECT_THAT(text.toStdString(), testing::AllOf(HasSubstr("empty.eml"), Not(HasSubstr("good.eml"))));
 }
 
 TEST_F(MessageList, AMessageThatWasReadMeetsTheRulesForReadMail) {

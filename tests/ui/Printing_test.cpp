@@ -152,7 +152,9 @@ TEST_F(Printing, VariedMessagesArriveWholeInOrderAndInsideTheMargins) {
 
 TEST_F(Printing, NamesWhatWasNotPrintedAndGoesOn) {
     const MessageId broken = Store("Subject: Holiday\r\nContent-Type: image/png\r\n\r\nnot a picture");
-    const std::vector<MessageId> messages{Store(Message("<b>One</b>", "first", "html")),
+    const std::string hidesLines =
+        "<style>div {display: none !important; visibility: hidden !important}</style>";
+    const std::vector<MessageId> messages{Store(Message("<b>One</b>", hidesLines + "first", "html")),
                                           broken,
                                           {inbox_->Number(), 9999},
                                           Store(Message("Two", "second"))};

@@ -19,6 +19,7 @@
 #include "message/maker/MessageMaker.h"
 #include "store/actions/MailActions.h"
 #include "store/config/Settings.h"
+#include "templates/TemplateProcessor.h"
 #include "ui/base/Lng.h"
 #include "ui/controls/GuiController.h"
 #include "ui/shell/MainWindow.h"
@@ -173,8 +174,11 @@ void CreateWelcomeMessage(Services& services, TUser& account) {
     maker.SetHeader("From", "Velora <welcome@velora.invalid>");
     maker.SetHeader("Reply-To", "");
     maker.SetHeader("To", SenderOf(account));
-    maker.SetHeader("Subject", GetLng(NamedText::DlWelcomeMessageSubject));
-    maker.Add(std::make_unique<TMsgMakerTextPart>(GetLng(NamedText::DlWelcomeMessageBody)));
+    // A language file may use macros there.
+    const auto& help = *services.interfaces.Find<templates::TemplateHelp>();
+    maker.SetHeader("Subject", templates::ExpandDefaultText("dlWelcomeMessageSubject", help));
+    maker.Add(
+        std::make_unique<TMsgMakerTextPart>(templates::ExpandDefaultText("dlWelcomeMessageBody", help)));
     const auto file = maker.MakeFile();
     const auto action = services.actions.CreateStoreAction(inbox->Handle());
     if (!file || !action) return;

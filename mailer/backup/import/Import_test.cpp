@@ -139,11 +139,14 @@ TEST_F(Import, FindsAThunderbirdProfileInItsSnapPlace) {
     Put(mail + "Inbox", kFrom + "A: 1\n\n" + kFrom + "X-Mozilla-Status: 0009\n\n");
     Put(mail + "Inbox.sbd/Old", "");
     Put(mail + "Inbox.sbd/Old.MSF", "");
+    Put(mail + "Files/cur/1:2,FS", "A: 1\n\n");
+    Put(mail + "Files/new/2", kFrom + "X-Mozilla-Status: 0001\n\n");
     Put(mail + "msgFilterRules.dat", "version=9");
     fs::create_directory_symlink("..", source / (mail + "Inbox.sbd/Old.sbd"));
-    EXPECT_THAT(
-        ImportAll(ImportProcessors()[0].FindMailboxes(source.Path()).folders),
-        ElementsAre("\\a.default\\Local Folders\\Inbox=1", "\\a.default\\Local Folders\\Inbox\\Old=0"));
+    EXPECT_THAT(ImportAll(ImportProcessors()[0].FindMailboxes(source.Path()).folders),
+                ElementsAre("\\a.default\\Local Folders\\Files=2", "\\a.default\\Local Folders\\Inbox=1",
+                            "\\a.default\\Local Folders\\Inbox\\Old=0"));
+    EXPECT_EQ(Folder("a.default\\Local Folders\\Files").GetCounts().unread, 0);
 }
 
 TEST_F(Import, EudoraAttachesOnlyFilesOfItsAttachmentDirectory) {
@@ -230,6 +233,10 @@ TEST_F(Import, AnOldBaseIsUnscrambledWithAnyKeyAndItsCycleEnds) {
     EXPECT_EQ(RecordOf(1).flags & 0xFF, MessageFlag::Read | MessageFlag::Replied);
     EXPECT_EQ(TimeOf(RecordOf(1).received), FromLocal(2020y / 3 / 3, 12h));
     EXPECT_EQ(report.problems.size(), 3u);
+    fs::resize_file(source / "a.msb", fs::file_size(source / "a.msb") - 6);
+    Run([&](ImportSink& sink) { return ImportOldMessageBase(source / "a.msb", sink); });
+    EXPECT_EQ(Texts().size(), 7u);
+    EXPECT_THAT(report.problems.back(), HasSubstr("message 2"));
 }
 
 // A store whose root has the subfolder "contacts". Both list the same items.
@@ -280,6 +287,23 @@ TEST_F(Import, OutlookReportsALostAttachmentAndYieldsContacts) {
     EXPECT_EQ(report.skipped, 1u);
     EXPECT_THAT(report.problems, ElementsAre(HasSubstr("without its attachments")));
     EXPECT_EQ(outlook.ReadContacts().at(0).GetNameAndAddress(), "Bob <bob@x.org>");
+}
+
+TEST_F(Import, ReadsAnOutlookDataFile) {
+    FoundMailboxes found;
+    ImportProcessors()[7].read(TestData("outlook.pst"), found);
+    EXPECT_THAT(ImportAll(found.folders), ElementsAre("\\Old mail=0", "\\Old mail\\Inbox=2"));
+    EXPECT_EQ(Folder("Old mail\\Inbox").GetCounts().unread, 1);
+    const TRFCMessage message = ParseRFCMessage(Texts("Old mail\\Inbox")[0]);
+    EXPECT_EQ(message.Headers().Subject(), "Gr\u00FC\u00DFe");
+    EXPECT_EQ(message.Headers().Raw("CC"), "Cy <cy@x.org>");
+    const TRFCMessagePart files = message.Root().GetPart(1);
+    EXPECT_EQ(*ReadAll(*files.GetPart(0).Body()), "the plan");
+    EXPECT_EQ(ReadAll(*files.GetPart(1).Body())->size(), 256u);
+    EXPECT_THAT(Texts("Old mail\\Inbox")[1], HasSubstr("Subject: Re: Two\r\n"));
+    EXPECT_EQ(TimeOf(Folder("Old mail\\Inbox").Handle()->OpenBase()->GetRecord(2)->received),
+              sys_days(2020y / 3 / 3) + 10h + 15min + 20s);
+    EXPECT_EQ(found.outlookStores.at(0).ReadContacts().at(0).GetNameAndAddress(), "Eva <eva@x.org>");
 }
 
 TEST_F(Import, ABaseIsCopiedWithItsTagsAndLeftAsItIs) {

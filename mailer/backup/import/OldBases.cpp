@@ -113,13 +113,19 @@ Status ReadMsbMessages(const ByteFile& file, const std::set<MsbKey>& present, Im
         const std::uint32_t length = in.U32(), blockSize = in.U32();
         in.Skip(1);
         const std::uint32_t state = in.U32();
-        total += length;
+        const std::uint64_t textAt = at + bytes.size(), left = size - std::min(size, textAt);
+        total += std::min<std::uint64_t>(length, left);
         if (magic != kMsbRecordMagic || blockSize > length || total > size || !visited.insert(at).second)
             return SourceDamaged();
-        auto record = file.ReadExactly(at + bytes.size(), length);
+        auto record = file.ReadExactly(textAt, std::min<std::uint64_t>(length, left));
         if (!record) return SourceDamaged();
         if (!key) key = GuessKey(*record);
         for (char& c : *record) c ^= *key;
+        if (length > left) {
+            const Status written = sink.Write(
+                std::string_view(*record).substr(std::min<std::size_t>(blockSize, record->size())));
+            return written ? sink.Fail(SourceDamaged().text) : written;
+        }
 
         auto lines = SplitLines(std::string_view(*record).substr(0, blockSize));
         lines.resize(kReceivedLine + 1);

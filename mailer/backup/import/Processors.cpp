@@ -52,7 +52,43 @@ TImportFolder Mailbox(std::string name, const fs::path& file, MailboxOptions opt
     return {std::move(name), [file, options](ImportSink& sink) { return ReadMailbox(file, options, sink); }};
 }
 
-// A mailbox is a file beside a summary of the same name. Its subfolders are in "NAME.sbd".
+bool IsMaildir(const fs::path& path) { return IsDirectory(path / "cur"); }
+
+// Reads a directory with one file for each message. The letters at the end of a name are flags.
+Status ReadMaildir(const fs::path& mailbox, ImportSink& sink) {
+    constexpr std::pair<char, std::uint32_t> kFlags[] = {{'S', MessageFlag::Read},
+                                                         {'R', MessageFlag::Replied},
+                                                         {'F', MessageFlag::Flagged},
+                                                         {'P', MessageFlag::Forwarded}};
+    std::vector<fs::path> files = ListMatching(mailbox / "cur", "*.*");
+    std::ranges::move(ListMatching(mailbox / "new", "*.*"), std::back_inserter(files));
+    for (std::size_t i = 0; i < files.size(); ++i) {
+        const auto read = [&]() -> Status {
+            auto file = OpenSource(files[i]);
+            if (!file) return sink.Fail(file.error().text);
+            // Some versions write the separator of a text mailbox.
+            if (ReadStart(files[i], 5) == "From ") return ReadMailbox(std::move(*file), {}, sink);
+            NewMessage message{.raw = std::move(*file), .flagsFromMozillaStatus = true};
+            const std::string name = files[i].filename().string();
+            const std::string_view letters =
+                std::string_view(name).substr(std::min(name.size(), name.rfind(":2,")));
+            for (const auto& [letter, flag] : kFlags)
+                if (letters.find(letter) != letters.npos) message.flags |= flag;
+            std::error_code failure;
+            const auto written = fs::last_write_time(files[i], failure);
+            if (!failure)
+                message.received =
+                    std::chrono::floor<std::chrono::seconds>(std::chrono::file_clock::to_sys(written));
+            return sink.FlushMessage(std::move(message));
+        };
+        Status done = sink.Advance(i, files.size());
+        if (done) done = read();
+        if (!done) return done;
+    }
+    return {};
+}
+
+// A mailbox is a file beside a summary of the same name, or a directory. Its subfolders are in "NAME.sbd".
 ImportFolders ScanMozillaDirectory(const fs::path& directory, std::string_view summaryMask,
                                    Visited& visited) {
     ImportFolders folders;
@@ -64,13 +100,17 @@ ImportFolders ScanMozillaDirectory(const fs::path& directory, std::string_view s
         // A summary can be made again, and copies of a profile often lack them.
         if (EqualNoCase(path.extension().string(), ".sbd"))
             names.insert(path.stem().string());
-        else if (!IsDirectory(path) &&
-                 (summaries.contains(FoldCase(path.filename().string())) || ReadStart(path, 5) == "From "))
+        else if (IsDirectory(path) ? IsMaildir(path)
+                                   : (summaries.contains(FoldCase(path.filename().string())) ||
+                                      ReadStart(path, 5) == "From "))
             names.insert(path.filename().string());
     }
     for (const std::string& name : names) {
         TImportFolder folder = Mailbox(TextOfBytes(name), directory / name);
-        if (IsDirectory(directory / name) || FindPath(directory, name).empty()) folder.import = {};
+        if (IsMaildir(directory / name))
+            folder.import = [path = directory / name](ImportSink& sink) { return ReadMaildir(path, sink); };
+        else if (IsDirectory(directory / name) || FindPath(directory, name).empty())
+            folder.import = {};
         folder.children = ScanMozillaDirectory(FindPath(directory, name + ".sbd"), summaryMask, visited);
         if (folder.import || !folder.children.empty()) folders.push_back(std::move(folder));
     }

@@ -171,7 +171,9 @@ private:
         if (const auto page = static_cast<std::uint32_t>(props_.Number(Prop::InternetCodePage)))
             charset_ = FindCharsetByCodePage(page);
         attributes_.read = props_.Number(Prop::MessageFlags) & kMessageRead;
-        attributes_.deliveryTime = FirstTime({Prop::MessageDeliveryTime, Prop::DeliverTime});
+        // Sent messages may have only the time of their submission.
+        attributes_.deliveryTime =
+            FirstTime({Prop::MessageDeliveryTime, Prop::DeliverTime, Prop::ClientSubmitTime});
         attributes_.subject = FirstText(props_, {Prop::Subject, Prop::ConversationTopic});
         attributes_.messageClass = props_.Text(Prop::MessageClass);
         return {};

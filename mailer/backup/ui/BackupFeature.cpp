@@ -14,6 +14,7 @@
 #include "backup/ui/BackupCentre.h"
 #include "backup/ui/MailboxImporter.h"
 #include "backup/ui/TextNames.h"
+#include "core/CountText.h"
 #include "core/LocalTime.h"
 #include "core/Log.h"
 #include "core/platform/CallBorrowing.h"
@@ -303,8 +304,10 @@ void BackupFeature::ImportFiles(TProperty& value) {
         for (const QString& name : files) {
             const fs::path file = name.toStdString();
             ImportSink sink(services_.actions, target, file.filename().string(), report, cancel.get_token());
-            updater->NotifyText(Progress::Text, file.filename().string());
             sink.onProgress = [&](std::uint64_t position, std::uint64_t maximum) {
+                updater->NotifyText(Progress::Text, file.filename().string() + "\n" +
+                                                        FormatText(Text::MessageSConverted,
+                                                                   FormatCount(report.stored.size())));
                 updater->Notify(Progress::Maximum, std::int64_t(maximum));
                 updater->Notify(Progress::Position, std::int64_t(position));
             };

@@ -89,10 +89,15 @@ void ShowFormatting(const TextFormatting& formatting, TPropertyCollection& comma
     commands.SetBool("Bold"_id, formatting.isBold, except);
     commands.SetBool("Italic"_id, formatting.isItalic, except);
     commands.SetBool("Underline"_id, formatting.isUnderlined, except);
-    commands.SetInt("HtmlAlign"_id, formatting.alignment, except);
-    if (TProperty* name = commands.FindProperty("FontNameN"_id))
-        name->SetText(formatting.fontName.toStdString(), FontPart::Name, except);
-    if (TProperty* size = commands.FindProperty("FontSizeS"_id))
+    // These report every choice, because choosing the value at the caret again changes the whole selection.
+    if (commands.GetInt("HtmlAlign"_id) != static_cast<PropertyValue>(formatting.alignment))
+        commands.SetInt("HtmlAlign"_id, formatting.alignment, except);
+    const std::string fontName = formatting.fontName.toStdString();
+    if (TProperty* name = commands.FindProperty("FontNameN"_id);
+        name && name->GetText(FontPart::Name) != fontName)
+        name->SetText(fontName, FontPart::Name, except);
+    if (TProperty* size = commands.FindProperty("FontSizeS"_id);
+        size && size->GetInt(FontPart::Size) != formatting.fontSize)
         size->SetInt(formatting.fontSize, FontPart::Size, except);
 }
 

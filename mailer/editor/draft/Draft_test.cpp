@@ -4,6 +4,8 @@
 #include "editor/draft/Assembly.h"
 #include "editor/draft/Delay.h"
 #include "editor/draft/Preparation.h"
+#include "message/charsets/Charset.h"
+#include "message/text/Url.h"
 #include "support/TestStore.h"
 
 namespace mailer::editor {
@@ -43,6 +45,18 @@ struct Protector final : MessageProtector {
 };
 
 using Assembly = TestStore;
+
+TEST_F(Assembly, AChangeOfAccountLeavesAReplyItsCharset) {
+    ann->Set(AccountProperty::Charset, "koi8-r");
+    for (const auto& [action, charset] : {std::pair("reply", "utf-8"), {"forward", "koi8-r"}}) {
+        TURLMsgID link;
+        link.messageId = "1@x.org";
+        link.action = action;
+        Draft draft{.account = ann, .options = {.charset = &Utf8Charset()}, .referredLink = link.GetURL()};
+        ApplyCharsetDefault(draft);
+        EXPECT_EQ(draft.options.charset, FindCharset(charset)) << action;
+    }
+}
 
 TEST_F(Assembly, EncryptionCoversEverythingOrIsRefused) {
     using namespace RecipientSecurity;

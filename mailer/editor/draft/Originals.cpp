@@ -3,7 +3,6 @@
 #include "core/Texts.h"
 #include "crypto/TemporaryFile.h"
 #include "editor/draft/TextNames.h"
-#include "message/maker/MessageCopy.h"
 #include "store/actions/MailActions.h"
 #include "templates/makers/OwnMessageHelp.h"
 
@@ -32,14 +31,14 @@ Result<Ref<TMsgContent>> LoadOriginal(const templates::TemplateHelp& help, Conte
 
 Result<std::vector<Ref<TAttach>>> CopyAsAttachments(const templates::TemplateHelp& help,
                                                     const std::vector<OriginalRef>& originals,
-                                                    std::stop_token stop) {
+                                                    std::stop_token stop, MessageCopy::Attachments files) {
     std::vector<Ref<TAttach>> parts;
     for (const OriginalRef& original : originals) {
         if (stop.stop_requested()) return Error(ErrorKind::Cancelled, {});
         if (!original.folder) return Gone();
         const Result<TRFCMessage> message = SourceOf(help, original)->GetMessage();
         if (!message) return message.error();
-        const Result<MessageCopy> copy = MessageCopy::Make(*message, message->Root());
+        const Result<MessageCopy> copy = MessageCopy::Make(*message, message->Root(), files);
         if (!copy) return copy.error();
         const auto file =
             crypto::WriteTemporaryFile([&](OutputStream& output) { return copy->Write(output); });

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "message/maker/MakerSource.h"
+#include "message/maker/MessageCopy.h"
 #include "templates/makers/AutoMaker.h"
 
 // Reads the stored messages that are answered or passed on. This may wait for a server, so use a worker
@@ -25,9 +26,9 @@ Result<Ref<TMsgContent>> LoadOriginal(const templates::TemplateHelp& help, Conte
 
 // Returns copies named "Message01.eml" and so on, without their Bcc fields. Fails if any message is
 // unreadable.
-Result<std::vector<Ref<TAttach>>> CopyAsAttachments(const templates::TemplateHelp& help,
-                                                    const std::vector<OriginalRef>& originals,
-                                                    std::stop_token stop);
+Result<std::vector<Ref<TAttach>>> CopyAsAttachments(
+    const templates::TemplateHelp& help, const std::vector<OriginalRef>& originals, std::stop_token stop,
+    MessageCopy::Attachments files = MessageCopy::Attachments::Keep);
 
 // Runs a maker that forwards or redirects the original, and then flags the original as forwarded.
 Status PassOn(const templates::TemplateHelp& help, templates::TMsgAutoMaker& maker,

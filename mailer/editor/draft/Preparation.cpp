@@ -9,6 +9,7 @@
 #include "message/content/SplitMessage.h"
 #include "message/maker/MessageMaker.h"
 #include "message/rfc822/AddressList.h"
+#include "message/text/Url.h"
 #include "templates/HeaderValues.h"
 #include "templates/makers/TemplateMakers.h"
 
@@ -63,21 +64,7 @@ void SetReferences(Draft& draft, const TMsgContent& original, bool mayUseInReply
 }
 
 void TakeOverAttachments(Draft& draft, const TMsgContent& original) {
-    int unnamed = 0;
-    for (const Ref<TAttach>& part : original.Parts()) {
-        if (part->isBodyText) continue;
-        Ref<TAttach> copy = part->Clone();
-        copy->isInline = copy->isAlternative = false;
-        if (copy->fileName.empty()) {
-            const char* extension = copy->contentType == "text/richtext" ? ".rtf"
-                                    : copy->IsHtml()                     ? ".html"
-                                    : copy->IsText()                     ? ".txt"
-                                    : copy->IsMessage()                  ? ".eml"
-                                                                         : ".att";
-            copy->fileName = "Part" + std::to_string(++unnamed) + extension;
-        }
-        draft.Attach({std::move(copy)});
-    }
+    for (Ref<TAttach>& copy : CopyAttachments(original)) draft.Attach({std::move(copy)});
 }
 
 int PriorityOf(const TMsgContent& content) {
@@ -110,6 +97,25 @@ void AddressToAll(Draft& draft, const TMsgContent& original) {
 
 }
 
+std::vector<Ref<TAttach>> CopyAttachments(const TMsgContent& original) {
+    std::vector<Ref<TAttach>> copies;
+    int unnamed = 0;
+    for (const Ref<TAttach>& part : original.Parts()) {
+        if (part->isBodyText) continue;
+        const Ref<TAttach>& copy = copies.emplace_back(part->Clone());
+        copy->isInline = copy->isAlternative = false;
+        if (copy->fileName.empty()) {
+            const char* extension = copy->contentType == "text/richtext" ? ".rtf"
+                                    : copy->IsHtml()                     ? ".html"
+                                    : copy->IsText()                     ? ".txt"
+                                    : copy->IsMessage()                  ? ".eml"
+                                                                         : ".att";
+            copy->fileName = "Part" + std::to_string(++unnamed) + extension;
+        }
+    }
+    return copies;
+}
+
 void SetIdentity(Draft& draft, TUser& account, const TMailFolder* folder) {
     using namespace AccountProperty;
     TMailFolder::Identity identity;
@@ -134,6 +140,13 @@ void ApplySecurityDefaults(Draft& draft) {
     draft.options.useSmime = !draft.account->Get(NoSmime);
 }
 
+void ApplyCharsetDefault(Draft& draft) {
+    const auto link = ParseURL(draft.referredLink);
+    const auto* original = dynamic_cast<const TURLMsgID*>(link.get());
+    if (!original || original->action != "reply")
+        TakeCharset(draft, FindCharset(draft.account->Get(AccountProperty::Charset)));
+}
+
 Draft PrepareMessage(TUser& account, const TMailFolder* folder) {
     Draft draft;
     SetIdentity(draft, account, folder);
@@ -141,7 +154,7 @@ Draft PrepareMessage(TUser& account, const TMailFolder* folder) {
     draft.options.split = account.Get(AccountProperty::OfferSplit);
     draft.options.readConfirm = account.Get(AccountProperty::AskReadingConfirmation);
     draft.options.receiptConfirm = account.Get(AccountProperty::AskReturnReceipt);
-    TakeCharset(draft, FindCharset(account.Get(AccountProperty::Charset)));
+    ApplyCharsetDefault(draft);
     return draft;
 }
 

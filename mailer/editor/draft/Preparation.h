@@ -14,12 +14,16 @@ namespace mailer::editor {
 void SetIdentity(Draft& draft, TUser& account, const TMailFolder* folder);
 // Takes the account's security options. Signing and encrypting are never switched off.
 void ApplySecurityDefaults(Draft& draft);
+// Takes the account's charset. A reply keeps that of its original.
+void ApplyCharsetDefault(Draft& draft);
 
 Draft PrepareMessage(TUser& account, const TMailFolder* folder);
 
 enum class ReplyTo { Usual, Sender, All };
 void PrepareReply(Draft& draft, const TMsgContent& original, ReplyTo whom);
 void PrepareForward(Draft& draft, const TMsgContent& original);
+// Returns copies of the original's attachments, each with a file name.
+std::vector<Ref<TAttach>> CopyAttachments(const TMsgContent& original);
 // Makes a new message with the original's author, recipients, subject and attachments.
 void PrepareCopy(Draft& draft, const TMsgContent& original);
 

@@ -31,6 +31,9 @@ class FormDialog : public OkCancelDialog {
 public:
     FormDialog(QWidget* owner, const char* name, TextId title) : OkCancelDialog(owner, name, Lng(title)) {
         Content().addLayout(form_);
+        // The title stands between an icon and three buttons.
+        constexpr int kBesideTitle = 130;
+        Content().addStrut(fontMetrics().horizontalAdvance(windowTitle()) * 5 / 4 + kBesideTitle);
     }
 
     template <class Control>
@@ -157,6 +160,7 @@ std::optional<LinkChoice> AskForLink(QWidget* owner, const LinkChoice& link, con
     QLineEdit& name = dialog.AddRow("txtLink", NamedText::HeLinkName, new QLineEdit(link.name));
     QComboBox& places = dialog.AddRow("cb_InternalLinks", NamedText::HeInternalLinks, new QComboBox);
     text.setEnabled(link.text.isEmpty());
+    url.selectAll();
     url.setMinimumWidth(url.fontMetrics().averageCharWidth() * 48);
     places.addItems(names);
     places.setEnabled(!names.isEmpty());
@@ -201,6 +205,7 @@ std::optional<QSize> AskForTableSize(QWidget* owner) {
     FormDialog dialog(owner, "InsertTable", NamedText::HeInsertTable);
     TXSpinEdit& columns = dialog.AddNumber("seColumns", NamedText::HeColumns, 2, 1, 50);
     TXSpinEdit& rows = dialog.AddNumber("seRows", NamedText::HeRows, 2, 1, 200);
+    columns.selectAll();
     return dialog.RunAtLastPlace("TableInsert") ? std::optional(QSize(columns.Value(), rows.Value()))
                                                 : std::nullopt;
 }

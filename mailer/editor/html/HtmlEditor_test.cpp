@@ -92,6 +92,8 @@ TEST_F(HtmlEditor, WritesWhatItReadsAndThenNeverChangesIt) {
          "a<b>bc</b><sup>2</sup><s>d</s>"},
         {"<span style='font-size:32px;font-family:Foo, serif'>a</span>",
          "<span style=\" font-family:'Foo'; font-size: 24pt;\">a</span>"},
+        {"<span style='font-family:sans-serif'>a</span><a href='https://x.test'><sup>1</sup></a>",
+         "<span style=\" font-family:sans-serif;\">a</span><a href=\"https://x.test\"><sup>1</sup></a>"},
         {"<div style='background:#000080;color:white'>a</div>",
          "<span style=\" color: #ffffff; background-color: #000080;\">a</span>"},
         {"<pre style='font-family:default'>a  b\nc</pre>-- <br>--&nbsp;",
@@ -200,6 +202,13 @@ TEST_F(HtmlEditor, CopiesWithItsPicturesAndWithoutFormattingIntoPlainText) {
     EXPECT_EQ(Body(), "<b>a<img src=\"cid:p\" width=8 height=4></b>");
 }
 
+TEST_F(HtmlEditor, TypingOverASelectionKeepsTheLookOfItsStart) {
+    Load("<b>a</b><br>b<br><i>c</i>");
+    editor.selectAll();
+    Type("xy");
+    EXPECT_EQ(Body(), "<b>xy</b>");
+}
+
 TEST_F(HtmlEditor, TypedAddressesBecomeLinksWithAScheme) {
     Type("(www.x.org). ann@x.org a@b c");
     EXPECT_THAT(Body(), testing::MatchesRegex(R"(\(<a href="https://www.x.org"[^>]*>www.x.org</a>\). )"
@@ -272,6 +281,11 @@ TEST_F(HtmlEditor, ChangesTables) {
     Load(Page());
     EXPECT_THAT(Body(), HasSubstr("<table bgcolor=#ffff00 cellpadding=5 cellspacing=0><tr><td border=2 "
                                   "style=\"border: 2px solid #ff0000;\">"));
+
+    Load("<table><tr><td>a<td>b</table>");
+    Select("b");
+    Type("\tc");
+    EXPECT_THAT(Body(), HasSubstr("<td>c</td><td><br></td>"));
 
     // Each of these left a hole in the table.
     for (const char* merged : {"<table><tr><td rowspan=3>a<td>b<tr><td>c<tr><td>d<tr><td>e<td>f</table>",

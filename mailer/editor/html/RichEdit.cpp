@@ -39,15 +39,24 @@ QTextCharFormat FormatOf(const editctl::TStdStyleRec& style) {
     return format;
 }
 
-// Starts an unquoted line in the middle of a quotation, without leaving an empty quoted line.
-void BreakQuotation(QTextCursor& cursor) {
+// Starts an unquoted line in the middle of a quotation, without leaving an empty quoted line. `rest` is the
+// format of what follows it in the same paragraph.
+void BreakQuotation(QTextCursor& cursor, const QTextBlockFormat& rest) {
     if (!cursor.atBlockEnd()) {
-        cursor.insertBlock();
+        cursor.insertBlock(rest);
         cursor.setPosition(cursor.position() - 1);
     }
     if (!cursor.atBlockStart()) return cursor.insertBlock({}, {});
     cursor.setBlockFormat({});
     cursor.setBlockCharFormat({});
+}
+
+// Returns the format of the first selected character.
+QTextCharFormat FirstFormat(const QTextCursor& selection) {
+    QTextCursor first = selection;
+    first.setPosition(selection.selectionStart() + 1);
+    if (first.atBlockStart()) first.setPosition(selection.selectionStart());
+    return first.charFormat();
 }
 
 QBrush BackgroundAt(const QTextBlock& block, const QBrush& page) {
@@ -228,7 +237,10 @@ QString RichEdit::GetLinkAtCaret() const {
 }
 
 TextFormatting RichEdit::GetFormatting() const {
-    const QFont font = currentCharFormat().font().resolve(document_->defaultFont());
+    // For a selection that was made backwards, Qt returns the format of the character before it.
+    const QTextCharFormat format =
+        textCursor().hasSelection() ? FirstFormat(textCursor()) : currentCharFormat();
+    const QFont font = format.font().resolve(document_->defaultFont());
     const Qt::Alignment sides = alignment();
     return {.fontName = font.family(),
             .fontSize = font.pointSize(),
@@ -265,9 +277,14 @@ void RichEdit::keyPressEvent(QKeyEvent* event) {
     if (isEnter && (!modifiers || modifiers == Qt::AltModifier))
         return StartParagraph(modifiers == Qt::AltModifier);
 
+    const bool isShortcut = (modifiers & ~Qt::ShiftModifier) == Qt::ControlModifier;
+    const bool types = !isShortcut && !event->text().isEmpty() && event->text()[0].isPrint();
+    if (types && textCursor().hasSelection()) {
+        TypeOverSelection(event->text());
+        return event->accept();
+    }
     // A rule holds no text, so typing on it starts the next line.
-    if (!event->text().isEmpty() && event->text()[0].isPrint() && !textCursor().hasSelection() &&
-        textCursor().blockFormat().hasProperty(QTextFormat::BlockTrailingHorizontalRulerWidth))
+    if (types && textCursor().blockFormat().hasProperty(QTextFormat::BlockTrailingHorizontalRulerWidth))
         StartParagraph(false);
     QTextEdit::keyPressEvent(event);
     const bool deletes = event->key() == Qt::Key_Backspace || event->key() == Qt::Key_Delete;
@@ -281,14 +298,29 @@ void RichEdit::keyPressEvent(QKeyEvent* event) {
     }
 }
 
+// The new text looks like the first selected character. Qt takes the last one, so a new text for a whole
+// message would look like its signature.
+void RichEdit::TypeOverSelection(const QString& text) {
+    Edit([&](QTextCursor& cursor) {
+        QTextCharFormat format = FirstFormat(cursor);
+        if (format.isImageFormat() || format.isTableCellFormat()) format = {};
+        cursor.insertText(text, format);
+    });
+}
+
 bool RichEdit::HandleTab(const QKeyEvent& key) {
     const bool isBack =
         key.key() == Qt::Key_Backtab || (key.key() == Qt::Key_Tab && key.modifiers() & Qt::ShiftModifier);
     if (!isBack && key.key() != Qt::Key_Tab) return false;
     QTextCursor cursor = textCursor();
-    if (cursor.currentTable() &&
-        cursor.movePosition(isBack ? QTextCursor::PreviousCell : QTextCursor::NextCell))
+    const bool isInTable = cursor.currentTable() != nullptr;
+    if (isInTable && cursor.movePosition(isBack ? QTextCursor::PreviousCell : QTextCursor::NextCell))
         setTextCursor(cursor);
+    else if (isInTable && !isBack)
+        Edit([](QTextCursor& last) {
+            RunTableCommand(last, EditCommand::InsertRowBelow);
+            last.movePosition(QTextCursor::NextCell);
+        });
     else if (!isBack)
         return false;
     else if (isSignalConnected(QMetaMethod::fromSignal(&RichEdit::BackTabPressed)))
@@ -318,7 +350,7 @@ void RichEdit::StartParagraph(bool splitsTable) {
         format.clearProperty(QTextFormat::BlockTopMargin);
         cursor.beginEditBlock();
         if (QuoteLevelOf(format) > 0) {
-            BreakQuotation(cursor);
+            BreakQuotation(cursor, format);
         } else if (cursor.currentList() && line.isEmpty()) {
             cursor.setBlockFormat({});
         } else if (!prefix.isEmpty() && cursor.atBlockEnd()) {

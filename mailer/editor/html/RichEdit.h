@@ -78,6 +78,7 @@ private:
     void ApplyColors();
     void PaintBackground();
     void PaintQuotesAndMarks();
+    void TypeOverSelection(const QString& text);
     bool HandleTab(const QKeyEvent& key);
     void StartParagraph(bool splitsTable);
     void EndLink();

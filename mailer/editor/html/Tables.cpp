@@ -197,6 +197,8 @@ void RunTableCommand(QTextCursor& cursor, EditCommand command) {
     if (!table) return;
     const QRect area = SelectedCells(*table, cursor), cell = AreaOf(table->cellAt(cursor));
     cursor.clearSelection();
+    // A caret at the end of its cell stays there when the next cell is inserted.
+    cursor.setKeepPositionOnInsert(command != EditCommand::MergeCells);
     cursor.beginEditBlock();
     switch (command) {
         case EditCommand::DeleteRow:
@@ -229,6 +231,7 @@ void RunTableCommand(QTextCursor& cursor, EditCommand command) {
             break;
     }
     cursor.endEditBlock();
+    cursor.setKeepPositionOnInsert(false);
 }
 
 bool SplitTablesAt(QTextCursor& cursor) {

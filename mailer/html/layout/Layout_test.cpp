@@ -240,6 +240,8 @@ TEST(DocumentText, HasParagraphsMarkersAndPrefixes) {
         {"<table>x<tr><td>a</table>", "a"},
         {"<table>xy<form><tr>za<td>a<td>b</form></table>", "xy\nza\na\nb"},
         {"a<input type=hidden name=b>c&#1;d", "acd"},
+        {"a<form>b</form>c", "a\nb\nc"},
+        {"<dl><dd>a<dl><dt>b<dd>c</dl>d</dl>e", "a\nb\nc\nd\ne"},
         {"a<span style='display:inline-block;padding:1px'>b<br>c</span> d", "a b\nc d"},
     };
     for (const auto& [html, text] : cases) EXPECT_EQ(Shown(html).Text(), text) << html;

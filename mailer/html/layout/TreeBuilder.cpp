@@ -143,7 +143,10 @@ void TreeBuilder::OpenNode(Frame& frame) {
         case DisplayKind::FormControl:
         case DisplayKind::Select:
             if (element.tag == Tag::Form) {
+                // A form has no box, but it starts and ends a line.
                 frame.form = &element;
+                frame.breaksAfter = true;
+                EndParagraph();
             } else {
                 frame.nextChild = element.children.size();
                 OpenFormControl(element, frame.form);

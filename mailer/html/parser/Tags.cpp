@@ -81,7 +81,7 @@ constexpr TagInfo kTags[] = {
     {.name = "blockquote", .tag = Tag::BlockQuote, .display = Block, .shields = kInParagraph},
     {"hr", Tag::Hr, Block, kEmpty},
     {"br", Tag::Br, LineBreak, kEmpty},
-    {.name = "dl", .tag = Tag::Dl, .display = Block, .closes = kInParagraph},
+    {.name = "dl", .tag = Tag::Dl, .display = Block, .closes = kInParagraph, .shields = kInItem},
     Definition("dt", Tag::Dt),
     Definition("dd", Tag::Dd),
     ListOf("ol", Tag::Ol),

@@ -228,8 +228,12 @@ private:
             const TagInfo* open = open_[depth].node->info;
             if (open == &info || (IsHeading(*open) && IsHeading(info)))
                 return CloseDownTo(std::max<std::size_t>(depth, 1));
-            if (open->isScope) return;
+            if (open->isScope) break;
         }
+        // A block inside the paragraph has closed it already, but what follows still starts a new line.
+        if (info.opens != kInParagraph || open_.size() > kMaxDepth) return;
+        AddNode(InfoOf(Tag::Div), {});
+        CloseDownTo(open_.size() - 1);
     }
 
     void CloseDownTo(std::size_t depth) {

@@ -43,6 +43,7 @@ TEST(Tokenizer, RepairsMarkupTheSameWayInEverySlicing) {
         {"\uFEFF<!DOCTYPE html>\n<html>\n<head>\n</head><body>1</body></html>2", "12"},
         {"<p>1<P>2", "p(1)p(2)"},
         {"<p>1<table><tr><td><p>2<td>3<tr><td>4</table>5", "p(1table(tr(td(p(2))td(3))tr(td(4)))5)"},
+        {"<p>1<ul></ul>2</p>3", "p(1)ul()2div()3"},
         {"<li>1<ul><li>2</ul><li>3", "li(1ul(li(2)))li(3)"},
         {"<dl><dt>1<dd>2<dt>3", "dl(dt(1)dd(2)dt(3))"},
         {"<b><table><td>1</b>2</table>3</b>4", "b(table(td(12))3)4"},

@@ -1,5 +1,7 @@
 #include "html/richtext/FontStack.h"
 
+#include <span>
+
 #include "html/parser/Entities.h"
 
 namespace mailer::html {
@@ -19,7 +21,16 @@ constexpr StyleTag kStyleTags[] = {
     {&TSmalFontInfo::isSubscript, "<sub>", "</sub>"}, {&TSmalFontInfo::isSuperscript, "<sup>", "</sup>"},
 };
 
+// The desktop's names for a kind of fonts mean nothing to a recipient. Those of CSS lose their meaning in
+// quotation marks.
+constexpr std::pair<QStringView, std::string_view> kGenericFaces[] = {
+    {u"serif", "serif"},           {u"sans", "sans-serif"},     {u"sans serif", "sans-serif"},
+    {u"sans-serif", "sans-serif"}, {u"monospace", "monospace"}, {u"cursive", "cursive"},
+    {u"fantasy", "fantasy"}};
+
 std::string QuotedFace(const QString& face) {
+    for (const auto& [name, generic] : kGenericFaces)
+        if (face.compare(name, Qt::CaseInsensitive) == 0) return std::string(generic);
     std::string escaped;
     for (const char c : face.toStdString()) {
         if (c == '\'' || c == '\\') escaped += '\\';
@@ -48,6 +59,16 @@ bool MustClose(const TSmalFontInfo& open, const TSmalFontInfo& wanted) {
     return open.background.isValid() && open.background != wanted.background;
 }
 
+}
+
+LinkTags TagsInsideLink(const TSmalFontInfo& font) {
+    LinkTags tags;
+    for (const StyleTag& tag : std::span(kStyleTags).last(3)) {
+        if (!(font.*tag.isSet)) continue;
+        tags.start += tag.start;
+        tags.end.insert(0, tag.end);
+    }
+    return tags;
 }
 
 FontStack::FontStack(std::string& html, TSmalFontInfo base) : html_(html), entries_{{std::move(base), {}}} {}

@@ -18,6 +18,12 @@ struct TSmalFontInfo {
     bool isStruckOut = false, isSubscript = false, isSuperscript = false;
 };
 
+// The tags for what LinkDeclarations leaves out: struck out, raised and lowered text.
+struct LinkTags {
+    std::string start, end;
+};
+LinkTags TagsInsideLink(const TSmalFontInfo& font);
+
 // Writes the tags that lead from the look of one run to that of the next, and remembers their end tags.
 class FontStack {
 public:

@@ -225,11 +225,12 @@ private:
             if (!href.isEmpty() && page_.linkAddress)
                 href = page_.linkAddress(document_, item.fragment().position());
             const bool isLink = !href.isEmpty() && !IsScriptAddress(href.toStdString());
+            const LinkTags inside = isLink && !format.isImageFormat() ? TagsInsideLink(font) : LinkTags();
             if (isLink) {
                 fonts_.Unwind();
                 const std::string style = format.isImageFormat() ? "" : fonts_.LinkDeclarations(font);
                 html_ += "<a href=\"" + EscapedLink(href, page_) +
-                         (style.empty() ? "\">" : "\" style=\"" + style + "\">");
+                         (style.empty() ? "\">" : "\" style=\"" + style + "\">") + inside.start;
             } else if (!format.isImageFormat() && text != " " && text != QChar(QChar::LineSeparator)) {
                 fonts_.ChangeTo(font);
             }
@@ -237,7 +238,7 @@ private:
                 for (qsizetype i = 0; i < text.size(); ++i) WriteImage(format.toImageFormat());
             else
                 WriteText(text);
-            if (isLink) html_ += "</a>";
+            if (isLink) html_ += inside.end + "</a>";
         }
     }
 

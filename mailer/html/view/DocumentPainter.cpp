@@ -144,8 +144,7 @@ private:
         const QColor color = TextColor(item);
         const ListStyleType type = item.parent->style->listStyle;
         if (!IsBullet(type))
-            return DrawText(*item.font, QPointF(x, baseline), item.prefix, color,
-                            item.style->isRightToLeft ? Qt::RightToLeft : Qt::LeftToRight);
+            return DrawText(*item.font, QPointF(x, baseline), item.prefix, color, item.style->isRightToLeft);
 
         const int middle = baseline - item.font->ascent + item.font->height / 2;
         const QRectF shape(x, middle - item.prefixWidth / 2, item.prefixWidth, item.prefixWidth);
@@ -192,8 +191,7 @@ private:
                 x += run.width - font.Width(shown);
                 shown.remove_prefix(std::min(shown.find_first_not_of(u' '), shown.size()));
             }
-            DrawText(font, {x, rect.y() + font.ascent}, shown, color,
-                     run.isRightToLeft ? Qt::RightToLeft : Qt::LeftToRight);
+            DrawText(font, {x, rect.y() + font.ascent}, shown, color, run.isRightToLeft);
             DrawDecoration(*run.item, rect, color);
         };
         const Color background = run.item->TextStyle().background;
@@ -224,15 +222,17 @@ private:
     }
 
     void DrawText(const TDtdFont& font, QPointF baseline, std::u16string_view text, const QColor& color,
-                  Qt::LayoutDirection direction = Qt::LayoutDirectionAuto) {
+                  bool isRightToLeft = false) {
         // Without the outer spaces, right-to-left text stays where it was measured.
         while (text.ends_with(u' ') || text.ends_with(kLineEndChar)) text.remove_suffix(1);
         for (; text.starts_with(u' '); text.remove_prefix(1)) baseline.rx() += font.spaceWidth;
         if (text.empty()) return;
-        painter_.setFont(static_cast<const TDtdFontWin&>(font).FontFor(text, direction == Qt::RightToLeft));
+        painter_.setFont(static_cast<const TDtdFontWin&>(font).FontFor(text, isRightToLeft));
         painter_.setPen(color);
-        painter_.setLayoutDirection(direction);
+        // Otherwise the text has only letters that run from left to right.
+        if (isRightToLeft) painter_.setLayoutDirection(Qt::RightToLeft);
         painter_.drawText(baseline, BorrowQString(text));
+        if (isRightToLeft) painter_.setLayoutDirection(Qt::LayoutDirectionAuto);
     }
 
     void DrawDecoration(const TFormatInline& item, const QRectF& rect, const QColor& color) {

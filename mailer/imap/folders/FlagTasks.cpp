@@ -10,6 +10,7 @@ namespace mailer::imap {
 namespace {
 
 Status SendColour(TImapThread& connection, const std::vector<Uid>& uids, std::int32_t colour) {
+    if (!connection.KeepsKeywords()) return {}; // The colour is kept here alone.
     std::set<std::string> others;
     const auto collect = [&](TImapMessage& message) {
         for (const std::int32_t each : message.colours)
@@ -23,15 +24,16 @@ Status SendColour(TImapThread& connection, const std::vector<Uid>& uids, std::in
     return done;
 }
 
-// The user must learn that a deletion or a flag did not last. The other flags follow from reading and
-// replying, where a notice would only disturb.
-bool IsIgnored(const TImapThread& connection, const PendingChange& change) {
-    return (change.set & (ImapFlag::Deleted | ImapFlag::Flagged) & ~connection.PermanentFlags()) != 0;
+// Returns the flags that the server would ignore and whose loss the user must learn of. The others follow
+// from reading and replying, where a notice would only disturb.
+unsigned IgnoredFlags(const TImapThread& connection, const PendingChange& change) {
+    return change.set & (ImapFlag::Deleted | ImapFlag::Flagged) & ~connection.PermanentFlags();
 }
 
 Status Send(TImapThread& connection, const PendingChange& change) {
+    const unsigned set = change.set & ~IgnoredFlags(connection, change);
     Status done;
-    if (change.set != 0) done = connection.Store(change.uids, "+FLAGS (" + SystemFlagNames(change.set) + ")");
+    if (set != 0) done = connection.Store(change.uids, "+FLAGS (" + SystemFlagNames(set) + ")");
     if (done && change.clear != 0)
         done = connection.Store(change.uids, "-FLAGS (" + SystemFlagNames(change.clear) + ")");
     return done && change.colour ? SendColour(connection, change.uids, *change.colour) : done;
@@ -42,10 +44,9 @@ Status Send(TImapThread& connection, const PendingChange& change) {
 Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const Mirror& mirror) {
     while (const auto change = mirror->FirstPending()) {
         const bool isValid = change->uidValidity == mirror->UidValidity();
-        const Status sent = !isValid ? Status()
-                            : IsIgnored(connection, *change)
-                                ? Error(ErrorKind::Refused, GetLng(NamedText::ImapReadOnly))
-                                : Send(connection, *change);
+        Status sent = isValid ? Send(connection, *change) : Status();
+        if (sent && isValid && IgnoredFlags(connection, *change) != 0)
+            sent = Error(ErrorKind::Refused, GetLng(NamedText::ImapReadOnly));
         if (!sent && (connection.IsBroken() || sent.error().kind != ErrorKind::Refused)) return sent;
         if (auto removed = mirror->RemovePending(*change); !removed) return removed;
         if (!isValid) {

@@ -15,7 +15,7 @@ namespace {
 using Numbers = std::vector<MessageNumber>;
 using Watcher = TImapFolderWatcher;
 
-constexpr int kHangUpLimit = 2;
+constexpr int kHangUpLimit = 3;
 constexpr DataFile kPendingFile{"PENDING.IMQ", "PENDING.EMQ"};
 
 constexpr std::pair<std::uint32_t, unsigned> kFlagPairs[] = {
@@ -213,8 +213,10 @@ Status Watcher::OnChanged(std::span<const FlagReply> flags, std::span<const Uid>
     std::map<std::pair<unsigned, std::int32_t>, Numbers> groups;
     for (const auto& [number, reply] : latest) {
         const auto record = base->GetRecord(number);
-        if (record && (MsgFlagsToImapFlags(record->flags) != reply.flags || record->colour != reply.colour))
-            groups[{reply.flags, reply.colour}].push_back(number);
+        if (!record) continue;
+        const std::int32_t colour = reply.colour.value_or(record->colour);
+        if (MsgFlagsToImapFlags(record->flags) != reply.flags || record->colour != colour)
+            groups[{reply.flags, colour}].push_back(number);
     }
     for (const auto& [state, numbers] : groups)
         if (const auto changed = base->Change(numbers, {.setFlags = ImapFlagsToMsgFlags(state.first),
@@ -263,7 +265,7 @@ Result<Numbers> Watcher::AddMessages(std::vector<NewMessage> messages) {
         const FlagReply state =
             pending.Overlay({added.back(), MsgFlagsToImapFlags(message.flags), message.colour});
         message.flags = (message.flags & ~ImapFlagsToMsgFlags(~0u)) | ImapFlagsToMsgFlags(state.flags);
-        message.colour = state.colour;
+        message.colour = state.colour.value_or(0);
     }
     auto numbers = folder_->OpenBase()->AddMessages(messages);
     if (!numbers) return numbers;

@@ -80,7 +80,7 @@ FlagReply PendingChanges::Overlay(FlagReply reply) const {
     for (const PendingChange& change : changes_) {
         if (!std::ranges::binary_search(change.uids, reply.uid)) continue;
         reply.flags = (reply.flags | change.set) & ~change.clear;
-        reply.colour = change.colour.value_or(reply.colour);
+        if (change.colour) reply.colour = change.colour;
     }
     return reply;
 }

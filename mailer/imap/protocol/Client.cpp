@@ -93,7 +93,10 @@ void Client::OnLine(std::string_view line) {
 }
 
 Error Client::Break(const Error& error) {
-    if (!failure_) failure_ = error;
+    if (failure_) return *failure_;
+    failure_ = error;
+    if (net::ProtocolLog* log = connection_.Log(); log && !isLoggingOut_)
+        log->Client("!! " + Masked(error.text));
     return *failure_;
 }
 
@@ -110,7 +113,15 @@ void Client::NoteCapabilities() {
 }
 
 Status Client::ReadResponse(const Handler& handler, const SectionTarget& sections) {
-    if (auto read = reader_.Read(response_, sections); !read) return Break(read.error());
+    if (auto read = reader_.Read(response_, sections); !read) {
+        Error error = read.error();
+        // A single message can crash a server, or make its answer unreadable. That must not end the session
+        // for good: after connecting again, the other messages can still be fetched.
+        const bool hasCrashed = error.kind == ErrorKind::Closed && response_.tag.empty();
+        hasHungUp_ = isFetching_ && (hasCrashed || error.kind == ErrorKind::Invalid);
+        if (hasHungUp_) error.kind = ErrorKind::Closed;
+        return Break(error);
+    }
     if (!password_.empty() && response_.tag != "+") response_.text = Masked(response_.text);
     NoteCapabilities();
     if (response_.tag != "*") return {};
@@ -128,8 +139,8 @@ Result<Reply> Client::ReadReply(bool acceptsContinuation, const Handler& handler
                                 const SectionTarget& sections) {
     do {
         if (auto read = ReadResponse(handler, sections); !read) return read.error();
-    } while (response_.tag == "*");
-    if (response_.tag == "+" && acceptsContinuation) return Reply{"+", {}, response_.text};
+    } while (response_.tag == "*" || (response_.tag == "+" && !acceptsContinuation));
+    if (response_.tag == "+") return Reply{"+", {}, response_.text};
     if (response_.tag != tag_)
         return Break({ErrorKind::Invalid, GetLng(NamedText::ImapUnreadable), "unexpected tag"});
     tag_.clear();
@@ -168,7 +179,10 @@ Result<Reply> Client::Execute(const TImapRfcCommand& command, const Handler& han
             if (auto reply = ReadReply(true, handler); !reply || reply->name != "+") return reply;
         if (auto sent = SendLiteral(piece); !sent) return sent.error();
     }
-    return ReadReply(false, handler, sections);
+    isFetching_ = start.starts_with("UID FETCH");
+    auto reply = ReadReply(false, handler, sections);
+    isFetching_ = false;
+    return reply;
 }
 
 Status Client::AskCapabilities() {

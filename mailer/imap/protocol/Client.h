@@ -55,7 +55,8 @@ public:
     void Abort() { connection_.Abort(); }
     // Why the connection is broken; nothing while it is usable.
     const std::optional<Error>& Failure() const { return failure_; }
-    // Returns whether the server itself ended the connection, with BYE.
+    // Returns whether the server itself ended the connection: with BYE, or in place of a readable answer to a
+    // FETCH.
     bool HasHungUp() const { return hasHungUp_; }
     std::uint64_t BytesMoved() const { return connection_.BytesRead() + connection_.BytesWritten(); }
 
@@ -88,7 +89,7 @@ private:
     std::string_view password_; // Set while logging in.
     std::string tag_;           // Of the running command; empty if there is none.
     int lastTag_ = 0;
-    bool isLoggedIn_ = false, isLoggingOut_ = false, hasHungUp_ = false;
+    bool isLoggedIn_ = false, isLoggingOut_ = false, isFetching_ = false, hasHungUp_ = false;
 };
 
 // Returns the error for a NO or BAD.

@@ -45,7 +45,7 @@ TEST(ResponseReader, StatusTextIsNeverTakenForALiteral) {
 
 TEST(ResponseReader, MalformedAndExcessiveInputIsAnError) {
     const std::pair<std::string, const char*> cases[] = {
-        {"* 1 FETCH " + std::string(100'000, '(') + "\r\n", "nested too deeply"},
+        {"* 1 FETCH " + std::string(100'000, '(') + "\r\n", "cannot be read"},
         {"* OK " + std::string(ResponseReader::kMaxBytes, 'x'), "too long"},
         {"* 1 FETCH (BODY[] {4294967296}\r\n* 1 EXPUNGE\r\n", "more data than"},
         {"* 1 FETCH (ENVELOPE {4000000000}\r\n", "too long"},
@@ -57,6 +57,18 @@ TEST(ResponseReader, MalformedAndExcessiveInputIsAnError) {
         const auto response = Parse(bytes);
         ASSERT_FALSE(response) << bytes.substr(0, 40);
         EXPECT_THAT(response.error().text, HasSubstr(reason));
+    }
+}
+
+TEST(ResponseReader, ItemsBeyondTheLimitsAreLeftOutAndTheRestIsRead) {
+    std::string many = "(";
+    for (std::size_t i = 0; i <= ResponseReader::kMaxItems; ++i) many += "a ";
+    const std::string deep = std::string(5000, '(') + "a \"(\" {2}\r\n)) NIL" + std::string(5000, ')');
+    for (const std::string& items : {many + ")", deep}) {
+        const auto response = Parse("* 1 FETCH (UID 7 ENVELOPE " + items + " FLAGS (\\Seen))\r\n");
+        ASSERT_TRUE(response) << response.error().text;
+        EXPECT_EQ(TImapMessage(*response).uid, 7u);
+        EXPECT_EQ(TImapMessage(*response).flags.has_value(), items == deep);
     }
 }
 

@@ -120,6 +120,7 @@ Result<std::string_view> ResponseReader::ReadLine() {
 }
 
 Status ResponseReader::Read(Response& response, const SectionTarget& target) {
+    response.tag.clear();
     response.name.clear();
     response.code.clear();
     response.text.clear();
@@ -172,24 +173,30 @@ Status ResponseReader::ReadItems(std::string_view line, Response& response, cons
     std::string& texts = response.texts_;
     const bool isFetch = response.name == "FETCH";
     bool followsSectionName = false;
+    std::size_t skipped = 0; // The open lists whose contents are left out.
     open_.clear();
     while (!line.empty()) {
         if (line.front() == ' ') {
             line.remove_prefix(1);
             continue;
         }
-        if (nodes.size() >= kMaxItems) return Malformed(NamedText::ImapAnswerTooLong);
+        const bool isLeftOut = skipped > 0 || nodes.size() >= kMaxItems;
         const auto index = static_cast<std::uint32_t>(nodes.size());
         const auto begin = static_cast<std::uint32_t>(texts.size());
         const auto add = [&](Kind kind) {
+            if (isLeftOut) return texts.resize(begin);
             nodes.push_back({kind, begin, static_cast<std::uint32_t>(texts.size()) - begin, index + 1});
         };
         const bool isSection = std::exchange(followsSectionName, false);
         std::size_t length = 1;
         if (line.front() == '(') {
-            if (open_.size() >= kMaxDepth) return Malformed(NamedText::ImapAnswerTooDeep);
-            open_.push_back(index);
             add(Kind::List);
+            if (isLeftOut || open_.size() >= kMaxDepth)
+                ++skipped;
+            else
+                open_.push_back(index);
+        } else if (line.front() == ')' && skipped > 0) {
+            --skipped;
         } else if (line.front() == ')') {
             if (open_.empty()) return Malformed(NamedText::ImapUnreadable, line);
             nodes[open_.back()].end = index;
@@ -205,13 +212,14 @@ Status ResponseReader::ReadItems(std::string_view line, Response& response, cons
             if (!size) return Malformed(NamedText::ImapLiteralTooLarge, line);
             if (auto read = ReadLiteral(*size, isSection, response, target); !read) return read;
             add(isSection ? Kind::File : Kind::String);
-            if (isSection) nodes.back().begin = static_cast<std::uint32_t>(response.files_.size() - 1);
+            if (isSection && !isLeftOut)
+                nodes.back().begin = static_cast<std::uint32_t>(response.files_.size() - 1);
             const auto next = ReadLine();
             if (!next) return next.error();
             line = *next;
             continue;
         } else {
-            const bool mayNameSection = isFetch && open_.size() == 1;
+            const bool mayNameSection = isFetch && open_.size() == 1 && !isLeftOut;
             length = AtomLength(line, mayNameSection);
             const std::string_view atom = line.substr(0, length);
             // A mailbox may be called NIL.
@@ -222,7 +230,7 @@ Status ResponseReader::ReadItems(std::string_view line, Response& response, cons
         }
         line.remove_prefix(length);
     }
-    return open_.empty() ? Status() : Malformed(NamedText::ImapUnreadable, line_);
+    return open_.empty() && skipped == 0 ? Status() : Malformed(NamedText::ImapUnreadable, line_);
 }
 
 Status ResponseReader::ReadLiteral(std::uint32_t size, bool isSection, Response& response,

@@ -105,15 +105,19 @@ struct SectionTarget {
 
 // Reads responses. After an error the position in the stream is unknown and the connection must be closed, so
 // that message text is never taken for a response. Malformed and excessive input is ErrorKind::Invalid.
+//
+// Anybody can send a mail whose summary has a million addresses or is nested without end. Items beyond the
+// limits are therefore left out, and the rest of the response stays usable.
 class ResponseReader {
 public:
     static constexpr std::size_t kMaxBytes = 32 << 20; // Of one response, without its message sections.
     static constexpr std::size_t kMaxItems = 1'000'000;
-    static constexpr std::size_t kMaxDepth = 200;
+    static constexpr std::size_t kMaxDepth = 200; // The contents of deeper lists are left out.
     static constexpr std::size_t kMaxSections = 500;
 
     explicit ResponseReader(ResponseSource& source) : source_(source) {}
 
+    // After an error, the tag is empty if not even the first line of the response has arrived.
     Status Read(Response& response, const SectionTarget& target = {});
 
 private:

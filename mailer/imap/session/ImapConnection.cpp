@@ -36,9 +36,12 @@ Status TImapThread::Observe(const Response& response) {
         }
         state_.uidNext = std::max(state_.uidNext, message.uid + 1);
         // The flags of a summary are stored with it.
-        if (message.flags && !message.envelope)
-            flagReplies_.push_back(
-                {message.uid, *message.flags, message.colours.empty() ? 0 : message.colours.back()});
+        if (message.flags && !message.envelope) {
+            FlagReply reply{message.uid, *message.flags};
+            if (keepsKeywords_) reply.colour = 0;
+            if (!message.colours.empty()) reply.colour = message.colours.back();
+            flagReplies_.push_back(reply);
+        }
         if (onMessage_ && handled_)
             handled_ = response.fileError ? *response.fileError : (*onMessage_)(message);
     } else if (response.name == "EXISTS" && response.number != sequence_.Count()) {
@@ -52,11 +55,13 @@ Status TImapThread::Observe(const Response& response) {
         isOutOfStep_ |= uid == 0;
     } else if (response.HasCode("PERMANENTFLAGS")) {
         permanentFlags_ = 0;
+        keepsKeywords_ = false;
         for (std::string_view name : response.code) {
             if (name.starts_with('(')) name.remove_prefix(1);
             if (name.ends_with(')')) name.remove_suffix(1);
             for (const FlagName& each : kFlagNames)
                 if (EqualNoCase(name, each.name)) permanentFlags_ |= each.flag;
+            keepsKeywords_ |= name == "\\*" || ColourOfKeyword(name);
         }
     } else if (response.HasCode("UIDNEXT", 1)) {
         state_.uidNext = std::max(ParseInteger<Uid>(response.code[1]).value_or(0), Uid{1});
@@ -155,6 +160,7 @@ void TImapThread::ForgetSelection() {
     selected_.reset();
     state_ = {};
     permanentFlags_ = ~0u;
+    keepsKeywords_ = true;
     sequence_ = {};
     isOutOfStep_ = false;
 }

@@ -40,6 +40,8 @@ public:
     Uid UidNext() const { return state_.uidNext; }
     // The ImapFlag bits whose changes the selected mailbox keeps. Servers accept and ignore the others.
     unsigned PermanentFlags() const { return permanentFlags_; }
+    // Returns whether the selected mailbox keeps keywords, and with them colours.
+    bool KeepsKeywords() const { return keepsKeywords_; }
 
     // Passes on what the server has reported since the last command.
     Status ApplyChanges();
@@ -58,6 +60,7 @@ private:
     std::string selectedName_;
     MailboxState state_;
     unsigned permanentFlags_ = ~0u;
+    bool keepsKeywords_ = true;
     SequenceMap sequence_;
     std::uint64_t countChanges_ = 0;
     std::vector<FlagReply> flagReplies_;

@@ -15,8 +15,8 @@ struct MailboxState {
 
 struct FlagReply {
     Uid uid = 0;
-    unsigned flags = 0; // ImapFlag bits.
-    std::int32_t colour = 0;
+    unsigned flags = 0;                      // ImapFlag bits.
+    std::optional<std::int32_t> colour = {}; // Nothing if the server keeps no colours.
 };
 
 // A server folder as connections see it. The local mirror implements it. Called on connection threads.

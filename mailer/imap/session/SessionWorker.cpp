@@ -35,16 +35,21 @@ Client::Options Session::MakeOptions(int number, std::stop_token stop) {
 mailer::Status Session::LogIn(Client& client) {
     const std::lock_guard lock(loginMutex_);
     if (confirmedLogin_) return client.LogIn(*confirmedLogin_);
-    std::optional<net::Login> login = MailboxLogin();
-    if (login->user.empty() || login->password.empty()) login = AskLogin(*login, {});
+    const auto ask = [this](const net::Login& known, const std::string& refusal) {
+        return typedLogin_ = AskLogin(known, refusal);
+    };
+    std::optional<net::Login> login = std::exchange(typedLogin_, std::nullopt);
+    if (!login) login = MailboxLogin();
+    if (login->user.empty() || login->password.empty()) login = ask(*login, {});
     if (!login) return Error(ErrorKind::Cancelled, GetLng(NamedText::ImapNoPasswordGiven));
     for (;;) {
         const mailer::Status loggedIn = client.LogIn(*login);
         if (loggedIn) break;
         if (loggedIn.error().kind != ErrorKind::WrongKey) return loggedIn;
-        login = AskLogin(*login, loggedIn.error().detail);
+        login = ask(*login, loggedIn.error().detail);
         if (!login) return loggedIn;
     }
+    typedLogin_.reset();
     confirmedLogin_ = login;
     if (account_->Get(NewPasswordPending)) account_->Set(NewPasswordPending, false);
     return {};

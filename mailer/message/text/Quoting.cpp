@@ -94,7 +94,6 @@ std::string_view GetCertainQuotePrefix(std::string_view line) {
     return isName && isSetOff ? prefix : std::string_view();
 }
 
-QuoteDepth GetQuoteDepth(std::string_view line) { return DepthOf(line); }
 QuoteDepth GetQuoteDepth(std::u16string_view line) { return DepthOf(line); }
 
 std::string QuoteLines(std::string_view text, const QuoteOptions& options) {

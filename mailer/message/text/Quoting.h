@@ -23,7 +23,6 @@ struct QuoteDepth {
     std::size_t depth = 0; // the number of ">"; 0 for a line that is not quoted
     bool operator==(const QuoteDepth&) const = default;
 };
-QuoteDepth GetQuoteDepth(std::string_view line);
 QuoteDepth GetQuoteDepth(std::u16string_view line);
 
 struct QuoteOptions {

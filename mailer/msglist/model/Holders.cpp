@@ -1,6 +1,7 @@
 #include "msglist/model/Holders.h"
 
 #include <algorithm>
+#include <map>
 
 #include "core/Ascii.h"
 #include "core/FileNames.h"
@@ -190,26 +191,28 @@ public:
     ListKind GetListKind(bool) const override { return ListKind::MessageFile; }
     bool MayOverlap() const override { return false; }
 
+    // Only new and changed files are copied again, so the other messages keep their numbers.
     void Refresh() override {
         if (isCopying_) return;
-        MailStore& store = registry_.Store();
-        auto folder =
-            TTmpMailFolder::Create(store, store.Root(), (path_ / "").parent_path().filename().string());
-        if (!folder) {
-            error_ = folder.error();
-            return NotifyLoadState();
+        if (!folder_) {
+            MailStore& store = registry_.Store();
+            auto folder =
+                TTmpMailFolder::Create(store, store.Root(), (path_ / "").parent_path().filename().string());
+            if (!folder) {
+                error_ = folder.error();
+                return NotifyLoadState();
+            }
+            folder_ = *folder;
         }
         isCopying_ = true;
-        next_ = *folder;
-        const auto error = std::make_shared<std::optional<Error>>();
-        registry_.StartFillThread([path = path_, handle = next_->Handle(),
-                                   error](std::stop_token stop) { *error = CopyFiles(path, *handle, stop); },
-                                  [this, alive = weak_from_this(), error] {
+        const auto work = std::make_shared<Work>(Work{std::move(copies_)});
+        registry_.StartFillThread([path = path_, handle = folder_->Handle(),
+                                   work](std::stop_token stop) { CopyFiles(path, *handle, *work, stop); },
+                                  [this, alive = weak_from_this(), work] {
                                       const auto keep = alive.lock();
                                       if (!keep) return;
-                                      error_ = *error;
-                                      const auto previous =
-                                          std::exchange(folder_, std::exchange(next_, nullptr));
+                                      copies_ = std::move(work->copies);
+                                      error_ = work->error;
                                       TSMLHolder::Refresh();
                                       isCopying_ = false;
                                       NotifyLoadState();
@@ -217,7 +220,17 @@ public:
     }
 
 private:
-    static std::optional<Error> CopyFiles(const fs::path& path, FolderHandle& folder, std::stop_token stop) {
+    struct Copy {
+        std::uintmax_t size = 0;
+        fs::file_time_type written = {};
+        MessageNumber number = 0;
+    };
+    struct Work {
+        std::map<fs::path, Copy> copies;
+        std::optional<Error> error = {};
+    };
+
+    static void CopyFiles(const fs::path& path, FolderHandle& folder, Work& work, std::stop_token stop) {
         constexpr std::size_t kBatch = 100;
         std::vector<fs::path> files;
         std::error_code failure;
@@ -228,25 +241,52 @@ private:
         if (failure) files = {path};
         std::ranges::sort(files);
 
-        std::optional<Error> error;
+        FolderBase base = folder.OpenBase();
+        std::map<fs::path, Copy> old = std::exchange(work.copies, {});
         std::vector<NewMessage> batch;
+        std::vector<std::pair<fs::path, Copy>> added;
+        const auto store = [&]() -> Status {
+            const auto stored = base->AddMessages(std::exchange(batch, {}));
+            if (!stored) return stored.error();
+            for (std::size_t i = 0; i < added.size(); ++i) {
+                added[i].second.number = (*stored)[i];
+                work.copies.insert(added[i]);
+            }
+            added.clear();
+            return {};
+        };
+        Status done;
         for (const fs::path& file : files) {
-            if (stop.stop_requested()) break;
+            if (stop.stop_requested() || !done) break;
+            std::error_code ignored;
+            const Copy now{fs::file_size(file, ignored), fs::last_write_time(file, ignored)};
+            const auto copy = old.find(file);
+            if (copy != old.end() && copy->second.size == now.size && copy->second.written == now.written) {
+                const auto record = base->GetRecord(copy->second.number); // The user may have moved it.
+                if (record && !record->Is(MessageFlag::Deleted)) {
+                    work.copies.insert(old.extract(copy));
+                    continue;
+                }
+            }
             auto opened = platform::File::Open(file, platform::OpenMode::Read);
             if (opened && (*opened)->Size().ValueOr(0) > 0) {
                 NewMessage& message = batch.emplace_back();
                 message.raw = std::move(*opened);
                 message.flags = MessageFlag::Read;
                 message.withoutLocalFiles = true;
+                added.emplace_back(file, now);
             } else {
-                error = Error((error ? error->text + "\n" : "") +
-                              FormatText(NamedText::ListFileUnreadable, file.string()));
+                work.error = Error((work.error ? work.error->text + "\n" : "") +
+                                   FormatText(NamedText::ListFileUnreadable, file.string()));
             }
-            if (batch.empty() || (batch.size() < kBatch && &file != &files.back())) continue;
-            if (const auto stored = folder.OpenBase()->AddMessages(batch); !stored) return stored.error();
-            batch.clear();
+            if (batch.size() == kBatch) done = store();
         }
-        return error;
+        if (done && !batch.empty()) done = store();
+        if (!done) work.error = done.error();
+        if (!done || stop.stop_requested()) return work.copies.merge(old);
+        std::vector<MessageNumber> gone;
+        for (const auto& [file, copy] : old) gone.push_back(copy.number);
+        if (const auto deleted = base->DeleteMessages(gone, true); !deleted) work.error = deleted.error();
     }
 
     void Activate() override {
@@ -258,7 +298,8 @@ private:
     Test GetTest() const override { return {}; }
 
     const fs::path path_;
-    std::shared_ptr<TTmpMailFolder> folder_, next_;
+    std::shared_ptr<TTmpMailFolder> folder_;
+    std::map<fs::path, Copy> copies_; // moved to the thread while it runs
     std::optional<Error> error_;
     bool isCopying_ = false;
 };

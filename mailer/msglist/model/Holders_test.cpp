@@ -78,6 +78,28 @@ TEST_F(Lists, ReportAFolderThatCannotBeRead) {
     EXPECT_FALSE(holder->LoadError());
 }
 
+TEST_F(Lists, OfADirectoryKeepTheirMessagesWhenTheyAreRefreshed) {
+    const TestFolder files;
+    for (const char* name : {"kept.eml", "gone.EML", "no message.txt"})
+        std::ofstream(files / name) << "Subject: " << name << "\r\n\r\n.";
+    const auto holder = holders.AcquireHolder(HolderKind::Disk, {.text = files.Path().string()});
+    ASSERT_TRUE(Holds(holder, 2));
+    const auto keyOf = [&](std::string_view subject) {
+        const auto found = std::ranges::find_if(holder->GetEntries(), [&](const Ref<const ListEntry>& entry) {
+            return entry->Text(ListEntry::Subject) == subject;
+        });
+        return found == holder->GetEntries().end() ? MessageKey() : (*found)->Key();
+    };
+    const MessageKey kept = keyOf("kept.eml");
+    std::filesystem::remove(files / "gone.EML");
+    for (const char* name : {"new.eml", "other.msg"})
+        std::ofstream(files / name) << "Subject: " << name << "\r\n\r\n.";
+    holder->Refresh();
+    ASSERT_TRUE(Holds(holder, 3));
+    EXPECT_EQ(keyOf("kept.eml"), kept);
+    EXPECT_EQ(keyOf("gone.EML"), MessageKey());
+}
+
 TEST_F(Lists, OfSeveralFoldersFollowTheirSources) {
     TMailFolder &inbox = *Folders().Inbox(), &other = Folder("Other");
     inbox.Set(FolderProperty::ShowInTicker, true);

@@ -34,11 +34,10 @@ void AppendFolded(std::string& texts, std::string_view text, std::size_t limit =
                    [](char c) { return ToLowerAscii(c); });
 }
 
-void AppendDecoded(std::string& texts, std::string_view raw, std::uint32_t charset) {
-    if (IsPlainAscii(raw) && raw.find("=?") == raw.npos)
-        AppendFolded(texts, Trim(raw));
-    else
-        AppendFolded(texts, Trim(DecodeStored(raw, charset)));
+void AppendDecoded(std::string& texts, std::string_view raw, std::uint32_t charset, bool isNames = false) {
+    std::string decoded;
+    if (!IsPlainAscii(raw) || raw.find("=?") != raw.npos) raw = decoded = DecodeStored(raw, charset);
+    AppendFolded(texts, isNames ? WithoutNeedlessQuotes(Trim(raw)) : Trim(raw));
 }
 
 std::uint64_t HashOfId(std::string_view id) {
@@ -65,11 +64,11 @@ Ref<const ListEntry> ListEntry::Make(std::uint32_t folder, const MessageRecord& 
         ends[field] = static_cast<std::uint16_t>(texts.size());
         texts += '\n';
     };
-    AppendDecoded(texts, get(MessageField::RawSenderName), charset);
+    AppendDecoded(texts, get(MessageField::RawSenderName), charset, true);
     end(SenderName);
     AppendFolded(texts, get(MessageField::SenderAddress));
     end(SenderAddress);
-    AppendDecoded(texts, get(MessageField::RawRecipientNames), charset);
+    AppendDecoded(texts, get(MessageField::RawRecipientNames), charset, true);
     end(RecipientNames);
     AppendFolded(texts, get(MessageField::RecipientAddresses));
     end(RecipientAddresses);

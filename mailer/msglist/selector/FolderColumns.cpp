@@ -119,7 +119,7 @@ QString TXTVFolderColumns::TextOf(const TMailFolder& folder, int columnId) const
         case FolderColumn::Deleted:
             return CountsText(folder.Handle()->GetDeletedCount());
         case FolderColumn::Size: {
-            const std::int64_t kilobytes = folder.Get(FolderProperty::BaseKilobytes);
+            const std::int64_t kilobytes = folder.Handle()->GetKilobytes();
             return kilobytes > 0 ? QString::fromStdString(FormatByteSize(kilobytes * 1024)) : QString();
         }
         case FolderColumn::ViewMode: {
@@ -154,7 +154,7 @@ int TXTVFolderColumns::Compare(const TMailFolder& a, const TMailFolder& b, int c
         case FolderColumn::Deleted:
             return by([](const TMailFolder& folder) { return folder.Handle()->GetDeletedCount(); });
         case FolderColumn::Size:
-            return by([](const TMailFolder& folder) { return folder.Get(FolderProperty::BaseKilobytes); });
+            return by([](const TMailFolder& folder) { return folder.Handle()->GetKilobytes(); });
         case FolderColumn::OrderNumber:
             return orderNumber ? by(orderNumber) : 0;
         default:

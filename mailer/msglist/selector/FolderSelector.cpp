@@ -8,7 +8,6 @@
 #include <QVBoxLayout>
 
 #include "msglist/selector/FolderView.h"
-#include "msglist/selector/NewFolder.h"
 #include "msglist/selector/TextNames.h"
 #include "store/folders/MailStore.h"
 #include "ui/base/Lng.h"
@@ -21,7 +20,7 @@ namespace {
 constexpr QSize kFirstSize(460, 520);
 constexpr char kFormName[] = "FolderSelector";
 
-bool offersNewFolders = true;
+NewFolderDialog newFolderDialog;
 
 bool IsKind5(const TMailFolder& folder) {
     return !folder.IsImap() && !folder.IsVirtual() &&
@@ -133,13 +132,13 @@ void TFolderSelector::AddButtons() {
     ok->setDefault(true);
     add("bCancel", Text::Cancel, QDialogButtonBox::RejectRole, [this] { reject(); });
     QPushButton* create = nullptr;
-    if (offersNewFolders && !Has(sfNoNewButton))
+    if (newFolderDialog && !Has(sfNoNewButton))
         create = add("bNew", NamedText::SelectFolderNew, QDialogButtonBox::ResetRole, [this] {
             TMailFolder* parent = tree_->Current();
-            const auto select = [tree = QPointer(tree_)](const TMailFolder* made) {
-                if (tree && made) tree->SelectFolder(*made);
-            };
-            if (parent) select(AskForNewFolder(this, *parent, select));
+            const QPointer alive(tree_);
+            const TMailFolder* made = parent ? newFolderDialog(this, *parent) : nullptr;
+            if (!alive) return;
+            if (made) tree_->SelectFolder(*made);
             tree_->setFocus();
         });
     if (checkMode_) {
@@ -161,7 +160,8 @@ void TFolderSelector::AddButtons() {
 
     const auto update = [this, ok, create] {
         ok->setEnabled(CanAccept());
-        if (create) create->setEnabled(tree_->Current() != nullptr);
+        const TMailFolder* parent = tree_->Current();
+        if (create) create->setEnabled(parent && parent->Account().IsAccessible());
     };
     connect(tree_, &TXTreeView::SelectionChanged, this, update);
     update();
@@ -206,7 +206,7 @@ bool IsFolderListed(const TMailFolder& folder, std::uint32_t flags) {
     return !(flags & sfNoVirtual && folder.IsVirtual());
 }
 
-void OfferNewFolders(bool offered) { offersNewFolders = offered; }
+void SetNewFolderDialog(NewFolderDialog dialog) { newFolderDialog = std::move(dialog); }
 
 std::optional<FolderChoice> SelectFolders(QWidget* owner, MailStore& store, const FolderRequest& request) {
     const QPointer<TFolderSelector> dialog = new TFolderSelector(owner, store, request);

@@ -2,6 +2,7 @@
 
 #include <QString>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -59,8 +60,10 @@ std::optional<FolderChoice> SelectFolders(QWidget* owner, MailStore& store, cons
 TMailFolder* SelectFolder(QWidget* owner, MailStore& store, const TMailFolder* initial,
                           const QString& caption = {});
 
-// Decides for all selectors whether they offer to create a folder, which a log-on may forbid.
-void OfferNewFolders(bool offered);
+// Lets the user create a folder below `parent`. Returns null if the user cancels.
+using NewFolderDialog = std::function<TMailFolder*(QWidget* owner, TMailFolder& parent)>;
+// Sets what the button "New..." of every selector opens. Selectors lack that button while this is null.
+void SetNewFolderDialog(NewFolderDialog dialog);
 
 // The tests behind the flags, for dialogs that embed a FolderView.
 bool IsFolderChoosable(const TMailFolder& folder, std::uint32_t flags);

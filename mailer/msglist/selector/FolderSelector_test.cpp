@@ -1,7 +1,5 @@
 #include "msglist/selector/FolderSelector.h"
 
-#include <QInputDialog>
-
 #include "msglist/selector/FolderView.h"
 #include "msglist/selector/NewFolder.h"
 #include "support/Modal.h"
@@ -53,16 +51,19 @@ TEST_F(FolderSelector, ReturnsCheckedFolders) {
     EXPECT_EQ(Run({.flags = sfCheckAll, .checked = List{}}, press(nullptr))->checked, Folders().All());
 }
 
-TEST_F(FolderSelector, SelectsTheFolderThatItCreates) {
-    const auto choice = Run({.initial = &Folder("Work")}, [](WindowHand hand, FolderView&) {
-        WhenOpen([](QWidget& question) {
-            static_cast<QInputDialog&>(question).setTextValue("Fresh");
-            static_cast<QDialog&>(question).accept();
+TEST_F(FolderSelector, SelectsTheFolderThatItsDialogCreates) {
+    const auto run = [this] {
+        return Run({.initial = &Folder("Work"), .checked = List{}}, [](WindowHand hand, FolderView&) {
+            if (hand.window.findChild<QWidget*>("bNew")) hand.Click("bNew");
+            hand.Click("bOK");
         });
-        hand.Click("bNew");
-        hand.Click("bOK");
-    });
-    EXPECT_EQ(choice->folder->GetRelativePath(), "Work\\Fresh");
+    };
+    EXPECT_EQ(run()->checked, List{&Folder("Work")});
+    SetNewFolderDialog([](QWidget*, TMailFolder& parent) { return *parent.Tree().Add(parent, "Fresh"); });
+    const auto choice = run();
+    ASSERT_EQ(choice->checked.size(), 1u);
+    EXPECT_EQ(choice->checked[0]->GetRelativePath(), "Work\\Fresh");
+    SetNewFolderDialog({});
     for (const char* name : {"..", "a/b", "a\\b", "a\nb"}) EXPECT_FALSE(CheckFolderName(name)) << name;
 }
 

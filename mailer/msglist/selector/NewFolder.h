@@ -5,8 +5,6 @@
 
 #include "core/base/Result.h"
 
-class QWidget;
-
 namespace mailer {
 
 class TMailFolder;
@@ -36,9 +34,5 @@ ServerFolderCommands* ServerCommandsFor(const TMailFolder& folder);
 
 // Checks the name that the user gives a folder on this computer.
 Status CheckFolderName(std::string_view name);
-
-// Asks for a name and creates a folder below `parent`. Returns null if the user cancels, and for a folder on
-// a server, which `done` gets when the server has created it.
-TMailFolder* AskForNewFolder(QWidget* owner, TMailFolder& parent, ServerFolderCommands::Created done = {});
 
 }

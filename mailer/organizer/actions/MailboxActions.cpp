@@ -7,6 +7,7 @@
 #include "message/text/Url.h"
 #include "organizer/actions/TextNames.h"
 #include "store/actions/MailActions.h"
+#include "store/folders/FolderIdList.h"
 
 namespace mailer::organizer {
 
@@ -70,6 +71,14 @@ std::span<const PropertyInfo> TTimeMntAction::GetPropertyTable() const {
         PropertyTable(kCheck, kPurge, kCompress, kDelDupes, kFolders,
                       Property<std::string>{kFolders.number, "FinishDelay"}, kNoModal);
     return kTable;
+}
+
+std::string TTimeMntAction::GetDisplayText() const {
+    std::vector<std::string> names;
+    for (const TMailFolder* folder :
+         TFolderIDList(services_.store, Get(kFolders)).GetFolders(services_.store))
+        names.push_back(folder->GetDisplayPath());
+    return Join(names, ", ");
 }
 
 Status TTimeMntAction::Execute(ActionRun&) {

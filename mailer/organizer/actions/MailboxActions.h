@@ -35,6 +35,7 @@ public:
     ActionKind GetKind() const override { return ActionKind::Maintenance; }
     TextId GetCaption() const override { return Text::PerformFolderMaintenance; }
     std::span<const PropertyInfo> GetPropertyTable() const override;
+    std::string GetDisplayText() const override;
     Status Execute(ActionRun& run) override;
 };
 
@@ -52,6 +53,7 @@ public:
     ActionKind GetKind() const override { return ActionKind::Refilter; }
     TextId GetCaption() const override { return Text::RefilterMessages; }
     std::span<const PropertyInfo> GetPropertyTable() const override;
+    std::string GetDisplayText() const override { return Get(kUser); }
     Status Execute(ActionRun& run) override;
 
     // Returns the chosen folders, parents first. Main thread only.

@@ -63,6 +63,8 @@ std::span<const PropertyInfo> TNewMsgAction::GetPropertyTable() const {
     return kTable;
 }
 
+std::string TNewMsgAction::GetDisplayText() const { return Get(M::UseAddr) ? Get(M::To) : ""; }
+
 Result<std::vector<std::string>> TNewMsgAction::GetRecipientLists() const {
     const std::string all =
         Get(M::UseAddr)

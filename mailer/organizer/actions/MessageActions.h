@@ -42,6 +42,7 @@ public:
     ActionKind GetKind() const override { return ActionKind::NewMsg; }
     TextId GetCaption() const override { return Text::CreateSendMessage; }
     std::span<const PropertyInfo> GetPropertyTable() const override;
+    std::string GetDisplayText() const override;
     Status Execute(ActionRun& run) override;
 
 protected:

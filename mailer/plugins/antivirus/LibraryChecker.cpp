@@ -19,7 +19,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr Int kMaxName = 1024;
+constexpr Int kMaxName = 1024, kMaxConfiguration = 64 << 20;
 constexpr std::uint64_t kMaxInMemory = std::numeric_limits<Int>::max();
 
 // Calls a check or cure with a report buffer of the character type.
@@ -92,7 +92,7 @@ bool TAVDLLPlugin::Setup() {
     if (!read || !GetStatus()) return true;
     Guard([&] {
         Int length = 0;
-        if (read(nullptr, &length) != 0 || length < 1) return 0;
+        if (read(nullptr, &length) != 0 || length < 1 || length > kMaxConfiguration) return 0;
         std::string data(std::size_t(length), '\0');
         if (read(data.data(), &length) == 0 && length >= 0)
             TAVChecker::SetCfgData(data.substr(0, std::size_t(length)));

@@ -75,6 +75,7 @@ public:
                               [this](int from, int to) { Move(from, to); });
         page_->Get<QWidget>("pnCheckers").layout()->addWidget(list_);
         Show(0);
+        if (!isLoaded_) ShowAsLoading(*list_);
         return page_;
     }
 

@@ -8,6 +8,7 @@
 #include <QTreeWidget>
 
 #include "plugins/ui/TextNames.h"
+#include "ui/base/EmptyPane.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/dialogs/FileDialogs.h"
@@ -49,6 +50,11 @@ void ShowLibraries(ItemList& list, const std::vector<LibraryRow>& rows, int sele
         list.Row(index).setToolTip(kStatusColumn, LiteralToolTip(QString::fromStdString(row.problem)));
         list.Row(index++).setToolTip(kPathColumn, LiteralToolTip(QString::fromStdString(row.path)));
     }
+}
+
+void ShowAsLoading(ItemList& list) {
+    list.setEnabled(false);
+    static_cast<EmptyPane*>(list.findChild<QFrame*>("pnEmpty"))->SetText(Lng(NamedText::LibraryLoading));
 }
 
 std::vector<std::filesystem::path> ChooseLibraries(QWidget* owner, TextId title, TextId filter,

@@ -21,6 +21,9 @@ struct LibraryRow {
 };
 void ShowLibraries(preferences::ItemList& list, const std::vector<LibraryRow>& rows, int selected);
 
+// Greys the list while its libraries are not loaded, and says why.
+void ShowAsLoading(preferences::ItemList& list);
+
 // Asks for libraries, and returns the full paths of those that exist.
 std::vector<std::filesystem::path> ChooseLibraries(QWidget* owner, TextId title, TextId filter,
                                                    const std::filesystem::path& start);

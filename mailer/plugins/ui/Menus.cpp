@@ -27,9 +27,10 @@ struct Description {
 };
 
 std::string ReadWide(kvx::IKVXDataProvider& provider, Int id) {
+    constexpr Int kLongest = 10'000;
     Int length = 0;
     provider.GetWideString(id, nullptr, 0, &length);
-    std::u16string text(std::size_t(std::max(length, 0)), 0);
+    std::u16string text(std::size_t(std::clamp(length, 0, kLongest)), 0);
     return provider.GetWideString(id, text.data(), Int(text.size()), &length) == kvx::kOk ? Utf8Of(text) : "";
 }
 

@@ -109,7 +109,7 @@ public:
                           isRow});
         watcher_ = draft_->changed.Watch([this] { Show(std::max(list_->Current(), 0)); });
         Show(0);
-        list_->setEnabled(draft_->isLoaded);
+        if (!draft_->isLoaded) ShowAsLoading(*list_);
         if (!isSpam_) return list_;
         options_ = new SettingsPage("tsAntispam", kSpamRows, services_.secrets);
         options_->Get<QWidget>("pnPlugins").layout()->addWidget(list_);

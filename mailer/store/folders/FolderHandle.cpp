@@ -87,14 +87,16 @@ Status FolderHandle::Recount() {
     const std::lock_guard counting(counting_);
     const auto path = BaseFile();
     if (path.empty()) return {};
-    std::error_code missing;
+    std::error_code missing, noIndex;
     const std::uintmax_t size = std::filesystem::file_size(path, missing);
-    const auto counters = missing ? MessageCounters() : TUnixMsgBase(files_, path).GetCounters();
+    TUnixMsgBase base(files_, path);
+    const auto counters = missing ? MessageCounters() : base.GetCounters();
     if (!counters) return counters.error();
+    const std::uintmax_t indexSize = std::filesystem::file_size(base.IndexFile(), noIndex);
     deleted_ = counters->deleted;
     if (parked_.exchange(counters->parked) != counters->parked)
         changes_.Tell({.folder = number_, .counts = true});
-    kilobytes_ = missing ? 0 : static_cast<std::int32_t>(size / 1024);
+    kilobytes_ = missing ? 0 : static_cast<std::int32_t>((size + (noIndex ? 0 : indexSize)) / 1024);
     UpdateCounts(countedElsewhere_ ? GetCounts() : FolderCounts{counters->live, counters->unread});
     return {};
 }

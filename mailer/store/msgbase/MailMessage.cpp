@@ -8,6 +8,14 @@
 
 namespace mailer {
 
+namespace {
+
+std::string NamesOr(const std::string& names, std::string_view addresses) {
+    return std::string(names.empty() ? addresses : WithoutNeedlessQuotes(names));
+}
+
+}
+
 Ref<TMailMessage> TMailMessage::Clone() const {
     return MakeRef<TMailMessage>(folder, record, fields_, folderCharset);
 }
@@ -28,14 +36,16 @@ const std::string& TMailMessage::Decoded(std::optional<std::string>& cache, Mess
 const std::string& TMailMessage::Subject() const { return Decoded(subject_, MessageField::RawSubject); }
 
 const std::string& TMailMessage::SenderName() const {
-    if (!sender_ && Decoded(sender_, MessageField::RawSenderName).empty())
-        sender_ = Get(MessageField::SenderAddress);
+    if (!sender_)
+        sender_ = NamesOr(DecodeStored(Get(MessageField::RawSenderName), GetCharsetKey()),
+                          Get(MessageField::SenderAddress));
     return *sender_;
 }
 
 const std::string& TMailMessage::RecipientNames() const {
-    if (!recipients_ && Decoded(recipients_, MessageField::RawRecipientNames).empty())
-        recipients_ = Get(MessageField::RecipientAddresses);
+    if (!recipients_)
+        recipients_ = NamesOr(DecodeStored(Get(MessageField::RawRecipientNames), GetCharsetKey()),
+                              Get(MessageField::RecipientAddresses));
     return *recipients_;
 }
 

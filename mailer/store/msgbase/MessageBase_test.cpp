@@ -350,6 +350,13 @@ TEST_F(MessageBaseTest, SummariesGetTheirTextsLater) {
     EXPECT_EQ(message->record.imapUid, 71u);
 }
 
+TEST_F(MessageBaseTest, AnUnlabelledHeaderIsInTheCharsetOfTheText) {
+    ASSERT_TRUE(base.AddMessages({{NewMessage::FromBytes(
+        "Subject: \xD0\xD2\xC9\xD7\xC5\xD4\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n"
+        "--b\r\nContent-Type: text/plain; charset=koi8-r\r\n\r\n\r\n--b--\r\n")}}));
+    EXPECT_EQ((*base.GetMessage(1))->Subject(), "привет");
+}
+
 TEST_F(MessageBaseTest, OnlyOwnMessagesBringFilesAlong) {
     struct Help final : SendingHelp {
         std::optional<fs::path> Find(std::string_view, bool isOurs) const override {
@@ -488,11 +495,13 @@ TEST_F(MessageBaseTest, InstancesTakeTurns) {
 
 TEST_F(MessageBaseTest, GivesAddressListsFromTheHeaderOrTheIndex) {
     NewMessage message = NewMessage::FromBytes(
-        "To: \"Doe, Ann\" <a@x>,\r\n b@x\r\nApparently-To: c@x\r\nList-Post: <mailto:l@x>\r\n"
+        "From: \"Roe, Ed\" <e@x>\r\nTo: \"Doe, Ann\" <a@x>,\r\n b@x\r\nApparently-To: c@x\r\nList-Post: "
+        "<mailto:l@x>\r\n"
         "X-JOX-FILES: one\r\nX-JOX-FILES: two\r\n\r\nTo: text@x\r\n");
     message.withoutLocalFiles = false;
     const auto whole = *base.GetMessage(*base.AddMessage(message));
     EXPECT_EQ(whole->Get(MessageField::ExternalFiles), "one,two");
+    EXPECT_EQ(whole->SenderName() + ": " + whole->RecipientNames(), "Roe, Ed: \"Doe, Ann\", b@x, c@x");
     const AddressLists lists = *GetAddressLists(base, *whole);
     EXPECT_EQ(lists[AddressListKind::To], "\"Doe, Ann\" <a@x>, b@x, c@x");
     EXPECT_EQ(lists[AddressListKind::ListPost], "<mailto:l@x>");

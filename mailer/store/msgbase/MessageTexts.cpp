@@ -29,7 +29,7 @@ public:
         MessageRecord& record = filed_.record;
         record.priority = 3 - headers_.Priority();
         if (const auto date = headers_.Date()) record.date = ToStoredSeconds(date->time);
-        if (const Charset* charset = FindCharset(root_.Charset()); NamesEncoding(charset))
+        if (const Charset* charset = FindCharset(FirstCharset(root_)); NamesEncoding(charset))
             record.charset = charset->Key();
         record.flags = Flags();
 
@@ -72,6 +72,15 @@ private:
     std::string Either(std::string_view name, std::string_view otherName) const {
         std::string value = headers_.Value(name);
         return value.empty() ? headers_.Value(otherName) : value;
+    }
+
+    // Old programs write the header in the charset of the text without naming it there.
+    static std::string FirstCharset(const TRFCMessagePart& part) {
+        std::string charset = part.Charset();
+        if (part.IsMultipart())
+            for (auto below = part.GetPart(0); charset.empty() && below; below = below.NextPart())
+                charset = FirstCharset(below);
+        return charset;
     }
 
     std::string AllValues(std::string_view name) const {
@@ -186,6 +195,12 @@ std::uint32_t UidOfText(std::string_view serverId) {
 
 std::string DecodeStored(std::string_view raw, std::uint32_t charset) {
     return DecodeHeaderText(raw, charset == 0 ? nullptr : FindCharsetByKey(charset));
+}
+
+std::string_view WithoutNeedlessQuotes(std::string_view names) {
+    const bool isOneQuotedName = names.size() > 2 && names.starts_with('"') &&
+                                 names.find_first_of("\"\\", 1) == names.size() - 1 && names.ends_with('"');
+    return isOneQuotedName ? names.substr(1, names.size() - 2) : names;
 }
 
 std::string_view StripReplyPrefixes(std::string_view subject) {

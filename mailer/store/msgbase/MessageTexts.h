@@ -34,6 +34,10 @@ std::uint32_t UidOfText(std::string_view serverId);
 // Decodes a stored header value. The charset applies to text that the sender left unlabelled.
 std::string DecodeStored(std::string_view raw, std::uint32_t charset);
 
+// Returns a decoded list of names as users read it. Quotes keep a comma within a name apart from those
+// between names, so a single name needs none.
+std::string_view WithoutNeedlessQuotes(std::string_view names);
+
 // The subject without "Re:", "Fwd[2]:" and their like.
 std::string_view StripReplyPrefixes(std::string_view subject);
 

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <map>
+#include <mutex>
 #include <set>
 
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "store/msgbase/BaseParts.h"
+#include "store/msgbase/DamageReport.h"
 #include "store/msgbase/MessageTexts.h"
 #include "store/msgbase/TextNames.h"
 
@@ -18,6 +20,16 @@ using namespace DataLayout;
 namespace {
 
 constexpr std::size_t kRebuildBatch = 4096;
+
+std::mutex damageReporterMutex; // guards damageReporter
+DamageReporter damageReporter;
+
+void ReportDamage(const fs::path& dataFile, std::string text) {
+    std::unique_lock lock(damageReporterMutex);
+    const DamageReporter report = damageReporter;
+    lock.unlock();
+    report ? report(dataFile, std::move(text)) : TellUser(std::move(text));
+}
 
 class Rebuilder {
 public:
@@ -347,8 +359,10 @@ private:
         if (lost_ > 0) text += " " + FormatText(NamedText::BaseMessagesLost, lost_);
         if (base_.IsBeingRepaired() && lost_ == 0)
             LogError("MBase", text); // The repair has a report of its own.
-        else
+        else if (damaged_ + lost_ == 0 || files_.onlyToRead || base_.IsBeingRepaired())
             TellUser(text);
+        else
+            ReportDamage(base_.Paths().data, std::move(text));
     }
 
     SharedBase& base_;
@@ -366,6 +380,11 @@ private:
     int droppedSummaries_ = 0, damaged_ = 0, lost_ = 0;
 };
 
+}
+
+void SetDamageReporter(DamageReporter reporter) {
+    const std::lock_guard lock(damageReporterMutex);
+    damageReporter = std::move(reporter);
 }
 
 Status RebuildIndex(SharedBase& base, OpenFiles& files) { return Rebuilder(base, files).Run(); }

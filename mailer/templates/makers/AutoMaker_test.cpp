@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "core/DataFiles.h"
 #include "support/TestStore.h"
 #include "templates/makers/JoinParts.h"
 
@@ -50,6 +51,15 @@ struct AutoMaker : TestStore {
     }
     std::uint32_t flags = 0;
 };
+
+TEST_F(AutoMaker, AttachesTheAccountsOwnCard) {
+    for (const char* card : {"", "BEGIN:VCARD\r\nFN:Ann\r\nEND:VCARD\r\n"}) {
+        if (*card) ASSERT_TRUE(test.files.Replace(ann->GetFile(DataFiles::AccountCard), card));
+        TAutoReplyMaker reply(help, Receive(kLetter));
+        reply.templateText = "Hello%ATTACHVCARD";
+        EXPECT_EQ(Make(reply).find("vCard.VCF") != std::string::npos, *card != 0);
+    }
+}
 
 TEST_F(AutoMaker, RepliesWithTheDefaultTemplate) {
     TAutoReplyMaker reply(help, Receive(kLetter, "References: <1@x.y>\r\n\r\nHello\r\n"));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/DataFiles.h"
 #include "core/Texts.h"
 #include "html/text/HtmlToText.h"
 #include "message/content/ContentServices.h"
@@ -24,6 +25,17 @@ Ref<FolderHandle> FindStandardFolder(const TemplateHelp& help, const Ref<TUser>&
         return folder ? (*folder)->Handle() : Ref<FolderHandle>();
     };
     return help.store->Context().mainQueue.Call(find, std::move(stop)).value_or(nullptr);
+}
+
+Result<Ref<TAttach>> MakeOwnCard(StoredFiles& files, const TUser& account) {
+    const std::filesystem::path file = account.GetFile(DataFiles::AccountCard);
+    if (std::error_code ignored; !std::filesystem::exists(file, ignored)) return Ref<TAttach>();
+    Result<std::string> text = files.Read(file);
+    if (!text) return text.error();
+    auto card = MakeRef<TAttach>(BodyOfBytes(std::move(*text)), Origin::ChosenFile);
+    card->fileName = kOwnCardName;
+    card->contentType = kOwnCardType;
+    return card;
 }
 
 std::string GetReplyRecipients(const TMsgContent& original, const TUser& account) {
@@ -76,6 +88,11 @@ Status TMessageMakerTpl::RunTemplate() {
     if (Status status = BuildBody(std::move(text), processor); !status) return status;
     TakeFrom(processor);
 
+    if (help_.store && messageOptions.attachVCard) {
+        const Result<Ref<TAttach>> card = MakeOwnCard(help_.store->Context().files, Account());
+        if (!card) return card.error();
+        if (*card) Add(std::make_unique<TMsgMakerSinglePart>(*card));
+    }
     for (const Ref<TAttach>& attachment : attachments) Add(std::make_unique<TMsgMakerSinglePart>(attachment));
     for (const TemplateAttachment& chosen : processor.state.attachments)
         if (!chosen.file.empty())

@@ -85,6 +85,11 @@ protected:
 Ref<FolderHandle> FindStandardFolder(const TemplateHelp& help, const Ref<TUser>& account, StandardFolder kind,
                                      std::stop_token stop);
 
+// The name and type under which an account's own contact data is sent.
+inline constexpr std::string_view kOwnCardName = "vCard.VCF", kOwnCardType = "text/x-vcard";
+// Returns the account's own contact data as an attachment; null if it has none.
+Result<Ref<TAttach>> MakeOwnCard(StoredFiles& files, const TUser& account);
+
 // Returns whom a reply goes to: Reply-To, or else From, Return-Path or Sender. A Reply-To without a name gets
 // that of From, unless the account forbids it. No entry names a local file or group.
 std::string GetReplyRecipients(const TMsgContent& original, const TUser& account);

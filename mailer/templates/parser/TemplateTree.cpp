@@ -20,6 +20,16 @@ constexpr std::string_view kOperatorCharacters = "!<=>";
 bool IsNameCharacter(char c) { return IsAsciiLetter(c) || IsDigit(c) || c == '_'; }
 bool IsOneOf(char c, std::string_view set) { return set.find(c) != kNone; }
 
+// Returns the size of a parameter such as "-3" or "-3L" at the start; 0 if there is none. Otherwise its sign
+// would open a quoted text, which might reach to the end of the template.
+std::size_t SignedNumberSize(std::string_view text) {
+    if (!text.starts_with('-') && !text.starts_with('+')) return 0;
+    std::size_t end = std::min(text.find_first_not_of("0123456789", 1), text.size());
+    if (end == 1) return 0;
+    if (end < text.size() && ToLowerAscii(text[end]) == 'l') ++end;
+    return end == text.size() || IsOneOf(text[end], ",)\r\n") ? end : 0;
+}
+
 // Joins the lines that end in "%-". The mark stays where a macro's name would run into the next word.
 std::string JoinContinuedLines(std::string_view text) {
     enum class After { Text, Percent, MacroName } after = After::Text;
@@ -164,6 +174,7 @@ private:
 
     Value ReadValue(std::size_t depth) {
         SkipSpace();
+        if (const std::size_t size = SignedNumberSize(rest_)) return {std::string(Take(size))};
         if (NextIsOneOf(kQuotes)) return {ReadQuoted()};
         if (Skip("%%")) return {"%", true};
         if (rest_.starts_with('%')) return {ReadReference(depth + 1)};

@@ -64,7 +64,8 @@ const TQTemplate* QuickTemplatesFeature::SelectQuickTemplate(QWidget* owner, con
 }
 
 void QuickTemplatesFeature::QuickTemplatesChanged() {
-    for (const NameId query : {"Templates"_id, "NewMessageQTList"_id, "ReplyMessageQTList"_id})
+    for (const NameId query :
+         {"Templates"_id, "NewMessageQTList"_id, "ReplyMessageQTList"_id, "ForwardMessageQTList"_id})
         services_.controller.Manager().RefreshDynamic(query);
     if (editor_ && editor_->isVisible()) editor_->ReloadIfUnchanged();
     changed.Notify();

@@ -50,7 +50,7 @@ constexpr std::pair<const char*, bool MaintenancePlan::*> kPlanOptions[] = {
     {"cbKillDupes", &MaintenancePlan::removeDuplicates},
     {"cbPurge", &MaintenancePlan::purge},
     {"cbCompress", &MaintenancePlan::compact},
-    {"cbNoModality", &MaintenancePlan::isHidden}};
+    {"cbNoModality", &MaintenancePlan::isInBackground}};
 
 constexpr PageRow kSetup[] = {
     Heading("lFolders", NamedText::MntChooseFolders),
@@ -62,7 +62,7 @@ constexpr PageRow kSetup[] = {
     Plain(PageRow::Check, "cbKillDupes", NamedText::MntDuplicates),
     Plain(PageRow::Check, "cbPurge", NamedText::MntPurge),
     Plain(PageRow::Check, "cbCompress", NamedText::MntCompact),
-    Plain(PageRow::Check, "cbNoModality", NamedText::MntHidden),
+    Plain(PageRow::Check, "cbNoModality", NamedText::MntBackground),
 };
 constexpr PageRow kProcess[] = {
     Plain(PageRow::Custom, "pnProgress"),
@@ -141,6 +141,13 @@ public:
         exec();
     }
 
+    void Repair(const TMailFolder& folder) {
+        tree_->Nodes().SetCheckedTree(kNoNode, false);
+        if (tree_->SelectFolder(folder)) tree_->Nodes().SetChecked(tree_->FindRow(folder.Number()), true);
+        setup_->Get<QCheckBox>("cbCheckIntegrity").setChecked(true);
+        Choose();
+    }
+
     bool EditPlan(MaintenancePlan& plan) {
         mode_ = Mode::Edit;
         ShowPlan(plan);
@@ -162,12 +169,13 @@ public:
         mode_ = Mode::Scheduled;
         ShowPlan(plan);
         setAttribute(Qt::WA_DeleteOnClose);
-        setAttribute(Qt::WA_ShowWithoutActivating);
+        setAttribute(Qt::WA_ShowWithoutActivating, plan.isInBackground);
+        setModal(!plan.isInBackground);
         start_->hide();
         std::vector<TMailFolder*> folders =
             TFolderIDList(services_.store, plan.folders).GetFolders(services_.store);
         std::erase_if(folders, [](const TMailFolder* folder) { return !folder->Account().IsAccessible(); });
-        if (!plan.isHidden) show();
+        show();
         Start(folders);
     }
 
@@ -301,7 +309,7 @@ private:
         for (const char* name : {"lDamaged", "lRecovered"}) process_->SetShown(name, choices & kCheck);
         log_->clear();
         book_->setCurrentWidget(process_);
-        log_->setFocus();
+        if (!testAttribute(Qt::WA_ShowWithoutActivating)) log_->setFocus();
         SetRunning(true);
         RunNextStep();
     }
@@ -381,12 +389,7 @@ private:
         close_->setFocus();
         if (mode_ != Mode::Scheduled) return;
         // An unattended run stays on the screen only if it has found damage.
-        if (totals_.damaged > 0)
-            show();
-        else if (isVisible())
-            StartCountdown();
-        else
-            deleteLater();
+        if (totals_.damaged == 0) StartCountdown();
     }
 
     // Closes the window soon, unless the user wants to read the results.
@@ -432,6 +435,12 @@ void RunMaintenanceCentre(Services& services, QWidget* owner) {
     auto* dialog = new TFolderMaintenancer(services, owner);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->Choose();
+}
+
+void OpenForFolderRepair(Services& services, QWidget* owner, const TMailFolder& folder) {
+    auto* dialog = new TFolderMaintenancer(services, owner);
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    dialog->Repair(folder);
 }
 
 bool EditMaintenancePlan(Services& services, QWidget* owner, MaintenancePlan& plan) {

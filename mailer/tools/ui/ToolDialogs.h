@@ -14,12 +14,14 @@ namespace mailer::tools {
 
 // Runs the Message Base Maintenance Centre with all folders checked.
 void RunMaintenanceCentre(Services& services, QWidget* owner);
+// Runs it with only this folder and the integrity check chosen.
+void OpenForFolderRepair(Services& services, QWidget* owner, const TMailFolder& folder);
 
 // What a scheduled maintenance does.
 struct MaintenancePlan {
     std::string folders; // the text of a TFolderIDList
     bool check = false, removeDuplicates = false, purge = false, compact = false;
-    bool isHidden = false;
+    bool isInBackground = false; // The window neither takes the focus nor blocks the others.
 };
 // Shows the plan in the Maintenance Centre without running it. Returns false if the user cancels.
 bool EditMaintenancePlan(Services& services, QWidget* owner, MaintenancePlan& plan);

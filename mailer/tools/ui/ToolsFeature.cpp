@@ -1,8 +1,16 @@
 #include "tools/ui/ToolsFeature.h"
 
+#include <QApplication>
+#include <algorithm>
+
+#include "core/Log.h"
+#include "core/UserPrompts.h"
+#include "core/platform/RequestQueue.h"
 #include "imap/folders/ImapService.h"
 #include "imap/folders/ServerSearch.h"
 #include "store/folders/FolderIdList.h"
+#include "store/msgbase/DamageReport.h"
+#include "tools/ui/TextNames.h"
 #include "tools/ui/ToolDialogs.h"
 #include "tools/ui/properties/FolderEditor.h"
 #include "ui/shell/ListWindows.h"
@@ -78,9 +86,16 @@ ToolsFeature::ToolsFeature(Services& services)
     offers_ = {services.interfaces.Provide<FolderWindows>(*this),
                services.interfaces.Provide<VirtualFolderWindows>(*this)};
     runner_.UpdateEnabled();
+    SetDamageReporter(
+        [this, &queue = services.mainQueue](const std::filesystem::path& dataFile, std::string report) {
+            queue.Post([this, dataFile, report = std::move(report)] { OfferRepair(dataFile, report); });
+        });
 }
 
-ToolsFeature::~ToolsFeature() { virtualFolders_.SaveStates(); }
+ToolsFeature::~ToolsFeature() {
+    SetDamageReporter({});
+    virtualFolders_.SaveStates();
+}
 
 void ToolsFeature::StopThreads() {
     finders_.StopSearches(false);
@@ -118,6 +133,28 @@ void ToolsFeature::Edit(TProperty& command) {
 }
 
 void ToolsFeature::Maintain(TProperty&) { RunMaintenanceCentre(services_, &services_.window.Widget()); }
+
+void ToolsFeature::OfferRepair(const std::filesystem::path& dataFile, const std::string& report) {
+    const auto find = [&]() -> TMailFolder* {
+        std::vector<const TUser*> accounts{&services_.store.Root()};
+        for (const Ref<TUser>& account : services_.store.Accounts().All()) accounts.push_back(account.get());
+        for (const TUser* account : accounts)
+            for (TMailFolder* folder : services_.store.Folders(*account).All())
+                if (folder->Handle()->AcceptsChanges(dataFile)) return folder;
+        return nullptr;
+    };
+    const bool isRepairing = std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget* window) {
+        return window->isVisible() && window->objectName() == "FolderMaintenancer";
+    });
+    if (isRepairing || !find()) return TellUser(report);
+    const Prompt question{.text = report + "\n\n" + GetLng(NamedText::MntRepairNow),
+                          .buttons = Buttons::YesNo,
+                          .icon = PromptIcon::Warning,
+                          .preset = Answer::No};
+    if (services_.prompts.Ask(question) != Answer::Yes) return;
+    if (const TMailFolder* folder = find())
+        OpenForFolderRepair(services_, &services_.window.Widget(), *folder);
+}
 
 void ToolsFeature::RunFolderAction(TProperty& action) {
     if (static_cast<NameId>(action.GetInt()) != "FolderRefilter"_id || !HasFolder(action.Id())) return;

@@ -37,6 +37,7 @@ private:
     void SaveSearch(QWidget& owner, const TFindMsgParams& params, const std::vector<TMailFolder*>& folders);
     void Edit(TProperty&);
     void Maintain(TProperty&);
+    void OfferRepair(const std::filesystem::path& dataFile, const std::string& report);
     void RunFolderAction(TProperty& action);
     bool HasFolder(NameId) const;
     bool CanEdit(NameId) const;

@@ -8,6 +8,7 @@
 #include <QStyleOption>
 
 #include "ui/base/Colors.h"
+#include "ui/base/Glyphs.h"
 
 namespace mailer {
 namespace {
@@ -54,6 +55,14 @@ public:
         if (hint == SH_DialogButtonBox_ButtonsHaveIcons) return false;
         // Etched text is hard to read on dark colours.
         return hint == SH_EtchDisabledText ? false : QProxyStyle::styleHint(hint, option, widget, data);
+    }
+
+    // Qt's own arrows for hidden menus and buttons are black.
+    QIcon standardIcon(StandardPixmap icon, const QStyleOption* option,
+                       const QWidget* widget) const override {
+        if (icon == SP_ToolBarHorizontalExtensionButton) return Glyph("arrow_right_double");
+        if (icon == SP_ToolBarVerticalExtensionButton) return Glyph("arrow_down_double");
+        return QProxyStyle::standardIcon(icon, option, widget);
     }
 
 private:

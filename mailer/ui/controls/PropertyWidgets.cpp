@@ -126,22 +126,27 @@ class FontNameItem final : public WidgetItem<QFontComboBox> {
 public:
     FontNameItem(QWidget* bar, TProperty& property, const BoundItem& item) : WidgetItem(bar, property, item) {
         widget_->setMaxVisibleItems(14);
-        connect(widget_, &QFontComboBox::currentFontChanged, this, [this](const QFont& font) {
+        // currentFontChanged is emitted for every letter that is typed.
+        const auto take = [this] {
+            const int listed = widget_->findText(widget_->currentText(), Qt::MatchFixedString);
+            const QString name = listed < 0 ? widget_->currentText().trimmed() : widget_->itemText(listed);
             // Qt appends the foundry, which other programs do not understand.
             Do([&](TProperty& p) {
-                p.SetText(font.family().section(" [", 0, 0).toStdString(), FontPart::Name);
+                if (!name.isEmpty()) p.SetText(name.section(" [", 0, 0).toStdString(), FontPart::Name);
             });
-        });
+        };
+        connect(widget_, &QComboBox::activated, this, take);
+        connect(widget_->lineEdit(), &QLineEdit::returnPressed, this, take);
+        connect(widget_->lineEdit(), &QLineEdit::editingFinished, this, &FontNameItem::ShowValue);
         Finish();
     }
     void ShowValue() override {
+        if (!property_) return;
         const QSignalBlocker quiet(widget_);
         const QString name = QString::fromStdString(property_->GetText(FontPart::Name));
-        if (name.isEmpty())
-            widget_->setCurrentIndex(-1);
-        else
-            widget_->setCurrentFont(QFont(name));
-        widget_->setEditText(name); // The list shows the substitute of a font that is not installed.
+        // When editing ends, Qt reports a text that differs from the current item as chosen.
+        widget_->setCurrentIndex(widget_->findText(name, Qt::MatchFixedString));
+        widget_->setEditText(name);
     }
 };
 
@@ -156,11 +161,15 @@ public:
         };
         connect(widget_, &QComboBox::activated, this, take);
         connect(widget_->lineEdit(), &QLineEdit::returnPressed, this, take);
+        connect(widget_->lineEdit(), &QLineEdit::editingFinished, this, &FontSizeItem::ShowValue);
         Finish();
     }
     void ShowValue() override {
+        if (!property_) return;
         const QSignalBlocker quiet(widget_);
-        widget_->setEditText(QString::fromStdString(property_->GetText(FontPart::Size)));
+        const QString size = QString::fromStdString(property_->GetText(FontPart::Size));
+        widget_->setCurrentIndex(widget_->findText(size));
+        widget_->setEditText(size);
     }
 };
 

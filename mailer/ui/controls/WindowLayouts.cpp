@@ -200,8 +200,13 @@ QMenu* WindowLayouts::NewMenu() {
 }
 
 void WindowLayouts::BeforeShow(QMenu* menu) {
+    // The palette of a colour and the groups of a list belong to their items, which hide them.
+    const auto isOwn = [&](const QMenu* submenu) {
+        return std::any_of(created_.begin(), created_.end(),
+                           [&](const QPointer<QWidget>& each) { return each == submenu; });
+    };
     for (QAction* action : menu->actions())
-        if (QMenu* submenu = action->menu(); submenu && submenu != toolBarsMenu_) {
+        if (QMenu* submenu = action->menu(); submenu && submenu != toolBarsMenu_ && isOwn(submenu)) {
             const auto follows = std::find_if(submenus_.begin(), submenus_.end(),
                                               [&](const auto& entry) { return entry.first == submenu; });
             const bool allowed = follows == submenus_.end() || follows->second->IsVisible();

@@ -177,9 +177,12 @@ private:
         if (Trim(lines).empty()) return {};
         std::string face = job_.settings.Get(P::DefFont);
         std::erase_if(face, [](char c) { return std::string_view("\"';<>&\\{}").find(c) != kNone; });
-        std::string block = "<DIV STYLE=\"font-family:'" + face +
-                            "'; font-size:" + std::to_string(job_.settings.Get(P::DefSize)) +
-                            "pt; color:black; display:block; text-align:left; clear:both; margin:6px 0\">";
+        std::string block =
+            "<DIV STYLE=\"font-family:'" + face +
+            "'; font-size:" + std::to_string(job_.settings.Get(P::DefSize)) +
+            "pt!important; color:black!important; background-color:white!important; "
+            "background-image:none!important; display:block!important; visibility:visible!important; "
+            "text-align:left; clear:both; margin:6px 0\">";
         bool needsBreak = false;
         for (const std::string_view line : SplitLines(lines)) {
             const bool isRule = html::IsRuleLine(line);

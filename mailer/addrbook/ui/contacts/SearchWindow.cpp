@@ -178,6 +178,9 @@ void TABSearchWindow::Search() {
     const BookPtr chosen = where_->currentIndex() > 0 ? books_[where_->currentIndex() - 1] : nullptr;
     bool hasMore = false;
     hits_.clear();
+    status_->clear();
+    grid_->emptyText = AbSearchHint;
+    ShowHits();
     if (chosen && chosen->Contents()->properties.directory.inUse) {
         auto found = LookUpInDirectory(context_, this, *chosen, search);
         if (!Succeeded(this, StatusOf(found))) return;

@@ -148,7 +148,7 @@ bool SetUpMaintenance(Services& services, TTimeAction& action, QWidget* owner) {
     action.Set(A::kDelDupes, plan.removeDuplicates);
     action.Set(A::kPurge, plan.purge);
     action.Set(A::kCompress, plan.compact);
-    action.Set(A::kNoModal, plan.isHidden);
+    action.Set(A::kNoModal, plan.isInBackground);
     return true;
 }
 
@@ -323,7 +323,7 @@ tools::MaintenancePlan ReadMaintenancePlan(const TDataContainer& settings) {
             .removeDuplicates = settings.Get(A::kDelDupes),
             .purge = settings.Get(A::kPurge),
             .compact = settings.Get(A::kCompress),
-            .isHidden = settings.Get(A::kNoModal)};
+            .isInBackground = settings.Get(A::kNoModal)};
 }
 
 void RegisterActionDialogs(OrganizerContext& context) {

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <string>
+
+namespace mailer {
+
+// Receives the data file of a folder in which damaged messages were just found, and a text for the user. It
+// is called on any thread, with the folder locked, so it must not open the folder.
+using DamageReporter = std::function<void(const std::filesystem::path& dataFile, std::string text)>;
+// Without a reporter, the text becomes a notice; see TellUser().
+void SetDamageReporter(DamageReporter reporter);
+
+}
