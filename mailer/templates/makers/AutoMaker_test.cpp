@@ -54,7 +54,9 @@ struct AutoMaker : TestStore {
 
 TEST_F(AutoMaker, AttachesTheAccountsOwnCard) {
     for (const char* card : {"", "BEGIN:VCARD\r\nFN:Ann\r\nEND:VCARD\r\n"}) {
-        if (*card) ASSERT_TRUE(test.files.Replace(ann->GetFile(DataFiles::AccountCard), card));
+        if (*card) {
+            ASSERT_TRUE(test.files.Replace(ann->GetFile(DataFiles::AccountCard), card));
+        }
         TAutoReplyMaker reply(help, Receive(kLetter));
         reply.templateText = "Hello%ATTACHVCARD";
         EXPECT_EQ(Make(reply).find("vCard.VCF") != std::string::npos, *card != 0);
