@@ -88,6 +88,7 @@ std::uint64_t TDCStorageAbstract::Replay(std::string_view bytes, bool& damaged) 
             } else {
                 LogError("DCStorage", "object " + std::to_string(id) + " of " + path_.filename().string() +
                                           " does not load");
+                unknown_[id] = {classId, stamp, std::string(bag)};
             }
         }
         at += (in.Position() + kAlign - 1) / kAlign * kAlign;

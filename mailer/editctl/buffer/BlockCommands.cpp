@@ -247,13 +247,13 @@ void CalculateSelection(EditContext& edit) {
     std::vector<TextSpan> spans = SelectedSpans(edit.caret);
     if (spans.empty()) spans.push_back(edit.text.GetSpaceBoundedWordAt(edit.caret.Position()));
     std::string text;
-    for (const TextSpan& span : spans) text += Utf8Of(edit.text.GetTextRange(span));
+    for (const TextSpan& span : spans) text.append(Utf8Of(edit.text.GetTextRange(span))).append(" ");
     std::string_view expression = Trim(text);
     if (expression.empty()) return;
     const bool appends = expression.ends_with('=');
     if (appends) expression.remove_suffix(1);
 
-    const auto result = Calculate(expression);
+    const auto result = CalculateArithmetic(expression);
     if (const auto* error = std::get_if<CalculationError>(&result)) {
         edit.error = Explain(*error);
         return;

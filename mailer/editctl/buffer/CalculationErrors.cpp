@@ -13,6 +13,8 @@ std::string Explain(CalculationError error) {
             return GetLng(NamedText::CalculationDividesByZero);
         case CalculationError::OutOfRange:
             return GetLng(NamedText::CalculationOutOfRange);
+        case CalculationError::NotArithmetic:
+            return GetLng(NamedText::CalculationNeedsNumbers);
         default:
             return GetLng(NamedText::CalculationTooComplex);
     }

@@ -31,6 +31,9 @@ struct EditContext {
 // Returns the selected spans of all selections in text order, with overlapping ones united.
 std::vector<TextSpan> SelectedSpans(const TMETextCaret& caret);
 
+// Returns the span of `count` UTF-16 units, a line break being one, extended to whole visible characters.
+TextSpan CharactersFrom(const TStdTextProcessor& text, TextPos start, int count);
+
 namespace commands {
 
 // Return whether there was a selection. ClearSelectionsFirst deletes it only if the options say so.

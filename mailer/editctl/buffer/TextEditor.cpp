@@ -37,9 +37,8 @@ void CopyTo(EditContext& edit, CommandParams params) {
 }
 
 void ReplaceAtCaret(EditContext& edit, CommandParams params) {
-    const TextPos start = edit.caret.Position();
-    const TextPos end = edit.text.PositionFromOffset(NumberAt(params, 0, 1), 1, start);
-    ReplaceSpans(edit, {{{start, end}, params.size() > 1 ? NormaliseText(params[1]) : u""}});
+    const TextSpan matched = CharactersFrom(edit.text, edit.caret.Position(), NumberAt(params, 0, 1));
+    ReplaceSpans(edit, {{matched, params.size() > 1 ? NormaliseText(params[1]) : u""}});
 }
 
 // Adapts a command that takes no parameters.

@@ -149,11 +149,20 @@ TEST_F(Editing, CommandsChangeTheTextAndUndoRestoresIt) {
     }
 }
 
+TEST_F(Editing, ReplacingTakesWholeCharacters) {
+    Editor editor("a|👨‍👩‍👧b");
+    editor->ExecCommand("Replace", std::vector<std::u16string>{u"1", u"x"});
+    EXPECT_EQ(editor.Text(), "axb");
+}
+
 TEST_F(Editing, AFailedCalculationLeavesTheTextAloneAndSaysWhy) {
     Editor editor("[1/0]|");
     editor->ExecCommand("Calculate");
     EXPECT_EQ(editor.Text(), "1/0");
     EXPECT_NE(editor.told.find("zero"), std::string::npos);
+    Editor word("sqrt(16)|");
+    word->ExecCommand("Calculate");
+    EXPECT_EQ(word.Text(), "sqrt(16)");
 }
 
 TEST_F(Editing, TypingWrapsAndFormats) {

@@ -22,6 +22,14 @@ std::vector<TextSpan> SelectedSpans(const TMETextCaret& caret) {
     return united;
 }
 
+TextSpan CharactersFrom(const TStdTextProcessor& text, TextPos start, int count) {
+    TextPos end = text.PositionFromOffset(std::max(count, 1), 1, start);
+    const std::u16string_view line = text.GetLine(end.line);
+    if (const int character = CharacterStart(line, end.column); character != end.column)
+        end.column = NextColumn(line, character);
+    return {start, end};
+}
+
 namespace commands {
 
 namespace {
@@ -212,11 +220,7 @@ void DeleteToEndOfLine(EditContext& edit) {
 void DeleteChunk(EditContext& edit, TextPos start, int count) {
     edit.command.start = start = edit.caret.Allowed(edit.text.Clamp(start));
     edit.command.absorbsNext = false;
-    TextPos end = edit.text.PositionFromOffset(std::max(count, 1), 1, start);
-    const std::u16string_view line = edit.text.GetLine(end.line);
-    if (const int character = CharacterStart(line, end.column); character != end.column)
-        end.column = NextColumn(line, character);
-    DeleteAndPlaceCaret(edit, {start, end});
+    DeleteAndPlaceCaret(edit, CharactersFrom(edit.text, start, count));
 }
 
 void DeleteBack(EditContext& edit) {

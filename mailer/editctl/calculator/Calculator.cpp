@@ -282,7 +282,9 @@ private:
 // Grows a token tree from operands and operators in the order in which they are written.
 class TreeBuilder {
 public:
+    // Replaces an operand that no operator has followed.
     void AddOperand(Token operand) { Slot() = std::move(operand); }
+    bool AwaitsOperator() { return Slot() != nullptr; }
 
     void AddOperator(const Operator& added) {
         auto sign = std::make_unique<TExpSign>();
@@ -403,22 +405,30 @@ Token TakeNumber(std::string_view& text) {
 
 class TExpBuilder {
 public:
-    explicit TExpBuilder(const ExpCallbacks& callbacks) : callbacks_(callbacks) {}
+    TExpBuilder(const ExpCallbacks& callbacks, bool onlyArithmetic)
+        : callbacks_(callbacks), onlyArithmetic_(onlyArithmetic) {}
 
     Token Parse(std::string_view text) {
         if (++nesting_ > kMaxNesting) throw Failure{CalculationError::TooComplex};
         TreeBuilder tree;
         while (!text.empty()) {
-            if (!StartsOperand(text[0]))
+            if (!StartsOperand(text[0])) {
                 TakeOperator(text, tree);
-            else if (Token operand = TakeOperand(text, true))
-                tree.AddOperand(std::move(operand));
+                continue;
+            }
+            if (StartsLiteral(text[0]) || StartsName(text[0]) || tree.AwaitsOperator())
+                RequireAnyExpression();
+            if (Token operand = TakeOperand(text, true)) tree.AddOperand(std::move(operand));
         }
         --nesting_;
         return tree.Take();
     }
 
 private:
+    void RequireAnyExpression() const {
+        if (onlyArithmetic_) throw Failure{CalculationError::NotArithmetic};
+    }
+
     void TakeOperator(std::string_view& text, TreeBuilder& tree) {
         for (const Operator& candidate : kOperators) {
             if (!text.starts_with(candidate.symbol)) continue;
@@ -426,6 +436,11 @@ private:
             // In "2--3" the second character is the sign of the operand.
             if (isStep && StartsOperand(At(text, 2))) continue;
             text.remove_prefix(candidate.symbol.size());
+            hasCondition_ |= candidate.operation == Operation::Condition;
+            if (isStep || candidate.operation == Operation::Zero ||
+                candidate.operation == Operation::Sequence ||
+                (candidate.operation == Operation::Alternatives && !hasCondition_))
+                RequireAnyExpression();
             if (++operators_ > kMaxOperators) throw Failure{CalculationError::TooComplex};
             if (!isStep || !tree.EndsWithVariable()) tree.AddOperator(candidate);
             return;
@@ -467,6 +482,8 @@ private:
     }
 
     const ExpCallbacks& callbacks_;
+    const bool onlyArithmetic_;
+    bool hasCondition_ = false;
     int nesting_ = 0;
     int operators_ = 0;
 };
@@ -489,12 +506,11 @@ std::string FormatResult(double value) {
     return text;
 }
 
-}
-
-std::variant<std::string, CalculationError> Calculate(std::string_view expression,
-                                                      const ExpCallbacks& callbacks) {
+std::variant<std::string, CalculationError> ParseAndEvaluate(std::string_view expression,
+                                                             const ExpCallbacks& callbacks,
+                                                             bool onlyArithmetic) {
     try {
-        const Token root = TExpBuilder(callbacks).Parse(expression);
+        const Token root = TExpBuilder(callbacks, onlyArithmetic).Parse(expression);
         if (!root) return CalculationError::NoExpression;
         return FormatResult(root->Evaluate());
     } catch (const Failure& failure) {
@@ -502,6 +518,18 @@ std::variant<std::string, CalculationError> Calculate(std::string_view expressio
     } catch (const std::exception&) {
         return CalculationError::CallbackFailed;
     }
+}
+
+}
+
+std::variant<std::string, CalculationError> Calculate(std::string_view expression,
+                                                      const ExpCallbacks& callbacks) {
+    return ParseAndEvaluate(expression, callbacks, false);
+}
+
+std::variant<std::string, CalculationError> CalculateArithmetic(std::string_view expression) {
+    if (expression.find_first_of("0123456789$") == expression.npos) return CalculationError::NoExpression;
+    return ParseAndEvaluate(expression, {}, true);
 }
 
 std::string EvaluateExpression(std::string_view expression, const ExpCallbacks& callbacks) {

@@ -44,11 +44,16 @@ enum class CalculationError {
     OutOfRange,     // the result is too large or is not a real number
     TooComplex,     // the expression is nested too deeply
     CallbackFailed, // a callback threw
+    NotArithmetic,  // only from CalculateArithmetic
 };
 
 // Returns the value with at most six decimals, or in scientific form when it is smaller than that.
 std::variant<std::string, CalculationError> Calculate(std::string_view expression,
                                                       const ExpCallbacks& callbacks = {});
+
+// Like Calculate, for text that a user has selected in a message. Refuses whatever would be ignored or
+// counted as 0: names, quoted text, "%", a decimal comma, and numbers without an operator between them.
+std::variant<std::string, CalculationError> CalculateArithmetic(std::string_view expression);
 
 // Like Calculate, for callers that put the result into a text: a failure is returned as
 // "Error in expression" (nothing to evaluate) or "Calculation error" (which is also logged).

@@ -57,6 +57,14 @@ TEST(Calculator, EvaluatesExpressions) {
         EXPECT_EQ(EvaluateExpression(expression), result) << expression;
 }
 
+TEST(Calculator, CalculatesOnlyArithmeticInTheTextOfAUser) {
+    for (const char* accepted : {"2+3*4", "-(2 + 1)", "2--3", "12 € + 2 €", "(2>1)?14:3", "$E"})
+        EXPECT_TRUE(std::holds_alternative<std::string>(CalculateArithmetic(accepted))) << accepted;
+    for (const char* refused :
+         {"sqrt(16)", "Hello", "--", "'5'", "1,5*2", "1 000+5", "5×3", "50%", "10:30", "5--"})
+        EXPECT_TRUE(std::holds_alternative<CalculationError>(CalculateArithmetic(refused))) << refused;
+}
+
 TEST(Calculator, RefusesDeepNestingInsteadOfOverflowingTheStack) {
     EXPECT_EQ(std::get<CalculationError>(Calculate(std::string(50'000, '(') + std::string(50'000, ')'))),
               CalculationError::TooComplex);

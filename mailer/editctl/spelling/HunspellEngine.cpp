@@ -155,7 +155,11 @@ private:
 };
 
 // A file of the user's words is a word file of the library: the number of words, and then one word on each
-// line. It is not enciphered, because the library reads it itself.
+// line. It is not enciphered, because the library reads it itself. A slash in a word has a backslash before
+// it, because otherwise the flags of an affix rule would follow.
+std::string LineOfWord(const std::string& rawWord) { return ReplaceAll(rawWord, "/", "\\/"); }
+std::string WordOfLine(const std::string& line) { return ReplaceAll(line, "\\/", "/"); }
+
 std::vector<std::string> ParseWordFile(std::string_view rawText) {
     std::vector<std::string> lines;
     for (const std::string_view line : SplitLines(rawText))
@@ -193,7 +197,8 @@ public:
         const Result<std::vector<std::string>> lines = Read();
         if (!lines) return lines.error();
         std::vector<DictionaryEntry> entries;
-        for (const std::string& line : *lines) entries.push_back({words_.Encoding().Decode(line)});
+        for (const std::string& line : *lines)
+            entries.push_back({words_.Encoding().Decode(WordOfLine(line))});
         return entries;
     }
 
@@ -208,8 +213,8 @@ public:
             if (entry.type != EntryType::Ignore || !raw || raw->empty() ||
                 raw->find_first_of(std::string_view("\r\n\0", 3)) != raw->npos)
                 ++refused;
-            else if (known.insert(*raw).second)
-                lines->push_back(*raw);
+            else if (const std::string line = LineOfWord(*raw); known.insert(line).second)
+                lines->push_back(line);
         }
         if (lines->size() > before)
             if (const Status saved = Save(*lines); !saved) return saved.error();
@@ -219,8 +224,9 @@ public:
     Status DeleteWord(std::string_view word) override {
         Result<std::vector<std::string>> lines = Read();
         if (!lines) return lines.error();
-        const auto erased = std::erase_if(
-            *lines, [&](const std::string& line) { return words_.Encoding().Decode(line) == word; });
+        const auto erased = std::erase_if(*lines, [&](const std::string& line) {
+            return words_.Encoding().Decode(WordOfLine(line)) == word;
+        });
         return erased > 0 ? Save(*lines) : Status();
     }
 

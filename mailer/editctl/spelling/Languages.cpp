@@ -23,7 +23,7 @@ bool ContainsWordToken(std::string_view word, std::string_view list) {
 
 std::vector<std::string_view> LanguageAliases(std::string_view code) {
     constexpr std::string_view kGroups[] = {"DE GE GN GO", "CS CZ", "DU NL", "NB NO",
-                                            "PT PO",       "CT SC", "IW HE"};
+                                            "PT PO",       "CT SC", "IW HE", "AU EA"};
     for (const std::string_view group : kGroups) {
         std::vector<std::string_view> codes = LanguageTokens(group);
         if (std::erase_if(codes, [&](std::string_view each) { return EqualNoCase(each, code); }))

@@ -101,6 +101,13 @@ TEST_F(Spelling, KeepsTheUsersWordsInTheDictionarysEncoding) {
     EXPECT_THAT(Misspelled("DE", u"Bär"), ElementsAre("Bär"));
 }
 
+TEST_F(Spelling, TheUsersWordsMayHaveSlashes) {
+    ASSERT_TRUE(centre->AddWord(UserWords("AM"), {"wrld/s"}));
+    EXPECT_THAT(Misspelled("AM", u"wrld"), ElementsAre("wrld"));
+    EXPECT_THAT(centre->GetWords(UserWords("AM")).ValueOr({}), ElementsAre(DictionaryEntry{"wrld/s"}));
+    EXPECT_EQ(centre->CheckWordInLanguages(centre->ParseLanguageList("AM"), "wrld/s"), SpellResult::Correct);
+}
+
 TEST_F(Spelling, ARestoredWordListJoinsThePresentOne) {
     ASSERT_TRUE(centre->AddWord(UserWords("AM"), {"wrld"}));
     EXPECT_THAT(Misspelled("AM", u"wrld teh"), ElementsAre("teh"));

@@ -134,7 +134,7 @@ void Evaluate(RichEdit& editor) {
     if (expression.isEmpty()) return;
     if (expression.size() < 2 || expression.endsWith(u'=')) source.setPosition(source.selectionEnd());
     if (expression.endsWith(u'=')) expression.chop(1);
-    const auto result = editctl::Calculate(expression.toStdString());
+    const auto result = editctl::CalculateArithmetic(expression.toStdString());
     if (const auto* error = std::get_if<editctl::CalculationError>(&result))
         return ShowError(&editor, Error(editctl::Explain(*error)));
     editor.Edit([&](QTextCursor& caret) {

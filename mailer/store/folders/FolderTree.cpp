@@ -108,8 +108,13 @@ Status FolderTree::FollowBaseFolder(TMailFolder& folder) {
     const fs::path to = BaseDir(folder);
     std::error_code ignored;
     if ((to / file.filename()).lexically_normal() == file.lexically_normal() ||
-        fs::equivalent(from, to, ignored))
+        fs::equivalent(from, to, ignored)) {
+        // The usual place follows the account, so it is not stored as a chosen one.
+        if (!folder.Get(BaseFolder).empty() &&
+            fs::equivalent(to, account_->GetHomeDir() / folder.Get(BaseName), ignored))
+            folder.Set(BaseFolder, {});
         return {};
+    }
 
     TUnixMsgBase base(store_.context_.files, file);
     base.BlockWrites(true);
@@ -124,6 +129,11 @@ Status FolderTree::FollowBaseFolder(TMailFolder& folder) {
                 other->handle_->BaseFile().lexically_normal() == (to / file.filename()).lexically_normal())
                 return Error(ErrorKind::Exists,
                              FormatText(NamedText::BaseDirectoryInUse, other->GetDisplayPath()));
+        // Moving or deleting the account would take the messages along.
+        for (const Ref<TUser>& account : store_.Accounts().All())
+            if (!folder.Get(BaseFolder).empty() && LiesIn(account->GetHomeDir(), to))
+                return Error(ErrorKind::Exists,
+                             FormatText(NamedText::BaseDirectoryOfAccount, account->GetName()));
         // A folder that has no messages yet takes those that it finds at the new place.
         return fs::exists(file, ignored) ? MoveFolder(from, to, switchOver, IsBaseFile) : switchOver();
     }();

@@ -118,6 +118,8 @@ void FolderTree::FindLostFolders(const Folders& folders) {
 }
 
 // Message bases in the account's folder that no folder of the tree leads to: the tree is older than they are.
+// Directories with other names are left alone, because the user may have chosen them for a folder of any
+// account.
 void FolderTree::FindLostBases() {
     std::set<std::string> used;
     for (const TMailFolder* folder : All()) used.insert(folder->Get(BaseName));
@@ -134,7 +136,7 @@ void FolderTree::FindLostBases() {
                 fs::rename(entry.path(), home / base, failure);
             else
                 fs::remove_all(entry.path(), failure);
-        } else if (!used.contains(name) && fs::exists(entry.path() / messages, failure) &&
+        } else if (IsBaseName(name) && !used.contains(name) && fs::exists(entry.path() / messages, failure) &&
                    !fs::exists(entry.path() / kLeftFolderFile, failure)) {
             lost.push_back(name);
         }
@@ -142,15 +144,9 @@ void FolderTree::FindLostBases() {
     TMailFolder* recovered = lost.empty() ? nullptr : RecoveredFolder();
     if (!recovered) return;
     for (const std::string& name : lost) {
-        std::string base = name;
-        if (!IsBaseName(base)) {
-            const std::string fresh = FreshBaseName();
-            fs::rename(home / name, home / fresh, failure);
-            if (!failure) base = fresh;
-        }
         auto folder = store_.creator_.CreateFolder(0);
         folder->Set(Name, name);
-        folder->Set(BaseName, base);
+        folder->Set(BaseName, name);
         if (auto stored = Put(std::move(folder), recovered, kAtEnd); !stored)
             return TellUser(stored.error().text);
     }

@@ -218,6 +218,27 @@ TEST(FolderTree, ADeletionCutShortIsFinishedOrUndone) {
     EXPECT_EQ(TakeNotices(), Strings());
 }
 
+TEST(FolderTree, APlaceThatTheUserChoseIsNoLostFolder) {
+    TestContext test;
+    {
+        MailStore store(test.context);
+        ASSERT_TRUE(store.Load());
+        FolderTree& ann = store.Folders(**store.AddAccount("Ann"));
+        TMailFolder& folder = **ann.Add(ann.Root(), "Old");
+        File(folder, "one");
+        // An account's directory is moved and deleted with the account.
+        EXPECT_FALSE(ann.MoveBaseTo(folder, ann.Account().GetHomeDir() / "old"));
+        ASSERT_TRUE(ann.MoveBaseTo(folder, test.context.dataFolder / "old/"));
+        store.Close();
+    }
+    MailStore store(test.context);
+    ASSERT_TRUE(store.Load());
+    EXPECT_EQ(TakeNotices(), Strings());
+    for (FolderTree* tree : {&store.Folders(store.Root()), &store.Folders(*store.Accounts().FindUser("Ann"))})
+        EXPECT_EQ(*tree->RestoreLostFolders(), 0);
+    EXPECT_EQ(store.FindFolder("\\\\Ann\\Old")->Handle()->OpenBase()->GetCounters()->live, 1);
+}
+
 TEST(FolderTree, CountersRiseByDifferenceAndWatchersHearOnce) {
     TestContext test;
     MailStore store(test.context);

@@ -17,6 +17,13 @@ namespace {
 constexpr std::string_view kAttachmentDirectory = "Attach", kDumpFile = "msgs.dump";
 constexpr int kMaxDepth = 32;
 
+// Returns one spelling for all paths of a directory.
+fs::path Canonical(const fs::path& directory) {
+    std::error_code ignored;
+    const fs::path path = fs::weakly_canonical(directory, ignored);
+    return path.has_filename() ? path : path.parent_path();
+}
+
 struct LostBase {
     fs::path directory;
     std::string path; // of the folder that it becomes
@@ -30,7 +37,7 @@ void FindBases(const fs::path& directory, const std::string& path, int depth, co
         const fs::path& below = entry.path();
         const std::string name = below.filename().string();
         if (depth > kMaxDepth || !entry.is_directory(ignored) || entry.is_symlink(ignored) ||
-            known.contains(below) || (depth == 0 && EqualNoCase(name, kAttachmentDirectory)) ||
+            known.contains(Canonical(below)) || (depth == 0 && EqualNoCase(name, kAttachmentDirectory)) ||
             fs::exists(below / kDumpFile, ignored) ||
             fs::exists(below / DataFiles::AccountSettings.Name(files.Enciphered()), ignored))
             continue;
@@ -47,8 +54,8 @@ Result<int> FolderTree::RestoreLostFolders() {
     std::set<fs::path> known;
     const auto addKnown = [&](const TUser& account) {
         const FolderTree& tree = store_.Folders(account);
-        for (const TMailFolder* folder : tree.All()) known.insert(tree.BaseDir(*folder));
-        known.insert(account.GetHomeDir());
+        for (const TMailFolder* folder : tree.All()) known.insert(Canonical(tree.BaseDir(*folder)));
+        known.insert(Canonical(account.GetHomeDir()));
     };
     addKnown(store_.Root());
     for (const Ref<TUser>& account : store_.Accounts().All()) addKnown(*account);

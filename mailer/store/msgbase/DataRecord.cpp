@@ -83,7 +83,8 @@ Result<std::optional<std::uint32_t>> ReadDataFileHeader(const ByteFile& file) {
     if (!got) return got.error();
     ByteReader in({bytes, *got});
     const std::uint32_t magic = in.U32(), size = in.U32();
-    if (!in.Ok() || magic != kFileMagic || size < sizeof bytes) return std::optional<std::uint32_t>();
+    if (!in.Ok() || magic != kFileMagic || size < sizeof bytes || size > kLargestFileHeader)
+        return std::optional<std::uint32_t>();
     return std::optional(size);
 }
 

@@ -18,6 +18,7 @@ namespace mailer {
 namespace DataLayout {
 inline constexpr std::uint32_t kFileMagic = 0x19790620;
 inline constexpr std::uint32_t kFileHeaderSize = 3080;
+inline constexpr std::uint32_t kLargestFileHeader = 65536; // A larger size is damage.
 inline constexpr std::uint32_t kRecordMagic = 0x19700921;
 inline constexpr std::uint32_t kRecordHeaderSize = 48;
 inline constexpr std::uint32_t kSmallestRecordHeader = 40; // of older versions

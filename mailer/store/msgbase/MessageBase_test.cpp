@@ -11,6 +11,7 @@
 #include "core/KeywordHash.h"
 #include "core/Log.h"
 #include "core/StringContainer.h"
+#include "core/platform/Clock.h"
 #include "crypto/EncipheredFile.h"
 #include "store/msgbase/AddressLists.h"
 #include "store/msgbase/BaseBackup.h"
@@ -249,12 +250,31 @@ TEST_F(MessageBaseTest, FindsTheMessagesBehindALostHeader) {
         TUnixMsgBase before(plain, data);
         ASSERT_TRUE(before.AddMessages(std::vector{Mail{"one@x"}.New(), Mail{"two@x"}.New()}));
     }
+    const std::pair<std::uint64_t, std::string> damages[] = {{0, std::string(64, '\0')},
+                                                             {4, "\xff\xff\xff\x7f"}};
+    for (const auto& [at, bytes] : damages) {
+        const fs::path copy = folder / ("new" + std::to_string(at) + ".KVB");
+        fs::copy_file(data, copy);
+        ASSERT_TRUE((*plain.Open(copy, platform::OpenMode::Write))->WriteAt(at, bytes));
+        TUnixMsgBase after(plain, copy);
+        EXPECT_EQ(TextOf(after, 2), Mail{"two@x"}.Bytes());
+        EXPECT_EQ(FileBytes(copy).substr(0, 8), FileBytes(data).substr(0, 8));
+    }
+}
+
+TEST_F(MessageBaseTest, APurgeKeepsAMessageWhoseArrivalIsUnknown) {
+    const fs::path data = folder / "old.KVB";
+    {
+        TUnixMsgBase before(plain, data);
+        ASSERT_TRUE(before.AddMessage(NewMessage::FromBytes("Subject: x\r\n\r\n")));
+        const std::uint64_t record = (*before.GetRecord(1)).dataOffset + DataLayout::kFileHeaderSize;
+        ASSERT_TRUE(
+            (*plain.Open(data, platform::OpenMode::Write))->WriteAt(record + 12, std::string(4, '\0')));
+    }
     fs::copy_file(data, folder / "new.KVB");
-    ASSERT_TRUE(
-        (*plain.Open(folder / "new.KVB", platform::OpenMode::Write))->WriteAt(0, std::string(64, '\0')));
     TUnixMsgBase after(plain, folder / "new.KVB");
-    EXPECT_EQ(TextOf(after, 2), Mail{"two@x"}.Bytes());
-    EXPECT_EQ(FileBytes(folder / "new.KVB").substr(0, 8), FileBytes(data).substr(0, 8));
+    const auto now = platform::SystemClock().NowSeconds();
+    EXPECT_THAT(*SelectForPurge(after, {.keepDays = 30, .unreadToo = true}, now), IsEmpty());
 }
 
 TEST_F(MessageBaseTest, RepairsWhatCheckFinds) {

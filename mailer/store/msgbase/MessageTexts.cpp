@@ -218,7 +218,10 @@ std::string_view StripReplyPrefixes(std::string_view subject) {
 }
 
 std::string PackText(std::string_view text) {
+    // Setting up the compressor takes longer than the rest of storing a message.
+    constexpr std::size_t kWorthPacking = 2048;
     if (text.empty()) return {};
+    if (text.size() < kWorthPacking) return " " + std::string(text);
     std::string packed(::compressBound(text.size()), '\0');
     uLongf size = packed.size();
     if (::compress(reinterpret_cast<Bytef*>(packed.data()), &size,

@@ -133,7 +133,8 @@ private:
         if (seal) {
             // The values next to the date share its cipher block, so they are noise too.
             if (seal->date != record.date) {
-                record.received = record.changed = kept.text ? kept.text->record.stored : seal->date;
+                const std::uint32_t stored = kept.text ? kept.text->record.stored : 0;
+                record.received = record.changed = stored != 0 ? stored : seal->date;
                 if (!record.Complete()) record.size = 0;
             }
             record.date = seal->date;

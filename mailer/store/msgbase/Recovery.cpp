@@ -109,9 +109,12 @@ Result<IndexEntry> EntryOfRecord(const OpenFiles& files, std::uint64_t position,
     entry.record.colour = record.colour;
     entry.record.priority = record.priority;
     entry.record.size = record.bodySize;
-    entry.record.received = record.stored;
-    entry.record.changed = record.stored;
-    if (entry.record.date == 0) entry.record.date = record.stored;
+    // A time of 0 would make a message the oldest of its folder, and the next purge would take it.
+    std::uint32_t& received = entry.record.received;
+    received = record.stored != 0 ? record.stored : entry.record.date;
+    if (received == 0) received = StoredNow();
+    entry.record.changed = received;
+    if (entry.record.date == 0) entry.record.date = received;
     return entry;
 }
 

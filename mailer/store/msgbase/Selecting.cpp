@@ -51,8 +51,11 @@ Result<std::vector<MessageNumber>> SelectForPurge(TUnixMsgBase& base, const Purg
     // Age comes first: what it takes out no longer counts among those that are too many.
     if (limits.keepDays) {
         const auto oldest = now - std::chrono::days(*limits.keepDays);
-        std::erase_if(messages,
-                      [&](const MessageRecord& m) { return TimeOf(m.received) < oldest && choose(m); });
+        std::erase_if(messages, [&](const MessageRecord& m) {
+            // Older versions did not always store when a message was received.
+            const std::uint32_t received = m.received != 0 ? m.received : m.date;
+            return received != 0 && TimeOf(received) < oldest && choose(m);
+        });
     }
     if (limits.keepMessages) {
         int tooMany = static_cast<int>(messages.size()) - *limits.keepMessages;

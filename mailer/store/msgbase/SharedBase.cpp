@@ -129,8 +129,9 @@ fs::path NewIndexFileName(const fs::path& dataFile) { return WithExtension(dataF
 fs::path OldIndexFileName(const fs::path& dataFile) { return WithExtension(dataFile, "EBI", "KVI"); }
 
 Result<std::string> ReadWholeIndex(SharedBase& base) {
+    constexpr std::uint64_t kLargest = std::uint64_t{1} << 36; // Folders with millions of messages pass 2 GB.
     const auto file = OpenIndexFile(base.Files(), PresentIndex(base.Paths()), OpenMode::Read);
-    return file ? (*file)->ReadWhole() : file.error();
+    return file ? (*file)->ReadWhole(kLargest) : file.error();
 }
 
 BasePaths::BasePaths(const fs::path& dataFile)
@@ -439,7 +440,8 @@ Status SharedBase::FindHeader(OpenFiles& files, bool mayWrite) {
         const int at = index ? index->Find((*first)->record.number).ValueOr(-1) : -1;
         const MessageRecord record = at >= 0 ? index->At(at).ValueOr({}) : MessageRecord();
         if (record.number != 0 && record.Complete() && !((*first)->record.flags & MessageFlag::Incomplete) &&
-            record.dataOffset + 8 <= position && position - record.dataOffset <= 65536)
+            record.dataOffset + 8 <= position &&
+            position - record.dataOffset <= DataLayout::kLargestFileHeader)
             files.headerSize = static_cast<std::uint32_t>(position - record.dataOffset);
     }
     if (!mayWrite) return {};

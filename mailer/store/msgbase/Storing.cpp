@@ -132,7 +132,8 @@ Result<TUnixMsgBase::Prepared> TUnixMsgBase::Prepare(const NewMessage& message) 
             std::string clean;
             StringOutput output(clean);
             if (auto copied = CopyWithoutLocalFiles(*parsed, output); !copied) return copied.error();
-            body = {std::make_shared<MemoryFile>(clean), 0, clean.size()};
+            const std::uint64_t cleanSize = clean.size();
+            body = {std::make_shared<MemoryFile>(std::move(clean)), 0, cleanSize};
         }
     }
     auto filed = FileMessage(body.file, 0, body.size, message.isOurs);

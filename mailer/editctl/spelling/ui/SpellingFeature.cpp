@@ -24,8 +24,8 @@ std::shared_ptr<TWMESpellCentre> CreateSpellCentre(Services& services) {
 
     // Engines are asked in this order.
     SpellEngines engines;
-    engines.push_back(MakeCsapiEngine());
     engines.push_back(MakeSsceEngine());
+    engines.push_back(MakeCsapiEngine());
     engines.push_back(MakeHunspellEngine());
 
     auto centre = std::make_shared<TWMESpellCentre>(std::move(engines), environment, services.mainQueue);
