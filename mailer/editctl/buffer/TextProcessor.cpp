@@ -1,5 +1,6 @@
 #include "editctl/buffer/TextProcessor.h"
 
+#include "core/platform/DestroyInBackground.h"
 #include "editctl/buffer/Characters.h"
 #include "message/text/WordBreaks.h"
 
@@ -9,6 +10,8 @@ namespace {
 
 // A link is looked for within this many characters on both sides of a position.
 constexpr int kLinkReach = 8192;
+// Freeing this many lines takes about a millisecond.
+constexpr int kManyLines = 10'000;
 
 TextSpan SpanOf(int line, const TextRange& range) {
     return TextSpan::OnLine(line, static_cast<int>(range.begin), static_cast<int>(range.end));
@@ -27,7 +30,8 @@ TEditTextNotificator::TEditTextNotificator(const TStdTextProcessor& text) : text
 TEditTextNotificator::~TEditTextNotificator() { std::erase(text_.notificators_, this); }
 
 void TStdTextProcessor::SetStrings(std::unique_ptr<TWTextStrings> strings) {
-    strings_ = std::move(strings);
+    std::swap(strings_, strings);
+    if (strings && strings->Count() > kManyLines) platform::DestroyInBackground(std::move(strings));
     for (TEditTextNotificator* notificator : notificators_) notificator->TextReset();
 }
 

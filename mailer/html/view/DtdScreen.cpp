@@ -8,6 +8,7 @@
 #include <QScrollBar>
 
 #include "core/Texts.h"
+#include "core/platform/DestroyInBackground.h"
 #include "html/layout/CssDriver.h"
 #include "html/layout/HitTest.h"
 #include "html/view/DocumentPainter.h"
@@ -122,7 +123,7 @@ std::string TDtdScreen::Notice() const {
 }
 
 void TDtdScreen::ClearScreen(const QString& defaultFamily, const QColor& pageColor) {
-    driver_ = std::make_unique<TCssDriver>(Host());
+    platform::DestroyInBackground(std::exchange(driver_, std::make_unique<TCssDriver>(Host())));
     // Removing the controls moves the focus, so nothing may refer to them any more.
     DocumentCleared();
     controls_->Clear();

@@ -54,7 +54,7 @@ public:
         pieceTimer_.stop();
         text_ = std::string();
         taken_ = 0;
-        control_.Clear();
+        control_.UseEmailText(); // Faster than removing the lines of a long text.
     }
 
     std::string GetText() const override { return control_.GetText().toStdString() + text_.substr(taken_); }
