@@ -244,7 +244,10 @@ private:
             std::string notice = answer ? answer->notice : std::string();
             if (notice.empty()) notice = GetLng(NamedText::ProtectedPart);
             AddNotice(message, part, notice + "\n");
-            if (!part.IsMultipart())
+            // The ciphertext of a whole message is no file that came with it.
+            const bool isCiphertext =
+                isWhole_ && answer && answer->security && answer->security->IsEncrypted();
+            if (!part.IsMultipart() && !isCiphertext)
                 AddLeaf(message, part, type);
             else if (!answer)
                 WalkMultipart(message, part, false);
