@@ -6,6 +6,7 @@
 #include <QMenu>
 #include <QPainter>
 #include <QRegularExpression>
+#include <QTimer>
 #include <QToolButton>
 #include <QVBoxLayout>
 #include <algorithm>
@@ -273,7 +274,10 @@ void HeaderPane::FindSenderPicture() {
         return photo.isNull() ? named : photo;
     };
     RunInBackground(services.executor, this, find, [this, revision = revision_](const QImage& picture) {
-        if (revision == revision_ && !picture.isNull()) ShowSenderPicture(picture);
+        // The picture follows the height of the header fields, which have to be laid out first.
+        QTimer::singleShot(0, this, [=, this] {
+            if (revision == revision_ && !picture.isNull()) ShowSenderPicture(picture);
+        });
     });
 }
 

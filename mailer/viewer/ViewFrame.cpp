@@ -195,6 +195,7 @@ void TMsgViewFrame::StartLoad(std::function<Result<Ref<TMsgContent>>()> load, st
     slowLoadTimer_.start(kSlowLoad);
     loading_ = {};
     options_.isProfileChosen = false;
+    if (!content_) banner_->SetText({}); // There is a message, even if it is not on display yet.
     const auto read = [load = std::move(load), options = UpdateOptions(folder), loads = messageLoads_,
                        number]() -> Result<Loaded> {
         const Result<Ref<TMsgContent>> content = load();
