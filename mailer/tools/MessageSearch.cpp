@@ -108,8 +108,9 @@ private:
 
     Status Walk(const Ref<FolderHandle>& folder, const ServerHits& hits, std::stop_token stop,
                 const std::function<bool(MessageNumber)>& isOwn) {
-        filters::TMsgMsgSource source(
-            context_, {.addressesFromIndex = true, .decodeSecureParts = query_.DecodesSecureParts()});
+        filters::TMsgMsgSource source(context_, {.addressesFromIndex = !query_.HasCondition(),
+                                                 .decodeSecureParts = query_.DecodesSecureParts(),
+                                                 .markupInBody = !query_.HasCondition()});
         const bool needsText = !hits.isExact && query_.GetNeededParts() & filters::ConditionFlag::Content;
         const auto accept = [&](const MessageRecord& record) {
             return isOwn(record.number) && query_.TestAttributes(record) &&

@@ -37,6 +37,8 @@ public:
     bool TestAttributes(const MessageRecord& record) const;
     bool TestText(filters::TMsgSource& source) const;
     bool DecodesSecureParts() const { return params_.inEncrypted; }
+    // Such a query must find what a rule or a virtual folder with the same condition finds.
+    bool HasCondition() const { return condition_.has_value(); }
     // ConditionFlag bits.
     unsigned GetNeededParts() const;
     // If they are exact, the server's hits need only TestAttributes.

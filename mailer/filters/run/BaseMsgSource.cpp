@@ -201,14 +201,20 @@ std::string TBaseMsgSource::LoadText(TextKind kind) {
     if (kind == TextKind::Body) {
         Result<std::string> text = content_->GetText();
         if (!text) NoteReadFailed();
-        return std::move(text).ValueOr({});
+        // The user usually sees the HTML version, which may say more than the plain text.
+        const bool hasVersions = text && content_->message.Root().IsMultipart();
+        return std::move(text).ValueOr({}) +
+               (hasVersions ? "\r\n" + LoadTextParts(content_->message, {content_->GetCharset()}, nullptr,
+                                                     {.withAttachments = false})
+                            : "");
     }
     if (kind == TextKind::AttachmentNames) return AttachmentNamesOf(*content_);
     if (!decryptedSignature_ || (kind != TextKind::Header && kind != TextKind::Entire))
         return TMsgMsgSource::LoadText(kind);
     const std::string header = DecodeHeaderBlock(content_->Headers(), content_->GetCharset());
-    return kind == TextKind::Header ? header
-                                    : header + "\r\n" + LoadTextParts(content_->message, {}, nullptr);
+    return kind == TextKind::Header
+               ? header
+               : header + "\r\n" + LoadTextParts(content_->message, {}, nullptr, {.withMarkup = true});
 }
 
 void TBaseMsgSource::SetValues(const MessageValues& values) {

@@ -5,6 +5,7 @@
 #include "core/Log.h"
 #include "filters/conditions/Escapes.h"
 #include "filters/run/WaitingJob.h"
+#include "filters/sources/MsgMsgSource.h"
 #include "message/content/MsgContent.h"
 #include "store/folders/FolderIdList.h"
 #include "support/CrashFiles.h"
@@ -142,6 +143,35 @@ TEST_F(Rules, FollowModesAndFolderRestrictions) {
     EXPECT_THAT(Refilter(Folder("Test"), {kinds, RunMode::TestOnly}),
                 ElementsAre("Processed by: auto. Actions performed: Mark the message as flagged"));
     EXPECT_FALSE(MessagesIn(&Folder("Test")).at(0)->record.Is(MessageFlag::Flagged));
+}
+
+TEST_F(Rules, MatchWhatVirtualFoldersMatch) {
+    const std::pair<const char*, bool> kCases[] = {
+        {"0`0`6`bob@x", true},    {"0`0`8`x.org", true}, {"0`0`0`bounce@", true},  {"0`1`4`ann@x.org", true},
+        {"0`4`0`shipped", true},  {"0`4`0`html", false}, {"0`4`1`shipped", false}, {"0`4`6`see our", true},
+        {"0`6`0`<html>", true},   {"0`9`0`*.txt", true}, {"0`9`0`*.pdf", false},   {"0`16`0`2", true},
+        {"0`7`To`8`x.org", true},
+    };
+    std::string text;
+    for (const auto& [line, expected] : kCases) text += Rule(line, line, "IsContinue");
+    Use(text);
+    const ArrivedMessage outcome =
+        rules
+            .Receive({"Return-Path: <bounce@y.org>\r\n" +
+                      Mail("a",
+                           "Content-Type: multipart/mixed; boundary=m\r\n\r\n"
+                           "--m\r\nContent-Type: multipart/alternative; boundary=b\r\n\r\n"
+                           "--b\r\n\r\nSee our page\r\n"
+                           "--b\r\nContent-Type: text/html\r\n\r\n<html>It has shipped</html>\r\n"
+                           "--b--\r\n--m\r\nContent-Disposition: attachment; filename=a.txt\r\n\r\n"
+                           "attached\r\n--m--\r\n")})
+            .at(0);
+    TMsgMsgSource source(rules.services.conditions);
+    source.SetMessage(outcome.folder, MessagesIn(tree.Inbox()).at(0));
+    for (const auto& [line, expected] : kCases) {
+        EXPECT_EQ(std::ranges::count(outcome.log, line) > 0, expected) << line;
+        EXPECT_EQ(TMsgComplexFilter::Parse(line).Match(source), expected) << line;
+    }
 }
 
 TEST_F(Rules, ChangeCopyAndMoveInOrder) {

@@ -35,7 +35,8 @@ std::string TMemContentMsgSource::LoadText(TextKind kind) {
         case TextKind::Body:
             return LoadTextParts(message_, {}, nullptr);
         case TextKind::Entire:
-            return GetText(TextKind::Header) + "\r\n" + GetText(TextKind::Body);
+            return GetText(TextKind::Header) + "\r\n" +
+                   LoadTextParts(message_, {}, nullptr, {.withMarkup = true});
         case TextKind::AttachmentNames:
             return Join(AttachmentNames(message_), "\r\n");
         case TextKind::Tags:

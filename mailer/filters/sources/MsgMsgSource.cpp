@@ -170,12 +170,13 @@ std::string TMsgMsgSource::LoadSecureText(TextKind kind) {
     return {};
 }
 
-std::string TMsgMsgSource::LoadBody() {
+std::string TMsgMsgSource::LoadBody(bool withMarkup) {
     if (!FindBody()) return {};
     const auto message = ParseRFCMessage(body_->file, body_->offset, body_->size);
     readFailed_ |= !message;
     if (!message) return {};
-    return LoadTextParts(*message, GetCharset(), MakeFileFinder().get()) + LoadSecureText(TextKind::Body);
+    return LoadTextParts(*message, GetCharset(), MakeFileFinder().get(), {.withMarkup = withMarkup}) +
+           LoadSecureText(TextKind::Body);
 }
 
 std::string TMsgMsgSource::LoadText(TextKind kind) {
@@ -192,9 +193,9 @@ std::string TMsgMsgSource::LoadText(TextKind kind) {
         case TextKind::Header:
             return DecodeHeaderBlock(LoadHeader(), GetCharset().charset);
         case TextKind::Body:
-            return LoadBody();
+            return LoadBody(options_.markupInBody);
         case TextKind::Entire:
-            return DecodeHeaderBlock(LoadHeader(), GetCharset().charset) + "\r\n" + LoadBody();
+            return DecodeHeaderBlock(LoadHeader(), GetCharset().charset) + "\r\n" + LoadBody(true);
         case TextKind::Memo:
             return UnpackText(Indexed(Memo));
         case TextKind::Tags:

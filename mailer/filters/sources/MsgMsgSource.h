@@ -28,6 +28,8 @@ public:
         bool addressesFromIndex = false;
         // Also search the text and the attachment names inside signed and encrypted parts.
         bool decodeSecureParts = false;
+        // Body also has the source of HTML parts, as Entire always does. This finds the targets of links.
+        bool markupInBody = false;
     };
 
     explicit TMsgMsgSource(const SourceContext& context);
@@ -77,7 +79,7 @@ private:
     const std::optional<StoredBody>& FindBody();
     std::shared_ptr<const LocalFileFinder> MakeFileFinder() const;
     HeaderFields LoadHeader();
-    std::string LoadBody();
+    std::string LoadBody(bool withMarkup);
     std::string LoadSecureText(TextKind kind);
 
     const Options options_;

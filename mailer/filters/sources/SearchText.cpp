@@ -40,11 +40,23 @@ std::string ReadBody(const TRFCMessagePart& part, const LocalFileFinder* files, 
     return raw;
 }
 
-const Charset& ChooseCharset(const TRFCMessagePart& part, RecordCharset record, std::string_view rawText) {
+const Charset& ChooseCharset(const TRFCMessagePart& part, RecordCharset record, std::string_view rawText,
+                             bool isHtml) {
     if (record.charset && record.isChosen) return *record.charset;
     const std::string name = part.Charset();
     if (const Charset* own = FindCharset(name); NamesEncoding(own)) return *own;
+    if (const Charset* declared =
+            isHtml && name.empty() ? FindCharset(html::GetHtmlCharset(rawText)) : nullptr;
+        NamesEncoding(declared))
+        return *declared;
     return record.charset && !IsValidUtf8(rawText) ? *record.charset : DefaultCharset();
+}
+
+bool IsAttached(const TRFCMessagePart& part) {
+    if (part.Parent() && part.ContentDisposition().Value() == "attachment") return true;
+    for (TRFCMessagePart parent = part.Parent(); parent; parent = parent.Parent())
+        if (parent.IsMessage()) return true;
+    return false;
 }
 
 }
@@ -69,16 +81,18 @@ std::vector<std::string> DecodeHeaderValues(const HeaderFields& fields, std::str
     return values;
 }
 
-std::string LoadTextParts(const TRFCMessage& message, RecordCharset record, const LocalFileFinder* files) {
+std::string LoadTextParts(const TRFCMessage& message, RecordCharset record, const LocalFileFinder* files,
+                          TextPartOptions options) {
     std::string text;
     for (std::size_t i = 0; i < message.GetPartCount() && text.size() < kMaxSearchText; ++i) {
         const TRFCMessagePart part = message.GetPart(i);
         const std::string type = part.MediaType();
         const bool isHtml = type.ends_with("/html") || type.ends_with("/x-html");
-        if (!isHtml && !type.starts_with("text/")) continue;
+        if ((!isHtml && !type.starts_with("text/")) || (!options.withAttachments && IsAttached(part)))
+            continue;
         const std::string raw = ReadBody(part, files, kMaxSearchText - text.size());
-        const std::string decoded = ChooseCharset(part, record, raw).Decode(raw);
-        text.append(decoded).append("\r\n");
+        const std::string decoded = ChooseCharset(part, record, raw, isHtml).Decode(raw);
+        if (!isHtml || options.withMarkup) text.append(decoded).append("\r\n");
         if (isHtml) text.append(html::HtmlToPlainText(decoded)).append("\r\n");
     }
     return text;

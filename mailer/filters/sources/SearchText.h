@@ -30,8 +30,14 @@ std::vector<std::string> DecodeHeaderValues(const HeaderFields& fields, std::str
 // Longer texts are searched only up to this size.
 inline constexpr std::size_t kMaxSearchText = 64 * 1024 * 1024;
 
-// Returns the text of all text parts, an HTML part both as source and as plain text. A part that is stored
-// in a file of its own is read only when `files` is given.
-std::string LoadTextParts(const TRFCMessage& message, RecordCharset record, const LocalFileFinder* files);
+struct TextPartOptions {
+    bool withMarkup = false;     // Adds the source of HTML parts before their plain text.
+    bool withAttachments = true; // Includes attached text files and the texts of attached messages.
+};
+
+// Returns the text of all text parts. A part that is stored in a file of its own is read only when `files` is
+// given.
+std::string LoadTextParts(const TRFCMessage& message, RecordCharset record, const LocalFileFinder* files,
+                          TextPartOptions options = {});
 
 }

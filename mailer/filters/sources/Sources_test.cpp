@@ -37,9 +37,10 @@ struct Sources : TestStore {
 TEST_F(Sources, AnswerFromIndexHeaderAndBody) {
     Use(NewMessage::FromBytes(kMessage));
     TMemContentMsgSource unstored(context, kMessage, kMessage.size());
-    for (const char* line : {"0`0`4`Müller, Hans", "0`0`0`list@x.org", "0`7`CC`0`j@x.org", "0`7`To`1`j@x.org",
-                             "0`7`x-late`4`one two", "0`5`2`^Subject: Plans$", "0`4`0`grüße", "0`4`0`Мир",
-                             "0`4`0`<b>", "0`4`1`BINARY", "0`6`11`Plans/0AМир", "0`9`0`*.pdf", "0`14`1"}) {
+    for (const char* line :
+         {"0`0`4`Müller, Hans", "0`0`0`list@x.org", "0`7`CC`0`j@x.org", "0`7`To`1`j@x.org",
+          "0`7`x-late`4`one two", "0`5`2`^Subject: Plans$", "0`4`0`grüße", "0`4`0`Мир", "0`4`1`<b>",
+          "0`6`0`<b>", "0`4`1`BINARY", "0`6`11`Plans/0AМир", "0`9`0`*.pdf", "0`14`1"}) {
         EXPECT_TRUE(TMsgComplexFilter::Parse(line).Match(source)) << line;
         EXPECT_TRUE(TMsgComplexFilter::Parse(line).Match(unstored)) << line;
     }
@@ -57,6 +58,11 @@ TEST_F(Sources, UseTheRecordsCharsetForAllPartsOnlyIfTheUserChoseIt) {
     EXPECT_THAT(source.GetText(TextKind::Body), HasSubstr("íÉÒ"));
     message.flags = MessageFlag::CharsetChosen;
     Use(message);
+    EXPECT_THAT(source.GetText(TextKind::Body), HasSubstr("Мир"));
+}
+
+TEST_F(Sources, ReadHtmlInTheCharsetThatItDeclares) {
+    Use(NewMessage::FromBytes("Content-Type: text/html\r\n\r\n<meta charset=koi8-r>\xED\xC9\xD2"));
     EXPECT_THAT(source.GetText(TextKind::Body), HasSubstr("Мир"));
 }
 

@@ -312,7 +312,7 @@ Entries FilterChain::Select(Entries entries, const MailStore& store, const filte
     if (!HasCondition()) return entries;
 
     constexpr std::size_t kMaxSingleReads = 100;
-    filters::TMsgMsgSource source(context, {.addressesFromIndex = true});
+    filters::TMsgMsgSource source(context);
     const auto passes = [&] {
         return std::ranges::all_of(filters_,
                                    [&](const TXTMLFilter& each) { return each.condition_.Match(source); });
