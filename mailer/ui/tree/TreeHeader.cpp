@@ -158,6 +158,7 @@ void TreeHeader::mousePressEvent(QMouseEvent* event) {
     if (event->button() != Qt::LeftButton) { // Another button cancels the drag.
         if (std::exchange(action_, Action::None) == Action::Resize) {
             view_.Columns().SetWidth(column_, startWidth_);
+            view_.Columns().SetWidth(neighbour_, neighbourWidth_);
             view_.Columns().EndLayoutUpdate();
         }
         update();
@@ -170,16 +171,36 @@ void TreeHeader::mousePressEvent(QMouseEvent* event) {
     if (column_ < 0) column_ = ColumnAt(x);
     if (column_ < 0) action_ = Action::None;
     startWidth_ = view_.Columns().GetWidth(column_);
+    neighbour_ = action_ == Action::Resize ? NeighbourToResize() : -1;
+    neighbourWidth_ = view_.Columns().GetWidth(neighbour_);
     if (action_ == Action::Resize) view_.Columns().BeginLayoutUpdate(); // stored once, at the end
     update();
+}
+
+// If a column up to the dragged border takes the spare width, a resized column would push that one instead of
+// its own border. The column after the border then gives and takes the width. Returns -1 for none.
+int TreeHeader::NeighbourToResize() const {
+    int spare = 0;
+    for (int column = 0; column <= column_; ++column) spare += view_.SpareWidthOf(column);
+    for (int column = column_ + 1; spare > 0 && column < view_.Columns().Count(); ++column)
+        if (view_.DisplayWidth(column) > 0) return column;
+    return -1;
+}
+
+void TreeHeader::Resize(int distance) {
+    TXTVColumns& columns = view_.Columns();
+    if (neighbour_ >= 0) distance = std::min(distance, neighbourWidth_ - kSmallestWidth);
+    int width = startWidth_ + distance;
+    // With spare width a narrow column is still a wide one on the screen.
+    if (width < kSmallestWidth) width = view_.SpareWidthOf(column_) > 0 ? kSmallestWidth : 0;
+    columns.SetWidth(column_, width);
+    if (neighbour_ >= 0) columns.SetWidth(neighbour_, neighbourWidth_ + startWidth_ - width);
 }
 
 void TreeHeader::mouseMoveEvent(QMouseEvent* event) {
     const int x = event->position().toPoint().x();
     if (action_ == Action::Resize) {
-        const int width =
-            FromLeading(x) - view_.ColumnStart(column_) - (column_ == 0 ? view_.AutoIndentWidth() : 0);
-        view_.Columns().SetWidth(column_, width < kSmallestWidth ? 0 : width);
+        Resize(FromLeading(x) - FromLeading(startX_));
     } else if (action_ == Action::Press && view_.Options() & xtoMoveColumns &&
                std::abs(x - startX_) > 2 * kGrip) {
         action_ = Action::Move;

@@ -32,6 +32,9 @@ private:
     int BorderAt(int x) const;    // the column whose trailing border lies there, or -1
     int InsertionAt(int x) const; // the position between columns that a dragged caption goes to
     int FromLeading(int x) const;
+    int NeighbourToResize() const;
+    // Moves the dragged border by a distance from where the drag began.
+    void Resize(int distance);
     void PaintCell(QPainter& painter, int column);
 
     TXTreeView& view_;
@@ -40,6 +43,8 @@ private:
     int hot_ = -1;
     int startX_ = 0;
     int startWidth_ = 0;
+    int neighbour_ = -1; // the column that gives and takes the width while resizing
+    int neighbourWidth_ = 0;
 };
 
 }

@@ -363,6 +363,23 @@ TEST_F(TreeView, SpareWidthIsSharedAndCaptionsFit) {
     EXPECT_GT(view.DisplayWidth(2), view.fontMetrics().horizontalAdvance(caption));
 }
 
+TEST_F(TreeView, DraggedBorderFollowsTheMouseBesideSpareWidth) {
+    view.Columns().AddColumn(3, 60, "Size");
+    view.Columns().SetStretchedColumn(1);
+    QWidget* header = view.findChild<QWidget*>("header");
+    const auto borderOf = [&](int column) { return view.GetCellRect(kNoNode, column).right() + 1; };
+    for (const int column : {0, 1}) {
+        const int from = borderOf(column), end = view.viewport()->width();
+        QTest::mousePress(header, Qt::LeftButton, {}, {from, 5});
+        for (const int distance : {3, 10, 20, -15}) {
+            QTest::mouseMove(header, {from + distance, 5});
+            EXPECT_EQ(borderOf(column), from + distance) << column;
+            EXPECT_EQ(borderOf(2), end);
+        }
+        QTest::mouseRelease(header, Qt::LeftButton, {}, {from - 15, 5});
+    }
+}
+
 TEST_F(TreeView, HeaderSortsSizesAndHides) {
     QWidget* header = view.findChild<QWidget*>("header");
     const QPoint second(240, 5), border(200, 5);
@@ -384,7 +401,7 @@ TEST_F(TreeView, HeaderSortsSizesAndHides) {
     EXPECT_EQ(view.Columns().GetWidth(0), 120);
     drag({120, 5}, {4, 5});
     EXPECT_EQ(view.Columns().GetWidth(0), 0);
-    drag({1, 5}, {90, 5}); // a hidden column can be dragged open
+    drag({0, 5}, {90, 5}); // a hidden column can be dragged open
     EXPECT_EQ(view.Columns().GetWidth(0), 90);
     view.SetOption(xtoMoveColumns);
     drag({20, 5}, {160, 5});
