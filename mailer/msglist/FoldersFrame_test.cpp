@@ -43,6 +43,29 @@ struct FoldersFrame : TestStore {
     TMailFolder& Common(const char* path) { return **store.MakeFolder(path, store.Root()); }
 };
 
+TEST_F(FoldersFrame, CountsTakeWidthThatTheNamesCanSpare) {
+    TFoldersFrame frame(store);
+    frame.resize(325, 400);
+    frame.show();
+    const auto show = [&](int inbox, int below) {
+        Folder("Inbox").Handle()->SetCounts({.total = inbox, .unread = inbox});
+        Folder("Inbox\\Friends").Handle()->SetCounts({.total = below, .unread = below});
+        test.mainQueue.Drain();
+    };
+    const TXTVColumns& columns = frame.Tree().Columns();
+    const auto fits = [&](const QString& text) {
+        return columns.GetWidth(1) >= columns.WidthForText(text) &&
+               columns.GetWidth(2) >= columns.WidthForText(text);
+    };
+    const QString usual = QLocale().toString(1508) + " (1)";
+    EXPECT_FALSE(fits(usual));
+    show(1508, 1);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return fits(usual); }, 60'000));
+    show(123'456, 123'456);
+    QTest::qWait(600); // longer than the delay after which the columns would grow
+    EXPECT_GE(frame.Tree().DisplayWidth(0), columns.DefaultWidth(FolderColumn::Name));
+}
+
 TEST_F(FoldersFrame, FollowsTheStoreAndOpensAsItWasLeft) {
     std::string rows;
     {

@@ -200,7 +200,17 @@ void TXTVFolderColumns::GetCellLook(TreeNode node, NodeData data, int columnId, 
 }
 
 void TXTVFolderColumns::DrawCell(QPainter& painter, const TreeCell& cell) const {
-    TXTVColumns::DrawCell(painter, cell);
+    const QString text = GetText(cell.node, cell.data, cell.columnId);
+    const QRect room = cell.rect.adjusted(kCellMargin, 0, -kCellMargin, 0);
+    const bool isWide =
+        HasCount(cell.columnId) && painter.fontMetrics().horizontalAdvance(text) > room.width();
+    // A cut number would be a wrong one, so the subfolders' count is left out instead.
+    if (const QString own = text.section(QStringLiteral(" ("), 0, 0); isWide && own != text) {
+        painter.setPen(cell.color);
+        painter.drawText(room, int(cell.look.alignment | Qt::AlignVCenter), own);
+    } else {
+        TXTVColumns::DrawCell(painter, cell);
+    }
     const TMailFolder* folder = FolderOf(cell.data);
     if (!folder || !folder->IsRoot() || cell.states & xdsSelected) return;
     const QPalette& colors = View()->palette();
@@ -227,6 +237,8 @@ QString TXTVFolderColumns::GetHint(TreeNode, NodeData data, int columnId) const 
     if (counts.total > 0) parts += Lng(Text::TotalCount, CountText(counts.total));
     return parts.join(u'\t');
 }
+
+bool TXTVFolderColumns::HasCount(int columnId) const { return InfoOf(columnId).cell == Cell::Count; }
 
 int TXTVFolderColumns::DefaultWidth(int columnId) const {
     const int width = InfoOf(columnId).width;

@@ -59,6 +59,7 @@ public:
     QString GetCaption(int columnId) const override;
     Qt::Alignment GetCaptionAlignment(int columnId) const override;
     QString GetHint(TreeNode node, NodeData data, int columnId) const override;
+    bool HasCount(int columnId) const;
     int DefaultWidth(int columnId) const override;
     int GetRowHeight(TreeNode node, NodeData data) const override;
 

@@ -10,6 +10,9 @@ namespace mailer {
 
 namespace {
 
+constexpr int kFitDelay = 500;  // ms
+constexpr int kNameIndent = 32; // kept free for the indent of subfolders
+
 // When the last of some siblings is deleted, the tree would select the next row, which may be in another
 // account. The sibling before it or the parent is what the user expects.
 void SelectNeighbour(TXTVNodes& nodes, TreeNode parent, const std::vector<NodeData>& kept) {
@@ -39,6 +42,8 @@ FolderView::FolderView(MailStore& store, std::unique_ptr<TXTVFolderColumns> colu
         TMailFolder* folder = isTree_ && options_.storeExpansion ? FolderAt(node) : nullptr;
         if (folder && StartsExpanded(*folder) != expanded) folder->Set(FolderProperty::Expanded, expanded);
     });
+    fitTimer_.setSingleShot(true);
+    connect(&fitTimer_, &QTimer::timeout, this, &FolderView::FitCounts);
     watcher_ = store.Changes().Watch([this](const FolderChange& change) { Follow(change); });
 }
 
@@ -68,7 +73,34 @@ void FolderView::Follow(const FolderChange& change) {
     // A folder that got another parent has a new row.
     if (isTree_ && selected && selected != Current()) SelectFolder(*selected);
     if (change.counts || change.settings || change.loading) Nodes().NodeChanged(FindRow(change.folder));
+    if (change.counts && !fitTimer_.isActive()) fitTimer_.start(kFitDelay);
     if (change.settings) Recalc(); // A colour group can change the row's height.
+}
+
+void FolderView::resizeEvent(QResizeEvent* event) {
+    TXTreeView::resizeEvent(event);
+    if (!fitTimer_.isActive()) fitTimer_.start(0);
+}
+
+void FolderView::FitCounts() {
+    TXTVFolderColumns& columns = FolderColumns();
+    const int name = columns.FindColumn(FolderColumn::Name);
+    if (!isTree_ || name < 0) return;
+    int spare = DisplayWidth(name) - columns.DefaultWidth(FolderColumn::Name) - kNameIndent;
+    for (int column = 0; column < columns.Count(); ++column) {
+        const int width = columns.GetWidth(column);
+        if (!columns.HasCount(columns.GetColumnKey(column)) || width == 0) continue;
+        int needed = width;
+        Nodes().ForEachNode([&](TreeNode node) {
+            const QString text = columns.GetText(node, Nodes().GetData(node), columns.GetColumnKey(column));
+            // Other texts have fewer digits than every column has space for.
+            if (text.contains(u'(')) needed = std::max(needed, columns.WidthForText(text));
+            return true;
+        });
+        if (needed == width || needed - width > spare) continue;
+        spare -= needed - width;
+        columns.SetWidth(column, needed);
+    }
 }
 
 void FolderView::FillTop() {
@@ -106,6 +138,7 @@ void FolderView::Fill(TreeNode parent, const std::vector<TMailFolder*>& folders,
         const TreeNode row = FindRow(folder->Number());
         added.push_back(row && Nodes().GetParent(row) == parent ? nullptr : folder);
     }
+    if (!fitTimer_.isActive()) fitTimer_.start(0);
     numbers.insert(numbers.end(), others.begin(), others.end());
     if (parent) SelectNeighbour(Nodes(), parent, numbers);
     Nodes().AssignChildren(parent, numbers);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QTimer>
 #include <cstdint>
 #include <functional>
 #include <span>
@@ -48,8 +49,13 @@ public:
     // Returns the checked folders in tree order, without accounts.
     std::vector<TMailFolder*> CheckedFolders() const;
 
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
 private:
     void Follow(const FolderChange& change);
+    // Widens the columns whose counts do not fit, as far as the names can spare the width.
+    void FitCounts();
     void FillTop();
     void Fill(TreeNode parent, const std::vector<TMailFolder*>& folders,
               std::span<const NodeData> others = {});
@@ -60,6 +66,7 @@ private:
     bool isTree_ = false;
     TreeOptions options_;
     std::unordered_map<std::uint32_t, TreeNode> rows_; // by folder number; entries may be stale
+    QTimer fitTimer_;
     EventWatcher watcher_;
 };
 
