@@ -465,12 +465,52 @@ void CustomizeWindow::EditShortcuts(const QKeySequence& proposed) {
     ShortcutEditor editor(this, bound->attributes.shortcuts, proposed,
                           [&](const QKeySequence& key) { return OwnerOf(key, bound->property); });
     if (editor.exec() != QDialog::Accepted) return;
+    const std::vector<std::string> shortcuts = editor.Shortcuts();
+    std::set<std::string> removed(bound->attributes.shortcuts.begin(), bound->attributes.shortcuts.end());
+    for (const std::string& kept : shortcuts) removed.erase(kept);
     Change([&](ItemAttributes& item) {
-        item.shortcuts = editor.Shortcuts();
+        item.shortcuts = shortcuts;
         item.noShortcut = item.shortcuts.empty();
     });
-    QTreeWidgetItem* listed = shortcutTree_->currentItem();
-    if (shortcutTree_->isVisible() && listed) listed->setText(1, layoutTree_->currentItem()->text(1));
+    if (!removed.empty()) RemoveShortcuts(*bound, removed);
+    if (!shortcutTree_->isVisible()) return;
+    if (!removed.empty())
+        FillShortcuts();
+    else if (QTreeWidgetItem* listed = shortcutTree_->currentItem())
+        listed->setText(1, layoutTree_->currentItem()->text(1));
+}
+
+// The same command may be in several bars of the window, and each of them would keep the key working.
+void CustomizeWindow::RemoveShortcuts(const BoundItem& command, const std::set<std::string>& removed) {
+    for (const Bar& bar : bars_) {
+        LayoutEditor& editor = EditorOf(bar);
+        std::vector<NodePath> places;
+        const std::function<void(const std::vector<LayoutNode>&, NodePath)> search = [&](const auto& nodes,
+                                                                                         NodePath place) {
+            place.push_back(0);
+            for (const LayoutNode& node : nodes) {
+                const auto item = node.IsMark() ? std::nullopt : manager_.Bind(node);
+                if (item && item->property == command.property && item->with == command.with &&
+                    item->subValue == command.subValue &&
+                    item->attributes.value == command.attributes.value &&
+                    std::ranges::any_of(item->attributes.shortcuts,
+                                        [&](const std::string& key) { return removed.contains(key); }))
+                    places.push_back(place);
+                search(node.children, place);
+                ++place.back();
+            }
+        };
+        search(editor.Layout().nodes, {});
+        for (const NodePath& place : places) {
+            const LayoutNode& node = editor.Layout().At(place);
+            ItemAttributes attributes = node.attributes;
+            attributes.shortcuts = manager_.Bind(node)->attributes.shortcuts;
+            std::erase_if(attributes.shortcuts,
+                          [&](const std::string& key) { return removed.contains(key); });
+            attributes.noShortcut = attributes.shortcuts.empty();
+            editor.SetAttributes(place, attributes);
+        }
+    }
 }
 
 // Searches all layouts of the window, including changes that are not applied yet.
@@ -511,6 +551,12 @@ void CustomizeWindow::NewToolBar() {
     item->setData(0, kBar, static_cast<int>(bars_.size()));
     BarPlacement placement;
     placement.dock = "TopDock";
+    // A pane's docks have names of their own.
+    for (const Bar& bar : bars_)
+        if (bar.layoutCollection == collection && bar.entry.type == LayoutType::ToolBar) {
+            placement.dock = BarPlacement::Parse(bar.entry.placement).dock;
+            break;
+        }
     placement.row = 100; // below the others
     bars_.push_back({collection, {LayoutType::ToolBar, id, placement.ToText()}});
     barTree_->setCurrentItem(item);
@@ -614,6 +660,12 @@ bool CustomizeWindow::eventFilter(QObject* watched, QEvent* event) {
         EditShortcuts();
         return true;
     }
+    // Without a modifier these move through the tree.
+    constexpr Qt::Key kMoves[] = {Qt::Key_Up,   Qt::Key_Down, Qt::Key_Left,   Qt::Key_Right,
+                                  Qt::Key_Home, Qt::Key_End,  Qt::Key_PageUp, Qt::Key_PageDown};
+    if (!(pressed->modifiers() & ~Qt::KeypadModifier) &&
+        std::ranges::find(kMoves, pressed->key()) != std::end(kMoves))
+        return false;
     const bool isKey = pressed->key() != Qt::Key_Shift && pressed->key() != Qt::Key_Control &&
                        pressed->key() != Qt::Key_Alt && pressed->key() != Qt::Key_Escape &&
                        pressed->key() != Qt::Key_Tab && pressed->key() != Qt::Key_Backtab;

@@ -2,6 +2,7 @@
 
 #include <QDialog>
 #include <map>
+#include <set>
 
 #include "ui/controls/GuiController.h"
 #include "ui/definitions/LayoutEditor.h"
@@ -68,6 +69,7 @@ private:
     void EditShortcuts(const QKeySequence& proposed = {});
     // Returns the caption of another command that has the key.
     QString OwnerOf(const QKeySequence& key, const ItemReference& except);
+    void RemoveShortcuts(const BoundItem& command, const std::set<std::string>& removed);
     void NewToolBar();
     void RenameToolBar();
     void DeleteToolBar();

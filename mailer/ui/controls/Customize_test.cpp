@@ -178,6 +178,51 @@ TEST_F(Customising, TheShortcutsTabAssignsKeys) {
     EXPECT_THAT(manager_.GetLayout("Menu"_id)->At({0, 1, 0}).attributes.shortcuts, ElementsAre("F7"));
 }
 
+TEST_F(Customising, TheUsersKeysComeFirstAndRemovedOnesAreGone) {
+    for (const auto& [id, place] : {std::pair{"Menu"_id, NodePath{0, 0}}, {"Bar"_id, NodePath{0}}}) {
+        TPropertyLayout layout = *manager_.GetLayout(id);
+        layout.At(place).attributes.shortcuts = {"F9"}; // Open
+        manager_.Define(layout);
+    }
+    const auto pressAfter = [&](const char* command, std::vector<Qt::Key> keys) {
+        CustomizeWindow dialog(controller_, &window_, "Bar"_id);
+        dialog.show();
+        Select(dialog, "xtvLayout", command);
+        WhenOpen([&keys](QWidget& editor) {
+            QWidget* field = editor.findChild<QWidget*>("eShortcut");
+            for (const Qt::Key key : keys) QTest::keyClick(field, key);
+            QTest::keyClick(field, Qt::Key_Return, Qt::ControlModifier);
+        });
+        QTest::keyClick(&Tree(dialog, "xtvLayout"), Qt::Key_Return);
+        dialog.accept();
+        window_.activateWindow();
+        EXPECT_TRUE(QTest::qWaitForWindowActive(&window_, 60'000));
+        QApplication::processEvents(); // rebuilds the bars
+        fired_.clear();
+        QTest::keyClick(&window_, Qt::Key_F9);
+        return fired_;
+    };
+    EXPECT_THAT(pressAfter("Down", {Qt::Key_F9, Qt::Key_Escape}), ElementsAre("Down"_id));
+    const std::vector<Qt::Key> remove{Qt::Key_Escape, Qt::Key_Delete, Qt::Key_Escape};
+    EXPECT_THAT(pressAfter("Down", remove), ElementsAre("Open"_id));
+    EXPECT_THAT(pressAfter("Open", remove), ElementsAre());
+}
+
+TEST_F(Customising, ANewToolbarBelongsToTheWindowAndNotToItsPanes) {
+    controller_.ReleaseLayoutCollection("Window"_id, &window_);
+    TLayoutCollection pane;
+    pane.id = "Pane"_id;
+    pane.AddItem(LayoutType::PopupMenu, "Popup"_id, "list");
+    manager_.Define(pane);
+    controller_.ApplyLayoutCollection("Pane"_id, window_.centralWidget(), {commands_.get()});
+    controller_.ApplyLayoutCollection("Window"_id, &window_, {commands_.get()});
+    CustomizeWindow dialog(controller_, &window_, "Bar"_id);
+    dialog.show();
+    ClickAndAnswer(dialog, "bNewToolbar", "Mine");
+    dialog.accept();
+    EXPECT_TRUE(manager_.User().placements.contains("Window"_id));
+}
+
 TEST(ShortcutDialog, AsksBeforeLosingAChange) {
     const std::pair<Qt::Key, int> cases[] = {
         {Qt::Key_Y, QDialog::Accepted}, {Qt::Key_N, QDialog::Rejected}, {Qt::Key_Escape, -1}};

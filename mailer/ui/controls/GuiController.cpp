@@ -2,6 +2,7 @@
 
 #include <QMenu>
 #include <QWidget>
+#include <algorithm>
 
 #include "ui/controls/CustomizeWindow.h"
 #include "ui/controls/MenuNavigator.h"
@@ -62,6 +63,8 @@ std::vector<WindowLayouts*> TGUIController::LayoutsIn(const QWidget& window) con
     std::vector<WindowLayouts*> found;
     for (const auto& layouts : windows_)
         if (layouts && window.isAncestorOf(layouts->Window())) found.push_back(layouts);
+    std::ranges::stable_partition(found,
+                                  [&](const WindowLayouts* layouts) { return layouts->Window() == &window; });
     return found;
 }
 

@@ -4,6 +4,7 @@
 #include <QDialogButtonBox>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QShortcut>
 #include <QVBoxLayout>
 
 #include "ui/base/Glyphs.h"
@@ -27,7 +28,9 @@ std::optional<NameId> SelectImage(QWidget* parent, NameId current, TIdentCache& 
     list->addItem(Lng(NamedText::CstImageDefault));
     list->addItem(Lng(NamedText::CstImageNone));
     for (const QString& name : GlyphNames()) {
-        list->addItem(new QListWidgetItem(Glyph(name.toStdString()), QString(name).replace(u'_', u'-')));
+        const QIcon glyph = Glyph(name.toStdString());
+        if (glyph.isNull()) continue;
+        list->addItem(new QListWidgetItem(glyph, QString(name).replace(u'_', u'-')));
         list->item(list->count() - 1)->setData(Qt::UserRole, name);
         if (KeywordHash(name.toStdString()) == current) list->setCurrentRow(list->count() - 1);
     }
@@ -46,8 +49,19 @@ std::optional<NameId> SelectImage(QWidget* parent, NameId current, TIdentCache& 
             list->item(i)->setHidden(!matches);
             if (matches) firstMatch = i;
         }
-        if (list->currentItem()->isHidden()) list->setCurrentRow(firstMatch);
+        // The first two rows are always visible, but are not what someone searches for.
+        if (list->currentItem()->isHidden() || (!text.isEmpty() && list->currentRow() < 2))
+            list->setCurrentRow(firstMatch);
     });
+    for (const int step : {-1, 1})
+        new QShortcut(
+            step < 0 ? Qt::Key_Up : Qt::Key_Down, filter,
+            [list, step] {
+                int row = list->currentRow() + step;
+                while (row >= 0 && row < list->count() && list->item(row)->isHidden()) row += step;
+                if (row >= 0 && row < list->count()) list->setCurrentRow(row);
+            },
+            Qt::WidgetShortcut);
     QObject::connect(list, &QListWidget::itemDoubleClicked, &dialog, &QDialog::accept);
     QObject::connect(buttons, &QDialogButtonBox::accepted, &dialog, &QDialog::accept);
     QObject::connect(buttons, &QDialogButtonBox::rejected, &dialog, &QDialog::reject);

@@ -100,6 +100,15 @@ TEST(ToolBars, RebuildingKeepsACapturedControl) {
     EXPECT_TRUE(run.search->isHidden());
 }
 
+TEST(ToolBars, TheFirstBarOfAWindowWithoutAMenuCannotBeHidden) {
+    Session run("layout collection [Window] { crc32(\"toolbar\") [Main] linked to \"TopDock;0;0;;1\" }");
+    run.Show();
+    EXPECT_TRUE(run.Bar("Main").isVisible());
+    const auto* list = run.window.findChild<QMenu*>("TOOLBAR_MENU");
+    EXPECT_FALSE(list->actions().contains(run.Bar("Main").toggleViewAction()));
+    EXPECT_TRUE(list->actions().contains(run.Bar("Second").toggleViewAction()));
+}
+
 TEST(ToolBars, BarsInAPaneAreRemembered) {
     std::string stored;
     {

@@ -10,6 +10,7 @@
 #include <QToolButton>
 #include <QWidgetAction>
 #include <algorithm>
+#include <set>
 
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
@@ -44,6 +45,16 @@ bool HasEntries(const QMenu& menu) {
         if (action->isSeparator()) return false;
         return action->menu() ? HasEntries(*action->menu()) : action->isVisible();
     });
+}
+
+// Collects the shortcuts that the nodes themselves declare.
+void CollectShortcuts(const std::vector<LayoutNode>& nodes,
+                      std::set<std::pair<NameId, std::string>>& shortcuts) {
+    for (const LayoutNode& node : nodes) {
+        for (const std::string& shortcut : node.attributes.shortcuts)
+            shortcuts.emplace(node.reference.item, shortcut);
+        CollectShortcuts(node.children, shortcuts);
+    }
 }
 
 constexpr char kSpace[] = "space"; // the object name of a toolbar's stretchable gap
@@ -143,6 +154,7 @@ void WindowLayouts::Build() {
     if (const auto builtIn = controller_.Manager().FindLayoutCollection(id_, false))
         for (const TLayoutCollection::Entry& entry : builtIn->entries)
             if (entry.type == LayoutType::ToolBar) docks_.AddDock(BarPlacement::Parse(entry.placement).dock);
+    BuildUserShortcuts(*collection);
     for (const TLayoutCollection::Entry& entry : collection->entries) {
         const auto layout = controller_.Manager().GetLayout(entry.layout);
         if (!layout) continue;
@@ -239,9 +251,14 @@ void WindowLayouts::BuildMenuBar(const TPropertyLayout& layout, const BarPlaceme
     menuBar_ = bar;
 }
 
-void WindowLayouts::BuildToolBar(const TPropertyLayout& layout, const TLayoutCollection::Entry& entry) {
+void WindowLayouts::BuildToolBar(const TPropertyLayout& layout, TLayoutCollection::Entry entry) {
     const UserChanges& options = controller_.Manager().User();
-    const BarPlacement placement = BarPlacement::Parse(entry.placement);
+    BarPlacement placement = BarPlacement::Parse(entry.placement);
+    // Without a menu bar only toolbars offer the list of toolbars, so the first one always stays.
+    const bool stays = !menuBar_ && std::ranges::none_of(created_, [](const QPointer<QWidget>& widget) {
+        return qobject_cast<QToolBar*>(widget);
+    });
+    if (stays && std::exchange(placement.hidden, false)) entry.placement = placement.ToText();
     auto* bar = new QToolBar(QString::fromStdString(layout.caption.Get()), window_);
     bar->setObjectName(NameOf(layout.id));
     const int size = placement.smallGlyphs || options.simpleToolbarIcons ? 16 : 22;
@@ -256,7 +273,7 @@ void WindowLayouts::BuildToolBar(const TPropertyLayout& layout, const TLayoutCol
     if (options.toolbarCaptions)
         for (QAction* action : bar->actions()) action->setPriority(QAction::NormalPriority);
     BuildShortcuts(layout.nodes, window_);
-    toolBarsMenu_->addAction(bar->toggleViewAction());
+    if (!stays) toolBarsMenu_->addAction(bar->toggleViewAction());
 }
 
 void WindowLayouts::BuildPopupMenu(const TPropertyLayout& layout, const std::string& controlName) {
@@ -284,19 +301,36 @@ QMenu* WindowLayouts::PopupMenu(NameId layout) const {
     return found == popups_.end() ? nullptr : found->second.menu;
 }
 
-void WindowLayouts::BuildShortcuts(const std::vector<LayoutNode>& nodes, QWidget* scope) {
+// The first command with a key gets it. The user's assignments therefore come before the built-in ones.
+void WindowLayouts::BuildUserShortcuts(const TLayoutCollection& collection) {
+    const TPropertyManager& manager = controller_.Manager();
+    for (const TLayoutCollection::Entry& entry : collection.entries) {
+        const auto layout = manager.GetLayout(entry.layout);
+        if (!layout || (entry.type != LayoutType::MenuBar && entry.type != LayoutType::ToolBar)) continue;
+        const bool isOwn = layout->context == TPropertyManager::kUserContext;
+        if (!isOwn && !manager.User().edits.contains(entry.layout)) continue;
+        std::set<std::pair<NameId, std::string>> builtIn;
+        if (!isOwn) CollectShortcuts(manager.GetLayout(entry.layout, false)->nodes, builtIn);
+        BuildShortcuts(layout->nodes, window_, &builtIn);
+    }
+}
+
+void WindowLayouts::BuildShortcuts(const std::vector<LayoutNode>& nodes, QWidget* scope,
+                                   const std::set<std::pair<NameId, std::string>>* except) {
     for (const LayoutNode& node : nodes) {
-        BuildShortcuts(node.children, scope);
+        BuildShortcuts(node.children, scope, except);
         const auto item = controller_.Manager().Bind(node);
         TProperty* property = item ? FindProperty(item->property) : nullptr;
         if (!property) continue;
-        for (const std::string& shortcut : item->attributes.shortcuts)
+        for (const std::string& shortcut : except ? node.attributes.shortcuts : item->attributes.shortcuts) {
+            if (except && except->contains({node.reference.item, shortcut})) continue;
             controller_.Shortcuts().Add(scope, KeyOf(shortcut), this, [this, item = *item] {
                 TProperty* wanted = FindProperty(item.property);
                 if (!wanted || !wanted->IsEnabled() || !wanted->IsVisible()) return false;
                 Activate(*wanted, item);
                 return true;
             });
+        }
     }
 }
 

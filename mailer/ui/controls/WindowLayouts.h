@@ -3,6 +3,7 @@
 #include <QObject>
 #include <map>
 #include <memory>
+#include <set>
 #include <vector>
 
 #include "ui/controls/CommandTable.h"
@@ -59,9 +60,12 @@ private:
     QString NameOf(NameId id) const;
 
     void BuildMenuBar(const TPropertyLayout& layout, const BarPlacement& placement);
-    void BuildToolBar(const TPropertyLayout& layout, const TLayoutCollection::Entry& entry);
+    void BuildToolBar(const TPropertyLayout& layout, TLayoutCollection::Entry entry);
     void BuildPopupMenu(const TPropertyLayout& layout, const std::string& control);
-    void BuildShortcuts(const std::vector<LayoutNode>& nodes, QWidget* scope);
+    void BuildUserShortcuts(const TLayoutCollection& collection);
+    // With `except`, builds only shortcuts that a node itself declares, without those pairs of item and key.
+    void BuildShortcuts(const std::vector<LayoutNode>& nodes, QWidget* scope,
+                        const std::set<std::pair<NameId, std::string>>* except = nullptr);
     void OfferToolBarsMenu(QWidget* bar, NameId layout);
 
     // Appends the nodes to a QMenu, QMenuBar or QToolBar.
