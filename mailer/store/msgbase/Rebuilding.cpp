@@ -75,6 +75,8 @@ private:
         oldBytes_ = std::move(bytes).ValueOr({});
         old_ = IndexFile::Salvage(oldBytes_);
         nextNumber_ = old_.nextNumber;
+        for (const IndexFile::Remains::Entry& entry : old_.records)
+            numbersInIndex_.insert(entry.record.number);
         return {};
     }
 
@@ -116,13 +118,27 @@ private:
         return std::optional(*text);
     }
 
+    // Returns whether this place is that of another message, or inside one. The index is then older or newer
+    // than the data file, for example because one of them was restored from a backup.
+    bool BelongsToAnother(const FoundRecord& text, const MessageRecord& record) const {
+        const MessageNumber number = text.record.number;
+        if (number != record.number && IsBelievable(number) &&
+            ((record.Complete() && text.record.bodySize != record.size) || numbersInIndex_.contains(number) ||
+             numbersInData_.contains(record.number)))
+            return true;
+        const auto at = found_.lower_bound(text.position);
+        if (at == found_.begin()) return false;
+        const FoundRecord& before = std::prev(at)->second;
+        return before.intact && text.position < before.End();
+    }
+
     // Takes an old index record if its texts or its data record vouch for its number.
     Status TakeKnown(MessageRecord record, bool counted) {
         Kept kept{.fields = OldFieldsAt(record.fieldsOffset), .inOldIndex = true};
         if (!record.Is(MessageFlag::NoBody)) {
             auto text = TextOf(record);
             if (!text) return text.error();
-            kept.text = *text;
+            if (*text && !BelongsToAnother(**text, record)) kept.text = *text;
         }
         const bool dataAgrees = kept.text && kept.text->record.number == record.number;
         const std::optional<FieldsSeal> seal = kept.fields ? kept.fields->seal : std::nullopt;
@@ -201,6 +217,7 @@ private:
             kept.text = found;
             kept.record.flags =
                 (kept.record.flags & ~MessageFlag::Incomplete) | (header.flags & MessageFlag::Incomplete);
+            if (!(header.flags & MessageFlag::Deleted)) kept.record.flags &= ~MessageFlag::Deleted;
             kept.fields.reset();
         } else if (!isPart && header.bodyCrc != kept.text->record.bodyCrc) {
             numberless_.push_back({.text = found});
@@ -374,7 +391,7 @@ private:
     std::string oldBytes_;
     IndexFile::Remains old_;
     std::map<std::uint64_t, FoundRecord> found_; // By position.
-    std::set<MessageNumber> numbersInData_;
+    std::set<MessageNumber> numbersInData_, numbersInIndex_;
     std::map<MessageNumber, Kept> kept_;
     std::vector<Kept> numberless_;
     MessageNumber nextNumber_ = 1;

@@ -129,6 +129,9 @@ Result<bool> EndIsSound(const OpenFiles& files) {
         const auto stored = ReadDataRecord(*files.data, files.PositionOf(record));
         if (!stored) return stored.error();
         if (!*stored) return false;
+        // An index of another time points to other messages.
+        const MessageNumber number = (*stored)->number;
+        if (number != record.number && number > 0 && files.index->Find(number).ValueOr(-1) >= 0) return false;
     }
     return true;
 }

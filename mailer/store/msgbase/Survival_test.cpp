@@ -308,6 +308,63 @@ TEST_F(SurvivalTest, KeepsWhatAShortenedFileStillHolds) {
     }
 }
 
+// As after one of the two files was restored from a backup.
+TEST_F(SurvivalTest, AnIndexOfAnotherTimeLosesNoMessage) {
+    for (const bool sameSizes : {false, true}) {
+        const fs::path source = folder / (sameSizes ? "same" : "mixed") / "MESSAGES.EBB";
+        struct Moment {
+            std::string data, index;
+            std::set<std::string> texts;
+        };
+        std::vector<Moment> moments;
+        TUnixMsgBase base(files, source);
+        const auto add = [&](int first, int last) {
+            std::vector<NewMessage> messages;
+            for (int id = first; id <= last; ++id)
+                messages.push_back(NewMessage::FromBytes(
+                    MakeMail(id, sameSizes ? 300u : 200u + static_cast<unsigned>(id) % 9 * 40)));
+            ASSERT_TRUE(base.AddMessages(messages));
+        };
+        const auto remember = [&] {
+            moments.push_back({*PlainFiles().Read(source), *PlainFiles().Read(base.IndexFile()), {}});
+            ASSERT_TRUE(base.ForEach({}, [&](const MessageRow& row) {
+                moments.back().texts.insert(TextOf(base, row.Record().number));
+                return true;
+            }));
+        };
+        add(100, 129);
+        remember();
+        add(130, 159);
+        const std::vector<MessageNumber> early{5, 6, 7, 8, 9, 10}, later{1, 2, 40};
+        ASSERT_TRUE(base.DeleteMessages(early));
+        remember();
+        ASSERT_TRUE(base.Compress());
+        remember();
+        add(160, 189);
+        ASSERT_TRUE(base.DeleteMessages(later));
+        remember();
+        for (std::size_t d = 0; d < moments.size(); ++d)
+            for (std::size_t i = 0; i < moments.size(); ++i) {
+                SCOPED_TRACE(testing::Message() << sameSizes << " data " << d << " index " << i);
+                TestFolder place;
+                const fs::path data = place / "MESSAGES.EBB";
+                ASSERT_TRUE(PlainFiles().Replace(data, moments[d].data));
+                ASSERT_TRUE(PlainFiles().Replace(NewIndexFileName(data), moments[i].index));
+                TUnixMsgBase mixed(files, data);
+                ASSERT_TRUE(mixed.Compress());
+                std::set<std::string> missing = moments[d].texts;
+                ASSERT_TRUE(mixed.ForEach({}, [&](const MessageRow& row) {
+                    const std::string text = TextOf(mixed, row.Record().number);
+                    EXPECT_NE(text.find("Subject: " + std::string(row.Text(MessageField::RawSubject)) + "\r"),
+                              text.npos);
+                    missing.erase(text);
+                    return true;
+                }));
+                EXPECT_EQ(missing.size(), 0u);
+            }
+    }
+}
+
 TEST_F(SurvivalTest, AFullDiskTakesNothingAway) {
     CrashFiles small(key, 200 * CrashFiles::kSector);
     small.kind = ErrorKind::NoSpace;
