@@ -34,7 +34,8 @@ Fetching::TImapGetMessageContentTask(Traits traits, ImapAccount& account, Mirror
     : MirrorTask(traits, account, std::move(mirror)),
       numbers_(std::move(numbers)),
       content_(content),
-      left_(numbers_.size()) {
+      left_(numbers_.size()),
+      batchLimit_(kBatchMessages) {
     if (FetchRegistry* registry = account_.Context().fetching;
         registry && numbers_.size() <= kMaxShownAsFetching)
         for (const MessageNumber number : numbers_)
@@ -130,7 +131,10 @@ Status Fetching::FetchBatch(TImapThread& connection, std::span<const MessageReco
     };
     const Status fetched = connection.Fetch(
         uids, isHeader ? "UID FLAGS BODY.PEEK[HEADER]" : "UID FLAGS BODY.PEEK[]", take, Target());
-    if (connection.GetClient().HasHungUp() && !wanted.empty()) mirror_->NoteHangUp(wanted.begin()->first);
+    if (connection.GetClient().HasHungUp()) {
+        if (records.size() == 1) mirror_->NoteHangUp(records.front().imapUid);
+        batchLimit_ = std::max<std::size_t>(records.size() / 10, 1);
+    }
     if (!fetched) return fetched;
     if (const auto stored = mirror_->Folder()->OpenBase()->StoreBodies(bodies); !stored)
         return stored.error();
@@ -143,7 +147,7 @@ Status Fetching::OnFolderSelected(TImapThread& connection) {
         if (auto goesOn = CheckCancelled(); !goesOn) return goesOn;
         std::vector<MessageRecord> batch;
         std::size_t left = left_;
-        for (std::uint64_t bytes = 0; left > 0 && batch.size() < kBatchMessages && bytes < kBatchBytes;) {
+        for (std::uint64_t bytes = 0; left > 0 && batch.size() < batchLimit_ && bytes < kBatchBytes;) {
             const auto records = mirror_->Resolve({&numbers_[--left], 1});
             if (!records) return records.error();
             if (records->empty() && firstProblem_) firstProblem_ = GoneError();

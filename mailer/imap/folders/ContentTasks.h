@@ -33,6 +33,8 @@ private:
     const std::vector<MessageNumber> numbers_;
     const Content content_;
     std::size_t left_;
+    // Shrinks when the server hangs up, until the message that it cannot read is alone.
+    std::size_t batchLimit_;
     Status firstProblem_;
 };
 

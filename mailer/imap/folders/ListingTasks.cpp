@@ -137,7 +137,9 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
     Status done;
     for (std::size_t size = kFirstWindow; done && !missing.empty();
          size = std::min(size * 4, kLargestWindow)) {
-        const auto first = missing.end() - static_cast<std::ptrdiff_t>(std::min(size, missing.size()));
+        if (missing.back() < limitedFrom_) groupLimit_ = 0;
+        const std::size_t count = std::min(groupLimit_ != 0 ? groupLimit_ : size, missing.size());
+        const auto first = missing.end() - static_cast<std::ptrdiff_t>(count);
         const std::vector<Uid> window(first, missing.end());
         missing.erase(first, missing.end());
         std::vector<bool> seen(window.size());
@@ -166,7 +168,11 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
                 connection.Fetch(window, "UID RFC822.SIZE INTERNALDATE FLAGS ENVELOPE BODYSTRUCTURE", take);
         if (const auto unseen = std::find(seen.begin(), seen.end(), false); !done && unseen != seen.end()) {
             const Uid uid = window[static_cast<std::size_t>(unseen - seen.begin())];
-            if (connection.GetClient().HasHungUp()) mirror_->NoteHangUp(uid);
+            if (connection.GetClient().HasHungUp()) {
+                if (count == 1) mirror_->NoteHangUp(uid);
+                groupLimit_ = std::max<std::size_t>(count / 10, 1);
+                limitedFrom_ = window.front();
+            }
             // One message that the server cannot read must not hold up the others.
             if (!connection.IsBroken() && done.error().kind == ErrorKind::Refused) {
                 NoteUnlisted(uid);

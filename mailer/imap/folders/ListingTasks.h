@@ -31,6 +31,10 @@ private:
     Status StartFollowUps(Uid highest, bool wasListed, bool awaitsRules);
 
     const Reason reason_;
+    // A server that crashes over one message also loses its answers about others. After a hang-up, the
+    // messages from this UID on are therefore asked for in smaller and smaller groups. 0 means no such limit.
+    std::size_t groupLimit_ = 0;
+    Uid limitedFrom_ = 0;
     MessageNumber firstNew_ = 0; // The lowest added message that awaits the rules.
     int newUnread_ = 0;
     Uid firstUnlisted_ = 0; // The lowest UID whose summary the server failed to send in this run; 0 if none.

@@ -15,7 +15,7 @@ namespace {
 using Numbers = std::vector<MessageNumber>;
 using Watcher = TImapFolderWatcher;
 
-constexpr int kHangUpLimit = 3;
+constexpr int kHangUpLimit = 2;
 constexpr DataFile kPendingFile{"PENDING.IMQ", "PENDING.EMQ"};
 
 constexpr std::pair<std::uint32_t, unsigned> kFlagPairs[] = {

@@ -82,7 +82,7 @@ public:
     bool IsUnfiltered(Uid uid, std::chrono::sys_seconds received) const;
     void NoteFiltered(Uid upTo);
 
-    // Some servers hang up when they are asked for a message that they cannot read. After the third time the
+    // Some servers hang up when they are asked for a message that they cannot read. After the second time the
     // message counts as unreadable and is left out, so that it does not block the rest of the folder.
     void NoteHangUp(Uid uid);
     bool IsUnreadable(Uid uid) const;
