@@ -39,13 +39,16 @@ std::string QuotePattern(std::string_view text) {
     return pattern;
 }
 
-// Adds a test whether one of the SearchField parts has the text.
+// Adds a test whether one of the SearchField parts has the text. Attachments are tested by a file mask.
 void AddTextTest(TMsgComplexFilter& group, Connective connective, unsigned fields, TextMode mode,
-                 const std::string& text) {
+                 const std::string& text, const std::string& fileMask) {
     using enum ConditionType;
     constexpr std::pair<unsigned, ConditionType> kParts[] = {
-        {SearchField::Senders, Sender}, {SearchField::Recipients, Recipient}, {SearchField::Subject, Subject},
-        {SearchField::Memo, Memo},      {SearchField::Header, Header},        {SearchField::Body, Body}};
+        {SearchField::Senders, Sender},          {SearchField::Recipients, Recipient},
+        {SearchField::Subject, Subject},         {SearchField::Memo, Memo},
+        {SearchField::Header, Header},           {SearchField::Body, Body},
+        {SearchField::Everything, EntireMessage}};
+    if (fields & SearchField::Everything) fields &= ~(SearchField::Header | SearchField::Body);
     TMsgComplexFilter any;
     const auto add = [&](ConditionType type, std::vector<std::string> values) {
         any.AddFilter(any.Members().empty() ? Connective::And : Connective::Or,
@@ -53,7 +56,7 @@ void AddTextTest(TMsgComplexFilter& group, Connective connective, unsigned field
     };
     for (const auto& [field, type] : kParts)
         if (fields & field) add(type, {std::to_string(static_cast<int>(mode)), text});
-    if (fields & SearchField::AttachmentNames) add(File, {"0", "*" + text + "*"});
+    if (fields & SearchField::AttachmentNames) add(File, {"0", fileMask});
     if (fields & SearchField::Tags) add(Tags, {"0", text});
     // A single test needs no group, which the condition editor would show as a frame of its own.
     if (any.Members().size() == 1)
@@ -72,8 +75,10 @@ TMsgComplexFilter ConditionOfLines(const TFindMsgParams& params) {
     for (const std::string_view line : ConditionLines(params.searchText)) {
         const unsigned part = static_cast<unsigned>(line[0] - '0'),
                        comparison = static_cast<unsigned>(line[1] - '0');
-        const unsigned fields = part < 8 ? 1u << part : SearchField::All;
+        const unsigned fields =
+            part < 8 ? 1u << part : SearchField::All & ~(SearchField::AttachmentNames | SearchField::Tags);
         std::string text(line.substr(kLinePrefix));
+        const std::string fileMask = comparison >= 2 ? text : "*" + text + "*";
         bool isPattern = comparison >= 2;
         if ((params.wholeWords || params.matchCase) &&
             !(fields == SearchField::Tags || fields == SearchField::AttachmentNames)) {
@@ -84,7 +89,7 @@ TMsgComplexFilter ConditionOfLines(const TFindMsgParams& params) {
         AddTextTest(
             group,
             ConnectiveOf(params.searchText.starts_with('|') && !group.Members().empty(), comparison % 2),
-            fields, isPattern ? TextMode::Matches : TextMode::Contains, text);
+            fields, isPattern ? TextMode::Matches : TextMode::Contains, text, fileMask);
     }
     return group;
 }
@@ -97,7 +102,7 @@ TMsgComplexFilter ConditionOfWebQuery(const TFindMsgParams& params) {
         const std::string pattern = ReplaceAll(ReplaceAll(QuotePattern(text), "\\*", ".*"), "\\?", ".");
         AddTextTest(group, ConnectiveOf(startsAlternative && !group.Members().empty(), isNegative),
                     query.Fields(), isPattern ? TextMode::Matches : TextMode::Contains,
-                    isPattern ? pattern : text);
+                    isPattern ? pattern : text, "*" + text + "*");
     });
     return group;
 }
@@ -171,7 +176,12 @@ ImapCriteria MessageQuery::GetImapCriteria(sys_seconds now) const {
     // A server ignores case, knows no word boundaries, and cannot see into encrypted mail.
     if (params_.matchCase || params_.wholeWords || params_.inEncrypted) text = SearchTerm::Unknown();
 
-    // Dates and sizes are left to the local test, because the server's may differ.
+    // A condition that needs no more than the index is tested here, as in rules and virtual folders. The
+    // server's dates, sizes and senders may differ.
+    constexpr unsigned kNotIndexed = ConditionFlag::Content | ConditionFlag::HeaderBlock;
+    if (condition_ && !(condition_->GetFlags() & kNotIndexed)) text = SearchTerm::Unknown();
+
+    // The same applies to the dates and sizes below.
     SearchTerm keys = SearchTerm::All();
     for (const auto& [isWanted, key] : {std::pair(params_.parked, "DRAFT"),
                                         {params_.unread, "UNSEEN"},

@@ -201,10 +201,13 @@ std::string TMsgMsgSource::LoadText(TextKind kind) {
         case TextKind::Tags:
             return Decoded(Tags);
         case TextKind::AttachmentNames: {
-            const std::string names =
-                (Record().HasAttachments() ? std::string(Indexed(AttachmentNames)) : "") +
-                LoadSecureText(kind);
-            return Join(SplitLines(names), "\r\n");
+            std::string names(Record().HasAttachments() ? Indexed(AttachmentNames) : "");
+            // The index does not name the files inside it.
+            const auto isTnef = [](std::string_view name) { return EqualNoCase(name, "winmail.dat"); };
+            if (std::ranges::any_of(SplitLines(names), isTnef))
+                if (const Ref<TMsgContent> content = LoadContent(false))
+                    names = AttachmentNamesOf(*content) + "\n";
+            return Join(SplitLines(names + LoadSecureText(kind)), "\r\n");
         }
         default:
             break;

@@ -5,6 +5,7 @@
 #include "filters/conditions/Condition.h"
 #include "filters/sources/MemContentMsgSource.h"
 #include "filters/sources/MsgMsgSource.h"
+#include "message/charsets/TransferCoders.h"
 #include "support/TestStore.h"
 
 namespace mailer::filters {
@@ -64,6 +65,25 @@ TEST_F(Sources, UseTheRecordsCharsetForAllPartsOnlyIfTheUserChoseIt) {
 TEST_F(Sources, ReadHtmlInTheCharsetThatItDeclares) {
     Use(NewMessage::FromBytes("Content-Type: text/html\r\n\r\n<meta charset=koi8-r>\xED\xC9\xD2"));
     EXPECT_THAT(source.GetText(TextKind::Body), HasSubstr("Мир"));
+}
+
+TEST_F(Sources, NameTheFilesInsideWinmailDat) {
+    std::string tnef("\x78\x9F\x3E\x22\0\0", 6);
+    const auto add = [&](std::string_view id, const std::string& data) {
+        std::uint16_t sum = 0;
+        for (const char c : data) sum = static_cast<std::uint16_t>(sum + static_cast<unsigned char>(c));
+        tnef.append("\x02").append(id).append({static_cast<char>(data.size()), 0, 0, 0}).append(data);
+        tnef.append({static_cast<char>(sum), static_cast<char>(sum >> 8)});
+    };
+    add({"\x02\x90\x06\0", 4}, std::string(14, '\0'));
+    add({"\x10\x80\x01\0", 4}, "plan.pdf");
+    add({"\x0F\x80\x06\0", 4}, "pdf");
+    Use(
+        NewMessage::FromBytes("Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nHi\r\n--b\r\n"
+                              "Content-Type: application/ms-tnef; name=winmail.dat\r\n"
+                              "Content-Transfer-Encoding: base64\r\n\r\n" +
+                              EncodeTransfer(TransferEncoding::Base64, tnef) + "\r\n--b--\r\n"));
+    EXPECT_EQ(source.GetText(TextKind::AttachmentNames), "plan.pdf\r\nwinmail.dat");
 }
 
 TEST_F(Sources, ReadOnlyOwnFilesInTheAttachmentFolder) {

@@ -176,7 +176,7 @@ private:
 // Half of the digits of a reckoned size say nothing.
 std::uint64_t RoundReckoned(std::uint64_t size) {
     std::uint64_t unit = 1;
-    for (std::uint64_t rest = size; rest > 100; rest /= 100) unit *= 10;
+    for (std::uint64_t rest = size; rest > 10; rest /= 100) unit *= 10;
     return size / unit * unit;
 }
 

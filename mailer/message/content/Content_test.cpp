@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "core/Ascii.h"
+#include "core/LocalTime.h"
 #include "core/Texts.h"
 #include "message/content/ContentLoader.h"
 #include "message/content/ContentServices.h"
@@ -134,6 +135,18 @@ TEST(Content, NumbersPartsWithoutNames) {
     ASSERT_TRUE(inner);
     EXPECT_EQ((*inner)->GetHeaderText("Subject"), "inner");
     EXPECT_EQ(*(*inner)->GetText(), "Inside");
+}
+
+TEST(Content, RoundsEstimatedSizesToHalfTheirDigits) {
+    struct Estimate final : BodySource {
+        explicit Estimate(std::uint64_t itsBytes) : bytes(itsBytes) {}
+        Result<std::unique_ptr<InputStream>> Open() const override { return BodyOfBytes("")->Open(); }
+        Size GetSize() const override { return {bytes, false}; }
+        std::uint64_t bytes;
+    };
+    for (const auto& [bytes, shown] : {std::pair{123'456, 123'000}, {12'345, 12'300}, {99, 90}, {7, 7}})
+        EXPECT_EQ(TAttach(std::make_shared<Estimate>(bytes), Origin::Received).GetSizeText(),
+                  "~" + FormatByteSize(static_cast<std::uint64_t>(shown)));
 }
 
 TEST(Content, SaysHonestlyWhatNothingHereCanOpen) {
