@@ -2,6 +2,7 @@
 
 #include <QFontMetrics>
 #include <QPainter>
+#include <QStyle>
 #include <algorithm>
 
 #include "core/LocalTime.h"
@@ -207,7 +208,9 @@ void TXTVFolderColumns::DrawCell(QPainter& painter, const TreeCell& cell) const 
     // A cut number would be a wrong one, so the subfolders' count is left out instead.
     if (const QString own = text.section(QStringLiteral(" ("), 0, 0); isWide && own != text) {
         painter.setPen(cell.color);
-        painter.drawText(room, int(cell.look.alignment | Qt::AlignVCenter), own);
+        const auto alignment =
+            QStyle::visualAlignment(View()->layoutDirection(), cell.look.alignment | Qt::AlignVCenter);
+        painter.drawText(room, int(alignment | Qt::AlignAbsolute), own);
     } else {
         TXTVColumns::DrawCell(painter, cell);
     }

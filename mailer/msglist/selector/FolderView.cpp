@@ -90,14 +90,14 @@ void FolderView::FitCounts() {
     for (int column = 0; column < columns.Count(); ++column) {
         const int width = columns.GetWidth(column);
         if (!columns.HasCount(columns.GetColumnKey(column)) || width == 0) continue;
-        int needed = width;
+        QString longest; // All digits have the same width.
         Nodes().ForEachNode([&](TreeNode node) {
             const QString text = columns.GetText(node, Nodes().GetData(node), columns.GetColumnKey(column));
-            // Other texts have fewer digits than every column has space for.
-            if (text.contains(u'(')) needed = std::max(needed, columns.WidthForText(text));
+            if (text.size() > longest.size()) longest = text;
             return true;
         });
-        if (needed == width || needed - width > spare) continue;
+        const int needed = columns.WidthForText(longest);
+        if (needed <= width || needed - width > spare) continue;
         spare -= needed - width;
         columns.SetWidth(column, needed);
     }

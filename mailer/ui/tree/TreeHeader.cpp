@@ -171,7 +171,8 @@ void TreeHeader::mousePressEvent(QMouseEvent* event) {
     if (column_ < 0) column_ = ColumnAt(x);
     if (column_ < 0) action_ = Action::None;
     startWidth_ = view_.Columns().GetWidth(column_);
-    neighbour_ = action_ == Action::Resize ? NeighbourToResize() : -1;
+    // A hidden column is opened at the expense of the spare width.
+    neighbour_ = action_ == Action::Resize && startWidth_ > 0 ? NeighbourToResize() : -1;
     neighbourWidth_ = view_.Columns().GetWidth(neighbour_);
     if (action_ == Action::Resize) view_.Columns().BeginLayoutUpdate(); // stored once, at the end
     update();
