@@ -195,7 +195,9 @@ void TreeHeader::Resize(int distance) {
     // With spare width a narrow column is still a wide one on the screen.
     if (width < kSmallestWidth) width = view_.SpareWidthOf(column_) > 0 ? kSmallestWidth : 0;
     columns.SetWidth(column_, width);
-    if (neighbour_ >= 0) columns.SetWidth(neighbour_, neighbourWidth_ + startWidth_ - width);
+    if (neighbour_ < 0) return;
+    // The width of a column that is hidden becomes spare.
+    columns.SetWidth(neighbour_, width == 0 ? neighbourWidth_ : neighbourWidth_ + startWidth_ - width);
 }
 
 void TreeHeader::mouseMoveEvent(QMouseEvent* event) {
