@@ -131,6 +131,17 @@ TEST_F(ImapWindows, TheListFollowsTheServerAndTheSessionRestsQuietly) {
     ASSERT_TRUE(tasks);
     EXPECT_EQ(centre->findChild<QLabel*>("lbUserServer")->text(), "ann / localhost");
     EXPECT_TRUE(Soon([&] { return tasks->Nodes().RowCount() == 3; }));
+    server->Python("add('INBOX', 'd')");
+    EXPECT_TRUE(Soon([&] {
+        bool isShown = false;
+        tasks->Nodes().ForEachNode([&](TreeNode node) {
+            const TXTVColumns& columns = tasks->Columns();
+            isShown |=
+                columns.GetText(node, tasks->Nodes().GetData(node), columns.GetColumnKey(2)) == "Finished";
+            return !isShown;
+        });
+        return isShown;
+    }));
     SavePicture(*centre, "imap-monitor");
     Fire("ImapDisconnect"_id);
     EXPECT_TRUE(Soon([&] { return !tasks; }));
@@ -304,6 +315,10 @@ TEST_F(ImapWindows, TheManagerCreatesMovesAndDeletes) {
     EXPECT_FALSE(Button("bRename").isEnabled());
     Row("Work");
     WhenOpen([](QWidget& dialog) {
+        Answer("OK"); // The server's delimiter is refused.
+        dialog.findChild<QLineEdit*>("eName")->setText("Not/Here");
+        WindowHand(dialog).Click("bOK");
+        dialog.findChild<QLineEdit*>("eName")->clear();
         WindowHand(dialog).Type("eName", "New");
         SavePicture(dialog, "imap-create");
         WindowHand(dialog).Click("bOK");

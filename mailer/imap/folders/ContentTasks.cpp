@@ -61,12 +61,13 @@ bool Fetching::WantsWholeMessage(std::uint64_t size) const {
            (user.Get(ImapFetchSmallWhole) && std::cmp_less_equal(size / 1024, user.Get(ImapWholeSizeLimit)));
 }
 
-SectionTarget Fetching::Target() const {
+SectionTarget Fetching::Target() {
     // Giving up in the middle of a literal costs the connection, which only a large one is worth.
     return {
         MakeMessageFile, [this](std::uint64_t done, std::uint64_t total) {
             if (total > kMaxMessageInMemory) {
                 SetProgress(done, total);
+                if (numbers_.size() == 1) SetShare(done, total);
                 if (FetchRegistry* registry = account_.Context().fetching; registry && numbers_.size() == 1)
                     registry->SetProgress(mirror_->Folder()->FolderNumber(), numbers_.front(), {done, total});
             }
@@ -145,6 +146,7 @@ Status Fetching::OnFolderSelected(TImapThread& connection) {
     SetProgressState(State::Messages);
     while (left_ > 0) {
         if (auto goesOn = CheckCancelled(); !goesOn) return goesOn;
+        if (numbers_.size() > 1) SetShare(numbers_.size() - left_, numbers_.size());
         std::vector<MessageRecord> batch;
         std::size_t left = left_;
         for (std::uint64_t bytes = 0; left > 0 && batch.size() < batchLimit_ && bytes < kBatchBytes;) {

@@ -28,7 +28,7 @@ private:
     Status FetchBatch(TImapThread& connection, std::span<const MessageRecord> records);
     // Returns false if the message must be fetched whole.
     Result<bool> FetchParts(TImapThread& connection, const MessageRecord& record);
-    SectionTarget Target() const;
+    SectionTarget Target();
 
     const std::vector<MessageNumber> numbers_;
     const Content content_;

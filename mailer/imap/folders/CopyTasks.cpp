@@ -307,6 +307,7 @@ Status TImapStoreTask::Run(TImapThread& connection) {
             batch.push_back(next);
         }
         if (batch.empty()) break;
+        SetShare(batch.front(), transfers_.size());
         done = CheckCancelled();
         if (done) done = Append(connection, batch);
     }

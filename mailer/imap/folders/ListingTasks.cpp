@@ -141,6 +141,8 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
         const std::size_t count = std::min(groupLimit_ != 0 ? groupLimit_ : size, missing.size());
         const auto first = missing.end() - static_cast<std::ptrdiff_t>(count);
         const std::vector<Uid> window(first, missing.end());
+        SetShare(connection.MessageCount() - std::min<std::size_t>(missing.size(), connection.MessageCount()),
+                 connection.MessageCount());
         missing.erase(first, missing.end());
         std::vector<bool> seen(window.size());
         const auto take = [&](TImapMessage& fetched) -> Status {

@@ -25,6 +25,7 @@ struct TImapCmdTaskData {
         Copying = 8,
         Appending = 9,
         Idle = 10,
+        Finished = 11,
     };
 
     std::string description;
@@ -32,6 +33,10 @@ struct TImapCmdTaskData {
     int priority = 0;
     State state = State::Queued;
     platform::SteadyTime since = {};
+    // The finished share of the work, from 0 to 1, and the one at which this run of the task began. Negative
+    // if unknown.
+    float share = -1, firstShare = -1;
+    std::string problem = {}; // Why a finished task has failed.
 };
 
 // One piece of IMAP work. A session queues it and runs it on one of its connections.
@@ -84,6 +89,12 @@ protected:
     void SetProgressState(State state) { state_ = state; }
     // Reports how many bytes of a large transfer have arrived.
     void SetProgress(std::uint64_t done, std::uint64_t total) const { onProgress_(done, total); }
+    // Tells the monitor how much of the whole task is done.
+    void SetShare(std::size_t done, std::size_t total) {
+        const float share = total == 0 ? -1 : static_cast<float>(done) / static_cast<float>(total);
+        if (firstShare_ < 0) firstShare_ = share;
+        share_ = share;
+    }
     void Step(const std::string& line) const {
         if (onStep) onStep(line);
     }
@@ -105,6 +116,7 @@ private:
     const std::vector<std::shared_ptr<Mailbox>> mailboxes_;
     std::atomic<bool> isCancelled_ = false;
     std::atomic<State> state_ = State::Queued;
+    std::atomic<float> share_ = -1, firstShare_ = -1;
     platform::SteadyTime since_{}; // This and `runs_` are guarded by the session.
     int runs_ = 0;
     std::function<bool()> isOvertaken_; // This and the next two belong to the thread that runs the task.

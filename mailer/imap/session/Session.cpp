@@ -18,6 +18,9 @@ namespace {
 constexpr int kMaxConnections = 20;
 // After this many failed connections in a row, waiting tasks fail. The session keeps trying.
 constexpr int kPatience = 5;
+// The monitor shows this many finished tasks for this long.
+constexpr std::size_t kMaxFinished = 5;
+constexpr std::chrono::seconds kFinishedTime(3);
 
 std::chrono::seconds PeriodOf(std::int32_t value, std::int32_t unit) {
     const std::int64_t seconds = std::int64_t{value} * (unit == 1 ? 60 : unit == 2 ? 3600 : 1);
@@ -142,17 +145,31 @@ std::uint64_t Session::GetTotalBytes() const {
 Session::Snapshot Session::GetSnapshot() const {
     Lock lock(mutex_);
     Snapshot snapshot;
-    const auto dataOf = [](const Task& task) {
-        return TImapCmdTaskData{GetLng(task->traits_.description),
-                                task->mailboxes_.empty() ? "" : task->mailboxes_.front()->DisplayName(),
-                                task->traits_.priority, task->state_, task->since_};
-    };
     for (const Worker& worker : workers_) {
         if (worker.task || worker.activity)
-            snapshot.running.push_back(worker.task ? dataOf(worker.task) : *worker.activity);
+            snapshot.running.push_back(worker.task ? DataOf(*worker.task) : *worker.activity);
     }
-    for (const Task& task : queue_.Tasks()) snapshot.queued.push_back(dataOf(task));
+    for (const auto& [time, data] : finished_)
+        if (steady_clock::now() - time < kFinishedTime) snapshot.running.push_back(data);
+    for (const Task& task : queue_.Tasks()) snapshot.queued.push_back(DataOf(*task));
     return snapshot;
+}
+
+TImapCmdTaskData Session::DataOf(const TImapCmdTask& task) {
+    return {.description = GetLng(task.traits_.description),
+            .folder = task.mailboxes_.empty() ? "" : task.mailboxes_.front()->DisplayName(),
+            .priority = task.traits_.priority,
+            .state = task.state_,
+            .since = task.since_,
+            .share = task.share_,
+            .firstShare = task.firstShare_};
+}
+
+void Session::NoteFinished(const TImapCmdTask& task, const mailer::Status& outcome) {
+    TImapCmdTaskData& data = finished_.emplace_back(steady_clock::now(), DataOf(task)).second;
+    data.state = TImapCmdTask::State::Finished;
+    if (!outcome) data.problem = outcome.error().text;
+    if (finished_.size() > kMaxFinished) finished_.pop_front();
 }
 
 std::optional<Session::Time> Session::AutoDisconnectTime() const {

@@ -59,6 +59,7 @@ public:
     // Returns whether the account's server or login has been edited since the session logged in.
     bool IsOutdated() const;
 
+    // The tasks that have just finished come last in `running`.
     struct Snapshot {
         std::vector<TImapCmdTaskData> running, queued;
     };
@@ -120,6 +121,8 @@ private:
     // With the mutex held.
     bool MayRun(const Worker& worker, const TImapCmdTask& task) const;
     bool HasTasks(TImapCmdTask::Urgency upTo) const;
+    static TImapCmdTaskData DataOf(const TImapCmdTask& task);
+    void NoteFinished(const TImapCmdTask& task, const mailer::Status& outcome);
     void WakeAll();
 
     const std::shared_ptr<SessionOwner> owner_;
@@ -133,6 +136,7 @@ private:
     std::condition_variable_any changed_;
     TaskQueue queue_;
     std::list<Worker> workers_;
+    std::deque<std::pair<Time, TImapCmdTaskData>> finished_; // For the monitor, the latest last.
     std::size_t maxConnections_;
     std::uint64_t endedBytes_ = 0;
     Time nextStart_{}, lastActivity_{}, lastLogin_{};

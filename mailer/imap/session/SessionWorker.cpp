@@ -145,6 +145,7 @@ mailer::Status Session::Serve(Worker& worker, TImapThread& connection) {
 void Session::RunTask(Worker& worker, TImapThread& connection, const Task& task) {
     OnStatus(GetLng(task->GetTraits().description));
     task->state_ = TImapCmdTask::State::Started;
+    task->share_ = task->firstShare_ = -1;
     mailer::Status outcome = task->CheckCancelled();
     task->isOvertaken_ = [&] {
         const Lock lock(mutex_);
@@ -176,6 +177,8 @@ void Session::RunTask(Worker& worker, TImapThread& connection, const Task& task)
         task->ChangePhase(TImapCmdTask::Phase::Running, TImapCmdTask::Phase::Waiting);
         task->state_ = TImapCmdTask::State::Queued;
         queue_.Retry(task);
+    } else {
+        NoteFinished(*task, outcome);
     }
     if (task->GetTraits().urgency != Urgency::Background) {
         lastActivity_ = steady_clock::now();

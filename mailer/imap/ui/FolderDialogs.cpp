@@ -16,6 +16,7 @@
 #include "store/folders/MailStore.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
+#include "ui/dialogs/MessageBoxes.h"
 
 namespace mailer::imap {
 
@@ -53,7 +54,14 @@ public:
         const auto enable = [=, this] { ok->setEnabled(!name->text().trimmed().isEmpty()); };
         enable();
         connect(name, &QLineEdit::textChanged, this, enable);
-        connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
+        connect(buttons, &QDialogButtonBox::accepted, this, [this] {
+            // It would put the folder on another level.
+            if (delimiter.empty() || !name->text().contains(QString::fromStdString(delimiter)))
+                return accept();
+            ShowError(this,
+                      Error(ErrorKind::Invalid, FormatText(NamedText::ImapNameHasDelimiter, delimiter)));
+            name->setFocus();
+        });
         connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
         return exec() == Accepted ? name->text().trimmed().toStdString() : std::string();
     }
@@ -61,6 +69,7 @@ public:
     QFormLayout* const form = new QFormLayout(this);
     QLineEdit* const name = new QLineEdit;
     QComboBox* const parents = new QComboBox;
+    std::string delimiter; // The name must not contain it.
 };
 
 template <class Button>
@@ -88,6 +97,7 @@ TreeTask AskToCreateFolder(QWidget* owner, const std::string& rawRoot, std::vect
     dialog.parents->setEnabled(hasParent);
     dialog.parents->setAccessibleName(below->text());
     QObject::connect(below, &QRadioButton::toggled, dialog.parents, &QWidget::setEnabled);
+    if (!parents.empty()) dialog.delimiter = parents.front().delimiter;
     std::string name = dialog.Ask();
     if (name.empty()) return nullptr;
     if (!below->isChecked()) return MakeCreateFolderTask(rawRoot, {name, rawRoot, subscribe->isChecked()});
@@ -108,6 +118,7 @@ TreeTask AskToRenameFolder(QWidget* owner, const std::string& rawRoot, std::vect
     dialog.form->addRow(Lng(NamedText::ImapParentLabel), dialog.parents);
     dialog.name->setText(QString::fromStdString(oldName));
     dialog.name->selectAll();
+    dialog.delimiter = folder.delimiter;
     const std::string name = dialog.Ask();
     const ServerFolder& parent = parents[static_cast<std::size_t>(dialog.parents->currentIndex())];
     const std::string newRawName = parent.rawName + parent.delimiter + ImapUTF7Encode(name);

@@ -3,9 +3,11 @@
 #include <QFont>
 #include <QFormLayout>
 #include <QLabel>
+#include <QPainter>
 
 #include "core/LocalTime.h"
 #include "imap/ui/TextNames.h"
+#include "ui/base/Colors.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/tree/XTreeView.h"
@@ -23,8 +25,13 @@ constexpr TextId kStates[] = {
     NamedText::ImapStateQueued,    NamedText::ImapStateStarted,    NamedText::ImapStateSelecting,
     NamedText::ImapStateHeaders,   NamedText::ImapStateFolderList, NamedText::ImapStateExpunging,
     NamedText::ImapStateFlags,     NamedText::ImapStateMessages,   NamedText::ImapStateCopying,
-    NamedText::ImapStateAppending, NamedText::ImapStateIdle,
+    NamedText::ImapStateAppending, NamedText::ImapStateIdle,       NamedText::ImapStateFinished,
 };
+
+QString MinutesAndSeconds(std::chrono::duration<double> time) {
+    const auto seconds = static_cast<qint64>(time.count());
+    return QStringLiteral("%1:%2").arg(seconds / 60).arg(seconds % 60, 2, 10, QChar(u'0'));
+}
 
 }
 
@@ -41,14 +48,24 @@ public:
         if (key <= kQueued)
             return Lng(key == kRunning ? NamedText::ImapRunningTasks : NamedText::ImapQueuedTasks);
         const TImapCmdTaskData& task = Group(key)[(key - 1) / 2 - 1];
-        const qint64 seconds = std::chrono::floor<std::chrono::seconds>(clock_.Steady() - task.since).count();
+        const std::chrono::duration<double> elapsed = clock_.Steady() - task.since;
+        const bool hasFinished = task.state == TImapCmdTaskData::State::Finished;
         switch (columnId) {
             case kTask:
                 return QString::fromStdString(task.description);
             case kTime:
-                return QStringLiteral("%1:%2").arg(seconds / 60).arg(seconds % 60, 2, 10, QChar(u'0'));
+                return hasFinished ? QString() : MinutesAndSeconds(elapsed);
             case kState:
-                return Lng(kStates[static_cast<int>(task.state)]);
+                return task.problem.empty() ? Lng(kStates[static_cast<int>(task.state)])
+                                            : QString::fromStdString(task.problem).simplified();
+            case kPercent:
+                return hasFinished || task.share < 0 ? QString()
+                                                     : QString::number(static_cast<int>(task.share * 100));
+            case kEstimated:
+                // The first share may be done already, so only the rest tells the speed.
+                return hasFinished || task.share <= task.firstShare
+                           ? QString()
+                           : MinutesAndSeconds(elapsed * (1 - task.share) / (task.share - task.firstShare));
             case kPriority:
                 return QString::number(task.priority);
             case kFolder:
@@ -61,6 +78,23 @@ public:
         look.bold = data.Key() <= kQueued;
         if (!look.bold) look.alignment = GetCaptionAlignment(columnId);
         if (columnId == kFolder) look.elide = Qt::ElideMiddle;
+    }
+    int GetRowHeight(TreeNode, NodeData data) const override {
+        return FontRowHeight() + (data.Key() <= kQueued ? 4 : 0);
+    }
+    // A line that fades out underlines the groups.
+    void DrawCell(QPainter& painter, const TreeCell& cell) const override {
+        TXTVColumns::DrawCell(painter, cell);
+        if (cell.data.Key() > kQueued || cell.states & xdsSelected) return;
+        const QPalette& colors = View()->palette();
+        const QColor base = colors.color(QPalette::Base);
+        const QRect line(cell.rect.left() + kCellMargin, cell.rect.bottom() - 2,
+                         cell.rect.width() - kCellMargin, 2);
+        const bool isMirrored = cell.states & xdsRTL;
+        QLinearGradient gradient(isMirrored ? line.topRight() : line.topLeft(),
+                                 isMirrored ? line.topLeft() : line.topRight());
+        gradient.setStops({{0, BlendColors(colors.color(QPalette::Highlight), base, 0.4)}, {1, base}});
+        painter.fillRect(line, gradient);
     }
     Qt::Alignment GetCaptionAlignment(int columnId) const override {
         return columnId == kTask || columnId == kState || columnId == kFolder ? Qt::AlignLeading
