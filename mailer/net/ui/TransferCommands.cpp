@@ -7,6 +7,7 @@
 #include "ui/base/Lng.h"
 #include "ui/shell/AccountWindows.h"
 #include "ui/shell/MainWindow.h"
+#include "ui/shell/OpenLink.h"
 #include "ui/shell/Selection.h"
 
 namespace mailer {
@@ -15,6 +16,15 @@ namespace {
 
 // A click with Shift alone means all accounts. Shortcuts that include Shift keep their own meaning.
 bool MeansAllAccounts() { return QGuiApplication::keyboardModifiers() == Qt::ShiftModifier; }
+
+// Returns whether mail may be fetched and sent for the account, after asking for its access password if need
+// be.
+bool IsReady(TUser& account, QWidget* owner) {
+    if (account.IsUnlocked()) return true;
+    if (UnlockAccount(account, owner) && account.IsUnlocked()) return true;
+    if (account.IsAccessible()) ShowMessage(owner, Lng(NamedText::AccountBusy, account.GetName()));
+    return false;
+}
 
 }
 
@@ -53,14 +63,13 @@ Ref<TUser> TransferCommands::CurrentAccount() const {
 }
 
 void TransferCommands::GetMailFor(TUser& account) {
-    if (!account.IsUnlocked()) return ShowMessage(Owner(), Lng(NamedText::AccountBusy, account.GetName()));
-    if (rounds_.Check(account)) ShowMonitor();
+    if (IsReady(account, Owner()) && rounds_.Check(account)) ShowMonitor();
 }
 
 void TransferCommands::SendMailFor(TUser& account) {
     if (MailTransfer::CountQueued(services_.store, account) == 0)
         return ShowMessage(Owner(), Lng(Text::NothingToSend));
-    if (rounds_.Send(account)) ShowMonitor();
+    if (IsReady(account, Owner()) && rounds_.Send(account)) ShowMonitor();
 }
 
 void TransferCommands::GetMail(TProperty& command) {
