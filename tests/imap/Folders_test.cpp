@@ -60,6 +60,16 @@ TEST_P(Imap, ServerFoldersNeverDisplaceLocalOnes) {
     EXPECT_EQ(local.GetName(), "Box.1");
     EXPECT_EQ(Mailbox("Trash").GetName(), "Trash.1");
     EXPECT_EQ(engine->Tree().Trash(), &trash);
+
+    // The user may choose the server's folder instead, and is asked only once.
+    const TreeTask listing = MakeListFoldersTask("");
+    ASSERT_TRUE(engine->Run(listing));
+    const auto offers = TakeServerFolderOffers(engine->Tree(), *listing->listing);
+    EXPECT_TRUE(TakeServerFolderOffers(engine->Tree(), *listing->listing).empty());
+    ASSERT_EQ(offers.size(), 1u);
+    ASSERT_TRUE(AcceptServerFolders(engine->Tree(), offers));
+    EXPECT_EQ(engine->Tree().Trash(), FindImapFolder(engine->Tree(), "Trash"));
+    EXPECT_EQ(Local(trash), "old:");
 }
 
 TEST_P(Imap, ANewAccountUsesTheServersSentAndTrash) {
@@ -80,7 +90,7 @@ TEST_P(Imap, ANewAccountUsesTheServersSentAndTrash) {
     ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
     EXPECT_FALSE(engine->Tree().Sent()->IsImap());
 
-    // Dovecot's configuration has the uses of these two.
+    // That holds without a path, too. Dovecot's configuration has the uses of these two.
     Account().Set(AccountProperty::ImapSentPath, "");
     Other(
         "canUse = b'CREATE-SPECIAL-USE' in ok(imap.capability())[0]\n"
@@ -88,7 +98,7 @@ TEST_P(Imap, ANewAccountUsesTheServersSentAndTrash) {
         "    use = [f'(USE (\\\\{use}))'] if canUse else []\n"
         "    ok(imap._simple_command('CREATE', f'\"{name}\"', *use))");
     ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
-    EXPECT_EQ(engine->Tree().Sent()->Get(FolderProperty::ImapName), "Gesendete Objekte");
+    EXPECT_FALSE(engine->Tree().Sent()->IsImap());
     EXPECT_EQ(engine->Tree().Trash()->Get(FolderProperty::ImapName), "Papierkorb");
 }
 

@@ -8,6 +8,7 @@
 namespace mailer::imap {
 
 class FolderTreeTask;
+struct ServerFolderOffer;
 
 // What all IMAP accounts share. Everything here must outlive their sessions.
 struct ImapContext {
@@ -19,6 +20,8 @@ struct ImapContext {
     // Called on worker threads.
     using RuleFlags = std::function<std::optional<unsigned>(const FolderHandle&, std::stop_token)>;
     RuleFlags incomingRuleFlags = {};
+    // Asks whether the account with this number should use these folders. Called on the main thread.
+    std::function<void(std::uint32_t account, const std::vector<ServerFolderOffer>&)> offerServerFolders = {};
 };
 
 // The IMAP side of one account: the mirrors of its folders and its session, which is started when work needs

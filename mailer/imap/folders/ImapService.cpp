@@ -265,6 +265,11 @@ Status ImapService::Apply(const TUser& user, const FolderTreeTask& task) {
         if (const TMailFolder* folder = store_.FindFolderByNumber(mirror->Folder()->FolderNumber()))
             mirror->OnPresence(GetPresence(*folder));
     UpdateAccount(Ref(&account->User()));
+    if (applied && task.listing && context_.offerServerFolders)
+        if (auto offers = TakeServerFolderOffers(store_.Folders(user), *task.listing); !offers.empty())
+            Post([this, number = user.Number(), offers = std::move(offers)] {
+                context_.offerServerFolders(number, offers);
+            });
     return applied;
 }
 

@@ -181,25 +181,26 @@ const ServerFolder* FindServerFolder(const FolderListing& listing, const ServerR
     return best;
 }
 
-// Has a new account keep its sent and deleted mail in the folders that the server has for them, so that the
-// user sees one of each. A stored path means that this has been decided before, by the user or here; a local
-// folder that is in use stays.
-Status AdoptServerFolders(FolderTree& tree, const FolderListing& listing) {
-    if (!listing.rawRoot.empty()) return {};
+// The roles that have been decided, by the user or here, as bits of SpecialUse. A setting of the account.
+constexpr Property<std::int32_t> kDecidedRoles{1454, "DecidedRoles"};
+
+// Returns the server's folders for the roles that are still undecided, and notes that they are decided now.
+// `inUse` selects the roles whose local folder is in use, or those where it is only a placeholder.
+std::vector<ServerFolderOffer> DecideRoles(FolderTree& tree, const FolderListing& listing, bool inUse) {
+    std::vector<ServerFolderOffer> found;
+    if (!listing.rawRoot.empty()) return found;
     TUser& account = tree.Account();
-    bool hasAdopted = false;
     for (const ServerRole& role : kServerRoles) {
+        const std::int32_t decided = account.Get(kDecidedRoles), bit = 1 << static_cast<int>(role.use);
+        if (decided & bit) continue;
+        const bool isChosen = account.Get(role.isUsed) || !account.Get(role.path).empty();
         const TMailFolder* present = tree.Standard(role.kind);
-        if (account.Get(role.isUsed) || !account.Get(role.path).empty() ||
-            (present && !IsUnusedLocal(*present)))
-            continue;
-        const ServerFolder* found = FindServerFolder(listing, role);
-        if (!found) continue;
-        account.Set(role.path, found->rawName);
-        account.Set(role.isUsed, true);
-        hasAdopted = true;
+        const bool isAsked = !isChosen && (present && !IsUnusedLocal(*present)) == inUse;
+        const ServerFolder* folder = isAsked ? FindServerFolder(listing, role) : nullptr;
+        if (folder) found.push_back({role.use, folder->rawName});
+        if (folder || isChosen) account.Set(kDecidedRoles, decided | bit);
     }
-    return hasAdopted ? RebuildImapStandardFolders(tree) : Status();
+    return found;
 }
 
 Status FollowRename(FolderTree& tree, const FolderTreeTask& task) {
@@ -280,6 +281,19 @@ Status RebuildImapStandardFolders(FolderTree& tree) {
     return {};
 }
 
+std::vector<ServerFolderOffer> TakeServerFolderOffers(FolderTree& tree, const FolderListing& listing) {
+    return DecideRoles(tree, listing, true);
+}
+
+Status AcceptServerFolders(FolderTree& tree, const std::vector<ServerFolderOffer>& offers) {
+    for (const ServerFolderOffer& offer : offers) {
+        const auto role = std::ranges::find(kServerRoles, offer.use, &ServerRole::use);
+        tree.Account().Set(role->path, offer.rawName);
+        tree.Account().Set(role->isUsed, true);
+    }
+    return offers.empty() ? Status() : RebuildImapStandardFolders(tree);
+}
+
 Status MergeImapHierarchy(FolderTree& tree, const FolderListing& listing) {
     Builder builder(tree);
     for (const ServerFolder& folder : listing.folders)
@@ -327,7 +341,9 @@ Status ApplyFolderTreeTask(FolderTree& tree, const FolderTreeTask& task) {
         folder && folder->Subfolders().empty() && FolderTree::CanBeDeleted(*folder))
         if (auto removed = tree.Remove(*folder); !removed) return removed;
     if (!task.listing) return {};
-    if (auto adopted = AdoptServerFolders(tree, *task.listing); !adopted) return adopted;
+    // A new account keeps its sent and deleted mail where the server does, so that the user sees one of each.
+    if (auto adopted = AcceptServerFolders(tree, DecideRoles(tree, *task.listing, false)); !adopted)
+        return adopted;
     return MergeImapHierarchy(tree, *task.listing);
 }
 

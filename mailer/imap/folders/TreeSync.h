@@ -21,6 +21,18 @@ TMailFolder* FindImapFolder(const FolderTree& tree, std::string_view rawName);
 // say. A folder that is in the way gets a numbered name.
 Status RebuildImapStandardFolders(FolderTree& tree);
 
+// A folder that the server has for sent or deleted mail.
+struct ServerFolderOffer {
+    SpecialUse use;
+    std::string rawName;
+};
+
+// Returns the folders that the account does not use because it has such mail on this computer. Each role is
+// returned only once in the life of an account, so that the user is not asked again.
+std::vector<ServerFolderOffer> TakeServerFolderOffers(FolderTree& tree, const FolderListing& listing);
+// Has the account use these folders from now on. The local ones keep their mail under numbered names.
+Status AcceptServerFolders(FolderTree& tree, const std::vector<ServerFolderOffer>& offers);
+
 // Adds the subscribed folders that the tree lacks, and marks those that the server no longer has.
 Status MergeImapHierarchy(FolderTree& tree, const FolderListing& listing);
 

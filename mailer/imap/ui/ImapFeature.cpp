@@ -11,6 +11,7 @@
 #include "message/charsets/ImapNames.h"
 #include "net/ui/MailService.h"
 #include "ui/shell/MainWindow.h"
+#include "ui/shell/OpenLink.h"
 #include "ui/shell/Selection.h"
 
 namespace mailer::imap {
@@ -19,7 +20,8 @@ namespace {
 
 using Trigger = TUser::ConnectTrigger;
 
-ImapContext MakeContext(Services& services, FetchRegistry& fetching) {
+ImapContext MakeContext(Services& services, FetchRegistry& fetching,
+                        decltype(ImapContext::offerServerFolders) offerServerFolders) {
     auto& offices = *services.interfaces.Find<filters::SortingOffices>();
     const auto ruleFlags = [&offices, &queue = services.mainQueue](const FolderHandle& handle,
                                                                    std::stop_token stop) {
@@ -30,8 +32,12 @@ ImapContext MakeContext(Services& services, FetchRegistry& fetching) {
         };
         return queue.Call(ask, stop).value_or(std::nullopt);
     };
-    return {
-        services.interfaces.Find<MailService>()->Context(), services.connections, &fetching, {}, ruleFlags};
+    return {services.interfaces.Find<MailService>()->Context(),
+            services.connections,
+            &fetching,
+            {},
+            ruleFlags,
+            std::move(offerServerFolders)};
 }
 
 }
@@ -46,7 +52,8 @@ const Command<ImapFeature> ImapFeature::kCommands[] = {
 ImapFeature::ImapFeature(Services& services)
     : services_(services),
       fetching_(services.store.Changes()),
-      service_(MakeContext(services, fetching_), services.store, services.actions, services.jobs,
+      service_(MakeContext(services, fetching_, std::bind_front(&ImapFeature::OfferServerFolders, this)),
+               services.store, services.actions, services.jobs,
                services.interfaces.Find<MailService>()->Checkers()),
       remoteParts_(service_.GetRemoteParts()),
       runner_(*this, services.window.Commands(), kCommands) {
@@ -90,6 +97,11 @@ Ref<TUser> ImapFeature::SelectedAccount() const {
     return account && account->GetProtocol() == MailProtocol::Imap ? account : nullptr;
 }
 
+Ref<TUser> ImapFeature::UnlockedAccount() const {
+    Ref<TUser> account = SelectedAccount();
+    return account && UnlockAccount(*account, &services_.window.Widget()) ? account : nullptr;
+}
+
 void ImapFeature::ConnectOnDemand(TUser& account, Trigger trigger) {
     if (TProtocolHandler* checker =
             services_.interfaces.Find<MailService>()->Checkers().GetMailChecker(account))
@@ -114,7 +126,7 @@ bool ImapFeature::Check(const Status& outcome) const {
 
 // The main window reports a failed connection itself.
 void ImapFeature::Connect(TProperty&) {
-    const Ref<TUser> account = SelectedAccount();
+    const Ref<TUser> account = UnlockedAccount();
     if (account && services_.interfaces.Find<MailService>()->Checkers().CheckMail(*account, true))
         service_.Run(*account, MakeUpdateSubscriptionTask());
 }
@@ -124,11 +136,11 @@ void ImapFeature::Disconnect(TProperty&) {
 }
 
 void ImapFeature::RefreshFolders(TProperty&) {
-    if (const Ref<TUser> account = SelectedAccount()) ResetFolderList(*account);
+    if (const Ref<TUser> account = UnlockedAccount()) ResetFolderList(*account);
 }
 
 void ImapFeature::ManageFolders(TProperty&) {
-    const Ref<TUser> account = SelectedAccount();
+    const Ref<TUser> account = UnlockedAccount();
     if (!account) return;
     QPointer<TImapNewFolderManager>& manager = managers_[account->Number()];
     if (!manager || !manager->isVisible()) manager = new TImapNewFolderManager(services_, service_, account);
@@ -136,6 +148,21 @@ void ImapFeature::ManageFolders(TProperty&) {
     manager->raise();
     manager->activateWindow();
     manager->Refresh();
+}
+
+void ImapFeature::OfferServerFolders(std::uint32_t accountNumber,
+                                     const std::vector<ServerFolderOffer>& offers) {
+    const Ref<TUser> account = services_.store.Accounts().FindByNumber(accountNumber);
+    if (!account) return;
+    std::vector<std::string> names;
+    for (const ServerFolderOffer& offer : offers) names.push_back('"' + ImapUTF7Decode(offer.rawName) + '"');
+    const Prompt question{
+        .text = FormatText(NamedText::ImapAskServerFolders, account->GetName(), Join(names, ", ")),
+        .buttons = Buttons::YesNo,
+        .icon = PromptIcon::Question,
+        .preset = Answer::No};
+    if (services_.prompts.Ask(question) != Answer::Yes || account->GetRemovalToken().stop_requested()) return;
+    if (Check(AcceptServerFolders(services_.store.Folders(*account), offers))) service_.Update();
 }
 
 // With the server's delimiter in its name, the folder would get to another level.

@@ -52,10 +52,13 @@ private:
 
     // Null unless it uses IMAP.
     Ref<TUser> SelectedAccount() const;
+    // The same, after the user has entered its access password if it needs one. Null if that fails.
+    Ref<TUser> UnlockedAccount() const;
     void ConnectOnDemand(TUser& account, TUser::ConnectTrigger trigger);
     void UpdateCommands();
     // Shows the error, if there is one.
     bool Check(const Status& outcome) const;
+    void OfferServerFolders(std::uint32_t accountNumber, const std::vector<ServerFolderOffer>& offers);
     // Checks a name that the user gives a folder below or beside `neighbour`.
     bool CheckName(const TMailFolder& neighbour, const std::string& name) const;
 
