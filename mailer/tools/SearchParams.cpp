@@ -97,12 +97,10 @@ TMsgComplexFilter ConditionOfLines(const TFindMsgParams& params) {
 TMsgComplexFilter ConditionOfWebQuery(const TFindMsgParams& params) {
     const auto query = TAdvWebLikeParams::FromStored(BodyOfSearchText(params.searchText), !params.matchCase);
     TMsgComplexFilter group;
-    query.ForEachTerm([&](const std::string& text, bool isNegative, bool startsAlternative) {
-        const bool isPattern = text.find_first_of("*?") != text.npos;
-        const std::string pattern = ReplaceAll(ReplaceAll(QuotePattern(text), "\\*", ".*"), "\\?", ".");
+    query.ForEachTerm([&](const std::string& text, bool isNegative, bool startsAlternative, bool isPattern) {
         AddTextTest(group, ConnectiveOf(startsAlternative && !group.Members().empty(), isNegative),
-                    query.Fields(), isPattern ? TextMode::Matches : TextMode::Contains,
-                    isPattern ? pattern : text, "*" + text + "*");
+                    query.Fields(), isPattern ? TextMode::Matches : TextMode::Contains, text,
+                    "*" + ReplaceAll(text, ".*", "*") + "*");
     });
     return group;
 }

@@ -45,11 +45,13 @@ public:
     ImapCriteria GetImapSearch() const;
 
     unsigned Fields() const { return fields_; }
-    // Calls visit(text, isNegative, startsAlternative) for each word or phrase.
+    // Calls visit(text, isNegative, startsAlternative, isPattern) for each word or phrase. The text of a term
+    // with wildcards is a regular expression.
     template <class Visit>
     void ForEachTerm(Visit visit) const {
         for (const Alternative& terms : alternatives_)
-            for (const Term& term : terms) visit(term.text, term.isNegative, &term == &terms.front());
+            for (const Term& term : terms)
+                visit(term.text, term.isNegative, &term == &terms.front(), term.wildcard != nullptr);
     }
 
 private:

@@ -18,6 +18,22 @@ bool IsSignatureType(std::string_view type) {
 
 }
 
+namespace {
+
+// Whether a file is attached among signed parts or versions of the text. Signatures and the pictures of an
+// HTML text do not count.
+bool HoldsFile(const TRFCMessagePart& part) {
+    const std::string type = part.MediaType();
+    if (type == "multipart/encrypted" || type.ends_with("-signature")) return false;
+    for (TRFCMessagePart below = part.IsMultipart() ? part.GetPart(0) : TRFCMessagePart(); below;
+         below = below.NextPart())
+        if (HoldsFile(below)) return true;
+    return part.IsMessage() || (!part.IsMultipart() && part.ContentDisposition().Value() == "attachment") ||
+           (part.IsAttachment() && !type.starts_with("text/") && part.ContentId().empty());
+}
+
+}
+
 HeaderFields TRFCMessagePart::Headers() const {
     return message_ ? message_->FieldsOf(message_->parts[index_]) : HeaderFields();
 }
@@ -134,7 +150,7 @@ bool TRFCMessagePart::HasAttachments() const {
     if (type.starts_with("message/")) return type != "message/disposition-notification";
     if (!IsMultipart()) return IsAttachment();
     if (type == "multipart/signed" || type == "multipart/alternative" || type == "multipart/encrypted")
-        return false;
+        return HoldsFile(*this);
     for (TRFCMessagePart part = GetPart(0); part; part = part.NextPart())
         if ((part.index_ != index_ + 1 || part.MediaType() != "text/plain") && part.HasAttachments())
             return true;

@@ -114,6 +114,27 @@ TEST(Message, KnowsWhereItsPartsLieInTheFile) {
     EXPECT_TRUE(message->HasAttachments());
 }
 
+TEST(Message, FindsAttachmentsAmongSignedPartsAndVersions) {
+    const auto multipart = [](std::string type, std::initializer_list<std::string> parts) {
+        std::string text = "Content-Type: multipart/" + type + "; boundary=" + type + "\n\n";
+        for (const std::string& part : parts) text += "--" + type + "\n" + part + "\n";
+        return text + "--" + type + "--\n";
+    };
+    const std::string text = "\nHi", html = "Content-Type: text/html\n\n<b>Hi</b>",
+                      pdf = "Content-Type: application/pdf; name=a.pdf\n\nPDF",
+                      picture = "Content-Type: image/png; name=a.png\nContent-ID: <a@b>\n\nPNG",
+                      signature = "Content-Type: application/pgp-signature; name=signature.asc\n\nx";
+    const std::pair<std::string, bool> cases[] = {
+        {multipart("alternative", {text, html}), false},
+        {multipart("alternative", {text, multipart("related", {html, picture})}), false},
+        {multipart("alternative", {text, multipart("mixed", {html, pdf, html})}), true},
+        {multipart("signed", {text, signature}), false},
+        {multipart("signed", {multipart("mixed", {text, pdf}), signature}), true},
+        {multipart("encrypted", {pdf, pdf}), false}};
+    for (const auto& [message, expected] : cases)
+        EXPECT_EQ(ParseRFCMessage(message).HasAttachments(), expected) << message;
+}
+
 TEST(Message, ReadsFileNamesInEveryForm) {
     const struct {
         const char* fields;

@@ -152,7 +152,8 @@ private:
 
     void AddAttachmentNames(const TRFCMessagePart& part) {
         if (attachments_.size() > kMaxText) return;
-        if (const std::string name = part.IsMultipart() ? std::string() : part.FileName(); !name.empty())
+        const bool isFile = !part.IsMultipart() && !part.MediaType().ends_with("-signature");
+        if (const std::string name = isFile ? part.FileName() : std::string(); !name.empty())
             attachments_ += ReplaceAll(ReplaceAll(name, "\r", " "), "\n", " ") + "\n";
         if (part.IsMultipart())
             for (TRFCMessagePart below = part.GetPart(0); below; below = below.NextPart())
