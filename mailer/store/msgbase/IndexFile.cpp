@@ -326,9 +326,9 @@ Result<std::string> IndexFile::Fields(const MessageRecord& record) const {
     return fields->ToBytes();
 }
 
-IndexFile::Remains IndexFile::Salvage(const std::string& bytes) {
+IndexFile::Remains IndexFile::Salvage(const MemoryFile& file) {
     Remains remains;
-    const std::string_view all = bytes;
+    const std::string_view all = file.Bytes();
     std::set<std::uint64_t> sealed;
     for (std::size_t at = 0; at < all.size(); at += 16) {
         // A memo or subject cannot pose as texts of its own, because the search skips what it has found.
@@ -340,7 +340,6 @@ IndexFile::Remains IndexFile::Salvage(const std::string& bytes) {
     }
 
     IndexFile index(nullptr);
-    const MemoryFile file(bytes);
     if (index.ReadHeader(file)) {
         remains.total = index.header_.total;
         remains.nextNumber = std::max(1, index.header_.nextNumber);

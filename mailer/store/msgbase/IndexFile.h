@@ -59,7 +59,7 @@ public:
         std::optional<int> total; // Not set if the header is lost.
         MessageNumber nextNumber = 1;
     };
-    static Remains Salvage(const std::string& bytes);
+    static Remains Salvage(const MemoryFile& file);
     static Result<std::string> ReadFields(const ByteFile& file, std::uint64_t offset);
 
     int Count() const;

@@ -17,7 +17,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         }
     }
     const MemoryFile file(bytes);
-    IndexFile::Salvage(bytes);
+    IndexFile::Salvage(file);
     std::uint64_t at = 0;
     for (auto found = NextDataRecord(file, at); found && *found; found = NextDataRecord(file, at))
         at = (*found)->End();

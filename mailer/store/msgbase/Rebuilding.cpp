@@ -72,8 +72,8 @@ private:
         auto bytes = ReadWholeIndex(base_);
         hadIndex_ = bytes || bytes.error().kind != ErrorKind::NotFound;
         if (!bytes && hadIndex_ && bytes.error().kind != ErrorKind::Damaged) return bytes.error();
-        oldBytes_ = std::move(bytes).ValueOr({});
-        old_ = IndexFile::Salvage(oldBytes_);
+        oldFile_ = MemoryFile(std::move(bytes).ValueOr({}));
+        old_ = IndexFile::Salvage(oldFile_);
         nextNumber_ = old_.nextNumber;
         for (const IndexFile::Remains::Entry& entry : old_.records)
             numbersInIndex_.insert(entry.record.number);
@@ -81,8 +81,9 @@ private:
     }
 
     std::optional<StoredFields> OldFieldsAt(std::uint64_t offset) const {
-        return offset < oldBytes_.size() ? UnsealFields(std::string_view(oldBytes_).substr(offset))
-                                         : std::nullopt;
+        return offset < oldFile_.Bytes().size()
+                   ? UnsealFields(std::string_view(oldFile_.Bytes()).substr(offset))
+                   : std::nullopt;
     }
 
     Status ScanData() {
@@ -388,7 +389,7 @@ private:
     ByteFile& data_;
     std::uint64_t dataSize_ = 0;
     bool hadIndex_ = false;
-    std::string oldBytes_;
+    MemoryFile oldFile_;
     IndexFile::Remains old_;
     std::map<std::uint64_t, FoundRecord> found_; // By position.
     std::set<MessageNumber> numbersInData_, numbersInIndex_;
