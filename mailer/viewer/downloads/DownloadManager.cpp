@@ -24,6 +24,12 @@ bool IsPicture(std::string_view bytes) {
            (bytes.starts_with("RIFF") && bytes.find("WEBP") == 8);
 }
 
+// A picture that the user has forbidden by a rule is not offered again. One that only the mode forbids is.
+bool IsForbiddenByRule(PictureDecision decision, TImgRulesMngr::Mode mode) {
+    return decision == PictureDecision::Deny &&
+           (mode == TImgRulesMngr::Mode::DenyUnknown || mode == TImgRulesMngr::Mode::DenyDenied);
+}
+
 }
 
 std::string ResolveUrl(std::string_view reference, std::string_view base) {
@@ -53,9 +59,10 @@ std::optional<std::string> TDLManager::Request(const std::string& url, const Pic
     // A picture that has just failed is neither fetched nor offered to the user again.
     if (const auto retry = retryAt_.find(url); retry != retryAt_.end() && retry->second > clock_.Steady())
         return cached;
-    if (rules_.Check(url, context) == PictureDecision::Allow)
+    const PictureDecision decision = rules_.Check(url, context);
+    if (decision == PictureDecision::Allow)
         Enqueue({url, context});
-    else if (!cached)
+    else if (!cached && !IsForbiddenByRule(decision, rules_.mode))
         Block(url, context);
     return cached;
 }

@@ -108,6 +108,17 @@ TEST_F(Downloads, CachesPicturesButNoErrorPages) {
     EXPECT_FALSE(Start()->Request(site + "/A.gif", {}));
 }
 
+TEST_F(Downloads, OffersNoPictureThatARuleForbids) {
+    const auto downloads = Start();
+    downloads->Rules().rules.push_back({.pattern = "track.test", .allow = false});
+    for (const char* url : {"http://track.test/1.gif", "http://x.test/a.gif"})
+        EXPECT_FALSE(downloads->Request(url, {}));
+    EXPECT_THAT(downloads->BlockedOf({}), ElementsAre("http://x.test/a.gif"));
+    downloads->Rules().mode = Mode::AllDisable;
+    EXPECT_FALSE(downloads->Request("http://track.test/1.gif", {}));
+    EXPECT_EQ(downloads->Blocked().size(), 2u);
+}
+
 TEST_F(Downloads, AsksTheRulesAboutARedirect) {
     ScriptedServer server(
         Serve("/a.gif", "S: HTTP/1.1 302 Found\nS: Location: http://127.0.0.1:1/b.gif\nS:"));
