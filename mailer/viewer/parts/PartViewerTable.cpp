@@ -155,7 +155,7 @@ constexpr PartViewerClass kClasses[] = {
     {"TWMEPlainTextViewer", [](Part p, Options o) { return (o.usesPlainView && IsPlain(p)) || IsPgpText(p); },
      PartControl::Text, ReadText, true},
     {"TMsgWinHTMLViewer", [](Part p, Options o) { return o.usesBrowser && IsHtml(p); }, PartControl::Browser,
-     ReadText},
+     ReadHtml},
     {"TMsgUniViewer", IsUnicodeText, PartControl::Html, ReadUnicodeText},
     {"TMsgHTMLHeaderViewer", [](Part p, Options) { return IsReport(p); }, PartControl::Html, ReadTextAsPage,
      true},

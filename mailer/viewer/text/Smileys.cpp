@@ -63,7 +63,7 @@ std::string ExpandReplacement(std::string_view replacement, const TPcre& pattern
 }
 
 TTextToImageDescrList::TTextToImageDescrList()
-    : addressPrefix_("smiley:" + crypto::LowerHex(crypto::RandomBytes(16)) + "/") {}
+    : addressPrefix_("cid:smiley-" + crypto::LowerHex(crypto::RandomBytes(16)) + "-") {}
 
 void TTextToImageDescrList::Add(TTextToImageDescr entry) {
     if (!entry.text.empty() && byText_.emplace(entry.text, entries_.size()).second)
