@@ -1,4 +1,6 @@
 #include <QBuffer>
+#include <QFont>
+#include <QGuiApplication>
 #include <QLoggingCategory>
 #include <QQuickWindow>
 #include <QWebEngineSettings>
@@ -81,6 +83,8 @@ BrowserSession::BrowserSession() {
           S::AutoLoadIconsForPage, S::ErrorPageEnabled, S::FocusOnNavigationEnabled,
           S::NavigateOnDropEnabled})
         profile.settings()->setAttribute(attribute, false);
+    // Text without a font of its own looks as in the other views.
+    profile.settings()->setFontFamily(S::StandardFont, QGuiApplication::font().family());
 }
 
 extern "C" [[gnu::visibility("default")]] BrowserEngine* CreateBrowserEngine() {
