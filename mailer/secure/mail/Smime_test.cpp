@@ -113,6 +113,8 @@ TEST_F(Smime, ReadsWhatOpenSslWritesAndKnowsWhatProvesIntegrity) {
         EXPECT_EQ(VerdictOf(kFromBob + raw), verdict) << raw;
         EXPECT_EQ(IntegrityOf(*content->Parts()[0]), integrity) << raw;
     }
+    // Until it is decrypted, there is a notice and no attachment.
+    EXPECT_THAT(Load(kFromBob + Encrypted(kEntity), false)->Parts(), SizeIs(1));
     std::string der = peers.Run("openssl cms -encrypt -outform DER -aes-256-gcm Ann.pem", kEntity);
     der[der.size() - 30] ^= 1;
     EXPECT_THAT(mail.Smime().Decrypt(der, ann.get()).error().text, HasSubstr("altered"));
