@@ -4,8 +4,10 @@
 #include <QCursor>
 #include <QGuiApplication>
 #include <QListWidget>
+#include <QPainter>
 #include <QScreen>
 #include <QScrollBar>
+#include <QStyledItemDelegate>
 #include <QVBoxLayout>
 #include <algorithm>
 #include <cmath>
@@ -24,6 +26,18 @@ namespace {
 
 constexpr std::size_t kMaxSmileys = 300;
 constexpr int kCell = 33, kMaxRows = 10, kScreenMargin = 30;
+
+// Without a text, the default delegate marks the chosen cell only by a stripe below the picture.
+class CellDelegate final : public QStyledItemDelegate {
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+    void paint(QPainter* painter, const QStyleOptionViewItem& option,
+               const QModelIndex& index) const override {
+        if (option.state & QStyle::State_Selected) painter->fillRect(option.rect, option.palette.highlight());
+        index.data(Qt::DecorationRole).value<QIcon>().paint(painter, option.rect.adjusted(4, 4, -4, -4));
+    }
+};
 
 // Adds a cell for each picture, with the first of its texts.
 std::vector<TRogInfo> FillGrid(QListWidget& grid, const SmileySets& sets) {
@@ -74,9 +88,13 @@ QWidget* ShowSmileyPicker(const SmileySets& sets, Settings& settings, bool offer
     grid->setResizeMode(QListView::Adjust);
     grid->setGridSize({kCell, kCell});
     grid->setMouseTracking(true);
+    grid->setItemDelegate(new CellDelegate(grid));
     const std::vector<TRogInfo> smileys = FillGrid(*grid, sets);
     const QSize cells = SmileyGridOf(static_cast<int>(smileys.size()));
-    grid->setMinimumWidth(cells.width() * kCell + grid->verticalScrollBar()->sizeHint().width() + 4);
+    const bool scrolls = cells.height() > kMaxRows;
+    grid->setVerticalScrollBarPolicy(scrolls ? Qt::ScrollBarAlwaysOn : Qt::ScrollBarAlwaysOff);
+    grid->setFixedWidth(cells.width() * kCell + 4 +
+                        (scrolls ? grid->verticalScrollBar()->sizeHint().width() : 0));
     grid->setFixedHeight(std::min(cells.height(), kMaxRows) * kCell + 4);
     grid->setCurrentRow(0);
 
@@ -85,6 +103,7 @@ QWidget* ShowSmileyPicker(const SmileySets& sets, Settings& settings, bool offer
     asText->setChecked(settings.Get<"Editor/Insert textual smiles to html messages">());
     auto* lines = new QVBoxLayout(popup);
     lines->setContentsMargins(4, 4, 4, 4);
+    lines->setSizeConstraint(QLayout::SetFixedSize);
     lines->addWidget(grid);
     lines->addWidget(asText);
     asText->setVisible(offersText);
@@ -99,6 +118,7 @@ QWidget* ShowSmileyPicker(const SmileySets& sets, Settings& settings, bool offer
                      [=](QListWidgetItem* cell) { grid->setCurrentItem(cell); });
     QObject::connect(grid, &QListWidget::itemClicked, pick);
     QObject::connect(grid, &QListWidget::itemActivated, pick);
+    lines->activate();
     popup->adjustSize();
     PlaceAtMouse(*popup);
     popup->show();
