@@ -276,7 +276,6 @@ Result<int> TUnixMsgBase::ChangeThose(std::span<const MessageNumber> numbers,
     change.before = files.index->Counters();
     std::vector<IndexUpdate> updates;
     std::vector<std::pair<std::uint64_t, std::uint32_t>> dataFlags; // position and flag word
-    std::vector<IndexEntry> newIds;
     bool newTexts = false;
 
     const Status done = [&]() -> Status {
@@ -327,7 +326,6 @@ Result<int> TUnixMsgBase::ChangeThose(std::span<const MessageNumber> numbers,
                     if (auto written = files.index->AddFields({&entry, 1}); !written) return written;
                     record.fieldsOffset = entry.record.fieldsOffset;
                     newTexts = true;
-                    if (values.serverId) newIds.push_back({record, after});
                 }
             }
             if (record == *old) continue;
@@ -362,7 +360,6 @@ Result<int> TUnixMsgBase::ChangeThose(std::span<const MessageNumber> numbers,
         writing->MarkSuspect();
         return Explain(done.error());
     }
-    AddLookups(files, newIds);
     change.after = files.index->Counters();
     { const auto finished = std::move(*writing); }
     const int changed = static_cast<int>(updates.size());

@@ -245,7 +245,6 @@ public:
     Result<int> Count(); // The number of positions, including deleted messages.
     Result<MessageNumber> NumberAt(int position);
     Result<MessageNumber> FindByMessageID(std::string_view messageId); // with or without its brackets
-    Result<MessageNumber> FindByUid(std::uint32_t imapUid);
     // Returns the message with this number if it has that Message-ID, otherwise the one that has it, or null.
     Result<Ref<TMailMessage>> FindMessage(std::string_view messageId, MessageNumber number);
 

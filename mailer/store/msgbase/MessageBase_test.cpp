@@ -82,7 +82,6 @@ TEST_F(MessageBaseTest, FindsAndChangesMessages) {
 
     EXPECT_EQ(*base.FindByMessageID("TWO@x"), 2);
     EXPECT_EQ(*base.FindByMessageID("<three@x>"), 3);
-    EXPECT_EQ(*base.FindByUid(4711), 2);
     EXPECT_EQ(*base.NumberAt(2), 3);
     EXPECT_EQ(*base.AddMessage(Mail{"four@x"}.New()), 4);
     EXPECT_EQ(*base.FindByMessageID("four@x"), 4);
@@ -188,7 +187,7 @@ TEST_F(MessageBaseTest, ReadsTheIndexOfOlderVersions) {
     EXPECT_EQ((*message)->Subject(), "Old subject");
     EXPECT_EQ((*message)->record.colour, 3);
     EXPECT_EQ((*message)->record.received, 1000u);
-    EXPECT_EQ(*converted.FindByUid(815), 5);
+    EXPECT_EQ((*message)->record.imapUid, 815u);
     EXPECT_EQ(TextOf(converted, 5), Mail{"one@x"}.Bytes());
     EXPECT_EQ(*converted.FindByMessageID("two@x"), 9); // stored after the old index was last written
 }
@@ -353,7 +352,6 @@ TEST_F(MessageBaseTest, SummariesGetTheirTextsLater) {
     ASSERT_TRUE(base.AddMessages(summaries));
     EXPECT_EQ(base.GetRecord(2)->size, 5000u);
     EXPECT_EQ(base.FindBody(2).error().kind, ErrorKind::NotFound);
-    EXPECT_EQ(*base.FindByUid(71), 2);
     ASSERT_TRUE(base.StoreBody(1, Mail{"one@x", ""}.New().raw, BodyPart::Header));
     EXPECT_THAT(*base.StoreBodies(std::vector<NewBody>{
                     {2, Mail{"two@x"}.New().raw}, {1, Mail{"one@x"}.New().raw}, {9, Mail{}.New().raw}}),

@@ -24,7 +24,7 @@ namespace {
 constexpr auto kWriterPatience = 30s;
 constexpr auto kReaderPatience = 5s;
 
-// The most recently used bases stay open, because they are usually needed again soon. Those with UID and
+// The most recently used bases stay open, because they are usually needed again soon. Those with
 // Message-ID tables have a larger limit of their own, because filling the tables reads the whole index.
 constexpr std::size_t kKeptOpen = 4;
 constexpr std::size_t kKeptOpenWithLookups = 64;

@@ -43,11 +43,10 @@ struct OpenFiles {
     // Set once IndexIsSound has passed for this opening.
     std::atomic<bool> checked{false};
 
-    // Numbers by the hash of their Message-ID and by their UID, filled on first use. They are only
+    // Numbers by the hash of their Message-ID, filled on first use. They are only
     // candidates, which the caller verifies.
     struct Lookups {
         std::unordered_multimap<std::uint64_t, MessageNumber> byMessageId;
-        std::unordered_multimap<std::uint32_t, MessageNumber> byUid;
     };
     std::mutex lookupsMutex; // Guards lookups.
     std::optional<Lookups> lookups;
@@ -126,7 +125,7 @@ public:
     void SetBeingRepaired(bool repairing) { beingRepaired_ = repairing; }
     bool IsBeingRepaired() const { return beingRepaired_; }
 
-    // Returns true if its UID and Message-ID tables are filled.
+    // Returns true if its Message-ID table is filled.
     bool HasLookups();
 
     std::mutex compacting; // one compaction or repair at a time
@@ -207,7 +206,7 @@ Result<IndexEntry> EntryOfRecord(const OpenFiles& files, std::uint64_t position,
                                  const struct DataRecord& record);
 // Returns whether the index records are plausible, point into the files and match the counters.
 Result<bool> IndexIsSound(const OpenFiles& files);
-// Walking.cpp: adds new messages, or new identifiers, to the lookup tables.
+// Walking.cpp: adds new messages to the lookup table.
 void AddLookups(OpenFiles& files, std::span<const IndexEntry> entries);
 // OldIndex.cpp: converts the index of an older version. Returns false, and keeps it, if it cannot be read.
 Result<bool> ConvertOldIndex(SharedBase& base, OpenFiles& files);

@@ -194,9 +194,6 @@ Status TUnixMsgBase::FillLookups(OpenFiles& files) const {
         [&](const MessageRow& row) {
             const MessageRecord& record = row.Record();
             fresh.byMessageId.emplace(HashOfId(row.Text(MessageField::MessageId)), record.number);
-            const std::uint32_t uid =
-                record.imapUid ? record.imapUid : UidOfText(row.Text(MessageField::ServerId));
-            if (uid != 0) fresh.byUid.emplace(uid, record.number);
             return true;
         },
         noteDamage);
@@ -215,8 +212,6 @@ void AddLookups(OpenFiles& files, std::span<const IndexEntry> entries) {
         if (!fields.FromBytes(bytes)) continue;
         files.lookups->byMessageId.emplace(
             HashOfId(fields.Get(static_cast<std::uint32_t>(MessageField::MessageId))), entry.record.number);
-        if (entry.record.imapUid != 0)
-            files.lookups->byUid.emplace(entry.record.imapUid, entry.record.number);
     }
 }
 
@@ -258,24 +253,6 @@ Result<MessageNumber> TUnixMsgBase::FindByMessageID(std::string_view messageId) 
             return number;
     }
     return 0;
-}
-
-Result<MessageNumber> TUnixMsgBase::FindByUid(std::uint32_t imapUid) {
-    if (imapUid == 0) return 0;
-    const auto candidates =
-        LookUp([&](OpenFiles& files) { return Candidates(files.lookups->byUid, imapUid); });
-    if (!candidates) return candidates.error();
-    MessageNumber found = 0;
-    for (const MessageNumber number : *candidates) {
-        const auto message = GetMessage(number);
-        if (!message) continue;
-        const MessageRecord& record = (*message)->record;
-        if ((record.imapUid ? record.imapUid : UidOfText((*message)->Get(MessageField::ServerId))) != imapUid)
-            continue;
-        found = number;
-        if (record.Live()) break;
-    }
-    return found;
 }
 
 Result<Ref<TMailMessage>> TUnixMsgBase::FindMessage(std::string_view messageId, MessageNumber number) {
