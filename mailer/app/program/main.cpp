@@ -1,3 +1,8 @@
 #include "app/Application.h"
+#include "core/tasks/MailAction.h"
 
-int main(int argc, char** argv) { return mailer::Application(argc, argv).Run(); }
+int main(int argc, char** argv) {
+    const int code = mailer::Application(argc, argv).Run();
+    mailer::ReportLeftActions();
+    return code;
+}

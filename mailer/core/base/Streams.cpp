@@ -111,14 +111,14 @@ bool TTextReader::Fill() {
     return !ended_;
 }
 
-bool TTextReader::Next(std::string& line, bool onlyCrLf) {
+bool TTextReader::ReadLine(std::string& line) {
     std::size_t searched = 0;
     for (;;) {
         const std::string_view rest = std::string_view(buffer_).substr(at_);
-        const std::size_t end = onlyCrLf ? rest.find("\r\n", searched) : rest.find_first_of("\r\n", searched);
+        const std::size_t end = rest.find_first_of("\r\n", searched);
         // A CR at the very end of what is here may be followed by its LF.
-        const bool open = end != std::string_view::npos && !onlyCrLf && rest[end] == '\r' &&
-                          end + 1 == rest.size() && !ended_;
+        const bool open =
+            end != std::string_view::npos && rest[end] == '\r' && end + 1 == rest.size() && !ended_;
         if (end != std::string_view::npos && !open) {
             const std::size_t length = rest.compare(end, 2, "\r\n") == 0 ? 2 : 1;
             line = rest.substr(0, end);
@@ -132,7 +132,7 @@ bool TTextReader::Next(std::string& line, bool onlyCrLf) {
             position_ += rest.size();
             return true;
         }
-        searched = open ? end : onlyCrLf && !rest.empty() ? rest.size() - 1 : rest.size();
+        searched = open ? end : rest.size();
         if (Fill()) continue;
         if (open) continue; // the end is known now, so the CR is taken as it stands
         if (buffer_.size() == at_ || !status_) return false;
@@ -142,8 +142,5 @@ bool TTextReader::Next(std::string& line, bool onlyCrLf) {
         return true;
     }
 }
-
-bool TTextReader::ReadLine(std::string& line) { return Next(line, false); }
-bool TTextReader::ReadLineCRLF(std::string& line) { return Next(line, true); }
 
 }

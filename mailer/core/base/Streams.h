@@ -135,8 +135,6 @@ public:
     // Reads the next line without its terminator (CR LF, LF or CR). Returns false at the end of the stream
     // and on a read error; GetStatus() distinguishes the two.
     bool ReadLine(std::string& line);
-    // Like ReadLine, but only CR LF ends a line; a lone CR or LF is kept.
-    bool ReadLineCRLF(std::string& line);
 
     const Status& GetStatus() const { return status_; }
     // Returns the number of bytes consumed so far, including line terminators.
@@ -144,7 +142,6 @@ public:
 
 private:
     bool Fill();
-    bool Next(std::string& line, bool onlyCrLf);
 
     InputStream& input_;
     Status status_;

@@ -182,20 +182,6 @@ void TProperty::SetSelection(std::vector<PropertyValue> values, const IPropertyC
     if (IsSelect()) Store(std::move(values), except);
 }
 
-void TProperty::ClearValue(NameId subValue) {
-    if (IsUnset(subValue) && Mode() == ChangeMode::OnChange) return;
-    auto* font = std::get_if<FontValue>(&value_);
-    if (subValue == 0)
-        value_ = std::monostate();
-    else if (font && subValue == FontPart::Name)
-        font->name.reset();
-    else if (font && subValue == FontPart::Size)
-        font->size.reset();
-    else if (const auto style = StyleOf(subValue); font && style)
-        (font->*style).reset();
-    Changed(subValue);
-}
-
 void TProperty::Fire(PropertyValue value) {
     if (Kind() == ValueKind::Trigger) Store(value, nullptr);
 }

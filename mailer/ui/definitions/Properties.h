@@ -118,7 +118,6 @@ public:
     void SetColor(std::optional<ColorValue> value, const IPropertyClient* except = nullptr);
     void SetSelected(PropertyValue value, bool selected, const IPropertyClient* except = nullptr);
     void SetSelection(std::vector<PropertyValue> values, const IPropertyClient* except = nullptr);
-    void ClearValue(NameId subValue = 0);
     // Runs the command: clients always hear of it.
     void Fire(PropertyValue value = 0);
 
