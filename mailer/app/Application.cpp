@@ -1,5 +1,6 @@
 #include "app/Application.h"
 
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <condition_variable>
@@ -72,6 +73,14 @@ void WipeSwitchItems(int argc, char** argv) {
     for (int i = 1; i < argc; ++i)
         if (char* items = std::strpbrk(argv[i], "=("); items && argv[i][0] != '-')
             std::memset(items + 1, 0, std::strlen(items + 1));
+}
+
+// A dump after a crash would put the master key and the mail that was open on the disk in the clear.
+void ForbidCoreDumps() {
+    rlimit size{};
+    if (::getrlimit(RLIMIT_CORE, &size) != 0) return;
+    size.rlim_cur = 0;
+    ::setrlimit(RLIMIT_CORE, &size);
 }
 
 fs::path WorkingFolder() {
@@ -151,6 +160,7 @@ Result<std::string> ReadPassword(int descriptor) {
 Application::Application(int& argc, char** argv)
     : argc_(argc), argv_(argv), options_(ReadStartOptions(ParametersOf(argc, argv))) {
     WipeSwitchItems(argc, argv);
+    ForbidCoreDumps();
     AddSteps();
 }
 

@@ -22,6 +22,7 @@
 #include "ui/shell/DraggedMessages.h"
 #include "ui/shell/LastFolder.h"
 #include "ui/widgets/DragAndDrop.h"
+#include "viewer/ViewFrame.h"
 #include "viewer/attachments/AttachmentActions.h"
 
 namespace mailer::editor {
@@ -48,6 +49,14 @@ constexpr struct {
 
 bool IsAtSide(Qt::DockWidgetArea area) {
     return area == Qt::LeftDockWidgetArea || area == Qt::RightDockWidgetArea;
+}
+
+// Whether a control belongs to the view of a message that is or was encrypted.
+bool ShowsDecryptedMail(QObject* control) {
+    for (; control; control = control->parent())
+        if (auto* frame = dynamic_cast<viewer::TMsgViewFrame*>(control))
+            return frame->RequestFor({}).isDecrypted;
+    return false;
 }
 
 }
@@ -181,6 +190,8 @@ void AttachmentPane::AttachMessages(const std::vector<MessageId>& messages, Mess
             --self->loading_;
             if (!parts) return ShowError(&self->editor_, parts.error());
             self->editor_.ChangeDraft([&](Draft& draft) {
+                if (std::ranges::any_of(*parts, IsDecryptedCopy))
+                    draft.quotesSecret = draft.options.encrypt = true;
                 for (const Ref<TAttach>& part : *parts) {
                     part->fileName = std::to_string(draft.attachments.size() + 1) + ".eml";
                     draft.Attach({part});
@@ -216,14 +227,17 @@ void AttachmentPane::AcceptDrops(TDropTarget& target) {
                              return list != nullptr;
                          }},
                         -10);
-    target.AddProcessor(FilesProcessor([this](const QStringList& names, const Drop&) {
-                            std::vector<std::filesystem::path> files;
-                            for (const QString& name : names)
-                                if (names.size() > 1 || !editor_.Body().InsertPictureFile(name.toStdString()))
-                                    files.push_back(name.toStdString());
-                            AttachFiles(files);
-                        }),
-                        -5);
+    target.AddProcessor(
+        FilesProcessor([this](const QStringList& names, const Drop& drop) {
+            if (ShowsDecryptedMail(drop.source))
+                editor_.ChangeDraft([](Draft& draft) { draft.quotesSecret = draft.options.encrypt = true; });
+            std::vector<std::filesystem::path> files;
+            for (const QString& name : names)
+                if (names.size() > 1 || !editor_.Body().InsertPictureFile(name.toStdString()))
+                    files.push_back(name.toStdString());
+            AttachFiles(files);
+        }),
+        -5);
     // Accepting a move would make the source delete what it has dragged. Text is left to the control.
     target.onGetDropEffect = [ofControl = target.onGetDropEffect](const Drop& drop) {
         if (drop.data.hasUrls()) return Qt::CopyAction;

@@ -132,6 +132,7 @@ void EditorStatusBar::ShowModified() {
     QPalette colors;
     if (hasFailed) colors.setColor(QPalette::WindowText, ErrorColor(palette()));
     modified_->setPalette(colors);
+    FitCaptions();
 }
 
 void EditorStatusBar::ShowTextState() {
@@ -156,7 +157,6 @@ void EditorStatusBar::ShowTextState() {
         block_->setIcon(Glyph(looks[block].first));
         SetHint(*block_, Lng(looks[block].second));
     }
-    ShowSwitches();
     FitCaptions();
 }
 
@@ -176,13 +176,13 @@ void EditorStatusBar::ShowOptions() {
     SetCaption(*security_, SecurityText(options));
     SetHint(*security_, options.usePgp || options.useSmime ? Lng(Text::PrivacyAndSecurityOptions)
                                                            : Lng(Text::ThisMessageWillBeSent));
-    ShowSwitches();
     FitCaptions();
 }
 
 void EditorStatusBar::SetCaption(QToolButton& button, const QString& text) { captions_[&button] = text; }
 
 void EditorStatusBar::FitCaptions() {
+    ShowSwitches(); // An earlier call may have hidden some.
     std::vector<int> widths;
     for (const auto& [button, text] : captions_) {
         button->setText(LiteralCaption(text));
@@ -200,6 +200,16 @@ void EditorStatusBar::FitCaptions() {
         if (shortened == text) continue;
         button->setText(LiteralCaption(shortened));
         button->setToolTip(LiteralToolTip(button->accessibleName() + u'\n' + text));
+    }
+    // Qt would shorten the widest text next, which says whether the message is saved. The menus have the
+    // switches too.
+    layout()->activate();
+    excess = layout()->sizeHint().width() - width();
+    for (const auto& [id, button] : switches_) {
+        if (excess <= 0) break;
+        if (button->isHidden()) continue;
+        excess -= button->sizeHint().width() + layout()->spacing();
+        button->hide();
     }
 }
 

@@ -30,7 +30,7 @@ private:
     void ShowSwitches();
 
     void SetCaption(QToolButton& button, const QString& text);
-    // Shortens the longest captions until all buttons fit.
+    // Shortens the longest captions until all buttons fit, and then hides switches.
     void FitCaptions();
     void resizeEvent(QResizeEvent* event) override;
 

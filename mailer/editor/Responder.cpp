@@ -34,12 +34,6 @@ namespace mailer::editor {
 
 namespace {
 
-bool IsDecryptedCopy(const Ref<TAttach>& message) {
-    constexpr std::uint64_t kHeaderBytes = 64 * 1024;
-    const auto start = BodyWithin(message->body, 0, std::min(kHeaderBytes, message->GetSize().bytes))->Open();
-    return start && SecrecyOf(TMsgContent(ParseRFCMessage(ReadAll(**start).ValueOr({})))).isSecret;
-}
-
 using Response = MessageEditors::Response;
 using addrbook::TemplateKind;
 using templates::StoreMode;
@@ -165,6 +159,7 @@ void Responder::Compose(const ComposeRequest& request) {
         if (!Trim(name).empty() && !Trim(text).empty()) draft.Set(Trim(name), std::move(text), isAddresses);
     }
     if (const Charset* charset = FindCharset(request.charset)) draft.options.charset = charset;
+    if (request.isSecret) draft.quotesSecret = draft.options.encrypt = true;
 
     TMsgEditor& editor = *feature_.OpenMessageEditor(std::move(draft), EditorOpenKind::NewMessage).window;
     if (!request.files.empty()) editor.Attachments().AttachFiles(request.files);

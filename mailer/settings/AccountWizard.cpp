@@ -21,6 +21,7 @@
 #include "settings/TextNames.h"
 #include "ui/base/Lng.h"
 #include "ui/base/ProgramIcon.h"
+#include "ui/dialogs/Confirm.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/MessageBoxes.h"
 
@@ -66,6 +67,8 @@ void ProposeHosts(QComboBox& box, const QString& domain, std::initializer_list<c
 class TAccountWizard final : public QDialog {
 public:
     TAccountWizard(MailStore& store, const AccountWizardOptions& options, QWidget* owner);
+
+    void reject() override;
 
 protected:
     bool event(QEvent* event) override;
@@ -217,6 +220,13 @@ bool TAccountWizard::event(QEvent* event) {
     if (event->type() == QEvent::LayoutRequest || event->type() == QEvent::Show)
         resize(width(), std::max(height(), layout()->totalHeightForWidth(width())));
     return done;
+}
+
+// Without its first account, the program ends.
+void TAccountWizard::reject() {
+    if (!options_.firstStart ||
+        AskToConfirm(this, GetLng(NamedText::WizardEndProgram), Buttons::YesNo, Answer::No))
+        QDialog::reject();
 }
 
 void TAccountWizard::ConnectControls() {

@@ -213,6 +213,17 @@ TEST_F(AccountWizard, OffersABackupAtTheFirstStart) {
             EXPECT_EQ(hand.Page(), "DefaultPage");
             hand.Click("bBack");
             EXPECT_EQ(hand.Page(), "InstallPage");
+            // Cancelling ends the program, so it takes a second decision.
+            WhenOpen([](QWidget& question) { QTest::keyClick(&question, Qt::Key_Return); });
+            hand.Click("bCancel");
+            EXPECT_TRUE(hand.window.isVisible());
+            WhenOpen([](QWidget& question) {
+                auto& box = static_cast<QMessageBox&>(question);
+                for (QAbstractButton* button : box.buttons())
+                    if (box.buttonRole(button) == QMessageBox::YesRole) return button->click();
+            });
+            hand.Click("bCancel");
+            EXPECT_FALSE(hand.window.isVisible());
         },
         options));
 }

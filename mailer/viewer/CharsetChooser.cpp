@@ -34,6 +34,7 @@ public:
         list_->header()->setSectionResizeMode(0, QHeaderView::ResizeToContents);
         auto* label = new QLabel(Lng(NamedText::CharsetChooserCharacterSets));
         label->setBuddy(list_);
+        list_->setAccessibleName(label->text().remove(u'&'));
         auto* onlySelected = new QCheckBox(Lng(NamedText::CharsetChooserDisplaySelectedCharacter));
         onlySelected->setObjectName("cbSelected");
         Add(label);

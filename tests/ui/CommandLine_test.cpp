@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <QProcess>
 #include <fstream>
@@ -97,6 +98,17 @@ TEST(CommandLine, ManyStartsAreEachCarriedOutOnceInTheirOwnFolder) {
     }
     for (QProcess& start : starts) start.waitForFinished(kPatience);
     EXPECT_TRUE(QTest::qWaitFor([&] { return inbox.GetCounts().total == 50; }, kPatience));
+}
+
+TEST(CommandLine, ACrashLeavesNoMailInACoreFile) {
+    rlimit size{};
+    ::getrlimit(RLIMIT_CORE, &size);
+    size.rlim_cur = size.rlim_max;
+    ::setrlimit(RLIMIT_CORE, &size);
+    const TestFolder home;
+    const Program program(home);
+    ::getrlimit(RLIMIT_CORE, &size);
+    EXPECT_EQ(size.rlim_cur, 0u);
 }
 
 class EndlessJob final : public TMailConnectionCentreTask {

@@ -17,6 +17,7 @@
 #include "filters/ui/actions/ActionSetup.h"
 #include "msglist/model/MessageLink.h"
 #include "organizer/actions/AppStartAction.h"
+#include "organizer/actions/FileFinder.h"
 #include "organizer/actions/MailboxActions.h"
 #include "organizer/actions/SendFileAction.h"
 #include "organizer/ui/events/EventEdit.h"
@@ -242,6 +243,21 @@ TEST_F(SchedulerTest, AMailboxThatIsReadAgainYieldsOnlyItsOtherMessages) {
     EXPECT_THAT(Texts(*inbox_),
                 ElementsAre(HasSubstr("One"), HasSubstr("One"), HasSubstr("One"), HasSubstr("Two")));
     EXPECT_FALSE(exists(watched / "box"));
+}
+
+// Other users may write to a watched directory, but not read everything that this one may.
+TEST_F(SchedulerTest, AWatchedFileThatIsExchangedForALinkIsNotSent) {
+    const fs::path watched = home_ / "watched", secret = home_ / "secret.txt";
+    fs::create_directory(watched);
+    std::ofstream(watched / "a.txt") << "text";
+    std::ofstream(secret) << "secret";
+    const std::vector<FoundFile> found = TFileFinder{.directory = watched}.Find({});
+    ASSERT_THAT(found, SizeIs(1));
+    EXPECT_TRUE(OpenFound(found[0]));
+    fs::remove(watched / "a.txt");
+    fs::create_symlink(secret, watched / "a.txt");
+    EXPECT_FALSE(OpenFound(found[0]));
+    EXPECT_THAT(TFileFinder{.directory = watched}.Find({}), IsEmpty());
 }
 
 TEST_F(SchedulerTest, AWatchedFileReachesEachRecipientOnceWithItsConnectOptions) {

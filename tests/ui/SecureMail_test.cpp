@@ -8,6 +8,7 @@
 #include <QTreeWidget>
 #include <deque>
 
+#include "editor/AttachmentPane.h"
 #include "editor/EditorFeature.h"
 #include "editor/EditorStoring.h"
 #include "filters/run/SortingOffices.h"
@@ -427,6 +428,14 @@ TEST_F(SecureMailWindows, ForwardingSeveralMessagesEncryptsIfOneWasDecrypted) {
     EXPECT_TRUE(Editor()->GetDraft().options.encrypt);
 }
 
+TEST_F(SecureMailWindows, AttachingADecryptedCopyEncryptsTheMessage) {
+    const MessageId copy = Show("Subject: Plans (decrypted)\r\n\r\nsecret");
+    TMsgEditor& editor = Compose({});
+    editor.Attachments().AttachMessages({copy});
+    EXPECT_TRUE(Soon([&] { return !editor.GetDraft().attachments.empty(); }));
+    EXPECT_TRUE(editor.GetDraft().quotesSecret && editor.GetDraft().options.encrypt);
+}
+
 TEST_F(SecureMailWindows, WhatWasAttachedToDecryptedMailOrSelectedInItStaysSecret) {
     ExchangeKeys();
     const std::string attached = "Content-Type: message/rfc822\r\n\r\n" + std::string(kFromBob);
@@ -444,6 +453,10 @@ TEST_F(SecureMailWindows, WhatWasAttachedToDecryptedMailOrSelectedInItStaysSecre
     EXPECT_TRUE(SecrecyOf(**TMsgContentLoader().LoadFromFolder(*services->store.FindHandle(stored.folder),
                                                                stored.number))
                     .isSecret);
+    frame->Environment().attachments.Run(viewer::AttachAction::SendTo,
+                                         {.message = frame->Content(), .parts = {frame->ActivePart()}});
+    ASSERT_TRUE(Soon([&] { return Editor(); }));
+    EXPECT_TRUE(Editor()->GetDraft().quotesSecret && Editor()->GetDraft().options.encrypt);
 
     Show(attached + encrypted(kEntity));
     ASSERT_TRUE(Soon([&] { return ShownText().find("PGP encrypted") != std::string::npos; }));

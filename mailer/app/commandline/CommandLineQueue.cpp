@@ -40,8 +40,12 @@ void CommandLineQueue::Add(const std::vector<std::string>& parameters, const fs:
                            Origin origin) {
     Entry files{{}, workingFolder, origin};
     for (const std::string& parameter : parameters) {
-        if (std::error_code ignored; fs::is_regular_file(workingFolder / parameter, ignored))
-            files.files.push_back(workingFolder / parameter);
+        std::error_code ignored;
+        const fs::path path = workingFolder / parameter;
+        if (fs::is_regular_file(path, ignored))
+            files.files.push_back(path);
+        else if (!parameter.empty() && fs::is_directory(path, ignored))
+            waiting_.push_back({"/OPEN:" + path.string(), workingFolder, origin});
         else
             waiting_.push_back({parameter, workingFolder, origin});
     }

@@ -48,6 +48,11 @@ TEST_F(CommandLineTest, KeepsTheOrderWhateverFails) {
                             HasSubstr("missing"), "/D", "report.pdf"));
 }
 
+TEST_F(CommandLineTest, OpensADirectoryAndIgnoresAnEmptyParameter) {
+    std::filesystem::create_directory(folder / "old mail");
+    EXPECT_THAT(Run({"", "old mail"}), ElementsAre("", "/OPEN:" + (folder / "old mail").string()));
+}
+
 TEST_F(CommandLineTest, LimitsTheDepthOfBatchFiles) {
     for (int level = 1; level <= 9; ++level)
         std::ofstream(folder / std::to_string(level))

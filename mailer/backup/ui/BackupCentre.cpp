@@ -88,6 +88,10 @@ void TBackupCentre::Show(State state) {
                              : state == State::Running || state == State::Finished
                                  ? progress_
                                  : waiting_->parentWidget());
+    // Restoring may start on its first page, if the archives contain no accounts.
+    const bool isFollowed = state == State::First ? mode_ != Mode::Restore
+                                                  : state == State::Selection && options_->ChoosesFolders();
+    ok_->setText(Lng(isFollowed ? Text::Next : Text::OK));
     ok_->setEnabled(state <= State::Folders || state == State::Finished);
     cancel_->setEnabled(state != State::Finished);
     if (state == State::Finished) ok_->setFocus();

@@ -17,6 +17,7 @@
 #include "core/Ascii.h"
 #include "core/LocalTime.h"
 #include "store/config/Settings.h"
+#include "ui/base/EmptyPane.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/MessageBoxes.h"
@@ -153,6 +154,7 @@ RestorePage::RestorePage(Services& services) : services_(services) {
     list_->setRootIsDecorated(false);
     list_->setHeaderLabels({Lng(NamedText::ArchiveColumnFile), Lng(NamedText::ArchiveColumnDate),
                             Lng(NamedText::ArchiveColumnComment), Lng(NamedText::ArchiveColumnPath)});
+    CoverWhenEmpty(*list_, "view_list_text", Lng(NamedText::RestoreNoArchives));
     list_->setContextMenuPolicy(Qt::ActionsContextMenu);
     QHBoxLayout* row = AddRow(layout);
     const auto addCommand = [&](const char* name, TextId caption, Qt::Key key, std::function<void()> action) {
@@ -327,6 +329,7 @@ void ProgressPage::ShowResult(const QString& title, const JobResult& result) {
     for (QWidget* widget : std::initializer_list<QWidget*>{step_, meter_, disks_}) widget->hide();
     std::vector<std::string> lines = result.problems;
     lines.insert(lines.end(), result.notes.begin(), result.notes.end());
+    report_->setAccessibleName(title);
     report_->setPlainText(QString::fromStdString(Join(lines, "\n\n")));
     report_->setVisible(!lines.empty());
 }

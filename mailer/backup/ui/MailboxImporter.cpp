@@ -145,6 +145,7 @@ TMailboxImporter::TMailboxImporter(Services& services, Ref<TUser> account, QWidg
     page = addPage("Finished", Lng(NamedText::ImporterFinished));
     reportText_ = Add<QPlainTextEdit>(page, "mReport");
     reportText_->setReadOnly(true);
+    reportText_->setAccessibleName(Lng(NamedText::ImporterFinished));
 
     row = AddRow(layout);
     row->addStretch();

@@ -166,6 +166,7 @@ private:
         split->addWidget(source_);
         split->setSizes({300, 160});
         source_->setPlaceholderText(Lng(NamedText::CfSourceHint));
+        source_->setAccessibleName(source_->placeholderText());
         sourceTimer_.setSingleShot(true);
         sourceTimer_.setInterval(400);
         connect(source_, &QPlainTextEdit::textChanged, &sourceTimer_, qOverload<>(&QTimer::start));

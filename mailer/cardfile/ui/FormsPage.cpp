@@ -77,12 +77,7 @@ public:
         page_ = Holder(Column({list_, buttons}));
         page_->setObjectName("tsCardfiles");
         page_->layout()->setContentsMargins({});
-        auto* empty = new EmptyPane("pnEmpty", "view_list_text", Lng(NamedText::CfNoForms));
-        (new QVBoxLayout(list_->viewport()))->addWidget(empty);
-        const auto showEmpty = [list = list_, empty] { empty->setVisible(list->topLevelItemCount() == 0); };
-        for (const auto changed : {&QAbstractItemModel::rowsInserted, &QAbstractItemModel::rowsRemoved})
-            QObject::connect(list_->model(), changed, empty, showEmpty);
-        showEmpty();
+        CoverWhenEmpty(*list_, "view_list_text", Lng(NamedText::CfNoForms));
         list_->setCurrentItem(list_->topLevelItem(0));
     }
 

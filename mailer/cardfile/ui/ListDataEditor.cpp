@@ -29,6 +29,7 @@ public:
         for (const ListField& field : list.fields) titles += ToQt(field.name);
         grid_ = MakeGrid("sgData", titles, GridKind::Editable);
         grid_->setColumnWidth(0, 50);
+        grid_->setAccessibleName(windowTitle());
         for (int i = 0; i < std::ssize(list.fields); ++i)
             grid_->setColumnWidth(i + 1, list.fields[i].editWidth);
         for (std::size_t row = 0; row < list.RowCount(); ++row) AddRow(list.GetRow(row));
@@ -185,6 +186,7 @@ bool EditListStructure(QWidget* owner, TListData& list) {
                                    Lng(NamedText::CfEditWidth), Lng(NamedText::CfVisualWidth)},
                                   GridKind::Editable);
     grid->setColumnWidth(0, 50);
+    grid->setAccessibleName(dialog.windowTitle());
     grid->horizontalHeader()->setSectionResizeMode(1, QHeaderView::Stretch);
     TListData edited = list;
     std::vector<ListField>& fields = edited.fields;

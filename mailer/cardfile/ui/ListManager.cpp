@@ -22,6 +22,7 @@ public:
         : OkCancelDialog(owner, "fm_CfLists", Lng(NamedText::CfLists)), services_(services) {
         OkButton().setText(Lng(NamedText::CfSave));
         canAccept = [this] { return Save(); };
+        grid_->setAccessibleName(windowTitle());
         grid_->horizontalHeader()->setSectionResizeMode(0, QHeaderView::Stretch);
         Content().addLayout(
             Line({{grid_, 1},

@@ -33,8 +33,10 @@ public:
         filter_->hide();
         FillRows();
 
-        for (QWidget* control : std::initializer_list<QWidget*>{grid_, filter_})
+        for (QWidget* control : std::initializer_list<QWidget*>{grid_, filter_}) {
             control->installEventFilter(this);
+            control->setAccessibleName(Lng(NamedText::CfListData));
+        }
         connect(filter_, &QLineEdit::textChanged, this, &TfmCfList::FillRows);
         connect(grid_, &QTableWidget::cellDoubleClicked, this, &TfmCfList::RowChosen);
         connect(grid_->horizontalHeader(), &QHeaderView::sectionResized, this,

@@ -109,6 +109,7 @@ ParametersPage::ParametersPage(const std::vector<TCardFileParam>& parameters)
       details_(Named<QTabWidget>("pcDetails")),
       template_(Named<QPlainTextEdit>("eDefaultTemplate")) {
     for (const TCardFileParam& parameter : parameters) entries_.push_back({parameter});
+    grid_->setAccessibleName(Lng(NamedText::CfParameters));
     details_->addTab(MakeStandardPage(), Lng(NamedText::CfStandard));
     details_->addTab(template_, Lng(NamedText::CfTemplate));
     template_->setTabChangesFocus(true);

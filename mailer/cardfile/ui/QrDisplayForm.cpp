@@ -184,6 +184,7 @@ TQRDisplayForm::TQRDisplayForm(const PayloadFields& remembered)
     for (int i = 0; i < pages_->count(); ++i)
         selector->addItem(new QListWidgetItem(NoGlyph(*selector), pages_->tabText(i)));
     selector->setSpacing(2);
+    selector->setAccessibleName(windowTitle());
     selector->setFixedWidth(selector->sizeHintForColumn(0) + 48);
     selector->setCurrentRow(0);
     pages_->tabBar()->hide();

@@ -110,6 +110,7 @@ TFmMessageDelay::TFmMessageDelay(QWidget* owner, const platform::Clock& clock)
     };
     addPair(NamedText::EdTemplateMacro, macro_, apply);
     addPair(NamedText::EdTestMoment, testDate_, testTime_);
+    testTime_->setAccessibleName(Lng(NamedText::EdTestMoment).remove(u'&'));
     details->addRow(testInfo_);
     form->addRow(details->parentWidget());
     details_ = details->parentWidget();
@@ -125,9 +126,10 @@ TFmMessageDelay::TFmMessageDelay(QWidget* owner, const platform::Clock& clock)
     }
 
     auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
-    Named(buttons->button(QDialogButtonBox::Ok), "bOK")->setDefault(true);
+    QPushButton* ok = Named(buttons->button(QDialogButtonBox::Ok), "bOK");
     more_ = Named(buttons->addButton(Lng(Text::More), QDialogButtonBox::ResetRole), "bMore");
     form->addRow(buttons);
+    ok->setDefault(true); // Without effect before the button is in the dialog.
     connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
     connect(more_, &QPushButton::clicked, this, [this] { ShowDetails(!ShowsDetails()); });

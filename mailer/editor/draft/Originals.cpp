@@ -3,6 +3,7 @@
 #include "core/Texts.h"
 #include "crypto/TemporaryFile.h"
 #include "editor/draft/TextNames.h"
+#include "message/content/Secrecy.h"
 #include "store/actions/MailActions.h"
 #include "templates/makers/OwnMessageHelp.h"
 
@@ -48,6 +49,12 @@ Result<std::vector<Ref<TAttach>>> CopyAsAttachments(const templates::TemplateHel
         part->fileName = (parts.size() < 10 ? "Message0" : "Message") + std::to_string(parts.size()) + ".eml";
     }
     return parts;
+}
+
+bool IsDecryptedCopy(const Ref<TAttach>& message) {
+    constexpr std::uint64_t kHeaderBytes = 64 * 1024;
+    const auto start = BodyWithin(message->body, 0, std::min(kHeaderBytes, message->GetSize().bytes))->Open();
+    return start && SecrecyOf(TMsgContent(ParseRFCMessage(ReadAll(**start).ValueOr({})))).isSecret;
 }
 
 Status PassOn(const templates::TemplateHelp& help, templates::TMsgAutoMaker& maker,

@@ -30,6 +30,9 @@ Result<std::vector<Ref<TAttach>>> CopyAsAttachments(
     const templates::TemplateHelp& help, const std::vector<OriginalRef>& originals, std::stop_token stop,
     MessageCopy::Attachments files = MessageCopy::Attachments::Keep);
 
+// Whether an attached message is the copy of a decrypted one, which may only leave encrypted.
+bool IsDecryptedCopy(const Ref<TAttach>& message);
+
 // Runs a maker that forwards or redirects the original, and then flags the original as forwarded.
 Status PassOn(const templates::TemplateHelp& help, templates::TMsgAutoMaker& maker,
               const OriginalRef& original, std::stop_token stop);

@@ -84,6 +84,7 @@ void TMsgTagger::BuildControls() {
     setWindowTitle(Lng(NamedText::TaggerCaption));
     tag_->setObjectName(QStringLiteral("eTag"));
     selected_->setObjectName(QStringLiteral("lTags"));
+    selected_->setAccessibleName(Lng(NamedText::TaggerSelected).remove(u'&'));
     available_->setObjectName(QStringLiteral("tlFrame"));
     available_->SetNoSelect(true);
     available_->SetUserCharSetStr("utf-8");

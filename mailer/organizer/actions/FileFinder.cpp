@@ -12,13 +12,19 @@
 
 #include "core/Ascii.h"
 #include "core/FileNames.h"
+#include "core/Texts.h"
 #include "core/platform/FileDescriptor.h"
+#include "organizer/actions/TextNames.h"
 
 namespace mailer::organizer {
 
 namespace fs = std::filesystem;
 
 namespace {
+
+std::pair<std::uint64_t, std::uint64_t> IdentityOf(const struct stat& status) {
+    return {status.st_dev, status.st_ino};
+}
 
 bool HasRested(const FoundFile& file) {
     struct stat status {};
@@ -56,6 +62,15 @@ std::string VersionOf(const fs::path& file) {
            std::to_string(status.st_mtim.tv_nsec);
 }
 
+Result<std::unique_ptr<platform::File>> OpenFound(const FoundFile& file) {
+    Result<std::unique_ptr<platform::File>> opened =
+        platform::File::Open(file.path, platform::OpenMode::Read);
+    struct stat status {};
+    if (opened && (::fstat((*opened)->Handle(), &status) != 0 || IdentityOf(status) != file.identity))
+        return Error(ErrorKind::Refused, FormatText(NamedText::SchFileExchanged, file.path.string()));
+    return opened;
+}
+
 std::vector<FoundFile> TFileFinder::Find(std::stop_token stop) const {
     const std::string included = ReplaceAll(masks, ";", ","), excluded = ReplaceAll(excludedMasks, ";", ",");
     const bool takesAll = included.find_first_not_of(", ") == included.npos;
@@ -73,7 +88,9 @@ std::vector<FoundFile> TFileFinder::Find(std::stop_token stop) const {
                     queue.push_back(entry.path());
             } else if (!version.empty() && (takesAll || MatchFileMasks(name, included)) &&
                        (excluded.empty() || !MatchFileMasks(name, excluded))) {
-                files.push_back({entry.path(), version});
+                struct stat status {};
+                ::lstat(entry.path().c_str(), &status);
+                files.push_back({entry.path(), version, IdentityOf(status)});
             }
         }
     }

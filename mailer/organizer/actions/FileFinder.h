@@ -1,18 +1,28 @@
 #pragma once
 
 #include <chrono>
+#include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <memory>
 #include <stop_token>
 #include <string>
+#include <utility>
 #include <vector>
+
+#include "core/platform/File.h"
 
 namespace mailer::organizer {
 
 struct FoundFile {
     std::filesystem::path path;
-    std::string version; // See VersionOf.
+    std::string version;                                   // See VersionOf.
+    std::pair<std::uint64_t, std::uint64_t> identity = {}; // its device and number there
 };
+
+// Opens the file that was found. Others may write to its directory, so it fails if another file or a link has
+// taken its place.
+Result<std::unique_ptr<platform::File>> OpenFound(const FoundFile& file);
 
 // Returns a text that changes whenever the file is written; empty if it is not a regular file.
 std::string VersionOf(const std::filesystem::path& file);

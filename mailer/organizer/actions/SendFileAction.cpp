@@ -32,6 +32,25 @@ Status FileError(const fs::path& file, const std::error_code& error) {
     return platform::SystemError(FormatText(NamedText::SchCannotMoveFile, file.string()), error.value());
 }
 
+// The bytes of a file that was found, whatever its path leads to by now.
+class FoundBody final : public BodySource {
+public:
+    explicit FoundBody(FoundFile file) : file_(std::move(file)) {}
+
+    Result<std::unique_ptr<InputStream>> Open() const override {
+        Result<std::unique_ptr<platform::File>> file = OpenFound(file_);
+        if (!file) return file.error();
+        return std::make_unique<FileInput>(std::move(*file));
+    }
+    Size GetSize() const override {
+        const Result<std::unique_ptr<platform::File>> file = OpenFound(file_);
+        return {file ? (*file)->Size().ValueOr(0) : 0, true};
+    }
+
+private:
+    const FoundFile file_;
+};
+
 // Adds a number to the target's name if it exists.
 Status MoveFile(const fs::path& file, const fs::path& wanted) {
     std::error_code error;
@@ -132,7 +151,7 @@ Status TSendFileAction::HandleFiles(const fs::path& directory, ActionRun& run) c
     // A file that cannot be read does not hold up the others of its message.
     std::erase_if(files, [&](const FoundFile& file) {
         if (!isMailed) return false;
-        const auto opened = platform::File::Open(file.path, platform::OpenMode::Read);
+        const auto opened = OpenFound(file);
         return !succeeded(opened ? Status() : opened.error());
     });
     const std::size_t groupSize = isMailed && !Get(F::SeparateFiles) ? files.size() : 1;
@@ -176,7 +195,8 @@ Status TSendFileAction::MailFiles(std::span<const FoundFile> files, HandledFiles
                       [&](const FoundFile& file) { return handled.GetParts(file).contains(partOf(file)); });
         if (due.empty()) continue;
         std::vector<Ref<TAttach>> attachments;
-        for (const FoundFile& file : due) attachments.push_back(TAttach::FromFile(file.path));
+        for (const FoundFile& file : due)
+            attachments.emplace_back(TAttach::FromFile(file.path))->body = std::make_shared<FoundBody>(file);
         Status made = MakeMessage(help, recipients, std::move(attachments), run);
         if (made && lists->size() > 1) {
             for (const FoundFile& file : due) handled.AddParts(file, {partOf(file)});

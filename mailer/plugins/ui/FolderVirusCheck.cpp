@@ -178,6 +178,7 @@ private:
         }
         log_->setObjectName("eLog");
         log_->setReadOnly(true);
+        log_->setAccessibleName(windowTitle());
         for (QWidget* page : std::initializer_list<QWidget*>{setup_, progress_, log_}) book_->addWidget(page);
     }
 

@@ -20,6 +20,7 @@ using preferences::ItemList;
 
 namespace {
 
+constexpr int kWidestName = 28; // characters
 constexpr int kStatusColumn = 2, kScopeColumn = 3, kPathColumn = 4;
 
 }
@@ -30,9 +31,11 @@ ItemList* MakeLibraryList(const char* name, bool showsScope) {
                             NamedText::LibraryScope, NamedText::LibraryPath});
     list->View().setColumnHidden(kScopeColumn, !showsScope);
     list->View().setTextElideMode(Qt::ElideMiddle);
-    // A long path gives way to the name.
-    list->View().header()->setSectionResizeMode(QHeaderView::ResizeToContents);
-    list->View().header()->setSectionResizeMode(kPathColumn, QHeaderView::Stretch);
+    // A long path gives way to the name, which leaves it some space.
+    QHeaderView& header = *list->View().header();
+    header.setMaximumSectionSize(header.fontMetrics().averageCharWidth() * kWidestName);
+    header.setSectionResizeMode(QHeaderView::ResizeToContents);
+    header.setSectionResizeMode(kPathColumn, QHeaderView::Stretch);
     return list;
 }
 
@@ -47,6 +50,7 @@ void ShowLibraries(ItemList& list, const std::vector<LibraryRow>& rows, int sele
     }
     list.SetRows(texts, selected);
     for (int index = 0; const LibraryRow& row : rows) {
+        list.Row(index).setToolTip(0, LiteralToolTip(QString::fromStdString(row.name)));
         list.Row(index).setToolTip(kStatusColumn, LiteralToolTip(QString::fromStdString(row.problem)));
         list.Row(index++).setToolTip(kPathColumn, LiteralToolTip(QString::fromStdString(row.path)));
     }

@@ -317,6 +317,10 @@ MakerResult TFormattedMaker::CreateMaker(std::stop_token stop) {
 // The account cannot sign for the original sender.
 void TFormattedMaker::OverrideTemplate(TMessageMakerTpl& maker) const {
     if (keepHeader) maker.options.sign = false;
+    // A copy of decrypted text may leave only as the text itself may.
+    const Result<Ref<TMsgContent>> original = source_ ? source_->GetContent() : Ref<TMsgContent>();
+    const std::string record = original && *original ? (*original)->Headers().Value(kDecryptedField) : "";
+    if (!record.empty()) maker.SetHeader(kDecryptedField, record);
 }
 
 Result<TMsgAutoMaker::MadeMessage> TFormattedMaker::Make(std::stop_token stop) {

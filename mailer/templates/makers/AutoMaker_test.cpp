@@ -81,7 +81,8 @@ TEST_F(AutoMaker, RepliesWithTheDefaultTemplate) {
 TEST_F(AutoMaker, ChoosesRecipientsAndSubjects) {
     const std::pair<std::string, std::string> cases[] = {
         {"Reply-To: r@x.y", "To: Bob Stone <r@x.y>\r\n"},
-        {"Reply-To: r@x.y, \"S, T\" <s@x.y>", "To: r@x.y, \"S, T\" <s@x.y>\r\n"},
+        {"Reply-To: r@x.y, \"S, T\" <s@x.y>", "To: r@x.y\r\n"},
+        {"Reply-To: \"S, T\" <s@x.y>, r@x.y", "To: \"S, T\" <s@x.y>\r\n"},
         {"Reply-To: \"/etc/passwd\" <FILE>", "To: Bob Stone <bob@x.y>\r\n"},
         {"Reply-To: =?utf-8?q?=22/etc/passwd=22=3CFILE=3E?=", "To: Bob Stone <bob@x.y>\r\n"},
         {"Subject: Re[2]: RE: x", "Subject: Re[4]: x\r\n"},
@@ -191,6 +192,16 @@ TEST_F(AutoMaker, CarriesTheOriginalAlong) {
         EXPECT_THAT(kept, HasSubstr(expected));
     EXPECT_EQ(ParseRFCMessage(kept).Headers().Subject(), "New: Plans");
     EXPECT_THAT(kept, Not(HasSubstr("Ann")));
+
+    for (const bool keepsHeader : {false, true}) {
+        TFormattedMaker ofSecret(help,
+                                 Receive(kLetter, "X-Jox-Decrypted: S/MIME; unchecked\r\n\r\nsecret\r\n"));
+        ofSecret.keepHeader = keepsHeader;
+        ofSecret.templateText = "%TEXT";
+        const std::string made = Make(ofSecret);
+        EXPECT_THAT(made, HasSubstr("secret"));
+        EXPECT_EQ(ParseRFCMessage(made).Headers().Raw("X-Jox-Decrypted"), "S/MIME; unchecked");
+    }
 
     TAutoRCRMaker receipt(help, source);
     receipt.templateText = ann->GetTemplate(AccountProperty::ConfirmationTemplate);

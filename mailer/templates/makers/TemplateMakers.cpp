@@ -195,7 +195,11 @@ std::string TMsgReplyMaker::MakeSubject(std::string_view originalSubject) const 
 }
 
 std::string TMsgReplyMaker::GetRecipients(const TMsgContent& original) const {
-    return GetReplyRecipients(original, Account());
+    const std::string recipients = GetReplyRecipients(original, Account());
+    if (options.automatic != MakerOptions::Automatic::Replied) return recipients;
+    // Otherwise one forged message with many senders would make this account write to all of them.
+    const TRFCAddressList list(recipients);
+    return list.size() > 1 ? list[0].GetFullText() : recipients;
 }
 
 std::string TMsgForwardMaker::MakeSubject(std::string_view originalSubject) const {

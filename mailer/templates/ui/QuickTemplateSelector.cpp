@@ -23,6 +23,7 @@ TQTSelector::TQTSelector(const MailStore& store, const TUser& account, QString s
     resize(540, 380);
     search_->setObjectName("eSearch");
     list_->setObjectName("lvTemplates");
+    list_->setAccessibleName(Lng(NamedText::QtAvailable).remove(u'&'));
     list_->setRootIsDecorated(false);
     list_->setHeaderLabels(
         {Lng(Text::NameCaption), Lng(NamedText::QtDescriptionColumn), Lng(NamedText::QtAccountColumn)});

@@ -8,6 +8,7 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QScopedValueRollback>
+#include <QScreen>
 #include <QSplitter>
 #include <QStackedWidget>
 #include <QVBoxLayout>
@@ -234,7 +235,7 @@ void TQTemplatesEditor::RestorePlacement() {
         listWidth = 40;
         for (int i = 0; i < tree_->Columns().Count(); ++i) listWidth += tree_->Columns().GetWidth(i);
     }
-    resize(listWidth + 560, 660);
+    resize(QSize(listWidth + 560, 660).boundedTo(screen()->availableSize()));
     const QRect place(settings.Get<"LastQTEditorPosX">(), settings.Get<"LastQTEditorPosY">(),
                       settings.Get<"LastQTEditorSizeX">(), settings.Get<"LastQTEditorSizeY">());
     if (!place.isEmpty()) PlaceFormOnScreen(*this, place);

@@ -199,6 +199,7 @@ public:
         bar_->setObjectName("pBar");
         log_->setObjectName("eLog");
         log_->setReadOnly(true);
+        log_->setAccessibleName(windowTitle());
         for (QWidget* widget : std::initializer_list<QWidget*>{bar_, log_})
             process_->Get<QWidget>("pnLog").layout()->addWidget(widget);
         process_->SetShown("lRefComplete", false);

@@ -1,5 +1,6 @@
 #include "ui/base/EmptyPane.h"
 
+#include <QAbstractItemView>
 #include <QLabel>
 #include <QPainter>
 #include <QStackedLayout>
@@ -62,6 +63,17 @@ void EmptyPane::SetContent(QWidget* content) {
     if (!content) return;
     layout_->setCurrentIndex(layout_->addWidget(content));
     setFocusProxy(content);
+}
+
+void CoverWhenEmpty(QAbstractItemView& list, const char* glyph, const QString& text) {
+    auto* pane = new EmptyPane("pnEmpty", glyph, text);
+    (new QVBoxLayout(list.viewport()))->addWidget(pane);
+    const auto update = [&list, pane] { pane->setVisible(list.model()->rowCount() == 0); };
+    using Model = QAbstractItemModel;
+    QObject::connect(list.model(), &Model::rowsInserted, pane, update);
+    QObject::connect(list.model(), &Model::rowsRemoved, pane, update);
+    QObject::connect(list.model(), &Model::modelReset, pane, update);
+    update();
 }
 
 }

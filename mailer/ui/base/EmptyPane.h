@@ -2,6 +2,7 @@
 
 #include <QFrame>
 
+class QAbstractItemView;
 class QLabel;
 class QStackedLayout;
 
@@ -23,5 +24,8 @@ private:
     QLabel* label_;
     QWidget* content_ = nullptr;
 };
+
+// Covers a list with a glyph and a text for as long as it has no rows.
+void CoverWhenEmpty(QAbstractItemView& list, const char* glyph, const QString& text);
 
 }

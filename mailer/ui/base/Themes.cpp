@@ -6,6 +6,7 @@
 #include <QProxyStyle>
 #include <QStyleFactory>
 #include <QStyleOption>
+#include <algorithm>
 
 #include "ui/base/Colors.h"
 #include "ui/base/Glyphs.h"
@@ -49,6 +50,18 @@ public:
         if (element == PE_IndicatorRadioButton) DrawOutline(*option, *painter, indicator, 100);
     }
 
+    // Fusion's fields and buttons differ by a pixel or two, which shows when they are side by side.
+    QSize sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& contents,
+                           const QWidget* widget) const override {
+        QSize size = QProxyStyle::sizeFromContents(type, option, contents, widget);
+        const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
+        const bool isField = type == CT_PushButton || type == CT_ComboBox || type == CT_SpinBox ||
+                             (type == CT_LineEdit && frame && frame->lineWidth > 0);
+        if (isField && option)
+            size.setHeight(std::max({size.height(), option->fontMetrics.height() + 9, kSmallIcon + 8}));
+        return size;
+    }
+
     int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                   QStyleHintReturn* data) const override {
         // Only some desktops ask for these icons, and Qt would take them from another set than our glyphs.
@@ -66,6 +79,7 @@ public:
     }
 
 private:
+    static constexpr int kSmallIcon = 16;
     static constexpr double kFrameContrast = 0.25, kIndicatorContrast = 0.5;
 
     // Only the selected tab has a shape: the colour of the content, with a line at its outer edge.

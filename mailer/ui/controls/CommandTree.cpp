@@ -51,6 +51,7 @@ CommandTree::CommandTree(const TPropertyManager& manager,
     auto* filter = new QLineEdit;
     filter->setObjectName("eActionFilter");
     filter->setPlaceholderText(Lng(NamedText::CstSearchCommands));
+    filter->setAccessibleName(filter->placeholderText());
     filter->setClearButtonEnabled(true);
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});

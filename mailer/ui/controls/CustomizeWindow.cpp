@@ -10,6 +10,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QScreen>
 #include <QSignalBlocker>
 #include <QTabWidget>
 #include <QToolButton>
@@ -106,7 +107,7 @@ CustomizeWindow::CustomizeWindow(TGUIController& controller, QWidget* window, Na
     auto* all = new QVBoxLayout(this);
     all->addWidget(tabs);
     all->addWidget(buttons);
-    resize(1080, 660);
+    resize(QSize(1080, 660).boundedTo(screen()->availableSize()));
     LoadFormSizes(*this, "\\Customizer2");
 
     FillBars(layout);

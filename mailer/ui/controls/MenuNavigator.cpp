@@ -87,6 +87,8 @@ void TSearchForm::BuildControls() {
     memo_->setTabChangesFocus(true);
     tree_ = MakeTree("TreeView1", {});
     tree_->hide();
+    for (QWidget* results : std::initializer_list<QWidget*>{memo_, tree_})
+        results->setAccessibleName(windowTitle());
     navigate_ = button("Bt_Navigate", NamedText::NavigatorNavigate, &TSearchForm::Navigate);
     execute_ = button("Bt_Do", NamedText::NavigatorExecute, &TSearchForm::Execute);
 

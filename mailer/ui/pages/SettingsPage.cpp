@@ -98,6 +98,12 @@ void SettingsPage::Place(Control& control) {
         caption = new QLabel(isLabel ? Lng(row.caption).remove(u'&') : Lng(row.caption));
         if (!isLabel) caption->setBuddy(widget);
         control.labels.push_back(caption);
+    } else if (!CarriesItsCaption(row) && widget->accessibleName().isEmpty()) {
+        // Screen readers need a name for the field beside or below a check box or radio button.
+        const Control* named = Find(row.dependsOn);
+        if (!named && !controls_.empty()) named = &controls_.back();
+        if (named && named->row->caption && CarriesItsCaption(*named->row))
+            widget->setAccessibleName(Lng(named->row->caption).remove(u'&'));
     }
 
     const bool continues = row.sameLine && !controls_.empty();
@@ -112,6 +118,9 @@ void SettingsPage::Place(Control& control) {
         if (caption) caption->setContentsMargins(control.indent, 0, 0, 0);
         layout_->addRow(caption ? caption : new QLabel, line);
     }
+    // Qt measures a caption with kerning, but draws one with an underlined letter without it, and cuts it
+    // off.
+    if (caption) caption->setMinimumWidth(caption->sizeHint().width() + 2);
     for (QWidget* part : control.field.widgets) line->addWidget(part, part == widget && FillsItsLine(row));
     if (row.unit) line->addWidget(control.labels.emplace_back(new QLabel(Lng(row.unit))));
     line->addStretch(0);

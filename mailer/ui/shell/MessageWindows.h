@@ -40,6 +40,7 @@ struct ComposeRequest {
     std::optional<std::string> body = {};
     std::vector<std::filesystem::path> files = {}; // to attach; never taken from a message or a link
     std::string charset = {};
+    bool isSecret = false; // The files were decrypted, so the message is to be encrypted.
     // Only then may a recipient stand for an address book group or a file. Never set it for a link.
     bool recipientsChosenByUser = false;
 };

@@ -210,6 +210,12 @@ AttachmentActions::~AttachmentActions() = default;
 
 void AttachmentActions::Run(AttachAction action, AttachmentRequest request) {
     if (request.parts.empty() || (action == AttachAction::Delete && !request.message)) return;
+    // Not every caller knows how the message was protected.
+    if (request.message) {
+        request.isDecrypted |= SecrecyOf(*request.message).isSecret;
+        for (const Ref<TAttach>& part : request.message->Parts())
+            request.integrity = std::max(request.integrity, IntegrityOf(*part));
+    }
     switch (action) {
         case AttachAction::Open:
             return Open(request, OpenVerb::Open);
@@ -393,7 +399,7 @@ void AttachmentActions::SendTo(const AttachmentRequest& request) {
     if (!made) return ShowMessage(request.owner, Lng(NamedText::AttachNoPrivateFolder), PromptIcon::Error);
     const auto write = [copies = sentCopies_.emplace_back(std::move(*made)),
                         request]() -> Result<ComposeRequest> {
-        ComposeRequest message{.folder = request.folder};
+        ComposeRequest message{.folder = request.folder, .isSecret = request.isDecrypted};
         for (const Ref<TAttach>& part : request.parts) {
             const Result<fs::path> copy = copies->Add(*WithReadableName(*part));
             if (!copy) return copy.error();

@@ -16,6 +16,7 @@
 #include <span>
 
 #include "html/hints/HtmlHints.h"
+#include "ui/base/EmptyPane.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
@@ -116,6 +117,8 @@ QWidget* Tfm_DwnldUrlMngr::MakePendingPane() {
     pending_->setSelectionMode(QAbstractItemView::ExtendedSelection);
     pending_->setColumnCount(2);
     pending_->setColumnWidth(0, 260);
+    pending_->setAccessibleName(Lng(NamedText::DlBlocked));
+    CoverWhenEmpty(*pending_, "viewimage", Lng(NamedText::DlNothingBlocked));
     auto* buttons = new QVBoxLayout;
     const auto hasSelection = [this] { return !pending_->selectedItems().empty(); };
     const auto hasAny = [this] { return !downloads_.Blocked().empty(); };
@@ -148,6 +151,7 @@ QWidget* Tfm_DwnldUrlMngr::MakePendingPane() {
 
 QWidget* Tfm_DwnldUrlMngr::MakeRulePane() {
     rules_->setRootIsDecorated(false);
+    rules_->setAccessibleName(Lng(NamedText::DlRules));
     rules_->setHeaderLabels({Lng(Text::Enable), Lng(Text::AF), Lng(Text::Source), Lng(Text::Condition),
                              Lng(Text::PictureRuleTextColumn)});
     auto* buttons = new QVBoxLayout;

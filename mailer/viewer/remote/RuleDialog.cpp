@@ -62,6 +62,7 @@ TfmDownloadRule::TfmDownloadRule(const TImgDlRule& rule, const std::vector<std::
     showsExamples_->setObjectName("cbShowExample");
     showsExamples_->setChecked(true);
     examples_->setHeaderHidden(false);
+    examples_->setAccessibleName(showsExamples_->text().remove(u'&'));
     examples_->setHeaderLabels({Lng(Text::AF), Lng(Text::Url)});
     examples_->setRootIsDecorated(false);
     for (const std::string& url : examples) new QTreeWidgetItem(examples_, {{}, QString::fromStdString(url)});

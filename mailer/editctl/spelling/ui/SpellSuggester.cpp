@@ -52,6 +52,7 @@ TWMESpellSuggester::TWMESpellSuggester(QWidget* owner, Services& services, TWMES
     form->addRow(Lng(NamedText::SpNotInDictionary), word_);
     form->addRow(Lng(NamedText::SpChangeTo), change_);
     form->addRow(Lng(NamedText::SpSuggestions), suggestions_);
+    suggestions_->setAccessibleName(Lng(NamedText::SpSuggestions).remove(u'&'));
     form->addRow(Lng(NamedText::SpAddWordsTo), dictionary_);
 
     auto* buttons = new QVBoxLayout;

@@ -166,6 +166,7 @@ QWidget* RulePages::MakeGeneralPage() {
 QWidget* RulePages::MakeActionPanel() {
     auto* panel = Named(new QWidget, "pnNormalActions");
     actionList_ = Named(new QListWidget, "lActions");
+    actionList_->setAccessibleName(Lng(NamedText::CreatorActions));
     actionList_->setDragDropMode(QAbstractItemView::InternalMove);
     actionList_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     auto* row = new QHBoxLayout;

@@ -81,7 +81,7 @@ TConnectMonitor::TConnectMonitor(Services& services)
     if (auto* dialUp = services.interfaces.Find<dialup::DialUpFeature>())
         all->addWidget(dialUp->CreatePanel(this));
     all->addLayout(MakeButtons());
-    resize(800, 200);
+    resize(840, 200);
     LoadFormSizes(*this, kFormSection);
     services.controller.ApplyLayoutCollection("ConnectionCentre"_id, this, {commands_.get()});
 

@@ -82,7 +82,9 @@ int TXTTaskColumns::DefaultWidth(int column) const {
     return column == kTask       ? kNameWidth
            : column == kProgress ? kProgressWidth
            : column == kEntry    ? kEntryWidth
-                                 : WidthForText(column == kMessage ? "999 / 9,999" : "9,999.9");
+                                 : WidthForText(column == kMessage    ? "999 / 9,999"
+                                                : column == kTransfer ? "9,999 bytes"
+                                                                      : "9,999.9");
 }
 
 int TXTTaskColumns::GlyphsWidth() const { return kCellMargin + 2 * kGlyphSize; }

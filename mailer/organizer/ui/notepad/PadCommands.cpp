@@ -106,6 +106,7 @@ PadCommands::PadCommands(Services& services, PadPage& page, TPropertyCollection&
     // The layout puts these two into a toolbar.
     quickSearch_->setObjectName("eSearch");
     quickSearch_->setPlaceholderText(Lng(NamedText::PadQuickSearch));
+    quickSearch_->setAccessibleName(quickSearch_->placeholderText());
     quickSearch_->setMaximumWidth(window.fontMetrics().averageCharWidth() * 28);
     quickSearch_->hide();
     connect(quickSearch_, &QLineEdit::returnPressed, this,

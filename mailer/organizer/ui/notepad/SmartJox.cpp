@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QCloseEvent>
+#include <QScreen>
 #include <QTabWidget>
 #include <QTimer>
 
@@ -63,7 +64,7 @@ TSmartJox::TSmartJox(OrganizerContext& context)
     context.services.controller.ApplyLayoutCollection("SmartPad"_id, this, {commands_.get()});
     runner_.UpdateEnabled();
     ShowOptions();
-    resize(960, 620);
+    resize(QSize(1240, 680).boundedTo(screen()->availableSize())); // The list of tasks has wide columns.
     LoadFormSizes(*this, kPlacement);
     QTimer::singleShot(0, pads_, [this] { pads_->OfferLeftOverCopies(); });
 }

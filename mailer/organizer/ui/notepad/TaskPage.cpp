@@ -12,6 +12,7 @@
 
 #include "core/LocalTime.h"
 #include "core/platform/RequestQueue.h"
+#include "organizer/TimeUtil.h"
 #include "organizer/ui/Controls.h"
 #include "organizer/ui/events/ActionPanel.h"
 #include "organizer/ui/events/EventEdit.h"
@@ -112,15 +113,22 @@ TaskPage::TaskPage(OrganizerContext& context, TPropertyCollection& commands)
     title_->setMargin(6);
 
     tasks_->setObjectName("lvTasks");
+    tasks_->setAccessibleName(Lng(NamedText::PadAll));
     tasks_->setModel(model_);
     tasks_->setItemDelegate(tree_->itemDelegate());
     tasks_->setRootIsDecorated(false);
     tasks_->setUniformRowHeights(true);
     tasks_->setAllColumnsShowFocus(true);
     tasks_->installEventFilter(this);
-    const int time = fontMetrics().horizontalAdvance("00/00/0000, 00:00:00, Wed__"), word = time * 11 / 20;
-    for (int column = 0; const int width : {time * 3 / 2, word, time, time, word, time, time})
-        tasks_->setColumnWidth(column++, width);
+    // The longest texts fit, and the description takes the rest.
+    const std::string sample = FormatEventTime({}, EventDay(year(2026) / December / 30) + hours(20));
+    const int time = fontMetrics().horizontalAdvance(QString::fromStdString(sample) + "__");
+    QHeaderView& header = *tasks_->header();
+    header.setStretchLastSection(false);
+    for (int column = 1; column < header.count(); ++column)
+        header.resizeSection(column, column == 1 || column == 4 ? header.sectionSizeHint(column) : time);
+    header.setMinimumSectionSize(fontMetrics().averageCharWidth() * 8);
+    header.setSectionResizeMode(0, QHeaderView::Stretch);
     empty_->setAlignment(Qt::AlignCenter);
     empty_->setEnabled(false);
     (new QVBoxLayout(tasks_->viewport()))->addWidget(empty_);
@@ -180,6 +188,7 @@ void TaskPage::BuildDetails() {
     details_->setObjectName("EventBook");
     text_->setObjectName("eEventText");
     text_->setReadOnly(true);
+    text_->setAccessibleName(Lng(NamedText::PadEvent));
     details_->addTab(text_, Lng(NamedText::PadEvent));
     details_->addTab(actions_, Lng(NamedText::SchActions));
     details_->addTab(links_, Lng(NamedText::SchLinks));

@@ -5,6 +5,7 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QShortcut>
@@ -238,6 +239,8 @@ void TFolderEditor::BuildPages(bool isStandard) {
         auto* widget = new SettingsPage(facts.name, facts.rows, services_.secrets);
         widget->SetPathMacros(PathMacros(services_.dataFolder));
         widget->Fill(shown_);
+        if (auto* memo = widget->findChild<QPlainTextEdit*>("eMemo"))
+            memo->setAccessibleName(Lng(facts.title));
         book_->addWidget(widget);
         auto* item = facts.isChild ? new QTreeWidgetItem(group) : (group = new QTreeWidgetItem(list_));
         item->setText(0, Lng(facts.title));
