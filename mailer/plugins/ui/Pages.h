@@ -21,9 +21,11 @@ std::unique_ptr<PreferenceSection> MakeAntiVirusPage(Services& services, AntiVir
 
 // The working copy that the other two pages share while the dialog is open.
 class PluginDraft;
-// After OK, `committed` gets the plug-ins that are new.
+// After OK, `committed` gets the plug-ins that are new. `closed` is called once the dialog no longer keeps
+// deleted plug-ins loaded.
 std::shared_ptr<PluginDraft> MakePluginDraft(PluginList& plugins,
-                                             std::function<void(const Plugins&)> committed);
+                                             std::function<void(const Plugins&)> committed,
+                                             std::function<void()> closed);
 std::unique_ptr<PreferenceSection> MakePluginPage(Services& services, std::shared_ptr<PluginDraft> draft,
                                                   PreferencePage page);
 

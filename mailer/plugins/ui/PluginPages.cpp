@@ -16,11 +16,17 @@ namespace mailer::plugins {
 
 class PluginDraft {
 public:
-    PluginDraft(PluginList& itsList, std::function<void(const Plugins&)> committed)
+    PluginDraft(PluginList& itsList, std::function<void(const Plugins&)> committed,
+                std::function<void()> closed)
         : list(itsList),
           isLoaded(list.gate.Wait()),
           plugins(list.GetPlugins()),
-          committed_(std::move(committed)) {}
+          committed_(std::move(committed)),
+          closed_(std::move(closed)) {}
+    ~PluginDraft() {
+        plugins.clear();
+        closed_();
+    }
 
     PluginList& list;
     const bool isLoaded; // Otherwise the list is not complete, and must not be stored.
@@ -43,6 +49,7 @@ public:
 
 private:
     const std::function<void(const Plugins&)> committed_;
+    const std::function<void()> closed_;
 };
 
 namespace {
@@ -207,8 +214,9 @@ private:
 }
 
 std::shared_ptr<PluginDraft> MakePluginDraft(PluginList& plugins,
-                                             std::function<void(const Plugins&)> committed) {
-    return std::make_shared<PluginDraft>(plugins, std::move(committed));
+                                             std::function<void(const Plugins&)> committed,
+                                             std::function<void()> closed) {
+    return std::make_shared<PluginDraft>(plugins, std::move(committed), std::move(closed));
 }
 
 std::unique_ptr<PreferenceSection> MakePluginPage(Services& services, std::shared_ptr<PluginDraft> draft,

@@ -125,7 +125,9 @@ void PluginsFeature::AddPages() {
         offers_.push_back(preferences->AddSection(page, [this, page] {
             std::shared_ptr<PluginDraft> draft = draft_.lock();
             if (!draft)
-                draft_ = draft = MakePluginDraft(plugins_, std::bind_front(&PluginsFeature::Welcome, this));
+                draft_ = draft = MakePluginDraft(
+                    plugins_, std::bind_front(&PluginsFeature::Welcome, this),
+                    [this] { services_.mainQueue.Post([this] { windows_.menus.RemoveOrphans(); }); });
             return MakePluginPage(services_, draft, page);
         }));
 }
@@ -171,8 +173,6 @@ void PluginsFeature::Loaded() {
 void PluginsFeature::Welcome(const Plugins& added) {
     for (const auto& plugin : added)
         if (plugin->SetBridge(bridge_.get())) plugin->MainWindowLoaded();
-    // The dialog keeps deleted plug-ins loaded until it has closed.
-    services_.mainQueue.Post([this] { windows_.menus.RemoveOrphans(); });
 }
 
 void PluginsFeature::NotifySelection() {
