@@ -552,6 +552,12 @@ bool TAccountWizard::Finish() {
     TDataContainer settings = account.GetSettings();
     for (const SettingsPage* page : {&email_, &servers_, &login_}) page->Store(settings);
     StoreSpecial(settings);
+    if (!isKept) {
+        // New mail is expected to appear without being asked for.
+        settings.Set(AccountProperty::CheckAtStartup, true);
+        settings.Set(AccountProperty::PeriodicCheck, true);
+        settings.Set(AccountProperty::CheckPeriod, 10);
+    }
     account.SetSettings(settings);
     const Status saved = account.SaveSettings();
     if (saved) StoreConnection();

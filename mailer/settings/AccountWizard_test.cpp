@@ -85,6 +85,9 @@ TEST_F(AccountWizard, MakesASafeAccountFromNameAddressAndPassword) {
     EXPECT_EQ(home->GetReceivePort(), 995);
     EXPECT_EQ(home->GetSmtpPort(), 465);
     EXPECT_TRUE(home->Get(SmtpAuth));
+    EXPECT_TRUE(home->Get(CheckAtStartup));
+    EXPECT_TRUE(home->Get(PeriodicCheck));
+    EXPECT_EQ(home->Get(CheckPeriod), 10);
     EXPECT_EQ(home->GetUserName(), "ann");
     EXPECT_EQ(home->GetPassword(), "hush");
     EXPECT_FALSE(home->Get(PlainLoginAllowed));

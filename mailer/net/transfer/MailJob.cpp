@@ -1,5 +1,7 @@
 #include "net/transfer/MailJob.h"
 
+#include <cctype>
+
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "net/transfer/TextNames.h"
@@ -62,7 +64,12 @@ void MailJob::FailToConnect(const Error& error) {
                 return GetLng(NamedText::AdviceOnline);
         }
     }();
-    const std::string text = advice.empty() ? error.text : error.text + " " + advice;
+    std::string text = error.text;
+    if (!advice.empty()) {
+        // The system's own words, such as "Connection refused", have no full stop.
+        if (!text.empty() && std::isalnum(static_cast<unsigned char>(text.back()))) text += '.';
+        text += " " + advice;
+    }
     Fail(Error(error.kind, text));
 }
 

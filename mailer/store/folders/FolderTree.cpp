@@ -105,16 +105,18 @@ Status FolderTree::FollowBaseFolder(TMailFolder& folder) {
     const fs::path file = folder.handle_->BaseFile(), from = file.parent_path();
     if (file.empty()) return {};
     if (folder.Get(BaseFolder).empty() && folder.Get(BaseName).empty()) folder.Set(BaseName, FreshBaseName());
-    const fs::path to = BaseDir(folder);
     std::error_code ignored;
-    if ((to / file.filename()).lexically_normal() == file.lexically_normal() ||
-        fs::equivalent(from, to, ignored)) {
+    if (!folder.Get(BaseFolder).empty() && !folder.Get(BaseName).empty()) {
         // The usual place follows the account, so it is not stored as a chosen one.
-        if (!folder.Get(BaseFolder).empty() &&
-            fs::equivalent(to, account_->GetHomeDir() / folder.Get(BaseName), ignored))
+        const fs::path usual =
+            fs::weakly_canonical(account_->GetHomeDir() / folder.Get(BaseName) / ".", ignored);
+        if (!usual.empty() && fs::weakly_canonical(BaseDir(folder) / ".", ignored) == usual)
             folder.Set(BaseFolder, {});
-        return {};
     }
+    const fs::path to = BaseDir(folder);
+    if ((to / file.filename()).lexically_normal() == file.lexically_normal() ||
+        fs::equivalent(from, to, ignored))
+        return {};
 
     TUnixMsgBase base(store_.context_.files, file);
     base.BlockWrites(true);

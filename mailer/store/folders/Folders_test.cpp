@@ -236,7 +236,13 @@ TEST(FolderTree, APlaceThatTheUserChoseIsNoLostFolder) {
     EXPECT_EQ(TakeNotices(), Strings());
     for (FolderTree* tree : {&store.Folders(store.Root()), &store.Folders(*store.Accounts().FindUser("Ann"))})
         EXPECT_EQ(*tree->RestoreLostFolders(), 0);
-    EXPECT_EQ(store.FindFolder("\\\\Ann\\Old")->Handle()->OpenBase()->GetCounters()->live, 1);
+    TMailFolder& folder = *store.FindFolder("\\\\Ann\\Old");
+    EXPECT_EQ(folder.Handle()->OpenBase()->GetCounters()->live, 1);
+
+    const std::filesystem::path usual = folder.Account().GetHomeDir() / folder.Get(FolderProperty::BaseName);
+    EXPECT_TRUE(folder.Tree().MoveBaseTo(folder, usual / ""));
+    EXPECT_EQ(folder.Get(FolderProperty::BaseFolder), "");
+    EXPECT_EQ(folder.Handle()->OpenBase()->GetCounters()->live, 1);
 }
 
 TEST(FolderTree, CountersRiseByDifferenceAndWatchersHearOnce) {
