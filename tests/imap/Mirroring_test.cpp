@@ -151,6 +151,21 @@ TEST_P(ImapMaildir, ATypedPasswordIsTriedOnANewConnectionIfTheServerHasHungUp) {
     EXPECT_EQ(hasty.Problem(), "");
 }
 
+TEST_P(ImapMaildir, AServerThatBlocksUsAfterAWrongPasswordIsLeftAlone) {
+    const std::string refusal = "S: * OK [CAPABILITY IMAP4rev1]\nC: 00001 LOGIN *\nS: 00001 NO wrong\nCLOSE";
+    net::testing::ScriptedServer blocking({refusal, "CLOSE"});
+    Account().Set(AccountProperty::ImapPort, blocking.Port());
+    engine->transfer.askLogin = [](const TUser&, const net::Login& known, const std::string&) {
+        return LoginAnswer{{known.user, "right"}};
+    };
+    engine->service->RequestFolderContents(*Inbox().Handle(), true);
+    const auto account = engine->service->FindAccount(Account());
+    ASSERT_TRUE(account->GetSession());
+    EXPECT_TRUE(Eventually([&] { return !account->GetSession(); }));
+    engine.reset();
+    EXPECT_EQ(blocking.Problem(), "");
+}
+
 TEST_P(Imap, ARefusedSummaryLeavesTheRestOfTheListingToGoOn) {
     Other("add('INBOX', 'a')");
     ASSERT_TRUE(engine->Sync(Inbox()));

@@ -217,8 +217,10 @@ void Session::HandleLoss(Lock& lock, const Error& error, bool wasLoggedIn) {
         return;
     }
     // Servers do not wait for a user who types, and some hang up after a wrong password. What was typed is
-    // tried on a new connection.
-    if (std::unique_lock login(loginMutex_); typedLogin_ && error.kind == ErrorKind::Closed) return;
+    // tried on a new connection. If that is closed too, the server may be blocking this computer.
+    if (std::unique_lock login(loginMutex_);
+        std::exchange(reconnectsToLogIn_, false) && typedLogin_ && error.kind == ErrorKind::Closed)
+        return;
     // The login page of a public network may answer in place of a server that has worked before.
     const bool mayBeIntercepted = !wasLoggedIn && error.kind == ErrorKind::Invalid;
     if (wasLoggedIn_ ? IsFinal(error) && !mayBeIntercepted : IsFinal(error) || !hasWorkedBefore_) {

@@ -128,9 +128,10 @@ private:
     const std::shared_ptr<SessionOwner> owner_;
     const SessionTiming timing_;
 
-    std::mutex loginMutex_; // Guards the next two, and lets only one connection ask for a password.
+    std::mutex loginMutex_; // Guards the next three, and lets only one connection ask for a password.
     std::optional<net::Login> confirmedLogin_;
     std::optional<net::Login> typedLogin_; // By the user, and not judged by the server yet.
+    bool reconnectsToLogIn_ = false;       // Set when the user has typed, until a connection is lost.
 
     mutable std::mutex mutex_; // Guards everything below.
     std::condition_variable_any changed_;

@@ -36,6 +36,7 @@ mailer::Status Session::LogIn(Client& client) {
     const std::lock_guard lock(loginMutex_);
     if (confirmedLogin_) return client.LogIn(*confirmedLogin_);
     const auto ask = [this](const net::Login& known, const std::string& refusal) {
+        reconnectsToLogIn_ = true;
         return typedLogin_ = AskLogin(known, refusal);
     };
     std::optional<net::Login> login = std::exchange(typedLogin_, std::nullopt);
