@@ -304,10 +304,11 @@ void Responder::FillEditor(TUser& account, MessageId message, const Ref<TMsgCont
     editor.Templates().ApplyTemplate(std::move(setup));
     if (*copied) LoadBody(editor, *original, text, *copied);
     if (!wish.quickReply) return feature_.Present(editor);
-    // The sender may have stolen the ciphertext, so a template must not send back its text unseen.
+    // The sender may have stolen the ciphertext, so a template must not send back its text or files unseen.
     const bool mayQuoteSecret =
         std::ranges::any_of(SecurityObjectsOf(*original), &TMailSecurityObject::IsDecrypted) &&
-        editor.Body().GetText().simplified() != QString::fromStdString(*wish.quickReply).simplified();
+        (!editor.GetDraft().attachments.empty() ||
+         editor.Body().GetText().simplified() != QString::fromStdString(*wish.quickReply).simplified());
     if (wish.sends && !mayQuoteSecret) editor.Storing().Send();
     // A quick reply counts as modified: its text is saved nowhere.
     if (!editor.Storing().Session().IsBusy()) editor.Activate();

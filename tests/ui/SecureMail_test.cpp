@@ -477,6 +477,20 @@ TEST_F(SecureMailWindows, AQuickReplyDoesNotSendDecryptedTextUnseen) {
     EXPECT_TRUE(Editor()->isVisible() && !Editor()->Storing().Session().IsBusy());
 }
 
+TEST_F(SecureMailWindows, AQuickReplyDoesNotSendDecryptedFilesUnseen) {
+    ExchangeKeys();
+    account->Set(AccountProperty::QuickReplySendTemplate, "%QBODY%ATTACHOFILES='*.txt'");
+    const std::string entity =
+        "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nSee the file\r\n--b\r\n"
+        "Content-Type: text/plain\r\nContent-Disposition: attachment; filename=plan.txt\r\n\r\nsecret\r\n"
+        "--b--\r\n";
+    const MessageId secret = Show(peers.PgpEncrypted(peers.Run("peer -ae -r ann@mail.test", entity)));
+    services->interfaces.Find<QuickReplies>()->QuickReplyTo(secret, "What is this?", "", true);
+    ASSERT_TRUE(Soon([&] { return Editor(); }));
+    ASSERT_THAT(Editor()->GetDraft().attachments, SizeIs(1));
+    EXPECT_TRUE(Editor()->isVisible() && !Editor()->Storing().Session().IsBusy());
+}
+
 TEST_F(SecureMailWindows, SettingsCertificatesAndFiles) {
     ExchangeKeys();
     const auto choose = [&](const char* combo) {
