@@ -207,6 +207,14 @@ TEST_F(HtmlEditor, TypingOverASelectionKeepsTheLookOfItsStart) {
     editor.selectAll();
     Type("xy");
     EXPECT_EQ(Body(), "<b>xy</b>");
+
+    Load("<a href='https://x.test'>link</a> text");
+    Select("link");
+    Type("ab");
+    EXPECT_THAT(Body(), testing::MatchesRegex(R"(<a href="https://x.test"[^>]*>ab</a> text)"));
+    editor.selectAll();
+    Type("xy");
+    EXPECT_EQ(Body(), "xy");
 }
 
 TEST_F(HtmlEditor, TypedAddressesBecomeLinksWithAScheme) {

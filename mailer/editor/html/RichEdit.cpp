@@ -304,6 +304,10 @@ void RichEdit::TypeOverSelection(const QString& text) {
     Edit([&](QTextCursor& cursor) {
         QTextCharFormat format = FirstFormat(cursor);
         if (format.isImageFormat() || format.isTableCellFormat()) format = {};
+        QTextCursor last = cursor;
+        last.setPosition(cursor.selectionEnd());
+        // Only what replaces the text of a link stays a link.
+        if (last.charFormat().anchorHref() != format.anchorHref()) format = WithoutLink(format);
         cursor.insertText(text, format);
     });
 }
