@@ -126,9 +126,10 @@ std::unique_ptr<QApplication> MakeWindowSystem(int& argc, char** argv) {
 }
 
 // Ends the process if stopping the threads takes too long, because a plug-in or a driver hangs in one of
-// them. A process that never ends would keep the program from being started again.
-platform::Thread LimitStopping() {
-    return {"exit limit", [](std::stop_token stopped) {
+// them. A process that never ends would keep the program from being started again. The folder with the opened
+// attachments is removed, as at every other exit, because they are not enciphered.
+platform::Thread LimitStopping(std::filesystem::path openedAttachments) {
+    return {"exit limit", [openedAttachments = std::move(openedAttachments)](std::stop_token stopped) {
                 constexpr std::chrono::seconds kLongest{20};
                 std::mutex mutex;
                 std::unique_lock lock(mutex);
@@ -136,6 +137,8 @@ platform::Thread LimitStopping() {
                 wakeUp.wait_for(lock, stopped, kLongest, [&] { return stopped.stop_requested(); });
                 if (stopped.stop_requested()) return;
                 LogError("Exit", "A thread did not stop");
+                std::error_code ignored;
+                if (!openedAttachments.empty()) std::filesystem::remove_all(openedAttachments, ignored);
                 std::_Exit(1);
             }};
 }
@@ -562,7 +565,7 @@ void Application::StopThreads() {
         store_->Save();
         if (const Status stored = StoreSettings(); !stored) LogError("Exit", stored.error().text);
     }
-    const platform::Thread limit = LimitStopping();
+    const platform::Thread limit = LimitStopping(copies_ ? copies_->Folder() : std::filesystem::path());
     mainThread_->Close(); // Releases every thread that waits for the main thread.
     connectionsTimer_.reset();
     connections_->SetWatcher({});
