@@ -226,6 +226,9 @@ void OptionCommands::SetSwitch(TProperty& option) {
         return ShowOptions();
     editor_.ChangeDraft([&](Draft& draft) {
         draft.options.*member = isOn;
+        // A message is protected by one method, and the one chosen last is meant.
+        if (isOn && option.Id() == "ApplyPGP"_id) draft.options.useSmime = false;
+        if (isOn && option.Id() == "ApplySMIME"_id) draft.options.usePgp = false;
         if (reveals) draft.quotesSecret = false;
     });
 }
