@@ -25,6 +25,7 @@
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/FolderWindows.h"
+#include "ui/shell/MailLink.h"
 #include "ui/shell/MessageView.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/Printing.h"
@@ -608,8 +609,17 @@ void MessageCommands::PrintSetup(TProperty&) {
 void MessageCommands::Follow(TProperty&) { frame_.Lists().ShowMessage(frame_.CurrentMessage()); }
 
 void MessageCommands::MailListAction(TProperty& command) {
-    if (const auto link = listLinks_.find(command.Id()); link != listLinks_.end())
-        OpenLink(services_, std::string(link->second), &frame_, published_->folder);
+    const auto found = listLinks_.find(command.Id());
+    if (found == listLinks_.end()) return;
+    const std::string link = found->second;
+    const std::unique_ptr<TURLContainer> url = ParseURL(link);
+    const auto* mail = dynamic_cast<const TURLMailTo*>(url.get());
+    auto* editors = services_.interfaces.Find<MessageEditors>();
+    if (!mail || !editors) return OpenLink(services_, link, &frame_, published_->folder);
+    ComposeRequest request = RequestOfLink(*mail, published_->folder);
+    // A list server may read the text as commands, so no template adds a greeting or signature.
+    request.templateText = "";
+    editors->Compose(request);
 }
 
 void MessageCommands::CopyLinks() {

@@ -18,6 +18,7 @@
 #include "ui/base/OutsideText.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/AddressWindows.h"
+#include "ui/shell/MailLink.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/ServerLinks.h"
 #include "ui/shell/Services.h"
@@ -50,18 +51,6 @@ bool IsProgram(const QUrl& url) {
                                [&](const char* name) { return type.inherits(QLatin1String(name)); });
 }
 
-void Compose(MessageEditors& editors, const TURLMailTo& link, std::uint32_t folder) {
-    ComposeRequest request{.folder = folder};
-    for (const auto& [name, value] : {std::pair("To", link.to),
-                                      {"Cc", link.cc},
-                                      {"Bcc", link.bcc},
-                                      {"Subject", link.subject},
-                                      {"References", link.inReplyTo}})
-        if (!value.empty()) request.fields.emplace_back(name, value);
-    if (!link.body.empty()) request.body = link.body;
-    editors.Compose(request);
-}
-
 // Returns false if the message is not in its folder.
 bool OpenStored(Services& services, MessageNavigator& navigator, const TURLMsgID& link, QWidget* owner,
                 std::uint32_t shownFolder) {
@@ -78,6 +67,18 @@ bool OpenStored(Services& services, MessageNavigator& navigator, const TURLMsgID
     return true;
 }
 
+}
+
+ComposeRequest RequestOfLink(const TURLMailTo& link, std::uint32_t folder) {
+    ComposeRequest request{.folder = folder};
+    for (const auto& [name, value] : {std::pair("To", link.to),
+                                      {"Cc", link.cc},
+                                      {"Bcc", link.bcc},
+                                      {"Subject", link.subject},
+                                      {"References", link.inReplyTo}})
+        if (!value.empty()) request.fields.emplace_back(name, value);
+    if (!link.body.empty()) request.body = link.body;
+    return request;
 }
 
 LinkTarget ClassifyLink(std::string_view text) {
@@ -120,7 +121,7 @@ void OpenLink(Services& services, std::string_view text, QWidget* owner, std::ui
         case LinkTarget::Kind::Mail:
             if (auto* editors = services.interfaces.Find<MessageEditors>())
                 if (const auto* mail = dynamic_cast<const TURLMailTo*>(link.get()))
-                    Compose(*editors, *mail, folder);
+                    editors->Compose(RequestOfLink(*mail, folder));
             return;
         case LinkTarget::Kind::StoredMessage:
             if (const auto* stored = dynamic_cast<const TURLMsgID*>(link.get()); stored && navigator)
