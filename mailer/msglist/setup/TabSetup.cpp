@@ -152,6 +152,10 @@ bool EditMessageListTab(Services& services, QWidget* owner, TMessageListTab& tab
     if (areFoldersChanged) {
         TFolderIDList folders;
         for (const TMailFolder* folder : tree.CheckedFolders()) folders.Add(*folder);
+        // The tree does not list the folders of locked accounts, so they are kept.
+        for (const TMailFolder* folder :
+             TFolderIDList(services.store, tab.Get(Tab::kFolders)).GetFolders(services.store))
+            if (!tree.FindRow(folder->Number())) folders.Add(*folder);
         edited.Set(Tab::kFolders, folders.GetText(services.store));
     }
     // A built-in tab keeps following the language unless it was renamed.

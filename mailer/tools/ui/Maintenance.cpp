@@ -159,6 +159,10 @@ public:
         if (exec() != Accepted) return false;
         TFolderIDList folders;
         for (const TMailFolder* folder : tree_->CheckedFolders()) folders.Add(*folder);
+        // The tree does not list the folders of locked accounts, so they are kept.
+        for (const TMailFolder* folder :
+             TFolderIDList(services_.store, plan.folders).GetFolders(services_.store))
+            if (!tree_->FindRow(folder->Number())) folders.Add(*folder);
         plan.folders = folders.GetText(services_.store);
         for (const auto& [name, option] : kPlanOptions)
             plan.*option = setup_->Get<QCheckBox>(name).isChecked();
