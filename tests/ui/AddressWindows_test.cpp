@@ -4,6 +4,7 @@
 
 #include <QComboBox>
 #include <QLineEdit>
+#include <QMenu>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <fstream>
@@ -14,6 +15,7 @@
 #include "addrbook/ui/contacts/AddrWindow.h"
 #include "addrbook/ui/contacts/ContactPage.h"
 #include "addrbook/ui/contacts/EntryEditor.h"
+#include "addrbook/ui/contacts/MassAdder.h"
 #include "addrbook/ui/history/HistoryScanner.h"
 #include "editor/MsgEditor.h"
 #include "store/folders/MailStore.h"
@@ -129,6 +131,29 @@ TEST_F(AddressWindows, AMovedContactKeepsItsPhotoAndLeavesACopyThatIsNotFound) {
     ASSERT_EQ(found.size(), 1u);
     EXPECT_EQ(*work->GetPhoto(found[0]->id), "photo");
     EXPECT_EQ(context_.books.FindBook("Deleted items")->Contents()->Contacts().size(), 1u);
+}
+
+TEST_F(AddressWindows, AddingToAnotherBookKeepsTheGroupsOfAContactThere) {
+    TAddressItem ann;
+    ann.AddAddress("ann@x.org");
+    ASSERT_TRUE(book_->AddItem(ann));
+    const BookPtr work = *context_.books.CreateBook({.name = "Work"});
+    ASSERT_TRUE(work->Edit([&](BookEdit& edit) -> Status {
+        (void)edit.CreateGroup("Friends");
+        edit.SetGroupsText(*edit.AddItem(ann), "Friends");
+        return {};
+    }));
+    TABMassAdder dialog(context_, nullptr, {{"Ann", "ann@x.org"}, {"Bob", "bob@x.org"}}, book_);
+    dialog.show();
+    dialog.findChild<TXTreeView*>("xtList")->Nodes().SelectAll();
+    for (QAction* choice : dialog.findChild<QMenu*>("mBooks")->actions())
+        if (choice->text() == "Work") choice->trigger();
+    Press(dialog, "bSelectAll");
+    Press(dialog, "bOK");
+    const std::vector<Contact> found = context_.books.FindItemByAddressInBook("ann@x.org", "Work");
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(found[0].GetField(Field::Groups), "Friends");
+    EXPECT_EQ(context_.books.FindItemByAddressInBook("bob@x.org", "Work").size(), 1u);
 }
 
 TEST_F(AddressWindows, ThePickerAddsAGroupByKeyboardAndCancelChangesNothing) {

@@ -115,9 +115,12 @@ void TABMassAdder::Sort() {
 }
 
 void TABMassAdder::SetBook(const BookPtr& book) {
-    for (Row* row : Selected())
-        if (std::exchange(row->book, book) != book)
-            row->groups = row->existing.book == book ? row->existing.GetField(Field::Groups) : "";
+    for (Row* row : Selected()) {
+        if (std::exchange(row->book, book) == book) continue;
+        // The groups will replace those of a contact that the book already has.
+        const std::vector<ContactPtr> known = book->Contents()->FindByAddress(row->address);
+        row->groups = known.empty() ? "" : Contact{book, known[0]}.GetField(Field::Groups);
+    }
     view_->viewport()->update();
 }
 
