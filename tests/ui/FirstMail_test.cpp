@@ -147,10 +147,7 @@ TEST(FirstMail, ArrivesAndSurvivesAnEndByForce) {
         Program program(home);
         ASSERT_TRUE(program.Started()) << program.Started().error().text;
         program.Run().Begin();
-        program.Window().activateWindow();
-        EXPECT_TRUE(QTest::qWaitForWindowActive(&program.Window()));
-        QTest::keyClick(&program.Window(), Qt::Key_F5);
-        const auto& counters = program.Find<QLabel>("sbCounters");
+        const auto& counters = program.Find<QLabel>("sbCounters"); // The check at the start gets the rest.
         EXPECT_TRUE(QTest::qWaitFor([&] { return counters.text() == "0 / 41"; }, kPatience))
             << counters.text().toStdString();
         EXPECT_TRUE(QTest::qWaitFor([&] { return program.Run().Connections().Jobs().empty(); }, kPatience));

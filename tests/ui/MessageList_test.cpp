@@ -9,6 +9,8 @@
 
 #include "core/Log.h"
 #include "core/platform/Process.h"
+#include "editor/MsgEditor.h"
+#include "editor/controls/EditDriver.h"
 #include "filters/run/SortingOffices.h"
 #include "msglist/MessageFileImport.h"
 #include "msglist/list/ListWindow.h"
@@ -241,6 +243,20 @@ TEST_F(MessageList, AWindowOfItsOwnClosesWithItsLastMessage) {
     dynamic_cast<DraggedMessages&>(frame->Tree()).DropOn(*other, false);
     EXPECT_TRUE(Soon([&] { return !window; }));
     EXPECT_THAT(SubjectsIn(*other), ElementsAre("No. 1"));
+}
+
+TEST_F(MessageList, ACommandForAListServerHasNoTemplateText) {
+    account->Set(AccountProperty::NewMessageTemplate, "Hello");
+    Add({NewMessage::FromBytes("List-Unsubscribe: <mailto:list@x.test?subject=leave>\r\n\r\n.")});
+    frame->SelectMessage(Id(1));
+    TProperty& leave = *frame->Commands().FindProperty("MailListActionUnsub"_id);
+    ASSERT_TRUE(Soon([&] { return leave.IsEnabled(); }));
+    leave.Fire();
+    auto* window = FindWindow<editor::TMsgEditor>("MsgEditor");
+    ASSERT_TRUE(window);
+    EXPECT_EQ(window->GetDraft().Get("To"), "list@x.test");
+    EXPECT_EQ(window->GetDraft().Get("Subject"), "leave");
+    EXPECT_EQ(window->Body().GetText().trimmed().toStdString(), "");
 }
 
 TEST_F(MessageList, AMessageFileIsShownButCannotBeDeleted) {
