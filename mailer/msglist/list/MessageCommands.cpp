@@ -258,6 +258,7 @@ std::vector<DynamicItem> MessageCommands::Items(NameId query) {
         std::vector<PropertyValue> tags = publishedTags_;
         for (const TagNumber recent : services_.tags.GetRecentTags())
             if (std::ranges::count(tags, recent) == 0) tags.push_back(recent);
+        if (tags.empty()) return {{.value = kNoTag, .caption = GetLng(NamedText::NoTags)}};
         for (const PropertyValue tag : tags)
             items.push_back(
                 {.value = tag, .caption = services_.tags.GetTagName(static_cast<TagNumber>(tag))});
@@ -382,6 +383,7 @@ void MessageCommands::ToggleTags(TProperty& tags) {
     TTagList before(services_.tags), after(services_.tags);
     for (const PropertyValue tag : std::exchange(publishedTags_, tags.Selection()))
         before.Add(static_cast<TagNumber>(tag));
+    std::erase(publishedTags_, PropertyValue(kNoTag)); // The entry "( None )" stands for no tag.
     for (const PropertyValue tag : publishedTags_) after.Add(static_cast<TagNumber>(tag));
     ChangeTags(Selected(), before, after);
 }

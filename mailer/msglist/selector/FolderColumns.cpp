@@ -36,7 +36,7 @@ constexpr ColumnInfo kColumns[] = {
     {FolderColumn::Total, Text::FolderTotalColumn, Cell::Count, 0},
     {FolderColumn::Deleted, Text::FolderDeletedColumn, Cell::Count, 0},
     {FolderColumn::Size, Text::FolderSizeColumn, Cell::Number, 80},
-    {FolderColumn::ViewMode, NamedText::FolderColumnViewMode, Cell::Text, 120},
+    {FolderColumn::ViewMode, NamedText::DlFldHdrViewMode, Cell::Text, 120},
     {FolderColumn::LastIn, NamedText::FolderColumnLastIn, Cell::Text, 100},
     {FolderColumn::LastOut, NamedText::FolderColumnLastOut, Cell::Text, 100},
     {FolderColumn::Email, Text::Email, Cell::Text, 120},

@@ -84,7 +84,7 @@ std::vector<DynamicItem> FavouritesMenu::Items(NameId) {
                 std::ranges::count_if(contents->CollectSubgroups(group->id), isListed) == 1)
                 continue;
             items.push_back({.value = value,
-                             .caption = GetLng(NamedText::AbAllItems),
+                             .caption = GetLng(NamedText::FavMenuAllGroup),
                              .level = level + 1,
                              .hasAccelerator = true});
             items.push_back({.value = value, .level = level + 1, .isSeparator = true});
