@@ -8,15 +8,25 @@ fail() {
 
 # install_packages GROUP...: installs what packages.txt lists under these groups and dpkg doesn't know.
 install_packages() {
-    local wanted missing=() package root=()
+    local package file missing=() late=()
     command -v dpkg-query >/dev/null || fail "this needs Debian or a system derived from it (dpkg is missing)"
-    wanted=$(awk -v groups=" $* " '
+    while read -r package file; do
+        if [ -n "$file" ]; then late+=("$package $file"); else missing+=("$package"); fi
+    done < <(dpkg-query -W -f '${db:Status-Status} ${Package}\n' | awk -v groups=" $* " '
+        NR == FNR { if ($1 == "installed") installed[$2] = 1; next }
         /^#/ || NF == 0 { next }
         /^\[/ { group = substr($1, 2, length($1) - 2); next }
-        index(groups, " " group " ") { print $1 }' packages.txt)
-    for package in $wanted; do
-        [ "$(dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || missing+=("$package")
+        index(groups, " " group " ") && !($1 in installed)' - packages.txt)
+    install_missing "${missing[@]}"
+    missing=()
+    for package in "${late[@]}"; do
+        compgen -G "${package#* }" >/dev/null || missing+=("${package%% *}")
     done
+    install_missing "${missing[@]}"
+}
+
+install_missing() {
+    local missing=("$@") root=()
     [ ${#missing[@]} -eq 0 ] && return
     if [ "$(id -u)" -ne 0 ]; then
         command -v sudo >/dev/null || fail "please install these packages first: ${missing[*]}"

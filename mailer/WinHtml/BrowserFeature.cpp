@@ -43,6 +43,7 @@ public:
 private:
     static void Handle(QtMsgType type, const QMessageLogContext& context, const QString& text) {
         if (!text.startsWith("Qt WebEngine seems to be initialized from a plugin") &&
+            !text.startsWith("Attribute Qt::AA_ShareOpenGLContexts must be set before") &&
             !text.startsWith("No suitable graphics backend found"))
             next_(type, context, text);
     }

@@ -77,7 +77,12 @@ std::optional<secure::TimeStamp> ReadTimeStamp(CMS_SignerInfo* signer) {
     const Owned<TS_VERIFY_CTX> check(TS_VERIFY_CTX_new(), TS_VERIFY_CTX_free);
     if (!token || !check) return std::nullopt;
     TS_VERIFY_CTX_set_flags(check.get(), TS_VFY_VERSION | TS_VFY_DATA);
-    TS_VERIFY_CTX_set_data(check.get(), Reader(bytesOf(CMS_SignerInfo_get0_signature(signer))).release());
+    BIO* const signature = Reader(bytesOf(CMS_SignerInfo_get0_signature(signer))).release();
+#if OPENSSL_VERSION_PREREQ(3, 4)
+    TS_VERIFY_CTX_set0_data(check.get(), signature);
+#else
+    TS_VERIFY_CTX_set_data(check.get(), signature);
+#endif
     if (TS_RESP_verify_token(check.get(), token.get()) != 1 ||
         PKCS7_verify(token.get(), nullptr, nullptr, nullptr, nullptr, PKCS7_NOVERIFY) != 1)
         return std::nullopt;

@@ -61,8 +61,8 @@ void ReadFixedField(R& rule, std::int32_t tag, std::string_view payload) {
     if (tag == kDeleteFieldsTag) rule.deleteFields = value.U8();
     if (tag == kHotkeyTag) rule.hotkey = value.U16();
     if (tag == kSoundRangeTag || tag == kConditionRangeTag)
-        (tag == kSoundRangeTag ? rule.soundRange : rule.conditionRange) = {value.U16(), value.U16(),
-                                                                           value.U16(), value.U16()};
+        (tag == kSoundRangeTag ? rule.soundRange : rule.conditionRange) =
+            TimeRange{value.U16(), value.U16(), value.U16(), value.U16()};
     for (std::size_t bit = 0; tag == kOptionsTag && bit < rule.options.size(); ++bit)
         rule.options[bit] = padded[bit / 8] >> bit % 8 & 1;
 }

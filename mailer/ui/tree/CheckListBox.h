@@ -11,6 +11,8 @@ namespace mailer {
 // that names no line is harmless. ItemChecked and CheckClicked tell of ticks, FocusedItemChanged, with the
 // line's object, of another line.
 class TXTVCheckListBox : public TXTreeView {
+    Q_OBJECT
+
 public:
     explicit TXTVCheckListBox(QWidget* parent = nullptr);
 

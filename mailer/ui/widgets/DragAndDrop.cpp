@@ -44,9 +44,9 @@ QVariant TDropFileSource::retrieveData(const QString& format, QMetaType type) co
         LogError("DragAndDrop", "providing files", &exception);
     }
     if (files_.isEmpty()) return {};
-    QByteArrayList urls;
-    for (const QString& file : files_) urls << QUrl::fromLocalFile(file).toEncoded();
-    return QByteArray(urls.join("\r\n") + "\r\n");
+    QVariantList urls; // Qt 6.8 finds none in text.
+    for (const QString& file : files_) urls << QUrl::fromLocalFile(file);
+    return urls;
 }
 
 TDragOutcome ExecuteDrag(QWidget& control, std::unique_ptr<QMimeData> data, Qt::DropActions allowed,

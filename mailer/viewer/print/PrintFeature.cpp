@@ -1,5 +1,6 @@
 #include "viewer/print/PrintFeature.h"
 
+#include <QAbstractButton>
 #include <QBuffer>
 #include <QLineEdit>
 #include <QPrintDialog>
@@ -288,7 +289,8 @@ void TMsgPrinter::AskAndEnqueue(std::vector<TPrintMsgData> jobs, QWidget* owner)
     dialog.setObjectName("dPrint");
     dialog.setOption(QAbstractPrintDialog::PrintSelection, !first.selection.empty());
     // Qt 6.4 validates the printer's ranges instead of the typed ones, and would refuse every list of pages.
-    if (auto* typed = dialog.findChild<QLineEdit*>("pagesLineEdit"))
+    auto* typed = dialog.findChild<QLineEdit*>("pagesLineEdit");
+    if (typed)
         QObject::connect(typed, &QLineEdit::textChanged, &dialog, [printer](const QString& text) {
             printer->setPageRanges(QPageRanges::fromString(text));
         });
@@ -296,7 +298,12 @@ void TMsgPrinter::AskAndEnqueue(std::vector<TPrintMsgData> jobs, QWidget* owner)
     printer_.Remember(*printer);
     html::ClearServerPageRange(*printer);
 
-    first.pages = printer->printRange() == QPrinter::PageRange ? printer->pageRanges() : QPageRanges();
+    // Qt 6.8 forgets the typed list when it prints to a file.
+    const auto* byList = dialog.findChild<QAbstractButton*>("pagesRadioButton");
+    if (typed && byList && byList->isChecked())
+        first.pages = QPageRanges::fromString(typed->text());
+    else
+        first.pages = printer->printRange() == QPrinter::PageRange ? printer->pageRanges() : QPageRanges();
     if (printer->printRange() == QPrinter::Selection) {
         first.load = LoaderOfCopies(*ContentOfBytes(first.selection, "text/plain"));
         first.hasHeaderBlock = false;

@@ -17,7 +17,10 @@ protocols = imap
 default_vsz_limit = 2G
 auth_mechanisms = plain cram-md5
 mail_fsync = never
-mail_location = maildir:@FOLDER@/mail:LAYOUT=fs
+2.3 mail_location = maildir:@FOLDER@/mail:LAYOUT=fs
+2.4 mail_driver = maildir
+2.4 mail_path = @FOLDER@/mail
+2.4 mailbox_list_layout = fs
 namespace inbox {
   inbox = yes
   mailbox "Gesendete Objekte" {
@@ -27,14 +30,24 @@ namespace inbox {
     special_use = \Trash
   }
 }
-passdb {
-  driver = static
-  args = password=secret
-}
-userdb {
-  driver = static
-  args = uid=@UID@ gid=@GID@ home=@FOLDER@/conf
-}
+2.3 passdb {
+2.3   driver = static
+2.3   args = password=secret
+2.3 }
+2.3 userdb {
+2.3   driver = static
+2.3   args = uid=@UID@ gid=@GID@ home=@FOLDER@/conf
+2.3 }
+2.4 passdb static {
+2.4   password = secret
+2.4 }
+2.4 userdb static {
+2.4   fields {
+2.4     uid = @UID@
+2.4     gid = @GID@
+2.4     home = @FOLDER@/conf
+2.4   }
+2.4 }
 service imap-login {
   chroot =
   inet_listener imap {
@@ -54,6 +67,8 @@ cyrus_user: @USER@
 cyrus_group: @GROUP@
 servername: localhost
 allowplaintext: yes
+allowstarttls: yes
+delete_mode: immediate
 sasl_pwcheck_method: auxprop
 sasl_sasldb_path: @FOLDER@/conf/sasldb
 sasl_mech_list: PLAIN CRAM-MD5
@@ -112,7 +127,7 @@ ImapServer::~ImapServer() {
 
 void ImapServer::Launch() {
     port_ = FreePort();
-    Write("dovecot.conf", std::string(kDovecotBase) + kDovecot);
+    Write("dovecot.conf", DovecotConfiguration(kDovecot));
     Write("imapd.conf", kCyrus);
     Write("cyrus.conf", kCyrusServices);
     Write("cyrus.sh", kCyrusStart);

@@ -21,15 +21,27 @@ const char kDovecot[] = R"(
 protocols = pop3 imap
 ssl = yes
 auth_mechanisms = plain login cram-md5 apop
-mail_location = maildir:@FOLDER@/mail
-passdb {
-  driver = passwd-file
-  args = scheme=plain @FOLDER@/users
-}
-userdb {
-  driver = static
-  args = uid=@UID@ gid=@GID@ home=@FOLDER@/home
-}
+2.3 mail_location = maildir:@FOLDER@/mail
+2.3 passdb {
+2.3   driver = passwd-file
+2.3   args = scheme=plain @FOLDER@/users
+2.3 }
+2.3 userdb {
+2.3   driver = static
+2.3   args = uid=@UID@ gid=@GID@ home=@FOLDER@/home
+2.3 }
+2.4 mail_driver = maildir
+2.4 mail_path = @FOLDER@/mail
+2.4 passdb passwd-file {
+2.4   passwd_file_path = @FOLDER@/users
+2.4 }
+2.4 userdb static {
+2.4   fields {
+2.4     uid = @UID@
+2.4     gid = @GID@
+2.4     home = @FOLDER@/home
+2.4   }
+2.4 }
 service pop3-login {
   chroot =
   inet_listener pop3 {
@@ -138,7 +150,7 @@ void MailServers::Launch() {
     WriteFile("server.crt", identity.certificate);
     WriteFile("server.key", identity.key);
     WriteFile("users", std::string(kUser) + ":{PLAIN}" + kPassword + "\n");
-    WriteFile("dovecot.conf", std::string(kDovecotBase) + kDovecot);
+    WriteFile("dovecot.conf", DovecotConfiguration(kDovecot));
     WriteFile("exim.conf", kExim);
     GiveToServerAccount(folder_);
     using Command = std::vector<std::string>;
