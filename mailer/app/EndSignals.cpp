@@ -31,7 +31,7 @@ EndSignals::EndSignals(std::function<void()> end) {
         }
         end();
     });
-    struct sigaction action {};
+    struct sigaction action{};
     action.sa_handler = Ring;
     action.sa_flags = SA_RESTART;
     for (const int signal : kSignals) ::sigaction(signal, &action, nullptr);

@@ -86,8 +86,7 @@ std::optional<std::vector<OldFolder>> ReadOldFolders(std::string_view bytes) {
         if (!parser.in.Ok() || parser.in.Remaining() > 0) continue;
         std::vector<OldFolder> folders;
         for (auto& [parent, name, properties] : parser.entries) {
-            std::ranges::replace_if(
-                name, [](unsigned char c) { return c == '\\' || c < ' '; }, '_');
+            std::ranges::replace_if(name, [](unsigned char c) { return c == '\\' || c < ' '; }, '_');
             if (Trim(name).empty()) name = "_";
             if (properties.Get(AccountColumns)) properties.Set(ViewSource, kViewOfAccount);
             folders.push_back(

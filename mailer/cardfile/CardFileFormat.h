@@ -9,13 +9,13 @@ namespace mailer::cardfile::format {
 template <class Owner, class Value>
 struct Keyword {
     std::string_view name;
-    Value Owner::*member;
+    Value Owner::* member;
 };
 
 struct OptionFlag {
     std::string_view name;
-    bool TCardFile::*member = nullptr;
-    bool Protection::*ofOutput = nullptr;
+    bool TCardFile::* member = nullptr;
+    bool Protection::* ofOutput = nullptr;
 
     auto& In(auto& card) const { return member ? card.*member : card.outputProtection.*ofOutput; }
 };
@@ -50,8 +50,8 @@ inline constexpr auto kTypes =
 // A Content-Type parameter of a parameter part: a flag or a text.
 struct Attribute {
     std::string_view name;
-    bool TCardFileParam::*flag = nullptr;
-    std::string TCardFileParam::*text = nullptr;
+    bool TCardFileParam::* flag = nullptr;
+    std::string TCardFileParam::* text = nullptr;
 };
 
 // These follow "name", "format", "min" and "max".

@@ -281,10 +281,10 @@ void EditorTemplates::SetQuotePrefix(std::string_view initials) {
 
 void EditorTemplates::SetOption(Option option, bool isOn) {
     // In the order of Option.
-    constexpr bool DraftOptions::*kMembers[] = {&DraftOptions::split,          &DraftOptions::usePgp,
-                                                &DraftOptions::useSmime,       &DraftOptions::readConfirm,
-                                                &DraftOptions::receiptConfirm, &DraftOptions::sign,
-                                                &DraftOptions::encrypt};
+    constexpr bool DraftOptions::* kMembers[] = {&DraftOptions::split,          &DraftOptions::usePgp,
+                                                 &DraftOptions::useSmime,       &DraftOptions::readConfirm,
+                                                 &DraftOptions::receiptConfirm, &DraftOptions::sign,
+                                                 &DraftOptions::encrypt};
     // Running the template again must not undo the user's wish for protection.
     if (isRepeating_ && !isOn && (option == Option::Crypt || option == Option::Sign)) return;
     editor_.ChangeDraft([&](Draft& draft) { draft.options.*kMembers[static_cast<int>(option)] = isOn; });

@@ -27,7 +27,7 @@ namespace {
 
 constexpr struct Switch {
     NameId id;
-    bool DraftOptions::*member;
+    bool DraftOptions::* member;
 } kSwitches[] = {{"ApplyPGP"_id, &DraftOptions::usePgp},
                  {"ApplySMIME"_id, &DraftOptions::useSmime},
                  {"Crypt"_id, &DraftOptions::encrypt},

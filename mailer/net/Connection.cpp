@@ -255,8 +255,7 @@ std::string Connection::Impl::MakeLocalName() {
 }
 
 void ConnectionEvents::Tell(LogLevel level, std::string text) {
-    std::replace_if(
-        text.begin(), text.end(), [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
+    std::replace_if(text.begin(), text.end(), [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
     OnLogLine(level, text);
 }
 

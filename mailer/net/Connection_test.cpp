@@ -376,7 +376,7 @@ TEST(ProtocolLog, ShowsTheConversationWithoutSecretsToItsOwnerOnly) {
     for (std::size_t at = 0; (at = text.find("\r\n[", at)) != text.npos;) text.replace(at, 14, "\n");
     const std::string connected = "\nC: Connected to 127.0.0.1, port " + std::to_string(server.Port());
     EXPECT_EQ(text, connected + "\nS: hello\nC: PASS ********\nS: -ERR \"PASS ********\" is wrong");
-    struct stat status {};
+    struct stat status{};
     ::stat((folder / "pop.log").c_str(), &status);
     EXPECT_EQ(status.st_mode & 0777, 0600u);
 }

@@ -22,7 +22,7 @@ constexpr std::size_t kDatedCopies = 7;
 // The watcher owns these. A window's copy of them is out of date.
 constexpr auto kRunState = PropertyTable(E::LastRun, E::RemindedOf, E::PutOffUntil, E::PutOffOccurrence);
 
-bool IsListed(const EventUser& user, const TTimeTemplate& event, bool AccessEntry::*right) {
+bool IsListed(const EventUser& user, const TTimeTemplate& event, bool AccessEntry::* right) {
     const auto isUser = [&](const AccessEntry& entry) {
         const auto isNamed = [&](const std::string& name) { return FoldCase(name) == FoldCase(entry.name); };
         return entry.*right &&

@@ -26,7 +26,7 @@ Status CopyRange(const TRFCMessage& message, std::uint64_t from, std::uint64_t t
 
 // The default key is preferred among those of a sender, and stands in if no sender has one.
 const Key* PgpProtector::FindOwnKey(const std::vector<Key>& own, const std::vector<std::string>& senders,
-                                    bool Key::*ability) const {
+                                    bool Key::* ability) const {
     const std::string preferred = GetDefaultKeyId(context_.settings);
     const auto rank = [&](const Key& key) {
         const auto sender =

@@ -35,7 +35,7 @@ private:
                                            bool mayAsk, std::stop_token stop) const;
     // Returns null if there is none.
     const Key* FindOwnKey(const std::vector<Key>& own, const std::vector<std::string>& senders,
-                          bool Key::*ability) const;
+                          bool Key::* ability) const;
     Status WriteMime(const secure::PlainMessage& plain, Gpg::Order order, OutputStream& output,
                      std::stop_token stop);
     Status WriteInline(const secure::PlainMessage& plain, bool sign, bool encrypt, OutputStream& output,

@@ -108,16 +108,13 @@ public:
         return Give(folder, [&] { return FindFolderForPath(environment_, Accounts().Root(), path, create); });
     }
     Code GetCurrentAccount(kvx::IKVXAccount** account) override {
-        return Give(
-            account, [&] { return WrapAccount(environment_, Current().account); }, kvx::kOk);
+        return Give(account, [&] { return WrapAccount(environment_, Current().account); }, kvx::kOk);
     }
     Code GetCurrentFolder(kvx::IKVXFolder** folder) override {
-        return Give(
-            folder, [&] { return WrapFolder(environment_, Current().folder); }, kvx::kOk);
+        return Give(folder, [&] { return WrapFolder(environment_, Current().folder); }, kvx::kOk);
     }
     Code GetCurrentMessage(kvx::IKVXMessage** message) override {
-        return Give(
-            message, [&] { return WrapMessage(environment_, Current().message); }, kvx::kOk);
+        return Give(message, [&] { return WrapMessage(environment_, Current().message); }, kvx::kOk);
     }
     Code GetSelectedMessages(kvx::IKVXMessageList** list) override {
         return Give(list, [&] {

@@ -32,8 +32,7 @@ std::string Initials(std::string_view name) {
 
 std::string FoldLineBreaks(std::string_view text) {
     std::string folded = ReplaceAll(std::string(text), "\r\n", " ");
-    std::ranges::replace_if(
-        folded, [](char c) { return c == '\r' || c == '\n' || c == '\0'; }, ' ');
+    std::ranges::replace_if(folded, [](char c) { return c == '\r' || c == '\n' || c == '\0'; }, ' ');
     return folded;
 }
 

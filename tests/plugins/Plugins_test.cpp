@@ -89,9 +89,8 @@ TEST_F(Host, AFailingPluginIsNamedAndKeptWhileTheOthersWork) {
 TEST_F(Host, APluginThatCrashedTheLastStartIsLeftOut) {
     const auto path = Library("crash.KVX");
     // A load that is still under way leaves the same trace as a crash.
-    EXPECT_TRUE(LoadWatched(test.context.dataFolder, path, [&] {
-        return Load({{path}, {Library("good.KVX")}}), Status();
-    }));
+    EXPECT_TRUE(LoadWatched(test.context.dataFolder, path,
+                            [&] { return Load({{path}, {Library("good.KVX")}}), Status(); }));
     EXPECT_THAT(TakeNotices(), ElementsAre(HasSubstr("crash.KVX")));
     EXPECT_EQ(plugins.FindWith(TJoxPlugin::ScoresSpam).size(), 1u);
 }

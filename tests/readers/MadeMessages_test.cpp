@@ -115,10 +115,10 @@ protected:
         AddText(*names, "see below");
         std::string longName;
         for (int i = 0; i < 20; ++i) longName += "Ελληνικά κείμενο ";
-        for (const std::string& name : {"plain.txt"s, "two words.txt"s, "semi;colon, \"quotes\" 100%25'.txt"s,
-                                        "Grüße.txt"s, "Список.txt"s, "文件名.txt"s, "日本語のファイル.txt"s,
-                                        "한국어.txt"s, "قائمة.txt"s, "רשימה.txt"s, "हिन्दी.txt"s, "ไทย.txt"s,
-                                        "🙂👍🏽.txt"s, "é decomposed.txt"s, longName + ".txt"})
+        for (const std::string& name :
+             {"plain.txt"s, "two words.txt"s, "semi;colon, \"quotes\" 100%25'.txt"s, "Grüße.txt"s,
+              "Список.txt"s, "文件名.txt"s, "日本語のファイル.txt"s, "한국어.txt"s, "قائمة.txt"s,
+              "רשימה.txt"s, "हिन्दी.txt"s, "ไทย.txt"s, "🙂👍🏽.txt"s, "é decomposed.txt"s, longName + ".txt"})
             AddFile(*names, name, "application/octet-stream", name);
         Finish(*names);
 

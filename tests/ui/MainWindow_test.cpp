@@ -203,7 +203,9 @@ TEST(MainWindow, ShowsEveryProblemAndNoMarkUpInIt) {
 
 TEST(MainWindow, AWrongPasswordOpensNothingAndLocksNobodyOut) {
     const TestFolder home;
-    { EXPECT_TRUE(Program(home).Started()); }
+    {
+        EXPECT_TRUE(Program(home).Started());
+    }
     {
         Program program(home, "wrong");
         ASSERT_FALSE(program.Started());
@@ -214,7 +216,9 @@ TEST(MainWindow, AWrongPasswordOpensNothingAndLocksNobodyOut) {
 
 TEST(MainWindow, AStartThatFailsSaysWhyAndEndsInOrder) {
     const TestFolder home;
-    { EXPECT_TRUE(Program(home).Started()); }
+    {
+        EXPECT_TRUE(Program(home).Started());
+    }
     const auto accounts = home / "data/velora/MAIL" / DataFiles::UserDepot.enciphered;
     std::filesystem::remove(accounts);
     std::filesystem::create_directory(accounts); // can't be read, and is no damaged file

@@ -37,8 +37,7 @@ bool IsTextField(int code) {
 
 // Keeps a name or address from breaking out of the header line that it is put into.
 std::string OnOneLine(std::string text) {
-    std::replace_if(
-        text.begin(), text.end(), [](unsigned char c) { return c < ' '; }, ' ');
+    std::replace_if(text.begin(), text.end(), [](unsigned char c) { return c < ' '; }, ' ');
     return text;
 }
 

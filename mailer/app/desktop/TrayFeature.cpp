@@ -102,8 +102,7 @@ void TrayFeature::AttachMenu() {
     if (!tray_ || !menu) return;
     tray_->setContextMenu(menu);
     // Menus are replaced when the layouts or the language change.
-    connect(
-        menu, &QObject::destroyed, tray_.get(), [this] { AttachMenu(); }, Qt::QueuedConnection);
+    connect(menu, &QObject::destroyed, tray_.get(), [this] { AttachMenu(); }, Qt::QueuedConnection);
 }
 
 void TrayFeature::OnTrayClick() {

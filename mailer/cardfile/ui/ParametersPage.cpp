@@ -35,10 +35,10 @@ constexpr std::pair<std::string_view, TextId> kKindNames[] = {
 constexpr struct Detail {
     TextId caption;
     const char* button = nullptr;
-    bool P::*flag = nullptr;
+    bool P::* flag = nullptr;
     P::Type type = P::Type::None;
     const char* edit = nullptr;
-    std::string P::*text = nullptr;
+    std::string P::* text = nullptr;
     const char* dependsOn = nullptr;
 } kDetails[] = {
     {.caption = NamedText::CfParameterName, .edit = "eParamName", .text = &P::name},

@@ -101,7 +101,7 @@ constexpr struct Row {
     PayloadKind page;
     const char* name;
     TextId caption;
-    std::string PayloadFields::*value;
+    std::string PayloadFields::* value;
     bool hasLines = false;
 } kRows[] = {
     {Source, "eSource", NamedText::QrSourceLabel, &F::text, true},

@@ -26,7 +26,7 @@ public:
 private:
     struct Field {
         PayloadKind page;
-        std::string PayloadFields::*value;
+        std::string PayloadFields::* value;
         QWidget* control;
     };
 

@@ -15,7 +15,7 @@ namespace {
 constexpr struct TextCommand {
     NameId id;
     PayloadKind kind;
-    std::string PayloadFields::*field;
+    std::string PayloadFields::* field;
     bool (*accepts)(std::string_view);
 } kTextCommands[] = {
     {"ShowQRPhone"_id, PayloadKind::Phone, &PayloadFields::phone, IsPhoneText},

@@ -172,9 +172,8 @@ private:
         for (const ListKey& key : keys) box->addItem(ToQt(key.name));
         connect(box, &QComboBox::activated, this, [this, keys](int index) {
             TListData list = Lists().LoadList(keys[index]);
-            EditListData(this, list, [this](const TListData& edited) {
-                return Lists().WriteLists({&edited, 1});
-            });
+            EditListData(this, list,
+                         [this](const TListData& edited) { return Lists().WriteLists({&edited, 1}); });
         });
         auto* caption = new QLabel(Lng(NamedText::CfAttachedLists));
         caption->setBuddy(box);

@@ -30,8 +30,8 @@ public:
     TextValue(const char* text) : value_(std::string(text)) {}
     TextValue(double number) : value_(number) {}
     template <class Integer>
-    requires std::is_integral_v<Integer> TextValue(Integer number)
-        : value_(static_cast<std::int64_t>(number)) {}
+        requires std::is_integral_v<Integer>
+    TextValue(Integer number) : value_(static_cast<std::int64_t>(number)) {}
 
     // Formats the value as the placeholder ("%d", "%8.8x", "%.2f") asks. A value of another type keeps its
     // natural form.

@@ -34,10 +34,11 @@ public:
     // thread, it runs the request directly.
     template <class F>
     auto Call(F request, std::stop_token stop = {}) -> std::optional<std::invoke_result_t<F&>>
-    requires(!std::is_void_v<std::invoke_result_t<F&>>);
+        requires(!std::is_void_v<std::invoke_result_t<F&>>);
     // The overload for requests without a result. Returns true if the request ran.
     template <class F>
-    bool Call(F request, std::stop_token stop = {}) requires(std::is_void_v<std::invoke_result_t<F&>>);
+    bool Call(F request, std::stop_token stop = {})
+        requires(std::is_void_v<std::invoke_result_t<F&>>);
 
     // Runs the queued requests on the calling thread, which becomes the queue's thread. Returns their number.
     std::size_t Drain();
@@ -71,7 +72,8 @@ private:
 
 template <class F>
 auto RequestQueue::Call(F request, std::stop_token stop) -> std::optional<std::invoke_result_t<F&>>
-requires(!std::is_void_v<std::invoke_result_t<F&>>) {
+    requires(!std::is_void_v<std::invoke_result_t<F&>>)
+{
     // Shared, because a caller that stopped waiting leaves while the request may be running.
     auto answer = std::make_shared<std::optional<std::invoke_result_t<F&>>>();
     if (!CallAndWait([answer, request = std::move(request)]() mutable { answer->emplace(request()); }, stop))
@@ -80,7 +82,9 @@ requires(!std::is_void_v<std::invoke_result_t<F&>>) {
 }
 
 template <class F>
-bool RequestQueue::Call(F request, std::stop_token stop) requires(std::is_void_v<std::invoke_result_t<F&>>) {
+bool RequestQueue::Call(F request, std::stop_token stop)
+    requires(std::is_void_v<std::invoke_result_t<F&>>)
+{
     return CallAndWait(Task(std::move(request)), stop);
 }
 

@@ -12,9 +12,9 @@ class Task {
 public:
     Task() = default;
     template <class F>
-    requires(!std::is_same_v<std::remove_cvref_t<F>, Task> && std::is_invocable_v<std::remove_cvref_t<F>&>)
-        Task(F&& function)
-        : body_(std::make_unique<Holder<std::remove_cvref_t<F>>>(std::forward<F>(function))) {}
+        requires(!std::is_same_v<std::remove_cvref_t<F>, Task> &&
+                 std::is_invocable_v<std::remove_cvref_t<F>&>)
+    Task(F&& function) : body_(std::make_unique<Holder<std::remove_cvref_t<F>>>(std::forward<F>(function))) {}
 
     explicit operator bool() const { return body_ != nullptr; }
     void operator()() { std::exchange(body_, nullptr)->Run(); }

@@ -21,7 +21,7 @@ Result<std::string> ReadPasswordFile(const std::string& name) {
     const bool isInput = name == "-";
     const platform::FileDescriptor file(isInput ? ::fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 0)
                                                 : ::open(name.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-    struct stat status {};
+    struct stat status{};
     if (::fstat(file.Get(), &status) != 0) return unreadable;
     if (!isInput && (status.st_uid != ::geteuid() || (status.st_mode & (S_IRWXG | S_IRWXO)) != 0))
         return Error(ErrorKind::Refused, FormatText(NamedText::PasswordFileNotPrivate, name));

@@ -200,9 +200,8 @@ Result<std::vector<commands::Replacement>> TextSearch::PlanReplacements(
     const std::u16string normal = NormaliseText(replacement);
     std::vector<commands::Replacement> plan;
     const Status searched =
-        Find(text_, query_, Scope(), false, kReplaceTimeLimit, [&](TextSpan span, Groups groups) {
-            plan.push_back({span, ExpandGroups(normal, groups)});
-        });
+        Find(text_, query_, Scope(), false, kReplaceTimeLimit,
+             [&](TextSpan span, Groups groups) { plan.push_back({span, ExpandGroups(normal, groups)}); });
     if (!searched) return searched.error();
     return plan;
 }

@@ -40,7 +40,7 @@ constexpr struct {
 
 // Returns the row with this value, or else the first.
 template <class Value>
-const TypeLetter& RowOf(Value value, Value TypeLetter::*column) {
+const TypeLetter& RowOf(Value value, Value TypeLetter::* column) {
     const auto found = std::ranges::find(kLetters, value, column);
     return found == std::end(kLetters) ? kLetters[0] : *found;
 }

@@ -134,8 +134,7 @@ bool TextTransfer::eventFilter(QObject*, QEvent* event) {
     if (event->type() == QEvent::DragLeave) SetDropMarker(std::nullopt);
     // The target shows the marker once more while it handles the drop, whichever processor takes it.
     if (event->type() == QEvent::Drop)
-        QMetaObject::invokeMethod(
-            this, [this] { SetDropMarker(std::nullopt); }, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(this, [this] { SetDropMarker(std::nullopt); }, Qt::QueuedConnection);
     return false;
 }
 

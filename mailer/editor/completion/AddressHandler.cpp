@@ -137,8 +137,7 @@ void TWAGAddrListHandler::Suggest(const QString& token) {
                                       found.append(QString::fromStdString(each));
                                       return !stop.stop_requested() && found.size() < kMaxSuggestions;
                                   });
-            QMetaObject::invokeMethod(
-                this, [show, found] { show(found); }, Qt::QueuedConnection);
+            QMetaObject::invokeMethod(this, [show, found] { show(found); }, Qt::QueuedConnection);
         });
 }
 

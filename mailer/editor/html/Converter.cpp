@@ -134,7 +134,7 @@ void SetBorders(QTextTableCellFormat& cell, const TFormatBox& box) {
 // The rows or columns of a table in which a cell starts.
 class GridLines {
 public:
-    GridLines(const TFormatBox& table, int html::GridArea::*start) {
+    GridLines(const TFormatBox& table, int html::GridArea::* start) {
         for (const TFormatBox* cell : table.boxes)
             starts_.push_back(cell->As<html::TFormatCell>().written.*start);
         std::ranges::sort(starts_);

@@ -18,7 +18,7 @@ constexpr std::int32_t kEndTag = 0, kConditionTag = 3, kActiveTag = 4, kOptionsT
 
 struct TextTag {
     std::int32_t tag;
-    std::string R::*member;
+    std::string R::* member;
     std::int32_t utf8Tag = 0; // its value wins when both are present
 };
 constexpr TextTag kTextTags[] = {

@@ -47,8 +47,7 @@ Status StatusOf(const Result<T>& result) {
 // Keeps what a macro yields within one folder name.
 std::string SafeFolderName(std::string_view text) {
     std::string name(text);
-    std::ranges::replace_if(
-        name, [](unsigned char c) { return c == '\\' || c < ' '; }, '_');
+    std::ranges::replace_if(name, [](unsigned char c) { return c == '\\' || c < ' '; }, '_');
     return name;
 }
 

@@ -14,8 +14,8 @@ constexpr Color kCellShadow = 0x808080;
 constexpr Color kCellLight = 0xC0C0C0;
 
 struct Side {
-    int Sides<int>::*length;
-    Color Sides<Color>::*color;
+    int Sides<int>::* length;
+    Color Sides<Color>::* color;
     Property padding, borderWidth, borderStyle, borderColor;
     Color cellColor;
 };

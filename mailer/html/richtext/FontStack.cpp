@@ -12,7 +12,7 @@ namespace {
 constexpr std::size_t kMaxDepth = 24;
 
 struct StyleTag {
-    bool TSmalFontInfo::*isSet;
+    bool TSmalFontInfo::* isSet;
     std::string_view start, end;
 };
 constexpr StyleTag kStyleTags[] = {

@@ -508,9 +508,8 @@ TEST(Printing, PrintsRangesAndReportsFailures) {
     TViewerCss view(paper);
     std::vector<int> printed;
     view.onAfterPrintPage = [&](QPainter&, const PageGeometry&, int page) { printed.push_back(page); };
-    view.SetImageRequestHandler([](std::string_view address) {
-        return Picture({10, 150}, QColor(std::string(address).c_str()));
-    });
+    view.SetImageRequestHandler(
+        [](std::string_view address) { return Picture({10, 150}, QColor(std::string(address).c_str())); });
     view.LoadFromText(Repeat("<img src=red><br>", 299) + "<img src=blue>");
     EXPECT_TRUE(view.Print(298, 999));
     EXPECT_THAT(printed, ElementsAre(298, 299, 300));

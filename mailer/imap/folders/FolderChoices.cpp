@@ -94,7 +94,7 @@ FolderChoices::Download FolderChoices::Effective(const Item& item) const {
     return {DownloadMode::Inherit, source.unread, source.read};
 }
 
-void FolderChoices::SetKind(Item& item, DownloadKind Download::*which, DownloadKind kind) const {
+void FolderChoices::SetKind(Item& item, DownloadKind Download::* which, DownloadKind kind) const {
     item.download = Effective(item);
     item.download.*which = kind;
     if (item.download.mode == DownloadMode::Inherit) item.download.mode = DownloadMode::Own;

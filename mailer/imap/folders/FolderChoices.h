@@ -41,7 +41,7 @@ public:
     // Returns the item's own mode with the kinds that are in effect for it.
     Download Effective(const Item& item) const;
     // An item that inherits its settings gets its own, starting from the inherited ones.
-    void SetKind(Item& item, DownloadKind Download::*which, DownloadKind kind) const;
+    void SetKind(Item& item, DownloadKind Download::* which, DownloadKind kind) const;
 
     bool HasChanges() const;
     std::vector<SubscriptionChange> SubscriptionChanges() const;

@@ -243,8 +243,7 @@ std::pair<std::string, std::string> SplitMailboxName(const std::string& rawName,
     }
     const bool isTop = at == std::string::npos;
     std::string name = ImapUTF7Decode(isTop ? rawName : rawName.substr(at + delimiter.size()));
-    std::ranges::replace_if(
-        name, [](unsigned char c) { return c == '\\' || c < ' '; }, '_');
+    std::ranges::replace_if(name, [](unsigned char c) { return c == '\\' || c < ' '; }, '_');
     name = Trim(name);
     return {isTop ? "" : rawName.substr(0, at), name.empty() ? "_" : name};
 }

@@ -66,7 +66,7 @@ Result<fs::path> WriteReplacing(const TAttach& attachment, const fs::path& targe
 }
 
 bool IsOwnFolder(const fs::path& path) {
-    struct stat info {};
+    struct stat info{};
     return ::lstat(path.c_str(), &info) == 0 && S_ISDIR(info.st_mode) && info.st_uid == ::geteuid();
 }
 

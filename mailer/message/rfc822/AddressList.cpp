@@ -110,8 +110,7 @@ std::string WithoutParentheses(std::string_view comment) {
 }
 
 std::string WithoutControls(std::string text) {
-    std::ranges::replace_if(
-        text, [](unsigned char c) { return c < ' '; }, ' ');
+    std::ranges::replace_if(text, [](unsigned char c) { return c < ' '; }, ' ');
     return text;
 }
 

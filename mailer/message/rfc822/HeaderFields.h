@@ -87,7 +87,7 @@ public:
     // it starts the body.
     bool Read(std::string_view message);
     template <class Temporary>
-    requires std::same_as<Temporary, std::string>
+        requires std::same_as<Temporary, std::string>
     bool Read(Temporary&&) = delete; // The fields would dangle.
 
     HeaderFields Fields() const { return {bytes_, fields_}; }

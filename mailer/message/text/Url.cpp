@@ -23,7 +23,7 @@ constexpr std::string_view kInValue = "!()=&;#\"<>";
 template <class Url>
 struct Parameter {
     std::string_view name;
-    std::string Url::*value;
+    std::string Url::* value;
 };
 
 template <class Url, std::size_t count>

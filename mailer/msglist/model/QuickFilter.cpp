@@ -67,7 +67,7 @@ constexpr struct {
 };
 
 template <class Row, std::size_t size, class Value>
-const Row* FindRow(const Row (&table)[size], Value Row::*member, Value value) {
+const Row* FindRow(const Row (&table)[size], Value Row::* member, Value value) {
     const Row* row = std::ranges::find(table, value, member);
     return row == std::end(table) ? nullptr : row;
 }

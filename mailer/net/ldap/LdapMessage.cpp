@@ -268,9 +268,8 @@ TLdapOperation ReadOperation(const Element& element, Reader& r) {
             return TLdapModifyDNRequest{r.String(), r.String(), r.Boolean(), OptionalString(r)};
         case TLdapCompareRequest::kTag: {
             const std::string name = r.String();
-            return Inside(r, [&](Reader& pair) {
-                return TLdapCompareRequest{name, pair.String(), pair.String()};
-            });
+            return Inside(
+                r, [&](Reader& pair) { return TLdapCompareRequest{name, pair.String(), pair.String()}; });
         }
         case TLdapAbandonRequest::kTag:
             if (!element.AsInteger()) break;

@@ -27,7 +27,7 @@ std::pair<std::uint64_t, std::uint64_t> IdentityOf(const struct stat& status) {
 }
 
 bool HasRested(const FoundFile& file) {
-    struct stat status {};
+    struct stat status{};
     return ::lstat(file.path.c_str(), &status) == 0 &&
            std::chrono::system_clock::now() - std::chrono::system_clock::from_time_t(status.st_ctime + 1) >=
                TFileFinder::kRestTime;
@@ -56,7 +56,7 @@ bool IsOpenForWriting(const fs::path& path) {
 }
 
 std::string VersionOf(const fs::path& file) {
-    struct stat status {};
+    struct stat status{};
     if (::lstat(file.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return {};
     return std::to_string(status.st_size) + "-" + std::to_string(status.st_mtim.tv_sec) + "." +
            std::to_string(status.st_mtim.tv_nsec);
@@ -65,7 +65,7 @@ std::string VersionOf(const fs::path& file) {
 Result<std::unique_ptr<platform::File>> OpenFound(const FoundFile& file) {
     Result<std::unique_ptr<platform::File>> opened =
         platform::File::Open(file.path, platform::OpenMode::Read);
-    struct stat status {};
+    struct stat status{};
     if (opened && (::fstat((*opened)->Handle(), &status) != 0 || IdentityOf(status) != file.identity))
         return Error(ErrorKind::Refused, FormatText(NamedText::SchFileExchanged, file.path.string()));
     return opened;
@@ -88,7 +88,7 @@ std::vector<FoundFile> TFileFinder::Find(std::stop_token stop) const {
                     queue.push_back(entry.path());
             } else if (!version.empty() && (takesAll || MatchFileMasks(name, included)) &&
                        (excluded.empty() || !MatchFileMasks(name, excluded))) {
-                struct stat status {};
+                struct stat status{};
                 ::lstat(entry.path().c_str(), &status);
                 files.push_back({entry.path(), version, IdentityOf(status)});
             }

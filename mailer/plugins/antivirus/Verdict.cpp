@@ -20,8 +20,7 @@ void Combine(Verdict& total, const Verdict& next) {
     if (RankOf(next) > RankOf(total)) total = {next.code};
     if (RankOf(next) < RankOf(total) || next.IsClean()) return;
     std::string line(Trim(next.report));
-    std::ranges::replace_if(
-        line, [](unsigned char c) { return c < ' '; }, ' ');
+    std::ranges::replace_if(line, [](unsigned char c) { return c < ' '; }, ' ');
     if (total.report.size() < kMaxReport && total.report.find(line) == std::string::npos)
         total.report += (total.report.empty() ? "" : "; ") + line;
 }

@@ -36,7 +36,8 @@ public:
     }
     Held(const Held& other) : Held(other.object_) {}
     template <class U>
-    requires std::is_convertible_v<U*, T*> Held(const Held<U>& other) : Held(other.get()) {}
+        requires std::is_convertible_v<U*, T*>
+    Held(const Held<U>& other) : Held(other.get()) {}
     ~Held() {
         if (object_) object_->Release();
     }

@@ -106,8 +106,7 @@ public:
         return Give(list, [&] { return list_; });
     }
     Code GetContact(kvx::IKVXAddrBookContact** contact) override {
-        return Give(
-            contact, [&] { return entry->contact; }, kvx::kOk);
+        return Give(contact, [&] { return entry->contact; }, kvx::kOk);
     }
     Code SetContact(kvx::IKVXAddrBookContact* contact) override {
         if (contact && !TKVXObject::Of(contact)) return kvx::kInvalidArgument;
@@ -244,8 +243,7 @@ public:
     }
 
     Code GetStructure(kvx::IKVXMessageStructure** out) override {
-        return Give(
-            out, [&] { return structure; }, kvx::kFalse);
+        return Give(out, [&] { return structure; }, kvx::kFalse);
     }
 
 private:

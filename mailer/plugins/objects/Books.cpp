@@ -349,9 +349,8 @@ public:
         return code == kvx::kFail ? refusal : code;
     }
     Code CreateContact(kvx::IKVXAddrBookContact** contact) override {
-        return Give(contact, [&] {
-            return WrapContact(environment_, {book_, book_->AddItem({}).ValueOr({})});
-        });
+        return Give(contact,
+                    [&] { return WrapContact(environment_, {book_, book_->AddItem({}).ValueOr({})}); });
     }
 
     Code Remove(Int deleteFile) override {

@@ -49,8 +49,7 @@ protected:
     template <class Find>
     Code GiveFolder(kvx::IKVXFolder** out, Find find, Code missing) const {
         const auto handle = [&](TMailFolder& folder) { return HandleOrNull(find(folder)); };
-        return Give(
-            out, [&] { return WrapFolder(environment_, With(handle)); }, missing);
+        return Give(out, [&] { return WrapFolder(environment_, With(handle)); }, missing);
     }
 
     Int CountChildren() const {
@@ -63,7 +62,7 @@ protected:
         };
         return GiveFolder(out, find, kvx::kInvalidArgument);
     }
-    Int CountBelow(Int FolderCounts::*kind) const {
+    Int CountBelow(Int FolderCounts::* kind) const {
         return Guard(
             [&] { return With([&](TMailFolder& folder) { return folder.GetSubfolderCounts().*kind; }); }, 0);
     }
@@ -110,12 +109,10 @@ public:
         });
     }
     Code GetParent(kvx::IKVXFolder** parent) override {
-        return GiveFolder(
-            parent, [](TMailFolder& folder) { return folder.Parent(); }, kvx::kFalse);
+        return GiveFolder(parent, [](TMailFolder& folder) { return folder.Parent(); }, kvx::kFalse);
     }
     Code GetAccount(kvx::IKVXAccount** account) override {
-        return Give(
-            account, [&] { return WrapAccount(environment_, Account()); }, kvx::kFalse);
+        return Give(account, [&] { return WrapAccount(environment_, Account()); }, kvx::kFalse);
     }
     Int GetTotalCount() override { return handle->GetCounts().total; }
     Int GetUnreadCount() override { return handle->GetCounts().unread; }

@@ -276,8 +276,7 @@ public:
     }
 
     Code GetFolder(kvx::IKVXFolder** folder) override {
-        return Give(
-            folder, [&] { return WrapFolder(environment_, folder_); }, kvx::kOk);
+        return Give(folder, [&] { return WrapFolder(environment_, folder_); }, kvx::kOk);
     }
     Code SetFolder(kvx::IKVXFolder* folder) override {
         return Guard([&] {

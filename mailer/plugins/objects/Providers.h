@@ -75,8 +75,8 @@ public:
     Code SetDouble(Int id, double value) override { return Set(id, value); }
 
     Code GetObject(Int id, std::intptr_t* value) override {
-        const Code code = GiveValue(
-            value, [&] { return Attached<std::intptr_t>(id); }, kvx::kInvalidArgument);
+        const Code code =
+            GiveValue(value, [&] { return Attached<std::intptr_t>(id); }, kvx::kInvalidArgument);
         return KeepsObjects() ? code : kvx::kNotImplemented;
     }
     Code SetObject(Int id, std::intptr_t value) override {
@@ -120,8 +120,7 @@ protected:
 private:
     template <class T, class Out>
     Code Get(Int id, Out* value) {
-        return GiveValue(
-            value, [&] { return Converted<T>(ReadValue(id)); }, kvx::kInvalidArgument);
+        return GiveValue(value, [&] { return Converted<T>(ReadValue(id)); }, kvx::kInvalidArgument);
     }
     template <class T>
     Code Set(Int id, T value) {

@@ -130,8 +130,7 @@ public:
             kvx::kFalse);
     }
     Code GetStructure(kvx::IKVXMessageStructure** structure) override {
-        return Give(
-            structure, [&] { return index_ ? WrapStructure(context_) : nullptr; }, kvx::kFalse);
+        return Give(structure, [&] { return index_ ? WrapStructure(context_) : nullptr; }, kvx::kFalse);
     }
 
     Code GetMessage(kvx::IKVXMessage** message) override {
@@ -148,8 +147,7 @@ public:
     }
     Code GetStream(kvx::IStream** stream) override {
         const auto& kept = context_->Outermost().stream;
-        return Give(
-            stream, [&] { return kept ? kept->template Get<kvx::IStream>() : nullptr; }, kvx::kFalse);
+        return Give(stream, [&] { return kept ? kept->template Get<kvx::IStream>() : nullptr; }, kvx::kFalse);
     }
     Code SetStream(kvx::IStream* stream) override {
         if (!stream) return kvx::kInvalidArgument;

@@ -35,8 +35,7 @@ LogLine LineOf(const TLogEvent& event) {
     std::string text = FormatPattern("%s %2.2d:%2.2d:%2.2d: %s%s",
                                      {DateText(event.time), clock / 3600, clock / 60 % 60, clock % 60,
                                       CategoryPrefix(event.category), CleanUtf8(event.text)});
-    std::replace_if(
-        text.begin(), text.end(), [](char c) { return c == '\r' || c == '\n'; }, ' ');
+    std::replace_if(text.begin(), text.end(), [](char c) { return c == '\r' || c == '\n'; }, ' ');
     return {event.level == LogLevel::Error ? LogMark::Error : event.mark, std::move(text)};
 }
 

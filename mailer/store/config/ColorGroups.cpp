@@ -24,7 +24,7 @@ constexpr std::array<const char*, kRowStates> kStatePrefixes = {"",           "U
 bool IsUnread(RowState state) { return std::size_t(state) % 2 == 1; }
 
 std::int32_t EffectiveColor(const TColorGroup& group, RowState state,
-                            std::int32_t TColorGroup::Colors::*part) {
+                            std::int32_t TColorGroup::Colors::* part) {
     const auto index = std::size_t(state);
     const std::int32_t own = group.colors[index].*part;
     return own == kThemeColor && IsUnread(state) ? group.colors[index - 1].*part : own;

@@ -85,8 +85,7 @@ OpenDecision CheckOpenAttachment(std::string_view fileName, std::string_view con
                                  const Settings& settings, UserPrompts& prompts, bool withoutWarning,
                                  std::string_view start) {
     std::string name(fileName);
-    std::replace_if(
-        name.begin(), name.end(), [](unsigned char c) { return c < ' '; }, '_');
+    std::replace_if(name.begin(), name.end(), [](unsigned char c) { return c < ' '; }, '_');
     const std::string warning = GetLng(Text::Warning);
 
     if (settings.Get<"ProtectDoubleExt">() && MatchFileMasks(name, "*.?*.?*")) {

@@ -80,8 +80,7 @@ Status ForEachKey(TUnixMsgBase& base, const std::function<void(const TMailMessag
             key +=
                 '\1' + std::to_string(message->record.size) + '\1' + std::to_string(checksum ? *checksum : 0);
         }
-        std::ranges::replace_if(
-            key, [](char c) { return c == '\r' || c == '\n'; }, ' ');
+        std::ranges::replace_if(key, [](char c) { return c == '\r' || c == '\n'; }, ' ');
         visit(*message, std::move(key));
         return true;
     });

@@ -275,7 +275,9 @@ Status TUnixMsgBase::Rewrite(const std::shared_ptr<OpenFiles>& old, bool all, TT
     writing->Replace(files);
     change.after = files->index->Counters();
     change.everything = true;
-    { const auto finished = std::move(*writing); }
+    {
+        const auto finished = std::move(*writing);
+    }
     Tell(std::move(change));
     return {};
 }
@@ -331,7 +333,9 @@ Status TUnixMsgBase::BecomeCopyOf(TUnixMsgBase& source, bool onlyIfEmpty) {
     writing->Replace(files);
     change.after = files->index->Counters();
     change.everything = true;
-    { const auto finished = std::move(*writing); }
+    {
+        const auto finished = std::move(*writing);
+    }
     Tell(std::move(change));
     return {};
 }

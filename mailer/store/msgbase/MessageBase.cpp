@@ -361,7 +361,9 @@ Result<int> TUnixMsgBase::ChangeThose(std::span<const MessageNumber> numbers,
         return Explain(done.error());
     }
     change.after = files.index->Counters();
-    { const auto finished = std::move(*writing); }
+    {
+        const auto finished = std::move(*writing);
+    }
     const int changed = static_cast<int>(updates.size());
     if (changed > 0) Tell(std::move(change));
     return changed;

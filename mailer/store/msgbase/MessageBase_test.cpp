@@ -505,7 +505,9 @@ TEST_F(MessageBaseTest, InstancesTakeTurns) {
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     fs::last_write_time(own.DataFile(), fs::file_time_type::clock::now()); // as if the other one wrote
     EXPECT_EQ(*own.Count(), 1); // does not wait for the writer, who waits for the lock
-    { const auto dropped = std::move(*lock); }
+    {
+        const auto dropped = std::move(*lock);
+    }
     writer.join();
     ASSERT_TRUE(added) << added.error().text;
     EXPECT_EQ(*others.Count(), 2);

@@ -227,7 +227,9 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::Store(std::vector<Prepared> mes
     }
     AddLookups(files, entries);
     change.after = files.index->Counters();
-    { const auto finished = std::move(*writing); }
+    {
+        const auto finished = std::move(*writing);
+    }
     std::vector<MessageNumber> numbers = change.added;
     Tell(std::move(change));
     return numbers;
@@ -321,7 +323,9 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::StoreBodiesOnce(std::span<const
     }
     AddLookups(files, entries);
     change.after = files.index->Counters();
-    { const auto finished = std::move(*writing); }
+    {
+        const auto finished = std::move(*writing);
+    }
     if (!entries.empty()) Tell(std::move(change));
     return found;
 }

@@ -24,7 +24,7 @@ struct Switch {
     const char* name;
     TextId caption;
     const char* macro;
-    std::optional<bool> MessageOptions::*option;
+    std::optional<bool> MessageOptions::* option;
 };
 constexpr Switch kSwitches[] = {
     {"cbRRQ", NamedText::TplConfirmReceipt, "RcptConfirm", &MessageOptions::askReceipt},

@@ -43,9 +43,9 @@ Id TemplateOf(NodeData item) { return item.Key() & kAccountBit ? 0 : static_cast
 // The numbers are stored in the setting "LastQTSort".
 enum Column { kName = 1, kShared, kForNew, kForReplies, kForForwards, kHandle };
 
-bool Values::*FlagOf(int column) {
-    constexpr bool Values::*kFlags[] = {&Values::isShared, &Values::forNew, &Values::forReplies,
-                                        &Values::forForwards};
+bool Values::* FlagOf(int column) {
+    constexpr bool Values::* kFlags[] = {&Values::isShared, &Values::forNew, &Values::forReplies,
+                                         &Values::forForwards};
     return column >= kShared && column <= kForForwards ? kFlags[column - kShared] : nullptr;
 }
 

@@ -54,7 +54,7 @@ constexpr PageRow kRefilterProcess[] = {
 // In the order in which they run.
 constexpr struct {
     const char* box;
-    bool RuleSets::*choice;
+    bool RuleSets::* choice;
     RuleSetKind kind;
 } kSets[] = {{"cbReceived", &RuleSets::incoming, RuleSetKind::Incoming},
              {"cbRead", &RuleSets::read, RuleSetKind::Read},

@@ -68,8 +68,7 @@ ShortcutEditor::ShortcutEditor(QWidget* parent, const std::vector<std::string>& 
 
     for (const std::string& shortcut : shortcuts) Add(KeyOf(shortcut));
     keys_->onCommandKey = [this](QKeyCombination key) { return RunCommandKey(key); };
-    new QShortcut(
-        QKeySequence(Qt::Key_Delete), list_, [this] { remove_->click(); }, Qt::WidgetShortcut);
+    new QShortcut(QKeySequence(Qt::Key_Delete), list_, [this] { remove_->click(); }, Qt::WidgetShortcut);
     connect(keys_, &TXShortcutEditor::Changed, this, &ShortcutEditor::UpdateButtons);
     connect(list_, &QListWidget::currentRowChanged, this, &ShortcutEditor::UpdateButtons);
     UpdateButtons();

@@ -16,7 +16,7 @@ std::optional<std::int32_t> NumberIn(std::string_view text) {
     return number;
 }
 
-std::optional<bool> FontValue::*StyleOf(NameId subValue) {
+std::optional<bool> FontValue::* StyleOf(NameId subValue) {
     switch (subValue) {
         case FontPart::Bold:
             return &FontValue::bold;
@@ -121,7 +121,7 @@ void TProperty::Store(Value value, const IPropertyClient* except) {
 }
 
 template <class Part, class Given>
-void TProperty::StoreFontPart(std::optional<Part> FontValue::*part, Given value, NameId subValue,
+void TProperty::StoreFontPart(std::optional<Part> FontValue::* part, Given value, NameId subValue,
                               const IPropertyClient* except) {
     if (Kind() != ValueKind::Font) return;
     if (!std::holds_alternative<FontValue>(value_)) value_ = FontValue();

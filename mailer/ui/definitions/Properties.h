@@ -139,7 +139,7 @@ public:
 private:
     void Store(Value value, const IPropertyClient* except);
     template <class Part, class Given>
-    void StoreFontPart(std::optional<Part> FontValue::*part, Given value, NameId subValue,
+    void StoreFontPart(std::optional<Part> FontValue::* part, Given value, NameId subValue,
                        const IPropertyClient* except);
     bool IsSelect() const { return Kind() == ValueKind::Select || Kind() == ValueKind::MultiSelect; }
 

@@ -56,8 +56,7 @@ PictureContext PictureContextOf(const TMsgContent& message, std::string folderNa
     PictureContext context{std::move(folderName), author.domain.empty() ? "" : author.GetAddress(),
                            std::string(CutUtf8(message.GetHeaderText("Subject"), kMaxContextText))};
     std::erase_if(context.subject, [](unsigned char c) { return c < ' '; });
-    std::ranges::replace_if(
-        context.sender, [](unsigned char c) { return c < ' '; }, '?');
+    std::ranges::replace_if(context.sender, [](unsigned char c) { return c < ' '; }, '?');
     return context;
 }
 

@@ -164,24 +164,16 @@ constexpr PartViewerClass kClasses[] = {
     {"TMsgHTMLViewer", [](Part p, Options) { return IsHtml(p); }, PartControl::Html, ReadHtml},
     {"TMsgInViewer", [](Part p, Options o) { return o.mayNest && p.IsMessage(); }, PartControl::Message,
      ReadMessage},
-    {"TMsgBmpViewer",
-     [](Part p, Options) {
-         return Is(p, {"image/bitmap", "image/bmp"}, {".bmp"});
-     },
+    {"TMsgBmpViewer", [](Part p, Options) { return Is(p, {"image/bitmap", "image/bmp"}, {".bmp"}); },
      PartControl::Picture, ReadPicture},
     {"TMsgIconViewer", [](Part p, Options) { return Is(p, {"image/icon"}, {".ico"}); }, PartControl::Picture,
      ReadPicture},
-    {"TMsgWMFViewer",
-     [](Part p, Options) {
-         return Is(p, {"image/wmf", "image/emf"}, {".wmf", ".emf"});
-     },
+    {"TMsgWMFViewer", [](Part p, Options) { return Is(p, {"image/wmf", "image/emf"}, {".wmf", ".emf"}); },
      PartControl::Picture, ReadPicture},
     {"TMsgPngViewer", [](Part p, Options) { return Is(p, {"image/png"}, {".png"}); }, PartControl::Picture,
      ReadPicture},
     {"TMsgJpegViewer",
-     [](Part p, Options) {
-         return Is(p, {"image/jpeg", "image/pjpeg"}, {".jpg", ".jpeg", ".jpe"});
-     },
+     [](Part p, Options) { return Is(p, {"image/jpeg", "image/pjpeg"}, {".jpg", ".jpeg", ".jpe"}); },
      PartControl::Picture, ReadPicture},
     {"TMsgGIFViewer", [](Part p, Options) { return Is(p, {"image/gif"}, {".gif"}); }, PartControl::Picture,
      ReadPicture},

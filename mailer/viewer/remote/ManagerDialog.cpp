@@ -161,8 +161,7 @@ QWidget* Tfm_DwnldUrlMngr::MakeRulePane() {
         buttons, *rules_, "bNew", Lng(NamedText::DlNew), [this] { EditRule({}, std::nullopt); },
         [] { return true; });
     AddCommand(buttons, *rules_, "bEdit", Lng(NamedText::DlEdit), edit, hasRule);
-    AddCommand(
-        buttons, *rules_, "bDelete", Lng(Text::Delete), [this] { DeleteRule(); }, hasRule);
+    AddCommand(buttons, *rules_, "bDelete", Lng(Text::Delete), [this] { DeleteRule(); }, hasRule);
     AddCommand(
         buttons, *rules_, "bMoveUp", Lng(NamedText::DlMoveUp), [this] { MoveRule(-1); },
         [this] { return CurrentRule() > 0; });

@@ -80,8 +80,7 @@ TIFContainer::TIFContainer(const ConditionEditing& editing, TIFContainerList* bl
     button->setToolTip(Lng(NamedText::ConditionDeleteItem).remove(u'&'));
     button->setAccessibleName(button->toolTip());
     // The click deletes this button, so it must have returned first.
-    connect(
-        button, &QToolButton::clicked, this, [this] { editing_.remove(*this); }, Qt::QueuedConnection);
+    connect(button, &QToolButton::clicked, this, [this] { editing_.remove(*this); }, Qt::QueuedConnection);
     row->addWidget(button, 0, Qt::AlignTop);
 }
 

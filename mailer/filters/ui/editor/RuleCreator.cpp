@@ -61,8 +61,7 @@ constexpr PageRow kRows[] = {
 // The sender chooses this name, so it must not become a path, a macro or a standard folder's name.
 std::string ProposeFolderName(const std::string& sender, const FolderTree& folders) {
     std::string name = sender;
-    std::ranges::replace_if(
-        name, [](char c) { return c == '\\' || c == '/' || c == '%'; }, '_');
+    std::ranges::replace_if(name, [](char c) { return c == '\\' || c == '/' || c == '%'; }, '_');
     name = Trim(name).empty() ? std::string() : CleanFileName(name);
     const TMailFolder* existing = name.empty() ? nullptr : folders.FindByPath(name);
     return existing && !FolderTree::CanBeDeleted(*existing) ? name + "_" : name;

@@ -34,11 +34,10 @@ constexpr auto WithDialUpRows(const std::array<PageRow, kBefore>& before, const 
         Number("eRetries", NamedText::DialRetries, p.redials, {0, 100'000}),
     };
     return [&]<std::size_t... b, std::size_t... o, std::size_t... a>(
-        std::index_sequence<b...>, std::index_sequence<o...>, std::index_sequence<a...>) {
+               std::index_sequence<b...>, std::index_sequence<o...>, std::index_sequence<a...>) {
         return std::array{before[b]..., Under("rbDUN", own[o])..., after[a]...};
-    }
-    (std::make_index_sequence<kBefore>(), std::make_index_sequence<own.size()>(),
-     std::make_index_sequence<kAfter>());
+    }(std::make_index_sequence<kBefore>(), std::make_index_sequence<own.size()>(),
+           std::make_index_sequence<kAfter>());
 }
 
 // Sets up those rows of a filled page. The returned function copies the entry into the bag and returns

@@ -44,7 +44,7 @@ std::optional<Dialler::Credentials> AskCredentials(const crypto::SecretBox& secr
 constexpr struct StateRow {
     const char* name;
     TextId caption;
-    std::string Dialler::State::*text;
+    std::string Dialler::State::* text;
 } kStateRows[] = {{"lEntryName", NamedText::DialEntryLabel, &Dialler::State::entry},
                   {"lStatus", NamedText::DialStatusLabel, &Dialler::State::status},
                   {"lDevName", NamedText::DialDeviceLabel, &Dialler::State::device},
