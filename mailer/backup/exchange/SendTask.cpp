@@ -73,7 +73,9 @@ private:
         if (ready)
             ready =
                 folders_.outbox->OpenBase()->ForEach({.exclude = kNotQueued}, [this](const MessageRow& row) {
-                    if (numbers_.empty() || std::ranges::count(numbers_, row.Record().number) > 0)
+                    const MessageNumber number = row.Record().number;
+                    if ((numbers_.empty() || std::ranges::count(numbers_, number) > 0) &&
+                        !OutgoingClaim::IsHeldBy(OutgoingClaim::Holder::Editor, *folders_.outbox, number))
                         queued_.push_back(row.Record());
                     return true;
                 });
@@ -115,6 +117,7 @@ private:
     // Returns false if no further message can be sent.
     bool Send(MapiSession& session, mapi::Folder& outbox, mapi::AddressBook& book, KnownIds& keys,
               MessageNumber number) {
+        if (!filer_->Take(number)) return true;
         // The user may have parked or deleted the message while earlier ones were being sent.
         const auto stored = folders_.outbox->OpenBase()->GetMessage(number);
         if (stored ? (*stored)->record.Is(kNotQueued) : stored.error().kind == ErrorKind::NotFound)

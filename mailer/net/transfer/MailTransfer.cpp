@@ -3,6 +3,7 @@
 #include "core/Log.h"
 #include "message/text/Url.h"
 #include "store/accounts/SmtpServer.h"
+#include "store/outbox/Outgoing.h"
 
 namespace mailer {
 
@@ -56,16 +57,15 @@ bool MailTransfer::CheckPop3(TUser& account, Pop3Job::Task task) {
 
 std::size_t MailTransfer::CountQueued(const MailStore& store, const TUser& account) {
     TMailFolder* outbox = store.Folders(account).Outbox();
+    if (!outbox || !outbox->HasMessageBase()) return 0;
     std::size_t count = 0;
-    if (outbox && outbox->HasMessageBase())
-        if (auto walked =
-                outbox->Handle()->OpenBase()->ForEach({.exclude = MessageFlag::Deleted | MessageFlag::Parked},
-                                                      [&](const MessageRow&) {
-                                                          ++count;
-                                                          return true;
-                                                      });
-            !walked)
-            LogError("MailTransfer", walked.error().text);
+    const Ref<FolderHandle> folder = outbox->Handle();
+    const auto walked = folder->OpenBase()->ForEach(
+        {.exclude = MessageFlag::Deleted | MessageFlag::Parked}, [&](const MessageRow& row) {
+            count += !OutgoingClaim::IsHeldBy(OutgoingClaim::Holder::Editor, *folder, row.Record().number);
+            return true;
+        });
+    if (!walked) LogError("MailTransfer", walked.error().text);
     return count;
 }
 

@@ -55,12 +55,19 @@ void OutboxFiler::SettleEarlierRun() {
         if (copy && *copy != 0)
             Change(number, {.setFlags = MessageFlag::Deleted});
         else
-            toFile_.push_back({number, recipients, (*message)->record.size});
+            toFile_.push_back({number, recipients, (*message)->record.size,
+                               OutgoingClaim::Take(*outbox_, number, OutgoingClaim::Holder::Sending)});
     }
     FileDelivered();
 }
 
+bool OutboxFiler::Take(MessageNumber number) {
+    taken_ = OutgoingClaim::Take(*outbox_, number, OutgoingClaim::Holder::Sending);
+    return bool(taken_);
+}
+
 void OutboxFiler::NoteDelivered(Delivered message) {
+    message.claim = std::move(taken_);
     Check(journal_.Note(message.number, State::Taken));
     {
         const std::lock_guard lock(mutex_);
@@ -104,6 +111,7 @@ void OutboxFiler::ApplyOutgoingRules() {
 }
 
 void OutboxFiler::FileDelivered() {
+    const SettlesOutgoing settles;
     ApplyOutgoingRules();
     if (toFile_.empty()) return;
     std::vector<MessageNumber> numbers, moved;
@@ -134,6 +142,7 @@ bool OutboxFiler::Change(MessageNumber number, MessageValues values, const std::
         if (old.find(note) == old.npos) values.memo = old.empty() ? note : old + "\n" + note;
     }
     if (values == MessageValues()) return true;
+    const SettlesOutgoing settles;
     const auto action = context_.actions.SetValues(outbox_, {&number, 1}, values);
     if (!action) return true;
     const ActionResult& result = action->ExecuteAndWait();

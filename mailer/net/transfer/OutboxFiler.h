@@ -10,6 +10,7 @@
 #include "core/platform/Thread.h"
 #include "net/transfer/MailJob.h"
 #include "net/transfer/SendingJournal.h"
+#include "store/outbox/Outgoing.h"
 
 namespace mailer {
 
@@ -22,6 +23,7 @@ public:
         MessageNumber number = 0;
         std::string recipients;
         std::uint64_t size = 0;
+        OutgoingClaim claim = {};
     };
     // Called on either thread.
     using Logger = std::function<void(LogLevel, const std::string&, LogMark)>;
@@ -31,6 +33,11 @@ public:
 
     // Files or parks what a crashed run left behind. After an error nothing may be sent.
     Status Open();
+
+    // Locks the next message, which must not be sent if this returns false. The lock lasts until the message
+    // has been filed, or else until Return or the next call.
+    bool Take(MessageNumber number);
+    void Return() { taken_.Release(); }
 
     // Call it just before the final dot. After an error the dot must not be sent.
     Status NoteLeaving(MessageNumber number) { return journal_.Note(number, SendingJournal::State::Leaving); }
@@ -56,6 +63,7 @@ private:
     const Logger log_;
     const std::stop_token stop_;
     SendingJournal journal_;
+    OutgoingClaim taken_;
     std::atomic<bool> failed_ = false;
     std::atomic<bool> needsJournal_ = false; // The Outbox does not show what the journal knows.
     std::mutex mutex_;                       // Guards unsynced_.

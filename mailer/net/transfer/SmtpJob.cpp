@@ -155,7 +155,9 @@ Result<std::vector<MessageRecord>> SmtpJob::FindQueued() const {
     std::vector<MessageRecord> records;
     const auto walked =
         folders_.outbox->OpenBase()->ForEach({.exclude = kNotQueued}, [&](const MessageRow& row) {
-            if (numbers_.empty() || std::ranges::find(numbers_, row.Record().number) != numbers_.end())
+            const MessageNumber number = row.Record().number;
+            if ((numbers_.empty() || std::ranges::find(numbers_, number) != numbers_.end()) &&
+                !OutgoingClaim::IsHeldBy(OutgoingClaim::Holder::Editor, *folders_.outbox, number))
                 records.push_back(row.Record());
             return true;
         });
@@ -176,6 +178,7 @@ void SmtpJob::NoteProblem(const std::string& text) {
 
 std::optional<OutgoingMessage> SmtpJob::Prepare(MessageNumber number, OutboxFiler& filer) {
     OnStatus(GetLng(Text::ComposingMessage));
+    if (!filer.Take(number)) return std::nullopt;
     // The user may have parked or deleted the message while earlier ones were being sent.
     const auto stored = folders_.outbox->OpenBase()->GetMessage(number);
     if (stored ? (*stored)->record.Is(kNotQueued) : stored.error().kind == ErrorKind::NotFound)
@@ -282,6 +285,7 @@ void SmtpJob::Run(std::stop_token stop) {
         }
         progress_.BeginMessage(record.size, message ? message->size : 0);
         if (message) Send(*session, *message, filer);
+        filer.Return();
         progress_.EndMessage();
     }
     filer.Finish();

@@ -6,6 +6,7 @@
 #include "net/transfer/DispatchRound.h"
 #include "net/transfer/TextNames.h"
 #include "store/config/Settings.h"
+#include "store/outbox/Outgoing.h"
 #include "support/TestOffice.h"
 
 namespace mailer {
@@ -452,6 +453,30 @@ TEST(SmtpJob, WhatIsDeliveredMovesToSentAndWhatIsRefusedStaysQueued) {
                 "RSET\nS: 250 ok\nC: QUIT\nS: 221 bye\n");
     EXPECT_EQ(office.Subjects(tree.Outbox()), Subjects{"out"});
     EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 1u);
+}
+
+TEST(SmtpJob, TakesOnlyWhatNoEditorHoldsAndKeepsItInTheOutbox) {
+    using Holder = OutgoingClaim::Holder;
+    TestContext test;
+    Office office(test);
+    const Ref<FolderHandle> outbox = office.store.Folders(*office.account).Outbox()->Handle();
+    office.Queue(kMail);
+    office.Queue(kMail);
+    const OutgoingClaim open = OutgoingClaim::Take(*outbox, 1, Holder::Editor);
+    net::testing::ScriptedServer server(kHello + "C: MAIL FROM:<ann@x.org>*\nSILENCE\n");
+    office.account->Set(AccountProperty::SmtpPort, server.Port());
+    ASSERT_TRUE(office.transfer.Send(*office.account));
+    test.mainQueue.Drain();
+    ASSERT_TRUE(WaitUntil([&] { return OutgoingClaim::IsHeldBy(Holder::Sending, *outbox, 2); }));
+    const MessageNumber taken = 2;
+    const auto move = office.context.actions.CreateMsgCopyAction(
+        outbox, office.store.Folders(*office.account).Sent()->Handle(), {&taken, 1},
+        {.move = true, .force = true});
+    EXPECT_EQ(move->ExecuteAndWait().refused.size(), 1u);
+    office.centre.Disconnect(*office.centre.Jobs().front(), DisconnectKind::Abort);
+    office.Finish();
+    EXPECT_TRUE(OutgoingClaim::Take(*outbox, taken, Holder::Editor));
+    EXPECT_EQ(office.Subjects(office.store.Folders(*office.account).Outbox()).size(), 2u);
 }
 
 TEST(MailJobs, NameEachFailureAndLogItOnce) {

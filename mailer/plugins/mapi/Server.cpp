@@ -143,6 +143,7 @@ private:
         const auto store = file && folder ? help_.actions->CreateStoreAction(folder) : nullptr;
         if (!store) return 0;
         store->messages.push_back({.raw = *file, .flags = flags, .isOurs = folder->IsOutbox()});
+        store->mayQueue = true; // The program has asked to send it.
         return RunAction(store, stop_) && !store->Result().copies.empty() ? store->Result().copies.front()
                                                                           : 0;
     }

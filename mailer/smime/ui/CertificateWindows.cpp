@@ -268,6 +268,7 @@ Status CertificateWindows::QueueRequest(TUser& account, const std::string& addre
     const std::shared_ptr<StoreAction> action = services_.actions.CreateStoreAction((*outbox)->Handle());
     if (!action) return Error(GetLng(NamedText::SmCannotQueue));
     action->messages.push_back(std::move(message));
+    action->mayQueue = true;
     services_.actions.Start(action);
     return {};
 }

@@ -43,6 +43,7 @@ protected:
         for (const Action& step : steps_) {
             step->AddMessages(result.done);
             step->SetUpdater(GetUpdater());
+            step->mayQueue = mayQueue;
             const ActionResult& part = step->ExecuteAndWait(StopToken());
             result.done = part.done;
             result.refused.insert(result.refused.end(), part.refused.begin(), part.refused.end());
@@ -163,6 +164,13 @@ Action ActionRegistry::SetValues(const Ref<FolderHandle>& folder, std::span<cons
         allLocal || steps.size() == 1 ? steps.back() : std::make_shared<ActionSequence>(steps);
     action->values = values;
     action->AddMessages(numbers);
+    return action;
+}
+
+Action ActionRegistry::Release(const Ref<FolderHandle>& outbox,
+                               std::span<const MessageNumber> numbers) const {
+    const Action action = SetValues(outbox, numbers, {.clearFlags = MessageFlag::Parked});
+    if (action) action->mayQueue = true;
     return action;
 }
 

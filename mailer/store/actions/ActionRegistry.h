@@ -86,6 +86,8 @@ public:
     // Uses "flag", "set.Color" and so on, according to which values are set.
     Action SetValues(const Ref<FolderHandle>& folder, std::span<const MessageNumber> numbers,
                      const MessageValues& values) const;
+    // Queues drafts and postponed messages of an Outbox. Only for a wish to send.
+    Action Release(const Ref<FolderHandle>& outbox, std::span<const MessageNumber> numbers) const;
     // Makes the messages replies to `parent`, or starts of threads if it is null.
     Action SetParentMessage(const Ref<FolderHandle>& folder, std::span<const MessageNumber> numbers,
                             const TMailMessage* parent) const;

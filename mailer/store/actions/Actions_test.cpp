@@ -277,6 +277,76 @@ TEST(MailActions, AMoveRefusesParkedMessagesAndAProhibitedOutbox) {
     EXPECT_EQ(Office::Subjects(*office.trash), (std::multiset<std::string>{"1", "1"}));
 }
 
+TEST(MailActions, OnlyAWishToSendQueuesAMessage) {
+    TestContext test;
+    Office office(test);
+    TMailFolder& outbox = *office.inbox->Tree().Outbox();
+    TMailFolder& other = *office.store.Folders(**office.store.AddAccount("Bob")).Outbox();
+    const auto stateOf = [](TMailFolder& folder, MessageNumber number) {
+        return GetOutgoingState(RecordOf(folder, number));
+    };
+    // Stored, copied, moved and undeleted messages are drafts, whatever their flags were.
+    const MessageNumber stored = office.Fill(outbox, 1).front();
+    EXPECT_EQ(stateOf(outbox, stored), OutgoingState::Draft);
+    const auto received = office.Fill(*office.inbox, 2);
+    const MessageValues postponed{.setFlags = MessageFlag::Parked | MessageFlag::Delayed};
+    office.Do(office.actions.SetValues(*office.inbox, {&received[0], 1}, postponed));
+    for (const bool move : {false, true}) {
+        const auto copy = office.actions.CreateMsgCopyAction(*office.inbox, outbox, received,
+                                                             {.move = move, .force = true, .unpark = true});
+        EXPECT_EQ(office.Do(copy).copies.size(), 2u);
+        for (const MessageNumber number : copy->Result().copies)
+            EXPECT_EQ(stateOf(outbox, number), OutgoingState::Draft);
+    }
+    const auto set = [&](MessageNumber number, const MessageValues& values) -> ActionResult {
+        return office.Do(office.actions.SetValues(outbox, {&number, 1}, values));
+    };
+    set(stored, {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked});
+    set(stored, {.clearFlags = MessageFlag::Deleted | MessageFlag::Parked});
+    EXPECT_EQ(stateOf(outbox, stored), OutgoingState::Draft);
+    EXPECT_EQ(set(stored, {.clearFlags = MessageFlag::Parked}).refused.size(), 1u);
+    EXPECT_TRUE(set(stored, {.clearFlags = MessageFlag::Parked, .colour = 3}).AllDone());
+    EXPECT_EQ(stateOf(outbox, stored), OutgoingState::Draft);
+
+    ASSERT_TRUE(office.Do(office.actions.Release(outbox.Handle(), {&stored, 1})).AllDone());
+    EXPECT_EQ(stateOf(outbox, stored), OutgoingState::Queued);
+    set(stored, {.setFlags = MessageFlag::Read});
+    EXPECT_EQ(stateOf(outbox, stored), OutgoingState::Queued);
+    const auto copyToBob = office.actions.CreateMsgCopyAction(outbox, other, {&stored, 1}, {});
+    EXPECT_EQ(stateOf(other, office.Do(copyToBob).copies.front()), OutgoingState::Draft);
+    const auto resend = office.actions.CreateMsgCopyAction(outbox, other, {&stored, 1}, {});
+    resend->mayQueue = true;
+    EXPECT_EQ(stateOf(other, office.Do(resend).copies.front()), OutgoingState::Queued);
+}
+
+TEST(MailActions, AMessageThatIsBeingSentStaysAsItIs) {
+    using Holder = OutgoingClaim::Holder;
+    TestContext test;
+    Office office(test);
+    TMailFolder& outbox = *office.inbox->Tree().Outbox();
+    const MessageNumber number = office.Fill(outbox, 1).front();
+    OutgoingClaim claim = OutgoingClaim::Take(*outbox.Handle(), number, Holder::Sending);
+    EXPECT_FALSE(OutgoingClaim::Take(*outbox.Handle(), number, Holder::Editor));
+    const auto tryAll = [&] {
+        std::size_t refused = 0;
+        for (const auto& action :
+             {office.actions.SetValues(outbox, {&number, 1}, {.setFlags = MessageFlag::Parked}),
+              *office.actions.CreateMsgDeleteAction(outbox, {&number, 1}, MailActions::DeleteHow::MarkOnly,
+                                                    true),
+              office.actions.CreateMsgCopyAction(outbox, *office.inbox, {&number, 1},
+                                                 {.move = true, .force = true})})
+            refused += office.Do(action).refused.size();
+        return refused;
+    };
+    EXPECT_EQ(tryAll(), 3u);
+    bool isFree = false;
+    OutgoingClaim::WhenFree(*outbox.Handle(), number, [&] { isFree = true; });
+    EXPECT_FALSE(isFree);
+    claim.Release();
+    EXPECT_TRUE(isFree);
+    EXPECT_EQ(tryAll(), 1u) << "the message can be changed and deleted again";
+}
+
 TEST(MailActions, AMoveStopsWhenItsTargetIsDeleted) {
     for (const bool wholeAccount : {true, false}) {
         TestContext test;

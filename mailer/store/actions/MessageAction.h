@@ -32,6 +32,9 @@ public:
 
     // The parameters of "flag" and the "set." actions, for every kind of folder.
     MessageValues values;
+    // Set this only to carry out a wish to send. Otherwise the action never queues a message of an Outbox;
+    // see store/outbox/Outgoing.h.
+    bool mayQueue = false;
 
     // Runs the action on the calling thread, after earlier actions on its folders. Not for the main thread.
     const ActionResult& ExecuteAndWait(std::stop_token stop = {});

@@ -45,9 +45,42 @@ Status SetValuesAction::Prepare() {
 }
 
 Status SetValuesAction::Process(std::span<const MessageNumber> numbers, ActionResult& result) {
+    if (!Folder()->IsOutbox()) return Apply(numbers, values, result);
+    constexpr std::uint32_t kStateFlags = MessageFlag::Deleted | MessageFlag::Parked | MessageFlag::Delayed;
+    const bool changesState = (values.setFlags | values.clearFlags) & kStateFlags;
+    std::vector<std::pair<MessageValues, std::vector<MessageNumber>>> groups;
     FolderBase folder = Folder()->OpenBase();
-    const bool deletes = values.setFlags & MessageFlag::Deleted;
-    const bool unparks = values.clearFlags & MessageFlag::Parked;
+    for (const MessageNumber number : numbers) {
+        const auto record = FindRecord(folder.base, number, result);
+        if (!record) return record.error();
+        if (!*record) continue;
+        const MessageValues allowed = RestrictOutgoing(**record, values, mayQueue);
+        if (changesState && IsLockedForSending(*Folder(), number)) {
+            result.refused.push_back({number, GetLng(NamedText::MessageIsBeingSent)});
+        } else if (allowed == MessageValues() && values != allowed) {
+            result.refused.push_back({number, GetLng(NamedText::DraftNotReleased)});
+        } else {
+            const auto group =
+                std::ranges::find(groups, allowed, [](const auto& each) { return each.first; });
+            (group == groups.end() ? groups.emplace_back(allowed, std::vector<MessageNumber>()) : *group)
+                .second.push_back(number);
+        }
+    }
+    for (const auto& [allowed, members] : groups) {
+        ActionResult part;
+        if (auto applied = Apply(members, allowed, part); !applied) return applied;
+        result.done.insert(result.done.end(), part.done.begin(), part.done.end());
+        std::ranges::move(part.refused, std::back_inserter(result.refused));
+        std::ranges::move(part.failed, std::back_inserter(result.failed));
+    }
+    return {};
+}
+
+Status SetValuesAction::Apply(std::span<const MessageNumber> numbers, const MessageValues& allowed,
+                              ActionResult& result) {
+    FolderBase folder = Folder()->OpenBase();
+    const bool deletes = allowed.setFlags & MessageFlag::Deleted;
+    const bool unparks = allowed.clearFlags & MessageFlag::Parked;
     const bool tellsServer = deletes && !Folder()->IsServerFolder() &&
                              Folder()->Account().Get(AccountProperty::DeleteTrashFromServer);
     std::vector<MessageNumber> replied;
@@ -62,13 +95,13 @@ Status SetValuesAction::Process(std::span<const MessageNumber> numbers, ActionRe
             continue;
         }
         result.done.push_back(number);
-        if (values.setFlags & MessageFlag::Replied & ~record.flags) replied.push_back(number);
+        if (allowed.setFlags & MessageFlag::Replied & ~record.flags) replied.push_back(number);
         if (!tellsServer || !record.Live()) continue;
         const auto message = folder->GetMessage(number);
         if (!message) return message.error();
         serverIds.emplace_back((*message)->Get(MessageField::ServerId));
     }
-    if (auto changed = folder->Change(result.done, values); !changed) return changed.error();
+    if (auto changed = folder->Change(result.done, allowed); !changed) return changed.error();
     newlyReplied_.insert(newlyReplied_.end(), replied.begin(), replied.end());
     ScheduleDeletionOnServer(Folder()->Account(), std::move(serverIds));
     return {};
@@ -115,6 +148,7 @@ Status DeleteFromServerAction::Process(std::span<const MessageNumber> numbers, A
 Status TMsgCopyAction::Prepare() {
     Announce(GetLng(options.move ? Text::MoveMessages : Text::CopyMessages),
              FormatText(Text::FromFolderTo, Folder()->DisplayName(), target_->DisplayName()));
+    if (target_->IsOutbox()) mayQueue ? ArriveQueued(options) : ArriveAsDraft(options);
     const auto open = [](FolderHandle& folder, TextId problem) -> Status {
         const Status opened = folder.OpenBase()->Open();
         if (opened) return {};
@@ -123,6 +157,15 @@ Status TMsgCopyAction::Prepare() {
     };
     if (auto opened = open(*Folder(), Text::CouldNotOpenTheFolder); !opened) return opened;
     return open(*target_, Text::CouldNotWriteIntoThe);
+}
+
+bool TMsgCopyAction::MayLeave(const MessageRecord& record, ActionResult& result) const {
+    if (!options.move) return true;
+    const bool isBeingSent = IsLockedForSending(*Folder(), record.number);
+    if (!isBeingSent && (options.force || !record.Is(MessageFlag::Parked))) return true;
+    result.refused.push_back(
+        {record.number, GetLng(isBeingSent ? NamedText::MessageIsBeingSent : NamedText::MessageIsParked)});
+    return false;
 }
 
 Status TMsgCopyAction::Process(std::span<const MessageNumber> numbers, ActionResult& result) {
@@ -136,9 +179,7 @@ Status TMsgCopyAction::Process(std::span<const MessageNumber> numbers, ActionRes
         if (!*record) continue;
         if (!(*record)->Live() && !restores)
             result.refused.push_back({number, GetLng(NamedText::MessageIsGone)});
-        else if (options.move && !options.force && (*record)->Is(MessageFlag::Parked))
-            result.refused.push_back({number, GetLng(NamedText::MessageIsParked)});
-        else
+        else if (MayLeave(**record, result))
             chosen.push_back(number);
     }
     if (chosen.empty()) return {};
@@ -175,6 +216,12 @@ Status TMsgCopyAction::Process(std::span<const MessageNumber> numbers, ActionRes
 void StoreAction::CountOwnMessages(std::vector<MessageNumber>& places) const {
     places.resize(messages.size());
     std::iota(places.begin(), places.end(), 1);
+}
+
+Status StoreAction::Prepare() {
+    if (Folder()->IsOutbox() && !mayQueue)
+        for (NewMessage& message : messages) ArriveAsDraft(message);
+    return {};
 }
 
 Status StoreAction::Process(std::span<const MessageNumber> places, ActionResult& result) {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "store/actions/ActionRegistry.h"
+#include "store/outbox/Outgoing.h"
 
 // The actions of local folders.
 namespace mailer {
@@ -25,7 +26,10 @@ public:
 protected:
     std::size_t GroupSize() const override { return 10'000; } // Only index records are written.
     Status Prepare() override;
-    Status Process(std::span<const MessageNumber> numbers, ActionResult& result) override;
+    Status Process(std::span<const MessageNumber> numbers, ActionResult& result) final;
+    // Writes `allowed` to the messages: `values`, or what an Outbox allows of them.
+    virtual Status Apply(std::span<const MessageNumber> numbers, const MessageValues& allowed,
+                         ActionResult& result);
     void Finish(const ActionResult& result) override;
 
 private:
@@ -67,6 +71,8 @@ protected:
     FolderHandle* OtherFolder() const override { return target_.get(); }
     Status Prepare() override;
     Status Process(std::span<const MessageNumber> numbers, ActionResult& result) override;
+    // Returns false, and lists the message as refused, if it may not leave the folder.
+    bool MayLeave(const MessageRecord& record, ActionResult& result) const;
     // Null if there is none.
     MoveJournal* Moves() const { return moves_; }
 
@@ -101,12 +107,15 @@ public:
     // An earlier version of the same message. It is deleted, even if it is parked.
     // In the target folder, this happens together with storing, and empties the member.
     std::optional<Origin> replaces;
+    // To the replaced message, if its folder is an Outbox. Lasts as long as this action.
+    OutgoingClaim claim;
     // Actions of the target folder. They are given the stored messages and started in this order.
     std::vector<ActionRegistry::Action> followUps;
 
 protected:
     std::size_t GroupSize() const override { return SIZE_MAX; }
     void CountOwnMessages(std::vector<MessageNumber>& places) const final;
+    Status Prepare() final;
     // `places` is always a run of consecutive places.
     Status Process(std::span<const MessageNumber> places, ActionResult& result) override;
     void Finish(const ActionResult& result) override;

@@ -168,6 +168,7 @@ Result<StoredMessage> TMsgAutoMaker::StoreMessage(const MadeMessage& message, st
 
     const bool mustWait = !message.options.delay.empty() || (IsOutgoing() && !message.hasRecipients);
     const StoreMode mode = mustWait && storeMode != StoreMode::Edit ? StoreMode::Park : storeMode;
+    action->mayQueue = true; // The flags below decide.
     NewMessage& stored = action->messages.emplace_back();
     stored.raw = message.file;
     stored.received = help_.maker.clock.NowSeconds();

@@ -36,6 +36,13 @@ Result<std::shared_ptr<StoreAction>> CreateDeleteAttachmentsAction(const ActionR
     const std::shared_ptr<StoreAction> store = actions.CreateStoreAction(content.folder);
     if (!store || !content.record.Complete() || !old.record.Live())
         return Error(ErrorKind::Refused, GetLng(NamedText::AttachMessageIncomplete));
+    // A queued message stays queued, and is sent in only one of the versions.
+    if (content.folder->IsOutbox()) {
+        store->mayQueue = true;
+        store->claim =
+            OutgoingClaim::Take(*content.folder, content.record.number, OutgoingClaim::Holder::Editor);
+        if (!store->claim) return Error(ErrorKind::Refused, GetLng(NamedText::AttachMessageInUse));
+    }
     const auto raw = crypto::WriteTemporaryFile(
         [&](OutputStream& output) { return WriteWithoutParts(content.message, removed, output); });
     if (!raw) return raw.error();
