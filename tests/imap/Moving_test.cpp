@@ -1,4 +1,5 @@
 #include "ImapFixture.h"
+#include "imap/folders/ImapFolder.h"
 #include "net/transfer/MailTransfer.h"
 #include "support/net/MailServers.h"
 
@@ -158,11 +159,13 @@ TEST_P(Imap, SentMailOnTheServerIsCreatedAndTheLocalFolderKept) {
     EXPECT_EQ(Local(*engine->Tree().FindByPath("Sent.1")), "old:");
 }
 
-TEST_P(Imap, AnOutboxOnTheServerSendsWhatAnotherComputerQueued) {
+TEST_P(Imap, AnOutboxOnTheServerSendsOnlyWhatWasQueuedHere) {
     MAILER_NEEDS_MAIL_SERVERS();
     const net::testing::MailServers smtp;
     using namespace AccountProperty;
-    Other("create('Queue'); imap.append('Queue', None, None, text('a').replace(b'To: ann', b'To: sink'))");
+    Other(
+        "create('Queue'); imap.append('Queue', None, None, text('planted').replace(b'To: ann', b'To: "
+        "sink'))");
     Account().Set(ImapServerOutbox, true);
     Account().Set(ImapOutboxPath, "Queue");
     Account().Set(ImapServerSent, true);
@@ -173,13 +176,45 @@ TEST_P(Imap, AnOutboxOnTheServerSendsWhatAnotherComputerQueued) {
     Account().Set(SmtpPort, smtp.GetPorts().smtp);
     engine->service->Update();
     TMailFolder& outbox = *engine->Tree().Outbox();
-    ASSERT_EQ(Synced(outbox), "a:");
+    const auto store = [&](const std::string& subject, std::uint32_t flags) {
+        const auto action = engine->actions.CreateStoreAction(outbox.Handle());
+        action->messages = {
+            NewMessage::FromBytes("From: ann@mail.test\r\nTo: sink@mail.test\r\n" + Text(subject))};
+        action->messages.front().flags = flags;
+        action->mayQueue = true;
+        EXPECT_TRUE(engine->Run(action).AllDone());
+    };
+    const auto stateOf = [&](std::string_view subject) {
+        return GetOutgoingState(*outbox.Handle()->OpenBase()->GetRecord(Find(outbox, subject).front()));
+    };
+    store("draft", MessageFlag::Parked);
+    store("queued", 0);
+    store("later", MessageFlag::Parked | MessageFlag::Delayed);
+    ASSERT_EQ(Synced(outbox), "draft: later: planted: queued:");
+    // Another client removes the marks of the drafts, and the local copies are made again.
+    for (const std::string subject : {"draft", "later"})
+        Other("store('Queue', '" + subject + "', '-FLAGS', '(\\\\Draft)')");
+    engine->Run(kClearCacheJob, outbox);
+    for (const bool thoroughly : {false, true}) {
+        ASSERT_EQ(Synced(outbox), "draft: later: planted: queued:");
+        if (thoroughly) engine->service->RequestFolderContents(*outbox.Handle(), true);
+        EXPECT_EQ(stateOf("planted"), OutgoingState::Draft);
+        EXPECT_EQ(stateOf("draft"), OutgoingState::Draft);
+        EXPECT_EQ(stateOf("later"), OutgoingState::Postponed);
+        EXPECT_EQ(stateOf("queued"), OutgoingState::Queued);
+    }
     MailTransfer transfer(engine->transfer, engine->store, engine->centre, engine->checkers);
     ASSERT_TRUE(transfer.Send(Account()));
-    ASSERT_TRUE(Eventually([&] { return engine->centre.Jobs().size() == 1; }));
-    EXPECT_EQ(Synced(outbox), "a:DS");
-    EXPECT_EQ(OnServer("Done"), "a:S");
+    ASSERT_TRUE(Eventually([&] { return OnServer("Done") == "queued:S"; })) << OnServer("Done");
     EXPECT_FALSE(transfer.Send(Account()));
+
+    // The mailbox cannot be given up while unsent mail is in it.
+    TakeNotices();
+    Account().Set(ImapServerOutbox, false);
+    engine->service->Update();
+    EXPECT_EQ(engine->Tree().Outbox(), &outbox);
+    EXPECT_TRUE(Account().Get(ImapServerOutbox));
+    EXPECT_THAT(TakeNotices(), ::testing::ElementsAre(HasSubstr("stays where it is")));
 }
 
 TEST_P(Imap, SeveralConnectionsMoveInACircle) {

@@ -281,7 +281,7 @@ Status TImapStoreTask::FileUploads() {
         messages.emplace_back(messages_[static_cast<std::size_t>(transfer - transfers_.data())]).serverId =
             std::to_string(transfer->newUid);
     const Mirror& mirror = target_.GetMirror();
-    const auto numbers = mirror->AddMessages(messages);
+    const auto numbers = mirror->AddOwnMessages(messages);
     if (!numbers) return numbers.error();
     std::map<std::int32_t, std::vector<MessageNumber>> byColour;
     for (std::size_t i = 0; i < unfiled.size(); ++i) {

@@ -55,13 +55,14 @@ private:
         return SetValuesAction::Prepare();
     }
 
-    Status Process(std::span<const MessageNumber> numbers, ActionResult& result) override {
-        const Status changed = place_.mirror->Change(numbers, values, [&]() -> mailer::Result<Numbers> {
+    Status Apply(std::span<const MessageNumber> numbers, const MessageValues& allowed,
+                 ActionResult& result) override {
+        const Status changed = place_.mirror->Change(numbers, allowed, [&]() -> mailer::Result<Numbers> {
             const auto records = place_.mirror->Resolve(numbers, &result);
             if (!records) return records.error();
             Numbers present;
             for (const MessageRecord& record : *records) present.push_back(record.number);
-            if (auto done = SetValuesAction::Process(present, result); !done) return done.error();
+            if (auto done = SetValuesAction::Apply(present, allowed, result); !done) return done.error();
             return result.done;
         });
         place_.account->SendChanges(place_.mirror);
@@ -157,9 +158,7 @@ private:
             if (!message && message.error().kind != ErrorKind::NotFound) return message.error();
             if (!message || (!(*message)->record.Live() && !mayBeMarked))
                 result.refused.push_back({number, GetLng(NamedText::ImapMessageGone)});
-            else if (options.move && !options.force && (*message)->record.Is(MessageFlag::Parked))
-                result.refused.push_back({number, GetLng(NamedText::ImapParked)});
-            else
+            else if (MayLeave((*message)->record, result))
                 messages.push_back(*message);
         }
         return messages;
@@ -241,7 +240,8 @@ private:
             anyParked |= record.Is(MessageFlag::Parked);
         }
         MessageValues copied = ValuesOfCopies();
-        if (!anyParked) copied.clearFlags &= ~MessageFlag::Parked;
+        // An Outbox takes every copy as a draft first.
+        if (!anyParked && !Target()->IsOutbox()) copied.clearFlags &= ~MessageFlag::Parked;
         // Read originals make read copies, which saves selecting the target.
         if (options.markRead && source_.mirror->Change(numbers, {.setFlags = MessageFlag::Read}))
             copied.setFlags &= ~MessageFlag::Read;

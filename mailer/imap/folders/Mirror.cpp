@@ -7,6 +7,7 @@
 #include "imap/folders/TextNames.h"
 #include "imap/protocol/Flags.h"
 #include "store/msgbase/MessageTexts.h"
+#include "store/outbox/Outgoing.h"
 
 namespace mailer::imap {
 
@@ -23,6 +24,13 @@ constexpr std::pair<std::uint32_t, unsigned> kFlagPairs[] = {
     {MessageFlag::Replied, ImapFlag::Answered}, {MessageFlag::Parked, ImapFlag::Draft},
     {MessageFlag::Flagged, ImapFlag::Flagged},
 };
+
+// Returns the flags that a message of an Outbox takes over from the server. Only this program queues it, so a
+// draft stays one when another client has removed its flag or undeleted it.
+unsigned FlagsForOutbox(const MessageRecord& record, unsigned reported) {
+    const bool isKept = record.Is(MessageFlag::Parked) || !record.Live();
+    return isKept && !(reported & ImapFlag::Deleted) ? reported | ImapFlag::Draft : reported;
+}
 
 }
 
@@ -150,9 +158,12 @@ Status Watcher::NoteValidity(std::uint32_t uidValidity) {
     if (UidValidity() == uidValidity) return {};
     Numbers all;
     std::uint32_t newest = 0;
+    std::size_t unsent = 0;
     Status done =
         folder_->OpenBase()->ForEach({.exclude = MessageFlag::GoneFromServer}, [&](const MessageRow& row) {
             all.push_back(row.Record().number);
+            const OutgoingState state = GetOutgoingState(row.Record());
+            unsent += state == OutgoingState::Queued || state == OutgoingState::Postponed;
             if (!row.Record().Is(MessageFlag::AwaitsRules)) newest = std::max(newest, row.Record().received);
             return true;
         });
@@ -162,6 +173,8 @@ Status Watcher::NoteValidity(std::uint32_t uidValidity) {
     std::size_t lost = 0;
     for (const PendingChange& change : Pending().All()) lost += change.uids.size();
     if (lost != 0) TellUser(FormatText(NamedText::ImapChangesDropped, DisplayName(), lost));
+    if (unsent != 0 && folder_->IsOutbox())
+        TellUser(FormatText(NamedText::ImapQueueReplaced, DisplayName(), unsent));
     ChangeState([&](State& state) {
         state = {state.presence, uidValidity};
         filteredUntil_ = TimeOf(newest);
@@ -176,8 +189,11 @@ Status Watcher::DropCopies() {
     Uid highest = 0;
     const Status walked =
         folder_->OpenBase()->ForEach({.exclude = MessageFlag::GoneFromServer}, [&](const MessageRow& row) {
+            const OutgoingState state = GetOutgoingState(row.Record());
             if (row.Record().Is(MessageFlag::AwaitsRules) || !row.Text(MessageField::Memo).empty() ||
-                !row.Text(MessageField::Tags).empty())
+                !row.Text(MessageField::Tags).empty() ||
+                (folder_->IsOutbox() &&
+                 (state == OutgoingState::Queued || state == OutgoingState::Postponed)))
                 return true;
             dropped.push_back(row.Record().number);
             highest = std::max(highest, row.Record().imapUid);
@@ -215,8 +231,9 @@ Status Watcher::OnChanged(std::span<const FlagReply> flags, std::span<const Uid>
         const auto record = base->GetRecord(number);
         if (!record) continue;
         const std::int32_t colour = reply.colour.value_or(record->colour);
-        if (MsgFlagsToImapFlags(record->flags) != reply.flags || record->colour != colour)
-            groups[{reply.flags, colour}].push_back(number);
+        const unsigned taken = folder_->IsOutbox() ? FlagsForOutbox(*record, reply.flags) : reply.flags;
+        if (MsgFlagsToImapFlags(record->flags) != taken || record->colour != colour)
+            groups[{taken, colour}].push_back(number);
     }
     for (const auto& [state, numbers] : groups)
         if (const auto changed = base->Change(numbers, {.setFlags = ImapFlagsToMsgFlags(state.first),
@@ -252,7 +269,31 @@ Result<std::vector<MessageRecord>> Watcher::Resolve(std::span<const MessageNumbe
 }
 
 Result<Numbers> Watcher::AddMessages(std::vector<NewMessage> messages) {
+    if (folder_->IsOutbox())
+        for (NewMessage& message : messages) ArriveAsDraft(message);
     const std::lock_guard lock(baseMutex_);
+    return AddListed(std::move(messages));
+}
+
+Result<Numbers> Watcher::AddOwnMessages(std::vector<NewMessage> messages) {
+    constexpr std::uint32_t kStateFlags = MessageFlag::Parked | MessageFlag::Delayed;
+    std::vector<std::uint32_t> states;
+    for (const NewMessage& message : messages) states.push_back(message.flags & kStateFlags);
+    const std::lock_guard lock(baseMutex_);
+    auto numbers = AddListed(std::move(messages));
+    if (!numbers || !folder_->IsOutbox()) return numbers;
+    // A listing may have been faster, and has made them drafts.
+    std::vector<std::pair<MessageNumber, MessageValues>> wrong;
+    FolderBase base = folder_->OpenBase();
+    for (std::size_t i = 0; i < states.size(); ++i)
+        if (const auto record = base->GetRecord((*numbers)[i]);
+            record && record->Live() && (record->flags & kStateFlags) != states[i])
+            wrong.push_back({(*numbers)[i], {.setFlags = states[i], .clearFlags = kStateFlags & ~states[i]}});
+    if (const auto corrected = base->ChangeEach(wrong); !corrected) return corrected.error();
+    return numbers;
+}
+
+Result<Numbers> Watcher::AddListed(std::vector<NewMessage> messages) {
     if (auto indexed = EnsureIndex(); !indexed) return indexed.error();
     std::vector<Uid> all, added;
     std::erase_if(messages, [&](const NewMessage& message) {
@@ -288,7 +329,9 @@ Result<Numbers> Watcher::AddCopies(FolderHandle& source, std::span<const Message
         added.push_back(uids[i]);
     }
     FolderBase from = source.OpenBase(), base = folder_->OpenBase();
-    auto copies = base->CopyMessagesFrom(from.base, originals, {.asNew = true, .incomplete = true});
+    CopyOptions options{.asNew = true, .incomplete = true};
+    if (folder_->IsOutbox()) ArriveAsDraft(options);
+    auto copies = base->CopyMessagesFrom(from.base, originals, options);
     if (!copies) return copies;
     std::vector<std::pair<MessageNumber, MessageValues>> ids;
     for (std::size_t i = 0; i < added.size(); ++i)

@@ -64,7 +64,8 @@ public:
     // Gives up the local copy and the pending changes if the mailbox has been replaced.
     Status NoteValidity(std::uint32_t uidValidity);
     // Marks the local copies as gone, so that the next listing fetches them again. Pending changes are kept,
-    // and so are messages with something that the server does not have: a memo, tags, or rules yet to run.
+    // and so are messages with something that the server does not have: a memo, tags, rules yet to run, or a
+    // wish to send them.
     Status DropCopies();
     // Returns the messages that are on the server, by ascending UID.
     Result<std::vector<Entry>> ReadEntries();
@@ -72,7 +73,10 @@ public:
     Result<std::vector<MessageRecord>> Resolve(std::span<const MessageNumber> numbers,
                                                ActionResult* result = nullptr) const;
     // Adds messages whose server id is their UID, except those that are there. Returns the number of each.
+    // In an Outbox, all of them become drafts, because anyone with access to the mailbox can add some.
     Result<std::vector<MessageNumber>> AddMessages(std::vector<NewMessage> messages);
+    // The same for messages that this program has just stored on the server, which keep their flags.
+    Result<std::vector<MessageNumber>> AddOwnMessages(std::vector<NewMessage> messages);
     // The same for copies that the server made of messages of another folder; what is stored of them is kept.
     Result<std::vector<MessageNumber>> AddCopies(FolderHandle& source, std::span<const MessageNumber> numbers,
                                                  std::span<const Uid> uids);
@@ -102,6 +106,7 @@ private:
     void ChangeState(const std::function<void(State&)>& change);
 
     // With `baseMutex_` held.
+    Result<std::vector<MessageNumber>> AddListed(std::vector<NewMessage> messages);
     PendingChanges& Pending();
     Result<std::vector<Entry>> Reindex();
     Status EnsureIndex();

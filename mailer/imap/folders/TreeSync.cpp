@@ -1,7 +1,10 @@
 #include "imap/folders/TreeSync.h"
 
+#include "core/Log.h"
+#include "core/Texts.h"
 #include "core/Unicode.h"
 #include "imap/folders/ImapFolder.h"
+#include "imap/folders/TextNames.h"
 #include "message/charsets/ImapNames.h"
 
 namespace mailer::imap {
@@ -86,6 +89,21 @@ Status BindImapStandardFolder(FolderTree& tree, const std::string& name, std::si
         return renamed;
     if (const auto moved = tree.Move(*bound, tree.Root(), place); !moved) return moved.error();
     return tree.Rename(*bound, name);
+}
+
+// Unsent mail would be forgotten in a folder that is no longer the Outbox. So while there is some, the Outbox
+// stays where it is, and the account's setting follows it. Returns whether that was necessary.
+bool KeepsOutbox(const FolderTree& tree, const std::string& wanted) {
+    const TMailFolder* outbox = tree.Standard(StandardFolder::Outbox);
+    const std::string present = outbox && outbox->IsImap() ? RawNameOf(*outbox) : "";
+    const int unsent = outbox ? outbox->Handle()->GetCounts().total : 0;
+    if (unsent == 0 || MailboxKey(present) == MailboxKey(wanted)) return false;
+    TUser& account = tree.Account();
+    account.Set(AccountProperty::ImapServerOutbox, !present.empty());
+    if (!present.empty()) account.Set(AccountProperty::ImapOutboxPath, present);
+    if (const Status saved = account.SaveSettings(); !saved) LogError("IMAP", saved.error().text);
+    TellUser(FormatText(NamedText::ImapOutboxStays, account.GetName(), unsent));
+    return true;
 }
 
 // Finds and makes folders by their server names.
@@ -274,6 +292,10 @@ Status RebuildImapStandardFolders(FolderTree& tree) {
     for (const auto& [name, rawName] : roles) {
         // One server folder cannot have two roles.
         const bool isFree = taken.insert(MailboxKey(rawName)).second;
+        if (StandardFolderOf(name) == StandardFolder::Outbox && KeepsOutbox(tree, isFree ? rawName : "")) {
+            ++place;
+            continue;
+        }
         if (auto bound = BindImapStandardFolder(tree, name, place++, isFree ? rawName : ""); !bound)
             return bound;
     }
