@@ -34,9 +34,9 @@ using State = DraftSession::State;
 constexpr std::chrono::seconds kLongestWait{60};
 constexpr int kLongestSavePeriod = 24 * 60 * 60;
 
-Answer Ask(QWidget* owner, TextId text, Buttons buttons, Answer preset) {
+Answer Ask(QWidget* owner, const std::string& text, Buttons buttons, Answer preset) {
     Prompt question;
-    question.text = GetLng(text);
+    question.text = text;
     question.buttons = buttons;
     question.icon = PromptIcon::Question;
     question.preset = preset;
@@ -120,7 +120,7 @@ bool EditorStoring::KeepsMessage() const {
 // The timer runs only while there is something to save.
 void EditorStoring::Edited() {
     if (IsModified() && !editor_.IsFinished()) {
-        session_->Hold();
+        if (!session_->Hold()) editor_.setEnabled(false);
         const int period =
             std::min(editor_.GetServices().settings.Get<"Editor/Autosave">(), kLongestSavePeriod);
         if (period > 0 && !saveTimer_.isActive()) saveTimer_.start(std::chrono::seconds(period));
@@ -215,7 +215,7 @@ void EditorStoring::Dispatch(Purpose purpose) {
         ChooseProtection(draft, editor_.Body().GetContent(), services.maker, services.hooks);
     if (!protection) return Report(protection.error());
     if (draft.quotesSecret && !protection->encrypt &&
-        Ask(&editor_, NamedText::EdQuotesSecret, Buttons::YesNo, Answer::No) != Answer::Yes)
+        Ask(&editor_, GetLng(NamedText::EdQuotesSecret), Buttons::YesNo, Answer::No) != Answer::Yes)
         return;
     if (!ConfirmSending(draft, purpose)) return;
     const bool needsTyping = !protection->encrypt && draft.account->Get(AccountProperty::ConfirmUnencrypted);
@@ -283,7 +283,14 @@ void EditorStoring::SessionChanged() {
     const State state = session_->GetState();
     if (state == State::Stored) Stored();
     if (state == State::Failed) Failed();
-    if (state == State::Sent && !IsModified()) editor_.Finish();
+    if (state == State::Sent && !storing_ && !editor_.isHidden() && IsModified()) {
+        // Another job was already sending the message when the user began to change it.
+        const QScopedValueRollback asking(isAsking_, true);
+        ShowMessage(&editor_, Lng(NamedText::EdSentUnchanged), PromptIcon::Warning);
+        editor_.Finish();
+    } else if (state == State::Sent && !IsModified()) {
+        editor_.Finish();
+    }
     emit StateChanged();
 }
 
@@ -362,15 +369,18 @@ void EditorStoring::RequestClose() {
 EditorStoring::CloseAction EditorStoring::AskAboutClosing() {
     const QScopedValueRollback asking(isAsking_, true);
     editor_.Header().EndEdit();
-    const auto ask = [&](TextId text) {
+    const auto ask = [&](const std::string& text) {
         editor_.Activate();
         return Ask(&editor_, text, Buttons::YesNoCancel, Answer::Yes);
     };
     if (IsModified())
-        if (const Answer answer = ask(Text::SaveTheMessage); answer != Answer::No)
+        if (const Answer answer =
+                ask(GetLng(Text::SaveTheMessage) +
+                    (session_->IsWaiting() ? "\r\r" + GetLng(NamedText::EdBecomesDraft) : ""));
+            answer != Answer::No)
             return answer == Answer::Yes ? CloseAction::Save : CloseAction::Refuse;
     if (!isCopyOnlyAutomatic_ || !session_->StoredCopy().folder) return CloseAction::Close;
-    const Answer answer = ask(Text::ThisMessageWasAutomaticallySaved);
+    const Answer answer = ask(GetLng(Text::ThisMessageWasAutomaticallySaved));
     return answer == Answer::Yes  ? CloseAction::Close
            : answer == Answer::No ? CloseAction::DeleteCopy
                                   : CloseAction::Refuse;

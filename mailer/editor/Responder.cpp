@@ -14,6 +14,7 @@
 #include "editor/dialogs/Redirector.h"
 #include "editor/draft/Background.h"
 #include "editor/draft/Preparation.h"
+#include "editor/draft/TextNames.h"
 #include "message/content/ContentServices.h"
 #include "message/content/Secrecy.h"
 #include "message/maker/AutomaticMail.h"
@@ -343,6 +344,9 @@ void Responder::EditExisting(TUser& account, const TMsgContent& content) {
     if (!html) return ShowError(ActiveOwner(), html.error());
     if (FindUndecrypted(content) && content.security.empty())
         return ShowError(ActiveOwner(), Error(GetLng(NamedText::EdStillEncrypted)));
+    OutgoingClaim claim =
+        OutgoingClaim::Take(*content.folder, content.record.number, OutgoingClaim::Holder::Editor);
+    if (!claim) return ShowError(ActiveOwner(), Error(GetLng(NamedText::EdBeingSent)));
     const Ref<TMailMessage> entry = IndexEntryOf({content.folder, content.record.number});
     if (!entry || !entry->record.Live())
         return ShowError(ActiveOwner(), Error(GetLng(NamedText::EdMessageGone)));
@@ -358,7 +362,8 @@ void Responder::EditExisting(TUser& account, const TMsgContent& content) {
     LoadBody(editor, content, *text, *html);
     const std::string event = content.isOurs ? content.GetHeaderText("X-Jox-Delay-Event") : "";
     editor.Storing().Session().SetEditMessage(
-        {content.folder, content.record.number, ParseInteger<std::int32_t>(event).value_or(0)});
+        {content.folder, content.record.number, ParseInteger<std::int32_t>(event).value_or(0)},
+        std::move(claim));
     editor.Focus({});
     feature_.Present(editor);
 }

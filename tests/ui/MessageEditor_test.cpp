@@ -27,6 +27,7 @@
 #include "editor/quickreply/QuickReplyFrame.h"
 #include "message/charsets/Charset.h"
 #include "message/content/ContentLoader.h"
+#include "net/ui/MailService.h"
 #include "store/actions/MailActions.h"
 #include "store/config/ConfigDB.h"
 #include "support/CheckCommands.h"
@@ -406,6 +407,52 @@ TEST_F(MessageEditor, EditingKeepsTheRecipientsThatWereServed) {
     WaitForClose();
     EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("more text"));
     EXPECT_EQ(OnlyOutgoing().serverId, "served");
+}
+
+TEST_F(MessageEditor, AnOpenMessageIsNotSentAndStaysWhatItWas) {
+    MAILER_NEEDS_MAIL_SERVERS();
+    MailServers servers;
+    UseServers(*account, servers);
+    auto& transfer = services->interfaces.Find<MailService>()->Transfer();
+    NewMessage queued =
+        NewMessage::FromBytes("From: ann@mail.test\r\nTo: bob@mail.test\r\nSubject: s\r\n\r\ntext\r\n");
+    queued.isOurs = true;
+    ASSERT_TRUE(Folders().Outbox()->Handle()->OpenBase()->AddMessages(std::array{queued}));
+    const MessageId message = OnlyOutgoing().id;
+    // Nothing is stored when it is opened, so a crash leaves it queued.
+    TMsgEditor* editor = &Respond(Response::Edit, {message});
+    EXPECT_FALSE(OnlyOutgoing().record.Is(MessageFlag::Parked));
+    EXPECT_FALSE(transfer.Send(*account));
+    Run(*editor, "Cancel"_id);
+    WaitForClose();
+    EXPECT_EQ(MailTransfer::CountQueued(services->store, *account), 1u);
+
+    // A corrected version that is only saved is a draft.
+    editor = &Respond(Response::Edit, {message});
+    Type(*editor, "new ");
+    std::string question;
+    AnswerNext("b1", &question);
+    Run(*editor, "Cancel"_id);
+    EXPECT_THAT(question, HasSubstr("becomes a draft"));
+    WaitForClose();
+    EXPECT_FALSE(transfer.Send(*account));
+
+    Run(Respond(Response::Edit, {OnlyOutgoing().id}), "Send"_id);
+    WaitForClose();
+    EXPECT_TRUE(servers.WaitForMessages(1));
+    ASSERT_THAT(MessagesIn(Folders().Sent()), SizeIs(1));
+    EXPECT_THAT(MessagesIn(Folders().Sent())[0].raw, HasSubstr("new text"));
+
+    // While the server takes a message, it cannot be opened.
+    ASSERT_TRUE(Folders().Outbox()->Handle()->OpenBase()->AddMessages(std::array{queued}));
+    const OutgoingClaim sending = OutgoingClaim::Take(*Folders().Outbox()->Handle(), OnlyOutgoing().id.number,
+                                                      OutgoingClaim::Holder::Sending);
+    std::string error;
+    AnswerNext("b1", &error);
+    editors->Respond(Response::Edit, {OnlyOutgoing().id}, {});
+    EXPECT_TRUE(Soon([&] { return !error.empty(); }));
+    EXPECT_THAT(error, HasSubstr("being sent"));
+    EXPECT_THAT(Open(), IsEmpty());
 }
 
 TEST_F(MessageEditor, NothingIsStoredWhenEncryptingOrPostponingIsUnavailable) {

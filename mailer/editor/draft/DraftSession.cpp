@@ -1,5 +1,6 @@
 #include "editor/draft/DraftSession.h"
 
+#include "core/Log.h"
 #include "core/Texts.h"
 #include "editor/draft/Background.h"
 #include "editor/draft/Delay.h"
@@ -58,12 +59,13 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
 
 }
 
-void DraftSession::SetEditMessage(Copy copy) {
+void DraftSession::SetEditMessage(Copy copy, OutgoingClaim claim) {
     copy_ = std::move(copy);
-    ChangeFlags(MessageFlag::Parked, 0);
+    claim_ = std::move(claim);
 }
 
 Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, bool recipientsConfirmed) {
+    if (!Hold()) return Error(ErrorKind::Busy, GetLng(NamedText::EdBeingSent));
     const Ref<TUser> account = draft.account;
     const std::string delay = draft.options.delay;
     AssemblyRequest request{std::move(draft), std::move(content), goal == Goal::Draft};
@@ -100,8 +102,10 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
     message.received = services_.maker.clock.NowSeconds();
     message.extra = EncodeExtra(request.draft);
     message.flags = MessageFlag::Read;
+    // The delay of a draft counts from the moment at which it is sent.
     if (request.isDraft) message.flags |= MessageFlag::Parked;
-    if (!delay.empty()) message.flags |= MessageFlag::Parked | MessageFlag::Delayed;
+    if (!request.isDraft && !delay.empty()) message.flags |= MessageFlag::Parked | MessageFlag::Delayed;
+    action->mayQueue = !request.isDraft;
     if (request.draft.options.split) message.flags |= kSplitWanted;
     if (recipientsConfirmed || request.protection.encrypt) message.flags |= kRecipientsConfirmed;
     if (!request.isDraft) action->origin = services_.actions.FindOrigin(request.draft.referredLink);
@@ -124,6 +128,7 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
                 if (Status created = events->Create(event, *account, outcome->messageId, delay, caption);
                     !created) {
                     self->copy_ = {folder, outcome->number};
+                    self->ChangeFlags(MessageFlag::Parked, 0); // Without its event, it is a draft.
                     return self->Fail(created.error());
                 }
             self->Stored({folder, outcome->number, event}, goal);
@@ -134,7 +139,8 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
 void DraftSession::Stored(Copy copy, Goal goal) {
     copy_ = std::move(copy);
     isQueued_ = goal == Goal::Send;
-    isHeld_ = false;
+    claim_.Release();
+    if (goal == Goal::Draft) Hold();
     Enter(State::Stored);
     if (goal != Goal::Send) return;
     state_ = State::Sending;
@@ -158,32 +164,52 @@ void DraftSession::SendingEnded(std::string connectionError) {
 }
 
 void DraftSession::CheckWhetherSent() {
-    if (state_ != State::Failed || !isQueued_) return;
+    if (state_ != State::Failed || !isQueued_ || claim_) return;
     if (const Ref<TMailMessage> message = FindCopy(copy_); !message || !message->record.Live())
         SendingEnded({});
+}
+
+bool DraftSession::IsWaiting() const {
+    const Ref<TMailMessage> message = copy_.folder && copy_.folder->IsOutbox() ? FindCopy(copy_) : nullptr;
+    const OutgoingState state = message ? GetOutgoingState(message->record) : OutgoingState::Gone;
+    return state == OutgoingState::Queued || state == OutgoingState::Postponed;
 }
 
 void DraftSession::DeleteStoredCopy() {
     ChangeFlags(MessageFlag::Deleted, MessageFlag::Parked);
     if (copy_.event && services_.hooks.events) services_.hooks.events->Remove(copy_.event);
     copy_ = {};
-    isQueued_ = isHeld_ = false;
+    isQueued_ = false;
 }
 
-void DraftSession::Hold() {
-    if (IsBusy() || !std::exchange(isQueued_, false)) return;
-    isHeld_ = true;
-    ChangeFlags(MessageFlag::Parked, 0);
+bool DraftSession::Hold() {
+    if (IsBusy() || claim_ || !copy_.folder) return true;
+    claim_ = OutgoingClaim::Take(*copy_.folder, copy_.number, OutgoingClaim::Holder::Editor);
+    if (claim_ || !OutgoingClaim::IsHeldBy(OutgoingClaim::Holder::Sending, *copy_.folder, copy_.number))
+        return true;
+    state_ = State::Sending;
+    OutgoingClaim::WhenFree(*copy_.folder, copy_.number,
+                            [self = shared_from_this(), &queue = services_.store.Context().mainQueue] {
+                                queue.Post([self] { self->SendingEnded({}); });
+                            });
+    return false;
 }
 
 void DraftSession::Release() {
-    if (!IsBusy() && std::exchange(isHeld_, false)) ChangeFlags(0, MessageFlag::Parked);
+    // A store that is under way is about to replace the message.
+    if (!IsBusy()) claim_.Release();
 }
 
 void DraftSession::ChangeFlags(std::uint32_t set, std::uint32_t clear) {
-    if (copy_.folder)
-        services_.actions.Start(services_.actions.SetValues(copy_.folder, {&copy_.number, 1},
-                                                            {.setFlags = set, .clearFlags = clear}));
+    const auto action = copy_.folder ? services_.actions.SetValues(copy_.folder, {&copy_.number, 1},
+                                                                   {.setFlags = set, .clearFlags = clear})
+                                     : nullptr;
+    if (!action) return;
+    // The claim lasts until the change is stored, so that the message is not sent before.
+    services_.actions.Run(
+        action, [claim = std::make_shared<OutgoingClaim>(std::move(claim_))](const ActionResult& result) {
+            if (!result.AllDone()) TellUser(result.FirstProblem());
+        });
 }
 
 void DraftSession::Enter(State state) {

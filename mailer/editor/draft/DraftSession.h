@@ -5,6 +5,7 @@
 
 #include "editor/draft/Assembly.h"
 #include "store/folders/FolderHandle.h"
+#include "store/outbox/Outgoing.h"
 
 namespace mailer {
 class MailActions;
@@ -45,13 +46,15 @@ public:
     // Why the state is Failed.
     const Error& GetError() const { return error_; }
     const Copy& StoredCopy() const { return copy_; }
+    // Returns true if the stored copy is queued or postponed, so that saving makes a draft of it.
+    bool IsWaiting() const;
 
     // Called after the state has changed from Storing or Sending. A stored message passes through Stored
     // before it is sent.
     std::function<void()> onChange;
 
-    // Continues with a message that is already stored, and parks it so that it is not sent meanwhile.
-    void SetEditMessage(Copy copy);
+    // Continues with a message that is already stored. While the session has the claim, nobody else sends it.
+    void SetEditMessage(Copy copy, OutgoingClaim claim);
 
     // Starts storing. An error means that nothing was started. The session must not be busy.
     // `recipientsConfirmed` is set if the user has confirmed sending without encryption.
@@ -59,9 +62,10 @@ public:
 
     void DeleteStoredCopy();
 
-    // A message that could not be sent stays queued. Hold parks it while it is being changed, and Release
-    // queues it again unless a newer version has been stored.
-    void Hold();
+    // A message that could not be sent stays queued, and a later attempt may take it. Hold keeps it from
+    // being sent while it is being changed, and Release ends that. Hold returns false if the message is being
+    // sent; the state is then Sending until that has ended.
+    bool Hold();
     void Release();
 
     // Notices that a later attempt has sent the queued message.
@@ -78,7 +82,8 @@ private:
     State state_ = State::Editing;
     Error error_{std::string()};
     Copy copy_;
-    bool isQueued_ = false, isHeld_ = false;
+    OutgoingClaim claim_; // to the stored copy
+    bool isQueued_ = false;
 };
 
 }
