@@ -197,7 +197,8 @@ bool TTaskWatcher::IsActive(const TTimeTemplate& event) const {
 void TTaskWatcher::Scan(sys_seconds now) {
     if (const Status opened = events_.Open(); !opened)
         TellUser(FormatText(NamedText::SchEventsUnreadable, opened.error().text));
-    for (const EventPtr& event : events_.Events()) {
+    for (const EventPtr& stored : events_.Events()) {
+        const EventPtr event = FollowZone(stored);
         if (!IsActive(*event)) continue;
         const Id id = event->StorageId();
         if (event->Get(E::DeleteAfter) && event->Get(E::LastRun) != 0) {
@@ -211,6 +212,29 @@ void TTaskWatcher::Scan(sys_seconds now) {
         Schedule(id, now);
         RemindOfNext(event, now);
     }
+}
+
+// Other events keep their local time, but mail is postponed until an instant, wherever the computer is by
+// then.
+EventPtr TTaskWatcher::FollowZone(EventPtr event) {
+    if (event->Get(E::DelayEvent) == 0 || event->Get(E::Recurring) || event->Get(E::LastRun) != 0)
+        return event;
+    const EventTime start = event->GetStart();
+    const std::int64_t instant = event->Get(E::DelayInstant);
+    const bool isNoted =
+        instant != 0 && event->GetTime(E::DelayStart) == start; // Not changed by the user since.
+    const EventTime present = isNoted ? ToEventTime(sys_seconds(seconds(instant))) : start;
+    if (isNoted && present == start) return event;
+    Change(event->StorageId(), [&](TTimeTemplate& stored) {
+        if (stored.GetStart() != start) return;
+        if (isNoted)
+            stored.SetStart(present);
+        else
+            stored.Set(E::DelayInstant, ToUniversalTime(start).time_since_epoch().count());
+        stored.SetTime(E::DelayStart, present);
+    });
+    const EventPtr changed = events_.FindEvent(event->StorageId());
+    return changed ? changed : event;
 }
 
 // A reminder whose time passed while the program was not running is still of use before the event starts.
@@ -270,7 +294,8 @@ std::optional<TTaskWatcher::Record> TTaskWatcher::FindStart(const TTimeTemplate&
 }
 
 void TTaskWatcher::Schedule(Id id, sys_seconds after) {
-    const EventPtr event = events_.FindEvent(id);
+    EventPtr event = events_.FindEvent(id);
+    if (event) event = FollowZone(std::move(event));
     if (!event || !IsActive(*event)) {
         for (const Kind kind : {PutOff, Reminder, Begin}) Put(id, kind, std::nullopt);
         if (event) return;

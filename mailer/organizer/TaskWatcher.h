@@ -81,6 +81,9 @@ private:
 
     void Serve(std::stop_token stop);
     void Scan(std::chrono::sys_seconds now);
+    // Moves the event of a postponed message if the time zone has changed, and returns the event as it is
+    // now.
+    EventPtr FollowZone(EventPtr event);
     void ReportMissed(const EventPtr& event, std::chrono::sys_seconds now);
     void RemindOfNext(const EventPtr& event, std::chrono::sys_seconds now);
     bool IsActive(const TTimeTemplate& event) const;

@@ -288,6 +288,30 @@ TEST_F(Watcher, APostponedMessageSurvivesASlowStore) {
     EXPECT_THAT(ran, ElementsAre("mail 0504T0800"));
 }
 
+TEST_F(Watcher, SendsPostponedMailAtItsInstantInAnyTimeZone) {
+    const struct {
+        const char *zone, *runs;
+    } cases[] = {{"Asia/Tokyo", "mail 0505T0000"}, {"America/New_York", "mail 0504T1100"}};
+    for (const auto& [zone, runs] : cases) {
+        icu::TimeZone::adoptDefault(icu::TimeZone::createTimeZone("Europe/Berlin"));
+        ran.clear();
+        StartAt("20260504T080000");
+        TTimeTemplate event = Event("mail", "20260504T170000");
+        event.Set(E::DelayEvent, 7);
+        event.Set(E::DeleteAfter, true);
+        Store(event);
+        Store(Event("call", "20260506T170000"));
+        RunUntil("20260504T090000");
+        const sys_seconds present = test.clock.NowSeconds();
+        // The next start is elsewhere.
+        icu::TimeZone::adoptDefault(icu::TimeZone::createTimeZone(zone));
+        StartAt(FileTimeToIsoBasicLocal(ToEventTime(present)));
+        RunUntil("20260507T170000");
+        EXPECT_THAT(ran, ElementsAre(runs, "call 0506T1700")) << zone;
+        for (const EventPtr& each : events->Events()) EXPECT_TRUE(events->DeleteEvent(each->StorageId()));
+    }
+}
+
 TEST_F(Watcher, RunsOnlyWhatTheUserMayRun) {
     StartAt("20260504T080000");
     for (const auto& [name, access] :

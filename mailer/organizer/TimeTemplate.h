@@ -135,6 +135,10 @@ inline constexpr Property<std::int64_t> PutOffUntil{93, "PutOffUntil"}; // secon
 inline constexpr String PutOffOccurrence{94, "PutOffOccurrence"};
 // The number in the X-Jox-Delay-Event field of the postponed message that this event sends.
 inline constexpr Integer DelayEvent{95, "DelayEvent"};
+// The instant at which it does so, in seconds since 1970 in UTC, and the Start that this was when it was
+// noted.
+inline constexpr Property<std::int64_t> DelayInstant{96, "DelayInstant"};
+inline constexpr String DelayStart{97, "DelayStart"};
 
 inline constexpr auto kNotification =
     PropertyTable(PlaySound, SoundFile, UseSpeaker, RepeatSignal, SignalPeriod, SignalPeriodUnit, Activate);

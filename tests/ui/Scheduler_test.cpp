@@ -173,6 +173,51 @@ TEST_F(SchedulerTest, APostponedMessageWaitsForItsAccount) {
     EXPECT_THAT(*Context().events.AddResendLinks({}), IsEmpty());
 }
 
+TEST_F(SchedulerTest, APostponedMessageThatIsOpenWaitsForItsEditor) {
+    MAILER_NEEDS_MAIL_SERVERS();
+    MailServers servers;
+    UseServers(*account_, servers);
+    Context().watcher.Stop();
+    for (const bool isCorrected : {false, true}) {
+        NewMessage message =
+            NewMessage::FromBytes("From: ann@mail.test\r\nTo: bob@mail.test\r\nMessage-ID: <" +
+                                  std::to_string(isCorrected) + "@x.org>\r\nSubject: Plans\r\n\r\ntext\r\n");
+        message.flags = MessageFlag::Parked | MessageFlag::Delayed;
+        message.isOurs = true;
+        FolderBase outbox = Folders().Outbox()->Handle()->OpenBase();
+        const MessageNumber number = *outbox->AddMessage(message);
+        const auto stateOf = [&] { return GetOutgoingState(*outbox->GetRecord(number)); };
+        const auto action = Make<TTimeAction>(ActionKind::SendMsgs);
+        action->Set(TTimeAction::kLinkedDocuments,
+                    msglist::MakeMessageLink(**outbox->GetMessage(number), *Folders().Outbox()).GetURL());
+        Get<MessageEditors>().Respond(MessageEditors::Response::Edit,
+                                      {{Folders().Outbox()->Number(), number}}, {});
+        const auto& editors = Get<editor::EditorFeature>().OpenEditorList();
+        ASSERT_TRUE(Soon([&] { return !editors.empty() && !editors.back().window->IsFinished(); }));
+        editor::TMsgEditor& editor = *editors.back().window;
+        EXPECT_TRUE(Execute(*action));
+        EXPECT_EQ(stateOf(), OutgoingState::Postponed);
+        EXPECT_THAT(*Context().events.AddResendLinks({}), SizeIs(1));
+        if (isCorrected) {
+            editor.ChangeDraft([](editor::Draft& draft) { draft.Set("Subject", "New plans"); });
+            editor.Commands().FindProperty("SaveMessage"_id)->Fire();
+            ASSERT_TRUE(Soon([&] { return stateOf() == OutgoingState::Gone; }));
+        }
+        editor.Commands().FindProperty("Cancel"_id)->Fire();
+        ASSERT_TRUE(Soon([&] { return editors.empty(); }));
+        ASSERT_TRUE(Soon([&] { return stateOf() == OutgoingState::Gone; }));
+        EXPECT_TRUE(Execute(*action));
+        EXPECT_TRUE(Soon([&] { return !services_->connections.HasBusyJobs(); }));
+        EXPECT_THAT(*Context().events.AddResendLinks({}), IsEmpty());
+        EXPECT_EQ(Folders().Sent()->GetCounts().total, 1);
+    }
+    // The corrected version is a draft without a time.
+    EXPECT_THAT(Texts(*Folders().Outbox()), ElementsAre(HasSubstr("New plans")));
+    EXPECT_EQ(MailTransfer::CountQueued(services_->store, *account_), 0u);
+    EXPECT_TRUE(Folders().Outbox()->Handle()->OpenBase()->ForEach(
+        {.require = MessageFlag::Delayed}, [](const MessageRow&) { return ADD_FAILURE(), true; }));
+}
+
 TEST_F(SchedulerTest, WatchedFilesAreSentOnceAndWholeOrStay) {
     MAILER_NEEDS_MAIL_SERVERS();
     MailServers servers;

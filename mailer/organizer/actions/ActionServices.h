@@ -3,6 +3,7 @@
 #include <atomic>
 #include <filesystem>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <set>
 #include <string>
@@ -48,6 +49,13 @@ struct ActionServices {
     std::atomic<bool> isSendingFiles = false;
     std::mutex resending = {}; // Lets one action at a time send postponed mail. Guards the next member.
     std::set<std::string> reportedLinks = {};
+    // The messages that were open in an editor at their time, by folder. Shared with what waits for the
+    // editors.
+    struct OpenWhenDue {
+        std::mutex mutex; // Guards messages.
+        std::set<std::pair<std::uint32_t, MessageNumber>> messages;
+    };
+    std::shared_ptr<OpenWhenDue> openWhenDue = std::make_shared<OpenWhenDue>();
 
     platform::RequestQueue& MainQueue() const { return store.Context().mainQueue; }
 };

@@ -8,6 +8,7 @@
 #include "organizer/actions/TextNames.h"
 #include "store/actions/MailActions.h"
 #include "store/folders/FolderIdList.h"
+#include "store/outbox/Outgoing.h"
 
 namespace mailer::organizer {
 
@@ -182,15 +183,54 @@ bool TSendMsgsAction::Send(const TURLMsgID& link, const ActionRun& run) {
     if (!*message || !folder->IsOutbox()) return true;
 
     const MessageRecord& record = (*message)->record;
-    if (record.Is(MessageFlag::Parked)) {
-        // Without this flag, it was parked after its release: by the user, or lest it arrive twice.
-        if (!record.Is(MessageFlag::Delayed)) return true;
-        const auto release = services_.help.actions->SetValues(
-            folder, {&record.number, 1}, {.clearFlags = MessageFlag::Parked | MessageFlag::Delayed});
+    const OutgoingState state = GetOutgoingState(record);
+    // It was parked after its release, by the user or lest it arrive twice, or has become a draft.
+    if (state == OutgoingState::Draft) return true;
+    if (OutgoingClaim::IsHeldBy(OutgoingClaim::Holder::Editor, *folder, record.number)) {
+        SendWhenClosed(folder, record.number);
+        return false;
+    }
+    if (state == OutgoingState::Postponed) {
+        const auto release = services_.help.actions->Release(folder, {&record.number, 1});
         if (!release || !release->ExecuteAndWait(run.stop).AllDone()) return wait();
     }
     due_[folder].push_back(record.number);
     return false;
+}
+
+// The user is correcting the message. Unless a newer version replaces it, it leaves once its editor is
+// closed.
+void TSendMsgsAction::SendWhenClosed(const Ref<FolderHandle>& folder, MessageNumber number) const {
+    using Open = ActionServices::OpenWhenDue;
+    const std::pair key(folder->FolderNumber(), number);
+    {
+        const std::lock_guard lock(services_.openWhenDue->mutex);
+        if (!services_.openWhenDue->messages.insert(key).second) return;
+    }
+    const auto send = [&services = services_, folder, number] {
+        const auto record = folder->OpenBase()->GetRecord(number);
+        if (!record || GetOutgoingState(*record) != OutgoingState::Postponed || folder->IsRemoved()) return;
+        const auto release = services.help.actions->Release(folder, {&number, 1});
+        if (!release) return;
+        services.help.actions->Run(release, [&services, folder, number](const ActionResult& result) {
+            if (result.AllDone() && folder->Account().IsUnlocked())
+                services.host.Send(folder->Account(), {number});
+        });
+    };
+    // At the program's end, an editor may outlive the scheduler. The next start then sends the message.
+    OutgoingClaim::WhenFree(
+        *folder, number,
+        [&queue = services_.MainQueue(), key, send, weak = std::weak_ptr<Open>(services_.openWhenDue)] {
+            queue.Post([key, send, weak] {
+                const std::shared_ptr<Open> open = weak.lock();
+                if (!open) return;
+                {
+                    const std::lock_guard lock(open->mutex);
+                    open->messages.erase(key);
+                }
+                send();
+            });
+        });
 }
 
 Status TSendMsgsAction::Execute(ActionRun& run) {

@@ -95,6 +95,7 @@ public:
 
 private:
     bool Send(const TURLMsgID& link, const ActionRun& run);
+    void SendWhenClosed(const Ref<FolderHandle>& folder, MessageNumber number) const;
 
     std::map<Ref<FolderHandle>, std::vector<MessageNumber>> due_; // by Outbox
 };

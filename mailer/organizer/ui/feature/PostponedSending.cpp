@@ -3,6 +3,7 @@
 #include <QRandomGenerator>
 #include <algorithm>
 #include <limits>
+#include <set>
 
 #include "core/Ascii.h"
 #include "core/Log.h"
@@ -47,6 +48,8 @@ Status PostponedSending::Store(std::int32_t number, const TUser& account, std::s
     const EventTime when = std::max(editor::DelayToDateTime(delay, now), now + earliest);
     TTimeTemplate event = CreateResendEvent(link.GetURL(), when, std::string(caption));
     event.Set(E::DelayEvent, number);
+    event.Set(E::DelayInstant, ToUniversalTime(when).time_since_epoch().count());
+    event.SetTime(E::DelayStart, when);
     return events_.StoreEvent(event);
 }
 
@@ -67,6 +70,32 @@ std::int32_t PostponedSending::Add(const TUser& account, std::string_view messag
 void PostponedSending::Remove(std::int32_t number) {
     for (const EventPtr& event : events_.Events())
         if (number != 0 && event->Get(E::DelayEvent) == number) (void)events_.DeleteEvent(event->StorageId());
+}
+
+void PostponedSending::ParkForgotten(const std::vector<Ref<FolderHandle>>& outboxes,
+                                     const MailActions& actions) {
+    std::set<std::string, std::less<>> served;
+    if (!events_.Open()) return;
+    for (const EventPtr& event : events_.Events()) {
+        const std::string links = event->Get(E::Links);
+        for (const std::string_view line : SplitLines(links))
+            if (const auto url = ParseURL(line); const auto* link = dynamic_cast<const TURLMsgID*>(url.get()))
+                served.insert(link->messageId);
+    }
+    for (const Ref<FolderHandle>& outbox : outboxes) {
+        std::vector<MessageNumber> forgotten;
+        const Status walked = outbox->OpenBase()->ForEach(
+            {.require = MessageFlag::Parked | MessageFlag::Delayed}, [&](const MessageRow& row) {
+                if (served.contains(msglist::BareMessageId(row.Text(MessageField::MessageId)))) return true;
+                forgotten.push_back(row.Record().number);
+                TellUser(FormatText(NamedText::SchDelayLost, row.Display(MessageField::RawSubject)));
+                return true;
+            });
+        if (!walked) LogError("PostponedSending", walked.error().text);
+        if (!forgotten.empty())
+            if (const auto park = actions.SetValues(outbox, forgotten, {.setFlags = MessageFlag::Parked}))
+                park->ExecuteAndWait();
+    }
 }
 
 // Links to messages follow their folders. Those into a deleted account no longer wait to be sent.

@@ -3,6 +3,7 @@
 #include "editor/draft/Assembly.h"
 #include "message/maker/MessageMaker.h"
 #include "organizer/EventList.h"
+#include "store/actions/MailActions.h"
 #include "store/folders/MailStore.h"
 
 namespace mailer::organizer {
@@ -19,6 +20,10 @@ public:
     // Safe from any thread.
     std::int32_t Add(const TUser& account, std::string_view messageId, std::string_view when,
                      std::string_view caption) override;
+
+    // Makes drafts of the postponed messages in these Outboxes that have lost their event, so that the user
+    // sees that they will not leave. Not for the main thread.
+    void ParkForgotten(const std::vector<Ref<FolderHandle>>& outboxes, const MailActions& actions);
 
 private:
     Status Store(std::int32_t event, const TUser& account, std::string_view messageId, std::string_view delay,

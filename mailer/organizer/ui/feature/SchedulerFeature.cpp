@@ -5,6 +5,7 @@
 
 #include "core/Ascii.h"
 #include "core/DataFiles.h"
+#include "editor/draft/Background.h"
 #include "net/dialup/Dialler.h"
 #include "net/ui/MailService.h"
 #include "organizer/actions/MailboxActions.h"
@@ -88,6 +89,18 @@ void SchedulerFeature::Begin() {
     ReadUser();
     watcher_.Configure(context_.week, context_.user);
     watcher_.Start();
+    std::vector<Ref<FolderHandle>> outboxes;
+    for (const Ref<TUser>& account : services_.store.Accounts().All())
+        if (TMailFolder* outbox =
+                account->IsAccessible() ? services_.store.Folders(*account).Outbox() : nullptr)
+            outboxes.push_back(outbox->Handle());
+    editor::RunInBackground(
+        services_.executor,
+        [this, outboxes](std::stop_token) -> Status {
+            postponed_.ParkForgotten(outboxes, services_.actions);
+            return {};
+        },
+        [](const Status&) {});
     watchers_.push_back(services_.settingsChanged.Watch([this] {
         const WeekSettings week = ReadWeek();
         if (std::exchange(context_.week, week) == week) return;
