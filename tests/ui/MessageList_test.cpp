@@ -369,11 +369,74 @@ TEST_F(MessageList, AMessageOfACommonFolderIsResentByItsSender) {
     account->Set(AccountProperty::FromAddress, "ann@x.org");
     inbox = *services->store.MakeFolder("Common", services->store.Root());
     services->selection.SelectFolder(inbox);
-    Add({NewMessage::FromBytes("From: ANN@x.org\r\nSubject: again\r\n\r\n.")});
+    Add({NewMessage::FromBytes("From: ANN@x.org\r\nTo: bob@x.org\r\nSubject: again\r\n\r\n.")});
     frame->SelectMessage(Id(1));
-    frame->Fire("ResendMessage"_id);
+    for (const char* answer : {"b2", "b1"}) {
+        EXPECT_TRUE(Read(1)->record.Live());
+        std::string question;
+        WhenOpen([&](QWidget& box) {
+            for (const QLabel* label : box.findChildren<QLabel*>()) question += label->text().toStdString();
+            WindowHand(box).Click(answer);
+        });
+        frame->Fire("ResendMessage"_id);
+        EXPECT_THAT(question, testing::AllOf(HasSubstr("ANN@x.org"), HasSubstr("bob@x.org")));
+    }
     ASSERT_TRUE(Soon([&] { return !Read(1)->record.Live(); }));
-    EXPECT_THAT(SubjectsIn(*services->store.Folders(*account).Outbox()), ElementsAre("again"));
+    TMailFolder& outbox = *services->store.Folders(*account).Outbox();
+    EXPECT_THAT(SubjectsIn(outbox), ElementsAre("again"));
+    EXPECT_EQ(MailTransfer::CountQueued(services->store, *account), 1u);
+}
+
+TEST_F(MessageList, MailDroppedOnTheOutboxLeavesOnlyAfterYes) {
+    account->Set(AccountProperty::FromAddress, "ann@x.org");
+    Add({NewMessage::FromBytes("From: ann@x.org\r\nTo: bob@x.org\r\nSubject: mine\r\n\r\n."),
+         NewMessage::FromBytes("From: carl@x.org\r\nTo: ann@x.org, dora@x.org\r\nSubject: his\r\n\r\n.")});
+    TMailFolder& outbox = *services->store.Folders(*account).Outbox();
+    frame->Tree().Nodes().SelectAll();
+    const auto drop = [&](const char* answer) {
+        WhenOpen([answer](QWidget& box) { WindowHand(box).Click(answer); });
+        dynamic_cast<DraggedMessages&>(frame->Tree()).DropOn(outbox, false);
+    };
+    drop("b2");
+    EXPECT_TRUE(Read(1)->record.Live() && Read(2)->record.Live());
+    drop("b1");
+    ASSERT_TRUE(Soon([&] { return SubjectsIn(outbox).size() == 2; }));
+    std::vector<std::string> queued;
+    EXPECT_TRUE(outbox.Handle()->OpenBase()->ForEach(
+        {.exclude = MessageFlag::Parked},
+        [&](const MessageRow& row) { return queued.push_back(row.Message()->Subject()), true; }));
+    EXPECT_THAT(queued, ElementsAre("his"));
+}
+
+TEST_F(MessageList, InAnOutboxOnlyTheNamedCommandsSend) {
+    inbox = services->store.Folders(*account).Outbox();
+    services->selection.SelectFolder(inbox);
+    NewMessage sent = NewMessage::FromBytes("Subject: sent\r\n\r\n.");
+    sent.flags = MessageFlag::Deleted;
+    NewMessage draft = NewMessage::FromBytes("Subject: draft\r\n\r\n.");
+    draft.flags = MessageFlag::Parked;
+    frame->Commands().SetBool("BrowseDeleted"_id, true);
+    Add({draft, sent});
+    const auto isDraft = [&](MessageNumber number) {
+        return GetOutgoingState(Read(number)->record) == OutgoingState::Draft;
+    };
+    frame->SelectMessage(Id(2));
+    EXPECT_FALSE(frame->Commands().FindProperty("MessageAltDelete"_id)->IsEnabled());
+    frame->Actions().Delete({Id(2)}, true);
+    frame->Fire("MessageUndelete"_id);
+    ASSERT_TRUE(Soon([&] { return Read(2)->record.Live(); }));
+    EXPECT_TRUE(isDraft(2));
+
+    frame->SelectMessage(Id(1));
+    frame->Actions().ToggleFlag(*frame->Model().GetFirstSelectedMessage(), MessageFlag::Parked);
+    for (const NameId command : {"MessagePark"_id, "MessageUnpark"_id, "mMsgFlagParked"_id})
+        EXPECT_FALSE(frame->Commands().FindProperty(command)->IsEnabled());
+    EXPECT_TRUE(isDraft(1));
+    frame->Fire("MessageRelease"_id);
+    ASSERT_TRUE(Soon([&] { return !isDraft(1); }));
+    EXPECT_EQ(MailTransfer::CountQueued(services->store, *account), 1u);
+    frame->Fire("MessageHoldBack"_id);
+    EXPECT_TRUE(Soon([&] { return isDraft(1); }));
 }
 
 TEST_F(MessageList, AMessageThatIsHeldInPartIsNotDraggedOut) {

@@ -17,6 +17,7 @@
 #include "msglist/list/TextNames.h"
 #include "msglist/model/MessageLink.h"
 #include "msglist/selector/FolderSelector.h"
+#include "resources/definitions/TextNames.h"
 #include "store/config/Confirmations.h"
 #include "store/config/Settings.h"
 #include "store/config/Tags.h"
@@ -40,6 +41,9 @@ using Response = MessageEditors::Response;
 // Opening more windows than this at once needs a confirmation.
 constexpr std::size_t kMaxWindowsUnasked = 10;
 
+// A question names no more addresses than this.
+constexpr std::size_t kMaxNamed = 10;
+
 constexpr struct FlagCommand {
     NameId command;
     std::uint32_t flag;
@@ -56,6 +60,11 @@ constexpr struct FlagCommand {
     {"mMsgFlagParked"_id, MessageFlag::Parked, true, true},
     {"mMsgFlagUnread"_id, MessageFlag::Read, false, true},
 };
+
+constexpr NameId kQueries[] = {"MsgTags"_id, "QueryColourGroupItems"_id, "ThreadKeeping"_id};
+
+// The values of the command "ThreadAction".
+enum ThreadAction : PropertyValue { kCopy, kMove, kDelete, kRead, kUnread, kPark, kUnpark };
 
 constexpr struct {
     NameId command;
@@ -168,12 +177,14 @@ const Command<MessageCommands> MessageCommands::kCommands[] = {
     {"MessageAltDelete"_id, &MessageCommands::DeleteSelected, &MessageCommands::CanDelete},
     {"MessageDelete"_id, &MessageCommands::DeleteSelected, &MessageCommands::CanDelete},
     {"MessageFollow"_id, &MessageCommands::Follow, &MessageCommands::HasCurrent},
+    {"MessageHoldBack"_id, &MessageCommands::ReleaseOrHoldBack, &MessageCommands::CanRelease},
     {"MessageMarkRead"_id, &MessageCommands::Mark, &MessageCommands::HasSelection},
     {"MessageMarkUnread"_id, &MessageCommands::Mark, &MessageCommands::HasSelection},
     {"MessageMove"_id, &MessageCommands::MoveOrCopy, &MessageCommands::HasSelection},
-    {"MessagePark"_id, &MessageCommands::Mark, &MessageCommands::HasSelection},
+    {"MessagePark"_id, &MessageCommands::Mark, &MessageCommands::CanMark},
+    {"MessageRelease"_id, &MessageCommands::ReleaseOrHoldBack, &MessageCommands::CanRelease},
     {"MessageUndelete"_id, &MessageCommands::DeleteSelected, &MessageCommands::CanDelete},
-    {"MessageUnpark"_id, &MessageCommands::Mark, &MessageCommands::HasSelection},
+    {"MessageUnpark"_id, &MessageCommands::Mark, &MessageCommands::CanMark},
     {"MoreTags"_id, &MessageCommands::EditTags, &MessageCommands::HasSelection},
     {"MsgColourGroup"_id, &MessageCommands::SetColour, &MessageCommands::HasSelection},
     {"MsgPriority"_id, &MessageCommands::SetPriority, &MessageCommands::CanMark},
@@ -191,14 +202,12 @@ const Command<MessageCommands> MessageCommands::kCommands[] = {
 
 MessageCommands::MessageCommands(TMessageListFrame& frame)
     : frame_(frame), services_(frame.GetServices()), runner_(*this, frame.Commands(), kCommands) {
-    for (const NameId query : {"MsgTags"_id, "QueryColourGroupItems"_id})
-        frame.Commands().AddDynamicProvider(query, this);
+    for (const NameId query : kQueries) frame.Commands().AddDynamicProvider(query, this);
     watchers_.push_back(frame.stateChanged.Watch([this] { Publish(); }));
 }
 
 MessageCommands::~MessageCommands() {
-    for (const NameId query : {"MsgTags"_id, "QueryColourGroupItems"_id})
-        frame_.Commands().RemoveDynamicProvider(query);
+    for (const NameId query : kQueries) frame_.Commands().RemoveDynamicProvider(query);
 }
 
 // State
@@ -226,6 +235,10 @@ void MessageCommands::Publish() {
         commands.SetInt("MsgColourGroup"_id, groupValue(entry ? entry->colour : 0));
         ReadListHeaders(id);
     }
+    const bool isInOutbox = IsInOutbox();
+    if (commands.FindProperty("MessageRelease"_id)->IsVisible() != isInOutbox)
+        commands.RefreshDynamic("ThreadKeeping"_id);
+    commands.SetVisible({"MessageRelease"_id, "MessageHoldBack"_id}, isInOutbox);
     const bool isDeleted = entry && entry->Is(MessageFlag::Deleted);
     commands.SetVisible({"MessageDelete"_id}, !isDeleted);
     commands.SetVisible({"MessageUndelete"_id}, isDeleted);
@@ -264,6 +277,16 @@ std::vector<DynamicItem> MessageCommands::Items(NameId query) {
                 {.value = tag, .caption = services_.tags.GetTagName(static_cast<TagNumber>(tag))});
         return items;
     }
+    if (query == "ThreadKeeping"_id) {
+        const bool isInOutbox = IsInOutbox();
+        return {
+            {.value = kPark,
+             .caption = GetLng(isInOutbox ? NamedText::MHoldBackAsADraft : NamedText::MKeepFromDeletion),
+             .image = isInOutbox ? "mail_mark_task"_id : "window_pin"_id},
+            {.value = kUnpark,
+             .caption = GetLng(isInOutbox ? NamedText::MReleaseForSending : NamedText::MDoNotKeepAnyLonger),
+             .image = isInOutbox ? "mail_queue"_id : "window_unpin"_id}};
+    }
     for (const TColorGroup& group : services_.store.ColorGroups().Groups()) {
         DynamicItem item{.value = items.empty() ? 0 : group.GetKey(), .caption = group.GetCaption()};
         for (const std::int32_t stored :
@@ -289,15 +312,24 @@ bool MessageCommands::HasFolder(NameId) const {
     return folder && !folder->IsRoot();
 }
 
-bool MessageCommands::CanMark(NameId command) const {
+bool MessageCommands::IsInOutbox() const {
     const Ref<FolderHandle> folder = published_ ? services_.store.FindHandle(published_->folder) : nullptr;
-    return HasSelection(command) && !(folder && folder->IsOutbox());
+    return folder && folder->IsOutbox();
+}
+
+bool MessageCommands::CanMark(NameId command) const { return HasSelection(command) && !IsInOutbox(); }
+
+bool MessageCommands::CanRelease(NameId command) const {
+    return HasSelection(command) && IsInOutbox() && !published_->Is(MessageFlag::Deleted);
 }
 
 // A message file is shown through a temporary copy; deleting that would leave the file where it is.
 bool MessageCommands::CanDelete(NameId command) const {
     const TMailFolder* folder = frame_.GetFolder();
-    return HasSelection(command) && !(folder && folder->IsTemporary());
+    // Nothing is left to delete permanently.
+    const bool isDone =
+        command == "MessageAltDelete"_id && published_ && published_->Is(MessageFlag::Deleted);
+    return HasSelection(command) && !isDone && !(folder && folder->IsTemporary());
 }
 
 // Actions
@@ -338,7 +370,21 @@ void MessageCommands::SetValues(const Messages& messages, const MessageValues& v
     });
 }
 
+void MessageCommands::Release(const Messages& messages) {
+    RunOnMessages(messages, [&](TMailFolder& folder, auto numbers) {
+        return folder.Handle()->IsOutbox() ? services_.actions.Release(folder.Handle(), numbers) : nullptr;
+    });
+}
+
+void MessageCommands::ReleaseOrHoldBack(TProperty& command) {
+    if (command.Id() == "MessageRelease"_id) return Release(Selected());
+    SetValues(Selected(), {.setFlags = MessageFlag::Parked});
+}
+
 void MessageCommands::ToggleFlag(const ListEntry& message, std::uint32_t flag) {
+    const Ref<FolderHandle> folder = services_.store.FindHandle(message.folder);
+    // A click must not decide whether a message is sent.
+    if (flag == MessageFlag::Parked && folder && folder->IsOutbox()) return;
     SetValues({IdOf(message.Key())}, FlagValues(flag, !message.Is(flag)));
 }
 
@@ -446,6 +492,7 @@ void MessageCommands::Delete(Messages messages, bool alternative, bool focusPrev
              : entry->Is(MessageFlag::Parked) ? parked
                                               : deleted)
                 .push_back(message);
+    if (alternative) undeleted.clear(); // They are deleted permanently already.
     if (undeleted.empty() && parked.empty() && deleted.empty()) return;
 
     const MessageView* viewer = frame_.Viewer();
@@ -492,7 +539,56 @@ void MessageCommands::AskAndTransfer(const Messages& messages, bool move) {
     if (choice && choice->folder) Transfer(messages, *choice->folder, move);
 }
 
+bool MessageCommands::IsOwn(MessageId id) const {
+    const Ref<TMailMessage> message = frame_.ReadMessage(id);
+    return !message || !message->Get(MessageField::IsOurs).empty() ||
+           OutboxOfSender(services_.store, *message) != nullptr;
+}
+
+bool MessageCommands::ConfirmSending(const Messages& messages) {
+    std::vector<std::string> authors, recipients;
+    const auto add = [](std::vector<std::string>& list, std::string_view addresses) {
+        for (const std::string_view each : Split(addresses, ','))
+            if (std::string address(Trim(each)); !address.empty() && std::ranges::count(list, address) == 0)
+                list.push_back(std::move(address));
+    };
+    const auto name = [](std::vector<std::string> list) {
+        const std::size_t more = list.size() - std::min(list.size(), kMaxNamed);
+        list.resize(list.size() - more);
+        return more == 0 ? Join(list, ", ") : FormatText(NamedText::ListAndMore, Join(list, ", "), more);
+    };
+    for (const MessageId id : messages)
+        if (const Ref<TMailMessage> message = frame_.ReadMessage(id)) {
+            add(authors, message->Get(MessageField::SenderAddress));
+            add(recipients, message->Get(MessageField::RecipientAddresses));
+        }
+    Prompt question;
+    question.text = FormatText(messages.size() == 1 ? NamedText::ListSendOneAgain : NamedText::ListSendAgain,
+                               messages.size(), name(authors), name(recipients));
+    question.buttons = Buttons::YesNo;
+    question.icon = PromptIcon::Question;
+    question.preset = Answer::No;
+    return ShowConfirmation(&frame_, question) == Answer::Yes;
+}
+
 void MessageCommands::Transfer(Messages messages, TMailFolder& target, bool move) {
+    Messages others;
+    const std::uint32_t number = target.Number();
+    if (target.Handle()->IsOutbox() && !services_.settings.Get<"CopyToOutboxProhibited">()) {
+        std::erase_if(messages, [&](MessageId message) { return message.folder == number; });
+        const auto own =
+            std::ranges::stable_partition(messages, [this](MessageId message) { return IsOwn(message); });
+        others.assign(own.begin(), own.end());
+        if (!others.empty() && !ConfirmSending(others)) return;
+        messages.erase(own.begin(), own.end());
+    }
+    // The folder may be gone after the question.
+    TMailFolder* present = others.empty() ? &target : services_.store.FindFolderByNumber(number);
+    if (present && !others.empty()) TransferTo(std::move(others), *present, move, true);
+    if (present) TransferTo(std::move(messages), *present, move, false);
+}
+
+void MessageCommands::TransferTo(Messages messages, TMailFolder& target, bool move, bool sends) {
     TXTMessages& model = frame_.Model();
     std::erase_if(messages, [&](MessageId message) {
         return message.folder == target.Number() || model.IsLeaving(message);
@@ -506,8 +602,10 @@ void MessageCommands::Transfer(Messages messages, TMailFolder& target, bool move
     const auto transfer = [&](const Messages& some, const MessageValues& values) {
         return RunOnMessages(some, [&](TMailFolder& folder, auto numbers) -> Result<MailActions::Action> {
             if (auto action = services_.actions.CreateMsgCopyAction(folder, target, numbers,
-                                                                    {.move = move, .values = values}))
+                                                                    {.move = move, .values = values})) {
+                action->mayQueue = sends;
                 return action;
+            }
             return Error(
                 FormatText(NamedText::ListNoCopyAction, folder.GetDisplayName(), target.GetDisplayName()));
         });
@@ -519,14 +617,15 @@ void MessageCommands::Transfer(Messages messages, TMailFolder& target, bool move
 }
 
 void MessageCommands::ThreadAction(TProperty& action) {
-    enum : PropertyValue { kCopy, kMove, kDelete, kRead, kUnread, kPark, kUnpark };
     const PropertyValue chosen = action.GetInt();
     const Messages messages = frame_.Model().CollectThreadMessages();
     if (chosen == kCopy || chosen == kMove) AskAndTransfer(messages, chosen == kMove);
     if (chosen == kDelete && CanDelete(action.Id())) Delete(messages, IsShiftHeld());
     if (chosen == kRead || chosen == kUnread)
         SetValues(messages, FlagValues(MessageFlag::Read, chosen == kRead));
-    if (chosen == kPark || chosen == kUnpark)
+    if (chosen == kUnpark && IsInOutbox())
+        Release(messages);
+    else if (chosen == kPark || chosen == kUnpark)
         SetValues(messages, FlagValues(MessageFlag::Parked, chosen == kPark));
 }
 
@@ -560,9 +659,12 @@ void MessageCommands::Resend(TProperty&) {
             return ShowError(&frame_, Error(FormatText(NamedText::ListNoOutbox, folder->GetDisplayName())));
         byOutbox[outbox->Number()].push_back(id);
     }
-    for (const auto& [number, messages] : byOutbox)
+    for (const auto& [number, messages] : byOutbox) {
+        const bool isProhibited = services_.settings.Get<"CopyToOutboxProhibited">();
+        if (!isProhibited && !ConfirmSending(messages)) return;
         if (TMailFolder* outbox = services_.store.FindFolderByNumber(number))
-            Transfer(messages, *outbox, true);
+            TransferTo(messages, *outbox, true, true);
+    }
 }
 
 void MessageCommands::Rethread(MessageId parentId) {

@@ -20,7 +20,8 @@ public:
     void Delete(Messages messages, bool alternative, bool focusPrevious = false);
     // Makes the selected messages replies to a message, or with none the starts of threads. Asks first.
     void Rethread(MessageId parent);
-    // Moves or copies the messages that are not in the target already.
+    // Moves or copies the messages that are not in the target already. In an Outbox, the user's own ones
+    // become drafts, and those of others are sent if the user agrees.
     void Transfer(Messages messages, TMailFolder& target, bool move);
     void CopyLinks();
     void ShowMemoState(bool isShown) { frame_.Commands().SetBool("ViewMemoAuto"_id, isShown, &runner_); }
@@ -41,6 +42,11 @@ private:
     // Adds and removes the tags in which the two lists differ.
     void ChangeTags(const Messages& messages, const TTagList& before, const TTagList& after);
     void AskAndTransfer(const Messages& messages, bool move);
+    void TransferTo(Messages messages, TMailFolder& target, bool move, bool sends);
+    // Asks whether the messages may leave in their authors' names.
+    bool ConfirmSending(const Messages& messages);
+    bool IsOwn(MessageId message) const;
+    bool IsInOutbox() const; // The published message.
 
     void Mark(TProperty& command);
     void SetPriority(TProperty& priority);
@@ -50,6 +56,8 @@ private:
     void EditTags(TProperty&);
     void DeleteSelected(TProperty& command);
     void MoveOrCopy(TProperty& isCopy);
+    void Release(const Messages& messages);
+    void ReleaseOrHoldBack(TProperty& command);
     void Resend(TProperty&);
     void ThreadAction(TProperty& action);
     void MessageAction(TProperty& action);
@@ -63,6 +71,7 @@ private:
     bool HasSelection(NameId) const;
     bool CanMark(NameId) const;
     bool CanDelete(NameId) const;
+    bool CanRelease(NameId) const;
     bool HasCurrent(NameId) const;
     bool HasFolder(NameId) const;
     bool CanSaveAttachments(NameId) const;
