@@ -335,6 +335,26 @@ TEST_F(SchedulerTest, AWatchedFileReachesEachRecipientOnceWithItsConnectOptions)
     EXPECT_TRUE(host.sendings[0].Get(TCheckMailAction::kAutoDisconnect));
 }
 
+TEST_F(SchedulerTest, AMessageToNobodyIsNotMadeAndItsFilesStay) {
+    const fs::path file = home_ / "watched/a.txt";
+    fs::create_directory(file.parent_path());
+    std::ofstream(file) << "text";
+    const auto action = Make<TSendFileAction>(ActionKind::SendFile, "User:Bob;Action:1;KillFile:1");
+    action->Set(F::SearchDir, file.parent_path().string());
+    for (const char* recipients : {"", " , "}) {
+        action->Set(M::UseAddr, *recipients != '\0');
+        action->Set(M::To, std::string(recipients));
+        EXPECT_FALSE(Execute(*action));
+        EXPECT_TRUE(exists(file));
+        EXPECT_THAT(Texts(*Folders().Outbox()), IsEmpty());
+    }
+    // A template may name them.
+    action->SetOwnTemplate(R"(%TO="ann@x.org")");
+    EXPECT_TRUE(Execute(*action));
+    EXPECT_FALSE(exists(file));
+    EXPECT_THAT(Texts(*Folders().Outbox()), ElementsAre(HasSubstr("To: ann@x.org")));
+}
+
 TEST_F(SchedulerTest, AnAwaitedProgramOutlivesTheExit) {
     const auto action =
         Make<TAppStartAction>(ActionKind::AppStart, "WaitCompletion:1;StopOthers:1;StopList:1");

@@ -50,6 +50,7 @@ Status MessageMakingAction::Prepare(TMsgAutoMaker& maker, const TUser& account, 
     constexpr StoreMode kModes[] = {StoreMode::SendNow, StoreMode::Queue, StoreMode::Edit};
     const auto mode = std::size_t(Get(M::Action));
     maker.storeMode = mode < std::size(kModes) ? kModes[mode] : StoreMode::Park;
+    maker.needsRecipients = maker.storeMode != StoreMode::Edit;
     maker.event = Get(kDescription);
     if (Get(M::AttachLinks)) maker.urlAttachments = GetLines(kLinkedDocuments);
     std::erase(maker.urlAttachments, "");

@@ -38,7 +38,10 @@ constexpr std::uint32_t kReceiptConfirmed = 1u << 13;
 Error NoSource() { return {ErrorKind::Invalid, GetLng(NamedText::AutomaticMessageHasNoSource)}; }
 
 bool HasRecipients(const TMessageMaker& maker) {
-    return !(maker.GetHeader("To") + maker.GetHeader("Cc") + maker.GetHeader("Bcc")).empty();
+    for (const std::string_view name : {"To", "Cc", "Bcc"})
+        for (const TRFCAddressItem& item : TRFCAddressList(maker.GetHeader(name)))
+            if (!Trim(item.GetAddress()).empty()) return true;
+    return false;
 }
 
 }
@@ -83,6 +86,8 @@ Result<StoredMessage> TMsgAutoMaker::Run(std::stop_token stop) {
     if (!GetAccount()) return Error(ErrorKind::Invalid, GetLng(NamedText::AutomaticMessageHasNoAccount));
     const Result<MadeMessage> message = Make(stop);
     if (!message) return message.error();
+    if (needsRecipients && !message->hasRecipients)
+        return Error(ErrorKind::Invalid, GetLng(NamedText::AutomaticMessageHasNoRecipients));
     return StoreMessage(*message, stop);
 }
 
