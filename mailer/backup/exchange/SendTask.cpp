@@ -46,7 +46,7 @@ Result<TRFCMessage> WithAllRecipients(const OutgoingMessage& outgoing) {
     return file ? ParseRFCMessage(*file) : file.error();
 }
 
-class SendTask final : public TMapiConnectionCentreTask {
+class SendTask final : public TMapiConnectionCentreTask, public SendFailures {
 public:
     SendTask(const TransferContext& context, Ref<TUser> account, mapi::TMapiInterface* provider,
              SmtpJob::Folders folders, std::vector<MessageNumber> numbers)
@@ -122,9 +122,10 @@ private:
         const auto stored = folders_.outbox->OpenBase()->GetMessage(number);
         if (stored ? (*stored)->record.Is(kNotQueued) : stored.error().kind == ErrorKind::NotFound)
             return true;
-        const auto keep = [&](const std::string& reason, bool parks) {
+        const auto keep = [&](const std::string& reason, bool parks, bool mayHaveArrived = false) {
             session.Report(reason);
             filer_->NoteKept(number, {.setFlags = parks ? MessageFlag::Parked : 0}, reason);
+            NoteFailure(number, {.reason = reason, .mayHaveArrived = mayHaveArrived});
             return true;
         };
         const Result<OutgoingMessage> outgoing =
@@ -153,7 +154,7 @@ private:
             // The server may still send what could not be taken back, so the user must decide.
             if (wasOffered && !isRemoved)
                 return keep(FormatText(NamedText::SendNoteUnknown, Join(outgoing->envelope.recipients, ", ")),
-                            true);
+                            true, true);
             return keep(
                 session.Describe(wasOffered ? "Cannot SubmitMessage" : GetLng(NamedText::ExNotConverted),
                                  done.error()),
@@ -161,10 +162,13 @@ private:
         }
 
         ++sent_;
-        filer_->NoteDelivered({number, Join(outgoing->envelope.recipients, ", "), outgoing->size});
-        Remember(session, keys, saved);
         std::vector<NameAndAddress> recipients;
         for (const auto& [address, name] : outgoing->envelope.names) recipients.push_back({name, address});
+        filer_->NoteDelivered({.number = number,
+                               .recipients = Join(outgoing->envelope.recipients, ", "),
+                               .size = outgoing->size,
+                               .everyone = recipients});
+        Remember(session, keys, saved);
         if (context_.delivered) context_.delivered(*account_, recipients);
         return true;
     }

@@ -1,8 +1,11 @@
 #include "net/transfer/OutboxFiler.h"
 
 #include <algorithm>
+#include <set>
 
+#include "core/Ascii.h"
 #include "core/Texts.h"
+#include "message/rfc822/Tokens.h"
 #include "net/transfer/TextNames.h"
 #include "net/transfer/TransferRules.h"
 
@@ -110,12 +113,33 @@ void OutboxFiler::ApplyOutgoingRules() {
         if (!messages[i].deleted && !messages[i].movedTo) toFile_.push_back(std::move(all[i]));
 }
 
+// Makes the recipients that the header does not name visible in the message list.
+void OutboxFiler::ListRecipients(const Delivered& message) {
+    constexpr std::size_t kMaxText = 16 * 1024;
+    const auto stored = outbox_->OpenBase()->GetMessage(message.number);
+    if (!stored) return;
+    MessageValues::Recipients all{std::string((*stored)->Get(MessageField::RecipientAddresses)),
+                                  std::string((*stored)->Get(MessageField::RawRecipientNames))};
+    std::set<std::string, LessNoCase> listed;
+    for (const std::string_view address : Split(all.addresses, ',')) listed.emplace(Trim(address));
+    const std::size_t known = listed.size();
+    for (const auto& [name, address] : message.everyone) {
+        if (all.addresses.size() + all.names.size() > kMaxText || !listed.insert(address).second) continue;
+        all.addresses += (all.addresses.empty() ? "" : ", ") + address;
+        all.names += (all.names.empty() ? "" : ", ") + (name.empty() ? address : QuotePhraseIfNeeded(name));
+    }
+    if (listed.size() > known) Change(message.number, {.recipients = std::move(all)});
+}
+
 void OutboxFiler::FileDelivered() {
     const SettlesOutgoing settles;
     ApplyOutgoingRules();
     if (toFile_.empty()) return;
     std::vector<MessageNumber> numbers, moved;
-    for (const Delivered& message : toFile_) numbers.push_back(message.number);
+    for (const Delivered& message : toFile_) {
+        ListRecipients(message);
+        numbers.push_back(message.number);
+    }
     if (const auto move = context_.actions.CreateMsgCopyAction(
             outbox_, sent_, numbers, {.move = true, .force = true, .markRead = true, .asNew = true})) {
         const ActionResult& result = move->ExecuteAndWait();

@@ -24,6 +24,8 @@ public:
         std::string recipients;
         std::uint64_t size = 0;
         OutgoingClaim claim = {};
+        // Those who have it, also from earlier attempts. The members of address lists are in no header.
+        std::vector<NameAndAddress> everyone = {};
     };
     // Called on either thread.
     using Logger = std::function<void(LogLevel, const std::string&, LogMark)>;
@@ -55,6 +57,7 @@ private:
     void SyncDelivered();
     void FileDelivered();
     void ApplyOutgoingRules();
+    void ListRecipients(const Delivered& message);
     bool Change(MessageNumber number, MessageValues values, const std::string& note = {});
     void Check(const Status& status);
 

@@ -176,6 +176,13 @@ void SmtpJob::NoteProblem(const std::string& text) {
     });
 }
 
+void SmtpJob::NoteProblem(MessageNumber number, SendFailure failure, OutboxFiler& filer) {
+    filer.Return(); // The editor may go on with the message at once.
+    const std::string reason = failure.reason;
+    NoteFailure(number, std::move(failure)); // Those who wait for it look when the job's status changes.
+    NoteProblem(reason);
+}
+
 std::optional<OutgoingMessage> SmtpJob::Prepare(MessageNumber number, OutboxFiler& filer) {
     OnStatus(GetLng(Text::ComposingMessage));
     if (!filer.Take(number)) return std::nullopt;
@@ -192,9 +199,10 @@ std::optional<OutgoingMessage> SmtpJob::Prepare(MessageNumber number, OutboxFile
     const Error& error = message.error();
     Log(LogLevel::Error, error.text);
     if (!error.detail.empty()) Log(LogLevel::Warning, error.detail);
-    NoteProblem(error.detail.empty() ? error.text : error.text + ": " + error.detail);
     if (error.kind == ErrorKind::Refused)
         filer.NoteKept(number, {.setFlags = MessageFlag::Parked}, error.text);
+    NoteProblem(number, {.reason = error.detail.empty() ? error.text : error.text + ": " + error.detail},
+                filer);
     return std::nullopt;
 }
 
@@ -222,6 +230,7 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
     using Outcome = net::SmtpReport::State;
     // Each piece goes to the recipients that have received all earlier ones.
     std::vector<std::string> reached = message.envelope.recipients, notes;
+    SendFailure failure{.mayHaveArrived = !message.served.empty()};
     bool failed = false;
     for (std::size_t index = 0; index < message.PieceCount() && !reached.empty(); ++index) {
         const net::SmtpReport report =
@@ -229,25 +238,35 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
         const std::size_t before = std::exchange(reached, report.With(Outcome::Delivered)).size();
         if (reached.size() == before) continue;
         failed = true;
-        if (const auto refused = report.With(Outcome::Refused); report.problem && !refused.empty())
-            NoteProblem(FormatText(NamedText::SendRefusedAddresses, "<" + Join(refused, ">, <") + ">") + " " +
-                        report.problem->text);
-        else if (report.problem)
-            NoteProblem(report.problem->text);
-        if (const auto unknown = report.With(Outcome::Unknown); !unknown.empty())
-            notes.push_back(FormatText(NamedText::SendNoteUnknown, Join(unknown, ", ")));
+        const auto refused = report.With(Outcome::Refused), unknown = report.With(Outcome::Unknown);
+        if (report.problem && failure.reason.empty()) {
+            if (!refused.empty())
+                failure.reason =
+                    FormatText(NamedText::SendRefusedAddresses, "<" + Join(refused, ">, <") + ">") + " ";
+            failure.reason += report.problem->text;
+        }
+        failure.refused.insert(failure.refused.end(), refused.begin(), refused.end());
+        failure.mayHaveArrived |= index > 0 || !reached.empty() || !unknown.empty();
+        if (!unknown.empty()) notes.push_back(FormatText(NamedText::SendNoteUnknown, Join(unknown, ", ")));
         if (index > 0) notes.push_back(FormatText(NamedText::SendNotePieces, index, message.PieceCount()));
     }
-    if (context_.delivered && !reached.empty()) {
+    const auto withNames = [&](const std::vector<std::string>& addresses) {
         std::vector<NameAndAddress> recipients;
-        for (const std::string& address : reached)
-            if (const auto name = message.envelope.names.find(address); name != message.envelope.names.end())
-                recipients.push_back({name->second, address});
-        context_.delivered(*account_, recipients);
-    }
+        for (const std::string& address : addresses) {
+            const auto name = message.envelope.names.find(address);
+            recipients.push_back({name == message.envelope.names.end() ? "" : name->second, address});
+        }
+        return recipients;
+    };
+    if (context_.delivered && !reached.empty()) context_.delivered(*account_, withNames(reached));
     if (!failed) {
         ++sent_;
-        return filer.NoteDelivered({message.number, Join(reached, ", "), message.size});
+        std::vector<std::string> everyone = message.served;
+        everyone.insert(everyone.end(), reached.begin(), reached.end());
+        return filer.NoteDelivered({.number = message.number,
+                                    .recipients = Join(reached, ", "),
+                                    .size = message.size,
+                                    .everyone = withNames(everyone)});
     }
 
     MessageValues values;
@@ -259,6 +278,8 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
         values.serverId = ServedRecipientsId(reached);
     }
     filer.NoteKept(message.number, std::move(values), Join(notes, "\n"));
+    if (!session.IsAlive()) sessionProblem_ = failure.reason;
+    NoteProblem(message.number, std::move(failure), filer);
 }
 
 void SmtpJob::Run(std::stop_token stop) {
@@ -267,6 +288,9 @@ void SmtpJob::Run(std::stop_token stop) {
     if (auto opened = filer.Open(); !opened) return LogAndFail(opened.error());
     const auto queued = FindQueued();
     if (!queued) return LogAndFail(queued.error());
+    std::set<MessageNumber> numbers;
+    for (const MessageRecord& record : *queued) numbers.insert(record.number);
+    SetQueue(std::move(numbers));
     if (queued->empty() && !route_.conditions.empty()) return SetState(JobState::Finished);
     if (auto ready = CheckPreconditions(); !ready) return LogAndFail(ready.error());
     Log(LogLevel::Information, FormatText(NamedText::LogSendingQueue, queued->size()));
@@ -275,8 +299,13 @@ void SmtpJob::Run(std::stop_token stop) {
     progress_.Expect(queued->size(), bytes);
 
     std::optional<net::TSmtpSession> session; // Opened for the first message that can be sent.
+    bool isOver = false;
     for (const MessageRecord& record : *queued) {
-        if (stop.stop_requested() || endSoon_ || filer.HasFailed() || (session && !session->IsAlive())) break;
+        isOver |= stop.stop_requested() || endSoon_ || filer.HasFailed() || (session && !session->IsAlive());
+        if (isOver) {
+            NoteFailure(record.number, {.reason = sessionProblem_});
+            continue;
+        }
         const auto message = Prepare(record.number, filer);
         if (message && !session) {
             if (auto opened = session.emplace(Options(stop)).Open(); !opened)

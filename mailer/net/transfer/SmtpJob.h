@@ -5,6 +5,7 @@
 
 #include "net/smtp/SmtpSession.h"
 #include "net/transfer/Pop3Job.h"
+#include "net/transfer/SendFailures.h"
 #include "net/transfer/SendingJournal.h"
 #include "store/accounts/SmtpServer.h"
 
@@ -16,7 +17,7 @@ struct OutgoingMessage;
 // Sends messages from an account's Outbox. Delivered messages move to Sent, and those that the server refuses
 // stay queued. A message is parked if the account's rules forbid it, or if sending it again could deliver it
 // twice.
-class SmtpJob final : public MailJob {
+class SmtpJob final : public MailJob, public SendFailures {
 public:
     struct Folders {
         Ref<FolderHandle> outbox, sent;
@@ -57,12 +58,15 @@ private:
                               const std::vector<std::string>& recipients, OutboxFiler& filer);
     // Keeps the first problem as the job's error.
     void NoteProblem(const std::string& text);
+    // The same for a message that stays in the Outbox.
+    void NoteProblem(MessageNumber number, SendFailure failure, OutboxFiler& filer);
 
     const Folders folders_;
     const std::vector<MessageNumber> numbers_;
     const Route route_;
     std::atomic<bool> endSoon_ = false;
     std::atomic<int> sent_ = 0;
+    std::string sessionProblem_; // Why the connection has ended before its time.
 };
 
 }

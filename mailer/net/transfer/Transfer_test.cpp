@@ -529,6 +529,59 @@ TEST(SmtpJob, DeclaresEightBitTextOnlyWhereThereIsSome) {
         "");
 }
 
+TEST(SmtpJob, KnowsForEachMessageWhyItWasNotSent) {
+    TestContext test;
+    Office office(test);
+    for (int i = 0; i < 5; ++i) office.Queue(kMail);
+    const std::string mail = "C: MAIL FROM:<ann@x.org>*\nS: 250\nC: RCPT TO:<bob@x.org>*\n",
+                      reset = "C: RSET\nS: 250\n";
+    net::testing::ScriptedServer server(kHello + mail + "S: 550 nobody\n" + reset +
+                                        Delivery("S: 250 taken\n") + mail + "S: 451 later\n" + reset +
+                                        Delivery("CUT\n"));
+    office.account->Set(AccountProperty::SmtpPort, server.Port());
+    ASSERT_TRUE(office.transfer.Send(*office.account));
+    test.mainQueue.Drain();
+    const auto job = std::dynamic_pointer_cast<SmtpJob>(office.centre.Jobs().front());
+    office.Finish();
+    EXPECT_EQ(server.Problem(), "");
+
+    const struct {
+        const char* reason;
+        std::vector<std::string> refused;
+        bool mayHaveArrived;
+    } expected[] = {
+        {"nobody", {"bob@x.org"}, false}, {}, {"later", {}, false}, {"", {}, true}, {"", {}, false}};
+    for (MessageNumber number = 1; number <= 5; ++number) {
+        const auto& [reason, refused, mayHaveArrived] = expected[number - 1];
+        const auto failure = job->FindFailure(number, "");
+        ASSERT_EQ(bool(failure), number != 2) << number;
+        if (!failure) continue;
+        EXPECT_NE(failure->reason.find(reason), std::string::npos) << failure->reason;
+        EXPECT_FALSE(failure->reason.empty()) << number;
+        EXPECT_EQ(failure->refused, refused) << number;
+        EXPECT_EQ(failure->mayHaveArrived, mayHaveArrived) << number;
+    }
+    EXPECT_FALSE(job->FindFailure(6, "the job's error"));
+}
+
+TEST(SmtpJob, TheCopyInSentNamesTheMembersOfAList) {
+    TestContext test;
+    Office office(test);
+    office.context.expandList = [](const TUser&, std::string_view) {
+        return std::vector<std::string>{"bob@x.org", "\"Lee, Ann\" <ann@y.org>"};
+    };
+    office.Queue("From: ann@x.org\r\nTo: Friends <LIST>\r\nSubject: out\r\n\r\ntext\r\n");
+    EXPECT_EQ(office.Send(kHello + "C: MAIL FROM:<ann@x.org>*\nS: 250\nC: RCPT TO:<bob@x.org>*\nS: 250\n"
+                                   "C: RCPT TO:<ann@y.org>*\nS: 250\nC: DATA\nS: 354\nC: *\nC: *\nC: *\n"
+                                   "C:\nC: text\nC: .\nS: 250 taken\nC: QUIT\nS: 221\n"),
+              "");
+    FolderBase sent = office.store.Folders(*office.account).Sent()->Handle()->OpenBase();
+    const auto copy = sent->GetMessage(*sent->NumberAt(0));
+    ASSERT_TRUE(copy);
+    EXPECT_EQ((*copy)->Get(MessageField::RecipientAddresses), "LIST, bob@x.org, ann@y.org");
+    EXPECT_EQ((*copy)->Get(MessageField::RawRecipientNames), "Friends, bob@x.org, \"Lee, Ann\"");
+}
+
 TEST(SmtpJob, SaysWhenAMessageIsHeldBack) {
     TestContext test;
     Office office(test);

@@ -71,6 +71,7 @@ std::vector<std::pair<std::string_view, MessageValues>> SplitByAction(MessageVal
     take(ActionName::kSetMemo, &MessageValues::memo);
     take(ActionName::kSetTags, &MessageValues::tags);
     take(ActionName::kSetParent, &MessageValues::parent);
+    take(ActionName::kSetRecipients, &MessageValues::recipients);
     if (parts.empty() || rest != MessageValues()) parts.emplace_back(ActionName::kFlag, std::move(rest));
     return parts;
 }
@@ -86,7 +87,8 @@ ActionRegistry::ActionRegistry() {
         action->onReplied = repliedHandler_;
         return action;
     };
-    for (const auto name : {kFlag, kSetPriority, kSetColor, kSetCharset, kSetMemo, kSetTags, kSetParent})
+    for (const auto name :
+         {kFlag, kSetPriority, kSetColor, kSetCharset, kSetMemo, kSetTags, kSetParent, kSetRecipients})
         RegisterMailAction(name, ActionKind::kLocal, setValues);
     RegisterMailAction(kStore, ActionKind::kLocal,
                        [this](std::string_view, const Ref<FolderHandle>& folder) -> Action {

@@ -27,6 +27,7 @@ inline constexpr std::string_view kSetColor = "set.Color";
 inline constexpr std::string_view kSetCharset = "set.Charset";
 inline constexpr std::string_view kSetMemo = "set.Memo";
 inline constexpr std::string_view kSetParent = "set.Parent";
+inline constexpr std::string_view kSetRecipients = "set.Recipients";
 inline constexpr std::string_view kSetTags = "set.Tags";
 inline constexpr std::string_view kAddTags = "set.Tags.add";
 inline constexpr std::string_view kClearTags = "set.Tags.clear";

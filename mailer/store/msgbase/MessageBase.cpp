@@ -299,7 +299,7 @@ Result<int> TUnixMsgBase::ChangeThose(std::span<const MessageNumber> numbers,
             record.priority = values.priority.value_or(record.priority);
             record.charset = values.charset.value_or(record.charset);
             record.received = values.received.value_or(record.received);
-            if (values.serverId || values.tags || values.memo || values.parent) {
+            if (values.serverId || values.tags || values.memo || values.parent || values.recipients) {
                 auto fields = FieldsOf(*files.index, record);
                 if (!fields) return fields.error();
                 const std::string before = fields->ToBytes();
@@ -319,6 +319,10 @@ Result<int> TUnixMsgBase::ChangeThose(std::span<const MessageNumber> numbers,
                 if (values.parent) {
                     SetField(*fields, MessageField::InReplyTo, values.parent->messageId);
                     SetField(*fields, MessageField::References, PackText(values.parent->references));
+                }
+                if (values.recipients) {
+                    SetField(*fields, MessageField::RecipientAddresses, values.recipients->addresses);
+                    SetField(*fields, MessageField::RawRecipientNames, values.recipients->names);
                 }
                 if (const std::string after = fields->ToBytes();
                     after != before || record.imapUid != old->imapUid) {

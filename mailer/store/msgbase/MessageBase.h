@@ -148,6 +148,13 @@ struct MessageValues {
         bool operator==(const Parent&) const = default;
     };
     std::optional<Parent> parent;
+    // All who got the message, in the form of MessageField::RecipientAddresses and RawRecipientNames. Only
+    // the index changes.
+    struct Recipients {
+        std::string addresses, names;
+        bool operator==(const Recipients&) const = default;
+    };
+    std::optional<Recipients> recipients;
 
     bool operator==(const MessageValues&) const = default;
 };
