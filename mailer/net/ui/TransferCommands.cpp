@@ -2,6 +2,7 @@
 
 #include <QGuiApplication>
 
+#include "core/Log.h"
 #include "net/transfer/MailRounds.h"
 #include "net/ui/TextNames.h"
 #include "ui/base/Lng.h"
@@ -55,6 +56,32 @@ void TransferCommands::ShowMonitor() const {
     if (auto* monitor = services_.interfaces.Find<ConnectionMonitor>()) monitor->ShowForUser();
 }
 
+void TransferCommands::ShowNothingToSend(const std::vector<Ref<TUser>>& accounts) const {
+    std::size_t drafts = 0, postponed = 0;
+    for (const Ref<TUser>& account : accounts) {
+        const TMailFolder* outbox =
+            account->IsAccessible() ? services_.store.Folders(*account).Outbox() : nullptr;
+        if (!outbox || !outbox->HasMessageBase()) continue;
+        const auto count = [&](const MessageRow& row) {
+            if (row.Record().Is(MessageFlag::Parked))
+                ++(row.Record().Is(MessageFlag::Delayed) ? postponed : drafts);
+            return true;
+        };
+        if (const Status walked =
+                outbox->Handle()->OpenBase()->ForEach({.exclude = MessageFlag::Deleted}, count);
+            !walked)
+            LogError("TransferCommands", walked.error().text);
+    }
+    QString text = Lng(Text::NothingToSend);
+    if (drafts + postponed > 0) text += u'\n';
+    if (drafts > 0)
+        text += u'\n' + Lng(drafts == 1 ? NamedText::OneDraftWaits : NamedText::DraftsWait, drafts);
+    if (postponed > 0)
+        text +=
+            u'\n' + Lng(postponed == 1 ? NamedText::OnePostponedWaits : NamedText::PostponedWait, postponed);
+    ShowMessage(Owner(), text);
+}
+
 bool TransferCommands::HasAccount(NameId) const { return bool(CurrentAccount()); }
 
 Ref<TUser> TransferCommands::CurrentAccount() const {
@@ -67,8 +94,7 @@ void TransferCommands::GetMailFor(TUser& account) {
 }
 
 void TransferCommands::SendMailFor(TUser& account) {
-    if (MailTransfer::CountQueued(services_.store, account) == 0)
-        return ShowMessage(Owner(), Lng(Text::NothingToSend));
+    if (MailTransfer::CountQueued(services_.store, account) == 0) return ShowNothingToSend({Ref(&account)});
     if (IsReady(account, Owner()) && rounds_.Send(account)) ShowMonitor();
 }
 
@@ -87,7 +113,7 @@ void TransferCommands::GetAllMail(TProperty&) {
 }
 
 void TransferCommands::SendAllMail(TProperty&) {
-    rounds_.SendAll() ? ShowMonitor() : ShowMessage(Owner(), Lng(Text::NothingToSend));
+    rounds_.SendAll() ? ShowMonitor() : ShowNothingToSend(services_.store.Accounts().All());
 }
 
 void TransferCommands::GetAndSendAll(TProperty&) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "core/Ref.h"
 #include "ui/controls/CommandTable.h"
@@ -33,6 +34,8 @@ private:
     void GetMailFor(TUser& account);
     void SendMailFor(TUser& account);
     void ShowMonitor() const;
+    // Says that nothing is queued, and what else the Outboxes hold.
+    void ShowNothingToSend(const std::vector<Ref<TUser>>& accounts) const;
     QWidget* Owner() const;
 
     Services& services_;
