@@ -10,6 +10,7 @@
 #include "core/FileNames.h"
 #include "core/Log.h"
 #include "core/StoredFiles.h"
+#include "editor/EditorStoring.h"
 #include "editor/MsgEditor.h"
 #include "editor/TextNames.h"
 #include "editor/draft/Background.h"
@@ -162,17 +163,74 @@ void AttachmentPane::RefreshAttachmentList() {
 void AttachmentPane::AttachFiles(const std::vector<std::filesystem::path>& files,
                                  std::optional<TransferEncoding> encoding) {
     std::vector<std::string> failures;
+    std::vector<Ref<TAttach>> opened;
+    std::vector<DraftAttachment> similar;
     editor_.ChangeDraft([&](Draft& draft) {
         for (const std::filesystem::path& file : files) {
-            if (Result<Ref<TAttach>> part = OpenAttachmentFile(file))
-                draft.Attach({std::move(*part), encoding});
-            else
+            Result<Ref<TAttach>> part = OpenAttachmentFile(file);
+            if (!part) {
                 failures.push_back(FormatText(Text::FailedToAttachFile, file.string(), part.error().text));
+                continue;
+            }
+            (*part)->body = CopyWhenOpened((*part)->body);
+            opened.push_back(*part);
+            const bool isSimilar = std::ranges::any_of(draft.attachments, [&](const DraftAttachment& each) {
+                return MayBeSameFile(*each.part, **part);
+            });
+            if (isSimilar)
+                similar.push_back({*part, encoding});
+            else
+                draft.Attach({*part, encoding});
         }
     });
+    CopyInBackground(opened);
+    for (const DraftAttachment& file : similar) AttachIfNew(file);
     // The window may still be in preparation, or inside a drop.
     if (!failures.empty())
         QTimer::singleShot(0, this, [this, failures] { ShowError(&editor_, Error(Join(failures, "\n\n"))); });
+}
+
+void AttachmentPane::CopyInBackground(const std::vector<Ref<TAttach>>& files) {
+    for (const Ref<TAttach>& file : files)
+        RunInBackground(
+            editor_.GetServices().executor,
+            [body = file->body](std::stop_token) -> Status {
+                const auto copied = body->Open();
+                return copied ? Status() : copied.error();
+            },
+            [self = QPointer(this), file](const Status& copied) {
+                // Storing the message fails with the same reason.
+                if (copied || !self || self->editor_.IsFinished() ||
+                    self->editor_.Storing().Session().IsBusy())
+                    return;
+                self->editor_.ChangeDraft([&](Draft& draft) {
+                    std::erase_if(draft.attachments,
+                                  [&](const DraftAttachment& each) { return each.part->body == file->body; });
+                });
+                ShowError(&self->editor_,
+                          Error(FormatText(Text::FailedToAttachFile, file->fileName, copied.error().text)));
+            });
+}
+
+void AttachmentPane::AttachIfNew(const DraftAttachment& file, std::vector<BodyRef> others) {
+    for (const DraftAttachment& each : editor_.GetDraft().attachments) {
+        const BodyRef& body = each.part->body;
+        if (!body || !MayBeSameFile(*each.part, *file.part) ||
+            std::ranges::find(others, body) != others.end())
+            continue;
+        others.push_back(body);
+        ++loading_;
+        RunInBackground(
+            editor_.GetServices().executor,
+            [body, added = file.part->body](std::stop_token) { return HaveSameContent(*body, *added); },
+            [self = QPointer(this), file, others](const Result<bool>& isSame) {
+                if (!self || self->editor_.IsFinished()) return;
+                --self->loading_;
+                if (!isSame || !*isSame) self->AttachIfNew(file, others);
+            });
+        return;
+    }
+    editor_.ChangeDraft([&](Draft& draft) { draft.Attach(file); });
 }
 
 void AttachmentPane::AttachMessages(const std::vector<MessageId>& messages, MessageCopy::Attachments files) {

@@ -25,8 +25,9 @@ class AttachmentPane final : public QDockWidget {
 public:
     explicit AttachmentPane(TMsgEditor& editor);
 
-    // Attaches every file that can be opened, and tells the user about the others. The files are read only
-    // when the message is stored. Without an encoding, the account's is used.
+    // Attaches every file that can be opened, and tells the user about the others. The files are copied in
+    // the background, so later changes do not reach the message. A file that is attached already is left out,
+    // which a comparison may decide a moment later. Without an encoding, the account's is used.
     void AttachFiles(const std::vector<std::filesystem::path>& files,
                      std::optional<TransferEncoding> encoding = {});
     // The messages are copied in the background. The message cannot be sent meanwhile.
@@ -49,6 +50,9 @@ private:
     bool HasSelection(NameId) const;
     bool CanAttachVCard(NameId) const;
 
+    // Attaches a file unless an attachment has the same name and content. `others` are known to differ.
+    void AttachIfNew(const DraftAttachment& file, std::vector<BodyRef> others = {});
+    void CopyInBackground(const std::vector<Ref<TAttach>>& files);
     std::vector<Ref<TAttach>> Selected() const;
     void RefreshAttachmentList();
     void RestoreState();

@@ -86,17 +86,18 @@ bool EditorFeature::PrepareExit(bool mayAsk) {
 // No answer is acted on until every editor has agreed.
 bool EditorFeature::AskBeforeExit() {
     using Action = EditorStoring::CloseAction;
-    std::vector<TMsgEditor*> toSave, toDelete;
+    std::vector<TMsgEditor*> toSave, toDrop, toDelete;
     for (TMsgEditor* editor : LiveEditors()) {
         // After a failure the editor is still modified, and asks.
         std::ignore = editor->Storing().WaitForStore();
         if (editor->IsFinished()) continue;
         const Action action = editor->Storing().AskAboutClosing();
         if (action == Action::Refuse) return false;
-        if (action == Action::Save) toSave.push_back(editor);
+        (action == Action::Save ? toSave : toDrop).push_back(editor);
         if (action == Action::DeleteCopy) toDelete.push_back(editor);
     }
     if (!SaveAll(toSave, true)) return false;
+    for (TMsgEditor* editor : toDrop) editor->Storing().RemoveUnsavedFile();
     for (TMsgEditor* editor : toDelete) editor->Storing().Session().DeleteStoredCopy();
     for (TMsgEditor* editor : LiveEditors()) editor->Finish();
     return true;
@@ -119,6 +120,7 @@ bool EditorFeature::SaveAll(const std::vector<TMsgEditor*>& editors, bool mayAsk
 }
 
 void EditorFeature::Begin() {
+    responder_->OpenUnsaved();
     commands_.AddKeys(services_.window.Widget());
     if (auto* lists = services_.interfaces.Find<ListWindows>())
         listWatcher_ = lists->opening.Watch([this](ListWindow& window) {

@@ -15,6 +15,8 @@
 #include "editor/dialogs/Questions.h"
 #include "editor/draft/Background.h"
 #include "editor/draft/Delay.h"
+#include "editor/draft/Originals.h"
+#include "editor/draft/UnsavedMessage.h"
 #include "message/content/AttachmentFiles.h"
 #include "message/rfc822/AddressList.h"
 #include "store/config/Confirmations.h"
@@ -31,7 +33,7 @@ namespace {
 
 using State = DraftSession::State;
 
-constexpr std::chrono::seconds kLongestWait{60};
+constexpr std::chrono::seconds kLongestServerWait{5}; // At the exit, if the message is safe.
 constexpr int kLongestSavePeriod = 24 * 60 * 60;
 
 Answer Ask(QWidget* owner, const std::string& text, Buttons buttons, Answer preset) {
@@ -297,6 +299,7 @@ void EditorStoring::SessionChanged() {
 void EditorStoring::Stored() {
     saved_ = *std::exchange(storing_, {});
     reportedFailure_.clear();
+    if (!std::exchange(isUnsavedFileNewer_, false)) RemoveUnsavedFile();
     if (purpose_ == Purpose::Send) return editor_.hide();
     if (purpose_ == Purpose::Queue) return editor_.Finish();
     Edited();
@@ -325,13 +328,19 @@ void EditorStoring::Failed() {
     }
     editor_.Activate();
     const Draft draft = editor_.GetDraft();
-    // Refused addresses are in angle brackets; those that were served are not.
-    const std::string reason = ToLowerAscii(error.text);
+    const SendFailure& failure = session_->GetSendFailure();
+    const auto isRefused = [&](const TRFCAddressItem& item) {
+        return std::ranges::any_of(failure.refused, [&](const std::string& address) {
+            return EqualNoCase(address, item.GetAddress());
+        });
+    };
     for (const char* field : {"BCC", "CC", "To"})
         for (const TRFCAddressItem& item : TRFCAddressList(draft.Get(field)))
-            if (reason.find("<" + ToLowerAscii(item.GetAddress()) + ">") != std::string::npos)
+            if (isRefused(item))
                 editor_.Header().ShowRefused(QLatin1String(field), QString::fromStdString(item.GetAddress()));
-    if (!isWaiting_) Report(Error(FormatText(NamedText::EdNotSent, error.text)));
+    if (!isWaiting_)
+        Report(Error(FormatText(failure.mayHaveArrived ? NamedText::EdNotSent : NamedText::EdSentToNobody,
+                                error.text)));
 }
 
 void EditorStoring::Report(const Error& error) {
@@ -362,6 +371,7 @@ void EditorStoring::RequestClose() {
             session_->DeleteStoredCopy();
             [[fallthrough]];
         case CloseAction::Close:
+            RemoveUnsavedFile();
             return editor_.Finish();
     }
 }
@@ -375,8 +385,8 @@ EditorStoring::CloseAction EditorStoring::AskAboutClosing() {
     };
     if (IsModified())
         if (const Answer answer =
-                ask(GetLng(Text::SaveTheMessage) +
-                    (session_->IsWaiting() ? "\r\r" + GetLng(NamedText::EdBecomesDraft) : ""));
+                ask(GetLng(Text::SaveTheMessage) + "\r\r" +
+                    GetLng(session_->IsWaiting() ? NamedText::EdBecomesDraft : NamedText::EdSavedAsDraft));
             answer != Answer::No)
             return answer == Answer::Yes ? CloseAction::Save : CloseAction::Refuse;
     if (!isCopyOnlyAutomatic_ || !session_->StoredCopy().folder) return CloseAction::Close;
@@ -386,7 +396,7 @@ EditorStoring::CloseAction EditorStoring::AskAboutClosing() {
                                   : CloseAction::Refuse;
 }
 
-Status EditorStoring::WaitForStore() {
+Status EditorStoring::WaitForStore(std::chrono::seconds limit) {
     if (session_->GetState() != State::Storing) return {};
     const QScopedValueRollback waiting(isWaiting_, true);
     waiting_.reset();
@@ -395,17 +405,66 @@ Status EditorStoring::WaitForStore() {
     connect(this, &EditorStoring::StateChanged, &loop, [&] {
         if (session_->GetState() != State::Storing) loop.quit();
     });
-    QTimer::singleShot(kLongestWait, &loop, &QEventLoop::quit);
+    QTimer::singleShot(limit, &loop, &QEventLoop::quit);
     loop.exec(QEventLoop::ExcludeUserInputEvents);
     if (session_->GetState() == State::Storing) return Error(GetLng(NamedText::EdSaveTooSlow));
     return session_->GetState() == State::Failed ? Status(session_->GetError()) : Status();
 }
 
 Status EditorStoring::SaveEditorForRestart() {
-    if (const Status earlier = WaitForStore(); session_->IsBusy()) return earlier;
-    if (editor_.IsFinished() || !IsModified()) return {};
-    if (Status started = StoreMessage(Purpose::Restart); !started) return started;
-    return WaitForStore();
+    const bool isKept = KeepInLocalFile();
+    const std::chrono::seconds limit = isKept ? kLongestServerWait : kLongestWait;
+    Status saved = WaitForStore(limit);
+    if (!session_->IsBusy()) {
+        if (editor_.IsFinished() || !IsModified()) return {};
+        saved = StoreMessage(Purpose::Restart);
+        if (saved) saved = WaitForStore(limit);
+    }
+    return isKept ? Status() : saved;
+}
+
+// Returns whether the message is safe in the file.
+bool EditorStoring::KeepInLocalFile() {
+    Services& services = editor_.GetServices();
+    const TMailFolder* outbox = services.store.Folders(editor_.Account()).Outbox();
+    if (editor_.IsFinished() || !IsModified() || !outbox || !outbox->Handle()->IsServerFolder()) return false;
+
+    isUnsavedFileNewer_ = storing_ && Differs(*storing_);
+    const DraftSession::Copy& copy = session_->StoredCopy();
+    struct Outcome {
+        std::optional<Result<std::filesystem::path>> file;
+        QEventLoop loop;
+    };
+    const auto outcome = std::make_shared<Outcome>();
+    RunInBackground(
+        services.executor,
+        [&services, &help = editor_.Context().drafts.maker,
+         request = AssemblyRequest{editor_.GetDraft(), editor_.Body().GetContent()},
+         version = LinkTo(services.store, {copy.folder, copy.number}),
+         event = copy.event](std::stop_token stop) {
+            return KeepUnsaved(services.files, request, help, version, event, stop);
+        },
+        [outcome](Result<std::filesystem::path> file) {
+            outcome->file = std::move(file);
+            outcome->loop.quit();
+        });
+    const QScopedValueRollback waiting(isWaiting_, true);
+    QTimer::singleShot(kLongestWait, &outcome->loop, &QEventLoop::quit);
+    if (!outcome->file) outcome->loop.exec(QEventLoop::ExcludeUserInputEvents);
+    if (!outcome->file || !*outcome->file) {
+        if (outcome->file) LogError("MEdit", outcome->file->error().text);
+        return false;
+    }
+    const std::filesystem::path earlier = std::exchange(unsavedFile_, **outcome->file);
+    std::error_code ignored;
+    if (!earlier.empty()) std::filesystem::remove(earlier, ignored);
+    return true;
+}
+
+void EditorStoring::RemoveUnsavedFile() {
+    std::error_code ignored;
+    if (const auto file = std::exchange(unsavedFile_, {}); !file.empty())
+        std::filesystem::remove(file, ignored);
 }
 
 void EditorStoring::SaveToFile(TProperty&) {

@@ -42,10 +42,15 @@ public:
     enum class CloseAction { Refuse, Close, Save, DeleteCopy };
     // Asks what is to become of the message, and changes nothing.
     CloseAction AskAboutClosing();
-    // Stores a modified message as a draft and waits for a limited time, serving events. Shows no error.
+    // Stores a modified message as a draft and waits for a limited time, serving events. Shows no error. If
+    // the Outbox is on a server, the message is first kept in a local file, which the next start opens unless
+    // the server has taken the draft.
     Status SaveEditorForRestart();
+    // The editor shows the message of this local file, which remains until the message is stored or dropped.
+    void SetUnsavedFile(std::filesystem::path file) { unsavedFile_ = std::move(file); }
+    void RemoveUnsavedFile();
     // Waits in the same way for a store that is under way.
-    Status WaitForStore();
+    Status WaitForStore() { return WaitForStore(kLongestWait); }
 
     // Lets work that has begun go on without the window.
     void Detach();
@@ -55,6 +60,7 @@ signals:
     void StateChanged();
 
 private:
+    static constexpr std::chrono::seconds kLongestWait{60};
     enum class Purpose { AutoSave, Save, Print, Restart, SaveAndClose, Queue, Send };
     struct Version {
         Draft draft;
@@ -68,6 +74,8 @@ private:
     bool Differs(const Version& version) const;
     void Edited();
     void AutoSave();
+    bool KeepInLocalFile();
+    Status WaitForStore(std::chrono::seconds limit);
     void Request(Purpose purpose);
     Status StoreMessage(Purpose purpose, bool recipientsConfirmed = false);
     void Dispatch(Purpose purpose);
@@ -87,6 +95,8 @@ private:
     bool closeWanted_ = false, isAsking_ = false, isWaiting_ = false;
     bool isCopyOnlyAutomatic_ = false;
     std::string reportedFailure_; // Automatic saving opens one box for each reason, not for each attempt.
+    std::filesystem::path unsavedFile_;
+    bool isUnsavedFileNewer_ = false; // It holds more than the version that is being stored.
     QTimer saveTimer_;
     EventWatcher outboxWatcher_;
     CommandRunner<EditorStoring> runner_;

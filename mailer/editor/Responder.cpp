@@ -15,6 +15,7 @@
 #include "editor/draft/Background.h"
 #include "editor/draft/Preparation.h"
 #include "editor/draft/TextNames.h"
+#include "editor/draft/UnsavedMessage.h"
 #include "message/content/ContentServices.h"
 #include "message/content/Secrecy.h"
 #include "message/maker/AutomaticMail.h"
@@ -282,6 +283,7 @@ void Responder::FillEditor(TUser& account, MessageId message, const Ref<TMsgCont
         TURLMsgID link = MakeMessageLink(*original, services_.store);
         link.action = isReply ? "reply" : "forward";
         draft.referredLink = link.GetURL();
+        draft.furtherLinks = wish.furtherLinks;
     }
     if (wish.quickReply) {
         setup.quickReply = *wish.quickReply;
@@ -337,22 +339,36 @@ void Responder::MarkAsBeingReplied(TMsgEditor& editor, MessageId message) {
 }
 
 void Responder::EditExisting(TUser& account, const TMsgContent& content) {
-    const Result<std::string> text = content.GetText();
-    // Saving an editor that lacks the text would destroy it.
-    if (!text) return ShowError(ActiveOwner(), text.error());
-    const Result<std::optional<HtmlBody>> html = ReadHtmlBody(content);
-    if (!html) return ShowError(ActiveOwner(), html.error());
-    if (FindUndecrypted(content) && content.security.empty())
-        return ShowError(ActiveOwner(), Error(GetLng(NamedText::EdStillEncrypted)));
     OutgoingClaim claim =
         OutgoingClaim::Take(*content.folder, content.record.number, OutgoingClaim::Holder::Editor);
     if (!claim) return ShowError(ActiveOwner(), Error(GetLng(NamedText::EdBeingSent)));
     const Ref<TMailMessage> entry = IndexEntryOf({content.folder, content.record.number});
     if (!entry || !entry->record.Live())
         return ShowError(ActiveOwner(), Error(GetLng(NamedText::EdMessageGone)));
+    TMsgEditor* editor = OpenStored(account, content, entry->Get(MessageField::Extra));
+    if (!editor) return;
+    const std::string event = content.isOurs ? content.GetHeaderText("X-Jox-Delay-Event") : "";
+    editor->Storing().Session().SetEditMessage(
+        {content.folder, content.record.number, ParseInteger<std::int32_t>(event).value_or(0)},
+        std::move(claim));
+    feature_.Present(*editor);
+}
+
+TMsgEditor* Responder::OpenStored(TUser& account, const TMsgContent& content, std::string_view extra) {
+    const auto fail = [](const Error& error) {
+        ShowError(ActiveOwner(), error);
+        return nullptr;
+    };
+    const Result<std::string> text = content.GetText();
+    // Saving an editor that lacks the text would destroy it.
+    if (!text) return fail(text.error());
+    const Result<std::optional<HtmlBody>> html = ReadHtmlBody(content);
+    if (!html) return fail(html.error());
+    if (FindUndecrypted(content) && content.security.empty())
+        return fail(Error(GetLng(NamedText::EdStillEncrypted)));
 
     Draft draft = PrepareMessage(account, nullptr);
-    LoadExistingMessage(draft, content, entry->Get(MessageField::Extra), OfferedFields(services_.config));
+    LoadExistingMessage(draft, content, extra, OfferedFields(services_.config));
     const bool isConfirmation = content.message.Root().MediaType() == "multipart/report";
     TMsgEditor& editor =
         *feature_
@@ -360,12 +376,32 @@ void Responder::EditExisting(TUser& account, const TMsgContent& content) {
                                 isConfirmation ? EditorOpenKind::Confirmation : EditorOpenKind::EditExisting)
              .window;
     LoadBody(editor, content, *text, *html);
-    const std::string event = content.isOurs ? content.GetHeaderText("X-Jox-Delay-Event") : "";
-    editor.Storing().Session().SetEditMessage(
-        {content.folder, content.record.number, ParseInteger<std::int32_t>(event).value_or(0)},
-        std::move(claim));
     editor.Focus({});
-    feature_.Present(editor);
+    return &editor;
+}
+
+void Responder::OpenUnsaved() {
+    for (const Ref<TUser>& account : services_.store.Accounts().All())
+        for (const std::filesystem::path& file : FindUnsaved(*account)) {
+            if (!account->IsAvailable() || !UsableAccount(account)) break;
+            const Result<UnsavedMessage> message = ReadUnsaved(services_.files, file);
+            TMsgEditor* editor = message ? OpenStored(*account, *message->content, message->extra) : nullptr;
+            if (!message) ShowError(ActiveOwner(), message.error());
+            if (!editor) continue;
+            const auto link = ParseURL(message->storedVersion);
+            const auto* version = dynamic_cast<const TURLMsgID*>(link.get());
+            const auto stored = version ? FindMessageByLink(*version, services_.store) : Ref<TMailMessage>();
+            if (stored && *stored && (*stored)->record.Live()) {
+                const Ref<FolderHandle> folder = services_.store.FindFolder(version->folder)->Handle();
+                const MessageNumber number = (*stored)->record.number;
+                editor->Storing().Session().SetEditMessage(
+                    {folder, number, message->event},
+                    OutgoingClaim::Take(*folder, number, OutgoingClaim::Holder::Editor));
+            }
+            // It counts as modified, because it is stored nowhere else.
+            editor->Storing().SetUnsavedFile(file);
+            editor->Activate();
+        }
 }
 
 // ---- Forwards
@@ -394,16 +430,21 @@ void Responder::Forward(Response response, const std::vector<MessageId>& message
 void Responder::ForwardAsAttachments(TUser& account, const std::vector<MessageId>& messages,
                                      const TemplateText& text) {
     std::vector<OriginalRef> originals;
-    for (const MessageId message : messages) originals.push_back(Locate(message));
+    Wish wish{.response = Response::ForwardAsAttachment, .templateText = text};
+    for (const MessageId message : messages) {
+        originals.push_back(Locate(message));
+        if (originals.size() == 1) continue;
+        if (std::string link = LinkTo(services_.store, originals.back(), "forward"); !link.empty())
+            wish.furtherLinks.push_back(std::move(link));
+    }
     RunInBackground(
         services_.executor,
         [&help = help_, originals](std::stop_token stop) { return CopyAsAttachments(help, originals, stop); },
-        [this, account = Ref(&account), first = messages.front(), text](Result<Attachments> parts) {
+        [this, account = Ref(&account), first = messages.front(), wish](Result<Attachments> parts) {
             if (!parts) return ShowError(ActiveOwner(), parts.error());
-            Load(first, [this, account, first, text, parts = *parts](const Ref<TMsgContent>& original) {
+            Load(first, [this, account, first, wish, parts = *parts](const Ref<TMsgContent>& original) {
                 if (services_.store.Accounts().FindByNumber(account->Number()))
-                    FillEditor(*account, first, original,
-                               {.response = Response::ForwardAsAttachment, .templateText = text}, parts);
+                    FillEditor(*account, first, original, wish, parts);
             });
         });
 }

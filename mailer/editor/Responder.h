@@ -33,9 +33,12 @@ public:
         std::string recipient = {};
         std::optional<std::string> quickReply = {};
         bool sends = false;
+        std::vector<std::string> furtherLinks = {}; // See Draft.
     };
     // Opens one editor for each message.
     void OpenEditors(const std::vector<MessageId>& messages, const Wish& wish);
+    // Opens what the last run could not store on a server.
+    void OpenUnsaved();
     // Forwards with this template instead of the folder's or the account's.
     using TemplateText = std::optional<std::string>;
     void Forward(Response response, const std::vector<MessageId>& messages, const TemplateText& text);
@@ -54,6 +57,8 @@ private:
                     const Attachments& attached = {});
     bool IsShownAsHtml(MessageId message, const TMsgContent& original) const;
     void EditExisting(TUser& account, const TMsgContent& content);
+    // Returns an editor with the content of a stored message. After an error it returns null.
+    TMsgEditor* OpenStored(TUser& account, const TMsgContent& content, std::string_view extra);
     void MarkAsBeingReplied(TMsgEditor& editor, MessageId message);
 
     void ForwardAsAttachments(TUser& account, const std::vector<MessageId>& messages,

@@ -11,30 +11,50 @@ namespace mailer::editor {
 SendWatcher::SendWatcher(Services& services)
     : services_(services), watcher_(services.connectionsChanged.Watch([this] { Update(); })) {}
 
-void SendWatcher::Send(TUser& account, MessageNumber number, std::function<void(std::string)> ended) {
+std::vector<ConnectionCentre::Job> SendWatcher::SendingJobs(std::uint32_t account) const {
+    std::vector<ConnectionCentre::Job> jobs = services_.connections.Jobs();
+    std::erase_if(jobs, [&](const ConnectionCentre::Job& job) {
+        return job->Kind() != "smtp" || job->Account() != account;
+    });
+    return jobs;
+}
+
+void SendWatcher::Send(TUser& account, MessageNumber number, std::function<void(SendFailure)> ended) {
+    std::vector<ConnectionCentre::Job> earlier = SendingJobs(account.Number());
+    std::erase_if(earlier, [](const ConnectionCentre::Job& job) { return !job->HasEnded(); });
     auto* mail = services_.interfaces.Find<MailService>();
     if (!mail || !services_.store.Accounts().FindByNumber(account.Number()) ||
         !mail->Transfer().Send(account, {number})) {
-        services_.mainQueue.Post(
-            [ended, name = account.GetName()] { ended(FormatText(NamedText::EdNoServer, name)); });
+        services_.mainQueue.Post([ended, name = account.GetName()] {
+            ended({.reason = FormatText(NamedText::EdNoServer, name)});
+        });
         return;
     }
     // The job reaches the centre through the same queue.
-    services_.mainQueue.Post([this, attempt = Attempt{account.Number(), std::move(ended)}] {
-        attempts_.push_back(attempt);
-        Update();
-    });
+    services_.mainQueue.Post(
+        [this,
+         attempt = Attempt{account.Number(), number, std::move(ended), {earlier.begin(), earlier.end()}}] {
+            attempts_.push_back(attempt);
+            Update();
+        });
 }
 
 void SendWatcher::Update() {
     attempts_.remove_if([&](Attempt& attempt) {
-        for (const ConnectionCentre::Job& job : services_.connections.Jobs())
-            // A job that failed at once has ended before the first look at it.
-            if (job->Kind() == "smtp" && job->Account() == attempt.account) attempt.jobs.insert(job);
-        if (!std::ranges::all_of(attempt.jobs, &TMailConnectionCentreTask::HasEnded)) return false;
-        const auto last = std::ranges::max_element(attempt.jobs, {}, &TMailConnectionCentreTask::Number);
-        const std::string error = last == attempt.jobs.end() ? "" : (*last)->GetStatus().error;
-        services_.mainQueue.Post([ended = std::move(attempt.ended), error] { ended(error); });
+        // A job that failed at once has ended before the first look at it.
+        for (const ConnectionCentre::Job& job : SendingJobs(attempt.account))
+            if (!attempt.earlier.contains(job)) attempt.jobs.insert(job);
+        SendFailure failure;
+        bool hasEnded = std::ranges::all_of(attempt.jobs, &TMailConnectionCentreTask::HasEnded);
+        for (const ConnectionCentre::Job& job : attempt.jobs)
+            if (const auto* failures = dynamic_cast<const SendFailures*>(job.get()))
+                if (auto found = failures->FindFailure(attempt.number,
+                                                       job->HasEnded() ? job->GetStatus().error : "")) {
+                    failure = std::move(*found);
+                    hasEnded = true;
+                }
+        if (!hasEnded) return false;
+        services_.mainQueue.Post([ended = std::move(attempt.ended), failure] { ended(failure); });
         return true;
     });
 }

@@ -4,10 +4,10 @@
 #include <list>
 #include <memory>
 #include <set>
-#include <string>
+#include <vector>
 
 #include "net/jobs/ConnectionCentre.h"
-#include "store/msgbase/MessageRecord.h"
+#include "net/transfer/SendFailures.h"
 #include "ui/shell/Services.h"
 
 namespace mailer::editor {
@@ -17,16 +17,20 @@ class SendWatcher {
 public:
     explicit SendWatcher(Services& services);
 
-    // `ended` is called later, with the reason if a connection failed.
-    void Send(TUser& account, MessageNumber number, std::function<void(std::string)> ended);
+    // `ended` is called later. The message has left the Outbox unless it failed.
+    void Send(TUser& account, MessageNumber number, std::function<void(SendFailure)> ended);
 
 private:
-    // The message may travel with any job of its account, so the attempt lasts until all of them have ended.
+    // The message may travel with any job of its account, so the attempt lasts until one of them reports its
+    // failure, or all of them have ended.
     struct Attempt {
         std::uint32_t account;
-        std::function<void(std::string)> ended;
+        MessageNumber number;
+        std::function<void(SendFailure)> ended;
+        std::set<ConnectionCentre::Job> earlier; // Those that had ended before.
         std::set<ConnectionCentre::Job> jobs = {};
     };
+    std::vector<ConnectionCentre::Job> SendingJobs(std::uint32_t account) const;
     void Update();
 
     Services& services_;

@@ -36,11 +36,13 @@
 #include "support/Program.h"
 #include "support/UseServers.h"
 #include "support/WaitUntil.h"
+#include "support/net/ImapServer.h"
 #include "support/net/MailServers.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/headergrid/RichTextEditor.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/OpenLink.h"
+#include "ui/shell/Selection.h"
 #include "ui/shell/TemplateWindows.h"
 #include "ui/widgets/ShortcutEdit.h"
 
@@ -271,6 +273,23 @@ TEST_F(MessageEditor, ComesBackWithARefusedAddress) {
     EXPECT_THAT(MessagesIn(Folders().Sent()), SizeIs(1));
 }
 
+TEST_F(MessageEditor, EachRefusalNamesItsOwnReason) {
+    MAILER_NEEDS_MAIL_SERVERS();
+    MailServers servers;
+    UseServers(*account, servers);
+    TMsgEditor& refused = Compose({.fields = {{"To", "bob@mail.test, unknown@mail.test"}, {"Subject", "1"}}});
+    TMsgEditor& good = Compose({.fields = {{"To", "bob@mail.test"}, {"Subject", "2"}}});
+    std::string error;
+    AnswerNext("b1", &error);
+    Run(refused, "Send"_id);
+    Run(good, "Send"_id);
+    ASSERT_TRUE(Soon([&] { return !error.empty() && Open().size() == 1; }));
+    EXPECT_THAT(error,
+                testing::AllOf(HasSubstr("The message was not sent, and"), HasSubstr("unknown@mail.test")));
+    EXPECT_EQ(&Newest(), &refused);
+    EXPECT_TRUE(servers.WaitForMessages(1));
+}
+
 TEST_F(MessageEditor, AsksBeforeSendingToAnIncompleteAddress) {
     TMsgEditor& editor = Compose({.fields = {{"To", "carla@x.org"},
                                              {"CC", "\"Friends\" <LIST>, carla, Ann <a@x.org> b@x.org"},
@@ -346,10 +365,13 @@ TEST_F(MessageEditor, AutomaticSavingReportsAFullDiskAndTriesAgain) {
 }
 
 TEST_F(MessageEditor, ATerminationSignalSavesEverythingAsADraft) {
+    std::filesystem::create_directory(home / "other");
     std::ofstream(home / "a.txt") << "content";
+    std::ofstream(home / "other/a.txt") << "other content";
     TMsgEditor& editor = Compose();
     Type(editor, "unsaved words");
-    editor.Attachments().AttachFiles({home / "a.txt", home / "a.txt"});
+    editor.Attachments().AttachFiles({home / "a.txt", home / "other/a.txt"});
+    ASSERT_TRUE(Soon([&] { return !editor.Attachments().IsLoading(); }));
     editor.Header().SetHeaderFieldText("BCC", "carl@x.org");
     editor.Commands().SetInt("Priority"_id, "High"_id);
     editor.Commands().SetBool("Crypt"_id, true);
@@ -1014,6 +1036,112 @@ TEST_F(MessageEditor, AttachesTheOtherFilesWhenOneIsMissing) {
     ASSERT_TRUE(Soon([&] { return !error.empty(); }));
     EXPECT_THAT(error, HasSubstr("missing"));
     EXPECT_THAT(editor.GetDraft().attachments, SizeIs(1));
+}
+
+TEST_F(MessageEditor, AnAttachedFileStaysWhatItWasAndIsAttachedOnce) {
+    const std::string large(3'000'000, 'x');
+    std::filesystem::create_directory(home / "other");
+    std::ofstream(home / "a.txt") << "before";
+    std::ofstream(home / "b.bin") << large;
+    std::ofstream(home / "other/a.txt") << "differs";
+    TMsgEditor& editor = Compose();
+    const auto attach = [&](const std::filesystem::path& file, std::size_t count) {
+        editor.Attachments().AttachFiles({file});
+        ASSERT_TRUE(Soon([&] { return !editor.Attachments().IsLoading(); }));
+        EXPECT_THAT(editor.GetDraft().attachments, SizeIs(count)) << file;
+    };
+    attach(home / "a.txt", 1);
+    attach(home / "b.bin", 2);
+    attach(home / "b.bin", 2);
+    attach(home / "a.txt", 2);
+    attach(home / "other/a.txt", 3);
+    attach(home / "other/a.txt", 3);
+    EXPECT_EQ(editor.GetDraft().attachments[2].part->fileName, "a(2).txt");
+
+    for (const char* name : {"a.txt", "b.bin"}) std::ofstream(home / name) << "after";
+    Run(editor, "Draft"_id);
+    WaitForClose();
+    TMsgEditor& again = Respond(Response::Edit, {OnlyOutgoing().id});
+    const std::vector<DraftAttachment> attachments = again.GetDraft().attachments;
+    ASSERT_THAT(attachments, SizeIs(3));
+    EXPECT_EQ(attachments[0].part->ReadText().ValueOr({}), "before");
+    EXPECT_EQ(attachments[1].part->ReadText().ValueOr({}), large);
+}
+
+TEST_F(MessageEditor, EachMessageThatIsForwardedTogetherIsMarkedWhenTheForwardIsQueued) {
+    std::vector<MessageId> letters;
+    for (const char* name : {"1", "2", "3"})
+        letters.push_back(
+            Receive("Message-ID: <" + std::string(name) + "@x.org>\r\nSubject: one\r\n\r\n.\r\n"));
+    Run(Respond(Response::ForwardAsAttachment, letters), "Draft"_id);
+    WaitForClose();
+    const auto countMarked = [&] {
+        return std::ranges::count_if(MessagesIn(Folders().Inbox()), [](const Stored& each) {
+            return each.record.Is(MessageFlag::Forwarded);
+        });
+    };
+    EXPECT_EQ(countMarked(), 0);
+    TMsgEditor& editor = Respond(Response::Edit, {OnlyOutgoing().id});
+    editor.Header().SetHeaderFieldText("To", "bob@x.org");
+    Run(editor, "Store"_id);
+    WaitForClose();
+    EXPECT_TRUE(Soon([&] { return countMarked() == 3; }));
+    EXPECT_THAT(OnlyOutgoing().raw, Not(HasSubstr("X-Jox-")));
+}
+
+TEST_F(MessageEditor, SendingNothingTellsWhatWaitsInTheOutbox) {
+    Type(Compose(), "unfinished");
+    Run(Newest(), "Draft"_id);
+    WaitForClose();
+    std::string notice;
+    AnswerNext("b1", &notice);
+    program->Window().Commands().FindProperty("AccountSendAllQueued"_id)->Fire();
+    EXPECT_THAT(notice, testing::AllOf(HasSubstr("Nothing to send"), HasSubstr("holds a draft")));
+}
+
+TEST_F(MessageEditor, WhatAServerCannotKeepAtTheEndIsOpenAtTheNextStart) {
+    MAILER_NEEDS_SERVER("dovecot");
+    using namespace AccountProperty;
+    using net::testing::ImapServer;
+    std::optional<ImapServer> server("dovecot");
+    server->Python("create('Queue')");
+    account->Set(Protocol, static_cast<int>(MailProtocol::Imap));
+    account->Set(MailServer, ImapServer::kHost);
+    account->Set(ImapPort, server->Port());
+    account->Set(ReceiveConnection, 0);
+    account->Set(PlainLoginAllowed, true);
+    account->Set(ImapServerOutbox, true);
+    account->Set(ImapOutboxPath, "Queue");
+    account->SetUserName(ImapServer::kUser);
+    account->SetPassword(ImapServer::kPassword);
+    program->Run().Begin();
+    services->selection.SelectFolder(Folders().Inbox());
+    ASSERT_TRUE(Soon([&] { return Folders().Outbox() && Folders().Outbox()->Handle()->IsServerFolder(); }));
+
+    std::ofstream(home / "a.txt") << "content";
+    TMsgEditor& editor =
+        Compose({.fields = {{"To", "bob@mail.test"}, {"Subject", "Hi"}}, .files = {home / "a.txt"}});
+    Type(editor, "unsaved words");
+    server.reset();
+    QTimer::singleShot(0, [] { std::raise(SIGTERM); });
+    QCoreApplication::exec();
+    std::filesystem::remove(home / "a.txt");
+
+    Restart();
+    program->Run().Begin();
+    TMsgEditor& again = Newest();
+    EXPECT_THAT(again.Body().GetText().toStdString(), HasSubstr("unsaved words"));
+    EXPECT_EQ(again.GetDraft().Get("To"), "bob@mail.test");
+    ASSERT_THAT(again.GetDraft().attachments, SizeIs(1));
+    EXPECT_EQ(again.GetDraft().attachments[0].part->ReadText().ValueOr({}), "content");
+    EXPECT_TRUE(again.Storing().IsModified());
+
+    AnswerNext("b2"); // Drop it.
+    again.close();
+    WaitForClose();
+    Restart();
+    program->Run().Begin();
+    EXPECT_THAT(Open(), IsEmpty());
 }
 
 TEST_F(MessageEditor, AsksBeforeConfirmingTheReadingToAThirdParty) {

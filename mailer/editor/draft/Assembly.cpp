@@ -152,7 +152,10 @@ Result<AssembledMessage> AssembleMessage(const AssemblyRequest& request, const M
         }
     }
     if (draft.isResent) maker.SetAddressHeader("Resent-from", SenderOf(*draft.account));
-    if (request.isDraft) maker.SetHeader("X-Jox-Referred-Message", draft.referredLink);
+    if (request.isDraft) {
+        maker.SetHeader("X-Jox-Referred-Message", draft.referredLink);
+        maker.SetHeader(kFurtherLinksField, Join(draft.furtherLinks, " "));
+    }
 
     maker.SetCharset(options.charset);
     maker.options.isFromEditor = true;

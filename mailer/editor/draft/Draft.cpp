@@ -1,6 +1,8 @@
 #include "editor/draft/Draft.h"
 
 #include <algorithm>
+#include <atomic>
+#include <mutex>
 #include <ranges>
 #include <set>
 
@@ -17,6 +19,49 @@ namespace {
 constexpr std::string_view kExtraPrefix = "editor: ";
 enum ExtraBit : unsigned { Sign = 1, Encrypt = 2, Pgp = 4, Smime = 8, Secret = 16, Resent = 32 };
 constexpr int kPgpMimeShift = 8;
+
+// Splits a file name before its ending.
+std::pair<std::string_view, std::string_view> SplitName(std::string_view name) {
+    const std::size_t dot = name.rfind('.') == 0 ? name.size() : std::min(name.rfind('.'), name.size());
+    return {name.substr(0, dot), name.substr(dot)};
+}
+
+// Whether Draft::Attach may have made this name from the given one.
+bool IsNumberedName(std::string_view name, std::string_view given) {
+    const auto [stem, ending] = SplitName(given);
+    if (name.size() < given.size() || !name.starts_with(stem) || !name.ends_with(ending)) return false;
+    name = name.substr(stem.size(), name.size() - given.size());
+    return name.empty() || (name.size() > 2 && name.front() == '(' && name.back() == ')' &&
+                            ParseInteger<int>(name.substr(1, name.size() - 2)));
+}
+
+// Copies its source when it is first opened.
+class CopiedBody final : public BodySource {
+public:
+    explicit CopiedBody(BodyRef source) : source_(std::move(source)), size_(source_->GetSize().bytes) {}
+
+    Result<std::unique_ptr<InputStream>> Open() const override { return OpenAt(0); }
+    Result<std::unique_ptr<InputStream>> OpenAt(std::uint64_t offset) const override {
+        const std::lock_guard lock(mutex_);
+        if (!copy_) {
+            const Result<std::unique_ptr<InputStream>> input = source_->Open();
+            if (!input) return input.error();
+            Result<std::shared_ptr<const ByteFile>> copy = BufferStream(**input);
+            if (!copy) return copy.error();
+            copy_ = std::move(*copy);
+            size_ = copy_->Size().ValueOr(size_);
+            source_ = nullptr;
+        }
+        return std::make_unique<FileInput>(copy_, offset);
+    }
+    Size GetSize() const override { return {size_, true}; }
+
+private:
+    mutable std::mutex mutex_; // Guards source_ and copy_.
+    mutable BodyRef source_;
+    mutable std::shared_ptr<const ByteFile> copy_;
+    mutable std::atomic<std::uint64_t> size_;
+};
 
 }
 
@@ -63,12 +108,12 @@ std::vector<std::string> Draft::Recipients() const {
 
 void Draft::Attach(DraftAttachment attachment) {
     const std::string given = attachment.part->fileName;
-    const std::size_t dot = given.rfind('.') == 0 ? given.size() : std::min(given.rfind('.'), given.size());
+    const auto [stem, ending] = SplitName(given);
     std::set<std::string_view, LessNoCase> taken;
     for (const DraftAttachment& each : attachments) taken.insert(each.part->fileName);
     std::string name = given;
     for (int number = 2; taken.contains(name); ++number)
-        name = given.substr(0, dot) + "(" + std::to_string(number) + ")" + given.substr(dot);
+        name = std::string(stem).append("(" + std::to_string(number) + ")").append(ending);
     attachment.part = attachment.part->Clone();
     attachment.part->fileName = std::move(name);
     attachments.push_back(std::move(attachment));
@@ -92,6 +137,34 @@ Result<Ref<TAttach>> OpenAttachmentFile(const std::filesystem::path& path) {
     Ref<TAttach> part = TAttach::FromFile(path);
     part->body = BodyOfFile(std::move(*file));
     return part;
+}
+
+BodyRef CopyWhenOpened(BodyRef body) { return std::make_shared<CopiedBody>(std::move(body)); }
+
+bool MayBeSameFile(const TAttach& attached, const TAttach& file) {
+    const BodySource::Size size = attached.GetSize(), other = file.GetSize();
+    return IsNumberedName(attached.fileName, file.fileName) &&
+           (size.bytes == other.bytes || !size.isExact || !other.isExact);
+}
+
+Result<bool> HaveSameContent(const BodySource& first, const BodySource& second) {
+    const Result<std::unique_ptr<InputStream>> inputs[] = {first.Open(), second.Open()};
+    for (const auto& input : inputs)
+        if (!input) return input.error();
+    std::string rests[2];
+    while (true) {
+        for (std::size_t i = 0; i < 2; ++i) {
+            if (!rests[i].empty()) continue;
+            rests[i].resize(64 * 1024);
+            const Result<std::size_t> read = (*inputs[i])->Read(rests[i].data(), rests[i].size());
+            if (!read) return read.error();
+            rests[i].resize(*read);
+        }
+        const std::size_t common = std::min(rests[0].size(), rests[1].size());
+        if (common == 0) return rests[0].empty() && rests[1].empty();
+        if (rests[0].compare(0, common, rests[1], 0, common) != 0) return false;
+        for (std::string& rest : rests) rest.erase(0, common);
+    }
 }
 
 std::string EncodeExtra(const Draft& draft) {

@@ -52,6 +52,9 @@ struct DraftOptions {
     bool operator==(const DraftOptions&) const = default;
 };
 
+// The field in which a draft keeps its further links, separated by spaces.
+inline constexpr std::string_view kFurtherLinksField = "X-Jox-Further-Messages";
+
 // Everything but the body. Recipients from outside must pass through CleanAddressList before they get here,
 // because the fields count as entered by the user.
 struct Draft {
@@ -60,8 +63,9 @@ struct Draft {
     std::vector<DraftAttachment> attachments = {};
     DraftOptions options = {};
     std::string referredLink = {}; // the "msgid:" link of the original, with the action "reply" or "forward"
-    bool quotesSecret = false;     // The original was encrypted.
-    bool isResent = false;         // It keeps another author's From.
+    std::vector<std::string> furtherLinks = {}; // the same for the others, if several messages are forwarded
+    bool quotesSecret = false;                  // The original was encrypted.
+    bool isResent = false;                      // It keeps another author's From.
 
     // Field names are compared without regard to case.
     std::string Get(std::string_view name) const;
@@ -78,6 +82,14 @@ struct Draft {
 
 // Opens a file for attaching, without reading it. It stays open, so it may be moved or deleted afterwards.
 Result<Ref<TAttach>> OpenAttachmentFile(const std::filesystem::path& path);
+// Returns a body that copies the given one when it is first opened, into memory or an enciphered temporary
+// file. Later changes of a file do not affect it. Open it soon, on a worker thread.
+BodyRef CopyWhenOpened(BodyRef body);
+
+// Whether an attachment has the name and size of a file that is to be attached, so that their contents should
+// be compared.
+bool MayBeSameFile(const TAttach& attached, const TAttach& file);
+Result<bool> HaveSameContent(const BodySource& first, const BodySource& second);
 
 // The options that no header field holds are kept in the stored message's extra field.
 std::string EncodeExtra(const Draft& draft);

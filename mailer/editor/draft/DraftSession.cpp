@@ -110,6 +110,8 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
     if (recipientsConfirmed || request.protection.encrypt) message.flags |= kRecipientsConfirmed;
     if (!request.isDraft) action->origin = services_.actions.FindOrigin(request.draft.referredLink);
 
+    const std::vector<std::string> furtherLinks =
+        request.isDraft ? std::vector<std::string>() : request.draft.furtherLinks;
     const std::int32_t event = request.event;
     const std::string caption = FormatText(Text::PostponedSendingOfMessage, request.draft.Get("Subject"));
     state_ = State::Storing;
@@ -122,6 +124,11 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
                 return self->Fail(Error(
                     outcome.error().kind == ErrorKind::Cancelled ? ErrorKind::Cancelled : ErrorKind::Other,
                     FormatText(NamedText::EdNotStored, outcome.error().text), outcome.error().detail));
+            const MailActions& actions = self->services_.actions;
+            for (const std::string& link : furtherLinks)
+                if (const auto origin = actions.FindOrigin(link))
+                    actions.Start(
+                        actions.SetValues(origin->folder, {&origin->number, 1}, {.setFlags = origin->flags}));
             PostponedEvents* events = self->services_.hooks.events;
             if (events && self->copy_.event) events->Remove(self->copy_.event);
             if (event)
@@ -144,11 +151,12 @@ void DraftSession::Stored(Copy copy, Goal goal) {
     Enter(State::Stored);
     if (goal != Goal::Send) return;
     state_ = State::Sending;
-    services_.send(copy_.folder->Account(), copy_.number,
-                   [self = shared_from_this()](std::string error) { self->SendingEnded(std::move(error)); });
+    services_.send(copy_.folder->Account(), copy_.number, [self = shared_from_this()](SendFailure failure) {
+        self->SendingEnded(std::move(failure));
+    });
 }
 
-void DraftSession::SendingEnded(std::string connectionError) {
+void DraftSession::SendingEnded(SendFailure failure) {
     const Ref<TMailMessage> message = FindCopy(copy_);
     if (!message || !message->record.Live()) {
         copy_ = {};
@@ -158,9 +166,12 @@ void DraftSession::SendingEnded(std::string connectionError) {
     // The memo says why the message was parked, and who has received it.
     isQueued_ = !message->record.Is(MessageFlag::Parked);
     const std::string memo(message->Get(MessageField::Memo));
-    if (connectionError.find(memo) == std::string::npos)
-        connectionError += (connectionError.empty() ? "" : "\n") + memo;
-    Fail(Error(std::move(connectionError)));
+    // Without a failure of its own, it was delivered but could not be moved.
+    failure.mayHaveArrived |= failure.reason.empty() && !memo.empty();
+    if (failure.reason.find(memo) == std::string::npos)
+        failure.reason += (failure.reason.empty() ? "" : "\n") + memo;
+    sendFailure_ = std::move(failure);
+    Fail(Error(sendFailure_.reason));
 }
 
 void DraftSession::CheckWhetherSent() {

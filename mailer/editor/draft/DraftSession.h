@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "editor/draft/Assembly.h"
+#include "net/transfer/SendFailures.h"
 #include "store/folders/FolderHandle.h"
 #include "store/outbox/Outgoing.h"
 
@@ -21,8 +22,8 @@ struct DraftServices {
     const MakerHelp& maker;
     const EditorHooks& hooks;
     // Starts sending one message of the account's Outbox, and calls `ended` on the main thread when the
-    // attempt is over, with the reason if the connection failed.
-    std::function<void(TUser& account, MessageNumber number, std::function<void(std::string)> ended)> send;
+    // attempt is over. The message has left the Outbox unless it failed.
+    std::function<void(TUser& account, MessageNumber number, std::function<void(SendFailure)> ended)> send;
 };
 
 // Takes one message from the editor into the Outbox and out to the server. Each new version replaces the
@@ -45,6 +46,8 @@ public:
     bool IsBusy() const { return state_ == State::Storing || state_ == State::Sending; }
     // Why the state is Failed.
     const Error& GetError() const { return error_; }
+    // More about a failed attempt to send.
+    const SendFailure& GetSendFailure() const { return sendFailure_; }
     const Copy& StoredCopy() const { return copy_; }
     // Returns true if the stored copy is queued or postponed, so that saving makes a draft of it.
     bool IsWaiting() const;
@@ -73,7 +76,7 @@ public:
 
 private:
     void Stored(Copy copy, Goal goal);
-    void SendingEnded(std::string connectionError);
+    void SendingEnded(SendFailure failure);
     void ChangeFlags(std::uint32_t set, std::uint32_t clear);
     void Enter(State state);
     void Fail(Error error);
@@ -81,6 +84,7 @@ private:
     const DraftServices& services_;
     State state_ = State::Editing;
     Error error_{std::string()};
+    SendFailure sendFailure_;
     Copy copy_;
     OutgoingClaim claim_; // to the stored copy
     bool isQueued_ = false;

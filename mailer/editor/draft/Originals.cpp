@@ -4,6 +4,7 @@
 #include "crypto/TemporaryFile.h"
 #include "editor/draft/TextNames.h"
 #include "message/content/Secrecy.h"
+#include "message/text/Url.h"
 #include "store/actions/MailActions.h"
 #include "templates/makers/OwnMessageHelp.h"
 
@@ -20,6 +21,20 @@ std::shared_ptr<TMessageMakerSource> SourceOf(const templates::TemplateHelp& hel
     return std::make_shared<TMessageMakerSource>(
         original.folder, original.number,
         std::make_shared<templates::OwnMessageHelp>(help, original.folder->Account()));
+}
+
+std::string LinkTo(const MailStore& store, const OriginalRef& original, const std::string& action) {
+    if (!original.folder) return {};
+    const TMailFolder* folder = store.FindFolderByNumber(original.folder->FolderNumber());
+    const auto message = original.folder->OpenBase()->GetMessage(original.number);
+    if (!folder || !message) return {};
+    TURLMsgID link;
+    const std::string_view id = (*message)->Get(MessageField::MessageId);
+    if (id.size() > 2) link.messageId = id.substr(1, id.size() - 2);
+    link.folder = folder->GetPath();
+    link.number = original.number;
+    link.action = action;
+    return link.GetURL();
 }
 
 Result<Ref<TMsgContent>> LoadOriginal(const templates::TemplateHelp& help, ContentHelp loading,

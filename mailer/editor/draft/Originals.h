@@ -20,6 +20,9 @@ struct OriginalRef {
 std::shared_ptr<TMessageMakerSource> SourceOf(const templates::TemplateHelp& help,
                                               const OriginalRef& original);
 
+// Returns a "msgid:" link, or nothing if the message is gone. Main thread.
+std::string LinkTo(const MailStore& store, const OriginalRef& original, const std::string& action = {});
+
 // Loads the content with its plain text first.
 Result<Ref<TMsgContent>> LoadOriginal(const templates::TemplateHelp& help, ContentHelp loading,
                                       const OriginalRef& original);

@@ -230,6 +230,10 @@ void LoadExistingMessage(Draft& draft, const TMsgContent& content, std::string_v
     if (content.isOurs) {
         options.delay = content.GetHeaderText("X-Jox-Delay");
         draft.referredLink = content.GetHeaderText("X-Jox-Referred-Message");
+        draft.furtherLinks.clear();
+        const std::string links = content.GetHeaderText(kFurtherLinksField);
+        for (const std::string_view link : Split(links, ' '))
+            if (!link.empty()) draft.furtherLinks.emplace_back(link);
     }
     TakeOverAttachments(draft, content);
 }

@@ -23,6 +23,8 @@ constexpr auto kFields = MakeNameTable<Field>({
     {"Date", Field::Date},
     {"X-Jox-Delay", Field::Private},
     {"X-Jox-Delay-Event", Field::Private},
+    {"X-Jox-Referred-Message", Field::Private},
+    {"X-Jox-Further-Messages", Field::Private},
     {"X-Content-File", Field::Private},
     {"X-JOX-FILES", Field::Private},
     {"X-JOX-MESSAGES", Field::Private},

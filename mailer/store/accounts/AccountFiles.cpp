@@ -11,15 +11,25 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr DataFile kAccountFiles[] = {DataFiles::AccountSettings,      DataFiles::AccountVariables,
-                                      DataFiles::AccountLists,         DataFiles::AccountLog,
-                                      DataFiles::AccountDeleteList,    DataFiles::AccountRetrievedList,
-                                      DataFiles::AccountFilters,       DataFiles::AccountFolders,
-                                      DataFiles::AccountFoldersBackup, DataFiles::AccountQuickTemplates,
-                                      DataFiles::AccountProtocol,      DataFiles::AccountKnownIds,
-                                      DataFiles::AccountCard,          DataFiles::AccountCertificates,
-                                      DataFiles::AccountAssociations,  DataFiles::AccountCapabilities,
-                                      DataFiles::AccountHistories,     DataFiles::AccountSendingJournal};
+constexpr DataFile kAccountFiles[] = {DataFiles::AccountSettings,
+                                      DataFiles::AccountVariables,
+                                      DataFiles::AccountLists,
+                                      DataFiles::AccountLog,
+                                      DataFiles::AccountDeleteList,
+                                      DataFiles::AccountRetrievedList,
+                                      DataFiles::AccountFilters,
+                                      DataFiles::AccountFolders,
+                                      DataFiles::AccountFoldersBackup,
+                                      DataFiles::AccountQuickTemplates,
+                                      DataFiles::AccountProtocol,
+                                      DataFiles::AccountKnownIds,
+                                      DataFiles::AccountCard,
+                                      DataFiles::AccountCertificates,
+                                      DataFiles::AccountAssociations,
+                                      DataFiles::AccountCapabilities,
+                                      DataFiles::AccountHistories,
+                                      DataFiles::AccountSendingJournal,
+                                      kUnsavedMessages};
 
 }
 

@@ -4,11 +4,16 @@
 #include <string_view>
 #include <vector>
 
+#include "core/DataFiles.h"
+
 // Tells the program's own files from others, for directories that the user chose and may share.
 namespace mailer {
 
 // Returns as many entries as can be read. Unlike a directory iterator, it does not throw.
 std::vector<std::filesystem::directory_entry> ListDirectory(const std::filesystem::path& directory);
+
+// Messages that were being written when the program ended. A number follows the name of each file.
+inline constexpr DataFile kUnsavedMessages{"ACCOUNT.UNS", "ACCOUNT.ENS"};
 
 // Returns true for the files in an account's directory, including their previous and dated copies.
 bool IsAccountFile(std::string_view name);
