@@ -187,14 +187,17 @@ void MailServers::Deliver(std::string_view message) {
     std::filesystem::rename(folder_ / "mail/tmp" / name, folder_ / "mail/new" / name);
 }
 
+std::vector<std::filesystem::path> MailServers::GetMailFiles() const {
+    std::vector<std::filesystem::path> files;
+    for (const char* name : {"mail/new", "mail/cur"})
+        for (const auto& entry : std::filesystem::directory_iterator(folder_ / name))
+            files.push_back(entry.path());
+    return files;
+}
+
 bool MailServers::WaitForMessages(std::size_t count) const {
-    for (int tries = 0; tries < 1200; ++tries, std::this_thread::sleep_for(50ms)) {
-        std::size_t there = 0;
-        for (const char* name : {"mail/new", "mail/cur"})
-            for ([[maybe_unused]] const auto& entry : std::filesystem::directory_iterator(folder_ / name))
-                ++there;
-        if (there >= count) return true;
-    }
+    for (int tries = 0; tries < 1200; ++tries, std::this_thread::sleep_for(50ms))
+        if (GetMailFiles().size() >= count) return true;
     return false;
 }
 

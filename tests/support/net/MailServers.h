@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "support/net/ServerProcess.h"
 #include "support/net/TestAuthority.h"
@@ -44,6 +45,8 @@ public:
 
     // Puts a message into the mailbox.
     void Deliver(std::string_view message);
+    // Returns one file for each message in the mailbox.
+    std::vector<std::filesystem::path> GetMailFiles() const;
     // Waits until so many messages are there; false when they don't come.
     bool WaitForMessages(std::size_t count) const;
 
