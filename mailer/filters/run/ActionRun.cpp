@@ -467,9 +467,9 @@ Result<ExternalPrograms::Command> ActionRun::MakeCommand(const ProgramSettings& 
         };
         command.arguments.push_back(ExpandArgument(
             words[i], file.string(), [&](std::string_view text) { return Expand(text, noteMacro); }));
-        // The shell would run what the sender has written.
-        if (hasMacroText && IsShellScript(words, i))
-            return Error(ErrorKind::Refused, GetLng(NamedText::RuleMacroInShellScript));
+        // The program would run what the sender has written.
+        if (hasMacroText && IsScript(words, i))
+            return Error(ErrorKind::Refused, GetLng(NamedText::RuleMacroInScript));
     }
     if (Status expanded = Expanded(); !expanded) return expanded.error();
     return command;

@@ -71,19 +71,88 @@ std::string ExpandArgument(std::string_view argument, const std::string& message
     return expanded.starts_with('-') && !isOption ? " " + expanded : expanded;
 }
 
-bool IsShellScript(const std::vector<std::string>& words, std::size_t index) {
-    constexpr std::string_view kShells[] = {"sh", "ash", "bash", "csh", "dash", "fish", "ksh", "tcsh", "zsh"};
-    bool isInShell = false, takesScript = false;
+namespace {
+
+// How a program treats its arguments.
+enum class Arguments {
+    Data,
+    Interpreter, // The first that is not an option is a script. Options may be joined, as in "-ne".
+    Script,      // The same, but options do not hold scripts.
+    Starter,     // The first that is not an option is a program.
+    Terminal,    // Everything after "-e" is a command line.
+    Command,     // All of them are a command line.
+};
+
+Arguments ArgumentsOf(std::string_view word) {
+    using enum Arguments;
+    constexpr std::pair<std::string_view, Arguments> kPrograms[] = {
+        {"sh", Interpreter},   {"ash", Interpreter},  {"bash", Interpreter},   {"csh", Interpreter},
+        {"dash", Interpreter}, {"fish", Interpreter}, {"ksh", Interpreter},    {"tcsh", Interpreter},
+        {"zsh", Interpreter},  {"perl", Interpreter}, {"python", Interpreter}, {"ruby", Interpreter},
+        {"php", Interpreter},  {"node", Interpreter}, {"lua", Interpreter},    {"awk", Script},
+        {"gawk", Script},      {"mawk", Script},      {"sed", Script},         {"env", Starter},
+        {"nice", Starter},     {"ionice", Starter},   {"nohup", Starter},      {"setsid", Starter},
+        {"timeout", Starter},  {"sudo", Starter},     {"doas", Starter},       {"konsole", Terminal},
+        {"rxvt", Terminal},    {"urxvt", Terminal},   {"alacritty", Terminal}, {"terminator", Terminal},
+        {"ssh", Command}};
+    std::string_view name = word.substr(word.rfind('/') + 1);
+    if (name.find(' ') != name.npos) return Data;
+    if (name.ends_with("term") || name.find("terminal") != name.npos) return Terminal;
+    // "python3.11" is python.
+    while (!name.empty() && (IsDigit(name.back()) || name.back() == '.')) name.remove_suffix(1);
+    const auto* found = std::ranges::find(kPrograms, name, &std::pair<std::string_view, Arguments>::first);
+    return found == std::end(kPrograms) ? Data : found->second;
+}
+
+// Returns whether the option's value is a script: "-c", "-e", the same after other letters, or a long form.
+bool TakesScript(std::string_view option, bool isInterpreter) {
+    if (option.starts_with("--"))
+        return option == "--command" || option == "--eval" || option == "--execute" || option == "--exec";
+    if (isInterpreter) return option.find_first_of("ceEpr") != option.npos;
+    constexpr std::size_t kLongestJoined = 4; // "-name" is one option.
+    return option.size() <= kLongestJoined && (option.ends_with('c') || option.ends_with('e'));
+}
+
+// Returns whether a script is a part of the option, as in "-cSCRIPT" or "--eval=SCRIPT".
+bool HoldsScript(std::string_view option, bool isInterpreter) {
+    if (option.starts_with("--")) return TakesScript(option.substr(0, option.find('=')), false);
+    return isInterpreter || option.starts_with("-c") || option.starts_with("-e");
+}
+
+}
+
+bool IsScript(const std::vector<std::string>& words, std::size_t index) {
+    using enum Arguments;
+    Arguments program = Data;
+    bool isInTerminal = false, isNext = false, hadScript = false;
+    // These options have a value that is not a script.
+    const auto isValue = [&](std::size_t i) {
+        return i > 0 && (words[i - 1] == "-o" || words[i - 1] == "-v");
+    };
+    const auto isVariable = [&](const std::string& word) {
+        return program == Starter && word.find('=') < word.find('%');
+    };
     for (std::size_t i = 0; i < index; ++i) {
         const std::string& word = words[i];
-        if (!isInShell)
-            isInShell = std::ranges::count(kShells, std::filesystem::path(word).filename().string()) > 0;
-        else if (word.starts_with('-'))
-            takesScript |= !word.starts_with("--") && word.find('c') != word.npos;
-        else if (words[i - 1] != "-o")
-            isInShell = takesScript = false;
+        if (word.starts_with('-')) {
+            const bool takesScript = TakesScript(word, program == Interpreter);
+            if (takesScript && isInTerminal) return true;
+            isNext |= takesScript;
+            continue;
+        }
+        if (isValue(i) || isVariable(word) || (program == Starter && !word.empty() && IsDigit(word.front())))
+            continue;
+        const Arguments kind = ArgumentsOf(word);
+        if (kind == Command) return true;
+        isInTerminal |= kind == Terminal;
+        // Whatever follows a script is data for it.
+        hadScript |= isNext && (program == Interpreter || program == Script);
+        program = hadScript ? Data : kind;
+        isNext = program != Data && program != Terminal;
     }
-    return takesScript;
+    const std::string& word = words[index];
+    if (word.starts_with('-')) return HoldsScript(word, program == Interpreter);
+    return isNext && !isValue(index) && !isVariable(word);
 }
 
 Result<std::shared_ptr<const std::filesystem::path>> ExternalPrograms::MakeMessageFile() {

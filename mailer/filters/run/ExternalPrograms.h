@@ -26,8 +26,9 @@ std::vector<std::string> SplitCommandLine(std::string_view line);
 std::string ExpandArgument(std::string_view argument, const std::string& messageFile,
                            const std::function<std::string(std::string_view)>& expand);
 
-// Returns true if the word at `index` is the script of a shell, as in "sh -c script".
-bool IsShellScript(const std::vector<std::string>& words, std::size_t index);
+// Returns true if a program would run the word at `index`, or a part of it, as a command or script: after
+// "-c" and "-e", in the script of an interpreter, and in every argument of "ssh".
+bool IsScript(const std::vector<std::string>& words, std::size_t index);
 
 // Runs the programs that rules start, directly and never through a shell. Safe from any thread.
 class ExternalPrograms {

@@ -89,7 +89,7 @@ Result<Strings> TAppStartAction::GetWords() const {
             if (!word.empty() || stored[i].empty()) words.push_back(word);
             continue;
         }
-        if (words.empty() || filters::IsShellScript(stored, i))
+        if (words.empty() || filters::IsScript(stored, i))
             return Error(ErrorKind::Refused, GetLng(NamedText::SchLinkAsCommand));
         for (std::string value : stored[i] == "%0"   ? documents
                                  : stored[i] == "@0" ? persons
