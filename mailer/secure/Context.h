@@ -32,6 +32,12 @@ public:
                                               const std::vector<std::string>& /*choices*/, std::stop_token) {
         return {};
     }
+    // Asks which one to use. `isAlways` is set if the user wants no further questions.
+    virtual std::optional<std::size_t> ChooseOne(const std::string& /*text*/,
+                                                 const std::vector<std::string>& /*choices*/,
+                                                 bool& /*isAlways*/, std::stop_token) {
+        return {};
+    }
     // Shows that work is taking long, until the result is destroyed. The user can end it through `stop`.
     virtual std::shared_ptr<void> ShowWaiting(const std::string& /*text*/, std::stop_source /*stop*/) {
         return {};

@@ -39,6 +39,7 @@ std::string SecurityObject::GetStatusText() const {
     const std::lock_guard lock(mutex_);
     if (IsEncrypted())
         sentences.push_back(GetLng(isPartial_ ? NamedText::SecPartlyEncrypted : NamedText::SecEncrypted));
+    if (isWeak_) sentences.push_back(GetLng(NamedText::SecWeakCipher));
     if (judged && isPartial_ && judged->verdict != Verdict::Partial)
         sentences.push_back(GetLng(NamedText::SecPartlySigned));
     if (judged) sentences.push_back(judged->signature.Describe(judged->verdict));
@@ -105,6 +106,7 @@ Result<Plaintext> SecurityObject::Open(std::stop_token stop) {
     const std::lock_guard lock(mutex_);
     isDecrypted_ = true;
     integrity_ = plain->integrity;
+    isWeak_ = plain->isWeak;
     signatures_ = plain->signatures;
     return plain;
 }

@@ -18,6 +18,7 @@ struct Plaintext {
     std::shared_ptr<const ByteFile> bytes;
     Integrity integrity = Integrity::Checked;
     std::vector<Signature> signatures = {}; // those that were checked while decrypting
+    bool isWeak = false;                    // The cipher can be broken.
 };
 
 // A signature, an encrypted body or carried keys. Thread-safe.
@@ -65,7 +66,7 @@ private:
     mutable std::mutex mutex_; // guards the members below
     std::vector<Signature> signatures_;
     std::vector<std::string> senders_;
-    bool isPartial_ = false, isDecrypted_ = false;
+    bool isPartial_ = false, isDecrypted_ = false, isWeak_ = false;
     Integrity integrity_ = Integrity::Checked;
 };
 

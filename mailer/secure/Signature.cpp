@@ -13,22 +13,24 @@ namespace {
 
 // In the order of Verdict.
 constexpr TextId kDescriptions[] = {
-    NamedText::SecValid,       NamedText::SecPartial,  NamedText::SecUncertified, NamedText::SecExpired,
-    NamedText::SecOtherSender, NamedText::SecWeakHash, NamedText::SecNoKey,       NamedText::SecUnchecked,
-    NamedText::SecRevoked,     NamedText::SecBad,
+    NamedText::SecValid,     NamedText::SecPartial,     NamedText::SecUncertified, NamedText::SecExpired,
+    NamedText::SecStranger,  NamedText::SecOtherSender, NamedText::SecWeakHash,    NamedText::SecNoKey,
+    NamedText::SecUnchecked, NamedText::SecRevoked,     NamedText::SecBad,
 };
 
 }
 
 Verdict Signature::JudgeFor(const std::vector<std::string>& senders) const {
-    if (check != Verdict::Valid) return check;
     const auto namesAll = [&](const std::vector<std::string>& list) {
         return !senders.empty() &&
                std::ranges::all_of(senders, [&](const std::string& each) { return HasAddress(list, each); });
     };
+    if (check == Verdict::Expired && !addresses.empty() && !namesAll(addresses)) return Verdict::Stranger;
+    if (check != Verdict::Valid) return check;
     if (namesAll(certified)) return Verdict::Valid;
-    // Every other verdict presents the signer's name as a fact, and anybody can put any name on a key.
-    return certified.empty() || namesAll(addresses) ? Verdict::Uncertified : Verdict::OtherSender;
+    if (namesAll(addresses)) return Verdict::Uncertified;
+    // OtherSender presents the signer's name as a fact, and anybody can put any name on a key.
+    return certified.empty() ? Verdict::Stranger : Verdict::OtherSender;
 }
 
 std::string Signature::Describe(Verdict verdict) const {
@@ -36,7 +38,9 @@ std::string Signature::Describe(Verdict verdict) const {
                             : !signer.empty()             ? CleanName(signer)
                             : !fingerprint.empty()        ? GroupDigits(fingerprint)
                                                           : GetLng(NamedText::SecNobody);
-    return FormatText(kDescriptions[static_cast<int>(verdict)], who);
+    const TextId text = verdict == Verdict::Expired && wasTrusted ? NamedText::SecExpiredSince
+                                                                  : kDescriptions[static_cast<int>(verdict)];
+    return FormatText(text, who);
 }
 
 bool HasAddress(const std::vector<std::string>& addresses, std::string_view address) {

@@ -12,8 +12,9 @@ namespace mailer::secure {
 enum class Verdict {
     Valid,
     Partial,     // valid, but other content is not covered
-    Uncertified, // good, but nothing trusted vouches for the key and this address
+    Uncertified, // good, but nothing trusted vouches for the key, which names the sender
     Expired,
+    Stranger,    // good, but the key neither names the sender nor is trusted
     OtherSender, // good and trusted, but the key does not name the sender
     WeakHash,
     NoKey,
@@ -41,6 +42,7 @@ struct Signature {
     std::optional<std::chrono::sys_seconds> time = {}; // as the signer claims
     std::optional<TimeStamp> stamp = {};               // S/MIME only; never one of another signature
     std::string problem = {};                          // why it is Unchecked
+    bool wasTrusted = false; // Expired only: it was trusted at `time`, which nothing confirms
 
     // Every sender must be a certified address, and there must be one.
     Verdict JudgeFor(const std::vector<std::string>& senders) const;

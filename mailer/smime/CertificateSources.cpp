@@ -255,11 +255,12 @@ Status CertificateSources::AddTrustedRoot(const std::string& certificate) {
     return book ? Status() : book.error();
 }
 
-Trust CertificateSources::Check(const std::string& certificate, const Certificates& carried,
-                                Purpose purpose) {
+Trust CertificateSources::Check(const std::string& certificate, const Certificates& carried, Purpose purpose,
+                                std::optional<std::chrono::sys_seconds> time) {
     Certificates intermediates = Intermediates();
     Append(intermediates, carried);
-    return VerifyCertificateChain(certificate, intermediates, Roots(), purpose, context_.clock.NowSeconds());
+    return VerifyCertificateChain(certificate, intermediates, Roots(), purpose,
+                                  time.value_or(context_.clock.NowSeconds()));
 }
 
 }

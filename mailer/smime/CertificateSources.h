@@ -56,7 +56,8 @@ public:
     std::vector<std::string> Roots();
     std::vector<std::string> Intermediates();
     Status AddTrustedRoot(const std::string& certificate);
-    Trust Check(const std::string& certificate, const std::vector<std::string>& carried, Purpose purpose);
+    Trust Check(const std::string& certificate, const std::vector<std::string>& carried, Purpose purpose,
+                std::optional<std::chrono::sys_seconds> time = {});
 
 private:
     Result<CertificateStore> Open(const TUser& account, bool mayAsk, std::stop_token stop,

@@ -46,25 +46,6 @@ bool CanEncrypt(X509* certificate) {
             X509_get_extended_key_usage(certificate) & XKU_SMIME);
 }
 
-// Makes outdated ciphers available on this thread alone, while it exists.
-class LegacyCiphers {
-public:
-    LegacyCiphers() : previous_(OSSL_LIB_CTX_set0_default(context_)) {}
-    LegacyCiphers(const LegacyCiphers&) = delete;
-    ~LegacyCiphers() {
-        OSSL_LIB_CTX_set0_default(previous_);
-        for (OSSL_PROVIDER* provider : providers_)
-            if (provider) OSSL_PROVIDER_unload(provider);
-        OSSL_LIB_CTX_free(context_);
-    }
-
-private:
-    OSSL_LIB_CTX* const context_ = OSSL_LIB_CTX_new();
-    OSSL_PROVIDER* const providers_[2] = {OSSL_PROVIDER_load(context_, "default"),
-                                          OSSL_PROVIDER_load(context_, "legacy")};
-    OSSL_LIB_CTX* const previous_;
-};
-
 std::string Pkcs8Of(const EVP_PKEY* key) {
     return Encode(Owned<PKCS8_PRIV_KEY_INFO>(EVP_PKEY2PKCS8(key), PKCS8_PRIV_KEY_INFO_free).get(),
                   i2d_PKCS8_PRIV_KEY_INFO);

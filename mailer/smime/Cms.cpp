@@ -186,7 +186,9 @@ std::vector<Signature> VerifyCms(std::string_view der, std::optional<std::string
     return signatures;
 }
 
-Result<std::string> DecryptCms(std::string_view der, const CertificateStore& own) {
+namespace {
+
+Result<std::string> TryToDecrypt(std::string_view der, const CertificateStore& own) {
     const ErrorScope errors;
     const auto cms = CmsOf(der);
     for (const std::string& each : cms ? own.certificates : std::vector<std::string>()) {
@@ -199,6 +201,19 @@ Result<std::string> DecryptCms(std::string_view der, const CertificateStore& own
         return Written(plain);
     }
     return Error(ErrorKind::NotFound, GetLng(NamedText::SmNoPrivateKey));
+}
+
+}
+
+Result<std::string> DecryptCms(std::string_view der, const CertificateStore& own, bool* isWeak) {
+    Result<std::string> plain = TryToDecrypt(der, own);
+    const auto names = [der](int cipher) { return der.find(ObjectId(cipher)) != der.npos; };
+    if (plain || plain.error().kind == ErrorKind::NotFound || (!names(NID_rc2_cbc) && !names(NID_des_cbc)))
+        return plain;
+    const LegacyCiphers legacy;
+    plain = TryToDecrypt(der, own);
+    if (isWeak) *isWeak = bool(plain);
+    return plain;
 }
 
 bool CmsSelfTest() {

@@ -55,8 +55,8 @@ std::vector<secure::Signature> VerifyCms(std::string_view der, std::optional<std
                                          const std::vector<std::string>& known);
 
 // The error is NotFound if the store has no key of a recipient. Nothing is returned of altered data that the
-// cipher can detect.
-Result<std::string> DecryptCms(std::string_view der, const CertificateStore& own);
+// cipher can detect. Also reads RC2 and DES, and then sets `isWeak`.
+Result<std::string> DecryptCms(std::string_view der, const CertificateStore& own, bool* isWeak = nullptr);
 
 // Whether OpenSSL reads back what it has written.
 bool CmsSelfTest();

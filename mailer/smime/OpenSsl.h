@@ -2,6 +2,7 @@
 
 #include <openssl/cms.h>
 #include <openssl/err.h>
+#include <openssl/provider.h>
 #include <openssl/x509v3.h>
 
 #include <algorithm>
@@ -60,6 +61,25 @@ struct ErrorScope {
         const char* reason = ERR_reason_error_string(ERR_peek_last_error());
         return {ErrorKind::Invalid, GetLng(text), reason ? reason : ""};
     }
+};
+
+// Makes outdated ciphers available on this thread alone, while it exists.
+class LegacyCiphers {
+public:
+    LegacyCiphers() : previous_(OSSL_LIB_CTX_set0_default(context_)) {}
+    LegacyCiphers(const LegacyCiphers&) = delete;
+    ~LegacyCiphers() {
+        OSSL_LIB_CTX_set0_default(previous_);
+        for (OSSL_PROVIDER* provider : providers_)
+            if (provider) OSSL_PROVIDER_unload(provider);
+        OSSL_LIB_CTX_free(context_);
+    }
+
+private:
+    OSSL_LIB_CTX* const context_ = OSSL_LIB_CTX_new();
+    OSSL_PROVIDER* const providers_[2] = {OSSL_PROVIDER_load(context_, "default"),
+                                          OSSL_PROVIDER_load(context_, "legacy")};
+    OSSL_LIB_CTX* const previous_;
 };
 
 }

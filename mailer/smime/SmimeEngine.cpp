@@ -116,11 +116,13 @@ Result<std::string> SmimeEngine::Sign(std::string_view data, const Texts& sender
     }
     if (index == usable.size() && context_.settings.Get<"S/MIME/Def.Sign">()) index = 0;
     if (index == usable.size()) {
-        const auto chosen =
-            context_.prompts.Choose(FormatText(NamedText::SmAskSigner, address), Descriptions(usable), stop);
+        bool isAlways = false;
+        const auto chosen = context_.prompts.ChooseOne(FormatText(NamedText::SmAskSigner, address),
+                                                       Descriptions(usable), isAlways, stop);
         if (!chosen) return Error(ErrorKind::Cancelled, {});
         index = *chosen;
-        if (Status kept = sources_.SetDefaultSigner(account, address, FactsOf(usable.at(index)).fingerprint);
+        const std::string fingerprint = FactsOf(usable.at(index)).fingerprint;
+        if (Status kept = isAlways ? sources_.SetDefaultSigner(account, address, fingerprint) : Status();
             !kept)
             return kept.error();
     }
@@ -213,8 +215,18 @@ std::vector<Signature> SmimeEngine::Verify(std::string_view der, std::optional<s
         if (signature.check != Verdict::Valid) continue;
         const Trust trust =
             sources_.Check(signature.certificates.front(), signature.certificates, Purpose::Signing);
-        if (trust == Trust::Trusted) signature.certified = signature.addresses;
-        if (trust == Trust::Expired) signature.check = Verdict::Expired;
+        const auto wasTrustedAt = [&](std::chrono::sys_seconds time) {
+            return sources_.Check(signature.certificates.front(), signature.certificates, Purpose::Signing,
+                                  time) == Trust::Trusted;
+        };
+        // Only a trusted stamp proves that the signature is older than the end of the certificate.
+        const bool wasProven = trust == Trust::Expired && signature.stamp && signature.stamp->isTrusted &&
+                               wasTrustedAt(signature.stamp->time);
+        if (trust == Trust::Trusted || wasProven) signature.certified = signature.addresses;
+        if (trust == Trust::Expired && !wasProven) {
+            signature.check = Verdict::Expired;
+            signature.wasTrusted = signature.time && wasTrustedAt(*signature.time);
+        }
         if (trust == Trust::Unsuitable) {
             signature.check = Verdict::Unchecked;
             signature.problem = GetLng(Text::ThisCertificateIsNotSuitable) + ": " + signature.signer;
@@ -223,14 +235,15 @@ std::vector<Signature> SmimeEngine::Verify(std::string_view der, std::optional<s
     return signatures;
 }
 
-Result<std::string> SmimeEngine::Decrypt(std::string_view der, const TUser* account, std::stop_token stop) {
+Result<std::string> SmimeEngine::Decrypt(std::string_view der, const TUser* account, std::stop_token stop,
+                                         bool* isWeak) {
     Result<std::string> plain = DecryptCms(der, {});
     for (const Ref<const TUser>& each : sources_.AccountsFrom(account)) {
         const Result<CertificateStore> own = sources_.ReadOwn(*each, true, stop);
         if (!own && own.error().kind == ErrorKind::Cancelled) return own.error();
         if (!own) plain = own.error();
         if (!own) continue;
-        Result<std::string> tried = DecryptCms(der, *own);
+        Result<std::string> tried = DecryptCms(der, *own, isWeak);
         if (tried || tried.error().kind != ErrorKind::NotFound) return tried;
     }
     return Error(plain.error().text);
@@ -274,9 +287,11 @@ std::optional<SecurePartDecoder::Answer> SmimeEngine::OpenBody(const Request& re
     const auto decrypt = [self = shared_from_this(), account = Ref<TUser>(request.account), body,
                           integrity](std::stop_token stop) -> Result<secure::Plaintext> {
         Result<std::string> bytes = secure::ReadBody(*body);
-        if (bytes) bytes = self->Decrypt(*bytes, account.get(), std::move(stop));
+        secure::Plaintext plain{.bytes = {}, .integrity = integrity};
+        if (bytes) bytes = self->Decrypt(*bytes, account.get(), std::move(stop), &plain.isWeak);
         if (!bytes) return bytes.error();
-        return secure::Plaintext{std::make_shared<MemoryFile>(AsEntity(std::move(*bytes))), integrity};
+        plain.bytes = std::make_shared<MemoryFile>(AsEntity(std::move(*bytes)));
+        return plain;
     };
     return secure::AnswerForEncrypted(SecurityObject::Encrypted(Method::Smime, decrypt), request.mayDecrypt);
 }

@@ -39,7 +39,8 @@ public:
     std::vector<secure::Signature> Verify(std::string_view der, std::optional<std::string_view> detached,
                                           const std::vector<std::string>& senders = {});
     // Tries the keys of the account, which may be null, and then those of the others.
-    Result<std::string> Decrypt(std::string_view der, const TUser* account, std::stop_token stop = {});
+    Result<std::string> Decrypt(std::string_view der, const TUser* account, std::stop_token stop = {},
+                                bool* isWeak = nullptr);
 
     // ---- Messages
 

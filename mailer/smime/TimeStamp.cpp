@@ -53,8 +53,9 @@ Result<std::string> AddTimeStamp(std::string_view signedDer, const Algorithm& ha
     const Result<std::string> answer = ask(Encode<TS_REQ>(query.get(), i2d_TS_REQ));
     if (!answer) return answer.error();
     const auto response = Decode(*answer, d2i_TS_RESP, TS_RESP_free);
-    // Compares the hash and the nonce.
     const Owned<TS_VERIFY_CTX> check(TS_REQ_to_TS_VERIFY_CTX(query.get(), nullptr), TS_VERIFY_CTX_free);
+    // Compares the hash and the nonce. The recipient decides whether to trust the server.
+    if (check) TS_VERIFY_CTX_set_flags(check.get(), TS_VFY_VERSION | TS_VFY_IMPRINT | TS_VFY_NONCE);
     if (!response || !check || TS_RESP_verify_response(check.get(), response.get()) != 1)
         return errors.Failure(NamedText::SmBadTimeStamp);
     const std::string token = Encode<PKCS7>(TS_RESP_get_token(response.get()), i2d_PKCS7);

@@ -10,9 +10,12 @@ TEST(TimeStamp, IsAddedIfTheAnswerBelongsToTheSignature) {
     const SecurePeers peers;
     peers.MakeCertificate("Ann", "ann@mail.test");
     peers.MakeCertificate("Server", "tsa@mail.test", "critical,timeStamping");
-    peers.Write("ts.cnf",
-                "[tsa]\ndefault_tsa=t\n[t]\nserial=serial\nsigner_digest=sha256\ndefault_policy=1.2.3\n"
-                "digests=sha256,sha384\ness_cert_id_alg=sha256\n");
+    const auto configure = [&](const std::string& more) {
+        peers.Write("ts.cnf",
+                    "[tsa]\ndefault_tsa=t\n[t]\nserial=serial\nsigner_digest=sha256\ndefault_policy=1.2.3\n"
+                    "digests=sha256,sha384\ness_cert_id_alg=sha256\n" +
+                        more);
+    };
     const std::string key = peers.Run("openssl pkey -in Ann.key -outform DER");
     const Result<std::string> signature =
         SignCms("text", {peers.Run("openssl x509 -in Ann.pem -outform DER"), key, {}}, kHashes[0], true);
@@ -23,6 +26,13 @@ TEST(TimeStamp, IsAddedIfTheAnswerBelongsToTheSignature) {
             "-inkey Server.key",
             query);
     };
+
+    // Public servers name themselves.
+    configure("tsa_name=yes\n");
+    const auto named = AddTimeStamp(*signature, kHashes[1], answer);
+    ASSERT_TRUE(named) << named.error().text << named.error().detail;
+    EXPECT_TRUE(VerifyCms(*named, "text", {}).at(0).stamp);
+    configure("");
 
     std::string firstAnswer;
     const Result<std::string> stamped = AddTimeStamp(*signature, kHashes[1], [&](const std::string& query) {

@@ -3,6 +3,7 @@
 #include "secure/mail/TestSecureMail.h"
 #include "smime/Cms.h"
 #include "smime/SecureFiles.h"
+#include "smime/TimeStamp.h"
 
 namespace mailer::secure {
 namespace {
@@ -126,6 +127,12 @@ TEST_F(Smime, OnlyATrustedSignatureOfTheSenderOverEverythingIsValid) {
     const std::string good = Signed();
     ASSERT_TRUE(sources.AddToAddressBook(Der("ca"), nullptr));
     EXPECT_EQ(VerdictOf(kFromBob + good), Verdict::Uncertified);
+    for (const char* sender : {"boss@x.org", "bob@x.org, boss@x.org"}) {
+        const std::string raw = "From: " + std::string(sender) + "\r\n" + good;
+        EXPECT_EQ(VerdictOf(raw), Verdict::Stranger);
+        EXPECT_THAT(AsSecurityObject(SecurityObjectsOf(*Load(raw)).at(0))->GetStatusText(),
+                    HasSubstr("Not signed by the sender in From. The signer is unknown"));
+    }
     TrustAuthority();
     peers.MakeCertificate("Server", "bob@x.org", "serverAuth");
     peers.Run(
@@ -150,6 +157,37 @@ TEST_F(Smime, OnlyATrustedSignatureOfTheSenderOverEverythingIsValid) {
     EXPECT_FALSE(Write(mail.Smime(), {.encrypt = true}));
 }
 
+TEST_F(Smime, ATrustedStampOutlivesTheCertificate) {
+    TrustAuthority();
+    peers.Run(
+        "make='openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -days 3650'\n"
+        "$make -subj /CN=Stamps -keyout stamps.key -out stamps.pem\n"
+        "$make -CA stamps.pem -CAkey stamps.key -subj /CN=Server -keyout Server.key -out Server.pem "
+        "-addext basicConstraints=CA:FALSE -addext extendedKeyUsage=critical,timeStamping");
+    peers.Write("ts.cnf",
+                "[tsa]\ndefault_tsa=t\n[t]\nserial=serial\nsigner_digest=sha256\ndefault_policy=1.2.3\n"
+                "digests=sha256\ness_cert_id_alg=sha256\n");
+    const std::string plain = peers.Run(kSign + std::string("-nodetach -outform DER"), "text");
+    const auto stamped =
+        smime::AddTimeStamp(plain, smime::kHashes[0], [&](const std::string& query) -> Result<std::string> {
+            return peers.Run(
+                "cat > query; openssl ts -reply -config ts.cnf -queryfile query -signer Server.pem "
+                "-inkey Server.key",
+                query);
+        });
+    ASSERT_TRUE(stamped) << stamped.error().text;
+    const auto read = [&](const std::string& der) {
+        return mail.Smime().Verify(der, std::nullopt, {"bob@x.org"}).at(0);
+    };
+    clock.Advance(std::chrono::days(60));
+    EXPECT_EQ(read(*stamped).JudgeFor({"bob@x.org"}), Verdict::Expired);
+    ASSERT_TRUE(sources.AddTrustedRoot(Der("stamps")));
+    EXPECT_EQ(read(*stamped).JudgeFor({"bob@x.org"}), Verdict::Valid);
+    EXPECT_EQ(read(plain).JudgeFor({"bob@x.org"}), Verdict::Expired);
+    EXPECT_THAT(read(plain).Describe(Verdict::Expired), HasSubstr("If the date in the signature is right"));
+    EXPECT_EQ(read(plain).JudgeFor({"boss@x.org"}), Verdict::Stranger);
+}
+
 TEST_F(Smime, AsksAboutUntrustedCertificatesBlindCopiesAndSigners) {
     EXPECT_THAT(Write(mail.Smime(), {.encrypt = true, .to = "ob@x.org"}).error().text,
                 HasSubstr("no usable S/MIME certificate for ob@"));
@@ -163,8 +201,11 @@ TEST_F(Smime, AsksAboutUntrustedCertificatesBlindCopiesAndSigners) {
     Own("cat Second.pem Second.key");
     prompts = {};
     prompts.agrees = true;
-    for (int i = 0; i < 2; ++i) EXPECT_TRUE(Write(mail.Smime(), {.sign = true}));
-    EXPECT_THAT(prompts.asked, SizeIs(1));
+    for (const bool keepsChoice : {false, true, false}) {
+        prompts.keepsChoice = keepsChoice;
+        EXPECT_TRUE(Write(mail.Smime(), {.sign = true}));
+    }
+    EXPECT_THAT(prompts.asked, SizeIs(2));
     ASSERT_TRUE(sources.ResetSigners(*ann));
     prompts.agrees = false;
     EXPECT_FALSE(Write(mail.Smime(), {.sign = true}));
@@ -177,7 +218,13 @@ TEST_F(Smime, ImportsOldFilesAndMakesCertificatesAndRequests) {
         peers.Run("openssl pkcs12 -export -legacy -in Bob.pem -inkey Bob.key -passout pass:pw");
     EXPECT_EQ(smime::ReadCertificateFile(old, "no").error().kind, ErrorKind::WrongKey);
     EXPECT_THAT(smime::ReadCertificateFile(old, "pw")->keys, SizeIs(1));
-    EXPECT_TRUE(FindUndecrypted(*Load(Encrypted(kEntity, "-provider legacy -provider default -rc2"))));
+    for (const std::string cipher : {"-rc2", "-rc2-40", "-des"}) {
+        const Ref<TMsgContent> weak =
+            Load(Encrypted(kEntity, "-provider legacy -provider default " + cipher));
+        EXPECT_THAT(AllText(*weak), HasSubstr("secret")) << cipher;
+        EXPECT_THAT(AsSecurityObject(SecurityObjectsOf(*weak).at(0))->GetStatusText(),
+                    HasSubstr("can be broken"));
+    }
 
     const auto made = smime::GenerateCertificate({{"commonName", "Änn"}, {"emailAddress", "ann@x.org"}},
                                                  platform::SystemClock().NowSeconds());

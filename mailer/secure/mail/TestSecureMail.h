@@ -32,9 +32,15 @@ struct ScriptedPrompts : SecurePrompts {
         return Confirm(text + Join(choices, "|"), {}) ? std::optional(choices.size() - 1) : std::nullopt;
     }
 
+    std::optional<std::size_t> ChooseOne(const std::string& text, const std::vector<std::string>& choices,
+                                         bool& isAlways, std::stop_token stop) override {
+        isAlways = keepsChoice;
+        return Choose(text, choices, stop);
+    }
+
     std::deque<std::string> passphrases;
     std::vector<std::string> asked;
-    bool agrees = false;
+    bool agrees = false, keepsChoice = false;
 };
 
 // Ann's engines. Her address is ann@x.org.

@@ -230,7 +230,7 @@ void FrameCommands::RunTool(TProperty& command) {
         case "OpenPGPPrefs"_id:
             return pgp::ConfigurePgpHost(services_, mail_.Gpg(), owner);
         case "OpenPGPChooseVersion"_id:
-            return pgp::ShowPgpVersion(mail_.Gpg(), owner);
+            return pgp::ChoosePgpProgram(services_, mail_.Gpg(), owner);
         case "ActionEditSMIME"_id:
             return smime::EditSmimeSettings(services_, mail_.Smime(), owner);
         case "MessageSecurityFileEncryptOrSign"_id:

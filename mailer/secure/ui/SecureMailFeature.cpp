@@ -8,6 +8,7 @@
 #include "net/ui/ServerQuestions.h"
 #include "pgp/ui/InlineCommands.h"
 #include "pgp/ui/KeyManager.h"
+#include "pgp/ui/PgpSettings.h"
 #include "store/folders/MailStore.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/MessageWindows.h"
@@ -55,6 +56,7 @@ SecureMailFeature::SecureMailFeature(Services& services)
       offers_{services.interfaces.Provide(mail_), services.interfaces.Provide(mail_.Smime()),
               services.interfaces.Provide(engines_),
               services.interfaces.Provide<addrbook::CertificateTools>(certificates_)} {
+    pgp::LoadPgpProgram(services);
     if (const auto* network = services.interfaces.Find<NetworkAccess>()) mail_.Smime().SetNetwork(*network);
     ServeEngines();
     ServeSending();

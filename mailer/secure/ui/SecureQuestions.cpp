@@ -57,21 +57,43 @@ bool SecureQuestions::Confirm(const std::string& text, std::stop_token stop) {
         .value_or(false);
 }
 
+namespace {
+
+ChoiceQuestion MakeQuestion(const std::string& text, const std::vector<std::string>& choices) {
+    constexpr qsizetype kMaxChoices = 6;
+    ChoiceQuestion question{
+        .name = "ChooseKey", .caption = OwnerCaption(Owner()), .text = ToQt(text), .choices = {}};
+    for (const std::string& each : choices)
+        if (question.choices.size() < kMaxChoices) question.choices.append(ToQt(each).replace(u'&', "&&"));
+    return question;
+}
+
+}
+
 std::optional<std::size_t> SecureQuestions::Choose(const std::string& text,
                                                    const std::vector<std::string>& choices,
                                                    std::stop_token stop) {
-    constexpr qsizetype kMaxChoices = 6;
     if (choices.size() == 1)
         return Confirm(text + "\n\n" + choices.front(), stop) ? std::optional<std::size_t>(0) : std::nullopt;
-    const auto ask = [text, choices] {
-        ChoiceQuestion question{
-            .name = "ChooseKey", .caption = OwnerCaption(Owner()), .text = ToQt(text), .choices = {}};
-        for (const std::string& each : choices)
-            if (question.choices.size() < kMaxChoices)
-                question.choices.append(ToQt(each).replace(u'&', "&&"));
-        return AskWithChoices(Owner(), question);
-    };
+    const auto ask = [text, choices] { return AskWithChoices(Owner(), MakeQuestion(text, choices)); };
     return mainQueue_.Call(ask, stop).value_or(std::nullopt);
+}
+
+std::optional<std::size_t> SecureQuestions::ChooseOne(const std::string& text,
+                                                      const std::vector<std::string>& choices, bool& isAlways,
+                                                      std::stop_token stop) {
+    using Answer = std::pair<std::optional<std::size_t>, bool>;
+    const auto ask = [text, choices] {
+        Answer answer;
+        ChoiceQuestion question = MakeQuestion(text, choices);
+        question.isAlways = &answer.second;
+        question.alwaysText = Lng(NamedText::SecAlwaysUse);
+        answer.first = AskWithChoices(Owner(), question);
+        return answer;
+    };
+    const Answer answer = mainQueue_.Call(ask, stop).value_or(Answer());
+    isAlways = answer.second;
+    return answer.first;
 }
 
 std::shared_ptr<void> SecureQuestions::ShowWaiting(const std::string& text, std::stop_source stop) {

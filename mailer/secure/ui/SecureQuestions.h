@@ -17,6 +17,8 @@ public:
     bool Confirm(const std::string& text, std::stop_token stop) override;
     std::optional<std::size_t> Choose(const std::string& text, const std::vector<std::string>& choices,
                                       std::stop_token stop) override;
+    std::optional<std::size_t> ChooseOne(const std::string& text, const std::vector<std::string>& choices,
+                                         bool& isAlways, std::stop_token stop) override;
     std::shared_ptr<void> ShowWaiting(const std::string& text, std::stop_source stop) override;
 
     // Whether the user has declined to give a passphrase within the last minute.

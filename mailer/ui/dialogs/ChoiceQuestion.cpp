@@ -1,6 +1,7 @@
 #include "ui/dialogs/ChoiceQuestion.h"
 
 #include <QButtonGroup>
+#include <QCheckBox>
 #include <QDialog>
 #include <QDialogButtonBox>
 #include <QGridLayout>
@@ -45,13 +46,22 @@ std::optional<int> AskWithChoices(QWidget* owner, const ChoiceQuestion& question
         grid->addWidget(choice, index + 1, 1);
     }
 
+    QCheckBox* always = nullptr;
+    if (question.isAlways) {
+        always = new QCheckBox(question.alwaysText);
+        always->setObjectName("cbAlways");
+        grid->addWidget(always, grid->rowCount(), 1);
+    }
+
     auto* box = new QDialogButtonBox;
     grid->addWidget(box, grid->rowCount(), 0, 1, 2);
-    QPushButton* yes = box->addButton(Lng(Text::YesButton), QDialogButtonBox::YesRole);
+    QPushButton* yes = always ? box->addButton(Lng(Text::OK), QDialogButtonBox::AcceptRole)
+                              : box->addButton(Lng(Text::YesButton), QDialogButtonBox::YesRole);
     yes->setObjectName("b1");
-    QPushButton* no = box->addButton(Lng(Text::NoButton), QDialogButtonBox::NoRole);
+    QPushButton* no = always ? box->addButton(Lng(Text::Cancel), QDialogButtonBox::RejectRole)
+                             : box->addButton(Lng(Text::NoButton), QDialogButtonBox::NoRole);
     no->setObjectName("b2");
-    QPushButton* preset = question.isHarmless ? yes : no;
+    QPushButton* preset = question.isHarmless || always ? yes : no;
     preset->setDefault(true);
     preset->setFocus();
     QObject::connect(box, &QDialogButtonBox::accepted, dialog, &QDialog::accept);
@@ -60,6 +70,7 @@ std::optional<int> AskWithChoices(QWidget* owner, const ChoiceQuestion& question
     const bool accepted = dialog->exec() == QDialog::Accepted;
     if (!dialog) return std::nullopt; // The owner was closed meanwhile.
     const std::unique_ptr<QDialog> finished(dialog);
+    if (always && accepted) *question.isAlways = always->isChecked();
     return accepted ? std::optional(choices->checkedId()) : std::nullopt;
 }
 
