@@ -14,6 +14,7 @@
 #include <array>
 #include <cerrno>
 #include <cstring>
+#include <mutex>
 #include <span>
 
 #include "core/Ascii.h"
@@ -292,7 +293,27 @@ std::size_t GpgReport::Count(std::string_view keyword) const {
     return std::ranges::count_if(lines, [&](const StatusLine& line) { return line.Is(keyword); });
 }
 
+namespace {
+
+struct {
+    std::mutex mutex; // guards path
+    std::filesystem::path path;
+} chosenProgram;
+
+}
+
+void GpgRunner::ChooseProgram(std::filesystem::path program) {
+    const std::lock_guard lock(chosenProgram.mutex);
+    chosenProgram.path = std::move(program);
+}
+
 Result<std::filesystem::path> GpgRunner::FindProgram() {
+    {
+        const std::lock_guard lock(chosenProgram.mutex);
+        const std::filesystem::path& chosen = chosenProgram.path;
+        if (!chosen.empty() && ::access(chosen.c_str(), X_OK) == 0) return chosen;
+        if (!chosen.empty()) return Error(FormatText(NamedText::PgpProgramGone, chosen.string()));
+    }
     const char* folders = std::getenv("PATH");
     for (const std::string_view folder : Split(folders ? folders : "/usr/bin", ':'))
         if (const auto file = std::filesystem::path(folder) / "gpg";

@@ -51,8 +51,11 @@ class GpgRunner {
 public:
     explicit GpgRunner(secure::SecurePrompts& prompts) : prompts_(prompts) {}
 
-    // Searches the PATH. The error tells the user that gpg is missing.
+    // Returns the chosen program, or else the first gpg in the PATH. The error tells the user that it is
+    // missing.
     static Result<std::filesystem::path> FindProgram();
+    // Chooses the program for the whole process; an empty path stands for the search.
+    static void ChooseProgram(std::filesystem::path program);
 
     // An error means that gpg did not run to its end. The output may hold anything unless the report shows
     // success.

@@ -394,7 +394,7 @@ TEST_F(SecureMailWindows, ACancelledPassphraseOrAHangingProgramSendsNothing) {
     canceller.stop();
 
     peers.ReplaceGpg("");
-    steps.Yes();
+    steps.Yes().Click("bCancel");
     Fire("OpenPGPChooseVersion"_id);
     EXPECT_THAT(std::exchange(steps.seen, {}), HasSubstr("not installed"));
     steps.Yes();

@@ -1,12 +1,15 @@
 #include "pgp/ui/PgpSettings.h"
 
 #include <QComboBox>
+#include <QLineEdit>
 
 #include "addrbook/ui/forms/Forms.h"
 #include "pgp/Gpg.h"
 #include "pgp/ui/TextNames.h"
 #include "store/config/Settings.h"
-#include "ui/dialogs/MessageBoxes.h"
+#include "ui/base/Lng.h"
+#include "ui/dialogs/FileDialogs.h"
+#include "ui/dialogs/OkCancelDialog.h"
 #include "ui/pages/PageDialog.h"
 #include "ui/pages/Rows.h"
 #include "ui/shell/Services.h"
@@ -19,6 +22,8 @@ using namespace rows;
 using addrbook::StatusOf;
 using addrbook::ToQt;
 
+// No backup has this file, because it names a program that will be run.
+constexpr std::string_view kProgramFile = "gpg.path";
 constexpr Range kMinutes{0, 24 * 60};
 constexpr PageRow kRows[] = {
     Plain(PageRow::Combo, "cbDefaultKey", NamedText::PgpDefaultKey),
@@ -59,14 +64,50 @@ void ConfigurePgpHost(Services& services, Gpg& gpg, QWidget* owner) {
     gpg.ForgetPassphrases();
 }
 
-void ShowPgpVersion(Gpg& gpg, QWidget* owner) {
-    Result<std::string> version = std::string();
-    const Status read = addrbook::RunWithProgress(owner, NamedText::PgpSettingsCaption,
-                                                  [&](const addrbook::WorkControl& control) {
-                                                      return StatusOf(version = gpg.GetVersion(control.stop));
-                                                  });
-    if (!addrbook::Succeeded(owner, read)) return;
-    ShowMessage(owner, Lng(NamedText::PgpVersion, GpgRunner::FindProgram().ValueOr({}).string(), *version));
+void LoadPgpProgram(Services& services) {
+    GpgRunner::ChooseProgram(services.files.Read(services.dataFolder / kProgramFile).ValueOr({}));
+}
+
+void ChoosePgpProgram(Services& services, Gpg& gpg, QWidget* owner) {
+    const auto readVersion = [&](QWidget* window, std::string& version) {
+        Result<std::string> read = std::string();
+        const Status done = addrbook::RunWithProgress(
+            window, NamedText::PgpSettingsCaption, [&](const addrbook::WorkControl& control) {
+                return StatusOf(read = gpg.GetVersion(control.stop));
+            });
+        version = read.ValueOr({});
+        return addrbook::Succeeded(window, done);
+    };
+    const std::filesystem::path file = services.dataFolder / kProgramFile;
+    const std::string stored = services.files.Read(file).ValueOr({});
+    std::string version;
+    readVersion(owner, version);
+
+    OkCancelDialog dialog(owner, "PgpProgram", Lng(NamedText::PgpSettingsCaption));
+    dialog.Add(addrbook::MakeNote(
+        "lProgram", Lng(NamedText::PgpVersion, GpgRunner::FindProgram().ValueOr({}).string(), version)));
+    dialog.Add(addrbook::MakeNote("lPath", Lng(NamedText::PgpProgramPath)));
+    auto* path = addrbook::Named<QLineEdit>("ePath");
+    path->setText(ToQt(stored));
+    path->setAccessibleName(Lng(NamedText::PgpProgramPath));
+    dialog.Add(path);
+    dialog.AddButton("bBrowse", Lng(NamedText::PgpBrowse), [&] {
+        TOpenDialog opening;
+        opening.fileName = path->text();
+        if (opening.Execute(&dialog)) path->setText(opening.fileName);
+    });
+    dialog.canAccept = [&] {
+        const std::string chosen = path->text().trimmed().toStdString();
+        if (chosen == stored) return true;
+        GpgRunner::ChooseProgram(chosen);
+        // Only a program that answers like gpg is kept.
+        Status kept = Error(ErrorKind::Cancelled, {});
+        if (readVersion(&dialog, version))
+            kept = services.files.Replace(file, chosen, platform::Previous::Drop);
+        if (!kept) GpgRunner::ChooseProgram(stored);
+        return addrbook::Succeeded(&dialog, kept);
+    };
+    dialog.Run();
 }
 
 }

@@ -12,7 +12,9 @@ class Gpg;
 
 // Runs the modal dialog of the OpenPGP settings.
 void ConfigurePgpHost(Services& services, Gpg& gpg, QWidget* owner);
-// Tells the user which gpg is used.
-void ShowPgpVersion(Gpg& gpg, QWidget* owner);
+// Uses the gpg that the user has chosen, if any. Call it at the start.
+void LoadPgpProgram(Services& services);
+// Shows which gpg is used, and lets the user choose another one.
+void ChoosePgpProgram(Services& services, Gpg& gpg, QWidget* owner);
 
 }
