@@ -54,13 +54,23 @@ TEST(Skin, CutsGlyphsOutOfStripsAndReplacesBuiltInOnes) {
     ASSERT_TRUE(strip.save(QString::fromStdString(folder / "BMPS/strip.png")));
     QFile skin(QString::fromStdString(folder / "joxskin.xml"));
     ASSERT_TRUE(skin.open(QIODevice::WriteOnly));
-    skin.write(R"(<joxskin><bitmaps><bitmap id="s" file="strip.png" cropx="4" cropy="4"/></bitmaps>
+    const TestFolder elsewhere;
+    ASSERT_TRUE(strip.save(QString::fromStdString(elsewhere / "private.png")));
+    std::filesystem::create_symlink(elsewhere / "private.png", folder / "BMPS/link.png");
+    const QByteArray foreign = QByteArray::fromStdString(elsewhere / "private.png"),
+                     above = "../../" + QByteArray::fromStdString(elsewhere.Path().filename().string()) +
+                             "\\private.png";
+    skin.write(QByteArray(R"(<joxskin><bitmaps><bitmap id="s" file="strip.png" cropx="4" cropy="4"/></bitmaps>
         <animations><animation id="spin" size="BigIcons"><frame glyph="a"/><frame glyph="b" time="70"/></animation></animations>
         <glyphs><source bitmap="s" size="MenuIcons"/><grid/>
           <glyph id="a"/><glyph id="b"/><glyph id="c"/><glyph id="d"/><glyph id="EDIT_CUT"/>
           <glyph id="a" col="2" row="1"/><glyph id="same" alias="b"/><glyph id="outside" col="4" row="0"/>
           <glyphex id="own" file="strip.png" xofs="52" yofs="20"/>
-          <source bitmap="unknown"/><glyph id="lost" col="0" row="0"/></glyphs></joxskin>)");
+          <glyphex id="foreign" file="FOREIGN"/><glyphex id="above" file="ABOVE"/>
+          <glyphex id="linked" file="link.png"/>
+          <source bitmap="unknown"/><glyph id="lost" col="0" row="0"/></glyphs></joxskin>)")
+                   .replace("FOREIGN", foreign)
+                   .replace("ABOVE", above));
     skin.close();
 
     LoadUserSkin(folder.Path());
@@ -69,6 +79,7 @@ TEST(Skin, CutsGlyphsOutOfStripsAndReplacesBuiltInOnes) {
     for (const auto& [id, cell] : cells)
         EXPECT_EQ(ColorsOf(Glyph(id), 16, 2), QSet<QRgb>{qRgb(0, 0, cell)}) << id;
     EXPECT_TRUE(Glyph("outside").isNull() && Glyph("lost").isNull());
+    for (const char* id : {"foreign", "above", "linked"}) EXPECT_TRUE(Glyph(id).isNull()) << id;
     const TAnimation spin = FindAnimation("spin");
     EXPECT_EQ(spin.frames.size(), 2u);
     EXPECT_EQ(spin.size, QSize(32, 32));

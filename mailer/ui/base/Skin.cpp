@@ -1,10 +1,11 @@
 #include "ui/base/Skin.h"
 
-#include <QDir>
 #include <QFile>
 #include <QXmlStreamReader>
 #include <algorithm>
+#include <filesystem>
 
+#include "core/FileNames.h"
 #include "ui/base/Pictures.h"
 
 namespace mailer {
@@ -101,7 +102,11 @@ QImage TXMLGlyphParser::LoadPicture(const QString& name) const {
     };
     if (!endsWith(".png") && !endsWith(".bmp") && !endsWith(".jpg")) return {};
     for (const QString& folder : pictureFolders_) {
-        QFile file(QDir(folder).filePath(QString(name).replace(u'\\', u'/')));
+        const std::filesystem::path place = folder.toStdString(),
+                                    path = place / QString(name).replace(u'\\', u'/').toStdString();
+        // A skin comes from somebody else, so it must not name files elsewhere.
+        if (!LiesIn(place, path)) continue;
+        QFile file(QString::fromStdString(path.string()));
         if (file.open(QIODevice::ReadOnly)) return DecodePicture(file.read(kMaxPictureBytes)).ValueOr({});
     }
     return {};
