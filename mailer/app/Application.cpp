@@ -453,6 +453,7 @@ Status Application::OpenDisplay() {
 }
 
 void Application::WatchSignals() {
+    crashReport_ = std::make_unique<CrashReport>(dataFolder_);
     endSignals_ = std::make_unique<EndSignals>([this] { End(); });
 }
 

@@ -8,6 +8,7 @@
 #include "app/EndSignals.h"
 #include "app/ExitControl.h"
 #include "app/commandline/CommandLineQueue.h"
+#include "app/startup/CrashReport.h"
 #include "app/startup/LifeCycle.h"
 #include "app/startup/SingleInstance.h"
 #include "core/startup/StartOptions.h"
@@ -131,6 +132,7 @@ private:
     std::unique_ptr<SingleInstance> instance_;
     std::unique_ptr<MainThread> mainThread_;
     std::unique_ptr<EndSignals> endSignals_;
+    std::unique_ptr<CrashReport> crashReport_;
     std::unique_ptr<UserPrompts> prompts_;
     std::optional<crypto::PasswordToken> token_;
     std::unique_ptr<crypto::EncipheredFiles> files_;

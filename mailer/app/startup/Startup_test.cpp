@@ -2,9 +2,12 @@
 
 #include <future>
 
+#include "app/startup/CrashReport.h"
 #include "app/startup/LifeCycle.h"
 #include "app/startup/SingleInstance.h"
 #include "core/Ascii.h"
+#include "core/Log.h"
+#include "core/StoredFiles.h"
 #include "core/startup/StartOptions.h"
 #include "support/TestData.h"
 
@@ -33,6 +36,34 @@ TEST(LifeCycle, StopsBackwardsWhatHadStarted) {
     EXPECT_EQ(order, "abcBA");
     life.Stop();
     EXPECT_EQ(order, "abcBA");
+}
+
+TEST(CrashReport, NamesTheSignalAndTheModules) {
+    const TestFolder folder;
+    {
+        const CrashReport unused(folder.Path());
+    }
+    EXPECT_EXIT(
+        {
+            const CrashReport report(folder.Path());
+            int* volatile nowhere = nullptr;
+            *nowhere = 1;
+        },
+        testing::KilledBySignal(SIGSEGV), "");
+    TakeNotices();
+    {
+        const CrashReport next(folder.Path());
+    }
+    const auto notices = TakeNotices();
+    ASSERT_EQ(notices.size(), 1u);
+    EXPECT_NE(notices[0].find(folder / "crash.txt"), std::string::npos);
+    const std::string text = *PlainFiles().Read(folder / "crash.txt");
+    for (const char* part : {"SIGSEGV\n", "_test\n", "libc.so"})
+        EXPECT_NE(text.find(part), std::string::npos) << part << " in " << text;
+    {
+        const CrashReport afterwards(folder.Path());
+    }
+    EXPECT_TRUE(TakeNotices().empty());
 }
 
 TEST(StartOptions, ReadsSwitchesInAnyCase) {
