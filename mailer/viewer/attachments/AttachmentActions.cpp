@@ -459,7 +459,10 @@ void AttachmentActions::Drag(const AttachmentRequest& request, QWidget& control)
             if (!isFetched) ShowError(owner, Error(GetLng(NamedText::AttachNotDownloaded)));
         });
     }
-    const auto write = [this, parts = request.parts] {
+    const FileCheck checkSaved = [this, message](const fs::path& file) {
+        return virusCheck ? virusCheck(file, false, message ? message->account.get() : nullptr) : Status();
+    };
+    const auto write = [this, checkSaved, parts = request.parts] {
         Result<std::unique_ptr<TemporaryCopies>> made = TemporaryCopies::Make();
         if (!made) return QStringList();
         const std::shared_ptr<TemporaryCopies> folder = std::move(*made);
@@ -467,7 +470,7 @@ void AttachmentActions::Drag(const AttachmentRequest& request, QWidget& control)
         QStringList files;
         for (const Ref<TAttach>& part : parts) {
             const Result<fs::path> file =
-                SaveAttachment(*WithReadableName(*part), folder->Folder(), IfExists::Number);
+                SaveAttachment(*WithReadableName(*part), folder->Folder(), IfExists::Number, checkSaved);
             if (!file) {
                 TellUser(file.error().text);
                 return QStringList();
