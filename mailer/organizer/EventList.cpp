@@ -181,6 +181,8 @@ Result<TStoredDC*> TEventList::Put(Id id, std::uint32_t classId, const TDataCont
             object->AssignProperties(before);
             return written.error();
         }
+        // A frequent event is written at each run. If this fails, the file is only longer than necessary.
+        (void)storage_->Compact();
     } else {
         std::unique_ptr<TStoredDC> fresh = storage_->CreateByClassId(classId);
         fresh->AssignProperties(properties);

@@ -63,10 +63,17 @@ struct TTaskWatcher::Inbox {
         timer.Wake();
     }
 
-    // A frequent event must not repeat its complaint at every run.
-    void TellOnce(const std::string& text) {
+    // A frequent event must not repeat its complaint at every run. It does so once a day, and when it fails
+    // again after a success. An empty text reports the success.
+    void Report(const std::string& action, const std::string& text, sys_seconds now) {
         std::unique_lock lock(mutex);
-        if (!told.insert(text).second) return;
+        const auto last = told.find(action);
+        if (text.empty()) {
+            if (last != told.end()) told.erase(last);
+            return;
+        }
+        if (last != told.end() && last->second.first == text && now - last->second.second < days(1)) return;
+        told[action] = {text, now};
         lock.unlock();
         TellUser(text);
     }
@@ -81,8 +88,8 @@ struct TTaskWatcher::Inbox {
     std::condition_variable runningChanged;
     std::mutex mutex; // Guards the next three.
     Requests requests;
-    std::set<std::string> told;
-    int running = 0; // action lists
+    std::map<std::string, std::pair<std::string, sys_seconds>> told; // the last failure of each action
+    int running = 0;                                                 // action lists
 };
 
 TTaskWatcher::TTaskWatcher(TEventList& events, const ActionClasses& classes, const platform::Clock& clock,
@@ -135,16 +142,21 @@ void TTaskWatcher::RunActions(ActionList actions, EventHold hold) {
     const auto list = std::make_shared<ActionList>(std::move(actions));
     inbox_->CountRunning(1);
     std::shared_ptr<Inbox> inbox(inbox_.get(), [](Inbox* counter) { counter->CountRunning(-1); });
-    executors_.Start("event actions", [list, hold, inbox = std::move(inbox),
+    executors_.Start("event actions", [list, hold, inbox = std::move(inbox), &clock = clock_,
                                        stop = stopActions_.get_token()](std::stop_token) mutable {
         const EventHold held = std::move(hold);
         ActionRun run{stop};
         for (const auto& action : std::exchange(*list, {})) {
             if (run.skipRest || stop.stop_requested()) break;
+            const std::string description = action->Get(TTimeAction::kDescription),
+                              identity = action->ToStored().ToLine() + "\n" + description;
             const Status done = action->Execute(run);
-            if (done || done.error().kind == ErrorKind::Cancelled) continue;
-            inbox->TellOnce(FormatText(NamedText::SchActionFailed, GetLng(action->GetCaption()),
-                                       action->Get(TTimeAction::kDescription), done.error().text));
+            if (!done && done.error().kind == ErrorKind::Cancelled) continue;
+            inbox->Report(identity,
+                          done ? std::string()
+                               : FormatText(NamedText::SchActionFailed, GetLng(action->GetCaption()),
+                                            description, done.error().text),
+                          clock.NowSeconds());
         }
     });
 }

@@ -28,7 +28,7 @@ public:
     static constexpr Property<std::string> kText{2, "Text"};
     static constexpr Property<std::int32_t> kNumber{3, "Number"};
 
-    explicit NoteAction(std::function<void(const std::string&, ActionRun&)> run = {})
+    explicit NoteAction(std::function<Status(const std::string&, ActionRun&)> run = {})
         : run_(std::move(run)) {}
     ActionKind GetKind() const override { return ActionKind::AppStart; }
     TextId GetCaption() const override { return {}; }
@@ -36,13 +36,10 @@ public:
         static constexpr auto kTable = PropertyTable(kText, kNumber, kConfirmNotify);
         return kTable;
     }
-    Status Execute(ActionRun& run) override {
-        run_(Get(kText), run);
-        return {};
-    }
+    Status Execute(ActionRun& run) override { return run_(Get(kText), run); }
 
 private:
-    const std::function<void(const std::string&, ActionRun&)> run_;
+    const std::function<Status(const std::string&, ActionRun&)> run_;
 };
 
 TEST(TimeAction, KeepsAnyValueInItsText) {
@@ -69,12 +66,13 @@ struct Watcher : testing::Test {
         icu::TimeZone::adoptDefault(icu::TimeZone::createTimeZone("Europe/Berlin"));
         classes.Register([this] {
             return std::make_unique<NoteAction>(
-                [this, held = alive](const std::string& text, ActionRun& run) {
+                [this, held = alive](const std::string& text, ActionRun& run) -> Status {
                     std::unique_lock lock(mutex);
                     ran.push_back(text + " " + Stamp());
                     run.skipRest = text == "stop";
                     if (text == "wait")
                         std::condition_variable_any().wait(lock, run.stop, [] { return false; });
+                    return text == failing ? Error("It failed.") : Status();
                 });
         });
     }
@@ -135,10 +133,35 @@ struct Watcher : testing::Test {
     ActionClasses classes;
     std::mutex mutex; // Guards `ran` while actions run.
     Strings ran, reminded;
+    std::string failing; // the text of the actions that fail
     std::optional<TEventList> events;
     std::optional<TTaskWatcher> watcher;
     std::vector<DueReminder> reminders;
 };
+
+TEST_F(Watcher, RepeatsAComplaintOnceADayAndAfterASuccess) {
+    StartAt("20260301T120000");
+    Store(Event("hourly", "20260301T130000", TimeUnit::Hours));
+    TakeNotices();
+    const std::tuple<const char*, const char*, std::size_t> kRuns[] = {{"hourly", "20260302T123000", 1},
+                                                                       {"hourly", "20260302T143000", 1},
+                                                                       {"", "20260302T153000", 0},
+                                                                       {"hourly", "20260302T173000", 1}};
+    for (const auto& [name, end, count] : kRuns) {
+        failing = name;
+        RunUntil(end);
+        EXPECT_THAT(TakeNotices(), SizeIs(count)) << end;
+    }
+    EXPECT_THAT(ran, SizeIs(28));
+}
+
+TEST_F(Watcher, TheFileOfAFrequentEventStaysSmall) {
+    StartAt("20260301T120000");
+    const TEventList::Id id = Store(Event(std::string(1000, 'x'), "20260301T130000", TimeUnit::Minutes));
+    for (int run = 1; run < 300; ++run)
+        ASSERT_TRUE(events->ChangeEvent(id, [&](TTimeTemplate& event) { event.Set(E::LastRun, run); }));
+    EXPECT_LT(std::filesystem::file_size(File()), 150'000u);
+}
 
 TEST_F(Watcher, RunsEachOnceAcrossBothClockChangesAndAStop) {
     for (const std::string month : {"03", "10"}) {
@@ -265,9 +288,10 @@ TEST_F(Watcher, StopGivesUpOnABlockedAction) {
     StartAt("20260504T080000");
     std::binary_semaphore began(0), released(0);
     ActionList actions;
-    actions.push_back(std::make_unique<NoteAction>([&](const std::string&, ActionRun&) {
+    actions.push_back(std::make_unique<NoteAction>([&](const std::string&, ActionRun&) -> Status {
         began.release();
         released.acquire();
+        return {};
     }));
     watcher->RunActions(std::move(actions));
     began.acquire();
