@@ -1,12 +1,16 @@
 #include "backup/AccountData.h"
 
 #include <algorithm>
+#include <set>
 
 #include "backup/OldFolders.h"
 #include "backup/archive/BlockStream.h"
 #include "core/FileNames.h"
+#include "core/LocalTime.h"
 #include "core/Texts.h"
+#include "crypto/KeyFile.h"
 #include "crypto/MasterKey.h"
+#include "net/pop3/MessageList.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/accounts/OldSettings.h"
 #include "store/config/InputHistory.h"
@@ -29,25 +33,27 @@ enum class Treatment {
 struct Row {
     DataFile file;
     Treatment treatment = Treatment::Replace;
-    bool inSync = true;
+    // Anybody who can write to the exchange folder may be the partner, so a synchronisation takes only the
+    // tree and the lists of known messages.
+    bool inSync = false;
 };
 constexpr Row kFiles[] = {
-    {.file = AccountSettings, .inSync = false},
+    {AccountSettings},
     {AccountDeleteList, Treatment::Merge},
-    {AccountRetrievedList, Treatment::Merge},
+    {AccountRetrievedList, Treatment::Merge, true},
     {AccountProtocol},
-    {AccountFolders, Treatment::Merge},
+    {AccountFolders, Treatment::Merge, true},
     {AccountOrder, Treatment::Merge},
-    {.file = {"ACCOUNT.SRX", "ACCOUNT.ERX"}, .inSync = false},
-    {.file = AccountFilters, .inSync = false},
+    {{"ACCOUNT.SRX", "ACCOUNT.ERX"}},
+    {AccountFilters},
     {AccountQuickTemplates, Treatment::Merge},
-    {.file = AccountLog, .treatment = Treatment::IfMissing, .inSync = false},
+    {AccountLog, Treatment::IfMissing},
     {AccountCard},
     {AccountCertificates},
     {AccountAssociations},
     {AccountCapabilities},
     {AccountHistories},
-    {AccountKnownIds},
+    {.file = AccountKnownIds, .inSync = true},
     {AccountVariables},
     {AccountLists},
     // Files of older versions, which are kept although nothing reads them.
@@ -56,7 +62,7 @@ constexpr Row kFiles[] = {
     {{"ACCOUNT.IMP", "ACCOUNT.EMP"}},
 };
 // These are converted to the present settings and tree.
-constexpr DataFile kOldSettings{kOldSettingsFile, kOldSettingsFile}, kOldTree{"ACCOUNT.FLX", "ACCOUNT.ELX"};
+constexpr DataFile kOldSettings{kOldSettingsFile, kOldSettingsFile}, kOldTree{kOldTreeFile, "ACCOUNT.ELX"};
 
 // Precedes a secret that is archived in the clear.
 constexpr std::string_view kOpenMark = "\x01open:";
@@ -69,17 +75,33 @@ constexpr std::uint32_t kLocalProperties[] = {
     FolderProperty::TotalCount.number,   FolderProperty::UnreadCount.number,
     FolderProperty::DeletedCount.number, FolderProperty::CountersKnown.number};
 
+// Returns whether a synchronisation takes this property of a new folder. Templates, identities, purging and
+// deletion are for the user here to decide.
+bool IsTakenInSync(std::uint32_t id) {
+    constexpr std::uint32_t kTaken[] = {FolderProperty::Name.number, FolderProperty::Memo.number,
+                                        FolderProperty::Position.number, FolderProperty::Expanded.number,
+                                        FolderProperty::ColourGroup.number, FolderProperty::Charset.number,
+                                        FolderProperty::Parent.number, FolderProperty::FolderId.number,
+                                        FolderProperty::UniqueId.number, FolderProperty::BaseName.number,
+                                        // Those of virtual folders.
+                                        270, 275, 276, 277, 281, 294};
+    // The last two are the ranges of the IMAP client.
+    return std::ranges::count(kTaken, id) > 0 || (id >= FolderProperty::ImapName.number && id <= 256) ||
+           (id >= 328 && id <= 352);
+}
+
+void KeepSyncProperties(TDataContainer& bag) {
+    std::vector<std::uint32_t> dropped;
+    for (const auto& [id, value] : bag.Entries())
+        if (!IsTakenInSync(id)) dropped.push_back(id);
+    for (const std::uint32_t id : dropped) bag.Remove(id);
+}
+
 std::string NameOf(const DataFile& file) { return std::string(file.plain); }
 
 void CopyProperty(const TDataContainer& from, TDataContainer& to, std::uint32_t id) {
     const TDataContainer::Value* value = from.Find(id);
     value ? to.SetValue(id, *value) : to.Remove(id);
-}
-
-bool ParseSettings(std::string_view bytes, TDataContainer& settings) {
-    constexpr std::size_t kChecksumSize = 8;
-    return settings.FromBytes(bytes) ||
-           settings.FromBytes(bytes.substr(0, bytes.size() - std::min(bytes.size(), kChecksumSize)));
 }
 
 fs::path FreeHome(const fs::path& dataFolder, const std::string& name) {
@@ -101,6 +123,12 @@ std::vector<DataFile> FilesToBackUp(const TUser& account, bool isSync) {
     return files;
 }
 
+bool ParseSettings(std::string_view bytes, TDataContainer& settings) {
+    constexpr std::size_t kChecksumSize = 8;
+    return settings.FromBytes(bytes) ||
+           settings.FromBytes(bytes.substr(0, bytes.size() - std::min(bytes.size(), kChecksumSize)));
+}
+
 const DataFile* FindAccountFile(std::string_view entryName) {
     for (const Row& row : kFiles)
         if (EqualNoCase(entryName, row.file.plain) || EqualNoCase(entryName, row.file.enciphered))
@@ -108,6 +136,21 @@ const DataFile* FindAccountFile(std::string_view entryName) {
     for (const DataFile* old : {&kOldSettings, &kOldTree})
         if (EqualNoCase(entryName, old->plain)) return old;
     return nullptr;
+}
+
+std::vector<BackupEntry> MasterKeyEntries(const StoreContext& context) {
+    for (const std::string_view name : {crypto::kMasterKeyFile, crypto::kMasterKeyCopy})
+        if (auto key = PlainFiles().Read(context.dataFolder / name))
+            return {{std::string(crypto::kMasterKeyFile), std::move(*key)},
+                    {std::string(kKeyProbeEntry), context.secrets.Seal(kKeyProbeEntry)}};
+    return {};
+}
+
+Result<std::string> AccountRestorer::OpenSecret(std::string_view sealed) const {
+    Result<std::string> opened = store_.Context().secrets.Open(sealed);
+    for (const auto& box : otherSecrets_)
+        if (!opened) opened = box->Open(sealed);
+    return opened;
 }
 
 std::string ToArchivedForm(const TUser& account, const DataFile& file, std::string bytes, bool hasPassword) {
@@ -130,7 +173,7 @@ Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& nam
     const SecretBox& box = store_.Context().secrets;
     if (const auto keys = files.find(AccountCertificates.plain);
         keys != files.end() && SecretBox::IsSealed(keys->second)) {
-        const auto opened = box.Open(keys->second);
+        const auto opened = OpenSecret(keys->second);
         lostSecrets_ |= !opened;
         opened ? void(keys->second = *opened) : void(files.erase(keys));
     }
@@ -151,6 +194,10 @@ Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& nam
         if (text && text->starts_with(kOpenMark)) {
             settings.SetValue(id, box.Seal(std::string_view(*text).substr(kOpenMark.size())));
         } else if (text && SecretBox::IsSealed(*text) && !box.Open(*text)) {
+            if (const auto secret = OpenSecret(*text)) {
+                settings.SetValue(id, box.Seal(*secret));
+                continue;
+            }
             CopyProperty(kept, settings, id);
             if (kept.HasProperty(id)) continue;
             settings.Set(NewPasswordPending, true);
@@ -186,6 +233,7 @@ Status AccountRestorer::CleanTree(const fs::path& file) {
     if (auto loaded = storage.Load(); !loaded) return loaded;
     for (TMailFolder* folder : storage.Folders()) {
         TStoredDC& bag = *folder;
+        if (isSync_) KeepSyncProperties(bag);
         for (const std::uint32_t id : {BaseFolder.number, BaseKilobytes.number, TotalCount.number,
                                        UnreadCount.number, DeletedCount.number})
             bag.Remove(id);
@@ -205,11 +253,13 @@ Result<Ref<TUser>> AccountRestorer::Create(const std::string& name, MailProtocol
     if (!isNew) return store_.AddAccount(name, protocol, kept);
 
     files.erase(NameOf(kOldTree));
-    // A partner must not supply servers or rules, whatever its file holds.
+    AccountFiles lists;
+    // An older partner sends more than this takes.
     if (isSync_) {
         files.erase(NameOf(kOldSettings));
         for (const Row& row : kFiles)
             if (!row.inSync) files.erase(NameOf(row.file));
+        if (auto list = files.extract(NameOf(AccountRetrievedList))) lists.insert(std::move(list));
     }
     if (!files.contains(AccountSettings.plain) && !files.contains(kOldSettings.plain)) {
         TDataContainer settings;
@@ -226,6 +276,10 @@ Result<Ref<TUser>> AccountRestorer::Create(const std::string& name, MailProtocol
     if (auto moved = platform::RenameReplacing(*staged, home); !moved) return moved.error();
     auto account = store_.AddAccount(name, protocol, home);
     if (std::error_code ignored; !account) fs::remove_all(home, ignored);
+    if (!account || lists.empty()) return account;
+    const auto stagedLists = Stage(lists);
+    const Status merged = stagedLists ? MergeLists(**account, *stagedLists) : stagedLists.error();
+    if (!merged) return merged.error();
     return account;
 }
 
@@ -257,13 +311,36 @@ Status AccountRestorer::Restore(TUser& account, AccountFiles files) {
     store_.Changes().Tell({.subfolders = true});
 
     done = store_.History(account)->LoadFromFile(files_, account.GetFile(AccountHistories));
-    if (done) done = MergeTemplates(account, *staged);
-    for (const auto& [list, file] : {std::pair(&account.Retrieved(), AccountRetrievedList),
-                                     {&account.DeleteFromServer(), AccountDeleteList}})
-        if (done) done = list->Add(IdList(files_, [path = stagedFile(file)] { return path; }).All());
+    if (done && !isSync_) done = MergeTemplates(account, *staged);
+    if (done) done = MergeLists(account, *staged);
     if (!done || isSync_ || !account.IsRoot()) return done;
     const auto lines = SplitLines(merged[NameOf(AccountOrder)]);
     return RestoreOrder(store_, {lines.begin(), lines.end()});
+}
+
+Status AccountRestorer::MergeLists(TUser& account, const fs::path& directory) {
+    const auto read = [&](const DataFile& file) {
+        return IdList(files_, [path = directory / file.Name(files_.Enciphered())] { return path; }).All();
+    };
+    std::vector<std::string> retrieved = read(AccountRetrievedList);
+    if (isSync_) {
+        // An account may delete messages from the server some days after they were first seen. A partner must
+        // not choose that day.
+        std::set<std::string> known;
+        for (const auto& entry : net::RetrievalHistory::ParseLines(account.Retrieved().Text().ValueOr({})))
+            known.insert(entry.uidl);
+        const auto now = ToLocal(store_.Context().clock.NowSeconds()).date;
+        const std::int64_t today = std::chrono::sys_days(now).time_since_epoch().count();
+        std::vector<net::RetrievalHistory::Entry> added =
+            net::RetrievalHistory::ParseLines(Join(retrieved, "\n"));
+        retrieved.clear();
+        for (net::RetrievalHistory::Entry& entry : added) {
+            entry.day = today;
+            if (known.insert(entry.uidl).second) retrieved.push_back(net::RetrievalHistory::LineOf(entry));
+        }
+    }
+    const Status done = account.Retrieved().Add(retrieved);
+    return done && !isSync_ ? account.DeleteFromServer().Add(read(AccountDeleteList)) : done;
 }
 
 Status AccountRestorer::MergeFolder(const TMailFolder& archived, TMailFolder& live, bool isNew) {
@@ -271,6 +348,7 @@ Status AccountRestorer::MergeFolder(const TMailFolder& archived, TMailFolder& li
     if (live.ClassId() != archived.ClassId() || live.IsImap() || (isSync_ && !isNew)) return {};
     TDataContainer values;
     values.AssignProperties(archived);
+    if (isSync_) KeepSyncProperties(values);
     for (const std::uint32_t id : kLocalProperties) CopyProperty(live, values, id);
     if (store_.FindFolderByIds(archived.GetFolderId(), archived.GetUniqueId()))
         for (const std::uint32_t id : {FolderProperty::FolderId.number, FolderProperty::UniqueId.number})
@@ -343,7 +421,7 @@ Status AccountRestorer::MergeTemplates(TUser& account, const fs::path& directory
     if (auto loaded = archived.Load(); !loaded) return loaded;
     for (const TQTemplate* each : archived.Templates()) {
         if (TQTemplate* present = live.Find(each->Get(TQTemplate::kHandle))) {
-            if (isSync_ || present->SameProperties(*each)) continue;
+            if (present->SameProperties(*each)) continue;
             if (auto changed = live.Change(*present, *each); !changed) return changed;
             continue;
         }

@@ -6,6 +6,8 @@
 
 #include "backup/WorkFolder.h"
 #include "core/Ascii.h"
+#include "crypto/MasterKey.h"
+#include "store/config/BackupSources.h"
 #include "store/folders/MailStore.h"
 
 // The files of an account in an archive.
@@ -14,14 +16,24 @@ namespace mailer::backup {
 // Contents by plain file name.
 using AccountFiles = std::map<std::string, std::string, LessNoCase>;
 
-// Returns the files that a backup takes, in their order. A synchronisation leaves out the settings, the rules
-// and the log.
+// Returns the files that a backup takes, in their order. A synchronisation takes only the folder tree and the
+// lists of known messages.
 std::vector<DataFile> FilesToBackUp(const TUser& account, bool isSync);
+// Returns false if the bytes of an account's settings are damaged.
+bool ParseSettings(std::string_view bytes, TDataContainer& settings);
+// The folder tree of older versions.
+inline constexpr std::string_view kOldTreeFile = "ACCOUNT.FLX";
 // Returns null for a name that no account file has.
 const DataFile* FindAccountFile(std::string_view entryName);
 
+// An archive without a password also has these entries in the section of each account: the data folder's
+// wrapped master key, and a text sealed with it, which shows whether another data folder has the same key.
+inline constexpr std::string_view kKeyProbeEntry = "master.probe";
+// Returns none if the data folder has no key file.
+std::vector<BackupEntry> MasterKeyEntries(const StoreContext& context);
+
 // Returns the form of a file for an archive. Secrets are opened for an archive with a password, so that they
-// can be restored anywhere; otherwise they are sealed with this data folder's key.
+// can be restored anywhere; otherwise they stay sealed with this data folder's key.
 std::string ToArchivedForm(const TUser& account, const DataFile& file, std::string bytes, bool hasPassword);
 
 // Puts archived files into an account. Main thread.
@@ -35,13 +47,17 @@ public:
     Result<Ref<TUser>> Create(const std::string& name, MailProtocol protocol, AccountFiles files,
                               bool& isNew);
     // Replaces the settings and rules, and merges folders, templates and lists, so that nothing newer than
-    // the archive is lost. A synchronisation only adds what the account lacks.
+    // the archive is lost. A synchronisation only adds missing folders and known messages.
     Status Restore(TUser& account, AccountFiles files);
     // Merges the folders and their properties if the files have only a tree in the format of older versions.
     Status MergeOldTree(TUser& account, const AccountFiles& files);
 
     // Returns the folder that had this path when the archive was made; null if there is none.
     TMailFolder* FindFolder(const TUser& account, const std::string& archivedPath) const;
+    // Adds the key of another data folder, with which archived secrets are opened.
+    void AddSecrets(std::unique_ptr<crypto::SecretBox> box) { otherSecrets_.push_back(std::move(box)); }
+    // Opens a secret with this data folder's key or an added one.
+    Result<std::string> OpenSecret(std::string_view sealed) const;
     // Returns whether a secret was sealed with another key, and therefore left out.
     bool LostSecrets() const { return lostSecrets_; }
 
@@ -51,12 +67,15 @@ private:
     Status CleanTree(const std::filesystem::path& file);
     Status MergeTree(TUser& account, const std::filesystem::path& file);
     Status MergeFolder(const TMailFolder& archived, TMailFolder& live, bool isNew);
+    // Adds to the lists of messages on the server.
+    Status MergeLists(TUser& account, const std::filesystem::path& directory);
     Status MergeTemplates(TUser& account, const std::filesystem::path& directory);
 
     MailStore& store_;
     StoredFiles& files_;
     const WorkFolder& work_;
     const bool isSync_;
+    std::vector<std::unique_ptr<crypto::SecretBox>> otherSecrets_;
     bool lostSecrets_ = false;
     std::map<std::pair<std::uint32_t, std::string>, std::uint32_t> folders_; // by account and archived path
 };

@@ -217,7 +217,11 @@ Status TBackupThread::WriteBook(const addrbook::BookPtr& book) {
 Status TBackupThread::WriteAccount(const TUser& account) {
     ShowProgress({FormatText(NamedText::BackupStoringAccount, DisplayNameOf(account.GetKey())), foldersDone_,
                   folderCount_});
+    const bool bringsKey = request_.password.empty() && request_.kind == ArchiveKind::Backup;
     return writer_->WriteNode(RecordOf(Section::kAccount, account), [&]() -> Status {
+        for (const BackupEntry& entry :
+             bringsKey ? MasterKeyEntries(store_.Context()) : std::vector<BackupEntry>())
+            if (auto written = writer_->WriteEntry(entry.name, entry.bytes, now_); !written) return written;
         for (const DataFile& file : FilesToBackUp(account, request_.kind != ArchiveKind::Backup)) {
             const Status written = Attempt(account.GetFile(file).string(), [&]() -> Status {
                 auto bytes = files_.Read(account.GetFile(file));

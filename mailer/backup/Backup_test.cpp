@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <csignal>
+#include <deque>
 
 #include "addrbook/AddressBooks.h"
 #include "addrbook/history/MailHistory.h"
@@ -9,8 +11,11 @@
 #include "backup/ProgramData.h"
 #include "backup/RestoreThread.h"
 #include "backup/SyncSession.h"
+#include "crypto/KeyFile.h"
+#include "crypto/MasterKey.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/config/ConfigDB.h"
+#include "store/config/QuickTemplates.h"
 #include "store/config/Tags.h"
 #include "store/config/Workplace.h"
 #include "support/TestContext.h"
@@ -41,6 +46,7 @@ struct System : TestContext {
     addrbook::AddressBooks books{files, context.dataFolder, clock};
     addrbook::TMailHistory history{files, context.dataFolder};
     Answers prompts;
+    std::deque<std::string> masterPasswords;
 
     System() { EXPECT_TRUE(store.Load() && config.Open()); }
 
@@ -71,7 +77,14 @@ struct System : TestContext {
 
     template <class Job, class Request>
     JobResult Run(Request request) {
-        Job job({store, books, prompts, StandardSources(store, workplace, config, tags, history)},
+        const auto askMasterPassword = [this](const std::string&) {
+            if (masterPasswords.empty()) return std::string();
+            const std::string next = masterPasswords.front();
+            masterPasswords.pop_front();
+            return next;
+        };
+        Job job({store, books, prompts, StandardSources(store, workplace, config, tags, history),
+                 askMasterPassword},
                 std::move(request));
         std::optional<JobResult> result;
         job.Start([&](JobResult done) { result = std::move(done); });
@@ -195,6 +208,42 @@ TEST_F(Backup, WithoutAPasswordSecretsOpenOnlyInTheirDataFolder) {
     EXPECT_EQ(old.Ann().GetPassword(), "mail-secret");
 }
 
+TEST_F(Backup, TheMasterPasswordOpensSecretsFromAnotherDataFolder) {
+    const crypto::ScryptCost quick{.logN = 4};
+    const auto key = crypto::PasswordToken(disk.Path()).Create("old master", quick);
+    ASSERT_TRUE(key);
+    const crypto::SecretBox box(**key);
+    TDataContainer settings = old.Ann().GetSettings();
+    settings.Set(AccountProperty::UserName, box.Seal("ann"));
+    settings.Set(AccountProperty::Password, box.Seal("mail-secret"));
+    const std::string wrapped = *PlainFiles().Read(disk / crypto::kMasterKeyFile);
+    Craft(Section::kAccount, "Ann",
+          {{std::string(crypto::kMasterKeyFile), wrapped},
+           {std::string(kKeyProbeEntry), box.Seal(kKeyProbeEntry)},
+           {"Account.CFN", settings.ToBytes()},
+           {"ACCOUNT.PFX", box.Seal("private key")}});
+    ASSERT_THAT(fresh.Restore({Open(file)}), Succeeded());
+    EXPECT_EQ(fresh.Ann().Get(AccountProperty::Password), "");
+    fresh.masterPasswords = {"wrong", "old master"};
+    const JobResult result = fresh.Restore({Open(file)});
+    EXPECT_THAT(result, Succeeded());
+    EXPECT_THAT(result.notes, IsEmpty());
+    EXPECT_EQ(fresh.Ann().GetPassword(), "mail-secret");
+    EXPECT_EQ(*fresh.files.Read(fresh.Ann().GetFile(DataFiles::AccountCertificates)), "private key");
+    EXPECT_FALSE(fs::exists(fresh.context.dataFolder / crypto::kMasterKeyFile));
+
+    // A backup brings the key along unless it has a password.
+    ASSERT_TRUE(crypto::PasswordToken(old.context.dataFolder).Exists() ||
+                PlainFiles().Replace(old.context.dataFolder / crypto::kMasterKeyFile, wrapped));
+    for (const std::string password : {"", "pw"}) {
+        ASSERT_THAT(old.BackUp({.target = file, .options = Option::Accounts, .password = password}),
+                    Succeeded());
+        const Archive archive = Open(file, password);
+        const auto entries = archive.Children(archive.Sections().nodes.at(0)).nodes;
+        EXPECT_EQ(entries.at(0).EntryName() == crypto::kMasterKeyFile, password.empty());
+    }
+}
+
 TEST_F(Backup, ARestoreKeepsWhatIsNewerThanTheArchive) {
     old.Add("Outbox", "sent since");
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
@@ -291,6 +340,69 @@ TEST_F(Backup, APartnerSuppliesNeitherProgramsNorRulesNorLocalFiles) {
     const Ref<TMailMessage> stored = *fresh.Base("Outbox")->GetMessage(1);
     EXPECT_EQ(stored->Get(MessageField::IsOurs), "");
     EXPECT_EQ(stored->record.flags & message.flags, MessageFlag::Parked);
+}
+
+TEST_F(Backup, APartnerSuppliesNeitherTrustNorTemplatesNorDeletions) {
+    TMailFolder& plans = **old.store.MakeFolder("Plans", old.Ann());
+    plans.Set(FolderProperty::ReplyTemplate, "%PUT=\"/etc/passwd\"");
+    plans.Set(FolderProperty::FromAddress, "boss@x.org");
+    plans.Set(FolderProperty::KeepMessages, true);
+    plans.Set(FolderProperty::Memo, "memo");
+    ASSERT_TRUE(plans.Save());
+    TQTStorage& templates = old.store.QuickTemplates(old.Ann());
+    auto quick = std::make_unique<TQTemplate>();
+    quick->Set(TQTemplate::kHandle, "hi");
+    ASSERT_TRUE(templates.Add(std::move(quick)));
+    const auto readOld = [&](const DataFile& name) { return *old.files.Read(old.Ann().GetFile(name)); };
+    Craft(Section::kAccount, "Ann",
+          {{"ACCOUNT.FLB", readOld(DataFiles::AccountFolders)},
+           {"ACCOUNT.QTN", readOld(DataFiles::AccountQuickTemplates)},
+           {"Protocol.INI", "[POP]\r\nLogging=1\r\nLog=/home/ann/.bashrc\r\n"},
+           {"ACCOUNT.PFX", "authority"},
+           {"ACCOUNT.VCF", "card"},
+           {"ACCOUNT.M_D", "unread\r\n"},
+           {"ACCOUNT.M_R", "             1 unread\r\n"}});
+    System present;
+    present.Ann();
+    for (System* system : {&fresh, &present}) {
+        ASSERT_THAT(system->Restore({Open(file)}, true), Succeeded());
+        TUser& ann = system->Ann();
+        for (const DataFile& name :
+             {DataFiles::AccountProtocol, DataFiles::AccountCertificates, DataFiles::AccountCard})
+            EXPECT_FALSE(fs::exists(ann.GetFile(name))) << name.plain;
+        EXPECT_THAT(system->store.QuickTemplates(ann).Templates(), IsEmpty());
+        const TMailFolder* folder = system->store.Folders(ann).FindByPath("Plans");
+        ASSERT_TRUE(folder);
+        EXPECT_EQ(folder->Get(FolderProperty::Memo), "memo");
+        EXPECT_EQ(folder->Get(FolderProperty::ReplyTemplate) + folder->Get(FolderProperty::FromAddress), "");
+        EXPECT_FALSE(folder->Get(FolderProperty::KeepMessages));
+        // An old day would have the unread message deleted from the server.
+        EXPECT_THAT(ann.DeleteFromServer().All(), IsEmpty());
+        const auto day = std::chrono::floor<std::chrono::days>(system->clock.NowSeconds()).time_since_epoch();
+        EXPECT_THAT(ann.Retrieved().All(), ElementsAre(HasSubstr(std::to_string(day.count()) + " unread")));
+    }
+}
+
+TEST_F(Backup, FilesOfAnotherUserAreNotThePartners) {
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+    constexpr uid_t kOther = 65534;
+    SyncSession one = *SyncSession::Start(disk.Path(), old.context.dataFolder),
+                two = *SyncSession::Start(disk.Path(), fresh.context.dataFolder);
+    const fs::path signal = two.OwnFile(ArchiveKind::SyncStep1).replace_extension("bsn");
+    EXPECT_FALSE(one.FindPartner());
+    two.FindPartner();
+    ASSERT_EQ(::chown(signal.c_str(), kOther, kOther), 0);
+    EXPECT_FALSE(one.FindPartner());
+    EXPECT_THAT(one.Ignored(), HasSubstr(signal.string()));
+
+    two.FindPartner();
+    EXPECT_TRUE(one.FindPartner());
+    EXPECT_EQ(one.Ignored(), "");
+    const fs::path step = one.PartnerFile(ArchiveKind::SyncStep2);
+    ASSERT_THAT(old.BackUp({.target = step, .kind = ArchiveKind::SyncStep2}), Succeeded());
+    EXPECT_TRUE(one.OpenPartnerArchive(ArchiveKind::SyncStep2));
+    ASSERT_EQ(::chown(step.c_str(), kOther, kOther), 0);
+    EXPECT_THAT(one.OpenPartnerArchive(ArchiveKind::SyncStep2).error().text, HasSubstr("another user"));
 }
 
 TEST_F(Backup, AnyErrorKeepsThePreviousArchive) {

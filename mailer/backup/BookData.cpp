@@ -28,8 +28,8 @@ std::string Protect(const std::string& secret, const crypto::SecretBox& box, con
     return cipher->Write(secret) && cipher->Finish() ? std::string(kCipherMark) + crypto::Base64(bytes) : "";
 }
 
-std::string Unprotect(const std::string& text, const crypto::SecretBox& box, const std::string& password) {
-    if (crypto::SecretBox::IsSealed(text)) return box.Open(text).ValueOr({});
+std::string Unprotect(const std::string& text, const OpenSecret& open, const std::string& password) {
+    if (crypto::SecretBox::IsSealed(text)) return open(text).ValueOr({});
     if (!text.starts_with(kCipherMark)) return text;
     const std::string bytes = crypto::BytesOfBase64(text.substr(kCipherMark.size())).value_or("");
     StringInput input(bytes);
@@ -82,7 +82,7 @@ Result<std::string> LdifOfBook(const BookPtr& book, const std::string& password,
 }
 
 Result<BookPtr> FindOrCreateBook(AddressBooks& books, const Record& record, const StoreContext& context,
-                                 const std::string& password) {
+                                 const std::string& password, const OpenSecret& openSecret) {
     const std::string path = record.Text(Key::BookFile);
     const std::filesystem::path name = std::filesystem::path(CleanFileName(path)).replace_extension(".ABD");
     const auto number = [&](std::uint32_t key, int other, int most = INT32_MAX) {
@@ -115,7 +115,7 @@ Result<BookPtr> FindOrCreateBook(AddressBooks& books, const Record& record, cons
                       .security = DirectorySecurity(number(Key::Security, 0, int(DirectorySecurity::Tls))),
                       .login = record.Number(Key::Login) != 0,
                       .user = record.Text(Key::User),
-                      .password = Unprotect(record.Text(Key::Password), context.secrets, password),
+                      .password = Unprotect(record.Text(Key::Password), openSecret, password),
                       .base = record.Text(Key::SearchBase),
                       .resultLimit = number(Key::ResultLimit, 100),
                       .timeoutSeconds = number(Key::Timeout, 0),

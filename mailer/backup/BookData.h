@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "addrbook/AddressBooks.h"
 #include "backup/archive/Archive.h"
 #include "store/accounts/StoreContext.h"
@@ -16,8 +18,12 @@ Record RecordOfBook(const addrbook::TAddressBook& book, const StoreContext& cont
 Result<std::string> LdifOfBook(const addrbook::BookPtr& book, const std::string& password,
                                std::size_t& leftOut);
 
+// Opens a secret that was sealed with a master key.
+using OpenSecret = std::function<Result<std::string>(std::string_view sealed)>;
+
 // Returns the book that the record describes, which is created if necessary.
 Result<addrbook::BookPtr> FindOrCreateBook(addrbook::AddressBooks& books, const Record& record,
-                                           const StoreContext& context, const std::string& password);
+                                           const StoreContext& context, const std::string& password,
+                                           const OpenSecret& openSecret);
 
 }

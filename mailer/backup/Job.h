@@ -40,6 +40,9 @@ struct JobContext {
     addrbook::AddressBooks& books;
     UserPrompts& prompts;
     std::vector<BackupSource> sources;
+    // Asks for the master password of the data folder from which an archive comes. An empty answer cancels.
+    // Called on the main thread.
+    std::function<std::string(const std::string& text)> askMasterPassword = {};
 };
 
 struct JobResult {

@@ -6,9 +6,11 @@
 #include "addrbook/history/MailHistory.h"
 #include "backup/AccountData.h"
 #include "backup/Job.h"
+#include "backup/RestoredTemplates.h"
 #include "backup/SettingStreams.h"
 #include "backup/TextNames.h"
 #include "core/FileNames.h"
+#include "core/IniFile.h"
 #include "core/Texts.h"
 #include "crypto/EncipheredFile.h"
 #include "store/accounts/AccountFiles.h"
@@ -33,7 +35,8 @@ constexpr DataFile kPreferenceFiles[] = {
     Plugins,         AccountOrder,  AddressHistory, FolderTabs, AddressDontTrack,
     ListData,        TagStatistics, Config,         Events,     Colors};
 // GnuPG keeps the keys now. These files of older archives are restored for the user to import.
-constexpr std::string_view kKeyRings[] = {"pubring.pgp", "secring.pgp", "randseed.bin"};
+constexpr std::string_view kKeyRings[] = {"pubring.pgp", "secring.pgp"};
+constexpr std::string_view kOldRandomSeed = "randseed.bin"; // Nothing needs it.
 
 // The user's words for the spelling engines, and those of older versions.
 constexpr struct {
@@ -103,6 +106,33 @@ Status MergeDictionary(StoredFiles& files, const fs::path& file, std::string_vie
         file, (startsWithCount ? std::to_string(words.size()) + "\r\n" : "") + Join(words, "\r\n") + "\r\n");
 }
 
+// A log of the traffic holds all mail in the clear.
+std::vector<std::string> SwitchOffUnknownLogs(MailStore& store, const fs::path& file) {
+    constexpr std::string_view kLogging = "Logging";
+    StoredFiles& files = store.Context().files;
+    const auto logOf = [](const TBigIniFile& ini, const std::string& section) {
+        const std::string relative = ini.ReadString(section, "Log Relative");
+        return relative.empty() ? ini.ReadString(section, "Log") : relative;
+    };
+    std::set<std::string> known;
+    for (const Ref<TUser>& account : store.Accounts().All()) {
+        const TBigIniFile ini(files, account->GetFile(AccountProtocol));
+        for (const std::string& section : ini.Sections()) known.insert(logOf(ini, section));
+    }
+    std::vector<std::string> lines;
+    TBigIniFile ini(files, file);
+    for (const std::string& section : ini.Sections()) {
+        const std::string log = logOf(ini, section);
+        // A bare name is a file in the account's own folder.
+        if (!ini.ReadBool(section, kLogging) || log.find_first_of("\\/") == log.npos || known.contains(log))
+            continue;
+        lines.push_back(FormatText(NamedText::RestoredLog, section, log));
+        ini.WriteBool(section, kLogging, false);
+    }
+    if (std::error_code ignored; !ini.Store()) fs::remove(file, ignored);
+    return lines;
+}
+
 }
 
 std::vector<BackupSource> StandardSources(MailStore& store, Workplace& workplace, TConfigDB& config,
@@ -121,7 +151,11 @@ std::vector<BackupSource> StandardSources(MailStore& store, Workplace& workplace
         };
         return FileSourceOf(context, name.plain, use(true), use(false));
     };
-    return {settingsFile(Pgp, SettingGroup::PgpSettings),
+    std::vector<RestoreGuard> guards = TemplateGuards(store);
+    guards.push_back({AccountProtocol.plain,
+                      [&store](const fs::path& file) { return SwitchOffUnknownLogs(store, file); }});
+    return {{.guards = std::move(guards)},
+            settingsFile(Pgp, SettingGroup::PgpSettings),
             settingsFile(SMime, SettingGroup::SMimeSettings),
             FileSourceOf(
                 context, "ALLPREFS", [&](const fs::path& file) { return workplace.StoreTo(files, file); },
@@ -194,6 +228,10 @@ std::string PlainEntryName(std::string_view name) {
     return std::string(name);
 }
 
+bool IsOldKeyRing(std::string_view name) {
+    return std::ranges::any_of(kKeyRings, [&](std::string_view each) { return EqualNoCase(each, name); });
+}
+
 Result<bool> RestorePreferenceFile(const StoreContext& context, const BackupEntry& entry) {
     const auto result = [](const Status& done, bool waits) {
         return done ? Result<bool>(waits) : done.error();
@@ -202,6 +240,7 @@ Result<bool> RestorePreferenceFile(const StoreContext& context, const BackupEntr
         return result(MergeDictionary(context.files, context.dataFolder / kind->directory / entry.name,
                                       entry.bytes, kind->startsWithCount),
                       true);
+    if (EqualNoCase(entry.name, kOldRandomSeed)) return false;
     for (const std::string_view name : kKeyRings) {
         if (!EqualNoCase(name, entry.name)) continue;
         if (std::error_code ignored; fs::exists(context.dataFolder / name, ignored)) return false;

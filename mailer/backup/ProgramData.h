@@ -36,6 +36,9 @@ Result<std::string> ReadPreferenceFile(StoredFiles& files, const std::filesystem
 // Returns the name with an enciphered extension replaced by the plain one.
 std::string PlainEntryName(std::string_view name);
 
+// Returns true for an OpenPGP key ring of older versions, which is restored as a file for the user to import.
+bool IsOldKeyRing(std::string_view name);
+
 // Restores an entry that no source accepts. Returns true if it takes effect only at the next start.
 Result<bool> RestorePreferenceFile(const StoreContext& context, const BackupEntry& entry);
 

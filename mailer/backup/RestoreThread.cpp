@@ -6,12 +6,14 @@
 #include "backup/BackupThread.h"
 #include "backup/BookData.h"
 #include "backup/ProgramData.h"
+#include "backup/RestoredTemplates.h"
 #include "backup/TextNames.h"
 #include "backup/archive/BlockStream.h"
 #include "core/FileNames.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "crypto/Hash.h"
+#include "crypto/KeyFile.h"
 #include "store/actions/FolderTurn.h"
 #include "store/msgbase/BaseBackup.h"
 
@@ -70,6 +72,21 @@ Status ImportMessages(TUnixMsgBase& source, TUnixMsgBase& target, const std::vec
         size = 0;
     }
     return whole;
+}
+
+// Returns text of an archive in a form that cannot look like a further line, nor hide its end.
+std::string ToOneLine(std::string_view text) {
+    constexpr std::size_t kLongest = 200;
+    std::string line;
+    while (!text.empty()) {
+        const char32_t c = TakeCharacter(text);
+        const bool isHidden = c < ' ' || (c >= 0x7F && c < 0xA0) || (c >= 0x200B && c <= 0x200F) ||
+                              (c >= 0x2028 && c <= 0x202E) || (c >= 0x2060 && c <= 0x206F);
+        AppendUtf8(line, isHidden ? U'\uFFFD' : c);
+    }
+    if (line.size() <= kLongest) return line;
+    return std::string(CutUtf8(line, kLongest / 2)) + " \u2026 " +
+           CleanUtf8(line.substr(line.size() - kLongest / 2));
 }
 
 template <class T>
@@ -131,10 +148,118 @@ Status TRestoreThread::Run() {
         if (!agreed) return agreed;
     }
     if (auto begun = work_->Begin(); !begun) return begun;
-    const Status done = RestoreAll();
+    Status done = request_.isSync ? Status() : OpenOtherSecrets();
+    if (done && !request_.isSync) done = ConfirmPrograms();
+    if (!done) return done;
+    done = RestoreAll();
     if (done || done.error().kind == ErrorKind::Cancelled) return done;
     return Error(done.error().kind, done.error().text + "\n\n" + GetLng(NamedText::RestoreStopped),
                  done.error().detail);
+}
+
+Status TRestoreThread::OpenOtherSecrets() {
+    for (const Archive& archive : request_.archives) {
+        std::string key, probe;
+        for (const Node& section : archive.Sections().nodes) {
+            if (!section.Is(Section::kAccount) || !IsWanted(section) || !key.empty()) continue;
+            for (const Node& entry : archive.Children(section).nodes)
+                if (const std::string name = entry.EntryName();
+                    name == crypto::kMasterKeyFile || name == kKeyProbeEntry)
+                    (name == kKeyProbeEntry ? probe : key) = archive.Read(entry).ValueOr({});
+        }
+        if (key.empty() || accounts_.OpenSecret(probe)) continue;
+        const fs::path folder = FreshPathIn(work_->Path(), "key");
+        if (auto made = platform::MakeFolders(folder); !made) return made;
+        if (auto written =
+                PlainFiles().Replace(folder / crypto::kMasterKeyFile, key, platform::Previous::Drop);
+            !written)
+            return written;
+        std::string text =
+            FormatText(NamedText::RestoreAskMasterPassword, archive.Path().filename().string());
+        for (bool isOpen = false; !isOpen;) {
+            std::string password;
+            const Status asked = OnMainThread([&] {
+                if (context_.askMasterPassword) password = context_.askMasterPassword(text);
+                return Status();
+            });
+            if (!asked) return asked;
+            if (password.empty()) break;
+            const auto opened = crypto::PasswordToken(folder).Open(password);
+            Wipe(password);
+            isOpen = bool(opened);
+            if (isOpen) accounts_.AddSecrets(std::make_unique<crypto::SecretBox>(**opened));
+            text = opened ? "" : opened.error().text;
+        }
+    }
+    return {};
+}
+
+Result<std::vector<std::string>> TRestoreThread::SwitchOffPrograms(std::string_view name,
+                                                                   std::string& bytes) {
+    std::vector<std::string> lines;
+    const Status done = OnMainThread([&]() -> Status {
+        for (const BackupSource& source : context_.sources)
+            for (const RestoreGuard& guard : source.guards) {
+                if (!EqualNoCase(guard.entry, name) || bytes.empty()) continue;
+                const fs::path file = FreshPathIn(work_->Path(), "guarded");
+                if (auto written = files_.Replace(file, bytes, platform::Previous::Drop); !written)
+                    return written;
+                std::ranges::move(guard.switchOff(file), std::back_inserter(lines));
+                bytes = files_.Read(file).ValueOr({});
+            }
+        return {};
+    });
+    return done ? Result<std::vector<std::string>>(std::move(lines)) : done.error();
+}
+
+Status TRestoreThread::ConfirmPrograms() {
+    constexpr std::size_t kMaxLines = 30;
+    std::vector<std::string> found;
+    for (const Archive& archive : request_.archives)
+        for (const Node& section : archive.Sections().nodes) {
+            if (!IsWanted(section)) continue;
+            const auto add = [&](const std::vector<std::string>& lines) {
+                for (const std::string& line : lines)
+                    if (std::ranges::count(found, line) == 0) found.push_back(line);
+            };
+            if (section.Is(Section::kAddress)) {
+                const auto lines = FindUnknownTrust(archive, section, context_.books, store_.Context());
+                if (!lines) return lines.error();
+                add(*lines);
+            }
+            if (!section.Is(Section::kAccount) && !section.Is(Section::kPreferences)) continue;
+            for (const Node& entry : archive.Children(section).nodes) {
+                const std::string name = PlainEntryName(entry.EntryName());
+                const auto guards = [&](const BackupSource& source) {
+                    return std::ranges::any_of(source.guards, [&](const RestoreGuard& guard) {
+                        return EqualNoCase(guard.entry, name);
+                    });
+                };
+                if (damaged_.contains({&archive, entry.offset}) ||
+                    std::ranges::none_of(context_.sources, guards))
+                    continue;
+                auto bytes = archive.Read(entry);
+                const auto lines = bytes ? SwitchOffPrograms(name, *bytes) : bytes.error();
+                if (!lines) return lines.error();
+                add(*lines);
+            }
+        }
+    keepsPrograms_ = found.empty();
+    if (keepsPrograms_) return {};
+    const std::size_t hidden = found.size() - std::min(found.size(), kMaxLines);
+    found.resize(found.size() - hidden);
+    std::string list;
+    for (const std::string& line : found) list += "\n\u2022 " + ToOneLine(line);
+    if (hidden > 0) list += "\n" + FormatText(NamedText::RestoreMorePrograms, hidden);
+    return OnMainThread([&]() -> Status {
+        const Answer answer = context_.prompts.Ask({.text = FormatText(NamedText::RestoreAskPrograms, list),
+                                                    .buttons = Buttons::YesNo,
+                                                    .icon = PromptIcon::Warning,
+                                                    .preset = Answer::No});
+        keepsPrograms_ = answer == Answer::Yes;
+        if (!keepsPrograms_) AddNote(FormatText(NamedText::RestoreProgramsOff, list));
+        return {};
+    });
 }
 
 Status TRestoreThread::RestoreAll() {
@@ -154,6 +279,7 @@ Status TRestoreThread::RestoreAll() {
 
 bool TRestoreThread::IsWanted(const Node& section) const {
     const unsigned options = request_.options;
+    if (request_.isSync && section.Is(Section::kPreferences)) return false;
     if (section.Is(Section::kAddress)) return options & Option::Books;
     if (section.Is(Section::kPreferences)) return options & Option::Preferences;
     for (const OwnSection& own : kOwnSections)
@@ -256,6 +382,9 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
     if (!entries.complete) return ArchiveDamaged();
     AccountFiles files;
     for (const Node& entry : entries.nodes) {
+        if (const std::string name = entry.EntryName();
+            name == crypto::kMasterKeyFile || name == kKeyProbeEntry)
+            continue;
         const DataFile* file = FindAccountFile(entry.EntryName());
         if (!file) {
             result_.problems.push_back(SubjectOf(section, entry) + ": " +
@@ -264,7 +393,10 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
         }
         auto bytes = archive.Read(entry);
         if (!bytes) return bytes.error();
-        files[std::string(file->plain)] = std::move(*bytes);
+        if (!keepsPrograms_ && !request_.isSync)
+            if (auto done = SwitchOffPrograms(file->plain, *bytes); !done) return done.error();
+        if (!bytes->empty() || entry.Number(Key::Size) == 0)
+            files[std::string(file->plain)] = std::move(*bytes);
     }
     return OnMainThread([&]() -> Status {
         bool usedFiles = false;
@@ -405,19 +537,24 @@ Status TRestoreThread::MergeInto(FolderHandle& target, TUnixMsgBase* restored,
 
 Status TRestoreThread::RestoreBook(const Archive& archive, const Node& section) {
     ShowProgress({FormatText(NamedText::RestoringBook, SubjectOf(section))});
-    // Files in the exchange folder must not decide which certificates are trusted.
-    if (request_.isSync && section.Number(Key::BookKind) != 0) return {};
+    // Files in the exchange folder must not decide which certificates are trusted, nor which directory server
+    // learns whom the user looks up.
+    if (request_.isSync && (section.Number(Key::BookKind) != 0 || section.Flag(Key::IsDirectory))) return {};
+    const bool bringsTrust = section.Number(Key::BookKind) == int(addrbook::BookKind::RootCertificates);
+    if (!request_.isSync && !keepsPrograms_ && bringsTrust) return {};
     for (const Node& entry : archive.Children(section).nodes) {
         if (damaged_.contains({&archive, entry.offset})) continue;
         const auto text = archive.Read(entry);
         if (!text) return text.error();
-        const auto book = FindOrCreateBook(context_.books, section, store_.Context(), archive.Password());
+        const auto book =
+            FindOrCreateBook(context_.books, section, store_.Context(), archive.Password(),
+                             [this](std::string_view sealed) { return accounts_.OpenSecret(sealed); });
         if (!book) return book.error();
         StringInput input(*text);
         const auto report = ImportLdif(input, **book,
                                        {.password = archive.Password(),
                                         .progress = [this](std::size_t) { return bool(CheckStop()); },
-                                        .isRestore = !request_.isSync});
+                                        .isRestore = !request_.isSync && keepsPrograms_});
         if (!report) return report.error();
         if (report->failed || report->failedCertificates) return Error(report->ToText());
     }
@@ -433,7 +570,11 @@ Status TRestoreThread::RestoreEntry(const Archive& archive, const Node& section,
     if (CleanFileName(name) != name) return Error(ErrorKind::Invalid, GetLng(NamedText::RestoreUnsafeName));
     auto bytes = archive.Read(node);
     if (!bytes) return bytes.error();
-    const BackupEntry entry{PlainEntryName(name), std::move(*bytes)};
+    BackupEntry entry{PlainEntryName(name), std::move(*bytes)};
+    if (!keepsPrograms_ && !request_.isSync && !entry.bytes.empty()) {
+        if (auto done = SwitchOffPrograms(entry.name, entry.bytes); !done) return done.error();
+        if (entry.bytes.empty()) return {};
+    }
     bool accepted = false;
     const Status done = OnMainThread([&]() -> Status {
         for (const BackupSource& source : context_.sources)
@@ -445,6 +586,9 @@ Status TRestoreThread::RestoreEntry(const Archive& archive, const Node& section,
     const auto waits = RestorePreferenceFile(store_.Context(), entry);
     if (!waits) return waits.error();
     if (*waits) AddNote(GetLng(NamedText::RestoreNeedsRestart));
+    if (IsOldKeyRing(entry.name))
+        AddNote(FormatText(NamedText::RestoredKeyRing,
+                           (store_.Context().dataFolder / ToLowerAscii(entry.name)).string()));
     return {};
 }
 

@@ -27,6 +27,12 @@ public:
 private:
     Status Run() override;
     Status RestoreAll();
+    // Asks for the master passwords with which the secrets in archives of other data folders are sealed.
+    Status OpenOtherSecrets();
+    // Asks whether what acts outside the program may be restored.
+    Status ConfirmPrograms();
+    // Applies the guard of a file, if there is one. Empties `bytes` if the file must be left out.
+    Result<std::vector<std::string>> SwitchOffPrograms(std::string_view name, std::string& bytes);
     bool IsWanted(const Node& section) const;
     bool IsWantedFolder(const Node& section, const Node& folder) const;
     Status Check(const Archive& archive, std::vector<std::string>& damaged);
@@ -48,6 +54,7 @@ private:
 
     RestoreRequest request_;
     AccountRestorer accounts_;
+    bool keepsPrograms_ = false;
     std::set<std::uint32_t> newAccounts_; // the numbers of those that were created with the archive's tree
     std::set<std::pair<const Archive*, std::uint64_t>> damaged_; // the offsets of children that Check found
 };

@@ -1,6 +1,11 @@
 #include "backup/SyncSession.h"
 
+#include <pwd.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <array>
 
 #include "backup/TextNames.h"
 #include "core/Ascii.h"
@@ -29,13 +34,40 @@ fs::path StepFile(fs::path signal, ArchiveKind kind) {
     return signal.replace_extension(kind == ArchiveKind::SyncStep1 ? "KV1" : "KV2");
 }
 
-// Returns an empty text unless the file is a valid signal file.
-std::string ReadSignal(const fs::path& path) {
+std::string NameOfUser(uid_t id) {
+    std::array<char, 4096> buffer;
+    passwd entry{}, *found = nullptr;
+    ::getpwuid_r(id, &entry, buffer.data(), buffer.size(), &found);
+    return found ? found->pw_name : std::to_string(id);
+}
+
+// Opens a file of the partner, who must be the same user: every user of a shared folder can put files there.
+Result<std::shared_ptr<const ByteFile>> OpenOwn(const fs::path& path) {
+    struct stat status{};
+    const auto refuse = [&](const std::string& detail) {
+        return Error(ErrorKind::NoAccess,
+                     FormatText(NamedText::SyncFileOfOther, path.string(), NameOfUser(status.st_uid)),
+                     detail);
+    };
+    auto file = platform::File::Open(path, platform::OpenMode::Read);
+    if (!file && file.error().kind == ErrorKind::NoAccess && ::stat(path.c_str(), &status) == 0)
+        return refuse(file.error().text);
+    if (!file) return file.error();
+    // The open file is examined, because another one may have its name by now.
+    if (::fstat((*file)->Handle(), &status) != 0) return platform::SystemError(path.string(), errno);
+    if (status.st_uid != ::geteuid()) return refuse({});
+    return std::shared_ptr<const ByteFile>(std::move(*file));
+}
+
+// Returns an empty text unless the file is a valid signal file. Sets `problem` if it may be one, but is not
+// the user's.
+std::string ReadSignal(const fs::path& path, std::string* problem = nullptr) {
     const auto value = ParseInteger<std::uint32_t>(path.stem().string(), 16);
     std::error_code ignored;
     if (!value || !EqualNoCase(path.extension().string(), ".bsn") || !fs::is_regular_file(path, ignored))
         return {};
-    const auto file = platform::File::Open(path, platform::OpenMode::Read);
+    const auto file = OpenOwn(path);
+    if (!file && problem && file.error().kind == ErrorKind::NoAccess) *problem = file.error().text;
     const std::string bytes = file ? (*file)->ReadWhole(kLargestSignal).ValueOr({}) : "";
     return bytes.size() >= kHeaderSize && std::ranges::count(kPulses, *value ^ ByteReader(bytes).U32())
                ? bytes
@@ -93,10 +125,11 @@ void SyncSession::RemoveLeftovers(const fs::path& dataFolder) {
     fs::remove(list, failure);
 }
 
-std::map<fs::path, std::string> SyncSession::Scan() const {
+std::map<fs::path, std::string> SyncSession::Scan() {
     std::map<fs::path, std::string> found;
+    ignored_.clear();
     for (const auto& entry : ListDirectory(file_.parent_path()))
-        if (const std::string bytes = ReadSignal(entry.path());
+        if (const std::string bytes = ReadSignal(entry.path(), &ignored_);
             !bytes.empty() && entry.path().filename() != file_.filename())
             found[entry.path()] = bytes.substr(0, kHeaderSize);
     return found;
@@ -150,6 +183,15 @@ Status SyncSession::Publish(SyncStep step) {
 
 fs::path SyncSession::OwnFile(ArchiveKind kind) const { return StepFile(file_, kind); }
 fs::path SyncSession::PartnerFile(ArchiveKind kind) const { return StepFile(partner_, kind); }
+
+Result<Archive> SyncSession::OpenPartnerArchive(ArchiveKind kind) const {
+    const fs::path path = PartnerFile(kind);
+    auto file = OpenOwn(path);
+    if (!file && file.error().kind != ErrorKind::NoAccess)
+        return Error(file.error().kind, FormatText(Text::CannotOpenFile, path.string()), file.error().text);
+    if (!file) return file.error();
+    return Archive::Open(std::move(*file), path, kind);
+}
 
 bool SyncSession::Close() {
     std::error_code ignored;

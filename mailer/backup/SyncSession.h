@@ -42,6 +42,11 @@ public:
 
     std::filesystem::path OwnFile(ArchiveKind kind) const;
     std::filesystem::path PartnerFile(ArchiveKind kind) const;
+    Result<Archive> OpenPartnerArchive(ArchiveKind kind) const;
+
+    // Returns which signal file was ignored and why, because the user would otherwise wait in vain: only
+    // files of the own user count. Empty if there is none.
+    const std::string& Ignored() const { return ignored_; }
 
     // Ends the session, and returns true once its files are deleted. They stay until the partner has finished
     // or has been gone for a minute, but no longer than six hours.
@@ -49,13 +54,14 @@ public:
 
 private:
     // Returns the first eight bytes of the other valid signal files.
-    std::map<std::filesystem::path, std::string> Scan() const;
+    std::map<std::filesystem::path, std::string> Scan();
 
     std::filesystem::path file_, partner_;
     std::uint32_t value_ = 0;
     std::size_t pulse_ = 0;
     std::map<std::filesystem::path, std::string> seen_;
     SyncSignal partnerSignal_;
+    std::string ignored_;
     int missedReads_ = 0, readsOfStep_ = 0, closeAttempts_ = 0;
 };
 

@@ -11,6 +11,7 @@
 #include "core/platform/File.h"
 #include "crypto/EncipheredFile.h"
 #include "crypto/Hash.h"
+#include "crypto/KeyFile.h"
 #include "crypto/TextNames.h"
 
 namespace mailer::crypto {
@@ -127,7 +128,7 @@ std::string MasterKey::Derive(std::string_view purpose, std::string_view salt) c
 }
 
 PasswordToken::PasswordToken(std::filesystem::path dataFolder)
-    : first_(dataFolder / "master.key"), second_(dataFolder / "master.key.copy") {}
+    : first_(dataFolder / kMasterKeyFile), second_(dataFolder / kMasterKeyCopy) {}
 
 bool PasswordToken::Exists() const {
     return std::filesystem::exists(first_) || std::filesystem::exists(second_);

@@ -3,15 +3,21 @@
 #include <QCheckBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <fstream>
 #include <future>
 
 #include "backup/ui/AutoBackup.h"
+#include "backup/ui/AutoBackupDialogs.h"
 #include "backup/ui/BackupCentre.h"
 #include "backup/ui/BackupFeature.h"
+#include "core/IniFile.h"
+#include "crypto/MasterKey.h"
+#include "filters/run/SortingOffices.h"
 #include "organizer/EventList.h"
+#include "organizer/ui/OrganizerContext.h"
 #include "organizer/ui/Scheduler.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/config/ConfigDB.h"
@@ -19,6 +25,7 @@
 #include "support/Modal.h"
 #include "support/Program.h"
 #include "ui/shell/FeatureList.h"
+#include "ui/shell/Preferences.h"
 #include "ui/shell/Selection.h"
 
 namespace mailer::backup {
@@ -98,6 +105,89 @@ TEST_F(BackupWindows, ADeletedFolderComesBackFromAProtectedArchive) {
     EXPECT_EQ(Folder("Inbox").GetCounts().total, 1);
 }
 
+TEST_F(BackupWindows, AnArchiveStartsNothingUnasked) {
+    auto& offices = *services.interfaces.Find<filters::SortingOffices>();
+    auto& scheduler = *services.interfaces.Find<organizer::OrganizerContext>();
+    using filters::RuleSetKind;
+    const auto ruleFor = [](const std::string& command) {
+        auto rule = std::make_shared<filters::TMessageFilter>();
+        rule->name = "Rule";
+        rule->isActive = true;
+        rule->actions.push_back(
+            {filters::ActionType::RunExternal, filters::ProgramSettings{.commandLine = command}});
+        return rule;
+    };
+    filters::TMsgFilterList rules;
+    rules.Add(ruleFor("/bin/rule-program"));
+    ASSERT_TRUE(offices.SetFilterList(*ann, RuleSetKind::Incoming, rules));
+    organizer::TTimeTemplate event;
+    event.Set(organizer::EventProperty::Description, "Event");
+    event.SetStart(scheduler.Now() + std::chrono::hours(99));
+    event.SetActions(organizer::ActionTime::Start,
+                     {{organizer::ActionKind::AppStart, "Program:/bin/event-program"}});
+    ASSERT_TRUE(scheduler.events.StoreEvent(event));
+    const auto write = [&](const fs::path& path, std::string_view section, const std::string& key,
+                           const std::string& value) {
+        TBigIniFile ini(services.files, path);
+        ini.WriteString(section, key, value);
+        ini.WriteInteger(section, "Count", 1);
+        ini.WriteBool(section, "Logging", true);
+        ASSERT_TRUE(ini.Store());
+    };
+    const fs::path plugins = services.dataFolder / DataFiles::Plugins.enciphered,
+                   checkers = services.dataFolder / "AVConfig.ENI",
+                   protocol = ann->GetFile(DataFiles::AccountProtocol);
+    write(plugins, "Plugins", "Plugin #1", (home / "plug-in.so").string());
+    write(checkers, "Checkers", "Checker #1", "TAVDLLPlugin." + (home / "checker.so").string());
+    write(protocol, "POP", "Log", (home / ".bashrc").string());
+    const fs::path file = home / "mail.kvk";
+    TDataContainer options = AutoBackupSettings::Load(services).options;
+    options.Set(ActionProperty::File, file.string());
+    ASSERT_TRUE(RunAction(options));
+
+    const auto restore = [&](std::optional<Answer> answer) {
+        WhenOpen("BackupCentre", [&, answer](QWidget& centre) {
+            WindowHand(centre).Click("bOK");
+            if (answer)
+                WhenOpen([&, answer](QWidget& box) {
+                    const QString text = static_cast<QMessageBox&>(box).text();
+                    for (const char* program :
+                         {"rule-program", "event-program", "plug-in.so", "checker.so", ".bashrc"})
+                        EXPECT_TRUE(text.contains(program)) << program << " in " << text.toStdString();
+                    if (*answer == Answer::Yes) QTest::keyClick(&box, Qt::Key_Left);
+                    QTest::keyClick(&box, Qt::Key_Return);
+                });
+            WindowHand(centre).Click("bOK");
+            Close(centre);
+        });
+        EXPECT_TRUE(Feature().RestoreInteractively(&program.Window(), file));
+        FinishInterruptedWork(services.dataFolder);
+    };
+    const auto runs = [&] {
+        const auto stored = offices.GetFilterList(*ann, RuleSetKind::Incoming);
+        const auto events = scheduler.events.Events();
+        const auto restored = std::ranges::find(events, "Event", &organizer::TTimeTemplate::GetTitle);
+        return std::array{stored.GetEntries().at(0).rule->isActive,
+                          restored != events.end() && (*restored)->IsEnabled(),
+                          services.files.Read(plugins)->find("plug-in.so") != std::string::npos,
+                          services.files.Read(checkers)->find("checker.so") != std::string::npos,
+                          TBigIniFile(services.files, protocol).ReadBool("POP", "Logging")};
+    };
+    restore(std::nullopt); // All of it is set up here.
+    EXPECT_EQ(runs(), (std::array{true, true, true, true, true}));
+
+    rules.SetRule(0, ruleFor(""));
+    for (const Answer answer : {Answer::No, Answer::Yes}) {
+        ASSERT_TRUE(offices.SetFilterList(*ann, RuleSetKind::Incoming, rules));
+        for (const auto& each : scheduler.events.Events())
+            if (each->GetTitle() == "Event") ASSERT_TRUE(scheduler.events.DeleteEvent(each->StorageId()));
+        for (const fs::path& path : {plugins, checkers, protocol}) fs::remove(path);
+        restore(answer);
+        const bool runsAll = answer == Answer::Yes;
+        EXPECT_EQ(runs(), (std::array{runsAll, runsAll, runsAll, runsAll, runsAll}));
+    }
+}
+
 TEST_F(BackupWindows, AnAutomaticBackupExpandsItsNameAndReportsErrors) {
     TDataContainer options = AutoBackupSettings::Load(services).options;
     options.Set(ActionProperty::File, "%WDIR%\\auto-%UPPER(\"x\").kvk");
@@ -122,6 +212,56 @@ TEST_F(BackupWindows, TheReminderComesAfterAWeekAndSchedulesTheBackup) {
     WindowHand(*FindWindow("AutoBackupQuery")).Click("bOK");
     Feature().Begin();
     EXPECT_FALSE(FindWindow("AutoBackupQuery"));
+}
+
+TEST_F(BackupWindows, EscapeLeavesTheAutomaticBackupAsItIs) {
+    const auto offer = [&] {
+        services.settings.Set<"FirstStartDate">(services.settings.Get<"FirstStartDate">() - 8);
+        Feature().Begin();
+        return FindWindow("AutoBackupQuery");
+    };
+    ASSERT_TRUE(offer());
+    QTest::keyClick(FindWindow("AutoBackupQuery"), Qt::Key_Escape);
+    EXPECT_FALSE(AutoBackupSettings::Load(services).hasEvent);
+    Feature().Begin();
+    EXPECT_FALSE(FindWindow("AutoBackupQuery"));
+
+    AutoBackupSettings settings = AutoBackupSettings::Load(services);
+    settings.enabled = true;
+    ASSERT_TRUE(settings.Store(services));
+    EXPECT_FALSE(offer());
+}
+
+TEST_F(BackupWindows, TheFirstAutomaticBackupIsNotWrittenInTheClearByAccident) {
+    const auto section = CreateAutoBackupSection(services);
+    const std::unique_ptr<QWidget> page(section->Widget());
+    page->show();
+    const WindowHand hand(*page);
+    hand.Click("scbAutoBackUp");
+    WhenOpen([](QWidget& box) { QTest::keyClick(&box, Qt::Key_Return); });
+    EXPECT_FALSE(section->Check());
+    hand.Type("ePsw", "pw");
+    hand.Type("ePswCfm", "pw");
+    EXPECT_TRUE(section->Check());
+    TDataContainer ignored;
+    ASSERT_TRUE(section->Commit(ignored));
+    const TDataContainer options = AutoBackupSettings::Load(services).options;
+    EXPECT_EQ(MakeRequest(services, options)->password, "pw");
+    EXPECT_TRUE(crypto::SecretBox::IsSealed(options.Get(ActionProperty::Password)));
+}
+
+TEST_F(BackupWindows, NoOpenWindowHoldsUpAnAutomaticBackup) {
+    TDataContainer options = AutoBackupSettings::Load(services).options;
+    options.Set(ActionProperty::File, (home / "auto.kvk").string());
+    WhenOpen("BackupCentre", [&](QWidget& centre) {
+        auto run = std::async(std::launch::async, [&] { return Feature().RunAutomaticBackup(options, {}); });
+        EXPECT_TRUE(Soon([&] { return run.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
+        EXPECT_TRUE(run.get());
+        EXPECT_TRUE(centre.isEnabled());
+        WindowHand(centre).Click("bCancel");
+    });
+    Fire("BackupCenter"_id, "BackupBackup"_id);
+    EXPECT_TRUE(fs::exists(home / "auto.kvk"));
 }
 
 TEST_F(BackupWindows, NothingIsExportedBeforeTheUserConfirmsThePartnersAccounts) {

@@ -301,11 +301,9 @@ public:
         setMinimumWidth(620);
     }
 
+    // Changes nothing about the backup. The offer comes again after some days.
     void reject() override {
-        settings_ = AutoBackupSettings::Load(services_);
-        settings_.enabled = false;
-        Store();
-        ShowMessage(this, Lng(NamedText::AutoBackupSwitchedOff));
+        services_.settings.Set<"FirstStartDate">(0);
         OkCancelDialog::reject();
     }
 
@@ -346,14 +344,30 @@ public:
                           settings_);
         EnableWith(schedule_->enabled,
                    {AddButton(row, "sBTAutoBackUp", Lng(NamedText::AutoBackupAdvanced), [this] {
-                       EditBackupOptions(services_, settings_.options, schedule_->enabled->window());
+                       TakePassword();
+                       if (EditBackupOptions(services_, settings_.options, schedule_->enabled->window()))
+                           ShowPassword();
                    })});
         row->addStretch();
+        password_ = Add<PasswordBox>(page, "gPassword");
+        ShowPassword();
+        password_->setVisible(settings_.enabled);
+        QObject::connect(schedule_->enabled, &QAbstractButton::toggled, password_, [this](bool on) {
+            password_->setVisible(on);
+            // The first archive is protected unless the user decides otherwise.
+            if (on && !settings_.hasEvent && !password_->IsOn()) password_->Set(true, "");
+        });
         return page->parentWidget();
+    }
+
+    bool Check() override {
+        return !schedule_->enabled->isChecked() ||
+               password_->Check(Lng(NamedText::AutoBackupPasswordNotConfirmed));
     }
 
     Status Commit(TDataContainer&) override {
         schedule_->Read(settings_);
+        TakePassword();
         const bool isSame = settings_.enabled == shown_.enabled && settings_.days == shown_.days &&
                             settings_.timeOfDay == shown_.timeOfDay &&
                             settings_.options.SameProperties(shown_.options);
@@ -361,8 +375,22 @@ public:
     }
 
 private:
+    void ShowPassword() {
+        password_->Set(settings_.options.Get(WithPassword),
+                       OpenPassword(settings_.options, services_.secrets).ValueOr({}));
+    }
+    void TakePassword() {
+        // Sealing gives another text each time.
+        if (password_->IsOn() == settings_.options.Get(WithPassword) &&
+            password_->Password() == OpenPassword(settings_.options, services_.secrets).ValueOr({}))
+            return;
+        settings_.options.Set(WithPassword, password_->IsOn());
+        settings_.options.Set(Password, services_.secrets.Seal(password_->Password()));
+    }
+
     Services& services_;
     AutoBackupSettings settings_, shown_;
+    PasswordBox* password_ = nullptr;
     std::optional<ScheduleRow> schedule_;
 };
 

@@ -112,14 +112,14 @@ std::vector<Ref<TUser>> TBackupCentre::CheckedAccounts() const {
     return accounts;
 }
 
-JobContext TBackupCentre::MakeContext() const {
+JobContext TBackupCentre::MakeContext() {
     const Interfaces& interfaces = services_.interfaces;
     std::vector<BackupSource> sources = interfaces.Find<BackupSources>()->All();
     std::ranges::move(StandardSources(services_.store, services_.workplace, services_.config, services_.tags,
                                       *interfaces.Find<addrbook::TMailHistory>()),
                       std::back_inserter(sources));
     return {services_.store, *interfaces.Find<addrbook::AddressBooks>(), services_.prompts,
-            std::move(sources)};
+            std::move(sources), [this](const std::string& text) { return AskMasterPassword(this, text); }};
 }
 
 void TBackupCentre::accept() {
@@ -291,6 +291,7 @@ void TBackupCentre::Start(std::unique_ptr<TBckProcessThread> job, TextId title, 
     job_->Start([this, succeeded](JobResult result) {
         updateTimer_.stop();
         job_.reset();
+        if (const auto ended = std::exchange(jobEnded, {})) ended();
         result.problems.insert(result.problems.begin(), earlierProblems_.begin(), earlierProblems_.end());
         earlierProblems_.clear();
         if (result.error || !succeeded) return Finish(result);

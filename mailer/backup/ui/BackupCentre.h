@@ -32,6 +32,8 @@ public:
     void Run(RestoreRequest request, Done done = {});
 
     bool IsRunning() const { return job_ != nullptr; }
+    // Called once after the present job has ended.
+    std::function<void()> jobEnded;
     // Asks whether to cancel the running job, and returns the answer.
     bool AskToCancel();
 
@@ -46,7 +48,7 @@ private:
     void Show(State state);
     std::vector<std::string> OfferedAccounts() const;
     std::vector<Ref<TUser>> CheckedAccounts() const;
-    JobContext MakeContext() const;
+    JobContext MakeContext();
     void Start(std::unique_ptr<TBckProcessThread> job, TextId title, const std::filesystem::path& target,
                std::function<void()> succeeded = {});
     void Finish(const JobResult& result);

@@ -55,9 +55,15 @@ void TBackupCentre::EndSync() {
 }
 
 void TBackupCentre::WatchPartner() {
-    if (state_ == State::Running) return;
+    // It is disabled while an automatic backup runs.
+    if (state_ == State::Running || !isEnabled()) return;
     if (state_ == State::FindingPartner) {
-        if (!session_->FindPartner()) return;
+        if (!session_->FindPartner()) {
+            const std::string& ignored = session_->Ignored();
+            waiting_->setText(Lng(NamedText::SyncWaitingForSignal) +
+                              QString::fromStdString(ignored.empty() ? "" : "\n\n" + ignored));
+            return;
+        }
         const Ref<TUser> current = services_.selection.Account();
         selection_->Fill(OfferedAccounts(),
                          [&](const std::string& key) { return current && key == current->GetKey(); });
@@ -128,8 +134,7 @@ void TBackupCentre::StartSyncStep(ArchiveKind kind) {
                           .kind = kind};
     if (usesFolderPage_) request.folders = folders_->GetFolders();
     if (!isFirst) {
-        const auto lists =
-            Archive::Open(session_->PartnerFile(ArchiveKind::SyncStep1), ArchiveKind::SyncStep1);
+        const auto lists = session_->OpenPartnerArchive(ArchiveKind::SyncStep1);
         if (!lists) return Finish({.error = lists.error()});
         request.base = *lists;
     }
@@ -143,7 +148,7 @@ void TBackupCentre::StartSyncStep(ArchiveKind kind) {
 }
 
 void TBackupCentre::StartSyncImport() {
-    const auto archive = Archive::Open(session_->PartnerFile(ArchiveKind::SyncStep2), ArchiveKind::SyncStep2);
+    const auto archive = session_->OpenPartnerArchive(ArchiveKind::SyncStep2);
     if (!archive) return Finish({.error = archive.error()});
     RestoreRequest request{.archives = {*archive}, .options = options_->Options(), .isSync = true};
     const AccountList& accounts = services_.store.Accounts();

@@ -106,6 +106,7 @@ BackupFeature::BackupFeature(Services& services)
 BackupFeature::~BackupFeature() {
     delete query_;
     delete centre_;
+    delete automatic_;
 }
 
 void BackupFeature::Begin() {
@@ -118,6 +119,9 @@ void BackupFeature::Begin() {
     const std::int32_t first = settings.Get<"FirstStartDate">();
     if (first == 0) return settings.Set<"FirstStartDate">(today);
     if (!settings.Get<"Confirm autobackup">() || today - first < kDaysBeforeReminder) return;
+    if (const AutoBackupSettings present = AutoBackupSettings::Load(services_);
+        present.enabled && present.hasEvent)
+        return;
     // It is not modal, so that it cannot hold up a start that nobody watches.
     query_ = CreateAutoBackupQuery(services_, &services_.window.Widget());
     query_->setModal(false);
@@ -127,11 +131,14 @@ void BackupFeature::Begin() {
 bool BackupFeature::RunSwitch(std::string_view line) { return StartsWithNoCase(line, kRestoreSwitch); }
 
 bool BackupFeature::PrepareExit(bool mayAsk) {
-    return !mayAsk || !centre_ || !centre_->IsRunning() || centre_->AskToCancel();
+    for (const QPointer<TBackupCentre>& centre : {centre_, automatic_})
+        if (mayAsk && centre && centre->IsRunning() && !centre->AskToCancel()) return false;
+    return true;
 }
 
 void BackupFeature::StopThreads() {
     delete centre_;
+    delete automatic_;
     imports_.Stop();
 }
 
@@ -154,10 +161,11 @@ void BackupFeature::OpenCentre(TProperty& value) {
     const Mode mode = id == "BackupRestore"_id       ? Mode::Restore
                       : id == "BackupSynchronize"_id ? Mode::Sync
                                                      : Mode::Backup;
-    if (!centre_ && mode == Mode::Backup && !ConfirmArchiveFormat()) return;
-    if (centre_) {
-        centre_->raise();
-        return centre_->activateWindow();
+    TBackupCentre* const open = automatic_ && automatic_->IsRunning() ? automatic_ : centre_;
+    if (!open && mode == Mode::Backup && !ConfirmArchiveFormat()) return;
+    if (open) {
+        open->raise();
+        return open->activateWindow();
     }
     TBackupCentre centre(services_, mode, &services_.window.Widget());
     centre_ = &centre;
@@ -209,18 +217,25 @@ void BackupFeature::RestoreAtFirstStart() {
 }
 
 Status BackupFeature::StartAutomaticBackup(const TDataContainer& options, std::function<void(Status)> done) {
+    if (centre_ && centre_->IsRunning()) {
+        centre_->jobEnded = [this, options, done] {
+            if (const Status started = StartAutomaticBackup(options, done); !started) done(started);
+        };
+        return {};
+    }
     const TextId failed = NamedText::AutoBackupFailed;
-    auto request = centre_ ? Error(ErrorKind::Busy, GetLng(NamedText::AutoBackupCentreOpen))
-                           : MakeRequest(services_, options);
+    auto request = MakeRequest(services_, options);
     if (!request) return StatusOf({.error = request.error()}, failed, {});
     // The user may be typing in another window.
-    centre_ = new TBackupCentre(services_, Mode::Backup, &services_.window.Widget());
-    centre_->setAttribute(Qt::WA_DeleteOnClose);
-    centre_->setAttribute(Qt::WA_ShowWithoutActivating);
-    centre_->Run(std::move(*request), [done, failed](const JobResult& result) {
+    automatic_ = new TBackupCentre(services_, Mode::Backup, &services_.window.Widget());
+    automatic_->setAttribute(Qt::WA_DeleteOnClose);
+    automatic_->setAttribute(Qt::WA_ShowWithoutActivating);
+    if (centre_) centre_->setEnabled(false);
+    automatic_->Run(std::move(*request), [this, done, failed](const JobResult& result) {
+        if (centre_) centre_->setEnabled(true);
         done(StatusOf(result, failed, NamedText::BackupFinishedWithErrors));
     });
-    centre_->show();
+    automatic_->show();
     return {};
 }
 

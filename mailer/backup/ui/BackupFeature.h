@@ -54,7 +54,8 @@ private:
     CommandRunner<BackupFeature> runner_;
     std::vector<std::shared_ptr<void>> offers_;
     EventWatcher stateWatcher_;
-    QPointer<TBackupCentre> centre_; // There is one at a time, because jobs share the work folder.
+    // Only one of the two has a job at a time, because jobs share the work folder.
+    QPointer<TBackupCentre> centre_, automatic_;
     QPointer<QDialog> query_;
     std::atomic<bool> runsAutomatically_ = false;
     std::list<SyncSession> closingSessions_;

@@ -61,6 +61,16 @@ std::vector<addrbook::BookPtr> OfferedBooks(Services& services) {
     return books;
 }
 
+std::string AskMasterPassword(QWidget* owner, const std::string& text) {
+    OkCancelDialog dialog(owner, "OldMasterPassword", Lng(Text::VeloraMasterPassword));
+    AddText(&dialog.Content(), "lbText", QString::fromStdString(text));
+    auto* field = Add<QLineEdit>(&dialog.Content(), "ePassword");
+    field->setEchoMode(QLineEdit::Password);
+    field->setAccessibleName(dialog.windowTitle());
+    field->setFocus();
+    return dialog.Run() ? field->text().toStdString() : "";
+}
+
 Result<Archive> OpenArchive(const fs::path& path, QWidget* owner) {
     return Archive::Open(path, ArchiveKind::Backup, [&] {
         OkCancelDialog dialog(owner, "ArchivePassword", QString::fromStdString(path.filename().string()));

@@ -117,6 +117,8 @@ private:
 };
 
 // Opens an archive for restoring and asks for its password if it has one.
+// Returns an empty text if the user cancels.
+std::string AskMasterPassword(QWidget* owner, const std::string& text);
 Result<Archive> OpenArchive(const std::filesystem::path& path, QWidget* owner);
 
 }

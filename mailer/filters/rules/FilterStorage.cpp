@@ -275,6 +275,19 @@ Status TFilterStorage::SetFilterList(RuleSetKind kind, const TMsgFilterList& lis
     return Compact();
 }
 
+Status TFilterStorage::ChangeRules(const std::function<bool(TMessageFilter&)>& change) {
+    for (auto& [id, rule] : rules_) {
+        auto copy = std::make_shared<TMessageFilter>(*rule);
+        if (!change(*copy)) continue;
+        WriteRule(*copy, *FindById(id), context_);
+        rule = std::move(copy);
+    }
+    for (Set& set : sets_)
+        if (set.stored) set.list = ReadSet(*set.stored);
+    const Status written = WriteChanged();
+    return written ? Compact() : written;
+}
+
 Status TFilterStorage::SaveCounters() {
     if (rules_.empty()) return {};
     for (const auto& [id, rule] : rules_) WriteCounters(*rule, *FindById(id));

@@ -29,6 +29,9 @@ public:
     // Stores a whole set: new rules are added, changed ones written, and those that no set has any more are
     // deleted. A rule that asks for the hot key of another rule keeps its old key.
     Status SetFilterList(RuleSetKind kind, const TMsgFilterList& list);
+    // Passes a copy of every rule, also of those in no set, to `change`, and stores those for which it
+    // returns true.
+    Status ChangeRules(const std::function<bool(TMessageFilter&)>& change);
     // Writes the rules whose counters have changed.
     Status SaveCounters();
 

@@ -209,6 +209,7 @@ TEST_F(Rules, DeleteOnlyWhatIsSafe) {
         {"MoveMessage folder %OSUBJ", 1, 0},
         {"RunExternal Wait ImportResult CmdLine true folder Kept|Delete", 1, 0},
         {"RunExternal Wait CmdLine <<env /bin/sh -ec 'echo %OSUBJ'>>|Delete", 1, 0},
+        {"RunExternal Wait CmdLine <<perl -e 'exit length q(%OSUBJ)'>>|Delete", 1, 0},
         {"RunExternal Wait CmdLine <<sh -c 'test -s %1' %OSUBJ>>|Delete", 0, 0},
     };
     rules.actions.SetCopyToOutboxProhibited(true);
@@ -314,6 +315,50 @@ TEST(CommandLine, IsSplitBeforeItIsExpanded) {
     const auto expand = [](std::string_view text) { return ReplaceAll(std::string(text), "%S", "-o %1"); };
     EXPECT_EQ(ExpandArgument("%S", "file", expand), " -o %1");
     EXPECT_EQ(ExpandArgument("--in=%1,%S", "file", expand), "--in=file,-o %1");
+}
+
+TEST(CommandLine, TellsScriptsFromData) {
+    for (const char* line : {"sh -c 'echo %S'",
+                             "sh -c -x %S",
+                             "/bin/bash -lc %S",
+                             "env A=b zsh -ec %S",
+                             "python3 -c %S",
+                             "python3.11 -u -c 'print(\"%S\")'",
+                             "perl -ne %S",
+                             "perl -we 'a' -e %S",
+                             "perl -e'system q(%S)'",
+                             "nice -n 5 ruby -e %S",
+                             "sudo -u bob php -r %S",
+                             "node --eval=%S",
+                             "su -c %S",
+                             "su bob -lc %S",
+                             "script -qec %S /dev/null",
+                             "find . -exec sh -c %S",
+                             "awk '{print \"%S\"}'",
+                             "env %S",
+                             "sh %S",
+                             "xterm -T Mail -e less %S",
+                             "x-terminal-emulator -e %S",
+                             "ssh host notify-send %S",
+                             "ssh -o %S host",
+                             "timeout 5 /usr/bin/ssh host %S",
+                             "anything --command %S"}) {
+        const std::vector<std::string> words = SplitCommandLine(line);
+        const auto found =
+            std::ranges::find_if(words, [](const auto& word) { return word.find("%S") < word.npos; });
+        EXPECT_TRUE(IsScript(words, found - words.begin())) << line;
+    }
+    for (const char* line :
+         {"notify-send %S", "notify-send -a Velora -c email.arrived 'New mail' %S",
+          "notify-send --hint=a:%S x", "sh -c 'echo \"$1\"' sh %S", "sh -e /opt/new-mail.sh %S",
+          "python3 -c 'import sys' %S", "perl -lane 'print' %S", "awk -v subject=%S '{print subject}'",
+          "env SUBJECT=%S /opt/new-mail", "nice -n 5 /opt/new-mail %S", "xterm -title %S -e mutt",
+          "find . -name %S"}) {
+        const std::vector<std::string> words = SplitCommandLine(line);
+        const auto found =
+            std::ranges::find_if(words, [](const auto& word) { return word.find("%S") < word.npos; });
+        EXPECT_FALSE(IsScript(words, found - words.begin())) << line;
+    }
 }
 
 TEST_F(Rules, PassMacroResultsToAProgramAsSingleArguments) {

@@ -17,7 +17,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr DataFile kOldRuleFile{"ACCOUNT.SRX", "ACCOUNT.ERX"};
 constexpr std::string_view kKnownFolder = "$Known$";
 
 fs::file_time_type WriteTimeOf(const fs::path& file) {

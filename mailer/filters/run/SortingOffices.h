@@ -37,6 +37,9 @@ struct RuleSnapshot {
 // Main thread only.
 class SortingOffices {
 public:
+    // The rule file of older versions.
+    static constexpr DataFile kOldRuleFile{"ACCOUNT.SRX", "ACCOUNT.ERX"};
+
     explicit SortingOffices(MailStore& store);
 
     MailStore& Store() const { return store_; }

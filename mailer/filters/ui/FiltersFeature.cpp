@@ -2,10 +2,13 @@
 
 #include <QApplication>
 
+#include "core/DataFiles.h"
 #include "filters/run/ConditionLookups.h"
+#include "filters/run/RestoredRules.h"
 #include "filters/run/WaitingJob.h"
 #include "net/ui/MailService.h"
 #include "store/actions/MailActions.h"
+#include "store/config/BackupSources.h"
 #include "templates/TemplateHelp.h"
 
 namespace mailer::filters {
@@ -42,6 +45,15 @@ FiltersFeature::FiltersFeature(Services& services)
     offers_ = {services.interfaces.Provide(offices_), services.interfaces.Provide(runner_),
                services.interfaces.Provide(ruleServices_),
                services.interfaces.Provide(ruleServices_.conditions)};
+    if (auto* sources = services.interfaces.Find<BackupSources>())
+        offers_.push_back(sources->Add(
+            {.guards = {{DataFiles::AccountFilters.plain,
+                         [this](const auto& file) {
+                             return SwitchOffUnknownPrograms(offices_, ruleServices_.scheduler, file);
+                         }},
+                        {SortingOffices::kOldRuleFile.plain, [this](const auto& file) {
+                             return RemoveUnknownOldRules(offices_, ruleServices_.scheduler, file);
+                         }}}}));
 }
 
 FiltersFeature::~FiltersFeature() { offices_.SaveCounters(); }

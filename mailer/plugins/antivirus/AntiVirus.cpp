@@ -1,5 +1,7 @@
 #include "plugins/antivirus/AntiVirus.h"
 
+#include <set>
+
 #include "core/Ascii.h"
 #include "core/IniFile.h"
 #include "core/LocalTime.h"
@@ -18,7 +20,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr DataFile kSettingsFile{"AVConfig.INI", "AVConfig.ENI"};
 constexpr std::string_view kGeneral = "General", kCheckers = "Checkers";
 constexpr std::int64_t kMaxCheckers = 1000;
 
@@ -33,15 +34,20 @@ std::string KeyOf(std::string_view name, std::int64_t number) {
     return std::string(name) + " #" + std::to_string(number);
 }
 
+fs::path PathOfChecker(std::string_view entry, const fs::path& dataFolder) {
+    CutToken(entry, '.'); // the class
+    const fs::path path = PathMacros(dataFolder).Expand(entry);
+    // A bare name that is not in the data folder is left to the system's search.
+    std::error_code ignored;
+    return entry.find_first_of("/\\") == entry.npos && !fs::exists(path, ignored) ? fs::path(entry) : path;
+}
+
 std::shared_ptr<TAVChecker> LoadChecker(std::string_view entry, std::string data,
                                         const fs::path& dataFolder) {
-    const std::string_view className = CutToken(entry, '.');
+    const std::string_view className = entry.substr(0, entry.find('.'));
     if (EqualNoCase(className, TSampleAVChecker::kClassName)) return std::make_shared<TSampleAVChecker>();
     if (!EqualNoCase(className, TAVDLLPlugin::kClassName)) return nullptr;
-    fs::path path = PathMacros(dataFolder).Expand(entry);
-    // A bare name that is not in the data folder is left to the system's search.
-    if (std::error_code ignored; entry.find_first_of("/\\") == entry.npos && !fs::exists(path, ignored))
-        path = entry;
+    const fs::path path = PathOfChecker(entry, dataFolder);
     const auto checker = std::make_shared<TAVDLLPlugin>(path);
     if (const Status loaded = LoadWatched(dataFolder, path, [&] { return checker->Load(); }); !loaded) {
         checker->LeaveOut(loaded.error().text);
@@ -89,6 +95,25 @@ void AntiVirus::LoadAVSettings(bool removeAll) {
         checkers_.swap(checkers);
     }
     gate.Open();
+}
+
+std::vector<std::string> AntiVirus::RemoveUnknown(const fs::path& file) const {
+    const StoreContext& context = help_.store->Context();
+    const TBigIniFile present(context.files, File());
+    std::set<std::string> known;
+    for (const std::string& key : present.Keys(kCheckers))
+        known.emplace(Trim(present.ReadString(kCheckers, key)));
+    std::vector<std::string> removed;
+    TBigIniFile ini(context.files, file);
+    for (const std::string& key : ini.Keys(kCheckers)) {
+        const std::string entry(Trim(ini.ReadString(kCheckers, key)));
+        if (!StartsWithNoCase(entry, std::string(TAVDLLPlugin::kClassName) + ".") || known.contains(entry))
+            continue;
+        removed.push_back(PathOfChecker(entry, context.dataFolder).string());
+        ini.EraseKey(kCheckers, key);
+    }
+    if (std::error_code ignored; !ini.Store()) fs::remove(file, ignored);
+    return removed;
 }
 
 TAVSettings AntiVirus::GetSettings() const {

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "core/AccountEvents.h"
+#include "core/DataFiles.h"
 #include "plugins/antivirus/MessageCheck.h"
 #include "plugins/library/LoadGate.h"
 #include "templates/makers/JoinParts.h"
@@ -28,6 +29,8 @@ struct TAVSettings {
 // The virus checkers with their settings, and every place where the program uses them. Any thread may call.
 class AntiVirus final : public templates::JoinedMessageScanner {
 public:
+    static constexpr DataFile kSettingsFile{"AVConfig.INI", "AVConfig.ENI"};
+
     // Reads the settings, but loads no checker. `help` needs its store and must outlive this object.
     explicit AntiVirus(const templates::TemplateHelp& help);
 
@@ -40,6 +43,10 @@ public:
     Checkers GetCheckers() const;
     // Puts both into effect and writes the file.
     Status SaveAVSettings(TAVSettings settings, Checkers checkers);
+
+    // Removes from the settings file of another installation the checkers that are not listed here, and
+    // returns their paths.
+    std::vector<std::string> RemoveUnknown(const std::filesystem::path& file) const;
 
     // Each of these passes while its setting is off or there is no checker, and fails for what is infected or
     // could not be checked. The error of an infected message is of kind Refused.

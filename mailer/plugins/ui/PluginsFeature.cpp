@@ -2,6 +2,8 @@
 
 #include <QCoreApplication>
 
+#include "core/DataFiles.h"
+#include "core/Texts.h"
 #include "core/startup/StartOptions.h"
 #include "editor/draft/Assembly.h"
 #include "net/ui/MailService.h"
@@ -9,6 +11,8 @@
 #include "plugins/antivirus/TextNames.h"
 #include "plugins/ui/FolderVirusCheck.h"
 #include "plugins/ui/Pages.h"
+#include "plugins/ui/TextNames.h"
+#include "store/config/BackupSources.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/ListWindows.h"
@@ -83,6 +87,18 @@ PluginsFeature::PluginsFeature(Services& services)
     }));
     offers_ = {services.interfaces.Provide(antiVirus_), services.interfaces.Provide(plugins_),
                services.interfaces.Provide(*bridge_.get())};
+    if (auto* sources = services.interfaces.Find<BackupSources>()) {
+        const auto lines = [](std::vector<std::string> paths) {
+            for (std::string& path : paths) path = FormatText(NamedText::RestoredLibrary, path);
+            return paths;
+        };
+        offers_.push_back(sources->Add(
+            {.guards = {{DataFiles::Plugins.plain,
+                         [this, lines](const auto& file) { return lines(plugins_.RemoveUnknown(file)); }},
+                        {AntiVirus::kSettingsFile.plain, [this, lines](const auto& file) {
+                             return lines(antiVirus_.RemoveUnknown(file));
+                         }}}}));
+    }
     runner_.UpdateEnabled();
     InstallHooks();
     AddPages();

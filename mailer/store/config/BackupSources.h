@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <string>
@@ -23,6 +24,16 @@ struct BackupEntry {
 // An import's directory in the data folder. What is left of it is removed at the next start.
 inline constexpr std::string_view kImportWorkFolder = "import.work";
 
+// Keeps settings in a restored file from acting outside the program before the user has agreed, because the
+// archive may come from somebody else.
+struct RestoreGuard {
+    std::string_view entry; // the plain name of the file, in the data folder or in an account's
+    // Gets the content as a data file. It switches off whatever there starts a program, loads a library or
+    // writes to other files, unless the same is set up here already, and returns a line about each for the
+    // user. If that cannot be switched off alone, it deletes the file.
+    std::function<std::vector<std::string>(const std::filesystem::path& file)> switchOff;
+};
+
 // Program-wide data that a feature adds to the "global options" of a backup. Every function is optional and
 // is called on the main thread.
 struct BackupSource {
@@ -35,6 +46,7 @@ struct BackupSource {
     std::function<Status(const BackupEntry&)> restore = {};
     // Called after the files of an account, such as its certificates, have been replaced.
     std::function<void(TUser&)> accountRestored = {};
+    std::vector<RestoreGuard> guards = {};
 };
 
 // Get it from Services::interfaces; it exists before any other feature starts. Main thread only.

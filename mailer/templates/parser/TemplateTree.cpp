@@ -238,4 +238,31 @@ TemplateTree ParseTemplate(std::string_view text, bool isHtml) {
     return {Parser(JoinContinuedLines(WithCrLf(text)), isHtml, 0).Parse(), isHtml};
 }
 
+namespace {
+
+void FindLeaks(const TemplateNodes& nodes, std::vector<std::string>& found) {
+    constexpr std::string_view kNames[] = {"PUT",     "INCLUDE", "ATTACH", "ATTACHFILE", "COOKIE",
+                                           "COOKIES", "COOKIEF", "BCC",    "BCCLIST"};
+    for (const TemplateNode& node : nodes) {
+        if (node.kind != TemplateNode::Kind::Macro) continue;
+        if (std::ranges::count(kNames, node.text) > 0 && !node.parameters.empty()) {
+            std::string macro = "%" + node.text;
+            for (const TemplateParameter& parameter : node.parameters) macro += " " + parameter.raw;
+            found.push_back(std::move(macro));
+        }
+        for (const TemplateParameter& parameter : node.parameters) FindLeaks(parameter.nodes, found);
+    }
+}
+
+}
+
+std::vector<std::string> FindLeakingMacros(std::string_view text) {
+    std::vector<std::string> found;
+    if (text.find('%') != text.npos)
+        for (const bool isHtml : {false, true}) FindLeaks(ParseTemplate(text, isHtml).nodes, found);
+    std::ranges::sort(found);
+    found.erase(std::ranges::unique(found).begin(), found.end());
+    return found;
+}
+
 }

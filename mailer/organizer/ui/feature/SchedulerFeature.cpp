@@ -2,15 +2,18 @@
 
 #include <QWidget>
 #include <algorithm>
+#include <set>
 
 #include "core/Ascii.h"
 #include "core/DataFiles.h"
+#include "core/Texts.h"
 #include "editor/draft/Background.h"
 #include "net/dialup/Dialler.h"
 #include "net/ui/MailService.h"
 #include "organizer/actions/MailboxActions.h"
 #include "organizer/ui/actions/ActionDialogs.h"
 #include "organizer/ui/events/EventReminder.h"
+#include "organizer/ui/feature/TextNames.h"
 #include "settings/network/UserGroups.h"
 #include "store/actions/MailActions.h"
 #include "store/config/BackupSources.h"
@@ -25,6 +28,30 @@
 namespace mailer::organizer {
 
 namespace {
+
+// Disables the events in a file of another installation that start programs or send files, unless an event
+// here does the same.
+std::vector<std::string> DisableUnknownPrograms(TEventList& present, const ActionClasses& classes,
+                                                const Services& services, const std::filesystem::path& file) {
+    std::set<std::string> known;
+    for (const EventPtr& event : present.Events())
+        for (std::string& program : ProgramsOf(*event, classes)) known.insert(std::move(program));
+    std::vector<std::string> lines;
+    TEventList restored(services.files, file, services.clock);
+    Status done = restored.Open();
+    for (const EventPtr& event : restored.Events()) {
+        const std::size_t before = lines.size();
+        for (const std::string& program : ProgramsOf(*event, classes))
+            if (!known.contains(program))
+                lines.push_back(FormatText(NamedText::SchRestoredEvent, event->GetTitle(), program));
+        const auto disable = [](TTimeTemplate& changed) { changed.Set(EventProperty::Disabled, true); };
+        if (lines.size() == before) continue;
+        if (const auto disabled = restored.ChangeEvent(event->StorageId(), disable); !disabled)
+            done = disabled.error();
+    }
+    if (std::error_code ignored; !done) std::filesystem::remove(file, ignored);
+    return lines;
+}
 
 BackupSource MakeBackupSource(TEventList& events, StoredFiles& files) {
     const auto save = [&events, &files]() -> Result<std::vector<BackupEntry>> {
@@ -76,8 +103,13 @@ SchedulerFeature::SchedulerFeature(Services& services)
         interfaces.Provide<Scheduler>(*this), interfaces.Provide(context_),
         interfaces.Provide<filters::SchedulerActionWindows>(reminders_),
         reminders_.Attach(services.window.ListCommands(), services.selection, services.window.Widget())};
-    if (auto* sources = interfaces.Find<BackupSources>())
-        offers_.push_back(sources->Add(MakeBackupSource(events_, services.files)));
+    if (auto* sources = interfaces.Find<BackupSources>()) {
+        BackupSource source = MakeBackupSource(events_, services.files);
+        source.guards = {{DataFiles::Events.plain, [this](const std::filesystem::path& file) {
+                              return DisableUnknownPrograms(events_, classes_, services_, file);
+                          }}};
+        offers_.push_back(sources->Add(std::move(source)));
+    }
 }
 
 SchedulerFeature::~SchedulerFeature() {

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "backup/archive/Archive.h"
+#include "store/config/BackupSources.h"
+#include "store/folders/MailStore.h"
+
+namespace mailer::addrbook {
+class AddressBooks;
+}
+
+// Finds what a restored archive could use to send away files and mail, or to have forged mail trusted.
+namespace mailer::backup {
+
+// The guards for the templates in the files of an account.
+std::vector<RestoreGuard> TemplateGuards(MailStore& store);
+
+// Returns a line about each authority in an archived address book that is not trusted here, and about each
+// switched-on template that reads files.
+Result<std::vector<std::string>> FindUnknownTrust(const Archive& archive, const Node& section,
+                                                  addrbook::AddressBooks& books, const StoreContext& context);
+
+}

@@ -1,0 +1,99 @@
+#include "filters/run/RestoredRules.h"
+
+#include <algorithm>
+#include <set>
+
+#include "core/Texts.h"
+#include "filters/rules/LegacyRule.h"
+#include "filters/run/RuleServices.h"
+#include "filters/run/TextNames.h"
+#include "templates/parser/TemplateTree.h"
+
+namespace mailer::filters {
+
+namespace {
+
+using Lines = std::set<std::string>;
+
+// Collects the command lines of the actions, the files and folders that they write, and the macros that read
+// files.
+void Collect(const TFilterActionList& list, RuleScheduler* scheduler, Lines& found) {
+    for (const TFilterAction& action : list.actions) {
+        std::visit(
+            [&]<class Settings>(const Settings& settings) {
+                if constexpr (requires { settings.templateText; })
+                    for (std::string& macro : templates::FindLeakingMacros(settings.templateText))
+                        found.insert(std::move(macro));
+            },
+            action.settings);
+        if (const auto* nested = std::get_if<NestedActions>(&action.settings); nested && *nested)
+            Collect(**nested, scheduler, found);
+        else if (const auto* program = std::get_if<ProgramSettings>(&action.settings))
+            found.insert(program->commandLine);
+        else if (const auto* exported = std::get_if<ExportSettings>(&action.settings))
+            found.insert(exported->file);
+        else if (const auto* signature = std::get_if<SignatureSettings>(&action.settings))
+            found.insert(signature->file);
+        else if (const auto* extracted = std::get_if<ExtractSettings>(&action.settings))
+            found.insert({extracted->directory, extracted->alternative});
+        else if (const auto* event = std::get_if<EventSettings>(&action.settings); event && scheduler)
+            for (std::string& program : scheduler->GetPrograms(*event)) found.insert(std::move(program));
+    }
+    found.erase("");
+}
+
+// Returns a function that lists what a rule does and no rule here does.
+auto FindUnknown(SortingOffices& offices, RuleScheduler* scheduler) {
+    Lines known;
+    std::vector<Ref<TUser>> users = offices.Store().Accounts().All();
+    users.emplace_back(&offices.Store().Root());
+    for (const Ref<TUser>& user : users)
+        for (const RuleSetKind kind : kRuleSetKinds) {
+            const TMsgFilterList list = offices.GetFilterList(*user, kind);
+            for (const auto& entry : list.GetEntries())
+                if (entry.rule) Collect(*entry.rule, scheduler, known);
+        }
+    return [known = std::move(known), scheduler](const TMessageFilter& rule) {
+        Lines found;
+        Collect(rule, scheduler, found);
+        std::vector<std::string> lines;
+        for (const std::string& each : found)
+            if (!known.contains(each)) lines.push_back(FormatText(NamedText::RestoredRule, rule.name, each));
+        return lines;
+    };
+}
+
+}
+
+std::vector<std::string> SwitchOffUnknownPrograms(SortingOffices& offices, RuleScheduler* scheduler,
+                                                  const std::filesystem::path& file) {
+    const auto findUnknown = FindUnknown(offices, scheduler);
+    std::vector<std::string> all;
+    TFilterStorage storage(offices.Store().Context().files, file, offices.TextContext());
+    Status done = storage.Open();
+    if (done)
+        done = storage.ChangeRules([&](TMessageFilter& rule) {
+            const std::vector<std::string> lines = findUnknown(rule);
+            all.insert(all.end(), lines.begin(), lines.end());
+            rule.isActive &= lines.empty();
+            return !lines.empty();
+        });
+    if (std::error_code ignored; !done) std::filesystem::remove(file, ignored);
+    return all;
+}
+
+std::vector<std::string> RemoveUnknownOldRules(SortingOffices& offices, RuleScheduler* scheduler,
+                                               const std::filesystem::path& file) {
+    const auto findUnknown = FindUnknown(offices, scheduler);
+    std::vector<std::string> all;
+    const LegacyRuleFile old = ReadLegacyRules(offices.Store().Context().files.Read(file).ValueOr({}));
+    for (std::size_t list = 0; list < old.lists.size(); ++list)
+        for (const TMsgFilter& rule : old.lists[list]) {
+            const std::vector<std::string> lines = findUnknown(ConvertLegacyRule(rule, list, {}));
+            all.insert(all.end(), lines.begin(), lines.end());
+        }
+    if (std::error_code ignored; !all.empty()) std::filesystem::remove(file, ignored);
+    return all;
+}
+
+}
