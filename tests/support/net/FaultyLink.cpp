@@ -56,6 +56,23 @@ void FaultyLink::CutWhenClientSends(std::string text) {
     clientTrigger_ = std::move(text);
 }
 
+void FaultyLink::HoldWhenServerSends(std::string text) {
+    const std::lock_guard lock(mutex_);
+    holdTrigger_ = std::move(text);
+}
+
+void FaultyLink::Release() {
+    const std::lock_guard lock(mutex_);
+    holdTrigger_.clear();
+    isHolding_ = false;
+    released_.notify_all();
+}
+
+bool FaultyLink::IsHolding() const {
+    const std::lock_guard lock(mutex_);
+    return isHolding_;
+}
+
 void FaultyLink::Garble(std::string word) {
     const std::lock_guard lock(mutex_);
     garbled_ = std::move(word);
@@ -87,7 +104,7 @@ void FaultyLink::Relay(std::stop_token stop) {
         for (const int end : pair.ends) ::close(end);
     };
     // Returns false if the connection is over.
-    const auto carry = [this](const Pair& pair, bool fromServer) {
+    const auto carry = [this, &stop](const Pair& pair, bool fromServer) {
         std::string bytes(65536, '\0');
         const ssize_t got = ::read(pair.ends[fromServer], bytes.data(), bytes.size());
         if (got <= 0) return false;
@@ -100,6 +117,11 @@ void FaultyLink::Relay(std::stop_token stop) {
             ++cuts_;
             return false;
         }
+        if (fromServer && !holdTrigger_.empty() && bytes.find(holdTrigger_) != bytes.npos) {
+            holdTrigger_.clear();
+            isHolding_ = true;
+        }
+        released_.wait(lock, stop, [this] { return !isHolding_; });
         if (!fromServer) sent_ += bytes;
         for (std::size_t at = 0; !garbled_.empty() && (at = bytes.find(garbled_, at)) != bytes.npos;)
             bytes[at] = 'X';

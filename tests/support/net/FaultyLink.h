@@ -1,5 +1,6 @@
 #pragma once
 
+#include <condition_variable>
 #include <cstdint>
 #include <mutex>
 #include <string>
@@ -19,6 +20,10 @@ public:
     void CutWhenServerSends(std::string text);
     // The same when the client sends the text.
     void CutWhenClientSends(std::string text);
+    // Once the server sends this text, nothing is relayed until Release.
+    void HoldWhenServerSends(std::string text);
+    void Release();
+    bool IsHolding() const;
     // From now on, the first letter of this word is spoilt in both directions. A server refuses such a
     // command.
     void Garble(std::string word);
@@ -37,7 +42,9 @@ private:
     std::uint16_t port_ = 0;
     int listener_ = -1;
     mutable std::mutex mutex_; // Guards everything below but the thread.
-    std::string serverTrigger_, clientTrigger_, garbled_, sent_, last_;
+    std::string serverTrigger_, clientTrigger_, holdTrigger_, garbled_, sent_, last_;
+    bool isHolding_ = false;
+    std::condition_variable_any released_;
     int cuts_ = 0, freezes_ = 0;
     std::jthread thread_;
 };
