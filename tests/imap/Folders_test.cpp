@@ -112,5 +112,44 @@ TEST_P(Imap, APathForARuleIsCreatedOnTheServer) {
     EXPECT_THAT(Other("print(imap.list())"), Not(HasSubstr("Local")));
 }
 
+TEST_P(Imap, AFolderWithSubfoldersThatIsDeletedLeavesNoGhosts) {
+    const std::string separator = server->Separator();
+    std::vector<TMailFolder*> folders;
+    for (const std::string name : {"One", "Two"}) {
+        folders.push_back(&Mailbox(name));
+        TMailFolder& below = Mailbox(name + separator + "Below");
+        Other("add('" + name + "', 'a'); add('" + name + separator + "Below', 'b')");
+        ASSERT_EQ(Synced(*folders.back()), "a:");
+        ASSERT_EQ(Synced(below), "b:");
+    }
+    GoOffline();
+    for (TMailFolder* folder : folders) Set(*folder, "a", {.setFlags = MessageFlag::Flagged});
+    const auto isEmpty = [&](const TMailFolder& folder) {
+        return Eventually([&] {
+            return Local(folder).empty() && folder.GetCounts() == FolderCounts() &&
+                   !engine->service->Locate(*folder.Handle()).mirror->FirstPending();
+        });
+    };
+    const Status deleted = engine->Run(MakeDeleteFolderTask("", "One"));
+    ASSERT_TRUE(deleted) << deleted.error().text << deleted.error().detail;
+    EXPECT_TRUE(isEmpty(*folders[0]));
+    Other("ok(imap.delete('Two'))");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    EXPECT_TRUE(isEmpty(*folders[1])) << Other("print(imap.list())");
+    EXPECT_EQ(Synced(*folders[0]->Subfolders().front()), "b:");
+}
+
+TEST_P(Imap, AMailboxThatIsMadeAgainIsFoundByTheNextCheck) {
+    TMailFolder& box = Mailbox("Box");
+    Other("add('Box', 'a')");
+    ASSERT_EQ(Synced(box), "a:");
+    Other("ok(imap.delete('Box'))");
+    EXPECT_THAT(Synced(box), HasSubstr("not on the server"));
+    Other("create('Box'); add('Box', 'b')");
+    ASSERT_TRUE(engine->checkers.CheckMail(Account(), true));
+    EXPECT_TRUE(Eventually([&] { return Local(box) == "b:"; })) << Local(box);
+    EXPECT_TRUE(Eventually([&] { return GetPresence(box) == imap::Mailbox::Presence::Selectable; }));
+}
+
 }
 }

@@ -34,7 +34,8 @@ protected:
         queue.emplace();
         context.emplace(test.context.dataFolder, test.files, test.secrets, test.clock, *queue);
         const auto ruleFlags = [this](const FolderHandle& folder, std::stop_token) {
-            return folder.DisplayName().ends_with("Inbox") ? incomingRuleFlags : std::nullopt;
+            return rulesApplyEverywhere || folder.DisplayName().ends_with("Inbox") ? incomingRuleFlags
+                                                                                   : std::nullopt;
         };
         engine.emplace(
             *context, server->AuthorityFile(), ruleFlags,
@@ -114,6 +115,7 @@ protected:
     std::optional<ImapServer> server;
     std::optional<net::testing::FaultyLink> link;
     std::optional<unsigned> incomingRuleFlags;
+    bool rulesApplyEverywhere = false;
     std::optional<platform::RequestQueue> queue;
     std::optional<StoreContext> context;
     std::optional<ImapEngine> engine;

@@ -133,6 +133,16 @@ TEST_P(ImapMaildir, AMessageThatTheServerCannotReadHoldsUpNoOther) {
     EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "a:D b: c: d:D"; })) << Local(Inbox());
 }
 
+TEST_P(ImapMaildir, MessagesThatTheServerLeavesOutAreReported) {
+    Other("add('INBOX', 'a', 'b', 'c')");
+    link->Garble("FETCH (UID 2 ");
+    EXPECT_EQ(Synced(Inbox()), "a: c:");
+    EXPECT_THAT(TakeNotices(), ::testing::ElementsAre(HasSubstr("1 message")));
+    link->Garble("no such word");
+    engine->service->RequestFolderContents(*Inbox().Handle(), true);
+    EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "a: b: c:"; })) << Local(Inbox());
+}
+
 TEST_P(ImapMaildir, ATypedPasswordIsTriedOnANewConnectionIfTheServerHasHungUp) {
     const std::string greeting = "S: * OK [CAPABILITY IMAP4rev1]\nC: 00001 LOGIN ";
     net::testing::ScriptedServer hasty(
@@ -192,9 +202,14 @@ TEST_P(Imap, RepliedRulesRunOnceTheServerHasTheFlag) {
     std::atomic<std::size_t> filtered = 0;
     engine->actions.SetRepliedHandler([&](const auto&, const auto& numbers) { filtered += numbers.size(); });
     GoOffline();
-    ASSERT_TRUE(Set(Inbox(), "a", {.setFlags = MessageFlag::Replied}).AllDone());
+    ASSERT_TRUE(Set(Inbox(), "b", {.setFlags = MessageFlag::Replied}).AllDone()); // By hand.
+    const auto reply = engine->actions.CreateStoreAction(engine->Tree().Trash()->Handle());
+    reply->messages.push_back(NewMessage::FromBytes("Subject: Re: a\r\n\r\n"));
+    reply->origin = {Inbox().Handle(), Find(Inbox(), "a").front(), MessageFlag::Replied};
+    ASSERT_TRUE(engine->Run(reply).AllDone());
+    ASSERT_TRUE(Eventually([&] { return Local(Inbox()) == "a:A b:A"; }));
     EXPECT_EQ(filtered, 0u);
-    EXPECT_EQ(Synced(Inbox()), "a:A b:");
+    EXPECT_EQ(Synced(Inbox()), "a:A b:A");
     EXPECT_TRUE(Eventually([&] { return filtered == 1; }));
     engine.reset();
 }

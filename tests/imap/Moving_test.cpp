@@ -303,5 +303,78 @@ TEST_P(Imap, MaintenanceWorksOnWhatTheServerHas) {
     EXPECT_EQ(after(FolderJob::kEmptyCompress), "");
 }
 
+TEST_P(Imap, DecryptedMailIsUploadedOnlyIfTheUserAllowsIt) {
+    TMailFolder& box = Mailbox("Box");
+    TMailFolder& local = *engine->Tree().Trash();
+    const std::string mail = "X-Jox-Decrypted: S/MIME\r\n" + Text("a");
+    ASSERT_TRUE(local.Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(mail)));
+    const auto store = engine->actions.CreateStoreAction(box.Handle()); // As a rule does.
+    store->messages.push_back(NewMessage::FromBytes(mail));
+    EXPECT_THAT(engine->Run(store).FirstProblem(), HasSubstr("readable"));
+    EXPECT_EQ(Move(local, box).failed.size(), 1u);
+    EXPECT_EQ(OnServer("Box"), "");
+    EXPECT_EQ(Local(local), "a:");
+
+    const auto move = engine->actions.CreateMsgCopyAction(local, box, Find(local), {.move = true});
+    std::string asked;
+    move->askUser = [&](const std::string& question) { return asked = question, true; };
+    EXPECT_TRUE(engine->Run(move).AllDone());
+    EXPECT_THAT(asked, HasSubstr("Box"));
+    EXPECT_EQ(OnServer("Box"), "a:");
+}
+
+TEST_P(Imap, APriorityOutlivesTheFirstFetchAndAnUpload) {
+    TMailFolder& box = Mailbox("Box");
+    const auto priorityIn = [&](const TMailFolder& folder) {
+        return folder.Handle()->OpenBase()->GetRecord(Find(folder, "a").back())->priority;
+    };
+    Other("add('INBOX', 'a')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    ASSERT_TRUE(Set(Inbox(), "a", {.priority = 2}).AllDone());
+    ASSERT_TRUE(engine->OnWorker([&] { return Inbox().Handle()->FetchBodies(Find(Inbox())); }));
+    EXPECT_EQ(priorityIn(Inbox()), 2);
+    TMailFolder& local = *engine->Tree().Trash();
+    ASSERT_TRUE(Move(Inbox(), local).AllDone());
+    ASSERT_TRUE(Move(local, box).AllDone());
+    EXPECT_EQ(priorityIn(box), 2);
+}
+
+TEST_P(Imap, TheNextStartFinishesAKilledReplacement) {
+    Other("add('INBOX', 'a', 'b')");
+    ASSERT_EQ(Synced(Inbox()), "a: b:");
+    const TImapFolderWatcher::State state = engine->service->Locate(*Inbox().Handle()).mirror->GetState();
+    const std::filesystem::path base = Inbox().Handle()->BaseFile();
+    for (const char* subject : {"a", "b"})
+        engine->actions.Moves()
+            ->Begin({base, base, Find(Inbox(), subject), state.uidNext, state.uidValidity})
+            .Keep();
+    engine.reset();
+    Other("ok(imap.append('INBOX', None, None, text('a', 'Without the attachment')))");
+    Start();
+    engine->actions.SettleInterruptedMoves();
+    EXPECT_TRUE(Eventually([&] { return OnServer("INBOX") == "a: a:D b:"; })) << OnServer("INBOX");
+}
+
+TEST_P(Imap, AVanishedServerIsNamedWithWhatWaitsForIt) {
+    Mailbox("Box");
+    Other("add('INBOX', 'a', 'b')");
+    ASSERT_EQ(Synced(Inbox()), "a: b:");
+    TMailFolder& box = *FindImapFolder(engine->Tree(), "Box");
+    const auto move = engine->actions.CreateMsgCopyAction(Inbox(), box, Find(Inbox()), {.move = true});
+    link.reset();
+    std::optional<std::string> problem;
+    engine->actions.Run(move, [&](const ActionResult& result) { problem = result.FirstProblem(); });
+    EXPECT_TRUE(Eventually([&] {
+        const auto jobs = engine->centre.Jobs();
+        return std::ranges::any_of(jobs, [](const auto& job) {
+            const std::string error = job->GetStatus().error;
+            return error.find("Waiting for the server") != error.npos && error.find("Inbox") != error.npos;
+        });
+    }));
+    ASSERT_TRUE(Eventually([&] { return problem.has_value(); }));
+    EXPECT_THAT(*problem, ::testing::AllOf(HasSubstr("2 message"), HasSubstr("Inbox"), HasSubstr("Box")));
+    EXPECT_EQ(Local(Inbox()), "a: b:");
+}
+
 }
 }

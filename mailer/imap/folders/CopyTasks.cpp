@@ -7,6 +7,7 @@
 #include "imap/folders/TextNames.h"
 #include "imap/folders/UploadForm.h"
 #include "imap/protocol/Flags.h"
+#include "message/content/Secrecy.h"
 #include "message/rfc822/Message.h"
 
 namespace mailer::imap {
@@ -215,12 +216,14 @@ void Copying::OnEnded(const Status& outcome) {
 }
 
 TImapStoreTask::TImapStoreTask(Traits traits, ImapAccount& account, Mirror target,
-                               std::vector<NewMessage> messages)
+                               std::vector<NewMessage> messages,
+                               const std::function<bool(const std::string& question)>& askUser)
     : TImapCmdTask(traits, {target}),
       account_(account),
       target_(account, std::move(target)),
       messages_(std::move(messages)),
       transfers_(messages_.size()) {
+    std::optional<bool> mayUploadDecrypted;
     for (std::size_t i = 0; i < messages_.size(); ++i) {
         NewMessage& message = messages_[i];
         if (message.received == TimeOf(0)) message.received = account.Context().transfer.clock.NowSeconds();
@@ -228,7 +231,13 @@ TImapStoreTask::TImapStoreTask(Traits traits, ImapAccount& account, Mirror targe
         const auto raw =
             isEmpty ? Error(GetLng(NamedText::ImapEmptyMessage)) : WithNetworkLineEnds(message.raw);
         const auto parsed = raw ? ParseRFCMessage(message.raw = *raw) : raw.error();
-        if (parsed)
+        const bool isDecrypted = parsed && !parsed->Headers().Raw(kDecryptedField).empty();
+        if (isDecrypted && !mayUploadDecrypted)
+            mayUploadDecrypted = askUser && askUser(FormatText(NamedText::ImapAskDecrypted,
+                                                               target_.GetMirror()->DisplayName()));
+        if (isDecrypted && !*mayUploadDecrypted)
+            Fail(transfers_[i], GetLng(NamedText::ImapDecryptedRefused));
+        else if (parsed)
             transfers_[i] = {parsed->Headers().MessageId(), message.raw->Size().ValueOr(0), message.received};
         else
             Fail(transfers_[i], parsed.error().text);
@@ -297,6 +306,11 @@ Status TImapStoreTask::FileUploads() {
 
 Status TImapStoreTask::Run(TImapThread& connection) {
     SetProgressState(State::Appending);
+    // A listing may find the copies first.
+    std::vector<KnownMessages::Key> keys;
+    for (const Transfer& each : transfers_)
+        keys.push_back(KnownMessages::KeyOf(each.messageId, each.size, each.received));
+    account_.Known().Add(std::move(keys));
     Status done = SettleUnconfirmed(connection, target_, transfers_);
     const std::uint64_t limit = connection.GetClient().Has("MULTIAPPEND") ? kMultiAppendBytes : 0;
     for (std::size_t next = 0; done && !onlyFinds_ && next < transfers_.size();) {

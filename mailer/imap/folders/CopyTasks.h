@@ -75,7 +75,10 @@ private:
 // Uploads messages with APPEND and files the same bytes in the local copy.
 class TImapStoreTask final : public TImapCmdTask {
 public:
-    TImapStoreTask(Traits traits, ImapAccount& account, Mirror target, std::vector<NewMessage> messages);
+    // `askUser` allows or refuses to upload decrypted mail, which everybody who can read the server's files
+    // could then read. If it is empty, such messages fail.
+    TImapStoreTask(Traits traits, ImapAccount& account, Mirror target, std::vector<NewMessage> messages,
+                   const std::function<bool(const std::string& question)>& askUser);
 
     Status Run(TImapThread& connection) override;
     // Makes the task upload nothing, but confirm the copies that an earlier run has uploaded since `before`.

@@ -7,8 +7,34 @@
 #include "imap/folders/IncomingRules.h"
 #include "imap/folders/ListingTasks.h"
 #include "imap/folders/TextNames.h"
+#include "store/accounts/AccountFiles.h"
 
 namespace mailer::imap {
+
+namespace {
+
+std::vector<KnownMessages::Key> ReadFiltered(const std::vector<Mirror>& mirrors) {
+    std::vector<KnownMessages::Key> keys;
+    const auto read = [&](const MessageRow& row) {
+        if (!row.Record().Is(MessageFlag::AwaitsRules)) keys.push_back(KeyOf(row));
+        return true;
+    };
+    for (const Mirror& mirror : mirrors)
+        if (auto walked = mirror->Folder()->OpenBase()->ForEach(RowSelection::All(), read); !walked)
+            LogError("IMAP", "known messages: " + walked.error().text);
+    return keys;
+}
+
+}
+
+ImapAccount::ImapAccount(const ImapContext& context, Ref<TUser> user,
+                         std::function<void(const FolderTreeTask&)> onListing)
+    : context_(context),
+      user_(std::move(user)),
+      onListing_(std::move(onListing)),
+      known_(
+          context.transfer.files, [user = user_] { return user->GetFile(kKnownServerMessages); },
+          [this] { return ReadFiltered(Mirrors()); }) {}
 
 Mirror ImapAccount::FindMirror(std::uint32_t folder) const {
     const std::lock_guard lock(mutex_);
@@ -83,14 +109,15 @@ void ImapAccount::SendChanges(const Mirror& mirror) {
 void ImapAccount::CheckFolders(bool isBackground) {
     using Reason = TImapFoldersCounterStatusTask::Reason;
     for (const Mirror& mirror : Mirrors())
-        if (mirror->GetState().presence == Mailbox::Presence::Selectable)
+        if (mirror->GetState().presence != Mailbox::Presence::NotSelectable)
             Add(std::make_shared<TImapFoldersCounterStatusTask>(
                 *this, mirror, isBackground ? Reason::Background : Reason::Asked));
 }
 
 void ImapAccount::OnLoggedIn() {
     for (const Mirror& mirror : Mirrors())
-        if (mirror->FirstPending()) Add(std::make_shared<TImapSetFlagsTask>(*this, mirror));
+        if (mirror->GetState().presence == Mailbox::Presence::Selectable && mirror->FirstPending())
+            Add(std::make_shared<TImapSetFlagsTask>(*this, mirror));
     if (user_->Get(AccountProperty::ImapUpdateSubscription) && !hasListedFolders_) {
         const auto task = MakeUpdateSubscriptionTask();
         task->onDone = [this, &listed = *task](const Status& outcome) {

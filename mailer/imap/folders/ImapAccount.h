@@ -33,8 +33,7 @@ public:
 
     // `onListing` gets the folder list that the first session of a run reads.
     ImapAccount(const ImapContext& context, Ref<TUser> user,
-                std::function<void(const FolderTreeTask&)> onListing)
-        : context_(context), user_(std::move(user)), onListing_(std::move(onListing)) {}
+                std::function<void(const FolderTreeTask&)> onListing);
 
     const ImapContext& Context() const { return context_; }
     TUser& User() const { return *user_; }
@@ -42,6 +41,7 @@ public:
     Mirror FindMirror(std::uint32_t folder) const;
     std::vector<Mirror> Mirrors() const;
     void SetMirrors(std::map<std::uint32_t, Mirror> mirrors, Mirror inbox);
+    KnownMessages& Known() { return known_; }
 
     // Null if there is no session, or if it is ending.
     std::shared_ptr<Session> GetSession() const;
@@ -55,7 +55,7 @@ public:
     Status Run(const Task& task, std::optional<Trigger> trigger, const std::function<bool()>& mustStop = {});
     // Sends the folder's pending changes now if the account may connect, otherwise with its next session.
     void SendChanges(const Mirror& mirror);
-    // Updates the counters of all folders and lists those that have changed.
+    // Updates the counters of all folders and lists those that have changed. Looks for missing ones too.
     void CheckFolders(bool isBackground);
 
     // Runs work that waits for actions or tasks, such as rules.
@@ -87,6 +87,7 @@ private:
     const std::function<void(const FolderTreeTask&)> onListing_;
     std::stop_source stop_;
     std::atomic<bool> hasListedFolders_ = false;
+    KnownMessages known_;
 
     mutable std::mutex mutex_; // Guards everything below but the threads.
     std::map<std::uint32_t, Mirror> mirrors_;

@@ -145,6 +145,7 @@ void ImapService::StoreState(const TImapFolderWatcher& mirror) {
     SetIfChanged(*folder, ImapProperty::UidNext, state.uidNext);
     SetIfChanged(*folder, ImapProperty::LastFilteredUid, state.lastFiltered);
     SetIfChanged(*folder, ImapProperty::LastFilteredValidity, state.uidValidity);
+    SetIfChanged(*folder, ImapProperty::FilteredUntil, state.filteredUntil);
     if (isUrgent)
         if (auto saved = folder->Save(); !saved) TellUser(saved.error().text);
 }
@@ -152,10 +153,11 @@ void ImapService::StoreState(const TImapFolderWatcher& mirror) {
 Mirror ImapService::MakeMirror(const TMailFolder& folder) {
     using namespace ImapProperty;
     const bool isFilteredValid = folder.Get(LastFilteredValidity) == folder.Get(UidValidity);
-    const TImapFolderWatcher::State state{
-        GetPresence(folder), static_cast<std::uint32_t>(folder.Get(UidValidity)),
-        static_cast<Uid>(folder.Get(UidNext)),
-        isFilteredValid ? static_cast<Uid>(folder.Get(LastFilteredUid)) : 0};
+    const TImapFolderWatcher::State state{GetPresence(folder),
+                                          static_cast<std::uint32_t>(folder.Get(UidValidity)),
+                                          static_cast<Uid>(folder.Get(UidNext)),
+                                          isFilteredValid ? static_cast<Uid>(folder.Get(LastFilteredUid)) : 0,
+                                          static_cast<std::uint32_t>(folder.Get(FilteredUntil))};
     FolderHandle* handle = folder.Handle().get();
     handle->SetBodyFetcher([self = std::weak_ptr(self_), handle](std::span<const MessageNumber> numbers) {
         const auto service = self.lock();
@@ -261,9 +263,20 @@ Status ImapService::Apply(const TUser& user, const FolderTreeTask& task) {
     const auto account = FindAccount(user);
     if (!account || user.GetRemovalToken().stop_requested()) return {};
     const Status applied = ApplyFolderTreeTask(store_.Folders(user), task);
-    for (const Mirror& mirror : account->Mirrors())
-        if (const TMailFolder* folder = store_.FindFolderByNumber(mirror->Folder()->FolderNumber()))
-            mirror->OnPresence(GetPresence(*folder));
+    using Counting = TImapFoldersCounterStatusTask;
+    for (const Mirror& mirror : account->Mirrors()) {
+        const TMailFolder* folder = store_.FindFolderByNumber(mirror->Folder()->FolderNumber());
+        if (!folder) continue;
+        mirror->SetPresence(GetPresence(*folder));
+        if (GetPresence(*folder) != Mailbox::Presence::NotSelectable || mirror->UidValidity() == 0) continue;
+        // A folder that has others below it keeps its name on the server when it is deleted.
+        if (IsSameMailbox(mirror->RawName(), task.deleted))
+            account->StartThread([mirror](std::stop_token) {
+                if (const Status given = mirror->GiveUp(); !given) LogError("IMAP", given.error().text);
+            });
+        else
+            account->Add(std::make_shared<Counting>(*account, mirror, Counting::Reason::Background));
+    }
     UpdateAccount(Ref(&account->User()));
     if (applied && task.listing && context_.offerServerFolders)
         if (auto offers = TakeServerFolderOffers(store_.Folders(user), *task.listing); !offers.empty())
@@ -300,45 +313,59 @@ void ImapService::DeleteFolder(TMailFolder& folder, std::function<void(const Sta
     Run(folder.Account(), MakeDeleteFolderTask({}, folder.Get(FolderProperty::ImapName)), std::move(done));
 }
 
-void ImapService::CreatePath(const TUser& current, std::string_view path,
-                             std::function<void(const Status&)> done) {
-    Ref<const TUser> account(&current);
-    path = Trim(path);
-    if (path.starts_with("\\\\")) {
-        path.remove_prefix(2);
-        account = store_.Accounts().FindUser(std::string(Trim(CutToken(path, '\\'))));
+ImapService::MissingPath ImapService::FindMissingPath(const TUser& current, const std::string& path) const {
+    MissingPath missing{Ref(&current), {}, path};
+    std::string_view rest = Trim(path);
+    if (rest.starts_with("\\\\")) {
+        rest.remove_prefix(2);
+        missing.account = store_.Accounts().FindUser(std::string(Trim(CutToken(rest, '\\'))));
     }
-    std::vector<std::string> levels;
-    for (const std::string_view level : Split(path, '\\'))
-        if (!Trim(level).empty()) levels.emplace_back(Trim(level));
-    if (!account || !FindAccount(*account)) return done({});
-
-    // The folders that exist may have other names on the server, as the Inbox has.
-    const FolderTree& tree = store_.Folders(*account);
+    if (!missing.account || !FindAccount(*missing.account)) return missing;
+    const FolderTree& tree = store_.Folders(*missing.account);
     const TMailFolder* parent = &tree.Root();
-    while (!levels.empty()) {
-        const TMailFolder* next = tree.FindByPath(parent->GetRelativePath() + "\\" + levels.front());
-        if (!next) break;
-        parent = next;
-        levels.erase(levels.begin());
+    const std::string delimiter = tree.Inbox() ? tree.Inbox()->Get(ImapProperty::Delimiter) : "";
+    for (const std::string_view part : Split(rest, '\\')) {
+        std::string level(Trim(part));
+        if (level.empty()) continue;
+        const auto find = [&] { return tree.FindByPath(parent->GetRelativePath() + "\\" + level); };
+        // The folders that exist may have other names on the server, as the Inbox has.
+        const TMailFolder* next = missing.levels.empty() ? find() : nullptr;
+        if (!next && !delimiter.empty()) {
+            level = ReplaceAll(level, delimiter, "_");
+            if (missing.levels.empty()) next = find();
+        }
+        if (next)
+            parent = next;
+        else
+            missing.levels.push_back(std::move(level));
     }
-    if (levels.empty() || !(parent->IsRoot() || parent->IsImap())) return done({});
+    if (!parent->IsRoot() && !parent->IsImap()) missing.levels.clear();
+    if (missing.levels.empty()) {
+        if (parent->IsImap()) missing.path = parent->GetPath();
+        return missing;
+    }
+    missing.path =
+        "\\\\" + missing.account->GetName() + parent->GetRelativePath() + "\\" + Join(missing.levels, "\\");
     if (!parent->IsRoot())
-        levels.insert(levels.begin(), ImapUTF7Decode(parent->Get(FolderProperty::ImapName)));
-    Run(*account, MakeCreateFolderBranchTask(std::move(levels)), std::move(done));
+        missing.levels.insert(missing.levels.begin(), ImapUTF7Decode(parent->Get(FolderProperty::ImapName)));
+    return missing;
 }
 
-Status ImapService::EnsureFolderForPath(const TUser& current, const std::string& path, std::stop_token stop) {
-    if (std::this_thread::get_id() == mainThread_) return {};
+Result<std::string> ImapService::EnsureFolderForPath(const TUser& current, const std::string& path,
+                                                     std::stop_token stop) {
+    if (std::this_thread::get_id() == mainThread_) return path;
     const auto answers = std::make_shared<platform::RequestQueue>();
-    const auto outcome = std::make_shared<Status>(net::AbortError());
+    const auto outcome = std::make_shared<Result<std::string>>(net::AbortError());
     Post([this, account = Ref(&current), path, answers, outcome] {
-        CreatePath(*account, path, [=](const Status& created) {
+        const MissingPath missing = FindMissingPath(*account, path);
+        const auto finish = [=](const Status& created) {
             answers->Post([=] {
-                *outcome = created;
+                *outcome = created ? Result<std::string>(missing.path) : created.error();
                 answers->Close();
             });
-        });
+        };
+        if (missing.levels.empty()) return finish({});
+        Run(*missing.account, MakeCreateFolderBranchTask(missing.levels), finish);
     });
     const std::stop_callback onStop(stop_.get_token(), [&] { answers->Close(); });
     answers->Serve(stop);

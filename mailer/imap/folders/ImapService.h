@@ -51,10 +51,20 @@ public:
     // Deletes the folder and those below it, on the server and then here. `done` may be called before this
     // returns.
     void DeleteFolder(TMailFolder& folder, std::function<void(const Status&)> done);
-    // Creates the missing folders of a path on the server, and waits until they are in the tree. The path may
-    // begin with the name of another account. Does nothing for paths of local folders, and on the main
-    // thread.
-    Status EnsureFolderForPath(const TUser& account, const std::string& path, std::stop_token stop);
+    // What a folder path needs on a server.
+    struct MissingPath {
+        Ref<const TUser> account;
+        std::vector<std::string> levels; // For MakeCreateFolderBranchTask. Empty if nothing is missing.
+        // The path under which the folder can be found afterwards. A server's delimiter cannot be part of a
+        // name.
+        std::string path;
+    };
+    // The path may begin with the name of another account. Nothing is missing of the path of a local folder.
+    MissingPath FindMissingPath(const TUser& account, const std::string& path) const;
+    // Creates what is missing, waits until it is in the tree, and returns the path under which the folder can
+    // be found. Not for the main thread, where it returns the path as it is.
+    Result<std::string> EnsureFolderForPath(const TUser& account, const std::string& path,
+                                            std::stop_token stop);
 
     // For ContentHelp: lets a viewer fetch the text of a message first and its attachments when they are
     // opened.
@@ -66,7 +76,6 @@ private:
     void UpdateAccount(const Ref<TUser>& user);
     void StopAccount(ImapAccount& account);
     std::vector<std::shared_ptr<ImapAccount::Session>> SessionsOf(const TUser& account) const;
-    void CreatePath(const TUser& account, std::string_view path, std::function<void(const Status&)> done);
     Mirror MakeMirror(const TMailFolder& folder);
     void StoreState(const TImapFolderWatcher& mirror);
     Status Apply(const TUser& account, const FolderTreeTask& task);

@@ -14,6 +14,12 @@ constexpr std::size_t kBatch = 200;
 
 Status FilterBatch(ImapAccount& account, const Mirror& mirror, std::vector<MessageNumber> numbers,
                    MessageNumber firstNew, std::optional<Content> needed, std::stop_token stop) {
+    // The size that the server reported, which its other copies have too, is known only until the text is.
+    std::map<MessageNumber, KnownMessages::Key> keys;
+    for (const MessageNumber number : numbers)
+        if (const auto message = mirror->Folder()->OpenBase()->GetMessage(number))
+            keys[number] = KnownMessages::KeyOf((*message)->Get(MessageField::MessageId),
+                                                (*message)->record.size, TimeOf((*message)->record.received));
     if (needed) {
         // What could not be fetched shows in the records.
         (void)account.Run(
@@ -49,6 +55,10 @@ Status FilterBatch(ImapAccount& account, const Mirror& mirror, std::vector<Messa
             PostLogEvent({transfer.clock.NowSeconds(), user.Number(), user.GetName(), 0,
                           LogLevel::Information, LogCategory::Filter, line});
     }
+    std::vector<KnownMessages::Key> filtered;
+    for (const MessageNumber number : numbers)
+        if (const auto key = keys.find(number); key != keys.end()) filtered.push_back(key->second);
+    account.Known().Add(std::move(filtered));
     return MarkRulesApplied(*mirror->Folder(), numbers);
 }
 

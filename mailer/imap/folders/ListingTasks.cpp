@@ -45,27 +45,68 @@ TImapCmdTask::Traits TraitsOf(Counting::Reason reason, const Mailbox& mailbox) {
 // What the user has added to a message and no server keeps.
 struct Notes {
     std::string memo, tags;
+    std::int32_t priority = 0;
+    std::uint32_t flags = 0, changed = 0;
 };
 
-using NotesById = std::map<std::string, Notes, std::less<>>;
+constexpr std::uint32_t kLocalFlags = MessageFlag::Forwarded;
 
-// Returns the notes on the messages that a folder has lost, by Message-ID. After the server has replaced a
-// mailbox, its messages come back under new UIDs.
-NotesById ReadLostNotes(FolderHandle& folder) {
-    NotesById lost;
-    const auto read = [&](const MessageRow& row) {
-        Notes notes{UnpackText(row.Text(MessageField::Memo)), std::string(row.Text(MessageField::Tags))};
-        const std::string_view id = WithoutBrackets(row.Text(MessageField::MessageId));
-        if (!id.empty() && !(notes.memo.empty() && notes.tags.empty()))
-            lost.insert_or_assign(std::string(id), std::move(notes));
-        return true;
-    };
-    if (const Status walked =
-            folder.OpenBase()->ForEach({.require = MessageFlag::GoneFromServer, .exclude = 0}, read);
-        !walked)
-        LogError("IMAP", "notes of lost messages: " + walked.error().text);
-    return lost;
-}
+// Finds the notes on messages that appear in a folder although they are not new.
+class NotesFinder {
+public:
+    NotesFinder(ImapAccount& account, const Mirror& mirror) : account_(account) {
+        // After the server has replaced a mailbox, its messages come back under new UIDs, and perhaps with
+        // another date or size.
+        if (mirror->GetState().uidNext != 0) return;
+        Read(*mirror, MessageFlag::GoneFromServer, [this](const MessageRow& row, Notes notes) {
+            if (const auto id = WithoutBrackets(row.Text(MessageField::MessageId)); !id.empty())
+                lost_.insert_or_assign(std::string(id), std::move(notes));
+        });
+    }
+
+    // `isKnown`: the account has had this message, here or in another folder. Null if there are no notes.
+    const Notes* Find(KnownMessages::Key key, bool isKnown, std::string_view messageId) {
+        if (isKnown && !isComplete_) ReadAll();
+        if (const auto found = known_.find(key); isKnown && found != known_.end()) return &found->second;
+        const auto found = lost_.find(WithoutBrackets(messageId));
+        return found == lost_.end() ? nullptr : &found->second;
+    }
+
+private:
+    using Take = std::function<void(const MessageRow&, Notes)>;
+
+    static void Read(TImapFolderWatcher& mirror, std::uint32_t require, const Take& take) {
+        const auto read = [&](const MessageRow& row) {
+            const MessageRecord& record = row.Record();
+            take(row, {UnpackText(row.Text(MessageField::Memo)), std::string(row.Text(MessageField::Tags)),
+                       record.priority, record.flags & kLocalFlags, record.changed});
+            return true;
+        };
+        const auto hasNotes = [](const MessageRecord& record) {
+            return record.Is(MessageFlag::Memo | MessageFlag::TagsChanged | kLocalFlags) ||
+                   record.priority != 0;
+        };
+        if (const Status walked = mirror.Folder()->OpenBase()->ForEach(
+                {.require = require, .exclude = 0, .accept = hasNotes}, read);
+            !walked)
+            LogError("IMAP", "notes on moved messages: " + walked.error().text);
+    }
+
+    // The message may still be in the folder that it has left on the server.
+    void ReadAll() {
+        isComplete_ = true;
+        for (const Mirror& mirror : account_.Mirrors())
+            Read(*mirror, 0, [this](const MessageRow& row, Notes notes) {
+                Notes& latest = known_[KeyOf(row)];
+                if (notes.changed >= latest.changed) latest = std::move(notes);
+            });
+    }
+
+    ImapAccount& account_;
+    std::map<std::string, Notes, std::less<>> lost_; // Of this folder, by Message-ID.
+    std::map<KnownMessages::Key, Notes> known_;      // Of all folders, read when it is first needed.
+    bool isComplete_ = false;
+};
 
 NewMessage SummaryOf(const TImapMessage& fetched) {
     NewMessage message = NewMessage::FromBytes(fetched.GetSkeleton());
@@ -114,12 +155,15 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
                            ruleFlags(*mirror_->Folder(), account_.StopToken());
     if (account_.StopToken().stop_requested()) Cancel();
 
-    NotesById lostNotes;
-    if (mirror_->GetState().uidNext == 0) lostNotes = ReadLostNotes(*mirror_->Folder());
+    NotesFinder notesFinder(account_, mirror_);
 
     // One batch is stored while the server sends the next.
     std::future<Result<std::vector<MessageNumber>>> storing;
-    std::vector<NewMessage> batch;
+    struct Batch {
+        std::vector<NewMessage> messages;
+        std::vector<KnownMessages::Key> filtered;                     // Of those that need no rules.
+        std::vector<std::pair<std::size_t, std::int32_t>> priorities; // By place in `messages`.
+    } batch;
     std::size_t batchBytes = 0;
     const auto store = [&]() -> Status {
         if (storing.valid()) {
@@ -128,13 +172,21 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
             if (usesRules && firstNew_ == 0) firstNew_ = stored->front();
         }
         batchBytes = 0;
-        if (!batch.empty())
-            storing = std::async(std::launch::async, &TImapFolderWatcher::AddMessages, mirror_,
-                                 std::exchange(batch, {}));
+        if (batch.messages.empty()) return {};
+        storing = std::async(std::launch::async, [this, each = std::exchange(batch, {})]() mutable {
+            auto numbers = mirror_->AddMessages(std::move(each.messages));
+            if (!numbers) return numbers;
+            account_.Known().Add(std::move(each.filtered));
+            for (const auto& [place, priority] : each.priorities)
+                (void)mirror_->Change({&(*numbers)[place], 1}, {.priority = priority});
+            return numbers;
+        });
         return {};
     };
 
     Status done;
+    std::vector<Uid> omitted; // The server has left them out of its answer.
+    bool hasAskedTwice = false;
     for (std::size_t size = kFirstWindow; done && !missing.empty();
          size = std::min(size * 4, kLargestWindow)) {
         if (missing.back() < limitedFrom_) groupLimit_ = 0;
@@ -151,16 +203,22 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
             const auto index = static_cast<std::size_t>(place - window.begin());
             if (seen[index]) return {};
             seen[index] = true;
-            NewMessage& message = batch.emplace_back(SummaryOf(fetched));
-            if (const auto notes = lostNotes.find(WithoutBrackets(fetched.messageId));
-                notes != lostNotes.end()) {
-                message.memo = notes->second.memo;
-                message.tags = notes->second.tags;
+            NewMessage& message = batch.messages.emplace_back(SummaryOf(fetched));
+            const auto key = KnownMessages::KeyOf(fetched.messageId, fetched.size, message.received);
+            const bool isKnown = account_.Known().Contains(key);
+            if (const Notes* notes = notesFinder.Find(key, isKnown, fetched.messageId)) {
+                message.memo = notes->memo;
+                message.tags = notes->tags;
+                message.flags |= notes->flags;
+                if (notes->priority != 0)
+                    batch.priorities.emplace_back(batch.messages.size() - 1, notes->priority);
             }
-            const bool isLive = !(message.flags & MessageFlag::Deleted);
-            if (isLive && !(message.flags & MessageFlag::Read)) ++newUnread_;
-            if (isLive && usesRules && mirror_->IsUnfiltered(fetched.uid, message.received))
+            const bool isNew = !isKnown && !(message.flags & MessageFlag::Deleted);
+            if (isNew && !(message.flags & MessageFlag::Read)) ++newUnread_;
+            if (isNew && usesRules && mirror_->IsUnfiltered(fetched.uid, message.received))
                 message.flags |= MessageFlag::AwaitsRules;
+            else
+                batch.filtered.push_back(key);
             batchBytes += *message.raw->Size();
             return batchBytes > kLargestBatchBytes ? store() : Status();
         };
@@ -180,12 +238,25 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
                 NoteUnlisted(uid);
                 if (const Status refused = std::exchange(done, {}); refusal_) refusal_ = refused;
             }
+        } else if (done) {
+            for (std::size_t i = 0; i < window.size(); ++i)
+                if (!seen[i]) omitted.push_back(window[i]);
         }
         if (auto stored = store(); done) done = stored;
+        if (done && missing.empty() && !omitted.empty() && !std::exchange(hasAskedTwice, true)) {
+            // Those that another client has just expunged are not missed.
+            done = Accepted(connection.Execute(TImapRfcCommand("NOOP")));
+            const auto left = done ? connection.ListUids() : done.error();
+            if (!left) return left.error();
+            std::ranges::sort(omitted);
+            std::ranges::set_intersection(std::exchange(omitted, {}), *left, std::back_inserter(missing));
+        }
         if (done && !missing.empty() && Yield()) break;
     }
     if (auto stored = store(); done) done = stored;
     if (!done) return done.error();
+    if (missing.empty()) mirror_->NoteOmitted(omitted);
+    std::ranges::for_each(omitted, [this](Uid uid) { NoteUnlisted(uid); });
     return missing.empty();
 }
 
@@ -293,8 +364,11 @@ Status Counting::Run(TImapThread& connection) {
     if (connection.Selected() == mirror_) return Accepted(connection.Execute(TImapRfcCommand("NOOP")));
     const auto status =
         AskStatus(connection, mirror_->RawName(), "MESSAGES UNSEEN RECENT UIDNEXT UIDVALIDITY");
+    const bool wasMissing = mirror_->GetState().presence == Mailbox::Presence::Missing;
+    if (!status && !connection.IsBroken() && wasMissing) return {};
     // Selecting finds out whether the folder is missing.
     if (!status) return connection.IsBroken() ? status.error() : connection.Select(mirror_);
+    if (wasMissing) mirror_->OnPresence(Mailbox::Presence::Selectable);
     const auto entries = mirror_->ReadEntries();
     if (!entries) return entries.error();
 

@@ -4,6 +4,7 @@
 #include "imap/folders/ContentTasks.h"
 #include "imap/folders/CopyTasks.h"
 #include "imap/folders/ImapService.h"
+#include "imap/folders/ListingTasks.h"
 #include "imap/folders/TextNames.h"
 #include "imap/folders/UploadForm.h"
 
@@ -57,14 +58,17 @@ private:
 
     Status Apply(std::span<const MessageNumber> numbers, const MessageValues& allowed,
                  ActionResult& result) override {
-        const Status changed = place_.mirror->Change(numbers, allowed, [&]() -> mailer::Result<Numbers> {
-            const auto records = place_.mirror->Resolve(numbers, &result);
-            if (!records) return records.error();
-            Numbers present;
-            for (const MessageRecord& record : *records) present.push_back(record.number);
-            if (auto done = SetValuesAction::Apply(present, allowed, result); !done) return done.error();
-            return result.done;
-        });
+        const Status changed = place_.mirror->Change(
+            numbers, allowed,
+            [&]() -> mailer::Result<Numbers> {
+                const auto records = place_.mirror->Resolve(numbers, &result);
+                if (!records) return records.error();
+                Numbers present;
+                for (const MessageRecord& record : *records) present.push_back(record.number);
+                if (auto done = SetValuesAction::Apply(present, allowed, result); !done) return done.error();
+                return result.done;
+            },
+            isByReply);
         place_.account->SendChanges(place_.mirror);
         return changed;
     }
@@ -75,20 +79,95 @@ private:
 class TImapMsgStoreAction final : public StoreAction {
 public:
     TImapMsgStoreAction(Location place, const ActionRegistry& registry)
-        : StoreAction(place.mirror->Folder(), registry), place_(std::move(place)) {}
+        : StoreAction(place.mirror->Folder(), registry), place_(std::move(place)), moves_(registry.Moves()) {}
 
 private:
     Status Process(std::span<const MessageNumber> places, ActionResult& result) override {
+        const bool replacesHere =
+            replaces && replaces->folder == Folder() && places.size() == messages.size();
+        MoveJournal::Entry entry;
+        if (replacesHere && moves_) {
+            const TImapFolderWatcher::State state = place_.mirror->GetState();
+            const std::filesystem::path base = Folder()->BaseFile();
+            entry = moves_->Begin({base, base, {replaces->number}, state.uidNext, state.uidValidity});
+        }
         const auto first = messages.begin() + (places.front() - 1);
-        const auto task =
-            std::make_shared<TImapStoreTask>(TImapCmdTask::Traits{Text::StoreAMessage, 71}, *place_.account,
-                                             place_.mirror, std::vector(first, first + std::ssize(places)));
+        const auto task = std::make_shared<TImapStoreTask>(
+            TImapCmdTask::Traits{Text::StoreAMessage, 71}, *place_.account, place_.mirror,
+            std::vector(first, first + std::ssize(places)), askUser);
         const Status outcome = place_.account->Run(task, Trigger::Asked, [this] { return MustStop(); });
         ListTransfers(places, task->Transfers(), outcome, *Folder(), result);
+        if (result.whole)
+            result.whole->text = FormatText(NamedText::ImapNotStored, result.failed.size(),
+                                            Folder()->DisplayName(), result.whole->text);
+        if (!outcome) entry.Keep(); // The next start has to look what became of the message.
+        if (!replacesHere || result.done.size() != messages.size()) return {};
+        const Status deleted = place_.mirror->Change(
+            {&replaces->number, 1}, {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked});
+        if (deleted) replaces.reset();
+        place_.account->SendChanges(place_.mirror);
         return {};
     }
 
     const Location place_;
+    MoveJournal* const moves_;
+};
+
+// Finishes the replacement of a message that a crash has interrupted: deletes the old version if the new one
+// has reached the server.
+class FinishReplacementAction final : public TMailMessageAction {
+public:
+    FinishReplacementAction(Location place, MoveJournal& moves, MoveJournal::Move replacement)
+        : TMailMessageAction(std::string(ActionName::kStore), place.mirror->Folder()),
+          place_(std::move(place)),
+          moves_(moves),
+          replacement_(std::move(replacement)) {}
+
+private:
+    using Listing = TImapGetFolderContentsTask;
+
+    Status Process(std::span<const MessageNumber> numbers, ActionResult& result) override {
+        const auto listing =
+            std::make_shared<Listing>(*place_.account, place_.mirror, Listing::Reason::Maintenance);
+        const Status listed = place_.account->Run(listing, Trigger::Asked, [this] { return MustStop(); });
+        if (!listed) {
+            result.whole = listed.error();
+            return {};
+        }
+        for (const MessageNumber number : numbers) {
+            if (place_.mirror->UidValidity() == replacement_.uidValidity)
+                if (const Status done = DeleteIfReplaced(number); !done) return done;
+            result.done.push_back(number);
+        }
+        place_.account->SendChanges(place_.mirror);
+        return {};
+    }
+
+    Status DeleteIfReplaced(MessageNumber number) const {
+        FolderBase base = Folder()->OpenBase();
+        const auto old = base->GetMessage(number);
+        if (!old) return old.error().kind == ErrorKind::NotFound ? Status() : old.error();
+        const std::string_view id = (*old)->Get(MessageField::MessageId);
+        const auto isLater = [&](const MessageRecord& record) {
+            return record.imapUid >= replacement_.before && record.number != number;
+        };
+        bool isReplaced = false;
+        const Status walked = base->ForEach({.accept = isLater}, [&](const MessageRow& row) {
+            isReplaced |= !id.empty() && row.Text(MessageField::MessageId) == id;
+            return !isReplaced;
+        });
+        if (!walked || !isReplaced) return walked;
+        return place_.mirror->Change({&number, 1},
+                                     {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked});
+    }
+
+    void Finish(const ActionResult& result) override {
+        if (result.AllDone()) moves_.Remove(replacement_.id);
+    }
+
+    const Location place_;
+    MoveJournal& moves_;
+    const MoveJournal::Move replacement_;
 };
 
 // Copies or moves when at least one of the folders is on a server.
@@ -114,8 +193,19 @@ private:
         return TMsgCopyAction::Prepare();
     }
 
-    // Returning an error would repeat the group, so that is done only before anything was copied.
     Status Process(std::span<const MessageNumber> numbers, ActionResult& result) override {
+        Status done = ProcessGroup(numbers, result);
+        settled_ += result.done.size() + result.refused.size();
+        if (result.whole)
+            result.whole->text =
+                FormatText(options.move ? NamedText::ImapNotMoved : NamedText::ImapNotCopiedTo,
+                           MessageCount() - settled_, Folder()->DisplayName(), Target()->DisplayName(),
+                           result.whole->text);
+        return done;
+    }
+
+    // Returning an error would repeat the group, so that is done only before anything was copied.
+    Status ProcessGroup(std::span<const MessageNumber> numbers, ActionResult& result) {
         auto messages = Choose(numbers, result);
         if (!messages) return messages.error();
         if (source_ && !IsOnOneServer()) Complete(*messages, result);
@@ -186,9 +276,10 @@ private:
         ListTransfers(numbers, task->Transfers(), outcome, *Target(), result);
     }
 
+    static MessageNumber NumberOf(const Ref<TMailMessage>& message) { return message->record.number; }
     static Numbers NumbersOf(const Messages& messages) {
         Numbers numbers;
-        for (const auto& message : messages) numbers.push_back(message->record.number);
+        for (const auto& message : messages) numbers.push_back(NumberOf(message));
         return numbers;
     }
 
@@ -278,10 +369,20 @@ private:
         const TImapCmdTask::Traits traits = source_
                                                 ? TImapCmdTask::Traits{Text::CopyFromAnotherIMAPAccount, 37}
                                                 : TImapCmdTask::Traits{Text::CopyMessagesFromLocalTo, 36};
-        const auto task =
-            std::make_shared<TImapStoreTask>(traits, *target_.account, target_.mirror, std::move(uploads));
+        const auto task = std::make_shared<TImapStoreTask>(traits, *target_.account, target_.mirror,
+                                                           std::move(uploads), askUser);
         RunTransfer(*target_.account, task, numbers, result);
-        if (copied.priority) (void)target_.mirror->Change(result.copies, {.priority = copied.priority});
+        // Another priority than the one in the header is kept here alone.
+        std::map<std::int32_t, Numbers> byPriority;
+        FolderBase base = Target()->OpenBase();
+        for (std::size_t i = 0; i < result.copies.size(); ++i) {
+            const auto original = std::ranges::lower_bound(messages, result.done[i], {}, NumberOf);
+            const std::int32_t priority = copied.priority.value_or((*original)->record.priority);
+            if (const auto copy = base->GetRecord(result.copies[i]); copy && copy->priority != priority)
+                byPriority[priority].push_back(result.copies[i]);
+        }
+        for (const auto& [priority, copies] : byPriority)
+            (void)target_.mirror->Change(copies, {.priority = priority});
     }
 
     Status CopyToLocal(const Messages& messages, ActionResult& result) const {
@@ -313,6 +414,7 @@ private:
 
     const Location source_, target_;
     const std::optional<MoveJournal::Move> interrupted_;
+    std::size_t settled_ = 0;  // How many messages were copied or refused.
     bool isUnsettled_ = false; // The next start has to look what became of the messages.
 };
 
@@ -353,6 +455,12 @@ void RegisterMessageActions(const ImapService& service, ActionRegistry& actions)
                                 const MoveJournal::Move& move) -> Action {
         for (const auto& folder : {source, target})
             if (folder->IsServerFolder() && !service.Locate(*folder)) return nullptr;
+        if (source == target) {
+            const auto finishing =
+                std::make_shared<FinishReplacementAction>(service.Locate(*target), *actions.Moves(), move);
+            finishing->AddMessages(move.numbers);
+            return finishing;
+        }
         const auto action =
             std::make_shared<TImapMsgCopyAction>(service, source, target, actions.Moves(), move);
         action->options = {.move = true, .force = true};

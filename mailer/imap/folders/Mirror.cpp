@@ -6,6 +6,7 @@
 #include "core/Texts.h"
 #include "imap/folders/TextNames.h"
 #include "imap/protocol/Flags.h"
+#include "imap/session/ImapConnection.h"
 #include "store/msgbase/MessageTexts.h"
 #include "store/outbox/Outgoing.h"
 
@@ -52,6 +53,11 @@ std::vector<Uid> UidsOf(std::span<const MessageRecord> records) {
     return uids;
 }
 
+KnownMessages::Key KeyOf(const MessageRow& row) {
+    const MessageRecord& record = row.Record();
+    return KnownMessages::KeyOf(row.Text(MessageField::MessageId), record.size, TimeOf(record.received));
+}
+
 Watcher::TImapFolderWatcher(StoredFiles& files, Ref<FolderHandle> folder, State state,
                             std::function<void()> stateChanged)
     : files_(files), folder_(std::move(folder)), stateChanged_(std::move(stateChanged)), state_(state) {}
@@ -80,8 +86,32 @@ void Watcher::ChangeState(const std::function<void(State&)>& change) {
     stateChanged_();
 }
 
-void Watcher::OnPresence(Presence presence) {
+void Watcher::SetPresence(Presence presence) {
     ChangeState([&](State& state) { state.presence = presence; });
+}
+
+void Watcher::OnPresence(Presence presence) {
+    SetPresence(presence);
+    if (presence != Presence::NotSelectable || UidValidity() == 0) return;
+    if (const Status given = GiveUp(); !given) LogError("IMAP", given.error().text);
+}
+
+Status Watcher::GiveUp() {
+    const std::lock_guard lock(baseMutex_);
+    Numbers all;
+    Status done =
+        folder_->OpenBase()->ForEach({.exclude = MessageFlag::GoneFromServer}, [&](const MessageRow& row) {
+            all.push_back(row.Record().number);
+            return true;
+        });
+    if (done) done = MarkGone(all);
+    if (!done) return done;
+    index_.emplace();
+    folder_->SetCounts({});
+    ChangeState([](State& state) {
+        state = {.presence = state.presence, .filteredUntil = std::max(state.filteredUntil, 1u)};
+    });
+    return Pending().RemoveFirst(Pending().All().size());
 }
 
 PendingChanges& Watcher::Pending() {
@@ -176,8 +206,11 @@ Status Watcher::NoteValidity(std::uint32_t uidValidity) {
     if (unsent != 0 && folder_->IsOutbox())
         TellUser(FormatText(NamedText::ImapQueueReplaced, DisplayName(), unsent));
     ChangeState([&](State& state) {
-        state = {state.presence, uidValidity};
-        filteredUntil_ = TimeOf(newest);
+        // An empty mailbox has been listed too.
+        const std::uint32_t seen = state.uidNext != 0 ? std::max(newest, 1u) : newest;
+        state = {.presence = state.presence,
+                 .uidValidity = uidValidity,
+                 .filteredUntil = std::max(state.filteredUntil, seen)};
         hangUps_.clear();
     });
     return Pending().RemoveFirst(Pending().All().size());
@@ -203,6 +236,7 @@ Status Watcher::DropCopies() {
     // When the messages come back, they must neither meet the rules again nor count as new mail.
     ChangeState([&](State& state) {
         state.lastFiltered = std::max(state.lastFiltered, highest);
+        state.filteredUntil = std::max(state.filteredUntil, 1u);
         state.uidNext = 0;
     });
     index_.reset();
@@ -351,7 +385,10 @@ Status Watcher::NoteListed(Uid uidNext) {
 
 bool Watcher::IsUnfiltered(Uid uid, std::chrono::sys_seconds received) const {
     const std::lock_guard lock(mutex_);
-    return uid > state_.lastFiltered && (state_.uidNext != 0 || received > filteredUntil_);
+    if (uid <= state_.lastFiltered) return false;
+    if (state_.uidNext != 0) return true;
+    return state_.filteredUntil != 0 ? received > TimeOf(state_.filteredUntil)
+                                     : IsSameMailbox(settings_.rawName, "INBOX");
 }
 
 void Watcher::NoteHangUp(Uid uid) {
@@ -361,6 +398,14 @@ void Watcher::NoteHangUp(Uid uid) {
         std::ranges::count_if(hangUps_, [](const auto& each) { return each.second >= kHangUpLimit; }) == 1;
     lock.unlock();
     if (isFirst) TellUser(FormatText(NamedText::ImapUnreadableMessage, DisplayName()));
+}
+
+void Watcher::NoteOmitted(std::span<const Uid> uids) {
+    if (uids.empty()) return;
+    std::unique_lock lock(mutex_);
+    for (const Uid uid : uids) hangUps_[uid] = kHangUpLimit;
+    lock.unlock();
+    TellUser(FormatText(NamedText::ImapMessagesOmitted, uids.size(), DisplayName()));
 }
 
 bool Watcher::IsUnreadable(Uid uid) const {
@@ -379,7 +424,7 @@ void Watcher::NoteFiltered(Uid upTo) {
 }
 
 Status Watcher::Change(std::span<const MessageNumber> numbers, const MessageValues& values,
-                       const std::function<Result<Numbers>()>& changeLocally) {
+                       const std::function<Result<Numbers>()>& changeLocally, bool isByReply) {
     const std::lock_guard lock(baseMutex_);
     const auto before = Resolve(numbers);
     if (!before) return before.error();
@@ -394,7 +439,8 @@ Status Watcher::Change(std::span<const MessageNumber> numbers, const MessageValu
         if (!std::ranges::binary_search(*changed, record.number)) continue;
         change.uids.push_back(record.imapUid);
         present |= MsgFlagsToImapFlags(record.flags);
-        if (values.setFlags & MessageFlag::Replied & ~record.flags) change.replied.push_back(record.imapUid);
+        if (isByReply && (values.setFlags & MessageFlag::Replied & ~record.flags) != 0)
+            change.replied.push_back(record.imapUid);
     }
     if (change.uids.empty()) return {};
     if (change.set != 0) change.clear &= present; // Saves the second command for most deletions.

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "imap/folders/ImapFolder.h"
+#include "imap/folders/KnownMessages.h"
 #include "imap/folders/PendingChanges.h"
 #include "store/actions/ActionResult.h"
 
@@ -35,6 +36,9 @@ public:
         std::uint32_t uidValidity = 0;
         Uid uidNext = 0; // At the last complete listing; 0 before that.
         Uid lastFiltered = 0;
+        // What the server had received by then is no new mail, although the messages have new UIDs. 0 means
+        // that the folder has never been listed.
+        std::uint32_t filteredUntil = 0;
 
         bool operator==(const State&) const = default;
     };
@@ -58,9 +62,14 @@ public:
     std::string DisplayName() const override { return folder_->DisplayName(); }
     std::uint32_t UidValidity() const override { return GetState().uidValidity; }
     Result<bool> OnSelected(const MailboxState& state) override;
+    // A mailbox that cannot be selected any more holds no messages, so the local copies are given up.
     void OnPresence(Presence presence) override;
     Status OnChanged(std::span<const FlagReply> flags, std::span<const Uid> expunged) override;
 
+    // Notes what a folder listing reports. Main thread.
+    void SetPresence(Presence presence);
+    // Marks all local copies as gone and drops the pending changes, because the server has deleted them.
+    Status GiveUp();
     // Gives up the local copy and the pending changes if the mailbox has been replaced.
     Status NoteValidity(std::uint32_t uidValidity);
     // Marks the local copies as gone, so that the next listing fetches them again. Pending changes are kept,
@@ -82,20 +91,25 @@ public:
                                                  std::span<const Uid> uids);
     // The local copy now holds every message below `uidNext`.
     Status NoteListed(Uid uidNext);
-    // Returns whether a message that is not in the local copy has yet to meet the incoming rules.
+    // Returns whether a message that is not in the local copy may be new mail. What a folder other than the
+    // Inbox holds when it is first listed is not.
     bool IsUnfiltered(Uid uid, std::chrono::sys_seconds received) const;
     void NoteFiltered(Uid upTo);
 
     // Some servers hang up when they are asked for a message that they cannot read. After the second time the
     // message counts as unreadable and is left out, so that it does not block the rest of the folder.
     void NoteHangUp(Uid uid);
+    // These messages exist, but the server does not list them. The user is told once.
+    void NoteOmitted(std::span<const Uid> uids);
     bool IsUnreadable(Uid uid) const;
     void RetryUnreadable();
 
     // Runs `changeLocally`, which returns the messages that it changed, and queues `values` for the server.
-    // Flags that the server reports meanwhile cannot undo the change.
+    // Flags that the server reports meanwhile cannot undo the change. With `isByReply`, messages that newly
+    // get the replied flag meet the rules for that.
     Status Change(std::span<const MessageNumber> numbers, const MessageValues& values,
-                  const std::function<Result<std::vector<MessageNumber>>()>& changeLocally);
+                  const std::function<Result<std::vector<MessageNumber>>()>& changeLocally,
+                  bool isByReply = false);
     Status Change(std::span<const MessageNumber> numbers, const MessageValues& values);
     std::optional<PendingChange> FirstPending();
     // Removes the first pending change, unless the mailbox was replaced meanwhile.
@@ -119,11 +133,9 @@ private:
     const Ref<FolderHandle> folder_;
     const std::function<void()> stateChanged_;
 
-    mutable std::mutex mutex_; // Guards the next four. Taken after `baseMutex_`.
+    mutable std::mutex mutex_; // Guards the next three. Taken after `baseMutex_`.
     Settings settings_;
     State state_;
-    // After a replacement: the time of the newest message of the old mailbox.
-    std::chrono::sys_seconds filteredUntil_{};
     std::map<Uid, int> hangUps_;
 
     std::mutex baseMutex_; // Guards everything below, and makes a change of them and of the base one step.
@@ -134,5 +146,6 @@ private:
 using Mirror = std::shared_ptr<TImapFolderWatcher>;
 
 std::vector<Uid> UidsOf(std::span<const MessageRecord> records);
+KnownMessages::Key KeyOf(const MessageRow& row);
 
 }

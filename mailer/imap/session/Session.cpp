@@ -79,6 +79,10 @@ bool Session::AddCommandTask(const Task& task) {
     if (task->GetTraits().urgency != Urgency::Background)
         nextStart_ = std::min(nextStart_, steady_clock::now() + timing_.firstRetry);
     WakeAll();
+    if (reconnecting_.empty() || task->GetTraits().urgency != Urgency::Needed) return true;
+    const std::string text = reconnecting_ + DescribeWaiting();
+    lock.unlock();
+    SetStatus([&](TMailConnectionCentreTask::Status& status) { status.error = text; });
     return true;
 }
 
@@ -113,6 +117,17 @@ bool Session::HasTasks(Urgency upTo) const {
     const auto counts = [&](const Task& task) { return task && task->GetTraits().urgency <= upTo; };
     return std::ranges::any_of(queue_.Tasks(), counts) ||
            std::ranges::any_of(workers_, counts, &Worker::task);
+}
+
+std::string Session::DescribeWaiting() const {
+    std::vector<std::string> lines;
+    for (const Task& task : queue_.Tasks()) {
+        if (task->GetTraits().urgency != Urgency::Needed) continue;
+        const TImapCmdTaskData data = DataOf(*task);
+        std::string line = data.description + (data.folder.empty() ? "" : " (" + data.folder + ")");
+        if (std::ranges::count(lines, line) == 0) lines.push_back(std::move(line));
+    }
+    return lines.empty() ? "" : "\n" + FormatText(NamedText::ImapWaitingTasks, Join(lines, ", "));
 }
 
 bool Session::CanDisconnectIdle() const {
@@ -233,16 +248,20 @@ void Session::HandleLoss(Lock& lock, const Error& error, bool wasLoggedIn) {
     nextStart_ = steady_clock::now() + delay;
     // At the start of the program there may be no network yet. Nothing was promised to the user then, so
     // waiting tasks fail at once.
-    const bool isRepeated = failures_ > 1 || !wasLoggedIn_;
+    const std::string waiting = DescribeWaiting();
+    const bool isShown = failures_ > 1 || !wasLoggedIn_ || !waiting.empty();
     const bool givesUp = failures_ > kPatience || isDisconnecting_ || !wasLoggedIn_;
     const std::vector<Task> failed = givesUp ? queue_.TakeAll() : std::vector<Task>();
-    lock.unlock();
-    const std::string text =
+    const std::string text = reconnecting_ =
         FormatText(NamedText::ImapReconnecting, error.text + (error.text.ends_with('.') ? "" : "."),
                    std::chrono::ceil<std::chrono::seconds>(delay).count());
+    lock.unlock();
     SetState(JobState::Running);
     OnStatus(text);
-    if (isRepeated) SetStatus([&](TMailConnectionCentreTask::Status& status) { status.error = text; });
+    if (isShown)
+        SetStatus([&](TMailConnectionCentreTask::Status& status) {
+            status.error = text + (givesUp ? "" : waiting);
+        });
     Log(LogLevel::Warning, text);
     for (const Task& task : failed) task->Finish(error);
     lock.lock();

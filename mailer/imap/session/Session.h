@@ -121,6 +121,8 @@ private:
     // With the mutex held.
     bool MayRun(const Worker& worker, const TImapCmdTask& task) const;
     bool HasTasks(TImapCmdTask::Urgency upTo) const;
+    // Returns a line about the tasks that the user waits for; empty if there are none.
+    std::string DescribeWaiting() const;
     static TImapCmdTaskData DataOf(const TImapCmdTask& task);
     void NoteFinished(const TImapCmdTask& task, const mailer::Status& outcome);
     void WakeAll();
@@ -142,6 +144,7 @@ private:
     std::uint64_t endedBytes_ = 0;
     Time nextStart_{}, lastActivity_{}, lastLogin_{};
     int failures_ = 0;
+    std::string reconnecting_; // Why there is no connection; empty while there is one.
     std::optional<Error> fatal_;
     std::optional<ServerSettings> usedSettings_; // Set by the first login.
     bool isNews_ = false, wasLoggedIn_ = false, isDisconnecting_ = false, isClosed_ = false;

@@ -77,6 +77,7 @@ mailer::Status Session::Work(Worker& worker, std::stop_token stop) {
     if (!std::exchange(wasLoggedIn_, true)) lastActivity_ = steady_clock::now();
     lastLogin_ = steady_clock::now();
     hasTriedInbox_ = false;
+    reconnecting_.clear();
     worker.wasLoggedIn = true;
     worker.client = &client;
     worker.activity.reset();

@@ -346,7 +346,11 @@ bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& 
         }
         if (*action) actions.push_back(*action);
     }
-    for (const MailActions::Action& action : actions)
+    for (const MailActions::Action& action : actions) {
+        action->askUser = [&prompts = services_.prompts](const std::string& question) {
+            return prompts.Ask({.text = question, .buttons = Buttons::YesNo, .icon = PromptIcon::Question}) ==
+                   Answer::Yes;
+        };
         services_.actions.Run(action, [frame = QPointer(&frame_), folder = action->Folder()->FolderNumber()](
                                           const ActionResult& result) {
             Messages staying, done;
@@ -361,6 +365,7 @@ bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& 
             }
             if (!result.stopped && (result.whole || !staying.empty())) TellUser(result.FirstProblem());
         });
+    }
     return true;
 }
 

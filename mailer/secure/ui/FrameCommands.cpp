@@ -200,6 +200,7 @@ void FrameCommands::SaveDecryptedCopy() {
         if (folder->IsServerFolder() &&
             !addrbook::Confirm(&frame_, GetLng(NamedText::SecAskCopyOnServer), Buttons::YesNo))
             return;
+        action->askUser = [](const std::string&) { return true; };
         const auto store = [&](const addrbook::WorkControl& control) -> Status {
             const auto decrypted = mail_.DecryptContent(content, control.stop);
             if (!decrypted) return decrypted.error();

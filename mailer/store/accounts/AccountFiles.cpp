@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
-#include "core/DataFiles.h"
 
 namespace mailer {
 
@@ -29,7 +28,7 @@ constexpr DataFile kAccountFiles[] = {DataFiles::AccountSettings,
                                       DataFiles::AccountCapabilities,
                                       DataFiles::AccountHistories,
                                       DataFiles::AccountSendingJournal,
-                                      kUnsavedMessages};
+                                      kUnsavedMessages,                kKnownServerMessages};
 
 }
 

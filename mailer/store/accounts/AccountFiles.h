@@ -9,6 +9,9 @@
 // Tells the program's own files from others, for directories that the user chose and may share.
 namespace mailer {
 
+// The messages of an account's server folders that are no new mail any more.
+inline constexpr DataFile kKnownServerMessages{"ACCOUNT.IMK", "ACCOUNT.EMK"};
+
 // Returns as many entries as can be read. Unlike a directory iterator, it does not throw.
 std::vector<std::filesystem::directory_entry> ListDirectory(const std::filesystem::path& directory);
 

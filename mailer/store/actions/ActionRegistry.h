@@ -71,7 +71,7 @@ public:
     MoveJournal* Moves() const { return moves_; }
     ArrivalHooks& Arrivals() { return arrivals_; }
     const ArrivalHooks& Arrivals() const { return arrivals_; }
-    // Called on a worker thread after "flag" has given messages of a local folder the replied flag.
+    // Called on a worker thread after a stored reply has given messages of a local folder the replied flag.
     using RepliedHandler = std::function<void(const Ref<FolderHandle>&, std::span<const MessageNumber>)>;
     void SetRepliedHandler(RepliedHandler handler);
     // For server folders, which call it once the server has accepted the flag. May be empty.

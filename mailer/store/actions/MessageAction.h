@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <span>
 #include <stop_token>
 #include <string>
@@ -35,6 +36,10 @@ public:
     // Set this only to carry out a wish to send. Otherwise the action never queues a message of an Outbox;
     // see store/outbox/Outgoing.h.
     bool mayQueue = false;
+
+    // Asks the user before something that cannot be taken back, on the action's thread. Set it for what the
+    // user does. Without it, nobody is there to ask, and the answer is no.
+    std::function<bool(const std::string& question)> askUser;
 
     // Runs the action on the calling thread, after earlier actions on its folders. Not for the main thread.
     const ActionResult& ExecuteAndWait(std::stop_token stop = {});

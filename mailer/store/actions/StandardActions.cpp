@@ -95,7 +95,8 @@ Status SetValuesAction::Apply(std::span<const MessageNumber> numbers, const Mess
             continue;
         }
         result.done.push_back(number);
-        if (allowed.setFlags & MessageFlag::Replied & ~record.flags) replied.push_back(number);
+        if (isByReply && (allowed.setFlags & MessageFlag::Replied & ~record.flags) != 0)
+            replied.push_back(number);
         if (!tellsServer || !record.Live()) continue;
         const auto message = folder->GetMessage(number);
         if (!message) return message.error();
@@ -244,9 +245,13 @@ void StoreAction::Finish(const ActionResult& result) {
         registry_.Start(
             registry_.SetValues(replaces->folder, {&replaces->number, 1},
                                 {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked}));
-    if (origin)
-        registry_.Start(
-            registry_.SetValues(origin->folder, {&origin->number, 1}, {.setFlags = origin->flags}));
+    if (origin) {
+        const auto marking =
+            registry_.SetValues(origin->folder, {&origin->number, 1}, {.setFlags = origin->flags});
+        if (const auto flagging = std::dynamic_pointer_cast<SetValuesAction>(marking))
+            flagging->isByReply = true;
+        registry_.Start(marking);
+    }
     for (const ActionRegistry::Action& action : followUps) {
         if (action) action->AddMessages(result.copies);
         registry_.Start(action);

@@ -20,8 +20,10 @@ class SetValuesAction : public TMailMessageAction {
 public:
     using TMailMessageAction::TMailMessageAction;
 
-    // Called after the action with the messages that newly got the replied flag.
+    // Called after the action with the messages that newly got the replied flag from a stored reply.
     ActionRegistry::RepliedHandler onReplied;
+    // Set it if the flags follow from a reply that was stored. Setting the flag by hand runs no rules.
+    bool isByReply = false;
 
 protected:
     std::size_t GroupSize() const override { return 10'000; } // Only index records are written.

@@ -293,6 +293,9 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::StoreBodiesOnce(std::span<const
             const auto oldFields = FieldsOf(*files.index, *record);
             if (!oldFields) return oldFields.error();
 
+            // A summary does not have the header's priority, but perhaps one that the user has set.
+            if (record->Is(MessageFlag::NoBody) && record->priority == 0)
+                record->priority = prepared.record.priority;
             record->flags &= ~(MessageFlag::Incomplete | MessageFlag::Damaged);
             if (part == BodyPart::Header) record->flags |= MessageFlag::HeaderOnly;
             if (part == BodyPart::SomeParts) record->flags |= MessageFlag::SomeParts;
@@ -300,7 +303,6 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::StoreBodiesOnce(std::span<const
             if (part == BodyPart::Whole) record->size = prepared.record.size;
             if (record->charset == 0) record->charset = prepared.record.charset;
             if (prepared.hasDate) record->date = prepared.record.date;
-            record->priority = prepared.record.priority;
             record->changed = StoredNow();
             const auto position = writer.Add(DataRecordOf(*record, prepared.body.size), prepared.body);
             if (!position) return position.error();

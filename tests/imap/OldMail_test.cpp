@@ -1,0 +1,127 @@
+// Mail that a listing shows for the first time, although it is not new.
+
+#include "ImapFixture.h"
+
+namespace mailer::imap {
+
+namespace {
+
+class ImapOldMail : public Imap {
+protected:
+    void SetUp() override {
+        Imap::SetUp();
+        incomingRuleFlags = 0;
+        rulesApplyEverywhere = true;
+        Restart();
+    }
+    void TearDown() override { engine.reset(); }
+
+    void Restart() {
+        Start();
+        struct Rule final : ArrivalHook {
+            explicit Rule(ImapOldMail& owner) : test(owner) {}
+            void AfterStore(std::span<ArrivedMessage> messages) override {
+                const std::lock_guard lock(test.mutex);
+                for (const ArrivedMessage& message : messages)
+                    test.filtered.emplace_back((*message.folder->OpenBase()->GetMessage(message.number))
+                                                   ->Get(MessageField::RawSubject));
+            }
+            ImapOldMail& test;
+        };
+        engine->actions.Arrivals().Register(
+            ArrivalStage::Filters, [this](TUser&, std::stop_token) { return std::make_unique<Rule>(*this); });
+        engine->transfer.received = [this](const auto& folders) {
+            const std::lock_guard lock(mutex);
+            for (const auto& [folder, count] : folders) announced += count;
+        };
+    }
+    // Returns the subjects of the messages that have met the rules so far, after those of the Inbox have.
+    std::string Filtered() {
+        EXPECT_TRUE(engine->Sync(Inbox()));
+        EXPECT_TRUE(Eventually([&] {
+            for (TMailFolder* folder : engine->Tree().All())
+                if (folder->IsImap())
+                    for (const MessageNumber number : Find(*folder))
+                        if (folder->Handle()->OpenBase()->GetRecord(number)->Is(MessageFlag::AwaitsRules))
+                            return false;
+            return true;
+        }));
+        const std::lock_guard lock(mutex);
+        return Join(filtered, " ");
+    }
+    // Returns the memo, the tags and the priority of the only message of this folder.
+    static std::string NotesIn(const TMailFolder& folder) {
+        const auto numbers = Find(folder);
+        if (numbers.size() != 1) return std::to_string(numbers.size()) + " messages";
+        const auto message = *folder.Handle()->OpenBase()->GetMessage(numbers.front());
+        return message->Memo() + "/" + std::string(message->Get(MessageField::Tags)) + "/" +
+               std::to_string(message->record.priority);
+    }
+
+    std::mutex mutex; // Guards the next two.
+    std::vector<std::string> filtered;
+    int announced = 0;
+};
+INSTANTIATE_TEST_SUITE_P(Servers, ImapOldMail, ::testing::Values("dovecot", "cyrus"),
+                         [](const auto& each) { return each.param; });
+
+TEST_P(ImapOldMail, MeetsNoRulesWhereverAnotherProgramPutsIt) {
+    // Subscribing to a folder is no arrival.
+    Other("create('Old'); add('Old', 'o1', 'o2', flags='(\\\\Answered)')");
+    EXPECT_EQ(Synced(Mailbox("Box")), "");
+    EXPECT_EQ(Synced(*FindImapFolder(engine->Tree(), "Old")), "o1:A o2:A");
+    EXPECT_EQ(Filtered(), "");
+
+    Other("add('INBOX', 'a')");
+    EXPECT_EQ(Filtered(), "a");
+    ASSERT_TRUE(Set(Inbox(), "a", {.priority = 2, .tags = "Work", .memo = "Call Bob"}).AllDone());
+    const int before = announced;
+
+    Other(
+        "ok(imap.select('INBOX')); ok(imap.copy('1', 'Box')); store('INBOX', 'a', '+FLAGS', "
+        "'(\\\\Deleted)'); "
+        "ok(imap.expunge())");
+    TMailFolder& box = *FindImapFolder(engine->Tree(), "Box");
+    EXPECT_EQ(Synced(box), "a:");
+    EXPECT_EQ(Filtered(), "a");
+    EXPECT_EQ(NotesIn(box), "Call Bob/Work/2");
+
+    // What the message bases no longer know is not new either.
+    ASSERT_EQ(engine->Run(FolderJob::kCompress, Inbox()).problems, 0u);
+    Other("ok(imap.rename('Box', 'Box2')); ok(imap.subscribe('Box2'))");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    TMailFolder& renamed = *FindImapFolder(engine->Tree(), "Box2");
+    EXPECT_EQ(Synced(renamed), "a:");
+    EXPECT_EQ(NotesIn(renamed), "Call Bob/Work/2");
+
+    Restart();
+    Other("ok(imap.select('Box2')); ok(imap.copy('1', 'INBOX'))");
+    EXPECT_EQ(Filtered(), "a");
+    EXPECT_EQ(announced, before);
+
+    // The server may file new mail anywhere.
+    Other("add('Box2', 'n')");
+    EXPECT_EQ(Synced(*FindImapFolder(engine->Tree(), "Box2")), "a: n:");
+    EXPECT_EQ(Filtered(), "a n");
+}
+
+TEST_P(ImapOldMail, AReplacedMailboxIsNotNewAfterAKill) {
+    Other("add('INBOX', 'x'); create('Box')");
+    TMailFolder& box = Mailbox("Box2");
+    Other("add('Box2', 'a', 'b')");
+    ASSERT_EQ(Synced(box), "a: b:");
+    const std::string before = Filtered(); // Mail that came into a folder after its first listing is new.
+    GoOffline();
+    // The copies have other dates, as after a move to another server.
+    Other(
+        "ok(imap.delete('Box2')); create('Box2'); "
+        "[ok(imap.append('Box2', None, imaplib.Time2Internaldate(1500000000 + i), text(s))) "
+        "for i, s in enumerate('ab')]");
+    link->CutWhenServerSends("ENVELOPE");
+    Restart();
+    EXPECT_EQ(Synced(*FindImapFolder(engine->Tree(), "Box2")), "a: b:");
+    EXPECT_EQ(Filtered(), before);
+}
+
+}
+}
