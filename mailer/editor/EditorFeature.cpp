@@ -119,8 +119,11 @@ bool EditorFeature::SaveAll(const std::vector<TMsgEditor*>& editors, bool mayAsk
     return true;
 }
 
+void EditorFeature::StopThreads() { responder_->StoreConfirmations(); }
+
 void EditorFeature::Begin() {
     responder_->OpenUnsaved();
+    responder_->ResumeConfirmations();
     commands_.AddKeys(services_.window.Widget());
     if (auto* lists = services_.interfaces.Find<ListWindows>())
         listWatcher_ = lists->opening.Watch([this](ListWindow& window) {

@@ -44,6 +44,7 @@ public:
 
     void Begin() override;
     bool PrepareExit(bool mayAsk) override;
+    void StopThreads() override;
 
 private:
     std::vector<TMsgEditor*> LiveEditors() const;

@@ -1,8 +1,11 @@
 #include "editor/Responder.h"
 
+#include <QScopeGuard>
+
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/DataFiles.h"
 #include "core/Log.h"
 #include "core/Unicode.h"
 #include "editor/AttachmentPane.h"
@@ -41,6 +44,7 @@ using addrbook::TemplateKind;
 using templates::StoreMode;
 
 constexpr std::size_t kMaxEditorsUnasked = 10;
+constexpr DataFile kWaitingFile{"CONFIRM.WTM", "CONFIRM.ETM"};
 constexpr std::uint32_t kBeingReplied = 1u << 24;
 
 bool IsReply(Response response) { return response <= Response::ReplyToAllWithoutQuotes; }
@@ -101,7 +105,11 @@ TMailFolder* FolderFor(MailStore& store, const TUser& account, std::uint32_t num
 }
 
 Responder::Responder(EditorFeature& feature)
-    : feature_(feature), services_(feature.Context().services), help_(feature.Context().templates) {}
+    : feature_(feature),
+      services_(feature.Context().services),
+      help_(feature.Context().templates),
+      waitingConfirmations_(services_.files,
+                            services_.dataFolder / kWaitingFile.Name(services_.files.Enciphered())) {}
 
 Responder::~Responder() {
     for (QWidget* window : redirectors_) delete window;
@@ -491,8 +499,10 @@ void Responder::ConfirmReading(MessageId message, QWidget* owner) {
     const TMailFolder* folder = services_.store.FindFolderByNumber(message.folder);
     const auto action = static_cast<std::size_t>(folder ? folder->GetConfirmationAction() : -1);
     if (action >= std::size(kModes)) return;
+    confirming_.push_back(message);
     const auto confirm = [=, this, mode = kModes[action], asks = folder->GetAskBeforeConfirmation(),
                           owner = QPointer(owner)](const Ref<TMsgContent>& original) {
+        const auto finish = qScopeGuard([&] { std::erase(confirming_, message); });
         const std::optional<ReadingRequest> request = FindReadingRequest(original->message);
         if (!request || original->isOurs) return;
         const bool isAsked = asks || request->needsConsent;
@@ -514,6 +524,20 @@ void Responder::ConfirmReading(MessageId message, QWidget* owner) {
     };
     // The sender's request alone must not bring up the question for a passphrase.
     Load(message, confirm, false);
+}
+
+void Responder::ResumeConfirmations() {
+    for (const WaitingMessages::Entry& entry : waitingConfirmations_.Take())
+        if (const Ref<FolderHandle> folder = services_.actions.FindByBase(entry.baseFile);
+            IndexEntryOf({folder, entry.number}))
+            ConfirmReading({folder->FolderNumber(), entry.number}, nullptr);
+}
+
+void Responder::StoreConfirmations() {
+    for (const MessageId message : confirming_)
+        if (const Ref<FolderHandle> folder = services_.store.FindHandle(message.folder))
+            waitingConfirmations_.Add(*folder, {&message.number, 1}, 0);
+    waitingConfirmations_.Save();
 }
 
 }

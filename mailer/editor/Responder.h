@@ -7,6 +7,7 @@
 
 #include "editor/EditorFeature.h"
 #include "editor/draft/Originals.h"
+#include "store/actions/WaitingMessages.h"
 #include "ui/shell/MessageWindows.h"
 
 namespace mailer::editor {
@@ -23,6 +24,9 @@ public:
                  const std::string& quotedText) override;
     void ReplyTo(MessageId message, const std::string& addresses) override;
     void ConfirmReading(MessageId message, QWidget* owner) override;
+    // Goes on with the confirmations that the previous run has not finished, and stores those of this run.
+    void ResumeConfirmations();
+    void StoreConfirmations();
     void QuickReplyTo(MessageId message, const std::string& text, const std::string& recipient,
                       bool send) override;
 
@@ -71,6 +75,8 @@ private:
     Services& services_;
     const templates::TemplateHelp& help_;
     std::list<QPointer<QWidget>> redirectors_;
+    std::vector<MessageId> confirming_; // Messages whose reading has yet to be confirmed.
+    WaitingMessages waitingConfirmations_;
 };
 
 }

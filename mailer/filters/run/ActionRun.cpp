@@ -36,6 +36,9 @@ std::optional<SystemSound> SystemSoundOf(unsigned options) {
 namespace fs = std::filesystem;
 using Type = ActionType;
 
+// Later, an automatic answer would only puzzle the sender.
+constexpr std::chrono::days kOldestAnswered(7);
+
 Error Unavailable() { return Error(GetLng(NamedText::RuleActionUnavailable)); }
 Error Unreadable() { return Error(GetLng(NamedText::RuleUnreadableMessage)); }
 
@@ -68,8 +71,8 @@ std::uint32_t MarksOf(unsigned options) {
 
 }
 
-ActionRun::ActionRun(RunContext& context, TBaseMsgSource& message, const TMessageFilter& rule)
-    : context_(context), services_(context.services), message_(message), rule_(rule) {}
+ActionRun::ActionRun(RunContext& context, TBaseMsgSource& message, const TMessageFilter& rule, bool isArrival)
+    : context_(context), services_(context.services), message_(message), rule_(rule), isArrival_(isArrival) {}
 
 Status ActionRun::Execute(const TFilterActionList& list) {
     for (const TFilterAction& action : list.actions) {
@@ -321,7 +324,9 @@ Status ActionRun::Store(ActionType type, const StoreSettings& store) {
 
 Status ActionRun::StoreFormatted(const StoreSettings& store, const Ref<FolderHandle>& target) {
     message_.Commit();
-    templates::TFormattedMaker maker(services_.templates, CreateMakerSource(services_, message_));
+    const auto source = CreateMakerSource(services_, message_);
+    if (message_.IsDecrypted()) source->UseDecrypted(message_.Content());
+    templates::TFormattedMaker maker(services_.templates, source);
     maker.templateText = store.templateText;
     maker.targetFolder = target;
     maker.markRead = store.options & StoreSettings::MarkRead;
@@ -338,6 +343,16 @@ Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMod
     if (isAnswer && !MayAnswerAutomatically(message_.Content()->message)) {
         Log(LogLevel::Information,
             FormatText(NamedText::RuleNotAnswered, message_.Message().Get(MessageField::SenderAddress)));
+        return {};
+    }
+
+    // A server may present old mail as new.
+    const MessageRecord& record = message_.Message().record;
+    if (isAnswer && isArrival_ &&
+        (record.Is(MessageFlag::Replied) ||
+         TimeOf(record.received) + kOldestAnswered < services_.conditions.clock->NowSeconds())) {
+        Log(LogLevel::Information,
+            FormatText(NamedText::RuleOldNotAnswered, message_.Message().Get(MessageField::SenderAddress)));
         return {};
     }
 

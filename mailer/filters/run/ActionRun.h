@@ -11,7 +11,8 @@ namespace mailer::filters {
 // happen twice, the message's noted changes are committed, which also marks it as filtered.
 class ActionRun final : private templates::RuleValues {
 public:
-    ActionRun(RunContext& context, TBaseMsgSource& message, const TMessageFilter& rule);
+    // `isArrival`: the rules run because the message has just arrived.
+    ActionRun(RunContext& context, TBaseMsgSource& message, const TMessageFilter& rule, bool isArrival);
 
     // An error ends the whole run. It is of kind Cancelled after a stop.
     Status Execute(const TFilterActionList& list);
@@ -62,6 +63,7 @@ private:
     const RuleServices& services_;
     TBaseMsgSource& message_;
     const TMessageFilter& rule_;
+    const bool isArrival_;
     std::unique_ptr<templates::TFilterTemplate> processor_;
     bool isUnreadable_ = false;
     bool skipsRest_ = false; // of this rule's actions

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <future>
 
+#include "core/DataFiles.h"
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "filters/conditions/ConditionKinds.h"
@@ -18,6 +19,8 @@ namespace mailer::filters {
 namespace {
 
 using net::TPopMsgRecord;
+
+constexpr DataFile kWaitingFile{"RULES.WTM", "RULES.ETM"};
 
 // Returns what follows the caller's own text in the log line about a filtered message.
 std::string FormatFilterReport(const ArrivedMessage& message, const std::string& link) {
@@ -175,6 +178,13 @@ private:
     const std::stop_token stop_;
 };
 
+RuleRunner::RuleRunner(SortingOffices& offices, const RuleServices& services)
+    : offices_(offices),
+      services_(services),
+      waiting_(offices.Store().Context().files,
+               offices.Store().Context().dataFolder /
+                   kWaitingFile.Name(offices.Store().Context().files.Enciphered())) {}
+
 void RuleRunner::Register(ActionRegistry& actions) {
     actions.Arrivals().Register(ArrivalStage::Filters, [this](TUser&, std::stop_token stop) {
         return std::make_unique<Hook>(*this, std::move(stop));
@@ -198,10 +208,27 @@ void RuleRunner::Start(const Ref<FolderHandle>& folder, std::span<const MessageN
                        Request request) {
     std::vector<ArrivedMessage> messages;
     for (const MessageNumber number : numbers) messages.push_back({folder, number});
-    threads_.Start("rules", [this, messages = std::move(messages),
-                             request = std::move(request)](std::stop_token stop) mutable {
-        FilterWithoutLongWaits(messages, request, nullptr, stop);
-    });
+    const auto store = [this, folder, request](std::span<const ArrivedMessage> cutOff) {
+        // A rule that the user starts by hand can be started again.
+        if (request.mode != 0 || !request.ruleUid.empty()) return;
+        for (const ArrivedMessage& message : cutOff)
+            for (const RuleSetKind kind : request.kinds)
+                if (message.postponed)
+                    waiting_.Add(*folder, {&message.number, 1}, static_cast<std::uint32_t>(kind));
+    };
+    if (threads_.Start("rules", [this, messages, request, store](std::stop_token stop) mutable {
+            FilterWithoutLongWaits(messages, request, nullptr, stop);
+            store(messages);
+        }))
+        return;
+    for (ArrivedMessage& message : messages) message.postponed = true;
+    store(messages);
+}
+
+void RuleRunner::Resume(const std::function<Ref<FolderHandle>(const std::filesystem::path&)>& findFolder) {
+    for (const WaitingMessages::Entry& entry : waiting_.Take())
+        if (const Ref<FolderHandle> folder = findFolder(entry.baseFile))
+            Start(folder, {&entry.number, 1}, {{static_cast<RuleSetKind>(entry.work)}});
 }
 
 void RuleRunner::FilterSent(std::span<ArrivedMessage> messages, const Ref<FolderHandle>& sent,
@@ -319,6 +346,7 @@ void RuleRunner::StopThreads() {
     stopping_.request_stop();
     threads_.Stop();
     programs_.Stop();
+    waiting_.Save();
 }
 
 }

@@ -6,6 +6,7 @@
 #include "filters/run/RuleServices.h"
 #include "net/transfer/TransferRules.h"
 #include "store/actions/ArrivalHook.h"
+#include "store/actions/WaitingMessages.h"
 
 namespace mailer::filters {
 
@@ -22,8 +23,7 @@ public:
     static constexpr int kMaxLongWaits = 16;
 
     // Both arguments must outlive the runner.
-    RuleRunner(SortingOffices& offices, const RuleServices& services)
-        : offices_(offices), services_(services) {}
+    RuleRunner(SortingOffices& offices, const RuleServices& services);
     ~RuleRunner() { StopThreads(); }
 
     struct Request {
@@ -36,8 +36,12 @@ public:
     // Filters messages and fills in their outcomes. Those that a stop keeps from being filtered are marked as
     // postponed.
     void FilterMessages(std::span<ArrivedMessage> messages, const Request& request, std::stop_token stop);
-    // Does the same on a thread of its own, for example when the user has read a message.
+    // Does the same on a thread of its own, for example when the user has read a message. What the end of the
+    // program cuts off is stored.
     void Start(const Ref<FolderHandle>& folder, std::span<const MessageNumber> numbers, Request request);
+
+    // Goes on with what the previous run has stored. `findFolder` returns the folder with this data file.
+    void Resume(const std::function<Ref<FolderHandle>(const std::filesystem::path&)>& findFolder);
 
     // Makes arriving mail meet the incoming rules, and mail that was replied to the rules for that.
     void Register(ActionRegistry& actions);
@@ -66,6 +70,7 @@ private:
 
     SortingOffices& offices_;
     const RuleServices& services_;
+    WaitingMessages waiting_;
     std::stop_source stopping_;
     std::atomic<int> longWaits_ = 0;
     ExternalPrograms programs_;

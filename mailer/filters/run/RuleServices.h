@@ -118,9 +118,10 @@ struct RuleServices {
     std::function<std::shared_ptr<void>(const TUser& account, const std::string& text, std::stop_source stop)>
         showWaiting = {};
 
-    // Creates the missing folders of a path that leads to a server, and waits. Other paths are left alone.
-    std::function<Status(const TUser& account, const std::string& path, std::stop_token)> makeServerFolder =
-        {};
+    // Creates the missing folders of a path that leads to a server, and waits. Returns the path under which
+    // the folder can be found. Other paths are left alone.
+    std::function<Result<std::string>(const TUser& account, const std::string& path, std::stop_token)>
+        makeServerFolder = {};
 
     RulePrinter* printer = nullptr;
     RuleScheduler* scheduler = nullptr;

@@ -49,9 +49,11 @@ RunContext::RunContext(const RunContext& parent, Ref<FolderHandle> folder, const
 Result<RunContext::FoundFolder> RunContext::FindFolder(const std::string& path, bool create) {
     if (const auto known = folders_.find(path); known != folders_.end() && !known->second.handle->IsRemoved())
         return known->second;
-    if (create && services.makeServerFolder)
-        if (auto made = services.makeServerFolder(folder_->Account(), path, stop); !made) return made.error();
-    const auto find = [&store = offices_.Store(), owner = folder_, path, create]() -> Result<FoundFolder> {
+    Result<std::string> made = path;
+    if (create && services.makeServerFolder) made = services.makeServerFolder(folder_->Account(), path, stop);
+    if (!made) return made.error();
+    const auto find = [&store = offices_.Store(), owner = folder_, path = *made,
+                       create]() -> Result<FoundFolder> {
         const Error notFound(ErrorKind::NotFound, FormatText(NamedText::RuleFolderNotFound, path));
         if (owner->IsRemoved() || Trim(path).empty()) return notFound;
         TMailFolder* folder = store.Folders(owner->Account()).FindFolder(path);
@@ -121,6 +123,7 @@ void RuleRun::RunSets(std::span<const RuleSetKind> kinds) {
         rules.ForEachRule(kind, [&](const TMsgFilterList& set, std::size_t index) {
             if (isStopped_ || isAborted_) return false;
             isInSharedSet_ = &set == &rules.SetsOf(kind).shared;
+            isArrival_ = kind == RuleSetKind::Incoming && mode_ == 0;
             isStopped_ = RunFilterRule(set, index, mode_, 0) && !set.GetEntries()[index].rule->isContinue;
             return true;
         });
@@ -163,7 +166,7 @@ bool RuleRun::RunFilterRule(const TMsgFilterList& set, std::size_t index, unsign
 
     log_.push_back(mode & RunMode::TestOnly ? context_.DescribeRule(rule) : rule->name);
     if (!(mode & RunMode::TestOnly))
-        if (const Status done = ActionRun(context_, message_, *rule).Execute(*rule); !done)
+        if (const Status done = ActionRun(context_, message_, *rule, isArrival_).Execute(*rule); !done)
             Abort(done.error());
     if (depth < kMaxSubRuleDepth) RunSubRules(set, index, mode & ~RunMode::Hotkey, depth + 1);
     return true;

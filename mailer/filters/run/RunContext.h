@@ -83,7 +83,7 @@ private:
     RunContext& context_;
     TBaseMsgSource& message_;
     const unsigned mode_;
-    bool isInSharedSet_ = false;
+    bool isInSharedSet_ = false, isArrival_ = false;
     std::set<const TMessageFilter*> matchedShared_;
     std::vector<std::string> log_;
     bool isStopped_ = false, isAborted_ = false, isCancelled_ = false;

@@ -462,6 +462,55 @@ TEST_F(Rules, ReplaceAMessageOnlyByItsCompleteDecryption) {
     EXPECT_FALSE(MessagesIn(&Folder("Bad")).at(0)->record.Is(MessageFlag::Flagged));
 }
 
+TEST_F(Rules, KeepEncryptedMailThatTheyCannotPassOn) {
+    const std::string sealed =
+        "Content-Type: application/pkcs7-mime; name=smime.p7m\r\n"
+        "Content-Disposition: attachment; filename=smime.p7m\r\n\r\nCIPHER\r\n";
+    Use(Rule("copy", "0`2`0`copy", "CreateFormatted DelSource NoAttach template text folder Inbox") +
+        Rule("forward", "0`2`0`forward", "Forward NoAttach template t address f@x.org|Delete") +
+        Rule("whole", "0`2`0`whole", "CreateFormatted DelSource template text AutoFolder folder Kept"));
+    rules.Receive({Mail("copy", sealed), Mail("forward", sealed), Mail("whole", sealed)});
+    EXPECT_EQ(In("Inbox"), (Subjects{"copy", "forward"}));
+    EXPECT_THAT(Bytes(MessagesIn(&Folder("Kept")).at(0)), HasSubstr("CIPHER"));
+}
+
+TEST_F(Rules, SendNoAnswerToOldMail) {
+    Use(Rule("r", "", "Reply template Thanks|IsSendQueue"));
+    const auto now = test.clock.NowSeconds();
+    const std::tuple<const char*, std::chrono::days, std::uint32_t, std::size_t> cases[] = {
+        {"new", std::chrono::days(1), 0, 1},
+        {"old", std::chrono::days(10), 0, 0},
+        {"answered", std::chrono::days(0), MessageFlag::Replied, 0}};
+    const Ref<FolderHandle> inbox = tree.Inbox()->Handle();
+    for (const auto& [subject, age, flags, answers] : cases) {
+        const std::size_t before = In("Outbox").size();
+        NewMessage message = NewMessage::FromBytes(Mail(subject));
+        message.received = now - age;
+        message.flags = flags;
+        ArrivedMessage arrived{inbox, *inbox->OpenBase()->AddMessage(message)};
+        rules.runner.FilterMessages({&arrived, 1}, {{RuleSetKind::Incoming}}, {});
+        EXPECT_EQ(In("Outbox").size() - before, answers) << subject << Log();
+    }
+}
+
+TEST_F(Rules, GoOnAfterARestartWithWhatTheExitCutOff) {
+    Use(Rule("r", "", "MoveMessage AutoFolder folder Read"), RuleSetKind::Read);
+    TMailFolder& inbox = *tree.Inbox();
+    const auto number = inbox.Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(Mail("a")));
+    rules.runner.StopThreads();
+    rules.runner.Start(inbox.Handle(), {&*number, 1}, {{RuleSetKind::Read}});
+    EXPECT_EQ(In("Inbox"), Subjects{"a"});
+
+    RuleRunner next(rules.offices, rules.services);
+    for (int starts = 0; starts < 2; ++starts) // The second finds nothing left to do.
+        next.Resume([&](const fs::path& base) {
+            EXPECT_EQ(base, inbox.Handle()->BaseFile());
+            EXPECT_EQ(starts, 0);
+            return inbox.Handle();
+        });
+    EXPECT_TRUE(WaitUntil([&] { return test.mainQueue.Drain(), In("Read") == Subjects{"a"}; }));
+}
+
 struct FakePlugins : RulePlugins {
     virtual ~FakePlugins() = default;
     bool HasListeners() override { return true; }
@@ -483,9 +532,16 @@ TEST_F(Rules, CanBeSkippedByAPlugIn) {
 TEST_F(Rules, RunForRepliedMessages) {
     Use(Rule("r", "", "MoveMessage AutoFolder folder Done"), RuleSetKind::Replied);
     const ArrivedMessage message = rules.Receive({Mail("a")}).at(0);
-    rules.actions.SetValues(message.folder, {&message.number, 1}, {.setFlags = MessageFlag::Replied})
+    const ArrivedMessage other = rules.Receive({Mail("b")}).at(0);
+    // The flag that the user sets by hand is no reply.
+    rules.actions.SetValues(other.folder, {&other.number, 1}, {.setFlags = MessageFlag::Replied})
         ->ExecuteAndWait();
-    EXPECT_TRUE(WaitUntil([&] { return test.mainQueue.Drain(), In("Done").size() == 1; }));
+    const auto reply = rules.actions.CreateStoreAction(message.folder);
+    reply->messages.push_back(NewMessage::FromBytes(Mail("Re: a")));
+    reply->origin = {message.folder, message.number, MessageFlag::Replied};
+    reply->ExecuteAndWait();
+    EXPECT_TRUE(WaitUntil([&] { return test.mainQueue.Drain(), !In("Done").empty(); }));
+    EXPECT_EQ(In("Done"), Subjects{"a"});
 }
 
 TEST_F(Rules, DecideWhatIsDownloaded) {

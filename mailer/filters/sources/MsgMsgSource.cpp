@@ -86,6 +86,7 @@ std::optional<StoredBody> TMsgMsgSource::LookUpBody(TUnixMsgBase::Need need) {
 
 const std::optional<StoredBody>& TMsgMsgSource::FindBody() {
     if (!std::exchange(isBodyLookedUp_, true)) body_ = LookUpBody(TUnixMsgBase::Need::WhatIsThere);
+    readFailed_ |= Record().Is(MessageFlag::NoBody | MessageFlag::HeaderOnly); // The text is on a server.
     return body_;
 }
 

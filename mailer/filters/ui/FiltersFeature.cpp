@@ -36,7 +36,8 @@ RuleServices MakeRuleServices(Services& services, ScreenSaver& screenSaver) {
 }
 
 FiltersFeature::FiltersFeature(Services& services)
-    : screenSaver_(services.clock),
+    : actions_(services.actions),
+      screenSaver_(services.clock),
       offices_(services.store),
       ruleServices_(MakeRuleServices(services, screenSaver_)),
       runner_(offices_, ruleServices_) {
@@ -54,6 +55,11 @@ FiltersFeature::FiltersFeature(Services& services)
                         {SortingOffices::kOldRuleFile.plain, [this](const auto& file) {
                              return RemoveUnknownOldRules(offices_, ruleServices_.scheduler, file);
                          }}}}));
+}
+
+void FiltersFeature::Begin() {
+    offices_.ConvertOldFiles();
+    runner_.Resume([this](const std::filesystem::path& base) { return actions_.FindByBase(base); });
 }
 
 FiltersFeature::~FiltersFeature() { offices_.SaveCounters(); }

@@ -20,10 +20,11 @@ public:
     explicit FiltersFeature(Services& services);
     ~FiltersFeature() override;
 
-    void Begin() override { offices_.ConvertOldFiles(); }
+    void Begin() override;
     void StopThreads() override { runner_.StopThreads(); }
 
 private:
+    MailActions& actions_;
     ScreenSaver screenSaver_;
     SortingOffices offices_;
     RuleServices ruleServices_;

@@ -86,9 +86,11 @@ bool IsProtected(const TRFCMessagePart& part, const std::string& type) {
             EqualNoCase(part.FileName(), "smime.p7m"));
 }
 
-bool HasProtectedPart(const TRFCMessage& message) {
+bool HasProtectedPart(const TRFCMessage& message, bool onlySealed = false) {
     for (std::size_t i = 0; i < message.GetPartCount(); ++i)
-        if (const TRFCMessagePart part = message.GetPart(i); IsProtected(part, part.MediaType())) return true;
+        if (const TRFCMessagePart part = message.GetPart(i);
+            IsProtected(part, part.MediaType()) && (!onlySealed || part.MediaType() != "multipart/signed"))
+            return true;
     return false;
 }
 
@@ -423,6 +425,8 @@ void TMsgContentLoader::Build(TMsgContent& content) const {
     BodyChooser(content, options_).Run();
     NameParts(content);
 }
+
+bool HasSealedPart(const TRFCMessage& message) { return HasProtectedPart(message, true); }
 
 Result<Ref<TMsgContent>> TMsgContentLoader::LoadFromFolder(FolderHandle& folder, MessageNumber number) const {
     FolderBase base = folder.OpenBase();

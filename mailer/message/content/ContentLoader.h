@@ -70,4 +70,8 @@ private:
     ContentHelp help_;
 };
 
+// Returns whether a part of the message, and perhaps its text, can be read only after it has been decrypted
+// or taken out of an opaque signature.
+bool HasSealedPart(const TRFCMessage& message);
+
 }

@@ -244,7 +244,7 @@ void TMessageListFrame::SelectMessage(MessageId message, bool inOwnFolder) {
 }
 
 void TMessageListFrame::Closing(bool mayAsk) {
-    if (mayAsk) reading_->MessageWasRead();
+    reading_->MessageWasRead();
     if (mayAsk && role_ == ListRole::MainWindow) lists_.ShowMemoWindow(false);
     view_->OfferSaveViewMode(mayAsk);
 }

@@ -65,9 +65,10 @@ public:
     void Start(const Action& action) const override;
     TaskExecutor& Executor() { return executor_; }
 
-private:
+    // Returns the folder whose messages are in this data file, or null. Main thread.
     Ref<FolderHandle> FindByBase(const std::filesystem::path& baseFile) const;
 
+private:
     MailStore& store_;
     TaskExecutor& executor_;
     MoveJournal moveJournal_;

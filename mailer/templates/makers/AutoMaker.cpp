@@ -265,6 +265,7 @@ MakerResult TAutoRCRMaker::CreateMaker(std::stop_token stop) {
 MakerResult TFwdMsgMaker::CreateMaker(std::stop_token stop) {
     if (!source_) return NoSource();
     auto maker = std::make_unique<TMsgForwardMaker>(GetAccount(), help_, source_, stop);
+    maker->passesOn = true;
     std::string& text = maker->templateText = templateText;
     if (text.empty())
         text =
@@ -288,6 +289,8 @@ Result<TMsgAutoMaker::MadeMessage> TAutoRedirectMaker::Make(std::stop_token stop
     redirector.cc = cc;
     redirector.bcc = bcc;
     redirector.recipientsEnteredByUser = recipientsEnteredByUser;
+    if (originalParts.stripAttachments && HasSealedPart(*message))
+        return Error(ErrorKind::Refused, GetLng(NamedText::SealedMailNeedsAttachments));
     if (originalParts.stripAttachments) redirector.attachments = MessageCopy::Attachments::Drop;
     Result<std::shared_ptr<ByteFile>> file =
         crypto::WriteTemporaryFile([&](OutputStream& output) { return redirector.Write(*message, output); });
@@ -316,6 +319,7 @@ MakerResult TFormattedMaker::CreateMaker(std::stop_token stop) {
     MakerResult maker = keepHeader && source_
                             ? std::make_unique<SameHeaderMaker>(GetAccount(), help_, source_, std::move(stop))
                             : TMsgAutoMaker::CreateMaker(std::move(stop));
+    if (maker) (*maker)->passesOn = source_ != nullptr;
     if (maker && carryAttachments) (*maker)->originalParts.fileMasks = "*";
     return maker;
 }

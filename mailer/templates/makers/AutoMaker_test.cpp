@@ -209,6 +209,34 @@ TEST_F(AutoMaker, CarriesTheOriginalAlong) {
                                               HasSubstr("your message \"Plans\"")));
 }
 
+// The copy may be all that is left of the message, and the template can use nothing of the text.
+TEST_F(AutoMaker, CarriesAnEncryptedOriginalWholeOrNotAtAll) {
+    const std::string_view sealed[] = {
+        "Content-Type: application/pkcs7-mime; name=smime.p7m\r\nContent-Transfer-Encoding: base64\r\n"
+        "Content-Disposition: attachment; filename=smime.p7m\r\n\r\nQ0lQSEVS\r\n",
+        "Content-Type: multipart/encrypted; boundary=b; protocol=\"application/pgp-encrypted\"\r\n\r\n--b\r\n"
+        "Content-Type: application/pgp-encrypted\r\n\r\nVersion: 1\r\n--b\r\n"
+        "Content-Type: application/octet-stream\r\n\r\nQ0lQSEVS\r\n--b--\r\n"};
+    for (const std::string_view rest : sealed) {
+        const auto source = Receive(kLetter, rest);
+        TFwdMsgMaker forward(help, source);
+        TFormattedMaker copy(help, source);
+        TAutoRedirectMaker redirect(help, source);
+        forward.to = redirect.to = "c@x.y";
+        copy.templateText = "%TEXT";
+        const std::array<TMsgAutoMaker*, 3> makers{&forward, &copy, &redirect};
+        for (const bool mayAttach : {false, true}) {
+            copy.carryAttachments = mayAttach;
+            for (TMsgAutoMaker* maker : makers) {
+                maker->originalParts = {.stripAttachments = !mayAttach, .fileMasks = mayAttach ? "*" : ""};
+                EXPECT_THAT(Make(*maker),
+                            HasSubstr(mayAttach ? "Q0lQSEVS" : "error: The message is encrypted"));
+            }
+        }
+        EXPECT_THAT(Make(forward), HasSubstr("Content-Type: message/rfc822"));
+    }
+}
+
 TEST_F(AutoMaker, EmbedsOnlyThePicturesOfTheTemplate) {
     const std::string logo = test.folder / "logo.png", secret = test.folder / "secret.png";
     std::ofstream(logo) << "logo";

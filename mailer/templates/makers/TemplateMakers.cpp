@@ -151,21 +151,26 @@ Status TMessageMakerTpl::BuildBody(std::string text, const TAccountTemplate& pro
 
 Status TMessageMakerTpl::AddOriginalParts() {
     const OriginalPartOptions& wanted = originalParts;
-    if (!wanted.attachHeader && !wanted.attachMessage && wanted.fileMasks.empty()) return {};
+    if (!passesOn && !wanted.attachHeader && !wanted.attachMessage && wanted.fileMasks.empty()) return {};
     const Result<TRFCMessage> message = source_->GetMessage();
     if (!message) return message.error();
+    // The template could not use the text of such a message, so only the whole message has it.
+    const bool isSealed = passesOn && HasSealedPart(*message);
+    if (isSealed && (wanted.stripAttachments || (!wanted.attachMessage && wanted.fileMasks.empty())))
+        return Error(ErrorKind::Refused, GetLng(NamedText::SealedMailNeedsAttachments));
     if (wanted.attachHeader) {
         Result<std::unique_ptr<TMsgMakerPart>> header = MakeOriginalHeaderPart(*message);
         if (!header) return header.error();
         Add(std::move(*header));
     }
     using Attachments = MessageCopy::Attachments;
-    if (wanted.attachMessage)
+    if (wanted.attachMessage || isSealed)
         Add(MakeOriginalMessagePart(*message,
                                     wanted.stripAttachments ? Attachments::Drop : Attachments::Keep));
     // "*" is the default of forwarding. It yields when the files are unwanted or travel inside the original.
     const bool isDefaultMask = wanted.fileMasks == "*";
-    if (wanted.fileMasks.empty() || (isDefaultMask && (wanted.attachMessage || wanted.stripAttachments)))
+    if (isSealed || wanted.fileMasks.empty() ||
+        (isDefaultMask && (wanted.attachMessage || wanted.stripAttachments)))
         return {};
     for (std::unique_ptr<TMsgMakerPart>& file : MakeOriginalFileParts(*message, wanted.fileMasks))
         Add(std::move(file));

@@ -23,6 +23,9 @@ public:
     std::string event; // what the macro EVENT yields
     MessageOptions messageOptions;
     OriginalPartOptions originalParts;
+    // The new message may take the place of the original. One whose text the template cannot read is then
+    // attached whole, and if that is not wanted, nothing is made.
+    bool passesOn = false;
     // Attached after the text and before the files that the template chooses.
     std::vector<Ref<TAttach>> attachments;
 
