@@ -4,6 +4,7 @@
 #include <QClipboard>
 #include <QComboBox>
 #include <QGuiApplication>
+#include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPlainTextEdit>
@@ -190,6 +191,26 @@ TEST_F(RuleWindows, PastingAsksAboutARuleThatDeletesEverythingAndCanBeUndone) {
     EXPECT_FALSE(Rules().GetEntries().at(0).rule->isActive);
     editor->Commands().FindProperty("EditUndo"_id)->Fire();
     EXPECT_EQ(Rules().GetCount(), 0u);
+}
+
+TEST_F(RuleWindows, AFilterFromACommonFolderIsForTheAccountThatWouldReply) {
+    const Ref<TUser> work = *Store().AddAccount("Work");
+    work->Set(AccountProperty::FromAddress, "ann@work.org");
+    TMailFolder& common = **Store().MakeFolder("Common", Store().Root());
+    const auto added = common.Handle()->OpenBase()->AddMessage(
+        NewMessage::FromBytes("From: bob@example.org\r\nTo: ann@work.org\r\nSubject: x\r\n\r\n"));
+    std::string shown;
+    WhenOpen([&](QWidget& dialog) {
+        shown = dialog.findChild<QLabel*>("lAccount")->text().toStdString();
+        WindowHand(dialog).Click("bOK");
+    });
+    const auto created = CreateRuleFromMessage(GetServices(), nullptr, {common.Number(), *added});
+    ASSERT_TRUE(created);
+    EXPECT_EQ(created->owner, work);
+    EXPECT_NE(shown.find("Work"), shown.npos);
+    const RuleRef rule = Offices().FindRuleByUid(*work, created->uid);
+    ASSERT_TRUE(rule);
+    EXPECT_EQ(rule->actions.at(0).As<StoreSettings>().folder, "\\\\Work\\bob@example.org");
 }
 
 TEST_F(RuleWindows, TheSendersNameCannotChooseTheFolder) {

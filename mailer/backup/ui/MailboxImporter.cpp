@@ -30,6 +30,7 @@
 #include "ui/dialogs/Confirm.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/OkCancelDialog.h"
+#include "ui/shell/AccountWindows.h"
 #include "ui/shell/Services.h"
 
 namespace mailer::backup {
@@ -68,6 +69,7 @@ private:
     void AddMailboxes(const ImportFolders& folders, TreeNode parent, const std::string& path);
     void StartImport();
     void Import(const std::vector<Mailbox>& mailboxes, std::stop_token stop);
+    Result<TMailFolder*> MakeFolder(const std::string& path);
     Ref<FolderHandle> FindDestination(const std::string& path);
     bool AskForDestination(const std::string& path);
     void OfferContacts();
@@ -282,6 +284,13 @@ void TMailboxImporter::Import(const std::vector<Mailbox>& mailboxes, std::stop_t
     }
 }
 
+// In an account on a server, the folder is made there.
+Result<TMailFolder*> TMailboxImporter::MakeFolder(const std::string& path) {
+    auto* mailboxes = services_.interfaces.Find<ServerMailboxes>();
+    const Result<std::string> made = mailboxes ? mailboxes->MakePath(*account_, path, this) : path;
+    return made ? services_.store.MakeFolder(*made, *account_) : made.error();
+}
+
 // Returns null for a mailbox that is to be skipped.
 Ref<FolderHandle> TMailboxImporter::FindDestination(const std::string& path) {
     MailStore& store = services_.store;
@@ -299,14 +308,14 @@ Ref<FolderHandle> TMailboxImporter::FindDestination(const std::string& path) {
             if (!folder) noPrompt_ = false;
             continue;
         }
-        const auto made = store.MakeFolder(lastChoice_ == kCreate ? path : "", *account_);
+        const auto made = MakeFolder(lastChoice_ == kCreate ? path : "");
         if (!made) return skip(made.error().text);
         folder = *made;
     }
     if (folder->IsVirtual()) return skip(GetLng(NamedText::VirtualFolderImportNotSupported));
     // Another program's unsent mail must not leave with the next delivery unseen.
     if (folder->GetStandardFolder() == StandardFolder::Outbox && lastChoice_ != kChoose) {
-        const auto made = store.MakeFolder(GetLng(NamedText::ImporterOutboxName), *account_);
+        const auto made = MakeFolder(GetLng(NamedText::ImporterOutboxName));
         if (!made) return skip(made.error().text);
         folder = *made;
     }

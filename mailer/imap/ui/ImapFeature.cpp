@@ -230,6 +230,14 @@ Status ImapFeature::EnsureMailbox(TUser& account, const std::string& mailbox, QW
     return hasReply ? Error(ErrorKind::Refused, created.error().detail) : created;
 }
 
+Result<std::string> ImapFeature::MakePath(TUser& account, const std::string& path, QWidget* owner) {
+    const ImapService::MissingPath missing = service_.FindMissingPath(account, path);
+    if (missing.levels.empty()) return missing.path;
+    const Status created = TImapBanner::RunTask(
+        service_, *missing.account, MakeCreateFolderBranchTask(missing.levels), services_.mainQueue, owner);
+    return created ? Result<std::string>(missing.path) : created.error();
+}
+
 QWidget* ImapFeature::CreateJobPane(TMailConnectionCentreTask& job, QWidget* parent) {
     const auto session = std::dynamic_pointer_cast<ImapAccount::Session>(job.shared_from_this());
     const Ref<TUser> account = services_.store.Accounts().FindByNumber(job.Account());

@@ -26,6 +26,10 @@ public:
     // Runs work that may wait for the main thread. Called on that thread, it must keep serving requests.
     std::function<void(const std::function<void()>&)> runBlocking = [](const auto& work) { work(); };
 
+    // Creates the missing folders of a path that leads to a server, waits, and returns the path under which
+    // the folder can be found. Not for the main thread.
+    std::function<Result<std::string>(const TUser& account, const std::string& path)> makeServerFolder = {};
+
     template <class Work>
     Code Blocking(Work work) const {
         Code code = kvx::kFail;

@@ -215,11 +215,15 @@ Ref<FolderHandle> FindTarget(Environment& environment, kvx::IKVXFolder* folder) 
 
 Held<kvx::IKVXFolder> FindFolderForPath(Environment& environment, TUser& account, const Wide* path,
                                         bool create) {
+    Result<std::string> made = TextOf(path);
+    if (create && environment.makeServerFolder)
+        environment.runBlocking([&] { made = environment.makeServerFolder(account, TextOf(path)); });
+    if (!made) return {};
     const auto find = [&]() -> Ref<FolderHandle> {
         if (account.GetRemovalToken().stop_requested()) return nullptr;
         MailStore& store = environment.store;
-        return HandleOrNull(create ? store.MakeFolder(TextOf(path), account).ValueOr(nullptr)
-                                   : store.Folders(account).FindFolder(TextOf(path)));
+        return HandleOrNull(create ? store.MakeFolder(*made, account).ValueOr(nullptr)
+                                   : store.Folders(account).FindFolder(*made));
     };
     return WrapFolder(environment, environment.OnMainThread(find));
 }

@@ -128,7 +128,11 @@ void PluginsFeature::InstallHooks() {
         };
     help_.virusScanner = &antiVirus_;
     help_.expandPluginMacro = std::bind_front(ExpandPluginMacro, std::cref(plugins_));
-    services_.interfaces.Find<filters::RuleServices>()->plugins = &events_;
+    filters::RuleServices& rules = *services_.interfaces.Find<filters::RuleServices>();
+    rules.plugins = &events_;
+    environment_.makeServerFolder = [&rules](const TUser& account, const std::string& path) {
+        return rules.makeServerFolder ? rules.makeServerFolder(account, path, {}) : Result(path);
+    };
 }
 
 void PluginsFeature::AddPages() {

@@ -65,6 +65,10 @@ public:
     // Creates a mailbox on the account's server and waits under a progress window. The name is UTF-8. A
     // mailbox that already exists is a success. The caller shows the error.
     virtual Status EnsureMailbox(TUser& account, const std::string& mailbox, QWidget* owner) = 0;
+    // Creates what is missing of a folder's path on the server, under the same window, and returns the path
+    // under which MailStore::MakeFolder finds the folder. The path of a folder that belongs on this computer
+    // is returned as it is.
+    virtual Result<std::string> MakePath(TUser& account, const std::string& path, QWidget* owner) = 0;
 
 protected:
     ~ServerMailboxes() = default;

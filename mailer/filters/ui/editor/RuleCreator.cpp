@@ -2,6 +2,7 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QVBoxLayout>
@@ -14,6 +15,7 @@
 #include "msglist/selector/FolderSelector.h"
 #include "settings/preferences/PageSection.h"
 #include "store/config/ColorGroups.h"
+#include "store/folders/AccountChoice.h"
 #include "store/folders/FolderIdList.h"
 #include "store/msgbase/AddressLists.h"
 #include "templates/HeaderValues.h"
@@ -21,6 +23,7 @@
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/OkCancelDialog.h"
 #include "ui/pages/SettingsPage.h"
+#include "ui/shell/AccountWindows.h"
 #include "ui/shell/Selection.h"
 #include "ui/shell/Services.h"
 
@@ -32,6 +35,7 @@ using K = PageRow::Kind;
 
 constexpr PageRow kRows[] = {
     {.kind = K::Host, .name = "eName", .caption = NamedText::RuleName},
+    {.kind = K::Note, .name = "lAccount", .caption = NamedText::CreatorAccount},
     {.kind = K::Combo, .name = "cbUse", .caption = NamedText::CreatorUseFor},
     {.kind = K::Check, .name = "cbOver", .caption = NamedText::CreatorOverride, .underField = true},
     {.kind = K::Check, .name = "cbCommon", .caption = NamedText::CreatorCommon, .underField = true},
@@ -94,6 +98,9 @@ TFilterCreator::TFilterCreator(Services& services, QWidget* owner, TUser& accoun
       account_(&account),
       page_(new SettingsPage("pnFilter", kRows, services.secrets, this)) {
     page_->layout()->setContentsMargins({});
+    auto& accountLine = page_->Get<QLabel>("lAccount");
+    accountLine.setTextFormat(Qt::PlainText);
+    accountLine.setText(Lng(NamedText::CreatorAccount, account.GetName()));
     page_->setMinimumWidth(fontMetrics().averageCharWidth() * 70);
     Add(page_);
     int captionWidth = 0;
@@ -220,8 +227,10 @@ Result<std::shared_ptr<TMessageFilter>> TFilterCreator::MakeRule(RuleSetKind set
         rule->isActive = answer == Answer::Yes;
     }
     if (IsChecked("cbMove")) {
-        const auto folder =
-            services_.store.MakeFolder(Edit("eFolder").text().trimmed().toStdString(), *account_);
+        Result<std::string> path = Edit("eFolder").text().trimmed().toStdString();
+        if (auto* mailboxes = services_.interfaces.Find<ServerMailboxes>())
+            path = mailboxes->MakePath(*account_, *path, this);
+        const auto folder = path ? services_.store.MakeFolder(*path, *account_) : path.error();
         if (!folder) return folder.error();
         if ((*folder)->IsVirtual())
             return Error(ErrorKind::Invalid, GetLng(Text::YouCantSelectVirtualFolder));
@@ -262,13 +271,20 @@ Answer AskAboutRuleWithoutCondition(QWidget* owner, const std::string& name) {
 std::optional<CreatedRule> CreateRuleFromMessage(Services& services, QWidget* owner, MessageId id) {
     const TMailFolder* folder = services.store.FindFolderByNumber(id.folder);
     if (!folder) return std::nullopt;
-    TFilterCreator dialog(services, owner, folder->Account());
-    {
-        auto base = folder->Handle()->OpenBase();
-        const auto message = base->GetMessage(id.number);
-        if (!message) return std::nullopt;
-        dialog.FillFromMessage(**message, GetAddressLists(base.base, **message).ValueOr({}));
+    auto base = folder->Handle()->OpenBase();
+    const auto message = base->GetMessage(id.number);
+    if (!message) return std::nullopt;
+    // A common folder or a message file belongs to no account, so the rule is for the one that would reply.
+    Ref<TUser> account(&folder->Account());
+    if (account->IsRoot() || folder->IsTemporary()) {
+        const AccountList& accounts = services.store.Accounts();
+        Ref<TUser> guessed = GuessAccount(accounts, **message);
+        if (!guessed && !account->IsRoot()) guessed = account;
+        account = ChooseAccount(accounts, guessed, true);
     }
+    if (!account) return std::nullopt;
+    TFilterCreator dialog(services, owner, *account);
+    dialog.FillFromMessage(**message, GetAddressLists(base.base, **message).ValueOr({}));
     dialog.Run();
     return dialog.created;
 }
