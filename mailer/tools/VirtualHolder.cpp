@@ -8,6 +8,7 @@
 #include "filters/sources/MsgMsgSource.h"
 #include "store/actions/FolderJobs.h"
 #include "store/folders/MailStore.h"
+#include "tools/TextNames.h"
 #include "tools/VirtualFolder.h"
 #include "tools/VirtualIndex.h"
 
@@ -55,12 +56,15 @@ struct FolderTest {
           text(std::move(itsText)),
           condition(TMsgComplexFilter::Parse(text)),
           usesIndex(!condition.Members().empty() && DependsOnlyOnMessage(condition)),
+          incomplete((condition.GetFlags() & filters::ConditionFlag::Content ? MessageFlag::SomeParts : 0) |
+                     (condition.GetFlags() & filters::ConditionFlag::HeaderBlock ? MessageFlag::NoBody : 0)),
           index(text) {}
 
     const std::int32_t fastSearch;
     const std::string text;
     const TMsgComplexFilter condition;
     const bool usesIndex;
+    const std::uint32_t incomplete; // Flags of messages that lack something of what the condition reads.
     TVFMessageIndex index;
     std::once_flag isLoaded;
 
@@ -69,6 +73,23 @@ struct FolderTest {
     std::set<MessageKey> matching;
     // Messages that have stopped matching while the list is shown. They stay in it, but do not count.
     std::set<MessageKey> setAside;
+    // Messages whose text is not stored here, and what their servers have answered.
+    std::set<MessageKey> untested;
+    std::map<MessageKey, bool> answers;
+
+    // Returns nothing for a message that could not be tested.
+    std::optional<bool> FindAnswer(MessageKey key) {
+        const std::lock_guard lock(mutex);
+        const auto answer = answers.find(key);
+        if (answer != answers.end()) return answer->second;
+        untested.insert(key);
+        return std::nullopt;
+    }
+
+    void NoteTested(MessageKey key) {
+        const std::lock_guard lock(mutex);
+        untested.erase(key);
+    }
 
     // Records a result and returns whether the message is to be listed.
     bool Note(MessageKey key, bool matches) {
@@ -85,8 +106,12 @@ struct FolderTest {
 
 class TVFFilterHolder final : public TSMLHolder {
 public:
-    TVFFilterHolder(TMLHolders& registry, const HolderSource& source, const filters::SourceContext& context)
-        : TSMLHolder(registry), folder_(source.folders.at(0)), context_(context) {}
+    TVFFilterHolder(TMLHolders& registry, const HolderSource& source, const filters::SourceContext& context,
+                    ServerSearch searchServer)
+        : TSMLHolder(registry),
+          folder_(source.folders.at(0)),
+          context_(context),
+          searchServer_(std::move(searchServer)) {}
 
     TMailFolder* GetFolder() const override { return registry_.Store().FindFolderByNumber(folder_); }
 
@@ -99,12 +124,21 @@ public:
         TSMLHolder::Refresh();
     }
 
+    // Also tells how many messages could not be tested.
+    std::optional<Error> LoadError() const override {
+        if (auto error = TSMLHolder::LoadError()) return error;
+        const TMailFolder* folder = GetFolder();
+        if (untested_ == 0 || !folder) return std::nullopt;
+        return Error(FormatText(NamedText::SearchTextsMissing, folder->GetDisplayName(), untested_));
+    }
+
     void ProcessChange(const FolderChange& change) override {
         const TMailFolder* folder =
             change.folder == folder_ && change.settings && test_ ? GetFolder() : nullptr;
         if (folder && (folder->Get(VirtualProperty::FastSearch) != test_->fastSearch ||
                        ConditionOf(*folder) != test_->text))
             Refresh();
+        if (test_) ForgetUntested(change);
         TSMLHolder::ProcessChange(change);
     }
 
@@ -158,6 +192,7 @@ private:
             for (const auto& entry : GetEntries())
                 test_->matching.insert(test_->matching.end(), entry->Key());
         }
+        asked_.clear();
         // Conditions such as "older than a week" may have other results by now.
         const bool isOutdated = IsFilled() && !DependsOnlyOnMessage(test_->condition);
         if (isOutdated && GetFolder() && GetFolder()->Get(VirtualProperty::AutoRefresh))
@@ -208,12 +243,17 @@ private:
                 std::optional<bool> matches = PassesFastSearch(record, test->fastSearch);
                 if (*matches && !test->condition.Members().empty())
                     matches = test->usesIndex && !isChanged ? test->index.Find(id, record) : std::nullopt;
+                const MessageKey key = KeyOf(folder->FolderNumber(), record.number);
                 if (!matches) {
                     source->SetRow(folder, row);
                     matches = test->condition.Match(*source);
-                    if (test->usesIndex && !source->HasReadFailed()) test->index.Add(id, record, *matches);
+                    // A missing text would pass for an empty one.
+                    if (source->HasReadFailed() || record.Is(test->incomplete))
+                        matches = test->FindAnswer(key);
+                    if (test->usesIndex && matches) test->index.Add(id, record, *matches);
                 }
-                return test->Note(KeyOf(folder->FolderNumber(), record.number), *matches);
+                if (matches) test->NoteTested(key);
+                return test->Note(key, matches.value_or(false));
             };
         };
         return {.makeRowTest = makeRowTest};
@@ -225,10 +265,64 @@ private:
         ForEachMatching([&](const ListEntry& entry) { counts += {1, entry.IsUnread()}; });
         if (const TMailFolder* folder = GetFolder(); folder && folder->GetCounts() != counts)
             folder->Handle()->SetCounts(counts);
+        std::unique_lock lock(test_->mutex);
+        const std::size_t untested = test_->untested.size();
+        lock.unlock();
+        if (std::exchange(untested_, untested) != untested) NotifyLoadState();
+        AskServers();
+    }
+
+    // Those that are still there are noted again when they are read.
+    void ForgetUntested(const FolderChange& change) {
+        const std::lock_guard lock(test_->mutex);
+        for (const auto* numbers : {&change.messages.changed, &change.messages.removed})
+            for (const MessageNumber number : *numbers) test_->untested.erase(KeyOf(change.folder, number));
+        if (change.messages.everything)
+            std::erase_if(test_->untested, [&](MessageKey key) { return FolderOf(key) == change.folder; });
+    }
+
+    // Lets the servers test the messages whose texts are only there. Each is asked about once while the list
+    // is shown.
+    void AskServers() {
+        if (!searchServer_ || isAsking_ || !HasListeners()) return;
+        const auto asked = std::make_shared<std::map<std::uint32_t, std::vector<MessageNumber>>>();
+        std::unique_lock lock(test_->mutex);
+        for (const MessageKey key : test_->untested)
+            if (asked_.insert(key).second) (*asked)[FolderOf(key)].push_back(NumberOf(key));
+        lock.unlock();
+        if (asked->empty()) return;
+        isAsking_ = true;
+        registry_.StartFillThread(
+            [asked, test = test_, search = searchServer_, &store = registry_.Store()](std::stop_token stop) {
+                const MessageQuery query({.searchText = "?\r\n" + test->text});
+                for (const auto& [number, messages] : *asked) {
+                    const Ref<FolderHandle> folder = store.FindHandle(number);
+                    auto hits = folder ? search(*folder, query, stop) : Error(ErrorKind::NotFound, {});
+                    if (!hits || !hits->candidates) continue;
+                    std::ranges::sort(*hits->candidates);
+                    const std::lock_guard guard(test->mutex);
+                    for (const MessageNumber message : messages) {
+                        const bool isHit = std::ranges::binary_search(*hits->candidates, message);
+                        // The text of another hit has been fetched for the test here.
+                        if (!isHit || hits->isExact) test->answers[KeyOf(number, message)] = isHit;
+                    }
+                }
+            },
+            [asked, weak = weak_from_this()] {
+                const auto self = std::static_pointer_cast<TVFFilterHolder>(weak.lock());
+                if (!self) return;
+                self->isAsking_ = false;
+                for (const auto& [number, messages] : *asked)
+                    self->TSMLHolder::ProcessChange({.folder = number, .messages = {.changed = messages}});
+            });
     }
 
     const std::uint32_t folder_;
     const filters::SourceContext& context_;
+    const ServerSearch searchServer_;
+    std::set<MessageKey> asked_;
+    std::size_t untested_ = 0;
+    bool isAsking_ = false;
     std::shared_ptr<FolderTest> test_; // null until the folder is followed
     fs::path stateFile_;               // empty once the user has had the folder tested again
     bool isIdle_ = false;
@@ -275,12 +369,12 @@ FolderJobs::Kind JobOnListed(TMLHolders& holders, std::uint32_t without, bool re
 }
 
 VirtualFolderLists::VirtualFolderLists(TMLHolders& holders, const filters::SourceContext& context,
-                                       FolderJobs& jobs, MailActions& actions)
+                                       FolderJobs& jobs, MailActions& actions, ServerSearch searchServer)
     : holders_(holders) {
     holders.RegisterMsgListHolderClass(
         {HolderKind::VirtualFolder,
-         [&context](TMLHolders& registry, const HolderSource& source) {
-             return std::make_shared<TVFFilterHolder>(registry, source, context);
+         [searchServer, &context](TMLHolders& registry, const HolderSource& source) {
+             return std::make_shared<TVFFilterHolder>(registry, source, context, searchServer);
          },
          [](const TMailFolder& folder) { return folder.IsVirtual(); }, TMLHolders::Lifetime::Permanent});
     jobs.RegisterFolderAction(

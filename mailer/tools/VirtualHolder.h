@@ -2,6 +2,7 @@
 
 #include "filters/conditions/MsgSource.h"
 #include "msglist/model/HolderRegistry.h"
+#include "tools/MessageSearch.h"
 
 namespace mailer {
 class FolderJobs;
@@ -15,7 +16,7 @@ namespace mailer::tools {
 class VirtualFolderLists {
 public:
     VirtualFolderLists(msglist::TMLHolders& holders, const filters::SourceContext& context, FolderJobs& jobs,
-                       MailActions& actions);
+                       MailActions& actions, ServerSearch searchServer = {});
 
     // Starts reading, in the background, the virtual folders that are not being followed yet. From now on
     // this also happens for new ones.

@@ -11,6 +11,7 @@
 #include <QTabWidget>
 
 #include "filters/run/SortingOffices.h"
+#include "filters/ui/editor/RuleCreator.h"
 #include "imap/folders/TreeSync.h"
 #include "imap/ui/FolderManager.h"
 #include "msglist/list/MessageListFrame.h"
@@ -20,6 +21,7 @@
 #include "support/Picture.h"
 #include "support/Program.h"
 #include "support/net/ImapServer.h"
+#include "tools/SearchParams.h"
 #include "tools/ui/finder/SearchForm.h"
 #include "tools/ui/properties/FolderEditor.h"
 #include "ui/shell/AccountWindows.h"
@@ -187,6 +189,53 @@ TEST_F(ImapWindows, RulesMoveNewMailIntoAFolderThatTheyCreateOnTheServer) {
     ASSERT_TRUE(Soon([&] { return Tree().Inbox()->Get(ImapProperty::LastFilteredUid) == 4; }));
     EXPECT_EQ(server->Python("show('Work/Urgent')"), "c:");
     EXPECT_TRUE(Soon([&] { return server->Python("show('INBOX')") == "a: b: c:D d:"; }));
+}
+
+TEST_F(ImapWindows, AFilterFromAMessageGetsItsFolderOnTheServer) {
+    ASSERT_TRUE(Soon([&] { return Tree().Inbox()->GetCounts().total == 2; }));
+    const auto create = [&](const char* folder) {
+        WhenOpen([folder](QWidget& dialog) {
+            dialog.findChild<QLineEdit*>("eFolder")->setText(folder);
+            // The dialog stays open if no rule could be saved.
+            dialog.findChild<QPushButton*>("bOK")->click();
+            static_cast<QDialog&>(dialog).reject();
+        });
+        return filters::CreateRuleFromMessage(*services, nullptr, {Tree().Inbox()->Number(), 1});
+    };
+    ASSERT_TRUE(create("Lists\\Bob"));
+    EXPECT_EQ(server->Python("show('Lists/Bob')"), "");
+    EXPECT_TRUE(Tree().FindByPath("Lists\\Bob")->IsImap());
+
+    // A name that the server refuses.
+    WhenOpen([](QWidget& dialog) {
+        WhenOpen([](QWidget& error) { error.close(); });
+        dialog.findChild<QLineEdit*>("eFolder")->setText(QString(2000, u'x'));
+        dialog.findChild<QPushButton*>("bOK")->click();
+        static_cast<QDialog&>(dialog).reject();
+    });
+    auto& offices = *services->interfaces.Find<filters::SortingOffices>();
+    EXPECT_FALSE(filters::CreateRuleFromMessage(*services, nullptr, {Tree().Inbox()->Number(), 1}));
+    EXPECT_EQ(offices.GetFilterList(*account, filters::RuleSetKind::Incoming).GetCount(), 1u);
+}
+
+TEST_F(ImapWindows, ASearchFolderAsksTheServer) {
+    server->Python("imap.append('Work/Old', None, None, text('tea', 'urgent')); add('Work/Old', 'other')");
+    for (const auto& [text, found] : {std::pair("&\r\n01:urgent", 1u), {"&\r\n01:nowhere", 0u}}) {
+        WhenOpen([](QWidget& dialog) { WindowHand(dialog).Click("bOK"); });
+        TMailFolder* folder =
+            tools::EditNewFolder(*services, nullptr, Tree().Root(),
+                                 {.isVirtual = true,
+                                  .condition = tools::ConditionOfSearch({.searchText = text}),
+                                  .sources = {Tree().FindByPath("Work\\Old")}});
+        ASSERT_TRUE(folder);
+        services->selection.SelectFolder(folder);
+        const auto& model = services->interfaces.Find<msglist::MessageLists>()->MainFrame().Model();
+        EXPECT_TRUE(Soon([&] {
+            return model.Holder()->GetFolder() == folder && model.Holder()->GetEntries().size() == found &&
+                   model.Holder()->IsFilled() && !model.Holder()->LoadError() &&
+                   Tree().FindByPath("Work\\Old")->GetCounts().total == 2;
+        })) << text;
+    }
 }
 
 TEST_F(ImapWindows, TheFinderAsksTheServerAndSaysWhatItCouldNotSearch) {

@@ -73,7 +73,8 @@ const Command<ToolsFeature> ToolsFeature::kCommands[] = {
 ToolsFeature::ToolsFeature(Services& services)
     : services_(services),
       virtualFolders_(*services.interfaces.Find<msglist::TMLHolders>(),
-                      *services.interfaces.Find<filters::SourceContext>(), services.jobs, services.actions),
+                      *services.interfaces.Find<filters::SourceContext>(), services.jobs, services.actions,
+                      MakeServerSearch()),
       finders_(services, MakeServerSearch(), std::bind_front(&ToolsFeature::SaveSearch, this)),
       runner_(*this, services.window.Commands(), kCommands),
       mainList_(new ListCommands(*this, services.window.Widget(), services.selection,
