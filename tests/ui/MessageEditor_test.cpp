@@ -1164,6 +1164,30 @@ TEST_F(MessageEditor, AQuickReplyIsLiteralAndIsKeptWhenItCannotBeSent) {
     EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("Yes %DATE"));
 }
 
+// The question is asked by the next start, because the first run ends before the message has been read.
+TEST(ReadingConfirmations, AreMadeByTheNextStartIfTheExitCutThemOff) {
+    const TestFolder home;
+    for (const bool isFirst : {true, false}) {
+        Program program(home);
+        Services& services = program.Run().GetServices();
+        if (isFirst) {
+            const Ref<TUser> ann = *services.store.AddAccount("Ann");
+            ann->Set(AccountProperty::FromAddress, "ann@x.org");
+            TMailFolder& inbox = *services.store.Folders(*ann).Inbox();
+            const auto number = inbox.Handle()->OpenBase()->AddMessage(
+                NewMessage::FromBytes("From: b@x.org\r\nReturn-Path: "
+                                      "<b@x.org>\r\nDisposition-Notification-To: spy@y.org\r\n\r\n."));
+            services.interfaces.Find<MessageEditors>()->ConfirmReading({inbox.Number(), *number}, nullptr);
+            continue;
+        }
+        std::string question;
+        AnswerNext("b1", &question);
+        services.features.Begin();
+        FolderTree& tree = services.store.Folders(*services.store.Accounts().All().at(0));
+        EXPECT_TRUE(Soon([&] { return tree.Outbox()->GetCounts().total == 1; })) << question;
+    }
+}
+
 TEST(EditorDialogs, TypedRecipientsMustMatchExactly) {
     const std::vector<std::string> two{"a@x.org", "b@x.org"};
     EXPECT_EQ(CheckTypedRecipients(two, "B@x.org, a@x.org"), "");

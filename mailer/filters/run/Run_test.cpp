@@ -7,6 +7,7 @@
 #include "filters/run/WaitingJob.h"
 #include "filters/sources/MsgMsgSource.h"
 #include "message/content/MsgContent.h"
+#include "store/actions/StandardActions.h"
 #include "store/folders/FolderIdList.h"
 #include "support/CrashFiles.h"
 #include "support/TestOffice.h"
