@@ -28,7 +28,8 @@ constexpr DataFile kAccountFiles[] = {DataFiles::AccountSettings,
                                       DataFiles::AccountCapabilities,
                                       DataFiles::AccountHistories,
                                       DataFiles::AccountSendingJournal,
-                                      kUnsavedMessages,                kKnownServerMessages};
+                                      kUnsavedMessages,
+                                      kKnownServerMessages};
 
 }
 
