@@ -87,6 +87,22 @@ TEST_F(BrowserView, ADocumentReachesNothingButPicturesOfTheFrame) {
     ::close(listener);
 }
 
+// A request that is redirected twice crashes the engine, and the address of the second one is that of another
+// document.
+TEST_F(BrowserView, APictureOfAnotherDocumentIsNeverRequested) {
+    ASSERT_TRUE(Show("<img src='lsp://mail/r/999/6369643a78'><img src='cid:own'>"));
+    EXPECT_TRUE(Soon([&] { return requested.contains("cid:own"); }));
+    EXPECT_THAT(requested, ElementsAre("cid:own"));
+
+    std::string pictures;
+    for (int i = 0; i < 100; ++i) pictures += "<img src='cid:" + std::to_string(i) + "'>";
+    for (int round = 0; round < 60; ++round) {
+        view->LoadPart({.text = pictures + std::to_string(round)});
+        QTest::qWait(round);
+    }
+    EXPECT_TRUE(Show("The last one"));
+}
+
 TEST_F(BrowserView, ShowsOwnPicturesAtOnceAndRemoteOnesWhenTheyArrive) {
     ASSERT_TRUE(
         Show("<img src='cid:Logo@x' width=50 height=50><img src='https://x.test/a?b=1' width=50 height=50>"));

@@ -54,7 +54,7 @@ int DocumentServer::Add(Document document) {
 }
 
 QUrl DocumentServer::AddressOf(int key) { return QUrl(QStringLiteral("lsp://mail/%1").arg(key)); }
-QString DocumentServer::PicturePrefixOf(int key) { return QStringLiteral("lsp://mail/r/%1/").arg(key); }
+QString DocumentServer::PicturePrefixOf(int key) { return kPictures + QStringLiteral("%1/").arg(key); }
 
 void DocumentServer::requestStarted(QWebEngineUrlRequestJob* job) {
     const QString path = job->requestUrl().path();

@@ -70,7 +70,11 @@ public:
         if (request.resourceType() != QWebEngineUrlRequestInfo::ResourceTypeImage)
             request.block(request.resourceType() != QWebEngineUrlRequestInfo::ResourceTypeMainFrame ||
                           url != DocumentServer::AddressOf(key));
-        else if (url.scheme() != "data" && !url.toString().startsWith(prefix))
+        // A redirected request comes here again, and the next document may have replaced the key by then.
+        // Redirecting it a second time crashes the engine.
+        else if (url.toString().startsWith(DocumentServer::kPictures))
+            request.block(!url.toString().startsWith(prefix));
+        else if (url.scheme() != "data")
             request.redirect(QUrl(prefix + AsWritten(url).toEncoded().toHex()));
     }
 };

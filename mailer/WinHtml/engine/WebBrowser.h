@@ -21,6 +21,7 @@ public:
     int Add(Document document);
     void Remove(int key) { documents_.erase(key); }
     static QUrl AddressOf(int key);
+    static constexpr QLatin1String kPictures{"lsp://mail/r/"};
     // Returns the part of a picture's address that precedes its encoded original address.
     static QString PicturePrefixOf(int key);
 
