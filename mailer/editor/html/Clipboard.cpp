@@ -5,6 +5,7 @@
 
 #include "core/Ascii.h"
 #include "editor/html/Converter.h"
+#include "editor/html/Tables.h"
 #include "html/text/HtmlToText.h"
 
 namespace mailer::editor {
@@ -59,7 +60,8 @@ private:
 }
 
 QMimeData* CopySelection(const QTextCursor& selection, bool isHtml) {
-    return new RichMimeData(selection, isHtml);
+    // Part of a merged cell would become a table with holes, which Qt cannot handle.
+    return new RichMimeData(SelectWholeCells(selection), isHtml);
 }
 
 void PasteData(QTextCursor& cursor, const QMimeData& data, bool isHtml, const RichLook& look) {

@@ -72,6 +72,19 @@ struct HtmlEditor : testing::Test {
     }
     void Type(const char* keys) { QTest::keyClicks(&editor, keys); }
     void Run(EditCommand command) { RunRichCommand(editor, command, nullptr); }
+    // Selects from the start of one text to the start of another.
+    void SelectCells(const char* from, const char* to) {
+        editor.Edit([&](QTextCursor& cursor) {
+            cursor = editor.Document().find(from);
+            cursor.setPosition(editor.Document().find(to).selectionStart(), QTextCursor::KeepAnchor);
+        });
+    }
+    // Paints as typing and scrolling do. A grab would first lay out the whole text.
+    void PaintStrips() {
+        constexpr int kHeight = 12;
+        QWidget& view = *editor.viewport();
+        for (int y = 0; y < view.height(); y += kHeight) view.repaint(0, y, view.width(), kHeight);
+    }
     void Paste(const char* html) {
         auto* data = new QMimeData;
         data->setHtml(QString::fromUtf8(html));
@@ -314,17 +327,80 @@ TEST_F(HtmlEditor, ChangesTables) {
     }
 }
 
+// Each of these crashed at once or at the next repaint, or damaged the heap.
+TEST_F(HtmlEditor, ChangesTablesWhoseRowsHaveNoCellOfTheirOwn) {
+    const char* const three = "<table><tr><td rowspan=3>a<td rowspan=3>b<tr><tr></table>";
+    const struct {
+        const char *source, *at;
+        EditCommand command;
+        const char* written;
+    } cases[] = {
+        {"<table><tr><td><tr><td></table>", nullptr, EditCommand::DeleteRow,
+         "<table><tr><td><br></td></tr></table>"},
+        {"<table><tr><td colspan=2>a<tr><td>b<td>c</table>", "a", EditCommand::DeleteRow,
+         "<table><tr><td>b</td><td>c</td></tr></table>"},
+        {three, "b", EditCommand::InsertColumnRight,
+         "<table><tr><td rowspan=3>a</td><td rowspan=3>b</td><td><br></td></tr><tr><td><br></td></tr>"
+         "<tr><td><br></td></tr></table>"},
+        {three, "b", EditCommand::InsertColumnLeft,
+         "<table><tr><td rowspan=3>a</td><td><br></td><td rowspan=3>b</td></tr><tr><td><br></td></tr>"
+         "<tr><td><br></td></tr></table>"},
+        {"<table><tr><td colspan=2 rowspan=3>a<tr><tr></table>", "a", EditCommand::InsertColumnRight,
+         "<table><tr><td colspan=2 rowspan=3>a</td><td><br></td></tr><tr><td><br></td></tr>"
+         "<tr><td><br></td></tr></table>"},
+        {"<table><tr><td>a<tr><td rowspan=3>b<tr><tr></table>", "a", EditCommand::SplitCell,
+         "<table><tr><td>a</td><td><br></td></tr><tr><td colspan=2 rowspan=3>b</td></tr><tr></tr><tr></tr>"
+         "</table>"},
+    };
+    editor.show();
+    for (const auto& [source, at, command, written] : cases) {
+        Load(source);
+        PaintStrips();
+        const std::string original = Body();
+        if (at)
+            PlaceBefore(at);
+        else
+            editor.SetCaret(1);
+        Run(command);
+        PaintStrips();
+        EXPECT_EQ(Body(), written) << source;
+        Run(EditCommand::Undo);
+        PaintStrips();
+        EXPECT_EQ(Body(), original) << source;
+        Run(EditCommand::Redo);
+        PaintStrips();
+        EXPECT_EQ(Body(), written) << source;
+    }
+}
+
+TEST_F(HtmlEditor, CopiesWholeCells) {
+    const char* source = "<table><tr><td>a<td>b<td>c<tr><td>d<td>e<td>f<tr><td colspan=2>g<td>h</table>";
+    Load(source);
+    SelectCells("e", "h");
+    Run(EditCommand::Copy);
+    Load("");
+    Run(EditCommand::Paste);
+    EXPECT_THAT(Text(), "d|e|f|g|h");
+
+    Load(source);
+    SelectCells("e", "h");
+    Run(EditCommand::Cut);
+    EXPECT_THAT(Text(), "a|b|c|||||");
+}
+
 TEST_F(HtmlEditor, SurvivesAnySequenceOfEdits) {
     const char* const pieces[] = {
         "a<blockquote><table border><tr><td "
         "rowspan=2>b<td>c<table><tr><td>d<td>e</table><tr><td>f</table>g</blockquote>",
         "<ol><li>a<ul><li>b</ul></ol><hr>c", "<img src=cid:p align=left>a b<br>&gt; c",
-        "<table><tr><td colspan=2>a<td>x<tr><td>b<td colspan=2 rowspan=2>c<tr><td>d</table>"};
+        "<table><tr><td colspan=2>a<td>x<tr><td>b<td colspan=2 rowspan=2>c<tr><td>d</table>",
+        "<table><tr><td>a<td>b<tr><td><td>c<tr><td>d<td><tr><td><td></table>"};
     using enum EditCommand;
-    const EditCommand commands[] = {Undo,           Redo,       Cut,          Copy,         Paste,
-                                    Delete,         Uppercase,  Bold,         StandardFont, HorizontalLine,
-                                    Bullets,        Numbers,    DeleteColumn, DeleteRow,    InsertColumnLeft,
-                                    InsertRowBelow, MergeCells, SplitCell,    AlignCenter};
+    const EditCommand commands[] = {
+        Undo,           Redo,       Cut,          Copy,         Paste,
+        Delete,         Uppercase,  Bold,         StandardFont, HorizontalLine,
+        Bullets,        Numbers,    DeleteColumn, DeleteRow,    InsertColumnLeft,
+        InsertRowBelow, MergeCells, SplitCell,    AlignCenter,  InsertColumnRight};
     const Qt::Key keys[] = {Qt::Key_Return, Qt::Key_Backspace, Qt::Key_Delete, Qt::Key_Tab, Qt::Key_X};
     QObject::connect(&editor, &RichEdit::StateChanged,
                      [&] { editor.GetFormatting(), editor.GetLinkAtCaret(), editor.GetSelText(); });
@@ -348,7 +424,7 @@ TEST_F(HtmlEditor, SurvivesAnySequenceOfEdits) {
                 this->Paste(pick(pieces));
             else
                 Run(pick(commands));
-            editor.grab();
+            PaintStrips();
         }
         const QString words = editor.toPlainText().removeIf([](QChar c) { return !c.isLetter(); });
         Load(Page());

@@ -189,6 +189,7 @@ void RichEdit::SetCaret(int position) {
 void RichEdit::UndoOrRedo(bool redoes) {
     Edit(&QTextCursor::clearSelection);
     redoes ? redo() : undo();
+    LayOutTables(*document_);
 }
 
 void RichEdit::SetBackground(PageBackground background) {
@@ -263,6 +264,11 @@ void RichEdit::insertFromMimeData(const QMimeData* data) {
     if (data) Edit([&](QTextCursor& cursor) { PasteData(cursor, *data, isHtml_, look_); });
 }
 
+void RichEdit::CutSelection() {
+    Edit([](QTextCursor& cursor) { cursor = SelectWholeCells(cursor); });
+    cut();
+}
+
 QMimeData* RichEdit::createMimeDataFromSelection() const { return CopySelection(textCursor(), isHtml_); }
 
 // ---- Keys and the mouse
@@ -273,6 +279,7 @@ void RichEdit::keyPressEvent(QKeyEvent* event) {
     if (HandleTab(*event)) return;
     if (event == QKeySequence::Undo || event == QKeySequence::Redo)
         return UndoOrRedo(event == QKeySequence::Redo);
+    if (event == QKeySequence::Cut) return CutSelection();
     if (isEnter || event->text() == u" ") EndLink();
     if (isEnter && (!modifiers || modifiers == Qt::AltModifier))
         return StartParagraph(modifiers == Qt::AltModifier);

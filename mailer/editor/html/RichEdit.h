@@ -39,6 +39,7 @@ public:
     void SetCaret(int position);
     // Use this instead of undo() and redo().
     void UndoOrRedo(bool redoes);
+    void CutSelection();
     void SetBackground(PageBackground background);
     // Counts the changes of the content.
     std::uint64_t Revision() const { return revision_; }

@@ -66,6 +66,27 @@ void RemoveColumns(QTextTable& table, int first, int count) {
     }
 }
 
+// Qt damages the memory when it inserts a column beside rows that have no cell of their own. So the cells
+// that are merged over such rows are split meanwhile.
+void InsertColumn(QTextTable& table, int column) {
+    std::vector<QRect> merged;
+    for (int row = 0; row < table.rows(); ++row) {
+        std::vector<QRect> cells;
+        for (int x = 0; x < table.columns(); x += cells.back().width())
+            cells.push_back(AreaOf(table.cellAt(row, x)));
+        if (std::ranges::any_of(cells, [&](const QRect& cell) { return cell.top() == row; })) continue;
+        for (const QRect& cell : cells) {
+            table.splitCell(cell.top(), cell.left(), 1, cell.width());
+            merged.push_back(cell);
+        }
+    }
+    table.insertColumns(column, 1);
+    for (const QRect& cell : merged)
+        Merge(table, column <= cell.left()    ? cell.translated(1, 0)
+                     : column <= cell.right() ? cell.adjusted(0, 0, 1, 0)
+                                              : cell);
+}
+
 // Columns that share the table's width equally go on doing so.
 void ShareWidth(QTextTable& table, bool always = false) {
     QTextTableFormat format = table.format();
@@ -81,7 +102,7 @@ void ShareWidth(QTextTable& table, bool always = false) {
 // A cell that is not merged becomes two, side by side.
 void SplitCell(QTextTable& table, QRect area) {
     if (area.width() > 1 || area.height() > 1) return table.splitCell(area.top(), area.left(), 1, 1);
-    table.insertColumns(area.left() + 1, 1);
+    InsertColumn(table, area.left() + 1);
     for (int row = 0; row < table.rows(); ++row) {
         const QRect left = AreaOf(table.cellAt(row, area.left()));
         if (row != area.top() && row == left.top() && left.right() == area.left())
@@ -212,8 +233,7 @@ void RunTableCommand(QTextCursor& cursor, EditCommand command) {
         }
         case EditCommand::InsertColumnLeft:
         case EditCommand::InsertColumnRight:
-            table->insertColumns(command == EditCommand::InsertColumnLeft ? area.left() : area.right() + 1,
-                                 1);
+            InsertColumn(*table, command == EditCommand::InsertColumnLeft ? area.left() : area.right() + 1);
             ShareWidth(*table);
             break;
         case EditCommand::InsertRowAbove:
@@ -232,6 +252,25 @@ void RunTableCommand(QTextCursor& cursor, EditCommand command) {
     }
     cursor.endEditBlock();
     cursor.setKeepPositionOnInsert(false);
+    LayOutTables(*cursor.document());
+}
+
+void LayOutTables(QTextDocument& document) {
+    for (const QTextFrame* frame : document.rootFrame()->childFrames())
+        if (qobject_cast<const QTextTable*>(frame))
+            document.markContentsDirty(frame->firstPosition() - 1,
+                                       frame->lastPosition() - frame->firstPosition() + 2);
+}
+
+QTextCursor SelectWholeCells(QTextCursor selection) {
+    int row = -1, rows = 0, column = -1, columns = 0;
+    selection.selectedTableCells(&row, &rows, &column, &columns);
+    const QTextTable* table = selection.currentTable();
+    if (row < 0 || !table) return selection;
+    const QRect area = WithWholeCells(*table, {column, row, columns, rows});
+    selection.setPosition(table->cellAt(area.top(), area.left()).firstPosition());
+    selection.setPosition(table->cellAt(area.bottom(), area.right()).lastPosition(), QTextCursor::KeepAnchor);
+    return selection;
 }
 
 bool SplitTablesAt(QTextCursor& cursor) {
@@ -268,6 +307,7 @@ bool SplitTablesAt(QTextCursor& cursor) {
     KeepAfter(TablesAround(*document, position + shift), position + shift);
     KeepBefore(tables, position);
     end.endEditBlock();
+    LayOutTables(*document);
     cursor.setPosition(outer.lastPosition() + 2);
     return true;
 }
