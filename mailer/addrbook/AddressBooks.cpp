@@ -21,6 +21,8 @@ namespace {
 // Lists the open books other than the default one, as "#1=path" and so on.
 constexpr DataFile kListFile{"AddrBooks.INI", "AddrBooks.ENI"};
 constexpr std::string_view kListSection = "Books";
+// Holds the number of books, so that an empty list is no empty file, which counts as damaged.
+constexpr std::string_view kSizeSection = "List";
 constexpr std::string_view kDefaultBookFile = "Contacts.ABD";
 constexpr int kMaxNumberedBooks = 999;
 
@@ -141,6 +143,7 @@ Status AddressBooks::ChangeList(const BookPtr& book, bool add) {
         list.EraseSection(kListSection);
         for (std::size_t i = 0; i < stored.size(); ++i)
             list.WriteString(kListSection, "#" + std::to_string(i + 1), stored[i]);
+        list.WriteInteger(kSizeSection, "Count", std::ssize(stored));
         if (auto written = list.Store(); !written) return written;
 
         const std::lock_guard lock(mutex_);

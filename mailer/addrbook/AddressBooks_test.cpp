@@ -61,6 +61,12 @@ TEST_F(Books, AreRememberedAndPlainOnesAreCopied) {
     EXPECT_TRUE(next.FindItemByAddress("Somebody <OLD@x.org>"));
 }
 
+TEST_F(Books, TheLastAddedBookStaysClosed) {
+    ASSERT_TRUE(books_.CloseBook(*books_.CreateBook({.name = "Club"})));
+    AddressBooks next(test_.files, test_.folder.Path(), test_.clock);
+    EXPECT_EQ(next.Books().size(), 1);
+}
+
 TEST_F(Books, LookUpInTheAccountsBookFirst) {
     const auto [home, work] = AddAnnTwice();
     ASSERT_TRUE((*books_.CreateBook({.kind = BookKind::RootCertificates}))->AddNew("Authority", "ann@x.org"));
