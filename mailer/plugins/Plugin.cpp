@@ -114,7 +114,13 @@ std::string TJoxPlugin::GetInfo() const {
     return info;
 }
 
+void TJoxPlugin::MainWindowLoaded() const {
+    const WatchedCall watched(path_);
+    Call("KVX_MainWindowLoaded", 0);
+}
+
 bool TJoxPlugin::SetBridge(kvx::IKVXCoreBridge* bridge) const {
+    const WatchedCall watched(path_);
     return !Has(TakesBridge) || Guard([&] {
                                     return MAILER_EXPORT_OF(*library_, KVX_SetCoreBridge)(bridge), kvx::kOk;
                                 }) == kvx::kOk;
@@ -129,6 +135,7 @@ std::string TJoxPlugin::GetConfigData() const {
 
 Int TJoxPlugin::GetSpamScore(Int message, kvx::DataCallback read) const {
     if (!Has(ScoresSpam)) return kMissingExport;
+    const WatchedCall watched(path_);
     return Guard([&] { return MAILER_EXPORT_OF(*library_, KVX_GetSpamScore)(message, read); });
 }
 

@@ -42,7 +42,7 @@ public:
     bool NeedConfig() const { return Call("KVX_NeedConfig", 0) != 0; }
     bool NeedResave() const { return NeedConfig() && Call("KVX_NeedResave", 0) != 0; }
     bool Setup() const { return Call("KVX_Setup", 1) == 0; }
-    void MainWindowLoaded() const { Call("KVX_MainWindowLoaded", 0); }
+    void MainWindowLoaded() const;
     // Returns false if the plug-in threw an exception.
     bool SetBridge(kvx::IKVXCoreBridge* bridge) const;
 

@@ -95,6 +95,31 @@ TEST_F(Host, APluginThatCrashedTheLastStartIsLeftOut) {
     EXPECT_EQ(plugins.FindWith(TJoxPlugin::ScoresSpam).size(), 1u);
 }
 
+TEST_F(Host, APluginThatCrashedAfterItsStartIsLeftOutToo) {
+    const std::pair<const char*, std::function<void()>> calls[] = {
+        {"start", [&] { plugins.GetPlugins().front()->MainWindowLoaded(); }},
+        {"event", [&] { events.NotifyPlugins(kMainWindowCreated); }},
+        {"score", [&] { Fetch({Letter("Hello")}); }}};
+    for (const auto& [name, call] : calls) {
+        const auto path = Library((name + std::string(".KVX")).c_str());
+        const std::string data = std::string("crash in ") + name;
+        EXPECT_EXIT((Load({{path, data}}), call()), testing::ExitedWithCode(3), "") << name;
+        Load({{path, data}});
+        EXPECT_THAT(TakeNotices(), ElementsAre(HasSubstr(path.filename().string())));
+        call();
+        plugins.Unload();
+    }
+}
+
+TEST_F(Host, ANewVersionMayBeCopiedOverALoadedPlugin) {
+    const auto path = Library("good.KVX");
+    Load({{path}});
+    std::ofstream(path) << "new";
+    EXPECT_EQ(plugins.GetPlugins().front()->GetVersion(), "2.5");
+    Fetch({Letter("pills")});
+    EXPECT_EQ(Seen(), "");
+}
+
 TEST_F(Host, RemovingAllKeepsABackup) {
     ListPlugins(test.context, {{Library("good.KVX")}});
     plugins.LoadPlugins(bridge.get(), true);

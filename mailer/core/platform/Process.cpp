@@ -2,9 +2,11 @@
 
 #include <dlfcn.h>
 #include <fcntl.h>
+#include <link.h>
 #include <poll.h>
 #include <signal.h>
 #include <spawn.h>
+#include <sys/mman.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -12,6 +14,10 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <cinttypes>
+#include <cstdio>
+#include <fstream>
+#include <span>
 #include <utility>
 
 #include "core/platform/File.h"
@@ -189,10 +195,70 @@ Status RunDetached(const std::filesystem::path& program, const std::vector<std::
     return {};
 }
 
+namespace {
+
+struct AddressRange {
+    std::uintptr_t base = 0, start = 0, end = 0;
+};
+
+AddressRange RangeOf(void* library) {
+    link_map* map = nullptr;
+    if (::dlinfo(library, RTLD_DI_LINKMAP, &map) != 0 || !map) return {};
+    AddressRange range{.base = map->l_addr};
+    ::dl_iterate_phdr(
+        [](dl_phdr_info* info, std::size_t, void* data) {
+            auto& found = *static_cast<AddressRange*>(data);
+            if (info->dlpi_addr != found.base) return 0;
+            for (const ElfW(Phdr) & part : std::span(info->dlpi_phdr, info->dlpi_phnum)) {
+                if (part.p_type != PT_LOAD) continue;
+                const std::uintptr_t start = info->dlpi_addr + part.p_vaddr;
+                found.start = found.start ? std::min(found.start, start) : start;
+                found.end = std::max(found.end, start + part.p_memsz);
+            }
+            return 1;
+        },
+        &range);
+    return range;
+}
+
+// Writes to every page without changing it, so that the process gets its own copy of each.
+[[gnu::no_sanitize("address", "thread")]] void CopyPages(std::uintptr_t start, std::uintptr_t end,
+                                                         std::uintptr_t pageSize) {
+    for (; start < end; start += pageSize)
+        __atomic_fetch_or(reinterpret_cast<char*>(start), 0, __ATOMIC_RELAXED);
+}
+
+// The system reads the pages of a library when they are first used. A new version that is copied over the
+// file would change the code that is running, so all pages are copied at once. Where the system forbids that,
+// the library works as usual.
+void DetachFromFile(void* library) {
+    const AddressRange range = RangeOf(library);
+    const auto pageSize = static_cast<std::uintptr_t>(::sysconf(_SC_PAGESIZE));
+    std::ifstream maps("/proc/self/maps");
+    for (std::string line; std::getline(maps, line);) {
+        std::uintptr_t start = 0, end = 0;
+        char access[5] = {};
+        unsigned long inode = 0;
+        if (std::sscanf(line.c_str(), "%" SCNxPTR "-%" SCNxPTR " %4s %*s %*s %lu", &start, &end, access,
+                        &inode) != 4 ||
+            inode == 0 || end <= range.start || start >= range.end || access[0] != 'r')
+            continue;
+        const int protection =
+            PROT_READ | (access[1] == 'w' ? PROT_WRITE : 0) | (access[2] == 'x' ? PROT_EXEC : 0);
+        void* const pages = reinterpret_cast<void*>(start);
+        if (::mprotect(pages, end - start, protection | PROT_WRITE) != 0) continue;
+        CopyPages(start, end, pageSize);
+        ::mprotect(pages, end - start, protection);
+    }
+}
+
+}
+
 Result<DynamicLibrary> DynamicLibrary::Load(const std::filesystem::path& path) {
     void* handle = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
     if (!handle)
         return Error(ErrorKind::NotFound, FormatText(NamedText::SystemCannotLoadLibrary, ::dlerror()));
+    DetachFromFile(handle);
     return DynamicLibrary(handle);
 }
 

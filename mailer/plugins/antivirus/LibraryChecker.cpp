@@ -109,6 +109,7 @@ void TAVDLLPlugin::SetCfgData(std::string data) {
 
 Verdict TAVDLLPlugin::CheckDataStream(const DataRef& data, const std::string& name) const {
     if (!library_) return Verdict::Failed(GetName() + ": " + problem_);
+    const WatchedCall watched(path_);
     if (Affirms("JAV_StreamChecking")) {
         const Held<kvx::IStream> input = ReadingStream(data);
         if (const auto check = MAILER_EXPORT_OF(*library_, JAV_CheckStreamEx))
@@ -128,6 +129,7 @@ Verdict TAVDLLPlugin::CheckDataStream(const DataRef& data, const std::string& na
 Verdict TAVDLLPlugin::CheckFile(const fs::path& file, const std::string& name) const {
     const auto check = library_ ? MAILER_EXPORT_OF(*library_, JAV_CheckFile) : nullptr;
     if (!check || !Affirms("JAV_FileChecking")) return TAVChecker::CheckFile(file, name);
+    const WatchedCall watched(path_);
     return Ask<char>([&](char* report) { return check(file.c_str(), report); });
 }
 

@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 
 #include <algorithm>
+#include <map>
 
 #include "core/KeywordHash.h"
 #include "core/Texts.h"
@@ -26,6 +27,15 @@ fs::path FileOf(kvx::IUnknown* object) {
     Dl_info info{};
     return ::dladdr(methods[0], &info) && info.dli_fname ? info.dli_fname : "";
 }
+
+// The markers of the libraries that LoadWatched has loaded.
+struct Marker {
+    fs::path file;
+    int calls = 0;
+    bool exists = false;
+};
+std::mutex markersMutex; // Guards markers.
+std::map<fs::path, Marker> markers;
 
 fs::path MarkerOf(const fs::path& dataFolder, const fs::path& library) {
     return dataFolder / FormatPattern("loading-%8.8x.lock", {BufCrc32(library.string())});
@@ -124,9 +134,13 @@ bool TKVXEventNotificatorList::HasListeners() const {
 
 bool TKVXEventNotificatorList::Notify(Int kind, kvx::IKVXDataProvider* object) const {
     bool isVetoed = false;
-    for (const auto& each : Listeners())
+    for (const auto& each : Listeners()) {
+        std::optional<WatchedCall> watched;
+        if (const auto library = each->library_.lock(); library && kind <= kvx::kMainWindowShown)
+            watched.emplace(library->path_);
         isVetoed |= each->With<kvx::IKVXEventListener>(
                         [&](auto* listener) { return listener->OnEvent(kind, object, 0); }) == 1;
+    }
     return !isVetoed;
 }
 
@@ -135,6 +149,10 @@ bool TKVXEventNotificatorList::Notify(Int kind, kvx::IKVXDataProvider* object) c
 Status LoadWatched(const fs::path& dataFolder, const fs::path& library, const std::function<Status()>& load) {
     const auto marker = platform::File::Open(MarkerOf(dataFolder, library), platform::OpenMode::CreateNew);
     if (!marker && marker.error().kind == ErrorKind::Exists) return Error(GetLng(NamedText::PluginCrashed));
+    {
+        const std::lock_guard lock(markersMutex);
+        markers[library].file = MarkerOf(dataFolder, library);
+    }
     Status status = Error(GetLng(Text::CannotInitialiseThePlugIn));
     Guard([&] { return status = load(), kvx::kOk; });
     ForgetCrash(dataFolder, library);
@@ -144,6 +162,22 @@ Status LoadWatched(const fs::path& dataFolder, const fs::path& library, const st
 void ForgetCrash(const fs::path& dataFolder, const fs::path& library) {
     std::error_code ignored;
     fs::remove(MarkerOf(dataFolder, library), ignored);
+}
+
+WatchedCall::WatchedCall(const fs::path& library) : library_(library) {
+    const std::lock_guard lock(markersMutex);
+    const auto found = markers.find(library_);
+    if (found == markers.end() || found->second.calls++ > 0) return;
+    // While the library is being loaded, the marker belongs to LoadWatched.
+    found->second.exists = bool(platform::File::Open(found->second.file, platform::OpenMode::CreateNew));
+}
+
+WatchedCall::~WatchedCall() {
+    const std::lock_guard lock(markersMutex);
+    const auto found = markers.find(library_);
+    if (found == markers.end() || found->second.calls == 0 || --found->second.calls > 0) return;
+    std::error_code ignored;
+    if (std::exchange(found->second.exists, false)) fs::remove(found->second.file, ignored);
 }
 
 Result<fs::path> MoveFileToBackupName(const fs::path& file) {

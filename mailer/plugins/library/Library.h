@@ -36,6 +36,7 @@ public:
 
 private:
     friend class ForeignObject;
+    friend class TKVXEventNotificatorList;
     Library(platform::DynamicLibrary library, std::filesystem::path path)
         : library_(std::move(library)), path_(std::move(path)) {}
 
@@ -74,6 +75,7 @@ public:
 
 private:
     friend class Library;
+    friend class TKVXEventNotificatorList;
     ForeignObject() = default;
     void Drop();
 
@@ -99,11 +101,24 @@ private:
     std::vector<std::shared_ptr<ForeignObject>> listeners_;
 };
 
-// Runs `load` for a library in the user's list, and returns its error or exception. If loading it crashed the
-// program last time, it is not tried again until ForgetCrash.
+// Runs `load` for a library in the user's list, and returns its error or exception. If the program crashed or
+// was killed during the last load or a WatchedCall, the library is not tried again until ForgetCrash.
 Status LoadWatched(const std::filesystem::path& dataFolder, const std::filesystem::path& library,
                    const std::function<Status()>& load);
 void ForgetCrash(const std::filesystem::path& dataFolder, const std::filesystem::path& library);
+
+// Exists during a call that the program makes at every start or for every message. If the program does not
+// survive that call, the next LoadWatched leaves the library out. Any thread may call.
+class WatchedCall {
+public:
+    explicit WatchedCall(const std::filesystem::path& library);
+    ~WatchedCall();
+    WatchedCall(const WatchedCall&) = delete;
+    WatchedCall& operator=(const WatchedCall&) = delete;
+
+private:
+    const std::filesystem::path library_;
+};
 
 // Renames a settings file to the first free of ".bak", ".bk1" to ".bk9" and ".b10" to ".b99". Returns the new
 // path; the error is of kind NotFound if there is no such file.

@@ -1,9 +1,10 @@
-// A plug-in for tests, and an example. Its configuration is the word that makes a message spam. Its
-// information text lists what it has seen.
+// A plug-in for tests, and an example. Its configuration is the word that makes a message spam, or "crash in"
+// and the call that ends the program. Its information text lists what it has seen.
 
 #include <VeloraPlugin.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <mutex>
 #include <stdexcept>
 #include <string>
@@ -20,6 +21,10 @@ std::string seen;
 void Note(const std::string& what) {
     const std::lock_guard<std::mutex> lock(seenMutex);
     seen += what + ";";
+}
+
+void MayCrash(const char* call) {
+    if (spamWord == std::string("crash in ") + call) std::_Exit(3);
 }
 
 Int Answer(const std::string& text, char* buffer, Int size) {
@@ -70,6 +75,7 @@ public:
     std::uint32_t Release() override { return 1; }
 
     Int OnEvent(Int kind, IKVXDataProvider* object, std::intptr_t) override {
+        if (kind == kMainWindowCreated) MayCrash("event");
         Int skipped = 0;
         if (kind == kAfterFiltering) object->GetBoolean(kRulesSkipped, &skipped);
         Note(std::to_string(kind) + (skipped ? " skipped" : ""));
@@ -119,6 +125,11 @@ Int KVX_SetCoreBridge(IKVXCoreBridge* given) {
     return 0;
 }
 
+Int KVX_MainWindowLoaded() {
+    MayCrash("start");
+    return 0;
+}
+
 Int KVX_GetName(char* buffer, Int size) { return Answer("Test plug-in", buffer, size); }
 Int KVX_GetVersion(char* buffer, Int size) { return Answer("2.5", buffer, size); }
 Int KVX_GetStatus() { return 0; }
@@ -137,6 +148,7 @@ Int KVX_SetConfigData(const void* data, Int length) {
 }
 
 Int KVX_GetSpamScore(Int message, DataCallback read) {
+    MayCrash("score");
     if (Item(message, read, kItemSubject).find(spamWord) != std::string::npos) return 90;
     return Item(message, read, kItemText).find(spamWord) != std::string::npos ? 70 : -1;
 }
