@@ -292,7 +292,8 @@ void FolderFeature::Empty(TProperty&) {
 void FolderFeature::Maintain(TProperty& job) {
     for (const auto& each : kMaintenanceJobs)
         if (each.choice == static_cast<NameId>(job.GetInt()) && SettledRow() && Folder())
-            work_->Run(each.job, *Folder());
+            each.job == FolderJob::kUndupe ? work_->RemoveDuplicates(*Folder())
+                                           : work_->Run(each.job, *Folder());
 }
 
 void FolderFeature::Move(TProperty& direction) {

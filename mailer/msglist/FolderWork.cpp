@@ -121,6 +121,29 @@ void FolderWork::Empty(TMailFolder& folder) {
         Run(chosen->GetCompressAfterEmpty() ? FolderJob::kEmptyCompress : FolderJob::kEmpty, *chosen);
 }
 
+void FolderWork::RemoveDuplicates(TMailFolder& folder) {
+    Start(FolderJob::kUndupe, folder, false, {.onlyCounts = true},
+          [this, number = folder.Number()](const FolderJobResult& result) {
+              TMailFolder* searched = services_.store.FindFolderByNumber(number);
+              if (!searched || result.duplicates == 0 || result.stopped) return Tell(result);
+              const TMailFolder* target = searched->GetDeleteTarget(searched->PurgesByAlternative()).folder;
+              const std::string count =
+                  MessageCountText(static_cast<std::int64_t>(result.duplicates)).toStdString();
+              const std::string where = target
+                                            ? FormatText(NamedText::DuplicatesGoTo, target->GetDisplayName())
+                                            : GetLng(NamedText::DuplicatesAreDeleted);
+              const Answer answer = services_.prompts.Ask(
+                  {.text = FormatText(NamedText::AskRemoveDuplicates, count, searched->GetDisplayName()) +
+                           "\n\n" + where,
+                   .buttons = Buttons::OkCancel,
+                   .icon = PromptIcon::Question,
+                   .preset = Answer::Cancel});
+              if (answer != Answer::Ok) return;
+              if (TMailFolder* chosen = services_.store.FindFolderByNumber(number))
+                  Run(FolderJob::kUndupe, *chosen);
+          });
+}
+
 void FolderWork::Count(TMailFolder& folder, std::function<void(TMailFolder&, const Content&)> done) {
     const auto content = std::make_shared<Content>();
     FolderJobSettings settings;

@@ -34,6 +34,7 @@ public:
              const FolderJobSettings& settings = {});
     void MarkRead(TMailFolder& folder);
     void Empty(TMailFolder& folder);
+    void RemoveDuplicates(TMailFolder& folder);
     // Asks what becomes of the messages. If they go to the Trash, the folder is removed only once it is
     // empty.
     void Delete(TMailFolder& folder);

@@ -272,12 +272,12 @@ TEST_F(FolderTools, MaintenanceKeepsEveryIntactMessageOnce) {
         intact.push_back(readable(i));
         if (i % 2) overwrite(base->IndexFile());
     }
-    QTimer dismiss; // A rebuilt index is announced.
-    dismiss.callOnTimeout([] {
+    QTimer agree; // A rebuilt index is announced, and the removal of duplicates needs an OK.
+    agree.callOnTimeout([] {
         if (QWidget* box = QApplication::activeModalWidget(); box && box->inherits("QMessageBox"))
-            box->close();
+            box->findChild<QPushButton*>("b1")->click();
     });
-    dismiss.start(20);
+    agree.start(20);
     WhenOpen("FolderMaintenancer", [&](QWidget& dialog) {
         for (const char* box : {"cbCheckIntegrity", "cbKillDupes", "cbCompress"})
             dialog.findChild<QCheckBox*>(box)->click();
@@ -399,6 +399,10 @@ TEST_F(FolderTools, MaintenanceReportsWhatItDid) {
         EXPECT_FALSE(dialog.findChild<QPushButton*>("bStart")->isEnabled());
         for (const char* box : {"cbCheckIntegrity", "cbKillDupes", "cbCompress"})
             dialog.findChild<QCheckBox*>(box)->click();
+        WhenOpen([](QWidget& question) {
+            EXPECT_TRUE(static_cast<QMessageBox&>(question).text().contains("Work: 1"));
+            WindowHand(question).Click("b1");
+        });
         WindowHand(dialog).Click("bStart");
         EXPECT_TRUE(Soon([&] { return dialog.findChild<QPushButton*>("bClose")->isEnabled(); }));
         EXPECT_EQ(dialog.findChild<QLabel*>("lDupes")->text(), "1");

@@ -177,6 +177,7 @@ std::shared_ptr<TaskRun> FolderJobs::Run(std::vector<Action> actions,
                 all.report.insert(all.report.end(), one.report.begin(), one.report.end());
                 all.bytesGained += one.bytesGained;
                 all.removed += one.removed;
+                all.duplicates += one.duplicates;
                 all.recovered += one.recovered;
                 all.problems += one.problems;
                 all.stopped |= one.stopped;

@@ -34,6 +34,7 @@ struct FolderJobResult {
     std::vector<std::string> report; // Lines for the user.
     std::int64_t bytesGained = 0;
     std::size_t removed = 0; // Purged, emptied or duplicate messages that really left their folder.
+    std::size_t duplicates = 0;
     std::size_t problems = 0;
     std::size_t recovered = 0;       // The intact messages of damaged folders.
     std::optional<MessageRef> found; // Set by kSearchReply and kSearchReplied.
@@ -44,6 +45,7 @@ struct FolderJobResult {
 struct FolderJobSettings {
     MailActions::DeleteHow deleteHow = MailActions::DeleteHow::AsSet; // For kEmpty.
     std::string messageId;                                            // For kSearchReply and kSearchReplied.
+    bool onlyCounts = false; // For kUndupe: sets `duplicates` and removes nothing.
     // Receives every message that kScanFilter finds, on the job's thread. Returning false ends the job.
     std::function<bool(FolderHandle&, const MessageRow&)> visit;
 };

@@ -46,6 +46,7 @@ TEST_F(FolderMaintenance, OnlyEqualMessagesAreDuplicates) {
         const char* body;
         std::uint32_t flags;
         const char* serverId = "";
+        const char* subject = "s";
     };
     const std::uint32_t kRead = MessageFlag::Read, kParked = MessageFlag::Parked;
     const struct {
@@ -58,6 +59,10 @@ TEST_F(FolderMaintenance, OnlyEqualMessagesAreDuplicates) {
          {{"<1@x>", "a@x", "one", 0}, {"<1@x>", "a@x", "one", 0}, {"<2@x>", "a@x", "one", 0}},
          {},
          {1}},
+        {"an id used again",
+         {{"<1@x>", "a@x", "one", 0}, {"<1@x>", "a@x", "two", 0}, {"<1@x>", "a@x", "two", 0}},
+         {},
+         {2}},
         {"no id, other text", {{"", "a@x", "one", 0}, {"", "a@x", "two", 0}, {"", "a@x", "one", 0}}, {}, {2}},
         {"the read one stays", {{"<1@x>", "a@x", "one", 0}, {"<1@x>", "a@x", "one", kRead}}, {}, {0}},
         {"parked ones stay",
@@ -85,8 +90,8 @@ TEST_F(FolderMaintenance, OnlyEqualMessagesAreDuplicates) {
         Numbers numbers, expected;
         for (const Mail& mail : c.mails) {
             NewMessage message = NewMessage::FromBytes(
-                "From: z@x\r\nDate: Tue, 5 May 2026 10:00:00 +0000\r\nSubject: s\r\nTo: " +
-                std::string(mail.to) + (*mail.id ? "\r\nMessage-ID: " : "") + mail.id + "\r\n\r\n" +
+                "From: z@x\r\nDate: Tue, 5 May 2026 10:00:00 +0000\r\nSubject: " + std::string(mail.subject) +
+                "\r\nTo: " + mail.to + (*mail.id ? "\r\nMessage-ID: " : "") + mail.id + "\r\n\r\n" +
                 mail.body);
             message.flags = mail.flags;
             message.serverId = mail.serverId;

@@ -124,6 +124,9 @@ Job::Step Undupe(MailActions& actions, TMailFolder& folder, DuplicateRules rules
         job.Announce(Text::RemovingDuplicateMessages, Text::RemovingDuplicatesFrom);
         FolderBase base = handle.OpenBase();
         const auto duplicates = SelectDuplicates(base.base, rules, job.GetUpdater().get());
+        if (duplicates) job.result.duplicates += duplicates->size();
+        if (job.settings.onlyCounts && (!duplicates || !duplicates->empty()))
+            return duplicates ? Status() : duplicates.error();
         const auto removed = Remove(job, action, duplicates);
         if (!removed) return removed.error();
         if (!duplicates->empty())

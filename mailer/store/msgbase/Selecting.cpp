@@ -80,7 +80,7 @@ Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const Du
         MessageNumber number;
         std::uint32_t flags;
         bool hasId;
-        std::string key, serverId;
+        std::string key, subject, serverId;
         bool readable = true;
     };
     std::vector<Candidate> candidates;
@@ -93,30 +93,47 @@ Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const Du
         key += '\1' + std::string(row.Text(MessageField::SenderAddress)) + '\1' +
                std::to_string(row.Record().date);
         if (!rules.ignoreRecipients) key += '\1' + std::string(row.Text(MessageField::RecipientAddresses));
-        if (id.empty()) key += '\1' + std::string(row.Text(MessageField::RawSubject));
+        const std::string subject = '\1' + UpperCase(row.Text(MessageField::RawSubject));
         key = UpperCase(key);
+        if (id.empty()) key += subject;
         ++counts[key];
-        candidates.push_back({row.Record().number, row.Record().flags, !id.empty(), std::move(key),
+        candidates.push_back({row.Record().number, row.Record().flags, !id.empty(), std::move(key), subject,
                               std::string(rules.onServer ? row.Text(MessageField::ServerId) : "")});
         return !updater || !updater->CheckStop();
     });
     if (!walked) return walked.error();
+    std::erase_if(candidates, [&](const Candidate& candidate) { return counts[candidate.key] < 2; });
+
+    // Equal headers don't make equal messages: some programs use a Message-ID again. A text that is not here
+    // is taken for that of another message with the same Message-ID and subject.
+    if (updater) updater->Notify(Progress::Maximum, static_cast<std::int64_t>(candidates.size()));
+    std::unordered_map<std::string, std::string> keysBySubject;
+    std::vector<Candidate*> withoutText;
+    for (Candidate& candidate : candidates) {
+        if (updater && updater->CheckStop()) return std::vector<MessageNumber>();
+        if (updater) updater->Notify(Progress::Advance, 1);
+        std::string withSubject = candidate.key + candidate.subject;
+        if (const auto mark = TextMark(base, candidate.number)) {
+            candidate.key += '\2' + *mark;
+            keysBySubject.emplace(std::move(withSubject), candidate.key);
+        } else if (candidate.hasId) {
+            candidate.key = std::move(withSubject);
+            withoutText.push_back(&candidate);
+        } else {
+            candidate.key.clear(); // It is like no other.
+        }
+    }
+    for (Candidate* candidate : withoutText) {
+        // A damaged or partly stored copy must never be the reason to delete a good one.
+        candidate->readable = rules.onServer;
+        if (const auto same = keysBySubject.find(candidate->key); same != keysBySubject.end())
+            candidate->key = same->second;
+    }
 
     std::unordered_map<std::string, const Candidate*> kept;
     std::vector<MessageNumber> duplicates;
-    if (updater) updater->Notify(Progress::Maximum, static_cast<std::int64_t>(candidates.size()));
-    for (Candidate& candidate : candidates) {
-        if (updater && updater->CheckStop()) break;
-        if (updater) updater->Notify(Progress::Advance, 1);
-        if (counts[candidate.key] < 2) continue;
-        if (!candidate.hasId) {
-            const auto mark = TextMark(base, candidate.number);
-            if (!mark) continue; // a text that is not here is like no other
-            candidate.key += '\1' + *mark;
-        }
-        // A damaged or partly stored copy must never be the reason to delete a good one.
-        if (candidate.hasId && !rules.onServer)
-            candidate.readable = static_cast<bool>(base.FindBody(candidate.number));
+    for (const Candidate& candidate : candidates) {
+        if (candidate.key.empty()) continue;
         const auto [place, isFirst] = kept.emplace(candidate.key, &candidate);
         if (isFirst || candidate.flags & MessageFlag::Parked) continue;
         const Candidate& listed = *place->second;

@@ -35,10 +35,10 @@ struct DuplicateRules {
     static DuplicateRules FromCommandLine(std::span<const std::string> arguments);
 };
 
-// Returns all but one of each group of equal messages. A read one is kept, otherwise the first. Without a
-// Message-ID, messages are equal only if their bodies are.
+// Returns all but one of each group of equal messages. A read one is kept, otherwise the first. Messages are
+// equal only if their bodies are. If a body is not here, equal subjects and Message-IDs must do.
 //
-// The updater may stop the search; the duplicates found so far are then returned.
+// The updater may stop the search; the list is then empty.
 Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const DuplicateRules& rules = {},
                                                     TTaskUpdater* updater = nullptr);
 

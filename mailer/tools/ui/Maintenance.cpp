@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <atomic>
 #include <deque>
+#include <map>
 #include <mutex>
 #include <set>
 
@@ -26,7 +27,7 @@
 #include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
-#include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/Confirm.h"
 #include "ui/pages/Rows.h"
 #include "ui/pages/SettingsPage.h"
 #include "ui/shell/RunInBackground.h"
@@ -205,6 +206,7 @@ private:
     struct Step {
         std::string_view job;
         std::uint32_t folder;
+        bool onlyCounts = false;
     };
     struct Totals {
         std::set<std::uint32_t> folders;
@@ -300,9 +302,13 @@ private:
             jobs.push_back(choices & kCompact ? FolderJob::kPurgeCompress : FolderJob::kPurge);
         else if (choices & kCompact)
             jobs.push_back(FolderJob::kCompress);
+        // Nobody can answer questions of an unattended run.
         for (const std::string_view job : jobs)
             for (const TMailFolder* folder : folders)
-                if (folder->HasMessageBase()) steps_.push_back({job, folder->Number()});
+                if (folder->HasMessageBase())
+                    steps_.push_back(
+                        {job, folder->Number(), job == FolderJob::kUndupe && mode_ == Mode::Manual});
+        duplicates_.clear();
 
         totals_ = {};
         updater_ = MakeRef<TFolderMntUpdater>();
@@ -328,13 +334,18 @@ private:
 
     // Each folder is a run of its own, so that the report and the totals grow while the work goes on.
     void RunNextStep() {
-        while (!steps_.empty() && !updater_->isStopped) {
+        const QPointer isOpen(this);
+        for (;;) {
+            if (!duplicates_.empty() && (steps_.empty() || !steps_.front().onlyCounts)) AskAboutDuplicates();
+            if (!isOpen) return;
+            if (steps_.empty() || updater_->isStopped) break;
             ShowProgress();
             const Step step = steps_.front();
             steps_.pop_front();
             TMailFolder* folder = services_.store.FindFolderByNumber(step.folder);
             if (!folder) continue;
-            auto actions = services_.jobs.CreateFolderActions(step.job, {folder}, false);
+            auto actions = services_.jobs.CreateFolderActions(step.job, {folder}, false,
+                                                              {.onlyCounts = step.onlyCounts});
             if (!actions || actions->empty()) continue;
             services_.jobs.Run(
                 std::move(*actions),
@@ -349,7 +360,35 @@ private:
         Finish();
     }
 
+    // Removes the duplicates that were counted if the user agrees.
+    void AskAboutDuplicates() {
+        constexpr std::size_t kMaxLines = 12;
+        const auto found = std::exchange(duplicates_, {});
+        if (updater_->isStopped) return;
+        std::vector<std::string> lines;
+        std::int64_t total = 0;
+        for (const auto& [number, count] : found) {
+            total += count;
+            if (const TMailFolder* folder = services_.store.FindFolderByNumber(number);
+                folder && lines.size() < kMaxLines)
+                lines.push_back(folder->GetDisplayPath() + ": " +
+                                FormatCount(static_cast<std::uint64_t>(count)));
+        }
+        if (found.size() > lines.size()) lines.push_back("…");
+        const QPointer alive(this);
+        const bool agreed =
+            AskToConfirm(this,
+                         FormatText(NamedText::MntAskDuplicates, MessageCountText(total).toStdString()) +
+                             "\n\n" + Join(lines, "\n"),
+                         Buttons::OkCancel, Answer::Cancel);
+        if (!alive || !agreed) return;
+        for (const auto& [number, count] : found) steps_.push_front({FolderJob::kUndupe, number});
+        overall_->setMaximum(overall_->maximum() + static_cast<int>(found.size()));
+    }
+
     void Count(const Step& step, const FolderJobResult& result) {
+        if (step.onlyCounts && result.duplicates > 0)
+            duplicates_[step.folder] = static_cast<std::int64_t>(result.duplicates);
         totals_.folders.insert(step.folder);
         (step.job == FolderJob::kUndupe ? totals_.duplicates : totals_.purged) +=
             static_cast<std::int64_t>(result.removed);
@@ -429,6 +468,7 @@ private:
     std::stop_source counting_;
     Ref<TFolderMntUpdater> updater_; // null unless the work is running
     std::deque<Step> steps_;
+    std::map<std::uint32_t, std::int64_t> duplicates_; // The number for each folder that has some.
     Totals totals_;
     Mode mode_ = Mode::Manual;
 };
