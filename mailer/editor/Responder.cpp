@@ -29,6 +29,7 @@
 #include "templates/makers/AutoMaker.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/Confirm.h"
+#include "ui/dialogs/OneByOne.h"
 #include "ui/shell/AccountSelector.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/MessageView.h"
@@ -136,7 +137,8 @@ Ref<TUser> Responder::ResolveAccount(MessageId message) const {
     return UsableAccount(account);
 }
 
-void Responder::Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded, bool decrypts) {
+void Responder::Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded, bool decrypts,
+                     std::function<void()> finished) {
     const auto* viewers = services_.interfaces.Find<viewer::ViewerEnvironment>();
     ContentHelp loading = viewers ? viewers->HelpFor(nullptr) : ContentHelp();
     if (!decrypts) loading.security = nullptr;
@@ -145,8 +147,9 @@ void Responder::Load(MessageId message, std::function<void(Ref<TMsgContent>)> lo
         [&help = help_, loading, original = Locate(message)](std::stop_token) {
             return LoadOriginal(help, loading, original);
         },
-        [loaded = std::move(loaded)](Result<Ref<TMsgContent>> content) {
+        [loaded = std::move(loaded), finished = std::move(finished)](Result<Ref<TMsgContent>> content) {
             content ? loaded(*content) : ShowError(ActiveOwner(), content.error());
+            if (finished) finished();
         });
 }
 
@@ -202,22 +205,30 @@ void Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& 
         !AskToConfirm(ActiveOwner(), FormatText(NamedText::EdManyEditors, messages.size()), Buttons::OkCancel,
                       Answer::Cancel))
         return;
-    for (const MessageId message : messages) {
-        const Ref<TUser> account = ResolveAccount(message);
-        if (!account) return;
-        Load(message, [=, this](const Ref<TMsgContent>& original) {
-            if (FindExistingEditor(message, wish) ||
-                !services_.store.Accounts().FindByNumber(account->Number()))
-                return;
-            // Only a draft or a queued message is replaced by what the editor stores.
-            const bool isUnsent = original->folder->IsOutbox() ||
-                                  (original->isOurs && original->record.Is(MessageFlag::Parked));
-            if (wish.response == Response::Edit && isUnsent)
-                EditExisting(*account, *original);
-            else
-                FillEditor(*account, message, original, wish);
-        });
-    }
+    const auto open = [=, alive = QPointer(this), this](std::size_t index, std::function<void(bool)> next) {
+        const MessageId message = messages[index];
+        const Ref<TUser> account = alive ? ResolveAccount(message) : nullptr;
+        if (!account) return next(false);
+        Load(
+            message,
+            [=, this](const Ref<TMsgContent>& original) { OpenLoaded(*account, message, original, wish); },
+            true, [next] { next(true); });
+    };
+    if (messages.size() == 1) return open(0, [](bool) {});
+    OpenOneByOne(&services_.window.Widget(), Lng(NamedText::EdOpeningEditors), messages.size(), open);
+}
+
+void Responder::OpenLoaded(TUser& account, MessageId message, const Ref<TMsgContent>& original,
+                           const Wish& wish) {
+    if (FindExistingEditor(message, wish) || !services_.store.Accounts().FindByNumber(account.Number()))
+        return;
+    // Only a draft or a queued message is replaced by what the editor stores.
+    const bool isUnsent =
+        original->folder->IsOutbox() || (original->isOurs && original->record.Is(MessageFlag::Parked));
+    if (wish.response == Response::Edit && isUnsent)
+        EditExisting(account, *original);
+    else
+        FillEditor(account, message, original, wish);
 }
 
 bool Responder::FindExistingEditor(MessageId message, const Wish& wish) const {

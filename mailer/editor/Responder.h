@@ -54,7 +54,10 @@ private:
     Ref<TUser> UsableAccount(Ref<TUser> wanted) const;
     Ref<TUser> ResolveAccount(MessageId message) const;
     OriginalRef Locate(MessageId message) const;
-    void Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded, bool decrypts = true);
+    // `finished`, if set, is called last, also after a failure.
+    void Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded, bool decrypts = true,
+              std::function<void()> finished = {});
+    void OpenLoaded(TUser& account, MessageId message, const Ref<TMsgContent>& original, const Wish& wish);
 
     bool FindExistingEditor(MessageId message, const Wish& wish) const;
     void FillEditor(TUser& account, MessageId message, const Ref<TMsgContent>& original, const Wish& wish,

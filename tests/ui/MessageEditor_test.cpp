@@ -38,6 +38,7 @@
 #include "support/WaitUntil.h"
 #include "support/net/ImapServer.h"
 #include "support/net/MailServers.h"
+#include "ui/dialogs/ProgressForm.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/headergrid/RichTextEditor.h"
 #include "ui/shell/MessageWindows.h"
@@ -789,6 +790,19 @@ TEST_F(MessageEditor, TheQuickReplyOffersAllRecipientsAndQuotesLiterally) {
     ASSERT_TRUE(Soon([&] { return !error.empty(); }));
     EXPECT_THAT(OnlyOutgoing().raw,
                 testing::AllOf(HasSubstr("> <img src=/etc/passwd>\r\nFine"), HasSubstr("carl@x.org")));
+}
+
+TEST_F(MessageEditor, ManyRepliesOpenOneByOneUntilTheUserCancels) {
+    std::vector<MessageId> messages;
+    for (int i = 0; i < 30; ++i)
+        messages.push_back(Receive("From: john@x.org\r\nSubject: " + std::to_string(i) + "\r\n\r\n"));
+    AnswerNext("b1");
+    editors->Respond(Response::Reply, messages, {});
+    ASSERT_TRUE(Soon([&] { return Open().size() == 3; })); // Never more than one at a time.
+    const QPointer<TProgressForm> progress = &program->Find<TProgressForm>("TProgressForm");
+    progress->reject();
+    ASSERT_TRUE(Soon([&] { return !progress; }));
+    EXPECT_THAT(Open(), SizeIs(testing::Le(4u)));
 }
 
 TEST_F(MessageEditor, RepliesToAChosenAddress) {

@@ -25,6 +25,7 @@
 #include "ui/base/Colors.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/OneByOne.h"
 #include "ui/shell/FolderWindows.h"
 #include "ui/shell/MailLink.h"
 #include "ui/shell/MessageView.h"
@@ -642,14 +643,19 @@ void MessageCommands::Open(TProperty&) {
     question.icon = PromptIcon::Question;
     question.preset = Answer::Cancel;
     if (messages.size() > kMaxWindowsUnasked && ShowConfirmation(&frame_, question) != Answer::Ok) return;
-    auto* editors = services_.interfaces.Find<MessageEditors>();
-    for (const MessageId message : messages) {
-        const Ref<FolderHandle> folder = services_.store.FindHandle(message.folder);
+    const auto open = [&services = services_, &lists = frame_.Lists(), messages](std::size_t index,
+                                                                                 const auto& next) {
+        const MessageId message = messages[index];
+        auto* editors = services.interfaces.Find<MessageEditors>();
+        const Ref<FolderHandle> folder = services.store.FindHandle(message.folder);
         if (editors && folder && folder->IsOutbox())
             editors->Respond(Response::Edit, {message}, {});
         else
-            frame_.Lists().OpenMessage(message);
-    }
+            lists.OpenMessage(message);
+        next(true);
+    };
+    if (messages.size() == 1) return open(0, [](bool) {});
+    OpenOneByOne(&services_.window.Widget(), Lng(NamedText::ListOpeningWindows), messages.size(), open);
 }
 
 void MessageCommands::Resend(TProperty&) {
