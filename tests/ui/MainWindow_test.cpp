@@ -13,6 +13,7 @@
 #include "core/Log.h"
 #include "store/config/Settings.h"
 #include "store/folders/MailStore.h"
+#include "support/Modal.h"
 #include "support/Picture.h"
 #include "support/Program.h"
 #include "ui/controls/CustomizeWindow.h"
@@ -118,6 +119,21 @@ TEST(MainWindow, StartsInAFolderAfterARunThatEndedOnTheAddressesTab) {
     Program program(home);
     ASSERT_TRUE(program.Started());
     EXPECT_TRUE(program.Run().GetServices().selection.Folder());
+}
+
+TEST(MainWindow, TheGuideStaysAWindowWhenABoxOverItAsksForHelp) {
+    const TestFolder home;
+    Program program(home);
+    ASSERT_TRUE(program.Started());
+    program.Window().Commands().FindProperty("ActionHelpTopics"_id)->Fire();
+    auto* guide = FindWindow("UserGuide");
+    ASSERT_TRUE(guide);
+    WhenOpen([&](QWidget& box) {
+        QTest::keyClick(&box, Qt::Key_F1);
+        EXPECT_EQ(guide->parentWidget(), nullptr);
+        box.close();
+    });
+    ShowMessage(guide, "The mail could not be fetched.");
 }
 
 TEST(MainWindow, SavesSettingsWhileItRuns) {

@@ -88,6 +88,12 @@ private:
     std::function<void()> open_;
 };
 
+// Also true for a window of its own that another window owns.
+bool IsOwnerOf(const QWidget& owner, const QWidget* window) {
+    while (window && window != &owner) window = window->parentWidget();
+    return window != nullptr;
+}
+
 void Present(QWidget& window) {
     window.setAttribute(Qt::WA_DeleteOnClose);
     window.show();
@@ -139,6 +145,8 @@ void HelpFeature::ShowGuide(TProperty&) {
         guide_ = guide;
     }
     QWidget* dialog = QApplication::activeModalWidget();
+    // A box over the guide blocks it, and cannot own what it is owned by.
+    if (dialog && IsOwnerOf(*guide_, dialog)) return;
     const QWidget* asking = dialog ? dialog : QApplication::activeWindow();
     // A window that is no child of the modal dialog would get no input.
     if (dialog) guide_->setParent(dialog, Qt::Window);
