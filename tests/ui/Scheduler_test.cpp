@@ -593,6 +593,7 @@ TEST_F(SchedulerTest, TheTaskListFollowsTheCalendarAndRunsAndDeletesTasks) {
     auto& tasks = *window.findChild<QTreeView*>("lvTasks");
     auto& calendar = *static_cast<TDimCalenar*>(window.findChild<QWidget*>("dmcDate"));
     for (const int offset : {2, 1}) {
+        QTest::keyClick(&tasks, Qt::Key_Insert, Qt::ControlModifier); // There may be nothing to copy.
         const EventDay day = DayOf(Context().Now()) + days(offset);
         calendar.ShowDate(day);
         QTest::mouseClick(&calendar, Qt::LeftButton, {}, calendar.CellOf(day).center());

@@ -37,6 +37,7 @@ public:
 
     // The name is the one that a saved or opened file gets, so it cannot disguise the extension.
     QVariant data(const QModelIndex& index, int role) const override {
+        if (!index.isValid()) return {}; // Copying asks for the current row, also if there is none.
         const TAttach& part = *pane_.parts_[index.row()];
         if (role == Qt::DisplayRole) return QString::fromStdString(SavedNameOf(*WithReadableName(part)));
         if (role == Qt::DecorationRole) return GetAttachmentIcon(part);

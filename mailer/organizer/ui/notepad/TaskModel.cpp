@@ -62,6 +62,7 @@ QStringList TaskModel::Describe(const TTimeTemplate& event) const {
 }
 
 QVariant TaskModel::data(const QModelIndex& index, int role) const {
+    if (!index.isValid()) return {}; // Copying asks for the current row, also in an empty list.
     const Row& row = rows_.at(std::size_t(index.row()));
     if (role == Qt::ForegroundRole && !row.event->IsEnabled())
         return QGuiApplication::palette().color(QPalette::Disabled, QPalette::Text);
