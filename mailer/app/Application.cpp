@@ -42,6 +42,7 @@
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/base/ProgramIcon.h"
+#include "ui/base/TextMemo.h"
 #include "ui/base/Themes.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/shell/MessageWindows.h"
@@ -156,6 +157,14 @@ Result<std::string> ReadPassword(int descriptor) {
     ::close(descriptor);
     if (password.empty()) return Error(GetLng(NamedText::PasswordNotRead));
     return password;
+}
+
+// The desktop's own file dialog runs a loop that QCoreApplication::exit does not leave.
+void CloseNativeDialogs() {
+    for (QWidget* window : QApplication::topLevelWidgets())
+        if (auto* dialog = qobject_cast<QDialog*>(window);
+            dialog && dialog->isVisible() && dialog->testAttribute(Qt::WA_DontShowOnScreen))
+            dialog->reject();
 }
 
 }
@@ -431,6 +440,7 @@ Status Application::OpenDisplay() {
         FollowApplicationColors();
         QApplication::setWindowIcon(ProgramIcon());
     }
+    WatchTextFields();
     QApplication::setQuitOnLastWindowClosed(false); // The main window may be hidden in the tray.
     LoadUserSkin(dataFolder_);
     ApplyTheme(GetSettings().Get<"Theme">());
@@ -718,6 +728,7 @@ void Application::End(int code) {
     endCode_ = code;
     if (exit_) exit_->Force();
     if (window_) window_->StorePlace();
+    CloseNativeDialogs();
     QCoreApplication::exit(code); // This also leaves any nested dialog loop.
 }
 

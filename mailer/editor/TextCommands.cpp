@@ -2,7 +2,6 @@
 
 #include <QClipboard>
 #include <QGuiApplication>
-#include <QMimeData>
 #include <algorithm>
 #include <array>
 
@@ -117,12 +116,6 @@ TextCommands::TextCommands(TMsgEditor& editor)
     : editor_(editor), runner_(*this, editor.Commands(), Table()), captions_(editor.Commands()) {
     connect(&editor, &TMsgEditor::BodyReplaced, this, &TextCommands::OfferFeatures);
     connect(&editor, &TMsgEditor::StateChanged, this, &TextCommands::ShowState);
-    // Asking the clipboard may wait for its owner, so it is not done while the window opens.
-    connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, [this] {
-        const QMimeData* data = QGuiApplication::clipboard()->mimeData();
-        clipboardHasText_ = data && data->hasText();
-        editor_.Commands().SetEnabled({"QPaste"_id, "PasteFormat"_id, "PasteNoFormat"_id}, clipboardHasText_);
-    });
 }
 
 void TextCommands::OfferFeatures() {
@@ -156,8 +149,9 @@ void TextCommands::ShowState() {
     commands.SetEnabled({"CopyTo"_id}, hasSelection && !field);
     commands.SetEnabled({"MakeQT"_id}, pane == Pane::Body && hasSelection);
     commands.SetEnabled({"Cut"_id, "Delete"_id}, hasSelection && !original);
-    commands.SetEnabled({"Paste"_id, "Replace"_id, "Quick"_id, "InsCookie"_id}, !original);
-    commands.SetEnabled({"QPaste"_id, "PasteFormat"_id, "PasteNoFormat"_id}, clipboardHasText_ && !original);
+    commands.SetEnabled({"Paste"_id, "QPaste"_id, "PasteFormat"_id, "PasteNoFormat"_id, "Replace"_id,
+                         "Quick"_id, "InsCookie"_id},
+                        !original);
     commands.SetEnabled({"Undo"_id},
                         field ? field->document()->isUndoAvailable() : body.GetState(EditState::CanUndo));
     commands.SetEnabled({"Redo"_id},

@@ -52,7 +52,6 @@ private:
     void ShowState();
 
     TMsgEditor& editor_;
-    bool clipboardHasText_ = true;
     CommandRunner<TextCommands> runner_;
     PresentCaptions captions_;
 };

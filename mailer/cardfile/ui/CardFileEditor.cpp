@@ -31,6 +31,7 @@
 #include "store/folders/AccountChoice.h"
 #include "store/folders/MailStore.h"
 #include "templates/HeaderValues.h"
+#include "ui/base/TextMemo.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/OkCancelDialog.h"
 #include "ui/shell/Services.h"
@@ -40,7 +41,7 @@ namespace mailer::cardfile {
 namespace {
 
 QPlainTextEdit* MakeMemo(const char* name, const std::string& text) {
-    auto* memo = Named<QPlainTextEdit>(name, ToQt(text));
+    auto* memo = Named<TextMemo>(name, ToQt(text));
     memo->setTabChangesFocus(true);
     return memo;
 }

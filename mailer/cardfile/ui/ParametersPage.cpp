@@ -15,6 +15,7 @@
 #include "cardfile/ui/Controls.h"
 #include "core/Ascii.h"
 #include "core/Unicode.h"
+#include "ui/base/TextMemo.h"
 
 namespace mailer::cardfile {
 
@@ -107,7 +108,7 @@ ParametersPage::ParametersPage(const std::vector<TCardFileParam>& parameters)
                      {Lng(Text::MailboxNameColumn), Lng(NamedText::CfType), Lng(NamedText::CfPresent)},
                      GridKind::ReadOnly)),
       details_(Named<QTabWidget>("pcDetails")),
-      template_(Named<QPlainTextEdit>("eDefaultTemplate")) {
+      template_(Named<TextMemo>("eDefaultTemplate")) {
     for (const TCardFileParam& parameter : parameters) entries_.push_back({parameter});
     grid_->setAccessibleName(Lng(NamedText::CfParameters));
     details_->addTab(MakeStandardPage(), Lng(NamedText::CfStandard));

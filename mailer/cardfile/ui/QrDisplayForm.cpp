@@ -21,6 +21,7 @@
 #include "cardfile/ui/Controls.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/OutsideText.h"
+#include "ui/base/TextMemo.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/FormPlacement.h"
 
@@ -156,7 +157,7 @@ QIcon NoGlyph(const QListWidget& list) {
 
 QWidget* MakeControl(const Row& row) {
     if (row.hasLines) {
-        auto* edit = Named<QPlainTextEdit>(row.name);
+        auto* edit = Named<TextMemo>(row.name);
         edit->setTabChangesFocus(true);
         return edit;
     }

@@ -1,11 +1,11 @@
 #include "cardfile/ui/QrFeature.h"
 
-#include <QClipboard>
 #include <QGuiApplication>
 #include <algorithm>
 
 #include "cardfile/ui/QrDisplayForm.h"
 #include "core/Ascii.h"
+#include "ui/base/Clipboard.h"
 #include "ui/shell/MainWindow.h"
 
 namespace mailer::qr {
@@ -66,7 +66,7 @@ void QrFeature::ShowContact(const Contact& contact) {
 void QrFeature::ShowQRForm(TProperty&) { ShowQR(PayloadKind::None, {}, {}); }
 
 void QrFeature::ShowQRClipboardText(TProperty&) {
-    if (const QString text = QGuiApplication::clipboard()->text(); !text.isEmpty())
+    if (const QString text = ReadClipboardText(); !text.isEmpty())
         Show("ShowQRFreeText"_id, text.toStdString());
 }
 

@@ -240,7 +240,7 @@ void TPlainEdW::AddCommander(std::unique_ptr<TEditTextCommander> commander) {
 bool TPlainEdW::GetTextChanged() const { return parts_->textChanged; }
 void TPlainEdW::SetTextChanged(bool changed) { parts_->textChanged = changed; }
 
-bool TPlainEdW::CanPaste() const { return parts_->transfer.CanPaste(); }
+bool TPlainEdW::CanPaste() const { return !IsReadOnly(); }
 void TPlainEdW::CopyToClipboard() { parts_->transfer.Copy(QClipboard::Clipboard); }
 void TPlainEdW::PasteFromClipboard() { parts_->transfer.Paste(); }
 

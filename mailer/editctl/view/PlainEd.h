@@ -112,7 +112,7 @@ public:
     bool GetTextChanged() const;
     void SetTextChanged(bool changed);
 
-    // To follow CanPaste, connect to QClipboard::dataChanged.
+    // The clipboard is not read for this.
     bool CanPaste() const;
     void CopyToClipboard();
     void CutToClipboard();

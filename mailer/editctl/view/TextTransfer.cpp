@@ -6,6 +6,7 @@
 
 #include "editctl/view/PlainEd.h"
 #include "editctl/view/Utf16.h"
+#include "ui/base/Clipboard.h"
 #include "ui/widgets/DragAndDrop.h"
 
 namespace mailer::editctl {
@@ -26,7 +27,7 @@ QString TextOf(const QMimeData* data) {
     return text;
 }
 
-QString ClipboardText() { return TextOf(QGuiApplication::clipboard()->mimeData()); }
+QString ClipboardText() { return TextOf(ReadClipboard()); }
 
 }
 
@@ -58,8 +59,6 @@ void TextTransfer::Copy(QClipboard::Mode mode) {
     clipboard.setMimeData(data.release(), mode);
 }
 
-bool TextTransfer::CanPaste() const { return !control_.IsReadOnly() && target_->CanPasteFromClipboard(); }
-
 void TextTransfer::Paste() {
     if (control_.IsReadOnly()) return;
     const QPointer<TextTransfer> alive(this);
@@ -76,9 +75,7 @@ void TextTransfer::PasteFormatted() {
 void TextTransfer::PasteQuoted(const QString& initials) { control_.InsertQuoted(ClipboardText(), initials); }
 
 void TextTransfer::PasteSelectionAt(TextPos position) {
-    const QClipboard& clipboard = *QGuiApplication::clipboard();
-    const QMimeData* data =
-        clipboard.supportsSelection() ? clipboard.mimeData(QClipboard::Selection) : nullptr;
+    const QMimeData* data = ReadClipboard(QClipboard::Selection);
     if (const QString text = TextOf(data); !text.isEmpty())
         control_.Editor().InsertBlock(ViewOf(text), data->hasFormat(kColumnFormat), position);
 }

@@ -27,7 +27,6 @@ public:
 
     // Leaves the clipboard alone when nothing may be copied.
     void Copy(QClipboard::Mode mode);
-    bool CanPaste() const;
     void Paste();
     void PasteFormatted();
     void PasteQuoted(const QString& initials);

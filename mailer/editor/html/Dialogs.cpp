@@ -1,7 +1,6 @@
 #include "editor/html/Dialogs.h"
 
 #include <QCheckBox>
-#include <QClipboard>
 #include <QComboBox>
 #include <QFormLayout>
 #include <QGuiApplication>
@@ -13,6 +12,7 @@
 
 #include "core/Texts.h"
 #include "editor/html/TextNames.h"
+#include "ui/base/Clipboard.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/dialogs/FileDialogs.h"
@@ -140,7 +140,7 @@ private:
 
 QString AddressOnClipboard() {
     static const QRegularExpression kScheme("^[a-z0-9]{1,19}:");
-    const QString text = QGuiApplication::clipboard()->text();
+    const QString text = ReadClipboardText();
     return text.size() > 3 && kScheme.match(text).hasMatch() ? text.section(u'\n', 0, 0).trimmed()
                                                              : QString();
 }

@@ -1,6 +1,5 @@
 #include "editor/html/HtmlEditCtl.h"
 
-#include <QClipboard>
 #include <QGuiApplication>
 #include <QRandomGenerator>
 #include <QTextDocumentFragment>
@@ -16,6 +15,7 @@
 #include "message/text/Quoting.h"
 #include "message/text/Wrapping.h"
 #include "store/config/Settings.h"
+#include "ui/base/Clipboard.h"
 #include "ui/widgets/DragAndDrop.h"
 
 namespace mailer::editor {
@@ -250,7 +250,7 @@ bool THTMLEditCtl::InsertPictureData(const std::string& bytes) {
 
 void THTMLEditCtl::ExecCommand(EditCommand command, const TProperty* source) {
     if (command == EditCommand::PasteQuoted) {
-        InsertQuotedText(QGuiApplication::clipboard()->text());
+        InsertQuotedText(ReadClipboardText());
     } else if (command == EditCommand::InsertFileQuoted) {
         if (const std::optional<QString> text = AskForTextFile(control_.get(), true)) InsertQuotedText(*text);
     } else if (IsHtml() || command < EditCommand::Bold) {

@@ -1,6 +1,5 @@
 #include "editor/html/RichCommands.h"
 
-#include <QClipboard>
 #include <QGuiApplication>
 #include <QTextList>
 #include <QTextTable>
@@ -11,6 +10,7 @@
 #include "editor/html/Links.h"
 #include "editor/html/RichEdit.h"
 #include "editor/html/TextNames.h"
+#include "ui/base/Clipboard.h"
 #include "ui/base/Lng.h"
 #include "ui/definitions/Properties.h"
 #include "ui/dialogs/MessageBoxes.h"
@@ -245,12 +245,12 @@ bool GetRichState(const RichEdit& editor, EditState state) {
             return true;
         case EditState::AutoSpell:
             return editor.Spelling().IsActive();
+        case EditState::CanPaste:
+            return true; // The clipboard is not read for this.
         case EditState::CanUndo:
             return editor.Document().isUndoAvailable();
         case EditState::CanRedo:
             return editor.Document().isRedoAvailable();
-        case EditState::CanPaste:
-            return editor.canPaste();
         case EditState::InTable:
             return editor.textCursor().currentTable() != nullptr;
         default:
@@ -280,11 +280,12 @@ void RunRichCommand(RichEdit& editor, EditCommand command, const TProperty* sour
         case EditCommand::Copy:
             return editor.copy();
         case EditCommand::Cut:
-            return editor.cut();
+            return editor.CutSelection();
         case EditCommand::Paste:
-            return editor.paste();
+            if (ReadClipboard()) editor.paste();
+            return;
         case EditCommand::PasteNoFormat:
-            return editor.InsertText(QGuiApplication::clipboard()->text());
+            return editor.InsertText(ReadClipboardText());
         case EditCommand::Delete:
             return editor.Edit(&QTextCursor::removeSelectedText);
         case EditCommand::SelectAll:

@@ -23,6 +23,7 @@
 #include "ui/base/Colors.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
+#include "ui/base/TextMemo.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/widgets/SpinEdit.h"
 
@@ -261,7 +262,7 @@ public:
 protected:
     void Build(const TCssTag& element, bool) override {
         if (storedValue.isEmpty()) storedValue = ToQString(CutUtf8(element.Text(), kMaxMemoBytes));
-        edit_ = MakeWidget(new QPlainTextEdit(Parent()));
+        edit_ = MakeWidget(new TextMemo(Parent()));
         QFont fixed(QStringLiteral("Courier New"), 10);
         fixed.setStyleHint(QFont::Monospace);
         edit_->setFont(fixed);

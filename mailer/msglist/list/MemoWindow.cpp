@@ -16,6 +16,7 @@
 #include "store/config/Settings.h"
 #include "ui/base/Colors.h"
 #include "ui/base/Lng.h"
+#include "ui/base/TextMemo.h"
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/shell/MainWindow.h"
@@ -42,7 +43,7 @@ const Command<TMsgMemoEditor> TMsgMemoEditor::kCommands[] = {
 TMsgMemoEditor::TMsgMemoEditor(Services& services)
     : services_(services),
       commands_(services.controller.Manager().CreateInstance("MemoEditor"_id)),
-      memo_(new QPlainTextEdit),
+      memo_(new TextMemo),
       runner_(*this, *commands_, kCommands) {
     setObjectName(QStringLiteral("MsgMemoEditor"));
     setAttribute(Qt::WA_QuitOnClose, false);

@@ -9,6 +9,7 @@
 #include "store/actions/MailActions.h"
 #include "store/config/ConfigDB.h"
 #include "templates/makers/JoinParts.h"
+#include "ui/base/Clipboard.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/Selection.h"
 
@@ -39,7 +40,7 @@ TemplatesFeature::TemplatesFeature(Services& services)
             .store = &services.store,
             .actions = &services.actions,
             .books = services.interfaces.Find<addrbook::AddressBooks>()} {
-    help_.getClipboard = [] { return QGuiApplication::clipboard()->text().toStdString(); };
+    help_.getClipboard = [] { return ReadClipboardText().toStdString(); };
     help_.setClipboard = [](const std::string& text) {
         QGuiApplication::clipboard()->setText(QString::fromStdString(text));
     };

@@ -1,15 +1,20 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QClipboard>
 #include <QFile>
+#include <QLineEdit>
 #include <QLocale>
+#include <QMimeData>
 #include <QPalette>
+#include <QTest>
 
 #include "support/TestData.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/ProgramIcon.h"
 #include "ui/base/Skin.h"
+#include "ui/base/TextMemo.h"
 #include "ui/base/Themes.h"
 
 namespace mailer {
@@ -24,6 +29,35 @@ QSet<QRgb> ColorsOf(const QIcon& icon, int size, qreal scale) {
         for (int x = 0; x < image.width(); ++x)
             if (image.pixelColor(x, y).alpha() == 255) colors << image.pixel(x, y);
     return colors;
+}
+
+TEST(TextFields, PasteOnlyWhatFits) {
+    WatchTextFields();
+    QApplication::clipboard()->setMimeData(new QMimeData); // As after the login.
+    TextMemo memo;
+    QLineEdit line;
+    for (QWidget* field : std::initializer_list<QWidget*>{&memo, &line}) {
+        field->show();
+        QTest::keyClick(field, Qt::Key_V, Qt::ControlModifier);
+    }
+    memo.paste();
+    EXPECT_EQ(memo.toPlainText(), "");
+
+    QString reported;
+    QObject::connect(&line, &QLineEdit::textChanged, [&](const QString& text) { reported = text; });
+    QTest::keyClicks(&line, "[]");
+    line.setCursorPosition(1);
+    QApplication::clipboard()->setText("a\r\nb\n\rc");
+    line.paste();
+    EXPECT_EQ(line.text(), "[a b c]");
+    EXPECT_EQ(reported, line.text());
+    EXPECT_EQ(line.cursorPosition(), 6);
+    line.selectAll();
+    QApplication::clipboard()->setText("Letter\n");
+    line.paste();
+    EXPECT_EQ(line.text(), "Letter");
+    memo.paste();
+    EXPECT_EQ(memo.toPlainText(), "Letter\n");
 }
 
 TEST(Glyphs, AreLineDrawingsInTheTextColourAtEveryScale) {

@@ -17,6 +17,7 @@
 #include "ui/base/Colors.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
+#include "ui/base/TextMemo.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/pages/TextNames.h"
 #include "ui/tree/CheckListBox.h"
@@ -81,7 +82,7 @@ PageField PathField(const PageRow& row, const Changed& changed) {
 }
 
 PageField MemoField(const Changed& changed) {
-    auto* memo = new QPlainTextEdit;
+    auto* memo = new TextMemo;
     memo->setTabChangesFocus(true);
     QObject::connect(memo, &QPlainTextEdit::textChanged, changed);
     return {{memo},

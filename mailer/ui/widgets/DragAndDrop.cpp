@@ -10,6 +10,7 @@
 #include <algorithm>
 
 #include "core/Log.h"
+#include "ui/base/Clipboard.h"
 
 namespace mailer {
 namespace {
@@ -114,10 +115,8 @@ bool TDropTarget::Take(const Drop& drop) const {
     });
 }
 
-bool TDropTarget::CanPasteFromClipboard() const { return Accepts(QGuiApplication::clipboard()->mimeData()); }
-
 Qt::DropAction TDropTarget::PasteFromClipboard() {
-    const QMimeData* data = QGuiApplication::clipboard()->mimeData();
+    const QMimeData* data = ReadClipboard();
     if (!Accepts(data)) return Qt::IgnoreAction;
     const bool isCut = data->data(kKdeCut) == "1" || data->data(kGnomeFiles).startsWith("cut\n");
     const Qt::DropAction action = isCut ? Qt::MoveAction : Qt::CopyAction;

@@ -80,7 +80,6 @@ public:
     // If set, may change or refuse (Qt::IgnoreAction) the action at each point of a drag.
     std::function<Qt::DropAction(const Drop&)> onGetDropEffect;
 
-    bool CanPasteFromClipboard() const;
     // Returns Qt::MoveAction for data that was cut, and Qt::IgnoreAction if no processor took anything.
     Qt::DropAction PasteFromClipboard();
 

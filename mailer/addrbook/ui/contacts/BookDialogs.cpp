@@ -14,6 +14,7 @@
 #include "addrbook/ui/contacts/TextNames.h"
 #include "addrbook/ui/forms/Forms.h"
 #include "core/Unicode.h"
+#include "ui/base/TextMemo.h"
 #include "ui/tree/CheckListBox.h"
 #include "ui/widgets/SpinEdit.h"
 
@@ -160,7 +161,7 @@ GroupPtr EditGroup(BookContext& context, QWidget* owner, const BookPtr& book, co
     QLineEdit* handle = AddLine(form, AbDistinctiveName, "eHandle", group.Handle());
     QComboBox* parent = MakeParentList(*contents, group);
     form.addRow(Lng(AbParentGroup), parent);
-    auto* notes = Named<QPlainTextEdit>("eMemo", ToQt(group.GetField(GroupField::Notes)));
+    auto* notes = Named<TextMemo>("eMemo", ToQt(group.GetField(GroupField::Notes)));
     notes->setTabChangesFocus(true);
     form.addRow(Lng(AbNotesLabel), notes);
     auto* charset = new CharsetChoice;

@@ -22,6 +22,7 @@
 #include "core/Unicode.h"
 #include "message/rfc822/AddressList.h"
 #include "store/config/Settings.h"
+#include "ui/base/TextMemo.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/Services.h"
@@ -103,7 +104,7 @@ QLineEdit* TAddressEditor::MakeLine(const char* name, int code) {
 }
 
 QWidget* TAddressEditor::MakeMemo(const char* name, int code) {
-    auto* memo = Named<QPlainTextEdit>(name);
+    auto* memo = Named<TextMemo>(name);
     memo->setTabChangesFocus(true);
     if (code == Field::Addresses) memo->setLineWrapMode(QPlainTextEdit::NoWrap);
     if (code != Field::Notes) memo->setFixedHeight(memo->fontMetrics().lineSpacing() * 4);

@@ -17,6 +17,7 @@
 #include "store/config/Settings.h"
 #include "store/folders/FolderIdList.h"
 #include "store/folders/MailStore.h"
+#include "ui/base/TextMemo.h"
 #include "ui/pages/SettingsPage.h"
 #include "ui/shell/AddressWindows.h"
 #include "ui/shell/Services.h"
@@ -31,7 +32,7 @@ class TDontTrackEditor final : public OkCancelDialog {
 public:
     TDontTrackEditor(QWidget* owner, TMailHistory& history, const std::string& text)
         : OkCancelDialog(owner, "DontTrackEditor", Lng(AhDontTrackCaption)),
-          text_(Named<QPlainTextEdit>("eText", ToQt(text))) {
+          text_(Named<TextMemo>("eText", ToQt(text))) {
         text_->setAccessibleName(windowTitle());
         text_->setTabChangesFocus(true);
         Content().addWidget(text_, 1);

@@ -15,6 +15,7 @@
 #include "store/config/ConfigDB.h"
 #include "store/folders/MailStore.h"
 #include "ui/base/Lng.h"
+#include "ui/base/TextMemo.h"
 #include "ui/shell/Services.h"
 #include "ui/widgets/ButtonEdit.h"
 #include "ui/widgets/SpinEdit.h"
@@ -31,7 +32,7 @@ bool OpensList(const QKeyEvent& key) {
 }
 
 // A text field that is as high as its lines, up to a limit.
-class TJoxMemo final : public QPlainTextEdit {
+class TJoxMemo final : public TextMemo {
 public:
     explicit TJoxMemo(std::function<bool()> wantsLines) : wantsLines_(std::move(wantsLines)) {
         setTabChangesFocus(true);
@@ -54,7 +55,7 @@ public:
 protected:
     // The layout does not report the lines that a new width makes or saves.
     void resizeEvent(QResizeEvent* event) override {
-        QPlainTextEdit::resizeEvent(event);
+        TextMemo::resizeEvent(event);
         QTimer::singleShot(0, this, &TJoxMemo::AdjustSize); // Showing the scroll bar resizes again.
     }
 
@@ -68,7 +69,7 @@ protected:
                  ((key == Qt::Key_Left && cursor.atStart()) || (key == Qt::Key_Right && cursor.atEnd())))
             focusNextPrevChild(key == Qt::Key_Right);
         else
-            QPlainTextEdit::keyPressEvent(event);
+            TextMemo::keyPressEvent(event);
     }
 
 private:

@@ -2,7 +2,6 @@
 
 #include <QApplication>
 #include <QCheckBox>
-#include <QClipboard>
 #include <QCloseEvent>
 #include <QComboBox>
 #include <QHBoxLayout>
@@ -86,7 +85,6 @@ TActionEditor::TActionEditor(Services& services)
     });
 
     connect(qApp, &QApplication::focusChanged, this, [this] { runner_.UpdateEnabled(); });
-    connect(QApplication::clipboard(), &QClipboard::dataChanged, this, &TActionEditor::CheckClipboard);
     pathWatcher_ = services.store.WatchPaths(std::bind_front(&RulePages::FollowPath, pages_));
     accountWatcher_ = services.accountRemoving.Watch([this](TUser& account) {
         if (&account == &rules_->Account()) ShowAccount(services_.store.Root());
@@ -94,7 +92,7 @@ TActionEditor::TActionEditor(Services& services)
     });
     FillAccounts();
     ShowAccount(services.store.Root());
-    CheckClipboard();
+    runner_.UpdateEnabled();
     tree_->setFocus();
 }
 
@@ -371,7 +369,7 @@ void TActionEditor::changeEvent(QEvent* event) {
     QMainWindow::changeEvent(event);
     if (event->type() != QEvent::ActivationChange || !isActiveWindow()) return;
     Refresh();
-    CheckClipboard();
+    runner_.UpdateEnabled();
     collection_->RefreshDynamic("QueryColourGroupItems"_id);
 }
 

@@ -83,7 +83,6 @@ private:
     static const Command<TActionEditor> kCommands[];
     static std::span<const Command<TActionEditor>> CommandTable();
     std::vector<DynamicItem> Items(NameId query) override;
-    void CheckClipboard();
     // Brings the place up to date and saves the edited rule. Returns false if that fails.
     bool Settle();
     bool InTree() const;
@@ -131,7 +130,6 @@ private:
     TMessageFilter edited_; // that rule as the tree shows it
     std::set<std::string> collapsed_;
     TChangesController changes_;
-    ClipboardKind clipboardKind_ = ClipboardKind::None;
     bool discards_ = false, isBusy_ = false;
 
     QComboBox* accounts_;

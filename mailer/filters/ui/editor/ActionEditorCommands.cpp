@@ -13,7 +13,9 @@
 #include "filters/ui/editor/RulePages.h"
 #include "filters/ui/editor/TextNames.h"
 #include "store/config/ColorGroups.h"
+#include "ui/base/Clipboard.h"
 #include "ui/base/Lng.h"
+#include "ui/base/TextNames.h"
 #include "ui/controls/GuiController.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Services.h"
@@ -125,11 +127,6 @@ std::vector<DynamicItem> TActionEditor::Items(NameId) {
     return items;
 }
 
-void TActionEditor::CheckClipboard() {
-    clipboardKind_ = GetClipboardKind(QApplication::clipboard()->text().left(150).toStdString());
-    runner_.UpdateEnabled();
-}
-
 bool TActionEditor::Settle() {
     const RulePlace wanted = PlaceOf(tree_->GetFocusedData());
     FollowTreeFocus();
@@ -158,10 +155,7 @@ bool TActionEditor::CanDelete(NameId command) const {
     return InTree() && (command == "EditDelete"_id ? place_.index && HasSet({}) : HasRule({}));
 }
 
-bool TActionEditor::CanPaste(NameId) const {
-    return clipboardKind_ == ClipboardKind::Rules ? InTree() && HasSet({})
-                                                  : clipboardKind_ == ClipboardKind::Action && InActions();
-}
+bool TActionEditor::CanPaste(NameId) const { return InTree() ? HasSet({}) : InActions(); }
 
 bool TActionEditor::CanMove(NameId command) const {
     const bool changesLevel = command == "EditMoveIn"_id || command == "EditMoveOut"_id;
@@ -298,7 +292,9 @@ void TActionEditor::Cut(TProperty& command) {
 }
 
 void TActionEditor::Paste(TProperty&) {
-    const std::string text = QApplication::clipboard()->text().toStdString();
+    const std::string text = ReadClipboardText().toStdString();
+    if (GetClipboardKind(text) != (InActions() ? ClipboardKind::Action : ClipboardKind::Rules))
+        return ShowMessage(this, Lng(NamedText::NothingToPaste));
     if (InActions()) return pages_->AddActions(ReadClipboardActions(text, offices_.TextContext()));
     if (Settle() && HasSet({})) PasteRules(text);
 }
@@ -368,7 +364,8 @@ void TActionEditor::EditSearchText(TProperty& command) {
         case "SearchEditCopy"_id:
             return search_->copy();
         case "SearchEditPaste"_id:
-            return search_->paste();
+            if (ReadClipboard()) search_->paste();
+            return;
         default:
             return search_->selectAll();
     }

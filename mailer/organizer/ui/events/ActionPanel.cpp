@@ -9,7 +9,10 @@
 #include "core/Ascii.h"
 #include "organizer/ui/Controls.h"
 #include "organizer/ui/events/TextNames.h"
+#include "ui/base/Clipboard.h"
 #include "ui/base/Lng.h"
+#include "ui/base/TextNames.h"
+#include "ui/dialogs/MessageBoxes.h"
 
 namespace mailer::organizer {
 
@@ -60,9 +63,8 @@ ActionPanel::ActionPanel(const OrganizerContext& context, ActionTime time)
                    Copy();
                    remove();
                });
-    QAction* paste =
-        &AddCommand("mPasteAct", NamedText::SchPasteItem, QKeySequence::keyBindings(QKeySequence::Paste),
-                    Needs::Nothing, [this] { Paste(); });
+    AddCommand("mPasteAct", NamedText::SchPasteItem, QKeySequence::keyBindings(QKeySequence::Paste),
+               Needs::Nothing, [this] { Paste(); });
     AddListSeparator(List());
     QAction* up = &AddCommand("mMoveActUp", NamedText::SchMoveUp, {Qt::CTRL | Qt::Key_Up}, Needs::Nothing,
                               [this] { Move(-1); });
@@ -74,15 +76,9 @@ ActionPanel::ActionPanel(const OrganizerContext& context, ActionTime time)
         up->setEnabled(row > 0);
         down->setEnabled(row >= 0 && row + 1 < list->topLevelItemCount());
     };
-    const auto enablePaste = [paste] {
-        paste->setEnabled(
-            QGuiApplication::clipboard()->text().startsWith(QLatin1String(kClipboardHeader).trimmed()));
-    };
     enableMoves();
-    enablePaste();
     connect(&List(), &QTreeWidget::itemSelectionChanged, up, enableMoves);
     connect(List().model(), &QAbstractItemModel::rowsInserted, up, enableMoves);
-    connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, paste, enablePaste);
 }
 
 void ActionPanel::Show(QTreeWidgetItem& item, const StoredAction& action) {
@@ -132,7 +128,8 @@ void ActionPanel::Copy() {
 }
 
 void ActionPanel::Paste() {
-    const std::string text = QGuiApplication::clipboard()->text().toStdString();
+    const std::string text = ReadClipboardText().toStdString();
+    if (!text.starts_with(Trim(kClipboardHeader))) return ShowMessage(this, Lng(NamedText::NothingToPaste));
     const std::vector<std::string_view> lines = SplitLines(text);
     for (std::size_t i = 1; i < lines.size(); ++i)
         if (const auto action = StoredAction::FromLine(lines[i]);

@@ -14,6 +14,7 @@
 #include "message/text/Url.h"
 #include "organizer/ui/Controls.h"
 #include "organizer/ui/events/TextNames.h"
+#include "ui/base/Clipboard.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/MessageBoxes.h"
@@ -149,7 +150,7 @@ void LinkPanel::AddLinks(std::string_view links, int row) {
 
 // Lines of the clipboard that are no links of the right kind are left out.
 void LinkPanel::Paste() {
-    const std::string text = QGuiApplication::clipboard()->text().toStdString();
+    const std::string text = ReadClipboardText().toStdString();
     for (const std::string_view line : SplitLines(text))
         if (kind_ == Kind::Documents ? line.find(':') != line.npos
                                      : StartsWithNoCase(line, "mailto:") || StartsWithNoCase(line, "kvaddr:"))

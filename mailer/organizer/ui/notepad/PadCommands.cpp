@@ -1,7 +1,6 @@
 #include "organizer/ui/notepad/PadCommands.h"
 
 #include <QApplication>
-#include <QClipboard>
 #include <QDateEdit>
 #include <QLineEdit>
 #include <algorithm>
@@ -122,7 +121,6 @@ PadCommands::PadCommands(Services& services, PadPage& page, TPropertyCollection&
     for (const auto signal :
          {&TPlainEdW::Changed, &TPlainEdW::SelectionChanged, &TPlainEdW::SelectionTypeChanged})
         connect(&editor_, signal, this, &PadCommands::Update);
-    connect(QApplication::clipboard(), &QClipboard::dataChanged, this, &PadCommands::Update);
     connect(qApp, &QApplication::focusChanged, this, &PadCommands::Update);
     connect(&editor_, &TPlainEdW::LinkClicked, this,
             [this](const QString& link) { OpenLink(services_, link.toStdString(), &editor_); });

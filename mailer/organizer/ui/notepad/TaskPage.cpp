@@ -24,6 +24,7 @@
 #include "store/config/ConfigDB.h"
 #include "store/folders/MailFolder.h"
 #include "ui/base/Lng.h"
+#include "ui/base/TextMemo.h"
 #include "ui/shell/AddressWindows.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/Preferences.h"
@@ -93,7 +94,7 @@ TaskPage::TaskPage(OrganizerContext& context, TPropertyCollection& commands)
       tasks_(new QTreeView),
       empty_(new QLabel(Lng(NamedText::PadNoTasks))),
       details_(new QTabWidget),
-      text_(new QPlainTextEdit),
+      text_(new TextMemo),
       actions_(
           MakeList("lvActions", {NamedText::PadStartTime, NamedText::PadActionName, NamedText::PadInfo})),
       links_(MakeList("lvLinks", {NamedText::PadLink, NamedText::PadInfo})),

@@ -1,0 +1,96 @@
+#include "ui/base/TextMemo.h"
+
+#include <QApplication>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QMimeData>
+#include <QPointer>
+#include <QRegularExpression>
+#include <QTextEdit>
+#include <QValidator>
+
+#include "ui/base/Clipboard.h"
+
+namespace mailer {
+
+namespace {
+
+QString OnOneLine(QString text) {
+    static const QRegularExpression outer(R"(\A\v+|\v+\z)"), breaks(R"(\r\n|\n\r|\v)");
+    return text.remove(outer).replace(breaks, " ");
+}
+
+// Accepts any text, and replaces its line breaks before the field reports it.
+class OneLineValidator final : public QValidator {
+public:
+    using QValidator::QValidator;
+    State validate(QString& text, int& caret) const override {
+        const auto before = OnOneLine(text.left(caret) + u'.').size() - 1;
+        text = OnOneLine(text);
+        caret = static_cast<int>(std::min(before, text.size()));
+        return Acceptable;
+    }
+};
+
+bool IsTextField(const QObject& object) {
+    return qobject_cast<const QLineEdit*>(&object) || qobject_cast<const QPlainTextEdit*>(&object) ||
+           qobject_cast<const QTextEdit*>(&object);
+}
+
+class TextFieldWatch final : public QObject {
+public:
+    using QObject::QObject;
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        switch (event->type()) {
+            case QEvent::Polish:
+                if (auto* line = qobject_cast<QLineEdit*>(watched); line && !line->validator())
+                    line->setValidator(&oneLine_);
+                return false;
+            case QEvent::KeyPress:
+                return static_cast<QKeyEvent*>(event)->matches(QKeySequence::Paste) &&
+                       IsTextField(*watched) && !ReadClipboard();
+            case QEvent::MouseButtonRelease:
+                return static_cast<QMouseEvent*>(event)->button() == Qt::MiddleButton &&
+                       (IsTextField(*watched) || (watched->parent() && IsTextField(*watched->parent()))) &&
+                       !ReadClipboard(QClipboard::Selection);
+            case QEvent::ContextMenu:
+                return OpenMenuWithoutPaste(*watched, *event);
+            default:
+                return false;
+        }
+    }
+
+private:
+    OneLineValidator oneLine_;
+
+    // A one-line field reads the clipboard when its menu opens, unless it is read-only. That would wait for a
+    // program that does not answer.
+    static bool OpenMenuWithoutPaste(QObject& watched, QEvent& event) {
+        auto* line = qobject_cast<QLineEdit*>(&watched);
+        if (!line || line->isReadOnly() || IsClipboardAnswering()) return false;
+        line->setReadOnly(true);
+        line->event(&event);
+        line->setReadOnly(false);
+        return true;
+    }
+};
+
+}
+
+// The clipboard is not read to decide whether the menu offers to paste.
+bool TextMemo::canInsertFromMimeData(const QMimeData* data) const {
+    return data && (data == QApplication::clipboard()->mimeData() || data->hasText());
+}
+
+void TextMemo::insertFromMimeData(const QMimeData* data) {
+    if (data && data->hasText()) QPlainTextEdit::insertFromMimeData(data);
+}
+
+void WatchTextFields() {
+    static QPointer<QObject> watch;
+    if (!watch) qApp->installEventFilter(watch = new TextFieldWatch(qApp));
+}
+
+}
