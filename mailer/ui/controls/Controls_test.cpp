@@ -2,11 +2,15 @@
 #include <gtest/gtest.h>
 
 #include <QBuffer>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDialog>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMainWindow>
 #include <QMenu>
 #include <QMenuBar>
+#include <QPushButton>
 #include <QSplitter>
 #include <QStatusBar>
 #include <QTest>
@@ -24,6 +28,7 @@
 #include "ui/controls/CommandTable.h"
 #include "ui/controls/CustomizeWindow.h"
 #include "ui/controls/GuiController.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/definitions/UserDefinitions.h"
 
 namespace mailer {
@@ -191,6 +196,42 @@ TEST_F(Controls, TheInnermostPartAroundTheFocusGetsAKey) {
     EXPECT_THAT(press("xtFolders"), ElementsAre("FolderDelete"_id));
     EXPECT_THAT(press("XMLV"), ElementsAre("MessageDelete"_id));
     EXPECT_THAT(press("eSearch"), IsEmpty()); // it deletes a letter
+}
+
+// The key reaches the window below when the desktop sends it there, and otherwise the list's own window.
+TEST_F(Controls, AKeyThatClosesAListDoesNothingElse) {
+    WindowInput::Install();
+    ShortcutMap shortcuts;
+    QDialog dialog;
+    auto* list = new QComboBox;
+    list->addItems({"one", "two"});
+    auto* box = new QCheckBox;
+    auto* ok = new QPushButton;
+    ok->setDefault(true);
+    int escapes = 0, clicks = 0;
+    shortcuts.Add(&dialog, KeyOf("Esc"), this, [&] { return ++escapes > 0; });
+    QObject::connect(ok, &QPushButton::clicked, [&] { ++clicks; });
+    auto* layout = new QVBoxLayout(&dialog);
+    for (QWidget* each : std::initializer_list<QWidget*>{list, box, ok}) layout->addWidget(each);
+    dialog.show();
+    dialog.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    for (const Qt::Key key : {Qt::Key_Escape, Qt::Key_Return})
+        for (const bool isBelow : {true, false}) {
+            list->setFocus();
+            list->showPopup();
+            QWidget* popup = QApplication::activePopupWidget();
+            ASSERT_TRUE(popup);
+            QTest::keyClick(isBelow ? dialog.windowHandle() : popup->windowHandle(), key);
+            EXPECT_FALSE(QApplication::activePopupWidget());
+            EXPECT_EQ(std::pair(escapes, clicks), std::pair(0, 0)) << key << isBelow;
+        }
+    EXPECT_TRUE(dialog.isVisible());
+    box->setFocus();
+    QTest::keyClick(dialog.windowHandle(), Qt::Key_Return);
+    EXPECT_EQ(clicks, 1);
+    QTest::keyClick(dialog.windowHandle(), Qt::Key_Escape);
+    EXPECT_EQ(escapes, 1);
 }
 
 TEST_F(Controls, AMovedBarIsThereAfterARestart) {

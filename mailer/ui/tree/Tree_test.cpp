@@ -320,6 +320,17 @@ TEST_F(TreeView, EditsInPlace) {
     EXPECT_FALSE(view.EditCell(view.Nodes().RowToNode(0), 1));
 }
 
+TEST_F(TreeView, AnEditorClosesWithItsRow) {
+    Add({"a", "b"});
+    ASSERT_TRUE(view.EditCell(view.Nodes().RowToNode(1), 0));
+    static_cast<QLineEdit&>(view.Editor()->Widget()).setText("x");
+    view.Nodes().DeleteNode(view.Nodes().RowToNode(1));
+    Add({"c"}); // This row may get the number of the deleted one.
+    QCoreApplication::processEvents();
+    EXPECT_FALSE(view.Editor());
+    EXPECT_EQ(words, (decltype(words){"a", "b", "c"}));
+}
+
 TEST_F(TreeView, EditsRowByRow) {
     Add({"a", "b", "c"});
     view.SetEditsRowByRow(true);

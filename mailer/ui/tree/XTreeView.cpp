@@ -19,6 +19,23 @@ constexpr int kFocusDelay = 50;     // ms
 constexpr int kMeasuredRows = 5000; // at most, for the width of a column
 constexpr int kSmallestAutoWidth = 50;
 
+// Returns whether an editor in place uses this key itself.
+bool IsEditorKey(const QKeyEvent& event, bool editsRowByRow) {
+    switch (event.key()) {
+        case Qt::Key_Escape:
+        case Qt::Key_Return:
+        case Qt::Key_Enter:
+        case Qt::Key_Tab:
+        case Qt::Key_Backtab:
+            return !(event.modifiers() & (Qt::ControlModifier | Qt::AltModifier));
+        case Qt::Key_Up:
+        case Qt::Key_Down:
+            return editsRowByRow && !(event.modifiers() & ~Qt::KeypadModifier);
+        default:
+            return false;
+    }
+}
+
 }
 
 TXTreeView::TXTreeView(QWidget* parent)
@@ -401,6 +418,7 @@ bool TXTreeView::EditCell(TreeNode node, int column) {
     editor_ = columns_->GetEditor(*viewport(), node, nodes_->GetData(node), id);
     if (!editor_) return false;
     editedNode_ = node;
+    editedData_ = nodes_->GetData(node);
     editedColumn_ = id;
     const int start = ColumnStart(column), width = DisplayWidth(column);
     if (start < 0 || start + width > viewport()->width())
@@ -416,7 +434,8 @@ bool TXTreeView::EndEdit(bool cancel) {
     if (!editor_) return true;
     if (closingEditor_) return false; // Storing the value opened a window that took the focus.
     closingEditor_ = true;
-    const bool stored = cancel || editor_->CommitEdit();
+    // A text for a row that has gone must not be stored in the row that is there now.
+    const bool stored = cancel || !HasEditedRow() || editor_->CommitEdit();
     closingEditor_ = false;
     if (!stored) return false;
     const auto editor = std::move(editor_);
@@ -427,8 +446,13 @@ bool TXTreeView::EndEdit(bool cancel) {
     return true;
 }
 
+bool TXTreeView::HasEditedRow() const {
+    return nodes_->NodeToRow(editedNode_) >= 0 && nodes_->GetData(editedNode_) == editedData_;
+}
+
 void TXTreeView::PlaceEditor() {
     if (!editor_) return;
+    if (!HasEditedRow()) return void(EndEdit(true));
     const int column = columns_->FindColumn(editedColumn_);
     QRect rect = Mirrored(GetCellRect(editedNode_, column));
     const Prefix prefix = column == 0 ? GetPrefix(editedNode_) : Prefix();
@@ -442,6 +466,11 @@ bool TXTreeView::eventFilter(QObject* watched, QEvent* event) {
         const auto reason = static_cast<QFocusEvent*>(event)->reason();
         if (reason != Qt::PopupFocusReason && reason != Qt::ActiveWindowFocusReason) EndEdit();
         return false;
+    }
+    if (event->type() == QEvent::ShortcutOverride &&
+        IsEditorKey(*static_cast<QKeyEvent*>(event), editsRowByRow_)) {
+        event->accept(); // Otherwise a shortcut of the window gets the key.
+        return true;
     }
     if (event->type() != QEvent::KeyPress) return false;
     switch (static_cast<QKeyEvent*>(event)->key()) {

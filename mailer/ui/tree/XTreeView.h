@@ -240,6 +240,7 @@ private:
     int GlyphRoom(TreeNode node, int columnId) const;
     int CellWidth(TreeNode node, int column) const; // that shows all of it, without the indent
     void PlaceEditor();
+    bool HasEditedRow() const;
     void EditNextCell(bool forwards);
     void EditNextRow(bool downwards);
 
@@ -284,6 +285,7 @@ private:
 
     std::unique_ptr<TXTInplaceEditor> editor_;
     TreeNode editedNode_ = kNoNode;
+    NodeData editedData_;  // The node's number may be in use again.
     int editedColumn_ = 0; // its number, since columns may move meanwhile
     bool closingEditor_ = false;
     bool editsRowByRow_ = false;

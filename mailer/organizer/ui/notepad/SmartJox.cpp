@@ -11,9 +11,11 @@
 #include "organizer/ui/notepad/PadStatusBar.h"
 #include "organizer/ui/notepad/TaskPage.h"
 #include "organizer/ui/notepad/TextNames.h"
+#include "ui/base/Desktop.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/controls/GuiController.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/Preferences.h"
@@ -46,6 +48,7 @@ TSmartJox::TSmartJox(OrganizerContext& context)
     setObjectName("SmartJox");
     setWindowTitle(Lng(NamedText::PadCaption));
     setAttribute(Qt::WA_DeleteOnClose);
+    ReturnFocusAfterDialogs(*this);
     book_->setObjectName("Book");
     book_->setTabPosition(QTabWidget::West);
     book_->setDocumentMode(true);
@@ -63,6 +66,7 @@ TSmartJox::TSmartJox(OrganizerContext& context)
 
     context.services.controller.ApplyLayoutCollection("SmartPad"_id, this, {commands_.get()});
     runner_.UpdateEnabled();
+    commands_->SetVisible({"spAlwaysOnTop"_id}, WindowsMayChoosePlace());
     ShowOptions();
     resize(QSize(1240, 680).boundedTo(screen()->availableSize())); // The list of tasks has wide columns.
     LoadFormSizes(*this, kPlacement);
@@ -136,13 +140,6 @@ bool TSmartJox::PrepareToClose(bool mayAsk) {
                                    .buttons = Buttons::YesNoCancel,
                                    .icon = PromptIcon::Warning,
                                    .preset = Answer::No}) == Answer::Yes;
-}
-
-// Some window managers never return the focus to a tool window. The next keys would act on the user's mail.
-bool TSmartJox::event(QEvent* event) {
-    if (event->type() == QEvent::WindowBlocked) wasActive_ = QApplication::activeWindow() == this;
-    if (event->type() == QEvent::WindowUnblocked && std::exchange(wasActive_, false)) activateWindow();
-    return QMainWindow::event(event);
 }
 
 void TSmartJox::closeEvent(QCloseEvent* event) { event->setAccepted(PrepareToClose(true)); }

@@ -32,7 +32,6 @@ public:
     bool PrepareToClose(bool mayAsk);
 
 protected:
-    bool event(QEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
 
 private:
@@ -53,7 +52,6 @@ private:
     TaskPage* const tasks_;
     std::unique_ptr<PadCommands> text_;
     CommandRunner<TSmartJox> runner_;
-    bool wasActive_ = false; // when a modal dialog opened
 };
 
 }

@@ -1,0 +1,106 @@
+#include "ui/controls/WindowInput.h"
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QDialog>
+#include <QKeyEvent>
+#include <QRadioButton>
+#include <QScopedValueRollback>
+#include <QTimer>
+#include <QWindow>
+
+#include "ui/base/Desktop.h"
+
+namespace mailer {
+namespace {
+
+constexpr auto kCommandKeys = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
+
+bool IsReturn(const QKeyEvent& key) { return key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter; }
+
+class FocusReturner final : public QObject {
+public:
+    explicit FocusReturner(QWidget& window) : QObject(&window), window_(window) {
+        window.installEventFilter(this);
+    }
+
+protected:
+    // A dialog may be followed by another one, such as a question about its result, before the focus has come
+    // back. The window manager chooses the next window only after the dialog has disappeared.
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::WindowBlocked) {
+            isBlocked_ = true;
+            wasActive_ |= QApplication::activeWindow() == &window_;
+        } else if (event->type() == QEvent::WindowUnblocked) {
+            isBlocked_ = false;
+            QTimer::singleShot(0, this, [this] {
+                if (!isBlocked_ && std::exchange(wasActive_, false) && window_.isVisible())
+                    window_.activateWindow();
+            });
+        }
+        return false;
+    }
+
+private:
+    QWidget& window_;
+    bool isBlocked_ = false, wasActive_ = false;
+};
+
+}
+
+void WindowInput::Install() {
+    static QPointer<WindowInput> installed; // A test may run the program several times.
+    if (!installed) installed = new WindowInput;
+}
+
+WindowInput::WindowInput() : QObject(qApp) {
+    qApp->installEventFilter(this);
+    if (WindowsMayChoosePlace()) return;
+    connect(qApp, &QGuiApplication::focusWindowChanged, this, [](const QWindow* window) {
+        QWidget* dialog = QApplication::activeModalWidget();
+        if (!window || !dialog || window == dialog->windowHandle() || window->type() == Qt::Popup) return;
+        for (const QWindow* owner = window; owner; owner = owner->transientParent())
+            if (owner == dialog->windowHandle()) return; // a window of the dialog's own
+        dialog->raise();
+        dialog->activateWindow();
+    });
+}
+
+bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() != QEvent::KeyPress && event->type() != QEvent::ShortcutOverride) return false;
+    auto& key = static_cast<QKeyEvent&>(*event);
+    if (watched->isWindowType()) {
+        if (event->type() == QEvent::ShortcutOverride)
+            return OverridePopupKey(static_cast<QWindow&>(*watched), key);
+        const int spent = std::exchange(spentKey_, 0);
+        return spent == key.key() && spentAt_ == key.timestamp();
+    }
+    // Some themes let Return toggle these. If nothing takes the event here, it goes on to the dialog.
+    if (event->type() == QEvent::KeyPress && IsReturn(key) && !(key.modifiers() & kCommandKeys) &&
+        (qobject_cast<QCheckBox*>(watched) || qobject_cast<QRadioButton*>(watched)) &&
+        qobject_cast<QDialog*>(static_cast<QWidget*>(watched)->window())) {
+        event->ignore();
+        return true;
+    }
+    return false;
+}
+
+// A drop-down list closes as soon as it is asked whether it wants the key. Qt then looks for a shortcut, or
+// sends the key to the window below.
+bool WindowInput::OverridePopupKey(QWindow& window, QKeyEvent& key) {
+    const QPointer<QWidget> popup = QApplication::activePopupWidget();
+    if (isForwarding_ || !popup) return false;
+    const QScopedValueRollback forwarding(isForwarding_, true);
+    QCoreApplication::sendEvent(&window, &key);
+    const bool isClosed = !popup || !popup->isVisible();
+    if (isClosed) {
+        spentKey_ = key.key();
+        spentAt_ = key.timestamp();
+    }
+    if (isClosed || !(key.modifiers() & kCommandKeys)) key.accept();
+    return true;
+}
+
+void ReturnFocusAfterDialogs(QWidget& window) { new FocusReturner(window); }
+
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <QObject>
+#include <QPointer>
+
+class QKeyEvent;
+class QWidget;
+class QWindow;
+
+namespace mailer {
+
+// Corrects where Qt sends keys and the focus, for all windows of the program:
+//
+// - A key without modifiers belongs to an open list or menu, not to a shortcut of the window behind it, and a
+//   key that has closed a list does nothing else.
+// - Return on a check box or radio button presses the dialog's default button, whatever the desktop's theme.
+// - On Wayland, a window that a dialog blocks brings that dialog to the front when it gets the focus.
+//
+// There is one for each QApplication, which owns it.
+class WindowInput final : public QObject {
+public:
+    static void Install();
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    WindowInput();
+    bool OverridePopupKey(QWindow& window, QKeyEvent& key);
+
+    bool isForwarding_ = false;
+    // The key press that closed a list, which is yet to come.
+    int spentKey_ = 0;
+    quint64 spentAt_ = 0;
+};
+
+// Gives the focus back to the window after dialogs that were opened from it. Some window managers give it to
+// the main window instead, where the next keys would act on the user's mail. Tool windows need this.
+void ReturnFocusAfterDialogs(QWidget& window);
+
+}
