@@ -14,6 +14,7 @@
 #include "store/sounds/Sounds.h"
 #include "ui/base/Colors.h"
 #include "ui/controls/GuiController.h"
+#include "ui/shell/CommandFolder.h"
 #include "ui/shell/FolderWindows.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Selection.h"
@@ -210,17 +211,17 @@ void FolderFeature::ShowMenu(QPoint place) {
 
 TMailFolder* FolderFeature::SettledRow() const {
     frame_->Tree().FocusItemNow();
-    TMailFolder* folder = services_.selection.Folder();
+    TMailFolder* folder = CommandFolder(services_);
     return folder && folder->Account().IsAccessible() ? folder : nullptr;
 }
 
 TMailFolder* FolderFeature::Folder() const {
-    TMailFolder* folder = services_.selection.Folder();
+    TMailFolder* folder = CommandFolder(services_);
     return folder && !folder->IsRoot() ? folder : nullptr;
 }
 
 bool FolderFeature::HasRow(NameId) const {
-    const TMailFolder* folder = services_.selection.Folder();
+    const TMailFolder* folder = CommandFolder(services_);
     return folder && folder->Account().IsAccessible();
 }
 
@@ -246,7 +247,7 @@ bool FolderFeature::HasMessageBase(NameId) const { return Folder() && Folder()->
 bool FolderFeature::CanMove(NameId command) const { return frame_->CanMoveSelected(DirectionOf(command)); }
 
 bool FolderFeature::HasUnread(NameId) const {
-    const TMailFolder* folder = services_.selection.Folder();
+    const TMailFolder* folder = CommandFolder(services_);
     return folder && folder->GetCounts().unread + folder->GetSubfolderCounts().unread > 0;
 }
 

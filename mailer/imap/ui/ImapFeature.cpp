@@ -10,6 +10,7 @@
 #include "imap/ui/Monitor.h"
 #include "message/charsets/ImapNames.h"
 #include "net/ui/MailService.h"
+#include "ui/shell/CommandFolder.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/Selection.h"
@@ -93,7 +94,7 @@ void ImapFeature::Begin() {
 bool ImapFeature::RunSwitch(std::string_view line) { return StartsWithNoCase(line, "/IMAPTRACE"); }
 
 Ref<TUser> ImapFeature::SelectedAccount() const {
-    Ref<TUser> account = services_.selection.Account();
+    Ref<TUser> account = CommandAccount(services_);
     return account && account->GetProtocol() == MailProtocol::Imap ? account : nullptr;
 }
 

@@ -39,7 +39,6 @@ struct MainCommand {
 };
 constexpr auto kFolderCommands = MakeNameTable<MainCommand>({
     {"PROPERTY", {"FolderEditAction"_id}},
-    {"REFRESH", {"FolderRefresh"_id}},
     {"COMPACT", {"FolderAction"_id, "FolderCompact"_id}},
     {"PURGECOMPACT", {"FolderAction"_id, "FolderPurgeCompact"_id}},
     {"DELDUPL", {"FolderAction"_id, "FolderKillDupes"_id}},
@@ -58,11 +57,14 @@ void AccountCommand(Services& services, const HintLink& link, QWidget* owner) {
 
 void FolderCommand(Services& services, const HintLink& link, QWidget*) {
     const TMailFolder* folder = FindLinkedFolder(services.store, link.argument);
+    if (!folder || !folder->Account().IsAccessible()) return;
+    auto& lists = *services.interfaces.Find<MessageLists>();
+    if (link.Does("refresh")) return lists.Holders().RefreshFolder(folder->Number());
     const std::optional<MainCommand> command = kFolderCommands.Find(ToUpperAscii(link.action));
-    if (!folder || !command || !folder->Account().IsAccessible()) return;
+    if (!command) return;
     if (link.Does("property") && EqualNoCase(link.extra1, "additional"))
         services.config.Single<TMiscOptions>().Set(TMiscOptions::kFolderEditorPage, kAdditionalFolderPage);
-    services.interfaces.Find<MessageLists>()->RunMainCommand(command->id, folder, command->value);
+    lists.RunMainCommand(command->id, folder, command->value);
 }
 
 void UseAttachment(Services& services, const Ref<FolderHandle>& folder, MessageNumber number,

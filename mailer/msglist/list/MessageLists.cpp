@@ -1,6 +1,7 @@
 #include "msglist/list/MessageLists.h"
 
 #include <QApplication>
+#include <optional>
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
@@ -14,6 +15,7 @@
 #include "store/folders/MailStore.h"
 #include "ui/definitions/Properties.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/shell/CommandFolder.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/MessageView.h"
 #include "ui/shell/OpenLink.h"
@@ -134,7 +136,8 @@ void MessageLists::UpdateAllMessageLists(Update what) {
 
 void MessageLists::RunMainCommand(NameId command, const TMailFolder* folder, std::int64_t value) {
     if (folder && folder->IsTemporary()) return;
-    if (folder) services_.selection.SelectFolder(folder);
+    std::optional<ForFolder> target;
+    if (folder) target.emplace(services_, *folder);
     TProperty* property = services_.window.Commands().FindProperty(command);
     if (property && property->IsEnabled() && property->IsVisible()) property->Fire(value);
 }

@@ -46,7 +46,8 @@ public:
     };
     void UpdateAllMessageLists(Update what);
 
-    // Runs a command of the main window, after selecting the folder there if one is given.
+    // Runs a command of the main window, for the given folder if there is one. The main window stays as it
+    // is.
     void RunMainCommand(NameId command, const TMailFolder* folder, std::int64_t value = 0);
 
     // The memo window follows the current message of the list that was last active.

@@ -7,6 +7,7 @@
 #include "net/ui/TextNames.h"
 #include "ui/base/Lng.h"
 #include "ui/shell/AccountWindows.h"
+#include "ui/shell/CommandFolder.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/Selection.h"
@@ -85,8 +86,8 @@ void TransferCommands::ShowNothingToSend(const std::vector<Ref<TUser>>& accounts
 bool TransferCommands::HasAccount(NameId) const { return bool(CurrentAccount()); }
 
 Ref<TUser> TransferCommands::CurrentAccount() const {
-    return services_.selection.Folder() ? services_.selection.Account()
-                                        : services_.store.Accounts().FindByNumber(lastAccount_);
+    return CommandFolder(services_) ? CommandAccount(services_)
+                                    : services_.store.Accounts().FindByNumber(lastAccount_);
 }
 
 void TransferCommands::GetMailFor(TUser& account) {

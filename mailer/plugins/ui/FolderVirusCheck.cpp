@@ -24,6 +24,7 @@
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/pages/Rows.h"
 #include "ui/pages/SettingsPage.h"
+#include "ui/shell/CommandFolder.h"
 #include "ui/shell/RunInBackground.h"
 #include "ui/shell/Selection.h"
 #include "ui/shell/Services.h"
@@ -157,7 +158,7 @@ private:
             {.isListed = [](const TMailFolder& folder) { return folder.Account().IsAccessible(); },
              .hasCheckBox = [](const TMailFolder&) { return true; },
              .expandAsStored = true});
-        if (const TMailFolder* folder = services_.selection.Folder(); folder && tree_->SelectFolder(*folder))
+        if (const TMailFolder* folder = CommandFolder(services_); folder && tree_->SelectFolder(*folder))
             tree_->Nodes().SetCheckedTree(tree_->FindRow(folder->Number()), true);
     }
 

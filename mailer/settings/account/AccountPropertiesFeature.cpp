@@ -10,6 +10,7 @@
 #include "ui/base/Lng.h"
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/shell/CommandFolder.h"
 #include "ui/shell/FeatureList.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/OpenLink.h"
@@ -46,8 +47,8 @@ AccountPropertiesFeature::AccountPropertiesFeature(Services& services)
     runner_->UpdateEnabled();
 }
 
-bool AccountPropertiesFeature::HasFolder(NameId) const { return services_.selection.Folder(); }
-bool AccountPropertiesFeature::HasAccount(NameId) const { return bool(services_.selection.Account()); }
+bool AccountPropertiesFeature::HasFolder(NameId) const { return CommandFolder(services_); }
+bool AccountPropertiesFeature::HasAccount(NameId) const { return bool(CommandAccount(services_)); }
 
 bool AccountPropertiesFeature::Run(TUser& account, QWidget* owner,
                                    const std::function<void(TUserDialog&)>& prepare) {
@@ -69,13 +70,13 @@ bool AccountPropertiesFeature::EditAccountProperties(TUser& account, Page page, 
 }
 
 void AccountPropertiesFeature::Edit(TProperty&) {
-    const Ref<TUser> account = services_.selection.Account();
+    const Ref<TUser> account = CommandAccount(services_);
     EditAccountProperties(account ? *account : services_.store.Root(), Page::Last,
                           &services_.window.Widget());
 }
 
 void AccountPropertiesFeature::ChangePassword(TProperty&) {
-    const Ref<TUser> account = services_.selection.Account();
+    const Ref<TUser> account = CommandAccount(services_);
     const auto* network = services_.interfaces.Find<NetworkAccess>();
     QWidget* const owner = &services_.window.Widget();
     if (account && network && UnlockAccount(*account, owner))

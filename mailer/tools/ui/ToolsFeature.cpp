@@ -13,6 +13,7 @@
 #include "tools/ui/TextNames.h"
 #include "tools/ui/ToolDialogs.h"
 #include "tools/ui/properties/FolderEditor.h"
+#include "ui/shell/CommandFolder.h"
 #include "ui/shell/ListWindows.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Selection.h"
@@ -120,7 +121,7 @@ ServerSearch ToolsFeature::MakeServerSearch() const {
 }
 
 bool ToolsFeature::HasFolder(NameId) const {
-    const TMailFolder* folder = services_.selection.Folder();
+    const TMailFolder* folder = CommandFolder(services_);
     return folder && !folder->IsRoot() && !folder->IsTemporary() && folder->Account().IsAccessible();
 }
 
@@ -129,8 +130,7 @@ bool ToolsFeature::CanEdit(NameId command) const {
 }
 
 void ToolsFeature::Edit(TProperty& command) {
-    if (CanEdit(command.Id()))
-        EditFolder(services_, &services_.window.Widget(), *services_.selection.Folder());
+    if (CanEdit(command.Id())) EditFolder(services_, &services_.window.Widget(), *CommandFolder(services_));
 }
 
 void ToolsFeature::Maintain(TProperty&) { RunMaintenanceCentre(services_, &services_.window.Widget()); }
@@ -159,9 +159,11 @@ void ToolsFeature::OfferRepair(const std::filesystem::path& dataFile, const std:
 
 void ToolsFeature::RunFolderAction(TProperty& action) {
     if (static_cast<NameId>(action.GetInt()) != "FolderRefilter"_id || !HasFolder(action.Id())) return;
-    RunRefilterDialog(
-        services_, &services_.window.Widget(),
-        {.folders = {services_.selection.Folder()}, .selected = services_.selection.Messages()});
+    const Selection& selection = services_.selection;
+    const bool isSelected = CommandFolder(services_) == selection.Folder();
+    RunRefilterDialog(services_, &services_.window.Widget(),
+                      {.folders = {CommandFolder(services_)},
+                       .selected = isSelected ? selection.Messages() : std::vector<MessageId>()});
 }
 
 TMailFolder* ToolsFeature::CreateFolder(QWidget* owner, TMailFolder& parent, FolderKind kind) {

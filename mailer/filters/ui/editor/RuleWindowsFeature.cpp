@@ -2,6 +2,7 @@
 
 #include "filters/ui/editor/ActionEditor.h"
 #include "filters/ui/editor/RuleCreator.h"
+#include "ui/shell/CommandFolder.h"
 #include "ui/shell/ListWindows.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Selection.h"
@@ -77,13 +78,13 @@ bool RuleWindowsFeature::PrepareExit(bool mayAsk) {
 }
 
 bool RuleWindowsFeature::MayEdit(NameId) const {
-    const TMailFolder* folder = services_.selection.Folder();
+    const TMailFolder* folder = CommandFolder(services_);
     return folder && folder->Account().IsAccessible() &&
            !IsRestricted(services_.interfaces, Restriction::SortingOffice);
 }
 
 void RuleWindowsFeature::EditRules(TProperty&) {
-    if (MayEdit({})) ShowEditor(services_.selection.Folder()->Account());
+    if (MayEdit({})) ShowEditor(CommandFolder(services_)->Account());
 }
 
 TActionEditor& RuleWindowsFeature::ShowEditor(TUser& account) {

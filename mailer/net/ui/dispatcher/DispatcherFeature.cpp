@@ -8,6 +8,7 @@
 #include "store/folders/TemporaryFolder.h"
 #include "ui/base/Lng.h"
 #include "ui/shell/AccountWindows.h"
+#include "ui/shell/CommandFolder.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/OpenLink.h"
@@ -45,12 +46,12 @@ DispatcherFeature::~DispatcherFeature() {
 }
 
 bool DispatcherFeature::HasPop3Account(NameId) const {
-    const Ref<TUser> account = services_.selection.Account();
+    const Ref<TUser> account = CommandAccount(services_);
     return account && account->GetProtocol() == MailProtocol::Pop3;
 }
 
 void DispatcherFeature::Dispatch(TProperty& command) {
-    const Ref<TUser> account = services_.selection.Account();
+    const Ref<TUser> account = CommandAccount(services_);
     QWidget* const owner = &services_.window.Widget();
     if (!account || !UnlockAccount(*account, owner)) return;
     if (!account->IsUnlocked()) return ShowMessage(owner, Lng(NamedText::AccountBusy, account->GetName()));
