@@ -14,8 +14,16 @@ constexpr struct {
     NameId command;
     Response response;
 } kResponses[] = {
-    {"MsgReply"_id, Response::Reply},      {"MsgReplyAll"_id, Response::ReplyToAll},
-    {"MsgForward"_id, Response::Forward},  {"MsgRedirect"_id, Response::Redirect},
+    {"MsgReply"_id, Response::Reply},
+    {"MsgReplySelection"_id, Response::Reply},
+    {"MsgReplyNoQuotes"_id, Response::ReplyWithoutQuotes},
+    {"MsgReplyOriginator"_id, Response::ReplyToSender},
+    {"MsgReplyAll"_id, Response::ReplyToAll},
+    {"MsgReplyAllSelected"_id, Response::ReplyToAll},
+    {"MsgForward"_id, Response::Forward},
+    {"MsgAltForward"_id, Response::ForwardAlternative},
+    {"ForwardMIME"_id, Response::ForwardAsAttachment},
+    {"MsgRedirect"_id, Response::Redirect},
     {"EditAsNew"_id, Response::EditAsNew},
 };
 
@@ -39,7 +47,10 @@ TMsgInViewer::TMsgInViewer(TMsgViewFrame& outer)
       commands_(outer.Commands().Manager().CreateInstance("ViewFrame"_id)),
       frame_(outer.Environment(), Place::Inplace, *listCommands_, *commands_, &outer),
       runner_(*this, *listCommands_, kCommands) {
-    listCommands_->SetVisible({"MessageMove"_id, "MessageDelete"_id}, false);
+    // Their keys must not reach the outer message while the user reads this one.
+    listCommands_->SetVisible(
+        {"MessageMove"_id, "MessageDelete"_id, "MessageAltDelete"_id, "DelMoveNextMsg"_id, "MarkSpam"_id},
+        false);
 }
 
 void TMsgInViewer::LoadPart(PreparedPart prepared) {

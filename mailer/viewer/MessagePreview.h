@@ -34,6 +34,7 @@ public:
     }
     std::string SelectedText() const override;
     bool ScrollText(Scroll scroll) override;
+    void ShowOnly() override { frame_->ShowOnly(); }
     bool NextPart(bool forward) override { return ShownMessage() && frame_->NextPart(forward); }
 
 protected:

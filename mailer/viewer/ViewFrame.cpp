@@ -543,6 +543,19 @@ AttachmentRequest TMsgViewFrame::RequestFor(std::vector<Ref<TAttach>> parts) {
     return request;
 }
 
+bool TMsgViewFrame::MayDeleteAttachments() const {
+    const TMailFolder* folder = services_.store.FindFolderByNumber(ShownMessage().folder);
+    return folder && !folder->IsTemporary() && !isDeletionForbidden_;
+}
+
+void TMsgViewFrame::ShowOnly() {
+    isDeletionForbidden_ = true;
+    const std::vector<NameId> handled = listCommands_.HandledCommands();
+    for (const auto& property : listCommands_.Properties())
+        if (std::ranges::count(handled, property->Id()) == 0) property->SetVisible(false);
+    runner_->Publish();
+}
+
 void TMsgViewFrame::RunAttachAction(AttachAction action, std::vector<Ref<TAttach>> parts) {
     if (action != AttachAction::Delete || MayDeleteAttachments())
         environment_.attachments.Run(action, RequestFor(std::move(parts)));

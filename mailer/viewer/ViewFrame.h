@@ -106,8 +106,11 @@ public:
     std::vector<Ref<TAttach>> SelectedAttachments() const;
     AttachmentRequest RequestFor(std::vector<Ref<TAttach>> parts);
     void RunAttachAction(AttachAction action, std::vector<Ref<TAttach>> parts);
-    bool MayDeleteAttachments() const { return ShownMessage() && !isDeletionForbidden_; }
-    void ForbidDeletion() { isDeletionForbidden_ = true; }
+    // Returns false also for a message file, whose temporary copy is lost with its window.
+    bool MayDeleteAttachments() const;
+    // For a dialog that only shows a message: hides what a message list would carry out, and keeps the user
+    // from deleting attachments.
+    void ShowOnly();
 
     const PictureContext& Context() const { return context_; }
     std::vector<std::string> BlockedPictures() const;

@@ -312,6 +312,7 @@ private:
             viewerCommands_ = services_.controller.Manager().CreateInstance("ViewFrame"_id);
             preview_ = std::make_unique<viewer::TMsgViewFrame>(*environment, viewer::Place::FolderView,
                                                                *listCommands_, *viewerCommands_);
+            preview_->ShowOnly();
             pages_->widget(kPreviewPage)->layout()->setContentsMargins({});
             pages_->widget(kPreviewPage)->layout()->addWidget(preview_.get());
         }

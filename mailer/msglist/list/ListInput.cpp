@@ -10,6 +10,7 @@
 #include "msglist/list/QuickSearch.h"
 #include "msglist/list/Reading.h"
 #include "store/config/Settings.h"
+#include "ui/controls/CommandAtFocus.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/MessageView.h"
 #include "ui/tree/XTreeView.h"
@@ -25,13 +26,13 @@ constexpr std::pair<int, Scroll> kScrollKeys[] = {
     {Qt::Key_PageDown, Scroll::PageDown}, {Qt::Key_PageUp, Scroll::PageUp}, {Qt::Key_Down, Scroll::LineDown},
     {Qt::Key_Up, Scroll::LineUp},         {Qt::Key_Left, Scroll::Left},     {Qt::Key_Right, Scroll::Right}};
 
+// By the values of the settings "XButton1Function" and "XButton2Function".
+constexpr int kFlagFunction = 7;
 struct Fired {
     NameId command;
     NameId value = 0;
 };
 
-// By the values of the settings "XButton1Function" and "XButton2Function".
-constexpr int kFlagFunction = 7;
 constexpr Fired kButtonFunctions[] = {
     {"MLVMoveToViewed"_id, "prev"_id},
     {"MLVMoveToViewed"_id, "next"_id},
@@ -158,18 +159,25 @@ bool ListInput::ListKey(const QKeyEvent& event) {
     return true;
 }
 
+// These keys follow the focus into an attached message, like shortcuts.
+void ListInput::FireAtFocus(NameId command, NameId value) const {
+    TProperty* property = frame_.Commands().FindProperty(command);
+    if (property) property = CommandAtFocus(frame_.GetServices().controller, *property);
+    if (property && property->IsEnabled() && property->IsVisible()) property->Fire(value);
+}
+
 bool ListInput::MediaKey(int key, Qt::KeyboardModifiers keys) {
     const bool shift = keys & Qt::ShiftModifier, control = keys & Qt::ControlModifier,
                alt = keys & Qt::AltModifier;
     for (const auto& [mediaKey, fired] : kMediaKeys)
-        if (key == mediaKey) return frame_.Fire(fired.command, fired.value), true;
+        if (key == mediaKey) return FireAtFocus(fired.command, fired.value), true;
     if (key == Qt::Key_Reply) {
-        frame_.Fire("MessageAction"_id, control ? "MsgReplyOriginator"_id
+        FireAtFocus("MessageAction"_id, control ? "MsgReplyOriginator"_id
                                         : shift ? "MsgReplyAllSelected"_id
                                         : alt   ? "MsgReplyNoQuotes"_id
                                                 : "MsgReplySelection"_id);
     } else if (key == Qt::Key_MailForward) {
-        frame_.Fire("MessageAction"_id, alt       ? "MsgAltForward"_id
+        FireAtFocus("MessageAction"_id, alt       ? "MsgAltForward"_id
                                         : control ? "MsgRedirect"_id
                                         : shift   ? "ForwardMIME"_id
                                                   : "MsgForward"_id);

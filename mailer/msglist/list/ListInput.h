@@ -20,6 +20,7 @@ protected:
 private:
     bool WindowKey(QWidget& receiver, const QKeyEvent& event);
     bool ListKey(const QKeyEvent& event);
+    void FireAtFocus(NameId command, NameId value) const;
     bool MediaKey(int key, Qt::KeyboardModifiers keys);
     bool MousePress(QWidget& receiver, const QMouseEvent& event);
     void ExtraButton(int function, Qt::KeyboardModifiers keys);

@@ -16,6 +16,7 @@
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/controls/Accelerators.h"
+#include "ui/controls/CommandAtFocus.h"
 #include "ui/controls/MenuNavigator.h"
 #include "ui/controls/TextNames.h"
 
@@ -326,7 +327,10 @@ void WindowLayouts::BuildShortcuts(const std::vector<LayoutNode>& nodes, QWidget
             if (except && except->contains({node.reference.item, shortcut})) continue;
             controller_.Shortcuts().Add(scope, KeyOf(shortcut), this, [this, item = *item] {
                 TProperty* wanted = FindProperty(item.property);
-                if (!wanted || !wanted->IsEnabled() || !wanted->IsVisible()) return false;
+                if (!wanted) return false;
+                wanted = CommandAtFocus(controller_, *wanted);
+                if (!wanted) return true;
+                if (!wanted->IsEnabled() || !wanted->IsVisible()) return false;
                 Activate(*wanted, item);
                 return true;
             });

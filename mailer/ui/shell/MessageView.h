@@ -33,6 +33,8 @@ public:
     virtual bool ScrollText(Scroll scroll) = 0;
     // Shows the neighbouring part tab. Returns false if there is none.
     virtual bool NextPart(bool /*forward*/) { return false; }
+    // For a dialog without a message list: nothing in the viewer acts on the stored message any more.
+    virtual void ShowOnly() {}
 
     // The content of a message has been put on display. The list starts its mark-as-read timer then.
     Notifier<MessageId> shown;
