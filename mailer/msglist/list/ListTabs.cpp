@@ -1,6 +1,8 @@
 #include "msglist/list/ListTabs.h"
 
+#include <QPalette>
 #include <QTabBar>
+#include <algorithm>
 
 #include "core/Log.h"
 #include "core/Texts.h"
@@ -16,6 +18,18 @@
 #include "ui/shell/Selection.h"
 
 namespace mailer::msglist {
+namespace {
+
+// Keeps the hue of a stored colour that was chosen on a lighter or darker background.
+QColor ReadableTabColor(const QColor& color, const QPalette& palette) {
+    constexpr float kOnDark = 0.7F, kOnLight = 0.4F;
+    if (!color.isValid()) return color;
+    const float lightness =
+        IsDark(palette) ? std::max(color.lightnessF(), kOnDark) : std::min(color.lightnessF(), kOnLight);
+    return QColor::fromHslF(std::max(0.0F, color.hslHueF()), color.hslSaturationF(), lightness);
+}
+
+}
 
 std::string SearchTabCaption(std::string_view pattern, std::string_view text) {
     std::string caption;
@@ -61,7 +75,7 @@ void ListTabs::RebuildTabs() {
     tabs_.clear();
     const auto add = [this](Tab tab, const std::string& caption, std::int32_t colour) {
         const int index = bar_->addTab(LiteralCaption(QString::fromStdString(caption)));
-        bar_->setTabTextColor(index, ColorOfStored(colour));
+        bar_->setTabTextColor(index, ReadableTabColor(ColorOfStored(colour), bar_->palette()));
         if (tab.kind == Tab::All || tab.kind == Tab::Information)
             for (const auto side : {QTabBar::LeftSide, QTabBar::RightSide}) {
                 const std::unique_ptr<QWidget> closeButton(bar_->tabButton(index, side));

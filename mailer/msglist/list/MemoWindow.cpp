@@ -15,9 +15,11 @@
 #include "store/config/ColorGroups.h"
 #include "store/config/Settings.h"
 #include "ui/base/Colors.h"
+#include "ui/base/Desktop.h"
 #include "ui/base/Lng.h"
 #include "ui/base/TextMemo.h"
 #include "ui/controls/GuiController.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Services.h"
@@ -48,12 +50,14 @@ TMsgMemoEditor::TMsgMemoEditor(Services& services)
     setObjectName(QStringLiteral("MsgMemoEditor"));
     setAttribute(Qt::WA_QuitOnClose, false);
     setWindowFlag(Qt::Tool);
+    ReturnFocusAfterDialogs(*this);
     memo_->setObjectName(QStringLiteral("eMemo"));
     memo_->setAccessibleName(Lng(Text::MemoColumn));
     memo_->setFrameShape(QFrame::NoFrame);
     setCentralWidget(memo_);
     setFocusProxy(memo_);
     services.controller.ApplyLayoutCollection("MemoEditor"_id, this, {commands_.get()});
+    commands_->SetVisible({"StayOnTop"_id}, WindowsMayChoosePlace());
     LoadSettings();
     Load();
 }
@@ -135,7 +139,7 @@ void TMsgMemoEditor::Load() {
     if (!message) message_ = {};
     saving_.reset();
     memo_->setPlainText(message ? QString::fromStdString(message->Memo()) : QString());
-    memo_->setReadOnly(!message);
+    memo_->setReadOnly(!HasMessage({}));
     const auto name = [](const std::string& text) {
         return QString::fromStdString(text).left(kMaxNameInCaption);
     };
@@ -143,6 +147,12 @@ void TMsgMemoEditor::Load() {
                                  name(message->RecipientNames()))
                            : Lng(Text::MemoViewerEditor));
     runner_.UpdateEnabled();
+}
+
+// The memo of an opened message file would be lost with its temporary copy.
+bool TMsgMemoEditor::HasMessage(NameId) const {
+    const TMailFolder* folder = services_.store.FindFolderByNumber(message_.folder);
+    return folder && !folder->IsTemporary();
 }
 
 std::string TMsgMemoEditor::TextToStore() const {
@@ -208,7 +218,8 @@ void TMsgMemoEditor::ToggleStayOnTop(TProperty&) {
 void TMsgMemoEditor::Edit(TProperty& event) {
     const auto what = NameId(event.GetInt());
     if (what == "selectall"_id || what == "clear"_id) memo_->selectAll();
-    if (message_ && (what == "clear"_id || what == "delete"_id)) memo_->textCursor().removeSelectedText();
+    if (HasMessage({}) && (what == "clear"_id || what == "delete"_id))
+        memo_->textCursor().removeSelectedText();
     if (what == "undo"_id) memo_->undo();
     if (what == "cut"_id) memo_->cut();
     if (what == "copy"_id) memo_->copy();

@@ -46,7 +46,7 @@ private:
     void Close(TProperty&);
     void ToggleStayOnTop(TProperty&);
     void Edit(TProperty& event);
-    bool HasMessage(NameId) const { return bool(message_); }
+    bool HasMessage(NameId) const;
     static const Command<TMsgMemoEditor> kCommands[];
 
     Services& services_;

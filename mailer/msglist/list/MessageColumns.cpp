@@ -166,7 +166,7 @@ int TMsgListColumns::DefaultWidth(int column) const {
     const int content = IsDateColumn(column)            ? WidestDate(false)
                         : column == ColumnKind::Size    ? WidthForText(CountText(8'888'888))
                         : IsNumberColumn(column)        ? WidthForCount()
-                        : column == ColumnKind::Subject ? lettersWide(24)
+                        : column == ColumnKind::Subject ? lettersWide(36)
                                                         : lettersWide(15);
     return std::max(content, WidthForCaption(column));
 }
@@ -406,8 +406,8 @@ QIcon TMsgListColumns::StatusGlyph(const ListEntry& entry, bool looksUnread) con
     overlay(isReplied, "mlvReply", Qt::BottomLeftCorner);
     overlay(isForwarded, "mlvForward", Qt::BottomRightCorner);
     overlay(isFetching && !looksUnread, "msgArrowLoad", Qt::TopLeftCorner);
-    if (isPartial || !overlays.empty())
-        glyph = GlyphWithOverlays(glyph, overlays, isPartial ? kPartialOpacity : 1);
+    const bool isPale = isPartial && !looksUnread; // The mark of an unread message must stay visible.
+    if (isPale || !overlays.empty()) glyph = GlyphWithOverlays(glyph, overlays, isPale ? kPartialOpacity : 1);
     return glyph;
 }
 

@@ -163,7 +163,7 @@ std::vector<std::pair<std::uint32_t, std::vector<MessageNumber>>> ByFolder(
 }
 
 const Command<MessageCommands> MessageCommands::kCommands[] = {
-    {"DelMoveNextMsg"_id, &MessageCommands::DeleteSelected, &MessageCommands::CanDelete},
+    {"DelMoveNextMsg"_id, &MessageCommands::DeleteSelected, &MessageCommands::CanAnnotate},
     {"PrintSetup"_id, &MessageCommands::PrintSetup},
     {"ExtractAllFiles"_id, &MessageCommands::SaveAttachments, &MessageCommands::CanSaveAttachments},
     {"ExtractAllFilesTo"_id, &MessageCommands::SaveAttachments, &MessageCommands::CanSaveAttachments},
@@ -175,21 +175,21 @@ const Command<MessageCommands> MessageCommands::kCommands[] = {
     {"MailListActionSub"_id, &MessageCommands::MailListAction, &MessageCommands::HasListHeader},
     {"MailListActionUnsub"_id, &MessageCommands::MailListAction, &MessageCommands::HasListHeader},
     {"MessageAction"_id, &MessageCommands::MessageAction, &MessageCommands::HasSelection},
-    {"MessageAltDelete"_id, &MessageCommands::DeleteSelected, &MessageCommands::CanDelete},
-    {"MessageDelete"_id, &MessageCommands::DeleteSelected, &MessageCommands::CanDelete},
+    {"MessageAltDelete"_id, &MessageCommands::DeleteSelected, &MessageCommands::CanAnnotate},
+    {"MessageDelete"_id, &MessageCommands::DeleteSelected, &MessageCommands::CanAnnotate},
     {"MessageFollow"_id, &MessageCommands::Follow, &MessageCommands::HasCurrent},
     {"MessageHoldBack"_id, &MessageCommands::ReleaseOrHoldBack, &MessageCommands::CanRelease},
-    {"MessageMarkRead"_id, &MessageCommands::Mark, &MessageCommands::HasSelection},
-    {"MessageMarkUnread"_id, &MessageCommands::Mark, &MessageCommands::HasSelection},
+    {"MessageMarkRead"_id, &MessageCommands::Mark, &MessageCommands::CanAnnotate},
+    {"MessageMarkUnread"_id, &MessageCommands::Mark, &MessageCommands::CanAnnotate},
     {"MessageMove"_id, &MessageCommands::MoveOrCopy, &MessageCommands::HasSelection},
     {"MessagePark"_id, &MessageCommands::Mark, &MessageCommands::CanMark},
     {"MessageRelease"_id, &MessageCommands::ReleaseOrHoldBack, &MessageCommands::CanRelease},
-    {"MessageUndelete"_id, &MessageCommands::DeleteSelected, &MessageCommands::CanDelete},
+    {"MessageUndelete"_id, &MessageCommands::DeleteSelected, &MessageCommands::CanAnnotate},
     {"MessageUnpark"_id, &MessageCommands::Mark, &MessageCommands::CanMark},
-    {"MoreTags"_id, &MessageCommands::EditTags, &MessageCommands::HasSelection},
-    {"MsgColourGroup"_id, &MessageCommands::SetColour, &MessageCommands::HasSelection},
+    {"MoreTags"_id, &MessageCommands::EditTags, &MessageCommands::CanAnnotate},
+    {"MsgColourGroup"_id, &MessageCommands::SetColour, &MessageCommands::CanAnnotate},
     {"MsgPriority"_id, &MessageCommands::SetPriority, &MessageCommands::CanMark},
-    {"MsgTags"_id, &MessageCommands::ToggleTags, &MessageCommands::HasSelection},
+    {"MsgTags"_id, &MessageCommands::ToggleTags, &MessageCommands::CanAnnotate},
     {"OpenMessage"_id, &MessageCommands::Open, &MessageCommands::HasCurrent},
     {"ResendMessage"_id, &MessageCommands::Resend, &MessageCommands::HasSelection},
     {"ThreadAction"_id, &MessageCommands::ThreadAction, &MessageCommands::HasSelection},
@@ -318,14 +318,14 @@ bool MessageCommands::IsInOutbox() const {
     return folder && folder->IsOutbox();
 }
 
-bool MessageCommands::CanMark(NameId command) const { return HasSelection(command) && !IsInOutbox(); }
+bool MessageCommands::CanMark(NameId command) const { return CanAnnotate(command) && !IsInOutbox(); }
 
 bool MessageCommands::CanRelease(NameId command) const {
     return HasSelection(command) && IsInOutbox() && !published_->Is(MessageFlag::Deleted);
 }
 
-// A message file is shown through a temporary copy; deleting that would leave the file where it is.
-bool MessageCommands::CanDelete(NameId command) const {
+// A message file is shown through a temporary copy, which is lost with its window. The file does not change.
+bool MessageCommands::CanAnnotate(NameId command) const {
     const TMailFolder* folder = frame_.GetFolder();
     // Nothing is left to delete permanently.
     const bool isDone =
@@ -371,6 +371,7 @@ bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& 
 }
 
 void MessageCommands::SetValues(const Messages& messages, const MessageValues& values) {
+    if (!CanAnnotate(0)) return;
     RunOnMessages(messages, [&](TMailFolder& folder, auto numbers) {
         return services_.actions.SetValues(folder, numbers, values);
     });
@@ -626,7 +627,7 @@ void MessageCommands::ThreadAction(TProperty& action) {
     const PropertyValue chosen = action.GetInt();
     const Messages messages = frame_.Model().CollectThreadMessages();
     if (chosen == kCopy || chosen == kMove) AskAndTransfer(messages, chosen == kMove);
-    if (chosen == kDelete && CanDelete(action.Id())) Delete(messages, IsShiftHeld());
+    if (chosen == kDelete && CanAnnotate(action.Id())) Delete(messages, IsShiftHeld());
     if (chosen == kRead || chosen == kUnread)
         SetValues(messages, FlagValues(MessageFlag::Read, chosen == kRead));
     if (chosen == kUnpark && IsInOutbox())

@@ -70,7 +70,7 @@ private:
 
     bool HasSelection(NameId) const;
     bool CanMark(NameId) const;
-    bool CanDelete(NameId) const;
+    bool CanAnnotate(NameId) const;
     bool CanRelease(NameId) const;
     bool HasCurrent(NameId) const;
     bool HasFolder(NameId) const;

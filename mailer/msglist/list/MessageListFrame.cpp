@@ -11,6 +11,7 @@
 #include <QTabBar>
 #include <limits>
 
+#include "imap/folders/ImapFolder.h"
 #include "msglist/list/InfoPage.h"
 #include "msglist/list/ListInput.h"
 #include "msglist/list/ListTabs.h"
@@ -20,6 +21,7 @@
 #include "msglist/list/Reading.h"
 #include "msglist/list/TextNames.h"
 #include "msglist/list/ViewCommands.h"
+#include "net/jobs/ConnectionCentre.h"
 #include "store/config/Settings.h"
 #include "store/folders/MailStore.h"
 #include "ui/base/Glyphs.h"
@@ -34,6 +36,30 @@
 
 namespace mailer::msglist {
 namespace {
+
+// Returns what to say in place of "No messages" while a server has never listed the folder, and otherwise
+// nothing.
+QString WhyNotListed(const TMailFolder* folder, const ConnectionCentre& connections) {
+    if (!folder || !folder->IsImap() || folder->Get(imap::ImapProperty::UidNext) != 0) return {};
+    for (const auto& job : connections.Jobs())
+        if (job->Account() == folder->Account().Number() && job->IsLasting())
+            if (const std::string error = job->GetStatus().error; !error.empty())
+                return QString::fromStdString(error);
+    return Lng(NamedText::ListIsNotFetched);
+}
+
+void ShowEmptyState(TXTreeView& tree, const TXTMessages& model, const Services& services) {
+    const TMLHolders::Holder& holder = model.Holder();
+    if (model.GetAcceptedCount() > 0 || !holder || holder->LoadError() || model.IsBusy())
+        tree.SetEmptyState({}, {});
+    else if (const QString missing = WhyNotListed(holder->GetFolder(), services.connections);
+             !missing.isEmpty())
+        tree.SetEmptyState(Glyph("network_connect", GlyphTone::Grey), missing);
+    else if (model.GetOfferedCount() == 0)
+        tree.SetEmptyState(Glyph("mail_message", GlyphTone::Grey), Lng(NamedText::ListIsEmpty));
+    else
+        tree.SetEmptyState(Glyph("view_filter", GlyphTone::Grey), Lng(NamedText::ListHasNoMatches));
+}
 
 class MessageTree final : public TXTreeView, public DraggedMessages {
 public:
@@ -90,6 +116,8 @@ TMessageListFrame::TMessageListFrame(MessageLists& lists, ListRole role, Selecti
     watchers_.push_back(model_->changed.Watch([this] { ModelChanged(); }));
     watchers_.push_back(selection_.folderChanged.Watch([this] { FollowSelection(); }));
     watchers_.push_back(services_.settingsChanged.Watch([this] { Redisplay(); }));
+    watchers_.push_back(
+        services_.connectionsChanged.Watch([this] { ShowEmptyState(*tree_, *model_, services_); }));
     midnight_.setSingleShot(true);
     midnight_.setTimerType(Qt::PreciseTimer);
     midnight_.callOnTimeout([this] { ScheduleMidnight(); });
@@ -257,12 +285,7 @@ void TMessageListFrame::ModelChanged() {
             QString::fromStdString(error->text + (error->detail.empty() ? "" : "\n" + error->detail)));
     errorBar_->setVisible(error.has_value());
     columns_->FitWidths();
-    if (model_->GetAcceptedCount() > 0 || !holder || error || model_->IsBusy())
-        tree_->SetEmptyState({}, {});
-    else if (model_->GetOfferedCount() == 0)
-        tree_->SetEmptyState(Glyph("mail_message", GlyphTone::Grey), Lng(NamedText::ListIsEmpty));
-    else
-        tree_->SetEmptyState(Glyph("view_filter", GlyphTone::Grey), Lng(NamedText::ListHasNoMatches));
+    ShowEmptyState(*tree_, *model_, services_);
     stateChanged.Notify();
 }
 

@@ -39,7 +39,7 @@ QuickSearch::QuickSearch(TMessageListFrame& frame)
     edit_->setAccessibleName(Lng(NamedText::ListQuickSearch));
     edit_->setToolTip(Lng(NamedText::ListQuickSearchScope));
     edit_->setClearButtonEnabled(true);
-    edit_->setMinimumWidth(edit_->fontMetrics().averageCharWidth() * 24);
+    edit_->setMinimumWidth(edit_->fontMetrics().averageCharWidth() * 12);
     edit_->setMaximumWidth(edit_->fontMetrics().averageCharWidth() * 48);
     new QHBoxLayout(panel_);
     panel_->hide();

@@ -1,5 +1,6 @@
 #include "msglist/list/ViewCommands.h"
 
+#include <QAbstractItemView>
 #include <QTabBar>
 
 #include "core/Log.h"
@@ -237,7 +238,13 @@ void ViewCommands::TabCommand(TProperty& command) {
         frame_.Tabs().CreateTab(command.Id() == "SaveQSTab"_id);
 }
 
-void ViewCommands::SelectAll(TProperty&) { frame_.Tree().Nodes().SelectAll(); }
+// Another list of the window that has the focus selects its own rows.
+void ViewCommands::SelectAll(TProperty&) {
+    QWidget* focused = frame_.window()->focusWidget();
+    if (auto* list = qobject_cast<QAbstractItemView*>(focused)) return list->selectAll();
+    auto* tree = dynamic_cast<TXTreeView*>(focused);
+    (tree && tree->Nodes().IsMultiSelect() ? *tree : frame_.Tree()).Nodes().SelectAll();
+}
 
 void ViewCommands::Go(TProperty& command) {
     std::optional<Move> move;
