@@ -1,7 +1,9 @@
 #include "msglist/ticker/MessageTicker.h"
 
 #include <QActionGroup>
+#include <QDockWidget>
 #include <QFontDialog>
+#include <QMainWindow>
 #include <QMenu>
 #include <QMouseEvent>
 #include <QPainter>
@@ -15,6 +17,7 @@
 #include "store/config/Settings.h"
 #include "ui/base/Colors.h"
 #include "ui/base/Counts.h"
+#include "ui/base/Desktop.h"
 #include "ui/base/InterfaceLanguage.h"
 #include "ui/base/Lng.h"
 #include "ui/shell/MainWindow.h"
@@ -44,15 +47,20 @@ QFont TickerFont(const Settings& settings) {
 }
 
 TMessageTicker::TMessageTicker(MessageLists& lists)
-    : QWidget(nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::WindowDoesNotAcceptFocus),
+    : QWidget(nullptr, WindowsMayChoosePlace()
+                           ? Qt::Tool | Qt::FramelessWindowHint | Qt::WindowDoesNotAcceptFocus
+                           : Qt::WindowFlags()),
       lists_(lists),
       services_(lists.GetServices()),
-      holder_(lists.Holders().AcquireHolder(HolderKind::Ticker, {})),
-      placement_(*this, services_.settings, services_.window.Widget()) {
+      holder_(lists.Holders().AcquireHolder(HolderKind::Ticker, {})) {
     setObjectName("MessageTicker");
     setWindowTitle(Lng(NamedText::TickerCaption));
     setAttribute(Qt::WA_ShowWithoutActivating);
     setAttribute(Qt::WA_OpaquePaintEvent);
+    if (WindowsMayChoosePlace())
+        placement_ = std::make_unique<TickerPlacement>(*this, services_.settings, services_.window.Widget());
+    else
+        PutIntoMainWindow();
     scrollTimer_.setTimerType(Qt::PreciseTimer);
     scrollTimer_.callOnTimeout(this, &TMessageTicker::ScrollStep);
     for (QTimer* timer : {&changeTimer_, &ageTimer_}) {
@@ -63,7 +71,24 @@ TMessageTicker::TMessageTicker(MessageLists& lists)
     settingsWatcher_ = services_.settingsChanged.Watch([this] { FollowSettings(); });
 }
 
-TMessageTicker::~TMessageTicker() { holder_->RemoveListener(*this); }
+TMessageTicker::~TMessageTicker() {
+    holder_->RemoveListener(*this);
+    setParent(nullptr);
+    delete strip_;
+}
+
+void TMessageTicker::PutIntoMainWindow() {
+    auto* main = qobject_cast<QMainWindow*>(&services_.window.Widget());
+    if (!main) return;
+    strip_ = new QDockWidget(main);
+    strip_->setObjectName("TickerStrip");
+    strip_->setFeatures(QDockWidget::NoDockWidgetFeatures);
+    strip_->setTitleBarWidget(new QWidget);
+    strip_->setWidget(this);
+    strip_->hide();
+    main->addDockWidget(Qt::BottomDockWidgetArea, strip_);
+    setCursor(Qt::PointingHandCursor);
+}
 
 void TMessageTicker::FollowSettings() {
     const Settings& settings = services_.settings;
@@ -92,8 +117,12 @@ void TMessageTicker::FollowSettings() {
     look_ = look;
     boxSize_ = look.BoxSize();
     scrollTimer_.setInterval(filter.options & O::Faster ? 25ms : filter.options & O::Slower ? 75ms : 50ms);
-    setWindowFlag(Qt::WindowStaysOnTopHint, filter.options & O::OnTop);
-    placement_.SetBoxSize(boxSize_);
+    if (placement_) {
+        setWindowFlag(Qt::WindowStaysOnTopHint, filter.options & O::OnTop);
+        placement_->SetBoxSize(boxSize_);
+    } else {
+        setFixedHeight(boxSize_.height());
+    }
     Refilter();
 }
 
@@ -125,7 +154,8 @@ void TMessageTicker::Refilter() {
     }
     setAccessibleDescription(shown_.size() == 1 ? Lng(NamedText::TickerOneMessage)
                                                 : Lng(Text::NewMessages, CountText(std::ssize(shown_))));
-    setVisible(mode_ == TickerMode::Always || !shown_.empty());
+    (strip_ ? *strip_ : static_cast<QWidget&>(*this))
+        .setVisible(mode_ == TickerMode::Always || !shown_.empty());
     UpdateScrolling();
     update();
 }
@@ -219,8 +249,10 @@ void TMessageTicker::contextMenuEvent(QContextMenuEvent* event) {
     menu->setDefaultAction(add(menu, "mHide", NamedText::TickerHide, [&settings] {
         settings.Set<"Ticker/ShowMode">(static_cast<int>(TickerMode::Never));
     }));
-    addOption(menu, "mOnTop", NamedText::TickerOnTop, O::OnTop);
-    addOption(menu, "mZoom", NamedText::TickerZoom, O::AutoZoom);
+    if (placement_) {
+        addOption(menu, "mOnTop", NamedText::TickerOnTop, O::OnTop);
+        addOption(menu, "mZoom", NamedText::TickerZoom, O::AutoZoom);
+    }
     addOption(menu, "mShort", NamedText::TickerThin, O::Thin);
     menu->addSeparator();
     add(menu, "mFolders", NamedText::TickerFolders, [this, owner] { ChooseTickerFolders(services_, owner); });

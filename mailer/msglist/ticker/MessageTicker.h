@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QPointer>
 #include <QTimer>
 #include <QWidget>
 #include <map>
@@ -11,6 +12,8 @@
 #include "store/config/MessageDate.h"
 #include "ui/shell/Services.h"
 
+class QDockWidget;
+
 namespace mailer::msglist {
 
 class MessageLists;
@@ -19,7 +22,8 @@ class MessageLists;
 enum class TickerMode { Never, Always, Automatic };
 
 // A borderless window that scrolls the unread messages from right to left. It follows the settings of the
-// section "Ticker", and shows and hides itself. While it is hidden or empty, no timer of it ticks.
+// section "Ticker", and shows and hides itself. While it is hidden or empty, no timer of it ticks. Wayland
+// has no windows that leave the keyboard alone, so there it is a strip at the bottom of the main window.
 class TMessageTicker final : public QWidget, private IMsgListHolderListener {
 public:
     explicit TMessageTicker(MessageLists& lists);
@@ -44,6 +48,7 @@ private:
     void MessagesChanged(TMsgListHolder&, const ListChange& change) override;
     void ListReloaded(TMsgListHolder&) override;
 
+    void PutIntoMainWindow();
     void FollowSettings();
     void Refilter();
     void UpdateScrolling();
@@ -56,7 +61,8 @@ private:
     MessageLists& lists_;
     Services& services_;
     const TMLHolders::Holder holder_;
-    TickerPlacement placement_;
+    std::unique_ptr<TickerPlacement> placement_; // null in the strip
+    QPointer<QDockWidget> strip_;
     TickerMode mode_ = TickerMode::Never;
     TickerFilter filter_;
     TickerLook look_;

@@ -5,11 +5,9 @@
 #include <QScreen>
 #include <QStatusBar>
 #include <QWidget>
-#include <QWindow>
 
 #include "msglist/ticker/TickerFilter.h"
 #include "store/config/Settings.h"
-#include "ui/base/Desktop.h"
 
 namespace mailer::msglist {
 namespace {
@@ -55,14 +53,14 @@ void TickerPlacement::Restore(QSize box) {
                 std::max(size.width() * settings_.Get<"Ticker/Normal Width">() / 100, box.width() / 2);
     } else {
         const int width = std::min(size.width(), area.width() / 2);
-        window_.setGeometry(area.right() - width * 3 / 2, area.bottom() - 2 * box.height(), width,
-                            box.height());
+        // In the corner it hides no button of a dialog.
+        window_.setGeometry(area.right() + 1 - width, area.bottom() + 1 - box.height(), width, box.height());
         isOnFirstPlace_ = true;
     }
 }
 
 void TickerPlacement::AvoidStatusBar() {
-    if (!isOnFirstPlace_ || !window_.isVisible() || !WindowsMayChoosePlace()) return;
+    if (!isOnFirstPlace_ || !window_.isVisible()) return;
     if (!statusBar_ && (statusBar_ = mainWindow_.findChild<QStatusBar*>())) {
         mainWindow_.installEventFilter(this);
         statusBar_->installEventFilter(this);
@@ -75,7 +73,6 @@ void TickerPlacement::AvoidStatusBar() {
 
 void TickerPlacement::Store() {
     settings_.Set<"Ticker/Width">(window_.width());
-    if (!WindowsMayChoosePlace()) return;
     settings_.Set<"Ticker/Left">(window_.x());
     settings_.Set<"Ticker/Top">(window_.y());
     settings_.Set<"Ticker/Zoomed">(normalWidth_ > 0);
@@ -92,7 +89,6 @@ bool TickerPlacement::eventFilter(QObject* watched, QEvent* event) {
     const QEvent::Type type = event->type();
     if (type == QEvent::Show || type == QEvent::Move || type == QEvent::Resize) AvoidStatusBar();
     if (watched != &window_) return false;
-    if (type == QEvent::Resize && event->spontaneous() && !WindowsMayChoosePlace()) Store();
     if (type != QEvent::MouseButtonPress && type != QEvent::MouseMove && type != QEvent::MouseButtonRelease)
         return false;
     const auto& mouse = static_cast<const QMouseEvent&>(*event);
@@ -117,11 +113,6 @@ void TickerPlacement::Drag(QPoint pointer) {
     const QPoint moved = pointer - pressPoint_;
     if (!hasMoved_ && QPoint::dotProduct(moved, moved) <= kDragDistanceSquared) return;
     hasMoved_ = true;
-    if (!WindowsMayChoosePlace()) {
-        isPressed_ = false;
-        edge_ ? window_.windowHandle()->startSystemResize(edge_) : window_.windowHandle()->startSystemMove();
-        return;
-    }
     QRect place = pressPlace_;
     if (edge_ == Qt::LeftEdge) {
         place.setLeft(std::min(place.left() + moved.x(), place.right() + 1 - window_.minimumWidth()));

@@ -13,8 +13,7 @@ class Settings;
 
 namespace mailer::msglist {
 
-// Lets the user move and resize the ticker with the mouse, and keeps its place in the settings. Where windows
-// cannot choose their place, the desktop does the dragging and the ticker stays where it is put.
+// Lets the user move and resize the ticker with the mouse, and keeps its place in the settings.
 class TickerPlacement final : public QObject {
 public:
     // Until the user moves it, the ticker keeps clear of the status bar of `mainWindow`.

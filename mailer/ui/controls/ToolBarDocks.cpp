@@ -10,6 +10,7 @@
 #include <set>
 
 #include "core/Ascii.h"
+#include "ui/base/Desktop.h"
 #include "ui/dialogs/FormPlacement.h"
 
 namespace mailer {
@@ -129,6 +130,7 @@ void ToolBarDocks::Put(Bar& bar, const Dock& dock) {
     bar.widget->setAllowedAreas(dock.name.empty() ? Qt::NoToolBarArea
                                 : isStrip         ? dock.area
                                                   : Qt::AllToolBarAreas);
+    bar.widget->setFloatable(WindowsMayChoosePlace()); // Elsewhere the user could never move it back.
     dock.host->setAnimated(false); // A bar cannot be moved to another host while it glides into place.
     dock.host->addToolBar(dock.area, bar.widget);
 }
@@ -149,7 +151,12 @@ void ToolBarDocks::Arrange() {
     std::map<std::string, int> lastRows;
     for (Bar& bar : bars_) {
         const Dock* dock = FindDock(bar.placement.dock);
-        const bool floats = bar.placement.floating || !dock || dock->name.empty();
+        bool floats = bar.placement.floating || !dock || dock->name.empty();
+        if (floats && !WindowsMayChoosePlace() && !docks_.empty() && docks_.front().host) {
+            if (!dock) dock = &docks_.front();
+            bar.isDockedForNow = true;
+            floats = false;
+        }
         if (!floats) {
             const auto [last, isFirst] = lastRows.try_emplace(dock->name, bar.placement.row);
             if (std::exchange(last->second, bar.placement.row) != bar.placement.row)
@@ -298,8 +305,13 @@ void ToolBarDocks::Flush() {
         if (!bar.widget) continue;
         if (QLayout* layout = bar.widget->parentWidget()->layout()) layout->activate();
         Measure(bar);
-        if (std::exchange(bar.reported, bar.placement) == bar.placement) continue;
-        bar.entry.placement = bar.placement.ToText();
+        BarPlacement place = bar.placement;
+        if (bar.isDockedForNow) {
+            place = bar.reported;
+            place.hidden = bar.placement.hidden;
+        }
+        if (std::exchange(bar.reported, place) == place) continue;
+        bar.entry.placement = place.ToText();
         moved_(bar.entry);
     }
 }

@@ -58,6 +58,8 @@ private:
         BarPlacement reported;
         bool isEmpty = false;
         bool wasClosed = false;
+        // It floats on desktops that allow that. Its stored place must survive a session on another one.
+        bool isDockedForNow = false;
     };
 
     Bar* FindBar(const QObject* widget);

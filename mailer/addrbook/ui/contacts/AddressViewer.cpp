@@ -9,6 +9,7 @@
 #include "addrbook/ui/contacts/TextNames.h"
 #include "store/config/Settings.h"
 #include "ui/base/Colors.h"
+#include "ui/base/Desktop.h"
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/shell/Services.h"
@@ -83,6 +84,7 @@ void TAddressViewer::ApplySettings() {
     const Settings& settings = context_.services.settings;
     const bool isOnTop = settings.Get<"Address viewer/On Top">(), wasVisible = isVisible();
     commands_->SetBool("AlwaysOnTop"_id, isOnTop, runner_.get());
+    commands_->SetVisible({"AlwaysOnTop"_id}, WindowsMayChoosePlace());
     setWindowFlag(Qt::WindowStaysOnTopHint, isOnTop);
     if (wasVisible) show();
     if (const std::string name = settings.Get<"Address viewer/Font">(); !name.empty())

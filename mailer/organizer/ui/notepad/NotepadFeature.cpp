@@ -9,6 +9,7 @@
 #include "organizer/pads/PadBackup.h"
 #include "organizer/ui/notepad/TextNames.h"
 #include "store/config/Settings.h"
+#include "ui/base/Desktop.h"
 #include "ui/pages/Rows.h"
 #include "ui/pages/SettingsPage.h"
 #include "ui/shell/GlobalHotKeys.h"
@@ -34,6 +35,7 @@ public:
         onTop_ = &page->Get<QCheckBox>("cbAlwaysOnTop");
         taskbar_->setChecked(settings.showsInTaskbar);
         onTop_->setChecked(settings.staysOnTop);
+        page->SetShown("cbAlwaysOnTop", WindowsMayChoosePlace());
         shown_ = {settings.showsInTaskbar, settings.staysOnTop};
         return page;
     }

@@ -17,6 +17,7 @@
 #include "store/config/TagLook.h"
 #include "store/folders/MailStore.h"
 #include "ui/base/Colors.h"
+#include "ui/base/Desktop.h"
 #include "ui/base/InterfaceLanguage.h"
 #include "ui/base/OutsideText.h"
 #include "ui/dialogs/MessageBoxes.h"
@@ -208,6 +209,8 @@ public:
     explicit TickerPage(Services& services) : PageSection(services, "tsFlowtape", kTickerRows) {
         SetFallback("cbFlowtape", 0);
         SetFallback("cbMTOperMode", 0);
+        for (const char* name : {"tbMTOpacity", "cbMTAlwaysTop", "cbMTAutoZoom"})
+            page_->SetShown(name, WindowsMayChoosePlace());
         ShowBits(kOptions, services.settings.Get<"Ticker/TickerOptions">());
         OnClick("bMTApply", [this] {
             const TDataContainer before = services_.settings.Copy();

@@ -12,6 +12,7 @@
 #include "store/accounts/Account.h"
 #include "store/config/Confirmations.h"
 #include "store/folders/MailStore.h"
+#include "ui/base/Desktop.h"
 
 // The pages General, System, Virus/Trojan Alert, Other options, Confirmations, SmartJox and Hints.
 namespace mailer::preferences {
@@ -30,6 +31,7 @@ constexpr PageRow kGeneralRows[] = {
     Heading("lTray", NamedText::PgSystemTray),
     Plain(PageRow::Note, "lNoTray", NamedText::PgNoSystemTray),
     Check("cbMiniTray", NamedText::PgMinimiseSystemTray, kSetting<"MiniTray">),
+    Plain(PageRow::Note, "lMinimiseButton", NamedText::PgMinimiseButton),
     Check("cbAlwaysInTray", NamedText::PgAlwaysShowIcon, kSetting<"AlwaysInTray">),
     Under("cbAlwaysInTray", CheckNot("cbNotShowOnTaskBar", NamedText::PgDoNotPut, kSetting<"TaskBarShow">)),
     Check("cbAnimation", NamedText::PgIconAnimationWhen, kSetting<"IconAni">),
@@ -51,6 +53,7 @@ public:
         });
         const bool hasTray = QSystemTrayIcon::isSystemTrayAvailable();
         page_->SetShown("lNoTray", !hasTray);
+        page_->SetShown("lMinimiseButton", hasTray && !WindowsMayChoosePlace());
         page_->SetEnabled("cbAlwaysInTray", hasTray);
         Follow([this, hasTray] {
             if (!IsChecked("cbAlwaysInTray")) SetChecked("cbNotShowOnTaskBar", false);
