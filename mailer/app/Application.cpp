@@ -22,6 +22,7 @@
 #include "app/TextNames.h"
 #include "app/UnattendedPrompts.h"
 #include "app/desktop/SplashWindow.h"
+#include "app/desktop/StartupNotice.h"
 #include "app/help/HelpFeature.h"
 #include "app/help/Languages.h"
 #include "backup/WorkFolder.h"
@@ -39,11 +40,13 @@
 #include "settings/AccountWizard.h"
 #include "settings/network/LoginFlow.h"
 #include "tools/VirtualFolder.h"
+#include "ui/base/Desktop.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/base/ProgramIcon.h"
 #include "ui/base/TextMemo.h"
 #include "ui/base/Themes.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/RunInBackground.h"
@@ -58,6 +61,8 @@ constexpr std::string_view kLogName = "ex_log.txt";
 // The desktop raises a window only for the holder of this token. A second instance passes it to the running
 // one.
 constexpr char kActivationToken[] = "XDG_ACTIVATION_TOKEN";
+// Older launchers pass the same token under this name only.
+constexpr char kStartupId[] = "DESKTOP_STARTUP_ID";
 constexpr std::string_view kTokenLine = "/ACTIVATION_TOKEN:";
 constexpr std::string_view kWorkingFolderLine = "/WORKING_FOLDER:";
 constexpr char kDesktopName[] = "velora";
@@ -424,8 +429,12 @@ Status Application::AcquireInstanceLock() {
     instance_ = std::make_unique<SingleInstance>(dataFolder_);
     std::vector<std::string> lines = options_.lines;
     lines.push_back(std::string(kWorkingFolderLine) + WorkingFolder().string());
-    if (const char* token = std::getenv(kActivationToken); token && *token)
+    for (const char* name : {kActivationToken, kStartupId}) {
+        const char* token = std::getenv(name);
+        if (!token || !*token) continue;
         lines.push_back(std::string(kTokenLine) + token);
+        break;
+    }
     const auto entered = instance_->Enter(lines);
     if (!entered) return entered.error();
     if (*entered == SingleInstance::Outcome::HandedOver) return Error(ErrorKind::Cancelled, "handed over");
@@ -434,6 +443,10 @@ Status Application::AcquireInstanceLock() {
 
 Status Application::OpenDisplay() {
     if (!qApp) windows_ = MakeWindowSystem(argc_, argv_);
+    // On Wayland those of the GTK theme have no owner, and disappear behind the window that they block.
+    const QByteArray desktop = qgetenv("XDG_CURRENT_DESKTOP").toUpper();
+    QCoreApplication::setAttribute(Qt::AA_DontUseNativeDialogs,
+                                   !WindowsMayChoosePlace() && !desktop.contains("KDE"));
     if (QApplication::desktopFileName() != QLatin1String(kDesktopName)) { // not a second run in one test
         QApplication::setDesktopFileName(QLatin1String(kDesktopName));
         QApplication::setApplicationName(QString::fromUtf8(kProductName.data(), kProductName.size()));
@@ -445,6 +458,7 @@ Status Application::OpenDisplay() {
     LoadUserSkin(dataFolder_);
     ApplyTheme(GetSettings().Get<"Theme">());
     mainThread_ = std::make_unique<MainThread>();
+    WindowInput::Install();
     commandLine_ = std::make_unique<CommandLineQueue>(MainQueue());
     if (options_.lines != std::vector<std::string>{"/ACTIVATE"})
         commandLine_->Add(options_.lines, WorkingFolder(), CommandLineQueue::Origin::ThisStart);
@@ -690,8 +704,10 @@ void Application::TakeLines(std::vector<std::string> lines) {
         lines.pop_back();
         return value;
     };
-    if (const std::string token = takeLast(kTokenLine); !token.empty())
+    if (const std::string token = takeLast(kTokenLine); !token.empty()) {
         qputenv(kActivationToken, token.c_str());
+        EndStartupNotice(token);
+    }
     const fs::path folder = takeLast(kWorkingFolderLine);
     // An earlier switch that shows a dialog would hold up the queue until the user answers.
     if (lines.size() == 1 && EqualNoCase(lines[0], "/TERMINATE") && exit_ && commandLine_->IsBusy() &&

@@ -12,6 +12,7 @@
 #include "app/MasterPasswordDialog.h"
 #include "app/PaneLayout.h"
 #include "app/TextNames.h"
+#include "app/desktop/TrayFeature.h"
 #include "core/Product.h"
 #include "net/jobs/Resting.h"
 #include "store/sounds/Sounds.h"
@@ -106,8 +107,10 @@ void TMailerForm::Open(bool minimised) {
         "MailerForm"_id, this, {commands_.get(), listCommands_.get(), viewerCommands_.get()});
     RestorePlace();
     isOpen_ = true;
-    if (minimised) setWindowState(windowState() | Qt::WindowMinimized);
-    show();
+    const auto* tray = application_.GetServices().interfaces.Find<TrayFeature>();
+    const bool startsInTray = minimised && tray && tray->HidesWindow();
+    if (minimised && !startsInTray) setWindowState(windowState() | Qt::WindowMinimized);
+    if (!startsInTray) show();
     if (QWidget* tree = folders_->Content()) tree->setFocus();
 }
 
@@ -200,7 +203,8 @@ bool TMailerForm::Quit() {
 void TMailerForm::closeEvent(QCloseEvent* event) {
     if (!isQuitting_ && !qApp->isSavingSession() && application_.GetSettings().Get<"MinimizeOnClose">()) {
         event->ignore();
-        return showMinimized();
+        auto* tray = application_.GetServices().interfaces.Find<TrayFeature>();
+        return tray ? tray->PutAway() : showMinimized();
     }
     if (!application_.MayClose()) return event->ignore();
     StorePlace();

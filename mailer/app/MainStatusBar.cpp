@@ -1,6 +1,7 @@
 #include "app/MainStatusBar.h"
 
 #include <QLabel>
+#include <QLayout>
 #include <QListWidget>
 #include <QMenu>
 #include <QProgressBar>
@@ -161,9 +162,14 @@ void MainStatusBar::resizeEvent(QResizeEvent* event) {
     FitText();
 }
 
-// A long text must not make the window wide.
+// A long text takes all the space that the other fields leave, but must not make the window wide.
 void MainStatusBar::FitText() {
-    log_->setText(log_->fontMetrics().elidedText(shown_, Qt::ElideRight, std::max(120, width() / 2)));
+    constexpr int kShortest = 120, kFrame = 40; // with the icon
+    int space = width() - kFrame;
+    for (const QWidget* field : findChildren<QWidget*>(Qt::FindDirectChildrenOnly))
+        if (field != log_ && field->isVisibleTo(this))
+            space -= field->sizeHint().width() + layout()->spacing();
+    log_->setText(log_->fontMetrics().elidedText(shown_, Qt::ElideRight, std::max(kShortest, space)));
 }
 
 }

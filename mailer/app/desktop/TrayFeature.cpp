@@ -7,6 +7,7 @@
 #include "core/Ascii.h"
 #include "store/config/Settings.h"
 #include "store/folders/MailStore.h"
+#include "ui/base/Desktop.h"
 #include "ui/base/Lng.h"
 #include "ui/base/ProgramIcon.h"
 #include "ui/controls/GuiController.h"
@@ -50,7 +51,7 @@ void TrayFeature::Begin() {
 
 bool TrayFeature::RunSwitch(std::string_view line) {
     if (!StartsWithNoCase(line, "/MIN")) return false;
-    if (!IsWindowAway()) window_.showMinimized();
+    if (!IsWindowAway()) PutAway();
     return true;
 }
 
@@ -59,7 +60,23 @@ void TrayFeature::Restore(TProperty&) { services_.window.Activate(); }
 void TrayFeature::ToggleWindow() {
     if (IsWindowAway()) return services_.window.Activate();
     forcesTray_ = true;
-    window_.showMinimized();
+    PutAway();
+}
+
+bool TrayFeature::HidesWindow() const {
+    const Settings& settings = services_.settings;
+    const bool belongsInTray = forcesTray_ || settings.Get<"MiniTray">() || !settings.Get<"TaskBarShow">();
+    // Some Wayland desktops cannot minimise, and none reports it. The icon is then the only way to put the
+    // window away and back.
+    return (belongsInTray || (!WindowsMayChoosePlace() && settings.Get<"AlwaysInTray">())) &&
+           QSystemTrayIcon::isSystemTrayAvailable();
+}
+
+// A window that was minimised before it was hidden may come back minimised, and would be hidden again.
+void TrayFeature::PutAway() {
+    if (!HidesWindow()) return window_.showMinimized();
+    window_.hide();
+    UpdateTray();
 }
 
 bool TrayFeature::eventFilter(QObject*, QEvent* event) {
@@ -108,7 +125,7 @@ void TrayFeature::AttachMenu() {
 void TrayFeature::OnTrayClick() {
     const bool wasActive = window_.isActiveWindow() ||
                            (sinceDeactivation_.isValid() && !sinceDeactivation_.hasExpired(kClickDelayMs));
-    wasActive && !IsWindowAway() ? window_.showMinimized() : services_.window.Activate();
+    wasActive && !IsWindowAway() ? PutAway() : services_.window.Activate();
 }
 
 void TrayFeature::UpdateNewMailIndicators() {

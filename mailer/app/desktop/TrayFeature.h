@@ -20,13 +20,17 @@ public:
     void Begin() override;
     // Handles "/MIN".
     bool RunSwitch(std::string_view line) override;
-    // Restores a minimised window, and otherwise minimises it into the tray, whatever the settings say.
+    // Restores a minimised window, and otherwise puts it into the tray, whatever the settings say.
     void ToggleWindow();
+    // Hides the window if it belongs in the tray, and otherwise minimises it.
+    void PutAway();
+    // Returns whether a window that is put away belongs in the tray, and can be restored from there.
+    bool HidesWindow() const;
 
 private:
     bool eventFilter(QObject* watched, QEvent* event) override;
     void Restore(TProperty&);
-    void Minimise(TProperty&) { window_.showMinimized(); }
+    void Minimise(TProperty&) { PutAway(); }
     static constexpr Command<TrayFeature> kCommands[] = {
         {"AppRestore"_id, &TrayFeature::Restore},
         {"AppMinimise"_id, &TrayFeature::Minimise},

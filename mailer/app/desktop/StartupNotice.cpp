@@ -1,0 +1,55 @@
+#include "app/desktop/StartupNotice.h"
+
+#include <xcb/xcb.h>
+
+#include <QGuiApplication>
+#include <algorithm>
+#include <cstdlib>
+#include <string>
+
+#include "core/Ascii.h"
+
+namespace mailer {
+namespace {
+
+xcb_atom_t AtomOf(xcb_connection_t* connection, std::string_view name) {
+    const auto request =
+        xcb_intern_atom(connection, false, static_cast<std::uint16_t>(name.size()), name.data());
+    xcb_intern_atom_reply_t* reply = xcb_intern_atom_reply(connection, request, nullptr);
+    const xcb_atom_t atom = reply ? reply->atom : xcb_atom_t(XCB_ATOM_NONE);
+    std::free(reply);
+    return atom;
+}
+
+}
+
+void EndStartupNotice(std::string_view id) {
+    const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
+    if (!x11 || id.empty()) return;
+    xcb_connection_t* connection = x11->connection();
+    const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(connection)).data->root;
+    const xcb_window_t sender = xcb_generate_id(connection);
+    xcb_create_window(connection, XCB_COPY_FROM_PARENT, sender, root, -1, -1, 1, 1, 0,
+                      XCB_WINDOW_CLASS_INPUT_ONLY, XCB_COPY_FROM_PARENT, 0, nullptr);
+
+    std::string text = "remove: ID=\"" + ReplaceAll(ReplaceAll(std::string(id), "\\", "\\\\"), "\"", "\\\"");
+    text += "\"";
+    text += '\0';
+    xcb_client_message_event_t part{};
+    part.response_type = XCB_CLIENT_MESSAGE;
+    part.format = 8;
+    part.window = sender;
+    part.type = AtomOf(connection, "_NET_STARTUP_INFO_BEGIN");
+    const xcb_atom_t next = AtomOf(connection, "_NET_STARTUP_INFO");
+    for (std::size_t at = 0; at < text.size(); at += sizeof part.data.data8) {
+        std::ranges::fill(part.data.data8, std::uint8_t(0));
+        std::ranges::copy(text.substr(at, sizeof part.data.data8), part.data.data8);
+        xcb_send_event(connection, false, root, XCB_EVENT_MASK_PROPERTY_CHANGE,
+                       reinterpret_cast<const char*>(&part));
+        part.type = next;
+    }
+    xcb_destroy_window(connection, sender);
+    xcb_flush(connection);
+}
+
+}
