@@ -18,6 +18,10 @@ function(mailer_add_text_tables target)
     endforeach()
     list(REMOVE_DUPLICATES outputs)
 
+    file(GLOB definitions CONFIGURE_DEPENDS ${root}/resources/definitions/*.def)
+    list(APPEND tables ${definitions})
+    list(APPEND arguments ${definitions})
+
     add_executable(maketexts ${root}/resources/MakeTexts.cpp)
     add_custom_command(OUTPUT ${outputs} COMMAND maketexts ${MAILER_GENERATED} ${arguments}
                        DEPENDS maketexts ${tables})

@@ -1,7 +1,8 @@
 // Generates the constants and the lookup table of all texts:
-//   maketexts OUTPUT-FOLDER MODULE=TABLE...
+//   maketexts OUTPUT-FOLDER MODULE=TABLE... DEFINITIONS.def...
 // A table has lines "NAME<tab>text" and "NUMBER<tab>NAME<tab>text". Each module gets OUTPUT-FOLDER/MODULE/
-// TextNames.h, which is rewritten only when it changes. A malformed line or a duplicate fails the build.
+// TextNames.h, which is rewritten only when it changes. A malformed line, a duplicate, or a UI definition
+// that refers to a missing text fails the build.
 
 #include <cctype>
 #include <cstdio>
@@ -12,6 +13,7 @@
 #include <set>
 #include <sstream>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace {
@@ -69,14 +71,39 @@ std::string Literal(const std::string& text) {
     return literal + "\"";
 }
 
+// The numbers and names of all tables.
+std::set<std::string> taken;
+
+// Named texts are looked up without regard to case.
+std::string KeyOf(std::string name) {
+    for (char& c : name) c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
+    return name;
+}
+
 // Returns false if another table already has this entry's number or name.
 bool Claim(const Entry& entry) {
-    static std::set<std::string> taken;
     if (entry.number != 0)
         return taken.insert(std::to_string(entry.number)).second && taken.insert("#" + entry.constant).second;
-    std::string name = entry.name; // Named texts are looked up without regard to case.
-    for (char& c : name) c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
-    return taken.insert(name).second;
+    return taken.insert(KeyOf(entry.name)).second;
+}
+
+// Checks each "str(NAME)" and "str(LNUMBER)" of a UI definition.
+void CheckDefinition(const std::string& path) {
+    constexpr std::string_view kStart = "str(";
+    std::ifstream file(path);
+    if (!file) Complain(path, 0, "the definition is missing");
+    int lineNumber = 0;
+    for (std::string line; std::getline(file, line);) {
+        ++lineNumber;
+        for (std::size_t at = line.find(kStart); at != line.npos; at = line.find(kStart, at + 1)) {
+            const std::size_t start = at + kStart.size();
+            const std::string name = line.substr(start, line.find(')', start) - start);
+            const bool isNumber =
+                name.size() > 1 && name[0] == 'L' && name.find_first_not_of("0123456789", 1) == name.npos;
+            if (!taken.contains(isNumber ? name.substr(1) : KeyOf(name)))
+                Complain(path, lineNumber, "there is no text " + name);
+        }
+    }
 }
 
 void Read(const std::string& path, std::vector<Entry>& entries) {
@@ -138,8 +165,11 @@ int main(int argc, char** argv) {
     for (int i = 2; i < argc; ++i) {
         const std::string argument = argv[i];
         const std::size_t equals = argument.find('=');
+        if (equals == argument.npos) continue;
         Read(argument.substr(equals + 1), modules[argument.substr(0, equals)]);
     }
+    for (int i = 2; i < argc; ++i)
+        if (std::string_view(argv[i]).ends_with(".def")) CheckDefinition(argv[i]);
     if (mistakes) return 1;
     const std::filesystem::path folder = argv[1];
     std::ostringstream table;
