@@ -71,6 +71,19 @@ EditorStatusBar::EditorStatusBar(TMsgEditor& editor)
     connect(&editor, &TMsgEditor::StateChanged, this, &EditorStatusBar::ShowTextState);
     connect(&editor, &TMsgEditor::DraftChanged, this, &EditorStatusBar::ShowOptions);
     ShowModified();
+
+    // Qt leaves a menu entry's hint only the space beside the permanent fields.
+    QLabel* hint = MakeLiteralLabel({});
+    hint->setParent(this);
+    hint->setIndent(6);
+    hint->setAutoFillBackground(true);
+    hint->hide();
+    connect(this, &QStatusBar::messageChanged, hint, [this, hint](const QString& text) {
+        hint->setText(text);
+        hint->setGeometry(rect());
+        hint->setVisible(!text.isEmpty());
+        hint->raise();
+    });
 }
 
 QToolButton* EditorStatusBar::AddButton(const char* name, const QString& hint) {

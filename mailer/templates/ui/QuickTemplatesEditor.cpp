@@ -324,8 +324,8 @@ void TQTemplatesEditor::ShowItem(NodeData item) {
     pages_->setCurrentIndex(stored ? 1 : 0);
     // What a locked account shares may be used, but not changed.
     const bool mayChange = account && account->IsAccessible();
-    fields_->setEnabled(mayChange);
-    pages_->setEnabled(mayChange);
+    fields_->setEnabled(mayChange && stored);
+    pages_->setEnabled(mayChange && stored);
     runner_.UpdateEnabled();
 }
 

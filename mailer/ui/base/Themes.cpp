@@ -1,6 +1,7 @@
 #include "ui/base/Themes.h"
 
 #include <QApplication>
+#include <QLineEdit>
 #include <QPainter>
 #include <QPalette>
 #include <QProxyStyle>
@@ -124,6 +125,7 @@ QPalette PaletteOf(const Colors& colors) {
     set(QPalette::Link, colors.link);
     for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText})
         palette.setColor(QPalette::Disabled, role, QColor::fromRgb(colors.muted));
+    palette.setColor(QPalette::Disabled, QPalette::Base, QColor::fromRgb(colors.window));
     return palette;
 }
 
@@ -141,6 +143,12 @@ void ApplyTheme(const std::string& name) {
     const bool isFusion = kDesktopStyle.compare(QStringLiteral("fusion"), Qt::CaseInsensitive) == 0;
     QApplication::setStyle(isOwn || isFusion ? new FlatStyle : QStyleFactory::create(kDesktopStyle));
     QApplication::setPalette(isOwn ? PaletteOf(name == "Dark" ? kDark : kLight) : QPalette());
+    // Their clear buttons keep the icon of the colours in which they were made.
+    for (QWidget* widget : QApplication::allWidgets())
+        if (auto* field = qobject_cast<QLineEdit*>(widget); field && field->isClearButtonEnabled()) {
+            field->setClearButtonEnabled(false);
+            field->setClearButtonEnabled(true);
+        }
 }
 
 }

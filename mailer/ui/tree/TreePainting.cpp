@@ -229,6 +229,8 @@ void TXTreeView::PaintPrefix(QPainter& painter, TreeNode node, const QRect& cell
     check.state &= ~(QStyle::State_MouseOver | QStyle::State_HasFocus);
     check.state.setFlag(QStyle::State_Enabled, !(states & xdsDisabled));
     check.state |= nodes_->IsChecked(node) ? QStyle::State_On : QStyle::State_Off;
+    // Some styles draw only the outline, and an empty box would look filled on the selection's colour.
+    if (states & xdsSelected) painter.fillRect(check.rect.adjusted(1, 1, -1, -1), palette().base());
     style()->drawPrimitive(QStyle::PE_IndicatorItemViewItemCheck, &check, &painter, this);
 }
 
