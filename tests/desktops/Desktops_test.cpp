@@ -1,0 +1,95 @@
+// What depends on the window manager. scripts/desktops.sh runs these tests on each desktop that is installed.
+
+#include <QSystemTrayIcon>
+
+#include "app/desktop/TrayFeature.h"
+#include "msglist/ticker/MessageTicker.h"
+#include "support/MailFixture.h"
+#include "support/Modal.h"
+#include "ui/base/Desktop.h"
+
+namespace mailer {
+namespace {
+
+class Desktop : public MailFixture {
+protected:
+    void SetUp() override {
+        MailFixture::SetUp();
+        ASSERT_TRUE(Comes(program_.Window()));
+    }
+    // Waits until the user could type into the window.
+    static ::testing::AssertionResult Comes(QWidget& window) {
+        return Soon([&] { return window.isVisible() && !window.isMinimized() && window.isActiveWindow(); });
+    }
+};
+
+// Counts how often a window disappears.
+class HideCounter final : public QObject {
+public:
+    explicit HideCounter(QWidget& window) { window.installEventFilter(this); }
+    int count = 0;
+
+protected:
+    bool eventFilter(QObject*, QEvent* event) override {
+        count += event->type() == QEvent::Hide;
+        return false;
+    }
+};
+
+TEST_F(Desktop, TheWindowComesBackFromTheTrayAndStays) {
+    if (!QSystemTrayIcon::isSystemTrayAvailable()) GTEST_SKIP() << "this desktop has no tray";
+    QWidget& window = program_.Window();
+    services_->settings.Set<"MiniTray">(true);
+    services_->settings.Set<"AlwaysInTray">(true);
+    services_->settings.Set<"MinimizeOnClose">(true);
+    const HideCounter hidden(window);
+    const std::function<void()> ways[] = {
+        [&] { services_->window.Commands().FindProperty("AppMinimise"_id)->Fire(); }, [&] { window.close(); },
+        [&] { Get<TrayFeature>().ToggleWindow(); },
+        [&] { window.showMinimized(); }, // as the button in the title bar does
+    };
+    int expected = 0;
+    for (int round = 0; round < 3; ++round)
+        for (const auto& putAway : ways) {
+            if (&putAway == std::end(ways) - 1 && !WindowsMayChoosePlace()) continue; // Nothing reports it.
+            putAway();
+            ASSERT_TRUE(Soon([&] { return window.isHidden(); })) << round << "." << &putAway - ways;
+            services_->window.Activate();
+            ASSERT_TRUE(Comes(window)) << round << "." << &putAway - ways;
+            EXPECT_EQ(hidden.count, ++expected) << round << "." << &putAway - ways;
+        }
+}
+
+TEST_F(Desktop, TheNotepadIsActiveAgainAfterItsDialogs) {
+    services_->window.ListCommands().FindProperty("SmartPad"_id)->Fire();
+    QWidget* notepad = nullptr;
+    ASSERT_TRUE(Soon([&] { return notepad = FindWindow("SmartJox"); }));
+    ASSERT_TRUE(Comes(*notepad));
+    for (int round = 0; round < 3; ++round) {
+        // A dialog whose result needs another question.
+        for (int nested = 0; nested < 2; ++nested) {
+            WhenOpen([](QWidget& dialog) {
+                QTimer::singleShot(0, &dialog, [&dialog] {
+                    EXPECT_TRUE(Comes(dialog));
+                    dialog.close();
+                });
+            });
+            ShowMessage(notepad, "Done");
+        }
+        ASSERT_TRUE(Comes(*notepad)) << round;
+    }
+    notepad->close();
+}
+
+TEST_F(Desktop, TheTickerLeavesTheKeyboardAlone) {
+    services_->window.Commands().SetInt("TickerMode"_id, static_cast<int>(msglist::TickerMode::Always));
+    ASSERT_TRUE(Soon([&] {
+        for (const QWidget* widget : QApplication::allWidgets())
+            if (widget->objectName() == u"MessageTicker" && widget->isVisible()) return true;
+        return false;
+    }));
+    EXPECT_TRUE(Comes(program_.Window()));
+}
+
+}
+}

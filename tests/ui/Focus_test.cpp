@@ -1,0 +1,166 @@
+// A command acts on what its own window shows, and a key belongs to the innermost thing that is open. Keys
+// are sent through the window system, because a shortcut of the window can take them before any control does.
+
+#include <gmock/gmock.h>
+
+#include <QComboBox>
+#include <QLineEdit>
+#include <QListView>
+#include <QMenu>
+#include <fstream>
+
+#include "editor/EditorFeature.h"
+#include "editor/MsgEditor.h"
+#include "msglist/FoldersFrame.h"
+#include "support/MailFixture.h"
+#include "support/Modal.h"
+#include "ui/shell/MessageWindows.h"
+#include "ui/tree/XTreeView.h"
+#include "viewer/EmbeddedViewer.h"
+#include "viewer/ViewFrame.h"
+
+namespace mailer {
+namespace {
+
+using viewer::TMsgInViewer;
+using viewer::TMsgViewFrame;
+
+constexpr char kWithFile[] =
+    "From: carl@example.org\r\nTo: bob@example.org\r\nSubject: Plans\r\nMIME-Version: 1.0\r\n"
+    "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nouter text\r\n"
+    "--b\r\nContent-Type: application/zip; name=a.zip\r\nContent-Disposition: attachment\r\n\r\nzip\r\n"
+    "--b\r\nContent-Type: application/zip; name=b.zip\r\nContent-Disposition: "
+    "attachment\r\n\r\nzip\r\n--b--\r\n";
+constexpr char kWithMessage[] =
+    "From: carl@example.org\r\nTo: bob@example.org\r\nSubject: Fwd\r\nMIME-Version: 1.0\r\n"
+    "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nouter text\r\n"
+    "--b\r\nContent-Type: message/rfc822\r\n\r\nFrom: dora@example.org\r\nSubject: Inner\r\n\r\ninner "
+    "text\r\n--b--\r\n";
+
+class Focus : public MailFixture {
+protected:
+    static void Press(QWidget& window, Qt::Key key, Qt::KeyboardModifiers keys = {}) {
+        QTest::keyClick(window.windowHandle(), key, keys);
+    }
+    // Gives a control the focus as a click does.
+    static void Enter(QWidget& control) {
+        control.window()->activateWindow();
+        control.setFocus();
+        ASSERT_TRUE(Soon([&] { return QApplication::focusWidget() == &control; }));
+    }
+    bool IsLive(MessageId message) const {
+        const auto found = inbox_->Handle()->OpenBase()->GetMessage(message.number);
+        return found && *found && (*found)->record.Live();
+    }
+    static QAction* ActionOf(QWidget& window, const char* name) {
+        return window.findChild<QAction*>(QString::fromLatin1(name));
+    }
+};
+
+TEST_F(Focus, TheRedirectDialogOnlyShowsTheMessage) {
+    const MessageId message = Store(kWithFile);
+    ASSERT_TRUE(Select(message));
+    Get<MessageEditors>().Respond(MessageEditors::Response::Redirect, {message}, {});
+    QWidget* dialog = nullptr;
+    ASSERT_TRUE(Soon([&] { return dialog = FindWindow("MsgRedirector"); }));
+    auto* frame = dialog->findChild<TMsgViewFrame*>();
+    ASSERT_TRUE(frame);
+    ASSERT_TRUE(Soon([&] { return frame->Attachments().size() == 2; }));
+
+    auto* files = frame->findChild<QListView*>("lvFiles");
+    ASSERT_NO_FATAL_FAILURE(Enter(*files));
+    files->selectAll();
+    bool isAsked = false;
+    WhenOpen([&](QWidget& question) {
+        isAsked = true;
+        question.close();
+    });
+    Press(*dialog, Qt::Key_Delete);
+    QCoreApplication::processEvents();
+    EXPECT_FALSE(isAsked);
+
+    QMenu& menu = frame->Popup("ViewFrame_ViewPopup"_id);
+    menu.popup({0, 0});
+    EXPECT_FALSE(menu.findChild<QMenu*>("ViewMessageMenu") && ActionOf(menu, "MsgReply")->isVisible());
+    menu.close();
+    dialog->close();
+}
+
+TEST_F(Focus, KeysInAnAttachedMessageActOnIt) {
+    const MessageId message = Store(kWithMessage);
+    ASSERT_TRUE(Select(message));
+    TMsgViewFrame& frame = *Get<viewer::ViewerEnvironment>().frames.front();
+    ASSERT_TRUE(Soon([&] { return frame.ShownMessage() == message && frame.NextPart(true); }));
+    TMsgInViewer* attached = nullptr;
+    ASSERT_TRUE(Soon([&] {
+        attached = dynamic_cast<TMsgInViewer*>(frame.ActiveViewer());
+        return attached && attached->GetText().find("inner text") != std::string::npos;
+    }));
+    ASSERT_NO_FATAL_FAILURE(Enter(attached->Frame().ActiveViewer()->GetView()));
+
+    for (const Qt::KeyboardModifiers keys : {Qt::NoModifier, Qt::ShiftModifier, Qt::ControlModifier})
+        Press(program_.Window(), Qt::Key_Delete, keys);
+    EXPECT_FALSE(QApplication::activeModalWidget());
+    EXPECT_TRUE(IsLive(message));
+
+    Press(program_.Window(), Qt::Key_R, Qt::ControlModifier);
+    const auto& editors = Get<editor::EditorFeature>().OpenEditorList();
+    ASSERT_TRUE(Soon([&] { return !editors.empty() && editors.front().window->isVisible(); }));
+    EXPECT_THAT(editors.front().window->windowTitle().toStdString(), ::testing::HasSubstr("Inner"));
+}
+
+TEST_F(Focus, SelectAllInTheAttachmentsPaneSelectsFiles) {
+    ASSERT_TRUE(Soon([&, other = Store("Subject: Other\r\n\r\nx")] { return bool(Select(other)); }));
+    const MessageId message = Store(kWithFile);
+    ASSERT_TRUE(Select(message));
+    TMsgViewFrame& frame = *Get<viewer::ViewerEnvironment>().frames.front();
+    ASSERT_TRUE(Soon([&] { return frame.Attachments().size() == 2; }));
+    ASSERT_NO_FATAL_FAILURE(Enter(*frame.findChild<QListView*>("lvFiles")));
+    Press(program_.Window(), Qt::Key_A, Qt::ControlModifier);
+    EXPECT_EQ(frame.SelectedAttachments().size(), 2u);
+    EXPECT_EQ(services_->selection.MessageCount(), 1u);
+}
+
+TEST_F(Focus, ACommandOfAListWindowLeavesTheMainWindowAlone) {
+    const MessageId message = Store("Subject: New\r\n\r\nx");
+    const TMailFolder* trash = *inbox_->Tree().Ensure(StandardFolder::Trash);
+    services_->selection.SelectFolder(trash);
+    Get<msglist::MessageLists>().OpenListWindow(*inbox_);
+    QWidget* window = FindWindow("MsgListViewer");
+    ASSERT_TRUE(window);
+    ASSERT_TRUE(Soon([&] { return inbox_->GetCounts().unread == 1; }));
+    ActionOf(*window, "FolderMarkRead")->trigger();
+    EXPECT_TRUE(Soon([&] { return inbox_->GetCounts().unread == 0; })) << message.number;
+    EXPECT_EQ(services_->selection.Folder(), trash);
+}
+
+TEST_F(Focus, EscapeEndsTheRenamingOfAFolder) {
+    auto& folders = program_.Find<TFoldersFrame>("ffFolders");
+    const TMailFolder* folder = *inbox_->Tree().Add(inbox_->Tree().Root(), "Old name");
+    ASSERT_TRUE(Soon([&] {
+        folders.FocusObject(*folder);
+        return folders.Selected() == folder;
+    }));
+    services_->window.Commands().FindProperty("FolderRename"_id)->Fire();
+    auto* line = folders.findChild<QLineEdit*>("cellEditor");
+    ASSERT_TRUE(line);
+    ASSERT_NO_FATAL_FAILURE(Enter(*line));
+    line->setText("New name");
+    Press(program_.Window(), Qt::Key_Escape);
+    EXPECT_FALSE(folders.Tree().Editor());
+    EXPECT_EQ(folder->GetName(), "Old name");
+}
+
+TEST_F(Focus, AnOpenedMessageFileTakesNoMarks) {
+    std::ofstream(home_ / "letter.eml") << kWithFile;
+    Get<MessageNavigator>().OpenMessageFile(home_ / "letter.eml");
+    QWidget* window = FindWindow("MsgListViewer");
+    ASSERT_TRUE(window);
+    ASSERT_TRUE(Soon([&] { return ActionOf(*window, "MsgReply")->isEnabled(); }));
+    for (const char* command : {"mMsgFlagFlagged", "MoreTags", "MessageDelete"})
+        EXPECT_FALSE(ActionOf(*window, command)->isEnabled()) << command;
+    EXPECT_FALSE(window->findChild<TMsgViewFrame*>()->MayDeleteAttachments());
+}
+
+}
+}
