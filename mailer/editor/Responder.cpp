@@ -3,6 +3,7 @@
 #include <QScopeGuard>
 
 #include <algorithm>
+#include <map>
 
 #include "core/Ascii.h"
 #include "core/DataFiles.h"
@@ -128,14 +129,16 @@ OriginalRef Responder::Locate(MessageId message) const {
     return {services_.store.FindHandle(message.folder), message.number};
 }
 
-Ref<TUser> Responder::ResolveAccount(MessageId message) const {
+Ref<TUser> Responder::AccountOf(MessageId message) const {
     const OriginalRef original = Locate(message);
     Ref<TUser> account(original.folder ? &original.folder->Account() : nullptr);
     if (account && account->IsRoot())
         if (const Ref<TMailMessage> entry = IndexEntryOf(original))
             account = GuessAccount(services_.store.Accounts(), *entry);
-    return UsableAccount(account);
+    return account;
 }
+
+Ref<TUser> Responder::ResolveAccount(MessageId message) const { return UsableAccount(AccountOf(message)); }
 
 void Responder::Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded, bool decrypts,
                      std::function<void()> finished) {
@@ -232,6 +235,10 @@ void Responder::OpenLoaded(TUser& account, MessageId message, const Ref<TMsgCont
 }
 
 bool Responder::FindExistingEditor(MessageId message, const Wish& wish) const {
+    const auto isStill = [&](MessageId earlier) {
+        return earlier && services_.actions.Tracker()->Follow({earlier.folder, earlier.number}) ==
+                              MessageRef{message.folder, message.number};
+    };
     for (const auto& [window, repliesTo] : feature_.OpenEditorList()) {
         if (window->IsFinished()) continue;
         const DraftSession& session = window->Storing().Session();
@@ -242,8 +249,7 @@ bool Responder::FindExistingEditor(MessageId message, const Wish& wish) const {
             return true;
         }
         // The text of a quick reply exists nowhere else, so it always gets its editor.
-        if (!IsReply(wish.response) || wish.quickReply || repliesTo != message || window->isHidden())
-            continue;
+        if (!IsReply(wish.response) || wish.quickReply || window->isHidden() || !isStill(repliesTo)) continue;
         const Ref<TMailMessage> entry = IndexEntryOf(Locate(message));
         const QPointer<TMsgEditor> existing = window.get();
         if (!entry ||
@@ -348,13 +354,12 @@ bool Responder::IsShownAsHtml(MessageId message, const TMsgContent& original) co
 }
 
 void Responder::MarkAsBeingReplied(TMsgEditor& editor, MessageId message) {
-    const auto change = [this, message](MessageValues values) {
-        const Ref<FolderHandle> folder = services_.store.FindHandle(message.folder);
-        if (folder && !folder->IsServerFolder())
-            services_.actions.Start(services_.actions.SetValues(folder, {&message.number, 1}, values));
-    };
-    change({.setFlags = kBeingReplied});
-    connect(&editor, &TMsgEditor::Finished, this, [change] { change({.clearFlags = kBeingReplied}); });
+    const Ref<FolderHandle> folder = services_.store.FindHandle(message.folder);
+    if (!folder || folder->IsServerFolder()) return;
+    const TrackedMessage tracked = services_.actions.Tracker()->Track({message.folder, message.number});
+    services_.actions.ChangeTracked(tracked, {.setFlags = kBeingReplied});
+    connect(&editor, &TMsgEditor::Finished, this,
+            [this, tracked] { services_.actions.ChangeTracked(tracked, {.clearFlags = kBeingReplied}); });
 }
 
 void Responder::EditExisting(TUser& account, const TMsgContent& content) {
@@ -442,7 +447,7 @@ void Responder::Forward(Response response, const std::vector<MessageId>& message
         case MultipleForward::Mode::AsAttachments:
             return ForwardAsAttachments(*account, messages, text);
         case MultipleForward::Mode::Directly:
-            return ForwardDirectly(*account, messages, answer->address, answer->asDrafts, text);
+            return ForwardDirectly(messages, answer->address, answer->asDrafts, text);
     }
 }
 
@@ -468,16 +473,22 @@ void Responder::ForwardAsAttachments(TUser& account, const std::vector<MessageId
         });
 }
 
-void Responder::ForwardDirectly(TUser& account, const std::vector<MessageId>& messages, const std::string& to,
-                                bool asDrafts, const TemplateText& text) {
-    std::vector<OriginalRef> originals;
-    for (const MessageId message : messages) originals.push_back(Locate(message));
+void Responder::ForwardDirectly(const std::vector<MessageId>& messages, const std::string& to, bool asDrafts,
+                                const TemplateText& text) {
+    std::vector<std::pair<OriginalRef, Ref<TUser>>> originals;
+    std::map<Ref<TUser>, Ref<TUser>> usable; // The user is asked once for each account.
+    for (const MessageId message : messages) {
+        const Ref<TUser> own = AccountOf(message);
+        const auto [account, isNew] = usable.try_emplace(own);
+        if (isNew) account->second = UsableAccount(own);
+        if (!account->second) return;
+        originals.emplace_back(Locate(message), account->second);
+    }
     RunInBackground(
         services_.executor,
-        [&help = help_, account = Ref(&account), originals, to, asDrafts,
-         text](std::stop_token stop) -> Status {
+        [&help = help_, originals, to, asDrafts, text](std::stop_token stop) -> Status {
             Status outcome;
-            for (const OriginalRef& original : originals) {
+            for (const auto& [original, account] : originals) {
                 if (!original.folder || stop.stop_requested()) continue;
                 templates::TFwdMsgMaker maker(help, SourceOf(help, original));
                 maker.account = account;

@@ -53,6 +53,8 @@ private:
     // Both may ask the user, and return null if no account can be used.
     Ref<TUser> UsableAccount(Ref<TUser> wanted) const;
     Ref<TUser> ResolveAccount(MessageId message) const;
+    // Returns the account that the message belongs to or, in a common folder, seems to be meant for.
+    Ref<TUser> AccountOf(MessageId message) const;
     OriginalRef Locate(MessageId message) const;
     // `finished`, if set, is called last, also after a failure.
     void Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded, bool decrypts = true,
@@ -70,8 +72,9 @@ private:
 
     void ForwardAsAttachments(TUser& account, const std::vector<MessageId>& messages,
                               const TemplateText& text);
-    void ForwardDirectly(TUser& account, const std::vector<MessageId>& messages, const std::string& to,
-                         bool asDrafts, const TemplateText& text);
+    // Sends each message on from its own account.
+    void ForwardDirectly(const std::vector<MessageId>& messages, const std::string& to, bool asDrafts,
+                         const TemplateText& text);
     void Redirect(const std::vector<MessageId>& messages);
 
     EditorFeature& feature_;

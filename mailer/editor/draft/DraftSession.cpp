@@ -127,8 +127,7 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
             const MailActions& actions = self->services_.actions;
             for (const std::string& link : furtherLinks)
                 if (const auto origin = actions.FindOrigin(link))
-                    actions.Start(
-                        actions.SetValues(origin->folder, {&origin->number, 1}, {.setFlags = origin->flags}));
+                    actions.ChangeTracked(origin->message, {.setFlags = origin->flags}, {}, true);
             PostponedEvents* events = self->services_.hooks.events;
             if (events && self->copy_.event) events->Remove(self->copy_.event);
             if (event)

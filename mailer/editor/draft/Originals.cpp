@@ -74,10 +74,10 @@ bool IsDecryptedCopy(const Ref<TAttach>& message) {
 
 Status PassOn(const templates::TemplateHelp& help, templates::TMsgAutoMaker& maker,
               const OriginalRef& original, std::stop_token stop) {
+    const TrackedMessage tracked =
+        help.actions->Tracker()->Track({original.folder->FolderNumber(), original.number});
     if (const auto stored = maker.Run(stop); !stored) return stored.error();
-    if (const auto flag = help.actions->SetValues(original.folder, {&original.number, 1},
-                                                  {.setFlags = MessageFlag::Forwarded}))
-        help.actions->Start(flag);
+    help.actions->ChangeTracked(tracked, {.setFlags = MessageFlag::Forwarded});
     return {};
 }
 

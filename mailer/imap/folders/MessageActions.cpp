@@ -102,6 +102,7 @@ private:
                                             Folder()->DisplayName(), result.whole->text);
         if (!outcome) entry.Keep(); // The next start has to look what became of the message.
         if (!replacesHere || result.done.size() != messages.size()) return {};
+        NoteNewVersion(result);
         const Status deleted = place_.mirror->Change(
             {&replaces->number, 1}, {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked});
         if (deleted) replaces.reset();
@@ -175,9 +176,9 @@ class TImapMsgCopyAction final : public TMsgCopyAction {
 public:
     // With `interrupted`, it finishes that move as far as the copies have reached the server.
     TImapMsgCopyAction(const ImapService& service, const Ref<FolderHandle>& source,
-                       const Ref<FolderHandle>& target, MoveJournal* moves,
+                       const Ref<FolderHandle>& target, const ActionRegistry& registry,
                        std::optional<MoveJournal::Move> interrupted = {})
-        : TMsgCopyAction(source, target, moves),
+        : TMsgCopyAction(source, target, registry),
           source_(service.Locate(*source)),
           target_(service.Locate(*target)),
           interrupted_(std::move(interrupted)) {}
@@ -221,6 +222,7 @@ private:
             return copied;
         if (isUnsettled_) entry.Keep();
         if (!options.move || options.callerDeletes || result.done.empty()) return {};
+        if (Tracker()) Tracker()->NoteMove(*Folder(), result.done, *Target(), result.copies);
         if (const Status deleted = DeleteOriginals(result.done); !deleted) {
             isUnsettled_ = true;
             for (const MessageNumber number : std::exchange(result.done, {}))
@@ -446,8 +448,8 @@ void RegisterMessageActions(const ImapService& service, ActionRegistry& actions)
                                   for (const auto& folder : {source, target})
                                       if (folder->IsServerFolder() && !service.Locate(*folder))
                                           return nullptr;
-                                  const auto action = std::make_shared<TImapMsgCopyAction>(
-                                      service, source, target, actions.Moves());
+                                  const auto action =
+                                      std::make_shared<TImapMsgCopyAction>(service, source, target, actions);
                                   action->options = options;
                                   return action;
                               }});
@@ -461,8 +463,7 @@ void RegisterMessageActions(const ImapService& service, ActionRegistry& actions)
             finishing->AddMessages(move.numbers);
             return finishing;
         }
-        const auto action =
-            std::make_shared<TImapMsgCopyAction>(service, source, target, actions.Moves(), move);
+        const auto action = std::make_shared<TImapMsgCopyAction>(service, source, target, actions, move);
         action->options = {.move = true, .force = true};
         action->AddMessages(move.numbers);
         return action;

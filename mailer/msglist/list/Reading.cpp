@@ -110,12 +110,11 @@ void Reading::SmartSpaceBack() {
 void Reading::MoveToViewed(bool backwards) {
     for (const int step = backwards ? -1 : 1; history_.CanMove(step);) {
         const TMailMessage& viewed = *history_.Move(step);
-        const Ref<FolderHandle> folder = frame_.GetServices().store.FindHandle(viewed.folder);
-        if (!folder || !folder->Account().IsAccessible()) continue;
-        const auto found =
-            folder->OpenBase()->FindMessage(viewed.Get(MessageField::MessageId), viewed.record.number);
-        if (found && *found && (*found)->record.Live())
-            return frame_.SelectMessage({viewed.folder, (*found)->record.number});
+        const Services& services = frame_.GetServices();
+        const auto place = services.actions.Tracker()->Follow({viewed.folder, viewed.record.number});
+        const Ref<FolderHandle> folder = place ? services.store.FindHandle(place->folder) : nullptr;
+        if (folder && folder->Account().IsAccessible())
+            return frame_.SelectMessage({place->folder, place->number});
     }
 }
 

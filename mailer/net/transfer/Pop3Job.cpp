@@ -553,6 +553,11 @@ Result<bool> Pop3Job::AskDispatcher(net::TPopSession& session, net::TPopMsgList&
 void Pop3Job::Open(const std::string& uidl, const ArrivedMessage& arrived) {
     if (!arrived.folder || arrived.deleted) return;
     if (!arrived.movedTo) return context_.open(arrived.folder->FolderNumber(), arrived.number);
+    if (const MessageTracker* tracker = context_.actions.Tracker()) {
+        const auto place = tracker->Follow({arrived.folder->FolderNumber(), arrived.number});
+        if (place) context_.open(place->folder, place->number);
+        return;
+    }
     MessageNumber number = 0;
     const auto walked = arrived.movedTo->OpenBase()->ForEach({}, [&](const MessageRow& row) {
         if (row.Text(MessageField::ServerId) == uidl) number = row.Record().number;

@@ -42,6 +42,7 @@ protected:
         result.done.assign(numbers.begin(), numbers.end());
         for (const Action& step : steps_) {
             step->AddMessages(result.done);
+            step->refusesDeleted = refusesDeleted;
             step->SetUpdater(GetUpdater());
             step->mayQueue = mayQueue;
             const ActionResult& part = step->ExecuteAndWait(StopToken());
@@ -103,7 +104,7 @@ ActionRegistry::ActionRegistry() {
                        const FolderHandle& target) { return source.HasBase() && target.HasBase(); },
          .make = [this](const Ref<FolderHandle>& source, const Ref<FolderHandle>& target,
                         const CopyOptions& options) -> Action {
-             auto action = std::make_shared<TMsgCopyAction>(source, target, moves_);
+             auto action = std::make_shared<TMsgCopyAction>(source, target, *this);
              action->options = options;
              return action;
          }});
@@ -226,6 +227,33 @@ std::shared_ptr<StoreAction> ActionRegistry::CreateStoreAction(const Ref<FolderH
 
 void ActionRegistry::Start(const Action& action) const {
     if (action) ReportFailure(action->ExecuteAndWait());
+}
+
+std::shared_ptr<TaskRun> ActionRegistry::ChangeTracked(TrackedMessage message, MessageValues values,
+                                                       ChangeDone done, bool isByReply) const {
+    const Status outcome = ChangeTrackedAndWait(message, values, isByReply, {});
+    if (done) done(outcome);
+    return nullptr;
+}
+
+Status ActionRegistry::ChangeTrackedAndWait(const TrackedMessage& message, const MessageValues& values,
+                                            bool isByReply, std::stop_token stop) const {
+    if (!tracker_) return Error(ErrorKind::NotFound, GetLng(NamedText::MessageIsGone));
+    for (MessageRef last;;) {
+        const auto found = tracker_->Find(message, stop);
+        if (!found) return found.error();
+        const Action action = SetValues(found->folder, {&found->message->record.number, 1}, values);
+        if (!action)
+            return Error(ErrorKind::Invalid,
+                         FormatText(NamedText::ActionNotAvailable, found->folder->DisplayName()));
+        action->refusesDeleted = true;
+        if (auto* flagging = dynamic_cast<SetValuesAction*>(action.get())) flagging->isByReply = isByReply;
+        const ActionResult& result = action->ExecuteAndWait(stop);
+        if (result.AllDone()) return {};
+        // An earlier request may have moved the message before this one had its turn.
+        if (result.refused.empty() || found->Place() == last) return Error(result.FirstProblem());
+        last = found->Place();
+    }
 }
 
 void ActionRegistry::ReportFailure(const ActionResult& result) {

@@ -14,6 +14,7 @@
 #include "store/actions/ArrivalHook.h"
 #include "store/actions/MessageAction.h"
 #include "store/actions/MoveJournal.h"
+#include "store/tracking/MessageTracker.h"
 
 namespace mailer {
 
@@ -36,6 +37,7 @@ inline constexpr std::string_view kDeleteFromServer = "delete.from.server";
 }
 
 class StoreAction;
+class TaskRun;
 
 // Creates the action that suits a folder's kind. Safe from any thread; factories are called on the caller's.
 // MailActions adds what needs the main thread.
@@ -69,6 +71,8 @@ public:
 
     // Null for tools and tests, whose moves leave both copies if they are interrupted.
     MoveJournal* Moves() const { return moves_; }
+    // Null for tools and tests. Moves are noted there.
+    MessageTracker* Tracker() const { return tracker_; }
     ArrivalHooks& Arrivals() { return arrivals_; }
     const ArrivalHooks& Arrivals() const { return arrivals_; }
     // Called on a worker thread after a stored reply has given messages of a local folder the replied flag.
@@ -104,10 +108,22 @@ public:
     // Without an executor, the action runs on the calling thread.
     virtual void Start(const Action& action) const;
 
+    // Sets the values of a message wherever it is now, even if it is being moved. The outcome is an error of
+    // kind NotFound if the message is gone. `done` may be empty. Like Start, it needs an executor in order to
+    // return at once; `done` is then called on the main thread. Otherwise it returns null. `isByReply` is
+    // that of SetValuesAction.
+    using ChangeDone = std::function<void(const Status&)>;
+    virtual std::shared_ptr<TaskRun> ChangeTracked(TrackedMessage message, MessageValues values,
+                                                   ChangeDone done = {}, bool isByReply = false) const;
+
 protected:
     static void ReportFailure(const ActionResult& result);
     // Call it before any action is created.
     void SetMoveJournal(MoveJournal& moves) { moves_ = &moves; }
+    void SetTracker(MessageTracker& tracker) { tracker_ = &tracker; }
+    // Does the work of ChangeTracked on the calling thread.
+    Status ChangeTrackedAndWait(const TrackedMessage& message, const MessageValues& values, bool isByReply,
+                                std::stop_token stop) const;
     // Returns null if nothing is registered.
     Action FinishMove(const Ref<FolderHandle>& source, const Ref<FolderHandle>& target,
                       const MoveJournal::Move& move) const {
@@ -121,6 +137,7 @@ private:
     };
 
     MoveJournal* moves_ = nullptr;
+    MessageTracker* tracker_ = nullptr;
     MoveFinisher moveFinisher_;
     ArrivalHooks arrivals_;
     std::atomic<bool> copyToOutboxProhibited_ = false;

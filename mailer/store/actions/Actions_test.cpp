@@ -410,6 +410,44 @@ TEST(MailActions, WhatFollowsAStoreHappensOnlyAfterItSucceeded) {
     EXPECT_TRUE(WaitUntil([&] { return replied == 1; }));
 }
 
+// The servers of two accounts may number their messages alike.
+TEST(MailActions, ServerIdsCountOnlyInTheAccountThatFetchedThem) {
+    TestContext test;
+    Office office(test);
+    const Ref<TUser> bob = *office.store.AddAccount("Bob");
+    for (const Ref<TUser>& each : {office.account, bob})
+        each->Set(AccountProperty::DeleteTrashFromServer, true);
+    const auto fetch = [&](TMailFolder& folder, const std::string& id) {
+        NewMessage message = NewMessage::FromBytes("Subject: " + id + "\r\n\r\n");
+        message.serverId = id;
+        return *folder.Handle()->OpenBase()->AddMessage(message);
+    };
+    const auto move = [&](TMailFolder& from, MessageNumber number, TMailFolder& to) {
+        return office.Do(office.actions.CreateMsgCopyAction(from, to, {&number, 1}, {.move = true}))
+            .copies.at(0);
+    };
+    const auto destroy = [&](TMailFolder& folder, MessageNumber number) {
+        EXPECT_TRUE(
+            office.Do(office.actions.SetValues(folder, {&number, 1}, {.setFlags = MessageFlag::Deleted}))
+                .AllDone());
+    };
+    TMailFolder& bobsInbox = *office.store.Folders(*bob).Inbox();
+    destroy(bobsInbox, move(*office.inbox, fetch(*office.inbox, "1"), bobsInbox));
+    EXPECT_TRUE(bob->DeleteFromServer().All().empty());
+
+    // The same with a whole folder, and with a message that is moved out of it.
+    TMailFolder& club = **office.store.MakeFolder("Club", *office.account);
+    for (const char* id : {"2", "3"}) fetch(club, id);
+    TMailFolder& moved = **club.Tree().Move(club, bobsInbox);
+    const MessageNumber own = fetch(moved, "4");
+    destroy(moved, 1);
+    destroy(bobsInbox, move(moved, 2, bobsInbox));
+    EXPECT_TRUE(bob->DeleteFromServer().All().empty());
+    destroy(bobsInbox, move(moved, own, bobsInbox));
+    EXPECT_EQ(bob->DeleteFromServer().All(), std::vector<std::string>{"4"});
+    EXPECT_TRUE(office.account->DeleteFromServer().All().empty());
+}
+
 TEST(MailActions, ATemporaryFolderTakesMessagesAndLeavesNoFiles) {
     TestContext test;
     Office office(test);

@@ -3,7 +3,6 @@
 #include "core/DataFiles.h"
 #include "core/Log.h"
 #include "core/Texts.h"
-#include "message/text/Url.h"
 #include "store/actions/TextNames.h"
 
 namespace mailer {
@@ -28,8 +27,10 @@ MailActions::MailActions(MailStore& store, TTagManager& tags, TaskExecutor& exec
     : store_(store),
       executor_(executor),
       moveJournal_(store.Context().files,
-                   store.Context().dataFolder / kMoveJournal.Name(store.Context().files.Enciphered())) {
+                   store.Context().dataFolder / kMoveJournal.Name(store.Context().files.Enciphered())),
+      tracker_(store) {
     SetMoveJournal(moveJournal_);
+    SetTracker(tracker_);
     const auto add = [&](std::string_view name, TagChange change) {
         const auto changeText = [&tags, change](std::string_view present, std::string_view given) {
             if (change == TagChange::RemoveAll) return std::string();
@@ -111,17 +112,30 @@ std::optional<StoreAction::Origin> MailActions::FindOrigin(std::string_view link
     const std::uint32_t flags = EqualNoCase(source->action, "reply")     ? MessageFlag::Replied
                                 : EqualNoCase(source->action, "forward") ? MessageFlag::Forwarded
                                                                          : 0;
-    const TMailFolder* folder = store_.FindFolder(source->folder);
-    if (flags == 0 || !folder) return std::nullopt;
-    const auto message = folder->Handle()->OpenBase()->FindMessage(source->messageId, source->number);
-    if (!message || !*message) return std::nullopt;
-    return StoreAction::Origin{folder->Handle(), (*message)->record.number, flags};
+    return flags == 0 ? std::nullopt : std::optional(StoreAction::Origin{tracker_.TrackLink(*source), flags});
 }
 
 std::shared_ptr<TaskRun> MailActions::Run(Action action, Done done, Ref<TTaskUpdater> updater) const {
     std::function<void()> report;
     if (done) report = [action, done = std::move(done)] { done(action->Result()); };
     return executor_.Execute({std::move(action)}, std::move(updater), std::move(report));
+}
+
+std::shared_ptr<TaskRun> MailActions::ChangeTracked(TrackedMessage message, MessageValues values,
+                                                    ChangeDone done, bool isByReply) const {
+    struct Task final : TSmallTask {
+        std::function<Status(std::stop_token)> work;
+        Status outcome;
+        std::stop_source stop;
+        void Execute() override { outcome = work(stop.get_token()); }
+        bool Cancel() override { return stop.request_stop(); }
+    };
+    const auto task = std::make_shared<Task>();
+    task->work = [this, isByReply, message = std::move(message), values = std::move(values)](
+                     std::stop_token stop) { return ChangeTrackedAndWait(message, values, isByReply, stop); };
+    return executor_.Execute({task}, {}, [task, done = std::move(done)] {
+        if (done) done(task->outcome);
+    });
 }
 
 void MailActions::Start(const Action& action) const {

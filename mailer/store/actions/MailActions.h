@@ -10,15 +10,9 @@
 #include "store/actions/StandardActions.h"
 #include "store/config/Tags.h"
 #include "store/folders/MailStore.h"
+#include "store/tracking/MessageTracker.h"
 
 namespace mailer {
-
-// A message of any folder.
-struct MessageRef {
-    std::uint32_t folder = 0; // FolderHandle::FolderNumber.
-    MessageNumber number = 0;
-    auto operator<=>(const MessageRef&) const = default;
-};
 
 // The way to change mail: the action registry of the running program, with the executor that runs the
 // actions.
@@ -56,13 +50,16 @@ public:
     // messages are deleted in every mode; one that cannot be deleted stays parked.
     Result<Action> CreateMsgDeleteAction(TMailFolder& folder, std::span<const MessageNumber> numbers,
                                          DeleteHow how = DeleteHow::AsSet, bool evenParked = false);
-    // Resolves a "msgid:" link with the action "reply" or "forward" for StoreAction::origin. Returns nothing
-    // for any other link, and if the message is not in its folder. Main thread.
+
+    // Makes StoreAction::origin from a "msgid:" link with the action "reply" or "forward". Returns nothing
+    // for any other link. Main thread.
     std::optional<StoreAction::Origin> FindOrigin(std::string_view link) const;
 
     // Starts the action and returns. `done` gets the result on the main thread.
     std::shared_ptr<TaskRun> Run(Action action, Done done = {}, Ref<TTaskUpdater> updater = {}) const;
     void Start(const Action& action) const override;
+    std::shared_ptr<TaskRun> ChangeTracked(TrackedMessage message, MessageValues values, ChangeDone done = {},
+                                           bool isByReply = false) const override;
     TaskExecutor& Executor() { return executor_; }
 
     // Returns the folder whose messages are in this data file, or null. Main thread.
@@ -72,6 +69,7 @@ private:
     MailStore& store_;
     TaskExecutor& executor_;
     MoveJournal moveJournal_;
+    MessageTracker tracker_;
 };
 
 }

@@ -33,6 +33,8 @@ public:
 
     // The parameters of "flag" and the "set." actions, for every kind of folder.
     MessageValues values;
+    // Whether those actions refuse messages that have been deleted or moved away.
+    bool refusesDeleted = false;
     // Set this only to carry out a wish to send. Otherwise the action never queues a message of an Outbox;
     // see store/outbox/Outgoing.h.
     bool mayQueue = false;

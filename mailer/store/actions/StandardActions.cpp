@@ -6,6 +6,7 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "store/actions/TextNames.h"
+#include "store/folders/ServerIds.h"
 #include "store/msgbase/MessageTexts.h"
 
 namespace mailer {
@@ -90,6 +91,10 @@ Status SetValuesAction::Apply(std::span<const MessageNumber> numbers, const Mess
         if (!found) return found.error();
         if (!*found) continue;
         const MessageRecord& record = **found;
+        if (refusesDeleted && !record.Live()) {
+            result.refused.push_back({number, GetLng(NamedText::MessageIsGone)});
+            continue;
+        }
         if (deletes && !unparks && record.Live() && record.Is(MessageFlag::Parked)) {
             result.refused.push_back({number, GetLng(NamedText::MessageIsParked)});
             continue;
@@ -97,7 +102,7 @@ Status SetValuesAction::Apply(std::span<const MessageNumber> numbers, const Mess
         result.done.push_back(number);
         if (isByReply && (allowed.setFlags & MessageFlag::Replied & ~record.flags) != 0)
             replied.push_back(number);
-        if (!tellsServer || !record.Live()) continue;
+        if (!tellsServer || !record.Live() || !OwnsServerId(Folder()->FolderNumber(), number)) continue;
         const auto message = folder->GetMessage(number);
         if (!message) return message.error();
         serverIds.emplace_back((*message)->Get(MessageField::ServerId));
@@ -136,7 +141,7 @@ Status DeleteFromServerAction::Process(std::span<const MessageNumber> numbers, A
         if (!message) return message.error();
         if (!*message) continue;
         const std::string_view id = (*message)->Get(MessageField::ServerId);
-        if (id.empty()) {
+        if (id.empty() || !OwnsServerId(Folder()->FolderNumber(), number)) {
             result.refused.push_back({number, GetLng(NamedText::MessageUnknownToServer)});
             continue;
         }
@@ -186,10 +191,20 @@ Status TMsgCopyAction::Process(std::span<const MessageNumber> numbers, ActionRes
     if (chosen.empty()) return {};
 
     MoveJournal::Entry entry;
-    if (options.move && moves_) entry = moves_->Begin(*Folder(), *target_, chosen);
+    if (options.move && Moves()) entry = Moves()->Begin(*Folder(), *target_, chosen);
     CopyOptions copying = options;
     copying.callerDeletes = true;
+    // Another account's server may use the same id for another message. In an Outbox, the field lists the
+    // recipients who already have the message.
+    const bool hasRecipients = Folder()->IsOutbox();
+    copying.asNew |= !hasRecipients && &Folder()->Account() != &target_->Account();
     auto copies = target->CopyMessagesFrom(source.base, chosen, copying);
+    if (copies && !hasRecipients) {
+        std::vector<MessageNumber> foreign;
+        for (std::size_t i = 0; i < chosen.size(); ++i)
+            if (!OwnsServerId(Folder()->FolderNumber(), chosen[i])) foreign.push_back((*copies)[i]);
+        if (auto cleared = target->Change(foreign, {.serverId = ""}); !cleared) copies = cleared.error();
+    }
     if (!copies) {
         const Error& error = copies.error();
         if (error.kind == ErrorKind::NoSpace) return error;
@@ -202,6 +217,7 @@ Status TMsgCopyAction::Process(std::span<const MessageNumber> numbers, ActionRes
         result.stopped = true;
         return {};
     }
+    if (options.move && Tracker()) Tracker()->NoteMove(*Folder(), chosen, *target_, *copies);
     if (options.move)
         if (auto deleted = source->DeleteMessages(chosen, true); !deleted) {
             // Returning an error would copy them a second time.
@@ -235,8 +251,14 @@ Status StoreAction::Process(std::span<const MessageNumber> places, ActionResult&
     if (!stored) return stored.error();
     result.done.assign(places.begin(), places.end());
     result.copies = std::move(*stored);
+    NoteNewVersion(result);
     if (replacesHere && Folder()->OpenBase()->DeleteMessages({&replaces->number, 1}, true)) replaces.reset();
     return {};
+}
+
+void StoreAction::NoteNewVersion(const ActionResult& result) const {
+    if (replaces && registry_.Tracker() && result.copies.size() == 1)
+        registry_.Tracker()->NoteMove(*replaces->folder, {&replaces->number, 1}, *Folder(), result.copies);
 }
 
 void StoreAction::Finish(const ActionResult& result) {
@@ -245,13 +267,14 @@ void StoreAction::Finish(const ActionResult& result) {
         registry_.Start(
             registry_.SetValues(replaces->folder, {&replaces->number, 1},
                                 {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked}));
-    if (origin) {
-        const auto marking =
-            registry_.SetValues(origin->folder, {&origin->number, 1}, {.setFlags = origin->flags});
-        if (const auto flagging = std::dynamic_pointer_cast<SetValuesAction>(marking))
-            flagging->isByReply = true;
-        registry_.Start(marking);
-    }
+    // The user may have deleted the original in the meantime.
+    if (origin)
+        registry_.ChangeTracked(
+            origin->message, {.setFlags = origin->flags},
+            [](const Status& marked) {
+                if (!marked) LogError("MailActions", "marking the original: " + marked.error().text);
+            },
+            true);
     for (const ActionRegistry::Action& action : followUps) {
         if (action) action->AddMessages(result.copies);
         registry_.Start(action);

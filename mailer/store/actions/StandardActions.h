@@ -62,10 +62,11 @@ protected:
 // disk. After a crash in between, the journal lets the next start undo the move.
 class TMsgCopyAction : public TMailMessageAction {
 public:
-    TMsgCopyAction(Ref<FolderHandle> source, Ref<FolderHandle> target, MoveJournal* moves)
+    // `registry` must outlive the action.
+    TMsgCopyAction(Ref<FolderHandle> source, Ref<FolderHandle> target, const ActionRegistry& registry)
         : TMailMessageAction(std::string(ActionName::kCopy), std::move(source)),
           target_(std::move(target)),
-          moves_(moves) {}
+          registry_(registry) {}
     const Ref<FolderHandle>& Target() const { return target_; }
     CopyOptions options;
 
@@ -75,12 +76,13 @@ protected:
     Status Process(std::span<const MessageNumber> numbers, ActionResult& result) override;
     // Returns false, and lists the message as refused, if it may not leave the folder.
     bool MayLeave(const MessageRecord& record, ActionResult& result) const;
-    // Null if there is none.
-    MoveJournal* Moves() const { return moves_; }
+    // Each is null if there is none.
+    MoveJournal* Moves() const { return registry_.Moves(); }
+    MessageTracker* Tracker() const { return registry_.Tracker(); }
 
 private:
     const Ref<FolderHandle> target_;
-    MoveJournal* const moves_;
+    const ActionRegistry& registry_;
 };
 
 // "store": adds messages to a folder. They share the syncs; a message that cannot be stored does not hold up
@@ -100,15 +102,19 @@ public:
     // Everything below happens only after all messages were stored.
 
     struct Origin {
-        Ref<FolderHandle> folder;
-        MessageNumber number = 0;
+        TrackedMessage message;
         std::uint32_t flags = 0; // MessageFlag::Replied or Forwarded.
     };
-    // The message that was replied to or forwarded. It gets the flags; see also MailActions::FindOrigin.
+    // The message that was replied to or forwarded. It gets the flags wherever it is by then;
+    // see also MailActions::FindOrigin.
     std::optional<Origin> origin;
+    struct Version {
+        Ref<FolderHandle> folder;
+        MessageNumber number = 0;
+    };
     // An earlier version of the same message. It is deleted, even if it is parked.
     // In the target folder, this happens together with storing, and empties the member.
-    std::optional<Origin> replaces;
+    std::optional<Version> replaces;
     // To the replaced message, if its folder is an Outbox. Lasts as long as this action.
     OutgoingClaim claim;
     // Actions of the target folder. They are given the stored messages and started in this order.
@@ -120,6 +126,8 @@ protected:
     Status Prepare() final;
     // `places` is always a run of consecutive places.
     Status Process(std::span<const MessageNumber> places, ActionResult& result) override;
+    // Call this before the replaced message is deleted, so that it can be followed to its new version.
+    void NoteNewVersion(const ActionResult& result) const;
     void Finish(const ActionResult& result) override;
 
 private:

@@ -1,6 +1,7 @@
 #include "store/folders/FolderTree.h"
 
 #include <algorithm>
+#include <limits>
 #include <set>
 
 #include "core/Ascii.h"
@@ -15,6 +16,7 @@
 #include "store/accounts/MoveFolder.h"
 #include "store/folders/LeftFolders.h"
 #include "store/folders/MailStore.h"
+#include "store/folders/ServerIds.h"
 #include "store/folders/TextNames.h"
 
 namespace mailer {
@@ -65,6 +67,7 @@ void FolderTree::Adopt(TMailFolder& folder) {
                                         folder.Get(CountersKnown));
     }
     folder.handle_->SetKind(folder.GetActionKind());
+    SetLastForeignServerId(folder.Number(), folder.Get(LastForeignServerId));
     store_.Register(folder);
 }
 
@@ -342,10 +345,15 @@ Result<TMailFolder*> FolderTree::MoveHere(TMailFolder& folder, TMailFolder& newP
     const fs::path oldBase = old.BaseDir(folder);
     fs::path newBase = oldBase;
     std::optional<TUnixMsgBase> base; // mail may arrive in it just now
-    if (!folder.Get(BaseName).empty() && folder.Get(BaseFolder).empty()) {
+    const bool moves = !folder.Get(BaseName).empty() && folder.Get(BaseFolder).empty();
+    if (moves) base.emplace(store_.context_.files, folder.handle_->BaseFile()).BlockWrites(true);
+    FolderBase messages = folder.handle_->OpenBase();
+    if (const int count = messages->Count().ValueOr(0); count > 0)
+        copy->Set(LastForeignServerId,
+                  messages->NumberAt(count - 1).ValueOr(std::numeric_limits<int>::max()));
+    if (moves) {
         copy->Set(BaseName, FreshBaseName());
         newBase = account_->GetHomeDir() / copy->Get(BaseName);
-        base.emplace(store_.context_.files, folder.handle_->BaseFile()).BlockWrites(true);
         if (auto moved = MoveBase(oldBase, newBase); !moved) {
             base->BlockWrites(false);
             return moved.error();

@@ -130,8 +130,11 @@ std::shared_ptr<TInputHistory> MailStore::History(const TUser& account) {
 
 std::optional<std::string> MailStore::FindQuickTemplate(const TUser& account, std::string_view handle) const {
     std::vector<const TQTStorage*> others;
-    for (const auto& [number, templates] : templates_)
-        if (number != account.Number() && number != Root().Number()) others.push_back(templates.get());
+    for (const auto& [number, templates] : templates_) {
+        const Ref<TUser> owner = accounts_.FindByNumber(number);
+        if (number != account.Number() && owner && !owner->IsRoot() && owner->IsAvailable())
+            others.push_back(templates.get());
+    }
     return FindQuickTemplateText(handle, &QuickTemplates(account), &QuickTemplates(Root()), others);
 }
 

@@ -88,6 +88,18 @@ TEST_F(StoreFiles, WhatAnotherProgramChangedIsReloaded) {
     EXPECT_EQ(ann->Get(AccountProperty::FromName), "Changed");
 }
 
+TEST_F(StoreFiles, TemplatesOfAHiddenAccountAreNotUsedByOthers) {
+    const Ref<TUser> bob = *store.AddAccount("Bob");
+    auto shared = std::make_unique<TQTemplate>();
+    shared->Set(TQTemplate::kHandle, "hello");
+    shared->Set(TQTemplate::kText, "From Bob");
+    shared->Set(TQTemplate::kShared, true);
+    ASSERT_TRUE(store.QuickTemplates(*bob).Add(std::move(shared)));
+    EXPECT_EQ(store.FindQuickTemplate(*ann, "hello"), "From Bob");
+    bob->SetHidden(true);
+    EXPECT_FALSE(store.FindQuickTemplate(*ann, "hello"));
+}
+
 TEST_F(StoreFiles, TheAccountOfAMessageIsGuessed) {
     const Ref<TUser> bob = *store.AddAccount("Bob");
     ann->Set(AccountProperty::FromAddress, "ann@x");

@@ -66,10 +66,19 @@ bool TakeLabels(std::string_view& line, Labels& labels) {
     return true;
 }
 
+// A message that was received and the copy of it in Sent differ in their sizes.
+std::uint64_t IdentityOf(const std::string& key, std::uint32_t size) {
+    return std::hash<std::string>()(key + '\1' + std::to_string(size));
+}
+
 // Walks over the live messages; the visitor gets each with its key.
-Status ForEachKey(TUnixMsgBase& base, const std::function<void(const TMailMessage&, std::string)>& visit) {
+Status ForEachKey(TUnixMsgBase& base, const ImageFilter& filter,
+                  const std::function<void(const TMailMessage&, std::string)>& visit) {
     Status done;
-    const Status walked = base.ForEach({}, [&](const MessageRow& row) {
+    RowSelection selection;
+    if (filter.after != 0)
+        selection.accept = [&](const MessageRecord& record) { return record.number > filter.after; };
+    const Status walked = base.ForEach(selection, [&](const MessageRow& row) {
         const Ref<TMailMessage> message = row.Message();
         std::string key = message->GetIdentityKey();
         // Without a Message-ID, different messages can have the same sender, recipients and date.
@@ -81,7 +90,8 @@ Status ForEachKey(TUnixMsgBase& base, const std::function<void(const TMailMessag
                 '\1' + std::to_string(message->record.size) + '\1' + std::to_string(checksum ? *checksum : 0);
         }
         std::ranges::replace_if(key, [](char c) { return c == '\r' || c == '\n'; }, ' ');
-        visit(*message, std::move(key));
+        if (!filter.accept || filter.accept(IdentityOf(key, message->record.size)))
+            visit(*message, std::move(key));
         return true;
     });
     return walked ? done : walked;
@@ -136,9 +146,9 @@ Result<bool> RestoreText(TUnixMsgBase& base, const MessageRecord& record, TUnixM
 
 }
 
-Result<std::vector<std::string>> StatesOf(TUnixMsgBase& base) {
+Result<std::vector<std::string>> StatesOf(TUnixMsgBase& base, const ImageFilter& filter) {
     std::vector<std::string> states;
-    const auto walked = ForEachKey(base, [&](const TMailMessage& message, const std::string& key) {
+    const auto walked = ForEachKey(base, filter, [&](const TMailMessage& message, const std::string& key) {
         states.push_back(message.GetFlagLine() + key);
     });
     if (!walked) return walked.error();
@@ -160,14 +170,15 @@ Result<int> CopyAll(TUnixMsgBase& source, TUnixMsgBase& target, const std::vecto
 Result<std::vector<MessageNumber>> FindMissing(TUnixMsgBase& source, const std::vector<std::string>& known) {
     const auto keys = KeysOf(known);
     std::vector<MessageNumber> missing;
-    const auto walked = ForEachKey(source, [&](const TMailMessage& message, const std::string& key) {
+    const auto walked = ForEachKey(source, {}, [&](const TMailMessage& message, const std::string& key) {
         if (message.record.Complete() && !keys.contains(key)) missing.push_back(message.record.number);
     });
     if (!walked) return walked.error();
     return missing;
 }
 
-Result<BaseImage> BaseImage::Take(TUnixMsgBase& base, const std::vector<std::string>& known) {
+Result<BaseImage> BaseImage::Take(TUnixMsgBase& base, const std::vector<std::string>& known,
+                                  const ImageFilter& filter) {
     BaseImage image;
     auto file = MakeIndexFile(base.Count().ValueOr(0));
     if (!file) return file.error();
@@ -205,7 +216,7 @@ Result<BaseImage> BaseImage::Take(TUnixMsgBase& base, const std::vector<std::str
     };
     const auto keys = KeysOf(known);
     Status added;
-    const Status walked = ForEachKey(base, [&](const TMailMessage& message, const std::string& key) {
+    const Status walked = ForEachKey(base, filter, [&](const TMailMessage& message, const std::string& key) {
         const auto found = keys.find(key);
         const Known before = found == keys.end() ? Known() : found->second;
         const std::size_t lost = image.lost_;
@@ -286,7 +297,7 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
 
     std::multimap<std::string, MessageRecord> present;
     std::vector<std::pair<MessageNumber, MessageValues>> changes;
-    const auto walked = ForEachKey(base, [&](const TMailMessage& message, std::string key) {
+    const auto walked = ForEachKey(base, {}, [&](const TMailMessage& message, std::string key) {
         const auto found = wanted.find(key);
         const auto labels = wantedLabels.find(key);
         present.emplace(std::move(key), message.record);
@@ -316,7 +327,7 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
     std::vector<MessageNumber> missing;
     std::vector<std::pair<MessageRecord, MessageNumber>>
         inBoth; // The record here and the number in the backup.
-    const auto compared = ForEachKey(*backup, [&](const TMailMessage& message, const std::string& key) {
+    const auto compared = ForEachKey(*backup, {}, [&](const TMailMessage& message, const std::string& key) {
         const auto [first, last] = present.equal_range(key);
         if (first == last && options.addsMessages) missing.push_back(message.record.number);
         const auto same = std::find_if(first, last, [&](const auto& own) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -14,13 +16,21 @@
 // which older readers take for the key of an unknown message.
 namespace mailer {
 
+// Selects the messages for an image or a list. By default, all live ones.
+struct ImageFilter {
+    MessageNumber after = 0; // Only messages that were stored after this one.
+    // If set, called for each of them with an identity that stays when it is moved. Valid for this run.
+    std::function<bool(std::uint64_t identity)> accept = {};
+};
+
 // The messages of a base at one moment, as the two files of a new base. Their texts are read only when the
 // data file is written, so nothing is copied beforehand.
 class BaseImage {
 public:
     // Leaves out deleted messages and those that `known`, the state lines of an earlier image, lists.
     // A message that was only partly stored then, and is complete now, is taken again.
-    static Result<BaseImage> Take(TUnixMsgBase& base, const std::vector<std::string>& known = {});
+    static Result<BaseImage> Take(TUnixMsgBase& base, const std::vector<std::string>& known = {},
+                                  const ImageFilter& filter = {});
 
     std::size_t Count() const { return texts_.size(); }
     // Returns how many of those are only partly stored.
@@ -50,7 +60,7 @@ private:
 };
 
 // Returns the state lines of all messages, sorted.
-Result<std::vector<std::string>> StatesOf(TUnixMsgBase& base);
+Result<std::vector<std::string>> StatesOf(TUnixMsgBase& base, const ImageFilter& filter = {});
 
 // Returns the complete messages of `source` that the state lines do not list.
 Result<std::vector<MessageNumber>> FindMissing(TUnixMsgBase& source, const std::vector<std::string>& known);

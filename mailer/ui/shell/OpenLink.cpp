@@ -13,6 +13,7 @@
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "message/text/Url.h"
+#include "store/actions/MailActions.h"
 #include "store/folders/MailStore.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
@@ -62,8 +63,10 @@ bool OpenStored(Services& services, MessageNavigator& navigator, const TURLMsgID
     const Ref<FolderHandle> handle = folder->Handle();
     const auto found = handle->OpenBase()->FindMessage(link.messageId, link.number);
     if (!found || !*found) return false;
-    if (UnlockAccount(handle->Account(), owner))
-        navigator.OpenMessage({handle->FolderNumber(), (*found)->record.number});
+    const auto place = services.actions.Tracker()->Follow({handle->FolderNumber(), (*found)->record.number});
+    const Ref<FolderHandle> present = place ? services.store.FindHandle(place->folder) : nullptr;
+    if (!present) return false;
+    if (UnlockAccount(present->Account(), owner)) navigator.OpenMessage({place->folder, place->number});
     return true;
 }
 

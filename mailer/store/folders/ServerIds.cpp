@@ -1,0 +1,38 @@
+#include "store/folders/ServerIds.h"
+
+#include <map>
+#include <mutex>
+
+namespace mailer {
+
+namespace {
+
+struct Registry {
+    std::mutex mutex; // Guards the next member.
+    std::map<std::uint32_t, MessageNumber> lastForeign;
+};
+
+Registry& TheRegistry() {
+    static Registry registry;
+    return registry;
+}
+
+}
+
+void SetLastForeignServerId(std::uint32_t folder, MessageNumber last) {
+    Registry& registry = TheRegistry();
+    const std::lock_guard lock(registry.mutex);
+    if (last > 0)
+        registry.lastForeign[folder] = last;
+    else
+        registry.lastForeign.erase(folder);
+}
+
+bool OwnsServerId(std::uint32_t folder, MessageNumber message) {
+    Registry& registry = TheRegistry();
+    const std::lock_guard lock(registry.mutex);
+    const auto found = registry.lastForeign.find(folder);
+    return found == registry.lastForeign.end() || message > found->second;
+}
+
+}
