@@ -5,6 +5,7 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPlainTextEdit>
+#include <QStatusBar>
 #include <QTabBar>
 
 #include "core/Log.h"
@@ -229,6 +230,83 @@ TEST_F(MessageList, AMemoIsSavedInAnyScript) {
     EXPECT_TRUE(memo->toPlainText().isEmpty());
     memo->window()->close();
     EXPECT_FALSE(frame->Commands().GetBool("ViewMemoAuto"_id));
+}
+
+TEST_F(MessageList, AMemoFollowsItsMessage) {
+    AddNumbered(3);
+    frame->SelectMessage(Id(2));
+    frame->Commands().SetBool("ViewMemoAuto"_id, true);
+    auto* memo = FindWindow<QWidget>("MsgMemoEditor")->findChild<QPlainTextEdit*>();
+    ASSERT_TRUE(Soon([&] { return !memo->isReadOnly(); }));
+    memo->insertPlainText(QStringLiteral("call back"));
+    WhenOpen([](QWidget& question) { QTest::keyClick(&question, Qt::Key_Return); });
+    TMailFolder* other = *services->store.MakeFolder("Other", *account);
+    dynamic_cast<DraggedMessages&>(frame->Tree()).DropOn(*other, false);
+    const auto moved = [&] { return frame->ReadMessage({other->Number(), 1}); };
+    EXPECT_TRUE(Soon([&] { return moved() && moved()->Memo() == "call back"; }));
+    EXPECT_EQ(Read(2)->Memo(), "");
+
+    // If the message is gone for good, the text is shown instead.
+    services->selection.SelectFolder(other);
+    frame->SelectMessage({other->Number(), 1});
+    ASSERT_TRUE(Soon([&] { return memo->toPlainText() == u"call back"; }));
+    memo->insertPlainText(QStringLiteral("do not "));
+    ASSERT_TRUE(other->Handle()->OpenBase()->DeleteMessages({{1}}));
+    QString report;
+    WhenOpen([&](QWidget& question) {
+        WhenOpen([&](QWidget& box) {
+            for (const QLabel* label : box.findChildren<QLabel*>()) report += label->text();
+            box.close();
+        });
+        QTest::keyClick(&question, Qt::Key_Return);
+    });
+    services->selection.SelectFolder(inbox);
+    EXPECT_TRUE(Soon([&] { return report.contains(u"do not call back"); }));
+}
+
+TEST_F(MessageList, AWindowDoesNotPassToTheNeighbourOfAMessageThatIsMovedElsewhere) {
+    services->settings.Set<"Viewer/Show Messages List">(true);
+    AddNumbered(3);
+    frame->SelectMessage(Id(2));
+    QTest::keyClick(&frame->Tree(), Qt::Key_Return);
+    auto* window = FindWindow<TMsgListViewer>("MsgListViewer");
+    ASSERT_TRUE(window);
+    ASSERT_TRUE(Soon([&] { return window->Frame().CurrentMessage() == Id(2); }));
+    TMailFolder* other = *services->store.MakeFolder("Other", *account);
+    dynamic_cast<DraggedMessages&>(frame->Tree()).DropOn(*other, false);
+    ASSERT_TRUE(Soon([&] { return !window->Frame().CurrentMessage(); }));
+    QTest::keyClick(&window->Frame().Tree(), Qt::Key_Delete);
+    EXPECT_THAT(window->statusBar()->currentMessage().toStdString(),
+                testing::AllOf(HasSubstr("No. 2"), HasSubstr("Other")));
+    EXPECT_THAT(SubjectsIn(*inbox), ElementsAre("No. 1", "No. 3"));
+
+    // Its own commands go on to the next message.
+    window->Frame().SelectMessage(Id(3));
+    QTest::keyClick(&window->Frame().Tree(), Qt::Key_Delete);
+    EXPECT_TRUE(Soon([&] { return window->Frame().CurrentMessage() == Id(1); }));
+}
+
+TEST_F(MessageList, ACollapsedConversationStandsForTheMessagesItHadWhenSelected) {
+    const auto letter = [](int number, const std::string& parent) {
+        return NewMessage::FromBytes("Message-ID: <" + std::to_string(number) +
+                                     "@x>\r\nSubject: " + std::to_string(number) + "\r\n" +
+                                     (parent.empty() ? "" : "References: <" + parent + "@x>\r\n") + "\r\n.");
+    };
+    frame->Commands().SetInt("ViewThreadBy"_id, int(Threading::References));
+    Add({letter(1, ""), letter(2, "1"), letter(3, "")});
+    TXTVNodes& nodes = frame->Tree().Nodes();
+    nodes.Collapse(kNoNode, true);
+    frame->SelectMessage(Id(1));
+    EXPECT_THAT(frame->Model().GetSelectedMessages(), ElementsAre(Id(1), Id(2)));
+    EXPECT_EQ(frame->GetCounters().selected, 2);
+    Add({letter(4, "2")});
+    frame->Model().Rebuild();
+    ASSERT_TRUE(Soon([&] { return !frame->Model().IsBusy(); }));
+    EXPECT_THAT(frame->Model().GetSelectedMessages(), ElementsAre(Id(1), Id(2)));
+    QTest::keyClick(&frame->Tree(), Qt::Key_Delete);
+    ASSERT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == 2; }));
+    EXPECT_THAT(SubjectsIn(*inbox), ElementsAre("3", "4"));
+    EXPECT_TRUE(Read(4)->record.Unread());
 }
 
 TEST_F(MessageList, AWindowOfItsOwnClosesWithItsLastMessage) {

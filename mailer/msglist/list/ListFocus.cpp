@@ -51,6 +51,16 @@ void TXTMessages::Collect(TreeNode top, std::vector<MessageId>& messages) const 
         if (!nodes_.IsFullRow(node)) messages.push_back(IdOf(nodes_.GetData(node).Key()));
 }
 
+TreeNode TXTMessages::SelectedRowAbove(TreeNode node) const {
+    for (TreeNode above = nodes_.GetParent(node); above; above = nodes_.GetParent(above))
+        if (nodes_.IsSelected(above) && (nodes_.IsFullRow(above) || !nodes_.IsExpanded(above))) return above;
+    return kNoNode;
+}
+
+void TXTMessages::ForgetSeenNewcomers() {
+    std::erase_if(newcomers_, [this](MessageKey key) { return !SelectedRowAbove(NodeOf(key)); });
+}
+
 std::vector<MessageId> TXTMessages::GetSelectedMessages() const {
     std::vector<MessageId> messages;
     const TreeNode focused = nodes_.GetFocused();
@@ -68,6 +78,11 @@ std::vector<MessageId> TXTMessages::GetSelectedMessages() const {
         }
         if (isSingle) break;
     }
+    if (!newcomers_.empty())
+        std::erase_if(messages, [this](MessageId message) {
+            const MessageKey key = KeyOf(message);
+            return newcomers_.contains(key) && !nodes_.IsSelected(NodeOf(key));
+        });
     return messages;
 }
 

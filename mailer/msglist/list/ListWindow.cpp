@@ -13,6 +13,7 @@
 #include "msglist/list/MessageLists.h"
 #include "msglist/list/TextNames.h"
 #include "msglist/selector/FolderSelector.h"
+#include "store/actions/MailActions.h"
 #include "store/config/Settings.h"
 #include "store/folders/MailStore.h"
 #include "ui/base/Counts.h"
@@ -223,6 +224,7 @@ void TMsgListViewer::ShowList(bool isShown) {
 }
 
 void TMsgListViewer::ShowState() {
+    if (frame_->CurrentMessage()) statusBar()->clearMessage();
     const TXTMessages& model = frame_->Model();
     const Ref<TMailMessage> message = frame_->ReadMessage(frame_->CurrentMessage());
     const std::string caption =
@@ -267,8 +269,26 @@ void TMsgListViewer::CloseIfFinished() {
     if (isFolderGone || (wasFilled && holder->GetEntries().empty()) ||
         (isCurrentGone && listPane_->isHidden()))
         CloseSoon();
+    else if (isCurrentGone && !frame_->Model().IsLeaving(current_))
+        ReleaseTakenMessage();
     filledHolder_ = holder && !holder->GetEntries().empty() ? holder : nullptr;
     current_ = frame_->CurrentMessage();
+}
+
+void TMsgListViewer::ReleaseTakenMessage() {
+    const MessageId taken = std::exchange(current_, MessageId());
+    Ref<TMailMessage> message = frame_->ReadMessage(taken);
+    if (message && message->record.Live()) return; // Only this list has lost it.
+    frame_->Tree().Nodes().SelectRow(-1, TXTVNodes::Select::SelectAndFocus);
+    frame_->Tree().FocusItemNow();
+
+    const auto place = services_.actions.Tracker()->Follow({taken.folder, taken.number});
+    const Ref<FolderHandle> folder = place ? services_.store.FindHandle(place->folder) : nullptr;
+    if (folder) message = frame_->ReadMessage({place->folder, place->number});
+    const std::string subject = message ? message->Subject() : std::string();
+    statusBar()->showMessage(QString::fromStdString(
+        folder ? FormatText(NamedText::ListMessageMoved, subject, folder->DisplayName())
+               : FormatText(NamedText::ListMessageDeleted, subject)));
 }
 
 void TMsgListViewer::ToggleList(TProperty& isShown) {

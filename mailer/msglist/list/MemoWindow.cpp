@@ -137,6 +137,7 @@ void TMsgMemoEditor::Load() {
     const Ref<TMailMessage> message =
         folder ? folder->OpenBase()->GetMessage(message_.number).ValueOr({}) : nullptr;
     if (!message) message_ = {};
+    tracked_ = services_.actions.Tracker()->Track(message_);
     saving_.reset();
     memo_->setPlainText(message ? QString::fromStdString(message->Memo()) : QString());
     memo_->setReadOnly(!HasMessage({}));
@@ -162,26 +163,21 @@ std::string TMsgMemoEditor::TextToStore() const {
 }
 
 void TMsgMemoEditor::Save() {
-    const Ref<FolderHandle> folder = services_.store.FindHandle(message_.folder);
     const std::string text = TextToStore();
-    const auto action =
-        folder ? services_.actions.SetValues(folder, std::array{message_.number}, {.memo = text}) : nullptr;
-    if (!action) return ShowError(this, Error(FormatText(NamedText::ListMemoNotSaved, text)));
     saving_ = text;
-    lastSave_ = services_.actions.Run(
-        action, [window = QPointer(this), message = message_, text](const ActionResult& result) {
+    lastSave_ = services_.actions.ChangeTracked(
+        tracked_, {.memo = text}, [window = QPointer(this), message = message_, text](const Status& saved) {
             const bool isShown = window && window->message_ == message;
             if (isShown && window->saving_ == text) window->saving_.reset();
-            if (isShown && result.AllDone() && window->TextToStore() == text)
+            if (isShown && saved && window->TextToStore() == text)
                 window->memo_->document()->setModified(false);
             // If the window has moved on, the report is the only place where the text still exists.
-            if (!result.AllDone())
-                TellUser(result.FirstProblem() + "\n\n" + FormatText(NamedText::ListMemoNotSaved, text));
+            if (!saved) TellUser(saved.error().text + "\n\n" + FormatText(NamedText::ListMemoNotSaved, text));
         });
 }
 
 void TMsgMemoEditor::FinishSaving() {
-    if (services_.store.FindHandle(message_.folder) && memo_->document()->isModified()) Save();
+    if (message_ && memo_->document()->isModified()) Save();
     const QDeadlineTimer limit(std::chrono::seconds(3));
     while (lastSave_ && !lastSave_->Finished() && !limit.hasExpired()) QThread::msleep(5);
 }

@@ -3,6 +3,7 @@
 #include <QMainWindow>
 
 #include "core/base/TextId.h"
+#include "store/tracking/MessageTracker.h"
 #include "ui/controls/CommandTable.h"
 #include "ui/shell/MessageId.h"
 
@@ -53,6 +54,7 @@ private:
     std::unique_ptr<TPropertyCollection> commands_;
     QPlainTextEdit* memo_;
     MessageId message_, wanted_;
+    TrackedMessage tracked_; // the same as message_, wherever it is by now
     bool isAsking_ = false;
     std::optional<std::string> saving_; // the text that is on its way into the store
     std::shared_ptr<TaskRun> lastSave_;

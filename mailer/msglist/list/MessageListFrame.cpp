@@ -289,11 +289,16 @@ void TMessageListFrame::ModelChanged() {
     stateChanged.Notify();
 }
 
+std::size_t TMessageListFrame::CountSelected() const {
+    const TXTVNodes& nodes = tree_->Nodes();
+    const bool isOneRow =
+        nodes.SelectedCount() == 1 && CurrentMessage() && !nodes.HasChildren(nodes.GetFocused());
+    return isOneRow ? 1 : model_->GetSelectedMessages().size();
+}
+
 void TMessageListFrame::PublishSelection() {
     const MessageId current = CurrentMessage();
-    const TXTVNodes& nodes = tree_->Nodes();
-    const bool isOneRow = nodes.SelectedCount() == 1 && current && !nodes.HasChildren(nodes.GetFocused());
-    const std::size_t count = isOneRow ? 1 : model_->GetSelectedMessages().size();
+    const std::size_t count = CountSelected();
     if (count > 1 || count != selection_.MessageCount() || current != selection_.FocusedMessage())
         selection_.SetMessages(current, count, [this] { return model_->GetSelectedMessages(); });
     stateChanged.Notify();
@@ -303,7 +308,7 @@ void TMessageListFrame::PublishSelection() {
 TMessageListFrame::Counters TMessageListFrame::GetCounters() const {
     const auto total = static_cast<int>(model_->GetOfferedCount());
     const bool isFiltered = !model_->GetQuickFilter().empty() && !model_->IsBusy();
-    return {static_cast<int>(tree_->Nodes().SelectedCount()), total,
+    return {static_cast<int>(CountSelected()), total,
             isFiltered ? static_cast<int>(model_->GetAcceptedCount()) : total};
 }
 

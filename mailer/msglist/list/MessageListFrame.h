@@ -96,6 +96,8 @@ private:
     void FollowSelection();
     TMLHolders::Holder SourceHolder() const;
     void ModelChanged();
+    // Returns the number of selected messages, which may be more than the rows.
+    std::size_t CountSelected() const;
     void PublishSelection();
     void ScheduleMidnight();
 

@@ -52,6 +52,10 @@ TXTMessages::TXTMessages(TXTreeView& view, Services& services, TMLHolders& holde
         const std::set<MessageKey> arrived = std::exchange(arrived_, {});
         ScrollUnreadIntoView(&arrived);
     });
+    // Selecting or expanding the row shows what has come into it.
+    QObject::connect(&view_, &TXTreeView::SelectionChanged, &arrivalTimer_,
+                     [this] { ForgetSeenNewcomers(); });
+    QObject::connect(&view_, &TXTreeView::ItemExpanded, &arrivalTimer_, [this] { ForgetSeenNewcomers(); });
 }
 
 TXTMessages::~TXTMessages() {
@@ -70,6 +74,7 @@ void TXTMessages::SetHolder(TMLHolders::Holder holder, bool keepSelection) {
     const TMLHolders::Holder previous = std::exchange(holder_, std::move(holder));
     leaving_.clear();
     arrived_.clear();
+    newcomers_.clear();
     if (!keepSelection) {
         nodes_.Clear();
         rows_.reset();
@@ -183,6 +188,8 @@ TreeNode TXTMessages::AddNode(ListRows::RowId id, TreeNode before) {
 void TXTMessages::Show(std::unique_ptr<ListRows> rows) {
     const bool isFirst = GetAcceptedCount() == 0;
     KeptState state = KeepSelection(*rows);
+    std::set<MessageKey> selected;
+    for (const MessageId message : GetSelectedMessages()) selected.insert(KeyOf(message));
     if (std::exchange(rowsExpandAll_, expandAll_) != expandAll_) state.toggled.clear();
     rows_ = std::move(rows);
     const ListShape& shape = rows_->Shape();
@@ -200,6 +207,15 @@ void TXTMessages::Show(std::unique_ptr<ListRows> rows) {
             pending.insert(pending.end(), (*rows_)[row].children.rbegin(), (*rows_)[row].children.rend());
         }
         RestoreSelection(state);
+    }
+    // Rows that were selected before stand for the same messages as before.
+    std::ranges::sort(state.selected);
+    for (const TreeNode node : nodes_.GetSelected()) {
+        if (!std::ranges::binary_search(state.selected, nodes_.GetData(node).Key())) continue;
+        std::vector<MessageId> messages;
+        if (nodes_.IsFullRow(node) || !nodes_.IsExpanded(node)) Collect(node, messages);
+        for (const MessageId message : messages)
+            if (!selected.contains(KeyOf(message))) newcomers_.insert(KeyOf(message));
     }
 
     const int focused = nodes_.NodeToRow(nodes_.GetFocused());
@@ -342,9 +358,17 @@ void TXTMessages::Insert(const Entries& accepted) {
 
 void TXTMessages::RowPlaced(ListRows::RowId id, ListRows::RowId next) {
     const ListRows::Row &row = (*rows_)[id], &parent = (*rows_)[row.parent];
-    if (row.node) return nodes_.PlaceNode(row.node, parent.node, (*rows_)[next].node);
-    AddNode(id, (*rows_)[next].node);
-    if (parent.entry && parent.children.size() == 1 && ExpandsByDefault(parent)) nodes_.Expand(parent.node);
+    const TreeNode selectedBefore = SelectedRowAbove(row.node);
+    if (row.node) {
+        nodes_.PlaceNode(row.node, parent.node, (*rows_)[next].node);
+    } else {
+        AddNode(id, (*rows_)[next].node);
+        if (parent.entry && parent.children.size() == 1 && ExpandsByDefault(parent))
+            nodes_.Expand(parent.node);
+    }
+    if (const TreeNode selected = SelectedRowAbove(row.node);
+        selected && selected != selectedBefore && row.entry)
+        newcomers_.insert(row.entry->Key());
 }
 
 void TXTMessages::RowRemoved(ListRows::RowId row) {

@@ -82,6 +82,8 @@ public:
     TreeNode NodeOf(std::uint64_t identity) const;
 
     // Returns the selected messages in list order, with those in selected groups and collapsed threads.
+    // Messages that have come into such a row since it was selected are left out, because the user has not
+    // seen them.
     std::vector<MessageId> GetSelectedMessages() const;
     // Returns only those whose own rows are selected.
     std::vector<MessageId> GetSelectedRows() const;
@@ -134,6 +136,9 @@ private:
     const filters::SourceContext& ConditionContext() const;
     void Changed();
 
+    // Returns the selected row that stands for this message, which is in its group or collapsed thread.
+    TreeNode SelectedRowAbove(TreeNode node) const;
+    void ForgetSeenNewcomers();
     void RunFocusRequest();
     void ScrollUnreadIntoView(const std::set<MessageKey>* among);
     void Collect(TreeNode top, std::vector<MessageId>& messages) const;
@@ -156,6 +161,7 @@ private:
 
     std::optional<FocusRequest> focusRequest_;
     std::set<MessageKey> leaving_, arrived_;
+    std::set<MessageKey> newcomers_; // See GetSelectedMessages.
     QTimer arrivalTimer_;
 };
 
