@@ -48,6 +48,12 @@ StoredAction StoredAction::FromLine(std::string_view line) {
 
 std::string StoredAction::ToLine() const { return std::to_string(std::int32_t(kind)) + "," + properties; }
 
+bool FollowAccountName(std::string& name, std::string_view oldPath, std::string_view newPath) {
+    if (name.empty() || newPath.empty() || !EqualNoCase(oldPath, "\\\\" + name)) return false;
+    name = newPath.substr(2);
+    return true;
+}
+
 std::string QuoteActionValue(std::string_view value) {
     if (!value.starts_with(' ') && !value.ends_with(' ') && value.find_first_of("\";\\") == value.npos &&
         std::ranges::none_of(value, IsControl))

@@ -65,6 +65,9 @@ public:
     virtual std::span<const PropertyInfo> GetPropertyTable() const { return {}; }
     // Does the work, on an executor thread. An error is shown to the user, and the list continues.
     virtual Status Execute(ActionRun& run) = 0;
+    // Called after a folder or an account ("\\\\Name") has got another path, which is empty if it was
+    // deleted. Returns true if the settings have changed.
+    virtual bool FollowPath(std::string_view /*oldPath*/, std::string_view /*newPath*/) { return false; }
     // Returns what lists show beside the caption, without secrets: what the action works on.
     virtual std::string GetDisplayText() const { return {}; }
 
@@ -100,6 +103,10 @@ public:
 private:
     std::vector<std::pair<ActionKind, Factory>> factories_;
 };
+
+// Replaces the name if the change of path, as FollowPath gets it, is that this account was renamed. Returns
+// true if it did.
+bool FollowAccountName(std::string& name, std::string_view oldPath, std::string_view newPath);
 
 std::string QuoteActionValue(std::string_view value);
 std::string UnquoteActionValue(std::string_view text);

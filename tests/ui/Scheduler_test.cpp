@@ -24,6 +24,7 @@
 #include "organizer/ui/notepad/MonthCalendar.h"
 #include "organizer/ui/notepad/PadPage.h"
 #include "organizer/ui/notepad/SmartJox.h"
+#include "store/actions/MailActions.h"
 #include "store/config/BackupSources.h"
 #include "store/folders/FolderIdList.h"
 #include "support/MailFixture.h"
@@ -523,6 +524,51 @@ TEST_F(SchedulerTest, AMessageReminderIsPutOffWithoutTheNotepadAndThenOpensTheMe
                    window->windowTitle().contains("Plans");
         });
     }));
+}
+
+TEST_F(SchedulerTest, AReminderFindsItsMessageOrNamesIt) {
+    const MessageId letter = Store(kLetter);
+    const auto reminder = Make<TTimeAction>(ActionKind::OpenLink);
+    reminder->Set(TTimeAction::kLinkedDocuments,
+                  msglist::MakeMessageLink(**inbox_->Handle()->OpenBase()->GetMessage(letter.number), *inbox_)
+                      .GetURL());
+    TMailFolder& done = **services_->store.MakeFolder("Done", *account_);
+    const auto move =
+        services_->actions.CreateMsgCopyAction(*inbox_, done, {&letter.number, 1}, {.move = true});
+    services_->actions.Run(move)->Wait();
+    EXPECT_TRUE(Execute(*reminder));
+    EXPECT_TRUE(Soon([&] {
+        return std::ranges::any_of(QApplication::topLevelWidgets(), [&](QWidget* window) {
+            return window != &program_.Window() && window->isVisible() &&
+                   window->windowTitle().contains("Plans");
+        });
+    }));
+    ASSERT_TRUE(done.Handle()->OpenBase()->DeleteMessages(move->Result().copies));
+    const Status gone = Execute(*reminder);
+    ASSERT_FALSE(gone);
+    EXPECT_THAT(gone.error().text, HasSubstr("Plans"));
+}
+
+TEST_F(SchedulerTest, EventsFollowRenamedAccountsAndFolders) {
+    ASSERT_TRUE(services_->store.MakeFolder("Work\\Old", *account_));
+    TTimeTemplate event;
+    event.SetStart(Context().Now() + days(1));
+    event.SetActions(ActionTime::Start, {{ActionKind::CheckMail, "Users:\"Bob|Eve\""},
+                                         {ActionKind::Refilter, R"(User:Bob;Folders:";Inbox;Work\\Old;")"}});
+    ASSERT_TRUE(Context().events.StoreEvent(event));
+    TMailFolder* work = services_->store.FindFolder("\\\\Bob\\Work");
+    ASSERT_TRUE(work->Tree().Rename(*work, "Job"));
+    ASSERT_TRUE(services_->store.RenameAccount(*account_, "Robert"));
+    const ActionList actions =
+        Context().events.FindEvent(event.StorageId())->GetActionsCopy(ActionTime::Start, Context().classes);
+    ASSERT_THAT(actions, SizeIs(2));
+    EXPECT_THAT(static_cast<TCheckMailAction&>(*actions[0]).GetAccountNames(), ElementsAre("Robert", "Eve"));
+    EXPECT_EQ(actions[1]->Get(TRefilterAction::kUser), "Robert");
+    EXPECT_EQ(actions[1]->Get(TRefilterAction::kFolders), ";Inbox;Job\\Old;");
+    const Status unknown = Execute(*actions[0]);
+    ASSERT_FALSE(unknown);
+    EXPECT_THAT(unknown.error().text, HasSubstr("Eve"));
+    EXPECT_TRUE(Execute(*actions[0])); // Once is enough.
 }
 
 TEST_F(SchedulerTest, ARuleMakesANewEventFromItsPrototype) {

@@ -105,6 +105,17 @@ std::span<const PropertyInfo> TBackupAction::GetPropertyTable() const { return k
 
 std::string TBackupAction::GetDisplayText() const { return Get(Get(IsStandard) ? File : BaseFile); }
 
+bool TBackupAction::FollowPath(std::string_view oldPath, std::string_view newPath) {
+    const std::string list = Get(AccountNames);
+    std::vector<std::string> names;
+    bool isChanged = false;
+    for (const std::string_view line : SplitLines(list))
+        isChanged |= organizer::FollowAccountName(names.emplace_back(line), oldPath, newPath);
+    if (list == kAllItems || !isChanged) return false;
+    Set(AccountNames, Join(names, "\r\n"));
+    return true;
+}
+
 bool IncludesAccount(const TDataContainer& options, const TUser& account) {
     return Lists(options.Get(AccountNames), account.IsRoot() ? "" : account.GetName());
 }
@@ -206,6 +217,16 @@ Status AutoBackupSettings::Store(Services& services) const {
     if (event) block.Set(Block::kBackupEvent, *event);
     const Status written = services.config.Write(block);
     return event ? written : event.error();
+}
+
+Status AutoBackupSettings::FollowPath(Services& services, std::string_view oldPath,
+                                      std::string_view newPath) {
+    AutoBackupSettings settings = Load(services);
+    TBackupAction action;
+    action.AssignProperties(settings.options);
+    if (!action.FollowPath(oldPath, newPath)) return {};
+    settings.options.Set(AccountNames, action.Get(AccountNames));
+    return settings.Store(services);
 }
 
 }

@@ -48,6 +48,7 @@ public:
     TextId GetCaption() const override;
     std::span<const PropertyInfo> GetPropertyTable() const override;
     std::string GetDisplayText() const override;
+    bool FollowPath(std::string_view oldPath, std::string_view newPath) override;
     Status Execute(organizer::ActionRun& run) override { return runner_(*this, run.stop); }
 
 private:
@@ -76,6 +77,8 @@ struct AutoBackupSettings {
     static AutoBackupSettings Load(Services& services);
     // Also brings the scheduled event "Automatic backup" into line.
     Status Store(Services& services) const;
+    // Brings the stored account names into line after an account was renamed; see TTimeAction::FollowPath.
+    static Status FollowPath(Services& services, std::string_view oldPath, std::string_view newPath);
 };
 
 }

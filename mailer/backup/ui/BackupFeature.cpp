@@ -100,6 +100,10 @@ BackupFeature::BackupFeature(Services& services)
             });
     stateWatcher_ = services.selection.stateChanged.Watch([this] { runner_.UpdateEnabled(); });
     runner_.UpdateEnabled();
+    pathWatcher_ = services.store.WatchPaths([&services](std::string_view oldPath, std::string_view newPath) {
+        if (Status followed = AutoBackupSettings::FollowPath(services, oldPath, newPath); !followed)
+            TellUser(followed.error().text);
+    });
     QObject::connect(&closingTimer_, &QTimer::timeout, [this] { CloseSessions(); });
 }
 

@@ -53,7 +53,7 @@ private:
     Services& services_;
     CommandRunner<BackupFeature> runner_;
     std::vector<std::shared_ptr<void>> offers_;
-    EventWatcher stateWatcher_;
+    EventWatcher stateWatcher_, pathWatcher_;
     // Only one of the two has a job at a time, because jobs share the work folder.
     QPointer<TBackupCentre> centre_, automatic_;
     QPointer<QDialog> query_;

@@ -6,6 +6,7 @@
 #include "organizer/actions/MailboxActions.h"
 #include "organizer/actions/MessageActions.h"
 #include "organizer/actions/SendFileAction.h"
+#include "organizer/actions/TextNames.h"
 
 namespace mailer::organizer {
 
@@ -30,6 +31,13 @@ Result<Ref<TMailMessage>> ServedAction::FindMessage(FolderHandle& folder, const 
     Result<Ref<TMailMessage>> message = folder.OpenBase()->FindMessage(link.messageId, link.number);
     if (message && *message && !(*message)->record.Live()) return Ref<TMailMessage>();
     return message;
+}
+
+Status ServedAction::CheckAccount(const std::string& name) const {
+    if (services_.store.Accounts().FindUser(name)) return {};
+    const std::lock_guard lock(services_.reporting);
+    if (!services_.reportedAccounts.insert(name).second) return {};
+    return Error(ErrorKind::NotFound, FormatText(NamedText::SchNoAccount, name));
 }
 
 std::vector<std::string> ServedAction::GetLines(const Property<std::string>& property) const {

@@ -49,6 +49,8 @@ struct ActionServices {
     std::atomic<bool> isSendingFiles = false;
     std::mutex resending = {}; // Lets one action at a time send postponed mail. Guards the next member.
     std::set<std::string> reportedLinks = {};
+    std::mutex reporting = {}; // Guards the next member.
+    std::set<std::string> reportedAccounts = {};
     // The messages that were open in an editor at their time, by folder. Shared with what waits for the
     // editors.
     struct OpenWhenDue {
@@ -70,6 +72,8 @@ protected:
     Ref<FolderHandle> FindFolder(std::string path, const ActionRun& run) const;
     // Returns the linked message if it is in the folder and not deleted; otherwise null.
     static Result<Ref<TMailMessage>> FindMessage(FolderHandle& folder, const TURLMsgID& link);
+    // Returns an error if there is no such account, but only once in a run for each name.
+    Status CheckAccount(const std::string& name) const;
     // Returns the lines of a property, trimmed.
     std::vector<std::string> GetLines(const Property<std::string>& property) const;
     // Returns the first text, or the second if that is empty.

@@ -4,6 +4,7 @@
 
 #include "core/Ascii.h"
 #include "core/Log.h"
+#include "filters/rules/MessageFilter.h"
 #include "message/text/Url.h"
 #include "organizer/actions/TextNames.h"
 #include "store/actions/MailActions.h"
@@ -56,6 +57,14 @@ void TCheckMailAction::SetAccountNames(const std::vector<std::string>& names) {
 
 std::string TCheckMailAction::GetDisplayText() const { return Join(GetAccountNames(), ", "); }
 
+bool TCheckMailAction::FollowPath(std::string_view oldPath, std::string_view newPath) {
+    std::vector<std::string> names = GetAccountNames();
+    bool isChanged = false;
+    for (std::string& name : names) isChanged |= FollowAccountName(name, oldPath, newPath);
+    if (isChanged) SetAccountNames(names);
+    return isChanged;
+}
+
 Status TCheckMailAction::Execute(ActionRun&) {
     services_.MainQueue().Post(
         [&services = services_, names = GetAccountNames(), settings = TDataContainer(*this)] {
@@ -64,6 +73,8 @@ Status TCheckMailAction::Execute(ActionRun&) {
                     account && account->IsUnlocked())
                     services.host.CheckMail(*account, settings);
         });
+    for (const std::string& name : GetAccountNames())
+        if (Status found = CheckAccount(name); !found) return found;
     return {};
 }
 
@@ -107,6 +118,27 @@ std::vector<TMailFolder*> TRefilterAction::FindFolders(const MailStore& store,
     return folders;
 }
 
+bool TRefilterAction::FollowPath(std::string_view oldPath, std::string_view newPath) {
+    std::string user = Get(kUser);
+    if (FollowAccountName(user, oldPath, newPath)) {
+        Set(kUser, user);
+        return true;
+    }
+    const std::string account = "\\\\" + user + "\\", chosen = Get(kFolders);
+    std::string followed;
+    for (const std::string_view path : Split(chosen, ';')) {
+        if (path.empty()) continue;
+        const auto moved = filters::ReplaceFolderPath(account + std::string(path), oldPath, newPath);
+        const bool isInAccount = moved && StartsWithNoCase(*moved, account);
+        followed.append(followed.empty() ? ";" : "")
+            .append(isInAccount ? moved->substr(account.size()) : std::string(path))
+            .append(";");
+    }
+    if (followed == chosen) return false;
+    Set(kFolders, followed);
+    return true;
+}
+
 Status TRefilterAction::Execute(ActionRun&) {
     services_.MainQueue().Post([&services = services_, settings = TDataContainer(*this)] {
         const std::vector<TMailFolder*> folders = FindFolders(services.store, settings);
@@ -114,7 +146,7 @@ Status TRefilterAction::Execute(ActionRun&) {
                                 [](const TMailFolder* folder) { return folder->GetCounts().total > 0; }))
             services.host.Refilter(folders, settings);
     });
-    return {};
+    return CheckAccount(Get(kUser));
 }
 
 std::span<const PropertyInfo> TOpenLinkAction::GetPropertyTable() const {
@@ -142,31 +174,51 @@ bool TOpenLinkAction::Accepts(const MessageRecord& record) const {
             holds(kColour, ListsColour(std::uint32_t(record.colour))));
 }
 
-void TOpenLinkAction::OpenMessage(const TURLMsgID& link, const ActionRun& run) const {
+bool TOpenLinkAction::FollowPath(std::string_view oldPath, std::string_view newPath) {
+    std::vector<std::string> paths = GetLines(kOtherFolders);
+    bool isChanged = false;
+    for (std::string& path : paths)
+        if (auto moved = filters::ReplaceFolderPath(path, oldPath, newPath); moved && !moved->empty()) {
+            path = std::move(*moved);
+            isChanged = true;
+        }
+    if (isChanged) Set(kOtherFolders, Join(paths, "\r\n"));
+    return isChanged;
+}
+
+// The chosen folders are searched first, because the message may have copies elsewhere.
+Status TOpenLinkAction::OpenMessage(const TURLMsgID& link, const ActionRun& run) const {
     std::vector<std::string> paths =
         Get(kSearchFolders) ? GetLines(kOtherFolders) : std::vector<std::string>();
     paths.insert(paths.begin(), link.folder);
-    for (const std::string& path : paths) {
-        const Ref<FolderHandle> folder = FindFolder(path, run);
-        const Ref<TMailMessage> message = folder ? FindMessage(*folder, link).ValueOr(nullptr) : nullptr;
-        if (!message) continue;
-        if (Accepts(message->record))
-            services_.MainQueue().Post([&host = services_.host, folder, number = message->record.number] {
+    MessageTracker::Found found;
+    for (const std::string& path : paths)
+        if (!found.message && (found.folder = FindFolder(path, run)))
+            found.message = FindMessage(*found.folder, link).ValueOr(nullptr);
+    if (!found.message) {
+        auto tracked = services_.help.actions->Tracker()->Find(TrackedMessage::FromLink(link), run.stop);
+        if (!tracked) return tracked.error();
+        found = std::move(*tracked);
+    }
+    if (Accepts(found.message->record))
+        services_.MainQueue().Post(
+            [&host = services_.host, folder = found.folder, number = found.message->record.number] {
                 host.OpenMessage(*folder, number);
             });
-        return;
-    }
+    return {};
 }
 
 Status TOpenLinkAction::Execute(ActionRun& run) {
+    Status outcome;
     for (const std::string& line : GetLines(kLinkedDocuments)) {
         const auto url = ParseURL(line);
-        if (const auto* message = dynamic_cast<const TURLMsgID*>(url.get()))
-            OpenMessage(*message, run);
-        else if (line.find(':') != line.npos && !StartsWithNoCase(line, "mid:"))
+        if (const auto* message = dynamic_cast<const TURLMsgID*>(url.get())) {
+            if (Status opened = OpenMessage(*message, run); !opened) outcome = opened;
+        } else if (line.find(':') != line.npos && !StartsWithNoCase(line, "mid:")) {
             services_.MainQueue().Post([&host = services_.host, line] { host.OpenLink(line); });
+        }
     }
-    return {};
+    return outcome;
 }
 
 // Returns true if the link is no longer needed.

@@ -19,6 +19,7 @@ public:
     TextId GetCaption() const override { return Text::SendCheckMail; }
     std::span<const PropertyInfo> GetPropertyTable() const override;
     std::string GetDisplayText() const override;
+    bool FollowPath(std::string_view oldPath, std::string_view newPath) override;
     Status Execute(ActionRun& run) override;
 
     std::vector<std::string> GetAccountNames() const;
@@ -54,6 +55,7 @@ public:
     TextId GetCaption() const override { return Text::RefilterMessages; }
     std::span<const PropertyInfo> GetPropertyTable() const override;
     std::string GetDisplayText() const override { return Get(kUser); }
+    bool FollowPath(std::string_view oldPath, std::string_view newPath) override;
     Status Execute(ActionRun& run) override;
 
     // Returns the chosen folders, parents first. Main thread only.
@@ -75,12 +77,13 @@ public:
     ActionKind GetKind() const override { return ActionKind::OpenLink; }
     TextId GetCaption() const override { return Text::OpenLinkedDocuments; }
     std::span<const PropertyInfo> GetPropertyTable() const override;
+    bool FollowPath(std::string_view oldPath, std::string_view newPath) override;
     Status Execute(ActionRun& run) override;
 
     bool ListsColour(std::uint32_t key) const;
 
 private:
-    void OpenMessage(const TURLMsgID& link, const ActionRun& run) const;
+    Status OpenMessage(const TURLMsgID& link, const ActionRun& run) const;
     bool Accepts(const MessageRecord& record) const;
 };
 

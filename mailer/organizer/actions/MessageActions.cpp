@@ -5,6 +5,7 @@
 #include "message/rfc822/AddressList.h"
 #include "message/text/Url.h"
 #include "organizer/actions/TextNames.h"
+#include "store/actions/ActionRegistry.h"
 #include "templates/makers/AutoMaker.h"
 
 namespace mailer::organizer {
@@ -66,6 +67,13 @@ std::span<const PropertyInfo> TNewMsgAction::GetPropertyTable() const {
 
 std::string TNewMsgAction::GetDisplayText() const { return Get(M::UseAddr) ? Get(M::To) : ""; }
 
+bool TNewMsgAction::FollowPath(std::string_view oldPath, std::string_view newPath) {
+    std::string user = Get(M::User);
+    const bool isChanged = FollowAccountName(user, oldPath, newPath);
+    if (isChanged) Set(M::User, user);
+    return isChanged;
+}
+
 Result<std::vector<std::string>> TNewMsgAction::GetRecipientLists() const {
     const std::string all =
         Get(M::UseAddr)
@@ -108,18 +116,23 @@ std::span<const PropertyInfo> TReplyMsgAction::GetPropertyTable() const {
 }
 
 Status TReplyMsgAction::Execute(ActionRun& run) {
+    Status missing;
     for (const std::string& line : GetLines(kLinkedDocuments)) {
         const auto url = ParseURL(line);
         const auto* link = dynamic_cast<const TURLMsgID*>(url.get());
-        const Ref<FolderHandle> folder = link ? FindFolder(link->folder, run) : nullptr;
-        const Ref<TMailMessage> message = folder ? FindMessage(*folder, *link).ValueOr(nullptr) : nullptr;
-        if (!message) continue;
+        if (!link) continue;
+        const auto found = services_.help.actions->Tracker()->Find(TrackedMessage::FromLink(*link), run.stop);
+        if (!found) {
+            missing = found.error();
+            continue;
+        }
+        const auto& [folder, message] = *found;
 
         TAutoReplyMaker maker(services_.help,
                               std::make_shared<TMessageMakerSource>(folder, message->record.number));
         if (const Status prepared = Prepare(maker, folder->Account(), run); !prepared) return prepared;
         if (!Get(M::AttachOriginal)) std::erase(maker.urlAttachments, line);
-        const auto findTemplate = [&store = services_.store, folder] {
+        const auto findTemplate = [&store = services_.store, folder = folder] {
             const TMailFolder* found = store.FindFolderByNumber(folder->FolderNumber());
             const std::string own = found ? found->GetReplyTemplate() : "";
             return own.empty() ? folder->Account().GetTemplate(AccountProperty::ReplyTemplate) : own;
@@ -129,7 +142,7 @@ Status TReplyMsgAction::Execute(ActionRun& run) {
         const Result<StoredMessage> stored = maker.Run(run.stop);
         return stored ? Status() : stored.error();
     }
-    return {};
+    return missing;
 }
 
 }

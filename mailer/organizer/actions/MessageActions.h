@@ -43,6 +43,7 @@ public:
     TextId GetCaption() const override { return Text::CreateSendMessage; }
     std::span<const PropertyInfo> GetPropertyTable() const override;
     std::string GetDisplayText() const override;
+    bool FollowPath(std::string_view oldPath, std::string_view newPath) override;
     Status Execute(ActionRun& run) override;
 
 protected:

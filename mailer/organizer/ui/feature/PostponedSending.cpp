@@ -9,7 +9,6 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "editor/draft/Delay.h"
-#include "filters/rules/MessageFilter.h"
 #include "message/text/Url.h"
 #include "msglist/model/ListEntry.h"
 #include "organizer/ui/feature/TextNames.h"
@@ -20,10 +19,7 @@ using namespace std::chrono;
 namespace E = EventProperty;
 
 PostponedSending::PostponedSending(TEventList& events, MailStore& store, const platform::Clock& clock)
-    : events_(events),
-      store_(store),
-      clock_(clock),
-      paths_(store.WatchPaths(std::bind_front(&PostponedSending::FollowPath, this))) {}
+    : events_(events), store_(store), clock_(clock) {}
 
 // The number is random, so that an old message never names the event of a newer one.
 std::int32_t PostponedSending::Reserve() {
@@ -95,36 +91,6 @@ void PostponedSending::ParkForgotten(const std::vector<Ref<FolderHandle>>& outbo
         if (!forgotten.empty())
             if (const auto park = actions.SetValues(outbox, forgotten, {.setFlags = MessageFlag::Parked}))
                 park->ExecuteAndWait();
-    }
-}
-
-// Links to messages follow their folders. Those into a deleted account no longer wait to be sent.
-void PostponedSending::FollowPath(std::string_view oldPath, std::string_view newPath) {
-    const auto follow = [&](const TTimeTemplate& event) {
-        const std::string text = event.Get(E::Links);
-        std::vector<std::string> lines;
-        bool isChanged = false;
-        for (const std::string_view line : SplitLines(text)) {
-            const auto url = ParseURL(line);
-            auto* link = dynamic_cast<TURLMsgID*>(url.get());
-            const auto moved =
-                link ? filters::ReplaceFolderPath(link->folder, oldPath, newPath) : std::nullopt;
-            const bool sendsMail = event.Get(E::DelayEvent) || TEventList::IsResendEvent(event);
-            if (!moved || (newPath.empty() && !sendsMail)) {
-                lines.emplace_back(line);
-                continue;
-            }
-            isChanged = true;
-            link->folder = *moved;
-            if (!newPath.empty()) lines.push_back(link->GetURL());
-        }
-        return isChanged ? Join(lines, "\r\n") : text;
-    };
-    for (const EventPtr& event : events_.Events()) {
-        if (follow(*event) == event->Get(E::Links)) continue;
-        const auto changed = events_.ChangeEvent(
-            event->StorageId(), [&](TTimeTemplate& stored) { stored.Set(E::Links, follow(stored)); });
-        if (!changed) TellUser(changed.error().text);
     }
 }
 

@@ -28,12 +28,10 @@ public:
 private:
     Status Store(std::int32_t event, const TUser& account, std::string_view messageId, std::string_view delay,
                  std::string_view caption, std::chrono::seconds earliest);
-    void FollowPath(std::string_view oldPath, std::string_view newPath);
 
     TEventList& events_;
     MailStore& store_;
     const platform::Clock& clock_;
-    EventWatcher paths_;
 };
 
 }

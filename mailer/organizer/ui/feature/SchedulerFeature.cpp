@@ -85,6 +85,7 @@ SchedulerFeature::SchedulerFeature(Services& services)
                     },
                 .ended = [this] { PostChange(); }}),
       context_{services, events_, watcher_, classes_, eventDeleted, ReadWeek()},
+      paths_(events_, classes_, services.store),
       postponed_(events_, services.store, services.clock),
       reminders_(context_) {
     events_.SetChangeCallback([this](TEventList::Id id) {

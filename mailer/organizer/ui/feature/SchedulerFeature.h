@@ -6,6 +6,7 @@
 
 #include "organizer/actions/ActionServices.h"
 #include "organizer/ui/OrganizerContext.h"
+#include "organizer/ui/feature/EventPaths.h"
 #include "organizer/ui/feature/MessageReminders.h"
 #include "organizer/ui/feature/PostponedSending.h"
 #include "ui/shell/Feature.h"
@@ -46,6 +47,7 @@ private:
     ActionClasses classes_;
     TTaskWatcher watcher_;
     OrganizerContext context_;
+    EventPaths paths_;
     PostponedSending postponed_;
     MessageReminders reminders_;
     std::atomic<bool> isChangePosted_ = false;
