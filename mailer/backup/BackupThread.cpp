@@ -37,6 +37,13 @@ Record RecordOf(std::string_view type, const TUser& account) {
             {Key::AccountKind, std::to_string(int(account.GetProtocol()) & 0x7F)}};
 }
 
+// Returns the number of the newest message, or 0.
+Result<MessageNumber> LastNumber(FolderHandle& folder) {
+    FolderBase base = folder.OpenBase();
+    const auto count = base->Count();
+    return count ? base->NumberAt(*count - 1) : Result<MessageNumber>(count.error());
+}
+
 std::vector<std::string> KeysOf(const std::vector<Ref<TUser>>& accounts) {
     std::vector<std::string> keys;
     for (const Ref<TUser>& account : accounts) keys.push_back(account->GetKey());
@@ -112,15 +119,7 @@ Status TBackupThread::Collect() {
             result_.problems.push_back(FormatText(NamedText::BackupAccountUnavailable, account->GetName()));
         return !account->IsAvailable();
     });
-    for (const Ref<TUser>& account : request_.accounts)
-        for (const TMailFolder* folder : store_.Folders(*account).All()) {
-            // Both systems get the messages of a server folder from the server.
-            if (folder->IsImap() && request_.kind != ArchiveKind::Backup) continue;
-            if (folder->IsVirtual() || !folder->HasMessageBase()) continue;
-            if (request_.folders && !request_.folders->Contains(*folder)) continue;
-            folders_[account->Number()].push_back({folder->Handle(), folder->GetRelativePath()});
-            ++folderCount_;
-        }
+    CollectFolders();
     if (!(request_.options & Option::GlobalOptions)) return {};
     for (const BackupSource& source : context_.sources) {
         if (!source.save) continue;
@@ -131,6 +130,21 @@ Status TBackupThread::Collect() {
                                   : result_.problems.push_back(entry.problem);
     }
     return {};
+}
+
+void TBackupThread::CollectFolders() {
+    for (const Ref<TUser>& account : request_.accounts) {
+        if (account->GetRemovalToken().stop_requested()) continue;
+        for (const TMailFolder* folder : store_.Folders(*account).All()) {
+            // Both systems get the messages of a server folder from the server.
+            if (folder->IsImap() && request_.kind != ArchiveKind::Backup) continue;
+            if (folder->IsVirtual() || !folder->HasMessageBase()) continue;
+            if (request_.folders && !request_.folders->Contains(*folder)) continue;
+            if (!collected_.insert(folder->Number()).second) continue;
+            folders_[account->Number()].push_back({folder->Handle(), folder->GetRelativePath()});
+            ++folderCount_;
+        }
+    }
 }
 
 // A list that cannot be read only means that its folder is stored in full.
@@ -171,6 +185,7 @@ Status TBackupThread::WriteAll() {
         if (done && (options & Option::Accounts)) done = WriteAccount(*account);
         if (done && (options & Option::Folders)) done = WriteFolders(*account);
     }
+    if (done && (options & Option::Folders)) done = WriteMovedMessages();
     if (done && (options & Option::GlobalOptions)) done = WritePreferences();
     if (incompleteCount_ > 0 && request_.kind == ArchiveKind::Backup)
         result_.notes.push_back(
@@ -236,12 +251,16 @@ Status TBackupThread::WriteAccount(const TUser& account) {
     });
 }
 
-Status TBackupThread::WriteFolders(const TUser& account) {
+Record TBackupThread::FoldersRecordOf(const TUser& account) const {
     constexpr std::string_view kTypes[] = {Section::kFolders, Section::kSyncFolders, Section::kSyncFolders2};
+    return RecordOf(kTypes[int(request_.kind)], account);
+}
+
+Status TBackupThread::WriteFolders(const TUser& account) {
     const TextId doing = request_.kind == ArchiveKind::Backup ? NamedText::BackupStoringFolder
                                                               : NamedText::BackupStoringSyncData;
-    return writer_->WriteNode(RecordOf(kTypes[int(request_.kind)], account), [&]() -> Status {
-        for (const Folder& folder : folders_[account.Number()]) {
+    return writer_->WriteNode(FoldersRecordOf(account), [&]() -> Status {
+        for (Folder& folder : folders_[account.Number()]) {
             ShowProgress({FormatText(doing, folder.path, DisplayNameOf(account.GetKey())), foldersDone_++,
                           folderCount_});
             const Status written =
@@ -253,16 +272,47 @@ Status TBackupThread::WriteFolders(const TUser& account) {
     });
 }
 
-Status TBackupThread::WriteFolder(const TUser& account, const Folder& folder) {
+Status TBackupThread::WriteMovedMessages() {
+    // More may be moved meanwhile. Each round has only what came since the previous one.
+    writesAdditions_ = true;
+    for (bool isComplete = false; !isComplete;) {
+        isComplete = true;
+        if (auto collected = OnMainThread([this] { return CollectFolders(), Status(); }); !collected)
+            return collected;
+        for (const Ref<TUser>& account : request_.accounts)
+            for (Folder& folder : folders_[account->Number()]) {
+                if (folder.handle->IsRemoved()) continue;
+                const auto last = LastNumber(*folder.handle);
+                if (!last || *last <= folder.last) continue;
+                isComplete = false;
+                const Status written =
+                    Attempt(FormatText(NamedText::BackupFolderFailed, folder.handle->DisplayName()), [&] {
+                        return writer_->WriteNode(FoldersRecordOf(*account),
+                                                  [&] { return WriteFolder(*account, folder); });
+                    });
+                if (!written) return written;
+                folder.last = std::max(folder.last, *last); // It is not tried again after a failure.
+            }
+    }
+    return {};
+}
+
+Status TBackupThread::WriteFolder(const TUser& account, Folder& folder) {
     // Opening a base whose files are missing or cut short mends it, without an error.
     const bool isCounted = folder.handle->CountsKnown() && !folder.handle->IsServerFolder();
-    const std::int32_t expected = isCounted ? folder.handle->GetCounts().total : 0;
+    const std::int32_t expected = isCounted && !writesAdditions_ ? folder.handle->GetCounts().total : 0;
     FolderBase source = folder.handle->OpenBase();
     const auto counters = source->GetCounters();
     if (!counters) return counters.error();
+    const auto last = LastNumber(*folder.handle);
+    if (!last) return last.error();
+    const ImageFilter filter{.after = folder.last, .accept = [this](std::uint64_t identity) {
+                                 return written_.insert(identity).second || !writesAdditions_;
+                             }};
+    folder.last = *last;
     Record record = RecordOf(folder.path, account);
     if (request_.kind == ArchiveKind::SyncStep1) {
-        const auto states = StatesOf(source.base);
+        const auto states = StatesOf(source.base, filter);
         if (!states) return states.error();
         return writer_->WriteNode(
             record, [&] { return writer_->WriteEntry("MESSAGES.LST", Join(*states, "\r\n"), now_); });
@@ -273,7 +323,7 @@ Status TBackupThread::WriteFolder(const TUser& account, const Folder& folder) {
         const std::string text = request_.base->Read(at->second).ValueOr({});
         for (const std::string_view line : SplitLines(text)) known.emplace_back(line);
     }
-    const auto image = BaseImage::Take(source.base, known);
+    const auto image = BaseImage::Take(source.base, known, filter);
     if (!image) return image.error();
     if (const std::size_t lost = std::max(0, expected - counters->live) + image->LostCount())
         result_.problems.push_back(

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <map>
+#include <set>
+#include <unordered_set>
 
 #include "addrbook/AddressBook.h"
 #include "backup/Job.h"
@@ -33,10 +35,13 @@ private:
     struct Folder {
         Ref<FolderHandle> handle;
         std::string path;
+        MessageNumber last = 0; // Later messages are not yet in the archive.
     };
 
     Status Run() override;
     Status Collect();
+    // Adds the folders that are not yet listed.
+    void CollectFolders();
     Status ReadBase();
     Status WriteAll();
     Status Publish(const std::filesystem::path& written);
@@ -44,16 +49,23 @@ private:
     Status Attempt(const std::string& subject, const std::function<Status()>& write);
     Status WriteBook(const addrbook::BookPtr& book);
     Status WriteAccount(const TUser& account);
+    Record FoldersRecordOf(const TUser& account) const;
     Status WriteFolders(const TUser& account);
-    Status WriteFolder(const TUser& account, const Folder& folder);
+    // Adds the messages that were moved out of a folder before it was written, into one that had already been
+    // written or did not yet exist.
+    Status WriteMovedMessages();
+    Status WriteFolder(const TUser& account, Folder& folder);
     Status WritePreferences();
 
     BackupRequest request_;
     const std::chrono::sys_seconds now_;
     std::map<std::uint32_t, std::vector<Folder>> folders_; // by account number
+    std::set<std::uint32_t> collected_;                    // their numbers
     std::uint64_t folderCount_ = 0, foldersDone_ = 0, incompleteCount_ = 0;
-    std::vector<BackupEntry> entries_;       // of the sources
-    std::multimap<std::string, Node> known_; // the lists of the base archive, by FolderKey
+    std::unordered_set<std::uint64_t> written_; // The identities of the messages in the folders so far.
+    std::vector<BackupEntry> entries_;          // of the sources
+    bool writesAdditions_ = false;              // Messages that are in `written_` are left out.
+    std::multimap<std::string, Node> known_;    // the lists of the base archive, by FolderKey
     std::optional<ArchiveWriter> writer_;
 };
 

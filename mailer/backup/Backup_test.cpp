@@ -293,6 +293,55 @@ TEST_F(Backup, AnUpdateHoldsTextsThatWereDownloadedSince) {
     EXPECT_EQ(fresh.Base("Late")->FindBody(1).ValueOr({}).size, text.size());
 }
 
+// Calls back when a file is opened, which happens when the backup reaches its folder.
+struct WatchedFiles : StoredFiles {
+    explicit WatchedFiles(StoredFiles& watched) : files(watched) {}
+    StoredFiles& files;
+    std::function<void(const fs::path&)> opening;
+
+    bool Enciphered() const override { return files.Enciphered(); }
+    Result<std::unique_ptr<ByteFile>> Open(const fs::path& path, platform::OpenMode mode) override {
+        if (opening) opening(path);
+        return files.Open(path, mode);
+    }
+};
+
+TEST_F(Backup, HoldsMessagesThatAreMovedWhileItRuns) {
+    for (int i = 1; i <= 10; ++i) old.Add("Later", "m" + std::to_string(i));
+    old.store.Close();
+    WatchedFiles files(old.files);
+    const StoreContext context{old.context.dataFolder, files, old.secrets, old.clock, old.mainQueue};
+    MailStore store(context);
+    ASSERT_TRUE(store.Load());
+    TUser& ann = *store.Accounts().FindUser("Ann");
+    const auto baseOf = [&](std::string_view path) {
+        return (*store.MakeFolder(path, ann))->Handle()->OpenBase();
+    };
+    // It comes after the Inbox and before the folder from which messages are moved.
+    const fs::path between = baseOf("Projects\\Moon").folder->BaseFile().parent_path();
+    FolderBase later = baseOf("Later"), inbox = baseOf("Inbox");
+    bool isMoved = false;
+    files.opening = [&](const fs::path& path) {
+        if (path.parent_path() != between || std::exchange(isMoved, true)) return;
+        EXPECT_TRUE(inbox->CopyMessagesFrom(later.base, {{1, 2, 3}}, {.move = true}));
+        FolderBase made = *old.mainQueue.Call([&] { return baseOf("Made just now"); });
+        EXPECT_TRUE(made->CopyMessagesFrom(later.base, {{4}}, {.move = true}));
+    };
+    TBackupThread job({store, old.books, old.prompts,
+                       StandardSources(store, old.workplace, old.config, old.tags, old.history)},
+                      {.target = file, .accounts = {Ref(&ann)}});
+    std::optional<JobResult> result;
+    job.Start([&](JobResult done) { result = std::move(done); });
+    ASSERT_TRUE(WaitUntil([&] { return old.mainQueue.Drain(), result.has_value(); }));
+    EXPECT_THAT(*result, Succeeded());
+    EXPECT_TRUE(isMoved);
+
+    EXPECT_THAT(fresh.Restore({Open(file)}), Succeeded());
+    EXPECT_THAT(fresh.List("Inbox"), ElementsAre("<1>Rwork", "<2>", "<m1>", "<m2>", "<m3>"));
+    EXPECT_THAT(fresh.List("Made just now"), ElementsAre("<m4>"));
+    EXPECT_EQ(fresh.List("Later").size(), 6u);
+}
+
 TEST_F(Backup, AFolderWhoseFilesAreGoneIsAnError) {
     fs::remove_all(old.Base("Projects\\Moon")->DataFile().parent_path());
     EXPECT_THAT(old.BackUp({.target = file}).problems, ElementsAre(HasSubstr("Moon")));

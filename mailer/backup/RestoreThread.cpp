@@ -109,8 +109,11 @@ std::vector<std::pair<std::string, std::string>> ArchivedFolders(const std::vect
     for (const Archive& archive : archives)
         for (const Node& section : archive.Sections().nodes)
             if (HoldsFolders(section))
-                for (const Node& folder : archive.Children(section).nodes)
-                    folders.emplace_back(section.Text(Key::Account), folder.Text(Key::Type));
+                for (const Node& folder : archive.Children(section).nodes) {
+                    // What was moved during the backup is in a second node of its folder.
+                    std::pair name(section.Text(Key::Account), folder.Text(Key::Type));
+                    if (std::ranges::count(folders, name) == 0) folders.push_back(std::move(name));
+                }
     return folders;
 }
 

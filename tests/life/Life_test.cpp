@@ -1,0 +1,398 @@
+// A life of many messages: several windows move, annotate, delete and back them up at once, and the program
+// is killed in between. What they should look like is kept apart, in a model that knows nothing of the store.
+//
+// LIFE_SEED, LIFE_MESSAGES and LIFE_STEPS make it another or a longer one.
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <future>
+#include <map>
+#include <random>
+#include <set>
+
+#include "addrbook/AddressBooks.h"
+#include "addrbook/history/MailHistory.h"
+#include "backup/BackupThread.h"
+#include "backup/ProgramData.h"
+#include "backup/RestoreThread.h"
+#include "core/Ascii.h"
+#include "core/platform/ThreadGroup.h"
+#include "store/config/ConfigDB.h"
+#include "store/config/Workplace.h"
+#include "support/ImapEngine.h"
+#include "support/TestContext.h"
+#include "support/WaitUntil.h"
+#include "support/net/ImapServer.h"
+
+namespace mailer {
+namespace {
+
+using imap::ImapEngine;
+using net::testing::ImapServer;
+
+int Setting(const char* name, int standard) {
+    const char* value = std::getenv(name);
+    return value ? std::atoi(value) : standard;
+}
+
+// Folders of two local accounts, of the root user and of an IMAP account.
+const std::vector<std::string> kLocalFolders{R"(\\Eve\Inbox)", R"(\\Eve\Work\Old)", R"(\\Bob\Inbox)",
+                                             R"(\\Bob\Club)", R"(\\\Common)"};
+const std::vector<std::string> kServerFolders{R"(\\Ann\Inbox)", R"(\\Ann\Box)"};
+
+std::string TextOf(const std::string& id) {
+    return "From: Eve <eve@x.org>\r\nDate: Tue, 1 Nov 2005 10:11:12 +0000\r\nSubject: " + id +
+           "\r\nMessage-ID: <" + id + "@x.org>\r\n\r\nThe text of " + id + "\r\n";
+}
+
+// ---- The program under test, in a process of its own
+
+struct Order {
+    std::string number, what, id, argument;
+};
+
+class Life {
+public:
+    Life(TestContext& test, const ImapServer& server, int commands, int answers)
+        : test_(test), answers_(answers), engine_(test.context, server.AuthorityFile()) {
+        MailStore& store = engine_.store;
+        TUser& ann = *engine_.account;
+        ann.Set(AccountProperty::MailServer, "127.0.0.1");
+        ann.Set(AccountProperty::ImapPort, server.Port());
+        ann.Set(AccountProperty::ReceiveConnection, 0);
+        ann.Set(AccountProperty::PlainLoginAllowed, true);
+        ann.SetUserName(ImapServer::kUser);
+        ann.SetPassword(ImapServer::kPassword);
+        for (const char* name : {"Eve", "Bob"})
+            if (!store.Accounts().FindUser(name)) (void)store.AddAccount(name).ValueOr(nullptr);
+        for (const std::string& path : kLocalFolders) (void)store.MakeFolder(path, ann).ValueOr(nullptr);
+        (void)engine_.Run(imap::MakeListFoldersTask(""));
+        for (const std::string& path : kServerFolders)
+            if (const TMailFolder* folder = store.FindFolder(path)) (void)engine_.Sync(*folder);
+        engine_.actions.SettleInterruptedMoves();
+        for (const std::string& path : kServerFolders)
+            if (const TMailFolder* folder = store.FindFolder(path)) (void)engine_.Sync(*folder);
+        Answer("ready", "");
+        reader_ = std::jthread([this, commands] { Read(commands); });
+    }
+
+    void Serve() { engine_.store.Context().mainQueue.Serve(ended_.get_token()); }
+
+private:
+    void Answer(const std::string& number, const std::string& text) const {
+        const std::string line = number + "\t" + ReplaceAll(ReplaceAll(text, "\n", " "), "\r", "") + "\n";
+        if (::write(answers_, line.data(), line.size()) < 0) ::_exit(1);
+    }
+
+    void Read(int commands) {
+        std::string line;
+        for (char c; ::read(commands, &c, 1) == 1;) {
+            if (c != '\n') {
+                line += c;
+                continue;
+            }
+            std::string_view rest = line;
+            Order order;
+            for (std::string* field : {&order.number, &order.what, &order.id, &order.argument})
+                *field = CutToken(rest, '\t');
+            line.clear();
+            if (order.what == "quit") {
+                windows_.Stop();
+                Answer(order.number, "ok");
+                ended_.request_stop();
+                return;
+            }
+            windows_.Start("window", [this, order](std::stop_token) {
+                const Status done = Carry(order);
+                Answer(order.number, done ? "ok" : done.error().text);
+            });
+        }
+    }
+
+    // A window remembers each message since it first saw it.
+    TrackedMessage Remembered(const std::string& id) {
+        {
+            const std::lock_guard lock(mutex_);
+            if (const auto found = seen_.find(id); found != seen_.end()) return found->second;
+        }
+        TrackedMessage message{.messageId = id + "@x.org"};
+        if (const auto found = engine_.actions.Tracker()->Find(message))
+            message = engine_.actions.Tracker()->Track(found->Place());
+        const std::lock_guard lock(mutex_);
+        return seen_.emplace(id, message).first->second;
+    }
+
+    Ref<FolderHandle> FolderAt(const std::string& path) {
+        return *engine_.store.Context().mainQueue.Call([&] {
+            const TMailFolder* folder = engine_.store.FindFolder(path);
+            return folder ? folder->Handle() : nullptr;
+        });
+    }
+
+    Status Change(const std::string& id, MessageValues values) {
+        std::promise<Status> outcome;
+        engine_.actions.ChangeTracked(Remembered(id), std::move(values),
+                                      [&](const Status& done) { outcome.set_value(done); });
+        return outcome.get_future().get();
+    }
+
+    Status Carry(const Order& order) {
+        if (order.what == "add") {
+            const auto store = engine_.actions.CreateStoreAction(FolderAt(order.argument));
+            store->messages.push_back(NewMessage::FromBytes(TextOf(order.id)));
+            return StatusOf(store->ExecuteAndWait());
+        }
+        if (order.what == "memo") return Change(order.id, {.memo = order.argument});
+        if (order.what == "tags") return Change(order.id, {.tags = order.argument});
+        if (order.what == "flag") return Change(order.id, {.setFlags = MessageFlag::Flagged});
+        if (order.what == "unflag") return Change(order.id, {.clearFlags = MessageFlag::Flagged});
+        if (order.what == "destroy") return Change(order.id, {.setFlags = MessageFlag::Deleted});
+        if (order.what == "compact") {
+            const auto compacted = FolderAt(order.argument)->OpenBase()->Compress();
+            return compacted ? Status() : compacted.error();
+        }
+        if (order.what == "backup") return BackUp(order.argument);
+        if (order.what == "list") return List();
+        const auto found = engine_.actions.Tracker()->Find(Remembered(order.id));
+        if (!found) return found.error();
+        const auto move = engine_.actions.CreateMsgCopyAction(
+            found->folder, FolderAt(order.argument), {&found->message->record.number, 1}, {.move = true});
+        return StatusOf(move->ExecuteAndWait());
+    }
+
+    static Status StatusOf(const ActionResult& result) {
+        return result.AllDone() ? Status() : Error(result.FirstProblem());
+    }
+
+    Status BackUp(const std::string& file) {
+        std::promise<backup::JobResult> outcome;
+        std::unique_ptr<backup::TBackupThread> job;
+        auto& queue = engine_.store.Context().mainQueue;
+        queue.Call([&] {
+            std::vector<Ref<TUser>> accounts = engine_.store.Accounts().All();
+            accounts.emplace_back(&engine_.store.Root());
+            job = std::make_unique<backup::TBackupThread>(
+                backup::JobContext{engine_.store, books_, engine_.prompts, {}},
+                backup::BackupRequest{
+                    .target = file, .options = backup::Option::Folders, .accounts = accounts});
+            job->Start([&](backup::JobResult done) { outcome.set_value(std::move(done)); });
+        });
+        const backup::JobResult result = outcome.get_future().get();
+        queue.Call([&] { job.reset(); });
+        if (result.error) return *result.error;
+        return result.problems.empty() ? Status() : Error(Join(result.problems, "; "));
+    }
+
+    Status List() {
+        for (const auto& paths : {kLocalFolders, kServerFolders})
+            for (const std::string& path : paths) {
+                FolderBase base = FolderAt(path)->OpenBase();
+                std::vector<Ref<TMailMessage>> messages;
+                const Status walked = base->ForEach(
+                    {.exclude = MessageFlag::Deleted | MessageFlag::GoneFromServer},
+                    [&](const MessageRow& row) { return messages.push_back(row.Message()), true; });
+                if (!walked) return walked;
+                for (const auto& message : messages) {
+                    const std::string id = message->Subject();
+                    bool isWhole = !message->record.Complete(); // Its text is still on the server.
+                    if (const auto body = base->FindBody(message->record.number); body && !isWhole)
+                        isWhole = body->Bytes().ValueOr("") == TextOf(id);
+                    Answer("message",
+                           Join(std::vector<std::string>{id, path, message->Memo(),
+                                                         std::string(message->Get(MessageField::Tags)),
+                                                         message->record.Is(MessageFlag::Flagged) ? "F" : "",
+                                                         isWhole ? "" : "another text"},
+                                "\t"));
+                }
+            }
+        return {};
+    }
+
+    TestContext& test_;
+    const int answers_;
+    ImapEngine engine_;
+    addrbook::AddressBooks books_{test_.files, test_.context.dataFolder, test_.clock};
+    std::stop_source ended_;
+    std::mutex mutex_; // Guards the next member.
+    std::map<std::string, TrackedMessage> seen_;
+    platform::ThreadGroup windows_;
+    std::jthread reader_;
+};
+
+// ---- The model
+
+struct Expected {
+    // Several, if the program was killed while it changed the value.
+    std::set<std::string> folders, memos, tags, flags;
+};
+
+struct LifeTest : testing::Test {
+    void Launch() {
+        int commands[2], answers[2];
+        ASSERT_TRUE(::pipe(commands) == 0 && ::pipe(answers) == 0);
+        child = ::fork();
+        ASSERT_GE(child, 0);
+        if (child == 0) {
+            ::close(commands[1]);
+            ::close(answers[0]);
+            {
+                test.mainQueue.Drain();
+                Life life(test, server, commands[0], answers[1]);
+                life.Serve();
+            }
+            ::_exit(0);
+        }
+        ::close(commands[0]);
+        ::close(answers[1]);
+        to = commands[1];
+        from = answers[0];
+        ASSERT_EQ(ReadAnswer().front(), "ready");
+    }
+    // Returns the fields of the next answer, or nothing if the program has ended.
+    std::vector<std::string> ReadAnswer() {
+        std::string line;
+        for (char c; ::read(from, &c, 1) == 1 && c != '\n';) line += c;
+        std::vector<std::string> fields;
+        for (const std::string_view field : Split(line, '\t')) fields.emplace_back(field);
+        if (fields.empty()) fields.emplace_back();
+        return fields;
+    }
+    void Send(const std::string& what, const std::string& id, const std::string& argument) {
+        const std::string number = std::to_string(++last),
+                          line = number + "\t" + what + "\t" + id + "\t" + argument + "\n";
+        running[number] = {number, what, id, argument};
+        ASSERT_EQ(::write(to, line.data(), line.size()), std::ssize(line));
+    }
+    void End(bool kill) {
+        if (kill) ::kill(child, SIGKILL);
+        ::waitpid(child, nullptr, 0);
+        ::close(to);
+        ::close(from);
+    }
+
+    std::set<std::string>& Part(const Order& order) {
+        Expected& message = model[order.id];
+        return order.what == "memo"                             ? message.memos
+               : order.what == "tags"                           ? message.tags
+               : order.what == "flag" || order.what == "unflag" ? message.flags
+                                                                : message.folders;
+    }
+    static std::string ValueOf(const Order& order) {
+        return order.what == "flag"                                ? "F"
+               : order.what == "unflag" || order.what == "destroy" ? ""
+                                                                   : order.argument;
+    }
+    // Applies what the program has reported as done.
+    void TakeAnswer() {
+        const std::vector<std::string> answer = ReadAnswer();
+        const auto order = running.extract(answer.front());
+        ASSERT_TRUE(order) << answer.front();
+        const std::string outcome = answer.size() > 1 ? answer[1] : "";
+        ASSERT_EQ(outcome, "ok") << order.mapped().what << " " << order.mapped().id << " "
+                                 << order.mapped().argument;
+        if (!order.mapped().id.empty()) Part(order.mapped()) = {ValueOf(order.mapped())};
+    }
+    void Kill() {
+        End(true);
+        for (const auto& [number, order] : running)
+            if (!order.id.empty()) Part(order).insert(ValueOf(order));
+        running.clear();
+    }
+    void Finish() {
+        while (!running.empty()) ASSERT_NO_FATAL_FAILURE(TakeAnswer());
+    }
+
+    // Compares everything, and makes the model certain again.
+    void Compare() {
+        Send("list", "", "");
+        std::map<std::string, int> counts;
+        for (;;) {
+            const std::vector<std::string> row = ReadAnswer();
+            if (row.front() != "message") {
+                ASSERT_EQ(row.at(1), "ok");
+                break;
+            }
+            ASSERT_EQ(row.size(), 7u);
+            const auto& [id, folder, memo, tags, flags, text] =
+                std::tie(row[1], row[2], row[3], row[4], row[5], row[6]);
+            ++counts[id];
+            Expected& message = model[id];
+            EXPECT_TRUE(message.folders.contains(folder)) << id << " is in " << folder;
+            EXPECT_TRUE(message.memos.contains(memo)) << id << " in " << folder << " has the memo " << memo;
+            EXPECT_TRUE(message.tags.contains(tags)) << id << " in " << folder << " has the tags " << tags;
+            EXPECT_TRUE(message.flags.contains(flags))
+                << id << " in " << folder << " has the flags " << flags;
+            EXPECT_EQ(text, "") << id << " in " << folder;
+            message = {{folder}, {memo}, {tags}, {flags}};
+        }
+        running.clear();
+        for (auto& [id, message] : model) {
+            const bool mayBeGone = message.folders.contains("");
+            EXPECT_TRUE(counts[id] == 1 || (counts[id] == 0 && mayBeGone)) << id << ": " << counts[id];
+            if (counts[id] == 0) message.folders = {""};
+        }
+    }
+
+    TestContext test;
+    ImapServer server{"dovecot"};
+    pid_t child = 0;
+    int to = -1, from = -1, last = 0;
+    std::map<std::string, Order> running;
+    std::map<std::string, Expected> model;
+};
+
+TEST_F(LifeTest, EveryMessageIsWhereAndWhatItShouldBe) {
+    const int messages = Setting("LIFE_MESSAGES", 60), steps = Setting("LIFE_STEPS", 400);
+    std::mt19937 random(static_cast<unsigned>(Setting("LIFE_SEED", 1)));
+    const auto below = [&](std::size_t limit) { return random() % limit; };
+    std::vector<std::string> folders = kLocalFolders;
+    folders.insert(folders.end(), kServerFolders.begin(), kServerFolders.end());
+    server.Python("create('Box')");
+    ASSERT_NO_FATAL_FAILURE(Launch());
+    for (int i = 0; i < messages; ++i) {
+        const std::string id = "m" + std::to_string(i);
+        model[id] = {{}, {""}, {""}, {""}};
+        ASSERT_NO_FATAL_FAILURE(Send("add", id, folders[below(folders.size())]));
+        if (running.size() > 8) ASSERT_NO_FATAL_FAILURE(TakeAnswer());
+    }
+    ASSERT_NO_FATAL_FAILURE(Finish());
+
+    constexpr const char* kOrders[] = {"move", "move", "move", "memo", "memo", "tags", "flag", "unflag"};
+    for (int step = 1; step <= steps; ++step) {
+        const std::string id = "m" + std::to_string(below(model.size()));
+        const std::string what = below(60) == 0 ? "destroy" : kOrders[below(std::size(kOrders))];
+        const Order order{"", what, id,
+                          what == "move"                     ? folders[below(folders.size())]
+                          : what == "memo" || what == "tags" ? what + std::to_string(step)
+                                                             : ""};
+        // Windows may move and annotate a message at once, but the model does not know whose move comes last.
+        const bool isBusy = std::ranges::any_of(running, [&](const auto& each) {
+            return each.second.id == id &&
+                   (&Part(each.second) == &Part(order) || what == "destroy" || each.second.what == "destroy");
+        });
+        if (isBusy || model[id].folders.contains("") || model[id].folders.contains(order.argument)) continue;
+        ASSERT_NO_FATAL_FAILURE(Send(order.what, order.id, order.argument));
+        if (below(40) == 0)
+            ASSERT_NO_FATAL_FAILURE(Send("compact", "", kLocalFolders[below(kLocalFolders.size())]));
+        while (running.size() > 3) ASSERT_NO_FATAL_FAILURE(TakeAnswer());
+        if (step % 100 != 0) continue;
+        if (step % 200 == 0) {
+            Kill();
+            ASSERT_NO_FATAL_FAILURE(Launch());
+        } else {
+            ASSERT_NO_FATAL_FAILURE(Finish());
+        }
+        ASSERT_NO_FATAL_FAILURE(Compare());
+        if (HasFailure()) break;
+    }
+    ASSERT_NO_FATAL_FAILURE(Finish());
+    ASSERT_NO_FATAL_FAILURE(Send("quit", "", ""));
+    ASSERT_NO_FATAL_FAILURE(TakeAnswer());
+    End(false);
+}
+
+}
+}
