@@ -22,7 +22,6 @@
 #include "app/TextNames.h"
 #include "app/UnattendedPrompts.h"
 #include "app/desktop/SplashWindow.h"
-#include "app/desktop/StartupNotice.h"
 #include "app/help/HelpFeature.h"
 #include "app/help/Languages.h"
 #include "backup/WorkFolder.h"

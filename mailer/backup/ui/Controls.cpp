@@ -5,6 +5,7 @@
 #include <QFormLayout>
 #include <QLabel>
 #include <QPushButton>
+#include <QStackedWidget>
 
 #include "backup/ui/TextNames.h"
 #include "store/config/Settings.h"
@@ -110,10 +111,17 @@ PasswordBox::PasswordBox() {
     connect(on_, &QAbstractButton::clicked, password_, [this](bool on) {
         if (on) password_->setFocus();
     });
-    QLabel* note = AddText(layout, "lbNoPassword", Lng(NamedText::ArchiveWithoutPassword));
-    connect(on_, &QAbstractButton::toggled, note, [note](bool on) {
-        note->setText(Lng(on ? NamedText::ArchiveWithPassword : NamedText::ArchiveWithoutPassword));
-    });
+    // Both notes have the height of the longer one, so that nothing moves under the mouse.
+    auto* notes = new QStackedWidget;
+    notes->setObjectName("lbNoPassword");
+    for (const TextId text : {NamedText::ArchiveWithoutPassword, NamedText::ArchiveWithPassword}) {
+        QLabel* note = MakeLiteralLabel(Lng(text).replace(u'\r', u'\n'));
+        note->setWordWrap(true);
+        note->setAlignment(Qt::AlignLeading | Qt::AlignTop);
+        notes->addWidget(note);
+    }
+    layout->addWidget(notes);
+    connect(on_, &QAbstractButton::toggled, notes, [notes](bool on) { notes->setCurrentIndex(on); });
 }
 
 void PasswordBox::Set(bool on, const std::string& password) {

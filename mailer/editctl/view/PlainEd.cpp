@@ -8,6 +8,7 @@
 
 #include "editctl/view/PlainEdParts.h"
 #include "editctl/view/Utf16.h"
+#include "ui/base/QuietScrollBar.h"
 #include "ui/dialogs/MessageBoxes.h"
 
 namespace mailer::editctl {
@@ -113,6 +114,7 @@ void TPlainEdW::Parts::UpdateAccess() {
 TPlainEdW::TPlainEdW(QWidget* parent) : QAbstractScrollArea(parent) {
     // Events that arrive before the parts exist need no handling, so the widget is set up first.
     setFrameShape(NoFrame);
+    setVerticalScrollBar(new QuietScrollBar(Qt::Vertical));
     setFocusPolicy(Qt::StrongFocus);
     setInputMethodHints(Qt::ImhMultiLine);
     viewport()->setCursor(Qt::IBeamCursor);

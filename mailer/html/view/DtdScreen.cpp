@@ -18,6 +18,7 @@
 #include "html/view/QtValues.h"
 #include "html/view/TextNames.h"
 #include "ui/base/OutsideText.h"
+#include "ui/base/QuietScrollBar.h"
 
 namespace mailer::html {
 namespace {
@@ -42,6 +43,7 @@ TDtdScreen::TDtdScreen(bool isForPrint, QWidget* parent)
       driver_(std::make_unique<TCssDriver>(Host())),
       notice_(MakeLiteralLabel({}, this)) {
     setFrameShape(QFrame::NoFrame);
+    setVerticalScrollBar(new QuietScrollBar(Qt::Vertical));
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
     viewport()->setAttribute(Qt::WA_OpaquePaintEvent);
     viewport()->setMouseTracking(true);

@@ -5,9 +5,11 @@
 #include <QScreen>
 #include <QStatusBar>
 #include <QWidget>
+#include <QWindow>
 
 #include "msglist/ticker/TickerFilter.h"
 #include "store/config/Settings.h"
+#include "ui/base/Desktop.h"
 
 namespace mailer::msglist {
 namespace {
@@ -22,6 +24,17 @@ TickerPlacement::TickerPlacement(QWidget& window, Settings& settings, QWidget& m
     : window_(window), settings_(settings), mainWindow_(mainWindow) {
     window.setMouseTracking(true);
     window.installEventFilter(this);
+    connect(qApp, &QGuiApplication::focusWindowChanged, this, &TickerPlacement::MakeWay);
+}
+
+// The ticker must not cover the buttons of the program's own dialogs and editors.
+void TickerPlacement::MakeWay(const QWindow* active) {
+    QWindow* own = window_.windowHandle();
+    if (!own || !(settings_.Get<"Ticker/TickerOptions">() & TickerOption::OnTop)) return;
+    const bool isInWay = active && active != own && active != mainWindow_.windowHandle();
+    if (own->flags().testFlag(Qt::WindowStaysOnTopHint) != isInWay) return;
+    own->setFlag(Qt::WindowStaysOnTopHint, !isInWay);
+    if (isInWay) own->lower();
 }
 
 void TickerPlacement::SetBoxSize(QSize box) {
@@ -89,6 +102,7 @@ bool TickerPlacement::eventFilter(QObject* watched, QEvent* event) {
     const QEvent::Type type = event->type();
     if (type == QEvent::Show || type == QEvent::Move || type == QEvent::Resize) AvoidStatusBar();
     if (watched != &window_) return false;
+    if (type == QEvent::Show) KeepOutOfTaskBar(window_);
     if (type != QEvent::MouseButtonPress && type != QEvent::MouseMove && type != QEvent::MouseButtonRelease)
         return false;
     const auto& mouse = static_cast<const QMouseEvent&>(*event);

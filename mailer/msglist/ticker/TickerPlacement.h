@@ -6,6 +6,7 @@
 
 class QMouseEvent;
 class QWidget;
+class QWindow;
 
 namespace mailer {
 class Settings;
@@ -28,6 +29,7 @@ protected:
 private:
     void Restore(QSize box);
     void AvoidStatusBar();
+    void MakeWay(const QWindow* active);
     void Store();
     Qt::Edges EdgeAt(int x) const;
     void Drag(QPoint pointer);

@@ -4,6 +4,7 @@
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QPointer>
+#include <QScreen>
 #include <QStandardPaths>
 #include <tuple>
 
@@ -40,6 +41,12 @@ QString FirstExtension(const QString& filter, int filterIndex) {
                : QString();
 }
 
+// Qt's own dialog starts so small that the dates are cut.
+void GiveSpace(QFileDialog& dialog) {
+    constexpr QSize kSize(860, 560);
+    dialog.resize(dialog.size().expandedTo(kSize).boundedTo(dialog.screen()->availableSize()));
+}
+
 }
 
 bool TOpenDialog::Execute(QWidget* parent) {
@@ -52,6 +59,7 @@ bool TOpenDialog::Execute(QWidget* parent) {
     const QPointer<QFileDialog> dialog =
         new QFileDialog(parent, title, QFileInfo(initialDir).isDir() ? initialDir : lastFolder);
     dialog->setObjectName("fileDialog");
+    GiveSpace(*dialog);
     dialog->setAcceptMode(Saves() ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
     dialog->setFileMode(Saves()            ? QFileDialog::AnyFile
                         : allowMultiSelect ? QFileDialog::ExistingFiles
@@ -101,6 +109,7 @@ QString BrowseForFolder(const QString& title, const QString& initialPath, QWidge
     const QPointer<QFileDialog> dialog =
         new QFileDialog(owner, title, QFileInfo(initialPath).isDir() ? initialPath : QDir::homePath());
     dialog->setObjectName("folderDialog");
+    GiveSpace(*dialog);
     dialog->setFileMode(QFileDialog::Directory);
     dialog->setOption(QFileDialog::ShowDirsOnly);
     const bool accepted = dialog->exec() == QDialog::Accepted;

@@ -11,6 +11,7 @@
 #include "ui/base/Counts.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
+#include "ui/tree/XTreeView.h"
 
 namespace mailer {
 
@@ -91,6 +92,15 @@ int TXTTaskColumns::GlyphsWidth() const { return kCellMargin + 2 * kGlyphSize; }
 
 void TXTTaskColumns::DrawCell(QPainter& painter, const TreeCell& cell) const {
     TreeCell text = cell;
+    // An error says at its end what to do, so it continues over the empty cells beside it.
+    if (const auto job = cell.columnId == kProgress ? FindJob(cell.data) : nullptr)
+        for (int next = FindColumn(kProgress) + 1;
+             next < Count() && GetColumnText(*job, GetColumnKey(next)).isEmpty(); ++next) {
+            const int width = View()->DisplayWidth(next);
+            cell.states& xdsRTL ? text.rect.setLeft(text.rect.left() - width)
+                                : text.rect.setRight(text.rect.right() + width);
+            painter.setClipRect(text.rect);
+        }
     if (const auto job = cell.columnId == kTask ? FindJob(cell.data) : nullptr) {
         const auto direction = cell.states & xdsRTL ? Qt::RightToLeft : Qt::LeftToRight;
         const auto place = [&](int offset, int width) {

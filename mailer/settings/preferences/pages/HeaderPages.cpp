@@ -102,6 +102,7 @@ public:
         });
         for (const int tab : {kHistoryTab, kAddressTab})
             if (!IsOwn() && book_->isTabVisible(tab)) book_->setCurrentIndex(tab);
+        book_->setMinimumSize(book_->sizeHint()); // The fields must not be squeezed.
         if (IsOwn()) name_.setFocus();
     }
 

@@ -1,8 +1,8 @@
-#include "app/desktop/StartupNotice.h"
+#include "ui/base/Desktop.h"
 
 #include <xcb/xcb.h>
 
-#include <QGuiApplication>
+#include <QWidget>
 #include <algorithm>
 #include <cstdlib>
 #include <string>
@@ -11,6 +11,12 @@
 
 namespace mailer {
 namespace {
+
+// Returns null unless the program runs on X11.
+xcb_connection_t* XConnection() {
+    const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
+    return x11 ? x11->connection() : nullptr;
+}
 
 xcb_atom_t AtomOf(xcb_connection_t* connection, std::string_view name) {
     const auto request =
@@ -23,10 +29,19 @@ xcb_atom_t AtomOf(xcb_connection_t* connection, std::string_view name) {
 
 }
 
+// Qt adds its own states to those that a hidden window has.
+void KeepOutOfTaskBar(QWidget& window) {
+    xcb_connection_t* connection = XConnection();
+    if (!connection) return;
+    const xcb_atom_t states[] = {AtomOf(connection, "_NET_WM_STATE_SKIP_TASKBAR"),
+                                 AtomOf(connection, "_NET_WM_STATE_SKIP_PAGER")};
+    xcb_change_property(connection, XCB_PROP_MODE_REPLACE, static_cast<xcb_window_t>(window.winId()),
+                        AtomOf(connection, "_NET_WM_STATE"), XCB_ATOM_ATOM, 32, std::size(states), states);
+}
+
 void EndStartupNotice(std::string_view id) {
-    const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
-    if (!x11 || id.empty()) return;
-    xcb_connection_t* connection = x11->connection();
+    xcb_connection_t* connection = XConnection();
+    if (!connection || id.empty()) return;
     const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(connection)).data->root;
     const xcb_window_t sender = xcb_generate_id(connection);
     xcb_create_window(connection, XCB_COPY_FROM_PARENT, sender, root, -1, -1, 1, 1, 0,
