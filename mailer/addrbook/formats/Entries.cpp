@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <utility>
 
 #include "addrbook/formats/Dates.h"
 #include "core/Ascii.h"
@@ -228,9 +229,18 @@ void TAddressItem::SetDefaultIndex(int index) {
 }
 
 void TAddressItem::SetAddressesText(std::string_view text) {
-    addresses_.clear();
+    const std::vector<std::string> before = std::exchange(addresses_, {});
     for (std::string_view line : SplitLines(text))
         if (!line.empty()) addresses_.emplace_back(line);
+    // The default address keeps its role wherever it moves. Without a line added or removed, its own line was
+    // corrected.
+    const auto moved = defaultIndex_ < std::ssize(before)
+                           ? std::ranges::find(addresses_, before[defaultIndex_])
+                           : addresses_.end();
+    if (moved != addresses_.end())
+        defaultIndex_ = static_cast<int>(moved - addresses_.begin());
+    else if (!before.empty() && before.size() != addresses_.size())
+        defaultIndex_ = 0;
     if (defaultIndex_ >= std::ssize(addresses_)) defaultIndex_ = 0;
 }
 

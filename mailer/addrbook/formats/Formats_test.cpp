@@ -44,6 +44,21 @@ std::string CardOf(const TAddressItem& contact, std::optional<std::size_t> limit
     return writer.Take();
 }
 
+TEST(Entries, TheDefaultAddressFollowsItsText) {
+    const std::pair<const char*, const char*> cases[] = {{"b@x\nc@x", "b@x"},
+                                                         {"c@x\na@x\nb@x", "b@x"},
+                                                         {"a@x\nc@x", "a@x"},
+                                                         {"a@x\nbob@x\nc@x", "bob@x"},
+                                                         {"", ""}};
+    for (const auto& [edited, expected] : cases) {
+        TAddressItem contact;
+        contact.SetField(Field::Addresses, "a@x\nb@x\nc@x");
+        contact.SetDefaultIndex(1);
+        contact.SetField(Field::Addresses, edited);
+        EXPECT_EQ(contact.GetDefaultAddress(), expected) << edited;
+    }
+}
+
 TEST(Entries, FieldsHaveTheirTextForms) {
     const struct {
         int set;

@@ -23,6 +23,7 @@
 #include "message/rfc822/AddressList.h"
 #include "store/config/Settings.h"
 #include "ui/base/TextMemo.h"
+#include "ui/base/OutsideText.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/Services.h"
@@ -120,7 +121,11 @@ void TAddressEditor::AddGeneralPage() {
     form->addRow(Lng(AbFirstName), MakeLine("eFirstName", Field::FirstName));
     form->addRow(Lng(AbMiddleName), MakeLine("eMiddleName", Field::MiddleName));
     form->addRow(Lng(AbLastName), MakeLine("eLastName", Field::LastName));
-    form->addRow(Lng(AbAddresses), MakeMemo("eMail", Field::Addresses));
+    auto* addresses = static_cast<QPlainTextEdit*>(MakeMemo("eMail", Field::Addresses));
+    form->addRow(Lng(AbAddresses), addresses);
+    form->addRow(defaultAddress_ = MakeLiteralLabel({}));
+    defaultAddress_->setObjectName("lDefaultAddress");
+    connect(addresses, &QPlainTextEdit::textChanged, this, &TAddressEditor::ShowDefaultAddress);
     form->addRow(Lng(AbNickname), handle_ = MakeLine("eHandle", Field::Handle));
     form->addRow(Lng(AbDisplayNameAs), style_ = MakeCombo("cbPresentType", {AbStyle0, AbStyle1, AbStyle2,
                                                                             AbStyle3, AbStyle4, AbStyle5}));
@@ -262,6 +267,7 @@ void TAddressEditor::LoadEntry(TAddressItem contact, BookPtr book) {
     certificates_->Load(loadedCertificates_);
     loadedSnapshot_ = Snapshot();
     UpdateCaption();
+    ShowDefaultAddress();
 }
 
 void TAddressEditor::LoadNew(const std::string& name, const std::string& address, BookPtr book,
@@ -332,6 +338,14 @@ void TAddressEditor::SetBaseCaption(const QString& caption) {
 void TAddressEditor::UpdateCaption() {
     setWindowTitle(displayName_->text().isEmpty() ? baseCaption_
                                                   : baseCaption_ + " - " + displayName_->text());
+}
+
+// Of several addresses, only one gets the mail.
+void TAddressEditor::ShowDefaultAddress() {
+    TAddressItem edited = contact_;
+    StoreTexts(edited);
+    defaultAddress_->setVisible(edited.GetAddressCount() > 1);
+    defaultAddress_->setText(Lng(AbDefaultAddress, edited.GetDefaultAddress()));
 }
 
 void TAddressEditor::ComposeName() {

@@ -11,6 +11,7 @@
 
 class QDateEdit;
 class QFormLayout;
+class QLabel;
 class QLineEdit;
 
 namespace mailer::addrbook {
@@ -58,6 +59,7 @@ private:
     void AddLocation(QFormLayout& form, const std::string& prefix, int streetCode);
     void AddWebRow(QFormLayout& form, TextId caption, const char* name, const char* button, int code);
 
+    void ShowDefaultAddress();
     void ComposeName();
     void UpdateCaption();
     void ChooseGroups();
@@ -86,6 +88,7 @@ private:
     QTabWidget* const pages_;
     std::vector<TextField> fields_;
     QLineEdit *displayName_, *handle_, *groups_;
+    QLabel* defaultAddress_;
     QComboBox *style_, *gender_, *bookCombo_;
     QCheckBox *hasBirthday_, *favourite_, *addSecondary_;
     QDateEdit* birthday_;
