@@ -58,7 +58,7 @@ TEST_F(History, PurgesTheOldestFirst) {
         int limit, unit;
         const char* left;
     } cases[] = {{false, 1, 0, "abckn"}, {true, 12, 2, "ackn"}, {true, 2, 1, "akn"},
-                 {true, 9, 0, "kn"},     {true, 3, 3, "ack"},   {true, 0, 3, "k"}};
+                 {true, 9, 0, "kn"},     {true, 3, 3, "ack"},   {true, 0, 3, "abckn"}};
     for (const auto& each : cases) {
         Fill();
         Settings settings;
@@ -70,6 +70,22 @@ TEST_F(History, PurgesTheOldestFirst) {
         std::ranges::sort(left);
         EXPECT_EQ(left, each.left);
     }
+}
+
+TEST_F(History, IsNotEmptiedByAWrongClock) {
+    Fill();
+    Settings settings;
+    settings.Set<"LimitTrackAddressHistory">(true);
+    const auto purge = [&](TMailHistory::Purging how) {
+        return *history_.Purge(settings, Ago(-3650), prompts_, how);
+    };
+    EXPECT_EQ(purge(TMailHistory::Purging::Unattended), 0u);
+    EXPECT_EQ(purge(TMailHistory::Purging::ByUser), 3u);
+    // The copy of that purge stays until there is something to purge again.
+    const auto copy = test_.folder / "AddrHistory.~EDB";
+    const auto bytes = *test_.files.Read(copy);
+    EXPECT_EQ(purge(TMailHistory::Purging::ByUser), 0u);
+    EXPECT_EQ(*test_.files.Read(copy), bytes);
 }
 
 TEST_F(History, IsEmptiedOnlyAfterABackupCopy) {

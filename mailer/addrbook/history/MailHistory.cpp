@@ -241,14 +241,14 @@ Result<std::size_t> TMailHistory::PurgeAll(UserPrompts& prompts) {
     return Remove([](Items items) { return items; });
 }
 
-Result<std::size_t> TMailHistory::Purge(const Settings& settings, sys_seconds now, UserPrompts& prompts) {
+Result<std::size_t> TMailHistory::Purge(const Settings& settings, sys_seconds now, UserPrompts& prompts,
+                                        Purging how) {
     const std::int64_t limit = settings.Get<"AddressHistoryLimit">();
     const LimitUnit unit{settings.Get<"AddressHistoryLimitUnits">()};
-    if (!settings.Get<"LimitTrackAddressHistory">() || limit < 0 || unit < LimitUnit::Days ||
+    if (!settings.Get<"LimitTrackAddressHistory">() || limit <= 0 || unit < LimitUnit::Days ||
         unit > LimitUnit::Records)
         return std::size_t{0};
-    if (auto copied = BackUp(prompts); !copied) return copied.error();
-    return Remove([&](Items items) {
+    const auto select = [&](Items items) {
         if (unit == LimitUnit::Records) {
             const std::int64_t excess = std::ssize(items) - limit;
             std::erase_if(items, [](const TMailHistoryItem& item) { return item.keep; });
@@ -263,7 +263,16 @@ Result<std::size_t> TMailHistory::Purge(const Settings& settings, sys_seconds no
             });
         }
         return items;
-    });
+    };
+    auto all = GetItems();
+    if (!all) return all.error();
+    const std::size_t before = all->size();
+    Items old = select(*std::move(all));
+    std::erase_if(old, [](const TMailHistoryItem& item) { return item.keep; });
+    // The copy of an earlier purge is not replaced for nothing.
+    if (old.empty() || (how == Purging::Unattended && old.size() * 2 > before)) return std::size_t{0};
+    if (auto copied = BackUp(prompts); !copied) return copied.error();
+    return Remove(select);
 }
 
 Result<std::size_t> TMailHistory::RemoveMatching(MaskType type, std::string_view pattern) {

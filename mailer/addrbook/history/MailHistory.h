@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -62,8 +63,12 @@ public:
     Status Update(const TMailHistoryItem& item);
 
     // These return the number of records removed. Both first copy the file, and ask if that fails.
-    // Purge applies the limit in the settings, by age or by number; the oldest records go first.
-    Result<std::size_t> Purge(const Settings& settings, std::chrono::sys_seconds now, UserPrompts& prompts);
+    // Purge applies the limit in the settings, by age or by number; the oldest records go first. A limit of 0
+    // is no limit. An unattended purge removes nothing if more than half of the records would go, because the
+    // clock may be wrong.
+    enum class Purging { ByUser, Unattended };
+    Result<std::size_t> Purge(const Settings& settings, std::chrono::sys_seconds now, UserPrompts& prompts,
+                              Purging how = Purging::ByUser);
     Result<std::size_t> PurgeAll(UserPrompts& prompts);
     Result<std::size_t> RemoveMatching(MaskType type, std::string_view pattern);
 

@@ -8,6 +8,7 @@
 #include "core/platform/RequestQueue.h"
 #include "store/actions/MailActions.h"
 #include "store/config/Settings.h"
+#include "store/folders/PurgeGuard.h"
 
 namespace mailer::addrbook {
 
@@ -33,8 +34,9 @@ AddressBookFeature::AddressBookFeature(Services& services)
 }
 
 AddressBookFeature::~AddressBookFeature() {
-    if (!services_.settings.Get<"AddressHistoryPurgeOnExit">()) return;
-    const auto purged = history_.Purge(services_.settings, services_.clock.NowSeconds(), services_.prompts);
+    if (!services_.settings.Get<"AddressHistoryPurgeOnExit">() || IsClockFarAhead(services_.store)) return;
+    const auto purged = history_.Purge(services_.settings, services_.clock.NowSeconds(), services_.prompts,
+                                       addrbook::TMailHistory::Purging::Unattended);
     if (!purged) LogError("AddrHist", purged.error().text);
 }
 

@@ -9,6 +9,7 @@
 #include "settings/account/AccountPages.h"
 #include "settings/account/TextNames.h"
 #include "ui/base/Lng.h"
+#include "ui/pages/ProposeLimit.h"
 #include "ui/pages/Rows.h"
 
 namespace mailer {
@@ -51,17 +52,9 @@ constexpr PageRow kPop3[] = {
     kHeaderEncoding,
     kAscii,
 };
-// A limit of 0 would delete every message the next day, or limit nothing.
 PageHooks SetUpPop3(PageContext&, SettingsPage& page) {
-    constexpr struct {
-        const char *check, *number;
-        int proposal;
-    } kLimits[] = {{"cbMaxDays", "eMaxDays", 14}, {"cbLimit", "eSize", 1024}};
-    for (const auto& limit : kLimits)
-        QObject::connect(&page.Get<QAbstractButton>(limit.check), &QAbstractButton::toggled, &page,
-                         [&number = page.Get<QSpinBox>(limit.number), proposal = limit.proposal](bool on) {
-                             if (on && number.value() == 0) number.setValue(proposal);
-                         });
+    ProposeLimit(page, "cbMaxDays", "eMaxDays", 14);
+    ProposeLimit(page, "cbLimit", "eSize", 1024);
     return {};
 }
 

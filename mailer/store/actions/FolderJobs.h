@@ -10,6 +10,7 @@
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
+#include "core/UserPrompts.h"
 #include "store/actions/MailActions.h"
 
 namespace mailer {
@@ -46,9 +47,16 @@ struct FolderJobSettings {
     MailActions::DeleteHow deleteHow = MailActions::DeleteHow::AsSet; // For kEmpty.
     std::string messageId;                                            // For kSearchReply and kSearchReplied.
     bool onlyCounts = false; // For kUndupe: sets `duplicates` and removes nothing.
+    // Asked on the job's thread before an unusually large part of a folder is purged. Without it, as on exit,
+    // nothing is purged there, and the next start tells the user.
+    std::function<bool(const std::string& folder, std::size_t purged, std::size_t all)> confirmPurge = {};
     // Receives every message that kScanFilter finds, on the job's thread. Returning false ends the job.
     std::function<bool(FolderHandle&, const MessageRow&)> visit;
 };
+
+// Returns a question for FolderJobSettings::confirmPurge, for jobs that the user starts.
+std::function<bool(const std::string& folder, std::size_t purged, std::size_t all)> AskBeforePurge(
+    UserPrompts& prompts);
 
 // One job over many folders. It is filled on the main thread and run by the task executor.
 class TMailFolderAction final : public TAbstractMailAction {

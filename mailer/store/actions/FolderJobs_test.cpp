@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "core/Log.h"
 #include "store/actions/FolderJobs.h"
+#include "store/folders/PurgeGuard.h"
 #include "support/TestStore.h"
 
 namespace mailer {
@@ -28,15 +30,57 @@ TEST_F(FolderMaintenance, PurgingSparesWhatItMust) {
         {{}, {}},
         {{.keepDays = 30}, {old}},
         {{.keepDays = 30, .unreadToo = true}, {unread, old}},
-        {{.keepMessages = 3}, {old, recent}},
-        {{.keepDays = 30, .keepMessages = 0}, {old, recent, last}},
-        {{.keepMessages = 0, .unreadToo = true}, {unread, old, recent, last}},
+        {{.keepMessages = 3}, {}}, // The two oldest are spared, and no newer one goes instead.
+        {{.keepMessages = 1}, {old, recent}},
+        {{.keepDays = 30, .keepMessages = 1}, {old, recent}},
+        {{.keepDays = 0, .keepMessages = 0, .unreadToo = true}, {}},
     };
     FolderBase base = folder.Handle()->OpenBase();
     for (const auto& c : cases)
         EXPECT_EQ(*SelectForPurge(base.base, c.limits, now), c.purged)
             << c.limits.keepDays.value_or(-1) << " " << c.limits.keepMessages.value_or(-1);
-    (void)parked;
+    (void)parked, (void)last;
+}
+
+TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolder) {
+    TMailFolder& folder = *Folders().Inbox();
+    for (int i = 0; i < 20; ++i) {
+        NewMessage message = NewMessage::FromBytes("Subject: x\r\n\r\nx\r\n");
+        message.flags = MessageFlag::Read;
+        message.received = test.clock.NowSeconds();
+        ASSERT_TRUE(folder.Handle()->OpenBase()->AddMessage(message));
+    }
+    folder.Set(FolderProperty::KeepMessages, true); // with a limit of 0
+    TTagManager tags(test.files, test.context.dataFolder);
+    TaskExecutor executor(test.mainQueue);
+    MailActions actions(store, tags, executor);
+    FolderJobs jobs(store, actions);
+    std::string question;
+    const auto purge = [&](bool byUser) {
+        FolderJobSettings settings{.deleteHow = MailActions::DeleteHow::MarkOnly};
+        if (byUser)
+            settings.confirmPurge = [&](const std::string&, std::size_t purged, std::size_t all) {
+                question = std::to_string(purged) + " of " + std::to_string(all);
+                return true;
+            };
+        std::size_t removed = 0;
+        const auto run = jobs.Run(*jobs.CreateFolderActions(FolderJob::kPurge, {&folder}, false, settings),
+                                  [&](const FolderJobResult& result) { removed = result.removed; });
+        run->Wait();
+        test.mainQueue.Drain();
+        return removed;
+    };
+    EXPECT_EQ(purge(false), 0u);
+
+    folder.Set(FolderProperty::KeepDays, true);
+    folder.Set(FolderProperty::MaxDays, 365);
+    test.clock.Advance(std::chrono::days(3650)); // The computer's clock is wrong.
+    EXPECT_EQ(purge(false), 0u);
+    TakeNotices();
+    TellNotPurged(*ann);
+    EXPECT_EQ(TakeNotices().size(), 1u);
+    EXPECT_EQ(purge(true), 20u);
+    EXPECT_EQ(question, "20 of 20");
 }
 
 TEST_F(FolderMaintenance, OnlyEqualMessagesAreDuplicates) {

@@ -7,6 +7,7 @@
 #include "message/rfc822/AngleBrackets.h"
 #include "store/actions/FolderJobs.h"
 #include "store/actions/TextNames.h"
+#include "store/folders/PurgeGuard.h"
 
 namespace mailer {
 
@@ -89,14 +90,39 @@ Result<MailActions::Action> CreatePurgeAction(MailActions& actions, TMailFolder&
         folder, {}, folder.PurgesByAlternative() ? DeleteHow::Alternative : DeleteHow::AsSet);
 }
 
+// A wrong clock or a mistyped limit takes out most of a folder at once. Only the user can tell that from a
+// cleanup.
+Result<bool> MayPurge(Job& job, FolderHandle& folder, std::size_t purged, bool clockIsFarAhead) {
+    constexpr std::size_t kFew = 10; // These are soon more than half of a small folder.
+    if (purged == 0) return true;
+    const auto counters = folder.OpenBase()->GetCounters();
+    if (!counters) return counters.error();
+    const auto all = static_cast<std::size_t>(std::max(0, counters->live));
+    const bool isMost = purged > kFew && purged * 2 > all;
+    if (!isMost && !clockIsFarAhead) return true;
+    if (job.settings.confirmPurge) return job.settings.confirmPurge(job.FolderName(), purged, all);
+    const std::string line =
+        FormatText(NamedText::FolderNotPurged, folder.DisplayName(), FormatCount(purged), FormatCount(all));
+    job.result.report.push_back(line);
+    if (isMost) NoteNotPurged(folder.Account(), line);
+    return false;
+}
+
 Job::Step Purge(MailActions& actions, TMailFolder& folder) {
     const auto action = CreatePurgeAction(actions, folder);
     const auto now = folder.Store().Context().clock.NowSeconds();
     return ChangingStep(
-        action, [action, now, limits = folder.GetPurgeLimits()](Job& job, FolderHandle& handle) -> Status {
+        action,
+        [action, now, limits = folder.GetPurgeLimits(), isFarAhead = IsClockFarAhead(folder.Store())](
+            Job& job, FolderHandle& handle) -> Status {
             job.Announce(Text::PurgingFolders, Text::PurgingTheFolder);
             FolderBase base = handle.OpenBase();
-            const auto removed = Remove(job, action, SelectForPurge(base.base, limits, now));
+            const auto chosen = SelectForPurge(base.base, limits, now);
+            if (!chosen) return chosen.error();
+            const auto mayPurge = MayPurge(job, handle, chosen->size(), isFarAhead);
+            if (!mayPurge) return mayPurge.error();
+            if (!*mayPurge) return {};
+            const auto removed = Remove(job, action, chosen);
             if (!removed) return removed.error();
             if (*removed != 0)
                 job.result.report.push_back(
@@ -211,6 +237,16 @@ constexpr struct {
     {FolderJob::kCheckIntegrity, CheckIntegrity},
 };
 
+}
+
+std::function<bool(const std::string&, std::size_t, std::size_t)> AskBeforePurge(UserPrompts& prompts) {
+    return [&prompts](const std::string& folder, std::size_t purged, std::size_t all) {
+        return prompts.Ask({.text = FormatText(NamedText::AskPurgeMost, folder, FormatCount(purged),
+                                               FormatCount(all)),
+                            .buttons = Buttons::YesNo,
+                            .icon = PromptIcon::Warning,
+                            .preset = Answer::No}) == Answer::Yes;
+    };
 }
 
 void FolderJobs::RegisterLocalJobs() {

@@ -5,6 +5,7 @@
 
 #include "core/Log.h"
 #include "core/Texts.h"
+#include "store/accounts/ServerLists.h"
 #include "store/actions/TextNames.h"
 #include "store/folders/ServerIds.h"
 #include "store/msgbase/MessageTexts.h"
@@ -102,7 +103,9 @@ Status SetValuesAction::Apply(std::span<const MessageNumber> numbers, const Mess
         result.done.push_back(number);
         if (isByReply && (allowed.setFlags & MessageFlag::Replied & ~record.flags) != 0)
             replied.push_back(number);
-        if (!tellsServer || !record.Live() || !OwnsServerId(Folder()->FolderNumber(), number)) continue;
+        if (!tellsServer || !record.Live() || !OwnsServerId(Folder()->FolderNumber(), number) ||
+            !IsFromThisServer(Folder()->Account(), TimeOf(record.received)))
+            continue;
         const auto message = folder->GetMessage(number);
         if (!message) return message.error();
         serverIds.emplace_back((*message)->Get(MessageField::ServerId));
@@ -141,7 +144,8 @@ Status DeleteFromServerAction::Process(std::span<const MessageNumber> numbers, A
         if (!message) return message.error();
         if (!*message) continue;
         const std::string_view id = (*message)->Get(MessageField::ServerId);
-        if (id.empty() || !OwnsServerId(Folder()->FolderNumber(), number)) {
+        if (id.empty() || !OwnsServerId(Folder()->FolderNumber(), number) ||
+            !IsFromThisServer(Folder()->Account(), TimeOf((*message)->record.received))) {
             result.refused.push_back({number, GetLng(NamedText::MessageUnknownToServer)});
             continue;
         }

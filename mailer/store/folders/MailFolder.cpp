@@ -123,9 +123,9 @@ DeleteTarget TMailFolder::GetDeleteTarget(bool alternative) const {
 
 PurgeLimits TMailFolder::GetPurgeLimits() const {
     PurgeLimits limits{.unreadToo = Account().Get(AccountProperty::PurgeUnread), .byUid = IsImap()};
-    // 0 days is what a folder says whose limit was never filled in.
+    // 0 is what a folder says whose limit was never filled in.
     if (Get(KeepDays) && Get(MaxDays) > 0) limits.keepDays = Get(MaxDays);
-    if (Get(KeepMessages) && Get(MaxMessages) >= 0) limits.keepMessages = Get(MaxMessages);
+    if (Get(KeepMessages) && Get(MaxMessages) > 0) limits.keepMessages = Get(MaxMessages);
     return limits;
 }
 

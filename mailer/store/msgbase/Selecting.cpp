@@ -48,8 +48,9 @@ Result<std::vector<MessageNumber>> SelectForPurge(TUnixMsgBase& base, const Purg
         chosen.push_back(message.number);
         return true;
     };
-    // Age comes first: what it takes out no longer counts among those that are too many.
-    if (limits.keepDays) {
+    // A limit of 0 is no limit. Age comes first: what it takes out no longer counts among those that are too
+    // many.
+    if (limits.keepDays > 0) {
         const auto oldest = now - std::chrono::days(*limits.keepDays);
         std::erase_if(messages, [&](const MessageRecord& m) {
             // Older versions did not always store when a message was received.
@@ -57,10 +58,10 @@ Result<std::vector<MessageNumber>> SelectForPurge(TUnixMsgBase& base, const Purg
             return received != 0 && TimeOf(received) < oldest && choose(m);
         });
     }
-    if (limits.keepMessages) {
-        int tooMany = static_cast<int>(messages.size()) - *limits.keepMessages;
-        for (auto message = messages.begin(); tooMany > 0 && message != messages.end(); ++message)
-            if (choose(*message)) --tooMany;
+    // Where one of the oldest is spared, no newer message goes in its place.
+    if (limits.keepMessages > 0 && std::ssize(messages) > *limits.keepMessages) {
+        messages.resize(messages.size() - static_cast<std::size_t>(*limits.keepMessages));
+        std::ranges::for_each(messages, choose);
     }
     std::ranges::sort(chosen);
     return chosen;

@@ -1,13 +1,13 @@
 #include <QWidget>
 
 #include "core/Ascii.h"
-#include "msglist/TaskExecProcessor.h"
 #include "msglist/selector/FolderSelector.h"
 #include "store/actions/FolderJobs.h"
 #include "tools/ui/TextNames.h"
 #include "tools/ui/ToolDialogs.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/TaskExecProcessor.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/Services.h"
 

@@ -344,8 +344,9 @@ private:
             steps_.pop_front();
             TMailFolder* folder = services_.store.FindFolderByNumber(step.folder);
             if (!folder) continue;
-            auto actions = services_.jobs.CreateFolderActions(step.job, {folder}, false,
-                                                              {.onlyCounts = step.onlyCounts});
+            FolderJobSettings settings{.onlyCounts = step.onlyCounts};
+            if (mode_ == Mode::Manual) settings.confirmPurge = AskBeforePurge(services_.prompts);
+            auto actions = services_.jobs.CreateFolderActions(step.job, {folder}, false, settings);
             if (!actions || actions->empty()) continue;
             services_.jobs.Run(
                 std::move(*actions),

@@ -39,6 +39,7 @@
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/OkCancelDialog.h"
+#include "ui/pages/ProposeLimit.h"
 #include "ui/pages/SettingsPage.h"
 #include "ui/shell/Printing.h"
 #include "ui/shell/Services.h"
@@ -386,6 +387,10 @@ void TFolderEditor::CopyColumns() {
 }
 
 void TFolderEditor::SetUpStorage() {
+    if (Find<QCheckBox>("cbKeepMsgs")) {
+        ProposeLimit(*pages_[1].widget, "cbKeepMsgs", "eMaxMsgs", 1000);
+        ProposeLimit(*pages_[1].widget, "cbKeepDays", "eMaxDays", 365);
+    }
     const fs::path file = isNew_ ? fs::path() : Folder()->Handle()->BaseFile();
     if (!file.empty())
         setWindowTitle(windowTitle() + " (" + QString::fromStdString(file.parent_path().filename()) + ")");
