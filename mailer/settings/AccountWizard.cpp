@@ -16,6 +16,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/FileNames.h"
 #include "net/ui/dialup/DialUpControls.h"
 #include "settings/AccountWizardPages.h"
 #include "settings/TextNames.h"
@@ -382,6 +383,19 @@ bool TAccountWizard::LeaveDefault() {
             Answer::Yes)
             SetHome(other);
         return false;
+    }
+    // Among other files, the account's would be hard to tell apart, to move and to delete.
+    std::error_code missing;
+    if (!chosenHome_.empty() && !accounts.HoldsAccount(chosenHome_) && !fs::is_empty(chosenHome_, missing) &&
+        !missing) {
+        const fs::path own = FreshPathIn(chosenHome_, name_);
+        const Answer answer = ShowConfirmation(
+            this, {.text = FormatText(NamedText::WizardDirectoryNotEmpty, chosenHome_.string(), own.string()),
+                   .buttons = Buttons::YesNoCancel,
+                   .icon = PromptIcon::Question,
+                   .preset = Answer::Yes});
+        if (answer == Answer::Yes) SetHome(own);
+        if (answer != Answer::Yes && answer != Answer::No) return false;
     }
     FillPages(chosenHome_.empty() ? accounts.FindKept(name_) : chosenHome_);
     return true;

@@ -5,6 +5,7 @@
 #include "settings/AccountWizard.h"
 #include "settings/TextNames.h"
 #include "store/sounds/Sounds.h"
+#include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/ChoiceQuestion.h"
 #include "ui/shell/MainWindow.h"
@@ -16,6 +17,18 @@ namespace mailer {
 namespace {
 
 constexpr NameId kAccountList = "UserAccountNames"_id;
+
+// Returns a paragraph about what is lost with the Outbox, or nothing.
+QString DescribeUnsentMail(const MailStore& store, const TUser& account) {
+    const TMailFolder* outbox = store.Folders(account).Outbox();
+    if (!outbox) return {};
+    // Drafts and postponed messages are marked "Keep".
+    const std::int32_t total = outbox->GetCounts().total,
+                       kept = std::min(outbox->Handle()->GetParkedCount(), total);
+    if (total == 0) return {};
+    return "\n\n" + Lng(NamedText::AccountHasUnsentMail, MessageCountText(total), CountText(total - kept),
+                        CountText(kept));
+}
 
 std::optional<QString> WhyNotDeletable(const MailStore& store, const TUser& account,
                                        const UserRights* rights) {
@@ -105,7 +118,8 @@ void AccountsFeature::Delete(TProperty&) {
     const std::optional<int> choice = AskWithChoices(
         owner, {.name = "DelAccCfmForm",
                 .caption = Lng(NamedText::DeleteAccountCaption),
-                .text = Lng(NamedText::AskDeleteAccount, account->GetName()),
+                .text = Lng(NamedText::AskDeleteAccount, account->GetName()) +
+                        DescribeUnsentMail(services_.store, *account),
                 .icon = PromptIcon::Warning,
                 .choices = {Lng(NamedText::LeaveAccountFiles), Lng(NamedText::DeleteAccountFiles)}});
     if (!choice) return;

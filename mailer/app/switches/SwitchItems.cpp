@@ -9,6 +9,7 @@
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "core/startup/PasswordFile.h"
+#include "store/accounts/AccountAccess.h"
 #include "store/folders/MailStore.h"
 
 namespace mailer {
@@ -90,6 +91,7 @@ std::vector<std::string> DescribeMissingTarget(const SwitchItems& items, const S
 }
 
 Status UnlockWithItems(TUser& account, const SwitchItems& items) {
+    if (!account.IsAvailable()) return CheckAccess(account);
     const auto password = items.Password({"PASSWORD", "P", "PWD"}, "PWDFILE");
     if (!password) return password.error();
     if (!account.IsAccessible() && *password) account.Unlock(**password);

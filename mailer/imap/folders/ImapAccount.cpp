@@ -8,6 +8,7 @@
 #include "imap/folders/ListingTasks.h"
 #include "imap/folders/TextNames.h"
 #include "store/accounts/AccountFiles.h"
+#include "store/accounts/ServerLists.h"
 
 namespace mailer::imap {
 
@@ -53,6 +54,7 @@ void ImapAccount::SetMirrors(std::map<std::uint32_t, Mirror> mirrors, Mirror inb
     const std::lock_guard lock(mutex_);
     mirrors_ = std::move(mirrors);
     inbox_ = std::move(inbox);
+    for (const auto& [number, mirror] : mirrors_) mirror->SetServer(server_);
 }
 
 std::shared_ptr<Mailbox> ImapAccount::Inbox() {
@@ -115,6 +117,11 @@ void ImapAccount::CheckFolders(bool isBackground) {
 }
 
 void ImapAccount::OnLoggedIn() {
+    {
+        const std::lock_guard lock(mutex_);
+        server_ = GetServerKey(*user_);
+        for (const auto& [number, mirror] : mirrors_) mirror->SetServer(server_);
+    }
     for (const Mirror& mirror : Mirrors())
         if (mirror->GetState().presence == Mailbox::Presence::Selectable && mirror->FirstPending())
             Add(std::make_shared<TImapSetFlagsTask>(*this, mirror));

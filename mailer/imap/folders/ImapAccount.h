@@ -92,6 +92,7 @@ private:
     mutable std::mutex mutex_; // Guards everything below but the threads.
     std::map<std::uint32_t, Mirror> mirrors_;
     Mirror inbox_;
+    std::string server_; // GetServerKey at the last login
     std::weak_ptr<Session> session_;
     std::map<Mirror, Filtering> filtering_; // The folders that have a filter thread.
     platform::ThreadGroup threads_;

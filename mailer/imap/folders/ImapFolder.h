@@ -23,6 +23,8 @@ inline constexpr Property<bool> ClearCacheOnExit{1452, "ClearCacheOnExit"};
 inline constexpr Property<std::int32_t> LastFilteredValidity{1453, "LastFilteredValidity"};
 // See TImapFolderWatcher::State.
 inline constexpr Property<std::int64_t> FilteredUntil{1455, "FilteredUntil"};
+// GetServerKey of the server that the local copy mirrors.
+inline constexpr Property<std::string> ServerKey{1454, "ServerKey"};
 inline constexpr Property<std::int32_t> DownloadMode{1000000, "DownloadMode"};
 inline constexpr Property<std::int32_t> DownloadUnread{1000001, "DownloadUnread"};
 inline constexpr Property<std::int32_t> DownloadRead{1000002, "DownloadRead"};

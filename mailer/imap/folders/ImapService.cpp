@@ -138,9 +138,12 @@ void ImapService::StoreState(const TImapFolderWatcher& mirror) {
     if (!folder) return;
     const TImapFolderWatcher::State state = mirror.GetState();
     const bool isUrgent =
+        folder->Get(ImapProperty::ServerKey) != state.server ||
         static_cast<std::uint32_t>(folder->Get(ImapProperty::UidValidity)) != state.uidValidity ||
         GetPresence(*folder) != state.presence;
     SetPresence(*folder, state.presence);
+    if (folder->Get(ImapProperty::ServerKey) != state.server)
+        folder->Set(ImapProperty::ServerKey, state.server);
     SetIfChanged(*folder, ImapProperty::UidValidity, state.uidValidity);
     SetIfChanged(*folder, ImapProperty::UidNext, state.uidNext);
     SetIfChanged(*folder, ImapProperty::LastFilteredUid, state.lastFiltered);
@@ -157,7 +160,8 @@ Mirror ImapService::MakeMirror(const TMailFolder& folder) {
                                           static_cast<std::uint32_t>(folder.Get(UidValidity)),
                                           static_cast<Uid>(folder.Get(UidNext)),
                                           isFilteredValid ? static_cast<Uid>(folder.Get(LastFilteredUid)) : 0,
-                                          static_cast<std::uint32_t>(folder.Get(FilteredUntil))};
+                                          static_cast<std::uint32_t>(folder.Get(FilteredUntil)),
+                                          folder.Get(ServerKey)};
     FolderHandle* handle = folder.Handle().get();
     handle->SetBodyFetcher([self = std::weak_ptr(self_), handle](std::span<const MessageNumber> numbers) {
         const auto service = self.lock();

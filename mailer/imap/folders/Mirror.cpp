@@ -183,9 +183,23 @@ Result<std::vector<Watcher::Entry>> Watcher::ReadEntries() {
     return Reindex();
 }
 
+void Watcher::SetServer(std::string key) {
+    const std::lock_guard lock(mutex_);
+    server_ = std::move(key);
+}
+
 Status Watcher::NoteValidity(std::uint32_t uidValidity) {
     const std::lock_guard lock(baseMutex_);
-    if (UidValidity() == uidValidity) return {};
+    std::unique_lock stateLock(mutex_);
+    const std::string server = server_.empty() ? state_.server : server_;
+    stateLock.unlock();
+    const State before = GetState();
+    // Many servers give every mailbox the same UIDVALIDITY.
+    const bool isSameServer = before.server.empty() || before.server == server;
+    if (isSameServer && before.uidValidity == uidValidity) {
+        ChangeState([&](State& state) { state.server = server; });
+        return {};
+    }
     Numbers all;
     std::uint32_t newest = 0;
     std::size_t unsent = 0;
@@ -210,7 +224,8 @@ Status Watcher::NoteValidity(std::uint32_t uidValidity) {
         const std::uint32_t seen = state.uidNext != 0 ? std::max(newest, 1u) : newest;
         state = {.presence = state.presence,
                  .uidValidity = uidValidity,
-                 .filteredUntil = std::max(state.filteredUntil, seen)};
+                 .filteredUntil = std::max(state.filteredUntil, seen),
+                 .server = server};
         hangUps_.clear();
     });
     return Pending().RemoveFirst(Pending().All().size());

@@ -39,6 +39,7 @@ public:
         // What the server had received by then is no new mail, although the messages have new UIDs. 0 means
         // that the folder has never been listed.
         std::uint32_t filteredUntil = 0;
+        std::string server; // GetServerKey; empty if it was never noted.
 
         bool operator==(const State&) const = default;
     };
@@ -70,7 +71,10 @@ public:
     void SetPresence(Presence presence);
     // Marks all local copies as gone and drops the pending changes, because the server has deleted them.
     Status GiveUp();
-    // Gives up the local copy and the pending changes if the mailbox has been replaced.
+    // Tells which server the session is connected to.
+    void SetServer(std::string key);
+    // Gives up the local copy and the pending changes if the mailbox has been replaced, or is on another
+    // server.
     Status NoteValidity(std::uint32_t uidValidity);
     // Marks the local copies as gone, so that the next listing fetches them again. Pending changes are kept,
     // and so are messages with something that the server does not have: a memo, tags, rules yet to run, or a
@@ -133,9 +137,10 @@ private:
     const Ref<FolderHandle> folder_;
     const std::function<void()> stateChanged_;
 
-    mutable std::mutex mutex_; // Guards the next three. Taken after `baseMutex_`.
+    mutable std::mutex mutex_; // Guards the next four. Taken after `baseMutex_`.
     Settings settings_;
     State state_;
+    std::string server_; // Empty until a session has logged in.
     std::map<Uid, int> hangUps_;
 
     std::mutex baseMutex_; // Guards everything below, and makes a change of them and of the base one step.

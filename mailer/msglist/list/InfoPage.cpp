@@ -7,6 +7,7 @@
 #include "html/parser/Entities.h"
 #include "msglist/list/TextNames.h"
 #include "msglist/model/TextNames.h"
+#include "store/accounts/AccountAccess.h"
 #include "ui/shell/Services.h"
 
 namespace mailer::msglist {
@@ -21,10 +22,9 @@ std::string_view TemplateNameOf(const TMailFolder& folder) {
 }
 
 std::string NoticePage(const TMailFolder* folder) {
-    const bool isLocked = folder && !folder->Account().IsAccessible();
+    const Status access = folder ? CheckAccess(folder->Account()) : Status();
     return "<body style=\"margin:16px\">" +
-           html::EscapeMarkup(isLocked ? FormatText(NamedText::ListAccountLocked, folder->Account().GetName())
-                                       : GetLng(NamedText::ListNoInfoTemplate));
+           html::EscapeMarkup(access ? GetLng(NamedText::ListNoInfoTemplate) : access.error().text);
 }
 
 }

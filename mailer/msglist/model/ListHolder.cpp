@@ -6,6 +6,7 @@
 #include "msglist/model/HolderRegistry.h"
 #include "msglist/model/Slices.h"
 #include "msglist/model/TextNames.h"
+#include "store/accounts/AccountAccess.h"
 #include "store/folders/MailStore.h"
 
 namespace mailer::msglist {
@@ -114,11 +115,7 @@ struct TSMLHolder::Read {
     Status status = {};
 
     void Run(const std::function<bool()>& mustStop) {
-        if (!folder->Account().IsAccessible()) {
-            status = Error(ErrorKind::NoAccess,
-                           FormatText(NamedText::ListAccountLocked, folder->Account().GetName()));
-            return;
-        }
+        if (status = CheckAccess(folder->Account()); !status) return;
         std::ranges::sort(wanted.numbers);
         wanted.numbers.erase(std::ranges::unique(wanted.numbers).begin(), wanted.numbers.end());
         const bool walks = wanted.everything || test.makeRowTest || wanted.numbers.size() > kMaxSingleReads;

@@ -21,6 +21,7 @@
 #include "net/transfer/MessageStorer.h"
 #include "net/transfer/TextNames.h"
 #include "net/transfer/TransferRules.h"
+#include "store/accounts/ServerLists.h"
 
 namespace mailer {
 
@@ -345,6 +346,11 @@ void Pop3Job::Run(std::stop_token stop) {
         account_->Set(AccountProperty::NewPasswordPending, false);
         if (auto saved = account_->SaveSettings(); !saved) LogError("POP", saved.error().text);
     }
+    if (!task_.loginOnly) {
+        const auto isOther = NoteServer(*account_);
+        if (!isOther) return LogAndFail(isOther.error());
+        if (*isOther) history.emplace(account_->Retrieved());
+    }
     const bool hasSounds = context_.playSound && (task_.interactive || task_.urlUidl);
     if (hasSounds) context_.playSound("AccountLogon");
     const ::mailer::Status done = task_.loginOnly ? ConfirmLogin(session) : Check(session, *history);
@@ -444,7 +450,8 @@ void Pop3Job::NoteHandled(int number) {
     net::RetrievalRules rules;
     rules.today = Today(context_.clock);
     rules.deleteRetrieved = account_->Get(AccountProperty::DeleteFromServer);
-    if (account_->Get(AccountProperty::LeaveForDays))
+    // 0 days is what an account stores whose limit was never filled in.
+    if (account_->Get(AccountProperty::LeaveForDays) && account_->Get(AccountProperty::LeaveDays) > 0)
         rules.keepDays = account_->Get(AccountProperty::LeaveDays);
     rules.chosenByUrl = task_.urlUidl.has_value();
     rules.urlUidl = task_.urlUidl;

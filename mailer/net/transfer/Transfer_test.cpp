@@ -193,6 +193,26 @@ TEST(Pop3Job, RemembersWhatTheServerDoesNotDelete) {
     EXPECT_TRUE(office.account->DeleteFromServer().All().empty());
 }
 
+TEST(Pop3Job, AnotherProviderGetsAHistoryOfItsOwn) {
+    TestContext test;
+    Office office(test);
+    const std::string one = kLogin + Listing("S: 1 a\n", 1);
+    EXPECT_EQ(office.Fetch(one + Message(1) + kQuit), "");
+    ASSERT_TRUE(office.account->DeleteFromServer().Add({"a"}));
+    office.account->Set(AccountProperty::MailServer, "localhost");
+    test.clock.Advance(std::chrono::hours(1));
+    EXPECT_EQ(office.Fetch(one + Answer("RETR 1", "n1") + kQuit), "");
+    EXPECT_EQ(office.Inbox(), (Subjects{"m1", "n1"}));
+
+    // Deleting the old provider's message must not delete the new one's.
+    office.account->Set(AccountProperty::DeleteTrashFromServer, true);
+    const auto messages = MessagesIn(office.tree.Inbox());
+    const auto action = office.actions.SetValues(*office.tree.Inbox(), {{messages[0]->record.number}},
+                                                 {.setFlags = MessageFlag::Deleted});
+    action->ExecuteAndWait();
+    EXPECT_TRUE(office.account->DeleteFromServer().All().empty());
+}
+
 TEST(Pop3Job, IsNotMisledByWhatAServerSaysOfItsMessages) {
     TestContext test;
     Office office(test);

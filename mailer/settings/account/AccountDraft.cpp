@@ -7,6 +7,7 @@
 #include "core/Texts.h"
 #include "imap/folders/ImapFolder.h"
 #include "settings/account/TextNames.h"
+#include "store/accounts/ServerLists.h"
 
 namespace mailer {
 
@@ -65,6 +66,10 @@ std::optional<fs::path> AccountDraft::NewHome() const {
     return target;
 }
 
+bool AccountDraft::ChangesServer() const {
+    return GetServerKey(*account, settings) != GetServerKey(*account);
+}
+
 Status AccountDraft::CheckHome(const fs::path& target) const {
     if (!store.Accounts().HoldsAccount(target) && !store.Accounts().IsUsedByOthers(target)) return {};
     return Error(ErrorKind::Exists, FormatText(NamedText::AcctFolderHoldsData, target.string()));
@@ -76,7 +81,6 @@ void AccountDraft::Normalize() {
     if (hasNoPassword) Set(Password, {});
     if (!account->IsRoot() && (IsChanged(Password) || settings.Get(Password).empty()))
         Set(NewPasswordPending, true);
-    if (!account->IsRoot()) Set(AttachmentFolder, {});
     if (IsChanged(SplitSize)) Set(SplitSize, std::max(kSmallestSplit, settings.Get(SplitSize)));
     if (settings.Get(ReadingConfirmationAction) == kIgnoreConfirmation)
         Set(AskBeforeReadingConfirmation, false);

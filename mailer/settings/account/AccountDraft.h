@@ -40,6 +40,9 @@ public:
         return settings.Get(property) != original_.Get(property);
     }
 
+    // Returns true if the settings name another server or user, whose mail has nothing to do with what is
+    // stored here.
+    bool ChangesServer() const;
     // Returns the directory to which the account must move, or nothing if it stays.
     std::optional<std::filesystem::path> NewHome() const;
     // Fails if the directory holds another account's data or overlaps a directory that is in use.

@@ -20,13 +20,19 @@
 #include "settings/account/TextNames.h"
 #include "settings/preferences/PageSection.h"
 #include "settings/preferences/TextNames.h"
+#include "store/actions/MailActions.h"
 #include "store/config/Settings.h"
+#include "ui/base/Counts.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
+#include "ui/dialogs/ChoiceQuestion.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/ProgressForm.h"
+#include "ui/dialogs/TaskExecProcessor.h"
 #include "ui/pages/PageDialog.h"
+#include "ui/shell/RunInBackground.h"
+#include "ui/shell/Services.h"
 #include "ui/shell/UserRights.h"
 
 namespace mailer {
@@ -297,11 +303,89 @@ bool TUserDialog::PrepareMove(const std::filesystem::path& target) {
     return EndJobs(environment_.connections, *draft_.account, this);
 }
 
+bool TUserDialog::SettleOldMail() {
+    if (isOldMailSettled_ || !environment_.services || draft_.account->GetProtocol() != MailProtocol::Imap ||
+        !draft_.ChangesServer())
+        return true;
+    std::int64_t count = 0;
+    for (const TMailFolder* folder : environment_.store.Folders(*draft_.account).All())
+        if (folder->IsImap()) count += folder->GetCounts().total;
+    if (count == 0) return true;
+    const std::optional<int> choice =
+        AskWithChoices(this, {.name = "OldServerMail",
+                              .caption = windowTitle(),
+                              .text = Lng(NamedText::AcctOtherServer, MessageCountText(count)),
+                              .icon = PromptIcon::Warning,
+                              .choices = {Lng(NamedText::AcctKeepOldMail, draft_.account->GetName()),
+                                          Lng(NamedText::AcctForgetOldMail)}});
+    if (!choice) return false;
+    if (*choice == 0) {
+        CopyOldMail();
+        return false;
+    }
+    return isOldMailSettled_ = true;
+}
+
+// Copies all messages whose text is stored here into common folders, and then goes on with accept().
+void TUserDialog::CopyOldMail() {
+    MailStore& store = environment_.store;
+    struct Copy {
+        Ref<FolderHandle> from, to;
+    };
+    std::vector<Copy> copies;
+    for (const TMailFolder* folder : store.Folders(*draft_.account).All()) {
+        if (!folder->IsImap() || folder->GetCounts().total == 0) continue;
+        const auto target = store.MakeFolder(
+            "\\\\\\" + draft_.account->GetName() + "\\" + folder->GetRelativePath(), store.Root());
+        if (!target) return ShowError(this, target.error());
+        copies.push_back({folder->Handle(), (*target)->Handle()});
+    }
+    struct Outcome {
+        std::size_t copied = 0, left = 0;
+        std::string problem;
+    };
+    const TTaskExecProcessor progress(this);
+    const auto work = [copies, &actions = environment_.services->actions, updater = progress.Updater()] {
+        Outcome outcome;
+        updater->Notify(Progress::FolderCount, std::ssize(copies));
+        for (const auto& [from, to] : copies) {
+            std::vector<MessageNumber> numbers;
+            const Status walked =
+                from->OpenBase()->ForEach({.exclude = MessageFlag::Deleted}, [&](const MessageRow& row) {
+                    row.Record().Complete() ? numbers.push_back(row.Record().number) : void(++outcome.left);
+                    return true;
+                });
+            if (!walked) outcome.problem = walked.error().text;
+            if (const auto action = actions.CreateMsgCopyAction(from, to, numbers, {.asNew = true})) {
+                action->SetUpdater(updater);
+                const ActionResult& result = action->ExecuteAndWait();
+                outcome.copied += result.done.size();
+                if (!result.AllDone()) outcome.problem = result.FirstProblem();
+            }
+            updater->Notify(Progress::FolderDone, 1);
+        }
+        return outcome;
+    };
+    setEnabled(false);
+    RunInBackground(environment_.services->executor, this, work, [this, progress](const Outcome& outcome) {
+        progress.Finish();
+        setEnabled(true);
+        if (!outcome.problem.empty())
+            return ShowMessage(this, QString::fromStdString(outcome.problem), PromptIcon::Error);
+        if (outcome.left > 0)
+            ShowMessage(this, Lng(NamedText::AcctOldMailLeft,
+                                  MessageCountText(static_cast<std::int64_t>(outcome.left))));
+        isOldMailSettled_ = true;
+        accept();
+    });
+}
+
 void TUserDialog::accept() {
     if (draft_.account->GetRemovalToken().stop_requested()) return reject();
     StorePages();
     if (!CheckPages()) return;
     if (const auto target = draft_.NewHome(); target && !PrepareMove(*target)) return;
+    if (!SettleOldMail()) return;
     const bool needsRestart = draft_.NeedsRestart();
     QApplication::setOverrideCursor(Qt::WaitCursor);
     const Status applied = draft_.Apply();

@@ -60,6 +60,9 @@ private:
     void StorePages();
     bool CheckPages();
     bool PrepareMove(const std::filesystem::path& target);
+    // Asks what becomes of the old server's mail. Returns false if the dialog has to wait, or stays open.
+    bool SettleOldMail();
+    void CopyOldMail();
 
     const Environment environment_;
     AccountDraft draft_;
@@ -67,6 +70,7 @@ private:
     QTreeWidget* tree_;
     QStackedWidget* book_;
     std::vector<Entry> entries_;
+    bool isOldMailSettled_ = false;
 };
 
 }

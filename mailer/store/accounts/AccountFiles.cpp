@@ -3,6 +3,9 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/DataFiles.h"
+#include "core/Texts.h"
+#include "store/accounts/TextNames.h"
 
 namespace mailer {
 
@@ -30,6 +33,14 @@ constexpr DataFile kAccountFiles[] = {DataFiles::AccountSettings,
                                       DataFiles::AccountSendingJournal,
                                       kUnsavedMessages,
                                       kKnownServerMessages};
+
+// Older programs made the directories of subfolders below that of their parent.
+void RemoveBasesIn(const fs::path& directory) {
+    std::error_code ignored;
+    for (const fs::directory_entry& entry : ListDirectory(directory))
+        if (entry.is_directory(ignored) && !entry.is_symlink(ignored)) RemoveBasesIn(entry.path());
+    RemoveBaseFiles(directory);
+}
 
 }
 
@@ -62,9 +73,36 @@ bool IsBaseFile(std::string_view name) {
 void RemoveBaseFiles(const fs::path& directory) {
     std::error_code ignored;
     for (const fs::directory_entry& entry : ListDirectory(directory))
-        if (IsBaseFile(entry.path().filename().string())) fs::remove(entry.path(), ignored);
+        if (const std::string name = entry.path().filename().string();
+            IsBaseFile(name) || name == kLeftFolderFile)
+            fs::remove(entry.path(), ignored);
     if (!fs::is_symlink(directory, ignored) && fs::is_empty(directory, ignored))
         fs::remove(directory, ignored);
+}
+
+Status RemoveAccountFiles(const fs::path& home, Place place) {
+    constexpr std::string_view kOwnDirectories[] = {kAttachmentDirectory, "virtual"};
+    const bool isOurs = place == Place::DataFolder;
+    std::error_code failure;
+    for (const fs::directory_entry& entry : ListDirectory(home)) {
+        std::error_code ignored, one;
+        const std::string name = entry.path().filename().string();
+        if (!entry.is_directory(ignored) || entry.is_symlink(ignored)) {
+            if (IsAccountFile(name) || (isOurs && entry.path().extension() == ".log"))
+                fs::remove(entry.path(), one);
+        } else if (isOurs && std::ranges::find(kOwnDirectories, name) != std::end(kOwnDirectories)) {
+            fs::remove_all(entry.path(), one);
+        } else if (isOurs) {
+            RemoveBasesIn(entry.path());
+        } else if (IsBaseName(name)) {
+            RemoveBaseFiles(entry.path());
+        }
+        if (one) failure = one;
+    }
+    std::error_code ignored;
+    if (fs::is_empty(home, ignored)) fs::remove(home, failure);
+    if (failure) return Error(FormatText(NamedText::DirectoryNotDeleted, home.string(), failure.message()));
+    return {};
 }
 
 }

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/DataFiles.h"
+#include "core/base/Result.h"
 
 // Tells the program's own files from others, for directories that the user chose and may share.
 namespace mailer {
@@ -24,7 +25,16 @@ bool IsAccountFile(std::string_view name);
 bool IsBaseName(std::string_view name);
 // Returns true for the files of a message base, including those that a repair leaves.
 bool IsBaseFile(std::string_view name);
+// The directory in an account's directory that holds attachments stored as files.
+inline constexpr std::string_view kAttachmentDirectory = "Attach";
+// A data file in the directory of a message base whose folder the user removed on purpose. It holds the
+// folder's former path, and keeps the recovery at start-up from bringing the folder back.
+inline constexpr std::string_view kLeftFolderFile = "FOLDER.EFT";
 // Deletes these files, and the directory if nothing else is in it.
 void RemoveBaseFiles(const std::filesystem::path& directory);
+// Deletes an account's files from its directory, and the directory if nothing else is in it. The data folder
+// is the program's own, so there logs, and directories with ordinary names, go too.
+enum class Place { DataFolder, Elsewhere };
+Status RemoveAccountFiles(const std::filesystem::path& home, Place place);
 
 }

@@ -31,6 +31,36 @@ std::string FolderName(std::string_view account) {
 
 bool SameName(std::string_view a, std::string_view b) { return FoldCase(a) == FoldCase(b); }
 
+Place PlaceOf(const StoreContext& context, const fs::path& home) {
+    return LiesIn(context.dataFolder, home) && !LiesIn(home, context.dataFolder) ? Place::DataFolder
+                                                                                 : Place::Elsewhere;
+}
+
+// Returns the listed account of which this directory is a copy, or null. Two accounts with the same files
+// would send each queued message twice, and share the directories that the user chose for their folders.
+Ref<TUser> FindOriginal(const AccountList& accounts, const StoreContext& context, const fs::path& home) {
+    TUser copy(context, TUser::Role::Account, home);
+    copy.LoadSettings();
+    const std::int64_t id = copy.Get(AccountProperty::AccountId);
+    for (const auto& account : accounts.All())
+        if (id != 0 && account->Get(AccountProperty::AccountId) == id) return account;
+    return nullptr;
+}
+
+// The directory of the attachments may have been moved with the account or have stayed where it was.
+void FollowAttachments(TUser& account, const fs::path& before, const fs::path& oldHome) {
+    const fs::path home = account.GetHomeDir(), inside = before.lexically_relative(oldHome);
+    if (inside.empty() || *inside.begin() == "..") return;
+    std::error_code ignored;
+    const fs::path now = fs::exists(before, ignored) ? before : home / inside;
+    const std::string stored = now == home / kAttachmentDirectory
+                                   ? std::string()
+                                   : PathMacros(account.Context().dataFolder).Compact(now);
+    if (account.Get(AccountProperty::AttachmentFolder) == stored) return;
+    account.Set(AccountProperty::AttachmentFolder, stored);
+    if (auto saved = account.SaveSettings(); !saved) LogError("Records", saved.error().text);
+}
+
 }
 
 AccountList::AccountList(const StoreContext& context)
@@ -75,7 +105,8 @@ Status AccountList::Put(const std::string& name, const fs::path& home) {
         fs::equivalent(home, context_.dataFolder, ignored))
         return Error(ErrorKind::Invalid, "An account's folder is the data folder itself: " + name);
     auto account = MakeRef<TUser>(context_, TUser::Role::Account, home);
-    if (fs::is_directory(home, ignored)) {
+    // An empty directory is where a disk is usually mounted.
+    if (fs::is_directory(home, ignored) && !fs::is_empty(home, ignored)) {
         account->LoadSettings();
     } else {
         account->availability_ = TUser::Availability::FolderMissing;
@@ -83,6 +114,12 @@ Status AccountList::Put(const std::string& name, const fs::path& home) {
     }
     if (account->GetName().empty()) {
         account->Set(AccountProperty::Name, name.empty() ? home.filename().string() : name);
+    }
+    // A copy of the directory is recognised by its id, so the id must be in the settings before anybody
+    // copies them.
+    if (account->IsAvailable() && account->Get(AccountProperty::AccountId) == 0) {
+        account->GetAccountId();
+        if (auto saved = account->SaveSettings(); !saved) LogError("Records", saved.error().text);
     }
     const std::lock_guard lock(mutex_);
     accounts_.push_back(std::move(account));
@@ -105,7 +142,8 @@ bool AccountList::IsUsedByOthers(const fs::path& home) const {
 
 fs::path AccountList::FindKept(std::string_view name) const {
     const fs::path home = context_.dataFolder / FolderName(name);
-    return HoldsAccount(home) && !IsUsedByOthers(home) ? home : fs::path();
+    return HoldsAccount(home) && !IsUsedByOthers(home) && !FindOriginal(*this, context_, home) ? home
+                                                                                               : fs::path();
 }
 
 void AccountList::FindUnlisted() {
@@ -120,6 +158,10 @@ void AccountList::FindUnlisted() {
         const bool listed =
             std::ranges::any_of(accounts_, [&](const auto& a) { return a->GetHomeDir() == home; });
         if (listed) continue;
+        if (const auto original = FindOriginal(*this, context_, home)) {
+            LogError("Records", home.string() + " is a copy of the account " + original->GetName());
+            continue;
+        }
         if (auto put = Put({}, home); !put) LogError("Records", put.error().text);
         if (accounts_.back()->Get(AccountProperty::TakenOut))
             accounts_.pop_back();
@@ -211,6 +253,9 @@ Result<Ref<TUser>> AccountList::Add(std::string_view name, MailProtocol protocol
     const fs::path home =
         chosen.empty() ? FreshPathIn(context_.dataFolder, FolderName(name)) : fs::absolute(chosen, ignored);
     const bool isBack = HoldsAccount(home);
+    if (const auto original = isBack ? FindOriginal(*this, context_, home) : nullptr)
+        return Error(ErrorKind::Exists,
+                     FormatText(NamedText::AccountDirectoryIsCopy, home.string(), original->GetName()));
     auto account = MakeRef<TUser>(context_, TUser::Role::Account, home);
     if (isBack) {
         account->LoadSettings();
@@ -235,8 +280,13 @@ Result<Ref<TUser>> AccountList::Add(std::string_view name, MailProtocol protocol
         accounts_.push_back(account);
     }
     if (auto written = Write({}); !written) {
-        const std::lock_guard lock(mutex_);
-        std::erase(accounts_, account);
+        {
+            const std::lock_guard lock(mutex_);
+            std::erase(accounts_, account);
+        }
+        // The next start would find the account by its files.
+        if (!isBack && !DeleteHome(home))
+            LogError("Records", "the files of " + account->GetName() + " stayed");
         return written.error();
     }
     return account;
@@ -244,9 +294,15 @@ Result<Ref<TUser>> AccountList::Add(std::string_view name, MailProtocol protocol
 
 Status AccountList::Rename(TUser& account, std::string_view name) {
     if (auto checked = CheckName(name, &account); !checked) return checked;
+    const std::string oldName = account.GetName();
     account.Set(AccountProperty::Name, std::string(name));
-    if (auto saved = account.SaveSettings(); !saved) return saved;
-    return Write({});
+    if (auto saved = account.SaveSettings(); !saved) {
+        account.Set(AccountProperty::Name, oldName);
+        return saved;
+    }
+    // The name in the settings counts. The list repeats it, and is written again by the next Store().
+    if (auto written = Write({}); !written) LogError("Records", written.error().text);
+    return {};
 }
 
 void AccountList::SetOrder(const std::vector<Ref<TUser>>& accounts) {
@@ -288,26 +344,8 @@ Status AccountList::Remove(TUser& account, Files files, const std::function<void
     return Write({});
 }
 
-// What lies in the data folder is all the program's own; elsewhere only the files that it made go.
 Status AccountList::DeleteHome(const fs::path& home) const {
-    std::error_code failure;
-    if (LiesIn(context_.dataFolder, home) && !fs::equivalent(home, context_.dataFolder, failure)) {
-        fs::remove_all(home, failure);
-    } else {
-        for (const fs::directory_entry& entry : ListDirectory(home)) {
-            std::error_code ignored, one;
-            const std::string name = entry.path().filename().string();
-            if (entry.is_directory(ignored) && !entry.is_symlink(ignored) && IsBaseName(name))
-                RemoveBaseFiles(entry.path());
-            else if (IsAccountFile(name))
-                fs::remove(entry.path(), one);
-            if (one) failure = one;
-        }
-        std::error_code ignored;
-        if (fs::is_empty(home, ignored)) fs::remove(home, failure);
-    }
-    if (failure) return Error(FormatText(NamedText::DirectoryNotDeleted, home.string(), failure.message()));
-    return {};
+    return RemoveAccountFiles(home, PlaceOf(context_, home));
 }
 
 void AccountList::SetDefault(TUser& account) {
@@ -329,19 +367,30 @@ Ref<TUser> AccountList::Default() const {
 }
 
 Status AccountList::MoveHome(TUser& account, const fs::path& newHome) {
-    const fs::path oldHome = account.GetHomeDir();
+    const fs::path oldHome = account.GetHomeDir(), attachments = account.GetAttachmentDir();
     if (LiesIn(oldHome, newHome) || LiesIn(newHome, context_.dataFolder))
         return Error(ErrorKind::Invalid, FormatText(NamedText::AccountNotMovedThere, newHome.string()));
     const auto use = [&](const fs::path& home) {
         const std::lock_guard lock(account.mutex_);
         account.home_ = home;
     };
-    const Status moved = MoveFolder(oldHome, newHome, [&] {
+    const auto switchOver = [&] {
         use(newHome);
         Status written = Write({});
         if (!written) use(oldHome);
         return written;
-    });
+    };
+    // Outside the data folder, the directory may be full of the user's own files.
+    const auto isOwn = [&](std::string_view name) {
+        return IsAccountFile(name) || IsBaseName(name) ||
+               std::ranges::any_of(ListDirectory(oldHome / name), [](const fs::directory_entry& entry) {
+                   return IsBaseFile(entry.path().filename().string());
+               });
+    };
+    const Status moved = PlaceOf(context_, oldHome) == Place::DataFolder
+                             ? MoveFolder(oldHome, newHome, switchOver)
+                             : MoveFolder(oldHome, newHome, switchOver, isOwn);
+    if (moved) FollowAttachments(account, attachments, oldHome);
     const std::lock_guard saving(account.saving_);
     account.settingsTime_ = account.SettingsFileTime();
     return moved;

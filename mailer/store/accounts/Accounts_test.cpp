@@ -4,6 +4,8 @@
 
 #include "core/ByteReader.h"
 #include "core/Log.h"
+#include "store/accounts/AccountAccess.h"
+#include "store/accounts/AccountFiles.h"
 #include "store/accounts/AccountList.h"
 #include "store/accounts/AccountValues.h"
 #include "store/accounts/OldSettings.h"
@@ -165,13 +167,15 @@ TEST(Accounts, OneWhoseFolderIsMissingStaysInTheList) {
         ASSERT_TRUE(accounts.Add("Bob"));
     }
     std::filesystem::rename(home, away);
-    {
+    for (const bool isMountPoint : {true, false}) {
+        if (isMountPoint) std::filesystem::create_directory(home);
         AccountList accounts(test.context);
         ASSERT_TRUE(accounts.Load());
         EXPECT_EQ(Names(accounts), (Strings{"Ann", "Bob"}));
         EXPECT_EQ(accounts.All()[0]->GetAvailability(), TUser::Availability::FolderMissing);
+        EXPECT_NE(CheckAccess(*accounts.All()[0]).error().text.find(home.string()), std::string::npos);
         accounts.StoreSettings();
-        EXPECT_FALSE(std::filesystem::exists(home));
+        EXPECT_EQ(std::filesystem::remove(home), isMountPoint);
         accounts.SetDefault(*accounts.All()[1]);
         ASSERT_TRUE(accounts.Store());
     }
@@ -226,6 +230,66 @@ TEST(Accounts, MovingCopiesAllOrStays) {
     ASSERT_TRUE(again.Load());
     EXPECT_EQ(again.All()[0]->GetHomeDir(), free);
     EXPECT_TRUE(again.All()[0]->IsAvailable());
+}
+
+TEST(Accounts, ACopiedDirectoryIsNoSecondAccount) {
+    TestContext test;
+    std::filesystem::path home, copy, unlisted;
+    {
+        AccountList accounts(test.context);
+        ASSERT_TRUE(accounts.Load());
+        home = (*accounts.Add("Ann"))->GetHomeDir();
+        unlisted = (*accounts.Add("Bob"))->GetHomeDir();
+        copy = home.string() + ".backup";
+        std::filesystem::copy(home, copy, std::filesystem::copy_options::recursive);
+    }
+    std::filesystem::remove(test.context.dataFolder / DataFiles::UserDepot.enciphered);
+    AccountList accounts(test.context);
+    ASSERT_TRUE(accounts.Load());
+    EXPECT_EQ(Names(accounts), (Strings{"Ann", "Bob"})); // Both are found again, but the copy is left alone.
+    EXPECT_TRUE(accounts.FindKept("Ann.backup").empty());
+    EXPECT_FALSE(accounts.Add("Twin", MailProtocol::Pop3, copy));
+    EXPECT_TRUE(std::filesystem::exists(copy / DataFiles::AccountSettings.enciphered));
+    TakeNotices();
+}
+
+TEST(Accounts, OnlyTheirOwnFilesMoveAndGo) {
+    TestContext test;
+    AccountList accounts(test.context);
+    ASSERT_TRUE(accounts.Load());
+    const auto documents = test.folder / "Documents";
+    const auto ann = *accounts.Add("Ann", MailProtocol::Pop3, documents);
+    const auto write = [](const std::filesystem::path& file) {
+        std::filesystem::create_directories(file.parent_path());
+        std::ofstream(file) << "text";
+    };
+    for (const char* name :
+         {"thesis.odt", "Photos/1.jpg", "Attach/sent.pdf", "0A1B2C3D.4E5F/MESSAGES.EBB", "Old/MESSAGES.EBB"})
+        write(documents / name);
+    const auto home = test.context.dataFolder / "Ann";
+    ASSERT_TRUE(accounts.MoveHome(*ann, home));
+    for (const char* name : {"thesis.odt", "Photos/1.jpg", "Attach/sent.pdf"})
+        EXPECT_TRUE(std::filesystem::exists(documents / name)) << name;
+    for (const char* name : {"0A1B2C3D.4E5F/MESSAGES.EBB", "Old/MESSAGES.EBB"})
+        EXPECT_TRUE(std::filesystem::exists(home / name)) << name;
+    EXPECT_EQ(ann->GetAttachmentDir(), documents / "Attach");
+
+    write(home / "notes.txt");
+    ASSERT_TRUE(accounts.Remove(*ann, AccountList::Files::Delete));
+    EXPECT_EQ(std::vector<std::filesystem::path>(std::filesystem::directory_iterator(home), {}),
+              std::vector{home / "notes.txt"});
+}
+
+TEST(Accounts, KeepTheirNamesIfANewOneCannotBeStored) {
+    TestContext test;
+    AccountList accounts(test.context);
+    ASSERT_TRUE(accounts.Load());
+    const auto ann = *accounts.Add("Ann");
+    const auto settings = ann->GetFile(DataFiles::AccountSettings);
+    std::filesystem::remove(settings);
+    std::filesystem::create_directories(settings / "in the way");
+    EXPECT_FALSE(accounts.Rename(*ann, "Eve"));
+    EXPECT_EQ(ann->GetName(), "Ann");
 }
 
 TEST(IdList, KeepsWholeLinesOfAFileCutAnywhere) {

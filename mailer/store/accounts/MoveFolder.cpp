@@ -57,8 +57,10 @@ Status MoveFolder(const fs::path& from, const fs::path& to, const std::function<
         for (fs::recursive_directory_iterator entry(from, failure), end; !failure && entry != end;
              entry.increment(failure)) {
             std::error_code ignored;
-            if (accept) entry.disable_recursion_pending();
-            if (accept && !accept(entry->path().filename().string())) continue;
+            if (accept && entry.depth() == 0 && !accept(entry->path().filename().string())) {
+                entry.disable_recursion_pending();
+                continue;
+            }
             const fs::path relative = entry->path().lexically_relative(from), target = staging / relative;
             if (relative == kStagingName) {
                 entry.disable_recursion_pending();

@@ -10,8 +10,8 @@ namespace mailer {
 
 // Copies everything in `from` to `to` and verifies the copies, calls `switchOver`, and only then deletes the
 // originals. If anything fails, the copies are removed again. Nothing at the new place is overwritten, and
-// links are copied as links. If `accept` is given, only the files directly in `from` whose names it accepts
-// are moved.
+// links are copied as links. If `accept` is given, only the files and directories directly in `from` whose
+// names it accepts are moved.
 Status MoveFolder(const std::filesystem::path& from, const std::filesystem::path& to,
                   const std::function<Status()>& switchOver,
                   const std::function<bool(std::string_view name)>& accept = {});

@@ -2,6 +2,7 @@
 
 #include "core/Exceptions.h"
 #include "core/Log.h"
+#include "store/msgbase/ExpectedBases.h"
 
 namespace mailer {
 
@@ -87,6 +88,7 @@ Status FolderHandle::Recount() {
     const std::lock_guard counting(counting_);
     const auto path = BaseFile();
     if (path.empty()) return {};
+    if (auto there = CheckExpectedBase(path); !there) return there;
     std::error_code missing, noIndex;
     const std::uintmax_t size = std::filesystem::file_size(path, missing);
     TUnixMsgBase base(files_, path);

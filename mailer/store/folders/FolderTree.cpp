@@ -14,10 +14,11 @@
 #include "message/charsets/Charset.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/accounts/MoveFolder.h"
-#include "store/folders/LeftFolders.h"
 #include "store/folders/MailStore.h"
 #include "store/folders/ServerIds.h"
+#include "store/folders/SharedBases.h"
 #include "store/folders/TextNames.h"
+#include "store/msgbase/ExpectedBases.h"
 
 namespace mailer {
 
@@ -139,11 +140,15 @@ Status FolderTree::FollowBaseFolder(TMailFolder& folder) {
             if (!folder.Get(BaseFolder).empty() && LiesIn(account->GetHomeDir(), to))
                 return Error(ErrorKind::Exists,
                              FormatText(NamedText::BaseDirectoryOfAccount, account->GetName()));
-        // A folder that has no messages yet takes those that it finds at the new place.
+        // A folder whose messages are not there takes those that it finds at the new place, for example
+        // because their disk is mounted elsewhere.
+        if (auto there = CheckExpectedBase(file); !there && !fs::exists(to / file.filename(), ignored))
+            return there;
         return fs::exists(file, ignored) ? MoveFolder(from, to, switchOver, IsBaseFile) : switchOver();
     }();
     base.BlockWrites(false);
     if (moved) {
+        ForgetExpectedBase(file);
         folder.handle_->BaseChanged({.everything = true});
         return {};
     }
@@ -310,6 +315,8 @@ Status FolderTree::Rename(TMailFolder& folder, std::string_view name) {
 }
 
 Result<TMailFolder*> FolderTree::Move(TMailFolder& folder, TMailFolder& newParent, std::size_t place) {
+    if (auto there = CheckExpectedBase(folder.handle_->BaseFile()); !there && newParent.tree_ != this)
+        return there.error();
     if (newParent.IsSelfOrBelow(folder) || (&newParent != folder.parent_ && !CanBeDeleted(folder)))
         return Error(ErrorKind::Refused, FormatText(NamedText::FolderNotMovedThere, folder.GetDisplayPath()));
     if (auto checked = CheckName(newParent, folder.GetName(), &folder); !checked) return checked.error();
@@ -423,7 +430,7 @@ Status FolderTree::Remove(TMailFolder& folder, Files files) {
     for (const TMailFolder* each : doomed) {
         ids.push_back(each->StorageId());
         const fs::path base = BaseDir(*each), gone = base.string() + std::string(kGoneBase);
-        if (base.empty()) continue;
+        if (base.empty() || FindOtherUser(store_, *each)) continue;
         bases.emplace_back(store_.context_.files, each->handle_->BaseFile()).BlockWrites(true);
         if (files == Files::Keep || !fs::exists(base, failure)) continue;
         if (!each->Get(BaseFolder).empty()) {
@@ -448,7 +455,10 @@ Status FolderTree::Remove(TMailFolder& folder, Files files) {
     for (TUnixMsgBase& base : bases) base.BlockWrites(false); // A new folder may use the same place.
     store_.PathChanged(path, {});
     for (const auto& [base, gone] : renamed) fs::remove_all(gone, failure);
-    for (const fs::path& file : elsewhere) RemoveBaseFiles(file.parent_path());
+    for (const fs::path& file : elsewhere) {
+        ForgetExpectedBase(file);
+        RemoveBaseFiles(file.parent_path());
+    }
     return storage_->WriteChanged(); // the places of its siblings
 }
 
@@ -499,6 +509,9 @@ void FolderTree::Place(TMailFolder& folder) {
         dir.empty() ? dir : dir / DataFiles::Messages.Name(store_.context_.files.Enciphered()),
         folder.GetDisplayPath());
     folder.handle_->charsetKey_ = CharsetKey(folder.Get(FolderProperty::Charset));
+    if (!folder.Get(BaseFolder).empty() && !dir.empty())
+        ExpectBase(folder.handle_->BaseFile(),
+                   folder.handle_->GetKilobytes() > 0 || folder.handle_->GetCounts().total > 0);
     folder.handle_->isOutbox_ = folder.GetStandardFolder() == StandardFolder::Outbox;
     for (TMailFolder* below : folder.subfolders_) Place(*below);
 }

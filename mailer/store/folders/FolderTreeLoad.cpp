@@ -7,7 +7,6 @@
 #include "core/Texts.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/folders/FolderTree.h"
-#include "store/folders/LeftFolders.h"
 #include "store/folders/MailStore.h"
 #include "store/folders/TextNames.h"
 

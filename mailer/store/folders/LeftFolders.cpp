@@ -5,7 +5,6 @@
 
 #include "core/Ascii.h"
 #include "store/accounts/AccountFiles.h"
-#include "store/folders/LeftFolders.h"
 #include "store/folders/MailStore.h"
 
 namespace mailer {
@@ -14,7 +13,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::string_view kAttachmentDirectory = "Attach", kDumpFile = "msgs.dump";
+constexpr std::string_view kDumpFile = "msgs.dump";
 constexpr int kMaxDepth = 32;
 
 // Returns one spelling for all paths of a directory.

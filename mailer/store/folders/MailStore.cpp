@@ -4,14 +4,18 @@
 #include <charconv>
 
 #include "core/Ascii.h"
+#include "core/FileNames.h"
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/config/ColorGroups.h"
 #include "store/config/InputHistory.h"
+#include "store/folders/PurgeGuard.h"
+#include "store/folders/SharedBases.h"
 #include "store/folders/TemporaryFolder.h"
 #include "store/folders/TextNames.h"
+#include "store/msgbase/ExpectedBases.h"
 
 namespace mailer {
 
@@ -105,6 +109,7 @@ void MailStore::LoadAccount(const Ref<TUser>& account) {
         std::make_unique<TQTStorage>(context_.files, account->GetHomeDir());
     if (auto loaded = templates->Load(); !loaded && account->IsAvailable()) TellUser(loaded.error().text);
     if (account->IsAvailable()) StartLog(*account);
+    TellNotPurged(*account);
     LogStartupTiming("LoadFolders " + account->GetName());
 }
 
@@ -184,6 +189,7 @@ void MailStore::Close() {
         ReloadIfChanged(Root());
         for (const auto& account : accounts_.All()) ReloadIfChanged(*account);
     }
+    if (loaded_) NoteEndOfRun(*this);
     saveProblems_.clear();
     counter_ = {};
     log_.reset(); // writes what is waiting
@@ -218,14 +224,23 @@ Status MailStore::RenameAccount(TUser& account, std::string_view name) {
 
 Status MailStore::RemoveAccount(TUser& account, AccountList::Files files) {
     const Ref<TUser> kept(&account);
+    if (files == AccountList::Files::Delete)
+        for (const auto& [number, folder] : folders_)
+            if (folder->tree_ != &Folders(account) && folder->Handle()->HasBase() &&
+                LiesIn(account.GetHomeDir(), folder->Handle()->BaseFile()))
+                return Error(ErrorKind::Refused,
+                             FormatText(NamedText::AccountHoldsOtherFolder, account.GetName(),
+                                        folder->GetDisplayPath(), account.GetHomeDir().string()));
     if (auto saved = Folders(account).Save(); !saved && files == AccountList::Files::Keep) return saved;
     log_->RemoveAccount(account.Number());
     const Status removed = accounts_.Remove(account, files, [&] {
         Folders(account).EndAll();
         if (files == AccountList::Files::Delete)
             for (const TMailFolder* folder : Folders(account).All())
-                if (!folder->Get(FolderProperty::BaseFolder).empty() && folder->Handle()->HasBase())
+                if (folder->Handle()->HasBase() && !FindOtherUser(*this, *folder)) {
+                    ForgetExpectedBase(folder->Handle()->BaseFile());
                     RemoveBaseFiles(folder->Handle()->BaseFile().parent_path());
+                }
         // What is still registered are temporary folders, which their windows keep alive.
         for (const auto& [number, folder] : folders_) {
             if (folder->tree_ != &Folders(account)) continue;

@@ -55,6 +55,65 @@ TEST_F(StoreFiles, DeletingAnAccountAtAChosenPlaceLeavesOnlyTheUsersOwnFiles) {
     EXPECT_FALSE(fs::exists(elsewhere));
 }
 
+TEST_F(StoreFiles, AMissingDirectoryIsNamedAndNothingIsCreated) {
+    const fs::path elsewhere = test.folder / "disk" / "box", away = test.folder / "away";
+    TMailFolder& folder = Folder("Box");
+    AddMessage(folder);
+    ASSERT_TRUE(Folders().MoveBaseTo(folder, elsewhere));
+    ASSERT_TRUE(Folders().MoveBaseTo(Folder("Empty"), test.folder / "disk" / "empty"));
+    store.Close();
+    fs::rename(test.folder / "disk", away);
+    for (const bool isMountPoint : {false, true}) {
+        if (isMountPoint) fs::create_directories(elsewhere);
+        MailStore later(test.context);
+        ASSERT_TRUE(later.Load());
+        const TMailFolder& box = *later.FindFolder("\\\\Ann\\Box");
+        FolderBase base = box.Handle()->OpenBase();
+        for (const auto& problem :
+             {base->AddMessage(NewMessage::FromBytes("Subject: y\r\n\r\n")).error(), base->Count().error()})
+            EXPECT_NE(problem.text.find(elsewhere.string()), std::string::npos) << problem.text;
+        EXPECT_FALSE(box.Handle()->Recount());
+        EXPECT_EQ(box.GetCounts().total, 1);
+        // A folder that never had messages may make its directory.
+        if (isMountPoint) AddMessage(*later.FindFolder("\\\\Ann\\Empty"));
+        later.Close();
+        EXPECT_TRUE(!fs::exists(elsewhere) || fs::is_empty(elsewhere));
+        fs::remove_all(test.folder / "disk");
+        if (!isMountPoint) continue;
+        fs::rename(away, test.folder / "disk");
+    }
+    MailStore again(test.context);
+    ASSERT_TRUE(again.Load());
+    EXPECT_EQ(CountMessages(*again.FindFolder("\\\\Ann\\Box")), 1);
+    TakeNotices();
+}
+
+TEST_F(StoreFiles, DeletingATwinSparesTheMessagesOfTheOther) {
+    const fs::path elsewhere = test.folder / "elsewhere", twin = test.context.dataFolder / "Twin";
+    TMailFolder& folder = Folder("Box");
+    AddMessage(folder);
+    ASSERT_TRUE(Folders().MoveBaseTo(folder, elsewhere));
+    store.Close();
+    fs::copy(ann->GetHomeDir(), twin, fs::copy_options::recursive);
+    {
+        // Earlier versions listed such copies.
+        TUser copy(test.context, TUser::Role::Account, twin);
+        copy.LoadSettings();
+        copy.Set(AccountProperty::AccountId, 5);
+        copy.Set(AccountProperty::Name, "Twin");
+        ASSERT_TRUE(copy.SaveSettings());
+    }
+    MailStore later(test.context);
+    ASSERT_TRUE(later.Load());
+    const Ref<TUser> second = later.Accounts().FindUser("Twin");
+    ASSERT_TRUE(second);
+    FolderTree& tree = later.Folders(*second);
+    ASSERT_TRUE(tree.Remove(*tree.FindByPath("Box")));
+    ASSERT_TRUE(later.RemoveAccount(*second, AccountList::Files::Delete));
+    EXPECT_FALSE(fs::exists(twin));
+    EXPECT_EQ(CountMessages(*later.FindFolder("\\\\Ann\\Box")), 1);
+}
+
 TEST_F(StoreFiles, AChangeAsksForSavingAndSavingAsksForNothing) {
     int requests = 0;
     test.mainQueue.Drain();

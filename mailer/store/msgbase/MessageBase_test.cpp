@@ -448,7 +448,7 @@ TEST_F(MessageBaseTest, ChoosesWhatUpkeepTakesOut) {
     }
     EXPECT_THAT(*SelectForPurge(base, {.keepDays = 10}, now), ElementsAre(1, 3));
     EXPECT_THAT(*SelectForPurge(base, {.keepDays = 10, .unreadToo = true}, now), ElementsAre(1, 2, 3));
-    EXPECT_THAT(*SelectForPurge(base, {.keepMessages = 4}, now), ElementsAre(1, 3, 5));
+    EXPECT_THAT(*SelectForPurge(base, {.keepMessages = 4}, now), ElementsAre(1, 3));
     EXPECT_THAT(*SelectForPurge(base, {}, now), IsEmpty());
     EXPECT_THAT(*SelectDuplicates(base), ElementsAre(2, 7)); // the read one of two stays
     EXPECT_THAT(*SelectDuplicates(base, {.ignoreMessageId = true}), ElementsAre(2, 3, 7));

@@ -11,6 +11,7 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "store/msgbase/BaseParts.h"
+#include "store/msgbase/ExpectedBases.h"
 #include "store/msgbase/TextNames.h"
 
 namespace mailer {
@@ -204,6 +205,7 @@ Result<std::shared_ptr<OpenFiles>> SharedBase::Current() {
     if (auto files = Valid()) return files;
     const std::lock_guard order(writing_);
     if (auto files = Valid()) return files;
+    if (auto there = CheckExpectedBase(paths_.data); !there) return there.error();
     // A folder without messages gets no files by being looked at.
     const bool isThere = Exists(paths_.data) || Exists(paths_.index) || Exists(paths_.readyIndex);
     const auto lock = isThere ? Lock(0ms) : Error(ErrorKind::NotFound, "");
@@ -241,6 +243,7 @@ Result<SharedBase::Writing> SharedBase::BeginWriting(const MessageBaseOwner* own
     for (;;) {
         if (AreWritesBlocked() || (owner && !owner->AcceptsChanges(paths_.data)))
             return Error(ErrorKind::Busy, GetLng(NamedText::FolderMovedOrDeleted));
+        if (auto there = CheckExpectedBase(paths_.data); !there) return there.error();
         if (auto made = MakeLastingFolders(paths_.data.parent_path()); !made) return made.error();
         lock = Lock(0ms);
         if (lock || lock.error().kind != ErrorKind::Busy || std::chrono::steady_clock::now() >= end) break;

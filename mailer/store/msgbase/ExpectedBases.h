@@ -1,0 +1,19 @@
+#pragma once
+
+#include <filesystem>
+
+#include "core/base/Result.h"
+
+// Message bases in directories that the user chose. Those may be on a disk that is not mounted; a new base in
+// the empty directory would then hide the real one as soon as the disk is back. Any thread.
+namespace mailer {
+
+// Registers a base at such a place. `exists` tells whether messages were stored there in an earlier run.
+void ExpectBase(const std::filesystem::path& dataFile, bool exists);
+// Call this when the base has been moved or deleted.
+void ForgetExpectedBase(const std::filesystem::path& dataFile);
+
+// Returns an error that names the directory if a registered base has existed and is not there now.
+Status CheckExpectedBase(const std::filesystem::path& dataFile);
+
+}
