@@ -121,12 +121,18 @@ Status TAddressBook::WithFile(bool forWriting, const std::function<Status()>& wo
         const Closer closer(*file_);
         Status done = file_->Lock(forWriting);
         if (done) done = Merge(forWriting);
+        {
+            const std::lock_guard lock(mutex_);
+            readStatus_ = done;
+        }
         return done ? work() : done;
     });
 }
 
 Status TAddressBook::Merge(bool forWriting) {
     auto exists = file_->Open(forWriting);
+    if (exists && !*exists && isExpected_ && !isRead_)
+        return Error(ErrorKind::NotFound, FormatText(NamedText::AddrbookBookMissing, FileName().string()));
     if (exists && !*exists) {
         if (!forWriting) return {};
         const Status written = file_->WriteImage({*Contents(), file_->NextId(), file_->LastChange(), NoBlob});
@@ -136,6 +142,7 @@ Status TAddressBook::Merge(bool forWriting) {
     isDamaged_ = !changes && changes.error().kind == ErrorKind::Damaged;
     if (!changes) return changes.error();
     if (*changes) Publish(std::move(**changes));
+    isRead_ = true;
     return {};
 }
 
@@ -143,9 +150,16 @@ Status TAddressBook::Refresh() {
     return WithFile(false, [] { return Status(); });
 }
 
+Status TAddressBook::CheckRead() const {
+    const std::lock_guard lock(mutex_);
+    return isRead_ ? Status() : readStatus_;
+}
+
 Status TAddressBook::Edit(const std::function<Status(BookEdit&)>& change) {
-    return WithFile(true, [&] {
-        BookEdit edit(*file_, *Contents(), clock_.NowSeconds());
+    std::shared_ptr<const BookContents> before;
+    const Status edited = WithFile(true, [&] {
+        before = Contents();
+        BookEdit edit(*file_, *before, clock_.NowSeconds());
         const std::uint64_t oldSize = file_->Size();
         Status done = change(edit);
         if (done) done = Commit(edit);
@@ -156,6 +170,24 @@ Status TAddressBook::Edit(const std::function<Status(BookEdit&)>& change) {
                 LogError("ABCGrid", compacted.error().text);
         return done;
     });
+    if (edited) TellRenamings(*before, *Contents());
+    return edited;
+}
+
+void TAddressBook::TellRenamings(const BookContents& before, const BookContents& after) {
+    std::unique_lock lock(mutex_);
+    const auto tell = listeners_.renamed;
+    lock.unlock();
+    if (!tell || &before == &after) return;
+    const auto compare = [&](bool isGroup, const std::string& old, const std::string& now) {
+        if (!old.empty() && !now.empty() && MatchKey(old) != MatchKey(now)) tell({isGroup, old, now});
+    };
+    compare(false, before.properties.name, after.properties.name);
+    for (const GroupPtr& old : before.Groups())
+        if (const GroupPtr now = after.FindGroup(old->id); now && now != old) {
+            compare(true, old->Handle(), now->Handle());
+            compare(true, old->DisplayName(), now->DisplayName());
+        }
 }
 
 Status TAddressBook::Commit(BookEdit& edit) {

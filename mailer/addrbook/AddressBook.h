@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -37,6 +38,12 @@ public:
     // Reads what has changed in the file. Damaged records are skipped. ErrorKind::Damaged means that the
     // header or index is unreadable: then every change is refused, and Recover is the way out.
     Status Refresh();
+    // Tells the book that its file has existed. While it is missing and was never read, it counts as
+    // unreadable, and no change creates a new one in its place.
+    void ExpectFile() { isExpected_ = true; }
+    // Returns an error if the file has never been read successfully and the last attempt failed. The contents
+    // are then empty for no good reason.
+    Status CheckRead() const;
 
     // Merges the changes of other instances, calls `change` and stores what it did. After an error, from
     // `change` or the file, the book is unchanged. Of this book, `change` may only call the const functions.
@@ -62,10 +69,16 @@ public:
     // Rebuilds the file from the newest intact record of each entry. Returns where the old file is kept.
     Result<std::filesystem::path> Recover(bool undelete = false);
 
-    // Both are called on the thread that used the file, with no lock held.
+    // An entry or the book itself has got another name. Rules refer to them by these names.
+    struct Renaming {
+        bool isGroup = false; // otherwise the book
+        std::string before, after;
+    };
+    // These are called on the thread that used the file, with no lock held.
     struct Listeners {
         std::function<void()> changed; // the contents have changed
         std::function<void()> damaged; // the file has turned out to need Recover
+        std::function<void(const Renaming&)> renamed = {};
     };
     void SetListeners(Listeners listeners);
 
@@ -76,6 +89,7 @@ private:
     Status WithFile(bool forWriting, const std::function<Status()>& work);
     Status Merge(bool forWriting);
     Status Commit(BookEdit& edit);
+    void TellRenamings(const BookContents& before, const BookContents& after);
     Status Rewrite(const BookContents& contents);
     Result<TAddressItem> Load(EntryId contact, std::initializer_list<Blob TAddressItem::*> blobs);
     void Publish(BookContents contents);
@@ -84,8 +98,10 @@ private:
     std::mutex fileMutex_; // guards file_ and isDamaged_; held across file work, and taken before mutex_
     std::unique_ptr<BookFile> file_;
     bool isDamaged_ = false;
+    std::atomic<bool> isExpected_ = false, isRead_ = false;
     mutable std::mutex mutex_; // guards the members below
     std::shared_ptr<const BookContents> contents_;
+    Status readStatus_;
     std::filesystem::path path_;
     Listeners listeners_;
 };

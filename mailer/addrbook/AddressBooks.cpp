@@ -46,6 +46,7 @@ AddressBooks::AddressBooks(StoredFiles& files, fs::path folder, const platform::
     : files_(files),
       folder_(std::move(folder)),
       clock_(clock),
+      isDefaultElsewhere_(!defaultBook.empty()),
       defaultFile_(folder_ / (defaultBook.empty() ? kDefaultBookFile : defaultBook)),
       listeners_(std::make_shared<Listeners>()) {}
 
@@ -63,6 +64,8 @@ BookPtr AddressBooks::MakeBook(const fs::path& file, TBookControl properties) {
                 if (!listeners->damaged.Notify(damaged))
                     TellUser(FormatText(NamedText::AddrbookBookDamaged, damaged->FileName().string()));
             },
+        .renamed = [listeners = listeners_](
+                       const TAddressBook::Renaming& renaming) { listeners->renamed.Notify(renaming); },
     });
     return book;
 }
@@ -76,13 +79,16 @@ void AddressBooks::Load() {
     for (const std::string& key : list.Keys(kListSection)) {
         const fs::path file = folder_ / list.ReadString(kListSection, key);
         // A missing book stays listed, so that the user can close it or bring its file back.
-        if (!Exists(file)) TellUser(FormatText(NamedText::AddrbookBookMissing, file.string()));
-        if (file != books[0]->FileName()) books.push_back(MakeBook(file, {}));
+        if (file == books[0]->FileName()) continue;
+        books.push_back(MakeBook(file, {}));
+        books.back()->ExpectFile();
     }
     for (const BookPtr& book : books)
         if (auto read = book->Refresh(); !read && read.error().kind != ErrorKind::Damaged)
-            TellUser(
-                FormatText(NamedText::AddrbookBookUnreadable, book->FileName().string(), read.error().text));
+            TellUser(read.error().kind == ErrorKind::NotFound
+                         ? read.error().text
+                         : FormatText(NamedText::AddrbookBookUnreadable, book->FileName().string(),
+                                      read.error().text));
     const std::lock_guard lock(mutex_);
     books_ = std::move(books);
 }

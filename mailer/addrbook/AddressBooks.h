@@ -58,8 +58,14 @@ public:
     // told.
     Watchers<const BookPtr&>& Damage() { return listeners_->damaged; }
 
+    // Notified when this program has given a book or a group another name.
+    Watchers<const TAddressBook::Renaming&>& Renamings() { return listeners_->renamed; }
+
     // ---- Lookups
 
+    // Returns why a search that is limited to a book and to one of the groups, joined with "+", may miss
+    // contacts: because there is no such book or group, or a book cannot be read. An empty name means any.
+    Status CheckLookup(std::string_view bookName, std::string_view groups);
     Contact FindItemByAddress(std::string_view addressText, const TUser* account = nullptr);
     // Returns all contacts with the address. A `bookName` that is not empty limits the search to the books
     // with that name or id.
@@ -122,6 +128,7 @@ private:
     struct Listeners {
         Watchers<> changed;
         Watchers<const BookPtr&> damaged;
+        Watchers<const TAddressBook::Renaming&> renamed;
     };
 
     std::vector<BookPtr> SearchOrder(const TUser* account, Scope scope = Scope::AllBooks);
@@ -132,6 +139,7 @@ private:
     StoredFiles& files_;
     const std::filesystem::path folder_;
     const platform::Clock& clock_;
+    const bool isDefaultElsewhere_;
     const std::filesystem::path defaultFile_;
     const std::shared_ptr<Listeners> listeners_; // shared with the books, which may outlive this list
     std::once_flag loaded_;

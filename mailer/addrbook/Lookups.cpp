@@ -135,6 +135,32 @@ std::vector<Contact> AddressBooks::FindItemByAddressInBook(std::string_view addr
     return found;
 }
 
+Status AddressBooks::CheckLookup(std::string_view bookName, std::string_view groups) {
+    const std::string key = MatchKey(bookName);
+    std::vector<BookPtr> books = SearchOrder(nullptr);
+    std::erase_if(books, [&](const BookPtr& book) {
+        return !key.empty() && MatchKey(book->Name()) != key && MatchKey(book->Id()) != key;
+    });
+    if (books.empty())
+        return Error(ErrorKind::NotFound, FormatText(NamedText::AddrbookNoSuchBook, Trim(bookName)));
+    for (const BookPtr& book : books) {
+        // Its disk may have been mounted since the last attempt.
+        if (!book->CheckRead())
+            if (auto read = book->Refresh(); !read) return read;
+        std::error_code ignored;
+        if (isDefaultElsewhere_ && book == DefaultBook() && book->Contents()->Contacts().empty() &&
+            !std::filesystem::exists(book->FileName(), ignored))
+            return Error(ErrorKind::NotFound,
+                         FormatText(NamedText::AddrbookBookMissing, book->FileName().string()));
+    }
+    for (const std::string_view name : Split(groups, '+'))
+        if (!Trim(name).empty() && std::ranges::none_of(books, [&](const BookPtr& book) {
+                return book->Contents()->FindGroupByName(Trim(name)) != nullptr;
+            }))
+            return Error(ErrorKind::NotFound, FormatText(NamedText::AddrbookNoSuchGroup, Trim(name)));
+    return {};
+}
+
 Contact AddressBooks::FindItemByLink(std::string_view link) {
     const auto parsed = ParseURL(link);
     const auto* url = dynamic_cast<const TURLAddrBook*>(parsed.get());

@@ -5,6 +5,7 @@
 #include "core/LocalTime.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
+#include "filters/conditions/TextNames.h"
 #include "store/config/Tags.h"
 
 namespace mailer::filters {
@@ -92,18 +93,22 @@ bool MatchSignature(Values v, TMsgSource& source) {
 bool MatchBook(TMsgSource& source, bool negated, std::int64_t choice, std::string_view groups,
                std::string_view book) {
     std::string name;
-    const bool found = source.InAddressBook(static_cast<AddressChoice>(choice), groups, book, name);
-    return Report(found != negated, source, name);
+    const std::optional<bool> found =
+        source.InAddressBook(static_cast<AddressChoice>(choice), groups, book, name);
+    return found && Report(*found != negated, source, name);
 }
 
 bool MatchSourceFolder(Values v, TMsgSource& source) {
+    if (v.list.empty()) { // Otherwise "not one of" would be every folder.
+        source.SetUnanswered(Error(ErrorKind::Invalid, GetLng(NamedText::ConditionNamesNoFolder)));
+        return false;
+    }
     const std::string path = NormalizeFolderPath(source.GetFolderPath());
     return (std::ranges::find(v.list, path) != v.list.end()) != (v.numbers[0] != 0);
 }
 
 void PrepareFolders(ConditionValues& v) {
-    for (const std::string_view path : Split(v.texts[1], ';'))
-        if (!Trim(path).empty()) v.list.push_back(NormalizeFolderPath(path));
+    for (const std::string& path : SplitFolderList(v.texts[1])) v.list.push_back(NormalizeFolderPath(path));
 }
 
 // Dates, all as local calendar days.
@@ -339,6 +344,27 @@ std::string NormalizeFolderPath(std::string_view path) {
     for (std::string_view& name : names) name = Trim(name);
     while (!names.empty() && names.back().empty()) names.pop_back();
     return FoldCase(Join(names, "\\"));
+}
+
+std::vector<std::string> SplitFolderList(std::string_view text) {
+    std::vector<std::string> paths(1);
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const bool isDoubled = text.substr(i, 2) == ";;";
+        if (text[i] != ';' || isDoubled)
+            paths.back() += text[i];
+        else
+            paths.emplace_back();
+        i += isDoubled;
+    }
+    for (std::string& path : paths) path = std::string(Trim(path));
+    std::erase(paths, "");
+    return paths;
+}
+
+std::string JoinFolderList(std::span<const std::string> paths) {
+    std::vector<std::string> escaped;
+    for (const std::string& path : paths) escaped.push_back(ReplaceAll(path, ";", ";;"));
+    return Join(escaped, ";");
 }
 
 bool TimeInRange(int start, int end, int time) {

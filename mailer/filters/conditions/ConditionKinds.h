@@ -69,6 +69,10 @@ const ConditionKind* FindConditionClass(int typeId);
 // The form in which folder paths are compared: case-folded, without spaces around the names.
 std::string NormalizeFolderPath(std::string_view path);
 
+// The paths of a folder list are joined with ";". A ";" inside a path is doubled.
+std::vector<std::string> SplitFolderList(std::string_view text);
+std::string JoinFolderList(std::span<const std::string> paths);
+
 // Tests a time of day, in minutes since midnight. Both bounds are excluded unless they are in the same hour.
 // A range that ends in an earlier hour than it starts runs past midnight.
 bool TimeInRange(int start, int end, int time);

@@ -86,8 +86,8 @@ std::string TMsgSource::LoadText(TextKind kind) {
     }
 }
 
-bool TMsgSource::InAddressBook(AddressChoice choice, std::string_view groups, std::string_view book,
-                               std::string& name) {
+std::optional<bool> TMsgSource::InAddressBook(AddressChoice choice, std::string_view groups,
+                                              std::string_view book, std::string& name) {
     using enum AddressChoice;
     std::vector<std::string> addresses;
     if (choice != Sender) addresses = GetRecipientAddresses();
@@ -97,9 +97,13 @@ bool TMsgSource::InAddressBook(AddressChoice choice, std::string_view groups, st
         addresses.insert(addresses.begin(), GetSenderAddress());
     for (const std::string& address : addresses) {
         if (address.empty() || !context_.findContact) return false;
-        std::optional<std::string> found = context_.findContact(address, groups, book);
-        if (!found) return false;
-        name = std::move(*found);
+        Result<std::optional<std::string>> found = context_.findContact(address, groups, book);
+        if (!found) {
+            SetUnanswered(found.error());
+            return std::nullopt;
+        }
+        if (!*found) return false;
+        name = std::move(**found);
     }
     return true;
 }

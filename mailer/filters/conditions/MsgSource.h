@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "core/Ascii.h"
+#include "core/base/Result.h"
 #include "core/platform/Clock.h"
 
 namespace mailer {
@@ -53,9 +54,9 @@ struct SourceContext {
     std::filesystem::path dataFolder;
 
     // Returns the display name of a contact with this address. `groups` are names joined by "+". Empty
-    // `groups` or `book` mean any.
-    std::function<std::optional<std::string>(std::string_view address, std::string_view groups,
-                                             std::string_view book)>
+    // `groups` or `book` mean any. Fails if there is no such book or group, or it cannot be read.
+    std::function<Result<std::optional<std::string>>(std::string_view address, std::string_view groups,
+                                                     std::string_view book)>
         findContact;
     std::function<bool()> isScreenSaverActive;
     // Returns the caption of the colour group with this key; nothing for the default group and unknown keys.
@@ -102,9 +103,14 @@ public:
     std::span<const SearchableText> GetHeaderValues(std::string_view name);
     void ResetFieldCache();
 
-    // True when every chosen address is in the address book. `name` receives the last contact found.
-    bool InAddressBook(AddressChoice choice, std::string_view groups, std::string_view book,
-                       std::string& name);
+    // True when every chosen address is in the address book. `name` receives the last contact found. Returns
+    // nothing if that cannot be told.
+    std::optional<bool> InAddressBook(AddressChoice choice, std::string_view groups, std::string_view book,
+                                      std::string& name);
+    // Why a condition could not be answered for this message. Such a condition does not match, whether it is
+    // negated or not, and nothing may be done with the message because of the result.
+    const std::optional<Error>& GetUnanswered() const { return unanswered_; }
+    void SetUnanswered(Error why) { unanswered_ = std::move(why); }
     bool MatchAttachmentName(std::string_view masks);
     // `foldedTags` are case-folded tag names. An empty list matches.
     bool TestTags(std::span<const std::string> foldedTags, bool all);
@@ -148,6 +154,7 @@ private:
     std::array<std::vector<SearchableText>, 2> addressValues_;
     std::map<std::string, std::vector<SearchableText>, LessNoCase> headerValues_;
     std::map<std::string, std::string, std::less<>> params_;
+    std::optional<Error> unanswered_;
 };
 
 }

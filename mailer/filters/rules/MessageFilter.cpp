@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <random>
 
+#include "core/Unicode.h"
 #include "filters/conditions/ConditionKinds.h"
 
 namespace mailer::filters {
@@ -36,6 +37,38 @@ bool RenameInActions(std::vector<TFilterAction>& actions, const PathChange& chan
     return changed;
 }
 
+// Renames one of the names in a list.
+std::string RenameInList(const std::string& list, char separator, std::string_view before,
+                         std::string_view after, bool keepsOld) {
+    std::vector<std::string> names;
+    bool changed = false;
+    for (const std::string_view name : Split(list, separator)) {
+        const bool isMeant = FoldCase(Trim(name)) == FoldCase(Trim(before));
+        if (!isMeant || keepsOld) names.emplace_back(name);
+        if (isMeant) names.emplace_back(after);
+        changed |= isMeant;
+    }
+    return changed ? Join(names, std::string(1, separator)) : list;
+}
+
+bool RenameGroupInActions(std::vector<TFilterAction>& actions,
+                          const std::function<std::string(const std::string&)>& rename) {
+    bool changed = false;
+    for (TFilterAction& action : actions) {
+        if (auto* book = std::get_if<BookSettings>(&action.settings)) {
+            std::string renamed = rename(book->groups);
+            changed |= renamed != book->groups;
+            book->groups = std::move(renamed);
+        }
+        if (auto* nested = std::get_if<NestedActions>(&action.settings)) {
+            auto copy = std::make_shared<TFilterActionList>(**nested);
+            changed |= RenameGroupInActions(copy->actions, rename);
+            *nested = std::move(copy);
+        }
+    }
+    return changed;
+}
+
 }
 
 std::string TFilterActionList::NewUID() {
@@ -61,15 +94,33 @@ bool TMessageFilter::RenameFolderRefs(const PathChange& change) {
     bool isConditionChanged = false;
     const TMsgComplexFilter renamed = condition_.Transform([&](const TBasicMsgFilter& condition) {
         if (condition.Kind().type != ConditionType::SourceFolder) return condition;
-        std::vector<std::string> paths;
-        for (const std::string_view old : Split(condition.Fields()[1], ';'))
-            if (std::string path = change(std::string(old)); !path.empty()) paths.push_back(std::move(path));
-        const std::string text = Join(paths, ";");
+        std::vector<std::string> paths = SplitFolderList(condition.Fields()[1]);
+        for (std::string& path : paths) path = change(path);
+        const std::string text = JoinFolderList(paths);
         isConditionChanged |= text != condition.Fields()[1];
         return TBasicMsgFilter(ConditionType::SourceFolder, {condition.Fields()[0], text});
     });
     if (isConditionChanged) SetFilterText(renamed.GetText());
     return RenameInActions(actions, change) || isConditionChanged;
+}
+
+bool TMessageFilter::RenameBookRefs(bool isGroup, std::string_view before, std::string_view after,
+                                    bool keepsOld) {
+    const ConditionType type = isGroup ? ConditionType::AddressGroup : ConditionType::AddressBookEx;
+    const std::size_t field = isGroup ? 0 : 2;
+    const auto rename = [&](const std::string& list) {
+        return RenameInList(list, isGroup ? '+' : ',', before, after, keepsOld);
+    };
+    bool isConditionChanged = false;
+    const TMsgComplexFilter renamed = condition_.Transform([&](const TBasicMsgFilter& condition) {
+        if (condition.Kind().type != type) return condition;
+        std::vector<std::string> fields = condition.Fields();
+        fields[field] = rename(fields[field]);
+        isConditionChanged |= fields != condition.Fields();
+        return TBasicMsgFilter(type, std::move(fields));
+    });
+    if (isConditionChanged) SetFilterText(renamed.GetText());
+    return (isGroup && RenameGroupInActions(actions, rename)) || isConditionChanged;
 }
 
 std::optional<std::string> ReplaceFolderPath(std::string_view path, std::string_view oldPath,

@@ -57,8 +57,11 @@ struct TMessageFilter : TFilterActionList {
     const TMsgComplexFilter& GetCondition() const { return condition_; }
 
     // Passes every folder path in the actions and in the source-folder conditions to `change`, which returns
-    // the path to use from now on, or an empty one for a deleted folder. Returns whether anything changed.
+    // the path to use from now on. Returns whether anything changed.
     bool RenameFolderRefs(const std::function<std::string(const std::string& path)>& change);
+    // Replaces the name of an address book, or of an address group, in conditions and actions. If something
+    // else still has the old name, the new one is added. Returns whether anything changed.
+    bool RenameBookRefs(bool isGroup, std::string_view before, std::string_view after, bool keepsOld);
 
     std::string tag;
     unsigned folderFlags = 0;

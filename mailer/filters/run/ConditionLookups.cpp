@@ -32,17 +32,25 @@ SourceContext MakeSourceContext(const MailStore& store, addrbook::AddressBooks* 
     };
     if (!books) return context;
     context.findContact = [books](std::string_view address, std::string_view groups,
-                                  std::string_view book) -> std::optional<std::string> {
+                                  std::string_view book) -> Result<std::optional<std::string>> {
         // The editor joins several books by commas, but one name may contain a comma too.
         std::vector<std::string_view> names{book};
         if (book.find(',') != book.npos)
             for (const std::string_view name : Split(book, ','))
                 if (!Trim(name).empty()) names.push_back(Trim(name));
+        Status answered = books->CheckLookup(book, groups);
+        if (names.size() > 1 && !answered) {
+            answered = {};
+            for (std::size_t i = 1; i < names.size() && answered; ++i)
+                answered = books->CheckLookup(names[i], groups);
+        }
         for (const std::string_view name : names)
             for (const addrbook::Contact& contact : books->FindItemByAddressInBook(address, name))
                 if (Trim(groups).empty() || IsInOneOf(contact, groups))
-                    return contact->DisplayName().empty() ? contact->GetName() : contact->DisplayName();
-        return std::nullopt;
+                    return std::optional(contact->DisplayName().empty() ? contact->GetName()
+                                                                        : contact->DisplayName());
+        if (!answered) return answered.error();
+        return std::optional<std::string>();
     };
     return context;
 }

@@ -318,15 +318,22 @@ Status RuleRunner::ApplySelectiveDownload(const Ref<FolderHandle>& inbox, net::T
     if (rules.empty()) return {};
     if (Status read = readHeaders(); !read) return read;
 
+    std::string reported;
     for (TPopMsgRecord& record : list.records) {
         // Nothing is decided about a message whose header the server has not given.
         if (!record.Has(TPopMsgRecord::Retrieve) || record.Has(TPopMsgRecord::FilterMatched) ||
             !record.Has(TPopMsgRecord::HeaderPresent) || record.isHeaderRefused || stop.stop_requested())
             continue;
         TMemContentMsgSource source(services_.conditions, record.header, record.size);
-        const auto match =
-            std::ranges::find_if(rules, [&](const auto& rule) { return rule.second.Match(source); });
-        if (match != rules.end()) Decide(record, *match->first);
+        const auto match = std::ranges::find_if(
+            rules, [&](const auto& rule) { return rule.second.Match(source) || source.GetUnanswered(); });
+        if (match == rules.end()) continue;
+        if (!source.GetUnanswered())
+            Decide(record, *match->first);
+        else if (const std::string line = FormatText(NamedText::RuleDownloadFailed, match->first->name,
+                                                     source.GetUnanswered()->text);
+                 std::exchange(reported, line) != line) // once for a series of messages
+            LogForRules(inbox->Account(), LogLevel::Error, line);
     }
     return {};
 }

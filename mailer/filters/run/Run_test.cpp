@@ -614,6 +614,65 @@ TEST_F(Rules, FollowRenamedFoldersAndAccounts) {
                 HasSubstr("Work"));
 }
 
+TEST_F(Rules, StopWhenAConditionCannotBeAnswered) {
+    const auto club = rules.books.CreateBook({.name = "Club"});
+    ASSERT_TRUE(club);
+    ASSERT_TRUE((*club)->AddNew("Bob", "bob@x.org"));
+    const std::string mail = "From: bob@x.org\r\nSubject: from Bob\r\n\r\ntext\r\n";
+    const auto survives = [&](const std::string& condition) {
+        Use(Rule("save", condition, "Delete") + Rule("rest", "", "Delete"));
+        const ArrivedMessage outcome = rules.Receive({mail}).at(0);
+        return !outcome.deleted;
+    };
+    EXPECT_FALSE(survives("0`2`0`other"));         // Only the second rule deletes it.
+    for (const char* condition : {"0`28`1`0`Klub", // no such book
+                                  "0`12`Foes`1`0", // no such group
+                                  "0`17`1`"})      // "not one of" no folder
+        EXPECT_TRUE(survives(condition)) << condition;
+    EXPECT_THAT(Log(), AllOf(HasSubstr("\"Klub\""), HasSubstr("\"Foes\"")));
+
+    // The book's file is on a disk that is not mounted.
+    addrbook::AddressBooks books(office.store.Context().files, office.store.Context().dataFolder,
+                                 office.store.Context().clock);
+    const std::filesystem::path file = (*club)->FileName(), away = Path("away");
+    std::filesystem::rename(file, away);
+    const SourceContext context = MakeSourceContext(office.store, &books);
+    EXPECT_FALSE(context.findContact("bob@x.org", "", "Club"));
+    EXPECT_FALSE(context.findContact("bob@x.org", "", ""));
+    EXPECT_FALSE(books.FindBook("Club") && books.FindBook("Club")->AddNew("Eve", "eve@x.org"));
+    EXPECT_FALSE(std::filesystem::exists(file));
+    std::filesystem::rename(away, file);
+    EXPECT_EQ(context.findContact("bob@x.org", "", "Club").ValueOr({}), "Bob");
+    TakeNotices();
+}
+
+TEST_F(Rules, FollowRenamedBooksAndGroups) {
+    Use(Rule("r", "0`28`1`0`Club, Other\r\n0`12`Friends+Foes`1`0"));
+    rules.offices.FollowBookName({false, "Club", "Society"}, false);
+    rules.offices.FollowBookName({true, "friends", "Pals"}, true);
+    const std::string text = SortingOffices(office.store)
+                                 .GetFilterList(ann, RuleSetKind::Incoming)
+                                 .GetEntries()[0]
+                                 .rule->GetFilterText();
+    EXPECT_THAT(text, AllOf(HasSubstr("Society, Other"), HasSubstr("Friends+Pals+Foes")));
+}
+
+TEST_F(Rules, KeepTheirFoldersWhenThoseAreRenamedOrDeleted) {
+    Folder("Safe");
+    Folder("Doomed");
+    Use(Rule("r", "0`17`1`/5C/5CAnn/5CSafe;/5C/5CAnn/5CDoomed", R"(MoveMessage folder <<\\\\Ann\\Doomed>>)"));
+    EXPECT_THAT(rules.offices.FindRulesFor(Folder("Doomed")), ElementsAre("r"));
+    ASSERT_TRUE(tree.Rename(Folder("Safe"), "Safe; keep"));
+    ASSERT_TRUE(tree.Remove(Folder("Doomed")));
+    const RuleRef rule = rules.offices.GetFilterList(ann, RuleSetKind::Incoming).GetEntries()[0].rule;
+    EXPECT_EQ(rule->actions[0].As<StoreSettings>().folder, R"(\\Ann\Doomed)");
+    const auto matches = [&](std::string_view path) {
+        return Refilter(Folder(path), {{RuleSetKind::Incoming}});
+    };
+    EXPECT_THAT(matches("Safe; keep"), IsEmpty());
+    EXPECT_THAT(matches("Elsewhere"), ElementsAre("r"));
+}
+
 TEST_F(Rules, GetNewIdsWhenTwoHaveTheSameAndRunFromTheirOwnersFile) {
     const Ref<TUser> bob = *office.store.AddAccount("Bob");
     Use(Rule("shared", "", "UID: same"), RuleSetKind::Read, &office.store.Root());

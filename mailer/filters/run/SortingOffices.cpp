@@ -226,6 +226,9 @@ void SortingOffices::FollowPath(std::string_view oldPath, std::string_view newPa
         });
         return;
     }
+    // Rules keep the path of a deleted folder. They report it, make the folder again if they may, or use it
+    // when it comes back.
+    if (newPath.empty()) return;
     for (const Ref<TUser>& account : AllUsers()) {
         const auto follow = [&](const std::string& path) {
             if (path.starts_with("\\\\")) return ReplaceFolderPath(path, oldPath, newPath).value_or(path);
@@ -236,6 +239,36 @@ void SortingOffices::FollowPath(std::string_view oldPath, std::string_view newPa
         };
         ChangeRules(*account, [&](TMessageFilter& rule) { return rule.RenameFolderRefs(follow); });
     }
+}
+
+std::vector<std::string> SortingOffices::FindRulesFor(const TMailFolder& folder) {
+    const std::string wanted = folder.GetPath();
+    std::vector<std::string> names;
+    for (const Ref<TUser>& account : AllUsers()) {
+        const TFilterStorage* storage = GetFilterDB(*account);
+        // In a shared rule, a relative path means a folder of whichever account runs it.
+        const std::string home = "\\\\" + (account->IsRoot() ? folder.Account() : *account).GetName() + "\\";
+        for (const RuleSetKind kind : kRuleSetKinds)
+            for (const auto& entry :
+                 storage ? storage->GetFilterList(kind).GetEntries() : std::vector<TMsgFilterList::Entry>()) {
+                if (!entry.rule) continue;
+                bool isNamed = false;
+                TMessageFilter(*entry.rule).RenameFolderRefs([&](const std::string& path) {
+                    const std::string full = path.starts_with("\\\\") ? path : home + path;
+                    isNamed |= ReplaceFolderPath(full, wanted, wanted).has_value();
+                    return path;
+                });
+                if (isNamed) names.push_back(entry.rule->name);
+            }
+    }
+    return names;
+}
+
+void SortingOffices::FollowBookName(const addrbook::TAddressBook::Renaming& renaming, bool isStillUsed) {
+    for (const Ref<TUser>& account : AllUsers())
+        ChangeRules(*account, [&](TMessageFilter& rule) {
+            return rule.RenameBookRefs(renaming.isGroup, renaming.before, renaming.after, isStillUsed);
+        });
 }
 
 TMsgFilterList SortingOffices::GetFilterList(TUser& account, RuleSetKind kind) {

@@ -5,6 +5,7 @@
 #include <memory>
 #include <set>
 
+#include "addrbook/AddressBook.h"
 #include "filters/rules/FilterStorage.h"
 #include "store/folders/MailStore.h"
 
@@ -59,6 +60,12 @@ public:
     // These return null if the account has no such rule.
     RuleRef FindRuleByUid(TUser& account, std::string_view uid);
     RuleRef GetRuleByShortcut(TUser& account, std::uint16_t key);
+
+    // Returns the names of the rules that name the folder, or one below it, in an action or a condition.
+    std::vector<std::string> FindRulesFor(const TMailFolder& folder);
+    // Rules follow address books and groups that are renamed. With `isStillUsed`, another book or group still
+    // has the old name.
+    void FollowBookName(const addrbook::TAddressBook::Renaming& renaming, bool isStillUsed);
 
     // An account runs only those shared rules that it has taken over.
     static bool IsRuleTakenOver(const TUser& account, const std::string& uid);

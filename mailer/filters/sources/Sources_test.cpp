@@ -46,7 +46,9 @@ TEST_F(Sources, AnswerFromIndexHeaderAndBody) {
         EXPECT_TRUE(TMsgComplexFilter::Parse(line).Match(unstored)) << line;
     }
     std::vector<std::string> asked;
-    context.findContact = [&](std::string_view address, auto, auto) { return asked.emplace_back(address); };
+    context.findContact = [&](std::string_view address, auto, auto) {
+        return std::optional(asked.emplace_back(address));
+    };
     EXPECT_TRUE(TMsgComplexFilter::Parse("0`11`0`4").Match(source));
     EXPECT_THAT(asked, testing::ElementsAre("hans@x.org", "ann@x.org", "j@x.org"));
 }

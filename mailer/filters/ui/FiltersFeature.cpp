@@ -40,7 +40,8 @@ FiltersFeature::FiltersFeature(Services& services)
       screenSaver_(services.clock),
       offices_(services.store),
       ruleServices_(MakeRuleServices(services, screenSaver_)),
-      runner_(offices_, ruleServices_) {
+      runner_(offices_, ruleServices_),
+      books_(services.interfaces.Find<templates::TemplateHelp>()->books) {
     runner_.Register(services.actions);
     services.interfaces.Find<MailService>()->SetRules(runner_);
     offers_ = {services.interfaces.Provide(offices_), services.interfaces.Provide(runner_),
@@ -55,6 +56,18 @@ FiltersFeature::FiltersFeature(Services& services)
                         {SortingOffices::kOldRuleFile.plain, [this](const auto& file) {
                              return RemoveUnknownOldRules(offices_, ruleServices_.scheduler, file);
                          }}}}));
+    if (!books_) return;
+    // Until the rules are changed, they don't find the old name, and fail.
+    bookWatcher_ =
+        books_->Renamings().Watch([this, &queue = services.mainQueue, alive = std::weak_ptr(isAlive_)](
+                                      const addrbook::TAddressBook::Renaming& renaming) {
+            queue.Post([this, alive, renaming] {
+                if (alive.expired()) return;
+                const bool isStillUsed = renaming.isGroup ? bool(books_->FindGroup(renaming.before))
+                                                          : bool(books_->FindBook(renaming.before));
+                offices_.FollowBookName(renaming, isStillUsed);
+            });
+        });
 }
 
 void FiltersFeature::Begin() {
@@ -62,6 +75,9 @@ void FiltersFeature::Begin() {
     runner_.Resume([this](const std::filesystem::path& base) { return actions_.FindByBase(base); });
 }
 
-FiltersFeature::~FiltersFeature() { offices_.SaveCounters(); }
+FiltersFeature::~FiltersFeature() {
+    if (books_) books_->Renamings().Unwatch(bookWatcher_);
+    offices_.SaveCounters();
+}
 
 }

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "addrbook/AddressBooks.h"
 #include "filters/run/RuleRunner.h"
 #include "filters/run/SortingOffices.h"
 #include "filters/ui/ScreenSaver.h"
@@ -30,6 +31,9 @@ private:
     RuleServices ruleServices_;
     RuleRunner runner_;
     std::vector<Interfaces::Offer> offers_;
+    addrbook::AddressBooks* const books_; // may be null
+    addrbook::Watchers<const addrbook::TAddressBook::Renaming&>::Id bookWatcher_ = 0;
+    const std::shared_ptr<bool> isAlive_ = std::make_shared<bool>(true); // main thread
 };
 
 }

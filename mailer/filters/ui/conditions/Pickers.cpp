@@ -1,9 +1,11 @@
 #include "filters/ui/conditions/Pickers.h"
 
 #include <QStringList>
+#include <algorithm>
 
 #include "addrbook/AddressBooks.h"
 #include "addrbook/ui/BookSelectors.h"
+#include "filters/conditions/ConditionKinds.h"
 #include "msglist/selector/FolderSelector.h"
 #include "store/folders/MailStore.h"
 #include "ui/shell/Services.h"
@@ -22,21 +24,19 @@ std::vector<addrbook::BookPtr> OpenBooks(Services& services) {
 
 std::optional<QString> PickFolders(Services& services, QWidget* owner, const QString& paths) {
     std::vector<TMailFolder*> found;
-    QStringList unresolved;
-    for (const QString& piece : paths.split(u';')) {
-        const QString path = piece.trimmed();
-        if (path.isEmpty()) continue;
-        if (TMailFolder* folder = services.store.FindFolder(path.toStdString()))
+    std::vector<std::string> unresolved;
+    for (const std::string& path : SplitFolderList(paths.toStdString()))
+        if (TMailFolder* folder = services.store.FindFolder(path))
             found.push_back(folder);
         else
-            unresolved += path;
-    }
+            unresolved.push_back(path);
     const auto choice = SelectFolders(owner, services.store,
                                       {.initial = found.empty() ? nullptr : found.front(), .checked = found});
     if (!choice) return std::nullopt;
-    QStringList chosen;
-    for (const TMailFolder* folder : choice->checked) chosen += QString::fromStdString(folder->GetPath());
-    return (chosen + unresolved).join(u';');
+    std::vector<std::string> chosen;
+    for (const TMailFolder* folder : choice->checked) chosen.push_back(folder->GetPath());
+    std::ranges::move(unresolved, std::back_inserter(chosen));
+    return QString::fromStdString(JoinFolderList(chosen));
 }
 
 std::optional<QString> PickGroups(Services& services, QWidget* owner, const QString& groups) {

@@ -413,7 +413,7 @@ void RulePages::StoreSharing() const {
 }
 
 void RulePages::FollowPath(std::string_view oldPath, std::string_view newPath) {
-    if (!account_) return;
+    if (!account_ || newPath.empty()) return;
     TMessageFilter rule = Read();
     const bool changed = rule.RenameFolderRefs([&](const std::string& path) {
         const bool isRelative = !path.starts_with("\\\\") && !account_->IsRoot();
