@@ -25,7 +25,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::chrono::milliseconds kLastTasksPatience = 5s, kDialogRetry = 500ms;
+constexpr std::chrono::milliseconds kLastTasksPatience = 5s, kDialogRetry = 500ms, kShortWork = 1s;
 
 // A lasting session that is only trying to reconnect would never finish.
 bool IsWorking(const TMailConnectionCentreTask& job) {
@@ -42,7 +42,10 @@ QPointer<TProgressForm> ShowProgress(Services& services, TextId text, TProgressF
 }
 
 ExitControl::ExitControl(Services& services, CommandLineQueue& commandLine, Handlers handlers)
-    : services_(services), commandLine_(commandLine), handlers_(std::move(handlers)) {
+    : services_(services),
+      commandLine_(commandLine),
+      handlers_(std::move(handlers)),
+      offer_(services.interfaces.Provide<UserTasks>(*this)) {
     idleTimer_.setSingleShot(true);
     QObject::connect(&idleTimer_, &QTimer::timeout, [this] {
         if (when_ == When::Never || isAsking_ || isDecided_ || !ListTasks().isEmpty()) return;
@@ -52,6 +55,17 @@ ExitControl::ExitControl(Services& services, CommandLineQueue& commandLine, Hand
         if (QApplication::activeModalWidget()) return idleTimer_.start(kDialogRetry);
         handlers_.closeWindow();
     });
+}
+
+void ExitControl::Add(std::string name, std::shared_ptr<TaskRun> run) {
+    userTasks_ = RunningUserTasks();
+    userTasks_.push_back({std::move(name), std::move(run)});
+}
+
+std::vector<ExitControl::UserTask> ExitControl::RunningUserTasks() const {
+    std::vector<UserTask> running = userTasks_;
+    std::erase_if(running, [](const UserTask& task) { return task.run->Finished(); });
+    return running;
 }
 
 void ExitControl::ExitWhen(When when) {
@@ -70,12 +84,14 @@ QStringList ExitControl::ListTasks() const {
     QStringList tasks;
     for (const auto& job : services_.connections.Jobs())
         if (IsWorking(*job)) tasks += QString::fromStdString(job->GetStatus().name);
+    for (const auto& [name, run] : RunningUserTasks()) tasks += QString::fromStdString(name);
     if (commandLine_.IsBusy()) tasks += Lng(NamedText::ExitProcessingCommandLine);
     return tasks;
 }
 
 void ExitControl::StopTasks(DisconnectKind kind) {
     commandLine_.Abort();
+    for (const auto& [name, run] : RunningUserTasks()) run->Cancel();
     for (const auto& job : std::vector(services_.connections.Jobs()))
         if (IsWorking(*job)) {
             // One that is still connecting has no step to finish.
@@ -128,6 +144,8 @@ void ExitControl::SaveOpenWork() {
 }
 
 bool ExitControl::AskAboutTasks() {
+    // Most changes of messages end before anybody could read a question.
+    WaitUntil([this] { return RunningUserTasks().empty(); }, kShortWork);
     if (ListTasks().isEmpty()) return true;
     TTaskFinisher dialog(
         &services_.window.Widget(), [this] { return ListTasks(); },
@@ -153,17 +171,21 @@ bool ExitControl::AskFeatures() {
     }
 }
 
-void ExitControl::WaitForTasks() {
-    if (ListTasks().isEmpty()) return;
+void ExitControl::WaitUntil(const std::function<bool()>& condition, std::chrono::milliseconds patience) {
+    if (condition()) return;
     const auto form = ShowProgress(services_, NamedText::ExitFinishing, TProgressForm::Cancel::NotOffered);
     QEventLoop loop;
     QTimer check;
-    QObject::connect(&check, &QTimer::timeout, [&, deadline = QDeadlineTimer(kLastTasksPatience)] {
-        if (ListTasks().isEmpty() || deadline.hasExpired()) loop.quit();
+    QObject::connect(&check, &QTimer::timeout, [&, deadline = QDeadlineTimer(patience)] {
+        if (condition() || deadline.hasExpired()) loop.quit();
     });
     check.start(20ms);
     loop.exec();
     if (form) form->Finish();
+}
+
+void ExitControl::WaitForTasks() {
+    WaitUntil([this] { return ListTasks().isEmpty(); }, kLastTasksPatience);
 }
 
 void ProcessFoldersOnExit(Services& services) {

@@ -2,17 +2,19 @@
 
 #include <QStringList>
 #include <QTimer>
+#include <chrono>
 #include <functional>
 
 #include "net/jobs/ConnectionCentre.h"
 #include "ui/shell/Services.h"
+#include "ui/shell/UserTasks.h"
 
 namespace mailer {
 
 class CommandLineQueue;
 
 // Decides when the program may exit, and does the work that comes before the shutdown. Main thread only.
-class ExitControl {
+class ExitControl final : public UserTasks {
 public:
     enum class When { Never, IdleWithoutNewMail, Idle };
 
@@ -37,12 +39,24 @@ public:
     // Saves what is being edited, without questions. The program keeps running.
     void SaveOpenWork();
 
+    // UserTasks
+    void Add(std::string name, std::shared_ptr<TaskRun> run) override;
+    void RunEnded() override { CheckIdle(); }
+
 private:
     QStringList ListTasks() const;
     void StopTasks(DisconnectKind kind);
     bool AskAboutTasks();
     bool AskFeatures();
+    // Waits until the condition holds, but not longer than that.
+    void WaitUntil(const std::function<bool()>& condition, std::chrono::milliseconds patience);
     void WaitForTasks();
+
+    struct UserTask {
+        std::string name;
+        std::shared_ptr<TaskRun> run;
+    };
+    std::vector<UserTask> RunningUserTasks() const;
 
     Services& services_;
     CommandLineQueue& commandLine_;
@@ -50,6 +64,8 @@ private:
     QTimer idleTimer_;
     When when_ = When::Never;
     bool isAsking_ = false, isDecided_ = false;
+    std::vector<UserTask> userTasks_;
+    const Interfaces::Offer offer_;
 };
 
 // Compacts, purges and empties the folders whose settings ask for that at exit, under a progress window.

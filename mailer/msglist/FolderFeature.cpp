@@ -2,6 +2,7 @@
 
 #include <QMenu>
 
+#include "filters/run/SortingOffices.h"
 #include "msglist/AddressHistoryTab.h"
 #include "msglist/FolderTabCommands.h"
 #include "msglist/FolderWork.h"
@@ -85,7 +86,11 @@ FolderFeature::FolderFeature(Services& services)
     : services_(services),
       frame_(new TFoldersFrame(services.store, services.interfaces.Find<AddressHistoryTab>())),
       work_(new FolderWork({services.store, services.jobs, services.config, services.prompts,
-                            services.settings, services.interfaces.Find<EventSounds>()},
+                            services.settings, services.interfaces.Find<EventSounds>(),
+                            [&services](const TMailFolder& folder) {
+                                auto* rules = services.interfaces.Find<filters::SortingOffices>();
+                                return rules ? rules->FindRulesFor(folder) : std::vector<std::string>();
+                            }},
                            services.window.Widget(),
                            [&services](const std::string& line) {
                                services.window.ShowStatus(QString::fromStdString(line));

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <memory>
 
-#include "msglist/TaskExecProcessor.h"
 #include "msglist/TextNames.h"
 #include "msglist/selector/NewFolder.h"
 #include "store/config/Settings.h"
@@ -12,6 +11,7 @@
 #include "ui/base/Lng.h"
 #include "ui/dialogs/ChoiceQuestion.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/TaskExecProcessor.h"
 
 namespace mailer {
 
@@ -20,6 +20,15 @@ namespace {
 bool IsInTrash(const TMailFolder& folder) {
     const TMailFolder* trash = folder.Tree().Trash();
     return trash && folder.IsSelfOrBelow(*trash);
+}
+
+// Joins the first few names.
+std::string NameSome(std::vector<std::string> names) {
+    constexpr std::size_t kMostNames = 5;
+    for (std::string& name : names) name = '"' + name + '"';
+    const bool isCut = names.size() > kMostNames;
+    if (isCut) names.resize(kMostNames);
+    return Join(names, ", ") + (isCut ? ", ..." : "");
 }
 
 enum class Deletion { ToTrash, Wipe, LeaveFiles };
@@ -40,13 +49,15 @@ std::optional<Deletion> AskAboutView(UserPrompts& prompts, const TMailFolder& fo
     return answer == Answer::Yes ? std::optional(Deletion::Wipe) : std::nullopt;
 }
 
-std::optional<Deletion> ConfirmFolderDelete(QWidget* owner, const TMailFolder& folder, int messages) {
+std::optional<Deletion> ConfirmFolderDelete(QWidget* owner, const TMailFolder& folder, int messages,
+                                            const std::vector<std::string>& rules) {
     const TextId count =
         folder.Subfolders().empty() ? NamedText::FolderHoldsCount : NamedText::FolderAndBelowHoldCount;
     ChoiceQuestion question{.name = "DelFolderConfirm",
                             .caption = Lng(NamedText::DeleteFolderCaption),
                             .text = Lng(NamedText::AskDeleteFolder, folder.GetDisplayName()) + "\n\n" +
                                     Lng(count, MessageCountText(messages))};
+    if (!rules.empty()) question.text += "\n\n" + Lng(NamedText::FolderUsedByRules, NameSome(rules));
     std::vector<Deletion> ways;
     const auto offer = [&](Deletion way, TextId caption) {
         ways.push_back(way);
@@ -85,9 +96,9 @@ void FolderWork::Tell(const FolderJobResult& result) {
     tell_(report);
 }
 
-void FolderWork::Run(std::string_view job, TMailFolder& folder, bool subfolders,
-                     const FolderJobSettings& settings) {
-    Start(job, folder, subfolders, settings, [this](const FolderJobResult& result) { Tell(result); });
+void FolderWork::Run(std::string_view job, TMailFolder& folder, bool subfolders) {
+    Start(job, folder, subfolders, {.confirmPurge = AskBeforePurge(services_.prompts)},
+          [this](const FolderJobResult& result) { Tell(result); });
 }
 
 void FolderWork::MarkRead(TMailFolder& folder) {
@@ -176,7 +187,9 @@ void FolderWork::Ask(TMailFolder& folder, const Content& content) {
     const std::optional<Deletion> how =
         HoldsOnlyViews(folder) ? AskAboutView(services_.prompts, folder) : [&] {
             Play("ConfirmFolderDelete");
-            return ConfirmFolderDelete(owner_, folder, content.messages);
+            return ConfirmFolderDelete(
+                owner_, folder, content.messages,
+                services_.findRules ? services_.findRules(folder) : std::vector<std::string>());
         }();
     TMailFolder* chosen = services_.store.FindFolderByNumber(number);
     if (!how || !chosen) return;

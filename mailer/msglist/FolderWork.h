@@ -24,14 +24,15 @@ public:
         UserPrompts& prompts;
         Settings& settings;
         EventSounds* sounds = nullptr;
+        // Returns the names of the rules that use the folder or one below it.
+        std::function<std::vector<std::string>(const TMailFolder&)> findRules = {};
     };
     // `tell` receives a line for the status bar.
     FolderWork(Services services, QWidget& owner, std::function<void(const std::string&)> tell)
         : services_(services), owner_(&owner), tell_(std::move(tell)) {}
 
     // A job by its name, such as "compress".
-    void Run(std::string_view job, TMailFolder& folder, bool subfolders = false,
-             const FolderJobSettings& settings = {});
+    void Run(std::string_view job, TMailFolder& folder, bool subfolders = false);
     void MarkRead(TMailFolder& folder);
     void Empty(TMailFolder& folder);
     void RemoveDuplicates(TMailFolder& folder);

@@ -2,7 +2,6 @@
 
 #include <QFileInfo>
 
-#include "msglist/TaskExecProcessor.h"
 #include "msglist/TextNames.h"
 #include "msglist/selector/TextNames.h"
 #include "store/actions/MailActions.h"
@@ -12,6 +11,7 @@
 #include "ui/base/Lng.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/TaskExecProcessor.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/Selection.h"

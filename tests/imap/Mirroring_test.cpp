@@ -196,6 +196,20 @@ TEST_P(Imap, EditingTheServerReplacesTheSession) {
     EXPECT_THAT(link->Sent(), HasSubstr("LOGOUT"));
 }
 
+TEST_P(Imap, AnotherProviderWithTheSameNumbersIsNotTakenForTheOldOne) {
+    TMailFolder& box = Mailbox("Box");
+    Other("add('Box', 'a', 'b')");
+    ASSERT_TRUE(engine->Sync(box));
+    GoOffline();
+    Set(box, "a", {.setFlags = MessageFlag::Deleted});
+    const auto before = Find(box, "b");
+    Account().Set(AccountProperty::MailServer, "localhost"); // To the program, this is another server.
+    EXPECT_EQ(Synced(box), "a: b:");
+    EXPECT_EQ(OnServer("Box"), "a: b:");
+    EXPECT_NE(Find(box, "b"), before);
+    EXPECT_THAT(TakeNotices(), ::testing::ElementsAre(HasSubstr("was replaced")));
+}
+
 TEST_P(Imap, RepliedRulesRunOnceTheServerHasTheFlag) {
     Other("add('INBOX', 'a', 'b')");
     ASSERT_TRUE(engine->Sync(Inbox()));

@@ -23,15 +23,19 @@
 #include "store/config/Tags.h"
 #include "store/folders/MailStore.h"
 #include "ui/base/Colors.h"
+#include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/OneByOne.h"
+#include "ui/dialogs/TaskExecProcessor.h"
 #include "ui/shell/FolderWindows.h"
 #include "ui/shell/MailLink.h"
+#include "ui/shell/MainWindow.h"
 #include "ui/shell/MessageView.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/Printing.h"
 #include "ui/shell/Selection.h"
+#include "ui/shell/UserTasks.h"
 #include "ui/tree/XTreeView.h"
 
 namespace mailer::msglist {
@@ -41,6 +45,8 @@ using Response = MessageEditors::Response;
 
 // Opening more windows than this at once needs a confirmation.
 constexpr std::size_t kMaxWindowsUnasked = 10;
+// Changing more messages than this may take longer than a second.
+constexpr std::size_t kManyMessages = 1000;
 
 // A question names no more addresses than this.
 constexpr std::size_t kMaxNamed = 10;
@@ -347,13 +353,23 @@ bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& 
         }
         if (*action) actions.push_back(*action);
     }
+    const auto left = std::make_shared<std::size_t>(actions.size());
+    // A moment's work needs no window. The list may be closed before the work is done.
+    std::optional<TTaskExecProcessor> progress;
+    if (messages.size() > kManyMessages) progress.emplace(&services_.window.Widget());
+    const Ref<TTaskUpdater> updater = progress ? progress->Updater() : Ref<TTaskUpdater>();
+    if (updater) updater->Notify(Progress::FolderCount, static_cast<std::int64_t>(actions.size()));
+    auto* tasks = services_.interfaces.Find<UserTasks>();
     for (const MailActions::Action& action : actions) {
         action->askUser = [&prompts = services_.prompts](const std::string& question) {
             return prompts.Ask({.text = question, .buttons = Buttons::YesNo, .icon = PromptIcon::Question}) ==
                    Answer::Yes;
         };
-        services_.actions.Run(action, [frame = QPointer(&frame_), folder = action->Folder()->FolderNumber()](
-                                          const ActionResult& result) {
+        const auto finish = [frame = QPointer(&frame_), folder = action->Folder()->FolderNumber(), progress,
+                             updater, left, &interfaces = services_.interfaces](const ActionResult& result) {
+            if (updater) updater->Notify(Progress::FolderDone, 1);
+            if (--*left == 0 && progress) progress->Finish();
+            if (auto* running = interfaces.Find<UserTasks>()) running->RunEnded();
             Messages staying, done;
             for (const auto* problems : {&result.refused, &result.failed})
                 for (const auto& problem : *problems) staying.push_back({folder, problem.number});
@@ -365,7 +381,13 @@ bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& 
                                    [frame, done] { frame->Model().UnmarkLeaving(done); });
             }
             if (!result.stopped && (result.whole || !staying.empty())) TellUser(result.FirstProblem());
-        });
+        };
+        const std::string name =
+            FormatText(NamedText::ListChangingMessages,
+                       MessageCountText(static_cast<std::int64_t>(action->MessageCount())).toStdString(),
+                       action->Folder()->DisplayName());
+        const auto run = services_.actions.Run(action, finish, updater);
+        if (tasks) tasks->Add(name, run);
     }
     return true;
 }
@@ -606,10 +628,14 @@ void MessageCommands::TransferTo(Messages messages, TMailFolder& target, bool mo
         const ListEntry* entry = holder ? holder->Find(KeyOf(message)) : nullptr;
         return !entry || !entry->Is(MessageFlag::Deleted);
     });
+    const TMailFolder* trash = target.Tree().Trash();
+    const bool isTrash = trash && target.IsSelfOrBelow(*trash);
     const auto transfer = [&](const Messages& some, const MessageValues& values) {
+        // "Keep" spares messages from rules and cleanups, not from the user. Emptying the Trash spares them
+        // too, so there the mark would keep them for ever.
+        const CopyOptions options{.move = move, .force = true, .unpark = move && isTrash, .values = values};
         return RunOnMessages(some, [&](TMailFolder& folder, auto numbers) -> Result<MailActions::Action> {
-            if (auto action = services_.actions.CreateMsgCopyAction(folder, target, numbers,
-                                                                    {.move = move, .values = values})) {
+            if (auto action = services_.actions.CreateMsgCopyAction(folder, target, numbers, options)) {
                 action->mayQueue = sends;
                 return action;
             }

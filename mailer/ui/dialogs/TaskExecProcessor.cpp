@@ -1,4 +1,4 @@
-#include "msglist/TaskExecProcessor.h"
+#include "ui/dialogs/TaskExecProcessor.h"
 
 #include <algorithm>
 #include <mutex>
